@@ -1,0 +1,131 @@
+/**
+ * Events without inline handlers. A control carries the name of its operation and the arguments as data
+ * attributes; one delegated listener an event type looks the operation up and calls it.
+ *
+ *     html`<button ${on('click', 'selectLine', line.id)}>${line.name}</button>`
+ *     html`<input ${on('change', 'ldSetSpeed', 'up', value)}>`
+ *
+ * Written by hand in static markup: `data-click="switchTab" data-click-args='["monitor"]'`.
+ */
+import { escapeHtml, Markup } from './markup.ts';
+import { callByName, type Known, type OpArgs, type OpName, survived } from './registry.ts';
+
+/** Stands in an argument list for something that is only known when the event happens. */
+export interface Token<T> {
+  readonly $: string;
+  readonly type?: T;
+}
+type Arg<T> = T | Token<T>;
+type Args<A extends readonly unknown[]> = { [I in keyof A]: Arg<A[I]> };
+
+const token = <T>(name: string): Token<T> => ({ $: name });
+export const value = token<string>('value');
+/** The field's value as a number; NaN when it is empty or no number. */
+export const numberValue = token<number>('number');
+export const checked = token<boolean>('checked');
+export const files = token<FileList | null>('files');
+export const element = token<HTMLElement>('element');
+export const event = token<Event>('event');
+/** Pointer position in the window. */
+export const clientX = token<number>('x');
+export const clientY = token<number>('y');
+
+const READ: Record<string, (el: HTMLElement, e: Event) => unknown> = {
+  value: (el) => (el as HTMLInputElement).value,
+  number: (el) => ((v) => (v.trim() === '' ? Number.NaN : Number(v)))((el as HTMLInputElement).value),
+  checked: (el) => (el as HTMLInputElement).checked,
+  files: (el) => (el as HTMLInputElement).files,
+  element: (el) => el,
+  event: (_el, e) => e,
+  x: (_el, e) => (e as MouseEvent).clientX,
+  y: (_el, e) => (e as MouseEvent).clientY,
+};
+
+/** `enterkey` is the Enter key in a field; `mouseenter` and `mouseleave` concern the element as a whole. */
+export type ControlEvent =
+  | 'click'
+  | 'dblclick'
+  | 'contextmenu'
+  | 'mousedown'
+  | 'change'
+  | 'input'
+  | 'enterkey'
+  | 'mouseenter'
+  | 'mouseleave';
+
+/** The attributes that let a control call an operation; name and arguments are checked by type. */
+export function on<K extends OpName>(type: ControlEvent, name: K, ...args: Args<OpArgs<K>>): Markup {
+  const list = args.length ? ` data-${type}-args="${escapeHtml(JSON.stringify(args))}"` : '';
+  return new Markup(` data-${type}="${name}"${list}`);
+}
+
+function isToken(arg: unknown): arg is Token<unknown> {
+  return typeof arg === 'object' && arg !== null && typeof (arg as Token<unknown>).$ === 'string';
+}
+
+/** The operation that a control calls on an event, or none. Looks at the element itself only. */
+export function operationOf(el: Element, type: ControlEvent = 'click'): keyof Known | null {
+  return el.getAttribute(`data-${type}`) as keyof Known | null;
+}
+
+function call(el: HTMLElement, type: ControlEvent, e: Event): void {
+  const name = operationOf(el, type);
+  if (!name) return;
+  try {
+    const args = JSON.parse(el.getAttribute(`data-${type}-args`) ?? '[]') as unknown[];
+    callByName(
+      name,
+      args.map((a) => (isToken(a) ? READ[a.$](el, e) : a)),
+    );
+  } catch (error) {
+    survived(name, error);
+    console.error(error);
+  }
+}
+
+function controlAt(e: Event, type: ControlEvent): HTMLElement | null {
+  const from = e.target instanceof Element ? e.target : null;
+  const el = from?.closest<HTMLElement>(`[data-${type}]`) ?? null;
+  return el?.matches(':disabled, [aria-disabled="true"]') ? null : el;
+}
+
+/** Starts the delegated listeners; once, before the first render. */
+export function listen(root: Document = document): void {
+  for (const type of ['click', 'dblclick', 'contextmenu', 'mousedown', 'change', 'input'] as const) {
+    root.addEventListener(type, (e) => {
+      const el = controlAt(e, type);
+      if (!el) return;
+      if (type === 'contextmenu' || el instanceof HTMLAnchorElement) e.preventDefault();
+      call(el, type, e);
+    });
+  }
+  root.addEventListener('keydown', (e) => {
+    if (e.isComposing) return;
+    if (e.key === 'Enter') {
+      const field = controlAt(e, 'enterkey');
+      if (field) {
+        e.preventDefault();
+        call(field, 'enterkey', e);
+        return;
+      }
+    }
+    // Rows and other elements that are made controls by role answer to the keyboard like buttons.
+    const el = e.target as HTMLElement;
+    if (
+      (e.key === 'Enter' || e.key === ' ') &&
+      el.matches?.('[data-click][tabindex]:not(button, a, input, select, textarea)')
+    ) {
+      e.preventDefault();
+      call(el, 'click', e);
+    }
+  });
+  for (const type of ['mouseenter', 'mouseleave'] as const) {
+    root.addEventListener(
+      type,
+      (e) => {
+        if (e.target instanceof HTMLElement && e.target.hasAttribute(`data-${type}`)) call(e.target, type, e);
+      },
+      true,
+    );
+  }
+}

@@ -1,0 +1,109 @@
+/** The intersection archive: one entry a junction, with its periods, flows and time-of-day schemes. */
+import type { DateModeKey } from './line.ts';
+import type { SpotDesign } from './spot.ts';
+
+/** The arterial timing last pushed into an entry or the open design. */
+export interface LineSyncRecord {
+  savedAt: string;
+  solutionAt: string;
+  C: number;
+  phases: { k: string; time: number; coord: boolean }[];
+  line: string;
+  lineName: string;
+  offset: number;
+}
+
+export interface TimingScheme {
+  id?: string;
+  name?: string;
+  start?: string;
+  end?: string;
+  dateMode?: DateModeKey;
+  dates?: string[];
+  dateDesc?: string;
+  days?: 'all' | 'workday' | 'holiday' | 'custom';
+  startDate?: string;
+  endDate?: string;
+  snapshot?: SpotDesign | null;
+  C?: number;
+  phaseCount?: number;
+  phases?: { k: string; time: number }[];
+  flowTotal?: number;
+  plan?: string;
+  planUpdated?: boolean;
+  planUpdatedAt?: string;
+  source?: 'self' | 'arterial';
+  issuedAt?: number;
+  active?: boolean;
+  fromLine?: string;
+  lineName?: string;
+  lineDate?: string;
+  solutionAt?: string;
+  savedAt?: string;
+  fromPeriod?: boolean;
+  fromTemplate?: boolean;
+  fromNew?: boolean;
+}
+
+export interface PeriodTiming {
+  yellow?: number;
+  allRed?: number;
+  lost?: number;
+  phf?: number;
+  satFlow?: number;
+  leftTh?: number;
+}
+
+export interface ArchivePeriod {
+  name: string;
+  days?: 'all' | 'workday' | 'holiday' | 'custom';
+  startDate?: string;
+  endDate?: string;
+  start?: string;
+  end?: string;
+  phaseMode?: 'auto' | 'custom';
+  customPhases?: { k: string; time: number; coord?: boolean }[];
+  cycleMode?: 'auto' | 'custom';
+  C?: number | '';
+  cycleBy?: 'user' | 'auto' | 'opt';
+  algo?: 'webster' | 'min' | 'akcelik';
+  timing?: PeriodTiming;
+  optPhases?: { name: string; k: string; time: number }[];
+  phaseCount?: number;
+}
+
+export interface ArchiveEntry {
+  id: string;
+  name: string;
+  prov?: string;
+  city?: string;
+  sub?: string;
+  group?: string;
+  lat?: number | null;
+  lng?: number | null;
+  savedAt?: string;
+  C?: number;
+  delay?: number;
+  los?: string;
+  plan?: SpotDesign;
+  schemes?: TimingScheme[];
+  periods?: ArchivePeriod[];
+  periodFlow?: Record<string, Record<string, number | string | null>>;
+  linePhases?: LineSyncRecord | null;
+  ctrlMode?: string;
+  tplSeeded?: boolean;
+  autoFromLine?: string;
+  manualScheme?: unknown;
+  __migrated?: boolean;
+  __shared?: boolean;
+  __shareBy?: string;
+  __shareAt?: string | number;
+  __creator?: string;
+  /** A read-only copy of another user's entry: in memory only, never stored. */
+  __sharedRef?: boolean;
+  __srcPk?: string;
+  __srcOwner?: string;
+  __srcName?: string;
+  __srcLabel?: string;
+  __srcId?: string;
+}

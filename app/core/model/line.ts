@@ -1,0 +1,230 @@
+/** The arterial and what the green-wave engine makes of it. Seconds, metres, km/h, degrees. */
+
+/** A heading of travel. */
+export type Heading = '东' | '西' | '南' | '北';
+/** 上行 runs from a line's first junction towards its last, 下行 back. */
+export type Direction = 'up' | 'down';
+export type CoordMode = 'two-way' | 'outbound' | 'inbound';
+export type PhaseScheme = 'auto' | 'single-side' | 'sync';
+
+export interface Phase {
+  /** Phase-type key. */
+  k: string;
+  /** Its green belongs to the band of the directions that it serves. */
+  coord?: boolean;
+  /** Length with yellow and all-red. */
+  time: number;
+  /** Inserted or rewritten by an overlap candidate. */
+  overlap?: boolean;
+}
+
+export interface OverlapCandidate {
+  key: string;
+  label: string;
+  phases: Phase[];
+}
+
+/** The candidate committed to a junction; the junction's own phases stay untouched. */
+export type OverlapArrangement = OverlapCandidate;
+
+/** The run window of one junction's plan. */
+export interface IntersectionSchedule {
+  start?: string;
+  end?: string;
+  date?: string;
+  allDay?: boolean;
+}
+
+export type PointType = 'start' | 'end' | 'waypoint';
+
+export interface Intersection {
+  name: string;
+  /** True while the name comes from the naming service; false once the user typed one. */
+  nameAuto?: boolean;
+  __nameTried?: boolean;
+  /** From the previous junction; 0 on the first. */
+  distance: number;
+  roadWidth: number;
+  /** Up speed of the segment to the next junction. */
+  outSpeed: number;
+  /** Down speed of the segment back to the previous junction. */
+  inSpeed: number;
+  lat: number;
+  lng: number;
+  pointType?: PointType | null;
+  phases: Phase[];
+  phaseMode?: 'system' | 'custom';
+  overlap?: boolean;
+  overlapTouched?: boolean;
+  overlapChoice?: string;
+  overlapArrangement?: OverlapArrangement;
+  schedule?: IntersectionSchedule;
+  greenTime?: number;
+  upSpeed?: number;
+  downSpeed?: number;
+}
+
+/** Days and hours in which a line's plan runs. */
+export interface LineSchedule {
+  mode?: DateModeKey;
+  start?: string;
+  end?: string;
+  dates?: string[];
+  autoLedger?: boolean;
+  allDay?: boolean;
+}
+export type DateModeKey = 'daily' | 'workday' | 'holiday' | 'custom';
+
+export interface Line {
+  id: string;
+  name: string;
+  city: string;
+  prov?: string;
+  __geoFixed?: unknown;
+  upDir: Heading;
+  downDir: Heading;
+  dirManuallySet?: boolean;
+  upSpeed: number;
+  downSpeed: number;
+  adaptive: boolean;
+  cycleMin: number;
+  cycleMax: number;
+  commonCycle: number | null;
+  savedAt: string;
+  solutionAt: string;
+  intersections: Intersection[];
+  solution?: Solution | null;
+  overlapMode?: 'sys' | 'best' | 'manual';
+  schedule?: LineSchedule;
+  history?: unknown[];
+  __autoOrdered?: boolean;
+  __phaseOrderBackup?: unknown[];
+}
+
+/** Green of one direction at one junction, in seconds after the start of the first phase. */
+export interface GreenWindow {
+  /** The interval in use (the longest unless the solver chose another). Negative when it runs over the cycle's end. */
+  start: number;
+  len: number;
+  C: number;
+  segs: [start: number, end: number][];
+}
+
+export interface BandSeg {
+  i: number;
+  start: number;
+  width: number;
+}
+
+/** The band between the junctions `i` and `i + 1`. */
+export interface BandPair {
+  i: number;
+  seg: number;
+  width: number;
+  start?: number;
+  tt?: number;
+}
+
+export interface Band {
+  /** Runs through the whole line and is at least as wide as the minimum. */
+  ok: boolean;
+  dir: Direction;
+  segs: BandSeg[];
+  pairs: BandPair[];
+  width: number;
+  rawWidth: number;
+  C: number;
+}
+
+export interface BandStat {
+  full: number;
+  min: number;
+  avg: number;
+  pairs: BandPair[];
+  ok: boolean;
+}
+
+export interface SolutionRow {
+  i: number;
+  /** The line's own junction `i`, not a copy. */
+  it: Intersection;
+  cand: OverlapCandidate;
+  cost: number;
+  offset: number;
+  offsetRel: number;
+  offsetShown: number;
+  /** Head-car deviations: positive waits at red, negative was released early. */
+  rUp: number;
+  rDn: number;
+  upWin: GreenWindow;
+  downWin: GreenWindow;
+  aUp: number;
+  aDn: number;
+  overlapApplied: boolean;
+  manualChoice: boolean;
+  /** The junction's own phases at their longest greens. */
+  base: { rUp: number; rDn: number; cost: number };
+}
+
+export interface Solution {
+  /** False only for a line with fewer than two junctions. */
+  ok: boolean;
+  C: number;
+  rows: SolutionRow[];
+  bandUp?: Band;
+  bandDown?: Band;
+  wUp: number;
+  wDn: number;
+  mode: string;
+  fullBandUp: boolean;
+  fullBandDown: boolean;
+  fullBand: boolean;
+  travelUp: number;
+  travelDown: number;
+  cost: number;
+}
+
+export interface SavedPlanRow {
+  name: string;
+  offset: number;
+  rUp: number;
+  rDn: number;
+  combo: string;
+  upWin: number;
+  downWin: number;
+}
+
+/** A named, frozen copy of a line's timing. */
+export interface SavedPlan {
+  id: number;
+  name: string;
+  timeSlot: string;
+  timeSlotStart: string;
+  timeSlotEnd: string;
+  execStart: string;
+  execEnd: string;
+  lineId?: string;
+  city: string;
+  cycleTime: number;
+  cycleMin: number;
+  cycleMax: number;
+  direction: CoordMode;
+  outWeight: number;
+  inWeight: number;
+  upDir: Heading;
+  downDir: Heading;
+  phaseScheme: PhaseScheme;
+  minOverlapTime: number;
+  intersections: Intersection[];
+  offsets: number[];
+  outOffsets: number[];
+  inOffsets: number[];
+  phaseSchemes: string[];
+  outBand: { bandwidth: number };
+  inBand: { bandwidth: number };
+  fullBand: boolean;
+  rows: SavedPlanRow[];
+  savedAt: string;
+  __k?: string;
+  __sharedRef?: boolean;
+}

@@ -1,0 +1,89 @@
+/**
+ * Timers that end with what they serve. All go through the global clock at each call, so that a test's
+ * clock drives them.
+ */
+import { survived } from './registry.ts';
+
+export interface Timer {
+  stop(): void;
+}
+
+/** An element on the page, the id of one, or a test: the timer stops when it is gone, hidden or false. */
+export type Life = Element | string | (() => boolean);
+
+export function alive(life: Life): boolean {
+  if (typeof life === 'function') return life();
+  const el = typeof life === 'string' ? document.getElementById(life) : life;
+  return !!el?.isConnected && el.getClientRects().length > 0;
+}
+
+/** Runs `work` every `ms` milliseconds while `life` lasts. */
+export function every(ms: number, life: Life, work: () => void): Timer {
+  const id = setInterval(() => {
+    if (!alive(life)) {
+      clearInterval(id);
+      return;
+    }
+    try {
+      work();
+    } catch (error) {
+      survived('timer', error);
+    }
+  }, ms);
+  return { stop: () => clearInterval(id) };
+}
+
+export function after(ms: number, work: () => void): Timer {
+  const id = setTimeout(() => {
+    try {
+      work();
+    } catch (error) {
+      survived('timer', error);
+    }
+  }, ms);
+  return { stop: () => clearTimeout(id) };
+}
+
+export interface Debounced {
+  (): void;
+  /** Runs what is pending at once. */
+  flush(): void;
+  cancel(): void;
+}
+
+/** `work` runs once, `ms` after the last request. */
+export function debounce(ms: number, work: () => void): Debounced {
+  let timer: Timer | null = null;
+  const run = () => {
+    timer = null;
+    work();
+  };
+  const request = () => {
+    timer?.stop();
+    timer = after(ms, run);
+  };
+  return Object.assign(request, {
+    flush() {
+      if (!timer) return;
+      timer.stop();
+      run();
+    },
+    cancel() {
+      timer?.stop();
+      timer = null;
+    },
+  });
+}
+
+/** `work` runs at most once a display frame, however often it is asked for. */
+export function oncePerFrame(work: () => void): () => void {
+  let asked = false;
+  return () => {
+    if (asked) return;
+    asked = true;
+    requestAnimationFrame(() => {
+      asked = false;
+      work();
+    });
+  };
+}

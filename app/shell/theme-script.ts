@@ -1,0 +1,2 @@
+/** Runs in the head, before anything is drawn. */
+document.documentElement.dataset.theme = 'light';

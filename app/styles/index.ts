@@ -1,0 +1,4 @@
+/** The page's style sheets: roles and numbers first, then the building blocks, then the frame. */
+import './tokens.css';
+import './blocks.css';
+import './frame.css';

@@ -1,0 +1,91 @@
+// Builds the page into build/app and the desktop host into build/main.js. Skipped when nothing has changed.
+import { createHash } from 'node:crypto';
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+
+const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+const out = join(root, 'build');
+const stamp = join(out, '.stamp');
+
+/** Scripts that run before the page's module and block it: each a file of its own. */
+const CLASSIC = { theme: 'app/shell/theme-script.ts', 'seed-loader': 'app/core/seed-loader.ts' };
+/** Folders that the page serves as they are. */
+const STATIC = ['data', 'manual'];
+
+function sourceHash() {
+  const hash = createHash('sha256');
+  const visit = (path) => {
+    for (const entry of readdirSync(path, { withFileTypes: true }).sort((a, b) =>
+      a.name < b.name ? -1 : 1,
+    )) {
+      const child = join(path, entry.name);
+      if (entry.isDirectory()) visit(child);
+      else if (!entry.name.endsWith('.test.ts'))
+        hash.update(child.slice(root.length)).update(readFileSync(child));
+    }
+  };
+  for (const dir of ['app', 'host']) visit(join(root, dir));
+  for (const file of ['package-lock.json', 'scripts/build.mjs']) hash.update(readFileSync(join(root, file)));
+  return hash.digest('hex');
+}
+
+export async function build({ quiet = true } = {}) {
+  const hash = sourceHash();
+  if (existsSync(stamp) && readFileSync(stamp, 'utf8') === hash) return out;
+  const { build: bundle } = await import('vite');
+  const common = { configFile: false, logLevel: quiet ? 'error' : 'info' };
+  rmSync(out, { recursive: true, force: true });
+  mkdirSync(out, { recursive: true });
+  await bundle({
+    ...common,
+    root: join(root, 'app'),
+    base: './',
+    build: {
+      outDir: join(out, 'app'),
+      target: 'es2022',
+      chunkSizeWarningLimit: 4000,
+      rolldownOptions: {
+        input: { index: join(root, 'app/index.html'), blocks: join(root, 'app/blocks.html') },
+      },
+    },
+  });
+  for (const [name, entry] of Object.entries(CLASSIC)) {
+    await bundle({
+      ...common,
+      root,
+      build: {
+        outDir: join(out, 'app'),
+        emptyOutDir: false,
+        target: 'es2022',
+        lib: {
+          entry: join(root, entry),
+          formats: ['iife'],
+          name: `quilvane_${name.replace('-', '_')}`,
+          fileName: () => `${name}.js`,
+        },
+      },
+    });
+  }
+  for (const dir of STATIC) {
+    if (existsSync(join(root, 'app', dir)))
+      cpSync(join(root, 'app', dir), join(out, 'app', dir), { recursive: true });
+  }
+  if (existsSync(join(root, 'host/main.ts'))) {
+    await bundle({
+      ...common,
+      root,
+      build: {
+        ssr: join(root, 'host/main.ts'),
+        outDir: out,
+        emptyOutDir: false,
+        target: 'node20',
+        rolldownOptions: { output: { entryFileNames: 'main.js' } },
+      },
+    });
+  }
+  writeFileSync(stamp, hash);
+  return out;
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1]).href) await build({ quiet: false });
