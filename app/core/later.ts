@@ -7,6 +7,8 @@ export interface Later {
   qvBootV2(): void;
   /** The first full render. */
   init(): void;
+  /** The message line, in the error style when asked. */
+  showToast(text: string, kind?: 'error'): void;
   /** Writes an entry of the audit log. */
   qvAudit(category: string, action: string, detail?: string): void;
   /** True when the signed-in user may press buttons ("btn") or edit ("edit") on a page; else tells why not. */
