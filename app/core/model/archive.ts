@@ -95,6 +95,9 @@ export interface ArchiveEntry {
   autoFromLine?: string;
   manualScheme?: unknown;
   __migrated?: boolean;
+  __geoFixed?: { from: string; to: string };
+  /** Keeps its city whatever its coordinates say. */
+  __geoFixSkip?: boolean;
   __shared?: boolean;
   __shareBy?: string;
   __shareAt?: string | number;

@@ -80,7 +80,9 @@ export interface Line {
   name: string;
   city: string;
   prov?: string;
-  __geoFixed?: unknown;
+  /** The city that the coordinates corrected, and the one that they gave. */
+  __geoFixed?: { from: string; to: string };
+  __geoFixSkip?: boolean;
   upDir: Heading;
   downDir: Heading;
   dirManuallySet?: boolean;

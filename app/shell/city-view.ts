@@ -1,0 +1,127 @@
+/** Where the maps stand: they open on the current city, fit what lies in it and come back when they drift away. */
+import type { LatLng } from '../core/page.ts';
+import { page } from '../core/page.ts';
+import { define, qv, tolerate } from '../core/registry.ts';
+import { state } from '../core/state.ts';
+import { after } from '../core/time.ts';
+import { cityCenter, cityCenters, DEFAULT_CENTER, QV_NATION_CITY, setCityCenter } from '../geo/cities.ts';
+import { qvKm } from '../geo/distance.ts';
+import type { LeafletMap } from './maps.ts';
+
+/** A map may show surroundings up to this far from the city's centre. */
+export const QV_CITY_KEEP_KM = 40;
+/** Points whose middle lies farther away are not in the city. */
+const FIT_LIMIT_KM = 60;
+
+export interface FitOptions {
+  /** The city that the points are taken to lie in. */
+  city?: string;
+  /** For a view of the city, when there is nothing to fit. */
+  zoom?: number;
+  maxZoom?: number;
+  /** In pixels, on each side. */
+  padding?: number;
+  /** For a single point. */
+  oneZoom?: number;
+  limitKm?: number;
+}
+
+const finite = (p: LatLng): boolean => Number.isFinite(p[0]) && Number.isFinite(p[1]);
+
+function drifted(map: LeafletMap, center: LatLng): boolean {
+  const { lat, lng } = map.getCenter();
+  return finite([lat, lng]) && qvKm([lat, lng], center) > QV_CITY_KEEP_KM;
+}
+
+const operations = {
+  /** The centre of a city by the tables, or none. */
+  qvCityCenterLL(city?: string): LatLng | null {
+    return cityCenter(city || state.city);
+  },
+
+  /** Where a new map opens: always a point. */
+  qvMapCenter(city?: string): LatLng {
+    return qv.qvCityCenterLL(city) ?? DEFAULT_CENTER;
+  },
+
+  /** The centre that the maps are held to: a chosen district's, else the city's. */
+  qvCityCenterOf(city: string = state.city): LatLng {
+    if (page.__qvCityCenter && page.__qvCityCenterCity === city) return page.__qvCityCenter;
+    return cityCenter(city) ?? DEFAULT_CENTER;
+  },
+
+  /** Moves all maps to a city and remembers its centre for those that open later. */
+  qvApplyCityCenter(city: string, center: LatLng): number {
+    setCityCenter(city, center);
+    cityCenters.set(city, center);
+    page.__qvCityCenter = center;
+    page.__qvCityCenterCity = city;
+    const maps = qv.qvCityMaps();
+    for (const { map, zoom } of maps) tolerate('qvApplyCityCenter', () => map.setView(center, zoom));
+    return maps.length;
+  },
+
+  qvPointsFarFromCity(points: readonly LatLng[], limitKm?: number, city?: string): boolean {
+    const usable = points.filter(finite);
+    if (!usable.length) return false;
+    const mean = (axis: 0 | 1): number => usable.reduce((sum, p) => sum + p[axis], 0) / usable.length;
+    return qvKm([mean(0), mean(1)], qv.qvCityCenterOf(city)) > (limitKm || FIT_LIMIT_KM);
+  },
+
+  /**
+   * Shows the points, or the city when there are none in it. The answer tells which: the city, all points, one
+   * point, or nothing for want of a map.
+   */
+  qvMapFit(
+    map: LeafletMap | null | undefined,
+    points: readonly LatLng[],
+    options: FitOptions = {},
+  ): 'city' | 'fit' | 'one' | 'none' {
+    if (typeof map?.setView !== 'function') return 'none';
+    const { city = state.city, zoom = 13, maxZoom = 16, padding = 30, oneZoom = 15, limitKm } = options;
+    const usable = points.filter(finite);
+    const elsewhere = city !== QV_NATION_CITY && qv.qvPointsFarFromCity(usable, limitKm, city);
+    if (!usable.length || elsewhere) {
+      map.setView(qv.qvCityCenterOf(city), zoom);
+      return 'city';
+    }
+    if (usable.length === 1) {
+      map.setView(usable[0], oneZoom);
+      return 'one';
+    }
+    map.fitBounds(usable, { maxZoom, padding: [padding, padding] });
+    return 'fit';
+  },
+
+  /** Pulls a map back that has left the city. Panning inside it is the user's business. */
+  qvEnsureMapCity(map: LeafletMap, zoom = 12): boolean {
+    const center = qv.qvCityCenterOf();
+    if (state.city === QV_NATION_CITY || !drifted(map, center)) return false;
+    map.setView(center, zoom);
+    return true;
+  },
+
+  qvSyncMapsToCity(): number {
+    return qv
+      .qvCityMaps()
+      .filter(({ map, zoom }) => tolerate('qvSyncMapsToCity', () => qv.qvEnsureMapCity(map, zoom))).length;
+  },
+
+  /**
+   * Checks the maps again and again while the page opens, since they fit themselves to their contents or measure
+   * themselves late. The reason only names the occasion.
+   */
+  qvBootCityView(_reason: 'boot' | 'gate' | 'guest' | 'login' | 'region'): 0 | 1 {
+    if (!state.city) return 0;
+    for (const delay of [0, 220, 700, 1500]) after(delay, () => qv.qvSyncMapsToCity());
+    return 1;
+  },
+};
+type CityViewOperations = typeof operations;
+declare module '../core/registry.ts' {
+  interface Registry extends CityViewOperations {}
+}
+
+export function install(): void {
+  define({ ...operations, QV_CITY_KEEP_KM });
+}

@@ -1,0 +1,52 @@
+/** The page's generic dialog. Stacking, fitting and moving it is the overlay manager's work. */
+import { on } from '../core/events.ts';
+import { byId, html, type Markup, put } from '../core/markup.ts';
+import { attempt, define } from '../core/registry.ts';
+
+/** What a dialog asks before the user's "×" closes it; `false` keeps it open. */
+const hooks = new Map<string, () => unknown>();
+
+const operations = {
+  /**
+   * Opens the dialog with this id, or fills it anew. The mask is kept from opening to opening, with its classes:
+   * `qv-mask-mid` and `qv-mask-wide` make the panel wider. `onClose` runs when the user closes the dialog by "×"
+   * or Escape, not when the program does.
+   */
+  qvModal(id: string, title: string, body: Markup, onClose?: () => unknown): void {
+    let mask = byId(id);
+    if (!mask) {
+      mask = document.createElement('div');
+      mask.id = id;
+      mask.className = 'qv-modal-mask';
+      document.body.append(mask);
+    }
+    if (onClose) hooks.set(id, onClose);
+    else hooks.delete(id);
+    put(
+      mask,
+      html`<div class="qv-modal" role="dialog" aria-modal="true" aria-labelledby="${id}-title">
+        <div class="qv-modal-h">
+          <span id="${id}-title">${title}</span>
+          <button type="button" class="qv-modal-x" aria-label="关闭"${on('click', 'qvCloseModal', id, true)}>×</button>
+        </div>
+        <div class="qv-modal-b">${body}</div>
+      </div>`,
+    );
+    mask.style.display = 'flex';
+    attempt('qvFitModal', mask);
+  },
+
+  qvCloseModal(id: string, byUser?: boolean): void {
+    if (byUser && hooks.get(id)?.() === false) return;
+    const mask = byId(id);
+    if (mask) mask.style.display = 'none';
+  },
+};
+type DialogOperations = typeof operations;
+declare module '../core/registry.ts' {
+  interface Registry extends DialogOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

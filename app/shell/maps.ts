@@ -1,0 +1,176 @@
+/**
+ * The map view. Leaflet is imported here only: other modules take from here what they draw with, and create
+ * their maps with `createMap`.
+ */
+import 'leaflet/dist/leaflet.css';
+import './maps.css';
+import * as L from 'leaflet';
+import { define, qv, tolerate } from '../core/registry.ts';
+import { after, debounce } from '../core/time.ts';
+
+export type {
+  CircleMarker,
+  DivIcon,
+  FeatureGroup,
+  LatLngBounds,
+  LatLngExpression,
+  Layer,
+  LayerGroup,
+  LeafletEvent,
+  LeafletMouseEvent,
+  Map as LeafletMap,
+  Marker,
+  Polygon,
+  Polyline,
+  Popup,
+  TileLayer,
+} from 'leaflet';
+export {
+  circle,
+  circleMarker,
+  DomEvent,
+  divIcon,
+  featureGroup,
+  latLng,
+  latLngBounds,
+  layerGroup,
+  marker,
+  polygon,
+  polyline,
+  popup,
+  tooltip,
+} from 'leaflet';
+
+/** The maps that follow the city, in the order in which they are moved, with the zoom that shows a city. */
+const CITY_ZOOM = { config: 13, evaluation: 13, monitor: 13, solution: 13, spotHome: 12, evalSpot: 13 };
+export type CityMap = keyof typeof CITY_ZOOM;
+
+const cityMaps = new Map<CityMap, L.Map>();
+
+export type BaseLayer = 'normal' | 'satellite';
+const BASE: Record<BaseLayer, { url: string; className?: string }> = {
+  normal: { url: '/tiles/{z}/{x}/{y}.png' },
+  satellite: { url: '/tiles-sat/{z}/{x}/{y}.png', className: 'qv-tile-sat' },
+};
+const baseLayers = new WeakMap<L.Map, Partial<Record<BaseLayer, L.TileLayer>>>();
+
+export interface MapSetup extends L.MapOptions {
+  /** The tab's main map names itself here and then follows the city scope. */
+  city?: CityMap;
+}
+
+/**
+ * A map on the local server's tiles, centred on the current city unless the set-up says otherwise. It measures
+ * itself again whenever its container changes size.
+ */
+export function createMap(container: HTMLElement | string, { city, ...options }: MapSetup = {}): L.Map {
+  const map = L.map(container, {
+    center: qv.qvMapCenter(),
+    zoom: city ? CITY_ZOOM[city] : 13,
+    maxZoom: 20,
+    ...options,
+    zoomControl: false,
+    attributionControl: false,
+  });
+  if (options.zoomControl !== false) L.control.zoom({ zoomInTitle: '放大', zoomOutTitle: '缩小' }).addTo(map);
+  L.control.attribution({ position: 'bottomleft', prefix: false }).addTo(map);
+  L.control.scale({ position: 'bottomleft', imperial: false }).addTo(map);
+  setBaseLayer(map, 'normal');
+  if (city) cityMaps.set(city, map);
+  map.on('unload', () => {
+    if (city && cityMaps.get(city) === map) cityMaps.delete(city);
+  });
+  qv.qvWatchMapSize(map);
+  qv.qvFixMapSize(map);
+  return map;
+}
+
+export function setBaseLayer(map: L.Map, kind: BaseLayer): void {
+  const layers = baseLayers.get(map) ?? {};
+  baseLayers.set(map, layers);
+  const { url, className } = BASE[kind];
+  layers[kind] ??= tileLayer(url, { maxZoom: 20, attribution: '高德地图', className });
+  for (const [other, layer] of Object.entries(layers)) if (other !== kind) layer.remove();
+  layers[kind].addTo(map).bringToBack();
+}
+
+/** Every tile layer of the page is made here, so that its address suits the page and survives a blocked protocol. */
+export function tileLayer(url: string, options?: L.TileLayerOptions): L.TileLayer {
+  return qv.qvTileGuard(L.tileLayer(qv.qvAmapTileUrl(url), options));
+}
+
+const guarded = new WeakSet<object>();
+const watched = new WeakSet<HTMLElement>();
+
+const operations = {
+  /** The maps that follow the city and exist, each with its zoom for a whole city. */
+  qvCityMaps(): { map: L.Map; zoom: number }[] {
+    return (Object.keys(CITY_ZOOM) as CityMap[]).flatMap((name) => {
+      const map = cityMaps.get(name);
+      return map ? [{ map, zoom: CITY_ZOOM[name] }] : [];
+    });
+  },
+
+  qvTileProto(): 'http:' | 'https:' {
+    return location.protocol === 'http:' ? 'http:' : 'https:';
+  },
+
+  /** A page loaded over plain HTTP asks for its tiles the same way. Relative addresses stay. */
+  qvAmapTileUrl(url: string | null | undefined): string {
+    const text = String(url ?? '');
+    return qv.qvTileProto() === 'http:' ? text.replace(/^https:/i, 'http:') : text;
+  },
+
+  /** At its third failing tile a layer tries the other protocol, once. */
+  qvTileGuard(layer: L.TileLayer): L.TileLayer {
+    if (guarded.has(layer) || typeof layer.on !== 'function') return layer;
+    guarded.add(layer);
+    let errors = 0;
+    const count = (): void => {
+      if (++errors < 3) return;
+      layer.off('tileerror', count);
+      const url = (layer as L.TileLayer & { _url: string })._url;
+      const other = /^https:/i.test(url)
+        ? url.replace(/^https:/i, 'http:')
+        : url.replace(/^http:/i, 'https:');
+      if (other !== url) tolerate('tiles', () => layer.setUrl(other));
+    };
+    return layer.on('tileerror', count);
+  },
+
+  /** A map made in a hidden container learns its size once the container has one. */
+  qvFixMapSize(map: L.Map | null | undefined, retries = 16): void {
+    if (!map) return;
+    const { clientWidth, clientHeight } = map.getContainer();
+    if (clientWidth > 0 && clientHeight > 0) map.invalidateSize({ pan: false });
+    else if (retries > 0) after(160, () => qv.qvFixMapSize(map, retries - 1));
+  },
+
+  qvWatchMapSize(map: L.Map | null | undefined): void {
+    const container = map?.getContainer();
+    if (!map || !container || watched.has(container)) return;
+    watched.add(container);
+    const refresh = debounce(0, () => {
+      if (container.clientWidth > 0 && container.clientHeight > 0) map.invalidateSize({ pan: false });
+    });
+    const observer = new ResizeObserver(refresh);
+    observer.observe(container);
+    map.on('unload', () => {
+      observer.disconnect();
+      refresh.cancel();
+      watched.delete(container);
+    });
+  },
+
+  qvRequestMapResize(): void {
+    dispatchEvent(new Event('qv:maps-resize'));
+  },
+};
+type MapOperations = typeof operations;
+declare module '../core/registry.ts' {
+  interface Registry extends MapOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

@@ -1,0 +1,246 @@
+/**
+ * Keeps every open dialog in reach: above the dock, stacked in the order of opening, fitted into the window and
+ * movable by its title bar. It watches the page, so dialogs only open and close and never call it.
+ *
+ * A dialog is an element of the class `modal` (open while it carries `open`) or one made by `qvModal`, of the
+ * class `qv-modal-mask` (open while displayed).
+ */
+import { whenReady } from '../core/page.ts';
+import { define, qv, tolerate } from '../core/registry.ts';
+import { after, type Timer } from '../core/time.ts';
+
+const MASKS = '.modal, .qv-modal-mask';
+const TITLE_BAR = '.modal-header, .qv-modal-h';
+const CLOSE = '.qv-modal-x, .close-btn';
+const CONTROLS = 'button, a, input, select, textarea';
+
+/** A panel that the user has moved, and the style that it had before. */
+interface Panel extends HTMLElement {
+  __qvFree?: boolean;
+  __qvOrigStyle?: string;
+}
+
+const masks = (): HTMLElement[] => [...document.querySelectorAll<HTMLElement>(MASKS)];
+const panelOf = (mask: Element): Panel | null =>
+  mask.querySelector('.modal-content') ?? mask.querySelector('.qv-modal');
+
+function visible(el: Element): boolean {
+  const style = getComputedStyle(el);
+  if (style.display === 'none' || style.visibility === 'hidden' || style.opacity === '0') return false;
+  const box = el.getBoundingClientRect();
+  return box.width > 0 && box.height > 0;
+}
+
+const isOpen = (mask: HTMLElement): boolean =>
+  mask.classList.contains('modal') ? mask.classList.contains('open') : visible(mask);
+
+/** The line that no dialog may cross: the upper edge of whatever lies over the window's foot. */
+function dockTop(): number {
+  let top = innerHeight;
+  for (const bar of document.querySelectorAll('.tab-bar, .qv-guest-bar')) {
+    if (!visible(bar)) continue;
+    const edge = bar.getBoundingClientRect().top;
+    if (edge > innerHeight * 0.55 && edge < top) top = edge;
+  }
+  return top;
+}
+
+/** Styles are written only where they change: each write is seen by the observer. */
+function style(el: HTMLElement, name: string, value: string): void {
+  if (el.style.getPropertyValue(name) !== value) el.style.setProperty(name, value);
+}
+
+function gateShown(): boolean {
+  const gate = document.getElementById('qvGate');
+  if (!gate || gate.classList.contains('hide')) return false;
+  return getComputedStyle(gate).visibility !== 'hidden' && gate.getBoundingClientRect().width > 0;
+}
+
+function raise(mask: HTMLElement, all: readonly HTMLElement[]): void {
+  const base = mask.id === 'amapKeyModal' ? 1520 : mask.classList.contains('qv-modal-mask') ? 1460 : 1400;
+  const others = all.filter((other) => other !== mask && visible(other)).length;
+  const level = mask.dataset.qvTop === '1' && gateShown() ? 100020 : base + 10 * Math.min(20, others);
+  style(mask, 'z-index', String(level));
+}
+
+/** Where a moved panel may stand: its title bar stays within reach. */
+function place(panel: Panel, left: number, top: number): void {
+  const x = Math.min(Math.max(left, 152 - panel.offsetWidth), innerWidth - 140);
+  const y = Math.min(Math.max(top, 4), innerHeight - 44);
+  style(panel, 'left', `${x}px`);
+  style(panel, 'top', `${y}px`);
+}
+
+/** Puts a moved panel back into the middle. */
+function resetFree(mask: HTMLElement): void {
+  const panel = panelOf(mask);
+  if (!panel?.__qvFree) return;
+  panel.setAttribute('style', panel.__qvOrigStyle ?? '');
+  panel.__qvFree = false;
+  qv.qvFitModal(mask);
+}
+
+/** Open dialogs, and where the focus goes back to when they close. */
+const returnTo = new Map<HTMLElement, HTMLElement>();
+
+function takeFocus(mask: HTMLElement): void {
+  const before = document.activeElement;
+  const panel = panelOf(mask);
+  if (returnTo.has(mask) || !panel || !(before instanceof HTMLElement)) return;
+  returnTo.set(mask, before);
+  if (mask.contains(before)) return;
+  panel.tabIndex = -1;
+  panel.focus({ preventScroll: true });
+}
+
+function giveFocusBack(mask: HTMLElement): void {
+  const before = returnTo.get(mask);
+  returnTo.delete(mask);
+  const now = document.activeElement;
+  if (before && (!now || now === document.body || mask.contains(now))) before.focus({ preventScroll: true });
+}
+
+function scan(): void {
+  watch();
+  const all = masks();
+  for (const mask of all) {
+    if (isOpen(mask)) {
+      if (mask.parentElement !== document.body) document.body.append(mask);
+      raise(mask, all);
+      qv.qvFitModal(mask);
+      takeFocus(mask);
+    } else {
+      resetFree(mask);
+      giveFocusBack(mask);
+    }
+  }
+}
+
+let pending: Timer | null = null;
+function schedule(): void {
+  if (pending) return;
+  pending = after(40, () => {
+    pending = null;
+    scan();
+  });
+}
+
+/** Dialogs, dock and gate are all that matters here; maps and tables change the page all the time. */
+const WATCHED = `${MASKS}, .tab-bar, .qv-guest-bar, #qvGate`;
+const watched = new WeakSet<Element>();
+let observer: MutationObserver;
+function watch(): void {
+  for (const el of document.querySelectorAll(WATCHED)) {
+    if (watched.has(el)) continue;
+    watched.add(el);
+    observer.observe(el, { attributes: true, attributeFilter: ['class', 'style', 'hidden', 'data-qv-top'] });
+  }
+}
+
+function startDrag(e: MouseEvent): void {
+  const at = e.target instanceof Element ? e.target : null;
+  const bar = at?.closest<HTMLElement>(TITLE_BAR);
+  const mask = bar?.closest<HTMLElement>(MASKS);
+  const panel = mask && panelOf(mask);
+  if (e.button !== 0 || at?.closest(`${CONTROLS}, ${CLOSE}`) || !bar || !mask || !panel) return;
+  e.preventDefault();
+  const box = panel.getBoundingClientRect();
+  if (!panel.__qvFree) {
+    panel.__qvOrigStyle = panel.getAttribute('style') ?? '';
+    panel.__qvFree = true;
+    Object.assign(panel.style, {
+      position: 'fixed',
+      margin: '0',
+      width: `${box.width}px`,
+      maxWidth: `${innerWidth - 16}px`,
+      left: `${box.left}px`,
+      top: `${box.top}px`,
+      right: 'auto',
+      bottom: 'auto',
+    });
+  }
+  const grip = { x: e.clientX - box.left, y: e.clientY - box.top };
+  let moved = false;
+  const move = (to: MouseEvent): void => {
+    moved = true;
+    place(panel, to.clientX - grip.x, to.clientY - grip.y);
+  };
+  const end = (): void => {
+    document.removeEventListener('mousemove', move, true);
+    document.removeEventListener('mouseup', end, true);
+    document.body.style.userSelect = '';
+    bar.style.cursor = '';
+    if (moved) tolerate('qvFitModal', () => qv.qvFitModal(mask));
+  };
+  document.body.style.userSelect = 'none';
+  bar.style.cursor = 'grabbing';
+  document.addEventListener('mousemove', move, true);
+  document.addEventListener('mouseup', end, true);
+}
+
+function centerAgain(e: MouseEvent): void {
+  const at = e.target instanceof Element ? e.target : null;
+  const mask = at?.closest(CONTROLS) ? null : at?.closest(TITLE_BAR)?.closest<HTMLElement>(MASKS);
+  if (mask) resetFree(mask);
+}
+
+/** Escape is the "×" of the uppermost dialog, with whatever that asks first. */
+function closeUppermost(e: KeyboardEvent): void {
+  if (e.key !== 'Escape' || e.isComposing || e.defaultPrevented) return;
+  const level = (mask: HTMLElement): number => Number(mask.style.zIndex) || 0;
+  const top = masks()
+    .filter(isOpen)
+    .reduce<HTMLElement | null>((a, b) => (a && level(a) > level(b) ? a : b), null);
+  const close = top?.querySelector<HTMLElement>(CLOSE);
+  if (!close) return;
+  e.preventDefault();
+  close.click();
+}
+
+function start(): void {
+  observer = new MutationObserver(schedule);
+  observer.observe(document.body, { childList: true });
+  document.addEventListener('mousedown', startDrag, true);
+  document.addEventListener('dblclick', centerAgain, true);
+  document.addEventListener('click', schedule, true);
+  document.addEventListener('keydown', closeUppermost);
+  addEventListener('resize', () => tolerate('qvFitOpenOverlays', scan));
+  qv.qvLiftOverlays();
+  scan();
+}
+
+const operations = {
+  /** Moves every dialog to the end of the body, where no element of the page limits its stacking. */
+  qvLiftOverlays(): void {
+    for (const mask of masks()) if (mask.parentElement !== document.body) document.body.append(mask);
+  },
+  /** Stacks and fits all open dialogs at once instead of a moment later. */
+  qvFitOpenOverlays(): void {
+    scan();
+  },
+  /** Keeps an open dialog's panel inside the window and its foot above the dock. */
+  qvFitModal(mask: HTMLElement): void {
+    const panel = panelOf(mask);
+    if (!panel || getComputedStyle(mask).display === 'none') return;
+    if (panel.__qvFree) {
+      const box = panel.getBoundingClientRect();
+      place(panel, box.left, box.top);
+      return;
+    }
+    // The style sheet leaves room for the usual dock; only a higher one needs more.
+    const [room, around] = mask.classList.contains('qv-modal-mask') ? [92, 32] : [96, 40];
+    const needed = Math.round(innerHeight - dockTop() + 12);
+    if (needed <= room && !mask.style.paddingBottom) return;
+    style(mask, 'padding-bottom', needed > room ? `${needed}px` : '');
+    style(panel, 'max-height', needed > room ? `${innerHeight - needed - around}px` : '');
+  },
+};
+type OverlayOperations = typeof operations;
+declare module '../core/registry.ts' {
+  interface Registry extends OverlayOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  whenReady('overlays', start);
+}
