@@ -172,5 +172,5 @@ declare module '../core/registry.ts' {
 }
 
 export function install(): void {
-  define(operations);
+  define({ ...operations, createMap });
 }
