@@ -1,2 +1,8 @@
 /** Registers this folder's operations, in the order in which they build on each other. */
-export function install(): void {}
+import * as phaseIcon from './phase-icon.ts';
+import * as phasePictogram from './phase-pictogram.ts';
+
+export function install(): void {
+  phaseIcon.install();
+  phasePictogram.install();
+}
