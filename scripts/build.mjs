@@ -1,4 +1,4 @@
-// Builds the page into build/app and the desktop host into build/main.js. Skipped when nothing has changed.
+// Builds the page into build/app and the desktop host beside it. Skipped when nothing has changed.
 import { createHash } from 'node:crypto';
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -10,6 +10,8 @@ const stamp = join(out, '.stamp');
 
 /** Scripts that run before the page's module and block it: each a file of its own. */
 const CLASSIC = { theme: 'app/shell/theme-script.ts', 'seed-loader': 'app/core/seed-loader.ts' };
+/** What Node runs: the program with its window, and the server alone. */
+const HOST = ['serve'];
 /** Folders that the page serves as they are. */
 const STATIC = ['data', 'manual'];
 
@@ -71,16 +73,16 @@ export async function build({ quiet = true } = {}) {
     if (existsSync(join(root, 'app', dir)))
       cpSync(join(root, 'app', dir), join(out, 'app', dir), { recursive: true });
   }
-  if (existsSync(join(root, 'host/main.ts'))) {
+  for (const name of HOST) {
     await bundle({
       ...common,
       root,
       build: {
-        ssr: join(root, 'host/main.ts'),
+        ssr: join(root, `host/${name}.ts`),
         outDir: out,
         emptyOutDir: false,
         target: 'node20',
-        rolldownOptions: { output: { entryFileNames: 'main.js' } },
+        rolldownOptions: { output: { entryFileNames: `${name}.js` } },
       },
     });
   }

@@ -1,0 +1,45 @@
+/** The user's settings: `config.json` in the per-user folder, read anew at every use. */
+import { readFileSync } from 'node:fs';
+
+/** Shown in the status and about boxes. */
+export const VERSION = '3.30.17';
+
+export interface DesktopConfig {
+  _说明: string;
+  /** The map service's Web-service key; the server adds it to every request, the page never sees it. */
+  amapKey: string;
+  offlineTilesFirst: boolean;
+  /** Exactly false: tiles are never fetched online. */
+  onlineTileFallback: boolean;
+  /** Addresses that take the place of the built-in ones (`upstreams.ts`). */
+  cloudUpstream?: string;
+  amapUpstream?: string;
+  vectorTileUpstream?: string;
+  satelliteTileUpstream?: string;
+  /** Path of the browser that shows the window. */
+  browser?: string;
+}
+
+export const DEFAULT_CONFIG: DesktopConfig = {
+  _说明:
+    '在高德开放平台（lbs.amap.com）申请「Web服务」类型的 Key，填入 amapKey 后保存即可，无需重启。留空时仅实时路况不可用，其余功能均正常。地图瓦片缓存与预置瓦片包均在 tiles/ 文件夹中。',
+  amapKey: '',
+  offlineTilesFirst: true,
+  onlineTileFallback: true,
+};
+
+/** The file's keys over the defaults; the defaults alone when it is missing, broken or no object. */
+export function readConfig(path: string): DesktopConfig {
+  try {
+    // Windows editors put a byte-order mark before the text.
+    const parsed: unknown = JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, ''));
+    if (typeof parsed !== 'object' || parsed === null || Array.isArray(parsed)) return { ...DEFAULT_CONFIG };
+    return { ...DEFAULT_CONFIG, ...parsed };
+  } catch {
+    return { ...DEFAULT_CONFIG };
+  }
+}
+
+export function amapKeyOf(config: DesktopConfig): string {
+  return typeof config.amapKey === 'string' ? config.amapKey.trim() : '';
+}

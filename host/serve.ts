@@ -1,0 +1,16 @@
+/** The local server alone, without a window: for development and for people who prefer their own browser. */
+import { startServer } from './start-server.ts';
+import { ensureUserDirs } from './user-folder.ts';
+
+const asked = process.env.PORT;
+
+try {
+  ensureUserDirs();
+  const server = await startServer(asked ? Number(asked) : undefined);
+  console.log(`Quilvane: http://127.0.0.1:${server.port}/`);
+  for (const signal of ['SIGINT', 'SIGTERM'] as const)
+    process.once(signal, () => server.close().then(() => process.exit(0)));
+} catch (error) {
+  console.error((error as Error).message);
+  process.exitCode = 1;
+}

@@ -1,0 +1,87 @@
+/** Forwards the page's cloud requests, streaming in both directions. */
+import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http';
+import { upstreamOrigin, upstreamSetting } from '../upstreams.ts';
+import type { Exchange } from './index.ts';
+import { send } from './replies.ts';
+import { openUpstream, relay } from './upstream.ts';
+
+const CLOUD_PREFIXES = ['/.cloud/llm/', '/.cloud/database/', '/.cloud/auth/'];
+const REQ_HEADERS = [
+  'Accept',
+  'Content-Type',
+  'Authorization',
+  'X-Ni-Webapp-Access-Key',
+  'X-Conversation-ID',
+  'X-Request-Id',
+  'Prefer',
+  'Range',
+  'X-Retry-Count',
+];
+const RESP_HEADERS = ['Content-Type', 'X-Request-Id', 'X-Trace-Id', 'Content-Range'];
+const IDLE_MS = 300_000;
+
+function pick(from: IncomingMessage, names: string[]): OutgoingHttpHeaders {
+  return Object.fromEntries(
+    names.flatMap((name) => {
+      const value = from.headers[name.toLowerCase()];
+      return value ? [[name, value]] : [];
+    }),
+  );
+}
+
+/** The path without its dot segments, or null when it leads out of what the page may reach. */
+export function allowedCloudPath(path: string): string | null {
+  const resolve = (p: string) => new URL(`http://cloud${p}`).pathname;
+  try {
+    const resolved = resolve(path);
+    // An upstream that takes "%2F" for a separator must not see another path than the one tested here.
+    const decoded = resolve(decodeURIComponent(resolved));
+    const within = (prefix: string) => resolved.startsWith(prefix) && decoded.startsWith(prefix);
+    return CLOUD_PREFIXES.some(within) ? resolved : null;
+  } catch {
+    return null;
+  }
+}
+
+function hasBody(request: IncomingMessage): boolean {
+  return 'transfer-encoding' in request.headers || Number(request.headers['content-length']) > 0;
+}
+
+export function cloudProxy({ request, reply, path, query, options }: Exchange): void {
+  const allowed = allowedCloudPath(path);
+  if (!allowed) {
+    send(reply, 404, 'cloud namespace not allowed');
+    return;
+  }
+  const refuse = (message: string) => send(reply, 502, `cloud proxy upstream error: ${message}`);
+  const config = options.getConfig();
+  if (!upstreamSetting(config, 'cloudUpstream')) {
+    refuse('no cloud address configured');
+    return;
+  }
+  const failed = (message: string, unanswered: boolean) => {
+    options.log('cloud', message);
+    if (unanswered) refuse(message);
+  };
+  let origin: string;
+  try {
+    origin = upstreamOrigin(config, 'cloudUpstream');
+  } catch (error) {
+    failed((error as Error).message, true);
+    return;
+  }
+  const body = hasBody(request);
+  const upstream = openUpstream(origin + allowed + query, {
+    method: request.method,
+    headers: {
+      'Accept-Encoding': 'identity',
+      ...pick(request, REQ_HEADERS),
+      // Said outright, because by itself a DELETE is sent without any length.
+      ...(body && { 'Transfer-Encoding': 'chunked' }),
+    },
+    idleMs: IDLE_MS,
+  });
+  relay(upstream, reply, (answer) => pick(answer, RESP_HEADERS), failed);
+  if (body) request.pipe(upstream);
+  else upstream.end();
+}

@@ -1,0 +1,48 @@
+/** Starts the local server as this installation runs it: the page beside this file, the user's own folder. */
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { amapKeyOf, readConfig, VERSION } from './config.ts';
+import { createDesktopServer, type DesktopServer } from './server/index.ts';
+import { CONFIG_PATH, rememberedPort, rememberPort, USER_DIR } from './user-folder.ts';
+
+export const APP_DIR = join(dirname(fileURLToPath(import.meta.url)), 'app');
+
+/** The remembered port is in use, so that the user's work could not be seen. */
+export class PortTaken extends Error {
+  constructor(port: number) {
+    super(`port ${port} is in use by another program`);
+  }
+}
+
+const inUse = (error: unknown) => ['EADDRINUSE', 'EACCES'].includes((error as { code?: string }).code ?? '');
+
+/** From a range that no system hands out by itself, and clear of the blocks that Windows reserves above it. */
+const anyPort = () => 20_000 + Math.floor(Math.random() * 10_000);
+
+/** Listens on the given port, else on that of earlier starts, else on a new one that is kept from then on. */
+export async function startServer(port?: number): Promise<DesktopServer> {
+  const listen = (on: number) =>
+    createDesktopServer({
+      appDir: APP_DIR,
+      userDataDir: USER_DIR,
+      version: VERSION,
+      getAmapKey: () => amapKeyOf(readConfig(CONFIG_PATH)),
+      getConfig: () => readConfig(CONFIG_PATH),
+      log: (tag, message) => console.log(`[qv-desktop:${tag}] ${message}`),
+      port: on,
+    });
+  const fixed = port ?? rememberedPort();
+  if (fixed !== null)
+    return listen(fixed).catch((error) => {
+      throw inUse(error) ? new PortTaken(fixed) : error;
+    });
+  for (let tries = 1; ; tries++) {
+    try {
+      const server = await listen(anyPort());
+      rememberPort(server.port);
+      return server;
+    } catch (error) {
+      if (!inUse(error) || tries === 20) throw error;
+    }
+  }
+}

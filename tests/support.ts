@@ -1,0 +1,191 @@
+/**
+ * The page in a real browser, for tests of whole flows:
+ *
+ *     import { expect, test } from './support.ts';
+ *
+ *     test('the theme is remembered', async ({ open }) => {
+ *       const { page } = await open({ theme: 'dark' });
+ *       …
+ *     });
+ *
+ * Each `open` starts a server with its own user folder and a free port, so that tests never meet. When the test
+ * ends, every console error, uncaught exception and entry of `qv.failures` that it did not allow fails it.
+ */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { test as base } from 'vitest';
+import { DEFAULT_CONFIG, type DesktopConfig } from '../host/config.ts';
+import { createDesktopServer } from '../host/server/index.ts';
+import { findBrowser } from '../host/shell/find-browser.ts';
+
+export { expect } from 'vitest';
+
+const root = join(import.meta.dirname, '..');
+
+/** A small arterial, so that the page neither fetches the seed archive nor starts empty. */
+export const WORK_STATE = {
+  lines: [
+    {
+      id: 'line-yanggao',
+      name: '杨高中路',
+      city: '上海市',
+      prov: '上海市',
+      intersections: [
+        { name: '杨高中路与民生路', distance: 0, lat: 31.2262, lng: 121.5437 },
+        { name: '杨高中路与源深路', distance: 560, lat: 31.2281, lng: 121.5382 },
+        { name: '杨高中路与桃林路', distance: 480, lat: 31.2297, lng: 121.5335 },
+        { name: '杨高中路与世纪大道', distance: 620, lat: 31.2318, lng: 121.5274 },
+      ].map((junction) => ({ roadWidth: 30, outSpeed: 40, inSpeed: 40, ...junction })),
+    },
+  ] as object[],
+  currentLineId: 'line-yanggao' as string | null,
+  savedPlans: [] as object[],
+  city: '上海市',
+  spotLedger: [] as object[],
+  spotVer: '3.11',
+  at: 0,
+};
+
+export interface OpenOptions {
+  theme?: 'light' | 'dark';
+  /** Width and height of the window; 1440 × 900 unless given. */
+  size?: [width: number, height: number];
+  /** Laid over `WORK_STATE`; null starts with an empty workspace. */
+  work?: Partial<typeof WORK_STATE> | null;
+  /** Further entries of local storage. */
+  storage?: Record<string, string>;
+  /** The desktop configuration. Nothing is fetched from outside unless it says so. */
+  config?: Partial<DesktopConfig>;
+  /** Path with query; the page's start document unless given. */
+  path?: string;
+  /** Failures that belong to the test. */
+  allow?: RegExp[];
+  /** Runs before the page is loaded: install a clock, answer requests. */
+  before?: (page: Page) => Promise<unknown>;
+}
+
+export interface Opened {
+  page: Page;
+  /** The server's address without a closing slash. */
+  url: string;
+  userDir: string;
+  /** What has gone wrong in the page so far. */
+  problems: string[];
+  /** From here on, failures that match belong to the test. */
+  allow(pattern: RegExp): void;
+}
+
+/** Lets failures outlive a reload of the page: its own list ends with the document. */
+function reportFailures(): void {
+  addEventListener('pagehide', () => {
+    const { qv } = globalThis as { qv?: { failures?: { name: string; error: unknown }[] } };
+    for (const { name, error } of qv?.failures ?? []) console.error(`survived in ${name}: ${error}`);
+  });
+}
+
+async function openPage(
+  browser: Browser,
+  options: OpenOptions,
+  ending: (() => Promise<void>)[],
+): Promise<Opened> {
+  const userDir = mkdtempSync(join(tmpdir(), 'quilvane-'));
+  ending.push(async () => rmSync(userDir, { recursive: true, force: true }));
+  const config = { ...DEFAULT_CONFIG, onlineTileFallback: false, ...options.config };
+  const server = await createDesktopServer({
+    appDir: join(root, 'build', 'app'),
+    userDataDir: userDir,
+    getAmapKey: () => config.amapKey,
+    getConfig: () => config,
+  });
+  ending.push(() => server.close());
+  const url = `http://127.0.0.1:${server.port}`;
+
+  const [width, height] = options.size ?? [1440, 900];
+  const storage: Record<string, string> = { 'qv-theme': options.theme ?? 'light', ...options.storage };
+  if (options.work !== null)
+    storage.quilvane_v2_data = JSON.stringify({ ...WORK_STATE, at: Date.now(), ...options.work });
+  const context = await browser.newContext({
+    viewport: { width, height },
+    locale: 'zh-CN',
+    timezoneId: 'Asia/Shanghai',
+    reducedMotion: 'reduce',
+    storageState: {
+      cookies: [],
+      origins: [
+        { origin: url, localStorage: Object.entries(storage).map(([name, value]) => ({ name, value })) },
+      ],
+    },
+  });
+  ending.push(() => context.close());
+  await context.addInitScript(reportFailures);
+  await context.route(
+    (target) => /^https?:$/.test(target.protocol) && target.hostname !== '127.0.0.1',
+    (route) => route.abort(),
+  );
+
+  const page = await context.newPage();
+  const problems: string[] = [];
+  const allowed = [...(options.allow ?? [])];
+  page.on('pageerror', (error) => problems.push(`uncaught: ${error.stack ?? error}`));
+  page.on('console', (message) => {
+    if (message.type() !== 'error') return;
+    const from = message.location().url;
+    // The world outside and the cloud are out of reach here, and the page has to live with that.
+    if (
+      message.text().startsWith('Failed to load resource') &&
+      (!from.startsWith(url) || from.includes('/.cloud/'))
+    )
+      return;
+    problems.push(`console: ${message.text()}${from ? ` (${from.replace(url, '')})` : ''}`);
+  });
+  ending.push(async () => {
+    if (page.isClosed()) return;
+    const survived = await page.evaluate(() => {
+      const { qv } = globalThis as { qv?: { failures?: { name: string; error: unknown }[] } };
+      return (qv?.failures ?? []).map(
+        ({ name, error }) => `survived in ${name}: ${error instanceof Error ? error.stack : error}`,
+      );
+    });
+    const unexpected = [...problems, ...survived].filter((p) => !allowed.some((pattern) => pattern.test(p)));
+    if (unexpected.length) throw new Error(`The page reported failures:\n${unexpected.join('\n')}`);
+  });
+
+  await options.before?.(page);
+  await page.goto(url + (options.path ?? '/'));
+  return { page, url, userDir, problems, allow: (pattern) => allowed.push(pattern) };
+}
+
+/** Picture of the page, for looking at it: `build/shots/NAME.png`. */
+export async function shot(page: Page, name: string): Promise<void> {
+  await page.screenshot({ path: join(root, 'build', 'shots', `${name}.png`) });
+}
+
+export const test = base.extend<{ browser: Browser; open: (options?: OpenOptions) => Promise<Opened> }>({
+  browser: [
+    // biome-ignore lint/correctness/noEmptyPattern: vitest reads the wanted fixtures from the pattern
+    async ({}, use) => {
+      const executablePath = findBrowser();
+      if (!executablePath) throw new Error('no Chromium, Chrome or Edge found; `npm test` installs one');
+      const browser = await chromium.launch({ executablePath });
+      await use(browser);
+      await browser.close();
+    },
+    { scope: 'worker' },
+  ],
+  open: async ({ browser, task }, use) => {
+    const ending: (() => Promise<void>)[] = [];
+    const pages: Page[] = [];
+    await use(async (options = {}) => {
+      const opened = await openPage(browser, options, ending);
+      pages.push(opened.page);
+      return opened;
+    });
+    if (task.result?.state === 'fail')
+      for (const page of pages) await shot(page, `failed ${task.name}`.replace(/[^\p{L}\p{N}]+/gu, '-'));
+    const errors: unknown[] = [];
+    for (const end of ending.reverse()) await end().catch((error) => errors.push(error));
+    if (errors.length) throw errors[0];
+  },
+});

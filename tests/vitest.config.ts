@@ -1,0 +1,13 @@
+import { defineConfig } from 'vitest/config';
+
+/** Whole flows in a real browser: `npx vitest run --config tests/vitest.config.ts [file]`. */
+export default defineConfig({
+  test: {
+    include: ['tests/**/*.test.ts'],
+    globalSetup: 'tests/build-once.ts',
+    testTimeout: 30_000,
+    hookTimeout: 60_000,
+    // Each worker has a browser of its own, which takes about as much as the worker itself.
+    maxWorkers: '50%',
+  },
+});
