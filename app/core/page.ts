@@ -1,4 +1,6 @@
 /** What several subsystems share about the page, and the work that waits for the first render. */
+import type { ArchivePeriod } from './model/archive.ts';
+import type { SpotSolveResult } from './model/spot.ts';
 import { tolerate } from './registry.ts';
 
 export type LatLng = [lat: number, lng: number];
@@ -10,6 +12,12 @@ export const page = {
   __qvCityCenterCity: '',
   /** The last real city switched to (never the nationwide view). */
   __qvLastRealCity: '',
+  /** The open single-intersection design as last solved. */
+  __spotRes: null as SpotSolveResult | null,
+  /** The archive period that the open design is optimised for, and the entry it belongs to. */
+  __qvOptFromPeriod: null as ArchivePeriod | null,
+  __qvOptFromLedgerId: null as string | null,
+  __qvOptFromLedgerName: null as string | null,
 };
 
 const afterFirstRender: { name: string; work: () => void }[] = [];

@@ -1,4 +1,5 @@
 /** The single-intersection design: shape, approaches, lanes, flows and timing parameters. */
+import type { Markup } from '../markup.ts';
 import type { LineSyncRecord, TimingScheme } from './archive.ts';
 
 export type Compass = 'N' | 'E' | 'S' | 'W';
@@ -39,6 +40,7 @@ export interface SpotCustomArm extends SpotArm {
 export interface SpotDesign {
   name: string;
   type: SpotShape;
+  /** Both approaches of an axis together, or one approach after the other. */
   mode: 'sym' | 'one';
   algo: 'webster' | 'shortest' | 'akcelik' | 'min';
   k: number | string;
@@ -70,4 +72,96 @@ export interface SpotDesign {
   __manualGreen?: Record<string, number> | null;
   __archCustomPhases?: { k: string; time: number }[] | null;
   __syncHidden?: boolean;
+}
+
+/** Flows and saturation flows of one approach by movement, pcu/h. */
+export interface SpotMove {
+  L: number;
+  T: number;
+  R: number;
+  /** A lane shared by two movements counts half for each. */
+  lLanes: number;
+  tLanes: number;
+  rLanes: number;
+  sL: number;
+  sT: number;
+  sR: number;
+  total: number;
+  sAll: number;
+  lanes: SpotLane[];
+}
+
+export type Axis = 'ew' | 'ns';
+
+/** A phase as the junction's shape and flows ask for it, not yet timed. */
+export interface PlannedPhase {
+  key: string;
+  /** Standard phase-type key. */
+  k?: string;
+  name: string;
+  /** An axis, or the one approach that is released. */
+  dir: string;
+  /** The compass direction nearest to a custom approach. */
+  dkey?: Compass;
+  /** Through, left, or everything from one approach. */
+  mov: 'T' | 'L' | 'single';
+  /** Pedestrians cross during this phase. */
+  ped: boolean;
+  overlap?: boolean;
+  ovAxis?: Axis;
+  /** Left turns give way to the opposing through traffic. */
+  perm?: boolean;
+  /** The stem of a T junction, served alone. */
+  armOnly?: Compass;
+}
+
+export interface SpotPhase extends PlannedPhase {
+  k: string;
+  /** Critical flow ratio. */
+  y: number;
+  /** Effective green, s. */
+  g: number;
+  /** Displayed green, s. */
+  green: number;
+  /** Displayed green and yellow, s. */
+  disp: number;
+  /** From the start of this phase to the start of the next, s. */
+  time: number;
+  /** What pedestrians need, s; 0 for none. */
+  gMin: number;
+  forcedPed?: boolean;
+  archPhase?: boolean;
+}
+
+export interface SpotSolveResult {
+  /** The design that was solved, not a copy. */
+  s: SpotDesign;
+  moves: Record<ArmRef, SpotMove>;
+  phases: SpotPhase[];
+  /** Lost time of all phases, s. */
+  L: number;
+  /** Sum of the critical flow ratios. */
+  Y: number;
+  /** Calculated cycle, s; 0 when none could be fixed. */
+  C0: number;
+  formula: string;
+  gTotal: number;
+  sumG: number;
+  /** The cycle that the minimum greens ask for. */
+  Cext: number;
+  /** The cycle that runs: the sum of the phase times. */
+  Cact: number;
+  notes: Markup[];
+  K: number;
+  overY: boolean;
+  /** Demand is beyond the formulas and nobody gave a cycle: all times are 0. */
+  noCalc: boolean;
+  cycSrc: 'formula' | 'manual' | 'arterial' | 'line' | 'arch' | 'none';
+  manualC: number;
+  manualTiming: boolean;
+  ctrlMode: SpotDesign['ctrlMode'];
+  /** Cycle of the arterial that last sent its timing, whether or not it is followed. */
+  lineC: number;
+  lineName: string;
+  archPhases?: boolean;
 }
