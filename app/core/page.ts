@@ -18,6 +18,10 @@ export const page = {
   __qvOptFromPeriod: null as ArchivePeriod | null,
   __qvOptFromLedgerId: null as string | null,
   __qvOptFromLedgerName: null as string | null,
+  /** The region that the signed-in user is held to; the province may be empty. */
+  __qvRegionLock: null as { province: string; city: string } | null,
+  /** The city whose junctions the congestion panel ranks: stays on the last real one in the nationwide view. */
+  congestionCity: '',
 };
 
 const afterFirstRender: { name: string; work: () => void }[] = [];

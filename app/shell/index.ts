@@ -1,9 +1,26 @@
 /** Registers this folder's operations, in the order in which they build on each other. */
+import * as cityPicker from './city-picker.ts';
+import * as cityScope from './city-scope.ts';
+import * as citySwitch from './city-switch.ts';
 import * as cityView from './city-view.ts';
 import * as dialogs from './dialogs.ts';
+import * as districtView from './district-view.ts';
+import * as mapService from './map-service.ts';
 import * as maps from './maps.ts';
+import * as orgTree from './org-tree.ts';
 import * as overlays from './overlays.ts';
+import * as spotTree from './spot-tree.ts';
+import * as theme from './theme.ts';
+import * as traffic from './traffic-layer.ts';
+import * as unsaved from './unsaved.ts';
 
 export function install(): void {
-  for (const part of [dialogs, overlays, maps, cityView]) part.install();
+  for (const part of [
+    ...[dialogs, overlays, theme, unsaved],
+    ...[maps, mapService, traffic],
+    ...[cityView, cityScope, citySwitch, districtView, cityPicker],
+    ...[orgTree, spotTree],
+  ]) {
+    part.install();
+  }
 }

@@ -5,6 +5,7 @@
 import 'leaflet/dist/leaflet.css';
 import './maps.css';
 import * as L from 'leaflet';
+import { escapeHtml } from '../core/markup.ts';
 import { define, qv, tolerate } from '../core/registry.ts';
 import { after, debounce } from '../core/time.ts';
 
@@ -46,6 +47,8 @@ const CITY_ZOOM = { config: 13, evaluation: 13, monitor: 13, solution: 13, spotH
 export type CityMap = keyof typeof CITY_ZOOM;
 
 const cityMaps = new Map<CityMap, L.Map>();
+/** A tab's main map, or none while that tab has not been opened. */
+export const cityMap = (name: CityMap): L.Map | null => cityMaps.get(name) ?? null;
 
 export type BaseLayer = 'normal' | 'satellite';
 const BASE: Record<BaseLayer, { url: string; className?: string }> = {
@@ -97,6 +100,16 @@ export function setBaseLayer(map: L.Map, kind: BaseLayer): void {
 /** Every tile layer of the page is made here, so that its address suits the page and survives a blocked protocol. */
 export function tileLayer(url: string, options?: L.TileLayerOptions): L.TileLayer {
   return qv.qvTileGuard(L.tileLayer(qv.qvAmapTileUrl(url), options));
+}
+
+/** Opens the popups of a map that speak of something by its name. */
+export function openPopupsWith(map: L.Map, name: string): void {
+  map.eachLayer((layer) => {
+    const content = layer.getPopup()?.getContent();
+    const made = typeof content === 'function' ? content(layer) : content;
+    const text = made instanceof HTMLElement ? made.textContent : made;
+    if (text?.includes(name) || text?.includes(escapeHtml(name))) layer.openPopup();
+  });
 }
 
 const guarded = new WeakSet<object>();

@@ -1,0 +1,162 @@
+/**
+ * The page works in one city at a time, or in all. The scope decides what lists, trees and maps show; it is a
+ * filter for viewing and never changes, deletes or uploads a record.
+ */
+import { byId, html, type Markup, nothing, setText } from '../core/markup.ts';
+import type { ArchiveEntry } from '../core/model/archive.ts';
+import type { Line } from '../core/model/line.ts';
+import { page } from '../core/page.ts';
+import { attempt, define, has, qv, tolerate } from '../core/registry.ts';
+import { state } from '../core/state.ts';
+import { cityCenter, DEFAULT_CITY, QV_NATION_CITY, sameCity } from '../geo/cities.ts';
+import { type Located, lineCrossCity } from '../geo/ownership.ts';
+
+/** Not with the work state: an older copy of that must not bring back an older city. */
+const QV_CITY_KEY = 'qv-city';
+/** Groups of the organisation trees that are no place. */
+const QV_VIRTUAL_REGION = new Set(['未分配', '未分组', '未归属', '其他', '未知', '全部', '无']);
+
+export interface RememberedCity {
+  city: string;
+  /** When it was chosen, in ms. */
+  at: number;
+}
+
+const operations = {
+  qvIsNationwide(city: string = state.city): boolean {
+    return city.trim() === QV_NATION_CITY;
+  },
+
+  /** The city that a record names itself; empty when it names none. */
+  qvEntityCity(entity: Located | null | undefined): string {
+    const { city, sub, plan } = entity ?? {};
+    return (city || sub || plan?.sub || plan?.city || '').trim();
+  },
+
+  qvEntityInCity(entity: Located, city: string = state.city): boolean {
+    const scope = city.trim();
+    if (!scope || scope === QV_NATION_CITY) return true;
+    const own = qv.qvEntityCity(entity);
+    return own !== '' && sameCity(own, scope);
+  },
+
+  /** The lines in scope. Lines through several prefecture cities are in none. */
+  qvCityLines(): Line[] {
+    return state.lines.filter((line) => qv.qvEntityInCity(line) && !lineCrossCity(line, state.city).bad);
+  },
+
+  /** The archive entries in scope: the user's own and those that others share. */
+  qvCityLedger(): ArchiveEntry[] {
+    const hides = has('qvArchVisible');
+    return state.spotLedger.filter(
+      (entry) => qv.qvEntityInCity(entry) && !(hides && attempt('qvArchVisible', entry) === false),
+    );
+  },
+
+  qvCityLineIds(): Set<string> {
+    return new Set(qv.qvCityLines().flatMap((line) => line.id || []));
+  },
+
+  qvCityScopeStat(): { lines: number; spots: number; linesAll: number; spotsAll: number } {
+    return {
+      lines: qv.qvCityLines().length,
+      spots: qv.qvCityLedger().length,
+      linesAll: state.lines.length,
+      spotsAll: state.spotLedger.length,
+    };
+  },
+
+  /** Redraws the open tab; the others draw themselves when they are opened. */
+  qvCityScopeRefresh(): void {
+    const tab = document.querySelector<HTMLElement>('.tab-btn.active')?.dataset.tab;
+    if (tab === 'monitor') attempt('renderMonitorTab');
+    else if (tab === 'archive') attempt('renderArchiveTab');
+    else if (tab === 'solution') attempt('renderSolmonList');
+    else if (tab === 'spot') {
+      attempt('renderSpotTree');
+      attempt('renderSpotHomeList');
+    }
+  },
+
+  /** Tells why a list is empty although the work state is not. */
+  qvCityScopeEmpty(kind: string): Markup {
+    if (qv.qvIsNationwide()) return nothing;
+    const stat = qv.qvCityScopeStat();
+    const [seen, all] = kind === 'spot' ? [stat.spots, stat.spotsAll] : [stat.lines, stat.linesAll];
+    if (!all || seen) return nothing;
+    return html`<p class="scope-hint">当前「${state.city}」无该市档案；全部 ${all} 条档案仍完整保留。<br>点击顶栏城市选择「🌐 ${QV_NATION_CITY}」即可查看全部。</p>`;
+  },
+
+  qvIsVirtualRegion(name: string | null | undefined): boolean {
+    const text = (name ?? '').trim();
+    return !text || QV_VIRTUAL_REGION.has(text);
+  },
+
+  qvCityKnown(city: string | null | undefined): boolean {
+    return !!city && (qv.qvIsNationwide(city) || cityCenter(city) !== null);
+  },
+
+  qvCityRemembered(): RememberedCity | null {
+    return (
+      tolerate('qv-city', () => {
+        const stored = JSON.parse(
+          localStorage.getItem(QV_CITY_KEY) ?? 'null',
+        ) as Partial<RememberedCity> | null;
+        if (typeof stored?.city !== 'string' || !stored.city) return null;
+        return { city: stored.city, at: Number(stored.at) || 0 };
+      }) ?? null
+    );
+  },
+
+  qvCityRemember(city: string): void {
+    if (!city) return;
+    tolerate('qv-city', () => localStorage.setItem(QV_CITY_KEY, JSON.stringify({ city, at: Date.now() })));
+    attempt('qvPrefSync');
+  },
+
+  /**
+   * The city to work in, given the one of a work state and when that was saved: the one last chosen, unless the
+   * work state is newer. A name that no table holds is never taken over. Null leaves the choice to the caller.
+   */
+  qvCityResolve(prefer?: string | null, preferAt = 0): string | null {
+    const remembered = qv.qvCityRemembered();
+    const known = remembered && qv.qvCityKnown(remembered.city) ? remembered : null;
+    if (known && known.at >= preferAt) return known.city;
+    if (prefer) return qv.qvCityKnown(prefer) ? prefer : (known?.city ?? DEFAULT_CITY);
+    return remembered?.city ?? null;
+  },
+
+  /** Writes the city into the header and the congestion panel. */
+  qvCityLabel(): void {
+    const { city } = state;
+    const district = attempt('qvDistrictState')?.name;
+    const everywhere = qv.qvIsNationwide();
+    setText('cityPickLabel', district ? `${city} · ${district}` : city);
+    setText(
+      'congestionCityLabel',
+      everywhere ? `${QV_NATION_CITY}（${page.__qvLastRealCity || DEFAULT_CITY}）` : city,
+    );
+    const button = byId('cityPickBtn');
+    if (!button) return;
+    button.title = everywhere
+      ? '当前：全国（显示全部档案）；点选具体地市可只看该市档案'
+      : `选择省 / 市 / 区县；点市后可继续下钻区县，不点则保持市区${district ? `；当前 ${city} · ${district}` : ''}`;
+  },
+
+  openHeaderCityPicker(): void {
+    qv.openCityPicker(byId('cityPickBtn'), state.city, (city) => qv.onCityChange(city));
+  },
+
+  openCongestionCityPicker(): void {
+    const anchor = byId('congestionCityBtn') ?? byId('cityPickBtn');
+    qv.openCityPicker(anchor, state.city, (city) => qv.onCityChange(city));
+  },
+};
+type CityScopeOperations = typeof operations;
+declare module '../core/registry.ts' {
+  interface Registry extends CityScopeOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

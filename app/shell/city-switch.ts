@@ -1,0 +1,109 @@
+/** Moves the whole page to another city, and keeps the cities of records in step with their coordinates. */
+import { setField } from '../core/markup.ts';
+import { page } from '../core/page.ts';
+import { attempt, define, qv, tolerate } from '../core/registry.ts';
+import { state } from '../core/state.ts';
+import { after } from '../core/time.ts';
+import { cityCenter, QV_NATION_CITY } from '../geo/cities.ts';
+import { type Located, QV_GEO_FIX_KM } from '../geo/ownership.ts';
+
+const SCAN_PAUSE_MS = 1000;
+/** The time of the last scan, and the last message that one has shown. */
+let __qvGeoRepairAt = Number.NEGATIVE_INFINITY;
+let __qvGeoFixTold = '';
+
+const operations = {
+  /** Switches to a city, or to all. A signed-in user may be held to one. */
+  onCityChange(name: string): void {
+    qv.qvDistrictClear();
+    const city = name.trim();
+    const lock = page.__qvRegionLock;
+    if (city === QV_NATION_CITY) {
+      if (lock) {
+        attempt('showToast', `当前账号仅可查看「${lock.city}」区域档案`, 'error');
+        return;
+      }
+      state.city = city;
+      qv.qvCityRemember(city);
+      qv.qvCityLabel();
+      attempt('updateAll');
+      qv.qvCityScopeRefresh();
+      const { lines, spots } = qv.qvCityScopeStat();
+      attempt('showToast', `已切换到「${city}」：显示全部档案（绿波 ${lines} 条 / 路口与单点 ${spots} 条）`);
+      return;
+    }
+    if (lock && city && city !== lock.city) {
+      attempt('showToast', `当前账号仅可配置「${lock.city}」区域，如需调整请联系管理员`, 'error');
+      return;
+    }
+    state.city = city;
+    page.__qvLastRealCity = city;
+    qv.qvCityRemember(city);
+    qv.qvCityLabel();
+    for (const line of new Set([...state.lines, qv.qvCurLine()])) line.city ||= city;
+    attempt('qvEvalCitySet', city);
+    page.congestionCity = city;
+    setField('congestionCity', city);
+    attempt('loadCongestionWarning');
+
+    const center = cityCenter(city);
+    if (center) qv.qvApplyCityCenter(city, center);
+    qv.resolveCityCenter(city, (found) => {
+      // The user may have moved on while the service was looking.
+      if (state.city !== city || qv.qvDistrictState()) return;
+      if (found) qv.qvApplyCityCenter(city, found);
+      else if (!center) attempt('showToast', `暂未获取到「${city}」的中心坐标，地图保持原位`, 'error');
+    });
+    attempt('updateAll');
+    qv.qvCityScopeRefresh();
+    const { lines, spots } = qv.qvCityScopeStat();
+    attempt(
+      'showToast',
+      `已切换到 ${city}：仅显示该市档案（绿波 ${lines} 条 / 路口与单点 ${spots} 条）；点「全国」查看全部`,
+    );
+  },
+
+  /** A city node of a tree was picked. False when it is no place. */
+  qvTreeFocusCity(name: string | null | undefined): boolean {
+    const city = (name ?? '').trim();
+    if (qv.qvIsVirtualRegion(city)) return false;
+    return (
+      tolerate('qvTreeFocusCity', () => {
+        if (city === state.city) qv.qvSyncMapsToCity();
+        else qv.onCityChange(city);
+        return true;
+      }) ?? false
+    );
+  },
+
+  /**
+   * Gives every record the city in which it lies, where the stored one is plainly wrong. Trees and lists call it
+   * before they group their records; it answers at once when it has just run.
+   */
+  qvGeoRepairAll(): number {
+    const now = performance.now();
+    if (now - __qvGeoRepairAt < SCAN_PAUSE_MS) return 0;
+    __qvGeoRepairAt = now;
+    const records = new Set<Located>([...state.lines, ...state.spotLedger]);
+    const repaired = [...records].filter((record) => qv.qvGeoRepairEntity(record));
+    if (!repaired.length) return 0;
+
+    after(0, () => attempt('qvPersist'));
+    const { name = '', __geoFixed } = repaired[0];
+    const more = repaired.length > 1 ? `（共 ${repaired.length} 条）` : '';
+    const message = `已按路口坐标校正「${name}」的城市归属：${__geoFixed?.from} → ${__geoFixed?.to}${more}`;
+    if (message !== __qvGeoFixTold) attempt('showToast', message);
+    __qvGeoFixTold = message;
+    const reason = `；依据路口 GPS 就近匹配地级市，原归属距坐标已超过 ${QV_GEO_FIX_KM}km`;
+    attempt('qvAudit', '系统', '城市归属校正', message + reason);
+    return repaired.length;
+  },
+};
+type CitySwitchOperations = typeof operations;
+declare module '../core/registry.ts' {
+  interface Registry extends CitySwitchOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

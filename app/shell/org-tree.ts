@@ -1,0 +1,148 @@
+/**
+ * The navigation tree of the tabs' left columns: 主控中心, provinces, cities and their items. A builder makes the
+ * nodes; this draws them as one list of rows and gives them a keyboard.
+ */
+import { on } from '../core/events.ts';
+import { escapeHtml, html, join, type Markup, trusted } from '../core/markup.ts';
+import { whenReady } from '../core/page.ts';
+import { define } from '../core/registry.ts';
+import { ARCH_CITY_PROV } from '../geo/regions.ts';
+
+export interface OrgTreeNode {
+  /** Known by it within its tree: `root`, "p:" and a province, "c:" and province "/" city, or an item's own. */
+  key: string;
+  /** `at-root`, or `at-l1` to `at-l4`. */
+  cls: string;
+  ico: Markup;
+  label: string;
+  /** Shown also when it is 0. */
+  num?: number | null;
+  on?: boolean;
+  /** The row's control: `on('click', …)`. */
+  onClick?: Markup;
+  title?: string;
+  tag?: string;
+  tagCls?: string;
+  /** Buttons of the row. */
+  ops?: Markup;
+  /** The control of the label, where that can be edited in place. */
+  rename?: Markup;
+  children?: OrgTreeNode[];
+}
+
+/** A node is open unless its entry is false. */
+export type OrgTreeOpen = Record<string, boolean>;
+const icon = (size: number, drawing: string): Markup =>
+  trusted(
+    `<svg width="${size}" height="${size}" viewBox="0 0 16 16" fill="none" stroke="currentColor" stroke-width="1.4" stroke-linecap="round" stroke-linejoin="round" aria-hidden="true">${drawing}</svg>`,
+  );
+
+const icons = {
+  ARCH_ICO_ROOT: icon(
+    15,
+    '<path d="M2 14h12M3.5 14V5.5L8 2.5l4.5 3V14M6 7.5h.01M10 7.5h.01M6.5 14v-3.5h3V14"/>',
+  ),
+  ARCH_ICO_PROV: icon(14, '<path d="M2 4l4-1.5 4 1.5 4-1.5v9.5L10 13.5 6 12l-4 1.5zM6 2.5V12M10 4v9.5"/>'),
+  ARCH_ICO_CITY: icon(
+    14,
+    '<path d="M8 14.5S3.2 10.2 3.2 6.4a4.8 4.8 0 0 1 9.6 0c0 3.8-4.8 8.1-4.8 8.1z"/><circle cx="8" cy="6.4" r="1.7"/>',
+  ),
+  ARCH_ICO_CARE_D: icon(12, '<path d="M4 6l4 4 4-4"/>'),
+  ORG_ICO_LINE: icon(
+    14,
+    '<circle cx="3" cy="8" r="1.7"/><circle cx="13" cy="8" r="1.7"/><path d="M4.7 8h6.6"/>',
+  ),
+  ORG_ICO_PLAN: icon(13, '<circle cx="8" cy="8" r="3" fill="currentColor" fill-opacity=".25"/>'),
+};
+export const { ARCH_ICO_ROOT, ARCH_ICO_PROV, ARCH_ICO_CITY, ARCH_ICO_CARE_D, ORG_ICO_LINE, ORG_ICO_PLAN } =
+  icons;
+
+interface Owned {
+  prov?: string;
+  city?: string;
+  sub?: string;
+}
+export const orgProvOf = (entity: Owned): string =>
+  entity.prov || ARCH_CITY_PROV.get(entity.city || entity.sub || '') || '未分配';
+export const orgCityOf = (entity: Owned): string => entity.city || entity.sub || '未分配';
+export const orgEsc = escapeHtml;
+
+/** Items by a key, in the order in which the keys first occur. */
+export function groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Map<string, T[]> {
+  const groups = new Map<string, T[]>();
+  for (const item of items) {
+    const key = keyOf(item);
+    const group = groups.get(key);
+    if (group) group.push(item);
+    else groups.set(key, [item]);
+  }
+  return groups;
+}
+
+function row(node: OrgTreeNode, open: boolean, reachable: boolean, toggle: string): Markup {
+  const { cls, label, num, title, tag, tagCls = '', ops, rename } = node;
+  const parent = !!node.children?.length;
+  const caret = parent
+    ? html`<button type="button" class="at-caret" tabindex="-1" aria-label="${open ? '收起' : '展开'}"${on('click', toggle as 'spotTreeToggle', node.key)}>${ARCH_ICO_CARE_D}</button>`
+    : html`<span class="at-caret"></span>`;
+  const name = rename
+    ? html`<span class="at-label editable" title="点击可修改名称"${rename}>${label}</span>`
+    : html`<span class="at-label">${label}</span>`;
+  const state = [
+    node.on && html` aria-selected="true"`,
+    parent && html` aria-expanded="${String(open)}"`,
+    title && html` title="${title}"`,
+  ];
+  return html`<div class="at-row ${cls}${node.on && ' on'}" role="treeitem" tabindex="${reachable ? 0 : -1}"${state}${node.onClick}>${caret}<span class="at-ico">${node.ico}</span>${name}${
+    tag && html`<span class="at-tag ${tagCls}">${tag}</span>`
+  }${typeof num === 'number' && html`<span class="at-num">${num}</span>`}${ops && html`<span class="at-ops">${ops}</span>`}</div>`;
+}
+
+/**
+ * The rows of the nodes and of all that is open below them, for the caller to put into the tree's element.
+ * `toggle` names the operation that opens and closes a node of this tree by its key.
+ */
+export function orgRenderNode(
+  _container: Element | null,
+  nodes: readonly OrgTreeNode[],
+  open: OrgTreeOpen,
+  toggle: string,
+): Markup {
+  const shown: { node: OrgTreeNode; isOpen: boolean }[] = [];
+  const walk = (list: readonly OrgTreeNode[]): void => {
+    for (const node of list) {
+      const isOpen = open[node.key] !== false;
+      shown.push({ node, isOpen });
+      if (isOpen && node.children) walk(node.children);
+    }
+  };
+  walk(nodes);
+  const selected = shown.some(({ node }) => node.on);
+  return join(shown.map(({ node, isOpen }, i) => row(node, isOpen, selected ? !!node.on : i === 0, toggle)));
+}
+
+/** Arrow keys walk through a tree, open and close its nodes. One row at a time can be reached by Tab. */
+function walkByKeys(e: KeyboardEvent): void {
+  const at = e.target instanceof HTMLElement && e.target.matches('.at-row') ? e.target : null;
+  if (!at) return;
+  const rows = [...(at.parentElement?.querySelectorAll<HTMLElement>(':scope > .at-row') ?? [])];
+  const i = rows.indexOf(at);
+  const next = { ArrowDown: i + 1, ArrowUp: i - 1, Home: 0, End: rows.length - 1 }[e.key];
+  const expanded = at.getAttribute('aria-expanded');
+  if (next !== undefined) rows[next]?.focus();
+  else if ((e.key === 'ArrowRight' && expanded === 'false') || (e.key === 'ArrowLeft' && expanded === 'true'))
+    at.querySelector<HTMLElement>('.at-caret')?.click();
+  else return;
+  e.preventDefault();
+}
+
+const table = { ...icons, orgRenderNode };
+type OrgTreeTable = typeof table;
+declare module '../core/registry.ts' {
+  interface Registry extends OrgTreeTable {}
+}
+
+export function install(): void {
+  define(table);
+  whenReady('trees', () => document.addEventListener('keydown', walkByKeys));
+}

@@ -1,0 +1,7 @@
+/** Addresses outside the local server. An empty one is not set: what needs it is left out or stays local. */
+export const settings = {
+  /** Serves the live-traffic tiles. */
+  trafficTiles: 'https://tm.amap.com',
+  /** The hosted online edition, which has the manual for reading and for download. */
+  site: '',
+};

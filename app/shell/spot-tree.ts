@@ -1,0 +1,159 @@
+/** The tree 单点路口: the archive entries in scope. Its selection filters the list beside it and moves its map. */
+import { on } from '../core/events.ts';
+import { byId, type Markup, put, setText } from '../core/markup.ts';
+import type { ArchiveEntry } from '../core/model/archive.ts';
+import type { LatLng } from '../core/page.ts';
+import { attempt, define, expose, qv, tolerate } from '../core/registry.ts';
+import { state } from '../core/state.ts';
+import { cityMap, openPopupsWith } from './maps.ts';
+import {
+  ARCH_ICO_CITY,
+  ARCH_ICO_PROV,
+  ARCH_ICO_ROOT,
+  groupBy,
+  ORG_ICO_LINE,
+  type OrgTreeNode,
+  type OrgTreeOpen,
+  orgCityOf,
+  orgProvOf,
+} from './org-tree.ts';
+
+export type SpotTreeSelection = { kind: 'prov' | 'city'; val: string } | { kind: 'id'; id: string };
+
+const __spotTreeOpen: OrgTreeOpen = { root: true };
+/** The search text, in lower case, and the selection: the list of single intersections applies both too. */
+let __spotTreeKey = '';
+let __spotTreeSel: SpotTreeSelection | null = null;
+export const spotTreeKey = (): string => __spotTreeKey;
+
+function treeOf(entries: readonly ArchiveEntry[]): OrgTreeNode {
+  const sel = __spotTreeSel;
+  const branch = (
+    key: string,
+    cls: string,
+    ico: Markup,
+    label: string,
+    items: readonly ArchiveEntry[],
+    selected: boolean,
+    city = '',
+  ): OrgTreeNode => ({
+    key,
+    cls,
+    ico,
+    label,
+    num: items.length,
+    on: selected,
+    onClick: on('click', 'spotTreeSelect', key, city),
+  });
+  const provinces = [...groupBy(entries, orgProvOf)].map(([prov, inProv]) => ({
+    ...branch(`p:${prov}`, 'at-l1', ARCH_ICO_PROV, prov, inProv, sel?.kind === 'prov' && sel.val === prov),
+    children: [...groupBy(inProv, orgCityOf)].map(([city, inCity]) => ({
+      ...branch(
+        `c:${prov}/${city}`,
+        'at-l2',
+        ARCH_ICO_CITY,
+        city,
+        inCity,
+        sel?.kind === 'city' && sel.val === city,
+        city,
+      ),
+      children: inCity.map(
+        ({ id, name }): OrgTreeNode => ({
+          key: `i:${id}`,
+          cls: 'at-l3',
+          ico: ORG_ICO_LINE,
+          label: name || '未命名',
+          title: name,
+          on: sel?.kind === 'id' && sel.id === id,
+          onClick: on('click', 'spotTreeSelect', `i:${id}`),
+        }),
+      ),
+    })),
+  }));
+  return { ...branch('root', 'at-root', ARCH_ICO_ROOT, '主控中心', entries, !sel), children: provinces };
+}
+
+function selectionOf(key: string): SpotTreeSelection | null {
+  if (!key || key === 'root') return null;
+  const rest = key.slice(2);
+  if (key.startsWith('p:')) return { kind: 'prov', val: rest };
+  if (key.startsWith('c:')) return { kind: 'city', val: rest.slice(rest.lastIndexOf('/') + 1) };
+  return key.startsWith('i:') ? { kind: 'id', id: rest } : __spotTreeSel;
+}
+
+/** Where an entry's design lies, if it is known. */
+function positionOf({ plan }: ArchiveEntry): LatLng[] {
+  const [lat, lng] = [plan?.lat, plan?.lng];
+  return Number.isFinite(lat) && Number.isFinite(lng) && lat && lng ? [[lat, lng]] : [];
+}
+
+const operations = {
+  renderSpotTree(): void {
+    const tree = byId('spotTree');
+    if (!tree) return;
+    attempt('qvGeoRepairAll');
+    const entries = qv
+      .qvCityLedger()
+      .filter((e) => `${e.name} ${orgCityOf(e)} ${orgProvOf(e)}`.toLowerCase().includes(__spotTreeKey));
+    setText('spotTreeCnt', entries.length);
+    put(byId('spotTreeIco'), ARCH_ICO_ROOT);
+    put(tree, qv.orgRenderNode(tree, [treeOf(entries)], __spotTreeOpen, 'spotTreeToggle'));
+  },
+
+  spotTreeToggle(key: string): void {
+    __spotTreeOpen[key] = __spotTreeOpen[key] === false;
+    qv.renderSpotTree();
+  },
+
+  spotTreeFilter(text: string): void {
+    __spotTreeKey = text.trim().toLowerCase();
+    qv.renderSpotTree();
+    attempt('renderSpotHomeList');
+  },
+
+  /** Picking a city moves the whole page there; a province or an entry only narrows the list. */
+  spotTreeSelect(key: string, city?: string): void {
+    __spotTreeSel = selectionOf(key);
+    const place = city || (key.startsWith('c:') && __spotTreeSel?.kind === 'city' ? __spotTreeSel.val : '');
+    if (place) attempt('qvTreeFocusCity', place);
+    qv.renderSpotTree();
+    attempt('renderSpotHomeList');
+    qv.spotTreeLocate(__spotTreeSel);
+  },
+
+  spotTreeLedgerBySel(entries: readonly ArchiveEntry[]): ArchiveEntry[] {
+    const sel = __spotTreeSel;
+    return entries.filter((entry) => {
+      if (sel?.kind === 'prov') return orgProvOf(entry) === sel.val;
+      if (sel?.kind === 'city') return orgCityOf(entry) === sel.val;
+      return sel?.kind !== 'id' || entry.id === sel.id;
+    });
+  },
+
+  /** Shows the selection on the home map. */
+  spotTreeLocate(sel: SpotTreeSelection | null): void {
+    const map = cityMap('spotHome');
+    if (!map) return;
+    if (sel?.kind !== 'id') {
+      const points = qv.spotTreeLedgerBySel(state.spotLedger).flatMap(positionOf);
+      if (points.length) qv.qvMapFit(map, points, { maxZoom: 15, zoom: 12 });
+      return;
+    }
+    const entry = state.spotLedger.findLast((e) => e.id === sel.id);
+    const [position] = entry ? positionOf(entry) : [];
+    if (!entry || !position) return;
+    tolerate('spotTreeLocate', () => map.setView(position, Math.max(map.getZoom() || 12, 14)));
+    openPopupsWith(map, entry.name);
+  },
+};
+type SpotTreeOperations = typeof operations;
+declare module '../core/registry.ts' {
+  interface Registry extends SpotTreeOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('__spotTreeOpen', () => __spotTreeOpen);
+  expose('__spotTreeKey', () => __spotTreeKey);
+  expose('__spotTreeSel', () => __spotTreeSel);
+}

@@ -1,0 +1,38 @@
+/** The light and the dark skin. The head script has set the stored one before the page was drawn. */
+import { byId } from '../core/markup.ts';
+import { whenReady } from '../core/page.ts';
+import { attempt, define, qv, tolerate } from '../core/registry.ts';
+
+const operations = {
+  setTheme(value: string): void {
+    const theme = value === 'dark' ? 'dark' : 'light';
+    document.documentElement.dataset.theme = theme;
+    tolerate('qv-theme', () => localStorage.setItem('qv-theme', theme));
+    attempt('qvPrefSync');
+    qv.syncThemeSelect();
+    // Drawings take their colours while they are drawn; whatever is styled follows by itself.
+    attempt('qvDiagRefreshAll');
+    for (const id of ['diagram', 'cfgDiagram']) {
+      if (!byId(id)?.childElementCount) continue;
+      tolerate(id, () => {
+        const line = qv.qvCurLine();
+        const solution = attempt('solveLine', line);
+        if (solution) attempt('renderDiagramV2', line, solution, id);
+      });
+    }
+  },
+
+  syncThemeSelect(): void {
+    const select = byId<HTMLSelectElement>('themeSelect');
+    if (select) select.value = document.documentElement.dataset.theme === 'dark' ? 'dark' : 'light';
+  },
+};
+type ThemeOperations = typeof operations;
+declare module '../core/registry.ts' {
+  interface Registry extends ThemeOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  whenReady('theme', () => qv.syncThemeSelect());
+}

@@ -1,0 +1,210 @@
+/**
+ * Notices unsaved work by comparing a signature of its inputs with the one of the last save, and asks before the
+ * work is left: the open single-intersection design, and the line in the detail editor.
+ */
+import { on } from '../core/events.ts';
+import { byId, html, type Markup } from '../core/markup.ts';
+import type { Line } from '../core/model/line.ts';
+import type { SpotDesign } from '../core/model/spot.ts';
+import { whenReady } from '../core/page.ts';
+import { attempt, callByName, define, qv, tolerate } from '../core/registry.ts';
+import { after } from '../core/time.ts';
+
+const SPOT_FIELDS = [
+  ...(['name', 'type', 'mode', 'algo', 'k', 'allowOverlap', 'yellow', 'allRed', 'lost', 'phf'] as const),
+  ...(['satFlow', 'leftTh', 'manualC', 'waitArea', 'median', 'chanIsle', 'arms', 'carms'] as const),
+  ...(['sub', 'lat', 'lng'] as const),
+];
+
+/** Archive entries store it too, so its form is fixed. */
+export function qvSpotSigOf(design: SpotDesign | null | undefined): string {
+  if (!design) return '';
+  const fields: Record<string, unknown> = {};
+  for (const name of SPOT_FIELDS) fields[name] = design[name];
+  if (design.__manualGreen) fields.__mg = design.__manualGreen;
+  if (design.lineTimeMap) fields.__ltm = design.lineTimeMap;
+  return tolerate('qvSpotSigOf', () => JSON.stringify(fields)) ?? '';
+}
+
+export function lineSig(line: Line | null | undefined): string {
+  if (!line) return '';
+  const fields = () => ({
+    n: line.name || '',
+    u: line.upDir || '',
+    d: line.downDir || '',
+    c: line.commonCycle || 0,
+    cm: line.cycleMin || 0,
+    cx: line.cycleMax || 0,
+    its: line.intersections.map((it) => ({
+      n: it.name || '',
+      p: it.phases.map((ph) => [ph.k, ph.time, ph.coord ? 1 : 0]),
+      s: it.schedule ?? null,
+      ol: it.overlapArrangement?.key ?? '',
+      dis: it.distance || 0,
+    })),
+  });
+  return tolerate('lineSig', () => JSON.stringify(fields())) ?? '';
+}
+
+/** The signature of the design as last saved. */
+let __spotBaseSig = '';
+/** Each line as last saved: its signature, and a copy to go back to. */
+const __lineBaseSig = new Map<string, { sig: string; copy: Omit<Line, 'history'> }>();
+
+/** Puts a line back as it was last saved. Its plan history goes on. */
+function restoreLine(line: Line): void {
+  const base = __lineBaseSig.get(line.id);
+  if (!base) return;
+  for (const key of Object.keys(line) as (keyof Line)[]) {
+    if (key !== 'history' && !(key in base.copy)) delete line[key];
+  }
+  Object.assign(line, structuredClone(base.copy));
+}
+
+export interface AskSave {
+  title?: string;
+  msg?: Markup;
+  okText?: string;
+  discardText?: string;
+  onSave?: () => unknown;
+  onDiscard?: () => unknown;
+  onCancel?: () => unknown;
+}
+type Answer = 'save' | 'discard' | 'cancel';
+
+let __qvAsk: AskSave = {};
+/** True while a switch runs that the user has already answered. */
+let __qvTabAllow = false;
+
+/** Asks about the open design's unsaved timing; `leave` runs once it is saved, or is to stay unsaved. */
+export function askSpotSave(leave: () => void): void {
+  const name = attempt('spotEnsure')?.name?.trim() || '未命名';
+  qv.qvAskSave({
+    title: '单点配时未保存',
+    msg: html`路口「${name}」的配时改动还没保存到路口台账，离开这一页将不会留下记录。<br>是否先保存到路口台账？`,
+    okText: '保存并离开',
+    discardText: '不保存离开',
+    onSave: () => {
+      try {
+        if (!callByName('spotLedgerSave', [])) return;
+      } catch (error) {
+        attempt('showToast', `保存失败：${messageOf(error)}`, 'error');
+        return;
+      }
+      leave();
+    },
+    onDiscard: leave,
+  });
+}
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+const operations = {
+  qvSpotDirty(): boolean {
+    const now = qvSpotSigOf(attempt('spotEnsure'));
+    __spotBaseSig ||= now;
+    return now !== '' && now !== __spotBaseSig;
+  },
+
+  qvSpotMarkSaved(): void {
+    __spotBaseSig = qvSpotSigOf(attempt('spotEnsure')) || __spotBaseSig;
+  },
+
+  qvLineDirty(line: Line | null = qv.qvCurLine()): boolean {
+    if (!line) return false;
+    const base = __lineBaseSig.get(line.id);
+    if (!base) qv.qvLineMarkSaved(line);
+    return !!base && base.sig !== lineSig(line);
+  },
+
+  qvLineMarkSaved(line: Line | null = qv.qvCurLine()): void {
+    if (!line) return;
+    const { history: _, ...rest } = line;
+    __lineBaseSig.set(line.id, { sig: lineSig(line), copy: structuredClone(rest) });
+  },
+
+  /** The question before unsaved work is left. "×" and "取消" leave everything as it is. */
+  qvAskSave(options: AskSave): void {
+    __qvAsk = options;
+    const { title = '有未保存的改动', okText = '保存', discardText = '不保存' } = options;
+    const msg = options.msg ?? '当前有未保存的改动，是否先保存？';
+    qv.qvModal(
+      'qvAskSaveModal',
+      title,
+      html`<p>${msg}</p>
+        <div class="dialog-foot">
+          <button type="button" class="btn"${on('click', 'qvAskDo', 'cancel')}>取消</button>
+          <button type="button" class="btn"${on('click', 'qvAskDo', 'discard')}>${discardText}</button>
+          <button type="button" class="btn btn-main"${on('click', 'qvAskDo', 'save')}>${okText}</button>
+        </div>`,
+    );
+  },
+
+  qvAskDo(answer: Answer): unknown {
+    qv.qvCloseModal('qvAskSaveModal');
+    const { onSave, onDiscard, onCancel } = __qvAsk;
+    try {
+      return { save: onSave, discard: onDiscard, cancel: onCancel }[answer]?.();
+    } catch (error) {
+      attempt('showToast', `执行失败：${messageOf(error)}`, 'error');
+      return undefined;
+    }
+  },
+
+  /** True when a switch of tabs has been stopped to ask about the design first. */
+  qvTabGuard(tab: string): boolean {
+    const current = document.querySelector<HTMLElement>('.tab-btn.active')?.dataset.tab;
+    if (__qvTabAllow || current !== 'spot' || tab === 'spot' || !qv.qvSpotDirty()) return false;
+    askSpotSave(() => {
+      __qvTabAllow = true;
+      try {
+        attempt('switchTab', tab);
+      } finally {
+        __qvTabAllow = false;
+      }
+    });
+    return true;
+  },
+
+  /** Asks before the line editor closes. Closing without saving takes the changes back. */
+  qvGuardLineClose(line: Line, save: () => unknown, close: () => unknown): void {
+    qv.qvAskSave({
+      title: '干线配置未保存',
+      msg: html`干线「${line.name || '当前干线'}」（${line.intersections.length} 个路口）的配置已修改但还没保存。<br>直接关闭会丢掉这些改动，也不会把配时同步到路口台账。`,
+      okText: '保存并关闭',
+      discardText: '不保存关闭',
+      onSave: save,
+      onDiscard: () => {
+        restoreLine(line);
+        return close();
+      },
+    });
+  },
+
+  /** Whether leaving the page would lose work. */
+  anyDirty(): boolean {
+    const editing = byId('lineDetailModal')?.classList.contains('open');
+    return !!(attempt('qvSpotDirty') || (editing && attempt('qvLineDirty')));
+  },
+};
+const table = { ...operations, qvSpotSigOf, lineSig };
+type UnsavedOperations = typeof table;
+declare module '../core/registry.ts' {
+  interface Registry extends UnsavedOperations {}
+}
+
+export function install(): void {
+  define(table);
+  addEventListener('beforeunload', (e) => {
+    // A seed archive that has just been installed reloads the page itself.
+    if (tolerate('qv-seed-skip', () => sessionStorage.getItem('qv-seed-skip')) || !qv.anyDirty()) return;
+    e.preventDefault();
+    e.returnValue = '有未保存的改动，确定离开吗？';
+  });
+  whenReady('unsaved', () =>
+    after(300, () => {
+      qv.qvSpotMarkSaved();
+      qv.qvLineMarkSaved();
+    }),
+  );
+}
