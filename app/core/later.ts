@@ -1,3 +1,4 @@
+import type { Markup } from './markup.ts';
 import type { ArchiveEntry } from './model/archive.ts';
 import type { Line, Solution } from './model/line.ts';
 import type { SpotDesign } from './model/spot.ts';
@@ -26,6 +27,8 @@ export interface Later {
   /** Saves the open design into the archive; no entry when that was refused. */
   spotLedgerSave(): ArchiveEntry | undefined;
   renderSpotHomeList(): void;
+  /** A phase as a figure of its own junction. */
+  spotPhaseChip(phase: object, arms: readonly string[] | undefined, size: number): Markup;
   renderArchiveTab(): void;
   renderMonitorTab(): void;
   renderSolmonList(): void;
