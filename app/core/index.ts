@@ -1,6 +1,22 @@
 /** Registers this folder's operations, in the order in which they build on each other. */
+import './core.css';
+import * as boot from './boot.ts';
+import * as chat from './chat.ts';
 import * as lines from './lines.ts';
+import * as parameters from './parameters.ts';
+import * as persistence from './persistence.ts';
+import { define } from './registry.ts';
+import { state } from './state.ts';
+import * as texts from './texts.ts';
+import * as update from './update.ts';
+
+declare module './registry.ts' {
+  interface Registry {
+    state: typeof state;
+  }
+}
 
 export function install(): void {
-  lines.install();
+  define({ state });
+  for (const part of [texts, lines, persistence, parameters, chat, update, boot]) part.install();
 }

@@ -8,17 +8,24 @@ import type { SpotDesign } from './model/spot.ts';
  * with `attempt` or `has` only. Whoever builds one deletes its line here.
  */
 export interface Later {
-  /** Fills the work state from storage. */
-  qvBootV2(): void;
-  /** The first full render. */
-  init(): void;
-  /** The message line, in the error style when asked. */
-  showToast(text: string, kind?: 'error'): void;
-  /** The one pipeline after every edit: solves what is stale, redraws, asks for storage. */
-  updateAll(): void;
-  qvPersist(): void;
-  /** True when the switch has really happened; a question about unsaved work may hold it back. */
-  switchTab(tab: string): boolean;
+  ensureLineShape(line: Line): Line;
+  /** Gives lines of the same name different ones; tells how many it renamed. */
+  qvDedupeLineNames(): number;
+  /** The longest cycle of a line's junctions. */
+  lineCycle(line: Line): number;
+  /** The current line's solution, calculated when there is no valid one. */
+  calculate(): Solution;
+  renderLineList(): void;
+  renderSchematic(): void;
+  initConfigMap(): void;
+  drawRouteMap(): void;
+  /** Redraws the solution views; `force` solves anew. */
+  renderSolution(force: boolean): void;
+  renderSchemes(): void;
+  renderQuilvaneList(): void;
+  configIsDetail(): boolean;
+  qvWizRender(): void;
+  qvWizClose(): void;
   solveLine(line: Line): Solution;
   renderDiagramV2(line: Line, solution: Solution | null, svgId?: string): void;
   /** Redraws every channelisation and flow diagram in the theme's colours. */
@@ -26,12 +33,19 @@ export interface Later {
   spotEnsure(): SpotDesign;
   /** Saves the open design into the archive; no entry when that was refused. */
   spotLedgerSave(): ArchiveEntry | undefined;
+  renderSpotHome(): void;
   renderSpotHomeList(): void;
   /** A phase as a figure of its own junction. */
   spotPhaseChip(phase: object, arms: readonly string[] | undefined, size: number): Markup;
+  /** True when the page has the single-intersection tab. */
+  spotOn(): boolean;
+  spotCtrlRender(): void;
   renderArchiveTab(): void;
   renderMonitorTab(): void;
+  renderSolutionTab(): void;
   renderSolmonList(): void;
+  renderEvaluationTab(): void;
+  qvVideoAnalysisRender(): void;
   /** Ranks the junctions of the congestion city anew. */
   loadCongestionWarning(): void;
   qvEvalCitySet(city: string): void;
@@ -46,4 +60,9 @@ export interface Later {
   qvGuardBtn(page: string, right: 'btn' | 'edit', label: string): boolean;
   qvCanView(page: string): boolean;
   qvGateTab(page: string): void;
+  /** The signed-in user, or none for a guest. */
+  qvCurrentUser(): object | null;
+  qvUmRender(): void;
+  qvUmNav(pane: string): void;
+  qvDataSync: { sync(): void };
 }

@@ -41,7 +41,10 @@ export const state: AppState = {
     return qv.qvCurLine().intersections;
   },
   set intersections(list: Intersection[]) {
-    qv.qvCurLine().intersections = Array.isArray(list) ? list : [];
+    const line = qv.qvCurLine();
+    line.intersections = Array.isArray(list) ? list : [];
+    // It belongs to the junctions that were there before.
+    delete line.solution;
   },
   __seedIntersections: structuredClone(EXAMPLE_JUNCTIONS) as Intersection[],
   designSpeed: 40,
