@@ -5,6 +5,7 @@ import * as citySwitch from './city-switch.ts';
 import * as cityView from './city-view.ts';
 import * as dialogs from './dialogs.ts';
 import * as districtView from './district-view.ts';
+import * as help from './help.ts';
 import * as mapService from './map-service.ts';
 import * as maps from './maps.ts';
 import * as orgTree from './org-tree.ts';
@@ -19,7 +20,7 @@ export function install(): void {
     ...[dialogs, overlays, theme, unsaved],
     ...[maps, mapService, traffic],
     ...[cityView, cityScope, citySwitch, districtView, cityPicker],
-    ...[orgTree, spotTree],
+    ...[orgTree, spotTree, help],
   ]) {
     part.install();
   }

@@ -2,6 +2,8 @@
 export const settings = {
   /** Serves the live-traffic tiles. */
   trafficTiles: 'https://tm.amap.com',
-  /** The hosted online edition, which has the manual for reading and for download. */
+  /** The hosted online edition: the manual for reading and for download. Without it, help opens the local one. */
   site: '',
+  /** Opens the hosted edition to readers without an account. */
+  shareCode: 'K7TRW2PLQN',
 };
