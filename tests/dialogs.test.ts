@@ -1,0 +1,118 @@
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/registry.ts';
+import { expect, test } from './support.ts';
+
+declare const qv: Registry;
+
+/** Opens a dialog whose body is longer than any window and ends in a button. */
+const openLong = (page: Page, id: string) =>
+  page.evaluate((name) => {
+    qv.qvModal(name, `对话框 ${name}`, qv.qvTrafficErrHtml('行\n'.repeat(60)));
+    const foot = document.createElement('button');
+    foot.textContent = `完成 ${name}`;
+    document.querySelector(`#${name} .qv-modal-b`)?.append(foot);
+  }, id);
+
+const panel = (page: Page, id: string) => page.locator(`#${id} .qv-modal`);
+const box = async (page: Page, id: string) => (await panel(page, id).boundingBox())!;
+const level = (page: Page, selector: string) =>
+  page.locator(selector).evaluate((el) => Number(getComputedStyle(el).zIndex));
+
+async function drag(page: Page, id: string, x: number, y: number): Promise<void> {
+  const { x: left, y: top } = await box(page, id);
+  await page.mouse.move(left + 30, top + 12);
+  await page.mouse.down();
+  await page.mouse.move(left + 30 + x, top + 12 + y, { steps: 4 });
+  await page.mouse.up();
+}
+
+test('three dialogs stack, can be dragged to each edge and come back centred', async ({ open }) => {
+  const { page } = await open({ size: [1100, 680] });
+  await page.evaluate(() => {
+    const dialog = document.createElement('div');
+    dialog.className = 'modal open';
+    dialog.id = 'markupDialog';
+    dialog.innerHTML = '<div class="modal-content"><div class="modal-header">甲</div></div>';
+    document.querySelector('.tab-content, #toast')?.append(dialog);
+  });
+  await openLong(page, 'first');
+  await openLong(page, 'second');
+  await expect.poll(() => level(page, '#markupDialog')).toBe(1420);
+  expect(await page.locator('body > #markupDialog').count()).toBe(1);
+  expect([await level(page, '#first'), await level(page, '#second')]).toEqual([1480, 1480]);
+
+  const centred = await box(page, 'second');
+  const edges = [
+    { by: [-2000, 0], at: { x: 152 - centred.width } },
+    { by: [2000, 0], at: { x: 1100 - 140 } },
+    { by: [0, 2000], at: { y: 680 - 44 } },
+    { by: [0, -2000], at: { y: 4 } },
+  ];
+  for (const { by, at } of edges) {
+    await drag(page, 'second', by[0], by[1]);
+    expect(await box(page, 'second')).toMatchObject(at);
+    await page.evaluate(() => qv.qvCloseModal('second'));
+    await openLong(page, 'second');
+    expect(await box(page, 'second')).toEqual(centred);
+  }
+  await drag(page, 'second', 200, 40);
+  expect((await box(page, 'second')).x).toBe(centred.x + 200);
+  await panel(page, 'second').locator('.qv-modal-h span').dblclick();
+  expect(await box(page, 'second')).toEqual(centred);
+
+  await page.keyboard.press('Escape');
+  expect([await panel(page, 'second').isVisible(), await panel(page, 'first').isVisible()]).toEqual([
+    false,
+    true,
+  ]);
+});
+
+test('the last button of a long dialog stays above the dock, however high that is', async ({ open }) => {
+  const { page } = await open({ size: [1100, 680] });
+  await openLong(page, 'long');
+  const bottom = async () => {
+    const { y, height } = await box(page, 'long');
+    return y + height;
+  };
+  const usual = await bottom();
+  expect(usual).toBeLessThan(680 - 84);
+  await page.evaluate(() => {
+    const bar = document.createElement('div');
+    bar.className = 'tab-bar';
+    bar.style.cssText = 'position:fixed;inset:auto 0 0;height:200px;transform:none';
+    document.body.append(bar);
+  });
+  await expect.poll(bottom).toBeLessThan(480);
+  await page.getByText('完成 long').scrollIntoViewIfNeeded();
+  const button = (await page.getByText('完成 long').boundingBox())!;
+  expect(button.y + button.height).toBeLessThan(480);
+  await page.evaluate(() => document.body.lastElementChild?.remove());
+});
+
+test('a close hook decides about "×"; the program closes without asking', async ({ open }) => {
+  const { page } = await open();
+  await page.evaluate(() => {
+    const asked = { times: 0 };
+    Object.assign(globalThis, { asked });
+    qv.qvModal('wizard', '<b>向导</b>', qv.qvTrafficErrHtml('…'), () => ++asked.times > 1);
+  });
+  expect(await page.locator('#wizard .qv-modal-h span').textContent()).toBe('<b>向导</b>');
+  await page.locator('#wizard .qv-modal-x').click();
+  expect(await panel(page, 'wizard').isVisible()).toBe(true);
+  await page.locator('#wizard .qv-modal-x').click();
+  expect(await panel(page, 'wizard').isVisible()).toBe(false);
+});
+
+test('help opens with one key and is rebuilt, not doubled', async ({ open }) => {
+  const { page, url } = await open({ size: [1100, 680] });
+  await page.keyboard.press('F1');
+  await page.keyboard.press('F1');
+  expect(await page.locator('.qv-modal-mask').count()).toBe(1);
+  const [chapter] = await Promise.all([
+    page.context().waitForEvent('page'),
+    page.locator('#qvHelpModal').getByText('绿波方案优化').click(),
+  ]);
+  await chapter.waitForLoadState();
+  expect(decodeURI(chapter.url())).toBe(`${url}/manual/manual.html#5-绿波方案优化`);
+  expect(await chapter.evaluate(() => [opener, scrollY > 0])).toEqual([null, true]);
+});
