@@ -4,7 +4,7 @@
  */
 import { fileNamePart, offerFile } from '../core/download.ts';
 import { html, join, type Markup } from '../core/markup.ts';
-import { attempt } from '../core/registry.ts';
+import { qv } from '../core/registry.ts';
 
 export { fileNamePart };
 
@@ -46,9 +46,9 @@ export function offerSheet(
 ): void {
   try {
     offerFile(name, new Blob([build()], { type }));
-    attempt('showToast', done);
+    qv.showToast(done);
   } catch (error) {
-    attempt('showToast', `导出失败：${error instanceof Error ? error.message : error}`, 'error');
+    qv.showToast(`导出失败：${error instanceof Error ? error.message : error}`, 'error');
   }
 }
 
