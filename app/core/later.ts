@@ -1,7 +1,7 @@
 import type { Markup } from './markup.ts';
 import type { ArchiveEntry } from './model/archive.ts';
-import type { Heading, Line, Solution } from './model/line.ts';
-import type { SpotDesign } from './model/spot.ts';
+import type { Line, Solution } from './model/line.ts';
+import type { SpotSolveResult } from './model/spot.ts';
 
 /**
  * Operations that are already called but belong to subsystems which are not built yet. They are reached
@@ -9,8 +9,6 @@ import type { SpotDesign } from './model/spot.ts';
  */
 export interface Later {
   ensureLineShape(line: Line): Line;
-  /** A new line, not yet among the others. */
-  newLine(name?: string, upDir?: Heading): Line;
   /** Gives lines of the same name different ones; tells how many it renamed. */
   qvDedupeLineNames(): number;
   /** The longest cycle of a line's junctions. */
@@ -32,15 +30,15 @@ export interface Later {
   renderDiagramV2(line: Line, solution: Solution | null, svgId?: string): void;
   /** Redraws every channelisation and flow diagram in the theme's colours. */
   qvDiagRefreshAll(): void;
-  spotEnsure(): SpotDesign;
   /** Saves the open design into the archive; no entry when that was refused. */
   spotLedgerSave(): ArchiveEntry | undefined;
+  renderSpotDiagram(res: SpotSolveResult, svgId?: string): void;
+  renderSpotFlow(res: SpotSolveResult, svgId?: string): void;
+  renderSpotResult(res: SpotSolveResult): void;
   renderSpotHome(): void;
   renderSpotHomeList(): void;
   /** A phase as a figure of its own junction. */
   spotPhaseChip(phase: object, arms: readonly string[] | undefined, size: number): Markup;
-  /** True when the page has the single-intersection tab. */
-  spotOn(): boolean;
   spotCtrlRender(): void;
   renderArchiveTab(): void;
   renderMonitorTab(): void;

@@ -1,5 +1,5 @@
 /** The vocabulary of phase-type keys. A direction is the heading of the traffic that is released. */
-import type { Heading } from './model/line.ts';
+import type { Heading, Line } from './model/line.ts';
 
 export interface PhaseType {
   k: string;
@@ -62,4 +62,9 @@ const BY_KEY = new Map(PHASE_TYPES.map((t) => [t.k, t]));
 
 export function phaseType(k: string | null | undefined): PhaseType {
   return BY_KEY.get(k ?? '') ?? PHASE_TYPES[0];
+}
+
+/** The road that a line runs along. */
+export function lineAxis(line: Pick<Line, 'upDir'>): 'ew' | 'ns' {
+  return line.upDir === '南' || line.upDir === '北' ? 'ns' : 'ew';
 }

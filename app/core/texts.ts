@@ -20,12 +20,11 @@ const operations = {
     after(MESSAGE_MS, () => show(line, false));
   },
 };
-const table = { ...operations, isEmail, escapeHtml };
-type TextOperations = typeof table;
+type TextOperations = typeof operations & { isEmail: typeof isEmail; escapeHtml: typeof escapeHtml };
 declare module './registry.ts' {
   interface Registry extends TextOperations {}
 }
 
 export function install(): void {
-  define(table);
+  define({ ...operations, isEmail, escapeHtml });
 }
