@@ -2,6 +2,8 @@
 import './core.css';
 import * as boot from './boot.ts';
 import * as chat from './chat.ts';
+import * as configFile from './config-file.ts';
+import * as diagramImage from './diagram-image.ts';
 import * as lines from './lines.ts';
 import * as parameters from './parameters.ts';
 import * as persistence from './persistence.ts';
@@ -18,5 +20,6 @@ declare module './registry.ts' {
 
 export function install(): void {
   define({ state });
-  for (const part of [texts, lines, persistence, parameters, chat, update, boot]) part.install();
+  for (const part of [texts, lines, persistence, parameters, chat, configFile, diagramImage, update, boot])
+    part.install();
 }

@@ -1,6 +1,6 @@
 import type { Markup } from './markup.ts';
 import type { ArchiveEntry } from './model/archive.ts';
-import type { Line, Solution } from './model/line.ts';
+import type { Heading, Line, Solution } from './model/line.ts';
 import type { SpotSolveResult } from './model/spot.ts';
 
 /**
@@ -9,6 +9,8 @@ import type { SpotSolveResult } from './model/spot.ts';
  */
 export interface Later {
   ensureLineShape(line: Line): Line;
+  /** A new line, not yet among the others. */
+  newLine(name?: string, upDir?: Heading): Line;
   /** Gives lines of the same name different ones; tells how many it renamed. */
   qvDedupeLineNames(): number;
   /** The longest cycle of a line's junctions. */

@@ -20,11 +20,12 @@ const operations = {
     after(MESSAGE_MS, () => show(line, false));
   },
 };
-type TextOperations = typeof operations & { isEmail: typeof isEmail; escapeHtml: typeof escapeHtml };
+const table = { ...operations, isEmail, escapeHtml };
+type TextOperations = typeof table;
 declare module './registry.ts' {
   interface Registry extends TextOperations {}
 }
 
 export function install(): void {
-  define({ ...operations, isEmail, escapeHtml });
+  define(table);
 }

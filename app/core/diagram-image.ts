@@ -1,0 +1,57 @@
+/** Takes the time-space diagram on screen away as a picture. */
+import { offerFile } from './download.ts';
+import { byId } from './markup.ts';
+import { attempt, define, qv } from './registry.ts';
+
+const SCALE = 2;
+
+function shownDiagram(): SVGSVGElement | null {
+  const ids = attempt('configIsDetail') ? ['cfgDiagram', 'diagram'] : ['diagram'];
+  return ids.map((id) => byId<SVGSVGElement>(id)).find((svg) => svg?.childElementCount) ?? null;
+}
+
+function size(diagram: SVGSVGElement): { width: number; height: number } {
+  const box = diagram.viewBox.baseVal;
+  return { width: box?.width || 1100, height: box?.height || 520 };
+}
+
+const operations = {
+  async exportImage(): Promise<void> {
+    const diagram = shownDiagram();
+    if (!diagram) {
+      qv.showToast('暂无时距图可导出', 'error');
+      return;
+    }
+    const { width, height } = size(diagram);
+    const copy = diagram.cloneNode(true) as SVGSVGElement;
+    copy.setAttribute('xmlns', 'http://www.w3.org/2000/svg');
+    copy.setAttribute('width', String(width));
+    copy.setAttribute('height', String(height));
+    const picture = new Image();
+    picture.src = `data:image/svg+xml,${encodeURIComponent(new XMLSerializer().serializeToString(copy))}`;
+    try {
+      await picture.decode();
+    } catch {
+      return;
+    }
+    const canvas = document.createElement('canvas');
+    canvas.width = width * SCALE;
+    canvas.height = height * SCALE;
+    const pen = canvas.getContext('2d')!;
+    pen.fillStyle = '#fff';
+    pen.fillRect(0, 0, canvas.width, canvas.height);
+    pen.drawImage(picture, 0, 0, canvas.width, canvas.height);
+    const png = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/png'));
+    if (!png) return;
+    offerFile('干线绿波时距图.png', png);
+    qv.showToast('时距图已导出');
+  },
+};
+type DiagramImageOperations = typeof operations;
+declare module './registry.ts' {
+  interface Registry extends DiagramImageOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}
