@@ -1,0 +1,84 @@
+/** The seed archive: when it is installed, and the way there and back by hand. */
+import type { Page } from 'playwright-core';
+import { expect, type OpenOptions, test, WORK_STATE } from './support.ts';
+
+const WORK = 'quilvane_v2_data';
+
+interface InPage {
+  qv: {
+    state: { lines: { name: string }[] };
+    qvPersist(): void;
+    qvSeedRestore(): Promise<void>;
+    qvSeedHasBackup(): boolean;
+    qvSeedUndo(): void;
+  };
+}
+const lineNames = (page: Page): Promise<string[]> =>
+  page
+    .evaluate(() => (globalThis as unknown as InPage).qv.state.lines.map((line) => line.name))
+    .catch(() => ['(reloading)']);
+
+/** Answers the seed request with an archive of one arterial. */
+const seeded = (options: OpenOptions = {}): OpenOptions => ({
+  ...options,
+  before: (page) =>
+    page.route('**/data/initial_state.json*', (route) =>
+      route.fulfill({
+        json: {
+          version: 4,
+          storage: {
+            [WORK]: { ...WORK_STATE, lines: [{ ...WORK_STATE.lines[0], name: '示范大道' }] },
+            'qv-theme': 'dark',
+            'qv-layer-vis': { lamps: true },
+          },
+        },
+      }),
+    ),
+});
+
+test('a new workspace gets the seed, once, and keeps the preferences that it has', async ({ open }) => {
+  const { page } = await open(seeded({ work: null }));
+  await expect.poll(() => lineNames(page)).toEqual(['示范大道']);
+  const stored = () =>
+    page.evaluate(() => ['qv-seed-ver', 'qv-theme', 'qv-layer-vis'].map((key) => localStorage.getItem(key)));
+  expect(await stored()).toEqual(['4', 'light', '{"lamps":true}']);
+
+  await page.evaluate(() => {
+    const { qv } = globalThis as unknown as InPage;
+    qv.state.lines[0].name = '我的大道';
+    qv.qvPersist();
+  });
+  await page.reload({ waitUntil: 'networkidle' });
+  expect(await lineNames(page)).toEqual(['我的大道']);
+});
+
+test("a restore keeps the user's data for the undo, which can be repeated", async ({ open }) => {
+  const { page } = await open(seeded());
+  expect(await page.evaluate(() => (globalThis as unknown as InPage).qv.qvSeedHasBackup())).toBe(false);
+  const reloaded = page.waitForEvent('load');
+  await page.evaluate(() => void (globalThis as unknown as InPage).qv.qvSeedRestore());
+  await reloaded;
+  await expect.poll(() => lineNames(page)).toEqual(['示范大道']);
+  for (let n = 0; n < 2; n++) {
+    const undone = page.waitForEvent('load');
+    await page.evaluate(() => setTimeout(() => (globalThis as unknown as InPage).qv.qvSeedUndo()));
+    await undone;
+    await expect.poll(() => lineNames(page)).toEqual(['杨高中路']);
+  }
+});
+
+test('a restore that can keep no backup replaces nothing', async ({ open }) => {
+  const { page } = await open(seeded());
+  const outcome = await page.evaluate(async (key) => {
+    const { setItem } = Storage.prototype;
+    Storage.prototype.setItem = function (name: string, value: string) {
+      if (name === 'qv-seed-backup') throw new DOMException('full', 'QuotaExceededError');
+      setItem.call(this, name, value);
+    };
+    const message = await (globalThis as unknown as InPage).qv
+      .qvSeedRestore()
+      .catch((error: Error) => error.message);
+    return [message, localStorage.getItem(key)?.includes('杨高中路'), sessionStorage.getItem('qv-seed-skip')];
+  }, WORK);
+  expect(outcome).toEqual([expect.stringContaining('无法备份'), true, null]);
+});
