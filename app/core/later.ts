@@ -8,6 +8,21 @@ import type { SpotSolveResult } from './model/spot.ts';
  * with `attempt` or `has` only. Whoever builds one deletes its line here.
  */
 export interface Later {
+  /** Writes a line's timing into the archive entries of its junctions; tells into how many. */
+  lineToSpotSync(line: Line, solution: Solution): number;
+  /** Issues a line's schedule to the archive; -1 when the line has no window of its own. */
+  qvSyncLineScheduleToLedger(line: Line): number;
+  /** Issues the junctions' own run windows to the archive. */
+  syncLineSchedulesToSpot(line: Line): number;
+  spotLedgerFind(name: string): ArchiveEntry | undefined;
+  archiveGoOptimize(id: string): void;
+  selectLine(id: string): void;
+  /** Why a line can't be saved when its junctions lie in several cities; empty when they don't. */
+  qvLineCrossCityTip(line: Line): string;
+  qvLineRenameSyncRefs(from: string, to: string): number;
+  qvRunFromPlan(index: number): void;
+  qvRunStop(): void;
+  solmonCloseTsdp(): void;
   ensureLineShape(line: Line): Line;
   /** A new line, not yet among the others. */
   newLine(name?: string, upDir?: Heading): Line;
@@ -25,7 +40,6 @@ export interface Later {
   renderSolution(force: boolean): void;
   renderSchemes(): void;
   renderQuilvaneList(): void;
-  configIsDetail(): boolean;
   qvWizRender(): void;
   qvWizClose(): void;
   solveLine(line: Line): Solution;

@@ -1,0 +1,61 @@
+/** The two views of 干线优化: the route map, and the detail view in which a line is optimised. */
+import { byId, setText, show } from '../core/markup.ts';
+import { attempt, define, qv } from '../core/registry.ts';
+import { state } from '../core/state.ts';
+import { after } from '../core/time.ts';
+
+const operations = {
+  /** True while the detail view is in force, whichever tab is active. */
+  configIsDetail(): boolean {
+    const detail = byId('cfgViewDetail');
+    return !!detail && !detail.hidden && detail.style.display !== 'none';
+  },
+
+  configShowDetail(lineId?: string): void {
+    if (lineId) attempt('selectLine', lineId);
+    setText('cfgDetailTitle', `步骤 2/2 · 计算确认 · ${qv.qvCurLine().name || ''}`);
+    show(byId('cfgViewMap'), false);
+    show(byId('cfgViewDetail'), true);
+    attempt('renderSchematic');
+    attempt('renderQuilvaneList');
+    attempt('renderSolution', false);
+  },
+
+  configBackToMap(): void {
+    show(byId('cfgViewDetail'), false);
+    show(byId('cfgViewMap'), true);
+    // A map that was hidden has lost its size.
+    after(120, () => {
+      attempt('qvRequestMapResize');
+      attempt('drawRouteMap');
+    });
+  },
+
+  qvGotoConfigOptimize(lineId?: string): void {
+    const id = lineId || qv.qvCurLine().id || state.currentLineId || state.lines[0]?.id;
+    attempt('solmonCloseTsdp');
+    if (id) attempt('selectLine', id);
+    qv.switchTab('config');
+    after(160, () => {
+      qv.configShowDetail(id);
+      const detail = byId('cfgViewDetail');
+      if (!detail) return;
+      const trial = byId('cfgTrial');
+      const gap = trial ? trial.getBoundingClientRect().top - detail.getBoundingClientRect().top : 0;
+      detail.scrollTop = trial ? Math.max(0, detail.scrollTop + gap - 8) : 0;
+    });
+  },
+
+  qvCardMonitor(lineId: string): void {
+    attempt('selectLine', lineId);
+    qv.switchTab('solution');
+  },
+};
+type ViewSwitchOperations = typeof operations;
+declare module '../core/registry.ts' {
+  interface Registry extends ViewSwitchOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}
