@@ -44,11 +44,14 @@ export interface Later {
   qvWizClose(): void;
   solveLine(line: Line): Solution;
   renderDiagramV2(line: Line, solution: Solution | null, svgId?: string): void;
-  /** Redraws every channelisation and flow diagram in the theme's colours. */
-  qvDiagRefreshAll(): void;
   /** Saves the open design into the archive; no entry when that was refused. */
   spotLedgerSave(): ArchiveEntry | undefined;
-  renderSpotDiagram(res: SpotSolveResult, svgId?: string): void;
+  /** What the channelisation diagram calls: a lane, an add-lane button, a name; with the place in the drawing. */
+  qvLaneClick(arm: string, lane: number, x: number, y: number): void;
+  qvLaneAdd(arm: string): void;
+  qvNameClick(arm: string, x: number, y: number): void;
+  spotAddCustomArm(angle?: number): void;
+  spotDelCustomArm(index: number): void;
   renderSpotFlow(res: SpotSolveResult, svgId?: string): void;
   renderSpotResult(res: SpotSolveResult): void;
   renderSpotHome(): void;

@@ -3,6 +3,7 @@ import { define } from '../core/registry.ts';
 import { linePhaseKeyToSpot, spotPhaseKeyForLine } from '../core/spot-phase-keys.ts';
 import { hcmLos, hcmLosColor, spotGreenOf, spotHcm } from './delay.ts';
 import * as design from './design.ts';
+import { spotMixColor, spotSatColor } from './lane-colours.ts';
 import * as movements from './movements.ts';
 import { spotParseRoadNames } from './road-names.ts';
 import { spotSolveOf } from './solver.ts';
@@ -37,6 +38,8 @@ const table = {
   spotPhaseKeyForLine,
   linePhaseKeyToSpot,
   spotParseRoadNames,
+  spotSatColor,
+  spotMixColor,
   spotGreenOf,
   spotHcm,
   hcmLos,
