@@ -28,16 +28,26 @@ export const DEFAULT_CONFIG: DesktopConfig = {
   onlineTileFallback: true,
 };
 
-/** The file's keys over the defaults; the defaults alone when it is missing, broken or no object. */
-export function readConfig(path: string): DesktopConfig {
+function parseObject(read: () => string): object {
   try {
     // Windows editors put a byte-order mark before the text.
-    const parsed: unknown = JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, ''));
-    if (typeof parsed !== 'object' || parsed === null || Array.isArray(parsed)) return { ...DEFAULT_CONFIG };
-    return { ...DEFAULT_CONFIG, ...parsed };
+    const parsed: unknown = JSON.parse(read().replace(/^\uFEFF/, ''));
+    return typeof parsed === 'object' && parsed !== null && !Array.isArray(parsed) ? parsed : {};
   } catch {
-    return { ...DEFAULT_CONFIG };
+    return {};
   }
+}
+
+/**
+ * The file's keys over the defaults; the defaults alone when it is missing, broken or no object. The
+ * environment variable QUILVANE_CONFIG, in the same form, goes over both for one run of the program.
+ */
+export function readConfig(path: string): DesktopConfig {
+  return {
+    ...DEFAULT_CONFIG,
+    ...parseObject(() => readFileSync(path, 'utf8')),
+    ...parseObject(() => process.env.QUILVANE_CONFIG ?? ''),
+  };
 }
 
 export function amapKeyOf(config: DesktopConfig): string {

@@ -1,10 +1,10 @@
 // Builds the page into build/app and the desktop host beside it. Skipped when nothing has changed.
 import { createHash } from 'node:crypto';
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 
-const root = join(dirname(fileURLToPath(import.meta.url)), '..');
+export const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 const out = join(root, 'build');
 const stamp = join(out, '.stamp');
 
@@ -30,6 +30,24 @@ function sourceHash() {
   for (const dir of ['app', 'host']) visit(join(root, dir));
   for (const file of ['package-lock.json', 'scripts/build.mjs']) hash.update(readFileSync(join(root, file)));
   return hash.digest('hex');
+}
+
+/** Makes one file that Node can run of a TypeScript module and what it imports; gives its path. */
+export async function bundleForNode(entry, file) {
+  const { build: bundle } = await import('vite');
+  await bundle({
+    configFile: false,
+    logLevel: 'error',
+    root,
+    build: {
+      ssr: join(root, entry),
+      outDir: dirname(file),
+      emptyOutDir: false,
+      target: 'node20',
+      rolldownOptions: { output: { entryFileNames: basename(file) } },
+    },
+  });
+  return file;
 }
 
 export async function build({ quiet = true } = {}) {
@@ -73,19 +91,7 @@ export async function build({ quiet = true } = {}) {
     if (existsSync(join(root, 'app', dir)))
       cpSync(join(root, 'app', dir), join(out, 'app', dir), { recursive: true });
   }
-  for (const name of HOST) {
-    await bundle({
-      ...common,
-      root,
-      build: {
-        ssr: join(root, `host/${name}.ts`),
-        outDir: out,
-        emptyOutDir: false,
-        target: 'node20',
-        rolldownOptions: { output: { entryFileNames: `${name}.js` } },
-      },
-    });
-  }
+  for (const name of HOST) await bundleForNode(`host/${name}.ts`, join(out, `${name}.js`));
   writeFileSync(stamp, hash);
   return out;
 }

@@ -16,31 +16,41 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { test as base } from 'vitest';
+import type { LatLng } from '../app/core/page.ts';
+import { qvKm } from '../app/geo/distance.ts';
 import { DEFAULT_CONFIG, type DesktopConfig } from '../host/config.ts';
 import { createDesktopServer } from '../host/server/index.ts';
 import { findBrowser } from '../host/shell/find-browser.ts';
+import { type MapService, startMapService } from '../services/map-service.ts';
+import { arterialNear, type Crossing } from '../services/street-plan.ts';
 
 export { expect } from 'vitest';
 
 const root = join(import.meta.dirname, '..');
 
+const toPoint = (crossing: Crossing): LatLng => [crossing.lat, crossing.lng];
+const arterial = arterialNear(31.2304, 121.4737, 'east', 5);
+
 /** A small arterial, so that the page neither fetches the seed archive nor starts empty. */
 export const WORK_STATE = {
   lines: [
     {
-      id: 'line-yanggao',
-      name: '杨高中路',
+      id: 'line-1',
+      name: arterial.name,
       city: '上海市',
       prov: '上海市',
-      intersections: [
-        { name: '杨高中路与民生路', distance: 0, lat: 31.2262, lng: 121.5437 },
-        { name: '杨高中路与源深路', distance: 560, lat: 31.2281, lng: 121.5382 },
-        { name: '杨高中路与桃林路', distance: 480, lat: 31.2297, lng: 121.5335 },
-        { name: '杨高中路与世纪大道', distance: 620, lat: 31.2318, lng: 121.5274 },
-      ].map((junction) => ({ roadWidth: 30, outSpeed: 40, inSpeed: 40, ...junction })),
+      intersections: arterial.crossings.map(({ lat, lng, street }, i) => ({
+        name: `${arterial.name}与${street}`,
+        distance: i ? Math.round(qvKm([lat, lng], toPoint(arterial.crossings[i - 1])) * 1000) : 0,
+        lat,
+        lng,
+        roadWidth: 30,
+        outSpeed: 40,
+        inSpeed: 40,
+      })),
     },
   ] as object[],
-  currentLineId: 'line-yanggao' as string | null,
+  currentLineId: 'line-1' as string | null,
   savedPlans: [] as object[],
   city: '上海市',
   spotLedger: [] as object[],
@@ -56,6 +66,11 @@ export interface OpenOptions {
   work?: Partial<typeof WORK_STATE> | null;
   /** Further entries of local storage. */
   storage?: Record<string, string>;
+  /**
+   * Starts the map service's stand-in: real tiles, districts, addresses and traffic. Without it maps are blank
+   * and the service answers that no key is configured.
+   */
+  map?: boolean;
   /** The desktop configuration. Nothing is fetched from outside unless it says so. */
   config?: Partial<DesktopConfig>;
   /** Path with query; the page's start document unless given. */
@@ -71,6 +86,8 @@ export interface Opened {
   /** The server's address without a closing slash. */
   url: string;
   userDir: string;
+  /** The map service, where it was asked for: its switches bring errors, delays and empty answers. */
+  map: MapService | null;
   /** What has gone wrong in the page so far. */
   problems: string[];
   /** From here on, failures that match belong to the test. */
@@ -92,7 +109,9 @@ async function openPage(
 ): Promise<Opened> {
   const userDir = mkdtempSync(join(tmpdir(), 'quilvane-'));
   ending.push(async () => rmSync(userDir, { recursive: true, force: true }));
-  const config = { ...DEFAULT_CONFIG, onlineTileFallback: false, ...options.config };
+  const map = options.map ? await startMapService() : null;
+  if (map) ending.push(() => map.close());
+  const config = { ...DEFAULT_CONFIG, onlineTileFallback: map !== null, ...map?.config, ...options.config };
   const server = await createDesktopServer({
     appDir: join(root, 'build', 'app'),
     userDataDir: userDir,
@@ -122,7 +141,13 @@ async function openPage(
   await context.addInitScript(reportFailures);
   await context.route(
     (target) => /^https?:$/.test(target.protocol) && target.hostname !== '127.0.0.1',
-    (route) => route.abort(),
+    async (route) => {
+      const { pathname, search } = new URL(route.request().url());
+      // The page asks the map service itself for the traffic overlay.
+      if (map && pathname.startsWith('/trafficengine/'))
+        await route.fulfill({ response: await route.fetch({ url: map.url + pathname + search }) });
+      else await route.abort();
+    },
   );
 
   const page = await context.newPage();
@@ -154,7 +179,7 @@ async function openPage(
 
   await options.before?.(page);
   await page.goto(url + (options.path ?? '/'));
-  return { page, url, userDir, problems, allow: (pattern) => allowed.push(pattern) };
+  return { page, url, userDir, map, problems, allow: (pattern) => allowed.push(pattern) };
 }
 
 /** Picture of the page, for looking at it: `build/shots/NAME.png`. */
