@@ -1,0 +1,112 @@
+/** What a user changes by a command, by a control and by a file. */
+import { readFileSync } from 'node:fs';
+import type { Page } from 'playwright-core';
+import { expect, test } from './support.ts';
+
+interface Junction {
+  name: string;
+  distance: number;
+  outSpeed: number;
+  lat: number;
+}
+interface InPage {
+  qv: {
+    state: Record<string, unknown> & {
+      intersections: Junction[];
+      lines: { name: string; solution?: unknown }[];
+    };
+    parseCommand(text: string): void;
+    adjustSpeed(change: number): void;
+    importConfig(): void;
+    exportConfig(): void;
+  };
+}
+
+test('the command chat understands its vocabulary', async ({ open }) => {
+  const { page } = await open();
+  const after = (text: string, field: string) =>
+    page.evaluate(
+      ([text, field]) => {
+        const { qv } = globalThis as unknown as InPage;
+        qv.parseCommand(text);
+        const { intersections, ...state } = qv.state;
+        if (field === 'count') return intersections.length;
+        if (field === 'distances') return intersections.map((it) => it.distance);
+        return state[field];
+      },
+      [text, field],
+    );
+  for (const [text, field, expected] of [
+    ['不搭接', 'phaseScheme', 'sync'],
+    ['自动搭接', 'phaseScheme', 'auto'],
+    ['开启搭接', 'phaseScheme', 'single-side'],
+    ['上行权重 0.7', 'direction', 'two-way'],
+    ['没有这个指令', 'outWeight', 0.7],
+    ['权重 6，4', 'outWeight', 0.6],
+    ['权重 0,0', 'inWeight', 0.4],
+    ['上行', 'direction', 'outbound'],
+    ['双向协调', 'direction', 'two-way'],
+    ['车速 55', 'designSpeed', 55],
+    ['25个路口', 'count', 4],
+    ['3 个路口', 'count', 3],
+    ['间距 400,500,300', 'distances', [0, 400, 500]],
+    ['20个路口', 'count', 20],
+  ] as const) {
+    expect([text, await after(text, field)]).toEqual([text, expected]);
+  }
+});
+
+test('another list of junctions does not show the solution of the former one', async ({ open }) => {
+  const { page } = await open();
+  const kept = await page.evaluate(() => {
+    const { qv } = globalThis as unknown as InPage;
+    const solution = { ok: true, rows: [], mark: 1 };
+    qv.state.lines[0].solution = solution;
+    qv.parseCommand('示例');
+    return qv.state.lines[0].solution === solution;
+  });
+  expect(kept).toBe(false);
+});
+
+const choose = async (page: Page, text: string, accept = true): Promise<string> => {
+  let question = '';
+  page.once('dialog', (dialog) => {
+    question = dialog.message();
+    void (accept ? dialog.accept() : dialog.dismiss());
+  });
+  const chooser = page.waitForEvent('filechooser');
+  await page.evaluate(() => (globalThis as unknown as InPage).qv.importConfig());
+  await (await chooser).setFiles({
+    name: '干线.json',
+    mimeType: 'application/json',
+    buffer: Buffer.from(text),
+  });
+  await page.waitForTimeout(100);
+  return question;
+};
+const lineNames = (page: Page) =>
+  page.evaluate(() => (globalThis as unknown as InPage).qv.state.lines.map((line) => line.name));
+
+test('an exported workspace comes back from its file, after a question', async ({ open }) => {
+  const { page } = await open();
+  const download = page.waitForEvent('download');
+  await page.evaluate(() => (globalThis as unknown as InPage).qv.exportConfig());
+  const saved = await download;
+  expect(saved.suggestedFilename()).toBe('绿波干线配置.json');
+  const text = readFileSync(await saved.path(), 'utf8');
+  expect(Object.keys(JSON.parse(text)).slice(0, 2)).toEqual(['version', 'city']);
+
+  const changed = text.replace('"name": "杨高中路"', '"name": "世纪大道"');
+  expect(await choose(page, changed, false)).toContain('1 条干线');
+  expect(await lineNames(page)).toEqual(['杨高中路']);
+  await choose(page, changed);
+  expect(await lineNames(page)).toEqual(['世纪大道']);
+});
+
+test('a file that is none changes nothing', async ({ open }) => {
+  const { page } = await open();
+  for (const text of ['{"lines":[', '{"lines":[]}', '[]', 'null', '{"lines":[1,null]}']) {
+    expect(await choose(page, text)).toBe('');
+    expect(await lineNames(page)).toEqual(['杨高中路']);
+  }
+});
