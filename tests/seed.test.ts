@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, type OpenOptions, test, WORK_STATE } from './support.ts';
 
 const WORK = 'quilvane_v2_data';
+const NAME = (WORK_STATE.lines[0] as { name: string }).name;
 
 interface InPage {
   qv: {
@@ -63,22 +64,25 @@ test("a restore keeps the user's data for the undo, which can be repeated", asyn
     const undone = page.waitForEvent('load');
     await page.evaluate(() => setTimeout(() => (globalThis as unknown as InPage).qv.qvSeedUndo()));
     await undone;
-    await expect.poll(() => lineNames(page)).toEqual(['杨高中路']);
+    await expect.poll(() => lineNames(page)).toEqual([NAME]);
   }
 });
 
 test('a restore that can keep no backup replaces nothing', async ({ open }) => {
   const { page } = await open(seeded());
-  const outcome = await page.evaluate(async (key) => {
-    const { setItem } = Storage.prototype;
-    Storage.prototype.setItem = function (name: string, value: string) {
-      if (name === 'qv-seed-backup') throw new DOMException('full', 'QuotaExceededError');
-      setItem.call(this, name, value);
-    };
-    const message = await (globalThis as unknown as InPage).qv
-      .qvSeedRestore()
-      .catch((error: Error) => error.message);
-    return [message, localStorage.getItem(key)?.includes('杨高中路'), sessionStorage.getItem('qv-seed-skip')];
-  }, WORK);
+  const outcome = await page.evaluate(
+    async ([key, name]) => {
+      const { setItem } = Storage.prototype;
+      Storage.prototype.setItem = function (entry: string, value: string) {
+        if (entry === 'qv-seed-backup') throw new DOMException('full', 'QuotaExceededError');
+        setItem.call(this, entry, value);
+      };
+      const message = await (globalThis as unknown as InPage).qv
+        .qvSeedRestore()
+        .catch((error: Error) => error.message);
+      return [message, localStorage.getItem(key)?.includes(name), sessionStorage.getItem('qv-seed-skip')];
+    },
+    [WORK, NAME],
+  );
   expect(outcome).toEqual([expect.stringContaining('无法备份'), true, null]);
 });

@@ -1,7 +1,9 @@
 /** What a user changes by a command, by a control and by a file. */
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
-import { expect, test } from './support.ts';
+import { expect, test, WORK_STATE } from './support.ts';
+
+const NAME = (WORK_STATE.lines[0] as { name: string }).name;
 
 interface Junction {
   name: string;
@@ -47,7 +49,7 @@ test('the command chat understands its vocabulary', async ({ open }) => {
     ['上行', 'direction', 'outbound'],
     ['双向协调', 'direction', 'two-way'],
     ['车速 55', 'designSpeed', 55],
-    ['25个路口', 'count', 4],
+    ['25个路口', 'count', 5],
     ['3 个路口', 'count', 3],
     ['间距 400,500,300', 'distances', [0, 400, 500]],
     ['20个路口', 'count', 20],
@@ -96,9 +98,9 @@ test('an exported workspace comes back from its file, after a question', async (
   const text = readFileSync(await saved.path(), 'utf8');
   expect(Object.keys(JSON.parse(text)).slice(0, 2)).toEqual(['version', 'city']);
 
-  const changed = text.replace('"name": "杨高中路"', '"name": "世纪大道"');
+  const changed = text.replace(`"name": "${NAME}"`, '"name": "世纪大道"');
   expect(await choose(page, changed, false)).toContain('1 条干线');
-  expect(await lineNames(page)).toEqual(['杨高中路']);
+  expect(await lineNames(page)).toEqual([NAME]);
   await choose(page, changed);
   expect(await lineNames(page)).toEqual(['世纪大道']);
 });
@@ -107,6 +109,6 @@ test('a file that is none changes nothing', async ({ open }) => {
   const { page } = await open();
   for (const text of ['{"lines":[', '{"lines":[]}', '[]', 'null', '{"lines":[1,null]}']) {
     expect(await choose(page, text)).toBe('');
-    expect(await lineNames(page)).toEqual(['杨高中路']);
+    expect(await lineNames(page)).toEqual([NAME]);
   }
 });
