@@ -3,7 +3,9 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build, bundleForNode, root } from './build.mjs';
+import { ensurePackages } from './setup.mjs';
 
+ensurePackages();
 const out = await build();
 process.env.QUILVANE_HOME ||= join(root, '.cache', 'demo');
 await import(pathToFileURL(await bundleForNode('services/demo.ts', join(out, 'demo.js'))).href);

@@ -2,5 +2,7 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build } from './build.mjs';
+import { ensurePackages } from './setup.mjs';
 
+ensurePackages();
 await import(pathToFileURL(join(await build(), 'serve.js')).href);

@@ -35,12 +35,12 @@ const arterial = arterialNear(31.2304, 121.4737, 'east', 5);
 export const WORK_STATE = {
   lines: [
     {
-      id: 'line-1',
-      name: arterial.name,
+      id: 'line-yanggao',
+      name: '杨高中路',
       city: '上海市',
       prov: '上海市',
       intersections: arterial.crossings.map(({ lat, lng, street }, i) => ({
-        name: `${arterial.name}与${street}`,
+        name: `杨高中路与${street}`,
         distance: i ? Math.round(qvKm([lat, lng], toPoint(arterial.crossings[i - 1])) * 1000) : 0,
         lat,
         lng,
@@ -50,7 +50,7 @@ export const WORK_STATE = {
       })),
     },
   ] as object[],
-  currentLineId: 'line-1' as string | null,
+  currentLineId: 'line-yanggao' as string | null,
   savedPlans: [] as object[],
   city: '上海市',
   spotLedger: [] as object[],
@@ -64,6 +64,8 @@ export interface OpenOptions {
   size?: [width: number, height: number];
   /** Laid over `WORK_STATE`; null starts with an empty workspace. */
   work?: Partial<typeof WORK_STATE> | null;
+  /** Offers the shipped seed archive, which fills an empty workspace. Without it there is none to load. */
+  seed?: boolean;
   /** Further entries of local storage. */
   storage?: Record<string, string>;
   /**
@@ -149,6 +151,9 @@ async function openPage(
       else await route.abort();
     },
   );
+
+  if (!options.seed)
+    await context.route('**/data/initial_state.json*', (route) => route.fulfill({ json: {} }));
 
   const page = await context.newPage();
   const problems: string[] = [];

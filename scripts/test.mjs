@@ -1,0 +1,46 @@
+// Checks everything: types, lint, unit tests, and whole flows in a real browser. `npm test -- words` runs only the
+// test files whose paths contain one of the words. Closes with one line that counts the tests.
+import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { root } from './build.mjs';
+import { check, run } from './run.mjs';
+import { ensurePackages, ensureSystem, fail } from './setup.mjs';
+
+ensurePackages();
+const missing = await ensureSystem('browser', 'fonts', 'display');
+if (missing.length) fail(`The tests need ${missing.join(', ')}. Please install what is missing.`);
+
+const total = { passed: 0, failed: 0, skipped: 0 };
+
+async function test(name, ...args) {
+  const report = join(root, '.cache', `${name}-tests.json`);
+  rmSync(report, { force: true });
+  const succeeded = await run(
+    ['vitest'],
+    [
+      ...['run', '--passWithNoTests', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`],
+      ...args,
+      ...process.argv.slice(2),
+    ],
+  );
+  if (existsSync(report)) {
+    const { numPassedTests, numFailedTests, numPendingTests, testResults } = JSON.parse(
+      readFileSync(report, 'utf8'),
+    );
+    total.passed += numPassedTests;
+    // A file that could not even be loaded has no tests to count.
+    const unloaded = testResults.filter((f) => f.status === 'failed' && !f.assertionResults.length);
+    total.failed += numFailedTests + unloaded.length;
+    total.skipped += numPendingTests;
+  }
+  return succeeded ? [] : [`${name} tests`];
+}
+
+const failed = [
+  ...(await Promise.all([check(), test('unit')])).flat(),
+  ...(await test('browser', '--config', 'tests/vitest.config.ts')),
+];
+if (failed.length) console.log(`Failed: ${failed.join(', ')}`);
+const { passed, skipped } = total;
+console.log(`${passed} passed, ${total.failed} failed${skipped ? `, ${skipped} skipped` : ''}`);
+process.exitCode = failed.length ? 1 : 0;
