@@ -41,18 +41,23 @@ const ARROWS: Record<Arm, Record<Movement, Arrow>> = {
 };
 
 /** A triangle whose tip lies 5.5 before the point, its base 2.5 behind it and 8.4 wide. */
-function headPath([x, y, dx, dy]: Arrow['head']): string {
+function headPath([x, y, dx, dy]: Arrow['head'], scale: number): string {
   const at = (along: number, aside: number) =>
-    `${x + dx * along - dy * aside} ${y + dy * along + dx * aside}`;
+    `${+(x + scale * (dx * along - dy * aside)).toFixed(2)} ${+(y + scale * (dy * along + dx * aside)).toFixed(2)}`;
   return `M${at(5.5, 0)}L${at(-2.5, 4.2)}L${at(-2.5, -4.2)}Z`;
 }
 
 /** Strokes and heads of some movements, without an outer element. */
-export function flowArrows(flows: readonly PhaseFlow[], colour: string, strokeWidth: number): Markup {
+export function flowArrows(
+  flows: readonly PhaseFlow[],
+  colour: string,
+  strokeWidth: number,
+  headScale = 1,
+): Markup {
   const arrows = flows.map((f) => ARROWS[f.from][f.mov]);
   return html`<g fill="none" stroke="${colour}" stroke-width="${strokeWidth}" stroke-linecap="round" stroke-linejoin="round">${arrows.map(
     (a) => html`<path d="${a.stroke}"/>`,
-  )}</g><g fill="${colour}">${arrows.map((a) => html`<path d="${headPath(a.head)}"/>`)}</g>`;
+  )}</g><g fill="${colour}">${arrows.map((a) => html`<path d="${headPath(a.head, headScale)}"/>`)}</g>`;
 }
 
 function icon(key: string, size: number, colour: string, strokeWidth: number, mark: Markup): Markup {

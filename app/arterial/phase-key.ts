@@ -7,6 +7,14 @@
 export type Arm = 'E' | 'W' | 'S' | 'N';
 export type Movement = 'T' | 'L' | 'R';
 
+/** The approach on whose road a movement leaves. */
+export const LEADS_TO: Record<Arm, Record<Movement, Arm>> = {
+  N: { L: 'E', T: 'S', R: 'W' },
+  E: { L: 'S', T: 'W', R: 'N' },
+  S: { L: 'W', T: 'N', R: 'E' },
+  W: { L: 'N', T: 'E', R: 'S' },
+};
+
 /** One arrow of a junction thumbnail: a movement and the approach that it comes from. */
 export interface PhaseFlow {
   mov: Movement;

@@ -1,7 +1,7 @@
 /** The small picture of a whole junction in map popups: all movements, those that a phase releases in green. */
 import { html, type Markup } from '../core/markup.ts';
 import { define } from '../core/registry.ts';
-import { type Arm, type Movement, standardKey } from './phase-key.ts';
+import { type Arm, LEADS_TO, type Movement, standardKey } from './phase-key.ts';
 
 const SIZE = 88;
 const CENTRE = 44;
@@ -15,12 +15,6 @@ const ARMS: Record<Arm, { x: number; y: number; name: string; nameX: number; nam
   E: { x: 76, y: 44, name: '东', nameX: 85, nameY: 44 },
   S: { x: 44, y: 76, name: '南', nameX: 44, nameY: 83 },
   W: { x: 12, y: 44, name: '西', nameX: 3, nameY: 44 },
-};
-const LEADS_TO: Record<Arm, Record<Movement, Arm>> = {
-  N: { L: 'E', T: 'S', R: 'W' },
-  E: { L: 'S', T: 'W', R: 'N' },
-  S: { L: 'W', T: 'N', R: 'E' },
-  W: { L: 'N', T: 'E', R: 'S' },
 };
 
 /** Left-turn phases show the through traffic of their axis too, and single headings stand for their axis. */

@@ -1,4 +1,3 @@
-import type { Markup } from './markup.ts';
 import type { ArchiveEntry } from './model/archive.ts';
 import type { Heading, Line, Solution } from './model/line.ts';
 import type { SpotSolveResult } from './model/spot.ts';
@@ -52,12 +51,9 @@ export interface Later {
   qvNameClick(arm: string, x: number, y: number): void;
   spotAddCustomArm(angle?: number): void;
   spotDelCustomArm(index: number): void;
-  renderSpotFlow(res: SpotSolveResult, svgId?: string): void;
   renderSpotResult(res: SpotSolveResult): void;
   renderSpotHome(): void;
   renderSpotHomeList(): void;
-  /** A phase as a figure of its own junction. */
-  spotPhaseChip(phase: object, arms: readonly string[] | undefined, size: number): Markup;
   spotCtrlRender(): void;
   renderArchiveTab(): void;
   renderMonitorTab(): void;

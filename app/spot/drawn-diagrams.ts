@@ -1,16 +1,14 @@
 /** Every junction drawing on the page, so that all of them can follow a change of the theme. */
 import { byId, put } from '../core/markup.ts';
-import type { SpotDesign, SpotSolveResult } from '../core/model/spot.ts';
+import type { SpotDesign } from '../core/model/spot.ts';
 import { attempt, define, qv, tolerate } from '../core/registry.ts';
 import type { SpotDiagramOptions } from './approach.ts';
 import { channelisation } from './channelisation.ts';
+import { type FlowInput, flowDiagram } from './flow-diagram.ts';
 
-interface DiagramRegistration {
-  kind: 'diag' | 'flow';
-  /** What was drawn: by reference, so that a redraw shows its latest state. */
-  res: { s: SpotDesign };
-  opt?: SpotDiagramOptions;
-}
+/** What was drawn last into an element: by reference, so that a redraw shows its latest state. */
+type DiagramRegistration =
+  { kind: 'diag'; res: { s: SpotDesign }; opt?: SpotDiagramOptions } | { kind: 'flow'; res: FlowInput };
 
 const __qvDiagRes = new Map<string, DiagramRegistration>();
 
@@ -23,12 +21,20 @@ const operations = {
     __qvDiagRes.set(svgId, { kind: 'diag', res, opt: options });
   },
 
+  /** Draws a junction's turning flows into an element with the view box -40 -48 640 660. */
+  renderSpotFlow(res: FlowInput, svgId = 'spotFlow'): void {
+    const el = byId<SVGSVGElement>(svgId);
+    if (!el) return;
+    put(el, flowDiagram(res, qv.qvDiagPal()));
+    __qvDiagRes.set(svgId, { kind: 'flow', res });
+  },
+
   /** Redraws every junction drawing and the time-space diagrams in the theme that is in force now. */
   qvDiagRefreshAll(): void {
-    for (const [id, { kind, res, opt }] of [...__qvDiagRes]) {
+    for (const [id, drawn] of [...__qvDiagRes]) {
       if (!byId(id)) __qvDiagRes.delete(id);
-      else if (kind === 'flow') attempt('renderSpotFlow', res as SpotSolveResult, id);
-      else attempt('renderSpotDiagram', res, id, opt);
+      else if (drawn.kind === 'flow') attempt('renderSpotFlow', drawn.res, id);
+      else attempt('renderSpotDiagram', drawn.res, id, drawn.opt);
     }
     for (const id of ['diagram', 'cfgDiagram']) {
       if (!byId(id)?.childElementCount) continue;
