@@ -1,5 +1,7 @@
+import type { Markup } from './markup.ts';
 import type { ArchiveEntry } from './model/archive.ts';
-import type { Heading, Line, Solution } from './model/line.ts';
+import type { Heading, Intersection, Line, Solution } from './model/line.ts';
+import type { LiveContext, LiveIconGeometry, LiveMarkerOptions, LiveState, OffsetMap } from './model/live.ts';
 import type { SpotSolveResult } from './model/spot.ts';
 
 /**
@@ -55,6 +57,33 @@ export interface Later {
   renderSpotHome(): void;
   renderSpotHomeList(): void;
   spotCtrlRender(): void;
+  // The simulated lamps. Maps and markers are those of the map view.
+  qvLiveClear(map?: object): void;
+  qvLineOffsetMap(line: Line): OffsetMap;
+  /** The common cycle that a line runs now, s. */
+  qvLineLiveC(line: Line): number;
+  qvLiveCtxOfJunction(
+    junction: Intersection,
+    line?: Line | null,
+    extras?: { offMap?: OffsetMap; base?: number; C?: number },
+  ): LiveContext | null;
+  qvLiveCtxOfLedger(entry: ArchiveEntry): LiveContext | null;
+  qvLiveRetarget(context: LiveContext, offset: number): void;
+  qvLiveOffsetAt(context: LiveContext): number;
+  qvLiveState(context: LiveContext | null, second?: number): LiveState | null;
+  QV_LIVE_ICON: LiveIconGeometry;
+  qvLiveIconHTML(context: LiveContext | null, state: LiveState | null, options?: LiveMarkerOptions): Markup;
+  qvLiveStatusHTML(context: LiveContext, state: LiveState | null): Markup;
+  /** Keeps a marker's lamps, and the status in its open popup, current. */
+  qvLiveRegister(marker: object, context: LiveContext, options?: LiveMarkerOptions): void;
+  /** Lets a marker be dragged once it was clicked; `onDrop` gets the new place. */
+  qvLiveMovable(
+    marker: object,
+    options: { label?: string; onDrop?: (lat: number, lng: number) => unknown },
+  ): void;
+  /** Shows a junction's lamps in an element, and keeps them current. */
+  qvLiveJunctionMount(elementId: string, context: LiveContext): void;
+  qvJunctionMoved(junction: Intersection, line: Line | null, lat: number, lng: number): void;
   renderArchiveTab(): void;
   renderMonitorTab(): void;
   renderSolutionTab(): void;
