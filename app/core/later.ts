@@ -1,8 +1,8 @@
 import type { Markup } from './markup.ts';
-import type { ArchiveEntry } from './model/archive.ts';
+import type { ArchiveEntry, ArchivePeriod } from './model/archive.ts';
 import type { Heading, Intersection, Line, Solution } from './model/line.ts';
 import type { LiveContext, LiveIconGeometry, LiveMarkerOptions, LiveState, OffsetMap } from './model/live.ts';
-import type { SpotSolveResult } from './model/spot.ts';
+import type { SpotDesign, SpotPhase, SpotSolveResult } from './model/spot.ts';
 
 /**
  * Operations that are already called but belong to subsystems which are not built yet. They are reached
@@ -15,7 +15,6 @@ export interface Later {
   qvSyncLineScheduleToLedger(line: Line): number;
   /** Issues the junctions' own run windows to the archive. */
   syncLineSchedulesToSpot(line: Line): number;
-  spotLedgerFind(name: string): ArchiveEntry | undefined;
   archiveGoOptimize(id: string): void;
   selectLine(id: string): void;
   /** Why a line can't be saved when its junctions lie in several cities; empty when they don't. */
@@ -45,18 +44,8 @@ export interface Later {
   qvWizClose(): void;
   solveLine(line: Line): Solution;
   renderDiagramV2(line: Line, solution: Solution | null, svgId?: string): void;
-  /** Saves the open design into the archive; no entry when that was refused. */
-  spotLedgerSave(): ArchiveEntry | undefined;
-  /** What the channelisation diagram calls: a lane, an add-lane button, a name; with the place in the drawing. */
-  qvLaneClick(arm: string, lane: number, x: number, y: number): void;
-  qvLaneAdd(arm: string): void;
-  qvNameClick(arm: string, x: number, y: number): void;
-  spotAddCustomArm(angle?: number): void;
-  spotDelCustomArm(index: number): void;
-  renderSpotResult(res: SpotSolveResult): void;
   renderSpotHome(): void;
   renderSpotHomeList(): void;
-  spotCtrlRender(): void;
   // The simulated lamps. Maps and markers are those of the map view.
   qvLiveClear(map?: object): void;
   qvLineOffsetMap(line: Line): OffsetMap;
@@ -84,6 +73,26 @@ export interface Later {
   /** Shows a junction's lamps in an element, and keeps them current. */
   qvLiveJunctionMount(elementId: string, context: LiveContext): void;
   qvJunctionMoved(junction: Intersection, line: Line | null, lat: number, lng: number): void;
+  /** The lane popup of the archive's period editor, at a place in its drawing. */
+  archLaneOpen(period: number, arm: string, lane: number, x: number, y: number): void;
+  /** Shows the open design in the design view. */
+  spotOpenCalc(): void;
+  /** Drops the arterial timing that the open design holds. */
+  spotClearLinePhases(): void;
+  /** Writes the open design's phases into the arterial junctions of its name. */
+  spotToLineSync(): void;
+  qvSpotPhasesToLineByName(name: string, phases: readonly SpotPhase[]): number;
+  /** The design that an archive period runs. */
+  archPeriodPlanCfg(entry: ArchiveEntry, period: ArchivePeriod): SpotDesign | null;
+  /** Gives an entry without schemes one for the whole day, once. */
+  qvEnsureAllDayScheme(entry: ArchiveEntry): boolean;
+  /** Writes an optimised design back into the archive period that it was opened for. */
+  qvOptPeriodWriteBack(s: SpotDesign, entry: ArchiveEntry, period: string, res: SpotSolveResult): boolean;
+  qvOptSyncSpotSchemes(entry: ArchiveEntry, period: ArchivePeriod | null): boolean;
+  renderEvalLedger(): void;
+  /** Opens an entry in the archive wizard. */
+  spotGotoArchiveEdit(id: string): void;
+  qvArchReadOnly(entry: ArchiveEntry): boolean;
   renderArchiveTab(): void;
   renderMonitorTab(): void;
   renderSolutionTab(): void;
@@ -108,5 +117,5 @@ export interface Later {
   qvCurrentUser(): object | null;
   qvUmRender(): void;
   qvUmNav(pane: string): void;
-  qvDataSync: { sync(): void };
+  qvDataSync: { sync(): void; hideShared(entryId: string): void };
 }

@@ -13,6 +13,15 @@ export function sourceLine(s: SpotDesign): Line | null {
   return state.lines.find((line) => line.id === s.src?.lineId) ?? null;
 }
 
+/** A junction that no arterial holds any more runs on its own. True when that has just come about. */
+export function leaveLostArterial(): boolean {
+  const s = qv.spotEnsure();
+  if (s.ctrlMode !== 'arterial' || qv.spotArterialEligible().ok) return false;
+  s.ctrlMode = 'standalone';
+  qv.qvPersist();
+  return true;
+}
+
 const operations = {
   /** The open design, complete in every field. */
   spotEnsure(): SpotDesign {
@@ -35,6 +44,7 @@ const operations = {
    */
   spotShow(): void {
     if (!qv.spotOn()) return;
+    leaveLostArterial();
     const res = qv.spotSolve();
     page.__spotRes = res;
     attempt('renderSpotDiagram', res);

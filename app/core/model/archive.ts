@@ -86,6 +86,8 @@ export interface ArchiveEntry {
   delay?: number;
   los?: string;
   plan?: SpotDesign;
+  /** Signature of the design that was saved. */
+  planSig?: string;
   schemes?: TimingScheme[];
   periods?: ArchivePeriod[];
   periodFlow?: Record<string, Record<string, number | string | null>>;

@@ -1,0 +1,287 @@
+/** The archive's store: one entry a junction name, saved from the open design and brought back into it. */
+import { localDateTime } from '../core/local-time.ts';
+import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../core/model/archive.ts';
+import type { SpotDesign, SpotSolveResult } from '../core/model/spot.ts';
+import { num } from '../core/numbers.ts';
+import { page } from '../core/page.ts';
+import { attempt, define, has, type Known, qv, tolerate } from '../core/registry.ts';
+import { state } from '../core/state.ts';
+import { spotHcm } from '../spot/delay.ts';
+import { isOpenJunction, passDesignTo } from '../spot/junction-change.ts';
+import { positionOf } from '../spot/positions.ts';
+import {
+  archiveLatestScheme,
+  archiveSchemePush,
+  qvPeriodWindow,
+  qvSchemeNormalize,
+  qvSchemeSameWindow,
+  type SchemeWindow,
+} from './schemes.ts';
+
+/** What an entry's plan gives to the open design. */
+const PLAN_FIELDS = [
+  ...(['type', 'mode', 'algo', 'k', 'allowOverlap', 'ctrlMode', 'yellow', 'allRed', 'lost'] as const),
+  ...(['phf', 'satFlow', 'leftTh', 'waitArea', 'median', 'chanIsle', 'arms', 'carms', 'schemes'] as const),
+] satisfies (keyof SpotDesign)[];
+
+/** What a new save takes over from the entry it replaces. */
+const KEPT_FIELDS = ['schemes', 'periods', 'periodFlow', 'linePhases', 'tplSeeded'] as const;
+/** What the user entered elsewhere about an entry of their own. */
+const KEPT_OWN_FIELDS = [
+  ...(['prov', 'city', 'group', '__geoFixed', '__geoFixSkip'] as const),
+  ...(['__shared', '__shareBy', '__shareAt', '__creator'] as const),
+];
+
+function copyFields<T extends object>(from: T, to: T, fields: readonly (keyof T)[]): void {
+  for (const key of fields) if (from[key] !== undefined) to[key] = structuredClone(from[key]);
+}
+
+/** Entries of other users are read-only copies. */
+const isForeign = (entry: ArchiveEntry): boolean => !!(entry.__sharedRef || attempt('qvArchReadOnly', entry));
+
+/** The period that the open design is optimised for, if it is one of this entry. */
+function periodOf(entry: ArchiveEntry | null, name: string): ArchivePeriod | null {
+  const { __qvOptFromPeriod: mark, __qvOptFromLedgerName: owner } = page;
+  if (!mark || (owner && owner !== name)) return null;
+  return entry?.periods?.find((p) => p.name === mark.name) ?? null;
+}
+
+/** Asks before the design takes the place of a scheme that an arterial runs in the same window. */
+function mayReplace(previous: ArchiveEntry | null, name: string, window: SchemeWindow): boolean {
+  const rival = previous?.schemes?.find((s) => {
+    qvSchemeNormalize(s);
+    return s.active && s.source === 'arterial' && qvSchemeSameWindow(s, window);
+  });
+  if (!rival) return true;
+  return confirm(
+    `确认用本次单点优化方案覆盖该时段已有的干线协调方案吗？\n\n路口「${name}」时段 ${rival.start}–${rival.end} 已有干线下发方案（${rival.dateDesc || '每日'}）。\n替换后将影响该路口的干线绿波通行，是否继续？`,
+  );
+}
+
+/** Position and sub-area of the design, filled from the entry it replaces or from where the user works. */
+function settlePlace(s: SpotDesign, previous: ArchiveEntry | null): void {
+  if (!positionOf(s)) {
+    const here = qv.qvCurrentLL();
+    const place = positionOf(previous) ?? (here && [here.lat, here.lng]);
+    if (place) [s.lat, s.lng] = place;
+  }
+  s.sub = s.sub?.trim() || previous?.sub || qv.qvCurCityName();
+}
+
+function ownScheme(
+  entry: ArchiveEntry,
+  period: ArchivePeriod | null,
+  window: Required<SchemeWindow>,
+  res: SpotSolveResult,
+): TimingScheme {
+  const { schemes: _, ...snapshot } = structuredClone(entry.plan!);
+  const now = Date.now();
+  return {
+    ...window,
+    id: `SC${now}_S`,
+    name: period ? `${period.name}（单点优化）` : '单点全天方案',
+    dateDesc: qv.qvDateModeDesc({ mode: window.dateMode, dates: window.dates }),
+    snapshot: snapshot as SpotDesign,
+    C: entry.C,
+    phaseCount: res.phases.length,
+    fromLine: '',
+    source: 'self',
+    issuedAt: now,
+    savedAt: entry.savedAt,
+    plan: `周期 ${entry.C}s · ${res.phases.length} 相位`,
+  };
+}
+
+function entryOf(s: SpotDesign, res: SpotSolveResult, previous: ArchiveEntry | null): ArchiveEntry {
+  const { delay, los } = spotHcm(res);
+  const [lat, lng] = positionOf(s) ?? [null, null];
+  const entry: ArchiveEntry = {
+    id: `SL${Date.now()}`,
+    name: s.name.trim(),
+    sub: s.sub,
+    lat,
+    lng,
+    savedAt: localDateTime(),
+    C: res.Cact || res.C0,
+    delay: delay ?? 0,
+    los,
+    plan: qv.spotLedgerSnapshot(),
+    planSig: attempt('qvSpotSigOf', s),
+  };
+  if (previous) {
+    copyFields(previous, entry, KEPT_FIELDS);
+    if (!isForeign(previous)) copyFields(previous, entry, KEPT_OWN_FIELDS);
+  }
+  if (!entry.schemes?.length && s.schemes.length) entry.schemes = structuredClone(s.schemes);
+  return entry;
+}
+
+function store(entry: ArchiveEntry, previous: ArchiveEntry | null): void {
+  const at = previous ? state.spotLedger.indexOf(previous) : -1;
+  if (at >= 0) state.spotLedger[at] = entry;
+  else state.spotLedger.push(entry);
+  if (previous && page.__qvOptFromLedgerId === previous.id) page.__qvOptFromLedgerId = entry.id;
+}
+
+/** The plan that a period runs, or the entry's own. A period whose plan can't be built counts as none. */
+function planFor(
+  entry: ArchiveEntry,
+  period: ArchivePeriod | null | undefined,
+): { plan: SpotDesign; period: ArchivePeriod | null } {
+  const own = { plan: entry.plan!, period: null };
+  if (!period?.name) return own;
+  const build = (qv as Partial<Known>).archPeriodPlanCfg;
+  return (
+    tolerate('archPeriodPlanCfg', () => ({ plan: build?.(entry, period) ?? entry.plan!, period })) ?? own
+  );
+}
+
+function applyPeriod(s: SpotDesign, period: ArchivePeriod): void {
+  const C = Math.round(num(period.C));
+  s.manualC = period.cycleMode === 'custom' && period.cycleBy === 'user' && C > 0 ? C : 0;
+  if (period.algo) s.algo = period.algo;
+  delete s.__archCustomPhases;
+  delete s.__manualGreen;
+  if (period.phaseMode !== 'custom' || !period.customPhases?.length) return;
+  s.__archCustomPhases = period.customPhases.map((p) => ({
+    k: p.k || (p as { key?: string }).key || 'ew_str',
+    time: Math.max(5, Math.round(num(p.time) || 25)),
+  }));
+}
+
+const operations = {
+  /** The first entry of this name. */
+  spotLedgerFind(name: string | null | undefined): ArchiveEntry | null {
+    const wanted = (name ?? '').trim();
+    return (wanted && state.spotLedger.find((entry) => entry.name === wanted)) || null;
+  },
+
+  /** The open design as the archive keeps it. */
+  spotLedgerSnapshot(): SpotDesign {
+    const { src: _, ...design } = qv.spotEnsure();
+    return structuredClone(design);
+  },
+
+  /** Saves the open design under its name and returns the new entry; nothing when that was refused. */
+  spotLedgerSave(): ArchiveEntry | null | undefined {
+    qv.spotCalcFromUI();
+    const s = qv.spotEnsure();
+    const name = s.name.trim();
+    if (!name) {
+      qv.showToast('请先填写路口名称，再保存到路口台账', 'error');
+      return undefined;
+    }
+    const res = page.__spotRes?.s === s ? page.__spotRes : qv.spotSolve();
+    if (res.noCalc) {
+      qv.showToast(
+        '总流量比 Y≥1 且未指定周期，配时无法计算，不能存入路口台账（请先指定周期或调整车道/流量）',
+        'error',
+      );
+      return undefined;
+    }
+    const previous = qv.spotLedgerFind(name);
+    const period = periodOf(previous, name);
+    const window = qvPeriodWindow(period);
+    if (!mayReplace(previous, name, window)) {
+      qv.showToast('已取消保存，干线协调方案保持不变', 'error');
+      return null;
+    }
+    settlePlace(s, previous);
+    const entry = entryOf(s, res, previous);
+    attempt('qvEnsureAllDayScheme', entry);
+    archiveSchemePush(entry, ownScheme(entry, period, window, res));
+    if (period) attempt('qvOptPeriodWriteBack', s, entry, period.name, res);
+    const latest = archiveLatestScheme(entry);
+    entry.C = latest?.C ?? entry.C;
+    entry.ctrlMode = latest?.source === 'arterial' ? '干线绿波' : '单点优化';
+    store(entry, previous);
+    qv.qvPersist();
+    attempt('renderEvalLedger');
+    attempt('qvOptSyncSpotSchemes', entry, period);
+    const synced = attempt('qvSpotPhasesToLineByName', name, res.phases) ?? 0;
+    qv.qvSpotMarkSaved();
+
+    const followsLine = entry.ctrlMode === '干线绿波';
+    const lines = synced > 0 ? `已同步到 ${synced} 个干线路口` : '干线中暂无同名路口';
+    attempt(
+      'qvAudit',
+      '台账',
+      '保存单点配时',
+      `路口「${name}」：周期 ${entry.C}s、${res.phases.length} 相位、服务水平 ${entry.los} 级，${lines}${followsLine ? '，控制模式：干线协调控制' : ''}`,
+    );
+    qv.showToast(
+      `已保存到路口台账：${name}（周期 ${entry.C}s · 服务水平 ${entry.los} 级${followsLine ? ' · 干线协调控制' : ''}）${synced > 0 ? `；已同步到干线 ${synced} 处` : ''}`,
+    );
+    return entry;
+  },
+
+  /** Brings an entry, or one of its periods, into the open design. */
+  spotLedgerApplyToSpot(entry: ArchiveEntry | null | undefined, asked?: ArchivePeriod | null): void {
+    if (!entry?.plan) return;
+    const s = qv.spotEnsure();
+    const { plan, period } = planFor(entry, asked);
+    if (!isOpenJunction(s, entry.name)) passDesignTo(s, entry, entry);
+    copyFields(plan, s, PLAN_FIELDS);
+    if (period) applyPeriod(s, period);
+    else {
+      s.manualC = 0;
+      // Custom phases are those of the period being optimised.
+      if (!page.__qvOptFromPeriod) delete s.__archCustomPhases;
+    }
+    s.name = entry.name;
+    const position = positionOf(entry) ?? positionOf(entry.plan);
+    if (position) [s.lat, s.lng] = position;
+    s.sub = entry.sub?.trim() || s.sub;
+    qv.renderSpot();
+    qv.qvPersist();
+    qv.qvSpotMarkSaved();
+  },
+
+  spotLedgerLoad(id: string): void {
+    const entry = state.spotLedger.find((e) => e.id === id);
+    if (!entry) return;
+    page.__qvOptFromPeriod = null;
+    page.__qvOptFromLedgerId = null;
+    page.__qvOptFromLedgerName = null;
+    qv.spotLedgerApplyToSpot(entry);
+    attempt('spotOpenCalc');
+    attempt(
+      'qvAudit',
+      '台账',
+      '载入单点配时',
+      `路口「${entry.name}」台账方案载入到单点优化（周期 ${entry.C ?? 0}s）`,
+    );
+    qv.showToast(`已载入台账配时：${entry.name}`);
+  },
+
+  /** Deletes an entry of the user's own. Others' entries only leave the user's list. */
+  spotLedgerDelete(id: string): void {
+    const entry = state.spotLedger.find((e) => e.id === id);
+    if (entry && isForeign(entry)) {
+      tolerate('hideShared', () => (qv as Partial<Known>).qvDataSync?.hideShared(id));
+      qv.showToast(`已从你的列表移除「${entry.name}」（不影响原作者）`);
+      return;
+    }
+    if (!confirm('确认删除台账中该路口的配时方案？') || !entry) return;
+    state.spotLedger = state.spotLedger.filter((e) => e.id !== id);
+    qv.qvPersist();
+    attempt('renderEvalLedger');
+    attempt('renderSpotTree');
+    attempt('renderSpotHomeList');
+    attempt('qvAudit', '台账', '删除台账', `路口「${entry.name || id}」的配时方案从台账中删除`);
+    qv.showToast('台账方案已删除');
+  },
+
+  spotLedgerEdit(id: string): void {
+    if (has('spotGotoArchiveEdit')) attempt('spotGotoArchiveEdit', id);
+    else qv.showToast('请到「路口档案」修改路口信息', 'error');
+  },
+};
+type LedgerOperations = typeof operations;
+declare module '../core/registry.ts' {
+  interface Registry extends LedgerOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

@@ -1,0 +1,56 @@
+/** Small panels that open beside the clicked point of a drawing. */
+const EDGE = 8;
+const DIAGRAM = 560;
+
+/**
+ * Puts a shown popup above a point of a junction drawing, centred on it, or below where there is no room above.
+ * It stays inside the window. Tells on which side of the point it stands.
+ */
+export function placeBesidePoint(
+  popup: HTMLElement,
+  drawing: Element | null,
+  x: number,
+  y: number,
+  gap: number,
+): 'above' | 'below' {
+  const box = drawing?.getBoundingClientRect();
+  const scale = (box?.width || DIAGRAM) / DIAGRAM;
+  const at = { x: (box?.left ?? 0) + x * scale, y: (box?.top ?? 0) + y * scale };
+  const { offsetWidth: width, offsetHeight: height } = popup;
+  const above = at.y - gap - height;
+  const side = above >= EDGE ? 'above' : 'below';
+  const within = (from: number, size: number, room: number) =>
+    Math.max(EDGE, Math.min(from, room - size - EDGE));
+  popup.style.left = `${within(at.x - width / 2, width, innerWidth)}px`;
+  popup.style.top = `${within(side === 'above' ? above : at.y + gap, height, innerHeight)}px`;
+  popup.dataset.side = side;
+  return side;
+}
+
+/**
+ * Closes a popup by a click outside it or by Escape. It hears both before the page does, so that the click that
+ * opens a popup anew closes the old one first, and Escape leaves the dialog below alone.
+ */
+export function closeFromOutside(popup: () => HTMLElement | null, close: () => void): void {
+  const shown = (): HTMLElement | null => {
+    const el = popup();
+    return el && !el.hidden ? el : null;
+  };
+  document.addEventListener(
+    'click',
+    (e) => {
+      const el = shown();
+      if (el && !e.composedPath().includes(el)) close();
+    },
+    true,
+  );
+  document.addEventListener(
+    'keydown',
+    (e) => {
+      if (e.key !== 'Escape' || e.isComposing || !shown()) return;
+      e.preventDefault();
+      close();
+    },
+    true,
+  );
+}
