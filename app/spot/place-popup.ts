@@ -1,10 +1,12 @@
 /** Small panels that open beside the clicked point of a drawing. */
+import './popups.css';
+
 const EDGE = 8;
 const DIAGRAM = 560;
 
 /**
  * Puts a shown popup above a point of a junction drawing, centred on it, or below where there is no room above.
- * It stays inside the window. Tells on which side of the point it stands.
+ * One that is too high for either stands beside the point, so that the point stays in sight.
  */
 export function placeBesidePoint(
   popup: HTMLElement,
@@ -12,19 +14,26 @@ export function placeBesidePoint(
   x: number,
   y: number,
   gap: number,
-): 'above' | 'below' {
+): void {
   const box = drawing?.getBoundingClientRect();
   const scale = (box?.width || DIAGRAM) / DIAGRAM;
   const at = { x: (box?.left ?? 0) + x * scale, y: (box?.top ?? 0) + y * scale };
   const { offsetWidth: width, offsetHeight: height } = popup;
-  const above = at.y - gap - height;
-  const side = above >= EDGE ? 'above' : 'below';
   const within = (from: number, size: number, room: number) =>
     Math.max(EDGE, Math.min(from, room - size - EDGE));
-  popup.style.left = `${within(at.x - width / 2, width, innerWidth)}px`;
-  popup.style.top = `${within(side === 'above' ? above : at.y + gap, height, innerHeight)}px`;
-  popup.dataset.side = side;
-  return side;
+  let left = at.x - width / 2;
+  let top = at.y - gap - height;
+  popup.dataset.side = 'above';
+  if (top < EDGE) {
+    top = at.y + gap;
+    popup.dataset.side = 'below';
+    if (top + height > innerHeight - EDGE) {
+      const right = at.x + 2 * gap;
+      left = right + width <= innerWidth - EDGE ? right : at.x - 2 * gap - width;
+    }
+  }
+  popup.style.left = `${within(left, width, innerWidth)}px`;
+  popup.style.top = `${within(top, height, innerHeight)}px`;
 }
 
 /**

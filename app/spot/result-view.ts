@@ -1,4 +1,5 @@
 /** The timing result of the open design: key figures, the solver's notes, the phases and the timing table. */
+import './result-view.css';
 import { on } from '../core/events.ts';
 import { byId, html, join, type Markup, put } from '../core/markup.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../core/model/spot.ts';
@@ -90,9 +91,9 @@ function presentApproaches(s: SpotDesign): string[] {
 
 function phaseCard(p: SpotPhase, i: number, res: SpotSolveResult, present: readonly string[]): Markup {
   const lamps = [
-    ['g', p.green, `绿灯显示 ${p.green}s`],
-    ['y', Math.round(num(res.s.yellow)), `黄灯 ${res.s.yellow}s`],
-    ['r', Math.round(num(res.s.allRed)), `全红 ${res.s.allRed}s`],
+    ['green', p.green, `绿灯显示 ${p.green}s`],
+    ['yellow', Math.round(num(res.s.yellow)), `黄灯 ${res.s.yellow}s`],
+    ['red', Math.round(num(res.s.allRed)), `全红 ${res.s.allRed}s`],
   ] as const;
   return html`<div class="phase-card">${spotPhaseMini(p, present)}
     <span class="badge">${i + 1}</span><span class="name">${p.name}</span><b>${res.noCalc ? NONE : `${p.time}s`}</b>
