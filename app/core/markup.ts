@@ -95,6 +95,20 @@ function finder(root: Element, el: Element): () => Element | null {
   };
 }
 
+/** What has been scrolled. Asking every element where it stands would lay out the page at each redraw. */
+const scrollers = new Set<Element>();
+let watching = false;
+
+function scrolledIn(target: Element): Element[] {
+  if (!watching) {
+    const note = ({ target: el }: Event) => el instanceof Element && scrollers.add(el);
+    document.addEventListener('scroll', note, { capture: true, passive: true });
+    watching = true;
+  }
+  for (const el of scrollers) if (!el.isConnected) scrollers.delete(el);
+  return [...scrollers].filter((el) => target.contains(el));
+}
+
 /**
  * Replaces an element's content and keeps what the user is doing in it: the focus, the caret, text that is
  * typed but not yet taken over, and the scroll position of the element and of every list inside it.
@@ -114,15 +128,14 @@ export function put(target: Element | null, markup: Markup): void {
   } catch {
     // number and date fields have no caret to read
   }
-  const scrolled = [...target.querySelectorAll('*')]
-    .filter((el) => el.scrollTop || el.scrollLeft)
-    .map((el) => ({ find: finder(target, el), top: el.scrollTop, left: el.scrollLeft }));
-  const { scrollTop, scrollLeft } = target;
+  const scrolled = scrolledIn(target).map((el) => ({
+    find: el === target ? () => target : finder(target, el),
+    top: el.scrollTop,
+    left: el.scrollLeft,
+  }));
 
   target.innerHTML = markup.text;
 
-  target.scrollTop = scrollTop;
-  target.scrollLeft = scrollLeft;
   for (const s of scrolled) {
     const el = s.find();
     if (el) [el.scrollTop, el.scrollLeft] = [s.top, s.left];
