@@ -1,6 +1,6 @@
 import type { Markup } from './markup.ts';
 import type { ArchiveEntry, ArchivePeriod } from './model/archive.ts';
-import type { Heading, Intersection, Line, Solution } from './model/line.ts';
+import type { Heading, Intersection, Line, Phase, Solution } from './model/line.ts';
 import type { LiveContext, LiveIconGeometry, LiveMarkerOptions, LiveState, OffsetMap } from './model/live.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from './model/spot.ts';
 
@@ -44,8 +44,21 @@ export interface Later {
   qvWizClose(): void;
   solveLine(line: Line): Solution;
   renderDiagramV2(line: Line, solution: Solution | null, svgId?: string): void;
-  renderSpotHome(): void;
-  renderSpotHomeList(): void;
+  /** The design's time-of-day schemes: taken from its archive entry, listed, and the line that names the running one. */
+  spotSchemesHydrate(): number;
+  spotRenderSchemes(): void;
+  spotSchemeClockTick(): void;
+  /** Shows or hides the banner about arterial timing for the open design. */
+  spotLineSyncBanner(): void;
+  spotLedgerView(id: string): void;
+  /** Opens a line's junction in the single-intersection design. */
+  openIntersectionSpot(lineId: string, index: number): void;
+  /** Names a place after its crossing; the empty text when there is no name. */
+  qvAmapRegeoName(lat: number, lng: number, done: (name: string, error?: string) => void): void;
+  /** The phases that a junction runs: of its committed overlap arrangement, else its own. */
+  itEffPhases(junction: Intersection): Phase[];
+  isCoordPhase(junction: Intersection, index: number, line: Line): boolean;
+  autoCoordFlags(junction: Intersection, line: Line): void;
   // The simulated lamps. Maps and markers are those of the map view.
   qvLiveClear(map?: object): void;
   qvLineOffsetMap(line: Line): OffsetMap;
@@ -65,18 +78,16 @@ export interface Later {
   qvLiveStatusHTML(context: LiveContext, state: LiveState | null): Markup;
   /** Keeps a marker's lamps, and the status in its open popup, current. */
   qvLiveRegister(marker: object, context: LiveContext, options?: LiveMarkerOptions): void;
-  /** Lets a marker be dragged once it was clicked; `onDrop` gets the new place. */
+  /** Lets a marker be dragged once it was clicked, if `mayMove` then allows it; `onDrop` gets the new place. */
   qvLiveMovable(
     marker: object,
-    options: { label?: string; onDrop?: (lat: number, lng: number) => unknown },
+    options: { label?: string; mayMove?: () => boolean; onDrop?: (lat: number, lng: number) => unknown },
   ): void;
   /** Shows a junction's lamps in an element, and keeps them current. */
   qvLiveJunctionMount(elementId: string, context: LiveContext): void;
   qvJunctionMoved(junction: Intersection, line: Line | null, lat: number, lng: number): void;
   /** The lane popup of the archive's period editor, at a place in its drawing. */
   archLaneOpen(period: number, arm: string, lane: number, x: number, y: number): void;
-  /** Shows the open design in the design view. */
-  spotOpenCalc(): void;
   /** Drops the arterial timing that the open design holds. */
   spotClearLinePhases(): void;
   /** Writes the open design's phases into the arterial junctions of its name. */

@@ -1,9 +1,10 @@
 /** Adding and turning the approaches of a custom junction on its protractor. */
 import { byId } from '../core/markup.ts';
 import { page } from '../core/page.ts';
-import { attempt, define, expose, has, qv } from '../core/registry.ts';
+import { attempt, define, expose, qv } from '../core/registry.ts';
 import { oncePerFrame } from '../core/time.ts';
 import { CENTRE } from './kerbs.ts';
+import { allowed } from './rights.ts';
 
 /** Index of the approach that is being turned. */
 let __spotDrag: number | null = null;
@@ -33,7 +34,7 @@ const operations = {
   spotBindCustomDrag(start: Event, index: number): void {
     start.preventDefault();
     // Asked here once: while the pointer moves, nobody wants to hear of it again.
-    if (has('qvGuardBtn') && !attempt('qvGuardBtn', 'spot', 'btn', '计算单点配时')) return;
+    if (!allowed('spot', 'btn', '计算单点配时')) return;
     __spotDrag = index;
     const redraw = oncePerFrame(() => __spotDrag !== null && page.__spotRes && qv.spotShow());
     const move = (e: MouseEvent): void => {
