@@ -1,0 +1,127 @@
+/** Single-intersection designs that are saved into the archive, found again and opened again. */
+import type { Page } from 'playwright-core';
+import type { ArchiveEntry } from '../app/core/model/archive.ts';
+import type { Intersection } from '../app/core/model/line.ts';
+import type { SpotDesign } from '../app/core/model/spot.ts';
+import { expect, test } from './support.ts';
+
+interface InPage {
+  qv: {
+    state: { spotLedger: ArchiveEntry[]; lines: { id: string; intersections: Intersection[] }[] };
+    spotEnsure(): SpotDesign;
+    spotLedgerSave(): ArchiveEntry | null | undefined;
+    spotLedgerLoad(id: string): void;
+    spotLedgerDelete(id: string): void;
+    spotSyncFromJunction(junction: Intersection, lineId: string, index: number): void;
+    spotSetJname(name: string): void;
+    qvSpotDirty(): boolean;
+  };
+}
+
+/** Sets fields of the open design and saves it. */
+function save(page: Page, fields: Partial<SpotDesign>): Promise<ArchiveEntry | null | undefined> {
+  return page.evaluate((fields) => {
+    const { qv } = globalThis as unknown as InPage;
+    Object.assign(qv.spotEnsure(), fields);
+    return qv.spotLedgerSave();
+  }, fields);
+}
+
+const ledger = (page: Page): Promise<ArchiveEntry[]> =>
+  page.evaluate(() => (globalThis as unknown as InPage).qv.state.spotLedger);
+
+test('a saved design is there after a restart and opens as it was', async ({ open }) => {
+  const { page } = await open();
+  const entry = await save(page, { name: ' 民生路与张杨路 ', leftTh: 60, sub: '花木' });
+  expect(entry).toMatchObject({ name: '民生路与张杨路', C: 60, ctrlMode: '单点优化', los: 'B' });
+  expect(entry?.schemes?.map((s) => `${s.name} ${s.start}–${s.end} ${s.plan}`)).toEqual([
+    '单点全天方案 00:00–23:59 周期 60s · 3 相位',
+  ]);
+  await page.reload();
+  const reopened = await page.evaluate((id) => {
+    const { qv } = globalThis as unknown as InPage;
+    Object.assign(qv.spotEnsure(), { name: '别处', leftTh: 200, lineTimeMap: { ew_T: 40 }, lat: 1, lng: 1 });
+    qv.spotLedgerLoad(id);
+    return { ...qv.spotEnsure(), dirty: qv.qvSpotDirty() };
+  }, entry!.id);
+  expect(reopened).toMatchObject({ name: '民生路与张杨路', leftTh: 60, sub: '花木', dirty: false });
+  expect(reopened.lineTimeMap).toBeUndefined();
+  expect(reopened.lat).toBeCloseTo(entry!.lat!);
+});
+
+test('a save keeps what was entered elsewhere about the junction', async ({ open }) => {
+  const kept = {
+    prov: '上海市',
+    city: '上海市',
+    group: '浦东支队',
+    __creator: 'lu',
+    periods: [{ name: '早高峰' }],
+  };
+  const old = { id: 'SL1', name: '甲', ...kept, manualScheme: { id: 'x' }, lat: 31.1, lng: 121.6 };
+  const { page } = await open({ work: { spotLedger: [old, { id: 'SL2', name: '乙' }] } });
+  await save(page, { name: '甲' });
+  const [first, second, ...more] = await ledger(page);
+  expect(first).toMatchObject({ ...kept, name: '甲', lat: 31.1, lng: 121.6 });
+  expect(first.id).not.toBe('SL1');
+  expect(first.manualScheme).toBeUndefined();
+  expect([second.id, more]).toEqual(['SL2', []]);
+});
+
+test('what cannot be timed or would replace an arterial plan unasked is not saved', async ({ open }) => {
+  const scheme = {
+    source: 'arterial',
+    start: '06:00',
+    end: '10:00',
+    name: '绿波',
+    issuedAt: 1,
+    fromLine: 'x',
+  };
+  const { page } = await open({ work: { spotLedger: [{ id: 'SL1', name: '甲', schemes: [scheme] }] } });
+  const questions: string[] = [];
+  page.on('dialog', (dialog) => {
+    questions.push(dialog.message());
+    return dialog.dismiss();
+  });
+  expect(await save(page, { name: '  ' })).toBeFalsy();
+  expect(await save(page, { name: '甲', satFlow: 300 })).toBeFalsy();
+  expect(questions).toEqual([]);
+  expect(await save(page, { name: '甲', satFlow: 1550 })).toBe(null);
+  expect(questions[0]).toContain('时段 06:00–10:00');
+  await page.evaluate(() => (globalThis as unknown as InPage).qv.spotLedgerDelete('SL1'));
+  expect((await ledger(page)).map((e) => e.id)).toEqual(['SL1']);
+});
+
+test('a design that passes to another junction leaves the old one behind', async ({ open }) => {
+  const { page } = await open();
+  const opened = await page.evaluate(() => {
+    const { qv } = globalThis as unknown as InPage;
+    const [line] = qv.state.lines;
+    const open = (index: number) => {
+      qv.spotSyncFromJunction(line.intersections[index], line.id, index);
+      const { name, lat, schemes, manualC, __archCustomPhases } = qv.spotEnsure();
+      return { name, lat, schemes: schemes.length, manualC, custom: !!__archCustomPhases };
+    };
+    open(0);
+    const own = { schemes: [{ name: '早' }], manualC: 90, __archCustomPhases: [{ k: 'ew_str', time: 30 }] };
+    Object.assign(qv.spotEnsure(), own);
+    const again = open(0);
+    const next = open(1);
+    qv.spotSetJname('改名');
+    const renamed = line.intersections.map((it) => it.name);
+    line.intersections.reverse();
+    qv.spotSetJname('再改');
+    return {
+      again,
+      next,
+      own: line.intersections.map((it) => it.lat),
+      renamed,
+      kept: line.intersections.some((it) => it.name === '再改'),
+    };
+  });
+  expect(opened.again).toMatchObject({ schemes: 1, custom: true });
+  expect(opened.next).toMatchObject({ schemes: 0, manualC: 90, custom: false });
+  expect(opened.own).toContain(opened.next.lat);
+  expect(opened.renamed[1]).toBe('改名');
+  // The line was reordered: its second junction is no longer the one that the design was opened from.
+  expect(opened.kept).toBe(false);
+});
