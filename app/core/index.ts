@@ -5,6 +5,7 @@ import * as chat from './chat.ts';
 import * as configFile from './config-file.ts';
 import * as diagramImage from './diagram-image.ts';
 import * as lines from './lines.ts';
+import { page } from './page.ts';
 import * as parameters from './parameters.ts';
 import * as persistence from './persistence.ts';
 import { define } from './registry.ts';
@@ -15,11 +16,12 @@ import * as update from './update.ts';
 declare module './registry.ts' {
   interface Registry {
     state: typeof state;
+    page: typeof page;
   }
 }
 
 export function install(): void {
-  define({ state });
+  define({ state, page });
   for (const part of [texts, lines, persistence, parameters, chat, configFile, diagramImage, update, boot])
     part.install();
 }

@@ -20,7 +20,7 @@ const operations = {
     const lock = page.__qvRegionLock;
     if (city === QV_NATION_CITY) {
       if (lock) {
-        attempt('showToast', `当前账号仅可查看「${lock.city}」区域档案`, 'error');
+        qv.showToast(`当前账号仅可查看「${lock.city}」区域档案`, 'error');
         return;
       }
       state.city = city;
@@ -29,11 +29,11 @@ const operations = {
       attempt('updateAll');
       qv.qvCityScopeRefresh();
       const { lines, spots } = qv.qvCityScopeStat();
-      attempt('showToast', `已切换到「${city}」：显示全部档案（绿波 ${lines} 条 / 路口与单点 ${spots} 条）`);
+      qv.showToast(`已切换到「${city}」：显示全部档案（绿波 ${lines} 条 / 路口与单点 ${spots} 条）`);
       return;
     }
     if (lock && city && city !== lock.city) {
-      attempt('showToast', `当前账号仅可配置「${lock.city}」区域，如需调整请联系管理员`, 'error');
+      qv.showToast(`当前账号仅可配置「${lock.city}」区域，如需调整请联系管理员`, 'error');
       return;
     }
     state.city = city;
@@ -52,13 +52,12 @@ const operations = {
       // The user may have moved on while the service was looking.
       if (state.city !== city || qv.qvDistrictState()) return;
       if (found) qv.qvApplyCityCenter(city, found);
-      else if (!center) attempt('showToast', `暂未获取到「${city}」的中心坐标，地图保持原位`, 'error');
+      else if (!center) qv.showToast(`暂未获取到「${city}」的中心坐标，地图保持原位`, 'error');
     });
     attempt('updateAll');
     qv.qvCityScopeRefresh();
     const { lines, spots } = qv.qvCityScopeStat();
-    attempt(
-      'showToast',
+    qv.showToast(
       `已切换到 ${city}：仅显示该市档案（绿波 ${lines} 条 / 路口与单点 ${spots} 条）；点「全国」查看全部`,
     );
   },
@@ -92,7 +91,7 @@ const operations = {
     const { name = '', __geoFixed } = repaired[0];
     const more = repaired.length > 1 ? `（共 ${repaired.length} 条）` : '';
     const message = `已按路口坐标校正「${name}」的城市归属：${__geoFixed?.from} → ${__geoFixed?.to}${more}`;
-    if (message !== __qvGeoFixTold) attempt('showToast', message);
+    if (message !== __qvGeoFixTold) qv.showToast(message);
     __qvGeoFixTold = message;
     const reason = `；依据路口 GPS 就近匹配地级市，原归属距坐标已超过 ${QV_GEO_FIX_KM}km`;
     attempt('qvAudit', '系统', '城市归属校正', message + reason);

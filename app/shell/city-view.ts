@@ -1,6 +1,5 @@
 /** Where the maps stand: they open on the current city, fit what lies in it and come back when they drift away. */
-import type { LatLng } from '../core/page.ts';
-import { page } from '../core/page.ts';
+import { type LatLng, page } from '../core/page.ts';
 import { define, qv, tolerate } from '../core/registry.ts';
 import { state } from '../core/state.ts';
 import { after } from '../core/time.ts';

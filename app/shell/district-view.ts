@@ -2,9 +2,8 @@
  * Districts of a city, asked of the map service once a city and held in memory only. A chosen district moves the
  * maps; the city scope, rights and stored data stay with the city.
  */
-import type { LatLng } from '../core/page.ts';
-import { page } from '../core/page.ts';
-import { attempt, define, qv, tolerate } from '../core/registry.ts';
+import { type LatLng, page } from '../core/page.ts';
+import { define, qv, tolerate } from '../core/registry.ts';
 import { after } from '../core/time.ts';
 import { cityCenter, setCityCenter } from '../geo/cities.ts';
 import {
@@ -135,12 +134,12 @@ const operations = {
   qvDistrictPick(city: string, name: string): boolean {
     const item = knownDistricts(city)?.find((d) => d.name === name);
     if (!item) {
-      attempt('showToast', `未获取到「${name}」的中心坐标，已保持当前视野`, 'error');
+      qv.showToast(`未获取到「${name}」的中心坐标，已保持当前视野`, 'error');
       return false;
     }
     qv.qvApplyDistrictCenter(city, item);
     qv.closeCityPicker();
-    attempt('showToast', `已定位到 ${city} · ${name} 中心（档案范围仍为 ${city}）`);
+    qv.showToast(`已定位到 ${city} · ${name} 中心（档案范围仍为 ${city}）`);
     return true;
   },
 
@@ -150,7 +149,7 @@ const operations = {
     const center = cityCenter(city);
     if (center) qv.qvApplyCityCenter(city, center);
     qv.closeCityPicker();
-    attempt('showToast', `已保持「${city}」市区视野`);
+    qv.showToast(`已保持「${city}」市区视野`);
     return true;
   },
 };

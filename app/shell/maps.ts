@@ -179,7 +179,7 @@ const operations = {
     dispatchEvent(new Event('qv:maps-resize'));
   },
 };
-type MapOperations = typeof operations;
+type MapOperations = typeof operations & { createMap: typeof createMap };
 declare module '../core/registry.ts' {
   interface Registry extends MapOperations {}
 }

@@ -1,7 +1,7 @@
 /** The live-traffic colours over the roads of the three main maps, each with its own switch. */
 import { byId } from '../core/markup.ts';
 import { whenReady } from '../core/page.ts';
-import { attempt, define, qv } from '../core/registry.ts';
+import { define, qv } from '../core/registry.ts';
 import { every } from '../core/time.ts';
 import { type CityMap, cityMap, type LeafletMap, type TileLayer, tileLayer } from './maps.ts';
 import { settings } from './settings.ts';
@@ -47,14 +47,14 @@ const operations = {
 
   toggleTrafficLayer(which: TrafficMap): void {
     if (!qv.getTrafficMap(which)) {
-      attempt('showToast', '请先打开对应地图', 'error');
+      qv.showToast('请先打开对应地图', 'error');
     } else if (isOn(which)) {
       trafficLayers[which]?.remove();
       trafficLayers[which] = null;
       qv.updateTrafficBtns();
     } else {
       qv.showTrafficLayer(which);
-      attempt('showToast', '已开启实时路况');
+      qv.showToast('已开启实时路况');
     }
   },
 

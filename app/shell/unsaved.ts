@@ -8,6 +8,7 @@ import type { Line } from '../core/model/line.ts';
 import type { SpotDesign } from '../core/model/spot.ts';
 import { whenReady } from '../core/page.ts';
 import { attempt, callByName, define, qv, tolerate } from '../core/registry.ts';
+import { SEED_SKIP } from '../core/seed-rules.ts';
 import { after } from '../core/time.ts';
 
 const SPOT_FIELDS = [
@@ -88,7 +89,7 @@ export function askSpotSave(leave: () => void): void {
       try {
         if (!callByName('spotLedgerSave', [])) return;
       } catch (error) {
-        attempt('showToast', `保存失败：${messageOf(error)}`, 'error');
+        qv.showToast(`保存失败：${messageOf(error)}`, 'error');
         return;
       }
       leave();
@@ -146,7 +147,7 @@ const operations = {
     try {
       return { save: onSave, discard: onDiscard, cancel: onCancel }[answer]?.();
     } catch (error) {
-      attempt('showToast', `执行失败：${messageOf(error)}`, 'error');
+      qv.showToast(`执行失败：${messageOf(error)}`, 'error');
       return undefined;
     }
   },
@@ -158,7 +159,7 @@ const operations = {
     askSpotSave(() => {
       __qvTabAllow = true;
       try {
-        attempt('switchTab', tab);
+        qv.switchTab(tab);
       } finally {
         __qvTabAllow = false;
       }
@@ -197,14 +198,15 @@ export function install(): void {
   define(table);
   addEventListener('beforeunload', (e) => {
     // A seed archive that has just been installed reloads the page itself.
-    if (tolerate('qv-seed-skip', () => sessionStorage.getItem('qv-seed-skip')) || !qv.anyDirty()) return;
+    if (tolerate(SEED_SKIP, () => sessionStorage.getItem(SEED_SKIP)) || !qv.anyDirty()) return;
     e.preventDefault();
     e.returnValue = '有未保存的改动，确定离开吗？';
   });
   whenReady('unsaved', () =>
+    // What is open now counts as saved, unless somebody has asked before.
     after(300, () => {
-      qv.qvSpotMarkSaved();
-      qv.qvLineMarkSaved();
+      qv.qvSpotDirty();
+      qv.qvLineDirty();
     }),
   );
 }

@@ -1,0 +1,173 @@
+import type { Page, Route } from 'playwright-core';
+import type { Registry } from '../app/core/registry.ts';
+import { expect, test, WORK_STATE } from './support.ts';
+
+declare const qv: Registry;
+
+/** Answers district requests with what `reply` says about a city; nothing leaves the request open. */
+const districts = (reply: (city: string, levels: string) => object | 'fail' | undefined) => {
+  const asked: string[] = [];
+  const answer = async (route: Route): Promise<void> => {
+    const query = new URL(route.request().url()).searchParams;
+    const [city, levels] = [query.get('keywords') ?? '', query.get('subdistrict') ?? ''];
+    asked.push(`${city} ${levels}`);
+    const body = reply(city, levels);
+    if (body === 'fail') await route.fulfill({ status: 502, body: 'down' });
+    else if (body) await route.fulfill({ body: `${query.get('callback')}(${JSON.stringify(body)});` });
+  };
+  return { asked, before: (page: Page) => page.route('**/.amap/v3/config/district?*', answer) };
+};
+const area = (name: string, center: string, level = 'district', kids: object[] = []) => ({
+  name,
+  center,
+  level,
+  adcode: '1',
+  districts: kids,
+});
+const region = (level: string, kids: object[]) => ({
+  status: '1',
+  districts: [area('甲', '116.4,39.9', level, kids)],
+});
+
+/** Three maps that follow the city, on a page whose tabs may not have theirs yet. */
+const addMaps = (page: Page) =>
+  page.evaluate(() => {
+    for (const city of ['config', 'evaluation', 'evalSpot'] as const) {
+      const container = document.createElement('div');
+      container.style.cssText = 'position:fixed;inset:0 auto auto 0;width:300px;height:200px;z-index:-1';
+      document.body.append(container);
+      qv.createMap(container, { city });
+    }
+  });
+const centers = (page: Page) =>
+  page.evaluate(() => [
+    ...new Set(
+      qv.qvCityMaps().map(({ map }) => {
+        const { lat, lng } = map.getCenter();
+        return `${lat.toFixed(2)}, ${lng.toFixed(2)}`;
+      }),
+    ),
+  ]);
+const openPicker = (page: Page) => page.evaluate(() => qv.openHeaderCityPicker());
+const picker = (page: Page) => page.locator('.city-picker');
+const city = (page: Page) => page.evaluate(() => qv.state.city);
+
+test('the page follows the city on every map, and remembers it', async ({ open }) => {
+  const elsewhere = { ...WORK_STATE.lines[0], id: 'far', name: '友好路', city: '' };
+  const service = districts(() =>
+    region('city', [area('天山区', '87.65,43.80'), area('沙依巴克区', '87.60,43.79')]),
+  );
+  const { page } = await open({ work: { lines: [...WORK_STATE.lines, elsewhere] }, before: service.before });
+  await addMaps(page);
+  expect(await centers(page)).toEqual(['31.23, 121.47']);
+
+  await openPicker(page);
+  await picker(page).locator('input').fill('乌鲁木齐');
+  await picker(page).getByText('乌鲁木齐市').click();
+  expect(await centers(page)).toEqual(['43.83, 87.62']);
+  expect(await page.evaluate(() => qv.state.lines.map((line) => line.city))).toEqual([
+    '上海市',
+    '乌鲁木齐市',
+  ]);
+
+  await picker(page).getByText('天山区').click();
+  expect(await picker(page).count()).toBe(0);
+  expect(await centers(page)).toEqual(['43.80, 87.65']);
+  expect(await city(page)).toBe('乌鲁木齐市');
+
+  await openPicker(page);
+  await expect
+    .poll(() => picker(page).locator('.cp-foot').textContent())
+    .toContain('乌鲁木齐市 · 天山区（区县视图）');
+  await picker(page).locator('.cp-provinces').getByText('全国').click();
+  expect([await city(page), await centers(page)]).toEqual(['全国', ['43.80, 87.65']]);
+  const fitted = await page.evaluate(() => {
+    const [{ map }] = qv.qvCityMaps();
+    const how = qv.qvMapFit(map, [
+      [39.9, 116.4],
+      [23.1, 113.2],
+    ]);
+    return [how, qv.qvSyncMapsToCity(), map.getBounds().contains([39.9, 116.4])];
+  });
+  expect(fitted).toEqual(['fit', 0, true]);
+
+  await page.reload();
+  expect(await city(page)).toBe('全国');
+  await addMaps(page);
+  await page.evaluate(() => qv.onCityChange('上海市'));
+  expect(await centers(page)).toEqual(['31.23, 121.47']);
+  expect(service.asked).toEqual(['乌鲁木齐市 1']);
+});
+
+test('districts of a municipality; a slow, a failing and an empty map service', async ({ open }) => {
+  const service = districts((name, levels) => {
+    if (name === '北京市') {
+      const kids = levels === '2' ? [area('东城区', '116.42,39.92'), area('西城区', '116.37,39.91')] : [];
+      return region('province', [area('北京城区', '116.4,39.9', 'city', kids)]);
+    }
+    if (name === '天津市') return 'fail';
+    return name === '重庆市' ? { status: '0', info: 'AMAP_SERVICE_NOT_CONFIGURED' } : undefined;
+  });
+  const { page } = await open({
+    allow: [/502/],
+    before: async (p) => {
+      await p.clock.install();
+      await service.before(p);
+    },
+  });
+  await addMaps(page);
+  await openPicker(page);
+  const choose = async (name: string) => {
+    await picker(page).locator('.cp-provinces').getByText(name).click();
+    await picker(page).locator('.cp-item').getByText(name).click();
+  };
+  await choose('北京市');
+  await expect.poll(() => picker(page).locator('.cp-item b').allTextContents()).toEqual(['东城区', '西城区']);
+  for (const name of ['天津市', '重庆市']) {
+    await choose(name);
+    await picker(page).getByText('暂未获取到该市区县数据').waitFor();
+    expect(await city(page)).toBe(name);
+  }
+  await choose('上海市');
+  await picker(page).getByText('正在读取「上海市」区县…').waitFor();
+  await page.clock.runFor(6000);
+  await picker(page).getByText('暂未获取到该市区县数据').waitFor();
+  await picker(page).locator('.cp-wide').click();
+  expect([await picker(page).count(), await centers(page)]).toEqual([0, ['31.23, 121.47']]);
+  expect(service.asked).toEqual(['北京市 1', '北京市 2', '天津市 1', '重庆市 1', '上海市 1']);
+});
+
+test('a late answer about a city already left moves nothing and says nothing', async ({ open }) => {
+  let late: (() => Promise<void>) | undefined;
+  const { page } = await open({
+    before: (p) =>
+      p.route('**/.amap/**', (route) => {
+        const callback = new URL(route.request().url()).searchParams.get('callback');
+        const body = `${callback}({"status":"1","districts":[{"center":"120.3,22.6"}]})`;
+        late = () => route.fulfill({ body });
+      }),
+  });
+  await addMaps(page);
+  await page.evaluate(() => qv.onCityChange('高雄市'));
+  expect(await centers(page)).toEqual(['31.23, 121.47']);
+  await page.evaluate(() => qv.onCityChange('北京市'));
+  await expect.poll(() => late).toBeDefined();
+  await late?.();
+  await expect.poll(() => page.evaluate(() => qv.CITY_COORDS.has('高雄市'))).toBe(true);
+  expect(await centers(page)).toEqual(['39.90, 116.41']);
+});
+
+test('a user who is held to a region stays in it', async ({ open }) => {
+  const { page } = await open();
+  await page.evaluate(() => {
+    qv.page.__qvRegionLock = { province: '江苏省', city: '苏州市' };
+    qv.onCityChange('苏州市');
+  });
+  await openPicker(page);
+  expect(await picker(page).locator('.cp-provinces button').allTextContents()).toEqual(['江苏省']);
+  expect(await picker(page).getByText('全国').count()).toBe(0);
+  await picker(page).getByText('南京市').click();
+  expect(await picker(page).locator('.cp-item.active b').allTextContents()).toEqual(['苏州市']);
+  await page.evaluate(() => qv.onCityChange('全国'));
+  expect(await city(page)).toBe('苏州市');
+});

@@ -1,0 +1,90 @@
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/registry.ts';
+import { expect, test } from './support.ts';
+
+declare const qv: Registry;
+
+const question = (page: Page) => page.locator('#qvAskSaveModal .qv-modal');
+const answer = (page: Page, label: string) => question(page).getByRole('button', { name: label }).click();
+
+test('closing the line editor without saving takes the changes back, and only those', async ({ open }) => {
+  const { page } = await open();
+  const line = () =>
+    page.evaluate(() => {
+      const { name, intersections, history } = qv.qvCurLine();
+      return [name, intersections.length, history, qv.qvLineDirty()];
+    });
+  await page.evaluate(() => {
+    const current = qv.qvCurLine();
+    qv.qvLineMarkSaved();
+    current.history = ['快照'];
+    current.name = '<i>改名</i>';
+    current.intersections.pop();
+    qv.qvGuardLineClose(
+      current,
+      () => document.body.append('saved'),
+      () => document.body.append('closed'),
+    );
+  });
+  expect(await line()).toEqual(['<i>改名</i>', 3, ['快照'], true]);
+  expect(await question(page).textContent()).toContain(
+    '干线「<i>改名</i>」（3 个路口）的配置已修改但还没保存。',
+  );
+  await answer(page, '不保存关闭');
+  expect(await line()).toEqual(['杨高中路', 4, ['快照'], false]);
+  expect(await page.locator('body').textContent()).toMatch(/closed$/);
+});
+
+test('an unsaved design holds back the switch of tabs and the end of the page', async ({ open }) => {
+  const { page } = await open();
+  await page.evaluate(() => {
+    document.body.insertAdjacentHTML(
+      'beforeend',
+      '<i class="tab-btn" data-tab="spot"></i><i class="tab-btn" data-tab="archive"></i>',
+    ); //TMP
+    const design = { name: '甲路口', satFlow: 1550, ctrlMode: 'standalone' };
+    const saves = [undefined, { id: 'a', name: '甲路口' }];
+    Object.assign(qv, {
+      spotEnsure: () => design,
+      spotLedgerSave: () => {
+        const saved = saves.shift();
+        if (saved) qv.qvSpotMarkSaved();
+        return saved;
+      },
+      design,
+    });
+    qv.qvSpotMarkSaved();
+  });
+  const change = (fields: object) =>
+    page.evaluate((f) => Object.assign((qv as unknown as { design: object }).design, f), fields);
+  const tab = () => page.locator('.tab-btn.active').getAttribute('data-tab');
+  const leave = () => page.evaluate(() => qv.switchTab('archive'));
+
+  await page.evaluate(() => qv.switchTab('spot'));
+  await change({ ctrlMode: 'arterial' });
+  expect(await leave()).toBe(true);
+
+  await page.evaluate(() => qv.switchTab('spot'));
+  await change({ satFlow: 1600 });
+  expect([await leave(), await tab()]).toEqual([false, 'spot']);
+  await question(page).locator('.qv-modal-x').click();
+  expect(await tab()).toBe('spot');
+
+  const asked = page.waitForEvent('dialog');
+  await page.close({ runBeforeUnload: true });
+  const dialog = await asked;
+  expect(dialog.type()).toBe('beforeunload');
+  await dialog.dismiss();
+
+  for (const [label, ends] of [
+    ['不保存离开', 'archive'],
+    ['保存并离开', 'spot'],
+    ['保存并离开', 'archive'],
+  ]) {
+    await page.evaluate(() => qv.switchTab('spot'));
+    await leave();
+    await answer(page, label);
+    expect([label, await tab()]).toEqual([label, ends]);
+  }
+  expect(await page.evaluate(() => qv.anyDirty())).toBe(false);
+});
