@@ -3,7 +3,7 @@
  * nodes; this draws them as one list of rows and gives them a keyboard.
  */
 import { on } from '../core/events.ts';
-import { escapeHtml, html, join, type Markup, trusted } from '../core/markup.ts';
+import { escapeHtml, html, join, type Markup, put, trusted } from '../core/markup.ts';
 import { whenReady } from '../core/page.ts';
 import { define } from '../core/registry.ts';
 import { ARCH_CITY_PROV } from '../geo/regions.ts';
@@ -23,7 +23,7 @@ export interface OrgTreeNode {
   title?: string;
   tag?: string;
   tagCls?: string;
-  /** Buttons of the row. */
+  /** Buttons, shown while the row is selected. */
   ops?: Markup;
   /** The control of the label, where that can be edited in place. */
   rename?: Markup;
@@ -95,8 +95,13 @@ function row(node: OrgTreeNode, open: boolean, reachable: boolean, toggle: strin
   ];
   return html`<div class="at-row ${cls}${node.on && ' on'}" role="treeitem" tabindex="${reachable ? 0 : -1}"${state}${node.onClick}>${caret}<span class="at-ico">${node.ico}</span>${name}${
     tag && html`<span class="at-tag ${tagCls}">${tag}</span>`
-  }${typeof num === 'number' && html`<span class="at-num">${num}</span>`}${ops && html`<span class="at-ops">${ops}</span>`}</div>`;
+  }${typeof num === 'number' && html`<span class="at-num">${num}</span>`}${node.on && ops && html`<span class="at-ops">${ops}</span>`}</div>`;
 }
+
+/** A long tree draws its rows as they come into sight, so many at a time. */
+const CHUNK = 100;
+/** What each tree, known by its toggle, has not drawn yet. */
+const undrawn = new Map<string, (() => Markup)[]>();
 
 /**
  * The rows of the nodes and of all that is open below them, for the caller to put into the tree's element.
@@ -118,14 +123,46 @@ export function orgRenderNode(
   };
   walk(nodes);
   const selected = shown.some(({ node }) => node.on);
-  return join(shown.map(({ node, isOpen }, i) => row(node, isOpen, selected ? !!node.on : i === 0, toggle)));
+  const draw = (from: number, to: number): Markup =>
+    join(
+      shown
+        .slice(from, to)
+        .map(({ node, isOpen }, i) => row(node, isOpen, selected ? !!node.on : from + i === 0, toggle)),
+    );
+  if (shown.length <= 2 * CHUNK) return draw(0, shown.length);
+
+  const later: (() => Markup)[] = [];
+  const chunks: Markup[] = [];
+  for (let from = 0; from < shown.length; from += CHUNK) {
+    const to = Math.min(from + CHUNK, shown.length);
+    if (from === 0 || shown.slice(from, to).some(({ node }) => node.on)) {
+      chunks.push(html`<div class="at-chunk">${draw(from, to)}</div>`);
+    } else {
+      chunks.push(
+        html`<div class="at-chunk" style="--rows:${to - from}" data-tree="${toggle}" data-chunk="${later.length}"></div>`,
+      );
+      later.push(() => draw(from, to));
+    }
+  }
+  undrawn.set(toggle, later);
+  return join(chunks);
+}
+
+function drawInSight(e: Event): void {
+  const chunk = e.target instanceof HTMLElement ? e.target : null;
+  const { tree = '', chunk: number } = chunk?.dataset ?? {};
+  const draw = undrawn.get(tree)?.[Number(number)];
+  if (!chunk || !draw || (e as ContentVisibilityAutoStateChangeEvent).skipped) return;
+  delete chunk.dataset.tree;
+  put(chunk, draw());
 }
 
 /** Arrow keys walk through a tree, open and close its nodes. One row at a time can be reached by Tab. */
 function walkByKeys(e: KeyboardEvent): void {
   const at = e.target instanceof HTMLElement && e.target.matches('.at-row') ? e.target : null;
-  if (!at) return;
-  const rows = [...(at.parentElement?.querySelectorAll<HTMLElement>(':scope > .at-row') ?? [])];
+  const tree = (at?.closest('.at-chunk') ?? at)?.parentElement;
+  if (!at || !tree) return;
+  const rows = [...tree.querySelectorAll<HTMLElement>('.at-row')];
   const i = rows.indexOf(at);
   const next = { ArrowDown: i + 1, ArrowUp: i - 1, Home: 0, End: rows.length - 1 }[e.key];
   const expanded = at.getAttribute('aria-expanded');
@@ -144,5 +181,8 @@ declare module '../core/registry.ts' {
 
 export function install(): void {
   define(table);
-  whenReady('trees', () => document.addEventListener('keydown', walkByKeys));
+  whenReady('trees', () => {
+    document.addEventListener('keydown', walkByKeys);
+    document.addEventListener('contentvisibilityautostatechange', drawInSight, true);
+  });
 }

@@ -1,0 +1,38 @@
+import type { Registry } from '../app/core/registry.ts';
+import { expect, test } from './support.ts';
+
+declare const qv: Registry;
+
+test('a long tree draws its rows as they come into sight, and is walked by keys', async ({ open }) => {
+  const spotLedger = Array.from({ length: 1200 }, (_, i) => ({
+    id: `e${i}`,
+    name: `路口 ${i}`,
+    city: '上海市',
+  }));
+  const { page } = await open({ size: [1100, 680], work: { spotLedger } });
+  await page.evaluate(() => {
+    document.querySelector('#spotTree')?.remove();
+    document.body.insertAdjacentHTML(
+      'afterbegin',
+      '<div id="spotTree" style="position:fixed;inset:0 auto 0 0;width:240px;overflow:auto;z-index:9999"></div>',
+    );
+    qv.renderSpotTree();
+  });
+  const tree = page.locator('#spotTree');
+  expect(await tree.locator('.at-row').count()).toBe(100);
+  await tree.evaluate((el) => el.scrollTo(0, el.scrollHeight));
+  await tree.getByText('路口 1199').click();
+  expect(await tree.locator('.at-row.on').textContent()).toBe('路口 1199');
+  expect(await tree.evaluate((el) => el.scrollTop)).toBeGreaterThan(20_000);
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('Enter');
+  expect(await tree.locator('.at-row.on').textContent()).toBe('路口 1198');
+
+  await tree.evaluate((el) => el.scrollTo(0, 0));
+  await tree.locator('.at-root').focus();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('ArrowLeft');
+  expect(await tree.locator('.at-row').allTextContents()).toEqual(['主控中心1200', '上海市1200']);
+  await page.keyboard.press('ArrowRight');
+  await expect.poll(() => tree.locator('.at-row').count()).toBeGreaterThan(50);
+});
