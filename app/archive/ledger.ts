@@ -1,5 +1,6 @@
 /** The archive's store: one entry a junction name, saved from the open design and brought back into it. */
 import { localDateTime } from '../core/local-time.ts';
+import { byId } from '../core/markup.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../core/model/archive.ts';
 import type { SpotDesign, SpotSolveResult } from '../core/model/spot.ts';
 import { num } from '../core/numbers.ts';
@@ -266,8 +267,7 @@ const operations = {
     state.spotLedger = state.spotLedger.filter((e) => e.id !== id);
     qv.qvPersist();
     attempt('renderEvalLedger');
-    attempt('renderSpotTree');
-    attempt('renderSpotHomeList');
+    if (byId('spotHome')?.checkVisibility()) attempt('renderSpotHome');
     attempt('qvAudit', '台账', '删除台账', `路口「${entry.name || id}」的配时方案从台账中删除`);
     qv.showToast('台账方案已删除');
   },

@@ -21,12 +21,37 @@ const PARAMETERS = [
 
 type Control = HTMLInputElement | HTMLSelectElement;
 
-/** Selects and tick boxes hold nothing half typed: they are written also while they have the focus. */
-function setChoice(id: string, value: string | boolean): void {
-  const el = byId<HTMLInputElement>(id);
-  if (!el) return;
-  if (typeof value === 'boolean') el.checked = value;
-  else el.value = value;
+/** What each control showed last. One that still shows it has nothing to tell: the design may have moved on. */
+const shown = new Map<string, string>();
+
+const isTick = (el: Control): boolean => el.type === 'checkbox';
+const contentOf = (el: Control): string => (isTick(el) ? String((el as HTMLInputElement).checked) : el.value);
+
+function initialContentOf(el: Control): string {
+  if (el instanceof HTMLInputElement) return isTick(el) ? String(el.defaultChecked) : el.defaultValue;
+  return ([...el.options].find((o) => o.defaultSelected) ?? el.options[0])?.value ?? '';
+}
+
+/** Half-typed text is left alone; selects and tick boxes never hold any. */
+function isTypedIn(el: Control): boolean {
+  return el === document.activeElement && el instanceof HTMLInputElement && !isTick(el);
+}
+
+function fill(id: string, value: string | number | boolean): void {
+  const el = byId<Control>(id);
+  if (!el || isTypedIn(el)) return;
+  if (isTick(el)) (el as HTMLInputElement).checked = value === true;
+  else el.value = String(value);
+  shown.set(id, contentOf(el));
+}
+
+/** The control if the user has changed it since the design was last shown or read. */
+function changed(id: string, committed = false): Control | null {
+  const el = byId<Control>(id);
+  if (!el || (isTypedIn(el) && !committed)) return null;
+  if (contentOf(el) === (shown.get(id) ?? initialContentOf(el))) return null;
+  shown.set(id, contentOf(el));
+  return el;
 }
 
 /** The archive calls the shortest cycle `min`; here it goes by the toolbar's name. */
@@ -40,27 +65,22 @@ function showNames(s: SpotDesign): void {
 function fillToolbar(): void {
   const s = qv.spotEnsure();
   const custom = s.type === 'custom';
-  setChoice('spotType', s.type);
-  setChoice('spotMode', s.mode);
-  setChoice('spotCtrlMode', s.ctrlMode);
-  setChoice('spotAlgo', shownAlgo(s));
-  setChoice('spotK', String(s.k));
-  for (const [id, key] of PARAMETERS) setField(id, s[key]);
-  setField('spotManualC', s.manualC > 0 ? s.manualC : '');
-  setChoice('spotAllowOl', s.allowOverlap);
-  setChoice('spotMedian', s.median);
-  setChoice('spotChanIsle', s.chanIsle);
+  fill('spotType', s.type);
+  fill('spotMode', s.mode);
+  fill('spotCtrlMode', s.ctrlMode);
+  fill('spotAlgo', shownAlgo(s));
+  fill('spotK', String(s.k));
+  for (const [id, key] of PARAMETERS) fill(id, s[key]);
+  fill('spotManualC', s.manualC > 0 ? s.manualC : '');
+  fill('spotAllowOl', s.allowOverlap);
+  fill('spotMedian', s.median);
+  fill('spotChanIsle', s.chanIsle);
   show(byId('spotKWrap'), s.algo === 'akcelik');
   showNames(s);
   qv.spotSyncGpsInputs();
   const mode = byId<HTMLSelectElement>('spotMode');
   if (mode) mode.disabled = custom;
   show(byId('spotAddArmBtn'), custom);
-}
-
-/** A value that only changes its form, as from "0" to 0, is no edit. */
-function take(s: SpotDesign, key: (typeof PARAMETERS)[number][1] | 'k' | 'manualC', value: number): void {
-  if (num(s[key], Number.NaN) !== value) s[key] = value;
 }
 
 const operations = {
@@ -74,18 +94,19 @@ const operations = {
   /** Reads the toolbar into the design. A number still being typed waits, unless its entry is `committed`. */
   spotPullParams(committed = false): SpotDesign {
     const s = qv.spotEnsure();
-    const algo = byId<Control>('spotAlgo')?.value;
-    if (algo && algo !== shownAlgo(s)) s.algo = algo as SpotDesign['algo'];
-    const k = byId<Control>('spotK')?.value;
-    if (k && Number.isFinite(Number(k))) take(s, 'k', Number(k));
+    const algo = changed('spotAlgo')?.value;
+    if (algo) s.algo = algo as SpotDesign['algo'];
+    const k = changed('spotK')?.value;
+    if (k && Number.isFinite(Number(k))) s.k = Number(k);
     for (const [id, key, empty] of PARAMETERS) {
-      const field = byId<Control>(id);
-      if (field && (committed || field !== document.activeElement)) take(s, key, num(field.value, empty));
+      const field = changed(id, committed);
+      if (field) s[key] = num(field.value, empty);
     }
-    const cycle = byId<Control>('spotManualC');
-    if (cycle) take(s, 'manualC', Math.max(0, Math.round(num(cycle.value))));
-    const overlap = byId<HTMLInputElement>('spotAllowOl');
-    if (overlap) s.allowOverlap = overlap.checked;
+    // A cycle is typed and "计算" pressed at once.
+    const cycle = changed('spotManualC', true);
+    if (cycle) s.manualC = Math.max(0, Math.round(num(cycle.value)));
+    const overlap = changed('spotAllowOl');
+    if (overlap) s.allowOverlap = (overlap as HTMLInputElement).checked;
     show(byId('spotKWrap'), s.algo === 'akcelik');
     return s;
   },
@@ -97,6 +118,7 @@ const operations = {
 
   onSpotParamChange(): void {
     qv.spotPullParams(true);
+    fillToolbar();
     edited();
   },
 
