@@ -171,3 +171,58 @@ test('a user who is held to a region stays in it', async ({ open }) => {
   await page.evaluate(() => qv.onCityChange('全国'));
   expect(await city(page)).toBe('苏州市');
 });
+
+test('the scope shows a city, hides what crosses several, and loses nothing', async ({ open }) => {
+  const [line] = WORK_STATE.lines as { intersections: object[] }[];
+  const beijing = { name: '远处', lat: 39.9, lng: 116.4, distance: 0 };
+  const entry = (id: string, city: string, plan?: object) => ({ id, name: id, city, plan });
+  const { page } = await open({
+    work: {
+      lines: [
+        line,
+        { ...line, id: 'crossing', name: '跨市', intersections: [...line.intersections, beijing] },
+        { ...line, id: 'homeless', name: '无城市', city: '', intersections: [] },
+      ],
+      spotLedger: [
+        entry('a', '上海'),
+        entry('b', '苏州市'),
+        entry('c', ''),
+        entry('d', '', { sub: '上海市' }),
+      ],
+    },
+  });
+  const shown = (name: string) =>
+    page.evaluate((scope) => {
+      qv.state.city = scope;
+      const ids = [...qv.qvCityLines(), ...qv.qvCityLedger()].map((record) => record.id);
+      return [ids.join(' '), qv.qvCityScopeEmpty('spot').text.includes('全部 4 条')];
+    }, name);
+  expect(await shown('上海市')).toEqual(['line-yanggao a d', false]);
+  expect(await shown('南京市')).toEqual(['', true]);
+  expect(await shown('全国')).toEqual(['line-yanggao homeless a b c d', false]);
+  expect(await page.evaluate(() => [qv.state.lines.length, qv.state.spotLedger.length])).toEqual([3, 4]);
+});
+
+test('the city last chosen wins over an older work state, never a name that no table holds', async ({
+  open,
+}) => {
+  const { page } = await open({ allow: [/qv-city/] });
+  const resolved = await page.evaluate(() =>
+    (
+      [
+        [{ city: '天津市', at: 500 }, '上海市', 1000],
+        [{ city: '天津市', at: 500 }, '上海市', 500],
+        [{ city: '日照市', at: 500 }, '上海市', 0],
+        [{ city: '全国', at: 500 }, '上海市', 0],
+        [{ city: '某某市', at: 500 }, '上海市', 0],
+        [{ city: '天津市', at: 500 }, '某某市', 1000],
+        ['broken', '某某市', 0],
+        ['broken', '', 0],
+      ] as const
+    ).map(([stored, prefer, at]) => {
+      localStorage.setItem('qv-city', typeof stored === 'string' ? '{' : JSON.stringify(stored));
+      return qv.qvCityResolve(prefer, at);
+    }),
+  );
+  expect(resolved).toEqual(['上海市', '天津市', '日照市', '全国', '上海市', '天津市', '上海市', null]);
+});

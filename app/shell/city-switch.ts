@@ -48,12 +48,14 @@ const operations = {
 
     const center = cityCenter(city);
     if (center) qv.qvApplyCityCenter(city, center);
-    qv.resolveCityCenter(city, (found) => {
-      // The user may have moved on while the service was looking.
-      if (state.city !== city || qv.qvDistrictState()) return;
-      if (found) qv.qvApplyCityCenter(city, found);
-      else if (!center) qv.showToast(`暂未获取到「${city}」的中心坐标，地图保持原位`, 'error');
-    });
+    else {
+      qv.resolveCityCenter(city, (found) => {
+        // The user may have moved on while the service was looking.
+        if (state.city !== city || qv.qvDistrictState()) return;
+        if (found) qv.qvApplyCityCenter(city, found);
+        else qv.showToast(`暂未获取到「${city}」的中心坐标，地图保持原位`, 'error');
+      });
+    }
     attempt('updateAll');
     qv.qvCityScopeRefresh();
     const { lines, spots } = qv.qvCityScopeStat();
