@@ -8,7 +8,7 @@ import type { SpotDesign } from '../core/model/spot.ts';
 import { type Approach, approachesOf, type Drawing, type SpotDiagramOptions } from './approach.ts';
 import { junctionMarkings, roadMarkings } from './approach-markings.ts';
 import { roadName } from './approach-names.ts';
-import { approachControls, protractor, turningHandle } from './custom-controls.ts';
+import { approachRing, deleteButtons, protractor, turningHandle } from './custom-controls.ts';
 import {
   type Corner,
   cornersOf,
@@ -103,7 +103,7 @@ export function channelisation(
   const { approaches } = drawing;
   const custom = s.type === 'custom';
   return html`<rect width="560" height="560" fill="${palette.bg}"/>${custom && protractor(drawing)}
-    ${ground(drawing)}${custom && approachControls(drawing)}
-    ${approaches.map((a) => markings(drawing, a))}
+    ${ground(drawing)}${custom && approachRing(drawing)}
+    ${approaches.map((a) => markings(drawing, a))}${custom && deleteButtons(drawing)}
     ${approaches.map((a) => roadName(drawing, a))}${junctionName(drawing)}${legend(drawing)}`;
 }

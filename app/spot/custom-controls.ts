@@ -37,15 +37,22 @@ export function protractor(drawing: Drawing): Markup {
 
 const centre = html`<circle cx="280" cy="280" r="14" fill="#fff" stroke="#2e7d32" stroke-width="7"/><circle cx="280" cy="280" r="3" fill="#2e7d32"/>`;
 
-/** Above the roads: the ring that adds an approach, and per approach its direction and the button to delete it. */
-export function approachControls(drawing: Drawing): Markup {
-  const { approaches, editable, s } = drawing;
+/** Above the roads: the ring that adds an approach, and where each approach points. */
+export function approachRing(drawing: Drawing): Markup {
+  const { approaches, s } = drawing;
   return html`${!approaches.length && !s.name?.trim() && centre}<path class="sp-protractor qv-op-btn" d="M280 32A248 248 0 1 1 279.99 32ZM280 68A212 212 0 1 0 280.01 68Z" fill="transparent"${add(drawing)}><title>点击刻度环添加进口（5° 步进）</title></path>
-    ${approaches.map(({ angle, custom, name }) => {
-      const [x, y] = pointAt(angle, 266, -22);
-      return html`<g pointer-events="none"><path d="${radial(angle, 186, 244)}" stroke="${ORANGE}" stroke-width="5"/><path d="M${p(angle, 252)}L${p(angle, 238, 7)}L${p(angle, 238, -7)}Z" fill="${ORANGE}"/></g>
-        <g class="sp-arm-del-btn qv-op-btn" data-i="${custom}"${editable && on('click', 'spotDelCustomArm', custom)}><title>删除「${name || `方向${custom + 1}`}」</title><circle cx="${x}" cy="${y}" r="9.5" fill="#fff" stroke="${RED}" stroke-width="1.5"/><path d="M${short(x - 3.5)} ${short(y - 3.5)}l7 7m0 -7l-7 7" stroke="${RED}" stroke-width="2" stroke-linecap="round"/></g>`;
-    })}`;
+    ${approaches.map(
+      ({ angle }) =>
+        html`<g pointer-events="none"><path d="${radial(angle, 186, 244)}" stroke="${ORANGE}" stroke-width="5"/><path d="M${p(angle, 252)}L${p(angle, 238, 7)}L${p(angle, 238, -7)}Z" fill="${ORANGE}"/></g>`,
+    )}`;
+}
+
+/** Above the markings: the turning handle would take the clicks. */
+export function deleteButtons({ approaches, editable }: Drawing): Markup {
+  return html`${approaches.map(({ angle, custom, name }) => {
+    const [x, y] = pointAt(angle, 266, -22);
+    return html`<g class="sp-arm-del-btn qv-op-btn" data-i="${custom}"${editable && on('click', 'spotDelCustomArm', custom)}><title>删除「${name || `方向${custom + 1}`}」</title><circle cx="${x}" cy="${y}" r="9.5" fill="#fff" stroke="${RED}" stroke-width="1.5"/><path d="M${short(x - 3.5)} ${short(y - 3.5)}l7 7m0 -7l-7 7" stroke="${RED}" stroke-width="2" stroke-linecap="round"/></g>`;
+  })}`;
 }
 
 /** The handle at the outer end of an approach, in its north frame. */

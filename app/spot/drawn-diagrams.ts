@@ -1,4 +1,5 @@
 /** Every junction drawing on the page, so that all of them can follow a change of the theme. */
+import './drawings.css';
 import { byId, put } from '../core/markup.ts';
 import type { SpotDesign } from '../core/model/spot.ts';
 import { attempt, define, qv, tolerate } from '../core/registry.ts';

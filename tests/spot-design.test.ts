@@ -1,0 +1,145 @@
+/** A junction from the empty home map to its timing and back, by mouse. */
+import type { Locator, Page } from 'playwright-core';
+import type { SpotDesign } from '../app/core/model/spot.ts';
+import { expect, type Opened, type OpenOptions, test } from './support.ts';
+
+interface InPage {
+  qv: {
+    spotEnsure(): SpotDesign;
+    setTheme(theme: string): void;
+    switchTab(tab: string): boolean;
+  };
+}
+
+/** A line without junctions: the home map has nothing to show. */
+const EMPTY: OpenOptions = {
+  work: { lines: [{ id: 'L1', name: '新干线', city: '上海市', intersections: [] }], currentLineId: 'L1' },
+};
+
+async function openTab(
+  open: (options?: OpenOptions) => Promise<Opened>,
+  options: OpenOptions,
+): Promise<Page> {
+  const { page } = await open(options);
+  await page.evaluate(() => {
+    if (!document.getElementById('spotHome')) {
+      document.body.insertAdjacentHTML(
+        'beforeend',
+        `<section id="tab-spot" class="tab-content" style="position:fixed;inset:0;background:#fff">
+        <div id="spotHome"><button data-click="spotHomeNew">＋ 新建单点路口</button><div id="spotTree"></div>
+          <div id="spotHomeMap" style="height:500px"></div>
+          <div id="spotPickBar" hidden><button data-click="spotPickConfirm">✓ 确定</button></div>
+          <div id="spotHomeList"></div></div>
+        <div id="spotCalc" hidden><button data-click="spotHomeBack">← 返回路口列表</button>
+          <svg id="spotDiagram" viewBox="0 0 560 560" style="width:560px"></svg>
+          <svg id="spotFlow" viewBox="-40 -48 640 660" style="width:560px"></svg><div id="spotCycleRing"></div></div></section>`,
+      );
+    }
+    (globalThis as unknown as InPage).qv.switchTab('spot');
+  });
+  return page;
+}
+
+const design = (page: Page): Promise<SpotDesign> =>
+  page.evaluate(() => structuredClone((globalThis as unknown as InPage).qv.spotEnsure()));
+
+async function middle(target: Locator): Promise<[x: number, y: number]> {
+  await target.scrollIntoViewIfNeeded();
+  const { x, y, width, height } = (await target.boundingBox())!;
+  return [x + width / 2, y + height / 2];
+}
+
+async function drag(page: Page, from: [number, number], to: [number, number]): Promise<void> {
+  await page.mouse.move(...from);
+  await page.mouse.down();
+  await page.mouse.move(...to, { steps: 5 });
+  await page.mouse.up();
+}
+
+/** A place on the protractor, `angle` degrees clockwise from north. */
+async function onRing(page: Page, angle: number): Promise<[x: number, y: number]> {
+  const [x, y] = await middle(page.locator('#spotDiagram'));
+  const { width } = (await page.locator('#spotDiagram').boundingBox())!;
+  const rad = (angle * Math.PI) / 180;
+  const radius = (230 * width) / 560;
+  return [x + radius * Math.sin(rad), y - radius * Math.cos(rad)];
+}
+
+test('an empty map, a pin, a shape, a timing, and back to the list', async ({ open }) => {
+  const page = await openTab(open, EMPTY);
+  await page.locator('[data-click=spotHomeNew]').click();
+  const pin = page.locator('.pick-pin');
+  const [x, y] = await middle(pin);
+  await drag(page, [x, y], [x + 80, y - 60]);
+  await page.getByText('✓ 确定').click();
+  await page.getByText('T形·朝东').click();
+  await page.locator('#sw_flow_N').fill('500');
+  await page.locator('#sw_flow_E').fill('300');
+  await page.locator('#sw_flow_S').fill('500');
+  await page.getByText('下一步：生成配时').click();
+  await page.getByText('完成并保存').click();
+
+  const made = await design(page);
+  expect(Object.keys(made.arms)).toEqual(['N', 'E', 'S']);
+  expect(made.lat).toBeGreaterThan(31.2304);
+  await expect.poll(() => page.locator('#spotCycleRing').textContent()).toMatch(/C = \d+s/);
+
+  await page.locator('#spotDiagram .sp-lane-add').first().click();
+  expect((await design(page)).arms.N.lanes).toHaveLength(4);
+  await page.getByText('← 返回路口列表').click();
+  await page.getByText('不保存离开').click();
+  expect(await page.locator('#spotHome').isVisible()).toBe(true);
+  expect(await page.locator('#spotCalc').isVisible()).toBe(false);
+});
+
+test('a wizard that is broken off leaves the open design and its storage as they were', async ({ open }) => {
+  const page = await openTab(open, EMPTY);
+  const before = await design(page);
+  await page.locator('[data-click=spotHomeNew]').click();
+  await page.getByText('✓ 确定').click();
+  await page.getByText('环形交叉口').click();
+  await page.getByText('下一步：生成配时').click();
+  await page.locator('#spotNewWizard .close-btn').click();
+  await page.getByText('不保存退出').click();
+  expect(await design(page)).toEqual(before);
+  await page.waitForTimeout(600);
+  const stored = await page.evaluate(() => JSON.parse(localStorage.quilvane_v2_data).spot);
+  expect(stored.type).toBe(before.type);
+});
+
+test('approaches of a custom junction are added, turned and deleted on the drawing', async ({ open }) => {
+  const page = await openTab(open, EMPTY);
+  await page.locator('[data-click=spotHomeNew]').click();
+  await page.getByText('✓ 确定').click();
+  await page.getByText('自定义路口').click();
+  await page.getByText('下一步：生成配时').click();
+  await page.getByText('完成并保存').click();
+  for (const angle of [358, 122, 241]) await page.mouse.click(...(await onRing(page, angle)));
+  const angles = async () => (await design(page)).carms?.map(({ ang }) => ang);
+  expect(await angles()).toEqual([0, 120, 240]);
+
+  const handle = page.locator('#spotDiagram .sp-arm-rot[data-i="1"]').last();
+  await drag(page, await middle(handle), await onRing(page, 94));
+  expect(await angles()).toEqual([0, 95, 240]);
+  await page.locator('#spotDiagram .sp-arm-del-btn[data-i="2"]').click();
+  expect(await angles()).toEqual([0, 95]);
+});
+
+test('both drawings take the colours of a new theme, and one that fails holds up none', async ({ open }) => {
+  const { page } = await open({ ...EMPTY, allow: [/renderSpotDiagram/] });
+  await page.evaluate(() => {
+    const { qv } = globalThis as unknown as InPage & { qv: Record<string, (...args: unknown[]) => unknown> };
+    for (const id of ['gone', 'broken', 'flowing'])
+      document.body.insertAdjacentHTML('beforeend', `<svg id="${id}"></svg>`);
+    const res = qv.spotSolve() as object;
+    const broken = { ...res };
+    qv.renderSpotDiagram(res, 'gone');
+    qv.renderSpotDiagram(broken, 'broken');
+    qv.renderSpotFlow(res, 'flowing');
+    document.getElementById('gone')?.remove();
+    Object.assign(broken, { s: null });
+    qv.setTheme('dark');
+  });
+  const ground = page.locator('#flowing > rect').first();
+  expect(await ground.getAttribute('fill')).toBe('#08131f');
+});
