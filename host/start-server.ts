@@ -9,8 +9,10 @@ export const APP_DIR = join(dirname(fileURLToPath(import.meta.url)), 'app');
 
 /** The remembered port is in use, so that the user's work could not be seen. */
 export class PortTaken extends Error {
+  readonly port: number;
   constructor(port: number) {
     super(`port ${port} is in use by another program`);
+    this.port = port;
   }
 }
 

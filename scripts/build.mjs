@@ -11,7 +11,7 @@ const stamp = join(out, '.stamp');
 /** Scripts that run before the page's module and block it: each a file of its own. */
 const CLASSIC = { theme: 'app/shell/theme-script.ts', 'seed-loader': 'app/core/seed-loader.ts' };
 /** What Node runs: the program with its window, and the server alone. */
-const HOST = ['serve'];
+const HOST = ['main', 'serve'];
 /** Folders that the page serves as they are. */
 const STATIC = ['data', 'manual'];
 

@@ -41,7 +41,7 @@ const works = (command, ...args) => spawnSync(command, args, { encoding: 'utf8' 
 const SYSTEM = {
   browser: {
     label: 'Chromium, Chrome or Edge',
-    debian: 'chromium',
+    debian: ['chromium'],
     async present() {
       const file = await bundleForNode('host/shell/find-browser.ts', join(root, '.cache', 'find-browser.js'));
       return (await import(pathToFileURL(file).href)).findBrowser() !== null;
@@ -49,13 +49,17 @@ const SYSTEM = {
   },
   fonts: {
     label: 'a Chinese font',
-    debian: 'fonts-noto-cjk',
+    debian: ['fonts-noto-cjk'],
     present: () => process.platform !== 'linux' || !!works('fc-list', ':lang=zh').stdout?.trim(),
   },
   display: {
-    label: 'the virtual display Xvfb',
-    debian: 'xvfb',
-    present: () => process.platform !== 'linux' || !works('Xvfb', '-help').error,
+    label: 'a virtual display (Xvfb, openbox, xdotool)',
+    debian: ['xvfb', 'openbox', 'xdotool'],
+    present: () =>
+      process.platform !== 'linux' ||
+      [works('Xvfb', '-help'), works('openbox', '--version'), works('xdotool', 'version')].every(
+        (r) => !r.error,
+      ),
   },
 };
 
@@ -68,7 +72,7 @@ export async function ensureSystem(...names) {
   const wanted = await missing();
   if (!wanted.length) return [];
   if (process.getuid?.() === 0 && existsSync('/etc/debian_version')) {
-    const packages = wanted.map((part) => part.debian);
+    const packages = wanted.flatMap((part) => part.debian);
     console.log(`Installing ${packages.join(', ')} …`);
     const apt = (...args) =>
       spawnSync('apt-get', args, {

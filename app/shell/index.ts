@@ -9,6 +9,7 @@ import * as cityView from './city-view.ts';
 import * as dialogs from './dialogs.ts';
 import * as districtView from './district-view.ts';
 import * as help from './help.ts';
+import * as hostMenu from './host-menu.ts';
 import * as mapService from './map-service.ts';
 import * as maps from './maps.ts';
 import * as orgTree from './org-tree.ts';
@@ -23,7 +24,7 @@ export function install(): void {
     ...[dialogs, overlays, theme, unsaved],
     ...[maps, mapService, traffic],
     ...[cityView, cityScope, citySwitch, districtView, cityPicker],
-    ...[orgTree, spotTree, help],
+    ...[orgTree, spotTree, help, hostMenu],
   ]) {
     part.install();
   }

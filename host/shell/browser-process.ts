@@ -1,0 +1,96 @@
+/** A browser of its own for the program, steered over its debugging pipe; no port is opened for that. */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { EventEmitter } from 'node:events';
+import type { Readable, Writable } from 'node:stream';
+
+interface Message {
+  id?: number;
+  method?: string;
+  params?: Record<string, unknown>;
+  sessionId?: string;
+  result?: unknown;
+  error?: { message: string };
+}
+
+const FLAGS = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-mode',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--disable-quic',
+  '--remote-debugging-pipe',
+];
+
+function environment(): NodeJS.ProcessEnv {
+  const { env, platform } = process;
+  const locale = env.LC_ALL || env.LC_CTYPE || env.LANG || '';
+  // Without a UTF-8 locale the browser drops the Chinese names of saved files.
+  return platform === 'linux' && !/utf-?8/i.test(locale) ? { ...env, LC_ALL: 'C.UTF-8' } : env;
+}
+
+/** Emits the browser's events under their own names: (params, session id). */
+export class BrowserProcess extends EventEmitter {
+  private readonly child: ChildProcess;
+  private readonly waiting = new Map<number, (message: Message) => void>();
+  private lastId = 0;
+  /** Settles when the browser has ended, which it does with its last window. */
+  readonly ended: Promise<void>;
+
+  constructor(executable: string, profile: string, flags: string[]) {
+    super();
+    // The browser refuses to start as root with its sandbox on.
+    const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
+    this.child = spawn(executable, [`--user-data-dir=${profile}`, ...FLAGS, ...asRoot, ...flags], {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      env: environment(),
+    });
+    this.ended = new Promise((ended, failed) => {
+      this.child.once('error', failed);
+      this.child.once('exit', () => ended());
+    });
+    this.ended.catch(() => {});
+    const replies = this.child.stdio[4] as Readable;
+    let rest = '';
+    replies.setEncoding('utf8');
+    replies.on('data', (piece: string) => {
+      const messages = (rest + piece).split('\0');
+      rest = messages.pop() ?? '';
+      for (const message of messages) this.receive(JSON.parse(message));
+    });
+    // An administrator can forbid steering: the browser then closes the pipe, and its window works without.
+    replies.on('close', () => {
+      for (const settle of this.waiting.values())
+        settle({ error: { message: 'the browser does not listen' } });
+      this.waiting.clear();
+    });
+    for (const stream of this.child.stdio) stream?.on('error', () => {});
+  }
+
+  private receive(message: Message): void {
+    if (message.id !== undefined) {
+      this.waiting.get(message.id)?.(message);
+      this.waiting.delete(message.id);
+    } else if (message.method) this.emit(message.method, message.params ?? {}, message.sessionId);
+  }
+
+  send<T = unknown>(method: string, params: object = {}, sessionId?: string): Promise<T> {
+    const id = ++this.lastId;
+    return new Promise((done, failed) => {
+      if ((this.child.stdio[4] as Readable).destroyed) {
+        failed(new Error('the browser does not listen'));
+        return;
+      }
+      this.waiting.set(id, ({ result, error }) =>
+        error ? failed(new Error(error.message)) : done(result as T),
+      );
+      (this.child.stdio[3] as Writable).write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+    });
+  }
+
+  async close(): Promise<void> {
+    await this.send('Browser.close').catch(() => this.child.kill());
+    await this.ended.catch(() => {});
+  }
+}

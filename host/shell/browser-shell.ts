@@ -1,0 +1,244 @@
+/** The desktop by way of the user's own browser: its application mode gives a window without tabs or address. */
+import { spawn } from 'node:child_process';
+import { join } from 'node:path';
+import { BrowserProcess } from './browser-process.ts';
+import {
+  type Box,
+  type DesktopShell,
+  type MenuSpec,
+  type ShellWindow,
+  UserProblem,
+  type WindowOptions,
+} from './desktop-shell.ts';
+import { findBrowser } from './find-browser.ts';
+import { claimSingleInstance } from './single-instance.ts';
+import { boxPage, listenForChoice, menuPage, type SmallPage, smallDocument } from './small-page.ts';
+import { systemBox } from './system-box.ts';
+
+/** The page rings for the menu by this name; small windows report their answer by the other. */
+const MENU_BELL = 'quilvaneMenu';
+const ANSWER = 'quilvaneAnswer';
+
+interface Target {
+  targetId: string;
+  type: string;
+  url: string;
+  openerId?: string;
+}
+interface Bounds {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  windowState: 'normal' | 'minimized' | 'maximized' | 'fullscreen';
+}
+/** A page of the browser and the way to talk to it. */
+interface Attached {
+  targetId: string;
+  sessionId: string;
+}
+
+export class BrowserShell implements DesktopShell {
+  private readonly userDir: string;
+  private readonly browserSetting: () => string | undefined;
+  private readonly settingsPath: string;
+  private browser: BrowserProcess | null = null;
+  private main: Attached | null = null;
+  private menus: MenuSpec[] = [];
+  private menuOpen = false;
+  /** Small windows that wait for their answer, by session. */
+  private readonly asked = new Map<string, (choice: number) => void>();
+
+  /** `browserSetting` gives the configured browser, `settingsPath` is where the user can set it. */
+  constructor(userDir: string, settingsPath: string, browserSetting: () => string | undefined) {
+    this.userDir = userDir;
+    this.settingsPath = settingsPath;
+    this.browserSetting = browserSetting;
+  }
+
+  claimSingleInstance(onSecondLaunch: () => void): Promise<boolean> {
+    return claimSingleInstance(this.userDir, onSecondLaunch);
+  }
+
+  private launch(flags: string[]): BrowserProcess {
+    const setting = this.browserSetting();
+    const executable = findBrowser(setting);
+    if (!executable)
+      throw new UserProblem(
+        `${setting ? `设置的浏览器不存在：${setting}` : '未找到可用的浏览器。'}\n请安装 Microsoft Edge、Google Chrome 或 Chromium，或在配置文件 ${this.settingsPath} 中用 "browser" 填写浏览器程序的完整路径。`,
+      );
+    const browser = new BrowserProcess(executable, join(this.userDir, 'browser'), flags);
+    browser.on('Runtime.bindingCalled', ({ name, payload }, sessionId) => {
+      if (name === MENU_BELL) this.openMenu();
+      else this.asked.get(sessionId)?.(Number(payload));
+    });
+    browser.on('Target.detachedFromTarget', ({ sessionId }) => {
+      this.asked.get(sessionId)?.(-1);
+      // Small windows don't outlive the main one.
+      if (sessionId === this.main?.sessionId) browser.close();
+    });
+    return browser;
+  }
+
+  /** The first page that the browser shows. */
+  private async firstPage(browser: BrowserProcess): Promise<Attached> {
+    await browser.send('Target.setDiscoverTargets', { discover: true });
+    for (;;) {
+      const { targetInfos } = await browser.send<{ targetInfos: Target[] }>('Target.getTargets');
+      const target = targetInfos.find(({ type }) => type === 'page');
+      if (target) return this.attach(browser, target.targetId);
+      await new Promise((resolve) => setTimeout(resolve, 50));
+    }
+  }
+
+  private async attach(browser: BrowserProcess, targetId: string): Promise<Attached> {
+    const { sessionId } = await browser.send<{ sessionId: string }>('Target.attachToTarget', {
+      targetId,
+      flatten: true,
+    });
+    return { targetId, sessionId };
+  }
+
+  async openWindow({ url, width, height }: WindowOptions): Promise<ShellWindow> {
+    const browser = this.launch([`--app=${url}`]);
+    this.browser = browser;
+    const closed = browser.ended.then(() => {
+      this.browser = null;
+      this.main = null;
+    });
+    try {
+      const main = await this.firstPage(browser);
+      this.main = main;
+      await browser.send('Runtime.enable', {}, main.sessionId);
+      await browser.send('Runtime.addBinding', { name: MENU_BELL }, main.sessionId);
+      const fits = await this.evaluate(`screen.availWidth >= ${width} && screen.availHeight >= ${height}`);
+      await this.place(fits ? { width, height } : { windowState: 'maximized' });
+    } catch {
+      // The window stands, but it can't be steered: it does without menu, boxes and refocusing.
+      this.main = null;
+    }
+    return { focus: () => this.focus(), closed };
+  }
+
+  private async bounds(): Promise<{ windowId: number; bounds: Bounds }> {
+    if (!this.browser || !this.main) throw new Error('no window');
+    return this.browser.send('Browser.getWindowForTarget', { targetId: this.main.targetId });
+  }
+
+  private async place(bounds: Partial<Bounds>): Promise<void> {
+    const { windowId } = await this.bounds();
+    await this.browser?.send('Browser.setWindowBounds', { windowId, bounds });
+  }
+
+  private async focus(): Promise<void> {
+    if (!this.browser || !this.main) return;
+    const { bounds } = await this.bounds();
+    if (bounds.windowState === 'minimized') await this.place({ windowState: 'normal' });
+    await this.browser.send('Page.bringToFront', {}, this.main.sessionId);
+  }
+
+  setMenu(menus: MenuSpec[]): void {
+    this.menus = menus;
+  }
+
+  private async openMenu(): Promise<void> {
+    if (this.menuOpen) return;
+    this.menuOpen = true;
+    const choice = await this.ask(menuPage(this.menus), 'corner').catch(() => -1);
+    this.menuOpen = false;
+    await this.menus.flatMap((menu) => menu.entries)[choice]?.run();
+  }
+
+  async showBox(box: Box): Promise<number> {
+    try {
+      return await this.ask(boxPage(box), 'middle');
+    } catch {
+      systemBox(box.title, [box.message, box.detail].filter(Boolean).join('\n\n'));
+      return -1;
+    }
+  }
+
+  /** Shows a small window and gives the number of the button that was pressed, -1 for none. */
+  private async ask(page: SmallPage, where: 'corner' | 'middle'): Promise<number> {
+    if (this.browser && this.main) return this.answer(this.browser, await this.popup(page, where), page);
+    // Before there is a main window, the box is a program of its own.
+    const browser = this.launch([
+      '--app=data:text/html,<title>Quilvane</title>',
+      `--window-size=${page.width},${page.height}`,
+    ]);
+    try {
+      return await this.answer(browser, await this.firstPage(browser), page);
+    } finally {
+      await browser.close();
+    }
+  }
+
+  private async popup({ width, height }: SmallPage, where: 'corner' | 'middle'): Promise<Attached> {
+    const { browser, main } = this;
+    if (!browser || !main) throw new Error('no window');
+    const { bounds } = await this.bounds();
+    const left = bounds.left + (where === 'corner' ? 12 : Math.max(0, (bounds.width - width) / 2));
+    const top = bounds.top + (where === 'corner' ? 60 : Math.max(0, (bounds.height - height) / 3));
+    const opened = new Promise<Target>((found) => {
+      const watch = ({ targetInfo }: { targetInfo: Target }) => {
+        if (targetInfo.openerId !== main.targetId) return;
+        browser.off('Target.targetCreated', watch);
+        found(targetInfo);
+      };
+      browser.on('Target.targetCreated', watch);
+    });
+    const features = `popup,width=${width},height=${height},left=${Math.round(left)},top=${Math.round(top)}`;
+    const open = await this.evaluate(`open('about:blank', '_blank', '${features}') !== null`);
+    if (!open) throw new Error('the browser opens no further windows');
+    return this.attach(browser, (await opened).targetId);
+  }
+
+  private async answer(browser: BrowserProcess, window: Attached, page: SmallPage): Promise<number> {
+    const { targetId, sessionId } = window;
+    const choice = new Promise<number>((done) => {
+      this.asked.set(sessionId, done);
+    });
+    await browser.send('Runtime.enable', {}, sessionId);
+    await browser.send('Runtime.addBinding', { name: ANSWER }, sessionId);
+    const theme = await this.evaluate('document.documentElement.dataset.theme');
+    const text = JSON.stringify(smallDocument(page, theme === 'dark' ? 'dark' : 'light'));
+    await browser.send(
+      'Runtime.evaluate',
+      {
+        expression: `document.open(); document.write(${text}); document.close(); (${listenForChoice})('${ANSWER}')`,
+      },
+      sessionId,
+    );
+    const pressed = await choice;
+    this.asked.delete(sessionId);
+    await browser.send('Target.closeTarget', { targetId }).catch(() => {});
+    return pressed;
+  }
+
+  /** Asks the main window's page; undefined without one. */
+  private async evaluate(expression: string): Promise<unknown> {
+    if (!this.browser || !this.main) return undefined;
+    const { result } = await this.browser.send<{ result: { value?: unknown } }>(
+      'Runtime.evaluate',
+      { expression, userGesture: true },
+      this.main.sessionId,
+    );
+    return result.value;
+  }
+
+  openPath(path: string): Promise<void> {
+    const opener = { win32: 'explorer.exe', darwin: 'open' }[process.platform as string] ?? 'xdg-open';
+    return new Promise((done, failed) => {
+      const child = spawn(opener, [path], { stdio: 'ignore', detached: true });
+      child.once('error', failed);
+      child.once('spawn', () => {
+        child.unref();
+        done();
+      });
+    });
+  }
+
+  async quit(): Promise<void> {
+    await this.browser?.close();
+  }
+}

@@ -1,0 +1,49 @@
+/** What the program asks of the desktop: one window, message boxes, a menu, files opened by their own programs. */
+
+export interface Box {
+  kind: 'info' | 'error';
+  title: string;
+  message: string;
+  /** Smaller text below the message, with its line breaks. */
+  detail?: string;
+  /** What the user can answer; a single button unless given. The last one is the suggested one. */
+  buttons?: string[];
+}
+
+export interface MenuEntry {
+  label: string;
+  run(): void | Promise<void>;
+}
+
+export interface MenuSpec {
+  label: string;
+  entries: MenuEntry[];
+}
+
+export interface WindowOptions {
+  url: string;
+  width: number;
+  height: number;
+}
+
+export interface ShellWindow {
+  /** Brings the window back to the front, minimised or not. */
+  focus(): Promise<void>;
+  /** Settles when the user has closed the window. */
+  closed: Promise<void>;
+}
+
+export interface DesktopShell {
+  /** False when the program runs already; that one is then told through its own `onSecondLaunch`. */
+  claimSingleInstance(onSecondLaunch: () => void): Promise<boolean>;
+  openWindow(options: WindowOptions): Promise<ShellWindow>;
+  setMenu(menus: MenuSpec[]): void;
+  /** The number of the button that was pressed; -1 when the box was closed without one. */
+  showBox(box: Box): Promise<number>;
+  openPath(path: string): Promise<void>;
+  /** Closes what is still open. */
+  quit(): Promise<void>;
+}
+
+/** A failure that the user can do something about: shown with its own words, not as a stack trace. */
+export class UserProblem extends Error {}

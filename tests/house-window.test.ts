@@ -1,0 +1,88 @@
+/** The program as users start it, in a real window on a virtual display. */
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+
+const program = join(import.meta.dirname, '..', 'build', 'main.js');
+const home = mkdtempSync(join(tmpdir(), 'quilvane-'));
+const started: ChildProcess[] = [];
+let env: NodeJS.ProcessEnv;
+
+function start(command: string, args: string[]): ChildProcess {
+  const child = spawn(command, args, { env, stdio: 'ignore' });
+  started.push(child);
+  return child;
+}
+const ended = (child: ChildProcess) => child.exitCode;
+
+/** Gives an empty text when there is no such window. */
+function desktop(...args: string[]): string {
+  try {
+    return execFileSync('xdotool', args, {
+      env,
+      encoding: 'utf8',
+      stdio: ['ignore', 'pipe', 'ignore'],
+    }).trim();
+  } catch {
+    return '';
+  }
+}
+const inFront = () => desktop('getactivewindow', 'getwindowname');
+const shows = (title: string) => expect.poll(inFront, { timeout: 15_000 }).toContain(title);
+
+beforeAll(async () => {
+  const display = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  });
+  started.push(display);
+  const number = await new Promise<string>((resolve) => {
+    display.stdio[3]?.once('data', (text) => resolve(String(text).trim()));
+  });
+  env = {
+    ...process.env,
+    DISPLAY: `:${number}`,
+    QUILVANE_HOME: home,
+    QUILVANE_CONFIG: '{"onlineTileFallback":false}',
+  };
+  start('openbox', []);
+});
+
+afterAll(async () => {
+  for (const child of started.reverse()) {
+    if (child.exitCode !== null || child.signalCode) continue;
+    child.kill();
+    await once(child, 'exit');
+  }
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+});
+
+test.skipIf(process.platform !== 'linux')('one window, from its start to its closing', async () => {
+  const host = start(process.execPath, [program]);
+  await shows('Quilvane');
+  const address = `http://127.0.0.1:${readFileSync(join(home, 'port'), 'utf8')}/__qv/status`;
+  expect(await (await fetch(address)).json()).toMatchObject({ desktop: true, amapConfigured: false });
+
+  desktop('getactivewindow', 'windowminimize');
+  await expect.poll(inFront).not.toContain('Quilvane');
+  const second = start(process.execPath, [program]);
+  await shows('Quilvane');
+  await expect.poll(() => ended(second)).toBe(0);
+
+  // A key pressed while the window is still coming back is lost; a user presses it again.
+  const pressed = () => {
+    desktop('key', 'F10');
+    return inFront();
+  };
+  await expect.poll(pressed, { timeout: 15_000, interval: 700 }).toContain('菜单');
+  desktop('key', 'Up', 'Return');
+  await shows('关于');
+  desktop('key', 'Return');
+  await shows('Quilvane');
+
+  desktop('key', 'alt+F4');
+  await expect.poll(() => ended(host), { timeout: 10_000 }).toBe(0);
+  await expect(fetch(address)).rejects.toThrow();
+});
