@@ -149,7 +149,6 @@ const operations = {
     document.body.append(panel);
     cityPickerPanel = panel;
     qv.renderCityPicker();
-    panel.querySelector('.cp-provinces .active')?.scrollIntoView({ block: 'center' });
     after(50, () => searchField()?.focus());
     // Not at once: the press that opened the panel is still on its way.
     after(0, () => {
@@ -191,6 +190,7 @@ const operations = {
         )
       }${regions.map(([name]) => province(name, name, on('click', 'pickProvince', name), name === cityPickerProvince))}`,
     );
+    provinces.querySelector('.active')?.scrollIntoView({ block: 'nearest' });
     if (cityPickerDistrictCity) {
       qv.qvCityPickerDistrictRender(provinces, cities, cityPickerDistrictCity);
       return;

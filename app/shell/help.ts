@@ -88,7 +88,7 @@ const operations = {
         )}
         ${section('ℹ 版本信息', html`<p><b>${QV_VERSION}</b>　更新日期：${QV_VERSION_DATE}　Quilvane</p>`)}
         ${login && section('🔑 账号与权限', accounts())}
-        <div class="modal-foot">
+        <div class="dialog-foot">
           ${login && html`<button type="button" class="btn"${on('click', 'qvHelpLogin')}>登录</button>`}
           <button type="button" class="btn main"${on('click', 'qvCloseModal', 'qvHelpModal')}>关闭</button>
         </div>`,

@@ -1,6 +1,7 @@
 /** Registers this folder's operations, in the order in which they build on each other. */
 import './dialogs.css';
 import './city-picker.css';
+import './help.css';
 import './org-tree.css';
 import * as cityPicker from './city-picker.ts';
 import * as cityScope from './city-scope.ts';

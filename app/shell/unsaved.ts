@@ -136,7 +136,7 @@ const operations = {
         <div class="dialog-foot">
           <button type="button" class="btn"${on('click', 'qvAskDo', 'cancel')}>取消</button>
           <button type="button" class="btn"${on('click', 'qvAskDo', 'discard')}>${discardText}</button>
-          <button type="button" class="btn btn-main"${on('click', 'qvAskDo', 'save')}>${okText}</button>
+          <button type="button" class="btn main"${on('click', 'qvAskDo', 'save')}>${okText}</button>
         </div>`,
     );
   },

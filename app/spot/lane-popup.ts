@@ -126,7 +126,7 @@ const operations = {
           <div id="spotPopTurn"></div>
           <div class="dialog-foot">
             <button type="button" id="spotPopDel" class="btn btn-delete"${flag('hidden', (spotArmRef(s, ref)?.lanes.length ?? 0) < 2)}${on('click', 'spotPopDelete')}>删除此车道</button>
-            <button type="button" class="btn btn-main"${on('click', 'spotPopApply')}>保存</button>
+            <button type="button" class="btn main"${on('click', 'spotPopApply')}>保存</button>
           </div>
         </div>`,
     );

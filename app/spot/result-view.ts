@@ -129,7 +129,7 @@ function manualRow(res: SpotSolveResult, editable: boolean): Markup | false {
   if (editable)
     return html`<tr class="manual"><td colspan="9">Y ≥ 1：请在「有效绿灯」列直接填入各相位时长（或点「按建议填充」微调），再点「应用人工配时」生成周期；也可在工具栏「人工指定周期」填入周期后自动分配。
       <button type="button" class="btn"${on('click', 'spotFillSuggest')}>按建议填充</button>
-      <button type="button" class="btn btn-main"${on('click', 'spotApplyManualTiming')}>应用人工配时</button></td></tr>`;
+      <button type="button" class="btn main"${on('click', 'spotApplyManualTiming')}>应用人工配时</button></td></tr>`;
   return (
     res.manualTiming &&
     html`<tr class="manual"><td colspan="9"><button type="button" class="btn"${on('click', 'spotClearManualTiming')}>清除人工配时（恢复自动 / 公式）</button></td></tr>`
