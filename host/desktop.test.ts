@@ -1,0 +1,109 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type Server } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Box, DesktopShell, MenuSpec } from './shell/desktop-shell.ts';
+
+/** A desktop without one: notes what it was asked for, and answers boxes as the test says. */
+function recorder(answer: (box: Box) => number | Promise<number> = () => 0) {
+  const boxes: Box[] = [];
+  const urls: string[] = [];
+  let menus: MenuSpec[] = [];
+  const shell: DesktopShell = {
+    claimSingleInstance: async () => true,
+    async openWindow({ url }) {
+      urls.push(url);
+      await menus
+        .flatMap((menu) => menu.entries)
+        .find((entry) => entry.label === '运行状态')
+        ?.run();
+      return { focus: async () => {}, closed: Promise.resolve() };
+    },
+    setMenu: (given) => {
+      menus = given;
+    },
+    async showBox(box) {
+      boxes.push(box);
+      return answer(box);
+    },
+    openPath: async () => {},
+    quit: async () => {},
+  };
+  return { shell, boxes, urls };
+}
+
+let home: string;
+let runDesktop: (shell: DesktopShell) => Promise<void>;
+
+beforeEach(async () => {
+  home = mkdtempSync(join(tmpdir(), 'quilvane-'));
+  vi.stubEnv('QUILVANE_HOME', home);
+  vi.resetModules();
+  ({ runDesktop } = await import('./desktop.ts'));
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+test('the first start makes the user folder; later ones keep its port and the edited configuration', async () => {
+  const first = recorder();
+  await runDesktop(first.shell);
+  const config = join(home, 'config.json');
+  expect(Object.keys(JSON.parse(readFileSync(config, 'utf8')))).toEqual([
+    '_说明',
+    'amapKey',
+    'offlineTilesFirst',
+    'onlineTileFallback',
+  ]);
+  expect(existsSync(join(home, 'tiles'))).toBe(true);
+  expect(first.boxes[0].detail).toMatch(/未配置（路况不可用）\n本地缓存瓦片：0 张\n在线回源：开/);
+
+  // As a Windows editor saves it.
+  const edited = '\uFEFF{"amapKey":"mine","onlineTileFallback":0}';
+  writeFileSync(config, edited);
+  const second = recorder();
+  await runDesktop(second.shell);
+  expect(second.urls).toEqual(first.urls);
+  expect(second.boxes[0].detail).toMatch(/高德 Key：已配置\n本地缓存瓦片：0 张\n在线回源：关/);
+  expect(readFileSync(config, 'utf8')).toBe(edited);
+});
+
+test.each(['null', '[1]', '{"amapKey":'])(
+  'a configuration that holds %s counts as the defaults',
+  async (text) => {
+    writeFileSync(join(home, 'config.json'), text);
+    const { shell, boxes } = recorder();
+    await runDesktop(shell);
+    expect(boxes[0].detail).toMatch(/未配置.*\n.*\n在线回源：开/);
+  },
+);
+
+test('a taken port is named and tried again, never replaced: the work belongs to it', async () => {
+  const start = recorder();
+  await runDesktop(start.shell);
+  const port = Number(new URL(start.urls[0]).port);
+  const other = await new Promise<Server>((listening) => {
+    const server = createServer().listen(port, '127.0.0.1', () => listening(server));
+  });
+  const blocked = recorder((box) => {
+    if (box.title !== '端口被占用') return 0;
+    if (blocked.boxes.length === 1) return 1;
+    return new Promise((done) => other.close(() => done(1)));
+  });
+  await runDesktop(blocked.shell);
+  expect(blocked.boxes.map((box) => box.title)).toEqual(['端口被占用', '端口被占用', '运行状态']);
+  expect(blocked.boxes[0].message).toContain(String(port));
+  expect(blocked.urls).toEqual(start.urls);
+});
+
+test('what keeps the program from starting is shown', async () => {
+  writeFileSync(join(home, 'tiles'), 'a file where the folder should be');
+  const { shell, boxes, urls } = recorder();
+  await runDesktop(shell);
+  expect(boxes).toMatchObject([
+    { kind: 'error', title: '启动失败', detail: expect.stringContaining('EEXIST') },
+  ]);
+  expect(urls).toEqual([]);
+});
