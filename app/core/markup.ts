@@ -28,6 +28,7 @@ export function escapeHtml(value: unknown): string {
 }
 
 function render(value: Insertion): string {
+  if (typeof value === 'number') return String(value);
   if (value instanceof Markup) return value.text;
   if (Array.isArray(value)) return value.map(render).join('');
   if (value === false || value === null || value === undefined) return '';
@@ -150,6 +151,35 @@ export function put(target: Element | null, markup: Markup): void {
   } catch {
     // as above
   }
+}
+
+function sameTag(a: Node, b: Node): a is Element {
+  return a instanceof Element && a.cloneNode(false).isEqualNode(b.cloneNode(false));
+}
+
+function merge(old: Element, next: Element): void {
+  const kept = [...old.childNodes];
+  const wanted = [...next.childNodes];
+  if (kept.length !== wanted.length) {
+    old.replaceChildren(...wanted);
+    return;
+  }
+  kept.forEach((node, i) => {
+    if (node.isEqualNode(wanted[i])) return;
+    if (sameTag(node, wanted[i])) merge(node, wanted[i] as Element);
+    else node.replaceWith(wanted[i]);
+  });
+}
+
+/**
+ * Replaces an element's content but leaves alone whatever stays the same. For large views that follow each
+ * keystroke: laying them out takes longer than writing them. Not for content with fields.
+ */
+export function patch(target: Element | null, markup: Markup): void {
+  if (!target) return;
+  const next = target.cloneNode(false) as Element;
+  next.innerHTML = markup.text;
+  merge(target, next);
 }
 
 export function byId<T extends Element = HTMLElement>(id: string): T | null {

@@ -1,6 +1,6 @@
 /** Every junction drawing on the page, so that all of them can follow a change of the theme. */
 import './drawings.css';
-import { byId, put } from '../core/markup.ts';
+import { byId, patch } from '../core/markup.ts';
 import type { SpotDesign } from '../core/model/spot.ts';
 import { attempt, define, qv, tolerate } from '../core/registry.ts';
 import type { SpotDiagramOptions } from './approach.ts';
@@ -18,7 +18,7 @@ const operations = {
   renderSpotDiagram(res: { s: SpotDesign }, svgId = 'spotDiagram', options?: SpotDiagramOptions): void {
     const el = byId<SVGSVGElement>(svgId);
     if (!el) return;
-    put(el, channelisation(res.s, qv.qvDiagPal(), options, svgId === 'spotDiagram'));
+    patch(el, channelisation(res.s, qv.qvDiagPal(), options, svgId === 'spotDiagram'));
     __qvDiagRes.set(svgId, { kind: 'diag', res, opt: options });
   },
 
@@ -26,7 +26,7 @@ const operations = {
   renderSpotFlow(res: FlowInput, svgId = 'spotFlow'): void {
     const el = byId<SVGSVGElement>(svgId);
     if (!el) return;
-    put(el, flowDiagram(res, qv.qvDiagPal()));
+    patch(el, flowDiagram(res, qv.qvDiagPal()));
     __qvDiagRes.set(svgId, { kind: 'flow', res });
   },
 

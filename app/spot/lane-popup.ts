@@ -52,7 +52,7 @@ function choices<T extends string>(
   chosen: T,
   click: (key: T) => Markup,
 ): Markup {
-  return html`<div class="seg">${options.map(
+  return html`<div class="segmented">${options.map(
     ([key, label]) =>
       html`<button type="button" aria-pressed="${String(key === chosen)}"${click(key)}>${label}</button>`,
   )}</div>`;
@@ -125,8 +125,8 @@ const operations = {
           <label id="spotPopWaWrap" class="tick"${flag('hidden', !SPOT_WA_TYPES.includes(lane.t))}><input id="spotPopWa" type="checkbox"${flag('checked', lane.wa)}${on('change', 'spotPopWaChange', checked)}>待行区</label>
           <div id="spotPopTurn"></div>
           <div class="dialog-foot">
-            <button type="button" id="spotPopDel" class="btn btn-delete"${flag('hidden', (spotArmRef(s, ref)?.lanes.length ?? 0) < 2)}${on('click', 'spotPopDelete')}>删除此车道</button>
-            <button type="button" class="btn main"${on('click', 'spotPopApply')}>保存</button>
+            <button type="button" id="spotPopDel" class="btn small danger"${flag('hidden', (spotArmRef(s, ref)?.lanes.length ?? 0) < 2)}${on('click', 'spotPopDelete')}>删除此车道</button>
+            <button type="button" class="btn small main"${on('click', 'spotPopApply')}>保存</button>
           </div>
         </div>`,
     );

@@ -36,7 +36,7 @@ const operations = {
       html`<label for="spotNameInp">${caption}</label>
       <div class="row">
         <input id="spotNameInp" type="text" value="${arm ? arm.name : s.name}" placeholder="${arm ? '道路名' : '如：解放路 × 北京路'}"${on('enterkey', 'spotNameKeep')}>
-        <button type="button" class="btn main"${on('click', 'spotNameKeep')}>保存</button>
+        <button type="button" class="btn small main"${on('click', 'spotNameKeep')}>保存</button>
       </div>
       ${
         arm &&

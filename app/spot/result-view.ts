@@ -1,7 +1,7 @@
 /** The timing result of the open design: key figures, the solver's notes, the phases and the timing table. */
 import './result-view.css';
 import { on } from '../core/events.ts';
-import { byId, html, join, type Markup, put } from '../core/markup.ts';
+import { byId, html, join, type Markup, patch, put } from '../core/markup.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../core/model/spot.ts';
 import { num } from '../core/numbers.ts';
 import { attempt, define, qv } from '../core/registry.ts';
@@ -27,21 +27,21 @@ function saturationAlert(res: SpotSolveResult): Markup | false {
     advice = html`已按<b>人工指定配时</b>（Y ≥ 1 过饱和，配时由您直接设定，未做通行能力校验）。周期 = Σ相位时间 = ${res.Cact}s。该路口已处于过饱和状态，请结合实际排队、渠化与信号协调综合评估。`;
   else
     advice = html`已按<b>人工指定周期 ${res.C0}s</b> 配置绿灯（按各相位流量比等比分配）。该路口已处于过饱和状态，周期需结合实际排队与协调控制自行评估，建议同步考虑渠化与需求管理。`;
-  return html`<div class="alert" role="status"><b>⚠ 总流量比 Y = ${res.Y.toFixed(3)} ≥ 1，超出饱和配时适用范围</b><br>${advice}</div>`;
+  return html`<div class="banner bad" role="status"><b>⚠ 总流量比 Y = ${res.Y.toFixed(3)} ≥ 1，超出饱和配时适用范围</b><br>${advice}</div>`;
 }
 
 function controlLine(res: SpotSolveResult): Markup {
   const line = res.lineName || '干线';
   if (res.ctrlMode === 'arterial') {
     const split = res.cycSrc === 'line' ? ' · 相位时间按干线覆写' : ' · 仅重分绿信比';
-    return html`<span class="chip chip-ok">干线协调控制</span> ${
+    return html`<span class="tag ok">干线协调控制</span> ${
       res.lineC > 0
         ? `周期锁定 ${res.lineC} s · ${line}${split}`
         : '干线尚未同步配时 · 暂按最优周期生成（待同步）'
     }`;
   }
   const how = res.archPhases ? html`按<b>台账自定义相位</b>配时（周期 = Σ相位时长）` : '周期由单点最优生成';
-  return html`<span class="chip chip-info">单点独立运行</span> ${how}${
+  return html`<span class="tag">单点独立运行</span> ${how}${
     res.lineC > 0 && ` · 干线同步配时 ${res.lineC} s 已停用`
   }`;
 }
@@ -67,13 +67,13 @@ function cards(res: SpotSolveResult): Markup {
     below: string,
     tone: Tone = '',
   ) =>
-    html`<div class="figure"><span class="label">${label}</span><b class="value" data-tone="${tone}">${value}${unit && html` <small>${unit}</small>`}</b><span class="hint">${below}</span></div>`;
+    html`<div><span class="label">${label}</span><b class="value" data-tone="${tone}">${value}${unit && html` <small>${unit}</small>`}</b><span class="hint">${below}</span></div>`;
   const timed = (label: string, value: number, below: string, openBelow: string, tone: Tone = '') =>
     card(label, open ? NONE : value, open ? '' : 's', open ? openBelow : below, tone);
   const [cycleLabel, cycleBelow] = CYCLE_CARD[res.cycSrc];
   const followsLine = res.cycSrc === 'arterial' || res.cycSrc === 'line';
   const release = res.s.mode === 'sym' ? '对称放行' : '单口放行';
-  return html`<div class="figures">
+  return html`<div class="spot-cards">
     ${timed(cycleLabel, res.C0, cycleBelow, '未指定周期', followsLine ? 'good' : res.overY ? 'bad' : 'info')}
     ${card('总流量比 Y', res.Y.toFixed(3), '', open ? 'Y ≥ 1（须<1 才能计算）' : '各相位关键流量比之和', res.Y >= 0.95 ? 'bad' : '')}
     ${card('总损失时间 L', res.L, 's', '各相位启动损失与全红之和')}
@@ -108,7 +108,7 @@ function phaseBand(res: SpotSolveResult): Markup {
   const present = presentApproaches(s);
   const open = phases.map((p, i) => `${i + 1}. ${p.name}（y=${p.y.toFixed(3)}）`).join('　');
   const bar = res.noCalc
-    ? html`<div class="alert">总流量比 Y ≥ 1 且未指定周期，相位配时待定：${open}</div>`
+    ? html`<div class="banner bad">总流量比 Y ≥ 1 且未指定周期，相位配时待定：${open}</div>`
     : html`<div class="phase-bar"><span class="hint">方案相位条</span>${qv.renderPhaseBar(
         phases.map((p) => ({ ...p, yellow: s.yellow, red: s.allRed })),
         { h: 66, arrow: 54, font: 9.5, chipFig: true, arms: present },
@@ -128,11 +128,11 @@ function timingRow(p: SpotPhase, i: number, res: SpotSolveResult, editable: bool
 function manualRow(res: SpotSolveResult, editable: boolean): Markup | false {
   if (editable)
     return html`<tr class="manual"><td colspan="9">Y ≥ 1：请在「有效绿灯」列直接填入各相位时长（或点「按建议填充」微调），再点「应用人工配时」生成周期；也可在工具栏「人工指定周期」填入周期后自动分配。
-      <button type="button" class="btn"${on('click', 'spotFillSuggest')}>按建议填充</button>
-      <button type="button" class="btn main"${on('click', 'spotApplyManualTiming')}>应用人工配时</button></td></tr>`;
+      <button type="button" class="btn small"${on('click', 'spotFillSuggest')}>按建议填充</button>
+      <button type="button" class="btn small main"${on('click', 'spotApplyManualTiming')}>应用人工配时</button></td></tr>`;
   return (
     res.manualTiming &&
-    html`<tr class="manual"><td colspan="9"><button type="button" class="btn"${on('click', 'spotClearManualTiming')}>清除人工配时（恢复自动 / 公式）</button></td></tr>`
+    html`<tr class="manual"><td colspan="9"><button type="button" class="btn small"${on('click', 'spotClearManualTiming')}>清除人工配时（恢复自动 / 公式）</button></td></tr>`
   );
 }
 
@@ -140,10 +140,13 @@ const COLUMNS = [
   ...['#', '相位', '关键流量比 y', '有效绿灯', '绿灯显示', '黄灯', '全红', '相位时间', '最小行人过街'],
 ];
 
+/** Without a cycle the user gives the greens. */
+const isEditable = (res: SpotSolveResult): boolean => res.noCalc && !res.manualTiming;
+
 function timingTable(res: SpotSolveResult): Markup {
-  const editable = res.noCalc && !res.manualTiming;
+  const editable = isEditable(res);
   const sum = (seconds: number) => (res.noCalc ? NONE : `${seconds}s`);
-  return html`<table class="cfg-table">
+  return html`<table class="table dense cfg-table">
     <thead><tr>${COLUMNS.map((name) => html`<th>${name}</th>`)}</tr></thead>
     <tbody>${res.phases.map((p, i) => timingRow(p, i, res, editable))}${manualRow(res, editable)}</tbody>
     <tfoot><tr><td colspan="3">合计</td><td>${sum(res.sumG)}</td><td colspan="3">${
@@ -157,14 +160,15 @@ const HINT =
 
 const operations = {
   renderSpotResult(res: SpotSolveResult): void {
-    put(
+    patch(
       byId('spotSummary'),
       html`${saturationAlert(res)}<p class="control">${controlLine(res)}</p>${cards(res)}`,
     );
-    put(byId('spotTip'), html`${HINT}${res.notes.length > 0 && html`　${join(res.notes, html`<br>`)}`}`);
-    put(byId('spotPhaseBand'), phaseBand(res));
+    patch(byId('spotTip'), html`${HINT}${res.notes.length > 0 && html`　${join(res.notes, html`<br>`)}`}`);
+    patch(byId('spotPhaseBand'), phaseBand(res));
     attempt('renderSpotRing', res);
-    put(byId('spotPhaseTable'), timingTable(res));
+    const write = isEditable(res) ? put : patch;
+    write(byId('spotPhaseTable'), timingTable(res));
   },
 };
 type ResultViewOperations = typeof operations;
