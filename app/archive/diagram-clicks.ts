@@ -1,27 +1,34 @@
 /**
  * Clicks on a channelisation drawing. While a period of the archive is being edited on its own drawing, they are
- * meant for it; otherwise for the open single-intersection design.
+ * meant for it; otherwise for the open single-intersection design. Drawings elsewhere show other junctions: a
+ * click there must not edit a design that is out of sight.
  */
+import { byId } from '../core/markup.ts';
 import type { ArmRef } from '../core/model/spot.ts';
 import { page } from '../core/page.ts';
 import { attempt, define, qv } from '../core/registry.ts';
+
+function isDesignInReach(): boolean {
+  const dialogs = [...document.querySelectorAll('.modal.open, .qv-modal-mask')];
+  return byId('spotDiagram')?.checkVisibility() !== false && !dialogs.some((mask) => mask.checkVisibility());
+}
 
 const operations = {
   qvLaneClick(arm: ArmRef, lane: number, x: number, y: number): void {
     const stage = page.__archStageActive;
     if (stage) attempt('archLaneOpen', stage.i, arm, lane, x, y);
-    else qv.spotOpenLanePop(arm, lane, x, y);
+    else if (isDesignInReach()) qv.spotOpenLanePop(arm, lane, x, y);
   },
 
   qvLaneAdd(arm: ArmRef): void {
     if (page.__archStageActive) qv.showToast('增减车道请到「去优化」的渠化编辑里调整');
-    else qv.spotAddLane(arm);
+    else if (isDesignInReach()) qv.spotAddLane(arm);
   },
 
   /** `J` stands for the junction's own name. */
   qvNameClick(arm: 'J' | ArmRef, x: number, y: number): void {
     if (page.__archStageActive) qv.showToast('道路名称请到「去优化」的渠化编辑里修改');
-    else qv.spotNameEditOpen(arm, x, y);
+    else if (isDesignInReach()) qv.spotNameEditOpen(arm, x, y);
   },
 };
 type DiagramClickOperations = typeof operations;

@@ -33,7 +33,9 @@ function popup(): HTMLElement {
 
 function place(): void {
   const el = byId('spotLanePop');
-  if (el && !el.hidden && anchor) placeBesidePoint(el, byId('spotDiagram'), ...anchor, 14);
+  if (!el || el.hidden) return;
+  if (anchor) placeBesidePoint(el, byId('spotDiagram'), ...anchor, 14);
+  else el.removeAttribute('style');
 }
 
 /** A zigzag along one side of the variable lane. */
