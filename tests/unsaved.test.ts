@@ -9,10 +9,14 @@ const answer = (page: Page, label: string) => question(page).getByRole('button',
 
 test('closing the line editor without saving takes the changes back, and only those', async ({ open }) => {
   const { page } = await open();
+  const [name, junctions] = await page.evaluate(() => {
+    const before = qv.qvCurLine();
+    return [before.name, before.intersections.length] as const;
+  });
   const line = () =>
     page.evaluate(() => {
-      const { name, intersections, history } = qv.qvCurLine();
-      return [name, intersections.length, history, qv.qvLineDirty()];
+      const { name: now, intersections, history } = qv.qvCurLine();
+      return [now, intersections.length, history, qv.qvLineDirty()];
     });
   await page.evaluate(() => {
     const current = qv.qvCurLine();
@@ -26,22 +30,26 @@ test('closing the line editor without saving takes the changes back, and only th
       () => document.body.append('closed'),
     );
   });
-  expect(await line()).toEqual(['<i>改名</i>', 3, ['快照'], true]);
+  expect(await line()).toEqual(['<i>改名</i>', junctions - 1, ['快照'], true]);
   expect(await question(page).textContent()).toContain(
-    '干线「<i>改名</i>」（3 个路口）的配置已修改但还没保存。',
+    `干线「<i>改名</i>」（${junctions - 1} 个路口）的配置已修改但还没保存。`,
   );
   await answer(page, '不保存关闭');
-  expect(await line()).toEqual(['杨高中路', 4, ['快照'], false]);
+  expect(await line()).toEqual([name, junctions, ['快照'], false]);
   expect(await page.locator('body').textContent()).toMatch(/closed$/);
 });
 
 test('an unsaved design holds back the switch of tabs and the end of the page', async ({ open }) => {
   const { page } = await open();
   await page.evaluate(() => {
-    document.body.insertAdjacentHTML(
-      'beforeend',
-      '<i class="tab-btn" data-tab="spot"></i><i class="tab-btn" data-tab="archive"></i>',
-    ); //TMP
+    // The marks of two tabs are enough here.
+    for (const button of document.querySelectorAll('.tab-btn')) button.remove();
+    for (const tab of ['spot', 'archive']) {
+      const button = document.createElement('button');
+      button.className = 'tab-btn';
+      button.dataset.tab = tab;
+      document.body.append(button);
+    }
     const design = { name: '甲路口', satFlow: 1550, ctrlMode: 'standalone' };
     const saves = [undefined, { id: 'a', name: '甲路口' }];
     Object.assign(qv, {
