@@ -129,7 +129,7 @@ const operations = {
   /** Writes the city into the header and the congestion panel. */
   qvCityLabel(): void {
     const { city } = state;
-    const district = attempt('qvDistrictState')?.name;
+    const district = qv.qvDistrictState()?.name;
     const everywhere = qv.qvIsNationwide();
     setText('cityPickLabel', district ? `${city} · ${district}` : city);
     setText(

@@ -153,7 +153,8 @@ const operations = {
 
   /** A map made in a hidden container learns its size once the container has one. */
   qvFixMapSize(map: L.Map | null | undefined, retries = 16): void {
-    if (!map) return;
+    // A map that has been removed has lost its panes.
+    if (!map?.getPane('mapPane')) return;
     const { clientWidth, clientHeight } = map.getContainer();
     if (clientWidth > 0 && clientHeight > 0) map.invalidateSize({ pan: false });
     else if (retries > 0) after(160, () => qv.qvFixMapSize(map, retries - 1));

@@ -83,12 +83,13 @@ function resetFree(mask: HTMLElement): void {
 /** Open dialogs, and where the focus goes back to when they close. */
 const returnTo = new Map<HTMLElement, HTMLElement>();
 
+/** A dialog takes the focus when it opens, and again when the control that had it is gone. */
 function takeFocus(mask: HTMLElement): void {
-  const before = document.activeElement;
+  const now = document.activeElement;
   const panel = panelOf(mask);
-  if (returnTo.has(mask) || !panel || !(before instanceof HTMLElement)) return;
-  returnTo.set(mask, before);
-  if (mask.contains(before)) return;
+  if (!panel || !(now instanceof HTMLElement) || (returnTo.has(mask) && now !== document.body)) return;
+  if (!returnTo.has(mask)) returnTo.set(mask, now);
+  if (mask.contains(now)) return;
   panel.tabIndex = -1;
   panel.focus({ preventScroll: true });
 }
@@ -103,12 +104,13 @@ function giveFocusBack(mask: HTMLElement): void {
 function scan(): void {
   watch();
   const all = masks();
+  const open = all.filter(isOpen);
   for (const mask of all) {
-    if (isOpen(mask)) {
+    if (open.includes(mask)) {
       if (mask.parentElement !== document.body) document.body.append(mask);
       raise(mask, all);
       qv.qvFitModal(mask);
-      takeFocus(mask);
+      if (!returnTo.has(mask) || mask === open.at(-1)) takeFocus(mask);
     } else {
       resetFree(mask);
       giveFocusBack(mask);
