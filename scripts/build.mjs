@@ -96,4 +96,4 @@ export async function build({ quiet = true } = {}) {
   return out;
 }
 
-if (import.meta.url === pathToFileURL(process.argv[1]).href) await build({ quiet: false });
+if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) await build({ quiet: false });
