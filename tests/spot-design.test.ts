@@ -1,6 +1,7 @@
 /** A junction from the empty home map to its timing and back, by mouse. */
 import type { Locator, Page } from 'playwright-core';
 import type { SpotDesign } from '../app/core/model/spot.ts';
+import { mountSpotTab } from './spot-tab.ts';
 import { expect, type Opened, type OpenOptions, test } from './support.ts';
 
 interface InPage {
@@ -21,22 +22,8 @@ async function openTab(
   options: OpenOptions,
 ): Promise<Page> {
   const { page } = await open(options);
-  await page.evaluate(() => {
-    if (!document.getElementById('spotHome')) {
-      document.body.insertAdjacentHTML(
-        'beforeend',
-        `<section id="tab-spot" class="tab-content" style="position:fixed;inset:0;background:#fff">
-        <div id="spotHome"><button data-click="spotHomeNew">＋ 新建单点路口</button><div id="spotTree"></div>
-          <div id="spotHomeMap" style="height:500px"></div>
-          <div id="spotPickBar" hidden><button data-click="spotPickConfirm">✓ 确定</button></div>
-          <div id="spotHomeList"></div></div>
-        <div id="spotCalc" hidden><button data-click="spotHomeBack">← 返回路口列表</button>
-          <svg id="spotDiagram" viewBox="0 0 560 560" style="width:560px"></svg>
-          <svg id="spotFlow" viewBox="-40 -48 640 660" style="width:560px"></svg><div id="spotCycleRing"></div></div></section>`,
-      );
-    }
-    (globalThis as unknown as InPage).qv.switchTab('spot');
-  });
+  await mountSpotTab(page);
+  await page.evaluate(() => (globalThis as unknown as InPage).qv.switchTab('spot'));
   return page;
 }
 

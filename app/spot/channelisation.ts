@@ -51,7 +51,10 @@ function ground(drawing: Drawing): Markup {
   const custom = s.type === 'custom';
   return html`${!custom && approaches.length > 1 && corners.map((c) => greens(drawing, c))}
     <g fill="none"><path d="${along(VERGE)}" stroke="${palette.verge}" stroke-width="16"/><path d="${along(FOOTWAY)}" stroke="${palette.sidewalk}" stroke-width="6"/></g>
-    <g fill="${palette.tree}">${corners.flatMap((c) => treesAlong(c, VERGE)).map(([x, y]) => html`<circle cx="${x}" cy="${y}" r="3.4"/>`)}</g>
+    <path d="${corners
+      .flatMap((c) => treesAlong(c, VERGE))
+      .map(([x, y]) => `M${x} ${y}h0`)
+      .join('')}" stroke="${palette.tree}" stroke-width="6.8" stroke-linecap="round"/>
     ${approaches.length > 0 && html`<path d="${pavedGround(corners, REACH)}" fill="${palette.road}"/>`}
     ${
       custom
@@ -103,7 +106,7 @@ export function channelisation(
   const { approaches } = drawing;
   const custom = s.type === 'custom';
   return html`<rect width="560" height="560" fill="${palette.bg}"/>${custom && protractor(drawing)}
-    ${ground(drawing)}${custom && approachRing(drawing)}
+    <g>${ground(drawing)}</g>${custom && approachRing(drawing)}
     ${approaches.map((a) => markings(drawing, a))}${custom && deleteButtons(drawing)}
     ${approaches.map((a) => roadName(drawing, a))}${junctionName(drawing)}${legend(drawing)}`;
 }

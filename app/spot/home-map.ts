@@ -12,13 +12,15 @@ import {
   createMap,
   type DivIcon,
   divIcon,
+  type Icon,
+  icon,
   type LeafletMap,
   type Marker,
   marker,
 } from '../shell/maps.ts';
 import { optimise } from './home-list.ts';
 import { allowed } from './rights.ts';
-import { qvSignalIconHTML } from './signal-icon.ts';
+import { signalIconUrl } from './signal-icon.ts';
 
 /** A junction of an arterial. Dragging its marker moves `ref` itself. */
 export interface HomeJunction {
@@ -51,7 +53,12 @@ function lampsOf(context: LiveContext | null | undefined): Lamps | null {
   return { context, state: attempt('qvLiveState', context) ?? null };
 }
 
-function iconOf(lamps: Lamps | null, timed: boolean): DivIcon {
+const still = (lamp: 'green' | 'yellow'): Icon =>
+  icon({ iconUrl: signalIconUrl(lamp), iconSize: [20, 46], iconAnchor: [10, 45], popupAnchor: [0, -42] });
+const TIMED = still('green');
+const WAITING = still('yellow');
+
+function iconOf(lamps: Lamps | null, timed: boolean): DivIcon | Icon {
   const live = (qv as Partial<Known>).QV_LIVE_ICON;
   const drawing = lamps && live && attempt('qvLiveIconHTML', lamps.context, lamps.state);
   if (drawing)
@@ -62,13 +69,7 @@ function iconOf(lamps: Lamps | null, timed: boolean): DivIcon {
       iconAnchor: live.anchor,
       popupAnchor: live.popup,
     });
-  return divIcon({
-    className: 'sh-marker',
-    html: qvSignalIconHTML(timed ? 'green' : 'yellow').text,
-    iconSize: [20, 46],
-    iconAnchor: [10, 45],
-    popupAnchor: [0, -42],
-  });
+  return timed ? TIMED : WAITING;
 }
 
 interface Spot {
@@ -95,7 +96,10 @@ function place(map: LeafletMap, spot: Spot): void {
       timed ? html`<span class="text-ok">已有配时方案</span>` : html`<span class="text-todo">待配时</span>`
     }</p><div id="${statusId}">${status(now)}</div><div class="sh-popup-ops">${spot.buttons}</div></div>`;
   const m = marker(spot.at, { icon: iconOf(lamps, timed), alt: spot.name || '未命名' });
-  m.bindPopup(popup(lamps?.state ?? null).text, { minWidth: 240, maxWidth: 340 }).addTo(map);
+  m.bindPopup(() => popup(lamps && (attempt('qvLiveState', lamps.context) ?? null)).text, {
+    minWidth: 240,
+    maxWidth: 340,
+  }).addTo(map);
   __spotHomeMarkers.push(m);
   if (!lamps) return;
   attempt('qvLiveRegister', m, lamps.context, { popup, statusSel: `#${statusId}`, statusFn: status });
