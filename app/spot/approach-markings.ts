@@ -38,7 +38,7 @@ function taper({ half }: Approach, lane: SpotLane, i: number): Markup {
   const x = i ? laneEdge(i) : 252;
   const length = Math.min(84, Math.max(20, 2.2 * num(lane.taper, 30)));
   const tip = i ? Math.max(280 - half + 6, x - LANE) : 280;
-  return html`<path d="M${x} 125V115L${tip} ${115 - length}" fill="none" stroke="#fff" stroke-width="2" stroke-linecap="round" stroke-linejoin="round"/><path d="M${x - 3} 117h6L${x} 108z" fill="#fff"/>`;
+  return html`<path d="M${x} 125V115L${tip} ${115 - length}" fill="none" stroke="#fff" stroke-width="1.4" stroke-dasharray="5 3"/><path d="M${x - 3} 117h6L${x} 108z" fill="#fff"/>`;
 }
 
 interface Span {

@@ -1,6 +1,12 @@
 /**
  * The channelisation diagram: a junction seen from above, in a frame of 560 × 560. Other views draw it too and
- * recolour it afterwards; they know its parts by their classes and data attributes.
+ * recolour or hide its parts afterwards. They know them by these marks:
+ *
+ * - `sp-lane-ic` with `data-arm` and `data-turn`: a lane's arrow, by approach and lane type; a variable lane has
+ *   the class alone. In the arrow's paths the colour stands in the style, beside "fill:none" or "stroke:none".
+ * - `sp-lane-q` the load of a lane, `sp-lane-m` the figure that a view has put in its place
+ * - `sp-lane-add`, `sp-center-name`, `sp-sat-legend`
+ * - `sp-arm-rot` and `sp-arm-del-btn` with `data-i`, `sp-protractor`, `sp-protractor-line`: custom junctions only
  */
 import { on } from '../core/events.ts';
 import { html, type Markup } from '../core/markup.ts';

@@ -4,6 +4,7 @@
  */
 import { html, type Markup } from '../core/markup.ts';
 import type { ArmRef, SpotDesign, SpotMove } from '../core/model/spot.ts';
+import { clamp } from '../core/numbers.ts';
 import { type Approach, approachesOf } from './approach.ts';
 import { CENTRE, cornersOf, pavedGround, pointAt, short } from './kerbs.ts';
 import type { DiagramPalette } from './palette.ts';
@@ -36,7 +37,6 @@ const MOVEMENTS = [
   { key: 'R', turn: 270, slot: -16 },
 ] as const;
 
-const clamp = (value: number, min: number, max: number): number => Math.min(max, Math.max(min, value));
 const whole = (angle: number): number => Math.round(((angle % 360) + 360) % 360) % 360;
 const p = (angle: number, distance: number, aside: number): string =>
   pointAt(angle, distance, aside).join(' ');
