@@ -1,7 +1,4 @@
-/**
- * The single-intersection tab in a real browser: how long a typed flow takes from the key to both drawings and the
- * results, and how long the home view takes with a city's junctions and with a province's.
- */
+/** The home view of the single-intersection tab in a real browser, with a city's junctions and with a province's. */
 import type { Page } from 'playwright-core';
 import { benchPages, FRAME_MS } from '../../tests/bench-page.ts';
 import { mountSpotTab } from '../../tests/spot-tab.ts';
@@ -30,45 +27,30 @@ const workspace = (lines: number, entries: number): object => ({
   city: '上海市',
 });
 
-const middle = (page: Page, act: 'flow' | 'home'): Promise<number> =>
-  page.evaluate(
-    async ([act, runs]) => {
-      qv.switchTab('spot');
-      if (act === 'flow') qv.spotOpenCalc();
-      await new Promise((done) => setTimeout(done, 500));
-      const times: number[] = [];
-      for (let n = 0; n < runs; n++) {
-        const start = performance.now();
-        if (act === 'home') qv.renderSpotHome();
-        else {
-          qv.spotEnsure().arms.N.lanes[1].q = 100 + n;
-          qv.spotCalc();
-        }
-        document.body.getBoundingClientRect();
-        times.push(performance.now() - start);
-        await new Promise((done) => setTimeout(done, 20));
-      }
-      return times.sort((a, b) => a - b)[runs >> 1];
-    },
-    [act, RUNS] as const,
-  );
+async function middle(page: Page): Promise<number> {
+  await mountSpotTab(page);
+  return page.evaluate(async (runs) => {
+    qv.switchTab('spot');
+    await new Promise((done) => setTimeout(done, 500));
+    const times: number[] = [];
+    for (let n = 0; n < runs; n++) {
+      const start = performance.now();
+      qv.renderSpotHome();
+      document.body.getBoundingClientRect();
+      times.push(performance.now() - start);
+      await new Promise((done) => setTimeout(done, 20));
+    }
+    return times.sort((a, b) => a - b)[runs >> 1];
+  }, RUNS);
+}
 
 await benchPages(async (open) => {
   const share = (ms: number) => ({
     ms: ms.toFixed(1),
     'of a frame': `${Math.round((100 * ms) / FRAME_MS)} %`,
   });
-  const [flow, city] = await open(workspace(9, 130), async (page) => {
-    await mountSpotTab(page);
-    return [await middle(page, 'flow'), await middle(page, 'home')];
-  });
-  const province = await open(workspace(200, 2000), async (page) => {
-    await mountSpotTab(page);
-    return middle(page, 'home');
-  });
   console.table({
-    'a typed flow': share(flow),
-    'home view, 220 junctions': share(city),
-    'home view, 4,000 junctions': share(province),
+    '220 junctions': share(await open(workspace(9, 130), middle)),
+    '4,000 junctions': share(await open(workspace(200, 2000), middle)),
   });
 });

@@ -1,0 +1,74 @@
+/** The open design, edited by mouse and keyboard, saved and opened again. */
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/registry.ts';
+import { mountSpotTab } from './spot-tab.ts';
+import { expect, test } from './support.ts';
+
+declare const qv: Registry;
+
+/** The phases with their times as the timing table shows them, and the cycle. */
+async function timing(page: Page): Promise<string> {
+  const rows = await page.locator('#spotPhaseTable tbody tr:not(.manual)').evaluateAll((trs) =>
+    trs.map((tr) => {
+      const cells = (tr as HTMLTableRowElement).cells;
+      return `${cells[1].textContent.trim()} ${cells[7].textContent.trim()}`;
+    }),
+  );
+  const cycle = await page.locator('#spotPhaseTable tfoot b').innerText();
+  return `${rows.join(', ')} = ${cycle}`;
+}
+
+async function openTab(page: Page): Promise<void> {
+  await mountSpotTab(page);
+  await page.evaluate(() => qv.switchTab('spot'));
+}
+
+test('a design is edited on its drawing, saved and opened again', async ({ open }) => {
+  const { page } = await open();
+  await openTab(page);
+  await page.evaluate(() => qv.spotOpenCalc());
+  expect(await timing(page)).toBe('东西通行 25s, 南北通行 25s = 50s');
+
+  // The plan follows each digit that is typed.
+  await page.locator('#spotDiagram .sp-lane-ic[data-arm="E"][data-turn="left"]').click();
+  await page.locator('#spotPopFlow').fill('150');
+  expect(await timing(page)).toMatch(/^东西直行 \d+s, 东西左转 \d+s, 南北通行 \d+s = \d+s$/);
+  await page.getByRole('button', { name: '自定义' }).click();
+  await page.getByRole('button', { name: 'perm 许可' }).click();
+  await page.locator('#spotLanePop').getByRole('button', { name: '保存' }).click();
+  await page.locator('#spotDiagram .sp-lane-ic[data-arm="N"][data-turn="right"]').click();
+  await page.getByTitle('↑↱ 直右').click();
+  await page.locator('#spotDiagram').getByText('北京路东').click();
+  await page.locator('#spotNameInp').fill('张杨路');
+  await page.keyboard.press('Enter');
+  expect(await page.locator('#spotDiagram').textContent()).toContain('张杨路');
+  const plan = await timing(page);
+
+  await page.locator('#spotJnameTop').fill('民生路与张杨路');
+  await page.getByRole('button', { name: '保存到路口台账' }).click();
+  await page.getByRole('button', { name: '← 返回路口列表' }).click();
+  expect(await page.locator('#spotHomeList').innerText()).toContain('民生路与张杨路');
+
+  await page.reload();
+  await openTab(page);
+  await page.locator('#spotHomeList').getByRole('button', { name: '优化' }).click();
+  expect(await page.locator('#spotCalcName').innerText()).toBe('民生路与张杨路');
+  expect(await timing(page)).toBe(plan);
+});
+
+test('a demand beyond every formula is timed by hand', async ({ open }) => {
+  const { page } = await open();
+  await openTab(page);
+  await page.evaluate(() => {
+    for (const arm of Object.values(qv.spotEnsure().arms)) for (const lane of arm.lanes) lane.q = 500;
+    qv.spotOpenCalc();
+  });
+  expect(await timing(page)).toBe('东西直行 —, 东西左转 —, 南北直行 —, 南北左转 — = —');
+  await page.getByLabel('东西直行有效绿灯').fill('45');
+  await page.getByRole('button', { name: '应用人工配时' }).click();
+  expect(await timing(page)).toBe('东西直行 50s, 东西左转 30s, 南北直行 30s, 南北左转 30s = 140s');
+  // A cycle given in the toolbar takes the place of the greens.
+  await page.locator('#spotManualC').fill('120');
+  await page.getByRole('button', { name: '计算单点配时' }).click();
+  expect(await timing(page)).toBe('东西直行 30s, 东西左转 30s, 南北直行 30s, 南北左转 30s = 120s');
+});
