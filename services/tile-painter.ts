@@ -35,14 +35,14 @@ interface Palette {
 }
 
 const MAP: Palette = {
-  ground: [228, 233, 235],
-  building: [216, 222, 225],
+  ground: [223, 229, 232],
+  building: [210, 217, 221],
   park: [208, 227, 211],
   water: [186, 213, 229],
   street: [255, 255, 255],
-  casing: [204, 212, 216],
+  casing: [196, 206, 211],
   express: [249, 229, 180],
-  number: [188, 198, 203],
+  number: [184, 194, 200],
 };
 const AERIAL: Palette = {
   ground: [112, 120, 104],

@@ -1,6 +1,7 @@
 /** A browser of its own for the program, steered over its debugging pipe; no port is opened for that. */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
+import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 
 interface Message {
@@ -42,7 +43,8 @@ export class BrowserProcess extends EventEmitter {
     super();
     // The browser refuses to start as root with its sandbox on.
     const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
-    this.child = spawn(executable, [`--user-data-dir=${profile}`, ...FLAGS, ...asRoot, ...flags], {
+    const folders = [`--user-data-dir=${profile}`, `--disk-cache-dir=${join(profile, 'cache')}`];
+    this.child = spawn(executable, [...folders, ...FLAGS, ...asRoot, ...flags], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
       env: environment(),
     });
