@@ -72,3 +72,42 @@ test('a demand beyond every formula is timed by hand', async ({ open }) => {
   await page.getByRole('button', { name: '计算单点配时' }).click();
   expect(await timing(page)).toBe('东西直行 30s, 东西左转 30s, 南北直行 30s, 南北左转 30s = 120s');
 });
+
+test('a junction follows its arterial as long as that holds it', async ({ open }) => {
+  const { page } = await open();
+  await openTab(page);
+  const seen = await page.evaluate(() => {
+    const [line] = qv.state.lines;
+    const cycles: string[] = [];
+    const note = () => cycles.push(`${qv.spotEnsure().ctrlMode} ${qv.__spotRes?.cycSrc} ${qv.__spotRes?.C0}`);
+    qv.spotSyncFromJunction(line.intersections[1], line.id, 1);
+    const phases = [{ k: 'ew_str', time: 90, coord: true }];
+    const sent = {
+      C: 90,
+      line: line.name,
+      lineName: line.name,
+      phases,
+      savedAt: '',
+      solutionAt: '',
+      offset: 0,
+    };
+    qv.spotEnsure().linePhases = sent;
+    qv.spotCtrlToArterial();
+    note();
+    line.intersections.splice(1, 1);
+    qv.spotCtrlRender();
+    note();
+    // Its line still exists, but what is opened next is on none.
+    qv.spotEnsure().src = null;
+    qv.spotCtrlRender();
+    note();
+    qv.spotCtrlToArterial();
+    note();
+    return cycles;
+  });
+  expect(seen).toEqual([
+    'arterial arterial 90',
+    'arterial arterial 90',
+    ...Array(2).fill('standalone formula 30'),
+  ]);
+});

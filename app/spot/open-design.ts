@@ -65,7 +65,9 @@ const operations = {
 };
 type OpenDesignOperations = typeof operations;
 declare module '../core/registry.ts' {
-  interface Registry extends OpenDesignOperations {}
+  interface Registry extends OpenDesignOperations {
+    readonly __spotRes: SpotSolveResult | null;
+  }
 }
 
 export function install(): void {

@@ -136,9 +136,18 @@ function manualRow(res: SpotSolveResult, editable: boolean): Markup | false {
   );
 }
 
+/** A bar marks where a narrow heading may break. */
 const COLUMNS = [
-  ...['#', '相位', '关键流量比 y', '有效绿灯', '绿灯显示', '黄灯', '全红', '相位时间', '最小行人过街'],
-];
+  '#',
+  '相位',
+  '关键流|量比 y',
+  '有效|绿灯',
+  '绿灯|显示',
+  '黄灯',
+  '全红',
+  '相位|时间',
+  '最小行|人过街',
+].map((name) => html`<th>${join(name.split('|'), html`<wbr>`)}</th>`);
 
 /** Without a cycle the user gives the greens. */
 const isEditable = (res: SpotSolveResult): boolean => res.noCalc && !res.manualTiming;
@@ -147,9 +156,9 @@ function timingTable(res: SpotSolveResult): Markup {
   const editable = isEditable(res);
   const sum = (seconds: number) => (res.noCalc ? NONE : `${seconds}s`);
   return html`<table class="table dense cfg-table">
-    <thead><tr>${COLUMNS.map((name) => html`<th>${name}</th>`)}</tr></thead>
+    <thead><tr>${COLUMNS}</tr></thead>
     <tbody>${res.phases.map((p, i) => timingRow(p, i, res, editable))}${manualRow(res, editable)}</tbody>
-    <tfoot><tr><td colspan="3">合计</td><td>${sum(res.sumG)}</td><td colspan="3">${
+    <tfoot><tr><td colspan="3">合计</td><td>${sum(res.sumG)}</td><td colspan="3" class="hint">${
       res.noCalc ? '待填入各相位绿灯并应用人工配时' : '有效绿灯与损失时间之和'
     }</td><td><b>${sum(res.Cact)}</b></td><td>周期</td></tr></tfoot>
   </table>`;
