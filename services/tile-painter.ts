@@ -123,6 +123,13 @@ class Painter {
     this.clear = 0.4 + 0.6 * Math.min(1, ((STREET * step) / metres - 9) / 24);
   }
 
+  private fill(colour: Colour): void {
+    this.r = colour[0];
+    this.g = colour[1];
+    this.b = colour[2];
+    this.a = 1;
+  }
+
   private mix(colour: Colour, amount: number): void {
     if (amount <= 0) return;
     this.r += (colour[0] - this.r) * amount;
@@ -173,10 +180,7 @@ class Painter {
     this.enter(u, v);
     const { i, j } = this;
     const river = isRiver(j);
-    this.a = 1;
-    this.r = colours.ground[0];
-    this.g = colours.ground[1];
-    this.b = colours.ground[2];
+    this.fill(colours.ground);
 
     const park = this.park(Math.floor(u / PARK_CELL), Math.floor(v / PARK_CELL));
     const fromPark = park ? park.away(u, v) : 1e9;
@@ -209,22 +213,22 @@ class Painter {
     this.mix(colours.casing, cover(high - highHalf - 0.9));
     this.mix(colours.street, cover(low - lowHalf) * strength);
     this.mix(colours.street, cover(high - highHalf));
+    this.expressway(u, v);
+  }
 
-    {
-      const slope = 0.5 * u + 0.86 * v + 900 * Math.sin((0.86 * u - 0.5 * v) / 7000) - 3000;
-      const express = Math.abs(slope - Math.round(slope / 16_000) * 16_000) / metres;
-      const half = Math.max(1.1, 13 / metres);
-      this.mix(colours.casing, cover(express - half - 0.9));
-      this.mix(colours.express, cover(express - half));
-    }
+  /** Leads across the streets at a slant. */
+  private expressway(u: number, v: number): void {
+    const { colours, metres } = this;
+    const across = 0.5 * u + 0.86 * v + 900 * Math.sin((0.86 * u - 0.5 * v) / 7000) - 3000;
+    const away = Math.abs(across - Math.round(across / 16_000) * 16_000) / metres;
+    const half = Math.max(1.1, 13 / metres);
+    this.mix(colours.casing, cover(away - half - 0.9));
+    this.mix(colours.express, cover(away - half));
   }
 
   country(highway: number, city: number, z: number): void {
     const { colours } = this;
-    this.a = 1;
-    this.r = colours.ground[0];
-    this.g = colours.ground[1];
-    this.b = colours.ground[2];
+    this.fill(colours.ground);
     const size = 1.5 + z * 0.5;
     this.mix(colours.building, cover((city - size) / 3));
     this.mix(colours.casing, cover(highway - 1.6));
@@ -247,7 +251,6 @@ class Painter {
     const amount = cover(away - Math.max(1.3, 3 / metres)) * 0.9;
     if (!amount) return;
     const block = streetBefore(axis === 'u' ? 'v' : 'u', along);
-    if (axis === 'v' && isRiver(street) && isRiver(street - 1)) return;
     this.mix(TRAFFIC[trafficAt(axis, street, block, metres < 5 && offset > 0).status], amount);
   }
 
