@@ -4,6 +4,9 @@ import * as boot from './boot.ts';
 import * as chat from './chat.ts';
 import * as configFile from './config-file.ts';
 import * as diagramImage from './diagram-image.ts';
+import * as directions from './directions.ts';
+import * as engine from './engine/operations.ts';
+import * as lineNames from './line-names.ts';
 import * as lines from './lines.ts';
 import { page } from './page.ts';
 import * as parameters from './parameters.ts';
@@ -22,6 +25,19 @@ declare module './registry.ts' {
 
 export function install(): void {
   define({ state, page });
-  for (const part of [texts, lines, persistence, parameters, chat, configFile, diagramImage, update, boot])
+  for (const part of [
+    texts,
+    engine,
+    lineNames,
+    lines,
+    directions,
+    persistence,
+    parameters,
+    chat,
+    configFile,
+    diagramImage,
+    update,
+    boot,
+  ])
     part.install();
 }

@@ -1,6 +1,6 @@
 import type { Markup } from './markup.ts';
 import type { ArchiveEntry, ArchivePeriod } from './model/archive.ts';
-import type { Heading, Intersection, Line, Phase, Solution } from './model/line.ts';
+import type { Intersection, Line, Solution } from './model/line.ts';
 import type { LiveContext, LiveIconGeometry, LiveMarkerOptions, LiveState, OffsetMap } from './model/live.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from './model/spot.ts';
 
@@ -16,20 +16,12 @@ export interface Later {
   /** Issues the junctions' own run windows to the archive. */
   syncLineSchedulesToSpot(line: Line): number;
   archiveGoOptimize(id: string): void;
-  selectLine(id: string): void;
   /** Why a line can't be saved when its junctions lie in several cities; empty when they don't. */
   qvLineCrossCityTip(line: Line): string;
   qvLineRenameSyncRefs(from: string, to: string): number;
   qvRunFromPlan(index: number): void;
   qvRunStop(): void;
   solmonCloseTsdp(): void;
-  ensureLineShape(line: Line): Line;
-  /** A new line, not yet among the others. */
-  newLine(name?: string, upDir?: Heading): Line;
-  /** Gives lines of the same name different ones; tells how many it renamed. */
-  qvDedupeLineNames(): number;
-  /** The longest cycle of a line's junctions. */
-  lineCycle(line: Line): number;
   /** The current line's solution, calculated when there is no valid one. */
   calculate(): Solution;
   renderLineList(): void;
@@ -42,7 +34,13 @@ export interface Later {
   renderQuilvaneList(): void;
   qvWizRender(): void;
   qvWizClose(): void;
-  solveLine(line: Line): Solution;
+  qvWizOpen(step: number): void;
+  qvWizState: { open: boolean };
+  cfgFootShow(on: boolean): void;
+  /** The map of 干线优化, once it exists. */
+  configMap: { setView(center: [number, number], zoom: number): unknown } | null;
+  renderLineDetail(): void;
+  qvLineRenameFixPlanNames(lineId: string, from: string, to: string): number;
   renderDiagramV2(line: Line, solution: Solution | null, svgId?: string): void;
   /** The design's time-of-day schemes: taken from its archive entry, listed, and the line that names the running one. */
   spotSchemesHydrate(): number;
@@ -55,10 +53,6 @@ export interface Later {
   openIntersectionSpot(lineId: string, index: number): void;
   /** Names a place after its crossing; the empty text when there is no name. */
   qvAmapRegeoName(lat: number, lng: number, done: (name: string, error?: string) => void): void;
-  /** The phases that a junction runs: of its committed overlap arrangement, else its own. */
-  itEffPhases(junction: Intersection): Phase[];
-  isCoordPhase(junction: Intersection, index: number, line: Line): boolean;
-  autoCoordFlags(junction: Intersection, line: Line): void;
   // The simulated lamps. Maps and markers are those of the map view.
   qvLiveClear(map?: object): void;
   qvLineOffsetMap(line: Line): OffsetMap;

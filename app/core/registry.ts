@@ -58,6 +58,11 @@ export function has(name: OpName): boolean {
   return typeof entries[name] === 'function';
 }
 
+/** An object or table of a subsystem that may be absent. */
+export function find<K extends keyof Known>(name: K): Known[K] | undefined {
+  return entries[name as string] as Known[K] | undefined;
+}
+
 /**
  * Calls an operation if it exists and survives its failure: the way to reach another subsystem whose
  * trouble must not become the caller's. Gives `undefined` when the operation is absent or failed.

@@ -1,0 +1,79 @@
+/** The directions of a line from its course on the map, and the standard order of a junction's phases. */
+import type { Heading, Intersection, Line } from './model/line.ts';
+import { num } from './numbers.ts';
+import { DIR_OPPOSITE } from './phase-names.ts';
+import { autoCoordFlags, phaseServe } from './phase-serve.ts';
+import { lineAxis, phaseType } from './phase-types.ts';
+import { attempt, define, qv, tolerate } from './registry.ts';
+
+const CLOCKWISE: readonly Heading[] = ['北', '东', '南', '西'];
+const SUBGROUP = { up: 0, both: 1, down: 2, none: 0 } as const;
+const placed = (it: Intersection): boolean => it.lat !== undefined && it.lng !== undefined;
+
+type OrderKey = [group: number, subgroup: number, position: number];
+
+const operations = {
+  /** Tells whether the up direction changed. The coordination flags follow the directions in any case. */
+  autoDetectDirs(line: Line | null | undefined, silent?: boolean): boolean {
+    const its = line?.intersections;
+    if (!line || !Array.isArray(its) || its.length < 2 || !placed(its[0]) || !placed(its.at(-1)!))
+      return false;
+    const [a, b] = [its[0], its.at(-1)!];
+    const north = num(b.lat) - num(a.lat);
+    const east = (num(b.lng) - num(a.lng)) * Math.cos((num(a.lat) * Math.PI) / 180);
+    const bearing = ((Math.atan2(east, north) * 180) / Math.PI + 360) % 360;
+    const up = CLOCKWISE[Math.floor(bearing / 90 + 0.5) % 4];
+    const changed = up !== line.upDir;
+    line.upDir = up;
+    line.downDir = DIR_OPPOSITE[up];
+    for (const it of its) autoCoordFlags(it, line);
+    if (!silent) attempt('showToast', `已按地图走向判断：上行 → ${line.upDir}，下行 → ${line.downDir}`);
+    return changed;
+  },
+
+  detectDirections(): void {
+    const line = qv.qvCurLine();
+    if (line.intersections.length < 2) {
+      attempt('showToast', '至少需要 2 个路口', 'error');
+      return;
+    }
+    tolerate('detectDirections', () => {
+      qv.autoDetectDirs(line, false);
+      line.dirManuallySet = true;
+    });
+    attempt('renderLineDetail');
+    attempt('renderSchematic');
+  },
+
+  /** Phases of the line first (up, both, down), then the left turns of its road, then the rest. */
+  qvPhaseOrderKey(it: Intersection, index: number, line: Line): OrderKey {
+    const phase = it.phases[index];
+    if (!phase) return [2, 0, index];
+    const { kind } = phaseServe(phase.k, line);
+    if (kind !== 'none') return [0, SUBGROUP[kind], index];
+    const type = phaseType(phase.k);
+    return type.left && type.axis === lineAxis(line) ? [1, 0, index] : [2, 0, index];
+  },
+
+  autoOrderPhases(it: Intersection | null | undefined, line: Line): boolean {
+    if (!it || !(it.phases?.length >= 2)) return false;
+    const order = it.phases
+      .map((_, i) => qv.qvPhaseOrderKey(it, i, line))
+      .sort((a, b) => a[0] - b[0] || a[1] - b[1] || a[2] - b[2]);
+    if (order.every(([, , position], i) => position === i)) return false;
+    it.phases = order.map(([, , position]) => it.phases[position]);
+    return true;
+  },
+
+  autoOrderLine(line: Line | null | undefined): void {
+    for (const it of line?.intersections ?? []) qv.autoOrderPhases(it, line!);
+  },
+};
+type DirectionOperations = typeof operations;
+declare module './registry.ts' {
+  interface Registry extends DirectionOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

@@ -1,0 +1,64 @@
+/** The common cycle of a line: setting it, searching the best one, and where overlaps may be tried. */
+import { ensureLineShape } from '../line-model.ts';
+import type { Line } from '../model/line.ts';
+import { clamp, num } from '../numbers.ts';
+import { effCycle, greenShares, itSetEffectiveTimes, qvScaleTimesToC, shareCycle } from './scaling.ts';
+import { MIN_CYCLE, type SolveSettings, solveArterial, soundCycle } from './solver.ts';
+import { modC } from './windows.ts';
+
+/** Rescales every junction to one cycle; green ratios stay. */
+export function unifyCycle(line: Line, cycle?: unknown): void {
+  ensureLineShape(line);
+  const C = soundCycle(cycle, line);
+  line.commonCycle = C;
+  for (const it of line.intersections) {
+    if (effCycle(it) <= 0) continue;
+    itSetEffectiveTimes(it, shareCycle(greenShares(it), C));
+    qvScaleTimesToC(it.phases, C);
+  }
+}
+
+/** The range in which the best common cycle is searched. */
+export function cycleRange(line: Pick<Line, 'cycleMin' | 'cycleMax'>): [lo: number, hi: number] {
+  const lo = Math.max(MIN_CYCLE, Math.round(num(line.cycleMin, 60)));
+  return [lo, Math.max(lo + 2, Math.round(num(line.cycleMax, 180)))];
+}
+
+/** The cycle with the widest bands at the least waiting; of equal ones the shortest. The line stays as it was. */
+export function searchAdaptiveCycle(line: Line, settings: SolveSettings): number {
+  ensureLineShape(line);
+  const [lo, hi] = cycleRange(line);
+  if (line.intersections.length < 2) return clamp(soundCycle(line.commonCycle, line), lo, hi);
+  const trial: Line = { ...line, intersections: structuredClone(line.intersections) };
+  const shares = trial.intersections.map(greenShares);
+  let best = { C: lo, score: -1e18 };
+  for (let C = lo; C <= hi; C += 2) {
+    trial.commonCycle = C;
+    trial.intersections.forEach((it, i) => {
+      itSetEffectiveTimes(it, shareCycle(shares[i], C));
+    });
+    const { wUp, wDn, bandUp, bandDown, cost } = solveArterial(trial, settings);
+    const score = wUp * (bandUp?.width ?? 0) + wDn * (bandDown?.width ?? 0) - 0.02 * cost;
+    if (score > best.score) best = { C, score };
+  }
+  return best.C;
+}
+
+/** Decides at which junctions overlap candidates may be tried. What the user decided stays under "auto". */
+export function applyOverlapPolicy(line: Line, settings: SolveSettings): void {
+  const { phaseScheme } = settings;
+  if (phaseScheme === 'single-side' || phaseScheme === 'sync') {
+    for (const it of line.intersections) {
+      it.overlap = phaseScheme === 'single-side';
+      it.overlapTouched = true;
+    }
+    return;
+  }
+  const probe = solveArterial(line, settings);
+  for (const { i, base } of probe.rows) {
+    const it = line.intersections[i];
+    if (it.overlapTouched) continue;
+    const conflict = modC(base.rUp - base.rDn, probe.C);
+    it.overlap = Math.min(conflict, probe.C - conflict) >= num(settings.minOverlapTime, 15);
+  }
+}

@@ -1,0 +1,226 @@
+import { describe, expect, test } from 'vitest';
+import type { Intersection, Line, Phase } from '../model/line.ts';
+import {
+  bandGradeOf,
+  bandStat,
+  bestOverlap,
+  bestTrial,
+  commitSolution,
+  delayPlain,
+  ensureLineShape,
+  greenWindowOfPhases,
+  overlapCandidates,
+  qvScaleTimesToC,
+  type SolveSettings,
+  searchAdaptiveCycle,
+  solveArterial,
+  unifyCycle,
+} from './index.ts';
+
+const settings: SolveSettings = {
+  direction: 'two-way',
+  outWeight: 0.5,
+  inWeight: 0.5,
+  phaseScheme: 'auto',
+  minOverlapTime: 15,
+  minBandWidth: 5,
+};
+
+const phases = (...list: [k: string, time: number, coord?: boolean][]): Phase[] =>
+  list.map(([k, time, coord]) => ({ k, time, coord: coord ?? false }));
+
+/** East-west junctions with 30 s between neighbours at 40 km/h. */
+function arterial(count: number, more: Partial<Line> = {}, own?: () => Phase[]): Line {
+  const its = Array.from({ length: count }, (_, i): Intersection => {
+    const straight =
+      own?.() ?? phases(['ew_str', 50, true], ['ew_left', 20], ['ns_str', 20], ['ns_left', 10]);
+    const base = { roadWidth: 30, outSpeed: 40, inSpeed: 40, lat: 31, lng: 121, phases: straight };
+    return { ...base, name: `路口${i + 1}`, distance: i ? 1000 / 3 : 0 };
+  });
+  return ensureLineShape({
+    ...({ id: 'L', name: '干线' } as Line),
+    upDir: '东',
+    commonCycle: 100,
+    intersections: its,
+    ...more,
+  });
+}
+const close = (values: number[]) => values.map((v) => Math.round(v * 1e6) / 1e6 + 0);
+
+test.each([
+  ['already fits', [50, 50], 100, [50, 50], false],
+  ['the surplus goes to the first of the longest', [24, 25, 25, 25, 25], 66, [14, 13, 13, 13, 13], true],
+  ['short phases are raised to 5 s', [2, 100], 50, [5, 45], true],
+  ['never below 5 s', [1, 1, 1], 10, [5, 5, 5], true],
+  ['nothing to share by', [0, 0, 0], 10, [4, 3, 3], true],
+])('scaling: %s', (_case, times, C, expected, changed) => {
+  const list = times.map((time) => ({ k: 'ew_str', time }));
+  expect(qvScaleTimesToC(list, C)).toBe(changed);
+  expect(list.map((p) => p.time)).toEqual(expected);
+  expect(qvScaleTimesToC(list, C) && changed && expected.reduce((a, b) => a + b) === C).toBe(false);
+});
+
+test('a green that runs through the end of the cycle is one interval that starts before 0', () => {
+  const list = phases(['ew_str', 30, true], ['ns_str', 40], ['e_thru', 30, true]);
+  expect(greenWindowOfPhases(list, { upDir: '东', downDir: '西' }, 'up')).toEqual({
+    start: -30,
+    len: 60,
+    C: 100,
+    segs: [[-30, 30]],
+  });
+  expect(greenWindowOfPhases(phases(['ns_str', 30]), { upDir: '东', downDir: '西' }, 'down').len).toBe(0);
+});
+
+const keys = (G: number, L: number, min = 15) =>
+  overlapCandidates(
+    { phases: phases(['ew_str', G], ['ew_left', L], ['ns_str', 20], ['ns_left', 10]) },
+    { upDir: '西', downDir: '东' },
+    min,
+  ).map((c) => c.key);
+const A = ['up_before', 'up_after', 'down_before', 'down_after'];
+const B = ['tl_up', 'tl_down'];
+const C = ['bisplit_4', 'bisplit_5'];
+
+test.each([
+  ['a left turn of 4 s is too short', keys(40, 4), ['none']],
+  ['room for releases, none to merge', keys(40, 20), ['none', ...A, ...C]],
+  ['all kinds', keys(25, 15), ['none', ...A, ...B, ...C]],
+  ['a long left turn can only be merged', keys(20, 30), ['none', ...B]],
+  ['a minimum below 5 s counts 5', keys(20, 15, 3), ['none', ...A, ...C]],
+])('overlap candidates: %s', (_case, found, expected) => expect(found).toEqual(expected));
+
+test('merged left turns split an odd sum with the larger part first', () => {
+  const base = phases(['ew_str', 28], ['ew_left', 15], ['ns_str', 20]);
+  const merged = overlapCandidates({ phases: base }, { upDir: '东', downDir: '西' }, 15).find(
+    (c) => c.key === 'tl_down',
+  )!;
+  expect(merged.phases.map((p) => [p.k, p.time])).toEqual([
+    ['w_tl', 22],
+    ['e_tl', 21],
+    ['ns_str', 20],
+  ]);
+  expect(merged.label).toBe('下行单边放·直左合并（西直左在前）');
+  expect(base).toHaveLength(3);
+});
+
+describe('solving a line', () => {
+  test('of three junctions, worked out by hand', () => {
+    const s = solveArterial(arterial(3), settings);
+    expect(close(s.rows.map((r) => r.offset))).toEqual([10, 10, 60]);
+    expect(s.rows.map((r) => r.offsetShown)).toEqual([0, 0, 50]);
+    expect(close(s.rows.flatMap((r) => [r.rUp, r.rDn]))).toEqual([10, -10, -20, 20, 0, 0]);
+    expect(close([s.cost, s.travelUp, s.travelDown, s.bandUp!.width, s.bandDown!.width])).toEqual([
+      30, 60, 60, 20, 20,
+    ]);
+    expect(close(s.bandUp!.segs.map((g) => g.start))).toEqual([0, 30, 60]);
+    expect(close(s.bandDown!.segs.map((g) => g.start))).toEqual([70, 100, 130]);
+    expect(close(s.bandUp!.pairs.map((p) => p.width))).toEqual([20, 30]);
+    expect([s.fullBandUp, s.fullBandDown, s.fullBand]).toEqual([true, true, true]);
+  });
+
+  test('with overlaps where they pay', () => {
+    const line = arterial(3);
+    line.intersections[0].overlap = true;
+    line.intersections[1].overlap = true;
+    const s = solveArterial(line, settings);
+    expect(s.rows.map((r) => r.cand.key)).toEqual(['up_before', 'up_after', 'none']);
+    expect(close([s.cost, s.bandUp!.width, s.bandDown!.width])).toEqual([5, 45, 15]);
+    commitSolution(line, s);
+    expect(line.intersections.map((it) => it.overlapArrangement?.key)).toEqual([
+      'up_before',
+      'up_after',
+      undefined,
+    ]);
+    expect(line.intersections[0].phases.map((p) => p.time)).toEqual([50, 20, 20, 10]);
+  });
+
+  test('a band under the minimum width is drawn but does not count', () => {
+    const { bandUp } = solveArterial(arterial(3), { ...settings, minBandWidth: 25 });
+    expect(close([bandUp!.width, bandUp!.rawWidth, bandStat(bandUp).min, bandStat(bandUp).avg])).toEqual([
+      0, 20, 20, 25,
+    ]);
+    expect(bandUp!.ok).toBe(false);
+    expect(bandUp!.segs).toHaveLength(3);
+  });
+
+  test.each([9, 10, 20, 40])(
+    'a one-way band of %i junctions runs through, however many cycles the way takes',
+    (count) => {
+      const line = arterial(count);
+      for (const it of line.intersections.slice(1)) it.distance = 1000;
+      const s = solveArterial(line, { ...settings, direction: 'outbound' });
+      expect(close([s.bandUp!.width])).toEqual([50]);
+      expect(close(s.bandUp!.pairs.map((p) => p.width))).toEqual(Array(count - 1).fill(50));
+    },
+  );
+
+  test('a junction without green for the line still gets its row', () => {
+    const line = arterial(3);
+    line.intersections[1].phases = phases(['ns_str', 60], ['ns_left', 40]);
+    const s = solveArterial(line, settings);
+    expect(s.rows).toHaveLength(3);
+    expect(s.rows[1]).toMatchObject({ cand: { key: 'none' }, rUp: 0, rDn: 0, upWin: { len: 0 } });
+    expect(s.bandUp).toMatchObject({ ok: false, pairs: [{ width: 0 }, { width: 0 }] });
+    expect(s.bandUp!.pairs[0].tt).toBeUndefined();
+  });
+
+  test('of fewer than two junctions gives nothing, and its cycle search a cycle within the range', () => {
+    expect(solveArterial(arterial(1), settings)).toMatchObject({ ok: false, C: 0, rows: [] });
+    expect(searchAdaptiveCycle(arterial(1, { commonCycle: 30, cycleMin: 60, cycleMax: 180 }), settings)).toBe(
+      60,
+    );
+  });
+});
+
+test('a window is found on however late a cycle it meets the interval', () => {
+  expect(bestOverlap([930, 960], [10, 50], 100)).toEqual({ start: 930, end: 950, width: 20 });
+  expect(bestOverlap([0, 10], [40, 50], 100)).toBeNull();
+});
+
+test('the cycle search leaves the line as it was and prefers the shorter of equal cycles', () => {
+  const line = arterial(4, { cycleMin: 60, cycleMax: 120 });
+  line.intersections[1].overlap = true;
+  const before = structuredClone(line);
+  const best = searchAdaptiveCycle(line, settings);
+  expect(line).toEqual(before);
+  expect(best % 2).toBe(0);
+  expect(best).toBeGreaterThanOrEqual(60);
+  unifyCycle(line, 90);
+  expect(line.intersections[0].phases.reduce((sum, p) => sum + p.time, 0)).toBe(90);
+});
+
+test('unifying shares by green ratio and lets the longest phase take the rest', () => {
+  const line = arterial(2, {}, () =>
+    phases(['ew_str', 25, true], ['ew_left', 25], ['ns_str', 25], ['ns_left', 25]),
+  );
+  unifyCycle(line, 90);
+  expect(line.intersections[0].phases.map((p) => p.time)).toEqual([21, 23, 23, 23]);
+});
+
+test('the best trial of a candidate looks at all of its green intervals', () => {
+  const line = arterial(2);
+  const cand = {
+    key: 'x',
+    label: '',
+    phases: phases(['ew_str', 40, true], ['ns_str', 20], ['ew_str', 30, true], ['ns_left', 10]),
+  };
+  expect(bestTrial(line, cand, 60, 60, 100, 0.5, 0.5)).toMatchObject({
+    cost: 0,
+    upWin: { start: 0, len: 40 },
+  });
+  expect(bestTrial(line, { ...cand, phases: phases(['ns_str', 50]) }, 0, 0, 100, 0.5, 0.5)).toBeNull();
+});
+
+test.each([
+  ['the worse direction decides', 24, 15, { ratio: 0.3, dir: 'down', text: '一般' }],
+  ['a one-way plan is graded by its one band', 0, 40, { ratio: 0.8, dir: 'down', text: '优秀' }],
+  ['no band', 0, 0, { ratio: 0, text: '差' }],
+])('band grade: %s', (_case, up, down, expected) => {
+  const { intersections } = arterial(3);
+  const plan = { intersections, outBand: { bandwidth: up }, inBand: { bandwidth: down }, cycleTime: 100 };
+  expect(bandGradeOf(plan)).toMatchObject(expected);
+});
+
+test('head-car deviations in words', () => {
+  expect([0.2, 0.5, -12.6, Number.NaN].map(delayPlain)).toEqual(['0s', '等红灯 1s', '提前放行 13s', '—']);
+});

@@ -1,0 +1,94 @@
+/** When a direction of a line has green at a junction, and how long the road to the next one takes. */
+import type { Direction, GreenWindow, Heading, Intersection, Line, Phase } from '../model/line.ts';
+import { num } from '../numbers.ts';
+import { type Headed, itEffPhases, phaseServe } from '../phase-serve.ts';
+import { lineAxis, phaseType } from '../phase-types.ts';
+import { phaseTime } from './scaling.ts';
+
+const SAME = 1e-6;
+
+/** `x` within [0, C). */
+export function modC(x: number, C: number): number {
+  const r = x % C;
+  return r < 0 ? r + C : r;
+}
+
+/** `x` within (-C/2, C/2]. */
+export function normSigned(x: number, C: number): number {
+  const r = modC(x, C);
+  return r > C / 2 ? r - C : r;
+}
+
+/** The phase that releases a heading as a whole. */
+export function thruKeyFor(dir: Heading | string): string {
+  return { 东: 'e_thru', 西: 'w_thru', 南: 's_thru' }[dir as '东' | '西' | '南'] ?? 'n_thru';
+}
+
+/** Seconds from junction `i - 1` to `i` ("up") or back. */
+export function segTravel(line: Line, i: number, dir: Direction): number {
+  const up = dir === 'up';
+  const set = up ? line.intersections[i - 1]?.outSpeed : line.intersections[i]?.inSpeed;
+  const speed = num(set, (up ? line.upSpeed : line.downSpeed) || 40);
+  return num(line.intersections[i]?.distance, 0) / ((speed > 0 ? speed : 40) / 3.6);
+}
+
+function serves(phase: Phase, line: Headed, dir: Direction): boolean {
+  const serve = phaseServe(phase.k, line);
+  if ((dir === 'up' ? serve.up : serve.down) && phase.coord !== false) return true;
+  // A left turn of the line's own road that someone marked as coordinated serves both directions.
+  if (phase.coord !== true) return false;
+  const type = phaseType(phase.k);
+  return type.left && type.axis === lineAxis(line);
+}
+
+/** The green of one direction in one phase list, in seconds after its first phase begins. */
+export function greenWindowOfPhases(phases: readonly Phase[], line: Headed, dir: Direction): GreenWindow {
+  const segs: [number, number][] = [];
+  let t = 0;
+  for (const phase of phases) {
+    const end = t + phaseTime(phase);
+    if (serves(phase, line, dir)) {
+      const last = segs.at(-1);
+      if (last && Math.abs(last[1] - t) <= SAME) last[1] = end;
+      else segs.push([t, end]);
+    }
+    t = end;
+  }
+  const C = t;
+  if (segs.length > 1 && Math.abs(segs.at(-1)![1] - C) <= SAME && Math.abs(segs[0][0]) <= SAME) {
+    segs[0][0] = segs.pop()![0] - C;
+  }
+  let main: readonly [number, number] = [0, 0];
+  for (const seg of segs) if (seg[1] - seg[0] > main[1] - main[0]) main = seg;
+  return { start: main[0], len: main[1] - main[0], C, segs };
+}
+
+export function itWindows(it: Intersection, line: Headed): { up: GreenWindow; down: GreenWindow } {
+  const phases = itEffPhases(it);
+  return { up: greenWindowOfPhases(phases, line, 'up'), down: greenWindowOfPhases(phases, line, 'down') };
+}
+
+/** Every usable green interval as start and length; the window's own where it lists none. */
+export function intervalsOf(window: GreenWindow): [start: number, len: number][] {
+  const list = window.segs
+    .map(([start, end]): [number, number] => [start, end - start])
+    .filter(([, len]) => len > SAME);
+  return list.length || window.len <= SAME ? list : [[window.start, window.len]];
+}
+
+/** The straight and the left-turn phase of the line's own road among a junction's own phases. */
+export interface AxisPhases {
+  straightIdx: number;
+  straightTime: number;
+  leftIdx: number;
+  leftTime: number;
+}
+
+export function axisPhasesOf(it: Pick<Intersection, 'phases'>, line: Headed): AxisPhases {
+  const axis = lineAxis(line);
+  const types = it.phases.map((p) => phaseType(p.k));
+  const straightIdx = types.findIndex((t) => t.axis === axis && !t.left && !t.dir);
+  const leftIdx = types.findIndex((t) => t.axis === axis && t.left);
+  const timeAt = (i: number) => (i < 0 ? 0 : num(it.phases[i].time, 0));
+  return { straightIdx, straightTime: timeAt(straightIdx), leftIdx, leftTime: timeAt(leftIdx) };
+}
