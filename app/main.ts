@@ -19,6 +19,7 @@ import * as spot from './spot/index.ts';
 mountFrame();
 listen();
 for (const subsystem of [core, geo, shell, arterial, spot, archive, monitor]) subsystem.install();
+arterial.wrapOperations();
 hideUnbuiltControls();
 attempt('qvBootV2');
 attempt('init');

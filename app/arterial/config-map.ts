@@ -47,7 +47,8 @@ export function showMapMode(): void {
     button.setAttribute('aria-pressed', String(lit));
   }
   if (configMap) {
-    configMap.getContainer().style.cursor = state.mapMode === 'add' || state.mapMode === 'measure' ? 'crosshair' : '';
+    configMap.getContainer().style.cursor =
+      state.mapMode === 'add' || state.mapMode === 'measure' ? 'crosshair' : '';
   }
   qv.qvSyncAddPtBtn();
 }
@@ -57,7 +58,9 @@ function addMeasurePoint(at: { lat: number; lng: number }): void {
   // A double-click also fires two clicks.
   if (previous?.lat === at.lat && previous.lng === at.lng) return;
   state.measurePoints.push(at);
-  addShape(circleMarker(at, { radius: 5, color: '#fff', weight: 2, fillColor: MEASURE_COLOUR, fillOpacity: 0.9 }));
+  addShape(
+    circleMarker(at, { radius: 5, color: '#fff', weight: 2, fillColor: MEASURE_COLOUR, fillOpacity: 0.9 }),
+  );
   if (previous) addShape(polyline([previous, at], { color: MEASURE_COLOUR, weight: 3, dashArray: '6,4' }));
   qv.qvMeasureRefresh();
 }
@@ -66,8 +69,14 @@ const operations = {
   initConfigMap(): void {
     const container = byId('mapContainer');
     if (configMap || !container) return;
-    configMap = createMap(container, { city: 'config', zoom: 16, minZoom: 10, maxZoom: 19, doubleClickZoom: false });
-    attempt('qvTrafficStart', 'config', configMap);
+    configMap = createMap(container, {
+      city: 'config',
+      zoom: 16,
+      minZoom: 10,
+      maxZoom: 19,
+      doubleClickZoom: false,
+    });
+    attempt('showTrafficLayer', 'config');
     configMap.on('click', (e) => {
       if (state.mapMode === 'measure') addMeasurePoint({ lat: e.latlng.lat, lng: e.latlng.lng });
     });
@@ -101,7 +110,11 @@ const operations = {
   },
 
   /** The junction of the current line nearest to a point; the earlier one of equally near. */
-  qvNearestItOf(lat: number, lng: number, skip?: number | null): { d: number; it: Intersection; i: number } | null {
+  qvNearestItOf(
+    lat: number,
+    lng: number,
+    skip?: number | null,
+  ): { d: number; it: Intersection; i: number } | null {
     let nearest: { d: number; it: Intersection; i: number } | null = null;
     state.intersections.forEach((it, i) => {
       if (i === skip || !Number.isFinite(it.lat) || !Number.isFinite(it.lng)) return;

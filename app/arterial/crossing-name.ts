@@ -22,7 +22,8 @@ function joined(a: string, b: string): string {
 export function qvAmapCrossName(place: Regeocode | null | undefined): string {
   if (!place) return '';
   const address = place.addressComponent;
-  const street = [address?.streetNumber?.street, address?.street, address?.township].map(cleanText).find(Boolean) ?? '';
+  const street =
+    [address?.streetNumber?.street, address?.street, address?.township].map(cleanText).find(Boolean) ?? '';
   const roads = listOf(place.roads)
     .map((road) => ({ name: cleanText(road.name), distance: Number(road.distance) || 0 }))
     .filter((road) => road.name)

@@ -26,7 +26,7 @@ export function mayEdit(right: 'btn' | 'edit', label: string): boolean {
 }
 
 const operations = {
-  async ldAddIt(): Promise<void> {
+  ldAddIt(): void {
     const line = qv.qvCurLine();
     const previous = line.intersections.at(-1);
     const [lat, lng] = placeForNext(previous);
@@ -37,12 +37,15 @@ const operations = {
     qv.autoCoordFlags(it, line);
     insertJunction(line, line.intersections.length, it);
     qv.renderLineDetail();
-    const name = await attempt('qvAutoNameIt', it);
-    if (name) {
-      attempt('qvNameRefreshUI');
+    qv.qvAutoNameIt(it, (name) => {
+      if (!name) {
+        qv.showToast('已添加路口，未取到地图名称，可手工填写');
+        return;
+      }
+      qv.qvNameRefreshUI();
       qv.qvPersist();
       qv.showToast(`已添加路口「${name}」（名称可修改）`);
-    } else qv.showToast('已添加路口，未取到地图名称，可手工填写');
+    });
   },
 
   ldSetIt(index: number, field: 'name' | 'distance' | 'roadWidth', text: string): void {
@@ -72,7 +75,7 @@ const operations = {
       qv.showToast('至少 2 个路口才能重算间距', 'error');
       return;
     }
-    attempt('recalcDistances', line);
+    attempt('recalcDistances');
     qv.renderLineDetail();
     qv.showToast('已按路口坐标重算间距');
   },

@@ -21,7 +21,8 @@ export function removeJunction(line: Line, index: number): void {
   if (!gone) return;
   line.__phaseOrderBackup?.splice(index, 1);
   const follower = line.intersections[index];
-  if (follower) follower.distance = index === 0 ? 0 : (Number(follower.distance) || 0) + (Number(gone.distance) || 0);
+  if (follower)
+    follower.distance = index === 0 ? 0 : (Number(follower.distance) || 0) + (Number(gone.distance) || 0);
   listChanged(line);
 }
 

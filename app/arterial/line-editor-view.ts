@@ -29,7 +29,9 @@ export function headingOptions(current: string, label: (dir: Heading) => string)
 /** The coordination of a base phase: its own flag, else the rule for its type. */
 export function isBaseCoord(it: Intersection, index: number, line: Line): boolean {
   const { coord } = it.phases[index];
-  return coord === undefined ? qv.isCoordPhase({ ...it, overlapArrangement: undefined }, index, line) : !!coord;
+  return coord === undefined
+    ? qv.isCoordPhase({ ...it, overlapArrangement: undefined }, index, line)
+    : !!coord;
 }
 
 const round = (n: unknown): number => Math.round(Number(n) || 0);

@@ -1,10 +1,11 @@
 /** The dialog 干线详情, step 1 of configuring an arterial: opening, closing, saving, and the edits of its own. */
 import { on } from '../core/events.ts';
+import { localDateTime } from '../core/local-time.ts';
 import { byId, html, put, setText } from '../core/markup.ts';
 import type { Intersection } from '../core/model/line.ts';
-import { after } from '../core/time.ts';
 import { attempt, define, has, qv, tolerate } from '../core/registry.ts';
 import { state } from '../core/state.ts';
+import { after } from '../core/time.ts';
 import { mayEdit } from './junction-edit.ts';
 import { lineEditorBody } from './line-editor-view.ts';
 import './line-editor.css';
@@ -89,7 +90,7 @@ const operations = {
       qv.showToast(refusal, 'error');
       return;
     }
-    line.savedAt = qv.qvLocalStamp();
+    line.savedAt = localDateTime();
     const timed = attempt('lineToSpotSync', line) ?? 0;
     const windows = tolerate('issueSchedules', issueSchedules) ?? 0;
     const C = line.commonCycle || (line.intersections[0] ? qv.itCycle(line.intersections[0]) : 0);
@@ -131,7 +132,9 @@ const operations = {
     if (!it) return;
     it.phaseMode = mode;
     qv.renderLineDetail();
-    qv.showToast(mode === 'custom' ? '已切换到「自定义」：可修改相位与相位时间' : '已切换到「系统(默认)」：相位已锁定');
+    qv.showToast(
+      mode === 'custom' ? '已切换到「自定义」：可修改相位与相位时间' : '已切换到「系统(默认)」：相位已锁定',
+    );
   },
 
   ldSetItSchedule(index: number, field: 'start' | 'end' | 'date', text: string): void {

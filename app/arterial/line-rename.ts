@@ -11,9 +11,17 @@ interface NamesLine {
   schemes?: { lineName?: string; fromLine?: string }[];
 }
 
-const squeeze = (name: unknown): string => String(name ?? '').replace(/\s+/g, ' ').trim();
+const squeeze = (name: unknown): string =>
+  String(name ?? '')
+    .replace(/\s+/g, ' ')
+    .trim();
 
-function replaceIn<T extends object>(record: T | null | undefined, keys: (keyof T)[], from: string, to: string): number {
+function replaceIn<T extends object>(
+  record: T | null | undefined,
+  keys: (keyof T)[],
+  from: string,
+  to: string,
+): number {
   let count = 0;
   for (const key of record ? keys : []) {
     if (record![key] !== from) continue;
@@ -48,7 +56,8 @@ const operations = {
     let count = 0;
     const sources: (NamesLine | null | undefined)[] = [state.spot];
     for (const entry of state.spotLedger) sources.push(entry, entry?.plan);
-    for (const source of sources) count += tolerate('qvLineRenameSyncRefs', () => renameIn(source, from, to)) ?? 0;
+    for (const source of sources)
+      count += tolerate('qvLineRenameSyncRefs', () => renameIn(source, from, to)) ?? 0;
     return count;
   },
 
@@ -84,11 +93,18 @@ const operations = {
     if (taken) to = qv.qvLineUniqueName(to, id, from);
     line.name = to;
     const synced =
-      qv.qvLineRenameSyncRefs(from, to) + (tolerate('plans', () => qv.qvLineRenameFixPlanNames(id, from, to)) ?? 0);
+      qv.qvLineRenameSyncRefs(from, to) +
+      (tolerate('plans', () => qv.qvLineRenameFixPlanNames(id, from, to)) ?? 0);
     qv.qvPersist();
-    for (const redraw of ['renderLineList', 'renderSchematic', 'drawRouteMap', 'updateAll'] as const) attempt(redraw);
+    for (const redraw of ['renderLineList', 'renderSchematic', 'drawRouteMap', 'updateAll'] as const)
+      attempt(redraw);
     if (state.__cfgSelLine === id) attempt('cfgFootShow', true);
-    attempt('qvAudit', '干线', '修改名称', `「${from}」改名为「${to}」${synced ? `，同步 ${synced} 处引用` : ''}`);
+    attempt(
+      'qvAudit',
+      '干线',
+      '修改名称',
+      `「${from}」改名为「${to}」${synced ? `，同步 ${synced} 处引用` : ''}`,
+    );
     if (taken) qv.showToast(`已存在同名干线，本次自动改名为「${to}」`);
     else qv.showToast(`干线名称已改为「${to}」${synced ? `（同步 ${synced} 处引用）` : ''}`);
     return to;
@@ -105,7 +121,13 @@ const operations = {
     if (!host || host.dataset.editing === '1') return;
     const width = Math.round(Math.min(260, Math.max(104, (host.offsetWidth || 80) + 56)));
     const input = document.createElement('input');
-    Object.assign(input, { type: 'text', className: 'at-inp-edit', maxLength: MAX_LENGTH, value: line.name, spellcheck: false });
+    Object.assign(input, {
+      type: 'text',
+      className: 'at-inp-edit',
+      maxLength: MAX_LENGTH,
+      value: line.name,
+      spellcheck: false,
+    });
     input.autocomplete = 'off';
     input.setAttribute('aria-label', '干线名称');
     input.style.width = `${width}px`;

@@ -17,7 +17,8 @@ const BATCH = [
   { key: 'is', ticked: 'ci', id: 'InSpeed', label: '反向速度', unit: 'km/h' },
   { key: 'gt', ticked: 'cg', id: 'GreenTime', label: '绿灯时间', unit: 's' },
 ] as const;
-type Batch = Record<(typeof BATCH)[number]['key'], number> & Record<(typeof BATCH)[number]['ticked'], boolean>;
+type Batch = Record<(typeof BATCH)[number]['key'], number> &
+  Record<(typeof BATCH)[number]['ticked'], boolean>;
 
 /** What the batch panel last applied; none until then. */
 let lastBatch: Batch | null = null;
@@ -57,7 +58,12 @@ const timesOf = (phases: Phase[]): number[] => phases.map((p) => qv.num(p.time, 
 const operations = {
   ldBatchPanelHTML(line: Line): Markup {
     const first: Partial<Intersection> = line.intersections[0] ?? {};
-    const shown = { rw: first.roadWidth ?? 30, os: line.upSpeed, is: line.downSpeed, gt: first.greenTime ?? 35 };
+    const shown = {
+      rw: first.roadWidth ?? 30,
+      os: line.upSpeed,
+      is: line.downSpeed,
+      gt: first.greenTime ?? 35,
+    };
     const rows = BATCH.map(({ key, ticked, id, label, unit }) => {
       const value = lastBatch ? lastBatch[key] : shown[key];
       return html`<span class="ld-batch-row">

@@ -4,8 +4,16 @@ import { byId, html, join, type Markup, nothing, put, setText, show } from '../c
 import type { Line } from '../core/model/line.ts';
 import { attempt, define, expose, find, qv, tolerate } from '../core/registry.ts';
 import { state } from '../core/state.ts';
-import { icon } from '../shell/icons.ts';
-import { type OrgTreeNode, orgCityOf, orgProvOf } from '../shell/org-tree.ts';
+import {
+  ARCH_ICO_CITY,
+  ARCH_ICO_PROV,
+  ARCH_ICO_ROOT,
+  groupBy,
+  ORG_ICO_LINE,
+  type OrgTreeNode,
+  orgCityOf,
+  orgProvOf,
+} from '../shell/org-tree.ts';
 
 const open: Record<string, boolean> = { root: true };
 let filter = '';
@@ -16,7 +24,7 @@ function lineRow(line: Line): OrgTreeNode {
   return {
     key: `l:${id}`,
     cls: 'at-l3',
-    ico: icon('line'),
+    ico: ORG_ICO_LINE,
     label: name,
     title: name,
     num: line.intersections.length,
@@ -32,21 +40,16 @@ function lineRow(line: Line): OrgTreeNode {
   };
 }
 
-/** Groups in the order of first appearance. */
-function groupBy<T>(items: T[], keyOf: (item: T) => string): Map<string, T[]> {
-  const groups = new Map<string, T[]>();
-  for (const item of items) {
-    const key = keyOf(item);
-    const group = groups.get(key);
-    if (group) group.push(item);
-    else groups.set(key, [item]);
-  }
-  return groups;
-}
-
 function treeOf(lines: Line[]): OrgTreeNode {
   const picked = state.__cfgSelLine ? null : state.__cfgNodeSel || 'root';
-  const node = (key: string, cls: string, ico: Markup, label: string, num: number, city?: string): OrgTreeNode => ({
+  const node = (
+    key: string,
+    cls: string,
+    ico: Markup,
+    label: string,
+    num: number,
+    city?: string,
+  ): OrgTreeNode => ({
     key,
     cls,
     ico,
@@ -56,13 +59,13 @@ function treeOf(lines: Line[]): OrgTreeNode {
     onClick: city === undefined ? on('click', 'cfgTreePick', key) : on('click', 'cfgTreePick', key, city),
   });
   const provinces = [...groupBy(lines, orgProvOf)].map(([province, inProvince]) => ({
-    ...node(`p:${province}`, 'at-l1', icon('province'), province, inProvince.length),
+    ...node(`p:${province}`, 'at-l1', ARCH_ICO_PROV, province, inProvince.length),
     children: [...groupBy(inProvince, orgCityOf)].map(([city, inCity]) => ({
-      ...node(`c:${province}/${city}`, 'at-l2', icon('city'), city, inCity.length, city),
+      ...node(`c:${province}/${city}`, 'at-l2', ARCH_ICO_CITY, city, inCity.length, city),
       children: inCity.map(lineRow),
     })),
   }));
-  return { ...node('root', 'at-root', icon('root'), '主控中心', lines.length), children: provinces };
+  return { ...node('root', 'at-root', ARCH_ICO_ROOT, '主控中心', lines.length), children: provinces };
 }
 
 const operations = {
@@ -70,7 +73,9 @@ const operations = {
     const list = byId('lineList');
     if (!list) return;
     attempt('qvGeoRepairAll');
-    let lines = (tolerate('qvCityLines', () => qv.qvCityLines()) ?? [...state.lines]).map((l) => qv.ensureLineShape(l));
+    let lines = (tolerate('qvCityLines', () => qv.qvCityLines()) ?? [...state.lines]).map((l) =>
+      qv.ensureLineShape(l),
+    );
     if (filter) {
       lines = lines.filter((l) => `${l.name} ${orgCityOf(l)} ${orgProvOf(l)}`.toLowerCase().includes(filter));
     }

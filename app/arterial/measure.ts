@@ -52,7 +52,9 @@ const operations = {
         iconAnchor: [36, 10],
         html: html`<span>${qvMeasureFmt(d)}</span>`.text,
       });
-      labels.push(marker([(a.lat + b.lat) / 2, (a.lng + b.lng) / 2], { icon, interactive: false }).addTo(map));
+      labels.push(
+        marker([(a.lat + b.lat) / 2, (a.lng + b.lng) / 2], { icon, interactive: false }).addTo(map),
+      );
     });
     qv.qvMeasureShowPanel();
   },

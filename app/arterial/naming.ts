@@ -16,7 +16,8 @@ let busy = 0;
 const PLACEHOLDER = /^路口\s*\d+$/;
 export const isPlaceholderName = (name: string | undefined): boolean => PLACEHOLDER.test((name ?? '').trim());
 
-const isPosition = (degrees: unknown): boolean => Number.isFinite(degrees) && Math.abs(degrees as number) > 0.5;
+const isPosition = (degrees: unknown): boolean =>
+  Number.isFinite(degrees) && Math.abs(degrees as number) > 0.5;
 
 const operations = {
   qvAmapCrossName,
@@ -117,7 +118,7 @@ export function install(): void {
 }
 
 /** Every page update names the junctions that are new. Runs after all operations are registered. */
-export function installNamingAfterUpdates(): void {
+export function nameAfterUpdates(): void {
   wrap('updateAll', 'naming', (next) => () => {
     next();
     if (!busy) attempt('qvAutoNamePending');

@@ -4,11 +4,10 @@ import { define, qv } from '../core/registry.ts';
 
 const FALLBACK_TIME = 25;
 
-/** Runs an edit on a junction's phases and redraws the editor; nothing for a junction or phase that is gone. */
-function editPhases(index: number, edit: (phases: Phase[], it: Intersection) => boolean | void): void {
+/** Runs an edit on a junction's phases; when it did something, the editor is drawn anew. */
+function editPhases(index: number, edit: (phases: Phase[]) => boolean): void {
   const it = qv.qvCurLine().intersections[index];
-  if (!it) return;
-  if (edit(it.phases, it) === false) return;
+  if (!it || !edit(it.phases)) return;
   qv.ldTouchBase(it);
   qv.renderLineDetail();
 }
@@ -17,6 +16,7 @@ const editPhase = (index: number, phase: number, edit: (p: Phase) => void): void
   editPhases(index, (phases) => {
     if (!phases[phase]) return false;
     edit(phases[phase]);
+    return true;
   });
 
 const operations = {
@@ -27,7 +27,7 @@ const operations = {
 
   ldPhaseAdd(index: number): void {
     const k = qv.lineAxis(qv.qvCurLine()) === 'ns' ? 's_thru' : 'e_thru';
-    editPhases(index, (phases) => void phases.push({ k, coord: false, time: FALLBACK_TIME }));
+    editPhases(index, (phases) => phases.push({ k, coord: false, time: FALLBACK_TIME }) > 0);
   },
 
   ldPhaseDel(index: number, phase: number): void {
@@ -36,7 +36,7 @@ const operations = {
         qv.showToast('至少保留 1 个相位', 'error');
         return false;
       }
-      phases.splice(phase, 1);
+      return phases.splice(phase, 1).length > 0;
     });
   },
 
@@ -45,6 +45,7 @@ const operations = {
       const other = phase + step;
       if (!phases[phase] || !phases[other]) return false;
       [phases[phase], phases[other]] = [phases[other], phases[phase]];
+      return true;
     });
   },
 

@@ -39,7 +39,13 @@ export function describeAddition(line: Line, mode: Mode): Addition {
     const label = mode === 'start' ? '起点' : '终点';
     const confirm = `确认设为${label}`;
     if (found >= 0) {
-      return { action: `替换原有${label}`, name: junctionName(its[found], found), total: n, confirm, replaces: found };
+      return {
+        action: `替换原有${label}`,
+        name: junctionName(its[found], found),
+        total: n,
+        confirm,
+        replaces: found,
+      };
     }
     return mode === 'start'
       ? { ...base, action: '插入为新的起点', name: '路口1', confirm }
@@ -111,7 +117,8 @@ const operations = {
     if (request && !mayEdit('btn', '添加路口')) return;
     pending = null;
     qv.qvCloseModal('qvAddPtModal');
-    if (request) qv.qvDoAddPoint(request, request.mode, typed.replace(/\s+/g, ' ').trim() || request.defaultName);
+    if (request)
+      qv.qvDoAddPoint(request, request.mode, typed.replace(/\s+/g, ' ').trim() || request.defaultName);
   },
 
   qvAddPointCancel(): void {

@@ -39,7 +39,12 @@ function putBack({ marker, from }: Pick<MoveRequest, 'marker' | 'from'>): void {
 }
 
 const operations = {
-  qvAskMovePoint(idx: number, it: Intersection | undefined, at: Position | undefined, marker: Marker | null): void {
+  qvAskMovePoint(
+    idx: number,
+    it: Intersection | undefined,
+    at: Position | undefined,
+    marker: Marker | null,
+  ): void {
     if (!it || !at) return;
     const from = { lat: it.lat, lng: it.lng };
     const to = { lat: at.lat, lng: at.lng };

@@ -38,7 +38,11 @@ function popupOf(it: Intersection, name: string, { colour, type }: { colour: str
 }
 
 /** The live lamps of a junction, where the live signal state is there and knows a plan for it. */
-function liveLamps(it: Intersection, badge: string, badgeColor: string): { icon: DivIcon; register: (m: unknown) => void } | null {
+function liveLamps(
+  it: Intersection,
+  badge: string,
+  badgeColor: string,
+): { icon: DivIcon; register: (m: object) => void } | null {
   const geometry = find('QV_LIVE_ICON');
   const line = state.currentLineId ? qv.lineById(state.currentLineId) : null;
   if (!geometry || !line) return null;
@@ -50,9 +54,9 @@ function liveLamps(it: Intersection, badge: string, badgeColor: string): { icon:
     if (context) attempt('qvLiveRetarget', context, context.offset);
     if (!context?.phases?.length) return null;
     const options = { badge, badgeColor, noLamp: false };
-    const markup = attempt('qvLiveIconHTML', context, attempt('qvLiveState', context), options);
+    const markup = attempt('qvLiveIconHTML', context, attempt('qvLiveState', context) ?? null, options);
     const icon = divIcon({ className: 'qv-live-icon', html: String(markup ?? ''), ...geometry });
-    return { icon, register: (m: unknown) => void attempt('qvLiveRegister', m, context, options) };
+    return { icon, register: (m: object) => void attempt('qvLiveRegister', m, context, options) };
   });
   return found ?? null;
 }
@@ -61,7 +65,12 @@ function drawJunction(it: Intersection, i: number): void {
   const look = lookOf(it, i);
   const name = junctionName(it, i);
   const lamps = liveLamps(it, look.badge, look.colour);
-  const m = marker([it.lat, it.lng], { icon: lamps?.icon ?? badgeIcon(name, look), draggable: true, title: '', alt: name });
+  const m = marker([it.lat, it.lng], {
+    icon: lamps?.icon ?? badgeIcon(name, look),
+    draggable: true,
+    title: '',
+    alt: name,
+  });
   m.on('dragend', () => qv.qvAskMovePoint(i, it, m.getLatLng(), m));
   m.bindPopup(popupOf(it, name, look).text, { maxWidth: 420, minWidth: 220 });
   m.on('contextmenu', (e) => {
@@ -69,7 +78,13 @@ function drawJunction(it: Intersection, i: number): void {
     if (pointer) DomEvent.stop(pointer);
     attempt('openJunctionMenu', 'cur', '', i, pointer?.clientX ?? 200, pointer?.clientY ?? 200);
   });
-  if (lamps) m.bindTooltip(html`${name}`.text, { permanent: true, direction: 'bottom', offset: [0, 6], className: 'rt-label' });
+  if (lamps)
+    m.bindTooltip(html`${name}`.text, {
+      permanent: true,
+      direction: 'bottom',
+      offset: [0, 6],
+      className: 'rt-label',
+    });
   addShape(m);
   lamps?.register(m);
 }
@@ -92,7 +107,7 @@ const operations = {
     its.forEach((it, i) => {
       if (isPlaced(it)) drawJunction(it, i);
     });
-    if (points.length >= 2) qv.qvMapFit(map, points, { maxZoom: 16, padding: [30, 30], cityZoom: 13 });
+    if (points.length >= 2) qv.qvMapFit(map, points, { maxZoom: 16, padding: 30, zoom: 13 });
     else if (points.length) map.setView(points[0], Math.max(map.getZoom() ?? 0, 15));
     attempt('drawQuilvaneBands');
   },

@@ -87,5 +87,11 @@ function result(line: Line, saved: boolean): Markup {
 
 export function stepBody(step: number, line: Line, saved: boolean): Markup {
   const count = line.intersections.length;
-  return [choose(line, count, saved), place(line, count), direct(line), phases(), step === 5 ? result(line, saved) : nothing][step - 1];
+  return [
+    choose(line, count, saved),
+    place(line, count),
+    direct(line),
+    phases(),
+    step === 5 ? result(line, saved) : nothing,
+  ][step - 1];
 }

@@ -211,7 +211,10 @@ const operations = {
     }
     const side = document.querySelector('.config-sidebar')?.getBoundingClientRect();
     const header = document.querySelector('.app-header')?.getBoundingClientRect();
-    qv.qvWizPlace((side?.width ? side.right : 360) + 16, Math.max(12, Math.round(header ? header.bottom : 56) + 12));
+    qv.qvWizPlace(
+      (side?.width ? side.right : 360) + 16,
+      Math.max(12, Math.round(header ? header.bottom : 56) + 12),
+    );
   },
 };
 type WizardOperations = typeof operations;
@@ -222,7 +225,8 @@ declare module '../core/registry.ts' {
 function startDrag(e: MouseEvent): void {
   const box = panel();
   const head = byId('qvWizHd');
-  if (!box || !head?.contains(e.target as Node) || (e.target as Element).closest('[data-click="qvWizClose"]')) return;
+  if (!box || !head?.contains(e.target as Node) || (e.target as Element).closest('[data-click="qvWizClose"]'))
+    return;
   e.preventDefault();
   const { left, top } = box.getBoundingClientRect();
   let moved = false;

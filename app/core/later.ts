@@ -10,7 +10,7 @@ import type { SpotDesign, SpotPhase, SpotSolveResult } from './model/spot.ts';
  */
 export interface Later {
   /** Writes a line's timing into the archive entries of its junctions; tells into how many. */
-  lineToSpotSync(line: Line, solution: Solution): number;
+  lineToSpotSync(line: Line, solution?: Solution): number;
   /** Issues a line's schedule to the archive; -1 when the line has no window of its own. */
   qvSyncLineScheduleToLedger(line: Line): number;
   /** Issues the junctions' own run windows to the archive. */
@@ -122,5 +122,19 @@ export interface Later {
   qvCurrentUser(): object | null;
   qvUmRender(): void;
   qvUmNav(pane: string): void;
-  qvDataSync: { sync(): void; hideShared(entryId: string): void };
+  qvDataSync: {
+    sync(): void;
+    hideShared(entryId: string): void;
+    /** What other users share with this one. */
+    shared(): { kind: string }[];
+  };
+  qvSharedOpen(): void;
+  /** Draws the current line's green bands, with a car in each direction, on the map of 干线优化. */
+  drawQuilvaneBands(): void;
+  /** With the flag it asks for name and time first; without it it saves at once. */
+  saveCurrentPlan(back?: 1): void;
+  /** Picks archive entries into the current line. */
+  archivePickForLine(): void;
+  /** Applies the timing of the archive entry of the same name to a junction; no id means the current line. */
+  spotLedgerApplyToLine(lineId: string, index: number): void;
 }
