@@ -1,8 +1,9 @@
 /** Carries a whole workspace from one installation to another as a file. */
 import { offerFile } from './download.ts';
+import { ensureLineShape } from './line-model.ts';
 import { localDateTime } from './local-time.ts';
 import type { Line } from './model/line.ts';
-import { attempt, define, type Known, qv } from './registry.ts';
+import { attempt, define, qv } from './registry.ts';
 import { isRecord, soundJunctions } from './sound-records.ts';
 import { EXAMPLE_JUNCTIONS, QV_SPOT_VER, state } from './state.ts';
 import { readWork, takeIn, type Work } from './work-state.ts';
@@ -11,8 +12,7 @@ const FILE_NAME = '绿波干线配置.json';
 
 /** A file of one line: its junctions, perhaps with settings. */
 function oneLine(junctions: unknown): Line {
-  const { newLine, ensureLineShape } = qv as Known;
-  const line = newLine('导入干线');
+  const line = qv.newLine('导入干线');
   line.intersections = soundJunctions(junctions);
   return ensureLineShape(line);
 }

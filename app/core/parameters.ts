@@ -1,7 +1,8 @@
 /** The coordination settings and their controls on the card 优化参数. */
+import { soundCycle } from './engine/solver.ts';
 import { byId, setField, setText, show } from './markup.ts';
 import type { CoordMode, PhaseScheme } from './model/line.ts';
-import { attempt, define, qv } from './registry.ts';
+import { define, qv } from './registry.ts';
 import { state } from './state.ts';
 
 const fieldValue = (id: string): string => byId<HTMLInputElement | HTMLSelectElement>(id)?.value ?? '';
@@ -45,8 +46,7 @@ const operations = {
   updateCycleInputVisibility(): void {
     const line = qv.qvCurLine();
     show(byId('cycleGroup'), line.adaptive);
-    const cycle = line.commonCycle ?? (attempt('lineCycle', line) || 100);
-    line.commonCycle = Math.max(40, Math.round(cycle));
+    line.commonCycle = soundCycle(line.commonCycle, line);
     setField('cycleSingle', line.commonCycle);
     setField('cycleMin', line.cycleMin || 60);
     setField('cycleMax', line.cycleMax || 180);

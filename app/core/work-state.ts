@@ -1,4 +1,5 @@
 /** The work state as one package: what is stored, exported and synchronised, and the way back into `state`. */
+import { ensureLineShape } from './line-model.ts';
 import type { Line } from './model/line.ts';
 import type { AppState } from './model/state.ts';
 import { attempt } from './registry.ts';
@@ -38,7 +39,7 @@ const fraction = (value: unknown): number | undefined =>
   typeof value === 'number' && value >= 0 && value <= 1 ? value : undefined;
 
 function soundLine(line: Line): Line {
-  attempt('ensureLineShape', line);
+  ensureLineShape(line);
   linkSolution(line);
   return line;
 }
