@@ -40,7 +40,7 @@ test('a package made by hand comes in with usable records, and nothing that can 
   });
   const [first, second] = lines as (Line & { myNote?: string })[];
   expect(first).toMatchObject({ id: '7', upSpeed: 50, myNote: 'x' });
-  expect(first.intersections).toMatchObject([{ name: '5', lat: 31.2, distance: 0, phases: [] }]);
+  expect(first.intersections).toMatchObject([{ name: '5', lat: 31.2, distance: 0, phases: { length: 4 } }]);
   expect(second).toMatchObject({ name: '干线', cycleMin: 60, intersections: [] });
   expect(second.upDir).not.toBe('north');
   expect(second.id).not.toBe('7');
