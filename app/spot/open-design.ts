@@ -10,7 +10,7 @@ import { spotSolveOf } from './solver.ts';
 
 /** The arterial that the design was opened from, while it exists. */
 export function sourceLine(s: SpotDesign): Line | null {
-  return state.lines.find((line) => line.id === s.src?.lineId) ?? null;
+  return qv.lineById(s.src?.lineId);
 }
 
 /** A junction that no arterial holds any more runs on its own. True when that has just come about. */
