@@ -1,14 +1,19 @@
 /** The directions of a line from its course on the map, and the standard order of a junction's phases. */
 import type { Heading, Intersection, Line } from './model/line.ts';
 import { num } from './numbers.ts';
-import { DIR_OPPOSITE } from './phase-names.ts';
+import type { LatLng } from './page.ts';
 import { autoCoordFlags, phaseServe } from './phase-serve.ts';
-import { lineAxis, phaseType } from './phase-types.ts';
+import { DIR_OPPOSITE, lineAxis, phaseType } from './phase-types.ts';
 import { attempt, define, qv, tolerate } from './registry.ts';
 
 const CLOCKWISE: readonly Heading[] = ['北', '东', '南', '西'];
 const SUBGROUP = { up: 0, both: 1, down: 2, none: 0 } as const;
-const placed = (it: Intersection): boolean => it.lat !== undefined && it.lng !== undefined;
+
+/** Where a junction lies; none when it has no place on the map yet. */
+function placeOf(it: Intersection | undefined): LatLng | null {
+  const place: LatLng = [num(it?.lat, Number.NaN), num(it?.lng, Number.NaN)];
+  return place.every(Number.isFinite) ? place : null;
+}
 
 type OrderKey = [group: number, subgroup: number, position: number];
 
@@ -16,11 +21,12 @@ const operations = {
   /** Tells whether the up direction changed. The coordination flags follow the directions in any case. */
   autoDetectDirs(line: Line | null | undefined, silent?: boolean): boolean {
     const its = line?.intersections;
-    if (!line || !Array.isArray(its) || its.length < 2 || !placed(its[0]) || !placed(its.at(-1)!))
-      return false;
-    const [a, b] = [its[0], its.at(-1)!];
-    const north = num(b.lat) - num(a.lat);
-    const east = (num(b.lng) - num(a.lng)) * Math.cos((num(a.lat) * Math.PI) / 180);
+    if (!line || !Array.isArray(its) || its.length < 2) return false;
+    const from = placeOf(its[0]);
+    const to = placeOf(its.at(-1));
+    if (!from || !to) return false;
+    const north = to[0] - from[0];
+    const east = (to[1] - from[1]) * Math.cos((from[0] * Math.PI) / 180);
     const bearing = ((Math.atan2(east, north) * 180) / Math.PI + 360) % 360;
     const up = CLOCKWISE[Math.floor(bearing / 90 + 0.5) % 4];
     const changed = up !== line.upDir;

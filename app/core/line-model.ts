@@ -1,9 +1,8 @@
 /** The arterial record: its defaults, its normal form, and the small quantities that every view reads. */
 import type { Intersection, Line, Phase } from './model/line.ts';
 import { num } from './numbers.ts';
-import { DIR_OPPOSITE } from './phase-names.ts';
 import { itEffPhases, phaseServe } from './phase-serve.ts';
-import { lineAxis, phaseType } from './phase-types.ts';
+import { DIR_OPPOSITE, lineAxis, phaseType } from './phase-types.ts';
 
 /** They fit a line that runs north to south; other lines flag them anew. */
 export function defaultPhases(): Phase[] {
@@ -33,7 +32,7 @@ function shapeJunction(it: Intersection, line: Line): void {
     delete it.overlapArrangement;
   }
   for (const phase of it.phases) {
-    if (!Number.isFinite(phase.time)) phase.time = 25;
+    if (!Number.isFinite(phase.time)) phase.time = num(phase.time, 25);
     phase.coord ??= phaseServe(phase.k, line).kind !== 'none';
   }
 }

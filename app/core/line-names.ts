@@ -1,6 +1,5 @@
 /** Names of lines are unique across the work state. */
-import type { Line } from './model/line.ts';
-import { attempt, define, qv, tolerate } from './registry.ts';
+import { attempt, define, qv } from './registry.ts';
 import { state } from './state.ts';
 
 /** A name as it is compared: runs of white space count as one blank. */
@@ -31,7 +30,8 @@ const operations = {
     const used = qv.qvLineNameUsed(exceptId);
     const taken = (candidate: string) => candidate === avoid || used.has(candidate);
     if (!taken(name)) return name;
-    const numbered = /^(.*?)(\d+)$/.exec(name);
+    // More digits than a number holds exactly would not count up.
+    const numbered = /^(.*?)(\d{1,15})$/.exec(name);
     return numbered
       ? firstFree(Number(numbered[2]) + 1, 10000, (n) => `${numbered[1]}${n}`, taken)
       : firstFree(2, 99, (n) => `${name}（${n}）`, taken);
@@ -51,13 +51,13 @@ const operations = {
   qvDedupeLineNames(): number {
     const seen = new Set<string>();
     const changes: string[] = [];
-    for (const line of state.lines as Line[]) {
+    for (const line of state.lines) {
       let name = normalName(line.name) || '干线';
       if (seen.has(name)) {
         const from = name;
         name = qv.qvLineUniqueName(from, line.id);
         line.name = name;
-        tolerate('plans', () => attempt('qvLineRenameFixPlanNames', line.id, from, name));
+        attempt('qvLineRenameFixPlanNames', line.id, from, name);
         changes.push(`${from} → ${name}`);
       }
       seen.add(name);

@@ -2,9 +2,8 @@
 import { ensureLineShape } from './line-model.ts';
 import { localDateTime } from './local-time.ts';
 import type { Heading, Intersection, Line } from './model/line.ts';
-import { DIR_OPPOSITE } from './phase-names.ts';
-import { lineAxis } from './phase-types.ts';
-import { attempt, define, expose, find, qv } from './registry.ts';
+import { DIR_OPPOSITE, lineAxis } from './phase-types.ts';
+import { attempt, define, expose, find, qv, tolerate } from './registry.ts';
 import { state } from './state.ts';
 
 /** Keeps the ids of lines apart that are made within one millisecond. */
@@ -97,7 +96,8 @@ const operations = {
     return state.lines.find((line) => line.id === id) ?? null;
   },
 
-  selectLine(id: string): void {
+  /** Makes a line current, and opens its detail when asked. */
+  selectLine(id: string, openDetail = false): void {
     const line = qv.lineById(id);
     if (!line) return;
     state.currentLineId = id;
@@ -107,7 +107,8 @@ const operations = {
     redraw();
     attempt('drawRouteMap');
     attempt('cfgFootShow', true);
-    attempt('updateAll');
+    if (openDetail) attempt('openLineDetail', id);
+    else attempt('updateAll');
     if (find('qvWizState')?.open) attempt('qvWizRender');
   },
 
@@ -120,7 +121,7 @@ const operations = {
     redraw();
     attempt('updateAll');
     attempt('showToast', `已新建 ${line.name}：双击地图添加第一个路口`);
-    find('configMap')?.setView(attempt('qvMapCenter') ?? [31.2304, 121.4737], 16);
+    tolerate('addLine', () => find('configMap')?.setView(qv.qvMapCenter(), 16));
     attempt('qvPersist');
     attempt('qvWizOpen', 2);
     attempt('qvAudit', '干线', '新建干线', `「${line.name}」（空白，待逐个添加路口）`);

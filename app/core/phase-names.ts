@@ -1,9 +1,6 @@
 /** Names and colours of phases, for every kind of phase record. */
-import type { Heading } from './model/line.ts';
 import { PHASE_TYPES, phaseType } from './phase-types.ts';
 import { attempt } from './registry.ts';
-
-export const DIR_OPPOSITE: Record<Heading, Heading> = { 东: '西', 西: '东', 南: '北', 北: '南' };
 
 export const PHASE_COLORS: Record<string, string> = {
   ew_str: '#409eff',
@@ -104,7 +101,7 @@ const NAMES = new Map(PHASE_TYPES.map((t) => [t.k, t.n]));
 export function qvPhaseCnName(phase: NamedPhase | null | undefined): string {
   const p = phase ?? {};
   const chinese = p.name || p.label || '';
-  if (/[一-龥]/.test(chinese)) return chinese;
+  if (/[\u4e00-\u9fff]/.test(chinese)) return chinese;
   const key =
     [p.k, p.key, p.label, p.name].find(Boolean) ||
     (p.mov ? attempt('qvPhaseStdKeyOf', p as never) : '') ||

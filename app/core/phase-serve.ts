@@ -47,5 +47,5 @@ export function isCoordPhase(it: Intersection, index: number, line: Headed): boo
 
 /** Flags a junction's own phases by the directions that they serve; flags set by hand are replaced. */
 export function autoCoordFlags(it: Intersection, line: Headed): void {
-  for (const phase of it.phases) phase.coord = phaseServe(phase.k, line).kind !== 'none';
+  for (const phase of it.phases ?? []) phase.coord = phaseServe(phase.k, line).kind !== 'none';
 }

@@ -64,6 +64,8 @@ export function phaseType(k: string | null | undefined): PhaseType {
   return BY_KEY.get(k ?? '') ?? PHASE_TYPES[0];
 }
 
+export const DIR_OPPOSITE: Record<Heading, Heading> = { 东: '西', 西: '东', 南: '北', 北: '南' };
+
 /** The road that a line runs along. */
 export function lineAxis(line: Pick<Line, 'upDir'>): 'ew' | 'ns' {
   return line.upDir === '南' || line.upDir === '北' ? 'ns' : 'ew';

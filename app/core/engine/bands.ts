@@ -36,7 +36,8 @@ export function bestOverlap(
   C: number,
 ): { start: number; end: number; width: number } | null {
   let best: { start: number; end: number; width: number } | null = null;
-  for (let k = -2; C > 0 && gStart + k * C < aEnd; k++) {
+  const first = Math.max(-2, Math.floor((aStart - gEnd) / C));
+  for (let k = first; C > 0 && gStart + k * C < aEnd; k++) {
     const start = Math.max(aStart, gStart + k * C);
     const end = Math.min(aEnd, gEnd + k * C);
     const width = end - start;

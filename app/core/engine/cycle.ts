@@ -18,10 +18,12 @@ export function unifyCycle(line: Line, cycle?: unknown): void {
   }
 }
 
+const MAX_CYCLE = 300;
+
 /** The range in which the best common cycle is searched. */
 export function cycleRange(line: Pick<Line, 'cycleMin' | 'cycleMax'>): [lo: number, hi: number] {
-  const lo = Math.max(MIN_CYCLE, Math.round(num(line.cycleMin, 60)));
-  return [lo, Math.max(lo + 2, Math.round(num(line.cycleMax, 180)))];
+  const lo = clamp(Math.round(num(line.cycleMin, 60)), MIN_CYCLE, MAX_CYCLE - 2);
+  return [lo, clamp(Math.round(num(line.cycleMax, 180)), lo + 2, MAX_CYCLE)];
 }
 
 /** The cycle with the widest bands at the least waiting; of equal ones the shortest. The line stays as it was. */

@@ -3,7 +3,7 @@ export * from '../line-model.ts';
 export { clamp, num } from '../numbers.ts';
 export * from '../phase-names.ts';
 export * from '../phase-serve.ts';
-export { lineAxis, PHASE_TYPES, phaseType } from '../phase-types.ts';
+export { DIR_OPPOSITE, lineAxis, PHASE_TYPES, phaseType } from '../phase-types.ts';
 export * from './bands.ts';
 export * from './cycle.ts';
 export * from './deviation.ts';

@@ -40,10 +40,12 @@ export function qvScaleTimesToC(phases: Phase[] | null | undefined, C: number): 
     if (shares[i] <= MIN_PHASE) break;
     shares[i]--;
   }
+  // The minimum may hold every phase where it is, above the cycle.
+  const changed = shares.some((share, i) => share !== times[i]);
   phases.forEach((p, i) => {
     p.time = shares[i];
   });
-  return true;
+  return changed;
 }
 
 /** Scales every phase list of a line, own and committed, to the cycle. */

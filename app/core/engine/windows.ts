@@ -10,7 +10,9 @@ const SAME = 1e-6;
 /** `x` within [0, C). */
 export function modC(x: number, C: number): number {
   const r = x % C;
-  return r < 0 ? r + C : r;
+  if (r > 0) return r;
+  // A value just below 0 may round up to C itself.
+  return r + C < C ? r + C : 0;
 }
 
 /** `x` within (-C/2, C/2]. */
