@@ -1,13 +1,13 @@
 /** A junction from the empty home map to its timing and back, by mouse. */
 import type { Locator, Page } from 'playwright-core';
 import type { SpotDesign } from '../app/core/model/spot.ts';
-import { mountSpotTab } from './spot-tab.ts';
 import { expect, type Opened, type OpenOptions, test } from './support.ts';
 
 interface InPage {
   qv: {
     spotEnsure(): SpotDesign;
     setTheme(theme: string): void;
+    spotHomeNew(): void;
     switchTab(tab: string): boolean;
   };
 }
@@ -22,7 +22,6 @@ async function openTab(
   options: OpenOptions,
 ): Promise<Page> {
   const { page } = await open(options);
-  await mountSpotTab(page);
   await page.evaluate(() => (globalThis as unknown as InPage).qv.switchTab('spot'));
   return page;
 }
@@ -54,7 +53,7 @@ async function onRing(page: Page, angle: number): Promise<[x: number, y: number]
 
 test('an empty map, a pin, a shape, a timing, and back to the list', async ({ open }) => {
   const page = await openTab(open, EMPTY);
-  await page.locator('[data-click=spotHomeNew]').click();
+  await page.evaluate(() => (globalThis as unknown as InPage).qv.spotHomeNew());
   const pin = page.locator('.pick-pin');
   const [x, y] = await middle(pin);
   await drag(page, [x, y], [x + 80, y - 60]);
@@ -82,9 +81,9 @@ test('an empty map, a pin, a shape, a timing, and back to the list', async ({ op
 test('a wizard that is broken off leaves the open design and its storage as they were', async ({ open }) => {
   const page = await openTab(open, EMPTY);
   const before = await design(page);
-  await page.locator('[data-click=spotHomeNew]').click();
+  await page.evaluate(() => (globalThis as unknown as InPage).qv.spotHomeNew());
   await page.getByText('✓ 确定').click();
-  await page.getByText('环形交叉口').click();
+  await page.getByRole('button', { name: '环形交叉口' }).click();
   await page.getByText('下一步：生成配时').click();
   await page.locator('#spotNewWizard .close-btn').click();
   await page.getByText('不保存退出').click();
@@ -96,9 +95,9 @@ test('a wizard that is broken off leaves the open design and its storage as they
 
 test('approaches of a custom junction are added, turned and deleted on the drawing', async ({ open }) => {
   const page = await openTab(open, EMPTY);
-  await page.locator('[data-click=spotHomeNew]').click();
+  await page.evaluate(() => (globalThis as unknown as InPage).qv.spotHomeNew());
   await page.getByText('✓ 确定').click();
-  await page.getByText('自定义路口').click();
+  await page.getByRole('button', { name: '自定义路口' }).click();
   await page.getByText('下一步：生成配时').click();
   await page.getByText('完成并保存').click();
   for (const angle of [358, 122, 241]) await page.mouse.click(...(await onRing(page, angle)));

@@ -1,7 +1,6 @@
 /** The open design, edited by mouse and keyboard, saved and opened again. */
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/registry.ts';
-import { mountSpotTab } from './spot-tab.ts';
 import { expect, test } from './support.ts';
 
 declare const qv: Registry;
@@ -19,7 +18,6 @@ async function timing(page: Page): Promise<string> {
 }
 
 async function openTab(page: Page): Promise<void> {
-  await mountSpotTab(page);
   await page.evaluate(() => qv.switchTab('spot'));
 }
 

@@ -137,4 +137,26 @@ export interface Later {
   archivePickForLine(): void;
   /** Applies the timing of the archive entry of the same name to a junction; no id means the current line. */
   spotLedgerApplyToLine(lineId: string, index: number): void;
+  /** Lets a head car run in each direction of the current line; false when it can't. */
+  qvHeadcarTest(): boolean;
+  /** The simulation of several junctions side by side. */
+  qvSimOpen(): void;
+  /** Shows the lamps of the open design, or of the given archive entries, through a cycle. */
+  qvAnimOpen(entryIds?: readonly string[], options?: { dual?: boolean }): void;
+  archiveGotoNew(): void;
+  /** Opens the archive entry of the open design in the archive wizard. */
+  spotGotoArchiveEditCur(): void;
+  spotSchemeAddOpen(): void;
+  spotSchemeAddClose(): void;
+  spotSchemeDaysChange(): void;
+  spotSchemeAllDay(on: boolean): void;
+  spotSchemeSave(): void;
+  spotSchemeSaveThis(): void;
+  spotSchemeExit(): void;
+  optimizeNow(): void;
+  onCommonCycleChange(value: string | number): void;
+  onMinBandChange(value: string | number): void;
+  unifyAllCycles(): void;
+  toggleAdaptive(): void;
+  applyAdaptive(): void;
 }

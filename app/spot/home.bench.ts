@@ -1,7 +1,6 @@
 /** The home view of the single-intersection tab in a real browser, with a city's junctions and with a province's. */
 import type { Page } from 'playwright-core';
 import { benchPages, FRAME_MS } from '../../tests/bench-page.ts';
-import { mountSpotTab } from '../../tests/spot-tab.ts';
 import type { Registry } from '../core/registry.ts';
 import { spotDefault } from './design.ts';
 
@@ -28,7 +27,6 @@ const workspace = (lines: number, entries: number): object => ({
 });
 
 async function middle(page: Page): Promise<number> {
-  await mountSpotTab(page);
   return page.evaluate(async (runs) => {
     qv.switchTab('spot');
     await new Promise((done) => setTimeout(done, 500));

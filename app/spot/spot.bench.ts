@@ -4,7 +4,6 @@
  */
 import type { Page } from 'playwright-core';
 import { benchPages, FRAME_MS } from '../../tests/bench-page.ts';
-import { mountSpotTab } from '../../tests/spot-tab.ts';
 import type { SpotDesign } from '../core/model/spot.ts';
 import type { Registry } from '../core/registry.ts';
 import { fourLanes } from './design.ts';
@@ -63,12 +62,8 @@ const measure = (
 await benchPages(async (open) => {
   const rows: Record<string, Record<string, string>> = {};
   for (const [name, [fields, arm]] of Object.entries(DESIGNS)) {
-    const [typed, solved] = await open(
-      { lines: [{ id: 'L1', name: '干线1', intersections: [] }] },
-      async (page) => {
-        await mountSpotTab(page);
-        return measure(page, fields, arm);
-      },
+    const [typed, solved] = await open({ lines: [{ id: 'L1', name: '干线1', intersections: [] }] }, (page) =>
+      measure(page, fields, arm),
     );
     rows[name] = {
       'a digit typed': `${typed.toFixed(1)} ms`,
