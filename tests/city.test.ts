@@ -53,7 +53,7 @@ const picker = (page: Page) => page.locator('.city-picker');
 const city = (page: Page) => page.evaluate(() => qv.state.city);
 
 test('the page follows the city on every map, and remembers it', async ({ open }) => {
-  const elsewhere = { ...WORK_STATE.lines[0], id: 'far', name: '友好路', city: '' };
+  const elsewhere = { id: 'far', name: '友好路', city: '', intersections: [] };
   const service = districts(() =>
     region('city', [area('天山区', '87.65,43.80'), area('沙依巴克区', '87.60,43.79')]),
   );

@@ -50,10 +50,9 @@ test('an unsaved design holds back the switch of tabs and the end of the page', 
       button.dataset.tab = tab;
       document.body.append(button);
     }
-    const design = { name: '甲路口', satFlow: 1550, ctrlMode: 'standalone' };
+    const design = Object.assign(qv.spotEnsure(), { name: '甲路口' });
     const saves = [undefined, { id: 'a', name: '甲路口' }];
     Object.assign(qv, {
-      spotEnsure: () => design,
       spotLedgerSave: () => {
         const saved = saves.shift();
         if (saved) qv.qvSpotMarkSaved();
