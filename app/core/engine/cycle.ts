@@ -3,7 +3,7 @@ import { ensureLineShape } from '../line-model.ts';
 import type { Line } from '../model/line.ts';
 import { clamp, num } from '../numbers.ts';
 import { effCycle, greenShares, itSetEffectiveTimes, qvScaleTimesToC, shareCycle } from './scaling.ts';
-import { MIN_CYCLE, type SolveSettings, solveArterial, soundCycle } from './solver.ts';
+import { arterialSolver, MIN_CYCLE, type SolveSettings, solveArterial, soundCycle } from './solver.ts';
 import { modC } from './windows.ts';
 
 /** Rescales every junction to one cycle; green ratios stay. */
@@ -33,13 +33,14 @@ export function searchAdaptiveCycle(line: Line, settings: SolveSettings): number
   if (line.intersections.length < 2) return clamp(soundCycle(line.commonCycle, line), lo, hi);
   const trial: Line = { ...line, intersections: structuredClone(line.intersections) };
   const shares = trial.intersections.map(greenShares);
+  const solve = arterialSolver(trial, settings);
   let best = { C: lo, score: -1e18 };
   for (let C = lo; C <= hi; C += 2) {
     trial.commonCycle = C;
     trial.intersections.forEach((it, i) => {
       itSetEffectiveTimes(it, shareCycle(shares[i], C));
     });
-    const { wUp, wDn, bandUp, bandDown, cost } = solveArterial(trial, settings);
+    const { wUp, wDn, bandUp, bandDown, cost } = solve();
     const score = wUp * (bandUp?.width ?? 0) + wDn * (bandDown?.width ?? 0) - 0.02 * cost;
     if (score > best.score) best = { C, score };
   }

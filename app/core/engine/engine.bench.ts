@@ -2,7 +2,7 @@
 import type { Intersection, Line } from '../model/line.ts';
 import { ensureLineShape, type SolveSettings, searchAdaptiveCycle, solveArterial } from './index.ts';
 
-const RUNS = 15;
+const RUNS = 25;
 const LENGTHS = [5, 10, 20, 40];
 const settings: SolveSettings = {
   direction: 'two-way',
@@ -30,19 +30,23 @@ function arterial(count: number): Line {
   return ensureLineShape({ upDir: '东', intersections } as Line);
 }
 
-/** The middle of several runs, ms. */
-function time(work: () => void): number {
+/** The middle of several runs, ms. Work that is over too soon to be timed is done `repeat` times a run. */
+function time(work: () => void, repeat = 1): number {
   const times = Array.from({ length: RUNS }, () => {
     const start = performance.now();
-    work();
-    return performance.now() - start;
+    for (let n = 0; n < repeat; n++) work();
+    return (performance.now() - start) / repeat;
   });
   return times.sort((a, b) => a - b)[RUNS >> 1];
 }
 
 const lines = LENGTHS.map(arterial);
-for (const line of lines) searchAdaptiveCycle(line, settings);
-const solve = lines.map((line) => time(() => solveArterial(line, settings)));
+// Both are measured as they run in a page that has been in use for a while.
+for (const line of lines) {
+  time(() => solveArterial(line, settings), 20);
+  searchAdaptiveCycle(line, settings);
+}
+const solve = lines.map((line) => time(() => solveArterial(line, settings), 20));
 const search = lines.map((line) => time(() => searchAdaptiveCycle(line, settings)));
 
 const growth = (times: number[], i: number): string => (i ? `× ${(times[i] / times[i - 1]).toFixed(1)}` : '');

@@ -1,6 +1,9 @@
 import { describe, expect, test } from 'vitest';
 import type { Intersection, Line, Phase } from '../model/line.ts';
 import {
+  applyOverlapPolicy,
+  arterialSolver,
+  bandForDir,
   bandGradeOf,
   bandStat,
   bestOverlap,
@@ -8,11 +11,15 @@ import {
   commitSolution,
   delayPlain,
   ensureLineShape,
+  greenShares,
   greenWindowOfPhases,
+  itSetEffectiveTimes,
+  modC,
   overlapCandidates,
   qvScaleTimesToC,
   type SolveSettings,
   searchAdaptiveCycle,
+  shareCycle,
   solveArterial,
   unifyCycle,
 } from './index.ts';
@@ -57,7 +64,7 @@ test.each([
   const list = times.map((time) => ({ k: 'ew_str', time }));
   expect(qvScaleTimesToC(list, C)).toBe(changed);
   expect(list.map((p) => p.time)).toEqual(expected);
-  expect(qvScaleTimesToC(list, C) && changed && expected.reduce((a, b) => a + b) === C).toBe(false);
+  expect(qvScaleTimesToC(list, C)).toBe(false);
 });
 
 test('a green that runs through the end of the cycle is one interval that starts before 0', () => {
@@ -120,8 +127,8 @@ describe('solving a line', () => {
 
   test('with overlaps where they pay', () => {
     const line = arterial(3);
-    line.intersections[0].overlap = true;
-    line.intersections[1].overlap = true;
+    applyOverlapPolicy(line, settings);
+    expect(line.intersections.map((it) => it.overlap)).toEqual([true, true, false]);
     const s = solveArterial(line, settings);
     expect(s.rows.map((r) => r.cand.key)).toEqual(['up_before', 'up_after', 'none']);
     expect(close([s.cost, s.bandUp!.width, s.bandDown!.width])).toEqual([5, 45, 15]);
@@ -132,6 +139,15 @@ describe('solving a line', () => {
       undefined,
     ]);
     expect(line.intersections[0].phases.map((p) => p.time)).toEqual([50, 20, 20, 10]);
+  });
+
+  test('with a chosen sequence that the junction no longer offers', () => {
+    const line = arterial(2);
+    Object.assign(line.intersections[0], { overlap: true, overlapChoice: 'tl_up' });
+    expect(solveArterial(line, settings).rows[0]).toMatchObject({
+      cand: { key: 'none' },
+      manualChoice: true,
+    });
   });
 
   test('a band under the minimum width is drawn but does not count', () => {
@@ -172,9 +188,61 @@ describe('solving a line', () => {
   });
 });
 
+test('a band takes a shorter green where the longest one would break it', () => {
+  const line = arterial(3);
+  const window = (...segs: [number, number][]) => ({ start: segs[0][0], len: segs[0][1], C: 100, segs });
+  const rows = [window([0, 50]), window([0, 40], [60, 90]), window([0, 50])].map((upWin) => ({
+    upWin,
+    downWin: upWin,
+  }));
+  const band = bandForDir(line, 100, [0, 0, 90], 'up', rows, 5);
+  expect(close(band.segs.map((seg) => seg.start))).toEqual([30, 60, 90]);
+  expect(close(band.pairs.map((pair) => pair.width))).toEqual([20, 30]);
+  expect(rows[1].upWin).toMatchObject({ start: 60, len: 30 });
+});
+
+test('a moment just before a cycle begins belongs to that cycle, not to the end of the last', () => {
+  expect([modC(-1e-17, 100), modC(-100, 100), modC(-0.5, 100)]).toEqual([0, 0, 99.5]);
+});
+
 test('a window is found on however late a cycle it meets the interval', () => {
   expect(bestOverlap([930, 960], [10, 50], 100)).toEqual({ start: 930, end: 950, width: 20 });
   expect(bestOverlap([0, 10], [40, 50], 100)).toBeNull();
+});
+
+test('the cycle search, which prepares a line once, finds what solving it anew for every cycle finds', () => {
+  let seed = 7;
+  const random = (from: number, to: number) => {
+    seed = (seed * 48271) % 2147483647;
+    return from + (seed % (to - from + 1));
+  };
+  const own = () =>
+    phases(['ew_str', random(20, 60), true], ['ew_left', random(0, 30)], ['ns_str', 30], ['e_str', 10, true]);
+  for (let round = 0; round < 40; round++) {
+    const line = arterial(random(2, 7), { cycleMin: random(40, 90), cycleMax: 110 }, own);
+    for (const it of line.intersections) {
+      it.distance = random(100, 1500);
+      it.overlap = random(0, 3) > 0;
+      if (random(0, 5) === 0) it.overlapChoice = 'tl_up';
+    }
+    if (round % 2) commitSolution(line, solveArterial(line, settings));
+
+    const trial = structuredClone(line);
+    const shares = trial.intersections.map(greenShares);
+    const prepared = arterialSolver(trial, settings);
+    let best = { C: 0, score: Number.NEGATIVE_INFINITY };
+    for (let C = line.cycleMin; C <= 110; C += 2) {
+      trial.commonCycle = C;
+      trial.intersections.forEach((it, i) => {
+        itSetEffectiveTimes(it, shareCycle(shares[i], C));
+      });
+      const anew = solveArterial(structuredClone(trial), settings);
+      expect(prepared()).toEqual(anew);
+      const score = (anew.bandUp!.width + anew.bandDown!.width) / 2 - 0.02 * anew.cost;
+      if (score > best.score) best = { C, score };
+    }
+    expect(searchAdaptiveCycle(line, settings)).toBe(best.C);
+  }
 });
 
 test('the cycle search leaves the line as it was and prefers the shorter of equal cycles', () => {

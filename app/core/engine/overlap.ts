@@ -5,101 +5,148 @@
 import type { Direction, Intersection, OverlapCandidate, Phase } from '../model/line.ts';
 import { num } from '../numbers.ts';
 import type { Headed } from '../phase-serve.ts';
-import { lineAxis, phaseType } from '../phase-types.ts';
 import { type AxisPhases, axisPhasesOf, thruKeyFor } from './windows.ts';
+
+/**
+ * What a phase of a candidate lasts, as a place in the list that `timesOf` gives: a part of the straight and
+ * the left-turn time, or (from OWN on) as long as the junction's own phase.
+ */
+const REST = 0;
+const LEFT = 1;
+const LARGER_HALF = 2;
+const SMALLER_HALF = 3;
+const OWN = 4;
+
+const round = (x: number): number => Math.floor(x + 0.5);
+
+function timesOf(base: readonly Phase[], G: number, L: number): number[] {
+  const half = (G + L) / 2;
+  const even = Math.abs(half - Math.round(half)) <= 1e-9;
+  const smaller = even ? half : Math.floor(half);
+  return [round(G - L), round(L), even ? half : smaller + 1, smaller, ...base.map((p) => p.time)];
+}
+
+type Part = [phase: Phase, time: number];
+
+/** A candidate without its times. */
+interface Layout {
+  cand: OverlapCandidate;
+  times: number[];
+  /** The straight phase is long enough to be split, or too short to be more than merged with the left turn. */
+  needs: 'split' | 'merge' | null;
+}
 
 const WORD = { up: '上行', down: '下行' } as const;
 const DIRECTIONS = ['up', 'down'] as const;
-const round = (x: number): number => Math.floor(x + 0.5);
-const copy = (phases: readonly Phase[]): Phase[] => phases.map((p) => ({ ...p }));
-const overlapPhase = (k: string, time: number): Phase => ({ k, coord: true, time, overlap: true });
-const keysOf = (phases: readonly Phase[]): string => phases.map((p) => p.k).join();
+const keysOf = ({ cand }: Layout): string => cand.phases.map((p) => p.k).join();
+const added = (k: string, time: number): Part => [{ k, coord: true, time: 0, overlap: true }, time];
+const ownParts = (base: readonly Phase[]): Part[] => base.map((p, i) => [p, OWN + i]);
+
+function layout(key: string, label: string, needs: Layout['needs'], parts: readonly Part[]): Layout {
+  const phases = parts.map(([phase]) => ({ ...phase }));
+  return { cand: { key, label, phases }, times: parts.map(([, time]) => time), needs };
+}
 
 /** One release next to the straight phase; the other direction gets its release in the old left turn's place. */
 function oneRelease(
   base: readonly Phase[],
   line: Headed,
-  { straightIdx, straightTime, leftTime }: AxisPhases,
+  { straightIdx, leftIdx }: AxisPhases,
   dir: Direction,
   first: boolean,
-): OverlapCandidate {
-  const phases = copy(base);
-  const own = dir === 'up' ? line.upDir : line.downDir;
-  const other = dir === 'up' ? line.downDir : line.upDir;
-  const left = phases.find((p) => ((t) => t.axis === lineAxis(line) && t.left)(phaseType(p.k)));
-  if (left) Object.assign(left, { k: thruKeyFor(other), coord: true, overlap: true });
-  phases[straightIdx].time = round(straightTime - leftTime);
-  phases.splice(first ? straightIdx : straightIdx + 1, 0, overlapPhase(thruKeyFor(own), round(leftTime)));
-  return {
-    key: `${dir}_${first ? 'before' : 'after'}`,
-    label: `${WORD[dir]}搭接·${first ? '通行在前' : '直行在前'}`,
-    phases,
-  };
+): Layout {
+  const [own, other] = dir === 'up' ? [line.upDir, line.downDir] : [line.downDir, line.upDir];
+  const parts = ownParts(base);
+  parts[leftIdx][0] = { ...base[leftIdx], k: thruKeyFor(other), coord: true, overlap: true };
+  parts[straightIdx][1] = REST;
+  parts.splice(first ? straightIdx : straightIdx + 1, 0, added(thruKeyFor(own), LEFT));
+  const label = `${WORD[dir]}搭接·${first ? '通行在前' : '直行在前'}`;
+  return layout(`${dir}_${first ? 'before' : 'after'}`, label, 'split', parts);
 }
 
 /** Puts other phases in the straight phase's place and leaves out the left turn. */
-function replaceAxis(base: readonly Phase[], axis: AxisPhases, instead: readonly Phase[]): Phase[] {
-  return base.flatMap((p, i) =>
-    i === axis.straightIdx ? copy(instead) : i === axis.leftIdx ? [] : [{ ...p }],
+function replaceAxis(base: readonly Phase[], axis: AxisPhases, instead: readonly Part[]): Part[] {
+  return ownParts(base).flatMap((part, i) =>
+    i === axis.straightIdx ? instead : i === axis.leftIdx ? [] : [part],
   );
 }
 
 /** Straight and left turn of each heading together, one heading after the other. */
-function mergedLeft(
-  base: readonly Phase[],
-  line: Headed,
-  axis: AxisPhases,
-  dir: Direction,
-): OverlapCandidate {
-  const sum = axis.straightTime + axis.leftTime;
-  const half = sum / 2;
-  const even = Math.abs(half - Math.round(half)) <= 1e-9;
-  const times = even ? [half, half] : [Math.floor(half) + 1, Math.floor(half)];
-  const keys = [line.upDir, line.downDir].map((d) => `${thruKeyFor(d)[0]}_tl`);
+function mergedLeft(base: readonly Phase[], line: Headed, axis: AxisPhases, dir: Direction): Layout {
+  const keys = [line.upDir, line.downDir].map((heading) => `${thruKeyFor(heading)[0]}_tl`);
   if (dir === 'down') keys.reverse();
   const heading = { e: '东', w: '西', s: '南' }[keys[0][0] as 'e' | 'w' | 's'] ?? '北';
-  return {
-    key: `tl_${dir}`,
-    label: `${WORD[dir]}单边放·直左合并（${heading}直左在前）`,
-    phases: replaceAxis(
-      base,
-      axis,
-      keys.map((k, i) => overlapPhase(k, times[i])),
-    ),
-  };
+  return layout(
+    `tl_${dir}`,
+    `${WORD[dir]}单边放·直左合并（${heading}直左在前）`,
+    'merge',
+    replaceAxis(base, axis, [added(keys[0], LARGER_HALF), added(keys[1], SMALLER_HALF)]),
+  );
 }
 
 const ORDERS = ['SEW', 'SWE', 'ESW', 'WSE', 'EWS', 'WES'] as const;
 
 /** Two releases and the straight phase between them, in every order. */
-function twoReleases(base: readonly Phase[], line: Headed, axis: AxisPhases): OverlapCandidate[] {
-  const left = round(axis.leftTime);
-  const parts: Record<string, { phase: Phase; name: string }> = {
-    S: {
-      phase: {
-        k: base[axis.straightIdx].k,
-        coord: true,
-        time: round(axis.straightTime - axis.leftTime),
-        overlap: false,
-      },
-      name: '直行',
-    },
-    E: { phase: overlapPhase(thruKeyFor(line.upDir), left), name: `${line.upDir}通行` },
-    W: { phase: overlapPhase(thruKeyFor(line.downDir), left), name: `${line.downDir}通行` },
+function twoReleases(base: readonly Phase[], line: Headed, axis: AxisPhases): Layout[] {
+  const straight: Phase = { k: base[axis.straightIdx].k, coord: true, time: 0, overlap: false };
+  const parts: Record<string, { part: Part; name: string }> = {
+    S: { part: [straight, REST], name: '直行' },
+    E: { part: added(thruKeyFor(line.upDir), LEFT), name: `${line.upDir}通行` },
+    W: { part: added(thruKeyFor(line.downDir), LEFT), name: `${line.downDir}通行` },
   };
   return ORDERS.map((order, i) => {
     const segments = [...order].map((c) => parts[c]);
-    const place = { 0: '在前', 1: '居中', 2: '在后' }[order.indexOf('S') as 0 | 1 | 2];
-    return {
-      key: `bisplit_${i}`,
-      label: `分向双搭接·直行${place}（${segments.map((s) => s.name).join('→')}）`,
-      phases: replaceAxis(
+    const place = ['在前', '居中', '在后'][order.indexOf('S')];
+    return layout(
+      `bisplit_${i}`,
+      `分向双搭接·直行${place}（${segments.map((s) => s.name).join('→')}）`,
+      'split',
+      replaceAxis(
         base,
         axis,
-        segments.map((s) => s.phase),
+        segments.map((s) => s.part),
       ),
-    };
+    );
   });
+}
+
+function layoutsOf(base: readonly Phase[], line: Headed, axis: AxisPhases): Layout[] {
+  if (axis.straightIdx < 0 || axis.leftIdx < 0) return [];
+  const single = DIRECTIONS.flatMap((dir) =>
+    [true, false].map((first) => oneRelease(base, line, axis, dir, first)),
+  );
+  const merged = DIRECTIONS.map((dir) => mergedLeft(base, line, axis, dir));
+  const known = new Set(single.map(keysOf));
+  return [...single, ...merged, ...twoReleases(base, line, axis).filter((l) => !known.has(keysOf(l)))];
+}
+
+/**
+ * Makes the candidates of a phase list once. Each call of the function returned gives those that the phase times
+ * allow at that moment, in the same records timed anew; the first is always the list itself.
+ */
+export function candidateSource(
+  base: readonly Phase[],
+  line: Headed,
+  minOverlapTime: number,
+  onlyOwn = false,
+): () => OverlapCandidate[] {
+  const own = layout('none', '不搭接', null, ownParts(base));
+  const axis = axisPhasesOf({ phases: base as Phase[] }, line);
+  const layouts = onlyOwn ? [own] : [own, ...layoutsOf(base, line, axis)];
+  const short = Math.max(5, num(minOverlapTime, 15));
+  return () => {
+    const G = num(base[axis.straightIdx]?.time, 0);
+    const L = num(base[axis.leftIdx]?.time, 0);
+    const fits = { split: L >= 5 && G - L >= 5, merge: G >= 5 && L >= 5 && G - L < short };
+    const times = timesOf(base, G, L);
+    const list: OverlapCandidate[] = [];
+    for (const { cand, times: places, needs } of layouts) {
+      if (needs && !fits[needs]) continue;
+      for (let i = 0; i < places.length; i++) cand.phases[i].time = times[places[i]];
+      list.push(cand);
+    }
+    return list;
+  };
 }
 
 /** All candidates; the first is always the junction's own sequence. Nothing given is changed. */
@@ -108,23 +155,5 @@ export function overlapCandidates(
   line: Headed,
   minOverlapTime: number,
 ): OverlapCandidate[] {
-  const base = it.phases ?? [];
-  const list: OverlapCandidate[] = [{ key: 'none', label: '不搭接', phases: copy(base) }];
-  const axis = axisPhasesOf({ phases: base }, line);
-  if (axis.straightIdx < 0) return list;
-  const { straightTime: G, leftTime: L } = axis;
-  const split = L >= 5 && G - L >= 5;
-  if (split) {
-    for (const dir of DIRECTIONS) {
-      for (const first of [true, false]) list.push(oneRelease(base, line, axis, dir, first));
-    }
-  }
-  if (G >= 5 && L >= 5 && G - L < Math.max(5, num(minOverlapTime, 15))) {
-    for (const dir of DIRECTIONS) list.push(mergedLeft(base, line, axis, dir));
-  }
-  if (split) {
-    const known = new Set(list.map((c) => keysOf(c.phases)));
-    list.push(...twoReleases(base, line, axis).filter((c) => !known.has(keysOf(c.phases))));
-  }
-  return list;
+  return candidateSource(it.phases ?? [], line, minOverlapTime)();
 }

@@ -14,7 +14,7 @@ import type {
 import type { AppState } from '../model/state.ts';
 import { num } from '../numbers.ts';
 import { bandForDir, mergePair, type OffsetMerge } from './bands.ts';
-import { overlapCandidates } from './overlap.ts';
+import { candidateSource } from './overlap.ts';
 import { phaseTime, qvNormalizeLinePhases } from './scaling.ts';
 import { greenWindowOfPhases, intervalsOf, modC, segTravel } from './windows.ts';
 
@@ -42,9 +42,14 @@ export interface Trial extends OffsetMerge {
   downWin: GreenWindow;
 }
 
+/** The lower cost is better; of equal ones, more green. */
+function isBetter(cost: number, green: number, keptCost: number, keptGreen: number): boolean {
+  return cost < keptCost - TIE || (Math.abs(cost - keptCost) <= TIE && green > keptGreen);
+}
+
 /**
- * The cheapest way to run a candidate: over every pair of its green intervals, the lowest cost; of equal ones
- * the pair with more green, then the earlier. None when a direction has no green.
+ * The best way to run a candidate, over every pair of its green intervals; of equally good ones the earlier.
+ * None when a direction has no green.
  */
 export function bestTrial(
   line: Line,
@@ -58,27 +63,23 @@ export function bestTrial(
   const upWin = greenWindowOfPhases(cand.phases, line, 'up');
   const downWin = greenWindowOfPhases(cand.phases, line, 'down');
   const downs = intervalsOf(downWin);
-  let best: { merge: OffsetMerge; up: [number, number]; down: [number, number] } | null = null;
-  for (const up of intervalsOf(upWin)) {
-    for (const down of downs) {
-      const merge = mergePair(aUp - up[0], aDn - down[0], C, wUp, wDn);
-      if (!best || isBetter(merge.cost, up[1] + down[1], best.merge.cost, best.up[1] + best.down[1])) {
-        best = { merge, up, down };
-      }
+  let best: OffsetMerge | null = null;
+  let green = 0;
+  for (const [upStart, upLen] of intervalsOf(upWin)) {
+    for (const [downStart, downLen] of downs) {
+      const merge = mergePair(aUp - upStart, aDn - downStart, C, wUp, wDn);
+      if (best && !isBetter(merge.cost, upLen + downLen, best.cost, green)) continue;
+      best = merge;
+      green = upLen + downLen;
+      upWin.start = upStart;
+      upWin.len = upLen;
+      downWin.start = downStart;
+      downWin.len = downLen;
     }
   }
   if (!best) return null;
-  return {
-    ...best.merge,
-    cand,
-    upWin: { ...upWin, start: best.up[0], len: best.up[1] },
-    downWin: { ...downWin, start: best.down[0], len: best.down[1] },
-  };
-}
-
-function isBetter(cost: number, green: number, keptCost: number, keptGreen: number): boolean {
-  if (cost < keptCost - TIE) return true;
-  return Math.abs(cost - keptCost) <= TIE && green > keptGreen;
+  const { A, B, f, rUp, rDn, cost } = best;
+  return { A, B, f, rUp, rDn, cost, cand, upWin, downWin };
 }
 
 /** Without green in one direction there is nothing to merge: the other direction gets its ideal offset. */
@@ -89,47 +90,65 @@ function loneTrial(line: Line, cand: OverlapCandidate, aUp: number, aDn: number,
   return { A: f, B: f, f, rUp: 0, rDn: 0, cost: 0, cand, upWin, downWin };
 }
 
-function allowed(it: Intersection, line: Line, minOverlapTime: number): OverlapCandidate[] {
-  if (!it.overlapChoice && !it.overlap) {
-    return [{ key: 'none', label: '不搭接', phases: it.phases.map((p) => ({ ...p })) }];
-  }
-  const all = overlapCandidates(it, line, minOverlapTime);
-  return it.overlapChoice ? [all.find((c) => c.key === it.overlapChoice) ?? all[0]] : all;
+/** A junction as the solver sees it: when the head cars reach it, and what it may run. */
+interface Stop {
+  it: Intersection;
+  aUp: number;
+  aDn: number;
+  /** All of its candidates where overlaps are tried or one was chosen, else only its own sequence. */
+  candidates: () => OverlapCandidate[];
 }
 
-/** When the head cars reach every junction. */
-function arrivals(line: Line): { aUp: number[]; aDn: number[]; travelUp: number; travelDown: number } {
+function stopsOf(line: Line, minOverlapTime: number): { stops: Stop[]; up: number; down: number } {
   const n = line.intersections.length;
   const aUp = [0];
   for (let i = 1; i < n; i++) aUp[i] = aUp[i - 1] + segTravel(line, i, 'up');
   const aDn: number[] = [];
   aDn[n - 1] = aUp[n - 1];
-  for (let i = n - 2; i >= 0; i--) aDn[i] = aDn[i + 1] + segTravel(line, i + 1, 'down');
-  return { aUp, aDn, travelUp: aUp[n - 1], travelDown: aDn[0] - aDn[n - 1] };
+  let down = 0;
+  for (let i = n - 2; i >= 0; i--) {
+    const way = segTravel(line, i + 1, 'down');
+    aDn[i] = aDn[i + 1] + way;
+    down += way;
+  }
+  const stops = line.intersections.map((it, i) => {
+    const onlyOwn = !it.overlap && !it.overlapChoice;
+    return {
+      it,
+      aUp: aUp[i],
+      aDn: aDn[i],
+      candidates: candidateSource(it.phases, line, minOverlapTime, onlyOwn),
+    };
+  });
+  return { stops, up: aUp[n - 1], down };
 }
 
-function solveJunction(
+function solveStop(
   line: Line,
   i: number,
-  aUp: number,
-  aDn: number,
+  { it, aUp, aDn, candidates }: Stop,
   C: number,
-  weights: [number, number],
-  minOverlap: number,
+  wUp: number,
+  wDn: number,
 ): SolutionRow {
-  const it = line.intersections[i];
-  const candidates = allowed(it, line, minOverlap);
+  const all = candidates();
+  const own = all[0];
+  const allowed = it.overlapChoice ? [all.find((c) => c.key === it.overlapChoice) ?? own] : all;
   let best: Trial | null = null;
-  for (const cand of candidates) {
-    const trial = bestTrial(line, cand, aUp, aDn, C, ...weights);
+  for (const cand of allowed) {
+    const trial = bestTrial(line, cand, aUp, aDn, C, wUp, wDn);
     if (!trial) continue;
     const green = trial.upWin.len + trial.downWin.len;
     if (!best || isBetter(trial.cost, green, best.cost, best.upWin.len + best.downWin.len)) best = trial;
   }
-  const chosen =
-    best ?? loneTrial(line, overlapCandidates({ phases: it.phases }, line, minOverlap)[0], aUp, aDn, C);
-  const own = (['up', 'down'] as const).map((dir) => greenWindowOfPhases(it.phases, line, dir).start);
-  const { rUp, rDn, cost } = mergePair(aUp - own[0], aDn - own[1], C, ...weights);
+  const chosen = best ?? loneTrial(line, own, aUp, aDn, C);
+  const plain = mergePair(
+    aUp - greenWindowOfPhases(own.phases, line, 'up').start,
+    aDn - greenWindowOfPhases(own.phases, line, 'down').start,
+    C,
+    wUp,
+    wDn,
+  );
   return {
     i,
     it,
@@ -146,7 +165,7 @@ function solveJunction(
     aDn,
     overlapApplied: chosen.cand.key !== 'none',
     manualChoice: !!it.overlapChoice,
-    base: { rUp, rDn, cost },
+    base: { rUp: plain.rUp, rDn: plain.rDn, cost: plain.cost },
   };
 }
 
@@ -162,45 +181,50 @@ function noSolution(mode: string): Solution {
   return { ok: false, C: 0, rows: [], wUp: 0.5, wDn: 0.5, mode, ...none };
 }
 
+/**
+ * Prepares what stays the same from cycle to cycle. Each call of the function returned solves the line, which
+ * must be normalised and have two junctions, for its common cycle and phase times of that moment. The phase
+ * records in a solution are used again by the next call.
+ */
+export function arterialSolver(line: Line, settings: SolveSettings): () => Solution {
+  const [wUp, wDn] = weightsOf(settings);
+  const { stops, up: travelUp, down: travelDown } = stopsOf(line, settings.minOverlapTime);
+  const minBand = num(settings.minBandWidth, 5);
+  return () => {
+    const C = soundCycle(line.commonCycle, line);
+    qvNormalizeLinePhases(line, C);
+    const rows = stops.map((stop, i) => solveStop(line, i, stop, C, wUp, wDn));
+    for (const row of rows) {
+      row.offsetRel = modC(row.offset - rows[0].offset, C);
+      const shown = Math.floor(row.offsetRel + 0.5);
+      row.offsetShown = shown >= C ? 0 : shown;
+    }
+    const offsets = rows.map((row) => row.offsetRel);
+    const bandUp = bandForDir(line, C, offsets, 'up', rows, minBand);
+    const bandDown = bandForDir(line, C, offsets, 'down', rows, minBand);
+    return {
+      ok: true,
+      C,
+      rows,
+      bandUp,
+      bandDown,
+      wUp,
+      wDn,
+      mode: settings.direction,
+      fullBandUp: bandUp.ok,
+      fullBandDown: bandDown.ok,
+      fullBand: wUp > 0 && wDn > 0 ? bandUp.ok && bandDown.ok : wUp > 0 ? bandUp.ok : bandDown.ok,
+      travelUp,
+      travelDown,
+      cost: rows.reduce((sum, row) => sum + row.cost, 0),
+    };
+  };
+}
+
 /** Solves a line. The line itself is only normalised and its phase times scaled to the common cycle. */
 export function solveArterial(line: Line, settings: SolveSettings): Solution {
   ensureLineShape(line);
-  const mode = settings.direction;
-  if (line.intersections.length < 2) return noSolution(mode);
-  const weights = weightsOf(settings);
-  const [wUp, wDn] = weights;
-  const C = soundCycle(line.commonCycle, line);
-  qvNormalizeLinePhases(line, C);
-  const { aUp, aDn, travelUp, travelDown } = arrivals(line);
-  const minOverlap = num(settings.minOverlapTime, 15);
-  const rows = line.intersections.map((_, i) =>
-    solveJunction(line, i, aUp[i], aDn[i], C, weights, minOverlap),
-  );
-  for (const row of rows) {
-    row.offsetRel = modC(row.offset - rows[0].offset, C);
-    const shown = Math.floor(row.offsetRel + 0.5);
-    row.offsetShown = shown >= C ? 0 : shown;
-  }
-  const offsets = rows.map((row) => row.offsetRel);
-  const minBand = num(settings.minBandWidth, 5);
-  const bandUp = bandForDir(line, C, offsets, 'up', rows, minBand);
-  const bandDown = bandForDir(line, C, offsets, 'down', rows, minBand);
-  return {
-    ok: true,
-    C,
-    rows,
-    bandUp,
-    bandDown,
-    wUp,
-    wDn,
-    mode,
-    fullBandUp: bandUp.ok,
-    fullBandDown: bandDown.ok,
-    fullBand: wUp > 0 && wDn > 0 ? bandUp.ok && bandDown.ok : wUp > 0 ? bandUp.ok : bandDown.ok,
-    travelUp,
-    travelDown,
-    cost: rows.reduce((sum, row) => sum + row.cost, 0),
-  };
+  return line.intersections.length < 2 ? noSolution(settings.direction) : arterialSolver(line, settings)();
 }
 
 /** Stores the chosen sequences on the junctions. Their own phases stay as they are. */
