@@ -30,10 +30,10 @@ const operations = {
     const used = qv.qvLineNameUsed(exceptId);
     const taken = (candidate: string) => candidate === avoid || used.has(candidate);
     if (!taken(name)) return name;
-    // More digits than a number holds exactly would not count up.
-    const numbered = /^(.*?)(\d{1,15})$/.exec(name);
+    // A number too long to be held exactly does not count up.
+    const numbered = /^(.*\D)?(\d{1,15})$/.exec(name);
     return numbered
-      ? firstFree(Number(numbered[2]) + 1, 10000, (n) => `${numbered[1]}${n}`, taken)
+      ? firstFree(Number(numbered[2]) + 1, 10000, (n) => `${numbered[1] ?? ''}${n}`, taken)
       : firstFree(2, 99, (n) => `${name}（${n}）`, taken);
   },
 
