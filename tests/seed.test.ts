@@ -7,7 +7,11 @@ const NAME = (WORK_STATE.lines[0] as { name: string }).name;
 
 interface InPage {
   qv: {
-    state: { lines: { name: string }[] };
+    state: {
+      lines: { name: string; intersections: { name: string }[] }[];
+      spotLedger: unknown[];
+      savedPlans: unknown[];
+    };
     qvPersist(): void;
     qvSeedRestore(): Promise<void>;
     qvSeedHasBackup(): boolean;
@@ -51,6 +55,19 @@ test('a new workspace gets the seed, once, and keeps the preferences that it has
   });
   await page.reload({ waitUntil: 'networkidle' });
   expect(await lineNames(page)).toEqual(['我的大道']);
+});
+
+test('the shipped archive is the demonstration city that the texts announce', async ({ open }) => {
+  const { page } = await open({ work: null, seed: true });
+  const counts = () =>
+    page
+      .evaluate(() => {
+        const { lines, spotLedger, savedPlans } = (globalThis as unknown as InPage).qv.state;
+        const names = new Set(lines.flatMap((line) => line.intersections.map((it) => it.name)));
+        return [lines.length, names.size, spotLedger.length, savedPlans.length];
+      })
+      .catch(() => []);
+  await expect.poll(counts).toEqual([6, 30, 30, 35]);
 });
 
 test("a restore keeps the user's data for the undo, which can be repeated", async ({ open }) => {

@@ -1,7 +1,7 @@
 /** The archive's store: one entry a junction name, saved from the open design and brought back into it. */
 import { localDateTime } from '../core/local-time.ts';
 import { byId } from '../core/markup.ts';
-import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../core/model/archive.ts';
+import type { ArchiveEntry, ArchivePeriod } from '../core/model/archive.ts';
 import type { SpotDesign, SpotSolveResult } from '../core/model/spot.ts';
 import { num } from '../core/numbers.ts';
 import { page } from '../core/page.ts';
@@ -13,6 +13,7 @@ import { positionOf } from '../spot/positions.ts';
 import {
   archiveLatestScheme,
   archiveSchemePush,
+  ownScheme,
   qvPeriodWindow,
   qvSchemeNormalize,
   qvSchemeSameWindow,
@@ -67,30 +68,6 @@ function settlePlace(s: SpotDesign, previous: ArchiveEntry | null): void {
     if (place) [s.lat, s.lng] = place;
   }
   s.sub = s.sub?.trim() || previous?.sub || qv.qvCurCityName();
-}
-
-function ownScheme(
-  entry: ArchiveEntry,
-  period: ArchivePeriod | null,
-  window: Required<SchemeWindow>,
-  res: SpotSolveResult,
-): TimingScheme {
-  const { schemes: _, ...snapshot } = structuredClone(entry.plan!);
-  const now = Date.now();
-  return {
-    ...window,
-    id: `SC${now}_S`,
-    name: period ? `${period.name}（单点优化）` : '单点全天方案',
-    dateDesc: qv.qvDateModeDesc({ mode: window.dateMode, dates: window.dates }),
-    snapshot: snapshot as SpotDesign,
-    C: entry.C,
-    phaseCount: res.phases.length,
-    fromLine: '',
-    source: 'self',
-    issuedAt: now,
-    savedAt: entry.savedAt,
-    plan: `周期 ${entry.C}s · ${res.phases.length} 相位`,
-  };
 }
 
 function entryOf(s: SpotDesign, res: SpotSolveResult, previous: ArchiveEntry | null): ArchiveEntry {
@@ -190,7 +167,7 @@ const operations = {
     settlePlace(s, previous);
     const entry = entryOf(s, res, previous);
     attempt('qvEnsureAllDayScheme', entry);
-    archiveSchemePush(entry, ownScheme(entry, period, window, res));
+    archiveSchemePush(entry, ownScheme(entry, res.phases.length, window, period?.name));
     if (period) attempt('qvOptPeriodWriteBack', s, entry, period.name, res);
     const latest = archiveLatestScheme(entry);
     entry.C = latest?.C ?? entry.C;

@@ -2,9 +2,11 @@
  * Time-of-day schemes: which windows meet, which of several schemes of a window is in force. The junction's own
  * schemes and those that arterials issue stand side by side; the one issued last wins.
  */
+import { qvDateModeDesc } from '../core/date-modes.ts';
 import { localDate } from '../core/local-time.ts';
-import type { ArchivePeriod, TimingScheme } from '../core/model/archive.ts';
+import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../core/model/archive.ts';
 import type { DateModeKey } from '../core/model/line.ts';
+import type { SpotDesign } from '../core/model/spot.ts';
 import { num } from '../core/numbers.ts';
 import { define } from '../core/registry.ts';
 
@@ -84,6 +86,31 @@ export function archiveSchemePush<T extends Schemed>(record: T, scheme: TimingSc
     for (const s of rivals) s.active = s.issuedAt === last;
   }
   return record;
+}
+
+/** What a junction's own design becomes when it is saved: the scheme of a period, or of the whole day. */
+export function ownScheme(
+  entry: ArchiveEntry,
+  phaseCount: number,
+  window: Required<SchemeWindow>,
+  period?: string,
+  issuedAt = Date.now(),
+): TimingScheme {
+  const { schemes: _, ...snapshot } = structuredClone(entry.plan!);
+  return {
+    ...window,
+    id: `SC${issuedAt}_S`,
+    name: period ? `${period}（单点优化）` : '单点全天方案',
+    dateDesc: qvDateModeDesc({ mode: window.dateMode, dates: window.dates }),
+    snapshot: snapshot as SpotDesign,
+    C: entry.C,
+    phaseCount,
+    fromLine: '',
+    source: 'self',
+    issuedAt,
+    savedAt: entry.savedAt,
+    plan: `周期 ${entry.C}s · ${phaseCount} 相位`,
+  };
 }
 
 function holdsOn(scheme: TimingScheme, day: Date): boolean {

@@ -1,0 +1,181 @@
+/** Writes the seed archive that fills a new workspace: `npm run seed`. */
+import { readFileSync, writeFileSync } from 'node:fs';
+import { ownScheme, qvPeriodWindow } from '../../app/archive/schemes.ts';
+import { defaultPlanName, planRecord } from '../../app/arterial/plan-record.ts';
+import {
+  applyOverlapPolicy,
+  autoCoordFlags,
+  commitSolution,
+  DIR_OPPOSITE,
+  ensureLineShape,
+  itEffPhases,
+  type SolveSettings,
+  solveArterial,
+  unifyCycle,
+} from '../../app/core/engine/index.ts';
+import { localDateTime } from '../../app/core/local-time.ts';
+import type { ArchiveEntry } from '../../app/core/model/archive.ts';
+import type { Line, SavedPlan, Solution } from '../../app/core/model/line.ts';
+import { type SeedPack, seedHash, WORK } from '../../app/core/seed-rules.ts';
+import { QV_SPOT_VER } from '../../app/core/state.ts';
+import type { WorkspacePayload } from '../../app/core/work-state.ts';
+import { qvKm } from '../../app/geo/distance.ts';
+import { spotHcm } from '../../app/spot/delay.ts';
+import { spotSolveOf } from '../../app/spot/solver.ts';
+import { ARTERIALS, type Arterial, CITY, PLANS, SAVED_AT } from './city.ts';
+import { arterialName, type Junction, junctionAt } from './junctions.ts';
+
+const FILE = 'app/data/initial_state.json';
+const MINUTE = 60_000;
+const DAY = 1440 * MINUTE;
+const SETTINGS = { phaseScheme: 'auto', minOverlapTime: 15, minBandWidth: 5 } as const;
+
+const junctions = new Map<string, Junction>();
+
+function settingsOf({ direction }: Arterial): SolveSettings {
+  const [outWeight, inWeight] = { 'two-way': [0.5, 0.5], outbound: [1, 0], inbound: [0, 1] }[direction];
+  return { ...SETTINGS, direction, outWeight, inWeight };
+}
+
+function lineOf(arterial: Arterial, index: number): Line {
+  const { leads, street, from, to, speed } = arterial;
+  const upDir = leads === 'east' ? '东' : '北';
+  const places = Array.from({ length: to - from + 1 }, (_, n) =>
+    leads === 'east' ? junctionAt(from + n, street) : junctionAt(street, from + n),
+  );
+  for (const place of places) junctions.set(place.name, place);
+  const line: Line = {
+    id: `L${SAVED_AT}_${index + 1}`,
+    name: arterialName(leads, street),
+    city: CITY,
+    prov: CITY,
+    upDir,
+    downDir: DIR_OPPOSITE[upDir],
+    upSpeed: speed[0],
+    downSpeed: speed[1],
+    adaptive: false,
+    cycleMin: 60,
+    cycleMax: 120,
+    commonCycle: null,
+    savedAt: localDateTime(new Date(SAVED_AT)),
+    solutionAt: localDateTime(new Date(SAVED_AT)),
+    intersections: places.map(({ name, lat, lng, roadWidth, phases }, i) => ({
+      name,
+      nameAuto: false,
+      distance: i && Math.round(qvKm([lat, lng], [places[i - 1].lat, places[i - 1].lng]) * 1000),
+      roadWidth,
+      outSpeed: speed[0],
+      inSpeed: speed[1],
+      lat,
+      lng,
+      phases: structuredClone(phases),
+    })),
+  };
+  ensureLineShape(line);
+  for (const it of line.intersections) autoCoordFlags(it, line);
+  return line;
+}
+
+/** Optimises a line at a common cycle, as the page does. */
+function optimise(line: Line, C: number, settings: SolveSettings): Solution {
+  unifyCycle(line, C);
+  applyOverlapPolicy(line, settings);
+  commitSolution(line, solveArterial(line, settings));
+  line.solution = solveArterial(line, settings);
+  return line.solution;
+}
+
+/** The entry of a junction, with the timing that its arterial last sent. */
+function entryOf({ name, lat, lng, design }: Junction, line: Line, index: number): ArchiveEntry {
+  const res = spotSolveOf(design);
+  const { delay, los } = spotHcm(res);
+  const row = line.solution!.rows.find(({ it }) => it.name === name)!;
+  const entry: ArchiveEntry = {
+    id: `SL${SAVED_AT + index}`,
+    name,
+    prov: CITY,
+    city: CITY,
+    sub: CITY,
+    group: '组织资源',
+    lat,
+    lng,
+    savedAt: line.savedAt,
+    C: res.Cact,
+    delay: delay ?? 0,
+    los,
+    plan: design,
+    linePhases: {
+      savedAt: line.savedAt,
+      solutionAt: line.solutionAt,
+      C: line.solution!.C,
+      phases: itEffPhases(row.it).map(({ k, time, coord }) => ({
+        k,
+        time: Math.round(time),
+        coord: !!coord,
+      })),
+      line: line.name,
+      lineName: line.name,
+      offset: row.offsetRel,
+    },
+    ctrlMode: '单点优化',
+    tplSeeded: true,
+  };
+  entry.schemes = [ownScheme(entry, res.phases.length, qvPeriodWindow(), undefined, SAVED_AT + index)];
+  return entry;
+}
+
+function work(): WorkspacePayload {
+  const lines = ARTERIALS.map(lineOf);
+  const savedPlans: SavedPlan[] = [];
+  const total = ARTERIALS.reduce((sum, { plans }) => sum + plans, 0);
+  ARTERIALS.forEach((arterial, l) => {
+    const settings = settingsOf(arterial);
+    const untimed = structuredClone(lines[l]);
+    for (const { C, entry } of PLANS.slice(-arterial.plans)) {
+      Object.assign(lines[l], structuredClone(untimed));
+      const id = SAVED_AT - (total - savedPlans.length) * DAY + savedPlans.length * 7 * MINUTE;
+      const name = defaultPlanName(lines[l], savedPlans.length);
+      const solution = optimise(lines[l], C, settings);
+      const moment = { id, savedAt: localDateTime(new Date(id)) };
+      savedPlans.push(
+        planRecord(lines[l], solution, { ...settings, city: CITY }, { ...entry, name }, moment),
+      );
+    }
+  });
+  const lineAt = (name: string): Line => lines.find((l) => l.intersections.some((it) => it.name === name))!;
+  const spotLedger = [...junctions.values()].map((place, i) => entryOf(place, lineAt(place.name), i));
+  return {
+    lines,
+    currentLineId: lines[0].id,
+    savedPlans,
+    city: CITY,
+    direction: 'two-way',
+    outWeight: 0.5,
+    inWeight: 0.5,
+    phaseScheme: SETTINGS.phaseScheme,
+    minOverlapTime: SETTINGS.minOverlapTime,
+    spot: undefined,
+    spotLedger,
+    spotVer: QV_SPOT_VER,
+    at: SAVED_AT,
+  };
+}
+
+const former = JSON.parse(readFileSync(FILE, 'utf8')) as SeedPack;
+const formerHash = former.storage && seedHash(JSON.stringify(former.storage[WORK]));
+const content = work();
+if (formerHash === seedHash(JSON.stringify(content))) {
+  console.log(`The seed archive is up to date (version ${former.version}).`);
+} else {
+  const seed: SeedPack = {
+    version: (former.version ?? 0) + 1,
+    prevHashes: [...(former.prevHashes ?? []), ...(formerHash ? [formerHash] : [])],
+    source: 'scripts/seed',
+    note: '示范城市：6 条干线 / 30 个路口台账 / 35 套方案',
+    storage: { [WORK]: content },
+  };
+  writeFileSync(FILE, `${JSON.stringify(seed)}\n`);
+  const { lines, spotLedger, savedPlans } = content;
+  const counts = `${lines.length} lines, ${spotLedger.length} junctions, ${savedPlans.length} plans`;
+  console.log(`Wrote version ${seed.version}: ${counts}.`);
+}

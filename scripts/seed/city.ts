@@ -1,0 +1,75 @@
+/**
+ * The demonstration city, in a form that can be read and changed: which streets are arterials, how they run, and
+ * which plans were saved for them. Streets are counted from the crossing at the city's centre, to the east and to
+ * the north; names and courses are those of the made-up map, so that the lines lie on its streets.
+ */
+import type { PlanEntry } from '../../app/arterial/plan-record.ts';
+import type { CoordMode, Phase } from '../../app/core/model/line.ts';
+
+export const CITY = '上海市';
+export const CENTER = { lat: 31.2304, lng: 121.4737 };
+/** When the work was last saved. A fixed moment: the archive is the same at every build. */
+export const SAVED_AT = Date.parse('2026-11-16T09:30:00+08:00');
+
+export interface Arterial {
+  leads: 'east' | 'north';
+  /** The street that it runs on, and the streets that cross it at its first and last junction. */
+  street: number;
+  from: number;
+  to: number;
+  /** km/h, up and down. */
+  speed: [up: number, down: number];
+  direction: CoordMode;
+  /** It has so many of the plans below, the latest ones. */
+  plans: number;
+}
+
+/** They cross at seven junctions. Between them they show every grade, and one band that does not run through. */
+export const ARTERIALS: Arterial[] = [
+  { leads: 'east', street: 0, from: -4, to: 4, speed: [35, 35], direction: 'two-way', plans: 6 },
+  { leads: 'north', street: -1, from: -3, to: 3, speed: [35, 30], direction: 'two-way', plans: 6 },
+  { leads: 'east', street: 3, from: -1, to: 5, speed: [35, 45], direction: 'two-way', plans: 6 },
+  { leads: 'north', street: 2, from: -1, to: 3, speed: [35, 40], direction: 'two-way', plans: 6 },
+  { leads: 'east', street: -3, from: -4, to: 0, speed: [35, 35], direction: 'two-way', plans: 6 },
+  { leads: 'north', street: -4, from: -3, to: 0, speed: [40, 40], direction: 'outbound', plans: 5 },
+];
+
+/** Common cycle and occasion of every plan, the oldest first. The last one runs now. */
+export const PLANS: { C: number; entry: Omit<PlanEntry, 'name'> }[] = [
+  { C: 90, entry: { slot: '全天', execStart: '2026-01-01', execEnd: '2026-06-30' } },
+  { C: 100, entry: { slot: '早高峰' } },
+  { C: 90, entry: { slot: '平峰' } },
+  { C: 100, entry: { slot: '晚高峰' } },
+  { C: 70, entry: { slot: '夜间' } },
+  { C: 80, entry: { slot: '全天' } },
+];
+
+/** How junctions share a cycle of 100 s: where two main roads cross, and where a main road crosses a street. */
+export const SPLITS: Record<'main' | 'east' | 'north', Phase[]> = {
+  main: [
+    { k: 'ew_str', time: 35 },
+    { k: 'ew_left', time: 16 },
+    { k: 'ns_str', time: 33 },
+    { k: 'ns_left', time: 16 },
+  ],
+  east: [
+    { k: 'ew_str', time: 51 },
+    { k: 'ew_left', time: 17 },
+    { k: 'ns_perm', time: 32 },
+  ],
+  north: [
+    { k: 'ew_perm', time: 32 },
+    { k: 'ns_str', time: 51 },
+    { k: 'ns_left', time: 17 },
+  ],
+};
+
+/**
+ * Flow of each lane of an approach in pcu/h, from the left-turn lane to the one that also turns right. Main roads
+ * widen where they meet.
+ */
+export const LANES = {
+  street: [90, 290, 250],
+  main: [165, 400, 380, 330],
+  widened: [140, 125, 345, 335, 320, 280],
+};
