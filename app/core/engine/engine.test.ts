@@ -164,9 +164,12 @@ describe('solving a line', () => {
     (count) => {
       const line = arterial(count);
       for (const it of line.intersections.slice(1)) it.distance = 1000;
-      const s = solveArterial(line, { ...settings, direction: 'outbound' });
-      expect(close([s.bandUp!.width])).toEqual([50]);
-      expect(close(s.bandUp!.pairs.map((p) => p.width))).toEqual(Array(count - 1).fill(50));
+      const { bandUp } = solveArterial(line, { ...settings, direction: 'outbound' });
+      const { bandDown } = solveArterial(line, { ...settings, direction: 'inbound' });
+      for (const band of [bandUp!, bandDown!]) {
+        expect(close([band.width])).toEqual([50]);
+        expect(close(band.pairs.map((p) => p.width))).toEqual(Array(count - 1).fill(50));
+      }
     },
   );
 

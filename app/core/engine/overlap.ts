@@ -131,7 +131,7 @@ export function candidateSource(
   onlyOwn = false,
 ): () => OverlapCandidate[] {
   const own = layout('none', '不搭接', null, ownParts(base));
-  const axis = axisPhasesOf({ phases: base as Phase[] }, line);
+  const axis = axisPhasesOf({ phases: base }, line);
   const layouts = onlyOwn ? [own] : [own, ...layoutsOf(base, line, axis)];
   const short = Math.max(5, num(minOverlapTime, 15));
   return () => {

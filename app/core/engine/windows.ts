@@ -86,7 +86,7 @@ export interface AxisPhases {
   leftTime: number;
 }
 
-export function axisPhasesOf(it: Pick<Intersection, 'phases'>, line: Headed): AxisPhases {
+export function axisPhasesOf(it: { readonly phases: readonly Phase[] }, line: Headed): AxisPhases {
   const axis = lineAxis(line);
   const types = it.phases.map((p) => phaseType(p.k));
   const straightIdx = types.findIndex((t) => t.axis === axis && !t.left && !t.dir);
