@@ -98,11 +98,13 @@ test('an exported workspace comes back from its file, after a question', async (
   const text = readFileSync(await saved.path(), 'utf8');
   expect(Object.keys(JSON.parse(text)).slice(0, 2)).toEqual(['version', 'city']);
 
-  const changed = text.replace(`"name": "${NAME}"`, '"name": "世纪大道"');
+  const changed = text.replace(`"name": "${NAME}"`, '"name": "世纪大道"').replace('上海市', '杭州市');
   expect(await choose(page, changed, false)).toContain('1 条干线');
   expect(await lineNames(page)).toEqual([NAME]);
   await choose(page, changed);
   expect(await lineNames(page)).toEqual(['世纪大道']);
+  await page.reload();
+  expect(await page.evaluate(() => (globalThis as unknown as InPage).qv.state.city)).toBe('杭州市');
 });
 
 test('a file that is none changes nothing', async ({ open }) => {

@@ -83,8 +83,13 @@ const operations = {
       return;
     }
     qv.fillParameters();
-    attempt('qvCityLabel');
+    // Otherwise the next start would go back to the former city and hide what was loaded.
+    qv.qvCityRemember(state.city);
+    qv.qvCityLabel();
+    attempt('qvSpotMarkSaved');
     qv.updateAll();
+    const tab = document.querySelector<HTMLElement>('.tab-btn.active')?.dataset.tab;
+    if (tab) qv.switchTab(tab);
     qv.showToast(`配置已加载：${state.lines.length} 条干线`);
   },
 };
