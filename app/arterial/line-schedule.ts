@@ -1,4 +1,5 @@
 /** When a line's plan runs: the record, and the control that edits it on the card 优化参数 and in the line editor. */
+import './plans.css';
 import { QV_DATE_MODES, qvDateModeDesc } from '../core/date-modes.ts';
 import { checked, on, value } from '../core/events.ts';
 import { localDate } from '../core/local-time.ts';
@@ -106,23 +107,23 @@ const operations = {
     const { mode, allDay, dates, autoLedger, start, end } = qvLineSchedule(line);
     const time = (field: 'start' | 'end', at: string, label: string) =>
       html`<input type="time" value="${at}" aria-label="${label}"${on('change', 'qvLineScheduleSet', field, value)}>`;
-    return html`<div class="qvSchedBox">
-      <div class="sched-row"><span class="sched-label">总运行时段</span>
+    return html`<div class="qvSchedBox sched">
+      <div class="sched-row"><span>总运行时段</span>
         <label class="check"><input type="checkbox"${flag('checked', allDay)}${on('change', 'qvLineScheduleSet', 'allDay', checked)}>全天(24:00)</label></div>
-      <div class="sched-times">${
+      <div class="time-pair">${
         allDay
           ? '00:00 – 24:00（全天一套方案）'
           : html`${time('start', start || '00:00', '开始时间')}<span>–</span>${time('end', end || '23:59', '结束时间')}`
       }</div>
-      <label class="sched-row"><span class="sched-label">生效日期</span>
+      <label class="sched-row"><span>生效日期</span>
         <select${on('change', 'qvLineScheduleSet', 'mode', value)}>${QV_DATE_MODES.map(
           ({ key, label }) => html`<option value="${key}"${flag('selected', key === mode)}>${label}</option>`,
         )}</select></label>
       ${
         mode === 'custom' &&
         html`<div class="sched-dates"><input type="date" id="qvSchDatePick" aria-label="日期">
-          <button type="button" class="btn"${on('click', 'qvSchedAddDate')}>＋ 添加</button>
-          <button type="button" class="btn"${on('click', 'qvSchedPickToday')}>今天</button></div>
+          <button type="button" class="btn small"${on('click', 'qvSchedAddDate')}>＋ 添加</button>
+          <button type="button" class="btn small"${on('click', 'qvSchedPickToday')}>今天</button></div>
           <div class="chips">${dateChips(dates)}</div>`
       }
       <label class="check"><input type="checkbox"${flag('checked', autoLedger)}${on('change', 'qvLineScheduleSet', 'autoLedger', checked)}>配置完成后自动保存到路口台账</label>

@@ -37,6 +37,15 @@ export function planLineName(planName: string): string {
   return planName.replace(/ · 方案\d+$/, '');
 }
 
+/** What is wrong with an entry, in words; nothing when it can be saved. */
+export function entryFault({ name, slot, slotStart, slotEnd, execStart, execEnd }: PlanEntry): string | null {
+  if (!name.trim()) return '请填写方案名称';
+  if (execStart && execEnd && execEnd < execStart) return '执行结束日期不能早于开始日期';
+  if (slot === CUSTOM_SLOT && slotStart && slotEnd && slotEnd <= slotStart)
+    return '自定义时段结束时间须晚于开始时间';
+  return null;
+}
+
 export function planRecord(
   line: Line,
   solution: Solution,

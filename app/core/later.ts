@@ -16,22 +16,13 @@ export interface Later {
   /** Issues the junctions' own run windows to the archive. */
   syncLineSchedulesToSpot(line: Line): number;
   archiveGoOptimize(id: string): void;
-  /** Why a line can't be saved when its junctions lie in several cities; empty when they don't. */
-  qvLineCrossCityTip(line: Line): string;
-  qvLineRenameSyncRefs(from: string, to: string): number;
   qvRunFromPlan(index: number): void;
   qvRunStop(): void;
   solmonCloseTsdp(): void;
-  /** The current line's solution, calculated when there is no valid one. */
-  calculate(): Solution;
   renderLineList(): void;
   renderSchematic(): void;
   initConfigMap(): void;
   drawRouteMap(): void;
-  /** Redraws the solution views; `force` solves anew. */
-  renderSolution(force: boolean): void;
-  renderSchemes(): void;
-  renderQuilvaneList(): void;
   qvWizRender(): void;
   qvWizClose(): void;
   qvWizOpen(step: number): void;
@@ -40,8 +31,6 @@ export interface Later {
   /** The map of 干线优化, once it exists. */
   configMap: { setView(center: [number, number], zoom: number): unknown } | null;
   renderLineDetail(): void;
-  qvLineRenameFixPlanNames(lineId: string, from: string, to: string): number;
-  renderDiagramV2(line: Line, solution: Solution | null, svgId?: string): void;
   /** The design's time-of-day schemes: taken from its archive entry, listed, and the line that names the running one. */
   spotSchemesHydrate(): number;
   spotRenderSchemes(): void;
@@ -131,8 +120,6 @@ export interface Later {
   qvSharedOpen(): void;
   /** Draws the current line's green bands, with a car in each direction, on the map of 干线优化. */
   drawQuilvaneBands(): void;
-  /** With the flag it asks for name and time first; without it it saves at once. */
-  saveCurrentPlan(back?: 1): void;
   /** Picks archive entries into the current line. */
   archivePickForLine(): void;
   /** Applies the timing of the archive entry of the same name to a junction; no id means the current line. */
@@ -153,10 +140,4 @@ export interface Later {
   spotSchemeSave(): void;
   spotSchemeSaveThis(): void;
   spotSchemeExit(): void;
-  optimizeNow(): void;
-  onCommonCycleChange(value: string | number): void;
-  onMinBandChange(value: string | number): void;
-  unifyAllCycles(): void;
-  toggleAdaptive(): void;
-  applyAdaptive(): void;
 }

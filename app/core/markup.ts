@@ -110,6 +110,9 @@ function scrolledIn(target: Element): Element[] {
   return [...scrollers].filter((el) => target.contains(el));
 }
 
+/** The markup of the items that `putItems` has shown in an element. */
+const shownItems = new WeakMap<Element, string[]>();
+
 /**
  * Replaces an element's content and keeps what the user is doing in it: the focus, the caret, text that is
  * typed but not yet taken over, and the scroll position of the element and of every list inside it.
@@ -136,6 +139,7 @@ export function put(target: Element | null, markup: Markup): void {
   }));
 
   target.innerHTML = markup.text;
+  shownItems.delete(target);
 
   for (const s of scrolled) {
     const el = s.find();
@@ -180,6 +184,21 @@ export function patch(target: Element | null, markup: Markup): void {
   const next = target.cloneNode(false) as Element;
   next.innerHTML = markup.text;
   merge(target, next);
+}
+
+/** Shows a long list, each item in an element of its own. Items whose markup is as before stay untouched. */
+export function putItems(target: Element | null, items: readonly Markup[]): void {
+  if (!target) return;
+  const before = shownItems.get(target);
+  if (before?.length !== items.length) put(target, html`${items.map((item) => html`<div>${item}</div>`)}`);
+  else
+    items.forEach((item, i) => {
+      if (item.text !== before[i]) put(target.children[i], item);
+    });
+  shownItems.set(
+    target,
+    items.map((item) => item.text),
+  );
 }
 
 export function byId<T extends Element = HTMLElement>(id: string): T | null {
