@@ -5,6 +5,7 @@
  */
 import type { ArchiveEntry } from './model/archive.ts';
 import type { Heading, Intersection, Line, Phase, SavedPlan, Solution } from './model/line.ts';
+import type { SpotDesign } from './model/spot.ts';
 
 type Loose = Record<string, unknown>;
 type Kind = 'text' | 'number' | 'flag' | 'list' | 'record';
@@ -195,10 +196,22 @@ export function soundPlans(value: unknown): SavedPlan[] {
   return plans as unknown as SavedPlan[];
 }
 
+/** A single-intersection design; nothing when it has no approaches. */
+export function soundDesign(value: unknown): SpotDesign | undefined {
+  if (!isRecord(value) || !isRecord(value.arms)) return undefined;
+  const { arms } = value;
+  for (const side of ['N', 'E', 'S', 'W']) if (!isRecord(arms[side])) arms[side] = { name: '', crossLen: 20 };
+  if ('carms' in value) value.carms = records(value.carms);
+  for (const arm of [...records(Object.values(arms)), ...records(value.carms)])
+    arm.lanes = records(arm.lanes);
+  return value as unknown as SpotDesign;
+}
+
 export function soundEntries(value: unknown): ArchiveEntry[] {
   const entries = records(value);
   for (const entry of entries) {
     convert(entry, ENTRY);
+    soundDesign(entry.plan);
     entry.name ??= '';
   }
   distinctIds(entries, (n) => `J${Date.now()}_r${n}`);

@@ -23,7 +23,7 @@ const row = (i: number) => ({
 const band = { pairs: [], segs: [] };
 
 test('a package made by hand comes in with usable records, and nothing that can be kept is lost', () => {
-  const { lines, savedPlans, spotLedger } = readWork({
+  const { lines, savedPlans, spotLedger, spot } = readWork({
     lines: [
       null,
       {
@@ -37,6 +37,7 @@ test('a package made by hand comes in with usable records, and nothing that can 
     ],
     savedPlans: [{ id: 1 }, 'plan', { id: 1, rows: 3 }],
     spotLedger: [{ name: '路口' }, { name: '路口', lat: 'x' }],
+    spot: { arms: { N: { name: '北', lanes: [null, { t: 'left' }] }, E: 'x' } },
   });
   const [first, second] = lines as (Line & { myNote?: string })[];
   expect(first).toMatchObject({ id: '7', upSpeed: 50, myNote: 'x' });
@@ -45,6 +46,7 @@ test('a package made by hand comes in with usable records, and nothing that can 
   expect(second.upDir).not.toBe('north');
   expect(second.id).not.toBe('7');
   expect(new Set(savedPlans?.map((plan) => plan.id)).size).toBe(2);
+  expect(spot?.arms).toMatchObject({ N: { name: '北', lanes: [{ t: 'left' }] }, E: { lanes: [] } });
   expect(new Set(spotLedger?.map((entry) => entry.id)).size).toBe(2);
 });
 

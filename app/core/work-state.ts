@@ -3,7 +3,14 @@ import { ensureLineShape } from './line-model.ts';
 import type { Line } from './model/line.ts';
 import type { AppState } from './model/state.ts';
 import { attempt } from './registry.ts';
-import { isRecord, linkSolution, soundEntries, soundLines, soundPlans } from './sound-records.ts';
+import {
+  isRecord,
+  linkSolution,
+  soundDesign,
+  soundEntries,
+  soundLines,
+  soundPlans,
+} from './sound-records.ts';
 import { QV_SPOT_VER, state } from './state.ts';
 
 type Stored =
@@ -61,10 +68,7 @@ export function readWork(source: unknown): Work {
       ? (source.phaseScheme as AppState['phaseScheme'])
       : undefined,
     minOverlapTime: minOverlapTime > 0 ? Math.round(minOverlapTime) : undefined,
-    spot:
-      isRecord(source.spot) && isRecord(source.spot.arms)
-        ? (source.spot as unknown as AppState['spot'])
-        : undefined,
+    spot: soundDesign(source.spot),
     spotLedger: Array.isArray(source.spotLedger) ? soundEntries(source.spotLedger) : undefined,
     spotVer: text(source.spotVer),
     at: Number(source.at) || 0,
