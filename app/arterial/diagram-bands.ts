@@ -113,7 +113,7 @@ function measure(l: DiagramLayout, x: number, centre: number, width: number, tic
 }
 
 function speedText(
-  { stroke, speed }: Side,
+  { style, dir, speed }: Side,
   x: number,
   y: number,
   anchor: 'start' | 'middle' | 'end',
@@ -121,7 +121,7 @@ function speedText(
   angle = 0,
 ): Markup {
   const turned = angle && html` transform="rotate(${fix(angle)} ${fix(x)} ${fix(y)})"`;
-  return html`<text x="${fix(x)}" y="${fix(y)}" dy="0.36em"${turned} font-size="${fix(size)}" font-weight="700" text-anchor="${anchor}" fill="${stroke}" stroke="#fff" stroke-width="3" stroke-linejoin="round" paint-order="stroke">${speed}</text>`;
+  return html`<text x="${fix(x)}" y="${fix(y)}" dy="0.36em"${turned} font-size="${fix(size)}" font-weight="700" text-anchor="${anchor}" fill="${style[dir]}" stroke="${style.ground}" stroke-width="3" stroke-linejoin="round" paint-order="stroke">${speed}</text>`;
 }
 
 const labelSize = (style: DiagramStyle): number => Math.max(10.5, Math.min(style.minText, 14));

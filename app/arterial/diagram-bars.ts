@@ -10,7 +10,7 @@ function sameWindow(a: GreenWindow, b: GreenWindow): boolean {
   return Math.abs(a.len - b.len) < 0.5 && whole(a) === whole(b);
 }
 
-/** True when some junction shows its two directions different greens: then up and down stand side by side. */
+/** True when some junction shows its two directions different greens: then all show up and down side by side. */
 export function hasTwoBars(rows: readonly SolutionRow[]): boolean {
   return rows.some((row) => !sameWindow(row.upWin, row.downWin));
 }
@@ -38,10 +38,10 @@ function bar(l: DiagramLayout, win: GreenWindow, offset: number, centre: number,
   return LAYERS.filter((c) => paths[c]).map((c) => html`<path d="${paths[c]}" fill="${SIG[c]}"/>`);
 }
 
-export function drawBars(l: DiagramLayout, rows: readonly SolutionRow[]): Markup {
-  return html`<g stroke="#fff" stroke-width="0.6">${rows.map((row, i) => {
+export function drawBars(l: DiagramLayout, rows: readonly SolutionRow[], twoBars: boolean): Markup {
+  return html`<g stroke="#fff" stroke-width="${l.barWidth < 12 ? 0.25 : 0.6}">${rows.map((row, i) => {
     const offset = row.offsetRel ?? row.offset ?? 0;
-    if (sameWindow(row.upWin, row.downWin)) return bar(l, row.upWin, offset, l.xs[i], l.barWidth);
+    if (!twoBars) return bar(l, row.upWin, offset, l.xs[i], l.barWidth);
     return [
       bar(l, row.upWin, offset, l.xs[i] - l.barWidth / 2 - 1.5, l.barWidth - 4),
       bar(l, row.downWin, offset, l.xs[i] + 1.5, l.barWidth - 4),

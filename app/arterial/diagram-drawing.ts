@@ -45,7 +45,7 @@ export function timeSpaceDrawing(
 <clipPath id="${clip}"><rect x="${l.left - 16}" y="${l.top - 10}" width="${l.plotWidth + 30}" height="${l.plotHeight + 20}"/></clipPath>
 <g font-family="${FONT}">${grid(l, style)}${axes(l, style)}${junctions(l, line, solution, style)}
 <g clip-path="url(#${clip})">${bands.faces}</g>
-${drawBars(l, solution.rows)}
+${drawBars(l, solution.rows, twoBars)}
 <g clip-path="url(#${clip})">${bands.labels}</g>
 ${heading(l, line, twoBars, style)}</g>`,
   };

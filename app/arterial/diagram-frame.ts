@@ -12,6 +12,9 @@ export interface DiagramStyle {
   ink: string;
   inkSoft: string;
   inkFaint: string;
+  /** For words about a direction, where its band's own colour would be hard to read. */
+  up: string;
+  down: string;
   grid: string;
   gridStrong: string;
   minText: number;
@@ -24,7 +27,7 @@ const sized = (style: DiagramStyle, size: number, most = size * 1.5): number =>
 export function axes(l: DiagramLayout, style: DiagramStyle): Markup {
   const x = l.left - 18;
   const y = l.height - l.bottom + 14;
-  const size = 12;
+  const size = sized(style, 12, 13);
   return html`<g stroke="${style.inkSoft}" fill="${style.inkSoft}"><path d="M${x} ${y}V${l.top - 8}M${x} ${y}H${l.width - 8}" fill="none" shape-rendering="crispEdges"/><path d="M${x} ${l.top - 12}l-3.5 7h7zM${l.width - 4} ${y}l-7 -3.5v7z" stroke="none"/></g>
 <g fill="${style.inkSoft}" font-size="${size}"><text x="${l.left - 46}" y="${l.top - 12}">时间</text><text x="${l.width - 14}" y="${y - 3}" text-anchor="end">距离</text></g>`;
 }

@@ -46,6 +46,12 @@ function longestTravel(line: Line, drawnLength: number): number {
   return Math.max(...times);
 }
 
+/** Narrower with more junctions, so that the bands stay in sight between the bars. */
+function barWidth(junctions: number): number {
+  if (junctions > 24) return 9;
+  return junctions > 8 ? 14 : junctions > 5 ? 18 : 24;
+}
+
 export function diagramLayout(line: Line, C: number): DiagramLayout {
   const count = line.intersections.length;
   const along = [0];
@@ -70,7 +76,7 @@ export function diagramLayout(line: Line, C: number): DiagramLayout {
     C,
     cycles,
     span: cycles * C,
-    barWidth: count > 8 ? 14 : count > 5 ? 18 : 24,
+    barWidth: barWidth(count),
     xs: along.map((d) => x0 + (length ? d / length : 0) * (x1 - x0)),
   };
 }

@@ -45,6 +45,8 @@ const style = {
   ink: '#000',
   inkSoft: '#000',
   inkFaint: '#000',
+  up: '#0a0',
+  down: '#00a',
   grid: '#eee',
   gridStrong: '#ccc',
   minText: 14,

@@ -28,6 +28,8 @@ function palette(): Palette {
     ink: role('--ink'),
     inkSoft: role('--ink-2'),
     inkFaint: role('--ink-3'),
+    up: role('--up-text'),
+    down: role('--down-text'),
     grid: role('--line'),
     gridStrong: role('--edge'),
   };
