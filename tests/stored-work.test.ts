@@ -8,12 +8,15 @@ import { expect, test } from './support.ts';
 
 const folder = join(import.meta.dirname, 'stored');
 
+/** What the page calculates again when it sees fit. */
+const DERIVED = new Set(['solution', 'greenTime']);
+
 /** Places at which `after` lacks what `before` held. */
 function lost(before: unknown, after: unknown, place = ''): string[] {
   if (typeof before !== 'object' || before === null || typeof after !== 'object' || after === null)
     return Object.is(before, after) ? [] : [`${place}: ${JSON.stringify(before)} → ${JSON.stringify(after)}`];
   return Object.entries(before).flatMap(([key, value]) =>
-    lost(value, (after as Record<string, unknown>)[key], `${place}/${key}`),
+    DERIVED.has(key) ? [] : lost(value, (after as Record<string, unknown>)[key], `${place}/${key}`),
   );
 }
 

@@ -21,6 +21,9 @@ interface InPage {
     adjustSpeed(change: number): void;
     importConfig(): void;
     exportConfig(): void;
+    exportImage(): Promise<void>;
+    switchTab(tab: string): void;
+    configShowDetail(): void;
   };
 }
 
@@ -113,4 +116,19 @@ test('a file that is none changes nothing', async ({ open }) => {
     expect(await choose(page, text)).toBe('');
     expect(await lineNames(page)).toEqual([NAME]);
   }
+});
+
+test('the diagram on screen becomes a picture of twice its size', async ({ open }) => {
+  const { page } = await open();
+  const download = page.waitForEvent('download');
+  const box = await page.evaluate(() => {
+    const { qv } = globalThis as unknown as InPage;
+    qv.switchTab('config');
+    qv.configShowDetail();
+    void qv.exportImage();
+    const { width, height } = document.querySelector<SVGSVGElement>('#cfgDiagram')!.viewBox.baseVal;
+    return { width, height };
+  });
+  const png = readFileSync(await (await download).path());
+  expect([png.readUInt32BE(16), png.readUInt32BE(20)]).toEqual([2 * box.width, 2 * box.height]);
 });

@@ -120,7 +120,7 @@ function speedText(
   size: number,
   angle = 0,
 ): Markup {
-  const turned = angle && html` transform="rotate(${fix(angle)} ${fix(x)} ${fix(y)})"`;
+  const turned = angle !== 0 && html` transform="rotate(${fix(angle)} ${fix(x)} ${fix(y)})"`;
   return html`<text x="${fix(x)}" y="${fix(y)}" dy="0.36em"${turned} font-size="${fix(size)}" font-weight="700" text-anchor="${anchor}" fill="${style[dir]}" stroke="${style.ground}" stroke-width="3" stroke-linejoin="round" paint-order="stroke">${speed}</text>`;
 }
 

@@ -81,8 +81,10 @@ function optimise(line: Line, C: number, settings: SolveSettings): Solution {
   unifyCycle(line, C);
   applyOverlapPolicy(line, settings);
   commitSolution(line, solveArterial(line, settings));
-  line.solution = solveArterial(line, settings);
-  return line.solution;
+  // With its line's mark, the page shows the solution as it is.
+  const solution: Solution & { __lineId: string } = { ...solveArterial(line, settings), __lineId: line.id };
+  line.solution = solution;
+  return solution;
 }
 
 /** The entry of a junction, with the timing that its arterial last sent. */
