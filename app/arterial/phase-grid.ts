@@ -51,6 +51,7 @@ const operations = {
 
   renderPhaseGridV2(line: Line): void {
     const grid = byId('phaseGridV2');
+    if (!grid) return;
     if (line.intersections.length) putItems(grid, junctionCards(line));
     else put(grid, EMPTY);
   },

@@ -94,8 +94,10 @@ const operations = {
   },
 
   renderSolTable(line: Line, solution: Solution | null, id = 'solTable'): void {
+    const box = byId(id);
+    if (!box) return;
     const rows = solution?.ok && solution.rows.length;
-    patch(byId(id), rows ? offsetTable(line, solution) : html`<p class="empty">暂无方案数据</p>`);
+    patch(box, rows ? offsetTable(line, solution) : html`<p class="empty">暂无方案数据</p>`);
   },
 
   renderOverlapPanel(line: Line, solution: Solution | null, id = 'solOverlap'): void {

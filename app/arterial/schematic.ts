@@ -1,6 +1,6 @@
 /** The card 干线线路示意图: the current line as a chain of junctions with editable segments between them. */
 import { on, value } from '../core/events.ts';
-import { byId, html, type Markup, nothing, put } from '../core/markup.ts';
+import { byId, html, type Markup, nothing, putItems } from '../core/markup.ts';
 import type { Heading, Intersection, Line, Phase } from '../core/model/line.ts';
 import { define, qv } from '../core/registry.ts';
 import { headingOptions } from './line-editor-view.ts';
@@ -69,10 +69,11 @@ const operations = {
     const body = byId('schematicBody');
     if (!body) return;
     const line = qv.qvCurLine();
-    const chain = line.intersections.length
-      ? html`<div class="sch-chain">${line.intersections.map((it, i) => html`${i ? segment(i, line) : nothing}${node(it, i, line)}`)}</div>`
-      : html`<p class="empty">暂无路口，请在地图上选点或点击「相位配置」添加路口</p>`;
-    put(body, html`${topBar(line)}${chain}`);
+    const chain = line.intersections.map(
+      (it, i) => html`${i ? segment(i, line) : nothing}${node(it, i, line)}`,
+    );
+    const empty = html`<p class="empty">暂无路口，请在地图上选点或点击「相位配置」添加路口</p>`;
+    putItems(body, [topBar(line), ...(chain.length ? chain : [empty])]);
   },
 };
 type SchematicOperations = typeof operations;

@@ -186,6 +186,15 @@ export function patch(target: Element | null, markup: Markup): void {
   merge(target, next);
 }
 
+/** Fields show again what their markup says, but for the text of the one in use. */
+function resetFields(item: Element): void {
+  for (const field of item.querySelectorAll('input')) {
+    if (field.type === 'checkbox' || field.type === 'radio') field.checked = field.defaultChecked;
+    else if (field !== document.activeElement && field.value !== field.defaultValue)
+      field.value = field.defaultValue;
+  }
+}
+
 /** Shows a long list, each item in an element of its own. Items whose markup is as before stay untouched. */
 export function putItems(target: Element | null, items: readonly Markup[]): void {
   if (!target) return;
@@ -193,7 +202,8 @@ export function putItems(target: Element | null, items: readonly Markup[]): void
   if (before?.length !== items.length) put(target, html`${items.map((item) => html`<div>${item}</div>`)}`);
   else
     items.forEach((item, i) => {
-      if (item.text !== before[i]) put(target.children[i], item);
+      if (item.text === before[i]) resetFields(target.children[i]);
+      else put(target.children[i], item);
     });
   shownItems.set(
     target,
