@@ -4,7 +4,7 @@
  * given are changed in place, so hand in freshly parsed ones.
  */
 import type { ArchiveEntry } from './model/archive.ts';
-import type { Heading, Intersection, Line, Phase, SavedPlan, Solution } from './model/line.ts';
+import type { Heading, Intersection, Line, Phase, SavedPlan } from './model/line.ts';
 import type { SpotDesign } from './model/spot.ts';
 
 type Loose = Record<string, unknown>;
@@ -133,29 +133,6 @@ export function soundJunctions(value: unknown): Intersection[] {
     if (!(arrangement.phases as Phase[]).length) delete it.overlapArrangement;
   }
   return junctions as unknown as Intersection[];
-}
-
-/**
- * Ties the rows of a stored solution to the line's own junctions: as text they hold copies. A solution that
- * does not fit its line is dropped; it is calculated again when it is needed.
- */
-export function linkSolution(line: Line): void {
-  const { solution, intersections } = line;
-  if (!solution) return;
-  const fits =
-    Array.isArray(solution.rows) &&
-    (!solution.ok ||
-      (solution.rows.length === intersections.length &&
-        !!solution.bandUp?.pairs &&
-        !!solution.bandDown?.pairs)) &&
-    solution.rows.every(
-      (row) => isRecord(row) && intersections[row.i] && row.upWin && row.downWin && row.cand,
-    );
-  if (!fits) {
-    delete (line as { solution?: Solution }).solution;
-    return;
-  }
-  for (const row of solution.rows) row.it = intersections[row.i];
 }
 
 /** Gives every record an id of its own: a later one with a known id would be edited and deleted with the first. */

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
-import type { Line } from './model/line.ts';
+import { solveArterial } from './engine/solver.ts';
+import type { Line, Solution } from './model/line.ts';
 import { state } from './state.ts';
 import { readWork, takeIn } from './work-state.ts';
 
@@ -12,16 +13,6 @@ const junction = (name: string) => ({
   distance: 300,
   phases: [{ k: 'ew_str', time: 40, coord: true }],
 });
-const window = { start: 0, len: 30, C: 90, segs: [[0, 30]] };
-const row = (i: number) => ({
-  i,
-  it: junction('副本'),
-  cand: { key: 'none' },
-  upWin: window,
-  downWin: window,
-});
-const band = { pairs: [], segs: [] };
-
 test('a package made by hand comes in with usable records, and nothing that can be kept is lost', () => {
   const { lines, savedPlans, spotLedger, spot } = readWork({
     lines: [
@@ -51,16 +42,16 @@ test('a package made by hand comes in with usable records, and nothing that can 
 });
 
 test("a stored solution speaks of the line's own junctions again, or goes", () => {
-  const solution = { ok: true, rows: [row(0), row(1)], bandUp: band, bandDown: band };
-  const intersections = [junction('甲'), junction('乙')];
-  const { lines = [] } = readWork({
-    lines: [
-      { id: 'a', intersections, solution },
-      { id: 'b', intersections: intersections.slice(1), solution: structuredClone(solution) },
-    ],
-  });
-  expect(lines[0].solution?.rows[1].it).toBe(lines[0].intersections[1]);
-  expect(lines[1].solution).toBeUndefined();
+  const read = (change: (solution: Solution) => void) => {
+    const line = { id: 'a', upDir: '东', intersections: [junction('甲'), junction('乙')] } as unknown as Line;
+    line.solution = solveArterial(line, state);
+    change(line.solution);
+    return readWork(JSON.parse(JSON.stringify({ lines: [line] }))).lines![0];
+  };
+  const kept = read(() => {});
+  expect(kept.solution?.rows[1].it).toBe(kept.intersections[1]);
+  expect(read((s) => s.rows.pop()).solution).toBeUndefined();
+  expect(read((s) => Object.assign(s.rows[0].upWin.segs, [[null]])).solution).toBeUndefined();
 });
 
 test('taking in keeps what a package does not hold', () => {

@@ -3,14 +3,8 @@ import { ensureLineShape } from './line-model.ts';
 import type { Line } from './model/line.ts';
 import type { AppState } from './model/state.ts';
 import { attempt } from './registry.ts';
-import {
-  isRecord,
-  linkSolution,
-  soundDesign,
-  soundEntries,
-  soundLines,
-  soundPlans,
-} from './sound-records.ts';
+import { isRecord, soundDesign, soundEntries, soundLines, soundPlans } from './sound-records.ts';
+import { linkSolution } from './sound-solution.ts';
 import { QV_SPOT_VER, state } from './state.ts';
 
 type Stored =
