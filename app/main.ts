@@ -4,19 +4,39 @@
  * Importing a module has no effect; everything happens in the `install` functions called here.
  */
 import './styles/index.ts';
+import { accountsTab } from './accounts/tab.ts';
 import * as archive from './archive/index.ts';
+import { archiveTab } from './archive/tab.ts';
 import * as arterial from './arterial/index.ts';
+import { arterialTab, arterialWizard } from './arterial/tab.ts';
 import { listen } from './core/events.ts';
 import * as core from './core/index.ts';
+import { html } from './core/markup.ts';
 import { runReady } from './core/page.ts';
 import { attempt } from './core/registry.ts';
+import { evaluationTab } from './evaluation/tab.ts';
 import * as geo from './geo/index.ts';
 import * as monitor from './monitor/index.ts';
+import { monitorTab } from './monitor/tab-monitor.ts';
+import { solutionTab } from './monitor/tab-solution.ts';
 import { hideUnbuiltControls, mountFrame } from './shell/frame.ts';
 import * as shell from './shell/index.ts';
 import * as spot from './spot/index.ts';
+import { spotPopups, spotTab } from './spot/tab.ts';
+import { videoTab } from './video/tab.ts';
 
-mountFrame();
+const tabs = {
+  monitor: monitorTab,
+  solution: solutionTab,
+  archive: archiveTab,
+  spot: spotTab,
+  config: arterialTab,
+  evaluation: evaluationTab,
+  videoanalysis: videoTab,
+  usermgmt: accountsTab,
+};
+
+mountFrame(tabs, html`${arterialWizard}${spotPopups}`);
 listen();
 for (const subsystem of [core, geo, shell, arterial, spot, archive, monitor]) subsystem.install();
 arterial.wrapOperations();

@@ -23,6 +23,13 @@ export interface Later {
   renderSchematic(): void;
   initConfigMap(): void;
   drawRouteMap(): void;
+  /** Redraws the solution views; `force` solves anew. */
+  renderSolution(force: boolean): void;
+  renderSchemes(): void;
+  adjustScale(): void;
+  openPhaseGridPop(): void;
+  openSchemeListPop(): void;
+  renderQuilvaneList(): void;
   qvWizRender(): void;
   qvWizClose(): void;
   qvWizOpen(step: number): void;

@@ -1,0 +1,7 @@
+/** What stands in a tab whose subsystem this version does not have yet. */
+import { html, type Markup } from '../core/markup.ts';
+import { type IconName, icon } from './icons.ts';
+
+export function quietTab(name: IconName, title: string, text: string, below: Markup | null = null): Markup {
+  return html`<div class="quiet-tab">${icon(name, 32)}<h2>${title}</h2><p>${text}</p>${below}</div>`;
+}
