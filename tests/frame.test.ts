@@ -1,0 +1,54 @@
+/** The page's fixed elements. Whoever writes into them skips a missing one without a word. */
+import { expect, test } from './support.ts';
+
+const TABS = 'monitor solution archive spot config evaluation videoanalysis usermgmt'.split(' ');
+
+const FIXED = `
+  cityPickBtn cityPickLabel themeSelect qvHelpBtn toast toastMsg chatToggle chatPanel chatMessages chatInput
+  resultsBar solSummary diagram phaseGridV2 schemeList qvQvList
+  cfgTreeSearch lineCount lineList cfgSidebarFoot activeLineName cloudSyncTip
+  cfgViewMap addPtBtn trafficBtnConfig mapContainer cfgMapEmpty mapPlaceholder
+  cfgViewDetail cfgDetailTitle schematicBody qvSchedBoxSol selDirection weightSlider weightLabel selPhaseScheme
+  minOverlapTime minBandWidth cycleSingle adaptiveBtn adaptiveBtnTxt cycleGroup cycleLabel cycleMin cycleMax
+  cfgTrial qvHcQuiz cfgSolSummary cfgSolTable cfgDiagram qvHcFab cfgSolOverlap
+  qvWiz qvWizHd qvWizStep qvWizDots qvWizBody qvWizPrev qvWizNext
+  spotHome spotTreeIco spotTreeCnt spotTreeSearch spotTree spotHomeMapStat spotHomeMap spotPickBar spotHomeCount
+  spotHomeList spotCalc spotCalcName spotCalcTip spotLineSyncTip spotCtrlTip spotTip
+  spotJnameTop spotGpsTop spotGpsCity spotSubTop spotType spotMode spotCtrlMode spotAlgo spotK spotKWrap
+  spotYellow spotAllRed spotLost spotPhf spotSat spotLeftTh spotManualC spotAllowOl spotMedian spotChanIsle
+  spotJname spotAddArmBtn spotZoomLabelA spotDiaScroll spotDiagram spotZoomLabelB spotFlowScroll spotFlow
+  spotSummary spotPhaseBand spotCycleRing spotPhaseTable
+  spotSchemeSaveThisBtn spotSchemeExitBtn spotLiveStatus spotSchemeTimeline spotSchemeForm spotSchemeList
+  schName schDays schDateRange schStartDate schEndDate schStart schEnd schAllDay
+  spotLanePop spotNewWizard spotNewWizardTitle spotNewWizardBody`
+  .trim()
+  .split(/\s+/);
+
+test('every fixed element stands in the page, and none of its ids twice', async ({ open }) => {
+  const { page } = await open();
+  const ids = await page.evaluate(() => [...document.querySelectorAll('[id]')].map((el) => el.id));
+  expect(FIXED.filter((id) => !ids.includes(id))).toEqual([]);
+  expect(ids.filter((id, i) => ids.indexOf(id) !== i)).toEqual([]);
+  const tabs = await page.evaluate(() => [...document.querySelectorAll('.tab-content')].map((el) => el.id));
+  expect(tabs).toEqual(TABS.map((key) => `tab-${key}`));
+});
+
+test('no control in sight is dead, and no tab is wider than the smallest window', async ({ open }) => {
+  const { page } = await open({ size: [1100, 680] });
+  for (const key of TABS.slice(0, -1)) {
+    await page.click(`.tab-btn[data-tab="${key}"]`);
+    const faults = await page.evaluate(() => {
+      const { qv } = globalThis as unknown as { qv: Record<string, unknown> };
+      const events = ['click', 'dblclick', 'change', 'input', 'enterkey'];
+      const dead = events.flatMap((event) =>
+        [...document.querySelectorAll(`[data-${event}]`)]
+          .filter((el) => el.checkVisibility())
+          .map((el) => el.getAttribute(`data-${event}`) ?? '')
+          .filter((name) => typeof qv[name] !== 'function'),
+      );
+      const { scrollWidth, scrollHeight } = document.documentElement;
+      return { dead, tooWide: scrollWidth - innerWidth, tooHigh: scrollHeight - innerHeight };
+    });
+    expect(faults, key).toEqual({ dead: [], tooWide: 0, tooHigh: 0 });
+  }
+});
