@@ -3,17 +3,11 @@ import { html, type Markup } from '../core/markup.ts';
 import type { Band, BandPair, Direction, Line, Solution } from '../core/model/line.ts';
 import type { DiagramStyle } from './diagram-frame.ts';
 import { type DiagramLayout, timeY } from './diagram-layout.ts';
+import { type Box, isFree, PAIR_PILL, pill, pillBox, WIDTH_PILL } from './diagram-pill.ts';
 import { fix, textWidth } from './diagram-text.ts';
 import { BAND, bandPolygonPts, bandShift } from './signal-bars.ts';
 
 const NAMES: Record<Direction, string> = { up: '上行', down: '下行' };
-
-interface Box {
-  x: number;
-  y: number;
-  w: number;
-  h: number;
-}
 
 /** What is drawn of both bands. Faces lie under the signal bars, labels over them. */
 export interface BandsDrawing {
@@ -66,43 +60,12 @@ export function drawBands(
   return out;
 }
 
-function isFree(taken: readonly Box[], box: Box): boolean {
-  return taken.every(
-    (b) => Math.abs(b.x - box.x) * 2 >= b.w + box.w || Math.abs(b.y - box.y) * 2 >= b.h + box.h,
-  );
-}
-
 /** Moves a time by whole cycles until it can be seen. */
 function visibleTime(l: DiagramLayout, time: number): number {
   let t = time;
   for (let k = 0; k < 8 && t > l.span - 1; k++) t -= l.C;
   for (let k = 0; k < 8 && t < 1; k++) t += l.C;
   return t;
-}
-
-interface PillSize {
-  text: number;
-  height: number;
-  perChar: number;
-  pad: number;
-}
-
-function pillBox(
-  text: string,
-  x: number,
-  y: number,
-  size: PillSize,
-  most: number,
-  style: DiagramStyle,
-): Box & { text: number } {
-  const text_ = Math.max(size.text, Math.min(style.minText, most));
-  const grown = text_ / size.text;
-  const w = Math.max(([...text].length * size.perChar + size.pad) * grown, textWidth(text, text_) + 10);
-  return { x, y, w, h: size.height * grown, text: text_ };
-}
-
-function pill(text: string, colour: string, { x, y, w, h, text: size }: Box & { text: number }): Markup {
-  return html`<rect x="${fix(x - w / 2)}" y="${fix(y - h / 2)}" width="${fix(w)}" height="${fix(h)}" rx="${fix(h / 2)}" fill="${colour}" stroke="#fff"/><text x="${fix(x)}" y="${fix(y + size * 0.36)}" font-size="${fix(size)}" font-weight="700" text-anchor="middle" fill="#fff">${text}</text>`;
 }
 
 /** A vertical measure with ticks at both ends. */
@@ -148,14 +111,7 @@ function drawThroughBand(side: Side, band: Band): boolean {
   const tagX = (l.xs[from.i] + l.xs[to.i]) / 2 + dx;
   const tagTime = visibleTime(l, centreAt((from.start + to.start) / 2));
   const tag = `带宽 ${width.toFixed(1)}s`;
-  const box = pillBox(
-    tag,
-    tagX,
-    timeY(l, tagTime),
-    { text: 10.5, height: 18, perChar: 6.4, pad: 14 },
-    14,
-    style,
-  );
+  const box = pillBox(tag, tagX, timeY(l, tagTime), WIDTH_PILL, style.minText);
   taken.push(box);
 
   // The bracket at the far end, outside the bars, unless the band leaves the shown time before it gets there.
@@ -236,8 +192,7 @@ function drawPairs(side: Side, all: readonly BandPair[]): void {
     // Every cycle shows the same band, so the label goes to the first copy on which it hides no other.
     const text = `${Math.round(p.width)}s`;
     const time = visibleTime(l, p.start - p.tt / 2 + p.width / 2 + (up ? 4 : -3));
-    const boxAt = (t: number) =>
-      pillBox(text, middle(p), timeY(l, t), { text: 10, height: 16, perChar: 6.2, pad: 11 }, 12.5, style);
+    const boxAt = (t: number) => pillBox(text, middle(p), timeY(l, t), PAIR_PILL, style.minText);
     let box = boxAt(time);
     for (let k = 1; k < cycles && !isFree(taken, box); k++) {
       const t = time + k * l.C;

@@ -3,7 +3,8 @@ import { html, type Markup } from '../core/markup.ts';
 import type { Line, Solution } from '../core/model/line.ts';
 import { drawBands } from './diagram-bands.ts';
 import { drawBars, hasTwoBars } from './diagram-bars.ts';
-import { axes, type DiagramStyle, grid, heading, junctions } from './diagram-frame.ts';
+import { axes, type DiagramStyle, grid, heading } from './diagram-frame.ts';
+import { junctions } from './diagram-junctions.ts';
 import { diagramLayout } from './diagram-layout.ts';
 
 export interface Drawing {

@@ -1,9 +1,8 @@
-/** What stands around the bars and bands of a time-space diagram: ground, axes, grid, junctions, title, legend. */
+/** What stands around the bars and bands of a time-space diagram: axes, grid, title and legend. */
 import { html, type Markup } from '../core/markup.ts';
-import type { Line, Solution } from '../core/model/line.ts';
+import type { Line } from '../core/model/line.ts';
 import { type DiagramLayout, gridStep, timeY } from './diagram-layout.ts';
-import { cut, fix, spread, textWidth } from './diagram-text.ts';
-import { junctionName } from './junction-list.ts';
+import { cut, fix, textWidth } from './diagram-text.ts';
 import { BAND, SIG } from './signal-bars.ts';
 
 /** Colours of the theme in force, and the smallest text that can be read at the size at which the drawing is shown. */
@@ -21,7 +20,7 @@ export interface DiagramStyle {
 }
 
 /** Text sizes grow when the drawing is shown smaller than it is. */
-const sized = (style: DiagramStyle, size: number, most = size * 1.5): number =>
+export const sized = (style: DiagramStyle, size: number, most = size * 1.5): number =>
   fix(Math.max(size, Math.min(style.minText, most)));
 
 export function axes(l: DiagramLayout, style: DiagramStyle): Markup {
@@ -46,88 +45,6 @@ export function grid(l: DiagramLayout, style: DiagramStyle): Markup {
   }
   return html`<path d="${lines.steps}" stroke="${style.grid}" stroke-dasharray="3 3" fill="none"/><path d="${lines.cycles}" stroke="${style.gridStrong}" stroke-width="1.4" fill="none"/>
 <g font-size="${sized(style, 10, 13)}" text-anchor="end" fill="${style.inkFaint}">${labels}</g>`;
-}
-
-interface JunctionText {
-  name: string[];
-  offset: string;
-  distance: string;
-  full: string;
-}
-
-/** Reference lines and the labels below the axis. Where junctions crowd, labels get shorter and move apart. */
-export function junctions(l: DiagramLayout, line: Line, solution: Solution, style: DiagramStyle): Markup {
-  const count = line.intersections.length;
-  const many = count > 6;
-  const gap = 8;
-  const brief = textWidth('相位差 00s', 10) > l.width / count - gap;
-  // Short labels lose their words: those stand once, left of the first.
-  const from = brief ? l.left - 8 : 2;
-  const room = (l.width - from - 2) / count - gap;
-  const perLineWanted = room >= 66 ? 6 : room >= 44 ? 4 : 2;
-  const nameSize = sized(style, many ? 11 : 11.5, many ? Math.max(11, room / perLineWanted) : 16);
-  const perLine = Math.max(2, Math.min(6, Math.floor(room / nameSize + 0.01)));
-  const noteSize = sized(style, 10, Math.max(10, room / textWidth(brief ? '000m' : '相位差 00s', 1)));
-
-  const nameLines = (name: string): string[] => {
-    if (!many) return [cut(name, 9)];
-    const rows = perLine < 4 ? 3 : 2;
-    const chars = [...cut(name, perLine * rows)];
-    const lines: string[] = [];
-    // The sign for missing characters hangs on the last line.
-    for (let k = 0; k < rows && chars.length; k++)
-      lines.push(chars.splice(0, k === rows - 1 ? perLine + 1 : perLine).join(''));
-    return lines;
-  };
-  const texts = line.intersections.map((it, i): JunctionText => {
-    const metres = Math.max(0, Math.round(Number.parseFloat(String(it.distance))) || 0);
-    const offset = i ? `相位差 ${solution.rows[i].offsetShown}s` : '起点';
-    const distance = `间距 ${metres}m`;
-    return {
-      name: nameLines(junctionName(it, i)),
-      offset: brief ? offset.replace('相位差 ', '') : offset,
-      distance: brief ? distance.replace('间距 ', '') : distance,
-      full: `${junctionName(it, i)}\n${offset} · ${distance}`,
-    };
-  });
-
-  const widths = texts.map(
-    (t) =>
-      Math.min(
-        brief ? room : Number.POSITIVE_INFINITY,
-        Math.max(
-          ...t.name.map((row) => textWidth(row, nameSize)),
-          textWidth(t.offset, noteSize),
-          textWidth(t.distance, noteSize),
-        ),
-      ) + gap,
-  );
-  const centres = spread(l.xs, widths, from, l.width - 2);
-  const base = l.height - l.bottom;
-  // Names in one row take the closer spacing of short lines.
-  const rows = Math.max(...texts.map((t) => t.name.length));
-  const first = base + (rows > 1 ? 30 : 34) + Math.max(0, nameSize - 12);
-  const rowHeight = Math.max(13, nameSize * 1.12);
-  const noteAt = Math.max(base + (rows > 1 ? 58 : 50), first + (rows - 1) * rowHeight + noteSize * 1.35);
-  const noteStep = Math.max(15, noteSize * 1.2);
-
-  const references = l.xs.map((x) => `M${fix(x)} ${l.top - 6}V${base + 14}`).join('');
-  const leaders = l.xs
-    .map((x, i) => Math.abs(centres[i] - x) > 4 && `M${fix(x)} ${base + 14}L${fix(centres[i])} ${base + 20}`)
-    .filter(Boolean)
-    .join('');
-  const labels = texts.map((t, i) => {
-    const x = fix(centres[i]);
-    return html`<g><title>${t.full}</title>${t.name.map(
-      (row, k) =>
-        html`<text x="${x}" y="${fix(first + k * rowHeight)}" font-size="${nameSize}" font-weight="600" fill="${style.ink}">${row}</text>`,
-    )}<text x="${x}" y="${fix(noteAt)}">${t.offset}</text><text x="${x}" y="${fix(noteAt + noteStep)}" fill="${style.inkFaint}">${t.distance}</text></g>`;
-  });
-  const headings =
-    brief &&
-    html`<g text-anchor="end" fill="${style.inkFaint}"><text x="${l.left - 18}" y="${fix(noteAt)}">相位差</text><text x="${l.left - 18}" y="${fix(noteAt + noteStep)}">间距</text></g>`;
-  return html`<g stroke="${style.gridStrong}" fill="none"><path d="${references}" stroke-dasharray="4 4"/><path d="${leaders}"/></g>
-<g text-anchor="middle" font-size="${noteSize}" fill="${style.inkSoft}">${labels}${headings}</g>`;
 }
 
 const LEGEND = [
