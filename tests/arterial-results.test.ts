@@ -1,0 +1,184 @@
+/** From an arterial to its green wave: optimise, try overlaps, save, load again, and take the files away. */
+import { readFile } from 'node:fs/promises';
+import type { Download, Page } from 'playwright-core';
+import type { Registry } from '../app/core/registry.ts';
+import { expect, test } from './support.ts';
+
+declare const qv: Registry;
+
+const NAMES = ['滨江路口', '"江城"<b>路口', '文昌路口', '书院路口🚦', '人民路口'];
+
+/** Junctions whose left turns are long enough for every kind of overlap. */
+const work = {
+  lines: [
+    {
+      ...{ id: 'L1', name: '解放/路:一', city: '上海市', prov: '上海市', upDir: '北', commonCycle: 100 },
+      intersections: NAMES.map((name, i) => ({
+        ...{ name, nameAuto: false, distance: i && [290, 400, 290, 560][i - 1], roadWidth: 30 },
+        ...{ outSpeed: 50, inSpeed: 50, lat: 31.2 + i * 0.003, lng: 121.47 },
+        phases: [
+          { k: 'ns_str', time: 46, coord: true },
+          { k: 'ns_left', time: 16, coord: false },
+          { k: 'ew_str', time: 26, coord: false },
+          { k: 'ew_left', time: 12, coord: false },
+        ],
+      })),
+    },
+  ],
+  currentLineId: 'L1',
+};
+
+async function openDetail(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    qv.switchTab('config');
+    qv.configShowDetail();
+  });
+}
+
+const message = (page: Page) => page.locator('#toastMsg').textContent();
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).last();
+
+test('an arterial is optimised, tried out, saved and loaded again', async ({ open }) => {
+  const { page } = await open({ work });
+  await openDetail(page);
+  await button(page, '最优计算').click();
+  expect(await message(page)).toContain('已生成方案：周期 100s · 绿波带 双向全长贯通');
+  const diagram = page.locator('#cfgDiagram');
+  expect(await diagram.textContent()).toContain('上行 40km/h');
+  expect(await page.locator('[data-ai-badge]').first().textContent()).toMatch(/^AI 打分 \d+$/);
+
+  // Another arrangement at the second junction: table and diagram follow, and the view stays where it is.
+  const block = page.locator('.ol-junction', { hasText: '2. "江城"<b>路口' });
+  const before = await diagram.innerHTML();
+  const other = block.locator('tbody tr:not(.on)').last();
+  const phases = await other.locator('td').first().textContent();
+  await other.getByText('选用').click();
+  expect(await message(page)).toBe('已采用搭接组合，左侧方案与时距图已同步');
+  expect(await block.locator('tr.on td').first().textContent()).toBe(phases);
+  expect(await diagram.innerHTML()).not.toBe(before);
+  expect(await block.locator('tr.on input').evaluate((el) => el === document.activeElement)).toBe(true);
+  expect(await page.evaluate(() => document.getElementById('cfgViewDetail')!.scrollTop)).toBeGreaterThan(0);
+
+  await page.locator('.cfg-detail-head').getByRole('button', { name: '保存方案' }).click();
+  await page.getByLabel('方案名称').fill('晚高峰方案');
+  await page.getByLabel('执行开始日期').fill('2026-05-02');
+  await page.getByLabel('执行结束日期').fill('2026-05-01');
+  await button(page, '确定并保存').click();
+  expect(await message(page)).toBe('执行结束日期不能早于开始日期');
+  await page.getByLabel('执行结束日期').fill('2026-05-31');
+  await button(page, '确定并保存').click();
+  expect(await message(page)).toContain('方案已保存：晚高峰方案，已返回地图');
+  expect(await page.locator('#cfgViewMap').isVisible()).toBe(true);
+
+  const restored = await page.evaluate(() => {
+    const line = qv.qvCurLine();
+    const saved = structuredClone(line.intersections.map((it) => it.phases));
+    line.intersections[0].phases[0].time = 20;
+    line.intersections.pop();
+    qv.applyPlan(0);
+    const now = qv.qvCurLine();
+    return {
+      same: JSON.stringify(now.intersections.map((it) => it.phases)) === JSON.stringify(saved),
+      name: now.name,
+    };
+  });
+  expect(restored).toEqual({ same: true, name: '晚高峰方案' });
+});
+
+test('a plan of the same name is replaced only when the user says so', async ({ open }) => {
+  const { page } = await open({ work });
+  await openDetail(page);
+  const save = async () => {
+    await page.locator('.cfg-detail-head').getByRole('button', { name: '保存方案' }).click();
+    await button(page, '确定并保存').click();
+  };
+  const plans = () => page.evaluate(() => qv.state.savedPlans.map(({ id, name }) => ({ id, name })));
+  await save();
+  const [first] = await plans();
+  await openDetail(page);
+  await save();
+  const question = page.locator('#savePlanReplaceModal');
+  expect(await question.textContent()).toContain('方案名称「解放/路:一 · 方案1」已存在');
+  await question.getByRole('button', { name: '取消' }).click();
+  expect(await plans()).toEqual([first]);
+  await button(page, '确定并保存').click();
+  await button(page, '仍要替换').click();
+  const after = await plans();
+  expect(after.map((p) => p.name)).toEqual([first.name]);
+  expect(after[0].id).toBeGreaterThan(first.id);
+});
+
+/** The tables of a downloaded spreadsheet, read as a browser reads them. */
+async function tables(page: Page, file: Download): Promise<string[][][]> {
+  const text = await readFile(await file.path(), 'utf8');
+  expect(text.charCodeAt(0)).toBe(0xfeff);
+  return page.evaluate((html) => {
+    const doc = new DOMParser().parseFromString(html, 'text/html');
+    return [...doc.querySelectorAll('table')].map((table) =>
+      [...table.rows].map((row) => [...row.cells].map((cell) => cell.textContent ?? '')),
+    );
+  }, text);
+}
+
+test('timing, plans and diagram can be taken away as files', async ({ open }) => {
+  const { page } = await open({ work, theme: 'dark' });
+  await openDetail(page);
+  await button(page, '最优计算').click();
+  const download = async (act: () => Promise<unknown>) =>
+    (await Promise.all([page.waitForEvent('download'), act()]))[0];
+
+  const timing = await download(() => page.evaluate(() => qv.qvExportTimingXls('plan')));
+  expect(timing.suggestedFilename()).toMatch(/^绿波配时信息_解放_路_一_\d{4}-\d\d-\d\d\.xls$/);
+  const [junctions, segments] = await tables(page, timing);
+  expect(junctions.slice(1).map((row) => row[1])).toEqual(NAMES);
+  expect(junctions[1].slice(3, 5)).toEqual(['—', '—']);
+  expect(segments).toHaveLength(NAMES.length);
+  expect(segments[1]).toEqual(['滨江路口 → "江城"<b>路口', '290', '50', '50', '20.9', '20.9']);
+
+  await page.evaluate(() => qv.saveCurrentPlan());
+  const list = await download(() => page.evaluate(() => qv.exportSchemesXls()));
+  expect((await tables(page, list))[0][1].slice(0, 4)).toEqual(['1', '解放/路:一 · 方案1', '5', '100']);
+
+  // The picture is twice the drawing, in the colours that the screen shows.
+  const picture = await download(() => button(page, '导出时距图').click());
+  const png = (await readFile(await picture.path())).toString('base64');
+  const seen = await page.evaluate(async (data) => {
+    const image = await createImageBitmap(await (await fetch(`data:image/png;base64,${data}`)).blob());
+    const canvas = new OffscreenCanvas(image.width, image.height);
+    const pen = canvas.getContext('2d')!;
+    pen.drawImage(image, 0, 0);
+    const { width, height } = document.querySelector<SVGSVGElement>('#cfgDiagram')!.viewBox.baseVal;
+    const at = (x: number, y: number) => [...pen.getImageData(x, y, 1, 1).data.slice(0, 3)].join();
+    return { ratio: [image.width / width, image.height / height], corner: at(4, 4) };
+  }, png);
+  expect(seen).toEqual({ ratio: [2, 2], corner: '21,32,39' });
+});
+
+test('a line without two junctions says what is missing, and nothing breaks', async ({ open }) => {
+  const [line] = work.lines;
+  const { page } = await open({
+    work: { lines: [{ ...line, intersections: line.intersections.slice(0, 1) }], currentLineId: 'L1' },
+  });
+  await openDetail(page);
+  expect(await page.locator('#cfgSolSummary').textContent()).toBe(
+    '请先配置干线（≥2 个路口）后点击「最优计算」',
+  );
+  expect(await page.locator('#cfgSolTable').textContent()).toBe('暂无方案数据');
+  expect(await page.locator('#cfgDiagram').textContent()).toBe('请配置干线（≥2 个路口）后点击「最优计算」');
+  expect(await page.locator('[data-ai-badge]').first().textContent()).toBe('AI 打分 —');
+  await button(page, '最优计算').click();
+  expect(await message(page)).toBe('生成方案需要至少 2 个路口');
+});
+
+test('a typed cycle is held within its range, and what is being typed is left alone', async ({ open }) => {
+  const { page } = await open({ work });
+  await openDetail(page);
+  const cycle = page.locator('#cycleSingle');
+  await cycle.fill('400');
+  await cycle.press('Enter');
+  expect(await cycle.inputValue()).toBe('300');
+  expect(await page.evaluate(() => qv.qvCurLine().solution?.C)).toBe(300);
+  await cycle.fill('12');
+  await page.evaluate(() => qv.renderSolution(false));
+  expect(await cycle.inputValue()).toBe('12');
+});
