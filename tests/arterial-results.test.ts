@@ -108,6 +108,43 @@ test('a plan of the same name is replaced only when the user says so', async ({ 
   expect(after[0].id).toBeGreaterThan(first.id);
 });
 
+test('"最优" never costs the head cars more than before', async ({ open }) => {
+  const { page } = await open({ work });
+  const costs = await page.evaluate(() => {
+    const line = qv.qvCurLine();
+    // Two greens a cycle at some junctions: the longest one is not the best one there.
+    for (const [i, it] of line.intersections.entries())
+      if (i % 2)
+        it.phases.splice(
+          2,
+          0,
+          { k: 'ns_str', time: 20, coord: true },
+          { k: 'ew_left', time: 9, coord: false },
+        );
+    return [40, 75, 100, 140].map((cycle) => {
+      qv.onCommonCycleChange(cycle);
+      qv.setOverlapMode('sys');
+      const before = line.solution!.cost;
+      qv.setOverlapMode('best');
+      return { before, after: line.solution!.cost };
+    });
+  });
+  for (const { before, after } of costs) expect(after).toBeLessThanOrEqual(before + 1e-6);
+  expect(costs.some(({ before, after }) => after < before - 1)).toBe(true);
+});
+
+test('a plan whose line is gone brings it back once, under a name of its own', async ({ open }) => {
+  const { page } = await open({ work });
+  const names = await page.evaluate(() => {
+    qv.saveCurrentPlan();
+    qv.qvCurLine().id = 'other';
+    qv.state.currentLineId = 'other';
+    for (let n = 0; n < 2; n++) qv.applyPlan(0);
+    return qv.state.lines.map(({ id, name }) => `${id} ${name}`);
+  });
+  expect(names).toEqual(['other 解放/路:一', 'L1 解放/路:一（2）']);
+});
+
 /** The tables of a downloaded spreadsheet, read as a browser reads them. */
 async function tables(page: Page, file: Download): Promise<string[][][]> {
   const text = await readFile(await file.path(), 'utf8');
