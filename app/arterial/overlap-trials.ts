@@ -1,5 +1,5 @@
 /** What every phase arrangement of a junction would cost its two head cars under the current solution. */
-import { bestTrial, overlapCandidates, type Trial } from '../core/engine/index.ts';
+import { bestTrial, isBetter, overlapCandidates, type Trial } from '../core/engine/index.ts';
 import type { Line, OverlapCandidate, Solution, SolutionRow } from '../core/model/line.ts';
 
 export interface CandidateTrial {
@@ -22,9 +22,15 @@ export function candidateTrials(
   }));
 }
 
-/** The least-cost candidate; a later one must be really cheaper. */
-export function cheapest(trials: readonly CandidateTrial[]): CandidateTrial | undefined {
+const green = ({ upWin, downWin }: Trial): number => upWin.len + downWin.len;
+
+/** The candidate that the solver would take; the junction's own phases when none can run. */
+export function cheapest(trials: readonly CandidateTrial[]): CandidateTrial {
   let best = trials[0];
-  for (const t of trials) if (t.trial && !(best.trial && t.trial.cost >= best.trial.cost - 1e-9)) best = t;
+  for (const entry of trials) {
+    const { trial } = entry;
+    const kept = best.trial;
+    if (trial && (!kept || isBetter(trial.cost, green(trial), kept.cost, green(kept)))) best = entry;
+  }
   return best;
 }

@@ -43,7 +43,7 @@ export interface Trial extends OffsetMerge {
 }
 
 /** The lower cost is better; of equal ones, more green. */
-function isBetter(cost: number, green: number, keptCost: number, keptGreen: number): boolean {
+export function isBetter(cost: number, green: number, keptCost: number, keptGreen: number): boolean {
   return cost < keptCost - TIE || (Math.abs(cost - keptCost) <= TIE && green > keptGreen);
 }
 
