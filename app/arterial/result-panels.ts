@@ -1,6 +1,5 @@
 /** The one place where a line's solution reaches the screen: trial section and time-space popup show the same. */
 import './results.css';
-import { delayPlain, delayText } from '../core/engine/index.ts';
 import { byId, html, patch, put, putItems, setField, setText, show } from '../core/markup.ts';
 import type { Line, Solution } from '../core/model/line.ts';
 import { num } from '../core/numbers.ts';
@@ -44,9 +43,7 @@ function fillControls(line: Line, solution: Solution): void {
 function fillSchedule(line: Line): void {
   const box = byId('qvSchedBoxSol');
   if (!box || box.dataset.line === line.id) return;
-  const control = attempt('qvSchedHTML', 'solution');
-  if (!control) return;
-  put(box, control);
+  put(box, qv.qvSchedHTML('solution'));
   box.dataset.line = line.id;
 }
 
@@ -61,8 +58,6 @@ function showWhatHolds(panel: HTMLElement): void {
 
 const operations = {
   qvSegSpeedTxt,
-  delayText,
-  delayPlain,
 
   renderSolution(recompute: boolean): void {
     const line = qv.qvCurLine();
