@@ -13,13 +13,11 @@ export interface Drawing {
   content: Markup;
 }
 
-const FONT = `Inter, 'Noto Sans SC', 'PingFang SC', 'Microsoft YaHei UI', sans-serif`;
-
 function hint(text: string, style: DiagramStyle): Drawing {
   return {
     width: 1100,
     height: 200,
-    content: html`<text x="550" y="100" font-size="14" font-family="${FONT}" text-anchor="middle" fill="${style.inkFaint}">${text}</text>`,
+    content: html`<text x="550" y="100" font-size="14" font-family="${style.font}" text-anchor="middle" fill="${style.inkFaint}">${text}</text>`,
   };
 }
 
@@ -44,7 +42,7 @@ export function timeSpaceDrawing(
     height: l.height,
     content: html`<rect width="${l.width}" height="${l.height}" fill="${style.ground}"/>
 <clipPath id="${clip}"><rect x="${l.left - 16}" y="${l.top - 10}" width="${l.plotWidth + 30}" height="${l.plotHeight + 20}"/></clipPath>
-<g font-family="${FONT}">${grid(l, style)}${axes(l, style)}${junctions(l, line, solution, style)}
+<g font-family="${style.font}">${grid(l, style)}${axes(l, style)}${junctions(l, line, solution, style)}
 <g clip-path="url(#${clip})">${bands.faces}</g>
 ${drawBars(l, solution.rows, twoBars)}
 <g clip-path="url(#${clip})">${bands.labels}</g>

@@ -5,8 +5,9 @@ import { type DiagramLayout, gridStep, timeY } from './diagram-layout.ts';
 import { cut, fix, textWidth } from './diagram-text.ts';
 import { BAND, SIG } from './signal-bars.ts';
 
-/** Colours of the theme in force, and the smallest text that can be read at the size at which the drawing is shown. */
+/** Font and colours of the theme in force, and the smallest text that can be read at the size at which the drawing is shown. */
 export interface DiagramStyle {
+  font: string;
   ground: string;
   ink: string;
   inkSoft: string;

@@ -41,6 +41,7 @@ describe('the layout of a time-space diagram', () => {
 });
 
 const style = {
+  font: 'sans-serif',
   ground: '#fff',
   ink: '#000',
   inkSoft: '#000',

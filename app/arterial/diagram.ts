@@ -24,6 +24,7 @@ function palette(): Palette {
   const roles = getComputedStyle(document.documentElement);
   const role = (name: string) => roles.getPropertyValue(name).trim();
   const colours = {
+    font: role('--font'),
     ground: role('--panel'),
     ink: role('--ink'),
     inkSoft: role('--ink-2'),

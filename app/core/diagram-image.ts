@@ -15,6 +15,30 @@ function size(diagram: SVGSVGElement): { width: number; height: number } {
   return { width: box?.width || 1100, height: box?.height || 520 };
 }
 
+const base64 = (file: Blob): Promise<string> =>
+  new Promise((done) => {
+    const reader = new FileReader();
+    reader.onload = () => done(String(reader.result));
+    reader.readAsDataURL(file);
+  });
+
+/** The page's own fonts as a style sheet: a picture is drawn without the page and knows only what it carries. */
+async function fontsInUse(): Promise<string> {
+  const loaded = new Set([...document.fonts].filter((f) => f.status === 'loaded').map((f) => f.family));
+  const faces = [...document.styleSheets].flatMap((sheet) =>
+    [...sheet.cssRules]
+      .filter((rule) => rule instanceof CSSFontFaceRule)
+      .filter((rule) => loaded.has(rule.style.getPropertyValue('font-family').replace(/["']/g, '')))
+      .map(async ({ cssText }) => {
+        const address = /url\("?([^")]+)"?\)/.exec(cssText)?.[1];
+        if (!address) return '';
+        const file = await fetch(new URL(address, sheet.href ?? document.baseURI));
+        return cssText.replace(address, await base64(await file.blob()));
+      }),
+  );
+  return (await Promise.all(faces)).join('');
+}
+
 const operations = {
   async exportImage(): Promise<void> {
     const diagram = shownDiagram();
@@ -27,6 +51,9 @@ const operations = {
     copy.setAttribute('xmlns', 'http://www.w3.org/2000/svg');
     copy.setAttribute('width', String(width));
     copy.setAttribute('height', String(height));
+    const style = document.createElementNS('http://www.w3.org/2000/svg', 'style');
+    style.textContent = await fontsInUse().catch(() => '');
+    copy.prepend(style);
     const picture = new Image();
     picture.src = `data:image/svg+xml,${encodeURIComponent(new XMLSerializer().serializeToString(copy))}`;
     try {
