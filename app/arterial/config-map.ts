@@ -13,6 +13,7 @@ import {
   polyline,
   setBaseLayer,
 } from '../shell/maps.ts';
+import { spreadNames } from './name-places.ts';
 
 /** Measuring layers are known by this colour. */
 export const MEASURE_COLOUR = '#8e44ad';
@@ -77,6 +78,7 @@ const operations = {
       doubleClickZoom: false,
     });
     attempt('showTrafficLayer', 'config');
+    configMap.on('zoomend', () => spreadNames(container));
     configMap.on('click', (e) => {
       if (state.mapMode === 'measure') addMeasurePoint({ lat: e.latlng.lat, lng: e.latlng.lng });
     });

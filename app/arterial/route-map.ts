@@ -7,6 +7,7 @@ import { state } from '../core/state.ts';
 import { type DivIcon, DomEvent, divIcon, marker, type Polyline, polyline } from '../shell/maps.ts';
 import { addShape, getConfigMap, removeShapes } from './config-map.ts';
 import { junctionName } from './junction-list.ts';
+import { spreadNames } from './name-places.ts';
 import './route-map.css';
 
 const LOOK: Record<PointType, { colour: string; badge: string; type: string }> = {
@@ -109,6 +110,7 @@ const operations = {
     });
     if (points.length >= 2) qv.qvMapFit(map, points, { maxZoom: 16, padding: 30, zoom: 13 });
     else if (points.length) map.setView(points[0], Math.max(map.getZoom() ?? 0, 15));
+    spreadNames(map.getContainer());
     attempt('drawQuilvaneBands');
   },
 };

@@ -5,7 +5,7 @@ import './tab.css';
 
 const sidebar = html`<aside class="config-sidebar panel">
   <header>
-    <h2>干线清单</h2>
+    <h2 class="panel-title">干线清单</h2>
     <p class="hint">一条干线一条记录，点「详情」进入优化与相位配置</p>
   </header>
   <div class="ll-toolbar">
@@ -32,12 +32,12 @@ const MODES = [
 const mapView = html`<section id="cfgViewMap" class="panel">
   <div class="map-toolbar">
     <p class="hint">双击地图添加一个路口，单击不会添加；点「＋ 路口」后可逐个双击落点；标记可拖动</p>
-    <button type="button" id="addPtBtn" class="btn small map-mode-btn qv-op-btn" title="添加路口：点击后在地图上双击选择路口位置"${on('click', 'qvAddPtMode')}>＋ 路口</button>
+    <button type="button" id="addPtBtn" class="btn small quiet map-mode-btn qv-op-btn" title="添加路口：点击后在地图上双击选择路口位置"${on('click', 'qvAddPtMode')}>＋ 路口</button>
     ${MODES.map(
       ([mode, label, title, edits]) =>
-        html`<button type="button" class="btn small map-mode-btn${edits && ' qv-op-btn'}" data-mode="${mode}" title="${title}"${on('click', 'setMapMode', mode)}>${label}</button>`,
+        html`<button type="button" class="btn small quiet map-mode-btn${edits && ' qv-op-btn'}" data-mode="${mode}" title="${title}"${on('click', 'setMapMode', mode)}>${label}</button>`,
     )}
-    <button type="button" id="trafficBtnConfig" class="btn small" title="显示/隐藏实时路况图层"${on('click', 'toggleTrafficLayer', 'config')}>路况</button>
+    <button type="button" id="trafficBtnConfig" class="btn small quiet" title="显示/隐藏实时路况图层"${on('click', 'toggleTrafficLayer', 'config')}>路况</button>
     <span class="segmented">
       <button type="button" class="active" aria-pressed="true" title="标准标注地图（含路名/地名标注）"${on('click', 'switchMapType', 'normal')}>标注</button>
       <button type="button" aria-pressed="false"${on('click', 'switchMapType', 'satellite')}>卫星</button>
@@ -94,7 +94,7 @@ const SCHEMES = [
 ] as const;
 
 const parameters = html`<section class="cfg-card cfg-params-card">
-  <h3>优化参数</h3>
+  <h3 class="panel-title">优化参数</h3>
   <div class="cfg-params">
     <div id="qvSchedBoxSol" class="param-group"></div>
     <label class="field param-group wide">协调方向<select id="selDirection"${on('change', 'onDirectionChange')}>${options(DIRECTIONS)}</select></label>

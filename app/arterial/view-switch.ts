@@ -1,5 +1,5 @@
 /** The two views of 干线优化: the route map, and the detail view in which a line is optimised. */
-import { byId, setText, show } from '../core/markup.ts';
+import { byId, html, put, show } from '../core/markup.ts';
 import { attempt, define, qv } from '../core/registry.ts';
 import { state } from '../core/state.ts';
 import { after } from '../core/time.ts';
@@ -13,7 +13,7 @@ const operations = {
 
   configShowDetail(lineId?: string): void {
     if (lineId) attempt('selectLine', lineId);
-    setText('cfgDetailTitle', `步骤 2/2 · 计算确认 · ${qv.qvCurLine().name || ''}`);
+    put(byId('cfgDetailTitle'), html`<small>步骤 2/2 · 计算确认 · </small>${qv.qvCurLine().name}`);
     show(byId('cfgViewMap'), false);
     show(byId('cfgViewDetail'), true);
     attempt('renderSchematic');

@@ -28,7 +28,7 @@ function choose(line: Line, count: number, saved: boolean): Markup {
   return html`${heading('① 选择要配置的干线', '左侧「干线清单」点一条干线即可选中；没有就从这里新建一条。干线就是一条要拉绿波的连续路段。')}
     ${figures([line.name, '当前干线'], [count, '路口数'], [saved ? '已保存' : '未保存', '方案'])}
     <div class="wiz-ops">
-      <button type="button" class="btn main"${on('click', 'addLine')}>+ 新建干线</button>
+      <button type="button" class="btn secondary"${on('click', 'addLine')}>+ 新建干线</button>
       <button type="button" class="btn"${on('click', 'configShowDetail')}>打开详细配置</button>
     </div>`;
 }
@@ -38,7 +38,7 @@ function place(_line: Line, count: number): Markup {
     ${figures([count, '已添加路口'], [2, '最少要求'])}
     ${count < 2 ? warning(`还差 ${2 - count} 个路口。`) : good('路口数量已满足，可以继续下一步。')}
     <div class="wiz-ops">
-      <button type="button" class="btn main"${on('click', 'qvWizAddPoint')}>＋ 路口（进入添加模式）</button>
+      <button type="button" class="btn secondary"${on('click', 'qvWizAddPoint')}>＋ 路口（进入添加模式）</button>
       <button type="button" class="btn"${on('click', 'configShowDetail')}>在地图上核对</button>
     </div>`;
 }
@@ -80,7 +80,7 @@ function result(line: Line, saved: boolean): Markup {
   return html`${heading('⑤ 试算并保存', '按当前走向、速度与相位算一遍带宽，保存后就能在「绿波监控」看时距图。')}
     ${shown}${saved ? good('该干线已有保存的方案，直接点「完成配置」即可。') : nothing}
     <div class="wiz-ops">
-      <button type="button" class="btn main"${on('click', 'qvWizCalc')}>计算并保存方案</button>
+      <button type="button" class="btn secondary"${on('click', 'qvWizCalc')}>计算并保存方案</button>
       <button type="button" class="btn"${on('click', 'configShowDetail')}>看详细结果</button>
     </div>`;
 }

@@ -92,7 +92,7 @@ const STOP_WEIGHTS = [
 const MANUAL_CYCLE = '总流量比 Y ≥ 1 时饱和配时公式失效（1−Y ≤ 0），须在此人工指定周期；留空则判定为无法计算';
 
 const toolbar = html`<div class="spot-toolbar">
-  <div class="spot-fields">
+  <div class="spot-fields"><div>
     ${control('路口名称', 'name', text('spotJnameTop', '路口档案未命名', '可直接修改，保存后同步到路口档案', on('change', 'spotSetJname', value)))}
     ${control('GPS 坐标', 'gps', text('spotGpsTop', '未记录坐标', '可直接修改（纬度, 经度），也可在地图上选点', on('change', 'spotSetGps', value)))}
     ${control(html`所属子区（默认 <span id="spotGpsCity">—</span>）`, 'sub', text('spotSubTop', '未指定子区', '可直接修改', on('change', 'spotSetSub', value)))}
@@ -101,6 +101,7 @@ const toolbar = html`<div class="spot-toolbar">
     ${control('控制模式', 'mode', select('spotCtrlMode', CONTROL_MODES, on('change', 'onSpotCtrlModeChange', value)))}
     ${control('周期算法', 'algo', select('spotAlgo', ALGORITHMS))}
     <label id="spotKWrap" class="field spot-ctrl algo" hidden><span>停车补偿系数 K</span>${select('spotK', STOP_WEIGHTS)}</label>
+    </div><div>
     ${number('spotYellow', '黄灯(s)', [1, 6, 3])}
     ${number('spotAllRed', '全红(s)', [0, 6, 2])}
     ${number('spotLost', '启动损失(s)', [0, 8, 3])}
@@ -115,7 +116,7 @@ const toolbar = html`<div class="spot-toolbar">
     ${tick('spotAllowOl', '允许搭接', true, CHANGE)}
     ${tick('spotMedian', '中央分隔带', false, on('change', 'spotSetChk', 'median', checked), '各进口中线绘制中央分隔绿化带')}
     ${tick('spotChanIsle', '右转渠化岛', false, on('change', 'spotSetChk', 'chanIsle', checked), '转角绘制右转渠化导流岛与右转弧线')}
-  </div>
+  </div></div>
   <div class="spot-ops">
     <div class="spot-top-ops">
       <button type="button" class="btn main"${on('click', 'spotCalcFromUI')}>计算单点配时</button>
