@@ -50,7 +50,7 @@ interface Bar {
 }
 
 const barButton = (label: string, attributes: Markup): Markup =>
-  html`<button type="button" class="btn small text"${attributes}>${label}</button>`;
+  html`<button type="button" class="text-btn"${attributes}>${label}</button>`;
 
 function arterialBar(s: SpotDesign, ctrl: ControlState): Bar {
   if (ctrl.lineC > 0) {

@@ -62,7 +62,7 @@ const schemes = html`<section class="panel spot-schemes">
     <label class="field">开始<input type="time" id="schStart" class="small" value="06:00"></label>
     <label class="field">结束<input type="time" id="schEnd" class="small" value="09:00"></label>
     <label class="check wide"><input type="checkbox" id="schAllDay"${on('change', 'spotSchemeAllDay', checked)}>全天（00:00–24:00，只配一个时段时使用）</label>
-    <div class="dialog-foot wide">
+    <div class="wide form-foot">
       <button type="button" class="btn small"${on('click', 'spotSchemeAddClose')}>取消</button>
       <button type="button" class="btn small main"${on('click', 'spotSchemeSave')}>保存</button>
     </div>
