@@ -78,7 +78,7 @@ const operations = {
       doubleClickZoom: false,
     });
     attempt('showTrafficLayer', 'config');
-    configMap.on('zoomend', () => spreadNames(container));
+    configMap.on('moveend', () => spreadNames(container));
     configMap.on('click', (e) => {
       if (state.mapMode === 'measure') addMeasurePoint({ lat: e.latlng.lat, lng: e.latlng.lng });
     });

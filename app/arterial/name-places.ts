@@ -33,15 +33,36 @@ export function placesFor(names: readonly Box[], rise: number): Place[] {
 /** From the top of a name under its marker to the top of one over it: the badge, the name and their gaps. */
 const RISE = 52;
 
-/** Places the names that stand on a map now; again after each change of its zoom. */
+/** How far a name may leave the middle of its marker. */
+const REACH = 36;
+
+/** Moves a name that the map's edge would cut, as far as it still belongs to its marker. */
+function intoView(name: Box, map: Box): number {
+  const over = Math.max(0, map.left - name.left) || Math.min(0, map.right - name.right);
+  return Math.abs(over) <= REACH ? over : 0;
+}
+
+/** Places the names that stand on a map now; again after each of its movements. */
 export function spreadNames(map: HTMLElement): void {
   const names = [...map.querySelectorAll<HTMLElement>('.rt-name')];
-  for (const name of names) delete name.dataset.place;
+  for (const name of names) {
+    delete name.dataset.place;
+    name.style.left = '';
+  }
+  const frame = map.getBoundingClientRect();
+  const measured = names.map((name) => name.getBoundingClientRect());
+  const shifts = measured.map((box) => intoView(box, frame));
   const places = placesFor(
-    names.map((name) => name.getBoundingClientRect()),
+    measured.map(({ left, right, top, bottom }, i) => ({
+      left: left + shifts[i],
+      right: right + shifts[i],
+      top,
+      bottom,
+    })),
     RISE,
   );
   names.forEach((name, i) => {
     name.dataset.place = places[i];
+    name.style.left = `${shifts[i]}px`;
   });
 }

@@ -18,19 +18,6 @@ const picked = (): SpotLane | null => __spotPick && laneAt(__spotPick.ref, __spo
 const LEFT_TURNS: readonly LaneType[] = ['left', 'leftU', 'lr'];
 const RIGHT_TURNS: readonly LaneType[] = ['right', 'sr', 'lr'];
 
-function popup(): HTMLElement {
-  const made = byId('spotLanePop');
-  if (made) return made;
-  const el = document.createElement('div');
-  el.id = 'spotLanePop';
-  el.className = 'point-popup';
-  el.setAttribute('role', 'dialog');
-  el.setAttribute('aria-labelledby', 'spotPopTitle');
-  el.hidden = true;
-  document.body.append(el);
-  return el;
-}
-
 function place(): void {
   const el = byId('spotLanePop');
   if (!el || el.hidden) return;
@@ -109,12 +96,12 @@ const operations = {
     __spotPick = { ref, index };
     const lane = picked();
     if (!lane) return;
-    const el = popup();
+    const el = byId('spotLanePop');
     const isFlared = !!lane.exp;
     const title = `${spotArmLabel(s, ref)} · 第 ${index + 1} 车道`;
     put(
       el,
-      html`<div class="point-popup-h"><b id="spotPopTitle">${title}</b><button type="button" class="close-x" aria-label="关闭"${on('click', 'spotCloseLanePop')}>×</button></div>
+      html`<div class="point-popup-h"><b id="spotPopTitle">${title}</b><button type="button" class="close-btn" aria-label="关闭"${on('click', 'spotCloseLanePop')}>×</button></div>
         <div class="param-group">
           <div id="spotPopTypes">${SPOT_LANE_TYPES.map(
             ([type, label]) =>

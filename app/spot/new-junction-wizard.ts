@@ -50,31 +50,13 @@ function read(id: string, empty: number, otherwise: number): number {
   return field ? Math.round(Number(field.value) || empty) : otherwise;
 }
 
-/** The dialog is made at its first opening. */
-function dialog(): HTMLElement {
-  const declared = byId('spotNewWizard');
-  if (declared) return declared;
-  const mask = document.createElement('div');
-  mask.id = 'spotNewWizard';
-  mask.className = 'modal';
-  put(
-    mask,
-    html`<div class="modal-content" role="dialog" aria-modal="true" aria-labelledby="spotNewWizardTitle">
-      <div class="modal-header"><span id="spotNewWizardTitle">新建路口向导</span><button type="button" class="close-btn" aria-label="关闭"${on('click', 'spotWizTryClose')}>×</button></div>
-      <div class="modal-body" id="spotNewWizardBody"></div></div>`,
-  );
-  document.body.append(mask);
-  return mask;
-}
-
 const operations = {
   spotWizMakeArm,
 
   spotWizModal(title: string, body: Markup): void {
-    const mask = dialog();
     setText('spotNewWizardTitle', title);
     put(byId('spotNewWizardBody'), body);
-    mask.classList.add('open');
+    byId('spotNewWizard')?.classList.add('open');
   },
 
   spotWizCloseModal(): void {
