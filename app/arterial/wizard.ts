@@ -48,8 +48,9 @@ const operations = {
     return (state.__cfgSelLine && qv.lineById(state.__cfgSelLine)) || qv.qvCurLine();
   },
 
+  /** A calculated solution is no plan: every page update makes one, and nothing would be saved at the end. */
   qvWizHasPlan(line: Line): boolean {
-    return !!line.solution?.ok || state.savedPlans.some((plan) => plan.lineId === line.id);
+    return state.savedPlans.some((plan) => plan.lineId === line.id);
   },
 
   qvWizOpen(step: number): void {

@@ -89,14 +89,48 @@ function controlAt(e: Event, type: ControlEvent): HTMLElement | null {
   return el?.matches(':disabled, [aria-disabled="true"]') ? null : el;
 }
 
+/**
+ * A text field reports its change while the focus is on its way to the next control, or while a button is being
+ * pressed. A redraw at that moment would take this control away, so the operation waits until it is reached.
+ */
+const waiting: (() => void)[] = [];
+let leaving: 'by key' | 'by press' | null = null;
+
+function arrive(): void {
+  leaving = null;
+  for (const run of waiting.splice(0)) run();
+}
+
+const isTextField = (el: Element): boolean =>
+  el instanceof HTMLTextAreaElement ||
+  (el instanceof HTMLInputElement && !['checkbox', 'radio', 'range', 'file', 'color'].includes(el.type));
+
+function followFocus(root: Document): void {
+  const on = (type: string, work: (e: Event) => void) => root.addEventListener(type, work, true);
+  const arriveSoon = () => void setTimeout(arrive);
+  on('keydown', (e) => {
+    if ((e as KeyboardEvent).key === 'Tab') leaving = 'by key';
+  });
+  on('focusin', () => leaving === 'by key' && arrive());
+  on('keyup', () => leaving === 'by key' && arrive());
+  on('pointerdown', () => {
+    leaving = 'by press';
+  });
+  on('click', arrive);
+  on('pointerup', arriveSoon);
+  on('pointercancel', arriveSoon);
+}
+
 /** Starts the delegated listeners; once, before the first render. */
 export function listen(root: Document = document): void {
+  followFocus(root);
   for (const type of ['click', 'dblclick', 'contextmenu', 'mousedown', 'change', 'input'] as const) {
     root.addEventListener(type, (e) => {
       const el = controlAt(e, type);
       if (!el) return;
       if (type === 'contextmenu' || el instanceof HTMLAnchorElement) e.preventDefault();
-      call(el, type, e);
+      if (type === 'change' && leaving && isTextField(el)) waiting.push(() => call(el, type, e));
+      else call(el, type, e);
     });
   }
   root.addEventListener('keydown', (e) => {

@@ -2,7 +2,6 @@
  * The new-junction wizard: shape, lanes and flows, timing. It works on the open design, and puts back the one that
  * was open before when it is broken off.
  */
-import { on } from '../core/events.ts';
 import { byId, html, type Markup, put, setText } from '../core/markup.ts';
 import type { Compass, LaneType, SpotArm, SpotDesign, SpotShape } from '../core/model/spot.ts';
 import { page } from '../core/page.ts';

@@ -1,0 +1,176 @@
+/** Laying an arterial on the map, naming, moving and editing it, by mouse and by keyboard. */
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/registry.ts';
+import { expect, test } from './support.ts';
+
+declare const qv: Registry;
+
+const message = (page: Page) => page.locator('#toastMsg').textContent();
+const names = (page: Page) => page.evaluate(() => qv.qvCurLine().intersections.map((it) => it.name));
+
+/** Window position of a point given by its shares of the map's width and height. */
+async function onMap(page: Page, x: number, y: number): Promise<[number, number]> {
+  const box = (await page.locator('#mapContainer').boundingBox())!;
+  return [box.x + box.width * x, box.y + box.height * y];
+}
+
+async function placeJunction(page: Page, x: number, y: number, name?: string): Promise<void> {
+  await page.mouse.dblclick(...(await onMap(page, x, y)));
+  if (name) await page.locator('#qvAddPtName').fill(name);
+  await page.locator('#qvAddPtModal .btn.main').click();
+}
+
+test('a new arterial is laid on the map, named by its crossings, and saved through the wizard', async ({
+  open,
+}) => {
+  const { page } = await open({ map: true });
+  await page.locator('.tab-btn[data-tab="config"]').click();
+  await page.getByRole('button', { name: '+ 新建干线' }).first().click();
+  await expect.poll(() => page.locator('#qvWizStep').textContent()).toBe('2/5');
+  await page.getByRole('button', { name: '下一步', exact: true }).click();
+  expect(await message(page)).toContain('至少要有 2 个路口才能算绿波');
+  await page.locator('#qvWiz [data-click="qvWizClose"]').click();
+
+  await placeJunction(page, 0.3, 0.6);
+  await placeJunction(page, 0.5, 0.6, '"我的" <b>路口🚦');
+  await placeJunction(page, 0.7, 0.6);
+  await expect
+    .poll(() => names(page))
+    .toEqual([expect.stringMatching(/交叉口$/), '"我的" <b>路口🚦', expect.stringMatching(/交叉口$/)]);
+  const spacing = await page.evaluate(() => qv.qvCurLine().intersections.map((it) => it.distance));
+  expect(spacing[0]).toBe(0);
+  expect(Math.min(spacing[1], spacing[2])).toBeGreaterThan(100);
+
+  // A cancelled double-click and a cancelled drag leave the line alone; a confirmed drag moves its spacings.
+  await page.mouse.dblclick(...(await onMap(page, 0.8, 0.3)));
+  await page.getByRole('button', { name: '取消', exact: true }).click();
+  const drag = async () => {
+    const marker = (await page.locator('#mapContainer .leaflet-marker-icon').nth(1).boundingBox())!;
+    const [x, y] = [marker.x + marker.width / 2, marker.y + 14];
+    await page.mouse.move(x, y);
+    await page.mouse.down();
+    await page.mouse.move(x + 30, y, { steps: 4 });
+    await page.mouse.move(x + 60, y, { steps: 4 });
+    await page.mouse.up();
+  };
+  await drag();
+  await page.getByRole('button', { name: '取消并还原' }).click();
+  expect(await page.evaluate(() => qv.qvCurLine().intersections.map((it) => it.distance))).toEqual(spacing);
+  await drag();
+  await page.getByRole('button', { name: '确认移动' }).click();
+  const moved = await page.evaluate(() => qv.qvCurLine().intersections.map((it) => it.distance));
+  expect(moved[1]).toBeGreaterThan(spacing[1]);
+  expect(moved[2]).toBeLessThan(spacing[2]);
+  expect((await names(page))[1]).toBe('"我的" <b>路口🚦');
+
+  await page.evaluate(() => qv.qvWizOpen(3));
+  await page.locator('#qvWizBody select').selectOption('西');
+  await page.getByRole('button', { name: '下一步', exact: true }).click();
+  await page.getByRole('button', { name: '下一步', exact: true }).click();
+  await page.getByRole('button', { name: '完成配置' }).click();
+  await expect
+    .poll(() => page.evaluate(() => [qv.state.savedPlans.length, qv.qvCurLine().upDir]))
+    .toEqual([1, '西']);
+  await page.reload();
+  expect(await names(page)).toHaveLength(3);
+});
+
+test('phases are edited by keyboard alone, and closing without saving takes them back', async ({ open }) => {
+  const { page } = await open({ size: [1100, 680] });
+  await page.evaluate(() => {
+    qv.switchTab('config');
+    qv.openLineDetail();
+    qv.ldSetPhaseMode(0, 'custom');
+  });
+  const time = (row: number) =>
+    page.locator('#ldBody .ld-card').first().locator('tbody tr').nth(row).locator('input[type="number"]');
+  const before = await time(0).inputValue();
+  await time(0).focus();
+  await page.keyboard.press('Control+A');
+  await page.keyboard.type('60');
+  await page.keyboard.press('Tab');
+  expect(await page.evaluate(() => qv.qvCurLine().intersections[0].phases[0].time)).toBe(60);
+  // The redraw after the change keeps the place that Tab has reached.
+  const focused = () => page.evaluate(() => document.activeElement?.getAttribute('data-click'));
+  expect(await focused()).toBe('ldPhaseMove');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Enter');
+  expect(await time(1).inputValue()).toBe('60');
+
+  // A button that is pressed right after typing is not lost in the redraw that the typing causes.
+  await time(2).fill('33');
+  await page
+    .locator('#ldBody .ld-card')
+    .first()
+    .locator('tbody tr')
+    .nth(2)
+    .getByRole('button', { name: '上移' })
+    .click();
+  expect(await time(1).inputValue()).toBe('33');
+
+  await page.locator('#lineDetailModal .close-btn').click();
+  await page.getByRole('button', { name: '不保存关闭' }).click();
+  expect(await page.evaluate(() => String(qv.qvCurLine().intersections[0].phases[0].time))).toBe(before);
+});
+
+test('undoing the phase order finds its junctions after others were added and deleted', async ({ open }) => {
+  const { page } = await open();
+  const phases = await page.evaluate(() => {
+    const line = qv.qvCurLine();
+    line.intersections.forEach((it, i) => {
+      it.phases = [
+        { k: 'ns_str', time: 30 + i, coord: false },
+        { k: 'ew_str', time: 40, coord: true },
+      ];
+    });
+    qv.ldAutoOrderAll();
+    qv.ldDelIt(1);
+    qv.ldAutoOrderAll();
+    return line.intersections.map((it) => it.phases.map((p) => p.time));
+  });
+  expect(phases.slice(0, 3)).toEqual([
+    [30, 40],
+    [32, 40],
+    [33, 40],
+  ]);
+});
+
+test('a line is renamed in its row, and what refers to it follows', async ({ open }) => {
+  const line = (id: string, name: string) => ({ id, name, city: '上海市', intersections: [] });
+  const plan = (id: number, lineId: string, name: string) => ({ id, lineId, name, intersections: [] });
+  const { page } = await open({
+    work: {
+      lines: [line('A', '干线1'), line('B', '主线')],
+      currentLineId: 'A',
+      savedPlans: [plan(1, 'A', '干线1 · 方案2'), plan(2, 'B', '干线1 · 方案2')],
+    },
+  });
+  await page.locator('.tab-btn[data-tab="config"]').click();
+  const rename = async (from: string, to: string, key: string) => {
+    await page.locator('#lineList .at-label', { hasText: from }).click();
+    await page.locator('.at-inp-edit').fill(to);
+    await page.keyboard.press(key);
+  };
+  await rename('干线1', '放弃', 'Escape');
+  expect(await page.evaluate(() => qv.state.lines[0].name)).toBe('干线1');
+  await rename('干线1', '  主线  ', 'Enter');
+  expect(await message(page)).toBe('已存在同名干线，本次自动改名为「主线（2）」');
+  expect(await page.evaluate(() => qv.state.savedPlans.map((p) => p.name))).toEqual([
+    '主线（2） · 方案2',
+    '干线1 · 方案2',
+  ]);
+});
+
+test('distances are measured until they are cleared', async ({ open }) => {
+  const { page } = await open();
+  await page.locator('.tab-btn[data-tab="config"]').click();
+  await page.waitForTimeout(300);
+  await page.getByRole('button', { name: '测距' }).click();
+  await page.mouse.click(...(await onMap(page, 0.3, 0.8)));
+  await page.waitForTimeout(400);
+  await page.mouse.dblclick(...(await onMap(page, 0.5, 0.8)));
+  expect(await message(page)).toMatch(/^测距完成，总长 [\d.]+k?m（点「清除」可删除）$/);
+  expect(await page.evaluate(() => qv.state.measurePoints.length)).toBe(2);
+  await page.locator('#qvMeasurePanel').getByRole('button', { name: '清除' }).click();
+  expect(await page.locator('.qv-measure-label').count()).toBe(0);
+});
