@@ -5,7 +5,7 @@ import type { Line, Solution } from '../core/model/line.ts';
 import { num } from '../core/numbers.ts';
 import { attempt, define, qv, tolerate } from '../core/registry.ts';
 import { state } from '../core/state.ts';
-import { after } from '../core/time.ts';
+import { after, afterFrame } from '../core/time.ts';
 import { offsetTable } from './offset-table.ts';
 import { overlapPanel } from './overlap-view.ts';
 import { qvSegSpeedTxt } from './segment-speed.ts';
@@ -47,6 +47,33 @@ function fillSchedule(line: Line): void {
   box.dataset.line = line.id;
 }
 
+/**
+ * The panels stand twice: in 绿波监控, and with the prefix `cfg` in the detail view of 干线优化. Only those in sight
+ * are drawn; entering a tab or the detail view draws them.
+ */
+function panelsInSight(): ('' | 'cfg')[] {
+  const inTab = (id: string) => byId(id)?.closest('.tab-content')?.classList.contains('active') ?? false;
+  const found: ('' | 'cfg')[] = [];
+  if (inTab('diagram')) found.push('');
+  if (inTab('cfgDiagram') && attempt('configIsDetail')) found.push('cfg');
+  return found;
+}
+
+const named = (prefix: '' | 'cfg', id: string): string =>
+  prefix + (prefix ? id[0].toUpperCase() + id.slice(1) : id);
+
+/** The long tables. They follow a frame after the diagram, which thus keeps up with every edit. */
+function drawTables(): void {
+  const line = qv.qvCurLine();
+  const solution = line.solution ?? null;
+  for (const prefix of panelsInSight()) {
+    qv.renderSolTable(line, solution, named(prefix, 'solTable'));
+    qv.renderOverlapPanel(line, solution, named(prefix, 'solOverlap'));
+    if (!prefix) qv.renderPhaseGridV2(line);
+  }
+}
+const drawTablesSoon = afterFrame(drawTables);
+
 /** A refused choice leaves its tick where the user put it: then it returns to what holds. */
 function showWhatHolds(panel: HTMLElement): void {
   if (panel.onchange) return;
@@ -67,11 +94,12 @@ const operations = {
 
     fillControls(line, solution);
     fillSchedule(line);
-    for (const id of ['solSummary', 'cfgSolSummary']) qv.renderSolSummary(line, solution, id);
-    for (const id of ['solTable', 'cfgSolTable']) qv.renderSolTable(line, solution, id);
-    for (const id of ['solOverlap', 'cfgSolOverlap']) qv.renderOverlapPanel(line, solution, id);
-    qv.renderPhaseGridV2(line);
-    for (const id of ['diagram', 'cfgDiagram']) qv.renderDiagramV2(line, solution, id);
+    for (const prefix of panelsInSight()) {
+      qv.renderSolSummary(line, solution, named(prefix, 'solSummary'));
+      qv.renderDiagramV2(line, solution, named(prefix, 'diagram'));
+      if (byId(named(prefix, 'solOverlap'))?.contains(document.activeElement)) drawTables();
+      else drawTablesSoon();
+    }
     attempt('qvAiScoreRefresh', line, solution);
   },
 

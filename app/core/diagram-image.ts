@@ -7,6 +7,8 @@ const SCALE = 2;
 
 function shownDiagram(): SVGSVGElement | null {
   const ids = attempt('configIsDetail') ? ['cfgDiagram', 'diagram'] : ['diagram'];
+  // The one of 绿波监控 is only drawn while that tab is open.
+  attempt('renderDiagram');
   return ids.map((id) => byId<SVGSVGElement>(id)).find((svg) => svg?.childElementCount) ?? null;
 }
 

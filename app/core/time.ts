@@ -87,3 +87,8 @@ export function oncePerFrame(work: () => void): () => void {
     });
   };
 }
+
+/** `work` runs once the present frame is on screen, however often it is asked for until then. */
+export function afterFrame(work: () => void): () => void {
+  return oncePerFrame(() => void after(0, work));
+}

@@ -67,7 +67,8 @@ const operations = {
     attempt('calculate');
     attempt('renderLineList');
     attempt('renderSchematic');
-    if (byId('tab-config')?.classList.contains('active')) attempt('drawRouteMap');
+    const onMap = byId('tab-config')?.classList.contains('active') && !attempt('configIsDetail');
+    if (onMap) attempt('drawRouteMap');
     attempt('renderSolution', false);
     attempt('renderSchemes');
     qv.qvPersist();
