@@ -33,10 +33,18 @@ test('every fixed element stands in the page, and none of its ids twice', async 
   expect(tabs).toEqual(TABS.map((key) => `tab-${key}`));
 });
 
-test('no control in sight is dead, and no tab is wider than the smallest window', async ({ open }) => {
-  const { page } = await open({ size: [1100, 680] });
-  for (const key of TABS.slice(0, -1)) {
-    await page.click(`.tab-btn[data-tab="${key}"]`);
+/** What opens over the tabs or in place of them, with the example archive's first line and junction. */
+const VIEWS = {
+  design: 'qv.openSpotFromLedger(qv.state.spotLedger[0].id, null)',
+  detail: "qv.spotHomeBack(), qv.switchTab('config'), qv.configShowDetail(qv.state.lines[0].id)",
+  'line editor': 'qv.openLineDetail(qv.state.lines[0].id)',
+  plans: 'qv.closeLineDetail(), qv.openSchemeListPop()',
+  help: "qv.qvCloseModal('schemeListModal'), qv.qvOpenHelp()",
+};
+
+test('no control in sight is dead, and no view is wider than the smallest window', async ({ open }) => {
+  const { page } = await open({ size: [1100, 680], work: null, seed: true });
+  const check = async (view: string) => {
     const faults = await page.evaluate(() => {
       const { qv } = globalThis as unknown as { qv: Record<string, unknown> };
       const events = ['click', 'dblclick', 'change', 'input', 'enterkey'];
@@ -49,6 +57,14 @@ test('no control in sight is dead, and no tab is wider than the smallest window'
       const { scrollWidth, scrollHeight } = document.documentElement;
       return { dead, tooWide: scrollWidth - innerWidth, tooHigh: scrollHeight - innerHeight };
     });
-    expect(faults, key).toEqual({ dead: [], tooWide: 0, tooHigh: 0 });
+    expect(faults, view).toEqual({ dead: [], tooWide: 0, tooHigh: 0 });
+  };
+  for (const key of TABS.slice(0, -1)) {
+    await page.click(`.tab-btn[data-tab="${key}"]`);
+    await check(key);
+  }
+  for (const [view, opening] of Object.entries(VIEWS)) {
+    await page.evaluate(`void (${opening})`);
+    await check(view);
   }
 });

@@ -3,7 +3,7 @@ import { on } from '../core/events.ts';
 import { byId, html, type Markup, put, setField } from '../core/markup.ts';
 import type { Line, SavedPlan } from '../core/model/line.ts';
 import { num } from '../core/numbers.ts';
-import { attempt, define, qv } from '../core/registry.ts';
+import { attempt, define, has, qv } from '../core/registry.ts';
 import { state } from '../core/state.ts';
 import { offerSheet, SHEET_TYPE, sheetText } from './html-sheet.ts';
 import { mayEdit } from './junction-edit.ts';
@@ -38,7 +38,7 @@ function planItem(plan: SavedPlan, index: number): Markup {
   return html`<div class="plan-item">
     <div><b>${plan.name}</b><small>${plan.intersections?.length ?? 0} 个路口 · 周期 ${plan.cycleTime || 0}s · 上行 ${width(plan.outBand)}s / 下行 ${width(plan.inBand)}s</small><small>${plan.savedAt}</small></div>
     <span>
-      <button type="button" class="text-btn" title="查看该方案的绿波带运行动画（打开即按系统时钟实时推进）"${on('click', 'qvRunFromPlan', index)}>看实时运行</button>
+      ${has('qvRunFromPlan') && html`<button type="button" class="text-btn" title="查看该方案的绿波带运行动画（打开即按系统时钟实时推进）"${on('click', 'qvRunFromPlan', index)}>看实时运行</button>`}
       <button type="button" class="text-btn"${on('click', 'qvPlanLoad', index)}>载入</button>
       <button type="button" class="text-btn danger"${on('click', 'deletePlan', index)}>删除</button>
     </span>

@@ -1,7 +1,7 @@
 /** The page's frame: header, the eight tabs, the dock and the parts that float over them. */
 import { on, value } from '../core/events.ts';
-import { flag, html, type Markup, nothing, show } from '../core/markup.ts';
-import { has, type OpName } from '../core/registry.ts';
+import { flag, html, Markup, nothing, show } from '../core/markup.ts';
+import { find, has, type Known, type OpName } from '../core/registry.ts';
 import { icon } from './icons.ts';
 import { settings } from './settings.ts';
 
@@ -76,10 +76,15 @@ export function mountFrame(content: Record<TabKey, Markup>, floating: Markup = n
   document.body.insertAdjacentHTML('afterbegin', page.text);
 }
 
+/** Marks what has nothing to say without this operation or object: `html\`<section${needs('renderX')}>\``. */
+export const needs = (name: keyof Known): Markup => new Markup(` data-needs="${name}"`);
+
 const EVENTS = ['click', 'change', 'input', 'enterkey'] as const;
 
-/** A control whose operation this version does not have stays in the page but out of sight. */
+/** A control whose operation this version does not have stays in the page but out of sight, like what needs it. */
 export function hideUnbuiltControls(): void {
+  for (const el of document.querySelectorAll<HTMLElement>('[data-needs]'))
+    if (find(el.dataset.needs as keyof Known) === undefined) show(el, false);
   for (const event of EVENTS) {
     for (const el of document.querySelectorAll<HTMLElement>(`[data-${event}]`)) {
       if (!has(el.getAttribute(`data-${event}`) as OpName)) hideWithEmptyGroup(el);
