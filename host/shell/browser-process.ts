@@ -22,13 +22,17 @@ const FLAGS = [
   '--disable-sync',
   '--disable-quic',
   '--remote-debugging-pipe',
+  // Date and time fields and the browser's own boxes speak the program's language.
+  '--lang=zh-CN',
 ];
 
 function environment(): NodeJS.ProcessEnv {
   const { env, platform } = process;
   const locale = env.LC_ALL || env.LC_CTYPE || env.LANG || '';
+  if (platform !== 'linux') return env;
   // Without a UTF-8 locale the browser drops the Chinese names of saved files.
-  return platform === 'linux' && !/utf-?8/i.test(locale) ? { ...env, LC_ALL: 'C.UTF-8' } : env;
+  const encoding = /utf-?8/i.test(locale) ? {} : { LC_ALL: 'C.UTF-8' };
+  return { ...env, ...encoding, LANGUAGE: 'zh_CN' };
 }
 
 /** Emits the browser's events under their own names: (params, session id). */
