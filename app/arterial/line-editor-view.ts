@@ -96,7 +96,7 @@ function head(it: Intersection, i: number, line: Line): Markup {
     ? html`<button type="button" class="btn small" title="应用路口台账中的同名配时方案（单点优化「保存到路口台账」归档）"${on('click', 'spotLedgerApplyToLine', '', i)}>台账配时</button>`
     : nothing;
   return html`<header class="ld-head">
-    <span class="ld-no">${i + 1}</span>
+    <span class="no-badge">${i + 1}</span>
     <input type="text" class="ld-it-name" value="${it.name}" aria-label="路口名称" title="路口名称（可修改）；点右侧 ↻ 可按地图位置重新自动取名"${on('change', 'ldSetIt', i, 'name', value)} />
     <button type="button" class="btn small icon-only" title="按该路口在地图上的位置重新自动取名"${on('click', 'qvItRename', i)}>↻</button>
     ${i ? metres('distance', '距上路口', it.distance || 0) : html`<span class="label">起点路口 —</span>`}

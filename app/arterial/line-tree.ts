@@ -4,16 +4,7 @@ import { byId, html, join, type Markup, nothing, put, setText, show } from '../c
 import type { Line } from '../core/model/line.ts';
 import { attempt, define, expose, find, qv, tolerate } from '../core/registry.ts';
 import { state } from '../core/state.ts';
-import {
-  ARCH_ICO_CITY,
-  ARCH_ICO_PROV,
-  ARCH_ICO_ROOT,
-  groupBy,
-  ORG_ICO_LINE,
-  type OrgTreeNode,
-  orgCityOf,
-  orgProvOf,
-} from '../shell/org-tree.ts';
+import { matchesPlace, ORG_ICO_LINE, type OrgTreeNode, placeTree } from '../shell/org-tree.ts';
 
 const open: Record<string, boolean> = { root: true };
 let filter = '';
@@ -42,30 +33,11 @@ function lineRow(line: Line): OrgTreeNode {
 
 function treeOf(lines: Line[]): OrgTreeNode {
   const picked = state.__cfgSelLine ? null : state.__cfgNodeSel || 'root';
-  const node = (
-    key: string,
-    cls: string,
-    ico: Markup,
-    label: string,
-    num: number,
-    city?: string,
-  ): OrgTreeNode => ({
-    key,
-    cls,
-    ico,
-    label,
-    num,
+  const branch = (key: string, city?: string) => ({
     on: picked === key,
-    onClick: city === undefined ? on('click', 'cfgTreePick', key) : on('click', 'cfgTreePick', key, city),
+    onClick: on('click', 'cfgTreePick', key, ...(city === undefined ? [] : [city])),
   });
-  const provinces = [...groupBy(lines, orgProvOf)].map(([province, inProvince]) => ({
-    ...node(`p:${province}`, 'at-l1', ARCH_ICO_PROV, province, inProvince.length),
-    children: [...groupBy(inProvince, orgCityOf)].map(([city, inCity]) => ({
-      ...node(`c:${province}/${city}`, 'at-l2', ARCH_ICO_CITY, city, inCity.length, city),
-      children: inCity.map(lineRow),
-    })),
-  }));
-  return { ...node('root', 'at-root', ARCH_ICO_ROOT, '主控中心', lines.length), children: provinces };
+  return placeTree(lines, branch, lineRow);
 }
 
 const operations = {
@@ -76,9 +48,7 @@ const operations = {
     let lines = (tolerate('qvCityLines', () => qv.qvCityLines()) ?? [...state.lines]).map((l) =>
       qv.ensureLineShape(l),
     );
-    if (filter) {
-      lines = lines.filter((l) => `${l.name} ${orgCityOf(l)} ${orgProvOf(l)}`.toLowerCase().includes(filter));
-    }
+    if (filter) lines = lines.filter((line) => matchesPlace(line, filter));
     setText('lineCount', state.lines.length);
     setText('activeLineName', qv.qvCurLine().name);
     put(

@@ -43,7 +43,7 @@ function node(it: Intersection, i: number, line: Line): Markup {
   const phases = qv.itEffPhases(it);
   const tag = it.pointType ? POINT_TAGS[it.pointType] : null;
   return html`<div class="sch-node" role="button" tabindex="0"${on('click', 'openLineDetail', line.id)}>
-    <span class="sch-no">${i + 1}</span>
+    <span class="no-badge">${i + 1}</span>
     <span class="sch-name"><b title="${it.name}">${it.name}</b>${tag ? html`<span class="tag ${tag[1]}">${tag[0]}</span>` : nothing}</span>
     <span class="sch-chips">${phases.map((phase, p) => chip(phase, it, p, line))}</span>
     <span class="sch-cycle">周期 <b>${qv.itCycle(it)}s</b><small>${phases.length} 相位${it.overlapArrangement ? ' · 已搭接' : ''}</small></span>

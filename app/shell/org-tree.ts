@@ -79,6 +79,33 @@ export function groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Map
   return groups;
 }
 
+/** Whether an item's name, city or province contains a search text, which is in lower case. */
+export const matchesPlace = (item: Owned & { name?: string }, text: string): boolean =>
+  `${item.name} ${orgCityOf(item)} ${orgProvOf(item)}`.toLowerCase().includes(text);
+
+/**
+ * The tree 主控中心 › province › city › item. `branch` says of each node above the items whether it is selected
+ * and what a click on it does.
+ */
+export function placeTree<T extends Owned>(
+  items: readonly T[],
+  branch: (key: string, city?: string) => Pick<OrgTreeNode, 'on' | 'onClick'>,
+  item: (item: T) => OrgTreeNode,
+): OrgTreeNode {
+  const provinces = [...groupBy(items, orgProvOf)].map(([province, inProvince]): OrgTreeNode => {
+    const key = `p:${province}`;
+    const cities = [...groupBy(inProvince, orgCityOf)].map(([city, inCity]): OrgTreeNode => {
+      const cityKey = `c:${province}/${city}`;
+      const look = { cls: 'at-l2', ico: ARCH_ICO_CITY, label: city, num: inCity.length };
+      return { key: cityKey, ...look, ...branch(cityKey, city), children: inCity.map(item) };
+    });
+    const look = { cls: 'at-l1', ico: ARCH_ICO_PROV, label: province, num: inProvince.length };
+    return { key, ...look, ...branch(key), children: cities };
+  });
+  const look = { cls: 'at-root', ico: ARCH_ICO_ROOT, label: '主控中心', num: items.length };
+  return { key: 'root', ...look, ...branch('root'), children: provinces };
+}
+
 function row(node: OrgTreeNode, open: boolean, reachable: boolean, toggle: string): Markup {
   const { cls, label, num, title, tag, tagCls = '', ops, rename } = node;
   const parent = !!node.children?.length;

@@ -1,21 +1,20 @@
 /** The tree 单点路口: the archive entries in scope. Its selection filters the list beside it and moves its map. */
 import { on } from '../core/events.ts';
-import { byId, type Markup, put, setText } from '../core/markup.ts';
+import { byId, put, setText } from '../core/markup.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import type { LatLng } from '../core/page.ts';
 import { attempt, define, expose, qv, tolerate } from '../core/registry.ts';
 import { state } from '../core/state.ts';
 import { cityMap, openPopupsWith } from './maps.ts';
 import {
-  ARCH_ICO_CITY,
-  ARCH_ICO_PROV,
   ARCH_ICO_ROOT,
-  groupBy,
+  matchesPlace,
   ORG_ICO_LINE,
   type OrgTreeNode,
   type OrgTreeOpen,
   orgCityOf,
   orgProvOf,
+  placeTree,
 } from './org-tree.ts';
 
 export type SpotTreeSelection = { kind: 'prov' | 'city'; val: string } | { kind: 'id'; id: string };
@@ -28,49 +27,20 @@ export const spotTreeKey = (): string => __spotTreeKey;
 
 function treeOf(entries: readonly ArchiveEntry[]): OrgTreeNode {
   const sel = __spotTreeSel;
-  const branch = (
-    key: string,
-    cls: string,
-    ico: Markup,
-    label: string,
-    items: readonly ArchiveEntry[],
-    selected: boolean,
-    city = '',
-  ): OrgTreeNode => ({
-    key,
-    cls,
-    ico,
-    label,
-    num: items.length,
-    on: selected,
+  const branch = (key: string, city = '') => ({
+    // Cities of one name count as one, under whatever province.
+    on: JSON.stringify(selectionOf(key)) === JSON.stringify(sel),
     onClick: on('click', 'spotTreeSelect', key, city),
   });
-  const provinces = [...groupBy(entries, orgProvOf)].map(([prov, inProv]) => ({
-    ...branch(`p:${prov}`, 'at-l1', ARCH_ICO_PROV, prov, inProv, sel?.kind === 'prov' && sel.val === prov),
-    children: [...groupBy(inProv, orgCityOf)].map(([city, inCity]) => ({
-      ...branch(
-        `c:${prov}/${city}`,
-        'at-l2',
-        ARCH_ICO_CITY,
-        city,
-        inCity,
-        sel?.kind === 'city' && sel.val === city,
-        city,
-      ),
-      children: inCity.map(
-        ({ id, name }): OrgTreeNode => ({
-          key: `i:${id}`,
-          cls: 'at-l3',
-          ico: ORG_ICO_LINE,
-          label: name || '未命名',
-          title: name,
-          on: sel?.kind === 'id' && sel.id === id,
-          onClick: on('click', 'spotTreeSelect', `i:${id}`),
-        }),
-      ),
-    })),
+  return placeTree(entries, branch, ({ id, name }) => ({
+    key: `i:${id}`,
+    cls: 'at-l3',
+    ico: ORG_ICO_LINE,
+    label: name || '未命名',
+    title: name,
+    on: sel?.kind === 'id' && sel.id === id,
+    onClick: on('click', 'spotTreeSelect', `i:${id}`),
   }));
-  return { ...branch('root', 'at-root', ARCH_ICO_ROOT, '主控中心', entries, !sel), children: provinces };
 }
 
 function selectionOf(key: string): SpotTreeSelection | null {
@@ -92,9 +62,7 @@ const operations = {
     const tree = byId('spotTree');
     if (!tree) return;
     attempt('qvGeoRepairAll');
-    const entries = qv
-      .qvCityLedger()
-      .filter((e) => `${e.name} ${orgCityOf(e)} ${orgProvOf(e)}`.toLowerCase().includes(__spotTreeKey));
+    const entries = qv.qvCityLedger().filter((entry) => matchesPlace(entry, __spotTreeKey));
     setText('spotTreeCnt', entries.length);
     put(byId('spotTreeIco'), ARCH_ICO_ROOT);
     put(tree, qv.orgRenderNode(tree, [treeOf(entries)], __spotTreeOpen, 'spotTreeToggle'));
