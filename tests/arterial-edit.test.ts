@@ -75,6 +75,30 @@ test('a new arterial is laid on the map, named by its crossings, and saved throu
   expect(await names(page)).toHaveLength(3);
 });
 
+test('a failing or slow naming service costs no name', async ({ open }) => {
+  const { page, map } = await open({ map: true });
+  const naming = { path: '/v3/geocode/regeo' };
+  map!.switches.push({ ...naming, answer: 'error' });
+  await page.evaluate(() => {
+    qv.switchTab('config');
+    qv.openLineDetail();
+    qv.ldAddIt();
+  });
+  await expect.poll(() => message(page)).toBe('已添加路口，未取到地图名称，可手工填写');
+  await page.evaluate(() => qv.qvItRename(5));
+  await expect.poll(() => message(page)).toBe('该位置未取到道路名，请手工填写');
+  expect((await names(page))[5]).toBe('路口6');
+
+  // What the user types while the answer is on its way stays.
+  map!.switches.push({ ...naming, delayMs: 400 });
+  await page.evaluate(() => {
+    qv.qvItRename(5);
+    qv.ldSetIt(5, 'name', '人民广场');
+  });
+  await expect.poll(() => message(page)).toBe('该位置未取到道路名，请手工填写');
+  expect((await names(page))[5]).toBe('人民广场');
+});
+
 test('phases are edited by keyboard alone, and closing without saving takes them back', async ({ open }) => {
   const { page } = await open({ size: [1100, 680] });
   await page.evaluate(() => {
