@@ -19,25 +19,9 @@ export interface Later {
   qvRunFromPlan(index: number): void;
   qvRunStop(): void;
   solmonCloseTsdp(): void;
-  renderLineList(): void;
-  renderSchematic(): void;
-  initConfigMap(): void;
-  drawRouteMap(): void;
-  /** Redraws the solution views; `force` solves anew. */
-  renderSolution(force: boolean): void;
-  renderSchemes(): void;
-  adjustScale(): void;
-  openPhaseGridPop(): void;
-  openSchemeListPop(): void;
-  renderQuilvaneList(): void;
-  qvWizRender(): void;
-  qvWizClose(): void;
-  qvWizOpen(step: number): void;
   qvWizState: { open: boolean };
-  cfgFootShow(on: boolean): void;
   /** The map of 干线优化, once it exists. */
   configMap: { setView(center: [number, number], zoom: number): unknown } | null;
-  renderLineDetail(): void;
   /** The design's time-of-day schemes: taken from its archive entry, listed, and the line that names the running one. */
   spotSchemesHydrate(): number;
   spotRenderSchemes(): void;
@@ -47,8 +31,6 @@ export interface Later {
   spotLedgerView(id: string): void;
   /** Opens a line's junction in the single-intersection design. */
   openIntersectionSpot(lineId: string, index: number): void;
-  /** Names a place after its crossing; the empty text when there is no name. */
-  qvAmapRegeoName(lat: number, lng: number, done: (name: string, error?: string) => void): void;
   // The simulated lamps. Maps and markers are those of the map view.
   qvLiveClear(map?: object): void;
   qvLineOffsetMap(line: Line): OffsetMap;
