@@ -7,7 +7,6 @@ interface InPage {
   qv: {
     spotEnsure(): SpotDesign;
     setTheme(theme: string): void;
-    spotHomeNew(): void;
     switchTab(tab: string): boolean;
   };
 }
@@ -53,7 +52,7 @@ async function onRing(page: Page, angle: number): Promise<[x: number, y: number]
 
 test('an empty map, a pin, a shape, a timing, and back to the list', async ({ open }) => {
   const page = await openTab(open, EMPTY);
-  await page.evaluate(() => (globalThis as unknown as InPage).qv.spotHomeNew());
+  await page.getByRole('button', { name: '＋ 新建单点路口' }).click();
   const pin = page.locator('.pick-pin');
   const [x, y] = await middle(pin);
   await drag(page, [x, y], [x + 80, y - 60]);
@@ -81,7 +80,7 @@ test('an empty map, a pin, a shape, a timing, and back to the list', async ({ op
 test('a wizard that is broken off leaves the open design and its storage as they were', async ({ open }) => {
   const page = await openTab(open, EMPTY);
   const before = await design(page);
-  await page.evaluate(() => (globalThis as unknown as InPage).qv.spotHomeNew());
+  await page.getByRole('button', { name: '＋ 新建单点路口' }).click();
   await page.getByText('✓ 确定').click();
   await page.getByRole('button', { name: '环形交叉口' }).click();
   await page.getByText('下一步：生成配时').click();
@@ -93,9 +92,31 @@ test('a wizard that is broken off leaves the open design and its storage as they
   expect(stored.type).toBe(before.type);
 });
 
+test("the wizard's own figures, beyond every formula, still give a timing that is kept", async ({ open }) => {
+  const page = await openTab(open, EMPTY);
+  await page.getByRole('button', { name: '＋ 新建单点路口' }).click();
+  await page.getByText('✓ 确定').click();
+  await page.getByRole('button', { name: '十字路口' }).click();
+  await page.getByText('下一步：生成配时').click();
+  expect(await page.locator('#spotNewWizardBody').innerText()).toMatch(/120 s[\s\S]*Y ≥ 1/);
+  await page.getByText('完成并保存').click();
+  const cycle = () => page.locator('#spotPhaseTable tfoot b').innerText();
+  expect(await cycle()).toBe('120s');
+  await page.locator('#spotJnameTop').fill('民生路与张杨路');
+  await page.getByRole('button', { name: '保存到路口台账' }).click();
+  await page.getByText('← 返回路口列表').click();
+  await page.locator('#spotHomeList').getByRole('button', { name: '优化' }).click();
+  expect(await cycle()).toBe('120s');
+  // Once the flows allow it, the formula takes over.
+  await page.locator('#spotPhf').fill('1');
+  await page.locator('#spotPhf').press('Enter');
+  expect(await page.locator('#spotSummary').innerText()).toContain('计算周期 C0');
+  expect(await page.locator('#spotPhaseTable').innerText()).not.toContain('清除人工配时');
+});
+
 test('approaches of a custom junction are added, turned and deleted on the drawing', async ({ open }) => {
   const page = await openTab(open, EMPTY);
-  await page.evaluate(() => (globalThis as unknown as InPage).qv.spotHomeNew());
+  await page.getByRole('button', { name: '＋ 新建单点路口' }).click();
   await page.getByText('✓ 确定').click();
   await page.getByRole('button', { name: '自定义路口' }).click();
   await page.getByText('下一步：生成配时').click();

@@ -10,6 +10,7 @@ import { state } from '../core/state.ts';
 import { spotHcm } from '../spot/delay.ts';
 import { isOpenJunction, passDesignTo } from '../spot/junction-change.ts';
 import { positionOf } from '../spot/positions.ts';
+import { spotSolveOf } from '../spot/solver.ts';
 import {
   archiveLatestScheme,
   archiveSchemePush,
@@ -127,6 +128,13 @@ function applyPeriod(s: SpotDesign, period: ArchivePeriod): void {
   }));
 }
 
+/** A cycle or greens set by hand only come back where nothing else times the junction. */
+function applyManualTiming(s: SpotDesign, { manualC, __manualGreen }: SpotDesign): void {
+  s.manualC = 0;
+  s.__manualGreen = structuredClone(__manualGreen);
+  if (spotSolveOf(s).noCalc) s.manualC = manualC;
+}
+
 const operations = {
   /** The first entry of this name. */
   spotLedgerFind(name: string | null | undefined): ArchiveEntry | null {
@@ -202,7 +210,7 @@ const operations = {
     copyFields(plan, s, PLAN_FIELDS);
     if (period) applyPeriod(s, period);
     else {
-      s.manualC = 0;
+      applyManualTiming(s, plan);
       // Custom phases are those of the period being optimised.
       if (!page.__qvOptFromPeriod) delete s.__archCustomPhases;
     }

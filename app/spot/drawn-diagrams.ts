@@ -18,7 +18,9 @@ const operations = {
   renderSpotDiagram(res: { s: SpotDesign }, svgId = 'spotDiagram', options?: SpotDiagramOptions): void {
     const el = byId<SVGSVGElement>(svgId);
     if (!el) return;
-    patch(el, channelisation(res.s, qv.qvDiagPal(), options, svgId === 'spotDiagram'));
+    const palette = qv.qvDiagPal();
+    patch(el, channelisation(res.s, palette, options, svgId === 'spotDiagram'));
+    el.style.setProperty('--ground', palette.bg);
     __qvDiagRes.set(svgId, { kind: 'diag', res, opt: options });
   },
 
@@ -26,7 +28,9 @@ const operations = {
   renderSpotFlow(res: FlowInput, svgId = 'spotFlow'): void {
     const el = byId<SVGSVGElement>(svgId);
     if (!el) return;
-    patch(el, flowDiagram(res, qv.qvDiagPal()));
+    const palette = qv.qvDiagPal();
+    patch(el, flowDiagram(res, palette));
+    el.style.setProperty('--ground', palette.flowBg);
     __qvDiagRes.set(svgId, { kind: 'flow', res });
   },
 

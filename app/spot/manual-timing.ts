@@ -1,5 +1,6 @@
 /** Greens set by hand, for junctions whose demand is beyond every cycle formula. */
 import { byId } from '../core/markup.ts';
+import type { SpotSolveResult } from '../core/model/spot.ts';
 import { page } from '../core/page.ts';
 import { attempt, define, qv } from '../core/registry.ts';
 import { edited } from './design-edit.ts';
@@ -7,6 +8,11 @@ import { suggestedGreen } from './result-view.ts';
 
 function greenInputs(): HTMLInputElement[] {
   return [...(byId('spotPhaseTable')?.querySelectorAll<HTMLInputElement>('input[data-phase]') ?? [])];
+}
+
+/** The greens that the timing table proposes, by phase name. */
+export function suggestedGreens(res: SpotSolveResult): Record<string, number> {
+  return Object.fromEntries(res.phases.map((phase) => [phase.name, suggestedGreen(res, phase)]));
 }
 
 const operations = {
@@ -48,12 +54,8 @@ const operations = {
   },
 
   spotFillSuggest(): void {
-    const res = page.__spotRes;
-    if (!res) return;
-    for (const input of greenInputs()) {
-      const phase = res.phases.find((p) => p.name === input.dataset.phase);
-      if (phase) input.value = String(suggestedGreen(res, phase));
-    }
+    const greens = page.__spotRes ? suggestedGreens(page.__spotRes) : {};
+    for (const input of greenInputs()) input.value = String(greens[input.dataset.phase!] ?? input.value);
   },
 };
 type ManualTimingOperations = typeof operations;

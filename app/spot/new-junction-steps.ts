@@ -46,8 +46,8 @@ export function lanesStep(shape: SpotShape, arms: Partial<Record<Compass, Wizard
   const rows = spotArmsOf(shape).map((dir) => {
     const { lanes, flow } = arms[dir] ?? { lanes: 3, flow: 800 };
     return html`<div class="wiz-arm"><b>${SPOT_DIR_LABEL[dir]}</b>
-      <label class="field">车道数 <input type="number" id="sw_lane_${dir}" min="1" max="8" value="${lanes}"></label>
-      <label class="field">进口流量 <input type="number" id="sw_flow_${dir}" min="0" step="10" value="${flow}"> <span class="unit">pcu/h</span></label></div>`;
+      <label>车道数 <input type="number" id="sw_lane_${dir}" min="1" max="8" value="${lanes}"></label>
+      <label>进口流量 <input type="number" id="sw_flow_${dir}" min="0" step="10" value="${flow}"> <span class="unit">pcu/h</span></label></div>`;
   });
   return html`<p class="tip">第 2 / 3 步：配置各进口车道数与进口流量（pcu/h），将写入 <code>s.arms</code>。已预填默认，可修改。</p>
     ${shape === 'custom' ? html`<p class="tip">自定义路口的进口在下一步「配时视图」底图中点击刻度添加，此处跳过车道录入。</p>` : rows}
@@ -69,7 +69,7 @@ export function resultStep(shape: SpotShape, res: SpotSolveResult | null): Marku
     )}</tbody></table>`;
   return html`<p class="tip">第 3 / 3 步：已调用 <code>spotCalcFromUI()</code> 解算，完整结果同时展示在下方「配时视图」。</p>
     <div class="figures">${figures.map(([label, value]) => html`<div><span>${label}</span><b>${value}</b></div>`)}</div>
-    ${res?.noCalc && html`<p class="banner warn">总流量比 Y ≥ 1，无法计算周期：请返回增加车道或减少流量，或完成后在配时视图中人工指定周期。</p>`}
+    ${res?.overY && html`<p class="banner warn">总流量比 Y ≥ 1：流量超出通行能力，公式得不出周期。${!res.noCalc && `已按建议绿灯配时（周期 ${res.Cact} s）。`}请返回增加车道或减少流量，或完成后在配时视图中调整。</p>`}
     ${table || html`<p class="tip">暂无可用相位（可能 Y≥1 过饱和或进口未配置），可在下方配时视图人工指定周期后重新计算。</p>`}
     <div class="dialog-foot"><button type="button" class="btn"${on('click', 'spotWizStep2')}>← 返回修改</button><button type="button" class="btn main"${on('click', 'spotWizFinish')}>完成并保存</button></div>`;
 }

@@ -3,12 +3,21 @@
  * was open before when it is broken off.
  */
 import { byId, html, type Markup, put, setText } from '../core/markup.ts';
-import type { Compass, LaneType, SpotArm, SpotDesign, SpotShape } from '../core/model/spot.ts';
+import type {
+  Compass,
+  LaneType,
+  SpotArm,
+  SpotDesign,
+  SpotShape,
+  SpotSolveResult,
+} from '../core/model/spot.ts';
 import { page } from '../core/page.ts';
 import { attempt, define, expose, qv, tolerate } from '../core/registry.ts';
 import { state } from '../core/state.ts';
 import { SPOT_DIR_LABEL, spotArmsOf } from './design.ts';
+import { edited } from './design-edit.ts';
 import { isOpenJunction, passDesignTo, placeDesign } from './junction-change.ts';
+import { suggestedGreens } from './manual-timing.ts';
 import { lanesStep, resultStep, shapeStep, type WizardArm } from './new-junction-steps.ts';
 
 interface WizardState {
@@ -47,6 +56,23 @@ export function spotWizMakeArm(dir: Compass, lanes?: number, flow?: number): Spo
 function read(id: string, empty: number, otherwise: number): number {
   const field = byId<HTMLInputElement>(id);
   return field ? Math.round(Number(field.value) || empty) : otherwise;
+}
+
+/**
+ * Shows the junction timed in the design view. Where the flows are beyond every formula it starts with the greens
+ * that the timing table proposes; they give way as soon as a cycle can be calculated.
+ */
+function timeJunction(): SpotSolveResult | null {
+  const solved = tolerate('spotWizStep3', () => {
+    qv.spotOpenCalc();
+    qv.spotCalcFromUI();
+    if (page.__spotRes?.noCalc) {
+      qv.spotEnsure().__manualGreen = suggestedGreens(page.__spotRes);
+      edited();
+    }
+    return page.__spotRes;
+  });
+  return solved ?? null;
 }
 
 const operations = {
@@ -114,6 +140,7 @@ const operations = {
     if (!__spotWiz) return;
     const s = qv.spotEnsure();
     const { type, arms } = __spotWiz;
+    delete s.__manualGreen;
     if (type === 'custom') s.carms = [];
     else
       s.arms = Object.fromEntries(
@@ -130,33 +157,20 @@ const operations = {
     if (!__spotWiz) return;
     __spotWiz.reopen = qv.spotWizStep3;
     qv.spotWizBuildArms();
-    const solved = tolerate('spotWizStep3', () => {
-      qv.spotOpenCalc();
-      qv.spotCalcFromUI();
-      return page.__spotRes;
-    });
-    qv.spotWizModal('新建路口 · 第 3 步 优化配时结果', resultStep(__spotWiz.type, solved ?? null));
+    qv.spotWizModal('新建路口 · 第 3 步 优化配时结果', resultStep(__spotWiz.type, timeJunction()));
   },
 
   spotWizFinish(): void {
     if (!__spotWiz) return;
     if (!__spotWiz.built) qv.spotWizBuildArms();
-    tolerate('spotWizFinish', () => {
-      qv.spotOpenCalc();
-      qv.spotCalcFromUI();
-    });
+    timeJunction();
     qv.qvPersist();
     qv.qvSpotMarkSaved();
     const { name } = qv.spotEnsure();
     attempt('qvAudit', '单点', '新建路口', `向导完成并保存路口「${name || '未命名'}」类型=${__spotWiz.type}`);
     __spotWiz.finished = true;
     qv.spotWizCloseModal();
-    if (page.__spotRes?.noCalc)
-      qv.showToast(
-        `路口「${name || '未命名'}」已保存，但 Y ≥ 1 尚无配时：请调整车道、流量或指定周期`,
-        'error',
-      );
-    else if (name) qv.showToast(`新建路口「${name}」已生成配时并保存`);
+    if (name) qv.showToast(`新建路口「${name}」已生成配时并保存`);
   },
 
   spotWizAbort(): void {

@@ -9,7 +9,8 @@ const home = html`<div id="spotHome">
     <h2 class="panel-title">单点路口优化</h2>
     <p class="hint">点击右侧「优化」进入单点配时；点击地图标记可定位路口</p>
     <button type="button" class="btn"${on('click', 'qvSimOpen')}>在线模拟</button>
-    <button type="button" class="btn main qv-op-btn"${on('click', 'archiveGotoNew')}>＋ 新建路口档案</button>
+    <button type="button" class="btn qv-op-btn"${on('click', 'archiveGotoNew')}>＋ 新建路口档案</button>
+    <button type="button" class="btn main qv-op-btn"${on('click', 'spotHomeNew')}>＋ 新建单点路口</button>
   </header>
   <aside class="panel spot-home-tree">
     <header><span id="spotTreeIco"></span><h3 class="panel-title">单点路口</h3><span id="spotTreeCnt" class="hint"></span></header>
