@@ -165,6 +165,10 @@ const operations = {
       );
       return undefined;
     }
+    if (!res.phases.length) {
+      qv.showToast('该路口没有可配时的相位，不能存入路口台账（请先添加进口并填写流量）', 'error');
+      return undefined;
+    }
     const previous = qv.spotLedgerFind(name);
     const period = periodOf(previous, name);
     const window = qvPeriodWindow(period);

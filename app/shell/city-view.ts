@@ -20,6 +20,8 @@ export interface FitOptions {
   maxZoom?: number;
   /** In pixels, on each side. */
   padding?: number;
+  /** How far the markers rise above their points, in pixels. */
+  rise?: number;
   /** For a single point. */
   oneZoom?: number;
   limitKm?: number;
@@ -77,7 +79,15 @@ const operations = {
     options: FitOptions = {},
   ): 'city' | 'fit' | 'one' | 'none' {
     if (typeof map?.setView !== 'function') return 'none';
-    const { city = state.city, zoom = 13, maxZoom = 16, padding = 30, oneZoom = 15, limitKm } = options;
+    const {
+      city = state.city,
+      zoom = 13,
+      maxZoom = 16,
+      padding = 30,
+      rise = 0,
+      oneZoom = 15,
+      limitKm,
+    } = options;
     const usable = points.filter(finite);
     const elsewhere = city !== QV_NATION_CITY && qv.qvPointsFarFromCity(usable, limitKm, city);
     if (!usable.length || elsewhere) {
@@ -88,7 +98,11 @@ const operations = {
       map.setView(usable[0], oneZoom);
       return 'one';
     }
-    map.fitBounds(usable, { maxZoom, padding: [padding, padding] });
+    map.fitBounds(usable, {
+      maxZoom,
+      paddingTopLeft: [padding, Math.max(padding, rise)],
+      paddingBottomRight: [padding, padding],
+    });
     return 'fit';
   },
 

@@ -104,7 +104,7 @@ const operations = {
     if (!map) return;
     if (sel?.kind !== 'id') {
       const points = qv.spotTreeLedgerBySel(state.spotLedger).flatMap(positionOf);
-      if (points.length) qv.qvMapFit(map, points, { maxZoom: 15, zoom: 12 });
+      if (points.length) qv.qvMapFit(map, points, { maxZoom: 15, rise: 50, zoom: 12 });
       return;
     }
     const entry = state.spotLedger.findLast((e) => e.id === sel.id);

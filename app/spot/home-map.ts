@@ -212,7 +212,7 @@ function draw(map: LeafletMap): void {
     }`,
   );
   const points = __spotMapIdx.map(({ lat, lng }): LatLng => [lat, lng]);
-  qv.qvMapFit(map, points, { maxZoom: 15, padding: 30, zoom: 12 });
+  qv.qvMapFit(map, points, { maxZoom: 15, padding: 30, rise: 50, zoom: 12 });
 }
 
 const operations = {

@@ -106,6 +106,7 @@ function phaseCard(p: SpotPhase, i: number, res: SpotSolveResult, present: reado
 function phaseBand(res: SpotSolveResult): Markup {
   const { phases, s } = res;
   const present = presentApproaches(s);
+  if (!phases.length) return html`<p class="hint">暂无相位</p>`;
   const open = phases.map((p, i) => `${i + 1}. ${p.name}（y=${p.y.toFixed(3)}）`).join('　');
   const bar = res.noCalc
     ? html`<div class="banner bad">总流量比 Y ≥ 1 且未指定周期，相位配时待定：${open}</div>`
@@ -142,7 +143,7 @@ function manualRow(res: SpotSolveResult, editable: boolean): Markup | false {
 const COLUMNS = [
   '#',
   '相位',
-  '关键流|量比 y',
+  '关键流|量比\u00a0y',
   '有效|绿灯',
   '绿灯|显示',
   '黄灯',
