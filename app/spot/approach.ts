@@ -54,7 +54,7 @@ export const LANE = 24;
 const COMPASS_ANGLE: Record<ArmRef, number> = { N: 0, E: 90, S: 180, W: 270 };
 
 /** Half the carriageway of an approach: room for at least three lanes each way. */
-export const halfWidth = (lanes: number): number => LANE * Math.max(3, lanes) + 14;
+const halfWidth = (lanes: number): number => LANE * Math.max(3, lanes) + 14;
 
 /** The edge of a lane nearer to the centre line; lane 0 lies beside it. */
 export const laneEdge = (i: number): number => 276 - LANE * i;

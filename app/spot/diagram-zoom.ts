@@ -20,7 +20,10 @@ const operations = {
     const percent = `${Math.round(spotZoomVal * 100)}%`;
     for (const id of ['spotDiagram', 'spotFlow']) {
       const drawing = byId<SVGSVGElement>(id);
-      if (drawing) drawing.style.width = percent;
+      if (!drawing) continue;
+      drawing.style.width = percent;
+      // As large as it can be seen whole: a low box shrinks it.
+      drawing.classList.toggle('fitted', spotZoomVal === 1);
     }
     for (const id of ['spotZoomLabelA', 'spotZoomLabelB']) setText(id, spotZoomVal === 1 ? '适应' : percent);
     for (const id of ['spotDiaScroll', 'spotFlowScroll']) byId(id)?.scrollTo({ top: 0 });

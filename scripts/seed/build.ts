@@ -97,7 +97,7 @@ function entryOf({ name, lat, lng, design }: Junction, line: Line, index: number
     name,
     prov: CITY,
     city: CITY,
-    sub: CITY,
+    sub: design.sub,
     group: '组织资源',
     lat,
     lng,

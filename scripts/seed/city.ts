@@ -64,6 +64,12 @@ export const SPLITS: Record<'main' | 'east' | 'north', Phase[]> = {
   ],
 };
 
+/** The control sub-area of a junction. */
+export function subAreaAt(east: number, north: number): string {
+  if (Math.abs(north) >= 2) return north > 0 ? '城北子区' : '城南子区';
+  return east <= -2 ? '城西子区' : '城中子区';
+}
+
 /**
  * Flow of each lane of an approach in pcu/h, from the left-turn lane to the one that also turns right. Main roads
  * widen where they meet.

@@ -11,7 +11,7 @@ import {
   toMap,
   toPlan,
 } from '../../services/street-plan.ts';
-import { CENTER, CITY, LANES, SPLITS } from './city.ts';
+import { CENTER, LANES, SPLITS, subAreaAt } from './city.ts';
 
 const centre = toPlan(CENTER.lat, CENTER.lng);
 const ORIGIN = { u: nearestStreet(centre.u), v: nearestStreet(centre.v) };
@@ -68,7 +68,7 @@ export function junctionAt(east: number, north: number): Junction {
     name,
     lat,
     lng,
-    sub: CITY,
+    sub: subAreaAt(east, north),
     phf: 0.9,
     median: both,
     chanIsle: both,
