@@ -15,6 +15,7 @@ interface InPage {
     spotSyncFromJunction(junction: Intersection, lineId: string, index: number): void;
     spotSetJname(name: string): void;
     qvSpotDirty(): boolean;
+    qvCityLedger(): ArchiveEntry[];
   };
 }
 
@@ -42,9 +43,15 @@ test('a saved design is there after a restart and opens as it was', async ({ ope
     const { qv } = globalThis as unknown as InPage;
     Object.assign(qv.spotEnsure(), { name: '别处', leftTh: 200, lineTimeMap: { ew_T: 40 }, lat: 1, lng: 1 });
     qv.spotLedgerLoad(id);
-    return { ...qv.spotEnsure(), dirty: qv.qvSpotDirty() };
+    return { ...qv.spotEnsure(), dirty: qv.qvSpotDirty(), listed: qv.qvCityLedger().length };
   }, entry!.id);
-  expect(reopened).toMatchObject({ name: '民生路与张杨路', leftTh: 60, sub: '花木', dirty: false });
+  expect(reopened).toMatchObject({
+    name: '民生路与张杨路',
+    leftTh: 60,
+    sub: '花木',
+    dirty: false,
+    listed: 1,
+  });
   expect(reopened.lineTimeMap).toBeUndefined();
   expect(reopened.lat).toBeCloseTo(entry!.lat!);
 });

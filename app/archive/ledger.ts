@@ -7,6 +7,7 @@ import { num } from '../core/numbers.ts';
 import { page } from '../core/page.ts';
 import { attempt, define, has, type Known, qv, tolerate } from '../core/registry.ts';
 import { state } from '../core/state.ts';
+import { qvGeoCityOf } from '../geo/ownership.ts';
 import { spotHcm } from '../spot/delay.ts';
 import { isOpenJunction, passDesignTo } from '../spot/junction-change.ts';
 import { positionOf } from '../spot/positions.ts';
@@ -91,6 +92,8 @@ function entryOf(s: SpotDesign, res: SpotSolveResult, previous: ArchiveEntry | n
     copyFields(previous, entry, KEPT_FIELDS);
     if (!isForeign(previous)) copyFields(previous, entry, KEPT_OWN_FIELDS);
   }
+  // Lists and trees go by the city; without one they would take the sub-area's name for it.
+  entry.city ||= qv.qvCurCityName() || qvGeoCityOf(lat, lng)?.city;
   if (!entry.schemes?.length && s.schemes.length) entry.schemes = structuredClone(s.schemes);
   return entry;
 }
