@@ -19,7 +19,7 @@ function phaseTable(phases: readonly ShownPhase[], cycle: number, it: Intersecti
     const time = num(phase.time);
     const green = Math.max(0, Math.round(time - (num(phase.yellow) || YELLOW) - (num(phase.red) || ALL_RED)));
     const coordinated = attempt('isCoordPhase', it, i, line) ?? phase.coord;
-    return html`<tr><td class="num">${i + 1}</td><td>${phase.name || phaseType(phase.k).n}</td><td>${
+    return html`<tr><td>${i + 1}</td><td>${phase.name || phaseType(phase.k).n}</td><td>${
       coordinated ? html`<b class="text-brand">协调</b>` : '非协调'
     }</td><td class="num">${time} s</td><td class="num">${(cycle ? (green / cycle) * 100 : 0).toFixed(1)}%</td></tr>`;
   });

@@ -65,11 +65,11 @@ export function resultStep(shape: SpotShape, res: SpotSolveResult | null): Marku
     res?.phases.length &&
     html`<table class="table"><thead><tr><th>#</th><th>相位</th><th class="num">关键流量比 y</th></tr></thead><tbody>${res.phases.map(
       ({ name, y }, i) =>
-        html`<tr><td class="num">${i + 1}</td><td>${name}</td><td class="num">${Number.isFinite(y) ? y.toFixed(3) : '—'}</td></tr>`,
+        html`<tr><td>${i + 1}</td><td>${name}</td><td class="num">${Number.isFinite(y) ? y.toFixed(3) : '—'}</td></tr>`,
     )}</tbody></table>`;
   return html`<p class="tip">第 3 / 3 步：已调用 <code>spotCalcFromUI()</code> 解算，完整结果同时展示在下方「配时视图」。</p>
     <div class="figures">${figures.map(([label, value]) => html`<div><span>${label}</span><b>${value}</b></div>`)}</div>
-    ${res?.overY && html`<p class="banner warn">总流量比 Y ≥ 1：流量超出通行能力，公式得不出周期。${!res.noCalc && `已按建议绿灯配时（周期 ${res.Cact} s）。`}请返回增加车道或减少流量，或完成后在配时视图中调整。</p>`}
+    ${res?.overY && html`<p class="banner warn">总流量比 Y ≥ 1：流量超出通行能力，公式得不出周期${!res.noCalc && `，暂按 ${res.Cact} s 配时`}。请返回增加车道或减少流量，或完成后在配时视图中调整。</p>`}
     ${table || html`<p class="tip">暂无可用相位（可能 Y≥1 过饱和或进口未配置），可在下方配时视图人工指定周期后重新计算。</p>`}
     <div class="dialog-foot"><button type="button" class="btn"${on('click', 'spotWizStep2')}>← 返回修改</button><button type="button" class="btn main"${on('click', 'spotWizFinish')}>完成并保存</button></div>`;
 }
