@@ -30,6 +30,8 @@ export async function benchPages(
         const page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
         const text = JSON.stringify({ savedPlans: [], spotLedger: [], spotVer: '3.11', at: 0, ...work });
         await page.addInitScript((stored) => localStorage.setItem('quilvane_v2_data', stored), text);
+        // The example archive would take the place of a workspace without junctions.
+        await page.route('**/data/initial_state.json*', (route) => route.fulfill({ json: {} }));
         await page.goto(`http://127.0.0.1:${server.port}`);
         return await run(page);
       } finally {

@@ -109,3 +109,22 @@ test('a junction follows its arterial as long as that holds it', async ({ open }
     ...Array(2).fill('standalone formula 30'),
   ]);
 });
+
+test('phases of an archive period give way to computed ones, and a T junction becomes a whole cross', async ({
+  open,
+}) => {
+  const { page } = await open();
+  await openTab(page);
+  await page.evaluate(() => {
+    const s = qv.spotEnsure();
+    s.type = 'T_east';
+    Reflect.deleteProperty(s.arms, 'W');
+    s.__archCustomPhases = [{ k: 'ew_str', time: 40 }];
+    qv.spotOpenCalc();
+  });
+  expect(await timing(page)).toBe('东西直行 40s = 40s');
+  await page.getByRole('button', { name: '清除人工配时' }).click();
+  await page.locator('#spotType').selectOption('cross');
+  expect(await timing(page)).toBe('东西通行 25s, 南北通行 25s = 50s');
+  expect(await page.locator('#spotDiagram .sp-lane-ic[data-arm="W"]').count()).toBe(4);
+});
