@@ -9,7 +9,7 @@ const out = join(root, 'build');
 const stamp = join(out, '.stamp');
 
 /** Scripts that run before the page's module and block it: each a file of its own. */
-const CLASSIC = { theme: 'app/shell/theme-script.ts', 'seed-loader': 'app/core/seed-loader.ts' };
+const CLASSIC = { theme: 'app/shell/theme-script.ts', 'seed-loader': 'app/core/work/seed-loader.ts' };
 /** What Node runs: the program with its window, and the server alone. */
 const HOST = ['main', 'serve'];
 /** Folders that the page serves as they are. */

@@ -1,6 +1,6 @@
 /** Laying an arterial on the map, naming, moving and editing it, by mouse and by keyboard. */
 import type { Page } from 'playwright-core';
-import type { Registry } from '../app/core/registry.ts';
+import type { Registry } from '../app/core/kit/registry.ts';
 import { expect, test } from './support.ts';
 
 declare const qv: Registry;

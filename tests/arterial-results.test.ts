@@ -1,7 +1,7 @@
 /** From an arterial to its green wave: optimise, try overlaps, save, load again, and take the files away. */
 import { readFile } from 'node:fs/promises';
 import type { Download, Page } from 'playwright-core';
-import type { Registry } from '../app/core/registry.ts';
+import type { Registry } from '../app/core/kit/registry.ts';
 import { expect, test } from './support.ts';
 
 declare const qv: Registry;

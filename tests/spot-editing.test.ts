@@ -1,6 +1,6 @@
 /** The open design, edited by mouse and keyboard, saved and opened again. */
 import type { Page } from 'playwright-core';
-import type { Registry } from '../app/core/registry.ts';
+import type { Registry } from '../app/core/kit/registry.ts';
 import { expect, test } from './support.ts';
 
 declare const qv: Registry;

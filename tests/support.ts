@@ -16,7 +16,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { test as base } from 'vitest';
-import type { LatLng } from '../app/core/page.ts';
+import type { LatLng } from '../app/core/model/place.ts';
 import { qvKm } from '../app/geo/distance.ts';
 import { DEFAULT_CONFIG, type DesktopConfig } from '../host/config.ts';
 import { createDesktopServer } from '../host/server/index.ts';

@@ -1,4 +1,4 @@
-import type { Registry } from '../app/core/registry.ts';
+import type { Registry } from '../app/core/kit/registry.ts';
 import { expect, test } from './support.ts';
 
 declare const qv: Registry;

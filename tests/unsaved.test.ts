@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import type { Registry } from '../app/core/registry.ts';
+import type { Registry } from '../app/core/kit/registry.ts';
 import { expect, test } from './support.ts';
 
 declare const qv: Registry;

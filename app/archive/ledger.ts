@@ -1,17 +1,17 @@
 /** The archive's store: one entry a junction name, saved from the open design and brought back into it. */
-import { localDateTime } from '../core/local-time.ts';
-import { byId } from '../core/markup.ts';
+import { localDateTime } from '../core/kit/local-time.ts';
+import { byId } from '../core/kit/markup.ts';
+import { attempt, define, has, type Known, qv, tolerate } from '../core/kit/registry.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../core/model/archive.ts';
+import { num } from '../core/model/numbers.ts';
 import type { SpotDesign, SpotSolveResult } from '../core/model/spot.ts';
-import { num } from '../core/numbers.ts';
-import { page } from '../core/page.ts';
-import { attempt, define, has, type Known, qv, tolerate } from '../core/registry.ts';
-import { state } from '../core/state.ts';
+import { page } from '../core/work/page.ts';
+import { state } from '../core/work/state.ts';
 import { qvGeoCityOf } from '../geo/ownership.ts';
-import { spotHcm } from '../spot/delay.ts';
-import { isOpenJunction, passDesignTo } from '../spot/junction-change.ts';
-import { positionOf } from '../spot/positions.ts';
-import { spotSolveOf } from '../spot/solver.ts';
+import { isOpenJunction, passDesignTo } from '../spot/design/junction-change.ts';
+import { positionOf } from '../spot/design/positions.ts';
+import { spotHcm } from '../spot/solver/delay.ts';
+import { spotSolveOf } from '../spot/solver/solver.ts';
 import {
   archiveLatestScheme,
   archiveSchemePush,
@@ -270,7 +270,7 @@ const operations = {
   },
 };
 type LedgerOperations = typeof operations;
-declare module '../core/registry.ts' {
+declare module '../core/kit/registry.ts' {
   interface Registry extends LedgerOperations {}
 }
 

@@ -2,13 +2,14 @@
  * Time-of-day schemes: which windows meet, which of several schemes of a window is in force. The junction's own
  * schemes and those that arterials issue stand side by side; the one issued last wins.
  */
-import { qvDateModeDesc } from '../core/date-modes.ts';
-import { localDate } from '../core/local-time.ts';
+
+import { localDate } from '../core/kit/local-time.ts';
+import { define } from '../core/kit/registry.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../core/model/archive.ts';
+import { qvDateModeDesc } from '../core/model/date-modes.ts';
 import type { DateModeKey } from '../core/model/line.ts';
+import { num } from '../core/model/numbers.ts';
 import type { SpotDesign } from '../core/model/spot.ts';
-import { num } from '../core/numbers.ts';
-import { define } from '../core/registry.ts';
 
 export interface SchemeWindow {
   start?: string;
@@ -172,7 +173,7 @@ const table = {
   qvDateStr: localDate,
 };
 type SchemeOperations = typeof table;
-declare module '../core/registry.ts' {
+declare module '../core/kit/registry.ts' {
   interface Registry extends SchemeOperations {}
 }
 

@@ -1,6 +1,6 @@
 /** The tab 干线优化 and the floating wizard: the elements that this folder's views and operations fill. */
-import { on, value } from '../core/events.ts';
-import { html, type Markup } from '../core/markup.ts';
+import { on, value } from '../core/kit/events.ts';
+import { html, type Markup } from '../core/kit/markup.ts';
 import { needs } from '../shell/frame.ts';
 import './tab.css';
 

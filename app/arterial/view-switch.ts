@@ -1,8 +1,8 @@
 /** The two views of 干线优化: the route map, and the detail view in which a line is optimised. */
-import { byId, html, put, show } from '../core/markup.ts';
-import { attempt, define, qv } from '../core/registry.ts';
-import { state } from '../core/state.ts';
-import { after } from '../core/time.ts';
+import { byId, html, put, show } from '../core/kit/markup.ts';
+import { attempt, define, qv } from '../core/kit/registry.ts';
+import { after } from '../core/kit/time.ts';
+import { state } from '../core/work/state.ts';
 
 const operations = {
   /** True while the detail view is in force, whichever tab is active. */
@@ -52,7 +52,7 @@ const operations = {
   },
 };
 type ViewSwitchOperations = typeof operations;
-declare module '../core/registry.ts' {
+declare module '../core/kit/registry.ts' {
   interface Registry extends ViewSwitchOperations {}
 }
 

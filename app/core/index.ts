@@ -1,22 +1,19 @@
-/** Registers this folder's operations, in the order in which they build on each other. */
-import './core.css';
-import * as boot from './boot.ts';
-import * as chat from './chat.ts';
-import * as configFile from './config-file.ts';
-import * as diagramImage from './diagram-image.ts';
-import * as directions from './directions.ts';
-import * as engine from './engine/operations.ts';
-import * as lineNames from './line-names.ts';
-import * as lines from './lines.ts';
-import { page } from './page.ts';
-import * as parameters from './parameters.ts';
-import * as persistence from './persistence.ts';
-import { define } from './registry.ts';
-import { state } from './state.ts';
-import * as texts from './texts.ts';
-import * as update from './update.ts';
+/** Registers what every subsystem builds on, in the order in which it builds on each other. */
+import { define } from './kit/registry.ts';
+import * as texts from './kit/texts.ts';
+import * as phaseBar from './phases/phase-bar.ts';
+import * as phaseFigures from './phases/phase-figures.ts';
+import * as phaseIcon from './phases/phase-icon.ts';
+import * as phasePictogram from './phases/phase-pictogram.ts';
+import * as configFile from './work/config-file.ts';
+import * as engine from './work/engine-operations.ts';
+import * as lineNames from './work/line-names.ts';
+import * as lines from './work/lines.ts';
+import { page } from './work/page.ts';
+import * as persistence from './work/persistence.ts';
+import { state } from './work/state.ts';
 
-declare module './registry.ts' {
+declare module './kit/registry.ts' {
   interface Registry {
     state: typeof state;
     page: typeof page;
@@ -26,18 +23,8 @@ declare module './registry.ts' {
 export function install(): void {
   define({ state, page });
   for (const part of [
-    texts,
-    engine,
-    lineNames,
-    lines,
-    directions,
-    persistence,
-    parameters,
-    chat,
-    configFile,
-    diagramImage,
-    update,
-    boot,
+    ...[texts, engine, phaseIcon, phasePictogram, phaseBar, phaseFigures],
+    ...[lineNames, lines, persistence, configFile],
   ])
     part.install();
 }

@@ -1,5 +1,5 @@
 /** Where cities lie, and whether two names mean the same one. */
-import type { LatLng } from '../core/page.ts';
+import type { LatLng } from '../core/model/place.ts';
 import { __QV_CITY_EXTRA } from './city-centers.ts';
 import { CN_REGIONS } from './regions.ts';
 

@@ -5,7 +5,7 @@
  * Foundation, licensed under the Apache License 2.0 (http://www.apache.org/licenses/LICENSE-2.0), rounded to
  * four decimals; those of 哈密市, 昆玉市 and 胡杨河市 were added by hand.
  */
-import type { LatLng } from '../core/page.ts';
+import type { LatLng } from '../core/model/place.ts';
 
 export const __QV_CITY_EXTRA: Readonly<Record<string, LatLng>> = {
   // 河北省

@@ -1,4 +1,4 @@
-import type { LatLng } from '../core/page.ts';
+import type { LatLng } from '../core/model/place.ts';
 
 const EARTH_RADIUS_KM = 6371;
 const RADIAN = Math.PI / 180;

@@ -1,5 +1,5 @@
 /** Reads the map service's replies about administrative districts. */
-import type { LatLng } from '../core/page.ts';
+import type { LatLng } from '../core/model/place.ts';
 
 export interface DistrictItem {
   name: string;

@@ -1,5 +1,5 @@
 /** Registers this folder's tables and pure operations. */
-import { define } from '../core/registry.ts';
+import { define } from '../core/kit/registry.ts';
 import { CITY_COORDS, cityCenters, QV_NATION_CITY, qvCityTablesFill } from './cities.ts';
 import * as centers from './city-centers.ts';
 import { qvKm } from './distance.ts';
@@ -25,7 +25,7 @@ const table = {
   CN_REGIONS,
 };
 type GeoTable = typeof table;
-declare module '../core/registry.ts' {
+declare module '../core/kit/registry.ts' {
   interface Registry extends GeoTable {}
 }
 

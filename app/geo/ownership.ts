@@ -2,7 +2,7 @@
  * Which city a record belongs to, judged by where its junctions lie. The city stored on a record is a snapshot
  * of the day on which it was made; it is corrected only where the coordinates contradict it plainly.
  */
-import type { LatLng } from '../core/page.ts';
+import type { LatLng } from '../core/model/place.ts';
 import { CITY_COORDS, cityTableRevision, sameCity } from './cities.ts';
 import { KM_PER_DEGREE, qvKm } from './distance.ts';
 import { ARCH_CITY_PROV } from './regions.ts';

@@ -1,6 +1,6 @@
 /** The tab 路网监控, which the page opens with. */
-import { on } from '../core/events.ts';
-import { html, type Markup } from '../core/markup.ts';
+import { on } from '../core/kit/events.ts';
+import { html, type Markup } from '../core/kit/markup.ts';
 import { icon } from '../shell/icons.ts';
 import { quietTab } from '../shell/quiet-tab.ts';
 

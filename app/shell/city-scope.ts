@@ -2,12 +2,12 @@
  * The page works in one city at a time, or in all. The scope decides what lists, trees and maps show; it is a
  * filter for viewing and never changes, deletes or uploads a record.
  */
-import { byId, html, type Markup, nothing, setText } from '../core/markup.ts';
+import { byId, html, type Markup, nothing, setText } from '../core/kit/markup.ts';
+import { attempt, define, has, qv, tolerate } from '../core/kit/registry.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import type { Line } from '../core/model/line.ts';
-import { page } from '../core/page.ts';
-import { attempt, define, has, qv, tolerate } from '../core/registry.ts';
-import { state } from '../core/state.ts';
+import { page } from '../core/work/page.ts';
+import { state } from '../core/work/state.ts';
 import { cityCenter, DEFAULT_CITY, QV_NATION_CITY, sameCity } from '../geo/cities.ts';
 import { type Located, lineCrossCity } from '../geo/ownership.ts';
 
@@ -153,7 +153,7 @@ const operations = {
   },
 };
 type CityScopeOperations = typeof operations;
-declare module '../core/registry.ts' {
+declare module '../core/kit/registry.ts' {
   interface Registry extends CityScopeOperations {}
 }
 

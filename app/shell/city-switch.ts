@@ -1,9 +1,9 @@
 /** Moves the whole page to another city, and keeps the cities of records in step with their coordinates. */
-import { setField } from '../core/markup.ts';
-import { page } from '../core/page.ts';
-import { attempt, define, qv, tolerate } from '../core/registry.ts';
-import { state } from '../core/state.ts';
-import { after } from '../core/time.ts';
+import { setField } from '../core/kit/markup.ts';
+import { attempt, define, qv, tolerate } from '../core/kit/registry.ts';
+import { after } from '../core/kit/time.ts';
+import { page } from '../core/work/page.ts';
+import { state } from '../core/work/state.ts';
 import { cityCenter, QV_NATION_CITY } from '../geo/cities.ts';
 import { type Located, QV_GEO_FIX_KM } from '../geo/ownership.ts';
 
@@ -101,7 +101,7 @@ const operations = {
   },
 };
 type CitySwitchOperations = typeof operations;
-declare module '../core/registry.ts' {
+declare module '../core/kit/registry.ts' {
   interface Registry extends CitySwitchOperations {}
 }
 

@@ -1,8 +1,10 @@
 /** Where the maps stand: they open on the current city, fit what lies in it and come back when they drift away. */
-import { type LatLng, page } from '../core/page.ts';
-import { define, qv, tolerate } from '../core/registry.ts';
-import { state } from '../core/state.ts';
-import { after } from '../core/time.ts';
+
+import { define, qv, tolerate } from '../core/kit/registry.ts';
+import { after } from '../core/kit/time.ts';
+import type { LatLng } from '../core/model/place.ts';
+import { page } from '../core/work/page.ts';
+import { state } from '../core/work/state.ts';
 import { cityCenter, cityCenters, DEFAULT_CENTER, QV_NATION_CITY, setCityCenter } from '../geo/cities.ts';
 import { qvKm } from '../geo/distance.ts';
 import type { LeafletMap } from './maps.ts';
@@ -131,7 +133,7 @@ const operations = {
   },
 };
 type CityViewOperations = typeof operations;
-declare module '../core/registry.ts' {
+declare module '../core/kit/registry.ts' {
   interface Registry extends CityViewOperations {}
 }
 

@@ -4,7 +4,7 @@
  */
 import type { Page } from 'playwright-core';
 import { benchPages, FRAME_MS } from '../../tests/bench-page.ts';
-import type { Registry } from '../core/registry.ts';
+import type { Registry } from '../core/kit/registry.ts';
 import { __QV_CITY_EXTRA } from '../geo/city-centers.ts';
 
 declare const qv: Registry;

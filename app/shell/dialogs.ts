@@ -1,7 +1,7 @@
 /** The page's generic dialog. Stacking, fitting and moving it is the overlay manager's work. */
-import { on } from '../core/events.ts';
-import { byId, html, type Markup, put } from '../core/markup.ts';
-import { attempt, define } from '../core/registry.ts';
+import { on } from '../core/kit/events.ts';
+import { byId, html, type Markup, put } from '../core/kit/markup.ts';
+import { attempt, define } from '../core/kit/registry.ts';
 
 /** What a dialog asks before the user's "×" closes it; `false` keeps it open. */
 const hooks = new Map<string, () => unknown>();
@@ -43,7 +43,7 @@ const operations = {
   },
 };
 type DialogOperations = typeof operations;
-declare module '../core/registry.ts' {
+declare module '../core/kit/registry.ts' {
   interface Registry extends DialogOperations {}
 }
 

@@ -2,9 +2,11 @@
  * Districts of a city, asked of the map service once a city and held in memory only. A chosen district moves the
  * maps; the city scope, rights and stored data stay with the city.
  */
-import { type LatLng, page } from '../core/page.ts';
-import { define, qv, tolerate } from '../core/registry.ts';
-import { after } from '../core/time.ts';
+
+import { define, qv, tolerate } from '../core/kit/registry.ts';
+import { after } from '../core/kit/time.ts';
+import type { LatLng } from '../core/model/place.ts';
+import { page } from '../core/work/page.ts';
 import { cityCenter, setCityCenter } from '../geo/cities.ts';
 import {
   type DistrictItem,
@@ -154,7 +156,7 @@ const operations = {
   },
 };
 type DistrictOperations = typeof operations;
-declare module '../core/registry.ts' {
+declare module '../core/kit/registry.ts' {
   interface Registry extends DistrictOperations {}
 }
 

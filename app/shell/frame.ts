@@ -1,7 +1,7 @@
 /** The page's frame: header, the eight tabs, the dock and the parts that float over them. */
-import { on, value } from '../core/events.ts';
-import { flag, html, Markup, nothing, show } from '../core/markup.ts';
-import { find, has, type Known, type OpName } from '../core/registry.ts';
+import { on, value } from '../core/kit/events.ts';
+import { flag, html, Markup, nothing, show } from '../core/kit/markup.ts';
+import { find, has, type Known, type OpName } from '../core/kit/registry.ts';
 import { icon } from './icons.ts';
 import { settings } from './settings.ts';
 

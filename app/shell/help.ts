@@ -1,8 +1,8 @@
 /** The help dialog: manual, release notes, version and, where there are accounts, a guide to them. */
-import { on } from '../core/events.ts';
-import { html, type Markup } from '../core/markup.ts';
-import { whenReady } from '../core/page.ts';
-import { attempt, define, has, qv } from '../core/registry.ts';
+import { on } from '../core/kit/events.ts';
+import { html, type Markup } from '../core/kit/markup.ts';
+import { attempt, define, has, qv } from '../core/kit/registry.ts';
+import { whenReady } from '../core/work/page.ts';
 import { settings } from './settings.ts';
 
 export const QV_VERSION = 'V3.30';
@@ -106,7 +106,7 @@ const operations = {
 };
 const table = { ...operations, ...links, QV_VERSION, QV_VERSION_DATE, QV_MANUAL_CH };
 type HelpTable = typeof table;
-declare module '../core/registry.ts' {
+declare module '../core/kit/registry.ts' {
   interface Registry extends HelpTable {}
 }
 

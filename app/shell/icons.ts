@@ -1,5 +1,5 @@
 /** The line drawings of the frame: round ends, no fill, in the colour of the text beside them. */
-import { html, type Markup, trusted } from '../core/markup.ts';
+import { html, type Markup, trusted } from '../core/kit/markup.ts';
 
 const DRAWINGS = {
   monitor: 'M3 5.6 7.6 3.5l4.8 2 4.6-2v10.9l-4.6 2.1-4.8-2L3 16.5zM7.6 3.5v11M12.4 5.5v11',

@@ -3,6 +3,8 @@ import './dialogs.css';
 import './city-picker.css';
 import './help.css';
 import './org-tree.css';
+import './fold.css';
+import * as boot from './boot.ts';
 import * as cityPicker from './city-picker.ts';
 import * as cityScope from './city-scope.ts';
 import * as citySwitch from './city-switch.ts';
@@ -19,6 +21,7 @@ import * as spotTree from './spot-tree.ts';
 import * as theme from './theme.ts';
 import * as traffic from './traffic-layer.ts';
 import * as unsaved from './unsaved.ts';
+import * as update from './update.ts';
 
 export function install(): void {
   for (const part of [
@@ -26,6 +29,7 @@ export function install(): void {
     ...[maps, mapService, traffic],
     ...[cityView, cityScope, citySwitch, districtView, cityPicker],
     ...[orgTree, spotTree, help, hostMenu],
+    ...[update, boot],
   ]) {
     part.install();
   }

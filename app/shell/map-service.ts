@@ -2,8 +2,8 @@
  * Requests to the map service. They go through the local server, which adds the service key; the page never
  * holds one.
  */
-import { html, join, type Markup } from '../core/markup.ts';
-import { define, tolerate } from '../core/registry.ts';
+import { html, join, type Markup } from '../core/kit/markup.ts';
+import { define, tolerate } from '../core/kit/registry.ts';
 
 type Parameter = string | number | null | undefined;
 
@@ -78,7 +78,7 @@ const operations = {
 };
 const table = { ...operations, qvTrafficErrText, qvTrafficErrHtml };
 type MapServiceOperations = typeof table;
-declare module '../core/registry.ts' {
+declare module '../core/kit/registry.ts' {
   interface Registry extends MapServiceOperations {}
 }
 

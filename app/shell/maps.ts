@@ -5,9 +5,9 @@
 import 'leaflet/dist/leaflet.css';
 import './maps.css';
 import * as L from 'leaflet';
-import { escapeHtml } from '../core/markup.ts';
-import { define, qv, tolerate } from '../core/registry.ts';
-import { after, debounce } from '../core/time.ts';
+import { escapeHtml } from '../core/kit/markup.ts';
+import { define, qv, tolerate } from '../core/kit/registry.ts';
+import { after, debounce } from '../core/kit/time.ts';
 
 export type {
   CircleMarker,
@@ -183,7 +183,7 @@ const operations = {
   },
 };
 type MapOperations = typeof operations & { createMap: typeof createMap };
-declare module '../core/registry.ts' {
+declare module '../core/kit/registry.ts' {
   interface Registry extends MapOperations {}
 }
 

@@ -2,10 +2,10 @@
  * The navigation tree of the tabs' left columns: 主控中心, provinces, cities and their items. A builder makes the
  * nodes; this draws them as one list of rows and gives them a keyboard.
  */
-import { on } from '../core/events.ts';
-import { escapeHtml, html, join, type Markup, put, trusted } from '../core/markup.ts';
-import { whenReady } from '../core/page.ts';
-import { define } from '../core/registry.ts';
+import { on } from '../core/kit/events.ts';
+import { escapeHtml, html, join, type Markup, put, trusted } from '../core/kit/markup.ts';
+import { define } from '../core/kit/registry.ts';
+import { whenReady } from '../core/work/page.ts';
 import { ARCH_CITY_PROV } from '../geo/regions.ts';
 
 export interface OrgTreeNode {
@@ -202,7 +202,7 @@ function walkByKeys(e: KeyboardEvent): void {
 
 const table = { ...icons, orgRenderNode };
 type OrgTreeTable = typeof table;
-declare module '../core/registry.ts' {
+declare module '../core/kit/registry.ts' {
   interface Registry extends OrgTreeTable {}
 }
 

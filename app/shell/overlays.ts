@@ -5,9 +5,10 @@
  * A dialog is an element of the class `modal` (open while it carries `open`) or one made by `qvModal`, of the
  * class `qv-modal-mask` (open while displayed).
  */
-import { whenReady } from '../core/page.ts';
-import { define, qv, tolerate } from '../core/registry.ts';
-import { after, type Timer } from '../core/time.ts';
+
+import { define, qv, tolerate } from '../core/kit/registry.ts';
+import { after, type Timer } from '../core/kit/time.ts';
+import { whenReady } from '../core/work/page.ts';
 
 const MASKS = '.modal, .qv-modal-mask';
 const TITLE_BAR = '.modal-header, .qv-modal-h';
@@ -238,7 +239,7 @@ const operations = {
   },
 };
 type OverlayOperations = typeof operations;
-declare module '../core/registry.ts' {
+declare module '../core/kit/registry.ts' {
   interface Registry extends OverlayOperations {}
 }
 

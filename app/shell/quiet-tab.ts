@@ -1,5 +1,5 @@
 /** What stands in a tab whose subsystem this version does not have yet. */
-import { html, type Markup } from '../core/markup.ts';
+import { html, type Markup } from '../core/kit/markup.ts';
 import { type IconName, icon } from './icons.ts';
 
 export function quietTab(name: IconName, title: string, text: string, below: Markup | null = null): Markup {

@@ -1,10 +1,10 @@
 /** The tree 单点路口: the archive entries in scope. Its selection filters the list beside it and moves its map. */
-import { on } from '../core/events.ts';
-import { byId, put, setText } from '../core/markup.ts';
+import { on } from '../core/kit/events.ts';
+import { byId, put, setText } from '../core/kit/markup.ts';
+import { attempt, define, expose, qv, tolerate } from '../core/kit/registry.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
-import type { LatLng } from '../core/page.ts';
-import { attempt, define, expose, qv, tolerate } from '../core/registry.ts';
-import { state } from '../core/state.ts';
+import type { LatLng } from '../core/model/place.ts';
+import { state } from '../core/work/state.ts';
 import { cityMap, openPopupsWith } from './maps.ts';
 import {
   ARCH_ICO_ROOT,
@@ -115,7 +115,7 @@ const operations = {
   },
 };
 type SpotTreeOperations = typeof operations;
-declare module '../core/registry.ts' {
+declare module '../core/kit/registry.ts' {
   interface Registry extends SpotTreeOperations {}
 }
 

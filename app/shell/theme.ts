@@ -1,7 +1,7 @@
 /** The light and the dark skin. The head script has set the stored one before the page was drawn. */
-import { byId } from '../core/markup.ts';
-import { whenReady } from '../core/page.ts';
-import { attempt, define, qv, tolerate } from '../core/registry.ts';
+import { byId } from '../core/kit/markup.ts';
+import { attempt, define, qv, tolerate } from '../core/kit/registry.ts';
+import { whenReady } from '../core/work/page.ts';
 
 const operations = {
   setTheme(value: string): void {
@@ -28,7 +28,7 @@ const operations = {
   },
 };
 type ThemeOperations = typeof operations;
-declare module '../core/registry.ts' {
+declare module '../core/kit/registry.ts' {
   interface Registry extends ThemeOperations {}
 }
 

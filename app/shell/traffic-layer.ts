@@ -1,8 +1,8 @@
 /** The live-traffic colours over the roads of the three main maps, each with its own switch. */
-import { byId } from '../core/markup.ts';
-import { whenReady } from '../core/page.ts';
-import { define, qv } from '../core/registry.ts';
-import { every } from '../core/time.ts';
+import { byId } from '../core/kit/markup.ts';
+import { define, qv } from '../core/kit/registry.ts';
+import { every } from '../core/kit/time.ts';
+import { whenReady } from '../core/work/page.ts';
 import { type CityMap, cityMap, type LeafletMap, type TileLayer, tileLayer } from './maps.ts';
 import { settings } from './settings.ts';
 
@@ -72,7 +72,7 @@ const operations = {
   },
 };
 type TrafficOperations = typeof operations & { trafficLayers: typeof trafficLayers };
-declare module '../core/registry.ts' {
+declare module '../core/kit/registry.ts' {
   interface Registry extends TrafficOperations {}
 }
 

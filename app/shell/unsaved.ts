@@ -2,14 +2,14 @@
  * Notices unsaved work by comparing a signature of its inputs with the one of the last save, and asks before the
  * work is left: the open single-intersection design, and the line in the detail editor.
  */
-import { on } from '../core/events.ts';
-import { byId, html, type Markup } from '../core/markup.ts';
+import { on } from '../core/kit/events.ts';
+import { byId, html, type Markup } from '../core/kit/markup.ts';
+import { attempt, callByName, define, qv, tolerate } from '../core/kit/registry.ts';
+import { after } from '../core/kit/time.ts';
 import type { Line } from '../core/model/line.ts';
 import type { SpotDesign } from '../core/model/spot.ts';
-import { whenReady } from '../core/page.ts';
-import { attempt, callByName, define, qv, tolerate } from '../core/registry.ts';
-import { SEED_SKIP } from '../core/seed-rules.ts';
-import { after } from '../core/time.ts';
+import { whenReady } from '../core/work/page.ts';
+import { SEED_SKIP } from '../core/work/seed-rules.ts';
 
 const SPOT_FIELDS = [
   ...(['name', 'type', 'mode', 'algo', 'k', 'allowOverlap', 'yellow', 'allRed', 'lost', 'phf'] as const),
@@ -190,7 +190,7 @@ const operations = {
 };
 const table = { ...operations, qvSpotSigOf, lineSig };
 type UnsavedOperations = typeof table;
-declare module '../core/registry.ts' {
+declare module '../core/kit/registry.ts' {
   interface Registry extends UnsavedOperations {}
 }
 

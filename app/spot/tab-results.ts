@@ -1,6 +1,6 @@
 /** The lower part of the design view: the two drawings, the timing result, and the day's schemes. */
-import { checked, on, value } from '../core/events.ts';
-import { html, type Markup } from '../core/markup.ts';
+import { checked, on, value } from '../core/kit/events.ts';
+import { html, type Markup } from '../core/kit/markup.ts';
 import { needs } from '../shell/frame.ts';
 
 const iconButton = (sign: string, title: string, click: Markup): Markup =>

@@ -1,6 +1,6 @@
 /** The tab 单点优化: the home view with tree, map and list, and the design view. Their operations fill the elements. */
-import { checked, on, value } from '../core/events.ts';
-import { flag, html, type Markup } from '../core/markup.ts';
+import { checked, on, value } from '../core/kit/events.ts';
+import { flag, html, type Markup } from '../core/kit/markup.ts';
 import { designResults } from './tab-results.ts';
 import './tab.css';
 

@@ -1,5 +1,5 @@
 /** The pages of the program's own small windows: message boxes and the menu. */
-import { html, type Markup, trusted } from '../../app/core/markup.ts';
+import { html, type Markup, trusted } from '../../app/core/kit/markup.ts';
 import type { Box, MenuSpec } from './desktop-shell.ts';
 
 export interface SmallPage {

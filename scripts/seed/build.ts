@@ -1,7 +1,7 @@
 /** Writes the seed archive that fills a new workspace: `npm run seed`. */
 import { readFileSync, writeFileSync } from 'node:fs';
 import { ownScheme, qvPeriodWindow } from '../../app/archive/schemes.ts';
-import { defaultPlanName, planRecord } from '../../app/arterial/plan-record.ts';
+import { defaultPlanName, planRecord } from '../../app/arterial/plans/plan-record.ts';
 import {
   applyOverlapPolicy,
   autoCoordFlags,
@@ -13,15 +13,15 @@ import {
   solveArterial,
   unifyCycle,
 } from '../../app/core/engine/index.ts';
-import { localDateTime } from '../../app/core/local-time.ts';
+import { localDateTime } from '../../app/core/kit/local-time.ts';
 import type { ArchiveEntry } from '../../app/core/model/archive.ts';
 import type { Line, SavedPlan, Solution } from '../../app/core/model/line.ts';
-import { type SeedPack, seedHash, WORK } from '../../app/core/seed-rules.ts';
-import { QV_SPOT_VER } from '../../app/core/state.ts';
-import type { WorkspacePayload } from '../../app/core/work-state.ts';
+import { type SeedPack, seedHash, WORK } from '../../app/core/work/seed-rules.ts';
+import { QV_SPOT_VER } from '../../app/core/work/state.ts';
+import type { WorkspacePayload } from '../../app/core/work/work-state.ts';
 import { qvKm } from '../../app/geo/distance.ts';
-import { spotHcm } from '../../app/spot/delay.ts';
-import { spotSolveOf } from '../../app/spot/solver.ts';
+import { spotHcm } from '../../app/spot/solver/delay.ts';
+import { spotSolveOf } from '../../app/spot/solver/solver.ts';
 import { ARTERIALS, type Arterial, CITY, PLANS, SAVED_AT } from './city.ts';
 import { arterialName, type Junction, junctionAt } from './junctions.ts';
 

@@ -3,7 +3,7 @@
  * which plans were saved for them. Streets are counted from the crossing at the city's centre, to the east and to
  * the north; names and courses are those of the made-up map, so that the lines lie on its streets.
  */
-import type { PlanEntry } from '../../app/arterial/plan-record.ts';
+import type { PlanEntry } from '../../app/arterial/plans/plan-record.ts';
 import type { CoordMode, Phase } from '../../app/core/model/line.ts';
 
 export const CITY = '上海市';

@@ -1,7 +1,7 @@
 /** The junctions of the demonstration city: where two streets of the made-up map cross. */
 import type { Phase } from '../../app/core/model/line.ts';
 import type { SpotArm, SpotDesign, SpotLane } from '../../app/core/model/spot.ts';
-import { spotDefault } from '../../app/spot/design.ts';
+import { spotDefault } from '../../app/spot/solver/design.ts';
 import {
   chance,
   MAIN,

@@ -1,7 +1,8 @@
 /** The common cycle of a line: setting it, searching the best one, and where overlaps may be tried. */
-import { ensureLineShape } from '../line-model.ts';
+
 import type { Line } from '../model/line.ts';
-import { clamp, num } from '../numbers.ts';
+import { ensureLineShape } from '../model/line-model.ts';
+import { clamp, num } from '../model/numbers.ts';
 import { effCycle, greenShares, itSetEffectiveTimes, qvScaleTimesToC, shareCycle } from './scaling.ts';
 import { arterialSolver, MIN_CYCLE, type SolveSettings, solveArterial, soundCycle } from './solver.ts';
 import { modC } from './windows.ts';

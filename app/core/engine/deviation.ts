@@ -1,5 +1,5 @@
 /** What a head car meets at a junction, in words. */
-import { html, type Markup } from '../markup.ts';
+import { html, type Markup } from '../kit/markup.ts';
 
 function words(seconds: number): { text: string; kind: 'none' | 'wait' | 'early' | 'missing' } {
   if (!Number.isFinite(seconds)) return { text: '—', kind: 'missing' };

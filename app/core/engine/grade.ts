@@ -1,8 +1,9 @@
 /** The one measure of green-wave quality: band width by the shortest coordinated green along the line. */
+
+import { tolerate } from '../kit/registry.ts';
 import type { Heading, Intersection, Line } from '../model/line.ts';
-import { num } from '../numbers.ts';
-import type { Headed } from '../phase-serve.ts';
-import { tolerate } from '../registry.ts';
+import { num } from '../model/numbers.ts';
+import type { Headed } from '../model/phase-serve.ts';
 import { itWindows } from './windows.ts';
 
 export interface BandGradeRow {

@@ -3,8 +3,8 @@
  * while the other has stopped or not yet started.
  */
 import type { Direction, Intersection, OverlapCandidate, Phase } from '../model/line.ts';
-import { num } from '../numbers.ts';
-import type { Headed } from '../phase-serve.ts';
+import { num } from '../model/numbers.ts';
+import type { Headed } from '../model/phase-serve.ts';
 import { type AxisPhases, axisPhasesOf, thruKeyFor } from './windows.ts';
 
 /**

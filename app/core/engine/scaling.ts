@@ -1,7 +1,7 @@
 /** Phase times that add up to a cycle. Times are whole seconds; a phase without a time counts 25 s. */
 import type { Intersection, Line, Phase } from '../model/line.ts';
-import { num } from '../numbers.ts';
-import { itEffPhases } from '../phase-serve.ts';
+import { num } from '../model/numbers.ts';
+import { itEffPhases } from '../model/phase-serve.ts';
 
 const MIN_PHASE = 5;
 export const phaseTime = (phase: Phase): number => num(phase.time, 25);

@@ -2,7 +2,7 @@
  * Turns a line into a plan: a common cycle, for every junction a phase sequence and an offset, and the green
  * bands of both directions. Time 0 of a solve is the moment at which the up head car leaves the first junction.
  */
-import { ensureLineShape, lineCycle } from '../line-model.ts';
+
 import type {
   GreenWindow,
   Intersection,
@@ -11,8 +11,9 @@ import type {
   Solution,
   SolutionRow,
 } from '../model/line.ts';
+import { ensureLineShape, lineCycle } from '../model/line-model.ts';
+import { num } from '../model/numbers.ts';
 import type { AppState } from '../model/state.ts';
-import { num } from '../numbers.ts';
 import { bandForDir, mergePair, type OffsetMerge } from './bands.ts';
 import { candidateSource } from './overlap.ts';
 import { phaseTime, qvNormalizeLinePhases } from './scaling.ts';

@@ -1,8 +1,8 @@
 /** When a direction of a line has green at a junction, and how long the road to the next one takes. */
 import type { Direction, GreenWindow, Heading, Intersection, Line, Phase } from '../model/line.ts';
-import { num } from '../numbers.ts';
-import { type Headed, itEffPhases, phaseServe } from '../phase-serve.ts';
-import { lineAxis, phaseType } from '../phase-types.ts';
+import { num } from '../model/numbers.ts';
+import { type Headed, itEffPhases, phaseServe } from '../model/phase-serve.ts';
+import { lineAxis, phaseType } from '../model/phase-types.ts';
 import { phaseTime } from './scaling.ts';
 
 const SAME = 1e-6;

@@ -1,5 +1,5 @@
 /** The simulated lamps of a junction: what its timing shows at a second of the day. */
-import type { Markup } from '../markup.ts';
+import type { Markup } from '../kit/markup.ts';
 
 export type Approach = 'N' | 'E' | 'S' | 'W';
 /** The approaches that a phase releases; right turns have no lamps. */

@@ -1,5 +1,5 @@
 /** The single-intersection design: shape, approaches, lanes, flows and timing parameters. */
-import type { Markup } from '../markup.ts';
+import type { Markup } from '../kit/markup.ts';
 import type { LineSyncRecord, TimingScheme } from './archive.ts';
 
 export type Compass = 'N' | 'E' | 'S' | 'W';

@@ -1,0 +1,297 @@
+/** The panel "AI 配置助手": short Chinese commands and quick buttons for the current line and its settings. */
+import { byId, html, type Markup } from '../core/kit/markup.ts';
+import { define, qv } from '../core/kit/registry.ts';
+import { after } from '../core/kit/time.ts';
+import type { CoordMode, Intersection, PhaseScheme } from '../core/model/line.ts';
+import { EXAMPLE_JUNCTIONS, state } from '../core/work/state.ts';
+import { setWeights } from './solve/parameters.ts';
+
+const MAX_JUNCTIONS = 20;
+
+/** A junction as the panel makes it. The line model adds its phases. */
+type ShortJunction = Omit<Intersection, 'phases'>;
+
+/** The step from one appended junction to the next, in degrees: about 500 m to the south-west. */
+const STEP = { lat: 0.004, lng: 0.003 };
+const START = { lat: 31.2304, lng: 121.608 };
+
+function appended(list: readonly ShortJunction[]): ShortJunction {
+  const last = list.at(-1);
+  const from = last?.lat && last.lng ? last : START;
+  return {
+    name: `路口${list.length + 1}`,
+    distance: 400,
+    greenTime: 35,
+    roadWidth: 30,
+    outSpeed: state.designSpeed,
+    inSpeed: state.designSpeed,
+    lat: from.lat - STEP.lat,
+    lng: from.lng - STEP.lng,
+  };
+}
+
+function setJunctions(list: readonly ShortJunction[]): void {
+  state.intersections = list as Intersection[];
+}
+
+function setDirection(direction: CoordMode): void {
+  state.direction = direction;
+  qv.fillParameters();
+}
+
+function setScheme(scheme: PhaseScheme): void {
+  state.phaseScheme = scheme;
+  qv.fillParameters();
+}
+
+/** Weighs the directions and gives the answer. */
+function weigh(up: number, down: number): string {
+  setWeights(up, down);
+  qv.fillParameters();
+  return `权重 正${state.outWeight.toFixed(2)} : 反${state.inWeight.toFixed(2)}`;
+}
+
+function startAfresh(junctions: readonly ShortJunction[], reply: string): void {
+  setJunctions(junctions);
+  state.designSpeed = 40;
+  state.direction = 'two-way';
+  state.phaseScheme = 'auto';
+  setWeights(1, 1);
+  qv.fillParameters();
+  qv.updateCycleInputVisibility();
+  qv.showToast(reply);
+  qv.updateAll();
+}
+
+const numbers = (list: string): number[] =>
+  list
+    .split(/[,，、]/)
+    .map(Number)
+    .filter((n) => n > 0);
+
+/**
+ * Tried in this order; the first that matches acts. The answer goes to the message line and the page update
+ * follows, unless the command has seen to both itself.
+ */
+const COMMANDS: [pattern: RegExp, act: (found: string[]) => string | undefined][] = [
+  [
+    /(?<![\d.])0*([1-9]|1\d|20)\s*个路口/,
+    ([, n]) => {
+      qv.showToast(`已设置 ${n} 个路口`);
+      qv.setIntersectionCount(Number(n));
+      return undefined;
+    },
+  ],
+  [
+    /(?:距离|间距)\s*([\d.,，、]+)/,
+    ([, list]) => {
+      const rest = state.intersections.slice(1);
+      for (const [i, n] of numbers(list).entries()) if (rest[i]) rest[i].distance = n;
+      return '路口间距已更新';
+    },
+  ],
+  [
+    /(?:速度|车速|设计速度)\s*(\d+)/,
+    ([, n]) => {
+      state.designSpeed = Number(n);
+      return `设计速度 ${state.designSpeed}km/h`;
+    },
+  ],
+  [
+    /(?:周期|信号周期)\s*(\d+)/,
+    ([, n]) => {
+      state.cycleTime = Number(n);
+      return `周期 ${state.cycleTime}s`;
+    },
+  ],
+  [
+    /(?:绿灯|绿灯时间)\s*([\d.,，、]+)/,
+    ([, list]) => {
+      const times = numbers(list);
+      for (const [i, it] of state.intersections.entries()) {
+        const time = times.length === 1 ? times[0] : times[i];
+        if (time) it.greenTime = time;
+      }
+      return '绿灯时间已更新';
+    },
+  ],
+  [
+    /双向/,
+    () => {
+      setDirection('two-way');
+      return '已切换双向协调';
+    },
+  ],
+  [
+    /(?:上行权重|正向权重)\s*([\d.]+)/,
+    ([, n]) => {
+      const up = Math.min(1, Number(n));
+      return weigh(up, 1 - up);
+    },
+  ],
+  [
+    /上行|出城|正向/,
+    () => {
+      setDirection('outbound');
+      return '已切换正向协调';
+    },
+  ],
+  [
+    /下行|进城|反向/,
+    () => {
+      setDirection('inbound');
+      return '已切换反向协调';
+    },
+  ],
+  [
+    /同步放行|不搭接/,
+    () => {
+      setScheme('sync');
+      return '已切换为全部同步放行';
+    },
+  ],
+  [
+    /自动搭接|自动检测/,
+    () => {
+      setScheme('auto');
+      return '已切换为自动检测搭接';
+    },
+  ],
+  [
+    /搭接|单边单放/,
+    () => {
+      setScheme('single-side');
+      return '已切换为全部单边单放';
+    },
+  ],
+  [/权重\s*([\d.]+)\s*[,，/]\s*([\d.]+)/, ([, up, down]) => weigh(Number(up), Number(down))],
+  [
+    /示例|例子|demo/,
+    () => {
+      qv.loadExample();
+      return undefined;
+    },
+  ],
+  [
+    /重置|清空|reset/,
+    () => {
+      qv.resetAll();
+      return undefined;
+    },
+  ],
+];
+
+const HELP = html`未识别指令。可输入：<br>
+  • <b>5个路口</b> — 设置路口数<br>
+  • <b>距离 400,500,300</b> — 设置间距<br>
+  • <b>速度45</b> — 设计速度<br>
+  • <b>周期120</b> — 信号周期<br>
+  • <b>绿灯30</b> 或 <b>绿灯30,35,30</b> — 绿灯时间<br>
+  • <b>双向/上行/下行</b> — 协调方向`;
+
+const operations = {
+  toggleChat(): void {
+    const panel = byId('chatPanel');
+    if (!panel) return;
+    panel.hidden = !panel.hidden;
+    if (!panel.hidden) byId('chatInput')?.focus();
+  },
+
+  addMessage(from: 'system' | 'user', message: Markup | string): void {
+    const list = byId('chatMessages');
+    if (!list) return;
+    list.insertAdjacentHTML('beforeend', html`<div class="chat-msg ${from}">${message}</div>`.text);
+    list.scrollTop = list.scrollHeight;
+  },
+
+  sendMessage(): void {
+    const input = byId<HTMLInputElement>('chatInput');
+    const text = input?.value.trim();
+    if (!input || !text) return;
+    qv.addMessage('user', text);
+    input.value = '';
+    after(300, () => qv.parseCommand(text));
+  },
+
+  parseCommand(text: string): void {
+    for (const [pattern, act] of COMMANDS) {
+      const found = text.match(pattern);
+      if (!found) continue;
+      const reply = act(found);
+      if (!reply) return;
+      qv.showToast(reply);
+      qv.updateAll();
+      return;
+    }
+    qv.addMessage('system', HELP);
+  },
+
+  setIntersectionCount(count: number): void {
+    const list: ShortJunction[] = state.intersections.slice(0, count);
+    while (list.length < count) list.push(appended(list));
+    if (count < state.intersections.length && list[0]) list[0].distance = 0;
+    setJunctions(list);
+    qv.updateAll();
+  },
+
+  addIntersection(): void {
+    const { length } = state.intersections;
+    if (length >= MAX_JUNCTIONS) {
+      qv.showToast('最多支持20个路口', 'error');
+      return;
+    }
+    setJunctions([...state.intersections, appended(state.intersections)]);
+    qv.showToast(`已添加路口${length + 1}`);
+    qv.updateAll();
+  },
+
+  removeIntersection(): void {
+    if (state.intersections.length <= 1) {
+      qv.showToast('至少需要1个路口', 'error');
+      return;
+    }
+    setJunctions(state.intersections.slice(0, -1));
+    qv.updateAll();
+  },
+
+  toggleDirection(): void {
+    const next: Partial<Record<CoordMode, CoordMode>> = { 'two-way': 'outbound', outbound: 'inbound' };
+    setDirection(next[state.direction] ?? 'two-way');
+    qv.showToast('方向已切换');
+    qv.updateAll();
+  },
+
+  adjustSpeed(change: number): void {
+    state.designSpeed = Math.min(80, Math.max(20, state.designSpeed + change));
+    for (const it of state.intersections) it.outSpeed = it.inSpeed = state.designSpeed;
+    qv.updateAll();
+  },
+
+  loadExample(): void {
+    startAfresh(structuredClone(EXAMPLE_JUNCTIONS), '已加载示例干线');
+  },
+
+  resetAll(): void {
+    const [lat, lng] = qv.qvMapCenter();
+    const first = {
+      name: '路口1',
+      distance: 0,
+      greenTime: 35,
+      roadWidth: 30,
+      outSpeed: 40,
+      inSpeed: 40,
+      lat,
+      lng,
+    };
+    const second = { ...first, name: '路口2', distance: 400, lat: lat - STEP.lat, lng: lng - STEP.lng };
+    startAfresh([first, second], '已重置');
+  },
+};
+type ChatOperations = typeof operations;
+declare module '../core/kit/registry.ts' {
+  interface Registry extends ChatOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

@@ -1,0 +1,205 @@
+/** The green bands of a time-space diagram and their labels. */
+import { html, type Markup } from '../../core/kit/markup.ts';
+import type { Band, BandPair, Direction, Line, Solution } from '../../core/model/line.ts';
+import type { DiagramStyle } from './diagram-frame.ts';
+import { type DiagramLayout, timeY } from './diagram-layout.ts';
+import { type Box, isFree, PAIR_PILL, pill, pillBox, WIDTH_PILL } from './diagram-pill.ts';
+import { fix, textWidth } from './diagram-text.ts';
+import { BAND, bandPolygonPts, bandShift } from './signal-bars.ts';
+
+const NAMES: Record<Direction, string> = { up: '上行', down: '下行' };
+
+/** What is drawn of both bands. Faces lie under the signal bars, labels over them. */
+export interface BandsDrawing {
+  faces: Markup[];
+  labels: Markup[];
+}
+
+/** One direction of a diagram being drawn. */
+interface Side {
+  l: DiagramLayout;
+  dir: Direction;
+  up: boolean;
+  fill: string;
+  stroke: string;
+  /** Shift of the band to the middle of its own direction's bars, and half the room that the bars take. */
+  dx: number;
+  barReach: number;
+  style: DiagramStyle;
+  speed: string;
+  /** Where labels stand already. */
+  taken: Box[];
+  out: BandsDrawing;
+}
+
+export function drawBands(
+  l: DiagramLayout,
+  line: Line,
+  solution: Solution,
+  twoBars: boolean,
+  style: DiagramStyle,
+): BandsDrawing {
+  const out: BandsDrawing = { faces: [], labels: [] };
+  const taken: Box[] = [];
+  const sides = (['up', 'down'] as const).map((dir): [Side, Band | undefined] => {
+    const up = dir === 'up';
+    const speed = `${NAMES[dir]} ${(up ? line.upSpeed : line.downSpeed) || 40}km/h`;
+    const dx = twoBars ? (up ? -l.barWidth / 2 - 1.5 : 1.5) : 0;
+    const barReach = twoBars && !up ? l.barWidth : l.barWidth / 2;
+    return [
+      { l, dir, up, ...BAND[dir], dx, barReach, style, speed, taken, out },
+      up ? solution.bandUp : solution.bandDown,
+    ];
+  });
+  // Bands along the whole line first: their labels have one place only, the others can move.
+  const through = sides.filter(([side, band]) => band && drawThroughBand(side, band));
+  for (const entry of sides) {
+    const [side, band] = entry;
+    if (band && !band.ok && !through.includes(entry)) drawPairs(side, band.pairs);
+  }
+  return out;
+}
+
+/** Moves a time by whole cycles until it can be seen. */
+function visibleTime(l: DiagramLayout, time: number): number {
+  let t = time;
+  for (let k = 0; k < 8 && t > l.span - 1; k++) t -= l.C;
+  for (let k = 0; k < 8 && t < 1; k++) t += l.C;
+  return t;
+}
+
+/** A vertical measure with ticks at both ends. */
+function measure(l: DiagramLayout, x: number, centre: number, width: number, tick: number): Markup {
+  const a = fix(timeY(l, centre - width / 2));
+  const b = fix(timeY(l, centre + width / 2));
+  return html`<path d="M${fix(x - tick)} ${a}h${2 * tick}M${fix(x - tick)} ${b}h${2 * tick}M${fix(x)} ${a}V${b}" fill="none"/>`;
+}
+
+function speedText(
+  { style, dir, speed }: Side,
+  x: number,
+  y: number,
+  anchor: 'start' | 'middle' | 'end',
+  size: number,
+  angle = 0,
+): Markup {
+  const turned = angle !== 0 && html` transform="rotate(${fix(angle)} ${fix(x)} ${fix(y)})"`;
+  return html`<text x="${fix(x)}" y="${fix(y)}" dy="0.36em"${turned} font-size="${fix(size)}" font-weight="700" text-anchor="${anchor}" fill="${style[dir]}" stroke="${style.ground}" stroke-width="3" stroke-linejoin="round" paint-order="stroke">${speed}</text>`;
+}
+
+const labelSize = (style: DiagramStyle): number => Math.max(10.5, Math.min(style.minText, 14));
+
+/** A band without a gap from end to end, however narrow; false when there is none. */
+function drawThroughBand(side: Side, band: Band): boolean {
+  const { l, dir, up, fill, stroke, dx, style, out, taken } = side;
+  const points = bandPolygonPts(band, (i) => l.xs[i], dx);
+  if (!points) return false;
+  const at = ([x, t]: [number, number]) => `${fix(x)} ${fix(timeY(l, t))}`;
+  const outline = points.map(at).join('L');
+  const headCar = points.slice(0, band.segs.length).map(at).join('L');
+  out.faces.push(
+    html`<g fill="none" stroke="${stroke}"><path d="M${outline}Z" fill="${fill}" stroke="none"><title>${NAMES[dir]}绿波带宽 ${band.rawWidth.toFixed(1)}s：带内这段绿灯时间里，车辆可以一路绿灯通过整条干线</title></path><path d="M${outline}Z" stroke-width="1.4" opacity="0.9"/><path d="M${headCar}" stroke-width="2.2"/></g>`,
+  );
+
+  const shift = bandShift(band);
+  const { width } = band.segs[0];
+  const centreAt = (start: number) => start - shift + width / 2;
+
+  const byPlace = [...band.segs].sort((a, b) => a.i - b.i);
+  const k = Math.floor(((up ? 1 : 2) * (byPlace.length - 1)) / 3);
+  const [from, to] = [byPlace[k], byPlace[k + 1]];
+  const tagX = (l.xs[from.i] + l.xs[to.i]) / 2 + dx;
+  const tagTime = visibleTime(l, centreAt((from.start + to.start) / 2));
+  const tag = `带宽 ${width.toFixed(1)}s`;
+  const box = pillBox(tag, tagX, timeY(l, tagTime), WIDTH_PILL, style.minText);
+  taken.push(box);
+
+  // The bracket at the far end, outside the bars, unless the band leaves the shown time before it gets there.
+  const last = band.segs.at(-1)!;
+  const endCentre = centreAt(last.start);
+  const endX = up
+    ? l.xs[last.i] + l.barWidth / 2 + 8
+    : Math.max(l.left - 13, l.xs[last.i] - side.barReach - 8);
+  out.labels.push(
+    html`<g stroke="${stroke}" stroke-width="1.6">${endCentre <= l.span && measure(l, endX, endCentre, width, 4)}${measure(l, tagX, tagTime, width, 4.5)}</g>${pill(tag, stroke, box)}`,
+    speedAlongBand(side, band, centreAt),
+  );
+  return true;
+}
+
+/** The speed follows the band from the first bar in travel order behind which it has room. */
+function speedAlongBand(side: Side, band: Band, centreAt: (start: number) => number): Markup {
+  const { l, up, dx, style, taken, speed } = side;
+  const size = labelSize(style);
+  const length = textWidth(speed, size);
+  const towards = up ? 1 : -1;
+  // On a band thinner than the text it would hide the band: then it stands above it.
+  const thickness = (band.rawWidth / l.span) * l.plotHeight;
+  const lift = thickness < size + 2 ? thickness / 2 + size * 0.75 : 0;
+  const places = band.segs.slice(0, -1).map((seg, k) => {
+    const next = band.segs[k + 1];
+    const slope = (timeY(l, next.start) - timeY(l, seg.start)) / (l.xs[next.i] - l.xs[seg.i]);
+    const x = l.xs[seg.i] + towards * (side.barReach + 6);
+    const y = timeY(l, centreAt(seg.start)) + slope * (x - l.xs[seg.i] - dx) - lift;
+    const box = {
+      x: x + (towards * length) / 2,
+      y: y + (slope * towards * length) / 2,
+      w: length,
+      h: size + Math.abs(slope) * length,
+    };
+    const room = Math.abs(l.xs[next.i] - x) - side.barReach - 4;
+    return { x, y, slope, box, fits: room >= length && box.y > l.top && isFree(taken, box) };
+  });
+  const { x, y, slope, box } = places.find((p) => p.fits) ?? places[0];
+  taken.push(box);
+  return speedText(side, x, y, up ? 'start' : 'end', size, (Math.atan(slope) * 180) / Math.PI);
+}
+
+/** Without a band along the whole line: what runs through from each junction to the next. */
+function drawPairs(side: Side, all: readonly BandPair[]): void {
+  const { l, up, fill, stroke, dx, style, out, taken } = side;
+  const cycles = Math.ceil(l.span / l.C);
+  const pairs = all.filter((p) => p.width > 0.5).map((p) => ({ ...p, start: p.start ?? 0, tt: p.tt ?? 0 }));
+  const y = (t: number) => fix(timeY(l, t));
+  let faces = '';
+  for (const { i, width, start, tt } of pairs) {
+    const [x0, x1] = (up ? [i, i + 1] : [i + 1, i]).map((j) => fix(l.xs[j] + dx));
+    for (let k = -2; k <= cycles + 1; k++) {
+      const t0 = start - tt + k * l.C;
+      const t1 = start + k * l.C;
+      if (t1 + width < 0 || t0 > l.span) continue;
+      faces += `M${x0} ${y(t0)}L${x1} ${y(t1)}V${y(t1 + width)}L${x0} ${y(t0 + width)}Z`;
+    }
+  }
+  out.faces.push(html`<path d="${faces}" fill="${fill}" stroke="${stroke}"/>`);
+
+  const gap = (p: BandPair) => l.xs[p.i + 1] - l.xs[p.i] - 2 * side.barReach;
+  const middle = (p: BandPair) => (l.xs[p.i] + l.xs[p.i + 1]) / 2 + dx;
+  const size = labelSize(style);
+  const length = textWidth(side.speed, size);
+  const named = pairs.find((p) => gap(p) > length) ?? pairs[0];
+  if (named) {
+    const box = {
+      x: Math.max(l.left + length / 2, middle(named)),
+      y: timeY(l, visibleTime(l, named.start - named.tt / 2)) - 6,
+      w: length,
+      h: size,
+    };
+    taken.push(box);
+    out.labels.push(speedText(side, box.x, box.y, 'middle', size));
+  }
+  for (const p of pairs) {
+    // Every cycle shows the same band, so the label goes to the first copy on which it hides no other.
+    const text = `${Math.round(p.width)}s`;
+    const time = visibleTime(l, p.start - p.tt / 2 + p.width / 2 + (up ? 4 : -3));
+    const boxAt = (t: number) => pillBox(text, middle(p), timeY(l, t), PAIR_PILL, style.minText);
+    let box = boxAt(time);
+    for (let k = 1; k < cycles && !isFree(taken, box); k++) {
+      const t = time + k * l.C;
+      if (t < l.span - 2) box = boxAt(t);
+    }
+    if (!isFree(taken, box)) box = boxAt(time);
+    taken.push(box);
+    out.labels.push(pill(text, stroke, box));
+  }
+}

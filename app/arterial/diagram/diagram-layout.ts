@@ -1,0 +1,94 @@
+/**
+ * The numbers of a time-space diagram: distance to the right, time upwards, in drawing units. Whatever is laid
+ * over a diagram (live scan, run player, simulated cars) takes its positions from here.
+ */
+import { segTravel } from '../../core/engine/index.ts';
+import type { Line } from '../../core/model/line.ts';
+
+export interface DiagramLayout {
+  width: number;
+  height: number;
+  left: number;
+  right: number;
+  top: number;
+  bottom: number;
+  plotWidth: number;
+  plotHeight: number;
+  /** Cycle length, the cycles shown, and the seconds that they cover. */
+  C: number;
+  cycles: number;
+  span: number;
+  barWidth: number;
+  /** Horizontal position of every junction. */
+  xs: number[];
+}
+
+/** Every diagram is as wide as this, whatever its line. */
+export const DIAGRAM_WIDTH = 1150;
+const LEFT = 66;
+const RIGHT = 36;
+const TOP = 56;
+
+/** A gap without a distance counts as 300 m; closer junctions than 60 m could not be told apart. */
+function drawnDistance(distance: unknown): number {
+  const metres = typeof distance === 'string' ? Number.parseFloat(distance) : distance;
+  return typeof metres === 'number' && Number.isFinite(metres) ? Math.max(60, metres) : 300;
+}
+
+/** The longest way along the line in seconds: segment by segment, or at a design speed over the drawn distance. */
+function longestTravel(line: Line, drawnLength: number): number {
+  const times = (['up', 'down'] as const).flatMap((dir) => {
+    let sum = 0;
+    for (let i = 1; i < line.intersections.length; i++) sum += segTravel(line, i, dir);
+    const speed = Math.max(5, Number(dir === 'up' ? line.upSpeed : line.downSpeed) || 40);
+    return [sum, drawnLength / (speed / 3.6)];
+  });
+  return Math.max(...times);
+}
+
+/** Narrower with more junctions, so that the bands stay in sight between the bars. */
+function barWidth(junctions: number): number {
+  if (junctions > 24) return 9;
+  return junctions > 8 ? 14 : junctions > 5 ? 18 : 24;
+}
+
+export function diagramLayout(line: Line, C: number): DiagramLayout {
+  const count = line.intersections.length;
+  const along = [0];
+  for (let i = 1; i < count; i++) along.push(along[i - 1] + drawnDistance(line.intersections[i].distance));
+  const length = along[count - 1] ?? 0;
+  const x0 = LEFT + 14;
+  const x1 = DIAGRAM_WIDTH - RIGHT - 10;
+
+  const wanted = Math.ceil((longestTravel(line, length) + 0.15 * C) / C);
+  const cycles = Number.isFinite(wanted) ? Math.min(40, Math.max(2, wanted)) : 2;
+  const plotHeight = Math.min(760, 520 + 45 * (cycles - 2));
+  const bottom = count > 6 ? 120 : 104;
+  return {
+    width: DIAGRAM_WIDTH,
+    height: TOP + plotHeight + bottom,
+    left: LEFT,
+    right: RIGHT,
+    top: TOP,
+    bottom,
+    plotWidth: DIAGRAM_WIDTH - LEFT - RIGHT,
+    plotHeight,
+    C,
+    cycles,
+    span: cycles * C,
+    barWidth: barWidth(count),
+    xs: along.map((d) => x0 + (length ? d / length : 0) * (x1 - x0)),
+  };
+}
+
+export function timeY(layout: DiagramLayout, t: number): number {
+  return layout.top + layout.plotHeight * (1 - t / layout.span);
+}
+
+/** Seconds between two grid lines: fine enough to read, never so many that their labels touch. */
+export function gridStep({ C, span, plotHeight }: DiagramLayout): number {
+  let step = C <= 80 ? 10 : C <= 160 ? 20 : 30;
+  const most = Math.max(9, Math.floor(plotHeight / 34));
+  while (span / step > most && step < span) step *= 2;
+  return step;
+}

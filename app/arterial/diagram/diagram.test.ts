@@ -1,0 +1,112 @@
+import { describe, expect, it } from 'vitest';
+import type { Line, Solution } from '../../core/model/line.ts';
+import { timeSpaceDrawing } from './diagram-drawing.ts';
+import { diagramLayout, gridStep } from './diagram-layout.ts';
+import { spread, textWidth } from './diagram-text.ts';
+
+const lineOf = (distances: unknown[], speed = 36): Line =>
+  ({
+    id: 'L',
+    name: 'A<b>',
+    upDir: '东',
+    downDir: '西',
+    upSpeed: speed,
+    downSpeed: speed,
+    intersections: distances.map((distance, i) => ({
+      name: i ? '80个字'.repeat(20) : '<i>"路口',
+      distance,
+      outSpeed: speed,
+      inSpeed: speed,
+    })),
+  }) as Line;
+
+describe('the layout of a time-space diagram', () => {
+  it('shows as many cycles as the longest way needs', () => {
+    expect(diagramLayout(lineOf([0, 1500]), 100)).toMatchObject({ cycles: 2, plotHeight: 520 });
+    expect(diagramLayout(lineOf([0, 4000]), 100)).toMatchObject({ cycles: 5, plotHeight: 655 });
+    expect(diagramLayout(lineOf([0, 400000]), 100)).toMatchObject({ cycles: 40, plotHeight: 760 });
+  });
+
+  it('keeps junctions apart and gives unknown gaps 300 m', () => {
+    const { xs } = diagramLayout(lineOf([0, 20, undefined, 240]), 100);
+    expect(xs.map(Math.round)).toEqual([80, 182, 694, 1104]);
+  });
+
+  it('never draws so many grid lines that their labels touch', () => {
+    for (const metres of [500, 5000, 50000]) {
+      const layout = diagramLayout(lineOf([0, metres]), 40);
+      expect((gridStep(layout) / layout.span) * layout.plotHeight).toBeGreaterThan(20);
+    }
+  });
+});
+
+const style = {
+  font: 'sans-serif',
+  ground: '#fff',
+  ink: '#000',
+  inkSoft: '#000',
+  inkFaint: '#000',
+  up: '#0a0',
+  down: '#00a',
+  grid: '#eee',
+  gridStrong: '#ccc',
+  minText: 14,
+};
+
+/** A line whose junctions all show the same greens, with an up band along it and none down. */
+function solved(line: Line): Solution {
+  const win = { start: 0, len: 50, C: 100, segs: [[0, 50]] };
+  const rows = line.intersections.map((it, i) => ({
+    i,
+    it,
+    offsetRel: 0,
+    offsetShown: 0,
+    upWin: win,
+    downWin: win,
+  }));
+  const pairs = rows.slice(1).map((_, i) => ({ i, seg: i + 1, width: 20, start: 30, tt: 30 }));
+  const segs = rows.map((_, i) => ({ i, start: 30 * i, width: 3 }));
+  return {
+    ok: true,
+    C: 100,
+    rows,
+    bandUp: { ok: false, dir: 'up', segs, pairs, width: 0, rawWidth: 3, C: 100 },
+    bandDown: { ok: false, dir: 'down', segs: [], pairs, width: 0, rawWidth: 0, C: 100 },
+  } as unknown as Solution;
+}
+
+describe('the drawing', () => {
+  const draw = (line: Line, solution: Solution | null) =>
+    timeSpaceDrawing(line, solution, 'x', style).content.text;
+
+  it('shows names as text, whatever they hold', () => {
+    const line = lineOf([0, 300, 300]);
+    const drawing = draw(line, solved(line));
+    expect(drawing).toContain('绿波时距图 · A&lt;b&gt;');
+    expect(drawing).toContain('&lt;i&gt;&quot;路口');
+    expect(drawing).not.toMatch(/<[bi]>|NaN|undefined/);
+  });
+
+  it('draws a continuous band below the minimum width as one, and pairs only where there is none', () => {
+    const line = lineOf([0, 300, 300]);
+    const drawing = draw(line, solved(line));
+    expect(drawing).toContain('上行绿波带宽 3.0s');
+    expect(drawing).not.toContain('下行绿波带宽');
+    expect(drawing.match(/>20s<\/text>/g)?.length).toBeGreaterThanOrEqual(2);
+  });
+
+  it('says why there is nothing to see', () => {
+    const line = lineOf([0, 300]);
+    expect(draw(line, null)).toContain('请配置干线（≥2 个路口）后点击「最优计算」');
+    expect(draw(lineOf([0, 300, 300]), solved(line))).toContain('方案数据已过期，请点击「最优计算」重新计算');
+  });
+});
+
+it('keeps labels apart, inside and in order, and moves none without need', () => {
+  expect(spread([100, 300], [80, 80], 0, 400)).toEqual([100, 300]);
+  const placed = spread([10, 20, 30, 390], [60, 60, 60, 60], 0, 400);
+  expect(placed[0]).toBeGreaterThanOrEqual(30);
+  for (let i = 1; i < placed.length; i++) expect(placed[i] - placed[i - 1]).toBeGreaterThanOrEqual(59.999);
+  expect(placed[3]).toBe(370);
+  expect(textWidth('路口 5', 10)).toBeGreaterThan(textWidth('abc', 10));
+});

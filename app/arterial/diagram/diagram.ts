@@ -1,0 +1,123 @@
+/** The time-space diagrams of the page: trial section of 干线优化 and time-space popup of 绿波监控. */
+import { byId, patch } from '../../core/kit/markup.ts';
+import { define, qv, tolerate } from '../../core/kit/registry.ts';
+import type { Line, Solution } from '../../core/model/line.ts';
+import { timeSpaceDrawing } from './diagram-drawing.ts';
+import type { DiagramStyle } from './diagram-frame.ts';
+import { DIAGRAM_WIDTH } from './diagram-layout.ts';
+import { BAND, bandPolygonPts, dirBarSegs, SIG } from './signal-bars.ts';
+
+/** Smallest text on screen, in pixels. */
+const LEGIBLE = 10.5;
+
+type Palette = Omit<DiagramStyle, 'minText'>;
+const palettes = new Map<string | undefined, Palette>();
+
+/**
+ * Colours are written into the drawing, so that an exported picture keeps them; they come from the roles of the
+ * theme in force.
+ */
+function palette(): Palette {
+  const { theme } = document.documentElement.dataset;
+  const known = palettes.get(theme);
+  if (known) return known;
+  const roles = getComputedStyle(document.documentElement);
+  const role = (name: string) => roles.getPropertyValue(name).trim();
+  const colours = {
+    font: role('--font'),
+    ground: role('--panel'),
+    ink: role('--ink'),
+    inkSoft: role('--ink-2'),
+    inkFaint: role('--ink-3'),
+    up: role('--up-text'),
+    down: role('--down-text'),
+    grid: role('--line'),
+    gridStrong: role('--edge'),
+  };
+  palettes.set(theme, colours);
+  return colours;
+}
+
+/** What an element shows, and how wide it is: asking the page for that would cost a layout at every redraw. */
+interface Shown {
+  width: number;
+  minText: number;
+  line: Line;
+  solution: Solution | null;
+}
+const shown = new WeakMap<Element, Shown>();
+
+/** In drawing units: the smaller the drawing is shown, the larger its smallest text. */
+function legibleText(width: number): number {
+  const shrunk = width ? DIAGRAM_WIDTH / width : 1;
+  return Math.round(LEGIBLE * Math.min(1.5, Math.max(1, shrunk)) * 2) / 2;
+}
+
+const followSize = (entries: ResizeObserverEntry[]): void => {
+  for (const { target, contentRect } of entries) {
+    const last = shown.get(target);
+    if (!last) continue;
+    last.width = contentRect.width;
+    if (last.width && legibleText(last.width) !== last.minText)
+      qv.renderDiagramV2(last.line, last.solution, target.id);
+  }
+};
+let sizes: ResizeObserver | null = null;
+
+type Marked = Solution & { __lineId?: string };
+
+const operations = {
+  SIG,
+  BAND,
+  dirBarSegs,
+  bandPolygonPts,
+
+  svgEl(tag: string, attributes: Record<string, string | number> = {}, text?: string | number): SVGElement {
+    const el = document.createElementNS('http://www.w3.org/2000/svg', tag);
+    for (const [name, value] of Object.entries(attributes)) el.setAttribute(name, String(value));
+    if (text !== undefined && text !== null) el.textContent = String(text);
+    return el;
+  },
+
+  renderDiagramV2(line: Line, solution: Solution | null, id = 'diagram'): void {
+    const svg = byId<SVGSVGElement>(id);
+    if (!svg) return;
+    const width = shown.get(svg)?.width ?? svg.clientWidth;
+    const minText = legibleText(width);
+    const drawing = timeSpaceDrawing(line, solution, id, { ...palette(), minText });
+    svg.setAttribute('viewBox', `0 0 ${drawing.width} ${drawing.height}`);
+    patch(svg, drawing.content);
+    if (!shown.has(svg)) {
+      sizes ??= new ResizeObserver(followSize);
+      sizes.observe(svg);
+    }
+    shown.set(svg, { line, solution, width, minText });
+  },
+
+  renderDiagram(): void {
+    const line = qv.qvCurLine();
+    const done = tolerate('renderDiagram', () => {
+      let solution: Marked | null | undefined = line.solution;
+      if (!solution?.ok || solution.rows.length !== line.intersections.length) {
+        solution = qv.solveLine(line) as Marked;
+        solution.__lineId = line.id;
+        line.solution = solution;
+      }
+      qv.renderDiagramV2(line, solution);
+      return true;
+    });
+    if (!done) qv.renderDiagramV2(line, qv.solveLine(line));
+  },
+
+  adjustScale(): void {
+    qv.renderDiagram();
+  },
+};
+type DiagramOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends DiagramOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

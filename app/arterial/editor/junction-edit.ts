@@ -1,0 +1,112 @@
+/** The junctions of the current line: adding, fields, deleting, spacings. */
+
+import { attempt, define, has, qv } from '../../core/kit/registry.ts';
+import { insertJunction, removeJunction } from '../../core/model/junction-list.ts';
+import type { Intersection, Line } from '../../core/model/line.ts';
+
+/** A typed number; what is empty, unreadable or negative counts 0. */
+export const readAmount = (text: unknown): number => Math.max(0, Number.parseFloat(String(text)) || 0);
+const readSpeed = (text: unknown): number => Math.min(90, Math.max(10, readAmount(text)));
+
+/** Kilometres from the city's centre beyond which a new junction starts at the centre instead. */
+const FAR_FROM_CITY = 60;
+
+function placeForNext(previous: Intersection | undefined): [lat: number, lng: number] {
+  const centre = qv.qvCityCenterOf() ?? [31.2304, 121.4737];
+  const far = previous && qv.qvKm([previous.lat, previous.lng], centre) > FAR_FROM_CITY;
+  return previous && !far ? [previous.lat - 0.004, previous.lng - 0.003] : centre;
+}
+
+function speedOfAll(line: Line, field: 'outSpeed' | 'inSpeed', speed: number): boolean {
+  return line.intersections.every((it) => Math.round(it[field]) === Math.round(speed));
+}
+
+/** Whether the user may do what these operations do; an absent right check means allowed. */
+export function mayEdit(right: 'btn' | 'edit', label: string): boolean {
+  return !has('qvGuardBtn') || attempt('qvGuardBtn', 'config', right, label) === true;
+}
+
+const operations = {
+  ldAddIt(): void {
+    const line = qv.qvCurLine();
+    const previous = line.intersections.at(-1);
+    const [lat, lng] = placeForNext(previous);
+    const it = qv.newIntersection(`路口${line.intersections.length + 1}`, lat, lng);
+    if (previous) it.distance = 400;
+    it.outSpeed = line.upSpeed;
+    it.inSpeed = line.downSpeed;
+    qv.autoCoordFlags(it, line);
+    insertJunction(line, line.intersections.length, it);
+    qv.renderLineDetail();
+    qv.qvAutoNameIt(it, (name) => {
+      if (!name) {
+        qv.showToast('已添加路口，未取到地图名称，可手工填写');
+        return;
+      }
+      qv.qvNameRefreshUI();
+      qv.qvPersist();
+      qv.showToast(`已添加路口「${name}」（名称可修改）`);
+    });
+  },
+
+  ldSetIt(index: number, field: 'name' | 'distance' | 'roadWidth', text: string): void {
+    const it = qv.qvCurLine().intersections[index];
+    if (!it) return;
+    if (field !== 'name') it[field] = readAmount(text);
+    else if (mayEdit('edit', '修改路口名称')) {
+      it.name = text;
+      it.nameAuto = false;
+    }
+    qv.renderLineDetail();
+  },
+
+  ldDelIt(index: number): void {
+    const line = qv.qvCurLine();
+    if (line.intersections.length <= 1) {
+      qv.showToast('至少保留 1 个路口', 'error');
+      return;
+    }
+    removeJunction(line, index);
+    qv.renderLineDetail();
+  },
+
+  ldRecalcDist(): void {
+    const line = qv.qvCurLine();
+    if (line.intersections.length < 2) {
+      qv.showToast('至少 2 个路口才能重算间距', 'error');
+      return;
+    }
+    attempt('recalcDistances');
+    qv.renderLineDetail();
+    qv.showToast('已按路口坐标重算间距');
+  },
+
+  /** Edits the segment that ends at junction `index`, from the schematic. */
+  schSetSeg(index: number, field: 'dist' | 'upSpeed' | 'downSpeed', text: string): void {
+    const line = qv.qvCurLine();
+    const it = line.intersections[index];
+    const before = line.intersections[index - 1];
+    if (field === 'dist') {
+      if (it) it.distance = index === 0 ? 0 : readAmount(text);
+    } else {
+      const speed = readSpeed(text);
+      if (field === 'upSpeed' && before) {
+        before.outSpeed = speed;
+        if (speedOfAll(line, 'outSpeed', speed)) line.upSpeed = speed;
+      } else if (field === 'downSpeed' && it) {
+        it.inSpeed = speed;
+        if (speedOfAll(line, 'inSpeed', speed)) line.downSpeed = speed;
+      }
+    }
+    qv.renderSchematic();
+    qv.updateAll();
+  },
+};
+type JunctionEditOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends JunctionEditOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

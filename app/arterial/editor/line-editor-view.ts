@@ -1,0 +1,175 @@
+/** What the line editor shows: line fields, batch panel, schedule, actions, and a card for every junction. */
+import { checked, on, value } from '../../core/kit/events.ts';
+import { flag, html, type Markup, nothing } from '../../core/kit/markup.ts';
+import { attempt, has, qv } from '../../core/kit/registry.ts';
+import type { Heading, Intersection, Line, Phase } from '../../core/model/line.ts';
+
+export const HEADINGS: readonly Heading[] = ['东', '西', '南', '北'];
+
+const PHASE_GROUPS: readonly [label: string, keys: readonly string[]][] = [
+  ['对向通行 · 直行+左转同放（左转流量小时选它）', ['ew_perm', 'ns_perm']],
+  ['干线轴向 · 直行', ['ew_str', 'ns_str', 'e_str', 'w_str', 's_str', 'n_str']],
+  ['干线轴向 · 左转', ['ew_left', 'ns_left', 'e_left', 'w_left', 's_left', 'n_left']],
+  ['单口放行（搭接用）', ['e_thru', 'w_thru', 's_thru', 'n_thru']],
+];
+
+export function phaseOptionsHTML(key: string): Markup {
+  return html`${PHASE_GROUPS.map(
+    ([label, keys]) =>
+      html`<optgroup label="${label}">${keys.map(
+        (k) => html`<option value="${k}"${flag('selected', k === key)}>${qv.phaseLabel(k)}</option>`,
+      )}</optgroup>`,
+  )}`;
+}
+
+export function headingOptions(current: string, label: (dir: Heading) => string): Markup {
+  return html`${HEADINGS.map((d) => html`<option value="${d}"${flag('selected', d === current)}>${label(d)}</option>`)}`;
+}
+
+/** The coordination of a base phase: its own flag, else the rule for its type. */
+export function isBaseCoord(it: Intersection, index: number, line: Line): boolean {
+  const { coord } = it.phases[index];
+  return coord === undefined
+    ? qv.isCoordPhase({ ...it, overlapArrangement: undefined }, index, line)
+    : !!coord;
+}
+
+const round = (n: unknown): number => Math.round(Number(n) || 0);
+const percent = (ratio: number): string => `${(ratio * 100).toFixed(1)}%`;
+
+function lineFields(line: Line): Markup {
+  const axis = qv.axisLabel(line);
+  const speed = (which: 'up' | 'down', label: string, current: number) =>
+    html`<label class="field">${label}<span class="with-unit"><input type="number" min="10" max="90" value="${current}"${on('change', 'ldSetSpeed', which, value)} /><i>km/h</i></span></label>`;
+  return html`<div class="ld-fields param-group">
+    <label class="field ld-name">干线名称<input type="text" value="${line.name}"${on('change', 'ldSetName', value)} /></label>
+    <label class="field">上行方向<select${on('change', 'ldSetUpDir', value as never)}>${headingOptions(line.upDir, (d) => `上行 → ${d}`)}</select></label>
+    <label class="field">下行方向<select${on('change', 'ldSetDownDir', value as never)}>${headingOptions(line.downDir, (d) => `下行 → ${d}`)}</select></label>
+    <div class="field">协调轴向<b>${axis}（${line.upDir}↔${line.downDir}）</b></div>
+    ${speed('up', '上行设计速度', line.upSpeed)}${speed('down', '下行设计速度', line.downSpeed)}
+    <div class="field">最大路口周期<b>${qv.lineCycle(line)} s</b></div>
+    <div class="field">路口数<b>${line.intersections.length} 个</b></div>
+  </div>`;
+}
+
+function actions(line: Line): Markup {
+  const pick = has('archivePickForLine')
+    ? html`<button type="button" class="btn secondary" title="从已建立的路口档案中选取路口加入干线"${on('click', 'archivePickForLine')}>从路口档案选取</button>`
+    : nothing;
+  return html`<div class="ld-actions param-group">
+    <button type="button" class="btn secondary"${on('click', 'ldAddIt')}>+ 添加路口</button>${pick}
+    <button type="button" class="btn"${on('click', 'ldRecalcDist')}>按坐标重算间距</button>
+    <button type="button" class="btn"${on('click', 'detectDirections')}>按地图走向判断上下行</button>
+    <button type="button" class="btn"${on('click', 'ldAutoOrderAll')}>${line.__phaseOrderBackup ? '恢复原有排序' : '相位自动排序'}</button>
+    <button type="button" class="btn"${on('click', 'clearArrangements')}>清除已应用的搭接组合</button>
+  </div>`;
+}
+
+function runWindow(it: Intersection, i: number): Markup {
+  const s = it.schedule ?? {};
+  const time = (field: 'start' | 'end', shown: string, title: string) =>
+    html`<input type="time" class="small" title="${title}" value="${shown}"${on('change', 'ldSetItSchedule', i, field, value)} />`;
+  const window = s.allDay
+    ? html`<span>00:00–24:00 全天</span>`
+    : html`${time('start', s.start || '00:00', '方案开始时间（保存后写入单点配时档案）')}<i>–</i>${time('end', s.end === '24:00' ? '23:59' : s.end || '23:59', '方案结束时间')}`;
+  return html`<span class="ld-run"><span class="label">方案运行时段</span>${window}
+    <label class="check"><input type="checkbox"${flag('checked', s.allDay)}${on('change', 'ldSetItAllDay', i, checked)} />全天(24:00)</label>
+    <label class="inline">生效日期(留空=每日)<input type="date" class="small" value="${s.date ?? ''}"${on('change', 'ldSetItSchedule', i, 'date', value)} /></label>
+  </span>`;
+}
+
+/** How far a junction's cycle is from the line's common cycle; 0 where they agree or none is set. */
+function cycleGap(it: Intersection, line: Line): number {
+  const common = round(line.commonCycle);
+  const gap = qv.itCycle(it) - common;
+  return common > 0 && Math.abs(gap) > 0.5 ? gap : 0;
+}
+
+function head(it: Intersection, i: number, line: Line): Markup {
+  const gap = cycleGap(it, line);
+  const metres = (field: 'distance' | 'roadWidth', label: string, shown: number) =>
+    html`<label class="inline">${label}<input type="number" class="small" min="0" value="${shown}"${on('change', 'ldSetIt', i, field, value)} /><i>m</i></label>`;
+  const cycle = gap
+    ? html`<b class="bad" title="与公共周期不一致，绿波协调要求各路口周期相同">${qv.itCycle(it)} s <span class="tag bad">≠${round(line.commonCycle)}s</span></b>`
+    : html`<b>${qv.itCycle(it)} s</b>`;
+  const fromLedger = has('spotLedgerApplyToLine')
+    ? html`<button type="button" class="btn small" title="应用路口台账中的同名配时方案（单点优化「保存到路口台账」归档）"${on('click', 'spotLedgerApplyToLine', '', i)}>台账配时</button>`
+    : nothing;
+  return html`<header class="ld-head">
+    <span class="no-badge">${i + 1}</span>
+    <input type="text" class="ld-it-name" value="${it.name}" aria-label="路口名称" title="路口名称（可修改）；点右侧 ↻ 可按地图位置重新自动取名"${on('change', 'ldSetIt', i, 'name', value)} />
+    <button type="button" class="btn small icon-only" title="按该路口在地图上的位置重新自动取名"${on('click', 'qvItRename', i)}>↻</button>
+    ${i ? metres('distance', '距上路口', it.distance || 0) : html`<span class="label">起点路口 —</span>`}
+    ${metres('roadWidth', '路口宽度', it.roadWidth ?? 30)}
+    <span class="inline">周期${cycle}</span>
+    <span class="ld-ops">${fromLedger}
+      <button type="button" class="btn small" title="查看该路口相位方案详情并可导出 Excel"${on('click', 'openItPhaseDetail', i)}>📋 相位方案</button>
+      <button type="button" class="btn small danger"${on('click', 'ldDelIt', i)}>删除路口</button>
+    </span>
+  </header>`;
+}
+
+function phaseRow(it: Intersection, i: number, phase: Phase, p: number, line: Line, locked: boolean): Markup {
+  const coord = isBaseCoord(it, p, line);
+  const serve = qv.phaseServe(phase.k, line).kind;
+  const off = flag('disabled', locked);
+  const move = (step: -1 | 1, label: string, title: string) =>
+    html`<button type="button" class="btn tiny icon-only" aria-label="${title}"${off}${on('click', 'ldPhaseMove', i, p, step)}>${label}</button>`;
+  return html`<tr>
+    <td>${p + 1}</td>
+    <td><select class="small"${off} aria-label="相位类型"${on('change', 'ldPhaseType', i, p, value)}>${phaseOptionsHTML(phase.k)}</select></td>
+    <td><input type="checkbox" aria-label="协调相位"${flag('checked', coord)}${off}${on('change', 'ldPhaseCoord', i, p, checked)} /></td>
+    <td><span class="serve serve-${serve}">${qv.serveText(phase.k, line)}</span></td>
+    <td><input type="number" class="small" min="5" max="180" aria-label="相位时间" value="${phase.time || 0}"${off}${on('change', 'ldPhaseTime', i, p, value)} /></td>
+    <td class="num"><b class="${coord ? 'ratio-on' : 'ratio-off'}">${percent(qv.greenRatio(it, phase))}</b></td>
+    <td>${move(-1, '↑', '上移')}${move(1, '↓', '下移')}</td>
+    <td class="ops"><button type="button" class="text-btn danger"${off}${on('click', 'ldPhaseDel', i, p)}>删除</button></td>
+  </tr>`;
+}
+
+function foot(it: Intersection, i: number, line: Line, locked: boolean): Markup {
+  const gap = cycleGap(it, line);
+  const common = round(line.commonCycle);
+  const applied = it.overlapArrangement ? ` · 绿波方案已应用：${qv.itArrangementLabel(it)}` : '';
+  const off = gap
+    ? html` · 与公共周期 ${common}s 相差 ${gap > 0 ? '+' : ''}${gap}s（该路口相位时长是按自身绿信比算的，未归一到公共周期；绿波协调要求各路口周期一致）
+        <button type="button" class="btn small" title="按现有绿信比把该路口各相位时间等比缩放，使合计正好等于公共周期 ${common}s"${on('click', 'ldCycleToCommon', i)}>↻ 归一到 ${common}s</button>`
+    : nothing;
+  return html`<footer class="ld-foot">
+    <button type="button" class="btn small"${flag('disabled', locked)}${on('click', 'ldPhaseAdd', i)}>+ 添加相位</button>
+    <span class="hint${gap ? ' warn' : ''}">相位时间合计 = 路口周期 ${qv.itCycle(it)}s；绿信比 = 相位时间 ÷ 周期${applied}${off}</span>
+  </footer>`;
+}
+
+function junctionCard(it: Intersection, i: number, line: Line): Markup {
+  const custom = it.phaseMode === 'custom';
+  const mode = (key: 'system' | 'custom', label: string, lit: boolean) =>
+    html`<button type="button" class="${lit ? 'on' : ''}" aria-pressed="${String(lit)}"${on('click', 'ldSetPhaseMode', i, key)}>${label}</button>`;
+  return html`<article class="ld-card param-group">
+    ${head(it, i, line)}
+    <div class="ld-mode"><span class="label">相位模式</span>
+      <span class="segmented">${mode('system', '系统(默认)', !custom)}${mode('custom', '自定义', custom)}</span>
+      <span class="hint">${custom ? '可自由修改相位类型与相位时间' : '系统默认：相位与相位时间不可修改'}</span>
+      ${runWindow(it, i)}
+    </div>
+    <table class="table dense cfg-table">
+      <thead><tr><th>序</th><th>相位类型</th><th>协调相位</th><th>上下行属性</th><th>相位时间(s)</th><th class="num">绿信比</th><th>顺序</th><th class="ops">操作</th></tr></thead>
+      <tbody>${it.phases.map((phase, p) => phaseRow(it, i, phase, p, line, !custom))}</tbody>
+    </table>
+    ${foot(it, i, line, !custom)}
+  </article>`;
+}
+
+export function lineEditorBody(line: Line): Markup {
+  const solved = line.solutionAt ? ` · 方案计算时间：${line.solutionAt}` : '';
+  return html`<p class="hint">保存日期和时间：${line.savedAt || '尚未保存'}${solved}</p>
+    ${lineFields(line)}
+    ${qv.ldBatchPanelHTML(line)}
+    <div id="qvSchedBoxLd" class="param-group">${attempt('qvSchedHTML', 'detail') ?? nothing}</div>
+    ${actions(line)}
+    ${
+      line.intersections.length
+        ? line.intersections.map((it, i) => junctionCard(it, i, line))
+        : html`<p class="empty">暂无路口：可点击「+ 添加路口」手动添加，或回到地图用「起点 / 途径 / 终点」选点。</p>`
+    }`;
+}

@@ -1,0 +1,163 @@
+/** The dialog 干线详情, step 1 of configuring an arterial: opening, closing, saving, and the edits of its own. */
+import { on } from '../../core/kit/events.ts';
+import { localDateTime } from '../../core/kit/local-time.ts';
+import { byId, html, put, setText } from '../../core/kit/markup.ts';
+import { attempt, define, has, qv, tolerate } from '../../core/kit/registry.ts';
+import { after } from '../../core/kit/time.ts';
+import type { Intersection } from '../../core/model/line.ts';
+import { state } from '../../core/work/state.ts';
+import { mayEdit } from './junction-edit.ts';
+import { lineEditorBody } from './line-editor-view.ts';
+import './line-editor.css';
+
+/** Writes the line's run windows into the archive; returns how many were issued. */
+function issueSchedules(): number {
+  const line = qv.qvCurLine();
+  const issued = attempt('qvSyncLineScheduleToLedger', line) ?? -1;
+  return issued === -1 ? (attempt('syncLineSchedulesToSpot', line) ?? 0) : issued;
+}
+
+function hide(): void {
+  byId('lineDetailModal')?.classList.remove('open');
+  attempt('renderLineList');
+  attempt('renderSchematic');
+}
+
+const junction = (index: number): Intersection | undefined => qv.qvCurLine().intersections[index];
+
+const operations = {
+  openLineDetail(id?: string): void {
+    if (id) state.currentLineId = id;
+    const line = qv.qvCurLine();
+    if (line.intersections.length >= 2 && !line.dirManuallySet) attempt('autoDetectDirs', line, true);
+    if (!line.__autoOrdered) {
+      attempt('autoOrderLine', line);
+      line.__autoOrdered = true;
+    }
+    const dialog = qv.ensureLineDetailModal();
+    qv.renderLineDetail();
+    dialog.classList.add('open');
+    attempt('qvLineMarkSaved', line);
+  },
+
+  ensureLineDetailModal(): HTMLElement {
+    const existing = byId('lineDetailModal');
+    if (existing) return existing;
+    const markup = html`<div class="modal" id="lineDetailModal" role="dialog" aria-modal="true" aria-labelledby="ldTitle">
+      <div class="modal-content">
+        <div class="modal-header"><h3 id="ldTitle"></h3>
+          <button type="button" class="close-btn" aria-label="关闭"${on('click', 'closeLineDetail')}>×</button></div>
+        <div class="modal-body" id="ldBody"></div>
+        <div class="modal-foot">
+          <button type="button" class="btn"${on('click', 'closeLineDetail')}>关闭</button>
+          <button type="button" class="btn secondary"${on('click', 'applyLineDetail')}>保存并关闭</button>
+          <button type="button" class="btn main"${on('click', 'gotoOptimize')}>下一步 → 计算</button>
+        </div>
+      </div>
+    </div>`;
+    document.body.insertAdjacentHTML('beforeend', markup.text);
+    return byId('lineDetailModal')!;
+  },
+
+  renderLineDetail(): void {
+    const body = byId('ldBody');
+    if (!body) return;
+    const line = qv.qvCurLine();
+    setText('ldTitle', `步骤 1/2 · 干线详情 · ${line.name}`);
+    put(body, lineEditorBody(line));
+  },
+
+  closeLineDetail(force?: boolean): void {
+    const line = qv.qvCurLine();
+    if (!force && attempt('qvLineDirty', line)) {
+      attempt(
+        'qvGuardLineClose',
+        line,
+        () => qv.applyLineDetail(),
+        () => qv.closeLineDetail(true),
+      );
+      return;
+    }
+    hide();
+    qv.updateAll();
+    attempt('qvLineMarkSaved', line);
+  },
+
+  applyLineDetail(): void {
+    const line = qv.qvCurLine();
+    const refusal = attempt('qvLineCrossCityTip', line);
+    if (refusal) {
+      qv.showToast(refusal, 'error');
+      return;
+    }
+    line.savedAt = localDateTime();
+    const timed = attempt('lineToSpotSync', line) ?? 0;
+    const windows = tolerate('issueSchedules', issueSchedules) ?? 0;
+    const C = line.commonCycle || (line.intersections[0] ? qv.itCycle(line.intersections[0]) : 0);
+    const detail =
+      `「${line.name}」${line.intersections.length} 个路口，周期 ${C}s` +
+      (timed > 0 ? `，${timed} 个路口配时写入台账` : '') +
+      (windows > 0 ? `，${windows} 个运行时段写入台账` : '');
+    attempt('qvAudit', '干线', '保存干线配置', detail);
+    attempt('qvLineMarkSaved', line);
+    qv.closeLineDetail(true);
+    qv.showToast(
+      `干线配置已保存（${line.savedAt}）` +
+        (timed > 0 ? `，已同步 ${timed} 个路口台账` : '') +
+        (windows > 0 ? `，${windows} 个运行时段已写入路口台账` : ''),
+    );
+  },
+
+  /** Step 2. The edits stay in the line. */
+  gotoOptimize(): void {
+    hide();
+    if (has('qvGotoConfigOptimize')) {
+      attempt('qvGotoConfigOptimize');
+      return;
+    }
+    qv.switchTab('config');
+    after(80, () => attempt('configShowDetail'));
+  },
+
+  ldSetName(name: string): void {
+    if (mayEdit('edit', '修改干线名称')) {
+      qv.qvCurLine().name = name || '干线';
+      attempt('renderLineList');
+    }
+    qv.renderLineDetail();
+  },
+
+  ldSetPhaseMode(index: number, mode: 'system' | 'custom'): void {
+    const it = junction(index);
+    if (!it) return;
+    it.phaseMode = mode;
+    qv.renderLineDetail();
+    qv.showToast(
+      mode === 'custom' ? '已切换到「自定义」：可修改相位与相位时间' : '已切换到「系统(默认)」：相位已锁定',
+    );
+  },
+
+  ldSetItSchedule(index: number, field: 'start' | 'end' | 'date', text: string): void {
+    const it = junction(index);
+    if (!it) return;
+    it.schedule ??= {};
+    it.schedule[field] = text;
+  },
+
+  ldSetItAllDay(index: number, on: boolean): void {
+    const it = junction(index);
+    if (!it) return;
+    it.schedule ??= {};
+    it.schedule.allDay = on;
+    if (on) Object.assign(it.schedule, { start: '00:00', end: '24:00' });
+    qv.renderLineDetail();
+  },
+};
+type LineEditorOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends LineEditorOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

@@ -1,0 +1,167 @@
+/** Renaming a line, with everything that refers to it by name: archive entries, the open design, saved plans. */
+import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
+import { state } from '../../core/work/state.ts';
+
+const MAX_LENGTH = 24;
+
+/** Records that may carry the name of the line they got their timing from. */
+interface NamesLine {
+  linePhases?: { line?: string; lineName?: string } | null;
+  autoFromLine?: string;
+  schemes?: { lineName?: string; fromLine?: string }[];
+}
+
+const squeeze = (name: unknown): string =>
+  String(name ?? '')
+    .replace(/\s+/g, ' ')
+    .trim();
+
+function replaceIn<T extends object>(
+  record: T | null | undefined,
+  keys: (keyof T)[],
+  from: string,
+  to: string,
+): number {
+  let count = 0;
+  for (const key of record ? keys : []) {
+    if (record![key] !== from) continue;
+    record![key] = to as T[keyof T];
+    count++;
+  }
+  return count;
+}
+
+function renameIn(record: NamesLine | null | undefined, from: string, to: string): number {
+  if (!record) return 0;
+  let count = replaceIn(record.linePhases, ['line', 'lineName'], from, to);
+  count += replaceIn(record, ['autoFromLine'], from, to);
+  for (const scheme of Array.isArray(record.schemes) ? record.schemes : []) {
+    count += replaceIn(scheme, ['lineName', 'fromLine'], from, to);
+  }
+  return count;
+}
+
+/** The name of a plan after its line was renamed: "干线1 · 方案2" follows, any other name stays. */
+export function planNameAfterRename(plan: string, from: string, to: string): string {
+  const name = plan.trim();
+  if (name === from) return to;
+  const rest = name.startsWith(from) ? /^\s*·\s*/.exec(name.slice(from.length)) : null;
+  return rest ? `${to} · ${name.slice(from.length + rest[0].length)}` : plan;
+}
+
+const operations = {
+  /** Rewrites references by name in the open design and the archive; returns how many there were. */
+  qvLineRenameSyncRefs(from: string, to: string): number {
+    if (!from || !to || from === to) return 0;
+    let count = 0;
+    const sources: (NamesLine | null | undefined)[] = [state.spot];
+    for (const entry of state.spotLedger) sources.push(entry, entry?.plan);
+    for (const source of sources)
+      count += tolerate('qvLineRenameSyncRefs', () => renameIn(source, from, to)) ?? 0;
+    return count;
+  },
+
+  qvLineRenameFixPlanNames(lineId: string, from: string, to: string): number {
+    if (!from || !to || from === to) return 0;
+    let count = 0;
+    for (const plan of state.savedPlans) {
+      if ((plan.lineId && plan.lineId !== lineId) || !plan.name?.trim()) continue;
+      const next = planNameAfterRename(plan.name, from, to);
+      if (next === plan.name) continue;
+      plan.name = next;
+      count++;
+    }
+    return count;
+  },
+
+  /** Applies a rename and returns the final name; the empty text when there was none. */
+  qvLineRenameApply(id: string, name: string): string {
+    const line = qv.lineById(id);
+    if (!line) {
+      qv.showToast('干线不存在，无法修改名称', 'error');
+      return '';
+    }
+    const from = (line.name ?? '').trim();
+    let to = squeeze(name);
+    if (!to) {
+      qv.showToast('干线名称不能为空', 'error');
+      return '';
+    }
+    if (to === from) return from;
+    to = to.slice(0, MAX_LENGTH);
+    const taken = qv.qvLineNameUsed(id).has(to);
+    if (taken) to = qv.qvLineUniqueName(to, id, from);
+    line.name = to;
+    const synced =
+      qv.qvLineRenameSyncRefs(from, to) +
+      (tolerate('plans', () => qv.qvLineRenameFixPlanNames(id, from, to)) ?? 0);
+    qv.qvPersist();
+    for (const redraw of ['renderLineList', 'renderSchematic', 'drawRouteMap', 'updateAll'] as const)
+      attempt(redraw);
+    if (state.__cfgSelLine === id) attempt('cfgFootShow', true);
+    attempt(
+      'qvAudit',
+      '干线',
+      '修改名称',
+      `「${from}」改名为「${to}」${synced ? `，同步 ${synced} 处引用` : ''}`,
+    );
+    if (taken) qv.showToast(`已存在同名干线，本次自动改名为「${to}」`);
+    else qv.showToast(`干线名称已改为「${to}」${synced ? `（同步 ${synced} 处引用）` : ''}`);
+    return to;
+  },
+
+  /** Edits a line's name in its tree row, in the element that was clicked. */
+  qvLineRenameStart(e: Event, id: string): void {
+    const host = (e.target as Element | null)?.closest<HTMLElement>('[data-click="qvLineRenameStart"]');
+    const line = qv.lineById(id);
+    if (!line) {
+      qv.showToast('干线不存在，无法修改名称', 'error');
+      return;
+    }
+    if (!host || host.dataset.editing === '1') return;
+    const width = Math.round(Math.min(260, Math.max(104, (host.offsetWidth || 80) + 56)));
+    const input = document.createElement('input');
+    Object.assign(input, {
+      type: 'text',
+      className: 'at-inp-edit',
+      maxLength: MAX_LENGTH,
+      value: line.name,
+      spellcheck: false,
+    });
+    input.autocomplete = 'off';
+    input.setAttribute('aria-label', '干线名称');
+    input.style.width = `${width}px`;
+    host.dataset.editing = '1';
+    host.replaceChildren(input);
+
+    let ended = false;
+    const end = (save: boolean) => {
+      if (ended) return;
+      ended = true;
+      delete host.dataset.editing;
+      const name = squeeze(input.value);
+      if (save && !name) qv.showToast('干线名称不能为空', 'error');
+      const renamed = save && name && name !== line.name && qv.qvLineRenameApply(id, name);
+      if (!renamed) attempt('renderLineList');
+    };
+    for (const type of ['click', 'dblclick', 'mousedown', 'keydown', 'keyup'] as const) {
+      input.addEventListener(type, (e) => e.stopPropagation());
+    }
+    input.addEventListener('keydown', (e) => {
+      if (e.isComposing || (e.key !== 'Enter' && e.key !== 'Escape')) return;
+      e.preventDefault();
+      end(e.key === 'Enter');
+    });
+    input.addEventListener('blur', () => end(true));
+    input.focus();
+    input.select();
+  },
+};
+type RenameOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends RenameOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

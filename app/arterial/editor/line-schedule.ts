@@ -1,0 +1,151 @@
+/** When a line's plan runs: the record, and the control that edits it on the card 优化参数 and in the line editor. */
+import '../plans/plans.css';
+import { checked, on, value } from '../../core/kit/events.ts';
+import { localDate } from '../../core/kit/local-time.ts';
+import { byId, flag, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
+import { define, qv } from '../../core/kit/registry.ts';
+import { QV_DATE_MODES, qvDateModeDesc } from '../../core/model/date-modes.ts';
+import type { Line, LineSchedule } from '../../core/model/line.ts';
+
+export type SoundSchedule = LineSchedule &
+  Required<Pick<LineSchedule, 'mode' | 'dates' | 'autoLedger' | 'allDay'>>;
+
+/** Public holidays: first day, last day, name. */
+export const QV_HOLIDAY_RANGES: readonly (readonly [string, string, string])[] = [
+  ['2026-01-01', '2026-01-03', '元旦'],
+  ['2026-02-15', '2026-02-22', '春节'],
+  ['2026-04-04', '2026-04-06', '清明'],
+  ['2026-05-01', '2026-05-05', '劳动节'],
+  ['2026-06-19', '2026-06-21', '端午'],
+  ['2026-09-25', '2026-09-27', '中秋'],
+  ['2026-10-01', '2026-10-07', '国庆'],
+];
+
+function holidayNames(): Record<string, string> {
+  const names: Record<string, string> = {};
+  for (const [first, last, name] of QV_HOLIDAY_RANGES) {
+    const [year, month, day] = first.split('-').map(Number);
+    for (let k = 0; ; k++) {
+      const date = localDate(new Date(year, month - 1, day + k));
+      if (date > last) break;
+      names[date] = name;
+    }
+  }
+  return names;
+}
+/** Names the days that a user picks; no rule about dates asks it. */
+export const QV_HOLIDAY_MAP: Readonly<Record<string, string>> = holidayNames();
+
+/** The schedule of a line, complete. Without a line, one that belongs to nothing. */
+export function qvLineSchedule(line?: Line | null): SoundSchedule {
+  const schedule = line?.schedule ?? { start: '00:00', end: '23:59' };
+  if (line) line.schedule = schedule;
+  schedule.mode ||= 'daily';
+  if (!Array.isArray(schedule.dates)) schedule.dates = [];
+  schedule.autoLedger ??= true;
+  schedule.allDay ??= false;
+  return schedule as SoundSchedule;
+}
+
+const BOXES = [
+  ['qvSchedBoxLd', 'detail'],
+  ['qvSchedBoxSol', 'solution'],
+] as const;
+type Place = (typeof BOXES)[number][1];
+
+function dateChips(dates: readonly string[]): Markup {
+  if (!dates.length) return html`<span class="tip">尚未选择日期</span>`;
+  return html`${dates.map((date) => {
+    const holiday = QV_HOLIDAY_MAP[date];
+    return html`<span class="chip${holiday && ' holiday'}">${date}${holiday && ` · ${holiday}`}<button type="button" aria-label="移除 ${date}"${on('click', 'qvSchedDelDate', date)}>×</button></span>`;
+  })}`;
+}
+
+function setDates(change: (dates: string[]) => string[]): void {
+  const schedule = qvLineSchedule(qv.qvCurLine());
+  schedule.dates = change(schedule.dates).sort();
+  qv.qvPersist();
+  qv.qvSchedRefresh();
+}
+
+const addDate = (date: string): void => setDates((dates) => [...new Set([...dates, date])]);
+
+const operations = {
+  QV_DATE_MODES,
+  qvDateModeDesc,
+  qvDateStr: localDate,
+  QV_HOLIDAY_RANGES,
+  QV_HOLIDAY_MAP,
+  qvLineSchedule,
+
+  qvLineScheduleSet(field: keyof LineSchedule, entered: unknown): void {
+    const schedule = qvLineSchedule(qv.qvCurLine());
+    if (field !== 'dates') Object.assign(schedule, { [field]: entered });
+    if (field === 'allDay' && entered) Object.assign(schedule, { start: '00:00', end: '24:00' });
+    qv.qvPersist();
+    if (field === 'mode' || field === 'allDay') qv.qvSchedRefresh();
+  },
+
+  qvSchedAddDate(): void {
+    // The control may stand on the page twice; the date is in the one that the user typed into.
+    const fields = [...document.querySelectorAll<HTMLInputElement>('[id="qvSchDatePick"]')];
+    const date = fields.map((field) => field.value).find(Boolean);
+    if (date) addDate(date);
+  },
+
+  qvSchedPickToday(): void {
+    addDate(localDate());
+  },
+
+  qvSchedDelDate(date: string): void {
+    setDates((dates) => dates.filter((d) => d !== date));
+  },
+
+  qvSchedHTML(place: Place): Markup {
+    const line = qv.qvCurLine();
+    if (!line) return nothing;
+    const { mode, allDay, dates, autoLedger, start, end } = qvLineSchedule(line);
+    const time = (field: 'start' | 'end', at: string, label: string) =>
+      html`<input type="time" value="${at}" aria-label="${label}"${on('change', 'qvLineScheduleSet', field, value)}>`;
+    return html`<div class="qvSchedBox sched">
+      <div class="sched-row"><span>总运行时段</span>
+        <label class="check"><input type="checkbox"${flag('checked', allDay)}${on('change', 'qvLineScheduleSet', 'allDay', checked)}>全天(24:00)</label></div>
+      <div class="time-pair">${
+        allDay
+          ? '00:00 – 24:00（全天一套方案）'
+          : html`${time('start', start || '00:00', '开始时间')}<span>–</span>${time('end', end || '23:59', '结束时间')}`
+      }</div>
+      <label class="sched-row"><span>生效日期</span>
+        <select${on('change', 'qvLineScheduleSet', 'mode', value)}>${QV_DATE_MODES.map(
+          ({ key, label }) => html`<option value="${key}"${flag('selected', key === mode)}>${label}</option>`,
+        )}</select></label>
+      ${
+        mode === 'custom' &&
+        html`<div class="sched-dates"><input type="date" id="qvSchDatePick" aria-label="日期">
+          <button type="button" class="btn small"${on('click', 'qvSchedAddDate')}>＋ 添加</button>
+          <button type="button" class="btn small"${on('click', 'qvSchedPickToday')}>今天</button></div>
+          <div class="chips">${dateChips(dates)}</div>`
+      }
+      <label class="check"><input type="checkbox"${flag('checked', autoLedger)}${on('change', 'qvLineScheduleSet', 'autoLedger', checked)}>配置完成后自动保存到路口台账</label>
+      <p class="tip">适用范围：${qvDateModeDesc({ mode, dates })}${
+        place === 'solution' &&
+        '　·　干线配置中未设置时段时，可在此设置；保存方案时一并写入单点路口配时时段档案。'
+      }</p>
+    </div>`;
+  },
+
+  qvSchedRefresh(): void {
+    for (const [id, place] of BOXES) {
+      const box = byId(id);
+      if (box) put(box, qv.qvSchedHTML(place));
+    }
+  },
+};
+type ScheduleOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends ScheduleOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

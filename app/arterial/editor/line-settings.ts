@@ -1,0 +1,224 @@
+/** Line-wide settings: batch values, directions, design speeds, phase order with its undo, cycle alignment. */
+import { element, on } from '../../core/kit/events.ts';
+import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
+import { attempt, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import { junctionName } from '../../core/model/junction-list.ts';
+import type { Heading, Intersection, Line, OverlapArrangement, Phase } from '../../core/model/line.ts';
+
+/** The phase order of one junction before it was ordered automatically. */
+interface PhaseOrder {
+  phases: Phase[];
+  arrangement: OverlapArrangement | null;
+}
+
+const BATCH = [
+  { key: 'rw', ticked: 'cr', id: 'RoadWidth', label: '路口宽度', unit: 'm' },
+  { key: 'os', ticked: 'co', id: 'OutSpeed', label: '正向速度', unit: 'km/h' },
+  { key: 'is', ticked: 'ci', id: 'InSpeed', label: '反向速度', unit: 'km/h' },
+  { key: 'gt', ticked: 'cg', id: 'GreenTime', label: '绿灯时间', unit: 's' },
+] as const;
+type Batch = Record<(typeof BATCH)[number]['key'], number> &
+  Record<(typeof BATCH)[number]['ticked'], boolean>;
+
+/** What the batch panel last applied; none until then. */
+let lastBatch: Batch | null = null;
+
+function readBatch(): Batch {
+  const batch = {} as Batch;
+  for (const { key, ticked, id } of BATCH) {
+    batch[key] = Number.parseFloat(byId<HTMLInputElement>(`ldBatch${id}`)?.value ?? '');
+    batch[ticked] = !!byId<HTMLInputElement>(`ldBatchChk${id}`)?.checked;
+  }
+  return batch;
+}
+
+function redrawEditors(): void {
+  attempt('renderLineDetail');
+  attempt('renderSchematic');
+}
+
+function orderPhases(line: Line): void {
+  qv.qvBackupPhaseOrder(line);
+  if (!line.upDir && line.intersections.length >= 2) attempt('autoDetectDirs', line, true);
+  attempt('autoOrderLine', line);
+  line.__autoOrdered = true;
+}
+
+/** Shares `C` among phases in the proportion of their times: whole seconds, none below 5, the longest takes the rest. */
+export function alignTimes(times: number[], C: number): number[] {
+  const total = times.reduce((sum, t) => sum + t, 0);
+  const aligned = times.map((t) => Math.max(5, Math.floor((t / total) * C + 0.5)));
+  const longest = aligned.indexOf(Math.max(...aligned));
+  aligned[longest] = Math.max(5, aligned[longest] + C - aligned.reduce((sum, t) => sum + t, 0));
+  return aligned;
+}
+
+const timesOf = (phases: Phase[]): number[] => phases.map((p) => qv.num(p.time, 25));
+
+const operations = {
+  ldBatchPanelHTML(line: Line): Markup {
+    const first: Partial<Intersection> = line.intersections[0] ?? {};
+    const shown = {
+      rw: first.roadWidth ?? 30,
+      os: line.upSpeed,
+      is: line.downSpeed,
+      gt: first.greenTime ?? 35,
+    };
+    const rows = BATCH.map(({ key, ticked, id, label, unit }) => {
+      const value = lastBatch ? lastBatch[key] : shown[key];
+      return html`<span class="ld-batch-row">
+        <label class="check"><input type="checkbox" id="ldBatchChk${id}"${flag('checked', lastBatch?.[ticked] ?? true)} />${label}</label>
+        <input type="number" class="small" id="ldBatch${id}" aria-label="${label}" value="${Number.isFinite(value) ? value : ''}" />
+        <span class="unit">${unit}</span>
+      </span>`;
+    });
+    return html`<section class="ld-batch param-group">
+      <button type="button" class="fold-head" title="勾选后对所有路口统一生效" aria-expanded="true"${on('click', 'qvToggleLdBatch', element)}>
+        <i>▾</i> 批量设置参数<small>（勾选后对所有路口统一生效）</small>
+      </button>
+      <div class="ld-batch-body">${rows}
+        <button type="button" class="btn small"${on('click', 'applyBatchSettingsV2')}>应用批量设置</button>
+        <small class="hint">正向 = 上行方向各路口出口速度；反向 = 下行方向各路口入口速度</small>
+      </div>
+    </section>`;
+  },
+
+  qvToggleLdBatch(head: HTMLElement): void {
+    const body = head.nextElementSibling as HTMLElement | null;
+    if (!body) return;
+    body.hidden = !body.hidden;
+    head.setAttribute('aria-expanded', String(!body.hidden));
+    const arrow = head.querySelector('i');
+    if (arrow) arrow.textContent = body.hidden ? '▸' : '▾';
+  },
+
+  applyBatchSettingsV2(): void {
+    const line = qv.qvCurLine();
+    const batch = readBatch();
+    const use = (value: number, ticked: boolean) => ticked && Number.isFinite(value);
+    for (const it of line.intersections) {
+      if (use(batch.rw, batch.cr)) it.roadWidth = batch.rw;
+      if (use(batch.os, batch.co)) it.outSpeed = batch.os;
+      if (use(batch.is, batch.ci)) it.inSpeed = batch.is;
+      if (use(batch.gt, batch.cg)) it.greenTime = batch.gt;
+    }
+    if (use(batch.os, batch.co)) line.upSpeed = batch.os;
+    if (use(batch.is, batch.ci)) line.downSpeed = batch.is;
+    lastBatch = batch;
+    redrawEditors();
+    attempt('updateAll');
+    qv.showToast(`批量设置已应用到 ${line.intersections.length} 个路口`);
+  },
+
+  ldSetUpDir(dir: Heading): void {
+    const line = qv.qvCurLine();
+    line.upDir = dir;
+    line.downDir = qv.DIR_OPPOSITE[dir];
+    line.dirManuallySet = true;
+    for (const it of line.intersections) qv.autoCoordFlags(it, line);
+    qv.ldAutoOrderSilent();
+    redrawEditors();
+    qv.showToast(`上行方向：${line.upDir}，下行方向：${line.downDir}（相位已自动排序）`);
+  },
+
+  /** The down direction follows from the up direction; this only confirms it. */
+  ldSetDownDir(dir: Heading): void {
+    const line = qv.qvCurLine();
+    if (dir !== qv.DIR_OPPOSITE[line.upDir]) {
+      qv.showToast('下行方向应与上行方向相反，已自动纠正', 'error');
+    } else {
+      line.downDir = dir;
+      line.dirManuallySet = true;
+      for (const it of line.intersections) qv.autoCoordFlags(it, line);
+      qv.ldAutoOrderSilent();
+    }
+    redrawEditors();
+  },
+
+  ldSetSpeed(which: string, text: string): void {
+    const speed = Math.min(90, Math.max(10, Number.parseFloat(text) || 40));
+    const line = qv.qvCurLine();
+    const up = which === 'up';
+    line[up ? 'upSpeed' : 'downSpeed'] = speed;
+    for (const it of line.intersections) it[up ? 'outSpeed' : 'inSpeed'] = speed;
+    redrawEditors();
+    attempt('updateAll');
+  },
+
+  /** Keeps the phase order for undoing. The oldest order survives repeated orderings. */
+  qvBackupPhaseOrder(line: Line | null): void {
+    if (!line || line.__phaseOrderBackup) return;
+    line.__phaseOrderBackup = line.intersections.map(
+      (it): PhaseOrder => ({
+        phases: it.phases.map((p) => ({ ...p })),
+        arrangement: it.overlapArrangement ? structuredClone(it.overlapArrangement) : null,
+      }),
+    );
+  },
+
+  qvRestorePhaseOrder(line: Line | null): void {
+    const backup = line?.__phaseOrderBackup as (PhaseOrder | null)[] | undefined;
+    if (!line || !backup) return;
+    backup.forEach((order, i) => {
+      const it = line.intersections[i];
+      if (!it || !order) return;
+      it.phases = order.phases.map((p) => ({ ...p }));
+      if (order.arrangement) it.overlapArrangement = structuredClone(order.arrangement);
+      else delete it.overlapArrangement;
+    });
+    delete line.__phaseOrderBackup;
+    line.__autoOrdered = false;
+    attempt('renderLineDetail');
+    qv.showToast('已恢复路口档案原有相位排序');
+  },
+
+  ldAutoOrderAll(): void {
+    const line = qv.qvCurLine();
+    if (line.__phaseOrderBackup) {
+      qv.qvRestorePhaseOrder(line);
+      return;
+    }
+    orderPhases(line);
+    attempt('renderLineDetail');
+    qv.showToast('已按上下行规则自动排序；再点一次「恢复原有排序」可回到路口档案顺序');
+  },
+
+  ldAutoOrderSilent(): void {
+    tolerate('ldAutoOrderSilent', () => orderPhases(qv.qvCurLine()));
+  },
+
+  ldCycleToCommon(index: number): void {
+    const line = qv.qvCurLine();
+    const C = Math.round(Number(line.commonCycle) || 0);
+    if (C <= 0) {
+      qv.showToast('请先生成绿波方案以确定公共周期', 'error');
+      return;
+    }
+    const it = line.intersections[index];
+    if (!it) return;
+    const times = timesOf(qv.itEffPhases(it));
+    if (times.reduce((sum, t) => sum + t, 0) <= 0) {
+      qv.showToast('该路口暂无有效相位时间', 'error');
+      return;
+    }
+    qv.itSetEffectiveTimes(it, alignTimes(times, C));
+    // The base phases come back into force with the next edit: they must fit the same cycle.
+    if (it.overlapArrangement && it.phases.length) {
+      const own = alignTimes(timesOf(it.phases), C);
+      it.phases.forEach((p, i) => {
+        p.time = own[i];
+      });
+    }
+    qv.showToast(`已把「${junctionName(it, index)}」相位时间归一到公共周期 ${C}s`);
+    attempt('renderLineDetail');
+  },
+};
+type LineSettingsOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends LineSettingsOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('ldBatchLast', () => lastBatch);
+}

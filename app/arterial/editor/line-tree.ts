@@ -1,0 +1,110 @@
+/** The sidebar 干线清单: the tree of lines by province and city, its filter and its foot. */
+import { event, on } from '../../core/kit/events.ts';
+import { byId, html, join, type Markup, nothing, put, setText, show } from '../../core/kit/markup.ts';
+import { attempt, define, expose, find, qv, tolerate } from '../../core/kit/registry.ts';
+import type { Line } from '../../core/model/line.ts';
+import { state } from '../../core/work/state.ts';
+import { matchesPlace, ORG_ICO_LINE, type OrgTreeNode, placeTree } from '../../shell/org-tree.ts';
+
+const open: Record<string, boolean> = { root: true };
+let filter = '';
+
+function lineRow(line: Line): OrgTreeNode {
+  const { id, name } = line;
+  const optimised = !!line.solution?.ok;
+  return {
+    key: `l:${id}`,
+    cls: 'at-l3',
+    ico: ORG_ICO_LINE,
+    label: name,
+    title: name,
+    num: line.intersections.length,
+    on: state.__cfgSelLine === id,
+    onClick: on('click', 'selectLine', id),
+    rename: on('click', 'qvLineRenameStart', event, id),
+    tag: optimised ? '已优化' : undefined,
+    tagCls: 'ok',
+    ops: html`<button type="button" title="详情（优化与相位）"${on('click', 'configShowDetail', id)}>详情</button>
+      <button type="button" title="编辑干线（相位配置 / 批量设置均在详情页）"${on('click', 'openLineDetail', id)}>编辑</button>
+      <button type="button" title="去绿波监控"${on('click', 'qvCardMonitor', id)}>去监控</button>
+      <button type="button" class="danger" title="删除干线" aria-label="删除干线"${on('click', 'deleteLine', id)}>×</button>`,
+  };
+}
+
+function treeOf(lines: Line[]): OrgTreeNode {
+  const picked = state.__cfgSelLine ? null : state.__cfgNodeSel || 'root';
+  const branch = (key: string, city?: string) => ({
+    on: picked === key,
+    onClick: on('click', 'cfgTreePick', key, ...(city === undefined ? [] : [city])),
+  });
+  return placeTree(lines, branch, lineRow);
+}
+
+const operations = {
+  renderLineList(): void {
+    const list = byId('lineList');
+    if (!list) return;
+    attempt('qvGeoRepairAll');
+    let lines = (tolerate('qvCityLines', () => qv.qvCityLines()) ?? [...state.lines]).map((l) =>
+      qv.ensureLineShape(l),
+    );
+    if (filter) lines = lines.filter((line) => matchesPlace(line, filter));
+    setText('lineCount', state.lines.length);
+    setText('activeLineName', qv.qvCurLine().name);
+    put(
+      list,
+      lines.length
+        ? html`${qv.orgRenderNode(list, [treeOf(lines)], open, 'cfgTreeToggle')}${qv.sharedEntryHTML()}`
+        : html`<div class="empty"><p>暂无干线，点击「+ 新建干线」开始</p>${attempt('qvCityScopeEmpty', '干线') ?? nothing}</div>`,
+    );
+    qv.cfgFootShow(!!state.__cfgSelLine);
+  },
+
+  cfgTreePick(key: string, city?: string): void {
+    state.__cfgSelLine = null;
+    state.__cfgNodeSel = key;
+    if (city) attempt('qvTreeFocusCity', city);
+    qv.renderLineList();
+  },
+
+  cfgTreeToggle(key: string): void {
+    open[key] = open[key] === false;
+    qv.renderLineList();
+  },
+
+  cfgTreeFilter(text: string): void {
+    filter = String(text ?? '')
+      .trim()
+      .toLowerCase();
+    qv.renderLineList();
+  },
+
+  cfgFootShow(on: boolean): void {
+    show(byId('cfgSidebarFoot'), on);
+  },
+
+  /** The strip that leads to what other users share; empty without a sharing partner. */
+  sharedEntryHTML(): Markup {
+    const rows = tolerate('shared', () => find('qvDataSync')?.shared()) ?? [];
+    if (!rows.length) return nothing;
+    const count = (kind: string) => rows.filter((row) => row.kind === kind).length;
+    const parts = [`${count('point')} 个路口`, `${count('line')} 条干线`, `${count('plan')} 份方案`];
+    return html`<button type="button" class="shared-entry"${on('click', 'qvSharedOpen')}>
+      <span>共享 / 示范档案</span><em>点击查看</em><small>${join(parts, ' · ')}</small>
+    </button>`;
+  },
+
+  renderSharedEntry(): void {
+    tolerate('renderSharedEntry', () => qv.renderLineList());
+  },
+};
+type LineTreeOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends LineTreeOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('__cfgOpen', () => open);
+  expose('__cfgKey', () => filter);
+}

@@ -1,0 +1,88 @@
+/** The phases of a junction of the current line. Every edit drops the overlap arrangement built from them. */
+
+import { define, qv } from '../../core/kit/registry.ts';
+import type { Intersection, Phase } from '../../core/model/line.ts';
+
+const FALLBACK_TIME = 25;
+
+/** Runs an edit on a junction's phases; when it did something, the editor is drawn anew. */
+function editPhases(index: number, edit: (phases: Phase[]) => boolean): void {
+  const it = qv.qvCurLine().intersections[index];
+  if (!it || !edit(it.phases)) return;
+  qv.ldTouchBase(it);
+  qv.renderLineDetail();
+}
+
+const editPhase = (index: number, phase: number, edit: (p: Phase) => void): void =>
+  editPhases(index, (phases) => {
+    if (!phases[phase]) return false;
+    edit(phases[phase]);
+    return true;
+  });
+
+const operations = {
+  /** The junction's own phases are in force again until the next optimisation. */
+  ldTouchBase(it: Intersection): void {
+    delete it.overlapArrangement;
+  },
+
+  ldPhaseAdd(index: number): void {
+    const k = qv.lineAxis(qv.qvCurLine()) === 'ns' ? 's_thru' : 'e_thru';
+    editPhases(index, (phases) => phases.push({ k, coord: false, time: FALLBACK_TIME }) > 0);
+  },
+
+  ldPhaseDel(index: number, phase: number): void {
+    editPhases(index, (phases) => {
+      if (phases.length <= 1) {
+        qv.showToast('至少保留 1 个相位', 'error');
+        return false;
+      }
+      return phases.splice(phase, 1).length > 0;
+    });
+  },
+
+  ldPhaseMove(index: number, phase: number, step: -1 | 1): void {
+    editPhases(index, (phases) => {
+      const other = phase + step;
+      if (!phases[phase] || !phases[other]) return false;
+      [phases[phase], phases[other]] = [phases[other], phases[phase]];
+      return true;
+    });
+  },
+
+  ldPhaseType(index: number, phase: number, key: string): void {
+    editPhase(index, phase, (p) => {
+      p.k = key;
+      p.coord = qv.phaseServe(key, qv.qvCurLine()).kind !== 'none';
+    });
+  },
+
+  ldPhaseCoord(index: number, phase: number, on: boolean): void {
+    editPhase(index, phase, (p) => {
+      p.coord = on;
+    });
+  },
+
+  ldPhaseTime(index: number, phase: number, text: string): void {
+    editPhase(index, phase, (p) => {
+      p.time = Math.min(180, Math.max(5, Number.parseFloat(text) || FALLBACK_TIME));
+    });
+  },
+
+  clearArrangements(): void {
+    const line = qv.qvCurLine();
+    for (const it of line.intersections) delete it.overlapArrangement;
+    line.solution = null;
+    qv.renderLineDetail();
+    qv.updateAll();
+    qv.showToast('已清除所有路口已应用的搭接组合');
+  },
+};
+type PhaseEditOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends PhaseEditOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

@@ -1,0 +1,137 @@
+/** The map of 干线优化: its pick modes, clicks and base layers. What stands on it is drawn by the route map. */
+import { byId, show } from '../../core/kit/markup.ts';
+import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import type { Intersection } from '../../core/model/line.ts';
+import { state } from '../../core/work/state.ts';
+import { qvKm } from '../../geo/distance.ts';
+import {
+  type BaseLayer,
+  circleMarker,
+  createMap,
+  type Layer,
+  type LeafletMap,
+  polyline,
+  setBaseLayer,
+} from '../../shell/maps.ts';
+import { spreadNames } from './name-places.ts';
+
+/** Measuring layers are known by this colour. */
+export const MEASURE_COLOUR = '#8e44ad';
+
+let configMap: LeafletMap | null = null;
+/** Every shape that a redraw of the route takes away. */
+const mapMarkers: Layer[] = [];
+
+export const getConfigMap = (): LeafletMap | null => configMap;
+
+/** Puts a shape on the map until the next redraw. */
+export function addShape<T extends Layer>(shape: T): T {
+  if (configMap) mapMarkers.push(shape.addTo(configMap));
+  return shape;
+}
+
+export function removeShapes(which: (shape: Layer) => boolean): void {
+  for (let i = mapMarkers.length - 1; i >= 0; i--) {
+    if (which(mapMarkers[i])) mapMarkers.splice(i, 1)[0].remove();
+  }
+}
+
+const modeButtons = (): HTMLElement[] => [...document.querySelectorAll<HTMLElement>('.map-mode-btn')];
+
+/** Lights the button of the current pick mode and sets the cursor that goes with it. */
+export function showMapMode(): void {
+  for (const button of modeButtons()) {
+    button.classList.remove('active', 'start', 'waypoint', 'end', 'measure');
+    const mode = button.id === 'addPtBtn' ? 'add' : (button.dataset.mode ?? '');
+    const lit = !!mode && state.mapMode === mode;
+    if (lit && mode !== 'add') button.classList.add('active', mode);
+    button.setAttribute('aria-pressed', String(lit));
+  }
+  if (configMap) {
+    configMap.getContainer().style.cursor =
+      state.mapMode === 'add' || state.mapMode === 'measure' ? 'crosshair' : '';
+  }
+  qv.qvSyncAddPtBtn();
+}
+
+function addMeasurePoint(at: { lat: number; lng: number }): void {
+  const previous = state.measurePoints.at(-1);
+  // A double-click also fires two clicks.
+  if (previous?.lat === at.lat && previous.lng === at.lng) return;
+  state.measurePoints.push(at);
+  addShape(
+    circleMarker(at, { radius: 5, color: '#fff', weight: 2, fillColor: MEASURE_COLOUR, fillOpacity: 0.9 }),
+  );
+  if (previous) addShape(polyline([previous, at], { color: MEASURE_COLOUR, weight: 3, dashArray: '6,4' }));
+  qv.qvMeasureRefresh();
+}
+
+const operations = {
+  initConfigMap(): void {
+    const container = byId('mapContainer');
+    if (configMap || !container) return;
+    configMap = createMap(container, {
+      city: 'config',
+      zoom: 16,
+      minZoom: 10,
+      maxZoom: 19,
+      doubleClickZoom: false,
+    });
+    attempt('showTrafficLayer', 'config');
+    configMap.on('moveend', () => spreadNames(container));
+    configMap.on('click', (e) => {
+      if (state.mapMode === 'measure') addMeasurePoint({ lat: e.latlng.lat, lng: e.latlng.lng });
+    });
+    configMap.on('dblclick', (e) => {
+      if (state.mapMode === 'measure') qv.finishMeasure();
+      else qv.qvAskAddPoint({ lat: e.latlng.lat, lng: e.latlng.lng }, state.mapMode);
+    });
+    show(byId('mapPlaceholder'), false);
+  },
+
+  switchMapType(type: BaseLayer): void {
+    for (const button of document.querySelectorAll<HTMLElement>('[data-click="switchMapType"]')) {
+      const lit = button.dataset.clickArgs?.includes(`"${type}"`) ?? false;
+      button.classList.toggle('active', lit);
+      button.setAttribute('aria-pressed', String(lit));
+    }
+    if (configMap) setBaseLayer(configMap, type === 'satellite' ? 'satellite' : 'normal');
+  },
+
+  /** The button ＋ 路口: every double-click places a junction until it is pressed again. */
+  qvAddPtMode(): void {
+    state.mapMode = state.mapMode === 'add' ? null : 'add';
+    showMapMode();
+    if (state.mapMode !== 'add') return;
+    state.measurePoints = [];
+    qv.showToast('添加路口：在地图上双击选择路口位置（一次一个，再点按钮退出）');
+  },
+
+  qvSyncAddPtBtn(): void {
+    byId('addPtBtn')?.classList.toggle('active', state.mapMode === 'add');
+  },
+
+  /** The junction of the current line nearest to a point; the earlier one of equally near. */
+  qvNearestItOf(
+    lat: number,
+    lng: number,
+    skip?: number | null,
+  ): { d: number; it: Intersection; i: number } | null {
+    let nearest: { d: number; it: Intersection; i: number } | null = null;
+    state.intersections.forEach((it, i) => {
+      if (i === skip || !Number.isFinite(it.lat) || !Number.isFinite(it.lng)) return;
+      const d = qvKm([lat, lng], [it.lat, it.lng]) * 1000;
+      if (!nearest || d < nearest.d) nearest = { d, it, i };
+    });
+    return nearest;
+  },
+};
+type ConfigMapOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends ConfigMapOperations {}
+}
+
+export function install(): void {
+  define({ ...operations, mapMarkers });
+  expose('configMap', () => configMap);
+}

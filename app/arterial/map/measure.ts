@@ -1,0 +1,117 @@
+/** 测距: distances on the configuration map, and the switch between its pick modes. */
+import { on } from '../../core/kit/events.ts';
+import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
+import { define, qv } from '../../core/kit/registry.ts';
+import type { Intersection } from '../../core/model/line.ts';
+import type { AppState } from '../../core/model/state.ts';
+import { state } from '../../core/work/state.ts';
+import { qvKm } from '../../geo/distance.ts';
+import { divIcon, type Marker, marker } from '../../shell/maps.ts';
+import { getConfigMap, MEASURE_COLOUR, removeShapes, showMapMode } from './config-map.ts';
+
+const labels: Marker[] = [];
+
+export function qvMeasureFmt(metres: number): string {
+  return metres >= 1000 ? `${(metres / 1000).toFixed(2)}km` : `${Math.round(metres)}m`;
+}
+
+/** Metres between each two neighbouring points. */
+function legs(): number[] {
+  const points = state.measurePoints;
+  return points.slice(1).map((p, i) => qvKm([points[i].lat, points[i].lng], [p.lat, p.lng]) * 1000);
+}
+
+function removeLabels(): void {
+  for (const label of labels.splice(0)) label.remove();
+}
+
+const operations = {
+  qvMeasureFmt,
+
+  qvMeasureTotal(): number {
+    return legs().reduce((sum, d) => sum + d, 0);
+  },
+
+  setMapMode(mode: NonNullable<AppState['mapMode']>): void {
+    if (mode === 'measure' && state.mapMode !== 'measure') qv.clearMeasure();
+    state.mapMode = state.mapMode === mode ? null : mode;
+    showMapMode();
+    if (state.mapMode === 'measure') qv.showToast('测距模式：点击地图选点，距离实时显示；点「清除」结束');
+  },
+
+  qvMeasureRefresh(): void {
+    const map = getConfigMap();
+    if (!map) return;
+    removeLabels();
+    const points = state.measurePoints;
+    legs().forEach((d, i) => {
+      const [a, b] = [points[i], points[i + 1]];
+      const icon = divIcon({
+        className: 'qv-measure-label',
+        iconSize: [72, 20],
+        iconAnchor: [36, 10],
+        html: html`<span>${qvMeasureFmt(d)}</span>`.text,
+      });
+      labels.push(
+        marker([(a.lat + b.lat) / 2, (a.lng + b.lng) / 2], { icon, interactive: false }).addTo(map),
+      );
+    });
+    qv.qvMeasureShowPanel();
+  },
+
+  qvMeasureShowPanel(): void {
+    if (!getConfigMap()) return;
+    let panel = byId('qvMeasurePanel');
+    if (!panel) {
+      panel = document.createElement('div');
+      panel.id = 'qvMeasurePanel';
+      panel.className = 'qv-map-ovl qv-measure-panel';
+      (byId('mapContainer') ?? document.body).append(panel);
+    }
+    put(
+      panel,
+      html`<header><b>测距</b><button type="button" class="text-btn"${on('click', 'clearMeasure')}>清除</button></header>
+        <p>总长：<b>${qvMeasureFmt(qv.qvMeasureTotal())}</b></p>
+        ${legs().map((d, i) => html`<p>段${i + 1}：${qvMeasureFmt(d)}</p>`)}`,
+    );
+  },
+
+  /** Ends the measurement; its drawing stays until it is cleared. */
+  finishMeasure(): void {
+    if (!getConfigMap() || state.measurePoints.length < 2) return;
+    qv.qvMeasureRefresh();
+    state.mapMode = null;
+    showMapMode();
+    const total = qv.qvMeasureTotal();
+    if (total > 0) qv.showToast(`测距完成，总长 ${qvMeasureFmt(total)}（点「清除」可删除）`);
+  },
+
+  clearMeasure(): void {
+    removeShapes((shape) => {
+      const { color, fillColor } = shape.options as { color?: string; fillColor?: string };
+      return color === MEASURE_COLOUR || fillColor === MEASURE_COLOUR;
+    });
+    removeLabels();
+    byId('qvMeasurePanel')?.remove();
+    state.measurePoints = [];
+    state.mapMode = null;
+    showMapMode();
+  },
+
+  /** The phases of a junction for its map popup. */
+  archPhasePopupHTML(it: Intersection): Markup {
+    if (!it.phases?.length) return html`<span class="popup-ph-none">未配置相位</span>`;
+    return html`<div class="popup-ph-row">${it.phases.map(
+      (phase) => html`<div class="popup-ph-cell"><div class="popup-ph-mini">${qv.archPhaseMini(phase.k)}</div>
+        <div class="popup-ph-t">${qv.spotPhaseLabel(phase)}${phase.time ? html` <b>${Math.round(phase.time)}s</b>` : null}</div></div>`,
+    )}</div>`;
+  },
+};
+type MeasureOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends MeasureOperations {}
+}
+
+export function install(): void {
+  define({ ...operations, __measureLabels: labels });
+}

@@ -1,0 +1,127 @@
+/** Junctions placed on the map get the real name of their crossing. A name typed by the user is never replaced. */
+
+import { attempt, define, expose, qv, tolerate, wrap } from '../../core/kit/registry.ts';
+import type { Intersection } from '../../core/model/line.ts';
+import { mayEdit } from '../editor/junction-edit.ts';
+import { cleanText, qvAmapCrossName, type Regeocode } from './crossing-name.ts';
+
+interface RegeoReply {
+  status?: string | number;
+  info?: unknown;
+  regeocode?: Regeocode;
+}
+
+/** Above 0 while the views are redrawn after a naming: that update must not start another one. */
+let busy = 0;
+
+const PLACEHOLDER = /^路口\s*\d+$/;
+export const isPlaceholderName = (name: string | undefined): boolean => PLACEHOLDER.test((name ?? '').trim());
+
+const isPosition = (degrees: unknown): boolean =>
+  Number.isFinite(degrees) && Math.abs(degrees as number) > 0.5;
+
+const operations = {
+  qvAmapCrossName,
+
+  /** Asks the map service for the name of a place; calls back once, with the service's error text if it had one. */
+  qvAmapRegeoName(lat: number, lng: number, done?: (name: string, error?: string) => void): void {
+    if (!done) return;
+    if (!isPosition(lat) || !isPosition(lng)) {
+      done('');
+      return;
+    }
+    const location = `${lng.toFixed(6)},${lat.toFixed(6)}`;
+    const url = qv.amapApiUrl('/v3/geocode/regeo', { location, extensions: 'all', roadlevel: 0 });
+    qv.amapJsonp(url, (answer: unknown) => {
+      const reply = answer as RegeoReply | null;
+      if (reply?.status !== undefined && String(reply.status) !== '1') {
+        done('', cleanText(reply.info) || 'AMAP_ERROR');
+        return;
+      }
+      done(cleanText(tolerate('qvAmapCrossName', () => qv.qvAmapCrossName(reply?.regeocode))));
+    });
+  },
+
+  /** Names one junction from its position; calls back with the new name or the empty text. */
+  qvAutoNameIt(it: Intersection | undefined, done: (name: string) => void = () => {}): void {
+    if (!it || it.nameAuto === false) {
+      done('');
+      return;
+    }
+    qv.qvAmapRegeoName(it.lat, it.lng, (name) => {
+      const free = !!name && it.nameAuto !== false;
+      if (free) {
+        it.name = name;
+        it.nameAuto = true;
+      }
+      done(free ? name : '');
+    });
+  },
+
+  qvNameRefreshUI(): void {
+    busy++;
+    attempt('renderLineDetail');
+    attempt('updateAll');
+    busy--;
+  },
+
+  /** Asks for the names of the current line's placeholders, once each; returns how many. */
+  qvAutoNamePending(): number {
+    const pending = qv
+      .qvCurLine()
+      .intersections.filter(
+        (it) => !it.__nameTried && it.nameAuto !== false && isPlaceholderName(it.name) && isPosition(it.lat),
+      );
+    for (const it of pending) it.__nameTried = true;
+    let open = pending.length;
+    let named = 0;
+    for (const it of pending) {
+      qv.qvAutoNameIt(it, (name) => {
+        if (name) named++;
+        if (--open || !named) return;
+        qv.qvNameRefreshUI();
+        qv.qvPersist();
+      });
+    }
+    return pending.length;
+  },
+
+  /** The button ↻ of the line editor: a fresh name, also where one was typed. */
+  qvItRename(index: number): void {
+    const it = qv.qvCurLine().intersections[index];
+    if (!it || !mayEdit('edit', '修改路口名称')) return;
+    if (!isPosition(it.lat)) {
+      qv.showToast('该路口还没有地图坐标，请先在地图上选点', 'error');
+      return;
+    }
+    qv.showToast('正在按地图位置取名…');
+    delete it.__nameTried;
+    it.nameAuto = true;
+    qv.qvAutoNameIt(it, (name) => {
+      if (!name) {
+        qv.showToast('该位置未取到道路名，请手工填写', 'error');
+        return;
+      }
+      qv.qvNameRefreshUI();
+      qv.qvPersist();
+      qv.showToast(`已取名为「${name}」（可直接修改）`);
+    });
+  },
+};
+type NamingOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends NamingOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('__qvNameBusy', () => busy);
+}
+
+/** Every page update names the junctions that are new. Runs after all operations are registered. */
+export function nameAfterUpdates(): void {
+  wrap('updateAll', 'naming', (next) => () => {
+    next();
+    if (!busy) attempt('qvAutoNamePending');
+  });
+}

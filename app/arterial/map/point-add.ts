@@ -1,0 +1,173 @@
+/** A double-click on the configuration map asks before it adds a junction to the current line. */
+import { on } from '../../core/kit/events.ts';
+import { byId, html, nothing } from '../../core/kit/markup.ts';
+import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { after } from '../../core/kit/time.ts';
+import { insertJunction, junctionName, removeJunction } from '../../core/model/junction-list.ts';
+import type { Intersection, Line, PointType } from '../../core/model/line.ts';
+import type { AppState } from '../../core/model/state.ts';
+import { qvKm } from '../../geo/distance.ts';
+import { mayEdit } from '../editor/junction-edit.ts';
+import { getConfigMap } from './config-map.ts';
+
+type Mode = AppState['mapMode'];
+interface Position {
+  lat: number;
+  lng: number;
+}
+interface AddRequest extends Position {
+  mode: Mode;
+  defaultName: string;
+}
+
+/** What an addition does, told before it is confirmed. */
+interface Addition {
+  action: string;
+  name: string;
+  total: number;
+  confirm: string;
+  /** The start or end point that it takes the place of. */
+  replaces: number | null;
+}
+
+export function describeAddition(line: Line, mode: Mode): Addition {
+  const its = line.intersections;
+  const n = its.length;
+  const found = mode === 'start' || mode === 'end' ? its.findIndex((it) => it.pointType === mode) : -1;
+  const base = { total: n + 1, name: `路口${n + 1}`, replaces: null };
+  if (mode === 'start' || mode === 'end') {
+    const label = mode === 'start' ? '起点' : '终点';
+    const confirm = `确认设为${label}`;
+    if (found >= 0) {
+      return {
+        action: `替换原有${label}`,
+        name: junctionName(its[found], found),
+        total: n,
+        confirm,
+        replaces: found,
+      };
+    }
+    return mode === 'start'
+      ? { ...base, action: '插入为新的起点', name: '路口1', confirm }
+      : { ...base, action: '追加为终点', confirm };
+  }
+  if (mode === 'waypoint') return { ...base, action: '添加为途径点', confirm: '确认添加途径点' };
+  return { ...base, action: n ? '在末尾新增路口' : '设为干线第一个路口', confirm: '确认添加' };
+}
+
+function warningFor(nearest: { name: string; d: number } | null, zoom: number | undefined): string {
+  const d = nearest ? Math.round(nearest.d) : 0;
+  if (nearest && nearest.d > 0 && nearest.d < 40) {
+    return `落点距已有路口「${nearest.name}」仅 ${d} m，可能是误点或重复添加，请确认后再添加。`;
+  }
+  if (nearest && nearest.d > 3000) return `落点距最近路口 ${d} m，间距异常大，请确认是否点错了位置。`;
+  if (zoom !== undefined && zoom < 14) {
+    return `当前地图缩放较小（z=${zoom}），落点精度有限，建议放大后再点，或直接确认后到左侧列表微调。`;
+  }
+  return '';
+}
+
+/** Metres between a junction and a place; 0 when the junction has no position. */
+function spacing(it: Intersection | undefined, to: Position): number {
+  if (!it || !Number.isFinite(it.lat) || !Number.isFinite(it.lng)) return 0;
+  return Math.round(qvKm([it.lat, it.lng], [to.lat, to.lng]) * 1000);
+}
+
+let pending: AddRequest | null = null;
+
+const operations = {
+  qvAskAddPoint(at: Position, mode: Mode): void {
+    if (!Number.isFinite(at?.lat) || !Number.isFinite(at?.lng)) return;
+    const line = qv.qvCurLine();
+    const plan = describeAddition(line, mode);
+    const found = qv.qvNearestItOf(at.lat, at.lng, plan.replaces);
+    const nearest = found && { name: junctionName(found.it, found.i), d: found.d };
+    const nearestText = nearest
+      ? `「${nearest.name}」· ${Math.round(nearest.d)} m`
+      : line.intersections.length
+        ? '—'
+        : '干线还没有路口';
+    const warning = warningFor(nearest, getConfigMap()?.getZoom());
+    pending = { lat: at.lat, lng: at.lng, mode, defaultName: plan.name };
+    qv.qvModal(
+      'qvAddPtModal',
+      '确认添加路口',
+      html`<p>点击位置如下，<b>确认后才会写入</b>干线数据；取消则不会添加任何路口。</p>
+        <dl class="pt-grid">
+          <dt>操作</dt><dd><b>${plan.action}</b>${line.name ? `　干线「${line.name}」` : ''}</dd>
+          <dt><label for="qvAddPtName">路口名称</label></dt>
+          <dd><input type="text" id="qvAddPtName" maxlength="30" value="${plan.name}" placeholder="可在此直接改名"${on('enterkey', 'qvAddPointConfirm')} /></dd>
+          <dt>落点坐标</dt><dd class="coords">${qv.qvFmtLL(at.lat, at.lng)}</dd>
+          <dt>最近路口</dt><dd>${nearestText}</dd>
+          <dt>添加后</dt><dd>共 <b>${plan.total}</b> 个路口</dd>
+        </dl>
+        ${warning ? html`<p class="banner warn">${warning}</p>` : nothing}
+        <p class="hint">确认后可在左侧路口列表继续调整名称 / 间距 / 绿灯时间；加错了用该行的「删除」即可撤销。</p>
+        <div class="dialog-foot">
+          <button type="button" class="btn"${on('click', 'qvAddPointCancel')}>取消</button>
+          <button type="button" class="btn main"${on('click', 'qvAddPointConfirm')}>${plan.confirm}</button>
+        </div>`,
+    );
+    after(60, () => byId<HTMLInputElement>('qvAddPtName')?.select());
+  },
+
+  qvAddPointConfirm(): void {
+    const request = pending;
+    const typed = byId<HTMLInputElement>('qvAddPtName')?.value ?? '';
+    if (request && !mayEdit('btn', '添加路口')) return;
+    pending = null;
+    qv.qvCloseModal('qvAddPtModal');
+    if (request)
+      qv.qvDoAddPoint(request, request.mode, typed.replace(/\s+/g, ' ').trim() || request.defaultName);
+  },
+
+  qvAddPointCancel(): void {
+    pending = null;
+    qv.qvCloseModal('qvAddPtModal');
+    qv.showToast('已取消，未添加路口');
+  },
+
+  qvDoAddPoint(at: Position, mode: Mode, name: string): void {
+    const line = qv.qvCurLine();
+    const { replaces } = describeAddition(line, mode);
+    const it: Intersection = {
+      ...qv.newIntersection(name, at.lat, at.lng),
+      greenTime: 35,
+      lat: at.lat,
+      lng: at.lng,
+      phases: [],
+    };
+    if (replaces !== null) removeJunction(line, replaces);
+    const typed = mode === 'start' || mode === 'end' || mode === 'waypoint' ? (mode as PointType) : null;
+    if (typed) it.pointType = typed;
+    else it.distance = spacing(line.intersections.at(-1), at);
+    insertJunction(line, mode === 'start' ? 0 : line.intersections.length, it);
+    if (typed) qv.recalcDistances();
+    qv.ensureLineShape(line);
+    const label = { start: '已设置起点', end: '已设置终点', waypoint: '已添加途径点' };
+    qv.showToast(`${typed ? label[typed] : '已添加路口'}：${name}`);
+    attempt('updateAll');
+    qv.qvPersist();
+    const detail = `「${name}」${typed ? `（${typed}）` : ''}，坐标 ${qv.qvFmtLL(at.lat, at.lng)}`;
+    attempt('qvAudit', '干线', '地图添加路口', detail);
+  },
+
+  /** Spacings of the current line from its positions. Next to a junction without one the stored spacing stays. */
+  recalcDistances(): void {
+    qv.qvCurLine().intersections.forEach((it, i, all) => {
+      if (i === 0) it.distance = 0;
+      else if ([it, all[i - 1]].every((x) => Number.isFinite(x.lat) && Number.isFinite(x.lng))) {
+        it.distance = spacing(all[i - 1], it);
+      }
+    });
+  },
+};
+type PointAddOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends PointAddOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('__qvAddPt', () => pending);
+}

@@ -1,0 +1,115 @@
+/** A junction dragged on the configuration map is moved only when the user confirms it. */
+import { on } from '../../core/kit/events.ts';
+import { html, type Markup, nothing } from '../../core/kit/markup.ts';
+import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { junctionName } from '../../core/model/junction-list.ts';
+import type { Intersection } from '../../core/model/line.ts';
+import { qvKm } from '../../geo/distance.ts';
+import type { Marker } from '../../shell/maps.ts';
+import { mayEdit } from '../editor/junction-edit.ts';
+import { isPlaceholderName } from './naming.ts';
+
+interface Position {
+  lat: number;
+  lng: number;
+}
+interface MoveRequest {
+  idx: number;
+  /** The line may change while the dialog is open: only this very junction is moved. */
+  it: Intersection;
+  marker: Marker | null;
+  from: Position;
+  to: Position;
+}
+
+let pending: MoveRequest | null = null;
+
+const metres = (a: Position, b: Position): number => qvKm([a.lat, a.lng], [b.lat, b.lng]) * 1000;
+
+/** One line of the dialog: the spacing to a neighbour before and after the move. */
+function spacingRow(label: string, index: number, from: Position, to: Position): Markup {
+  const it = qv.qvCurLine().intersections[index];
+  if (!it) return nothing;
+  const text = (at: Position) => (Number.isFinite(it.lat) ? `${Math.round(metres(it, at))} m` : '—');
+  return html`<dt>${label}</dt><dd>${text(from)} → <b>${text(to)}</b>　${junctionName(it, index)}</dd>`;
+}
+
+function putBack({ marker, from }: Pick<MoveRequest, 'marker' | 'from'>): void {
+  marker?.setLatLng(from);
+}
+
+const operations = {
+  qvAskMovePoint(
+    idx: number,
+    it: Intersection | undefined,
+    at: Position | undefined,
+    marker: Marker | null,
+  ): void {
+    if (!it || !at) return;
+    const from = { lat: it.lat, lng: it.lng };
+    const to = { lat: at.lat, lng: at.lng };
+    const moved = metres(from, to);
+    if (moved < 3) {
+      putBack({ marker, from });
+      return;
+    }
+    pending = { idx, it, marker, from, to };
+    qv.qvModal(
+      'qvMovePtModal',
+      '确认移动路口',
+      html`<p>拖动地图上的路口标记会改变间距、绿波带宽与配时，<b>确认后才会保存</b>；取消则位置还原。</p>
+        <dl class="pt-grid">
+          <dt>移动路口</dt><dd><b>${junctionName(it, idx)}</b>（第 ${idx + 1} 个）</dd>
+          <dt>原坐标</dt><dd class="coords">${qv.qvFmtLL(from.lat, from.lng)}</dd>
+          <dt>新坐标</dt><dd class="coords">${qv.qvFmtLL(to.lat, to.lng)}　<span class="tag warn">位移 ${Math.round(moved)} m</span></dd>
+          ${spacingRow('上一路口间距', idx - 1, from, to)}${spacingRow('下一路口间距', idx + 1, from, to)}
+        </dl>
+        <p class="hint">确认后间距按新坐标重算，路口名称保持不变（自动取名的路口会按新位置重新识别路名）。</p>
+        <div class="dialog-foot">
+          <button type="button" class="btn"${on('click', 'qvMovePointCancel')}>取消并还原</button>
+          <button type="button" class="btn main"${on('click', 'qvMovePointConfirm')}>确认移动</button>
+        </div>`,
+    );
+  },
+
+  qvMovePointConfirm(): void {
+    qv.qvCloseModal('qvMovePtModal');
+    const request = pending;
+    pending = null;
+    if (!request) return;
+    if (!mayEdit('edit', '移动路口')) {
+      putBack(request);
+      return;
+    }
+    const { idx, it, to } = request;
+    if (qv.qvCurLine().intersections[idx] !== it) return;
+    Object.assign(it, to);
+    qv.recalcDistances();
+    attempt('updateAll');
+    qv.qvPersist();
+    qv.showToast(`路口「${junctionName(it, idx)}」位置已保存`);
+    if (it.nameAuto !== true && (it.nameAuto === false || !isPlaceholderName(it.name))) return;
+    delete it.__nameTried;
+    qv.qvAutoNameIt(it, (name) => {
+      if (!name) return;
+      qv.qvNameRefreshUI();
+      qv.qvPersist();
+    });
+  },
+
+  qvMovePointCancel(): void {
+    if (pending) putBack(pending);
+    pending = null;
+    qv.qvCloseModal('qvMovePtModal');
+    qv.showToast('已取消，路口位置未改动');
+  },
+};
+type PointMoveOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends PointMoveOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('__qvMovePt', () => pending);
+}

@@ -1,0 +1,125 @@
+/** Draws the current line on the configuration map: its route, a marker for every junction, its green bands. */
+import { byId, html, type Markup, show } from '../../core/kit/markup.ts';
+import { attempt, define, expose, find, qv, tolerate } from '../../core/kit/registry.ts';
+import { junctionName } from '../../core/model/junction-list.ts';
+import type { Intersection, PointType } from '../../core/model/line.ts';
+import type { LatLng } from '../../core/model/place.ts';
+import { state } from '../../core/work/state.ts';
+import { type DivIcon, DomEvent, divIcon, marker, type Polyline, polyline } from '../../shell/maps.ts';
+import { addShape, getConfigMap, removeShapes } from './config-map.ts';
+import { spreadNames } from './name-places.ts';
+import './route-map.css';
+
+const LOOK: Record<PointType, { colour: string; badge: string; type: string }> = {
+  start: { colour: '#27ae60', badge: '起', type: '起点' },
+  end: { colour: '#e74c3c', badge: '终', type: '终点' },
+  waypoint: { colour: '#f39c12', badge: '途', type: '途径点' },
+};
+const lookOf = (it: Intersection, i: number) =>
+  (it.pointType && LOOK[it.pointType]) || { colour: '#409eff', badge: String(i + 1), type: '一般路口' };
+
+const isPlaced = (it: Intersection): boolean => Number.isFinite(it.lat) && Number.isFinite(it.lng);
+
+let mapRouteLine: Polyline | null = null;
+
+function badgeIcon(name: string, { colour, badge }: { colour: string; badge: string }): DivIcon {
+  return divIcon({
+    className: 'rt-icon',
+    iconSize: [96, 48],
+    iconAnchor: [48, 16],
+    html: html`<span class="rt-badge" style="background:${colour}">${badge}</span><span class="rt-name" title="${name}">${name}</span>`
+      .text,
+  });
+}
+
+function popupOf(it: Intersection, name: string, { colour, type }: { colour: string; type: string }): Markup {
+  return html`<div class="rt-popup"><h5>${name} <small style="--type:${colour}">[${type}]</small></h5>
+    <p>绿灯: ${it.greenTime ?? 0}s | 间距: ${it.distance || 0}m<br />正向: ${it.outSpeed}km/h | 反向: ${it.inSpeed}km/h</p>
+    <h6>相位配置</h6>${qv.archPhasePopupHTML(it)}</div>`;
+}
+
+/** The live lamps of a junction, where the live signal state is there and knows a plan for it. */
+function liveLamps(
+  it: Intersection,
+  badge: string,
+  badgeColor: string,
+): { icon: DivIcon; register: (m: object) => void } | null {
+  const geometry = find('QV_LIVE_ICON');
+  const line = state.currentLineId ? qv.lineById(state.currentLineId) : null;
+  if (!geometry || !line) return null;
+  const found = tolerate('route lamps', () => {
+    const context = attempt('qvLiveCtxOfJunction', it, line, {
+      offMap: attempt('qvLineOffsetMap', line),
+      C: attempt('qvLineLiveC', line),
+    });
+    if (context) attempt('qvLiveRetarget', context, context.offset);
+    if (!context?.phases?.length) return null;
+    const options = { badge, badgeColor, noLamp: false };
+    const markup = attempt('qvLiveIconHTML', context, attempt('qvLiveState', context) ?? null, options);
+    const icon = divIcon({ className: 'qv-live-icon', html: String(markup ?? ''), ...geometry });
+    return { icon, register: (m: object) => void attempt('qvLiveRegister', m, context, options) };
+  });
+  return found ?? null;
+}
+
+function drawJunction(it: Intersection, i: number): void {
+  const look = lookOf(it, i);
+  const name = junctionName(it, i);
+  const lamps = liveLamps(it, look.badge, look.colour);
+  const m = marker([it.lat, it.lng], {
+    icon: lamps?.icon ?? badgeIcon(name, look),
+    draggable: true,
+    title: '',
+    alt: name,
+  });
+  m.on('dragend', () => qv.qvAskMovePoint(i, it, m.getLatLng(), m));
+  m.bindPopup(popupOf(it, name, look).text, { maxWidth: 420, minWidth: 220 });
+  m.on('contextmenu', (e) => {
+    const pointer = e.originalEvent as MouseEvent | undefined;
+    if (pointer) DomEvent.stop(pointer);
+    attempt('openJunctionMenu', 'cur', '', i, pointer?.clientX ?? 200, pointer?.clientY ?? 200);
+  });
+  if (lamps)
+    m.bindTooltip(html`${name}`.text, {
+      permanent: true,
+      direction: 'bottom',
+      offset: [0, 6],
+      className: 'rt-label',
+    });
+  addShape(m);
+  lamps?.register(m);
+}
+
+const operations = {
+  drawRouteMap(): void {
+    qv.initConfigMap();
+    const map = getConfigMap();
+    if (!map) return;
+    removeShapes(() => true);
+    mapRouteLine?.remove();
+    mapRouteLine = null;
+    const its = state.intersections;
+    const points = its.filter(isPlaced).map((it): LatLng => [it.lat, it.lng]);
+    show(byId('cfgMapEmpty'), !its.length);
+    show(byId('mapPlaceholder'), false);
+    if (points.length >= 2) {
+      mapRouteLine = polyline(points, { color: '#409eff', weight: 5, opacity: 0.7 }).addTo(map);
+    }
+    its.forEach((it, i) => {
+      if (isPlaced(it)) drawJunction(it, i);
+    });
+    if (points.length >= 2) qv.qvMapFit(map, points, { maxZoom: 16, padding: 30, zoom: 13 });
+    else if (points.length) map.setView(points[0], Math.max(map.getZoom() ?? 0, 15));
+    spreadNames(map.getContainer());
+    attempt('drawQuilvaneBands');
+  },
+};
+type RouteMapOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends RouteMapOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('mapRouteLine', () => mapRouteLine);
+}

@@ -1,0 +1,151 @@
+/** The saved plans: list, popup, loading, deleting, and all of them as a spreadsheet. */
+import { on } from '../../core/kit/events.ts';
+import { byId, html, type Markup, put, setField } from '../../core/kit/markup.ts';
+import { attempt, define, has, qv } from '../../core/kit/registry.ts';
+import type { Line, SavedPlan } from '../../core/model/line.ts';
+import { num } from '../../core/model/numbers.ts';
+import { state } from '../../core/work/state.ts';
+import { mayEdit } from '../editor/junction-edit.ts';
+import { offerSheet, SHEET_TYPE, sheetText } from './html-sheet.ts';
+import { planLineName } from './plan-record.ts';
+import { exportDate } from './timing-sheet.ts';
+
+const POPUP = 'schemeListModal';
+const EMPTY = '暂无已保存方案（在「干线优化」页点「保存方案」后，记录会出现在这里）';
+
+/** The line that a plan belongs to; a new one with the plan's line id when it has been deleted. */
+function lineOf(plan: SavedPlan): Line {
+  const known = plan.lineId && qv.lineById(plan.lineId);
+  if (known) return known;
+  const line = qv.newLine(planLineName(plan.name || '') || '载入干线');
+  if (plan.lineId) line.id = plan.lineId;
+  state.lines.push(line);
+  return line;
+}
+
+/** Lines keep different names, and whatever refers to a line by name follows. */
+function nameAfterPlan(line: Line, plan: SavedPlan): void {
+  const wanted = planLineName(plan.name || '').trim();
+  if (!wanted || wanted === line.name) return;
+  const before = line.name;
+  line.name = qv.qvLineUniqueName(wanted, line.id);
+  attempt('qvLineRenameSyncRefs', before, line.name);
+  attempt('qvLineRenameFixPlanNames', line.id, before, line.name);
+}
+
+function planItem(plan: SavedPlan, index: number): Markup {
+  const width = (band: SavedPlan['outBand'] | undefined) => Math.round(num(band?.bandwidth));
+  return html`<div class="plan-item">
+    <div><b>${plan.name}</b><small>${plan.intersections?.length ?? 0} 个路口 · 周期 ${plan.cycleTime || 0}s · 上行 ${width(plan.outBand)}s / 下行 ${width(plan.inBand)}s</small><small>${plan.savedAt}</small></div>
+    <span>
+      ${has('qvRunFromPlan') && html`<button type="button" class="text-btn" title="查看该方案的绿波带运行动画（打开即按系统时钟实时推进）"${on('click', 'qvRunFromPlan', index)}>看实时运行</button>`}
+      <button type="button" class="text-btn"${on('click', 'qvPlanLoad', index)}>载入</button>
+      <button type="button" class="text-btn danger"${on('click', 'deletePlan', index)}>删除</button>
+    </span>
+  </div>`;
+}
+
+const operations = {
+  /** The button 载入. Viewing a plan goes through `applyPlan` as well, and needs no right. */
+  qvPlanLoad(index: number): void {
+    if (mayEdit('edit', '载入方案')) qv.applyPlan(index);
+  },
+
+  applyPlan(index: number): void {
+    const plan = state.savedPlans[index];
+    if (!plan) return;
+    const line = lineOf(plan);
+    nameAfterPlan(line, plan);
+    line.city = plan.city || state.city;
+    line.upDir = plan.upDir || line.upDir;
+    line.downDir = plan.downDir || qv.DIR_OPPOSITE[line.upDir];
+    line.commonCycle = plan.cycleTime || line.commonCycle;
+    line.cycleMin = plan.cycleMin || line.cycleMin;
+    line.cycleMax = plan.cycleMax || line.cycleMax;
+    line.intersections = structuredClone(plan.intersections ?? []);
+    // The solution belonged to the junctions as they were.
+    line.solution = null;
+    qv.ensureLineShape(line);
+    state.currentLineId = line.id;
+
+    if (plan.direction) state.direction = plan.direction;
+    if (plan.outWeight !== undefined) {
+      state.outWeight = plan.outWeight;
+      state.inWeight = plan.inWeight;
+    }
+    if (plan.phaseScheme) state.phaseScheme = plan.phaseScheme;
+    setField('selDirection', state.direction);
+    qv.updateWeightSliderVisibility();
+    qv.qvPersist();
+    qv.updateAll();
+    qv.qvCloseModal(POPUP);
+    qv.showToast(`已载入方案：${plan.name}`);
+  },
+
+  deletePlan(index: number): void {
+    if (!state.savedPlans[index] || !confirm('确认删除该方案记录？')) return;
+    state.savedPlans.splice(index, 1);
+    qv.qvPersist();
+    qv.renderSchemes();
+    qv.showToast('方案已删除');
+    const popup = byId(POPUP);
+    if (popup && popup.style.display !== 'none') qv.openSchemeListPop();
+  },
+
+  schemeListHTML(): Markup {
+    const plans = state.savedPlans;
+    return plans.length ? html`${plans.map(planItem)}` : html`<p class="empty">${EMPTY}</p>`;
+  },
+
+  renderSchemes(): void {
+    put(byId('schemeList'), qv.schemeListHTML());
+  },
+
+  openSchemeListPop(): void {
+    const count = state.savedPlans.length;
+    qv.qvModal(
+      POPUP,
+      '方案记录',
+      html`<div class="plans-head"><span>共 <b>${count}</b> 条已保存方案 · 载入后可在「路网监控」页查看</span>${
+        count > 0 &&
+        html`<button type="button" class="btn small secondary"${on('click', 'exportSchemesXls')}>⬇ 导出 Excel</button>`
+      }</div>${qv.schemeListHTML()}`,
+    );
+    byId(POPUP)?.classList.add('qv-mask-wide');
+  },
+
+  exportSchemesXls(): void {
+    const plans = state.savedPlans;
+    if (!plans.length) {
+      qv.showToast('暂无方案可导出');
+      return;
+    }
+    const width = (band: SavedPlan['outBand'] | undefined) => (band ? num(band.bandwidth).toFixed(1) : '');
+    const table = {
+      head: ['序号', '方案名', '路口数', '周期(s)', '上行带宽(s)', '下行带宽(s)', '保存时间'],
+      rows: plans.map((p, i) => [
+        i + 1,
+        p.name || '',
+        p.intersections?.length ?? 0,
+        p.cycleTime || 0,
+        width(p.outBand),
+        width(p.inBand),
+        p.savedAt || '',
+      ]),
+    };
+    offerSheet(
+      `绿波方案记录_${exportDate()}.xls`,
+      () => sheetText([table]),
+      `已导出 ${plans.length} 条方案记录`,
+      SHEET_TYPE,
+    );
+  },
+};
+type PlanListOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends PlanListOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

@@ -1,0 +1,249 @@
+/** Saving the current line's timing as a plan: the dialog, the question before a plan is replaced, the save. */
+import { on } from '../../core/kit/events.ts';
+import { localDateTime } from '../../core/kit/local-time.ts';
+import { byId, html, join, type Markup, show } from '../../core/kit/markup.ts';
+import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { after } from '../../core/kit/time.ts';
+import type { Line, SavedPlan } from '../../core/model/line.ts';
+import { state } from '../../core/work/state.ts';
+import {
+  ALL_DATES,
+  CUSTOM_SLOT,
+  defaultPlanName,
+  entryFault,
+  type PlanEntry,
+  planRecord,
+} from './plan-record.ts';
+
+const DIALOG = 'savePlanModal';
+const REPLACE_DIALOG = 'savePlanReplaceModal';
+
+const SLOTS = [
+  ['', '全部日期（不选）'],
+  ['早高峰', '早高峰 07:00–09:00'],
+  ['平峰', '平峰 09:00–17:00'],
+  ['晚高峰', '晚高峰 17:00–19:00'],
+  ['夜间', '夜间 19:00–07:00'],
+  ['全天', '全天 00:00–24:00'],
+  [CUSTOM_SLOT, '自定义时段…'],
+] as const;
+
+/** A save that waits for the answer whether it may replace a plan. */
+interface PendingSave {
+  back: boolean;
+  entry: PlanEntry;
+  replaces: SavedPlan;
+}
+let pending: PendingSave | null = null;
+
+/** The button "保存方案" passes 1: save, then back to the map. */
+type BackFlag = boolean | number | undefined;
+
+function tooFew(line: Line): boolean {
+  if (line.intersections.length >= 2) return false;
+  qv.showToast('需要至少 2 个路口才能保存方案', 'error');
+  return true;
+}
+
+function archiveNote(line: Line): Markup {
+  const missing = line.intersections.filter((it) => !attempt('spotLedgerFind', it.name));
+  if (!missing.length)
+    return html`<p class="banner ok">✓ 全部 ${line.intersections.length} 个路口均已在路口档案中，无需新建档案。</p>`;
+  const names = join(
+    missing.map((it) => html`<b>${it.name}</b>`),
+    '、',
+  );
+  return html`<div class="banner warn"><span>⚠ 以下 ${missing.length} 个路口不在路口档案中，保存时将自动生成其单点档案：<br>${names}</span></div>`;
+}
+
+function form(line: Line, name: string, back: number): Markup {
+  return html`<button type="button" class="btn secondary"${on('click', 'qvExportTimingXls', 'plan')}>⬇ 导出 Excel（配时信息 / 两两速度 / 头车等待）</button>
+    <p class="tip">确认绿波方案的名称、时间段与执行日期后保存。不在路口档案中的路口将自动生成其单点档案。</p>
+    <div class="plan-form">
+      <label class="field wide">方案名称<input id="cfgPlanName" type="text" value="${name}"></label>
+      <label class="field">时间段<select id="cfgPlanSlot"${on('change', 'cfgPlanSlotChange')}>${SLOTS.map(
+        ([value, label]) => html`<option value="${value}">${label}</option>`,
+      )}</select></label>
+      <div class="field" id="cfgPlanSlotCustom" hidden>自定义时段
+        <span class="time-pair"><input id="cfgPlanSlotStart" type="time" value="07:00" aria-label="开始时间">–<input id="cfgPlanSlotEnd" type="time" value="09:00" aria-label="结束时间"></span>
+      </div>
+      <label class="field start">执行开始日期<input id="cfgPlanStart" type="date"></label>
+      <label class="field">执行结束日期<input id="cfgPlanEnd" type="date"></label>
+    </div>
+    ${archiveNote(line)}
+    <div class="dialog-foot">
+      <button type="button" class="btn"${on('click', 'qvCloseModal', DIALOG)}>取消</button>
+      <button type="button" class="btn main"${on('click', 'saveCurrentPlanConfirmOk', back)}>确定并保存</button>
+    </div>`;
+}
+
+function readForm(): PlanEntry {
+  const value = (id: string) => byId<HTMLInputElement>(id)?.value ?? '';
+  return {
+    name: value('cfgPlanName').trim(),
+    slot: value('cfgPlanSlot'),
+    slotStart: value('cfgPlanSlotStart'),
+    slotEnd: value('cfgPlanSlotEnd'),
+    execStart: value('cfgPlanStart'),
+    execEnd: value('cfgPlanEnd'),
+  };
+}
+
+/** Issues the times at which the plan runs to the junctions' archive entries; tells to how many. */
+function issueSchedule(line: Line): number {
+  const issued = attempt('qvSyncLineScheduleToLedger', line);
+  return (issued === -1 ? attempt('syncLineSchedulesToSpot', line) : issued) ?? 0;
+}
+
+function returnToMap(lineId: string): void {
+  attempt('qvRunStop');
+  attempt('configBackToMap');
+  after(180, () => {
+    if (state.__cfgSelLine !== lineId) attempt('selectLine', lineId);
+    attempt('qvRequestMapResize');
+    attempt('drawRouteMap');
+    attempt('renderLineList');
+    attempt('renderSchematic');
+    attempt('updateAll');
+  });
+}
+
+function savedMessage(plan: SavedPlan, back: boolean, issued: number): string {
+  const parts = [`方案已保存：${plan.name}${back ? '，已返回地图' : '（可在绿波监控页查看）'}`];
+  if (issued > 0) parts.push(`${issued} 个路口配时已按该时段写入路口台账`);
+  if (plan.timeSlot !== ALL_DATES) parts.push(`时间段 ${plan.timeSlot}`);
+  if (plan.execStart || plan.execEnd) parts.push(`执行期 ${plan.execStart || '—'} ~ ${plan.execEnd || '—'}`);
+  return parts.join('，');
+}
+
+const operations = {
+  saveCurrentPlan(back?: BackFlag): void {
+    if (back) qv.saveCurrentPlanConfirm(back);
+    else qv.saveCurrentPlanExec(back);
+  },
+
+  saveCurrentPlanConfirm(back?: BackFlag): void {
+    const line = qv.qvCurLine();
+    if (tooFew(line)) return;
+    const crossing = attempt('qvLineCrossCityTip', line);
+    if (crossing) {
+      qv.showToast(crossing, 'error');
+      return;
+    }
+    const last = state.savedPlans.findLast((plan) => plan.lineId === line.id);
+    const name = last?.name ?? defaultPlanName(line, state.savedPlans.length);
+    qv.qvModal(DIALOG, '保存绿波方案', form(line, name, Number(back) || 0));
+  },
+
+  cfgPlanSlotChange(): void {
+    show(byId('cfgPlanSlotCustom'), byId<HTMLSelectElement>('cfgPlanSlot')?.value === CUSTOM_SLOT);
+  },
+
+  saveCurrentPlanConfirmOk(back?: BackFlag): void {
+    const entry = readForm();
+    const fault = entryFault(entry);
+    if (fault) {
+      qv.showToast(fault, 'error');
+      return;
+    }
+    const line = qv.qvCurLine();
+    const namesake = state.savedPlans.find((plan) => plan.lineId === line.id && plan.name === entry.name);
+    if (namesake) {
+      pending = { back: !!back, entry, replaces: namesake };
+      qv.saveCurrentPlanReplaceWarn();
+      return;
+    }
+    qv.qvCloseModal(DIALOG);
+    save(back, entry);
+  },
+
+  saveCurrentPlanReplaceWarn(): void {
+    if (!pending) return;
+    const { back, entry, replaces } = pending;
+    qv.qvModal(
+      REPLACE_DIALOG,
+      '替换确认',
+      html`<p class="tip">发现同名方案，保存将<b>替换</b>原有方案。</p>
+        <div class="banner warn"><span>⚠ 方案名称「${entry.name}」已存在${replaces.savedAt && `（原方案保存于 ${replaces.savedAt}）`}。<br>点击「仍要替换」将覆盖原方案；若想保留原方案，请<b>修改方案名称</b>（改名即视为新增，不会提醒）。</span></div>
+        <div class="dialog-foot">
+          <button type="button" class="btn"${on('click', 'qvCloseModal', REPLACE_DIALOG)}>取消</button>
+          <button type="button" class="btn main"${on('click', 'saveCurrentPlanReplaceDo', Number(back))}>仍要替换</button>
+        </div>`,
+    );
+  },
+
+  saveCurrentPlanReplaceDo(back?: BackFlag): void {
+    if (!pending) return;
+    const { entry, replaces } = pending;
+    pending = null;
+    qv.qvCloseModal(REPLACE_DIALOG);
+    qv.qvCloseModal(DIALOG);
+    save(back, entry, replaces.id);
+  },
+
+  saveCurrentPlanExec(
+    back?: BackFlag,
+    name?: string,
+    slot?: string,
+    slotStart?: string,
+    slotEnd?: string,
+    execStart?: string,
+    execEnd?: string,
+    replacedId?: number,
+  ): void {
+    const line = qv.qvCurLine();
+    if (tooFew(line)) return;
+    const solution = qv.calculate();
+    const now = new Date();
+    // Two plans saved within a millisecond must not share an id.
+    const id = Math.max(now.getTime(), ...state.savedPlans.map((plan) => plan.id + 1));
+    const plan = planRecord(
+      line,
+      solution,
+      state,
+      {
+        name: name || defaultPlanName(line, state.savedPlans.length),
+        slot,
+        slotStart,
+        slotEnd,
+        execStart,
+        execEnd,
+      },
+      { id, savedAt: localDateTime(now) },
+    );
+    // The timing first: schedules are issued with the cycle that the archive entries hold.
+    attempt('lineToSpotSync', line, solution);
+    const issued = issueSchedule(line);
+    state.savedPlans = [
+      ...state.savedPlans.filter((p) => replacedId === undefined || p.id !== replacedId),
+      plan,
+    ];
+
+    const schedule = issued > 0 ? `，${issued} 个路口按运行时段写入台账` : '';
+    attempt(
+      'qvAudit',
+      '干线',
+      '保存绿波方案',
+      `「${line.name}」${plan.name}：周期 ${plan.cycleTime}s、绿波带 ${Math.round(plan.outBand.bandwidth)}s${schedule}`,
+    );
+    qv.qvPersist();
+    qv.renderSchemes();
+    qv.showToast(savedMessage(plan, !!back, issued));
+    if (back) returnToMap(line.id);
+  },
+};
+
+function save(back: BackFlag, entry: PlanEntry, replacedId?: number): void {
+  const { name, slot, slotStart, slotEnd, execStart, execEnd } = entry;
+  qv.saveCurrentPlanExec(back, name, slot, slotStart, slotEnd, execStart, execEnd, replacedId);
+}
+
+type PlanSaveOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends PlanSaveOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('__savePlanPending', () => pending);
+}

@@ -1,0 +1,216 @@
+/**
+ * The drivers behind the card 优化参数: each changes a setting of the current line, runs the green-wave engine
+ * and shows the new solution.
+ */
+import { bandStat, greenWindowOfPhases, itEffPhases } from '../../core/engine/index.ts';
+import { localDateTime } from '../../core/kit/local-time.ts';
+import { byId, setText, show } from '../../core/kit/markup.ts';
+import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { after } from '../../core/kit/time.ts';
+import { junctionName } from '../../core/model/junction-list.ts';
+import type { Band, Line, Solution } from '../../core/model/line.ts';
+import { clamp, num } from '../../core/model/numbers.ts';
+import type { AppState, BandMirror } from '../../core/model/state.ts';
+import { state } from '../../core/work/state.ts';
+import { bandVerdict, effectiveWidth } from './band-verdict.ts';
+
+const MIN_CYCLE = 40;
+const MAX_CYCLE = 300;
+const TOO_FEW = '生成方案需要至少 2 个路口';
+
+/** Writes a field that the user has just left or confirmed, also when the caret is still in it. */
+function answerField(id: string, value: number): void {
+  const field = byId<HTMLInputElement>(id);
+  if (field) field.value = String(value);
+}
+
+const fieldValue = (id: string): string | undefined => byId<HTMLInputElement>(id)?.value;
+
+/** The line's common cycle, or that of its slowest junction. */
+function cycleOf(line: Line): number {
+  return Math.max(MIN_CYCLE, Math.round(num(line.commonCycle, qv.lineCycle(line) || 100)));
+}
+
+/**
+ * Chooses each junction's phases and offset, makes that choice the junctions' own, and solves again, so that
+ * offsets and bands belong to the phases that will run.
+ */
+export function solveAndCommit(line: Line): Solution {
+  qv.commitSolution(line, qv.solveLine(line));
+  line.solution = qv.solveLine(line);
+  return line.solution;
+}
+
+function optimiseAt(line: Line, cycle: number): Solution {
+  line.commonCycle = cycle;
+  qv.unifyCycle(line, cycle);
+  qv.applyOverlapPolicy(line);
+  return solveAndCommit(line);
+}
+
+function showResult(): void {
+  qv.calculate();
+  qv.renderSolution(true);
+}
+
+/** The result fields that older views read from `state`. */
+function mirror(line: Line, solution: Solution): void {
+  const band = (data: Band | undefined): BandMirror => {
+    const width = effectiveWidth(bandStat(data));
+    return { bandwidth: width, bandStart: 0, bandEnd: width, segBw: [] };
+  };
+  const offsets = () => solution.rows.map((row) => Math.round(row.offsetRel));
+  Object.assign(state, {
+    cycleTime: solution.C,
+    cycleMin: line.cycleMin || 60,
+    cycleMax: line.cycleMax || 180,
+    offsets: offsets(),
+    outOffsets: offsets(),
+    inOffsets: offsets(),
+    outBand: band(solution.bandUp),
+    inBand: band(solution.bandDown),
+    outSegBw: solution.bandUp?.pairs ?? [],
+    inSegBw: solution.bandDown?.pairs ?? [],
+  } satisfies Partial<AppState>);
+  for (const it of line.intersections) {
+    const phases = itEffPhases(it);
+    const [up, down] = (['up', 'down'] as const).map((dir) => greenWindowOfPhases(phases, line, dir).len);
+    const cycle = phases.reduce((sum, p) => sum + num(p.time, 25), 0);
+    it.greenTime = Math.round((up + down) / 2) || Math.round(cycle * 0.4);
+  }
+}
+
+const operations = {
+  optimizeNow(): void {
+    const line = qv.qvCurLine();
+    if (line.intersections.length < 2) {
+      qv.showToast(TOO_FEW, 'error');
+      return;
+    }
+    const cycle = cycleOf(line);
+    const solution = optimiseAt(line, cycle);
+    line.solutionAt = localDateTime();
+    const archived = attempt('lineToSpotSync', line, solution) ?? 0;
+    showResult();
+
+    const stays = attempt('configIsDetail') === true;
+    if (!stays) qv.switchTab('solution');
+    const overlaps = solution.rows.filter((row) => row.overlapApplied).length;
+    const verdict = bandVerdict(solution);
+    attempt(
+      'qvAudit',
+      '干线',
+      '绿波优化',
+      `「${line.name}」周期 ${cycle}s、绿波带 ${verdict}${overlaps ? `、${overlaps} 个路口启用搭接` : ''}${archived ? `、${archived} 个路口配时写入台账` : ''}`,
+    );
+    qv.showToast(
+      `已生成方案：周期 ${cycle}s · 绿波带 ${verdict}${overlaps ? ` · ${overlaps} 个路口启用搭接` : ''}${archived ? ` · 已同步 ${archived} 个单点路口配时` : ''}${stays ? '（点「看绿波带」看时距图 · 「优化前后对比」看效果）' : ''}`,
+    );
+  },
+
+  onCommonCycleChange(value: string | number): void {
+    const line = qv.qvCurLine();
+    const cycle = clamp(Math.round(num(value, qv.lineCycle(line) || 100)), MIN_CYCLE, MAX_CYCLE);
+    answerField('cycleSingle', cycle);
+    optimiseAt(line, cycle);
+    showResult();
+  },
+
+  qvSyncAdaptiveBtn(on: boolean): void {
+    const button = byId('adaptiveBtn');
+    button?.classList.toggle('on', on);
+    button?.setAttribute('aria-checked', String(on));
+    setText('adaptiveBtnTxt', on ? '已开启' : '已关闭');
+  },
+
+  toggleAdaptive(): void {
+    const line = qv.qvCurLine();
+    line.adaptive = !line.adaptive;
+    show(byId('cycleGroup'), line.adaptive);
+    qv.qvSyncAdaptiveBtn(line.adaptive);
+    if (line.adaptive) {
+      line.cycleMin = num(line.cycleMin, 60) || 60;
+      line.cycleMax = num(line.cycleMax, 180) || 180;
+      answerField('cycleMin', line.cycleMin);
+      answerField('cycleMax', line.cycleMax);
+      qv.showToast('已开启周期自适应：可设置公共周期范围，点击「周期寻优」自动优选');
+    } else qv.showToast('已关闭周期自适应');
+    qv.renderSolution(false);
+  },
+
+  applyAdaptive(): void {
+    const line = qv.qvCurLine();
+    if (line.intersections.length < 2) {
+      qv.showToast(TOO_FEW, 'error');
+      return;
+    }
+    line.cycleMin = clamp(Math.round(num(fieldValue('cycleMin'), 60)), MIN_CYCLE, MAX_CYCLE - 2);
+    line.cycleMax = clamp(Math.round(num(fieldValue('cycleMax'), 180)), line.cycleMin + 2, MAX_CYCLE);
+    answerField('cycleMin', line.cycleMin);
+    answerField('cycleMax', line.cycleMax);
+    qv.showToast('正在搜索最优公共周期...');
+    // The search holds the page for a moment: the message is drawn first.
+    after(30, () => {
+      if (line.intersections.length < 2) return;
+      const cycle = qv.searchAdaptiveCycle(line);
+      const solution = optimiseAt(line, cycle);
+      showResult();
+      attempt('lineToSpotSync', line, solution);
+      qv.showToast(`自适应完成：公共周期 ${cycle}s，已统一所有路口周期`);
+    });
+  },
+
+  unifyAllCycles(): void {
+    const line = qv.qvCurLine();
+    const cycle = cycleOf(line);
+    answerField('cycleSingle', cycle);
+    const solution = optimiseAt(line, cycle);
+    showResult();
+    attempt('lineToSpotSync', line, solution);
+    qv.showToast(`已统一所有路口周期为 ${cycle}s（相位时间按原绿信比重算）`);
+  },
+
+  onMinBandChange(value: string | number): void {
+    const width = clamp(Math.round(num(value, 5)), 0, 60);
+    state.minBandWidth = width;
+    answerField('minBandWidth', width);
+    const line = qv.qvCurLine();
+    line.solution = qv.solveLine(line);
+    showResult();
+    qv.showToast(`最小绿波带宽：${width}s（低于该值不视为全长贯通）`);
+  },
+
+  toggleItOverlap(index: number): void {
+    const line = qv.qvCurLine();
+    const it = line.intersections[index];
+    if (!it) return;
+    it.overlap = !it.overlap;
+    it.overlapTouched = true;
+    if (!it.overlap) delete it.overlapChoice;
+    solveAndCommit(line);
+    showResult();
+    qv.showToast(
+      `${junctionName(it, index)} 搭接相位：${it.overlap ? '开启（试算后将采用更优相位组合）' : '关闭'}`,
+    );
+  },
+
+  /** The current line's solution, solved only when there is no valid one. Refills the result fields of `state`. */
+  calculate(): Solution {
+    const line = qv.qvCurLine();
+    let solution = line.solution;
+    if (!solution?.ok || solution.rows?.length !== line.intersections.length) {
+      solution = qv.solveLine(line);
+      line.solution = solution;
+    }
+    mirror(line, solution);
+    return solution;
+  },
+};
+type OptimiseOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends OptimiseOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

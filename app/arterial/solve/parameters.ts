@@ -1,0 +1,88 @@
+/** The coordination settings and their controls on the card 优化参数. */
+import { soundCycle } from '../../core/engine/solver.ts';
+import { byId, setField, setText, show } from '../../core/kit/markup.ts';
+import { define, qv } from '../../core/kit/registry.ts';
+import type { CoordMode, PhaseScheme } from '../../core/model/line.ts';
+import { state } from '../../core/work/state.ts';
+
+const fieldValue = (id: string): string => byId<HTMLInputElement | HTMLSelectElement>(id)?.value ?? '';
+
+/** Both weights at once, from two shares of any size. Shares that can't be weighed change nothing. */
+export function setWeights(up: number, down: number): void {
+  const sum = up + down;
+  if (!(up >= 0 && down >= 0 && sum > 0 && sum < Infinity)) return;
+  state.outWeight = up / sum;
+  state.inWeight = down / sum;
+}
+
+const operations = {
+  /** Up and down share in percent, as "50:50". */
+  weightText(): string {
+    const up = Math.round(state.outWeight * 100);
+    return `${up}:${100 - up}`;
+  },
+
+  /** Shows the settings in their controls, wherever they were changed. */
+  fillParameters(): void {
+    setField('selDirection', state.direction);
+    setField('selPhaseScheme', state.phaseScheme);
+    setField('minOverlapTime', state.minOverlapTime);
+    setField('weightSlider', Math.round(state.outWeight * 100));
+    setText('weightLabel', qv.weightText());
+  },
+
+  /** One direction alone leaves nothing to weigh. */
+  updateWeightSliderVisibility(): void {
+    const both = state.direction === 'two-way';
+    if (!both) setWeights(Number(state.direction === 'outbound'), Number(state.direction === 'inbound'));
+    const slider = byId<HTMLInputElement>('weightSlider');
+    if (!slider) return;
+    slider.disabled = !both;
+    slider.closest<HTMLElement>('.param-group')?.style.setProperty('opacity', both ? '1' : '0.4');
+    qv.fillParameters();
+  },
+
+  /** Fills the cycle controls from the current line, and the line's common cycle where it has none yet. */
+  updateCycleInputVisibility(): void {
+    const line = qv.qvCurLine();
+    show(byId('cycleGroup'), line.adaptive);
+    line.commonCycle = soundCycle(line.commonCycle, line);
+    setField('cycleSingle', line.commonCycle);
+    setField('cycleMin', line.cycleMin || 60);
+    setField('cycleMax', line.cycleMax || 180);
+    setText('cycleLabel', '公共周期范围（自适应）');
+  },
+
+  onDirectionChange(): void {
+    state.direction = fieldValue('selDirection') as CoordMode;
+    qv.updateWeightSliderVisibility();
+    qv.updateCycleInputVisibility();
+    qv.updateAll();
+  },
+
+  onWeightChange(): void {
+    if (state.direction !== 'two-way') return;
+    const up = Number.parseInt(fieldValue('weightSlider'), 10);
+    setWeights(up, 100 - up);
+    setText('weightLabel', qv.weightText());
+    qv.updateAll();
+  },
+
+  onPhaseSchemeChange(): void {
+    state.phaseScheme = fieldValue('selPhaseScheme') as PhaseScheme;
+    qv.updateAll();
+  },
+
+  onMinOverlapChange(): void {
+    state.minOverlapTime = Number.parseInt(fieldValue('minOverlapTime'), 10) || 15;
+    qv.updateAll();
+  },
+};
+type ParameterOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends ParameterOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

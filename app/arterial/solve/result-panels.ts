@@ -1,0 +1,142 @@
+/** The one place where a line's solution reaches the screen: trial section and time-space popup show the same. */
+import './results.css';
+import { byId, html, patch, put, putItems, setField, setText, show } from '../../core/kit/markup.ts';
+import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
+import { after, afterFrame } from '../../core/kit/time.ts';
+import type { Line, Solution } from '../../core/model/line.ts';
+import { num } from '../../core/model/numbers.ts';
+import { state } from '../../core/work/state.ts';
+import { offsetTable } from './offset-table.ts';
+import { overlapPanel } from './overlap-view.ts';
+import { qvSegSpeedTxt } from './segment-speed.ts';
+import { resultsBar, segmentTable, summaryCards } from './summary-view.ts';
+
+const NOT_SOLVED = '请先配置干线（≥2 个路口）后点击「最优计算」';
+
+/** A solution knows its line since it was shown, so that one of another line is never mistaken for it. */
+type Shown = Solution & { __lineId?: string };
+
+function freshSolution(line: Line): Solution {
+  const solution: Shown = qv.solveLine(line);
+  solution.__lineId = line.id;
+  line.solution = solution;
+  return solution;
+}
+
+function isShowable(line: Line): boolean {
+  const solution = line.solution as Shown | null | undefined;
+  return (
+    !!solution?.ok && solution.__lineId === line.id && solution.rows?.length === line.intersections.length
+  );
+}
+
+function fillControls(line: Line, solution: Solution): void {
+  setField('cycleSingle', solution.C || line.commonCycle || 100);
+  setField('cycleMin', line.cycleMin || 60);
+  setField('cycleMax', line.cycleMax || 180);
+  setField('minBandWidth', num(state.minBandWidth, 5));
+  show(byId('cycleGroup'), line.adaptive);
+  qv.qvSyncAdaptiveBtn(!!line.adaptive);
+  setText('weightLabel', qv.weightText());
+}
+
+function fillSchedule(line: Line): void {
+  const box = byId('qvSchedBoxSol');
+  if (!box || box.dataset.line === line.id) return;
+  put(box, qv.qvSchedHTML('solution'));
+  box.dataset.line = line.id;
+}
+
+/**
+ * The panels stand twice: in 绿波监控, and with the prefix `cfg` in the detail view of 干线优化. Only those in sight
+ * are drawn; entering a tab or the detail view draws them.
+ */
+function panelsInSight(): ('' | 'cfg')[] {
+  const inTab = (id: string) => byId(id)?.closest('.tab-content')?.classList.contains('active') ?? false;
+  const found: ('' | 'cfg')[] = [];
+  if (inTab('diagram')) found.push('');
+  if (inTab('cfgDiagram') && attempt('configIsDetail')) found.push('cfg');
+  return found;
+}
+
+const named = (prefix: '' | 'cfg', id: string): string =>
+  prefix + (prefix ? id[0].toUpperCase() + id.slice(1) : id);
+
+/** The long tables. They follow a frame after the diagram, which thus keeps up with every edit. */
+function drawTables(): void {
+  const line = qv.qvCurLine();
+  const solution = line.solution ?? null;
+  for (const prefix of panelsInSight()) {
+    qv.renderSolTable(line, solution, named(prefix, 'solTable'));
+    qv.renderOverlapPanel(line, solution, named(prefix, 'solOverlap'));
+    if (!prefix) qv.renderPhaseGridV2(line);
+  }
+}
+const drawTablesSoon = afterFrame(drawTables);
+
+/** A refused choice leaves its tick where the user put it: then it returns to what holds. */
+function showWhatHolds(panel: HTMLElement): void {
+  if (panel.onchange) return;
+  panel.onchange = () =>
+    void after(0, () => {
+      for (const input of panel.querySelectorAll('input')) input.checked = input.defaultChecked;
+    });
+}
+
+const operations = {
+  qvSegSpeedTxt,
+
+  renderSolution(recompute: boolean): void {
+    const line = qv.qvCurLine();
+    const cycle = Math.max(40, Math.round(num(line.commonCycle, qv.lineCycle(line) || 100)));
+    const healed = tolerate('qvNormalizeLinePhases', () => qv.qvNormalizeLinePhases(line, cycle));
+    const solution = recompute || healed || !isShowable(line) ? freshSolution(line) : line.solution!;
+
+    fillControls(line, solution);
+    fillSchedule(line);
+    for (const prefix of panelsInSight()) {
+      qv.renderSolSummary(line, solution, named(prefix, 'solSummary'));
+      qv.renderDiagramV2(line, solution, named(prefix, 'diagram'));
+      if (byId(named(prefix, 'solOverlap'))?.contains(document.activeElement)) drawTables();
+      else drawTablesSoon();
+    }
+    attempt('qvAiScoreRefresh', line, solution);
+  },
+
+  renderSolSummary(line: Line, solution: Solution | null, id = 'solSummary'): void {
+    const box = byId(id);
+    if (!box) return;
+    if (!solution?.ok || line.intersections.length < 2) {
+      put(box, html`<p class="empty">${NOT_SOLVED}</p>`);
+      put(byId('resultsBar'), html``);
+      return;
+    }
+    const score = qv.qvAiScoreCardHTML(qv.qvAiScoreFromSolution(line, solution));
+    patch(box, html`${summaryCards(solution, score)}${segmentTable(line)}`);
+    put(byId('resultsBar'), resultsBar(line, solution));
+  },
+
+  renderSolTable(line: Line, solution: Solution | null, id = 'solTable'): void {
+    const box = byId(id);
+    if (!box) return;
+    const rows = solution?.ok && solution.rows.length;
+    patch(box, rows ? offsetTable(line, solution) : html`<p class="empty">暂无方案数据</p>`);
+  },
+
+  renderOverlapPanel(line: Line, solution: Solution | null, id = 'solOverlap'): void {
+    const panel = byId(id);
+    if (!panel) return;
+    if (solution?.ok && solution.rows.length)
+      putItems(panel, overlapPanel(line, solution, state.minOverlapTime || 15));
+    else put(panel, html`<p class="empty">暂无搭接试算数据</p>`);
+    showWhatHolds(panel);
+  },
+};
+type ResultOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends ResultOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

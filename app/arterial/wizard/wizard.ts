@@ -1,0 +1,258 @@
+/** The floating 配置向导, which leads through configuring an arterial in five steps. */
+import { byId, put, setField, setText, show } from '../../core/kit/markup.ts';
+import { attempt, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import { after } from '../../core/kit/time.ts';
+import type { Heading, Line, PhaseScheme } from '../../core/model/line.ts';
+import { state } from '../../core/work/state.ts';
+import { type Preview, stepBody } from './wizard-steps.ts';
+import './wizard.css';
+
+const POSITION = 'qvWizPos';
+const MARGIN = 4;
+const clamp = (n: number, low: number, high: number): number => Math.min(high, Math.max(low, n));
+
+const wizard = { step: 1, total: 5, open: false, dragTs: undefined as number | undefined };
+
+const panel = (): HTMLElement | null => byId('qvWiz');
+
+/** Makes the wizard's line the current one, so that what the wizard edits is what it shows. */
+function take(): Line {
+  const line = qv.qvWizLine();
+  if (state.currentLineId !== line.id) qv.selectLine(line.id);
+  return line;
+}
+
+function store(): void {
+  for (const name of ['updateAll', 'qvPersist', 'qvWizRender'] as const) attempt(name);
+}
+
+function enoughJunctions(line: Line, message: string): boolean {
+  if (line.intersections.length >= 2) return true;
+  qv.showToast(message, 'error');
+  return false;
+}
+
+function hide(): void {
+  show(panel(), false);
+  wizard.open = false;
+}
+
+function replace(keep = false): void {
+  const box = panel()?.getBoundingClientRect();
+  if (box) qv.qvWizPlace(box.left, box.top, keep);
+}
+
+const operations = {
+  /** The line that the wizard shows: the one picked in the tree, else the current one. */
+  qvWizLine(): Line {
+    return (state.__cfgSelLine && qv.lineById(state.__cfgSelLine)) || qv.qvCurLine();
+  },
+
+  /** A calculated solution is no plan: every page update makes one, and nothing would be saved at the end. */
+  qvWizHasPlan(line: Line): boolean {
+    return state.savedPlans.some((plan) => plan.lineId === line.id);
+  },
+
+  qvWizOpen(step: number): void {
+    wizard.step = step;
+    wizard.open = true;
+    panel()?.classList.remove('min');
+    show(panel(), true);
+    qv.qvWizRender();
+    qv.qvWizRestorePos();
+  },
+
+  qvWizClose(): void {
+    hide();
+  },
+
+  /** A click that only ends a drag does not fold the panel. */
+  qvWizTitleClick(): void {
+    if (wizard.dragTs && Date.now() - wizard.dragTs < 400) return;
+    qv.qvWizMin();
+  },
+
+  qvWizMin(): void {
+    panel()?.classList.toggle('min');
+    replace();
+  },
+
+  qvWizPrev(): void {
+    wizard.step = Math.max(1, wizard.step - 1);
+    qv.qvWizRender();
+  },
+
+  qvWizNext(): void {
+    if (
+      wizard.step === 2 &&
+      !enoughJunctions(qv.qvWizLine(), '至少要有 2 个路口才能算绿波：在地图上双击路口位置逐个添加')
+    ) {
+      return;
+    }
+    if (wizard.step >= wizard.total) {
+      qv.qvWizFinish();
+      return;
+    }
+    wizard.step++;
+    qv.qvWizRender();
+  },
+
+  qvWizFinish(): void {
+    const line = qv.qvWizLine();
+    if (!qv.qvWizHasPlan(line)) {
+      if (!enoughJunctions(line, '至少要有 2 个路口才能保存方案')) return;
+      qv.selectLine(line.id);
+      attempt('saveCurrentPlan');
+    }
+    hide();
+    qv.switchTab('solution');
+  },
+
+  qvWizCalc(): void {
+    const line = qv.qvWizLine();
+    if (!enoughJunctions(line, '至少要有 2 个路口才能计算绿波')) return;
+    qv.selectLine(line.id);
+    attempt('saveCurrentPlan');
+    qv.qvWizRender();
+  },
+
+  qvWizEditLine(): void {
+    qv.openLineDetail(qv.qvWizLine().id);
+  },
+
+  qvWizAddPoint(): void {
+    take();
+    if (attempt('configIsDetail')) attempt('configBackToMap');
+    after(160, () => attempt('qvAddPtMode'));
+  },
+
+  qvWizSetDir(dir: Heading): void {
+    take();
+    qv.ldSetUpDir(dir);
+    attempt('renderSchematic');
+    store();
+  },
+
+  qvWizSetSpeed(which: 'up' | 'down', text: string): void {
+    take();
+    qv.ldSetSpeed(which, text);
+    store();
+  },
+
+  qvWizSetCycle(which: 'min' | 'max', text: string): void {
+    const seconds = Number.parseInt(text, 10);
+    if (!Number.isFinite(seconds)) return;
+    const line = take();
+    if (which === 'min') {
+      line.cycleMin = clamp(seconds, 30, 180);
+      line.cycleMax = Math.max(line.cycleMax, line.cycleMin + 10);
+    } else {
+      line.cycleMax = clamp(seconds, 60, 300);
+      if (line.cycleMax < line.cycleMin + 10) line.cycleMin = Math.max(30, line.cycleMax - 10);
+    }
+    store();
+  },
+
+  qvWizSetScheme(scheme: PhaseScheme): void {
+    take();
+    state.phaseScheme = scheme;
+    setField('selPhaseScheme', scheme);
+    store();
+  },
+
+  qvWizSetOverlap(text: string): void {
+    const seconds = Number.parseInt(text, 10);
+    if (!Number.isFinite(seconds)) return;
+    take();
+    state.minOverlapTime = clamp(seconds, 5, 60);
+    setField('minOverlapTime', state.minOverlapTime);
+    store();
+  },
+
+  /** Trial figures of a line; nothing is stored. */
+  qvWizPreview(line: Line): Preview | null {
+    if (line.intersections.length < 2) return null;
+    const trial = tolerate('qvWizPreview', () => qv.solveLine(structuredClone(line)));
+    const found = trial?.ok && trial.bandUp ? trial : line.solution?.ok ? line.solution : null;
+    return found && { C: found.C, up: found.bandUp?.width ?? 0, down: found.bandDown?.width ?? 0 };
+  },
+
+  qvWizRender(): void {
+    const body = byId('qvWizBody');
+    if (!body) return;
+    const { step, total } = wizard;
+    const line = qv.qvWizLine();
+    setText('qvWizStep', `${step}/${total}`);
+    byId('qvWizDots')
+      ?.querySelectorAll('i')
+      .forEach((dot, i) => {
+        dot.className = i + 1 < step ? 'done' : i + 1 === step ? 'cur' : '';
+      });
+    const previous = byId<HTMLButtonElement>('qvWizPrev');
+    if (previous) previous.disabled = step === 1;
+    setText('qvWizNext', step === total ? '完成配置' : '下一步');
+    put(body, stepBody(step, line, qv.qvWizHasPlan(line)));
+  },
+
+  /** Moves the panel, kept inside the window. */
+  qvWizPlace(x: number, y: number, keep?: boolean): void {
+    const box = panel();
+    if (!box) return;
+    const left = clamp(x, MARGIN, Math.max(MARGIN, innerWidth - box.offsetWidth - MARGIN));
+    const top = clamp(y, MARGIN, Math.max(MARGIN, innerHeight - box.offsetHeight - MARGIN));
+    Object.assign(box.style, { left: `${left}px`, top: `${top}px`, right: 'auto', bottom: 'auto' });
+    if (keep) tolerate(POSITION, () => localStorage.setItem(POSITION, JSON.stringify({ x: left, y: top })));
+  },
+
+  qvWizRestorePos(): void {
+    const stored = tolerate(POSITION, () => JSON.parse(localStorage.getItem(POSITION) ?? 'null'));
+    if (Number.isFinite(stored?.x) && Number.isFinite(stored?.y)) {
+      qv.qvWizPlace(stored.x, stored.y);
+      return;
+    }
+    const side = document.querySelector('.config-sidebar')?.getBoundingClientRect();
+    const header = document.querySelector('.app-header')?.getBoundingClientRect();
+    qv.qvWizPlace(
+      (side?.width ? side.right : 360) + 16,
+      Math.max(12, Math.round(header ? header.bottom : 56) + 12),
+    );
+  },
+};
+type WizardOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends WizardOperations {}
+}
+
+function startDrag(e: MouseEvent): void {
+  const box = panel();
+  const head = byId('qvWizHd');
+  if (!box || !head?.contains(e.target as Node) || (e.target as Element).closest('[data-click="qvWizClose"]'))
+    return;
+  e.preventDefault();
+  const { left, top } = box.getBoundingClientRect();
+  let moved = false;
+  document.body.classList.add('dragging');
+  const move = (m: MouseEvent) => {
+    moved ||= Math.abs(m.clientX - e.clientX) > 3 || Math.abs(m.clientY - e.clientY) > 3;
+    qv.qvWizPlace(left + m.clientX - e.clientX, top + m.clientY - e.clientY);
+  };
+  const drop = () => {
+    document.body.classList.remove('dragging');
+    removeEventListener('mousemove', move);
+    removeEventListener('mouseup', drop);
+    if (moved) wizard.dragTs = Date.now();
+    replace(true);
+  };
+  addEventListener('mousemove', move);
+  addEventListener('mouseup', drop);
+}
+
+export function install(): void {
+  define(operations);
+  define({ qvWizState: wizard });
+  expose('qvWiz', () => wizard);
+  document.addEventListener('mousedown', startDrag);
+  addEventListener('resize', () => {
+    if (wizard.open) replace();
+  });
+}

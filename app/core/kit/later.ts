@@ -1,0 +1,138 @@
+import type { ArchiveEntry, ArchivePeriod } from '../model/archive.ts';
+import type { Intersection, Line, Solution } from '../model/line.ts';
+import type {
+  LiveContext,
+  LiveIconGeometry,
+  LiveMarkerOptions,
+  LiveState,
+  OffsetMap,
+} from '../model/live.ts';
+import type { SpotDesign, SpotPhase, SpotSolveResult } from '../model/spot.ts';
+import type { Markup } from './markup.ts';
+
+/**
+ * Operations that are already called but belong to subsystems which are not built yet. They are reached
+ * with `attempt` or `has` only. Whoever builds one deletes its line here.
+ */
+export interface Later {
+  /** Writes a line's timing into the archive entries of its junctions; tells into how many. */
+  lineToSpotSync(line: Line, solution?: Solution): number;
+  /** Issues a line's schedule to the archive; -1 when the line has no window of its own. */
+  qvSyncLineScheduleToLedger(line: Line): number;
+  /** Issues the junctions' own run windows to the archive. */
+  syncLineSchedulesToSpot(line: Line): number;
+  archiveGoOptimize(id: string): void;
+  qvRunFromPlan(index: number): void;
+  qvRunStop(): void;
+  solmonCloseTsdp(): void;
+  qvWizState: { open: boolean };
+  /** The map of 干线优化, once it exists. */
+  configMap: { setView(center: [number, number], zoom: number): unknown } | null;
+  /** The design's time-of-day schemes: taken from its archive entry, listed, and the line that names the running one. */
+  spotSchemesHydrate(): number;
+  spotRenderSchemes(): void;
+  spotSchemeClockTick(): void;
+  /** Shows or hides the banner about arterial timing for the open design. */
+  spotLineSyncBanner(): void;
+  spotLedgerView(id: string): void;
+  /** Opens a line's junction in the single-intersection design. */
+  openIntersectionSpot(lineId: string, index: number): void;
+  // The simulated lamps. Maps and markers are those of the map view.
+  qvLiveClear(map?: object): void;
+  qvLineOffsetMap(line: Line): OffsetMap;
+  /** The common cycle that a line runs now, s. */
+  qvLineLiveC(line: Line): number;
+  qvLiveCtxOfJunction(
+    junction: Intersection,
+    line?: Line | null,
+    extras?: { offMap?: OffsetMap; base?: number; C?: number },
+  ): LiveContext | null;
+  qvLiveCtxOfLedger(entry: ArchiveEntry): LiveContext | null;
+  qvLiveRetarget(context: LiveContext, offset: number): void;
+  qvLiveOffsetAt(context: LiveContext): number;
+  qvLiveState(context: LiveContext | null, second?: number): LiveState | null;
+  QV_LIVE_ICON: LiveIconGeometry;
+  qvLiveIconHTML(context: LiveContext | null, state: LiveState | null, options?: LiveMarkerOptions): Markup;
+  qvLiveStatusHTML(context: LiveContext, state: LiveState | null): Markup;
+  /** Keeps a marker's lamps, and the status in its open popup, current. */
+  qvLiveRegister(marker: object, context: LiveContext, options?: LiveMarkerOptions): void;
+  /** Lets a marker be dragged once it was clicked, if `mayMove` then allows it; `onDrop` gets the new place. */
+  qvLiveMovable(
+    marker: object,
+    options: { label?: string; mayMove?: () => boolean; onDrop?: (lat: number, lng: number) => unknown },
+  ): void;
+  /** Shows a junction's lamps in an element, and keeps them current. */
+  qvLiveJunctionMount(elementId: string, context: LiveContext): void;
+  qvJunctionMoved(junction: Intersection, line: Line | null, lat: number, lng: number): void;
+  /** The lane popup of the archive's period editor, at a place in its drawing. */
+  archLaneOpen(period: number, arm: string, lane: number, x: number, y: number): void;
+  /** Drops the arterial timing that the open design holds. */
+  spotClearLinePhases(): void;
+  /** Writes the open design's phases into the arterial junctions of its name. */
+  spotToLineSync(): void;
+  qvSpotPhasesToLineByName(name: string, phases: readonly SpotPhase[]): number;
+  /** The design that an archive period runs. */
+  archPeriodPlanCfg(entry: ArchiveEntry, period: ArchivePeriod): SpotDesign | null;
+  /** Gives an entry without schemes one for the whole day, once. */
+  qvEnsureAllDayScheme(entry: ArchiveEntry): boolean;
+  /** Writes an optimised design back into the archive period that it was opened for. */
+  qvOptPeriodWriteBack(s: SpotDesign, entry: ArchiveEntry, period: string, res: SpotSolveResult): boolean;
+  qvOptSyncSpotSchemes(entry: ArchiveEntry, period: ArchivePeriod | null): boolean;
+  renderEvalLedger(): void;
+  /** Opens an entry in the archive wizard. */
+  spotGotoArchiveEdit(id: string): void;
+  qvArchReadOnly(entry: ArchiveEntry): boolean;
+  renderArchiveTab(): void;
+  renderMonitorTab(): void;
+  renderSolutionTab(): void;
+  renderSolmonList(): void;
+  renderEvaluationTab(): void;
+  qvVideoAnalysisRender(): void;
+  /** Ranks the junctions of the congestion city anew. */
+  loadCongestionWarning(): void;
+  qvEvalCitySet(city: string): void;
+  /** Tells the cloud that an interface preference may have changed. */
+  qvPrefSync(): void;
+  /** False for entries that this user has hidden or may not see. */
+  qvArchVisible(entry: ArchiveEntry): boolean;
+  qvOpenLogin(): void;
+  /** Writes an entry of the audit log. */
+  qvAudit(category: string, action: string, detail?: string): void;
+  /** True when the signed-in user may press buttons ("btn") or edit ("edit") on a page; else tells why not. */
+  qvGuardBtn(page: string, right: 'btn' | 'edit', label: string): boolean;
+  qvCanView(page: string): boolean;
+  qvGateTab(page: string): void;
+  /** The signed-in user, or none for a guest. */
+  qvCurrentUser(): object | null;
+  qvUmRender(): void;
+  qvUmNav(pane: string): void;
+  qvDataSync: {
+    sync(): void;
+    hideShared(entryId: string): void;
+    /** What other users share with this one. */
+    shared(): { kind: string }[];
+  };
+  qvSharedOpen(): void;
+  /** Draws the current line's green bands, with a car in each direction, on the map of 干线优化. */
+  drawQuilvaneBands(): void;
+  /** Picks archive entries into the current line. */
+  archivePickForLine(): void;
+  /** Applies the timing of the archive entry of the same name to a junction; no id means the current line. */
+  spotLedgerApplyToLine(lineId: string, index: number): void;
+  /** Lets a head car run in each direction of the current line; false when it can't. */
+  qvHeadcarTest(): boolean;
+  /** The simulation of several junctions side by side. */
+  qvSimOpen(): void;
+  /** Shows the lamps of the open design, or of the given archive entries, through a cycle. */
+  qvAnimOpen(entryIds?: readonly string[], options?: { dual?: boolean }): void;
+  archiveGotoNew(): void;
+  /** Opens the archive entry of the open design in the archive wizard. */
+  spotGotoArchiveEditCur(): void;
+  spotSchemeAddOpen(): void;
+  spotSchemeAddClose(): void;
+  spotSchemeDaysChange(): void;
+  spotSchemeAllDay(on: boolean): void;
+  spotSchemeSave(): void;
+  spotSchemeSaveThis(): void;
+  spotSchemeExit(): void;
+}

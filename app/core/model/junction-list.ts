@@ -1,0 +1,32 @@
+/**
+ * Adding and removing junctions of a line. Whatever is kept by position (spacings, the phase orders kept for
+ * undoing) moves along, and a solution that belongs to other junctions goes.
+ */
+import type { Intersection, Line } from './line.ts';
+
+function listChanged(line: Line): void {
+  line.solution = undefined;
+}
+
+/** Puts a junction at `index`; its own distance is the caller's business. */
+export function insertJunction(line: Line, index: number, it: Intersection): void {
+  line.intersections.splice(index, 0, it);
+  line.__phaseOrderBackup?.splice(index, 0, null);
+  listChanged(line);
+}
+
+/** Takes a junction out. The road keeps its length: the follower's distance grows by the removed one's. */
+export function removeJunction(line: Line, index: number): void {
+  const [gone] = line.intersections.splice(index, 1);
+  if (!gone) return;
+  line.__phaseOrderBackup?.splice(index, 1);
+  const follower = line.intersections[index];
+  if (follower)
+    follower.distance = index === 0 ? 0 : (Number(follower.distance) || 0) + (Number(gone.distance) || 0);
+  listChanged(line);
+}
+
+/** What the user sees of a junction without a name. */
+export function junctionName(it: Pick<Intersection, 'name'> | undefined, index: number): string {
+  return it?.name || `路口${index + 1}`;
+}

@@ -1,0 +1,74 @@
+/** The arterial record: its defaults, its normal form, and the small quantities that every view reads. */
+import type { Intersection, Line, Phase } from './line.ts';
+import { num } from './numbers.ts';
+import { itEffPhases, phaseServe } from './phase-serve.ts';
+import { DIR_OPPOSITE, lineAxis, phaseType } from './phase-types.ts';
+
+/** They fit a line that runs north to south; other lines flag them anew. */
+export function defaultPhases(): Phase[] {
+  return [
+    { k: 'ew_str', coord: false, time: 25 },
+    { k: 'ew_left', coord: false, time: 25 },
+    { k: 'ns_str', coord: true, time: 25 },
+    { k: 'ns_left', coord: false, time: 25 },
+  ];
+}
+
+function phasesFor(line: Line): Phase[] {
+  const axis = lineAxis(line);
+  return defaultPhases().map((phase) => {
+    const type = phaseType(phase.k);
+    return { ...phase, coord: (type.axis === axis && !type.left) || type.thru };
+  });
+}
+
+function shapeJunction(it: Intersection, line: Line): void {
+  it.outSpeed ??= it.upSpeed ?? 40;
+  it.inSpeed ??= it.downSpeed ?? 40;
+  if (!Array.isArray(it.phases) || !it.phases.length) it.phases = phasesFor(line);
+  // Older versions kept overlap phases among a junction's own.
+  if (it.phases.some((phase) => phase.overlap)) {
+    it.phases = it.phases.filter((phase) => !phase.overlap);
+    delete it.overlapArrangement;
+  }
+  for (const phase of it.phases) {
+    if (!Number.isFinite(phase.time)) phase.time = num(phase.time, 25);
+    phase.coord ??= phaseServe(phase.k, line).kind !== 'none';
+  }
+}
+
+/** Brings a line into its normal form, in place. */
+export function ensureLineShape<T extends Line | null | undefined>(line: T): T {
+  if (!line) return line;
+  line.upDir ||= '南';
+  line.downDir = DIR_OPPOSITE[line.upDir] ?? '北';
+  line.upSpeed ||= 40;
+  line.downSpeed ||= 40;
+  if (!Array.isArray(line.intersections)) line.intersections = [];
+  for (const it of line.intersections) shapeJunction(it, line);
+  return line;
+}
+
+const total = (phases: readonly Phase[]): number => phases.reduce((sum, p) => sum + num(p.time, 0), 0);
+
+/** A junction's cycle: the sum of its own phases. */
+export function itCycle(it: Pick<Intersection, 'phases'>): number {
+  return Math.round(total(it.phases ?? []));
+}
+
+export function lineCycle(line: Pick<Line, 'intersections'>): number {
+  return Math.max(0, ...line.intersections.map(itCycle));
+}
+
+export function greenRatio(it: Intersection, phase: Phase): number {
+  const sum = total(itEffPhases(it));
+  return sum ? num(phase.time, 0) / sum : 0;
+}
+
+export function lineTotalDist(line: Pick<Line, 'intersections'>): number {
+  return line.intersections.reduce((sum, it) => sum + num(it.distance, 0), 0);
+}
+
+export function itArrangementLabel(it: Intersection | null | undefined): string {
+  return it?.overlapArrangement?.label || '不搭接';
+}

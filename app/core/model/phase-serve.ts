@@ -1,0 +1,51 @@
+/** Which direction of a line a phase releases, and the coordination that follows from it. */
+import type { Intersection, Line, Phase } from './line.ts';
+import { lineAxis, phaseType } from './phase-types.ts';
+
+export interface PhaseServe {
+  up: boolean;
+  down: boolean;
+  kind: 'both' | 'up' | 'down' | 'none';
+}
+/** What the rules read of a line. */
+export type Headed = Pick<Line, 'upDir' | 'downDir'>;
+
+const NONE: PhaseServe = { up: false, down: false, kind: 'none' };
+const BOTH: PhaseServe = { up: true, down: true, kind: 'both' };
+
+export function phaseServe(k: string, line: Headed): PhaseServe {
+  const type = phaseType(k);
+  if (type.left || (!type.thru && type.axis !== lineAxis(line))) return NONE;
+  if (!type.thru && !type.dir) return BOTH;
+  const up = type.dir === line.upDir;
+  const down = type.dir === line.downDir;
+  return { up, down, kind: up ? 'up' : down ? 'down' : 'none' };
+}
+
+const SERVE_TEXT = { both: '上下行', up: '上行', down: '下行', none: '非协调' } as const;
+
+export function serveText(k: string, line: Headed): string {
+  return SERVE_TEXT[phaseServe(k, line).kind];
+}
+
+export function axisLabel(line: Headed): string {
+  return lineAxis(line) === 'ns' ? '南北向' : '东西向';
+}
+
+/** The phases that a junction runs: of its committed overlap arrangement, else its own. */
+export function itEffPhases(it: Intersection | null | undefined): Phase[] {
+  return it?.overlapArrangement?.phases ?? it?.phases ?? [];
+}
+
+/** Whether the effective phase at an index is coordinated: its own flag, else the rule for its type. */
+export function isCoordPhase(it: Intersection, index: number, line: Headed): boolean {
+  const phase = itEffPhases(it)[index];
+  if (phase?.coord !== undefined) return !!phase.coord;
+  const k = phase?.k ?? '';
+  return !/left|_tl|_ol|turn/i.test(k) && !k.endsWith('_L') && phaseServe(k, line).kind !== 'none';
+}
+
+/** Flags a junction's own phases by the directions that they serve; flags set by hand are replaced. */
+export function autoCoordFlags(it: Intersection, line: Headed): void {
+  for (const phase of it.phases ?? []) phase.coord = phaseServe(phase.k, line).kind !== 'none';
+}

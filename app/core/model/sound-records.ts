@@ -1,0 +1,196 @@
+/**
+ * Makes records of foreign origin (a stored package, a file, a seed) fit to work with: what is no record is
+ * dropped, known fields of a wrong type are converted or removed, unknown fields stay as found. The records
+ * given are changed in place, so hand in freshly parsed ones.
+ */
+import type { ArchiveEntry } from './archive.ts';
+import type { Heading, Intersection, Line, Phase, SavedPlan } from './line.ts';
+import type { SpotDesign } from './spot.ts';
+
+type Loose = Record<string, unknown>;
+type Kind = 'text' | 'number' | 'flag' | 'list' | 'record';
+type Fields<T> = { [K in keyof T]?: Kind };
+
+export const isRecord = (value: unknown): value is Loose =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+const CONVERT: Record<Kind, (value: unknown) => unknown> = {
+  text: (v) => (typeof v === 'string' || typeof v === 'number' ? String(v) : undefined),
+  number: (v) => {
+    const n = typeof v === 'string' && v.trim() ? Number(v) : v;
+    return Number.isFinite(n) ? n : undefined;
+  },
+  flag: (v) => (v === null ? undefined : !!v),
+  list: (v) => (Array.isArray(v) ? v : undefined),
+  record: (v) => (isRecord(v) ? v : undefined),
+};
+
+function convert<T>(record: Loose, fields: Fields<T>): void {
+  for (const [name, kind] of Object.entries(fields) as [string, Kind][]) {
+    if (!(name in record)) continue;
+    const value = CONVERT[kind](record[name]);
+    if (value === undefined) delete record[name];
+    else record[name] = value;
+  }
+}
+
+const records = (value: unknown): Loose[] => (Array.isArray(value) ? value.filter(isRecord) : []);
+
+const PHASE: Fields<Phase> = { k: 'text', coord: 'flag', time: 'number', overlap: 'flag' };
+const JUNCTION: Fields<Intersection> = {
+  name: 'text',
+  distance: 'number',
+  roadWidth: 'number',
+  outSpeed: 'number',
+  inSpeed: 'number',
+  lat: 'number',
+  lng: 'number',
+  overlapChoice: 'text',
+  overlapArrangement: 'record',
+  schedule: 'record',
+  greenTime: 'number',
+  upSpeed: 'number',
+  downSpeed: 'number',
+};
+const LINE: Fields<Line> = {
+  id: 'text',
+  name: 'text',
+  city: 'text',
+  prov: 'text',
+  upSpeed: 'number',
+  downSpeed: 'number',
+  adaptive: 'flag',
+  cycleMin: 'number',
+  cycleMax: 'number',
+  commonCycle: 'number',
+  savedAt: 'text',
+  solutionAt: 'text',
+  solution: 'record',
+  schedule: 'record',
+  history: 'list',
+  __phaseOrderBackup: 'list',
+};
+const LINE_DEFAULTS: Partial<Line> = {
+  name: '干线',
+  city: '',
+  adaptive: false,
+  cycleMin: 60,
+  cycleMax: 180,
+  commonCycle: null,
+  savedAt: '',
+  solutionAt: '',
+};
+const PLAN: Fields<SavedPlan> = {
+  id: 'number',
+  name: 'text',
+  lineId: 'text',
+  city: 'text',
+  cycleTime: 'number',
+  offsets: 'list',
+  outOffsets: 'list',
+  inOffsets: 'list',
+  phaseSchemes: 'list',
+  outBand: 'record',
+  inBand: 'record',
+  rows: 'list',
+  savedAt: 'text',
+};
+const ENTRY: Fields<ArchiveEntry> = {
+  id: 'text',
+  name: 'text',
+  prov: 'text',
+  city: 'text',
+  sub: 'text',
+  group: 'text',
+  lat: 'number',
+  lng: 'number',
+  savedAt: 'text',
+  plan: 'record',
+  schemes: 'list',
+  periods: 'list',
+  periodFlow: 'record',
+  linePhases: 'record',
+};
+const HEADINGS: readonly unknown[] = ['东', '西', '南', '北'] satisfies Heading[];
+
+function soundPhases(value: unknown): Phase[] {
+  const phases = records(value);
+  for (const phase of phases) convert(phase, PHASE);
+  return phases.filter((phase) => phase.k) as unknown as Phase[];
+}
+
+export function soundJunctions(value: unknown): Intersection[] {
+  const junctions = records(value);
+  for (const it of junctions) {
+    convert(it, JUNCTION);
+    it.name ??= '路口';
+    it.distance ??= 0;
+    it.roadWidth ??= 30;
+    it.phases = soundPhases(it.phases);
+    const arrangement = it.overlapArrangement as Loose | undefined;
+    if (!arrangement) continue;
+    arrangement.phases = soundPhases(arrangement.phases);
+    if (!(arrangement.phases as Phase[]).length) delete it.overlapArrangement;
+  }
+  return junctions as unknown as Intersection[];
+}
+
+/** Gives every record an id of its own: a later one with a known id would be edited and deleted with the first. */
+function distinctIds(list: Loose[], next: (n: number) => unknown): void {
+  const seen = new Set<unknown>();
+  for (const record of list) {
+    for (let n = 1; record.id === undefined || seen.has(record.id); n++) record.id = next(n);
+    seen.add(record.id);
+  }
+}
+
+export function soundLines(value: unknown): Line[] {
+  const lines = records(value);
+  for (const line of lines) {
+    // An older form kept the junctions under this name.
+    if (!Array.isArray(line.intersections) && Array.isArray(line.ints)) {
+      line.intersections = line.ints;
+      delete line.ints;
+    }
+    convert(line, LINE);
+    for (const end of ['upDir', 'downDir']) if (!HEADINGS.includes(line[end])) delete line[end];
+    for (const [name, value] of Object.entries(LINE_DEFAULTS)) line[name] ??= value;
+    line.intersections = soundJunctions(line.intersections);
+  }
+  distinctIds(lines, (n) => `L${Date.now()}_r${n}`);
+  return lines as unknown as Line[];
+}
+
+export function soundPlans(value: unknown): SavedPlan[] {
+  const plans = records(value);
+  const now = Date.now();
+  for (const plan of plans) {
+    convert(plan, PLAN);
+    plan.name ??= '干线';
+    plan.intersections = soundJunctions(plan.intersections);
+  }
+  distinctIds(plans, (n) => now + n);
+  return plans as unknown as SavedPlan[];
+}
+
+/** A single-intersection design; nothing when it has no approaches. */
+export function soundDesign(value: unknown): SpotDesign | undefined {
+  if (!isRecord(value) || !isRecord(value.arms)) return undefined;
+  const { arms } = value;
+  for (const side of ['N', 'E', 'S', 'W']) if (!isRecord(arms[side])) arms[side] = { name: '', crossLen: 20 };
+  if ('carms' in value) value.carms = records(value.carms);
+  for (const arm of [...records(Object.values(arms)), ...records(value.carms)])
+    arm.lanes = records(arm.lanes);
+  return value as unknown as SpotDesign;
+}
+
+export function soundEntries(value: unknown): ArchiveEntry[] {
+  const entries = records(value);
+  for (const entry of entries) {
+    convert(entry, ENTRY);
+    soundDesign(entry.plan);
+    entry.name ??= '';
+  }
+  distinctIds(entries, (n) => `J${Date.now()}_r${n}`);
+  return entries as unknown as ArchiveEntry[];
+}

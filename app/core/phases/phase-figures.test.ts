@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { spotPhaseChip, spotPhaseFlowSegs } from './phase-figures.ts';
+import type { AnyPhase } from './phase-key.ts';
+
+const CROSS = ['N', 'E', 'S', 'W'];
+const T_EAST = ['N', 'E', 'S'];
+
+test.each<[string, AnyPhase, string[], string]>([
+  ['both approaches of an axis', { mov: 'T', dir: 'ew' }, CROSS, 'TE TW'],
+  ['permitted left turns run along', { mov: 'T', dir: 'ns', perm: true }, CROSS, 'TN TS LN LS'],
+  ['a stem has nobody opposite', { mov: 'T', dir: 'E' }, T_EAST, ''],
+  ['a stem turns left', { mov: 'L', dir: 'E' }, T_EAST, 'LE'],
+  [
+    'a custom approach stands for the nearest direction',
+    { mov: 'single', dir: 'c1', dkey: 'E' },
+    CROSS,
+    'TE LE RE',
+  ],
+  ['archive phases go by their key', { mov: 'L', dir: '东', key: 'e_left' }, CROSS, 'LE'],
+  ['arterial phases name a heading', { key: 'e_str' }, CROSS, 'TW'],
+])('%s', (_, phase, present, expected) => {
+  expect(
+    spotPhaseFlowSegs(phase, present)
+      .map(({ mov, from }) => mov + from)
+      .join(' '),
+  ).toBe(expected);
+});
+
+test('arrows of a chip stay as wide at any size', () => {
+  const chip = (size: number) => spotPhaseChip({ mov: 'T', dir: 'ew' }, [], size).text;
+  expect(chip(54)).toContain('stroke-width="5.33"');
+  expect(chip(10)).toContain('width="16"');
+});

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest';
+import type { Heading, Intersection, Phase } from '../model/line.ts';
+import { isCoordPhase, phaseServe } from '../model/phase-serve.ts';
+import { DIR_OPPOSITE, PHASE_TYPES } from '../model/phase-types.ts';
+import { phaseColor, phaseLabel, phaseShort, qvPhaseCnName, spotPhaseLabel } from './phase-names.ts';
+
+const heading = (upDir: Heading) => ({ upDir, downDir: DIR_OPPOSITE[upDir] });
+
+test.each([
+  ['东', ['ew_str', 'ew_perm'], ['e_thru', 'e_str', 'e_tl'], ['w_thru', 'w_str', 'w_tl']],
+  ['南', ['ns_str', 'ns_perm'], ['s_thru', 's_str', 's_tl'], ['n_thru', 'n_str', 'n_tl']],
+] as const)('phases that a line heading %s runs on', (upDir, both, up, down) => {
+  const serving = (kind: string) =>
+    PHASE_TYPES.map((t) => t.k).filter((k) => phaseServe(k, heading(upDir)).kind === kind);
+  expect(serving('both').sort()).toEqual([...both].sort());
+  expect(serving('up').sort()).toEqual([...up].sort());
+  expect(serving('down').sort()).toEqual([...down].sort());
+});
+
+test.each([
+  [{ k: 'ew_left' }, false],
+  [{ k: 'ew_left', coord: true }, true],
+  [{ k: 'ew_str' }, true],
+  [{ k: 'ns_str' }, false],
+  [{ k: 'e_tl' }, false],
+])('%o is coordinated by default: %s', (phase, expected) => {
+  const committed = { key: 'x', label: '', phases: [phase as Phase] };
+  const it = { phases: [{ k: 'ns_left' }], overlapArrangement: committed } as Intersection;
+  expect(isCoordPhase(it, 0, heading('东'))).toBe(expected);
+});
+
+test('phases of any origin have a Chinese name', () => {
+  const names = [
+    { name: '东向通行（搭接）', k: 'ew_str' },
+    { key: 'ns_ol' },
+    { k: 'W_right' },
+    { k: 'c_3' },
+    { name: 'P1' },
+    { k: 'abc' },
+    {},
+  ].map(qvPhaseCnName);
+  expect(names).toEqual(['东向通行（搭接）', '北向通行', '西向直行', '自定义进口3', 'P1', 'abc', '相位']);
+  expect([spotPhaseLabel({ name: '', key: 'ns_left' }), spotPhaseLabel(null)]).toEqual(['南北左转', '']);
+});
+
+test('a key that nobody knows looks like the first phase type, but in grey', () => {
+  expect([phaseLabel('abc'), phaseShort('abc'), phaseColor('abc')]).toEqual([
+    '东西直行',
+    '东西直',
+    '#909399',
+  ]);
+  expect(['c_12', 'one_N', 'constructor'].map(phaseColor)).toEqual(['#7b61ff', '#f0a020', '#909399']);
+});

@@ -1,0 +1,103 @@
+/** Carries a whole workspace from one installation to another as a file. */
+import { offerFile } from '../kit/download.ts';
+import { localDateTime } from '../kit/local-time.ts';
+import { attempt, define, qv } from '../kit/registry.ts';
+import type { Line } from '../model/line.ts';
+import { ensureLineShape } from '../model/line-model.ts';
+import { isRecord, soundJunctions } from '../model/sound-records.ts';
+import { EXAMPLE_JUNCTIONS, QV_SPOT_VER, state } from './state.ts';
+import { readWork, takeIn, type Work } from './work-state.ts';
+
+const FILE_NAME = '绿波干线配置.json';
+
+/** A file of one line: its junctions, perhaps with settings. */
+function oneLine(junctions: unknown): Line {
+  const line = qv.newLine('导入干线');
+  line.intersections = soundJunctions(junctions);
+  return ensureLineShape(line);
+}
+
+/** What a file holds, in new records; null when it is no configuration file. */
+function readFile(text: string): Work | null {
+  const source: unknown = JSON.parse(text);
+  if (!isRecord(source)) return null;
+  const work = readWork(source);
+  if (work.lines?.length) return work;
+  if (!Array.isArray(source.intersections)) return null;
+  const line = oneLine(source.intersections);
+  return { ...work, lines: [line], currentLineId: line.id, savedPlans: undefined };
+}
+
+/** The work that a file would replace, in words. Nothing while there is only the example of a new workspace. */
+function replacedBy(work: Work): string {
+  const { lines, savedPlans, spotLedger } = state;
+  const examples = new Set(EXAMPLE_JUNCTIONS.map((it) => it.name));
+  const own =
+    lines.length > 1 || lines.some((line) => line.intersections.some((it) => !examples.has(it.name)));
+  return [
+    own && `${lines.length} 条干线`,
+    work.savedPlans && savedPlans.length && `${savedPlans.length} 个绿波方案`,
+    work.spotLedger && spotLedger.length && `${spotLedger.length} 个路口档案`,
+  ]
+    .filter(Boolean)
+    .join('、');
+}
+
+const operations = {
+  exportConfig(): void {
+    const { city, direction, outWeight, inWeight, phaseScheme, minOverlapTime } = state;
+    const { lines, currentLineId, savedPlans, spot, spotLedger } = state;
+    const content = {
+      ...{ version: 2, city, direction, outWeight, inWeight, phaseScheme, minOverlapTime },
+      ...{ lines, currentLineId, savedPlans, spot, spotLedger, spotVer: QV_SPOT_VER },
+      exportedAt: localDateTime(),
+    };
+    offerFile(FILE_NAME, new Blob([JSON.stringify(content, null, 2)], { type: 'application/json' }));
+    qv.showToast(`配置已导出（含 ${lines.length} 条干线）`);
+  },
+
+  importConfig(): void {
+    const picker = document.createElement('input');
+    picker.type = 'file';
+    picker.accept = '.json';
+    picker.addEventListener('change', () => {
+      const file = picker.files?.[0];
+      if (file) void qv.importConfigFile(file);
+    });
+    picker.click();
+  },
+
+  async importConfigFile(file: File): Promise<void> {
+    try {
+      const work = readFile(await file.text());
+      if (!work) {
+        qv.showToast('文件格式无法识别', 'error');
+        return;
+      }
+      const replaced = replacedBy(work);
+      const question = `打开「${file.name}」会替换当前工作区的 ${replaced}。\n\n需要留底请先取消并「导出配置」。确认替换？`;
+      if (replaced && !confirm(question)) return;
+      takeIn(work);
+    } catch {
+      qv.showToast('文件解析失败', 'error');
+      return;
+    }
+    qv.fillParameters();
+    // Otherwise the next start would go back to the former city and hide what was loaded.
+    qv.qvCityRemember(state.city);
+    qv.qvCityLabel();
+    attempt('qvSpotMarkSaved');
+    qv.updateAll();
+    const tab = document.querySelector<HTMLElement>('.tab-btn.active')?.dataset.tab;
+    if (tab) qv.switchTab(tab);
+    qv.showToast(`配置已加载：${state.lines.length} 条干线`);
+  },
+};
+type ConfigFileOperations = typeof operations;
+declare module '../kit/registry.ts' {
+  interface Registry extends ConfigFileOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

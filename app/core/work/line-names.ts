@@ -1,0 +1,78 @@
+/** Names of lines are unique across the work state. */
+import { attempt, define, qv } from '../kit/registry.ts';
+import { state } from './state.ts';
+
+/** A name as it is compared: runs of white space count as one blank. */
+export const normalName = (name: unknown): string =>
+  String(name ?? '')
+    .replace(/\s+/g, ' ')
+    .trim();
+
+function firstFree(
+  from: number,
+  to: number,
+  make: (n: number) => string,
+  taken: (name: string) => boolean,
+): string {
+  for (let n = from; n < to; n++) if (!taken(make(n))) return make(n);
+  return make(Math.max(from, to));
+}
+
+const operations = {
+  qvLineNameUsed(exceptId?: string): Set<string> {
+    const names = state.lines.filter((line) => line.id !== exceptId).map((line) => normalName(line.name));
+    return new Set(names.filter(Boolean));
+  },
+
+  /** A free name made from `base`: 干线7 becomes 干线8, 主干道 becomes 主干道（2）. */
+  qvLineUniqueName(base: string, exceptId?: string, avoid?: string): string {
+    const name = normalName(base) || '干线';
+    const used = qv.qvLineNameUsed(exceptId);
+    const taken = (candidate: string) => candidate === avoid || used.has(candidate);
+    if (!taken(name)) return name;
+    // A number too long to be held exactly does not count up.
+    const numbered = /^(.*\D)?(\d{1,15})$/.exec(name);
+    return numbered
+      ? firstFree(Number(numbered[2]) + 1, 10000, (n) => `${numbered[1] ?? ''}${n}`, taken)
+      : firstFree(2, 99, (n) => `${name}（${n}）`, taken);
+  },
+
+  qvLineNextName(): string {
+    const used = qv.qvLineNameUsed();
+    return firstFree(
+      1,
+      9999,
+      (n) => `干线${n}`,
+      (name) => used.has(name),
+    );
+  },
+
+  /** Gives lines of the same name different ones, the first keeps its own; tells how many it renamed. */
+  qvDedupeLineNames(): number {
+    const seen = new Set<string>();
+    const changes: string[] = [];
+    for (const line of state.lines) {
+      let name = normalName(line.name) || '干线';
+      if (seen.has(name)) {
+        const from = name;
+        name = qv.qvLineUniqueName(from, line.id);
+        line.name = name;
+        attempt('qvLineRenameFixPlanNames', line.id, from, name);
+        changes.push(`${from} → ${name}`);
+      }
+      seen.add(name);
+    }
+    if (changes.length) {
+      attempt('qvAudit', '干线', '名称去重', `同名干线自动改为唯一名称：${changes.join('；')}`);
+    }
+    return changes.length;
+  },
+};
+type LineNameOperations = typeof operations;
+declare module '../kit/registry.ts' {
+  interface Registry extends LineNameOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

@@ -1,0 +1,38 @@
+/** What several subsystems share about the page, and the work that waits for the first render. */
+
+import { tolerate } from '../kit/registry.ts';
+import type { ArchivePeriod } from '../model/archive.ts';
+import type { LatLng } from '../model/place.ts';
+import type { SpotSolveResult } from '../model/spot.ts';
+
+/** The few page-wide variables that several modules share. A module's own view state stays in the module. */
+export const page = {
+  /** The centre last applied to the maps, and the city it belongs to. */
+  __qvCityCenter: null as LatLng | null,
+  __qvCityCenterCity: '',
+  /** The last real city switched to (never the nationwide view). */
+  __qvLastRealCity: '',
+  /** The open single-intersection design as last solved. */
+  __spotRes: null as SpotSolveResult | null,
+  /** The archive period that the open design is optimised for, and the entry it belongs to. */
+  __qvOptFromPeriod: null as ArchivePeriod | null,
+  __qvOptFromLedgerId: null as string | null,
+  __qvOptFromLedgerName: null as string | null,
+  /** The archive period that is being edited on a drawing of its own, by its place in the entry. */
+  __archStageActive: null as { i: number } | null,
+  /** The region that the signed-in user is held to; the province may be empty. */
+  __qvRegionLock: null as { province: string; city: string } | null,
+  /** The city whose junctions the congestion panel ranks: stays on the last real one in the nationwide view. */
+  congestionCity: '',
+};
+
+const afterFirstRender: { name: string; work: () => void }[] = [];
+
+/** Work that runs once the page stands: after the first render, in order of registration. */
+export function whenReady(name: string, work: () => void): void {
+  afterFirstRender.push({ name, work });
+}
+
+export function runReady(): void {
+  for (const { name, work } of afterFirstRender.splice(0)) tolerate(name, work);
+}

@@ -1,0 +1,122 @@
+/**
+ * Fills a new, empty or untouched workspace from the shipped seed archive, before anything else of the page runs.
+ * A script of its own that works on local storage only: after an installation it reloads the page, and the start
+ * reads what stands there.
+ */
+import { define } from '../kit/registry.ts';
+import { mayInstall, SEED_SKIP, type SeedPack, seedHash, WORK } from './seed-rules.ts';
+
+const VERSION = 'qv-seed-ver';
+const HASH = 'qv-seed-hash';
+const BACKUP = 'qv-seed-backup';
+const BACKUP_AT = `${BACKUP}-at`;
+const PATIENCE_MS = 20_000;
+
+function ignoringFailure<T>(work: () => T): T | undefined {
+  try {
+    return work();
+  } catch {
+    return undefined;
+  }
+}
+
+const read = (key: string): string => ignoringFailure(() => localStorage.getItem(key)) ?? '';
+const asText = (value: unknown): string => (typeof value === 'string' ? value : JSON.stringify(value));
+
+/** A request that never ends counts as failed. */
+async function request(cache: RequestCache): Promise<Response> {
+  return fetch(`data/initial_state.json${location.search}`, {
+    cache,
+    signal: AbortSignal.timeout(PATIENCE_MS),
+  });
+}
+
+/** Writes the interface preferences of the seed that are missing here. */
+function addMissing(storage: Record<string, unknown>): void {
+  for (const [key, value] of Object.entries(storage)) {
+    if (key === WORK || key === VERSION || key === HASH || read(key)) continue;
+    ignoringFailure(() => localStorage.setItem(key, asText(value)));
+  }
+}
+
+function put(entries: Record<string, string | null>): void {
+  for (const [key, value] of Object.entries(entries)) {
+    if (value === null) localStorage.removeItem(key);
+    else localStorage.setItem(key, value);
+  }
+}
+
+/**
+ * Puts another work state in the place of the present one, with its marks or not at all, and reloads the page,
+ * which must not write its own meanwhile.
+ */
+function replaceWork(entries: Record<string, string | null>): void {
+  const keys = Object.keys(entries);
+  const before = Object.fromEntries(keys.map((key) => [key, localStorage.getItem(key)]));
+  sessionStorage.setItem(SEED_SKIP, '1');
+  try {
+    put(entries);
+  } catch (error) {
+    for (const key of keys) localStorage.removeItem(key);
+    put(before);
+    sessionStorage.removeItem(SEED_SKIP);
+    throw new Error('本机存储空间不足，原有数据未改动', { cause: error });
+  }
+  location.reload();
+}
+
+function installSeed(seed: SeedPack): void {
+  addMissing(seed.storage!);
+  const text = asText(seed.storage![WORK]);
+  replaceWork({ [WORK]: text, [VERSION]: String(seed.version || 2), [HASH]: seedHash(text) });
+}
+
+const operations = {
+  /** Puts the shipped archive in the place of the user's data, which are kept for `qvSeedUndo`. */
+  async qvSeedRestore(): Promise<void> {
+    const reply = await request('reload').catch(() => null);
+    const seed = reply?.ok ? ((await reply.json()) as SeedPack | null) : null;
+    if (!seed) throw new Error('初始档案包下载失败');
+    if (!seed.storage?.[WORK]) throw new Error('初始档案包不可用');
+    const present = localStorage.getItem(WORK);
+    if (present) {
+      try {
+        localStorage.setItem(BACKUP, present);
+        localStorage.setItem(BACKUP_AT, String(Date.now()));
+      } catch {
+        throw new Error('本机存储空间不足，无法备份现有数据，未做任何改动');
+      }
+    }
+    installSeed(seed);
+  },
+
+  qvSeedHasBackup(): boolean {
+    return !!read(BACKUP);
+  },
+
+  /** Brings back what the last restore replaced. The backup stays. */
+  qvSeedUndo(): void {
+    const backup = read(BACKUP);
+    if (!backup) throw new Error('没有可撤销的备份');
+    replaceWork({ [WORK]: backup, [VERSION]: null, [HASH]: null });
+  },
+};
+type SeedOperations = typeof operations;
+declare module '../kit/registry.ts' {
+  interface Registry extends SeedOperations {}
+}
+
+async function start(fresh: boolean): Promise<void> {
+  const reply = await request('no-cache');
+  const seed = reply.ok ? ((await reply.json()) as SeedPack | null) : null;
+  if (!seed?.version || !seed.storage?.[WORK]) return;
+  addMissing(seed.storage);
+  const workspace = { fresh, text: read(WORK), version: Number(read(VERSION)) || 0, hash: read(HASH) };
+  if (mayInstall(seed, workspace)) installSeed(seed);
+}
+
+define(operations);
+// What the former page still had in memory is gone: from here on the work state may be written again.
+ignoringFailure(() => sessionStorage.removeItem(SEED_SKIP));
+// Without a seed the workspace simply stays as it is.
+start(!read(WORK)).catch(() => undefined);

@@ -1,0 +1,82 @@
+import { beforeEach, expect, test } from 'vitest';
+import { solveArterial } from '../engine/solver.ts';
+import type { Line, Solution } from '../model/line.ts';
+import { state } from './state.ts';
+import { readWork, takeIn } from './work-state.ts';
+
+beforeEach(() => {
+  Object.assign(state, { lines: [], savedPlans: [], spotLedger: [], spot: undefined, currentLineId: null });
+});
+
+const junction = (name: string) => ({
+  name,
+  distance: 300,
+  phases: [{ k: 'ew_str', time: 40, coord: true }],
+});
+test('a package made by hand comes in with usable records, and nothing that can be kept is lost', () => {
+  const { lines, savedPlans, spotLedger, spot } = readWork({
+    lines: [
+      null,
+      {
+        id: 7,
+        name: '世纪大道',
+        upSpeed: '50',
+        myNote: 'x',
+        ints: [{ name: 5, lat: '31.2', phases: [null, {}] }],
+      },
+      { id: '7', upDir: 'north', intersections: 'none', solution: [], cycleMin: null },
+    ],
+    savedPlans: [{ id: 1 }, 'plan', { id: 1, rows: 3 }],
+    spotLedger: [{ name: '路口' }, { name: '路口', lat: 'x' }],
+    spot: { arms: { N: { name: '北', lanes: [null, { t: 'left' }] }, E: 'x' } },
+  });
+  const [first, second] = lines as (Line & { myNote?: string })[];
+  expect(first).toMatchObject({ id: '7', upSpeed: 50, myNote: 'x' });
+  expect(first.intersections).toMatchObject([{ name: '5', lat: 31.2, distance: 0, phases: { length: 4 } }]);
+  expect(second).toMatchObject({ name: '干线', cycleMin: 60, intersections: [] });
+  expect(second.upDir).not.toBe('north');
+  expect(second.id).not.toBe('7');
+  expect(new Set(savedPlans?.map((plan) => plan.id)).size).toBe(2);
+  expect(spot?.arms).toMatchObject({ N: { name: '北', lanes: [{ t: 'left' }] }, E: { lanes: [] } });
+  expect(new Set(spotLedger?.map((entry) => entry.id)).size).toBe(2);
+});
+
+test("a stored solution speaks of the line's own junctions again, or goes", () => {
+  const read = (change: (solution: Solution) => void) => {
+    const line = { id: 'a', upDir: '东', intersections: [junction('甲'), junction('乙')] } as unknown as Line;
+    line.solution = solveArterial(line, state);
+    change(line.solution);
+    return readWork(JSON.parse(JSON.stringify({ lines: [line] }))).lines![0];
+  };
+  const kept = read(() => {});
+  expect(kept.solution?.rows[1].it).toBe(kept.intersections[1]);
+  expect(read((s) => s.rows.pop()).solution).toBeUndefined();
+  expect(read((s) => Object.assign(s.rows[0].upWin.segs, [[null]])).solution).toBeUndefined();
+});
+
+test('taking in keeps what a package does not hold', () => {
+  takeIn(
+    readWork({ lines: [{ id: 'a', name: '甲' }], savedPlans: [{ id: 1 }], outWeight: 0.7, spotVer: '3.11' }),
+  );
+  expect([state.currentLineId, state.outWeight, state.inWeight.toFixed(1)]).toEqual(['a', 0.7, '0.3']);
+
+  takeIn(readWork({ lines: [], savedPlans: [], minOverlapTime: 0, direction: 'inbound-rel' }), {
+    keepWhenEmpty: true,
+  });
+  expect([state.lines.length, state.savedPlans.length, state.minOverlapTime]).toEqual([1, 1, 15]);
+  expect(state.direction).toBe('inbound');
+
+  takeIn(readWork({ savedPlans: [] }));
+  expect(state.savedPlans).toEqual([]);
+});
+
+test('custom approaches of another format version are cleared, and only those', () => {
+  const spot = (type: string) => ({ type, arms: {}, carms: [{ ang: 30 }] });
+  const taken = (type: string, spotVer?: string) => {
+    takeIn(readWork({ lines: [], spot: spot(type), spotVer }));
+    return state.spot?.carms?.length;
+  };
+  expect([taken('custom', '3.11'), taken('custom', '3.10'), taken('custom'), taken('cross')]).toEqual([
+    1, 0, 0, 1,
+  ]);
+});

@@ -1,0 +1,65 @@
+/** The start of the page's work: the stored work state, the city, and the first full render. */
+import { html, setField } from '../core/kit/markup.ts';
+import { attempt, define, qv, tolerate } from '../core/kit/registry.ts';
+import { after } from '../core/kit/time.ts';
+import { page } from '../core/work/page.ts';
+import { state } from '../core/work/state.ts';
+
+const YELLOW_DONE = 'qvYlw3v1';
+let yellowDone = false;
+
+const operations = {
+  /** Once in a storage's life: yellow times of 2 s become 3 s. Those set afterwards stay. */
+  qvYlwMigrate(): void {
+    if (yellowDone) return;
+    yellowDone = true;
+    tolerate('qvYlwMigrate', () => {
+      if (localStorage.getItem(YELLOW_DONE) === '1') return;
+      for (const design of [state.spot, ...state.spotLedger.map((entry) => entry.plan)]) {
+        if (Number(design?.yellow) === 2) design!.yellow = 3;
+      }
+      localStorage.setItem(YELLOW_DONE, '1');
+      qv.qvPersist();
+    });
+  },
+
+  /** Fills `state` from storage and settles the city. */
+  qvBootV2(): void {
+    tolerate('qvRestore', () => qv.qvRestore());
+    if (qv.qvCityRemembered()) state.city = qv.qvCityResolve(state.city, 0) || state.city;
+    else qv.qvCityRemember(state.city);
+    qv.qvYlwMigrate();
+    qv.fillParameters();
+    qv.qvCityLabel();
+    after(120, () => attempt('qvBootCityView', 'boot'));
+    qv.updateCycleInputVisibility();
+  },
+
+  /** The first full render. */
+  init(): void {
+    attempt(
+      'addMessage',
+      'system',
+      html`<b>欢迎使用Quilvane</b><br><br>可通过对话框或左侧表单配置参数。支持自动/手动规划干线、批量设置、时距图可视化。`,
+    );
+    qv.updateWeightSliderVisibility();
+    qv.updateCycleInputVisibility();
+    const measureMaps = () => {
+      for (const { map } of qv.qvCityMaps()) attempt('qvFixMapSize', map);
+    };
+    addEventListener('resize', measureMaps);
+    addEventListener('qv:maps-resize', measureMaps);
+    qv.updateAll();
+    page.congestionCity = state.city;
+    setField('congestionCity', state.city);
+    attempt('renderMonitorTab');
+  },
+};
+type BootOperations = typeof operations;
+declare module '../core/kit/registry.ts' {
+  interface Registry extends BootOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

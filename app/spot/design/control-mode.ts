@@ -1,0 +1,247 @@
+/** Whether the junction times itself or follows an arterial, and the bar that says so. */
+import { on } from '../../core/kit/events.ts';
+import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
+import { attempt, define, has, qv, tolerate } from '../../core/kit/registry.ts';
+import type { Intersection, Line } from '../../core/model/line.ts';
+import { num } from '../../core/model/numbers.ts';
+import type { SpotDesign } from '../../core/model/spot.ts';
+import { state } from '../../core/work/state.ts';
+import { spotCtrlAlgoName } from '../solver/solver-notes.ts';
+import { edited } from './design-edit.ts';
+import { isOpenJunction, passDesignTo, placeDesign } from './junction-change.ts';
+import { leaveLostArterial, sourceLine } from './open-design.ts';
+
+type LineLink = Pick<Line, 'id' | 'name' | 'savedAt'>;
+
+export interface ArterialEligibility {
+  /** An arterial holds this junction, or the one that the design was opened from still exists. */
+  ok: boolean;
+  links: LineLink[];
+  saved: boolean;
+  srcLine: boolean;
+  lineName: string;
+}
+
+export interface ControlState {
+  mode: SpotDesign['ctrlMode'];
+  /** Cycle that the arterial last sent, s; 0 for none. */
+  lineC: number;
+  lineName: string;
+  lineAt: string;
+  hasLineMap: boolean;
+}
+
+const FOLLOWS =
+  '单点独立运行：周期按所选算法最优生成；干线协调控制：周期跟随干线已同步的配时锁定，仅按流量比重新分配绿信比';
+const UNLINKED =
+  '该路口尚未在「干线优化」中关联并保存，只能按单点独立运行。请先把路口加入某条干线并保存，再回到此处选用干线协调控制。';
+
+function showMode(mode: SpotDesign['ctrlMode']): void {
+  const select = byId<HTMLSelectElement>('spotCtrlMode');
+  if (select) select.value = mode;
+}
+
+/** What the bar says in one state: the colour of the state, the words, and one way on. */
+interface Bar {
+  state: 'locked' | 'waiting' | 'alone';
+  title: string;
+  body: Markup;
+  button?: Markup | false;
+}
+
+const barButton = (label: string, attributes: Markup): Markup =>
+  html`<button type="button" class="text-btn"${attributes}>${label}</button>`;
+
+function arterialBar(s: SpotDesign, ctrl: ControlState): Bar {
+  if (ctrl.lineC > 0) {
+    const split = ctrl.hasLineMap ? ' · 相位时间已按干线方案覆写' : ' · 仅按各相位流量比重新分配绿信比';
+    return {
+      state: 'locked',
+      title: '干线协调控制',
+      body: html`周期锁定 <b>${ctrl.lineC}s</b>（来自「${ctrl.lineName || '干线'}」${ctrl.lineAt && ` · ${ctrl.lineAt}`}）${split}`,
+      button: has('spotClearLinePhases') && barButton('解除干线配时', on('click', 'spotClearLinePhases')),
+    };
+  }
+  const { links, saved } = qv.spotArterialEligible();
+  const unsaved = links.length > 0 && !saved;
+  return {
+    state: 'waiting',
+    title: '干线协调控制（待同步）',
+    body: html`干线尚未对本路口同步配时，当前仍按<b>${spotCtrlAlgoName(s.algo)}</b>最优周期生成；干线优化同步周期后会自动锁定为干线周期。${
+      unsaved && html`<span class="text-warn">该干线配置尚未保存</span>，保存后周期才会锁定。`
+    }`,
+    button: has('spotToLineSync') && barButton('同步到干线', on('click', 'spotToLineSync')),
+  };
+}
+
+function standaloneBar(s: SpotDesign, ctrl: ControlState): Bar {
+  const phases = s.__archCustomPhases?.length;
+  const manualC = Math.round(num(s.manualC));
+  const how = phases
+    ? html`按<b>台账自定义相位</b>配时（${phases} 个相位，周期 = Σ相位时长），不按公式重算；如需自动配时，请在路口档案把该时段切为「自适应相位」。`
+    : html`周期按<b>${spotCtrlAlgoName(s.algo)}</b>最优生成${manualC > 0 && `（人工指定 ${manualC}s 优先）`}。`;
+  const bar = { state: 'alone', title: '单点独立运行' } as const;
+  if (!qv.spotArterialEligible().ok)
+    return {
+      ...bar,
+      body: html`${how}<span class="text-quiet">该路口未在「干线优化」中关联，暂不参与干线协调</span>，只能单点独立运行。`,
+      button: barButton('前往干线优化关联', on('click', 'switchTab', 'config')),
+    };
+  if (ctrl.lineC > 0 || ctrl.hasLineMap)
+    return {
+      ...bar,
+      body: html`${how}<span class="text-warn">干线同步配时（${ctrl.lineC > 0 ? `${ctrl.lineC}s` : '—'}）已停用</span>，切回干线协调控制可恢复。`,
+      button: barButton('恢复干线协调', on('click', 'spotCtrlToArterial')),
+    };
+  return { ...bar, body: how };
+}
+
+const operations = {
+  /** The arterials that hold a junction of this name. */
+  spotLineLinks(name: string): LineLink[] {
+    const wanted = name.trim();
+    if (!wanted) return [];
+    return state.lines
+      .filter((line) => line.intersections.some((it) => it.name.trim() === wanted))
+      .map(({ id, name, savedAt }) => ({ id, name, savedAt }));
+  },
+
+  spotArterialEligible(): ArterialEligibility {
+    const s = qv.spotEnsure();
+    const links = qv.spotLineLinks(s.name);
+    const srcLine = sourceLine(s) !== null;
+    return {
+      ok: links.length > 0 || srcLine,
+      links,
+      saved: links.some((link) => link.savedAt),
+      srcLine,
+      lineName: links[0]?.name || s.linePhases?.line || s.linePhases?.lineName || '',
+    };
+  },
+
+  /** Brings the control-mode select in line with the design. */
+  spotCtrlSyncSelect(): ArterialEligibility | undefined {
+    const select = byId<HTMLSelectElement>('spotCtrlMode');
+    const option = select?.querySelector<HTMLOptionElement>('option[value="arterial"]');
+    if (!select || !option) return undefined;
+    const eligible = qv.spotArterialEligible();
+    leaveLostArterial();
+    const line = eligible.lineName && `：${eligible.lineName}`;
+    option.disabled = !eligible.ok;
+    option.textContent = eligible.ok
+      ? `干线协调控制（跟随干线周期${line}）`
+      : '干线协调控制（该路口未在干线优化中关联，不可选）';
+    select.title = eligible.ok ? FOLLOWS : UNLINKED;
+    showMode(qv.spotEnsure().ctrlMode);
+    return eligible;
+  },
+
+  spotCtrlState(): ControlState {
+    const { ctrlMode, linePhases, lineTimeMap } = qv.spotEnsure();
+    return {
+      mode: ctrlMode,
+      lineC: Math.round(num(linePhases?.C)),
+      lineName: linePhases?.line || linePhases?.lineName || '',
+      lineAt: linePhases?.savedAt ?? '',
+      hasLineMap: Object.keys(lineTimeMap ?? {}).length > 0,
+    };
+  },
+
+  spotCtrlRender(): void {
+    // A junction that has just lost its arterial has another timing, which ends here again.
+    if (leaveLostArterial()) {
+      qv.spotShow();
+      return;
+    }
+    qv.spotCtrlSyncSelect();
+    const s = qv.spotEnsure();
+    const ctrl = qv.spotCtrlState();
+    const bar = ctrl.mode === 'arterial' ? arterialBar(s, ctrl) : standaloneBar(s, ctrl);
+    const tip = byId('spotCtrlTip');
+    if (tip) tip.dataset.state = bar.state;
+    put(tip, html`<span>控制模式：<b>${bar.title}</b></span> <span>${bar.body}</span>${bar.button}`);
+  },
+
+  onSpotCtrlModeChange(mode: string): void {
+    qv.spotCtrlSyncSelect();
+    const { mode: current, lineC, hasLineMap } = qv.spotCtrlState();
+    if (mode === current) {
+      showMode(current);
+      return;
+    }
+    if (mode === 'arterial') {
+      qv.spotCtrlToArterial();
+      return;
+    }
+    const question = [
+      '切换为「单点独立运行」后，本路口退出干线协调，以下内容将立即失效：',
+      '',
+      `① 干线同步周期${lineC > 0 ? `（${lineC}s）` : ''}不再锁定，改为按最优周期重新生成；`,
+      '② 已采用的干线相位时间停用（数据保留，切回干线协调即可恢复）；',
+      '③ 干线后续批量优化 / 同步周期不再写入本路口。',
+      '',
+      '确认切换为单点独立运行？',
+    ].join('\n');
+    if ((lineC > 0 || hasLineMap) && tolerate('confirm', () => confirm(question)) === false)
+      showMode('arterial');
+    else qv.spotCtrlToStandalone();
+  },
+
+  spotCtrlToArterial(): void {
+    if (!qv.spotArterialEligible().ok) {
+      showMode('standalone');
+      qv.showToast('该路口未在「干线优化」中关联，不能选用干线协调控制（请先把路口加入干线并保存）', 'error');
+      qv.spotCtrlRender();
+      return;
+    }
+    const s = qv.spotEnsure();
+    s.ctrlMode = 'arterial';
+    showMode('arterial');
+    edited();
+    const { lineC } = qv.spotCtrlState();
+    qv.showToast(
+      lineC > 0
+        ? `已切换为干线协调控制：周期锁定为干线 ${lineC}s`
+        : '已切换为干线协调控制：干线尚未同步配时，暂按最优周期生成',
+    );
+    const how = lineC > 0 ? `（周期锁定 ${lineC}s）` : '（干线未同步，暂按最优周期）';
+    attempt('qvAudit', '单点', '控制模式', `路口「${s.name || '未命名'}」控制模式改为干线协调控制${how}`);
+  },
+
+  /** What the arterial sent stays in the design, so that switching back restores it. */
+  spotCtrlToStandalone(): void {
+    const s = qv.spotEnsure();
+    s.ctrlMode = 'standalone';
+    showMode('standalone');
+    edited();
+    qv.showToast('已切换为单点独立运行：周期按最优重新生成，干线优化对该路口将失效');
+    attempt('qvAudit', '单点', '控制模式', `路口「${s.name || '未命名'}」改为单点独立运行，干线同步配时失效`);
+  },
+
+  /** Opens an arterial's junction in the design, with its archive entry when it has one. */
+  spotSyncFromJunction(junction: Intersection, lineId?: string | null, index?: number): void {
+    const s = qv.spotEnsure();
+    const src = { lineId: lineId || '', idx: Math.trunc(num(index)) };
+    const name = junction.name ?? '';
+    const entry = qv.spotLedgerFind(name);
+    if (!isOpenJunction(s, name, src)) passDesignTo(s, junction, entry);
+    if (entry) {
+      qv.spotLedgerApplyToSpot(entry);
+      qv.showToast(`已载入「${name}」的路口台账配时方案`);
+    }
+    s.src = src;
+    placeDesign(s);
+    qv.spotAutoArmNames(s);
+    qv.renderSpot();
+    qv.qvPersist();
+    qv.qvSpotMarkSaved();
+  },
+};
+type ControlModeOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends ControlModeOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

@@ -1,0 +1,74 @@
+/** Adding and turning the approaches of a custom junction on its protractor. */
+import { byId } from '../../core/kit/markup.ts';
+import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { oncePerFrame } from '../../core/kit/time.ts';
+import { page } from '../../core/work/page.ts';
+import { allowed } from '../../shell/rights.ts';
+import { CENTRE } from '../drawing/kerbs.ts';
+
+/** Index of the approach that is being turned. */
+let __spotDrag: number | null = null;
+
+/** Direction and distance of a place in the window from the junction's centre. */
+function polar(clientX: number, clientY: number): { angle: number; distance: number } {
+  const box = byId('spotDiagram')!.getBoundingClientRect();
+  const scale = (2 * CENTRE) / box.width;
+  const dx = (clientX - box.left) * scale - CENTRE;
+  const dy = CENTRE - (clientY - box.top) * scale;
+  return { angle: (Math.atan2(dx, dy) * 180) / Math.PI, distance: Math.hypot(dx, dy) };
+}
+
+/** To the nearest multiple of 5 within 0 to 355. */
+export function snapAngle(angle: number): number {
+  return (((Math.round(angle / 5) * 5) % 360) + 360) % 360;
+}
+
+const operations = {
+  spotProtractorClick(clientX: number, clientY: number): void {
+    if (qv.spotEnsure().type !== 'custom') return;
+    const { angle, distance } = polar(clientX, clientY);
+    if (distance >= 40 && distance <= 254) attempt('spotAddCustomArm', snapAngle(angle));
+  },
+
+  /** Turns a custom approach with the pointer until the button is released. */
+  spotBindCustomDrag(start: Event, index: number): void {
+    start.preventDefault();
+    // Asked here once: while the pointer moves, nobody wants to hear of it again.
+    if (!allowed('spot', 'btn', '计算单点配时')) return;
+    __spotDrag = index;
+    const redraw = oncePerFrame(() => __spotDrag !== null && page.__spotRes && qv.spotShow());
+    const move = (e: MouseEvent): void => {
+      const s = qv.spotEnsure();
+      const arm = s.type === 'custom' ? s.carms?.[index] : null;
+      if (!arm) {
+        end();
+        return;
+      }
+      const angle = snapAngle(polar(e.clientX, e.clientY).angle);
+      if (angle === arm.ang) return;
+      arm.ang = angle;
+      redraw();
+    };
+    const end = (): void => {
+      __spotDrag = null;
+      removeEventListener('mousemove', move);
+      removeEventListener('mouseup', release);
+    };
+    const release = (): void => {
+      end();
+      qv.spotCalc();
+      qv.qvPersist();
+    };
+    addEventListener('mousemove', move);
+    addEventListener('mouseup', release);
+  },
+};
+type CustomApproachOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends CustomApproachOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('__spotDrag', () => __spotDrag);
+}

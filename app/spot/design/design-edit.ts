@@ -1,0 +1,144 @@
+/** Edits of the open design's approaches and lanes. Each ends with the design solved, drawn and kept. */
+
+import { define, qv } from '../../core/kit/registry.ts';
+import { clamp, num } from '../../core/model/numbers.ts';
+import type { ArmRef, LaneType, SpotLane } from '../../core/model/spot.ts';
+import { defaultSatFlow, fourLanes, laneSatFlow, SPOT_WA_TYPES, spotArmRef } from '../solver/design.ts';
+import { snapAngle } from './custom-approaches.ts';
+
+const MAX_APPROACHES = 8;
+const MIN_APPROACHES = 2;
+/** Approaches closer than this, in degrees, are one. */
+const SAME_DIRECTION = 3;
+
+/** Solves, draws and keeps the design after an edit by the user. */
+export function edited(): void {
+  qv.spotCalc();
+  qv.qvPersist();
+}
+
+export function laneAt(ref: ArmRef, index: number): SpotLane | null {
+  return spotArmRef(qv.spotEnsure(), ref)?.lanes[index] ?? null;
+}
+
+function editLane(ref: ArmRef, index: number, change: (lane: SpotLane) => void): void {
+  const lane = laneAt(ref, index);
+  if (lane) change(lane);
+  edited();
+}
+
+const turned = (angle: number): number => ((angle % 360) + 360) % 360;
+
+function apart(a: number, b: number): number {
+  const gap = turned(a - b);
+  return Math.min(gap, 360 - gap);
+}
+
+/** Where the next approach goes when the user names no direction: a free quarter, else the widest gap. */
+function freeDirection(angles: readonly number[]): number {
+  const quarter = [0, 90, 180, 270].find((q) => angles.every((a) => apart(a, q) >= SAME_DIRECTION));
+  if (quarter !== undefined) return quarter;
+  const sorted = angles.map(turned).sort((a, b) => a - b);
+  let widest = { from: 0, gap: -1 };
+  sorted.forEach((from, i) => {
+    const gap = (sorted[i + 1] ?? sorted[0] + 360) - from;
+    if (gap > widest.gap) widest = { from, gap };
+  });
+  return turned(widest.from + widest.gap / 2);
+}
+
+const operations = {
+  spotSetArmName(ref: ArmRef, name: string): void {
+    const arm = spotArmRef(qv.spotEnsure(), ref);
+    if (arm) Object.assign(arm, { name, nameAuto: false });
+    edited();
+  },
+
+  spotSetCrossLen(ref: ArmRef, metres: unknown): void {
+    const arm = spotArmRef(qv.spotEnsure(), ref);
+    if (arm) arm.crossLen = Math.max(4, num(metres, 20));
+    edited();
+  },
+
+  spotAddLane(ref: ArmRef): void {
+    spotArmRef(qv.spotEnsure(), ref)?.lanes.push({ t: 'straight', q: 150 });
+    edited();
+  },
+
+  spotDelLane(ref: ArmRef, index: number): void {
+    if (laneAt(ref, index)) spotArmRef(qv.spotEnsure(), ref)!.lanes.splice(index, 1);
+    edited();
+  },
+
+  spotSetLaneType(ref: ArmRef, index: number, type: LaneType): void {
+    editLane(ref, index, (lane) => {
+      lane.t = type;
+      if (!SPOT_WA_TYPES.includes(type)) lane.wa = false;
+    });
+  },
+
+  spotSetLaneSat(ref: ArmRef, index: number, flow: unknown): void {
+    editLane(ref, index, (lane) => {
+      lane.sat = laneSatFlow({ ...lane, sat: flow as number }, defaultSatFlow(qv.spotEnsure()));
+    });
+  },
+
+  spotSetLaneExp(ref: ArmRef, index: number, on: boolean): void {
+    editLane(ref, index, (lane) => {
+      lane.exp = on;
+      if (on && !(num(lane.taper) > 0)) lane.taper = 30;
+    });
+  },
+
+  spotSetLaneTaper(ref: ArmRef, index: number, metres: unknown): void {
+    editLane(ref, index, (lane) => {
+      lane.taper = clamp(num(metres, 30), 5, 80);
+    });
+  },
+
+  spotSetLaneWa(ref: ArmRef, index: number, on: boolean): void {
+    editLane(ref, index, (lane) => {
+      lane.wa = on;
+    });
+  },
+
+  /** Adds an approach to a custom junction, at an angle or where there is room. */
+  spotAddCustomArm(angle?: number): void {
+    const s = qv.spotEnsure();
+    if (s.type !== 'custom') return;
+    s.carms ??= [];
+    const arms = s.carms;
+    if (arms.length >= MAX_APPROACHES) {
+      qv.showToast(`最多支持 ${MAX_APPROACHES} 个进口`);
+      return;
+    }
+    const angles = arms.map((arm) => num(arm.ang));
+    const ang = angle === undefined ? freeDirection(angles) : snapAngle(angle);
+    if (angles.some((a) => apart(a, ang) < SAME_DIRECTION)) {
+      qv.showToast('该方向已有进口，请换一个刻度');
+      return;
+    }
+    const name = `方向${arms.length + 1}`;
+    arms.push({ ang, name, crossLen: 20, lanes: fourLanes([55, 170, 160, 50]) });
+    edited();
+    qv.showToast(`已添加「${name}」，拖动进口端部手柄可微调方向`);
+  },
+
+  spotDelCustomArm(index: number): void {
+    const s = qv.spotEnsure();
+    if (s.type !== 'custom' || (s.carms?.length ?? 0) <= MIN_APPROACHES) {
+      qv.showToast(`自定义路口至少保留 ${MIN_APPROACHES} 个进口`);
+      return;
+    }
+    s.carms!.splice(index, 1);
+    edited();
+  },
+};
+type DesignEditOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends DesignEditOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

@@ -1,0 +1,49 @@
+/** What stays and what goes when the open design passes to another junction. */
+
+import { qv } from '../../core/kit/registry.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { SpotDesign } from '../../core/model/spot.ts';
+import { positionOf } from './positions.ts';
+
+export interface JunctionPlace {
+  name: string;
+  lat?: number | null;
+  lng?: number | null;
+  sub?: string;
+}
+
+/** Junctions are the same when they bear the same name; nameless ones when they are the same place of a line. */
+export function isOpenJunction(s: SpotDesign, name: string, src?: SpotDesign['src']): boolean {
+  const [open, asked] = [s.name.trim(), name.trim()];
+  if (open || asked) return open === asked;
+  return !!src && s.src?.lineId === src.lineId && s.src.idx === src.idx;
+}
+
+/**
+ * Hands the design to another junction. Lanes and timing parameters stay as a start; name, position, schemes and
+ * whatever an arterial or the archive gave belong to the old junction and become the new one's own, or nothing.
+ */
+export function passDesignTo(s: SpotDesign, junction: JunctionPlace, entry?: ArchiveEntry | null): void {
+  const position = positionOf(junction) ?? positionOf(entry);
+  s.name = junction.name;
+  [s.lat, s.lng] = position ?? [null, null];
+  s.sub = junction.sub?.trim() || entry?.sub?.trim() || '';
+  s.schemes = [];
+  for (const key of [
+    'src',
+    'linePhases',
+    'lineTimeMap',
+    '__syncHidden',
+    '__manualGreen',
+    '__archCustomPhases',
+  ] as const)
+    delete s[key];
+  if (entry?.linePhases) s.linePhases = structuredClone(entry.linePhases);
+}
+
+/** A junction that nobody has placed lies where the user is working. */
+export function placeDesign(s: SpotDesign): void {
+  const here = positionOf(s) ? null : qv.qvCurrentLL();
+  if (here) [s.lat, s.lng] = [here.lat, here.lng];
+  s.sub = s.sub?.trim() || qv.qvCurCityName();
+}

@@ -1,0 +1,76 @@
+/** The design that the tab has open, and the road from a change of it to the drawings. */
+import { byId } from '../../core/kit/markup.ts';
+import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import type { Intersection, Line } from '../../core/model/line.ts';
+import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
+import { page } from '../../core/work/page.ts';
+import { state } from '../../core/work/state.ts';
+import { normaliseDesign, spotDefault } from '../solver/design.ts';
+import { spotSolveOf } from '../solver/solver.ts';
+
+/** The arterial that the design was opened from, while it exists. */
+export function sourceLine(s: SpotDesign): Line | null {
+  return qv.lineById(s.src?.lineId);
+}
+
+/** A junction that no arterial holds any more runs on its own. True when that has just come about. */
+export function leaveLostArterial(): boolean {
+  const s = qv.spotEnsure();
+  if (s.ctrlMode !== 'arterial' || qv.spotArterialEligible().ok) return false;
+  s.ctrlMode = 'standalone';
+  qv.qvPersist();
+  return true;
+}
+
+const operations = {
+  /** The open design, complete in every field. */
+  spotEnsure(): SpotDesign {
+    state.spot ??= spotDefault();
+    return normaliseDesign(state.spot);
+  },
+
+  spotOn(): boolean {
+    return byId('tab-spot') !== null;
+  },
+
+  /** Only the open design takes the phases of the archive period that it was loaded from. */
+  spotSolve(): SpotSolveResult {
+    return spotSolveOf(qv.spotEnsure(), { archPhases: true });
+  },
+
+  /**
+   * Solves and draws the open design. Opening a junction comes here directly; what the user calculates or edits
+   * goes through `spotCalc`, which asks for the right to do so.
+   */
+  spotShow(): void {
+    if (!qv.spotOn()) return;
+    leaveLostArterial();
+    const res = qv.spotSolve();
+    page.__spotRes = res;
+    attempt('renderSpotDiagram', res);
+    attempt('renderSpotFlow', res);
+    attempt('renderSpotResult', res);
+    attempt('spotCtrlRender');
+  },
+
+  spotCalc(): void {
+    qv.spotShow();
+  },
+
+  /** The arterial junction that the design was opened from. */
+  spotSrcRef(): Intersection | null {
+    const s = qv.spotEnsure();
+    return sourceLine(s)?.intersections[s.src?.idx ?? -1] ?? null;
+  },
+};
+type OpenDesignOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends OpenDesignOperations {
+    readonly __spotRes: SpotSolveResult | null;
+  }
+}
+
+export function install(): void {
+  define(operations);
+  expose('__spotRes', () => page.__spotRes);
+}

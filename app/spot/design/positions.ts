@@ -1,0 +1,24 @@
+/** Positions as the whole page shows and reads them: decimal degrees, latitude first. */
+import type { LatLng } from '../../core/model/place.ts';
+
+export function qvHasLL(lat: unknown, lng: unknown): boolean {
+  const within = (value: unknown, limit: number) => typeof value === 'number' && Math.abs(value) <= limit;
+  return within(lat, 90) && within(lng, 180);
+}
+
+/** The position of a junction, an entry or a design, if it has a valid one. */
+export function positionOf(record: { lat?: unknown; lng?: unknown } | null | undefined): LatLng | null {
+  return record && qvHasLL(record.lat, record.lng) ? [record.lat as number, record.lng as number] : null;
+}
+
+export function qvFmtLL(lat: unknown, lng: unknown): string {
+  return qvHasLL(lat, lng) ? `${(lat as number).toFixed(6)}, ${(lng as number).toFixed(6)}` : '';
+}
+
+export function qvParseLL(text: string): LatLng | null {
+  const [lat, lng] = text
+    .split(/[,，;；\s]+/)
+    .filter(Boolean)
+    .map((piece) => Number.parseFloat(piece));
+  return qvHasLL(lat, lng) ? [lat, lng] : null;
+}

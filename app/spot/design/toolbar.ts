@@ -1,0 +1,207 @@
+/** The toolbar of the design view: fills its controls from the open design, and reads them back into it. */
+import { byId, setField, setText, show } from '../../core/kit/markup.ts';
+import { define, qv } from '../../core/kit/registry.ts';
+import { num } from '../../core/model/numbers.ts';
+import type { SpotDesign, SpotShape } from '../../core/model/spot.ts';
+import { spotArmDefault, spotArmsOf } from '../solver/design.ts';
+import { nameApproaches } from '../solver/road-names.ts';
+import { edited } from './design-edit.ts';
+import { sourceLine } from './open-design.ts';
+import { qvFmtLL, qvParseLL } from './positions.ts';
+
+/** Number fields, with the value that an empty one stands for. */
+const PARAMETERS = [
+  ['spotYellow', 'yellow', 3],
+  ['spotAllRed', 'allRed', 2],
+  ['spotLost', 'lost', 3],
+  ['spotPhf', 'phf', 0.8],
+  ['spotSat', 'satFlow', 1550],
+  ['spotLeftTh', 'leftTh', 100],
+] as const satisfies readonly (readonly [string, keyof SpotDesign, number])[];
+
+type Control = HTMLInputElement | HTMLSelectElement;
+
+/** What each control showed last. One that still shows it has nothing to tell: the design may have moved on. */
+const shown = new Map<string, string>();
+
+const isTick = (el: Control): boolean => el.type === 'checkbox';
+const contentOf = (el: Control): string => (isTick(el) ? String((el as HTMLInputElement).checked) : el.value);
+
+function initialContentOf(el: Control): string {
+  if (el instanceof HTMLInputElement) return isTick(el) ? String(el.defaultChecked) : el.defaultValue;
+  return ([...el.options].find((o) => o.defaultSelected) ?? el.options[0])?.value ?? '';
+}
+
+/** Half-typed text is left alone; selects and tick boxes never hold any. */
+function isTypedIn(el: Control): boolean {
+  return el === document.activeElement && el instanceof HTMLInputElement && !isTick(el);
+}
+
+function fill(id: string, value: string | number | boolean): void {
+  const el = byId<Control>(id);
+  if (!el || isTypedIn(el)) return;
+  if (isTick(el)) (el as HTMLInputElement).checked = value === true;
+  else el.value = String(value);
+  shown.set(id, contentOf(el));
+}
+
+/** The control if the user has changed it since the design was last shown or read. */
+function changed(id: string, committed = false): Control | null {
+  const el = byId<Control>(id);
+  if (!el || (isTypedIn(el) && !committed)) return null;
+  if (contentOf(el) === (shown.get(id) ?? initialContentOf(el))) return null;
+  shown.set(id, contentOf(el));
+  return el;
+}
+
+/** The archive calls the shortest cycle `min`; here it goes by the toolbar's name. */
+const shownAlgo = (s: SpotDesign): string => (s.algo === 'min' ? 'shortest' : s.algo);
+
+function showNames(s: SpotDesign): void {
+  for (const id of ['spotJnameTop', 'spotJname']) setField(id, s.name);
+  setText('spotCalcName', s.name || '未命名路口');
+}
+
+function fillToolbar(): void {
+  const s = qv.spotEnsure();
+  const custom = s.type === 'custom';
+  fill('spotType', s.type);
+  fill('spotMode', s.mode);
+  fill('spotCtrlMode', s.ctrlMode);
+  fill('spotAlgo', shownAlgo(s));
+  fill('spotK', String(s.k));
+  for (const [id, key] of PARAMETERS) fill(id, s[key]);
+  fill('spotManualC', s.manualC > 0 ? s.manualC : '');
+  fill('spotAllowOl', s.allowOverlap);
+  fill('spotMedian', s.median);
+  fill('spotChanIsle', s.chanIsle);
+  show(byId('spotKWrap'), s.algo === 'akcelik');
+  showNames(s);
+  qv.spotSyncGpsInputs();
+  const mode = byId<HTMLSelectElement>('spotMode');
+  if (mode) mode.disabled = custom;
+  show(byId('spotAddArmBtn'), custom);
+}
+
+const operations = {
+  /** Shows the open design in every control and drawing of the design view. */
+  renderSpot(): void {
+    if (!qv.spotOn()) return;
+    fillToolbar();
+    qv.spotShow();
+  },
+
+  /** Reads the toolbar into the design. A number still being typed waits, unless its entry is `committed`. */
+  spotPullParams(committed = false): SpotDesign {
+    const s = qv.spotEnsure();
+    const algo = changed('spotAlgo')?.value;
+    if (algo) s.algo = algo as SpotDesign['algo'];
+    const k = changed('spotK')?.value;
+    if (k && Number.isFinite(Number(k))) s.k = Number(k);
+    for (const [id, key, empty] of PARAMETERS) {
+      const field = changed(id, committed);
+      if (field) s[key] = num(field.value, empty);
+    }
+    // A cycle is typed and "计算" pressed at once.
+    const cycle = changed('spotManualC', true);
+    if (cycle) s.manualC = Math.max(0, Math.round(num(cycle.value)));
+    const overlap = changed('spotAllowOl');
+    if (overlap) s.allowOverlap = (overlap as HTMLInputElement).checked;
+    show(byId('spotKWrap'), s.algo === 'akcelik');
+    return s;
+  },
+
+  spotCalcFromUI(): void {
+    qv.spotPullParams();
+    edited();
+  },
+
+  onSpotParamChange(): void {
+    qv.spotPullParams(true);
+    fillToolbar();
+    edited();
+  },
+
+  onSpotModeChange(mode: SpotDesign['mode']): void {
+    qv.spotEnsure().mode = mode === 'one' ? 'one' : 'sym';
+    edited();
+  },
+
+  /** Each shape keeps its approaches; a custom junction is drawn anew whenever it is chosen. */
+  onSpotTypeChange(type: SpotShape): void {
+    const s = qv.spotEnsure();
+    if (type === 'custom' && (s.type !== 'custom' || !s.carms)) s.carms = [];
+    s.type = type;
+    if (type !== 'custom') for (const dir of spotArmsOf(type)) s.arms[dir] ??= spotArmDefault('', dir);
+    qv.spotAutoArmNames(s);
+    fillToolbar();
+    edited();
+  },
+
+  spotSetChk(key: 'median' | 'chanIsle', on: boolean): void {
+    qv.spotEnsure()[key] = on;
+    edited();
+  },
+
+  spotSetJname(name: string): void {
+    const s = qv.spotEnsure();
+    const junction = qv.spotSrcRef();
+    // The line may have changed since: only the junction that the design still speaks of is renamed with it.
+    const renames = junction !== null && junction.name !== name && junction.name.trim() === s.name.trim();
+    s.name = name;
+    qv.spotAutoArmNames(s);
+    if (renames) {
+      junction.name = name;
+      qv.updateAll();
+    }
+    showNames(s);
+    edited();
+  },
+
+  /** True when the junction's name holds the names of two roads. */
+  spotAutoArmNames(s: SpotDesign): boolean {
+    return nameApproaches(s, sourceLine(s));
+  },
+
+  spotSetGps(text: string): void {
+    const s = qv.spotEnsure();
+    const position = qvParseLL(text);
+    if (text.trim() && !position) {
+      qv.showToast('GPS 坐标格式不对，请填「纬度, 经度」，如 28.682000, 115.858000', 'error');
+      qv.spotSyncGpsInputs();
+      return;
+    }
+    [s.lat, s.lng] = position ?? [null, null];
+    qv.spotSyncGpsInputs();
+    qv.qvPersist();
+    if (position) qv.showToast(`已记录 GPS：${qvFmtLL(...position)}`);
+  },
+
+  spotSetSub(text: string): void {
+    qv.spotEnsure().sub = text.trim();
+    qv.spotSyncGpsInputs();
+    qv.qvPersist();
+  },
+
+  /** Scrolls the flow diagram a step down (1) or up (-1), or back to its top (0). */
+  spotFlowScroll(step: number): void {
+    const box = byId('spotFlowScroll');
+    if (step) box?.scrollBy({ top: 170 * step });
+    else box?.scrollTo({ top: 0 });
+  },
+
+  spotSyncGpsInputs(): void {
+    const s = qv.spotEnsure();
+    setField('spotGpsTop', qvFmtLL(s.lat, s.lng));
+    setField('spotSubTop', s.sub ?? '');
+    setText('spotGpsCity', qv.qvCurCityName() || '—');
+  },
+};
+type ToolbarOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends ToolbarOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

@@ -1,0 +1,74 @@
+/** The names of the roads on the channelisation drawing: upright, and clear of what else stands there. */
+import { on } from '../../core/kit/events.ts';
+import { html, type Markup } from '../../core/kit/markup.ts';
+import type { Approach, Drawing } from './approach.ts';
+import { pointAt, short } from './kerbs.ts';
+import { addLaneX } from './lane-figures.ts';
+
+const SIZE = 13;
+const LINE = 14;
+
+/** Width of a text in the size's units: a Chinese character fills one, a Latin letter about 0.6. */
+const widthOf = (text: string): number =>
+  [...text].reduce((width, char) => width + (char > '\u2e7f' ? 1 : 0.6), 0);
+
+/** Breaks a text into lines of about the same length, none wider than `most`. */
+function wrap(text: string, most: number): string[] {
+  const count = Math.ceil(widthOf(text) / most);
+  if (count < 2) return [text];
+  const lines = [''];
+  for (const char of text) {
+    if (lines.length < count && widthOf(lines.at(-1)!) >= widthOf(text) / count - 0.01) lines.push('');
+    lines[lines.length - 1] += char;
+  }
+  return lines;
+}
+
+interface Placed {
+  lines: string[];
+  x: number;
+  /** Baseline of the first line. */
+  y: number;
+  anchor: 'start' | 'middle' | 'end';
+}
+
+/** Along the north and south roads a long name moves into the exit half, off the add-lane button. */
+function placeOnNorthSouth(text: string, approach: Approach): Placed {
+  const lines = wrap(text, 10);
+  const half = (Math.max(...lines.map(widthOf)) * SIZE) / 2;
+  const clear = approach.lanes.length < 8 ? addLaneX(approach) + 13 : 0;
+  const x = Math.max(280, clear + half);
+  return approach.ref === 'N'
+    ? { lines, x, y: 26, anchor: 'middle' }
+    : { lines, x: 560 - x, y: 540 - LINE * (lines.length - 1), anchor: 'middle' };
+}
+
+function placeOnCustom(text: string, { angle }: Approach): Placed {
+  const lines = wrap(text, 6);
+  const half = (Math.max(...lines.map(widthOf)) * SIZE) / 2;
+  const across = Math.abs(Math.cos((angle * Math.PI) / 180));
+  const [x, y] = pointAt(angle, 252, 24 + Math.max(0, half - 20) * across);
+  return {
+    lines,
+    x: short(Math.min(556 - half, Math.max(4 + half, x))),
+    y: Math.min(552 - LINE * (lines.length - 1), Math.max(14, y)),
+    anchor: 'middle',
+  };
+}
+
+function place(text: string, approach: Approach): Placed {
+  if (approach.custom >= 0) return placeOnCustom(text, approach);
+  if (approach.ref === 'N' || approach.ref === 'S') return placeOnNorthSouth(text, approach);
+  // Beside the centre line, in the exit half: that lies below it in the east and above it in the west.
+  const lines = wrap(text, 4.7);
+  return approach.ref === 'E'
+    ? { lines, x: 548, y: 290, anchor: 'end' }
+    : { lines, x: 12, y: 279 - LINE * (lines.length - 1), anchor: 'start' };
+}
+
+export function roadName({ palette }: Drawing, approach: Approach): Markup {
+  const { lines, x, y, anchor } = place(approach.name || approach.label, approach);
+  return html`<g text-anchor="${anchor}" font-size="${SIZE}" font-weight="600" fill="${palette.label}" stroke="${palette.labelHalo}" stroke-width="3" paint-order="stroke"${on('click', 'qvNameClick', approach.ref, x, y)}><title>点击修改道路名称</title>${lines.map(
+    (line, i) => html`<text x="${x}" y="${y + LINE * i}">${line}</text>`,
+  )}</g>`;
+}

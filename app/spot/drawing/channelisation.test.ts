@@ -1,0 +1,75 @@
+import { expect, test } from 'vitest';
+import type { SpotDesign, SpotLane } from '../../core/model/spot.ts';
+import { spotDefault } from '../solver/design.ts';
+import { approachesOf, crossingOf } from './approach.ts';
+import { channelisation } from './channelisation.ts';
+import { paletteOf } from './palette.ts';
+
+const palette = paletteOf(true);
+const draw = (change: (s: SpotDesign) => void, options = {}) => {
+  const s = spotDefault();
+  change(s);
+  return channelisation(s, palette, options).text;
+};
+const lanes = (...types: string[]) => types.map((t) => ({ t, q: 100, wa: true }) as SpotLane);
+const count = (text: string, part: string | RegExp) => text.split(part).length - 1;
+
+test('other views find every lane by approach and type, and learn where it was clicked', () => {
+  const text = draw((s) => {
+    s.arms.E.lanes = lanes('left', 'variable');
+  });
+  expect(count(text, 'class="sp-lane-ic"')).toBe(14);
+  expect(text.match(/data-arm="E" data-turn="\w+"/g)).toEqual(['data-arm="E" data-turn="left"']);
+  expect(text).toContain('data-click="qvLaneClick" data-click-args="[&quot;E&quot;,0,480,264]"');
+  expect(draw(() => {}, { clickFn: 'awLaneClick' })).toContain('data-click="awLaneClick"');
+});
+
+test('a mark takes the place of a lane’s load only when it says something', () => {
+  const text = draw(() => {}, { laneMap: { N: [{ txt: '<b>' }, { txt: '' }] } });
+  expect([count(text, 'class="sp-lane-m"'), count(text, 'class="sp-lane-q"')]).toEqual([1, 15]);
+  expect(text).toContain('&lt;b&gt;');
+});
+
+const eight = Array(8).fill('straight');
+
+test.each<[string, Partial<SpotDesign>, string[], string, number]>([
+  ['eight lanes leave no room for another', {}, eight, 'sp-lane-add', 3],
+  ['a through lane waits in the junction', {}, ['sl'], palette.waFill, 1],
+  ['a variable lane waits like a left turn', {}, ['variable', 'sr'], palette.waFill, 2],
+  ['right-turn lanes have no waiting area', {}, ['right'], palette.waFill, 0],
+  ['islands need two lanes', { chanIsle: true }, ['right'], palette.median, 3],
+  [
+    'islands need a road to turn into',
+    { chanIsle: true, type: 'T_east' },
+    ['left', 'right'],
+    palette.median,
+    2,
+  ],
+])('%s', (_, design, north, part, times) => {
+  const text = draw((s) => {
+    Object.assign(s, design);
+    s.arms.N.lanes = lanes(...north);
+  });
+  expect(count(text, part)).toBe(times);
+});
+
+test('names of any kind stay text', () => {
+  const text = draw((s) => {
+    s.name = '<script>';
+    s.type = 'custom';
+    s.carms = [{ ...s.arms.N, name: '"><img src=x>', ang: 30 }];
+  });
+  expect(text).not.toMatch(/<script|<img/);
+});
+
+test('a wide cross road pushes the stop line back, but never into the arrows of the lanes', () => {
+  const s = spotDefault();
+  const stopLine = (own: number, cross: number) => {
+    s.arms.N.lanes = lanes(...Array(own).fill('straight'));
+    for (const ref of ['E', 'W'] as const) s.arms[ref].lanes = lanes(...Array(cross).fill('straight'));
+    return crossingOf(approachesOf(s)[0]).stopLine;
+  };
+  for (const own of [1, 4, 8]) {
+    expect([1, 4, 5, 8].map((cross) => stopLine(own, cross))).toEqual([131, 131, 108, 103]);
+  }
+});

@@ -1,0 +1,60 @@
+/** Every junction drawing on the page, so that all of them can follow a change of the theme. */
+import './drawings.css';
+import { byId, patch } from '../../core/kit/markup.ts';
+import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
+import type { SpotDesign } from '../../core/model/spot.ts';
+import type { SpotDiagramOptions } from './approach.ts';
+import { channelisation } from './channelisation.ts';
+import { type FlowInput, flowDiagram } from './flow-diagram.ts';
+
+/** What was drawn last into an element: by reference, so that a redraw shows its latest state. */
+type DiagramRegistration =
+  { kind: 'diag'; res: { s: SpotDesign }; opt?: SpotDiagramOptions } | { kind: 'flow'; res: FlowInput };
+
+const __qvDiagRes = new Map<string, DiagramRegistration>();
+
+const operations = {
+  /** Draws the channelisation of the record's design into an element with the view box 0 0 560 560. */
+  renderSpotDiagram(res: { s: SpotDesign }, svgId = 'spotDiagram', options?: SpotDiagramOptions): void {
+    const el = byId<SVGSVGElement>(svgId);
+    if (!el) return;
+    const palette = qv.qvDiagPal();
+    patch(el, channelisation(res.s, palette, options, svgId === 'spotDiagram'));
+    el.style.setProperty('--ground', palette.bg);
+    __qvDiagRes.set(svgId, { kind: 'diag', res, opt: options });
+  },
+
+  /** Draws a junction's turning flows into an element with the view box -40 -48 640 660. */
+  renderSpotFlow(res: FlowInput, svgId = 'spotFlow'): void {
+    const el = byId<SVGSVGElement>(svgId);
+    if (!el) return;
+    const palette = qv.qvDiagPal();
+    patch(el, flowDiagram(res, palette));
+    el.style.setProperty('--ground', palette.flowBg);
+    __qvDiagRes.set(svgId, { kind: 'flow', res });
+  },
+
+  /** Redraws every junction drawing and the time-space diagrams in the theme that is in force now. */
+  qvDiagRefreshAll(): void {
+    for (const [id, drawn] of [...__qvDiagRes]) {
+      if (!byId(id)) __qvDiagRes.delete(id);
+      else if (drawn.kind === 'flow') attempt('renderSpotFlow', drawn.res, id);
+      else attempt('renderSpotDiagram', drawn.res, id, drawn.opt);
+    }
+    for (const id of ['diagram', 'cfgDiagram']) {
+      if (!byId(id)?.childElementCount) continue;
+      tolerate('renderDiagramV2', () => {
+        const line = qv.qvCurLine();
+        attempt('renderDiagramV2', line, attempt('solveLine', line) ?? null, id);
+      });
+    }
+  },
+};
+type DrawnDiagramOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends DrawnDiagramOperations {}
+}
+
+export function install(): void {
+  define({ ...operations, __qvDiagRes });
+}

@@ -1,0 +1,172 @@
+/**
+ * The flow diagram: where a junction's traffic comes from and goes to, in pcu/h. Lines are as wide as their
+ * flows, colours name the approach. Frame: 640 × 660 from (−40, −48), the junction's centre at (280, 280).
+ */
+import { html, type Markup } from '../../core/kit/markup.ts';
+import { clamp } from '../../core/model/numbers.ts';
+import type { ArmRef, SpotDesign, SpotMove } from '../../core/model/spot.ts';
+import { type Approach, approachesOf } from './approach.ts';
+import { CENTRE, cornersOf, pavedGround, pointAt, short } from './kerbs.ts';
+import type { DiagramPalette } from './palette.ts';
+
+export interface FlowInput {
+  s: SpotDesign;
+  moves: Record<ArmRef, Pick<SpotMove, 'L' | 'T' | 'R' | 'total'>>;
+  /** Marks the figures of the entries, for the view that lets them be edited. */
+  __flowEdit?: boolean;
+}
+
+/** Distance beside a road's axis of its entry half (negative) and exit half (positive). */
+const HALF = 30;
+/** A movement comes in from `RIN`, turns from `RSTRAIGHT` on and joins its exit at `RJOIN`. */
+const RIN = 172;
+const RSTRAIGHT = 130;
+const RJOIN = 90;
+const KARC = 55;
+/** Figures of the movements and of the totals, exit arrowheads, road names. */
+const LF_R = 195;
+const SUM_R = 252;
+const TRI0 = 186;
+const TRI_H = 46;
+const NAME_R = 286;
+
+const NO_ROAD = '#606266';
+const MOVEMENTS = [
+  { key: 'L', turn: 90, slot: 16 },
+  { key: 'T', turn: 180, slot: 0 },
+  { key: 'R', turn: 270, slot: -16 },
+] as const;
+
+const whole = (angle: number): number => Math.round(((angle % 360) + 360) % 360) % 360;
+const p = (angle: number, distance: number, aside: number): string =>
+  pointAt(angle, distance, aside).join(' ');
+
+function isNorthSouth(angle: number): boolean {
+  const a = ((angle % 360) + 360) % 360;
+  return a < 45 || a > 315 || (a > 135 && a < 225);
+}
+
+/**
+ * Left, through and right leave at right angles. The roads of a custom junction lie anywhere: there a movement
+ * takes the road nearest to its direction, and keeps the direction itself when no road is near.
+ */
+function exitOf({ angle, custom, ref }: Approach, turn: number, approaches: readonly Approach[]): number {
+  const direction = angle + turn;
+  if (custom < 0) return direction;
+  const off = (a: Approach) => Math.abs(((a.angle - direction + 540) % 360) - 180);
+  const [nearest] = approaches.filter((a) => a.ref !== ref).sort((a, b) => off(a) - off(b));
+  return nearest && off(nearest) <= 60 ? nearest.angle : direction;
+}
+
+/** Width, height, text size, and whether the digits stand one below the other. */
+type BoxStyle = [width: number, height: number, size: number, stacked: boolean];
+const MOVEMENT_BOX = (angle: number): BoxStyle =>
+  isNorthSouth(angle) ? [16, 46, 9, true] : [34, 16, 9, false];
+const TOTAL_BOX = (angle: number): BoxStyle =>
+  isNorthSouth(angle) ? [38, 22, 12, false] : [19, 38, 12, true];
+
+function figure(
+  [x, y]: [number, number],
+  [w, h, size, stacked]: BoxStyle,
+  flow: number,
+  colour: string,
+  fill: string,
+  edit: Markup | false,
+): Markup {
+  const text = String(Math.round(flow));
+  const top = y - 5 * (text.length - 1);
+  const digits = stacked
+    ? [...text].map((digit, i) => html`<text x="${x}" y="${short(top + 10 * i)}" dy=".36em">${digit}</text>`)
+    : html`<text x="${x}" y="${y}" dy=".36em">${text}</text>`;
+  return html`<g${edit}><rect x="${short(x - w / 2)}" y="${short(y - h / 2)}" width="${w}" height="${h}" rx="3" fill="${fill}" stroke="${colour}"/><g font-size="${size}" font-weight="700" text-anchor="middle" fill="${colour}">${digits}</g></g>`;
+}
+
+function roads(approaches: readonly Approach[], palette: DiagramPalette): Markup | false {
+  const axes = approaches.map(({ angle }) => `M${p(angle, CENTRE, 0)}L${p(angle, 55, 0)}`);
+  return (
+    approaches.length > 0 &&
+    html`<path d="${pavedGround(cornersOf(approaches), CENTRE)}" fill="${palette.flowRoad}"/><path d="${axes.join('')}" stroke="${palette.flowCenterLine}" stroke-width="2"/>`
+  );
+}
+
+function roadName({ angle, name, label }: Approach, colour: string): Markup {
+  const chars = [...(name || label)].slice(0, 8);
+  const [x, y] = pointAt(angle, NAME_R);
+  const text = isNorthSouth(angle)
+    ? html`<text x="${x}" y="${y + (y > CENTRE ? 4 : 2)}" font-size="12">${chars.join('')}</text>`
+    : chars.map(
+        (char, k) =>
+          html`<text x="${x}" y="${short(y - 7 * (chars.length - 1) + 14 * k)}" font-size="11.5">${char}</text>`,
+      );
+  return html`<g text-anchor="middle" font-weight="700" fill="${colour}">${text}</g>`;
+}
+
+function compass({ flowBox, flowStroke, flowText, flowSub }: DiagramPalette): Markup {
+  return html`<g transform="translate(558 38)" text-anchor="middle"><circle r="18" fill="${flowBox}" stroke="${flowStroke}"/><path d="M0 -14L4 2L0 -1L-4 2Z" fill="#2f6fe4"/>
+    <text y="-22" font-size="10" font-weight="700" fill="${flowText}">北</text><g font-size="9" fill="${flowSub}"><text y="30">南</text><text x="-25" dy=".36em">西</text><text x="25" dy=".36em">东</text></g></g>`;
+}
+
+export function flowDiagram(input: FlowInput, palette: DiagramPalette): Markup {
+  const { s, moves, __flowEdit } = input;
+  const approaches = approachesOf(s);
+  const colourOf = ({ ref, custom }: Approach): string =>
+    custom < 0 ? palette.flowCol[ref as 'N'] : palette.flowPal[custom % 8];
+  const figures: Markup[] = [];
+  const lines: Markup[] = [];
+  const exits = new Map<number, number>();
+
+  for (const approach of approaches) {
+    const { ref, angle } = approach;
+    const move = moves[ref];
+    if (!move) continue;
+    const colour = colourOf(approach);
+    // Boxes stand upright: on a slanting road they need more room beside each other than the lines.
+    const radians = (angle * Math.PI) / 180;
+    const spread = Math.abs(isNorthSouth(angle) ? Math.cos(radians) : Math.sin(radians));
+    const box = (distance: number, aside: number, style: BoxStyle, flow: number, movement: string) => {
+      const edit =
+        !!__flowEdit &&
+        html` class="flow-edit" data-ref="${ref}" data-mv="${movement}" data-v="${Math.round(flow)}"`;
+      figures.push(figure(pointAt(angle, distance, aside), style, flow, colour, palette.flowBox, edit));
+    };
+    for (const { key, turn, slot } of MOVEMENTS) {
+      const flow = move[key];
+      if (!(flow > 0.5)) continue;
+      const aside = slot - HALF;
+      const exit = exitOf(approach, turn, approaches);
+      lines.push(
+        html`<path d="M${p(angle, RIN, aside)}L${p(angle, RSTRAIGHT, aside)}C${p(angle, RSTRAIGHT - KARC, aside)} ${p(exit, RJOIN - KARC, HALF)} ${p(exit, RJOIN, HALF)}" stroke="${colour}" stroke-width="${short(clamp(flow / 100, 3.5, 8))}"/>`,
+      );
+      exits.set(whole(exit), (exits.get(whole(exit)) ?? 0) + flow);
+      box(LF_R, slot / spread - HALF, MOVEMENT_BOX(angle), flow, key);
+    }
+    if (move.total > 0.5) box(SUM_R, -HALF, TOTAL_BOX(angle), move.total, '*');
+  }
+
+  const arrows = [...exits]
+    .sort(([a], [b]) => a - b)
+    .map(([angle, total]) => {
+      const into = approaches.find((a) => whole(a.angle) === angle);
+      const colour = into ? colourOf(into) : NO_ROAD;
+      const width = clamp(total / 30, 24, 44);
+      figures.push(
+        figure(
+          pointAt(angle, SUM_R, HALF),
+          TOTAL_BOX(angle),
+          total,
+          into ? colour : palette.flowSub,
+          palette.flowBox,
+          false,
+        ),
+      );
+      return html`<path d="M${p(angle, 94, HALF)}L${p(angle, 184, HALF)}" stroke="${colour}" stroke-width="${short(width / 2)}"/><path d="M${p(angle, TRI0, HALF - width / 2)}L${p(angle, TRI0, HALF + width / 2)}L${p(angle, TRI0 + TRI_H, HALF)}Z" fill="${colour}"/>`;
+    });
+
+  const custom = s.type === 'custom';
+  const centre = html`fill="${palette.flowRoad}" stroke="${palette.flowStroke}"`;
+  return html`<rect x="-40" y="-48" width="640" height="660" fill="${palette.flowBg}"/>${roads(approaches, palette)}
+    ${custom ? html`<circle cx="280" cy="280" r="55" ${centre}/>` : html`<rect x="225" y="225" width="110" height="110" rx="6" ${centre}/>`}
+    <g fill="none" stroke-linecap="round">${lines}</g>${arrows}${figures}
+    ${approaches.map((a) => roadName(a, palette.flowText))}${compass(palette)}
+    <text x="-32" y="-37" font-size="9.5" fill="${palette.flowSub}">流量流向图（单位：pcu/h）</text>`;
+}

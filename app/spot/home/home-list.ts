@@ -1,0 +1,61 @@
+/** The list of the archive's junctions beside the home map. */
+import { on } from '../../core/kit/events.ts';
+import { byId, html, type Markup, put, setText } from '../../core/kit/markup.ts';
+import { define, has, qv } from '../../core/kit/registry.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { spotTreeKey } from '../../shell/spot-tree.ts';
+import { qvHasLL } from '../design/positions.ts';
+
+/** Optimising begins with the choice of a period where the archive offers that. */
+export const optimise = (id: string): Markup =>
+  has('archiveGoOptimize')
+    ? on('click', 'archiveGoOptimize', id)
+    : on('click', 'openSpotFromLedger', id, null);
+
+function position({ lat, lng }: ArchiveEntry): Markup {
+  return qvHasLL(lat, lng)
+    ? html`<span class="coords">📍 ${lat!.toFixed(5)}, ${lng!.toFixed(5)}</span>`
+    : html`<span class="coords missing">📍 未记录坐标 · 点击补录</span>`;
+}
+
+function row(entry: ArchiveEntry, index: number): Markup {
+  const { id, name, sub, schemes, plan } = entry;
+  const edit = has('spotGotoArchiveEdit') && on('click', 'spotGotoArchiveEdit', id);
+  const cell = edit && html`${edit} role="button" tabindex="0"`;
+  return html`<div class="sh-row">
+    <span class="no">${index + 1}</span>
+    <div class="sh-name" title="GPS 坐标（点击到路口档案修改）"${cell}><b>${name || '未命名'}</b>${position(entry)}</div>
+    <div class="sh-sub" title="点击到路口档案修改：名称 / 所属区域 / GPS 定位"${cell}><span>${sub?.trim() || '默认子区'}</span><span>${schemes?.length || (plan ? 1 : 0)} 套</span></div>
+    <div class="sh-ops">
+      <button type="button" class="btn small secondary"${optimise(id)}>优化</button>
+      ${has('spotLedgerView') && html`<button type="button" class="btn small text" title="查看该路口已归档的配时方案"${on('click', 'spotLedgerView', id)}>查看</button>`}
+      ${edit && html`<button type="button" class="btn small text" title="到路口档案修改名称 / 区域 / 定位"${edit}>档案</button>`}
+      <button type="button" class="btn small text danger"${on('click', 'spotLedgerDelete', id)}>删除</button>
+    </div>
+  </div>`;
+}
+
+function empty(inScope: number): Markup {
+  return inScope
+    ? html`<p class="empty">未匹配到符合条件的单点路口。</p>`
+    : html`<p class="empty">暂无已建立单点路口。<br>点击右上角「＋ 新建单点路口」开始设计，或在路网监控中右键路口选择「单点路口配置」。</p>${qv.qvCityScopeEmpty('spot')}`;
+}
+
+const operations = {
+  /** The entries in the city scope that the tree's selection and search text leave. */
+  renderSpotHomeList(): void {
+    const inScope = qv.qvCityLedger();
+    const key = spotTreeKey();
+    const entries = qv.spotTreeLedgerBySel(inScope).filter((e) => (e.name ?? '').toLowerCase().includes(key));
+    setText('spotHomeCount', entries.length);
+    put(byId('spotHomeList'), html`${entries.length ? entries.map(row) : empty(inScope.length)}`);
+  },
+};
+type HomeListOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends HomeListOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

@@ -1,0 +1,260 @@
+/** The home map: every signalised junction that the work knows, with its lamps where they can be simulated. */
+import { on } from '../../core/kit/events.ts';
+import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
+import { attempt, define, expose, has, type Known, qv, survived } from '../../core/kit/registry.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { Intersection, Line } from '../../core/model/line.ts';
+import type { LiveContext, LiveState, OffsetMap } from '../../core/model/live.ts';
+import type { LatLng } from '../../core/model/place.ts';
+import { state } from '../../core/work/state.ts';
+import {
+  cityMap,
+  createMap,
+  type DivIcon,
+  divIcon,
+  type Icon,
+  icon,
+  type LeafletMap,
+  type Marker,
+  marker,
+} from '../../shell/maps.ts';
+import { allowed } from '../../shell/rights.ts';
+import { optimise } from './home-list.ts';
+import { signalIconUrl } from './signal-icon.ts';
+
+/** A junction of an arterial. Dragging its marker moves `ref` itself. */
+export interface HomeJunction {
+  name: string;
+  lat: number;
+  lng: number;
+  line: string;
+  ref: Intersection;
+  lineRef: Line;
+}
+
+let __spotHomeMarkers: Marker[] = [];
+/** What the popups of the last drawing speak of, by index. */
+let __spotMapIdx: HomeJunction[] = [];
+export const homeJunction = (i: number): HomeJunction | undefined => __spotMapIdx[i];
+
+const nameOf = ({ name }: { name?: string }): string => (name ?? '').trim();
+const isPlaced = (lat: unknown, lng: unknown): boolean =>
+  Number.isFinite(lat) && Number.isFinite(lng) && !!lat && !!lng;
+
+/** The lamps of a junction as they stand now; none where no timing is known. */
+interface Lamps {
+  context: LiveContext;
+  state: LiveState | null;
+}
+
+function lampsOf(context: LiveContext | null | undefined): Lamps | null {
+  if (!context) return null;
+  attempt('qvLiveRetarget', context, context.offset);
+  return { context, state: attempt('qvLiveState', context) ?? null };
+}
+
+const still = (lamp: 'green' | 'yellow'): Icon =>
+  icon({ iconUrl: signalIconUrl(lamp), iconSize: [20, 46], iconAnchor: [10, 45], popupAnchor: [0, -42] });
+const TIMED = still('green');
+const WAITING = still('yellow');
+
+function iconOf(lamps: Lamps | null, timed: boolean): DivIcon | Icon {
+  const live = (qv as Partial<Known>).QV_LIVE_ICON;
+  const drawing = lamps && live && attempt('qvLiveIconHTML', lamps.context, lamps.state);
+  if (drawing)
+    return divIcon({
+      className: 'sh-marker',
+      html: drawing.text,
+      iconSize: live.size,
+      iconAnchor: live.anchor,
+      popupAnchor: live.popup,
+    });
+  return timed ? TIMED : WAITING;
+}
+
+interface Spot {
+  at: LatLng;
+  name: string;
+  /** Where the junction belongs. */
+  origin: string;
+  timed: boolean;
+  lamps: Lamps | null;
+  /** Id of the status block in the popup. */
+  statusId: string;
+  buttons: Markup;
+  /** The page whose edit right a move asks for. */
+  page: 'config' | 'spot';
+  onDrop(lat: number, lng: number): unknown;
+}
+
+function place(map: LeafletMap, spot: Spot): void {
+  const { lamps, statusId, timed } = spot;
+  const status = (now: LiveState | null): Markup =>
+    (lamps && attempt('qvLiveStatusHTML', lamps.context, now)) || nothing;
+  const popup = (now: LiveState | null) =>
+    html`<div class="sh-popup"><b>${spot.name || '未命名'}</b><p>${spot.origin} · ${
+      timed ? html`<span class="text-ok">已有配时方案</span>` : html`<span class="text-todo">待配时</span>`
+    }</p><div id="${statusId}">${status(now)}</div><div class="sh-popup-ops">${spot.buttons}</div></div>`;
+  const m = marker(spot.at, { icon: iconOf(lamps, timed), alt: spot.name || '未命名' });
+  m.bindPopup(() => popup(lamps && (attempt('qvLiveState', lamps.context) ?? null)).text, {
+    minWidth: 240,
+    maxWidth: 340,
+  }).addTo(map);
+  __spotHomeMarkers.push(m);
+  if (!lamps) return;
+  attempt('qvLiveRegister', m, lamps.context, { popup, statusSel: `#${statusId}`, statusFn: status });
+  attempt('qvLiveMovable', m, {
+    label: spot.name || '红绿灯',
+    mayMove: () => allowed(spot.page, 'edit', '移动路口位置'),
+    onDrop: spot.onDrop,
+  });
+}
+
+const button = (label: string, control: Markup, main = false): Markup =>
+  html`<button type="button" class="btn small${main && ' main'}"${control}>${label}</button>`;
+
+function entryButtons({ id }: ArchiveEntry): Markup {
+  const view = has('spotLedgerView') && button('查看路口', on('click', 'spotLedgerView', id));
+  return html`${view}${button('优化', optimise(id), true)}`;
+}
+
+function junctionButtons(junction: HomeJunction, i: number, lamps: Lamps | null): Markup {
+  if (!lamps)
+    return button('新建配时', on('click', 'spotPickStart', junction.name, junction.lat, junction.lng), true);
+  return html`${button('查看路口', on('click', 'spotJunctionViewFromMap', i))}${button('优化', on('click', 'spotMapJunctionCalc', i), true)}`;
+}
+
+/** The entries that the user may see. Of several of one name the first counts. */
+function visibleEntries(): ArchiveEntry[] {
+  const names = new Set<string>();
+  return state.spotLedger.filter((entry) => {
+    if (has('qvArchVisible') && attempt('qvArchVisible', entry) === false) return false;
+    const name = nameOf(entry);
+    if (!name) return true;
+    const first = !names.has(name);
+    names.add(name);
+    return first;
+  });
+}
+
+function drawArterials(map: LeafletMap, entries: readonly ArchiveEntry[]): number {
+  const byName = new Map(entries.map((entry) => [nameOf(entry), entry]));
+  const offsets = new Map<Line, OffsetMap>();
+  let live = 0;
+  __spotMapIdx.forEach((junction, i) => {
+    const { name, lat, lng, line, ref, lineRef } = junction;
+    const entry = name.trim() ? byName.get(name.trim()) : undefined;
+    if (has('qvLiveCtxOfJunction') && !offsets.has(lineRef))
+      offsets.set(lineRef, attempt('qvLineOffsetMap', lineRef) ?? {});
+    const lamps = lampsOf(attempt('qvLiveCtxOfJunction', ref, lineRef, { offMap: offsets.get(lineRef) }));
+    if (lamps) live++;
+    place(map, {
+      at: [lat, lng],
+      name,
+      origin: `所属干线：${line || '—'}`,
+      timed: !!(entry || lamps),
+      lamps,
+      statusId: 'qvSpotPopStatus',
+      buttons: entry ? entryButtons(entry) : junctionButtons(junction, i, lamps),
+      page: 'config',
+      onDrop: (newLat, newLng) => attempt('qvJunctionMoved', ref, lineRef, newLat, newLng),
+    });
+  });
+  return live;
+}
+
+function moveEntry(entry: ArchiveEntry, lat: number, lng: number): void {
+  // The map reads the design's position, the list the entry's own.
+  for (const record of [entry, entry.plan]) if (record) [record.lat, record.lng] = [lat, lng];
+  qv.qvPersist();
+  qv.showToast(`路口「${entry.name}」位置已更新`);
+  qv.updateAll();
+  qv.renderSpotHomeList();
+}
+
+/** Archive entries that lie on no arterial. */
+function drawEntries(map: LeafletMap, entries: readonly ArchiveEntry[]): number {
+  const drawn = new Set(__spotMapIdx.map(nameOf));
+  let live = 0;
+  for (const entry of entries) {
+    const { lat, lng } = entry.plan ?? {};
+    const name = nameOf(entry);
+    if (!isPlaced(lat, lng) || (name && drawn.has(name))) continue;
+    const lamps = lampsOf(attempt('qvLiveCtxOfLedger', entry));
+    if (lamps) live++;
+    place(map, {
+      at: [lat!, lng!],
+      name,
+      origin: '单点路口台账',
+      timed: true,
+      lamps,
+      statusId: 'qvLedPopStatus',
+      buttons: entryButtons(entry),
+      page: 'spot',
+      onDrop: (newLat, newLng) => moveEntry(entry, newLat, newLng),
+    });
+  }
+  return live;
+}
+
+function draw(map: LeafletMap): void {
+  attempt('qvLiveClear', map);
+  for (const m of __spotHomeMarkers) m.remove();
+  __spotHomeMarkers = [];
+  __spotMapIdx = qv.allNetworkIntersections();
+  const entries = visibleEntries();
+  const live = drawArterials(map, entries) + drawEntries(map, entries);
+  put(
+    byId('spotHomeMapStat'),
+    html`· 路口 ${__spotMapIdx.length} 个${
+      live > 0 &&
+      html` · 实时运行 ${live} 个：<b class="lamp-green">绿灯</b>/<b class="lamp-yellow">黄灯</b>/<b class="lamp-red">全红</b> + 倒计时秒数`
+    }`,
+  );
+  const points = __spotMapIdx.map(({ lat, lng }): LatLng => [lat, lng]);
+  qv.qvMapFit(map, points, { maxZoom: 15, padding: 30, rise: 50, zoom: 12 });
+}
+
+const operations = {
+  /** Every placed junction of every line, once for each name and place. */
+  allNetworkIntersections(): HomeJunction[] {
+    const taken = new Set<string>();
+    return state.lines.flatMap((line) => {
+      attempt('ensureLineShape', line);
+      return line.intersections.flatMap((ref): HomeJunction[] => {
+        const { name, lat, lng } = ref;
+        if (!isPlaced(lat, lng)) return [];
+        const key = `${lat.toFixed(5)},${lng.toFixed(5)},${name}`;
+        if (taken.has(key)) return [];
+        taken.add(key);
+        return [{ name: name ?? '', lat, lng, line: line.name, ref, lineRef: line }];
+      });
+    });
+  },
+
+  spotHomeInitMap(): void {
+    const box = byId('spotHomeMap');
+    if (!box) return;
+    try {
+      draw(cityMap('spotHome') ?? createMap(box, { city: 'spotHome' }));
+    } catch (error) {
+      survived('spotHomeInitMap', error);
+      cityMap('spotHome')?.remove();
+      put(
+        box,
+        html`<p class="empty">地图初始化失败：${error instanceof Error ? error.message : String(error)}</p>`,
+      );
+    }
+  },
+};
+type HomeMapOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends HomeMapOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('spotHomeMap', () => cityMap('spotHome'));
+  expose('__spotHomeMarkers', () => __spotHomeMarkers);
+  expose('__spotMapIdx', () => __spotMapIdx);
+}

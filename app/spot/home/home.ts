@@ -1,0 +1,139 @@
+/** The two views of the tab, the home map with its list and the open design, and the ways between them. */
+import './home.css';
+import { on } from '../../core/kit/events.ts';
+import { byId, html, type Markup, nothing, put, setText, show } from '../../core/kit/markup.ts';
+import { attempt, define, has, qv, tolerate } from '../../core/kit/registry.ts';
+import { every, type Timer } from '../../core/kit/time.ts';
+import type { ArchivePeriod } from '../../core/model/archive.ts';
+import { page } from '../../core/work/page.ts';
+import { state } from '../../core/work/state.ts';
+import { askSpotSave } from '../../shell/unsaved.ts';
+import { homeJunction } from './home-map.ts';
+
+const windowOf = ({ start, end }: ArchivePeriod): string => `${start || '00:00'}–${end || '23:59'}`;
+
+function optimisePeriod(period: ArchivePeriod | null, id: string | null, name: string | null): void {
+  page.__qvOptFromPeriod = period;
+  page.__qvOptFromLedgerId = id;
+  page.__qvOptFromLedgerName = name;
+}
+
+/** Which period of the archive is being optimised, while the open design is that entry's. */
+function periodTip(design: string): Markup {
+  const { __qvOptFromPeriod: period, __qvOptFromLedgerName: name, __qvOptFromLedgerId: id } = page;
+  if (!period?.name || (name && name !== design)) return nothing;
+  return html`<span class="chip">🕒 当前优化时段：<b>${period.name}</b> ${windowOf(period)} · 改流量/配时后点「保存到路口台账」自动回写档案该时段</span>${
+    id &&
+    has('archiveGoOptimize') &&
+    html`<button type="button" class="btn small text"${on('click', 'qvOptSwitchPeriod')}>切换时段</button>`
+  }`;
+}
+
+/** Entering the tab draws the home view, which the next step would hide again. */
+const enterTab = (): boolean => !!byId('tab-spot')?.classList.contains('active') || qv.switchTab('spot');
+
+let schemeClock: Timer | null = null;
+
+const operations = {
+  renderSpotHome(): void {
+    show(byId('spotHome'), true);
+    show(byId('spotCalc'), false);
+    if (has('qvCanView') && !attempt('qvCanView', 'spot')) {
+      attempt('qvGateTab', 'spot');
+      return;
+    }
+    qv.renderSpotTree();
+    qv.renderSpotHomeList();
+    qv.spotHomeInitMap();
+  },
+
+  /** Shows the open design, whoever changed it last. */
+  spotOpenCalc(): void {
+    show(byId('spotHome'), false);
+    show(byId('spotCalc'), true);
+    const { name } = qv.spotEnsure();
+    setText('spotCalcName', name || '未命名路口');
+    put(byId('spotCalcTip'), periodTip(name));
+    qv.renderSpot();
+    attempt('spotSchemesHydrate');
+    attempt('spotRenderSchemes');
+    attempt('spotLineSyncBanner');
+    schemeClock?.stop();
+    if (has('spotSchemeClockTick'))
+      schemeClock = every(1000, 'spotCalc', () => attempt('spotSchemeClockTick'));
+  },
+
+  /** Opens an archive entry, for one of its periods if one is given. */
+  openSpotFromLedger(id: string, period: ArchivePeriod | null = null): void {
+    const entry = state.spotLedger.find((e) => e.id === id);
+    if (!entry) {
+      qv.showToast('未找到该路口台账', 'error');
+      return;
+    }
+    if (!enterTab()) return;
+    if (period?.name) optimisePeriod(period, id, entry.name || '');
+    else optimisePeriod(null, null, null);
+    qv.spotLedgerApplyToSpot(entry, period);
+    tolerate('archiveActiveScheme', () => {
+      const arterial = qv.archiveActiveScheme(entry)?.source === 'arterial';
+      qv.spotEnsure().ctrlMode = arterial ? 'arterial' : 'standalone';
+      if (arterial) qv.showToast('该路口当前生效为干线下发方案（控制模式：干线协调控制）');
+    });
+    qv.spotOpenCalc();
+    if (period?.name)
+      qv.showToast(
+        `已按「${period.name}」时段（${windowOf(period)}）同步流量、车道与相位信息，保存后自动回写档案该时段`,
+      );
+  },
+
+  /** Back to the list. What is not saved is asked for first: opening the next junction replaces it. */
+  spotHomeBack(): void {
+    const leave = (): void => {
+      optimisePeriod(null, null, null);
+      qv.qvSpotMarkSaved();
+      qv.renderSpotHome();
+    };
+    if (qv.qvSpotDirty()) askSpotSave(leave);
+    else leave();
+  },
+
+  qvOptSwitchPeriod(): void {
+    if (page.__qvOptFromLedgerId) attempt('archiveGoOptimize', page.__qvOptFromLedgerId);
+    else qv.showToast('当前不在档案时段优化中', 'error');
+  },
+
+  /** Opens an arterial junction of the home map in the design. */
+  spotMapJunctionCalc(i: number): void {
+    const junction = homeJunction(i);
+    if (!junction) return;
+    const { ref, lineRef } = junction;
+    if (!lineRef) {
+      qv.showToast('该路口暂无所属干线信息', 'error');
+      return;
+    }
+    const index = Math.max(0, lineRef.intersections.indexOf(ref));
+    if (has('openIntersectionSpot')) {
+      attempt('openIntersectionSpot', lineRef.id, index);
+      return;
+    }
+    try {
+      if (!enterTab()) return;
+      qv.spotSyncFromJunction(ref, lineRef.id, index);
+      qv.spotOpenCalc();
+    } catch (error) {
+      qv.showToast(`打开失败：${error instanceof Error ? error.message : String(error)}`, 'error');
+    }
+  },
+
+  showSpotHome(): void {
+    qv.renderSpotHome();
+  },
+};
+type HomeOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends HomeOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

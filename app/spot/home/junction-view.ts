@@ -1,0 +1,78 @@
+/** The dialog that shows a junction of an arterial as it runs, without opening it for a change. */
+import { on } from '../../core/kit/events.ts';
+import { byId, html, type Markup } from '../../core/kit/markup.ts';
+import { attempt, define, qv } from '../../core/kit/registry.ts';
+import type { Intersection, Line, Phase } from '../../core/model/line.ts';
+import { num } from '../../core/model/numbers.ts';
+import { phaseType } from '../../core/model/phase-types.ts';
+import { type HomeJunction, homeJunction } from './home-map.ts';
+
+/** What a phase that names none has, s. */
+const YELLOW = 3;
+const ALL_RED = 2;
+
+/** Phases from files may carry a name and slices of their own. */
+type ShownPhase = Phase & { name?: string; yellow?: number; red?: number };
+
+function phaseTable(phases: readonly ShownPhase[], cycle: number, it: Intersection, line: Line): Markup {
+  const rows = phases.map((phase, i) => {
+    const time = num(phase.time);
+    const green = Math.max(0, Math.round(time - (num(phase.yellow) || YELLOW) - (num(phase.red) || ALL_RED)));
+    const coordinated = attempt('isCoordPhase', it, i, line) ?? phase.coord;
+    return html`<tr><td>${i + 1}</td><td>${phase.name || phaseType(phase.k).n}</td><td>${
+      coordinated ? html`<b class="text-brand">协调</b>` : '非协调'
+    }</td><td class="num">${time} s</td><td class="num">${(cycle ? (green / cycle) * 100 : 0).toFixed(1)}%</td></tr>`;
+  });
+  const total = phases.reduce((sum, { time }) => sum + num(time), 0);
+  return html`<table class="table"><thead><tr><th>#</th><th>相位</th><th>属性</th><th class="num">相位时间</th><th class="num">绿信比</th></tr></thead>
+    <tbody>${rows.length ? rows : html`<tr><td colspan="5">该路口尚未配置相位</td></tr>`}</tbody>
+    <tfoot><tr><td colspan="3">合计</td><td class="num">${total} s</td><td class="num">—</td></tr></tfoot></table>`;
+}
+
+const operations = {
+  spotJunctionViewFromMap(i: number): void {
+    const junction = homeJunction(i);
+    if (junction) qv.spotJunctionViewPopup(junction, i);
+    else qv.showToast('地图数据已刷新，请重新点击该路口', 'error');
+  },
+
+  spotJunctionViewPopup({ name, line, ref, lineRef }: HomeJunction, index?: number): void {
+    const phases: ShownPhase[] = attempt('itEffPhases', ref) ?? ref.phases ?? [];
+    const context = attempt('qvLiveCtxOfJunction', ref, lineRef) ?? null;
+    const cycle = context?.C || Math.round(phases.reduce((sum, { time }) => sum + num(time), 0));
+    const offset = Math.round((context && attempt('qvLiveOffsetAt', context)) ?? 0);
+    const figures = [
+      ['路口名称', name || '未命名'],
+      ['所属干线', line || '—'],
+      ['周期', `${cycle} s`],
+      ['相位差', `${offset} s`],
+    ];
+    const status = context && attempt('qvLiveStatusHTML', context, attempt('qvLiveState', context) ?? null);
+    qv.qvModal(
+      'spotJunctionViewModal',
+      `路口查看 · ${name || '未命名'}`,
+      html`<div class="figures">${figures.map(([label, value]) => html`<div><span>${label}</span><b>${value}</b></div>`)}</div>
+        ${context && html`<h4>实时运行状态 · 路口状态图</h4><div class="jn-live"><div id="qvJnJunc"></div><div>${status}</div></div>`}
+        ${phaseTable(phases, cycle, ref, lineRef)}
+        ${
+          index !== undefined &&
+          html`<div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvCloseModal', 'spotJunctionViewModal')}>关闭</button><button type="button" class="btn main"${on('click', 'spotViewedJunctionCalc', index)}>进入配时</button></div>`
+        }`,
+    );
+    byId('spotJunctionViewModal')?.classList.add('qv-mask-mid');
+    if (context) attempt('qvLiveJunctionMount', 'qvJnJunc', context);
+  },
+
+  spotViewedJunctionCalc(index: number): void {
+    qv.qvCloseModal('spotJunctionViewModal');
+    qv.spotMapJunctionCalc(index);
+  },
+};
+type JunctionViewOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends JunctionViewOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

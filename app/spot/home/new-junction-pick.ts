@@ -1,0 +1,96 @@
+/** Placing a new junction on the home map, before the wizard asks for its shape. */
+import { byId, html, show } from '../../core/kit/markup.ts';
+import { attempt, define, expose, has, qv } from '../../core/kit/registry.ts';
+import { after } from '../../core/kit/time.ts';
+import type { LatLng } from '../../core/model/place.ts';
+import { cityMap, divIcon, type Marker, marker } from '../../shell/maps.ts';
+
+let __spotPickMarker: Marker | null = null;
+let __spotPickName = '';
+/** Counts the picks: an answer to an earlier one comes too late. */
+let picks = 0;
+const PIN = html`<svg width="30" height="40" viewBox="0 0 30 40" aria-hidden="true"><path d="M15 38C15 38 28 23 28 14.5A13 13 0 0 0 2 14.5C2 23 15 38 15 38z" stroke="#fff" stroke-width="2"/><circle cx="15" cy="14.5" r="5" fill="#fff"/></svg>`;
+/** How long the naming service may think, ms. */
+const PATIENCE = 4000;
+
+/** Asks for the name of a place. Answers once, with the empty text when there is none in time. */
+function nameOf([lat, lng]: LatLng): Promise<string> {
+  return new Promise((resolve) => {
+    after(PATIENCE, () => resolve(''));
+    attempt('qvAmapRegeoName', lat, lng, (name) => resolve(name));
+  });
+}
+
+const operations = {
+  spotPickStart(name = '', lat?: number, lng?: number): void {
+    const map = cityMap('spotHome');
+    if (!map) {
+      qv.spotWizStart(name);
+      return;
+    }
+    qv.spotPickCleanup();
+    __spotPickName = name;
+    const place = Number.isFinite(lat) && Number.isFinite(lng) ? ([lat, lng] as LatLng) : map.getCenter();
+    map.closePopup();
+    __spotPickMarker = marker(place, {
+      draggable: true,
+      autoPan: true,
+      zIndexOffset: 1000,
+      icon: divIcon({ className: 'pick-pin', html: PIN.text, iconSize: [30, 40], iconAnchor: [15, 38] }),
+      alt: '新路口的位置',
+    }).addTo(map);
+    map.setView(place, Math.max(map.getZoom() ?? 12, 14));
+    show(byId('spotPickBar'), true);
+  },
+
+  spotPickCleanup(): void {
+    picks++;
+    __spotPickMarker?.remove();
+    __spotPickMarker = null;
+    __spotPickName = '';
+    show(byId('spotPickBar'), false);
+  },
+
+  spotPickCancel(): void {
+    qv.spotPickCleanup();
+    qv.showToast('已取消新建路口');
+  },
+
+  async spotPickConfirm(): Promise<void> {
+    if (!__spotPickMarker) {
+      qv.showToast('请先在地图上放置选点标记', 'error');
+      return;
+    }
+    const { lat, lng } = __spotPickMarker.getLatLng();
+    const given = __spotPickName;
+    qv.spotPickCleanup();
+    if (given.trim() || !has('qvAmapRegeoName')) {
+      qv.spotWizStart(given, lat, lng);
+      return;
+    }
+    const pick = picks;
+    qv.showToast('正在按地图位置取名…');
+    const name = await nameOf([lat, lng]);
+    if (pick !== picks) return;
+    qv.spotWizStart(name, lat, lng);
+    if (name) qv.showToast(`已自动取名为「${name}」（可修改）`);
+  },
+
+  spotHomeNew(): void {
+    qv.spotPickStart();
+  },
+
+  spotHomeNewCommit(): Promise<void> {
+    return qv.spotPickConfirm();
+  },
+};
+type PickOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends PickOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('__spotPickMarker', () => __spotPickMarker);
+  expose('__spotPickName', () => __spotPickName);
+}

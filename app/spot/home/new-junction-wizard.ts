@@ -1,0 +1,217 @@
+/**
+ * The new-junction wizard: shape, lanes and flows, timing. It works on the open design, and puts back the one that
+ * was open before when it is broken off.
+ */
+import { byId, html, type Markup, put, setText } from '../../core/kit/markup.ts';
+import { attempt, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import type {
+  Compass,
+  LaneType,
+  SpotArm,
+  SpotDesign,
+  SpotShape,
+  SpotSolveResult,
+} from '../../core/model/spot.ts';
+import { page } from '../../core/work/page.ts';
+import { state } from '../../core/work/state.ts';
+import { edited } from '../design/design-edit.ts';
+import { isOpenJunction, passDesignTo, placeDesign } from '../design/junction-change.ts';
+import { suggestedGreens } from '../design/manual-timing.ts';
+import { SPOT_DIR_LABEL, spotArmsOf } from '../solver/design.ts';
+import { lanesStep, resultStep, shapeStep, type WizardArm } from './new-junction-steps.ts';
+
+interface WizardState {
+  /** The open design as it was before. */
+  orig: SpotDesign;
+  type: SpotShape;
+  arms: Partial<Record<Compass, WizardArm>>;
+  built: boolean;
+  finished: boolean;
+  /** Shows the current step again. */
+  reopen: () => void;
+}
+
+let __spotWiz: WizardState | null = null;
+
+const DEFAULT_ARM: WizardArm = { lanes: 3, flow: 800 };
+const SHARE: Partial<Record<LaneType, number>> = { left: 0.25, straight: 0.6, right: 0.15 };
+
+/** An approach whose lanes share its flow as their kinds usually do. */
+export function spotWizMakeArm(dir: Compass, lanes?: number, flow?: number): SpotArm {
+  const count = Math.min(8, Math.max(1, Math.round(lanes || 1)));
+  const total = Math.max(0, Math.round(flow || 0));
+  const types: LaneType[] = Array(count).fill('straight');
+  if (count > 1) types[0] = 'left';
+  if (count > 2) types[count - 1] = 'right';
+  const shares = types.map((t) => SHARE[t]!);
+  const sum = shares.reduce((a, b) => a + b, 0);
+  return {
+    name: SPOT_DIR_LABEL[dir],
+    crossLen: 20,
+    lanes: types.map((t, i) => ({ t, q: Math.round((total * shares[i]) / sum) })),
+  };
+}
+
+/** A typed number; `otherwise` where the field is missing. */
+function read(id: string, empty: number, otherwise: number): number {
+  const field = byId<HTMLInputElement>(id);
+  return field ? Math.round(Number(field.value) || empty) : otherwise;
+}
+
+/**
+ * Shows the junction timed in the design view. Where the flows are beyond every formula it starts with the greens
+ * that the timing table proposes; they give way as soon as a cycle can be calculated.
+ */
+function timeJunction(): SpotSolveResult | null {
+  const solved = tolerate('spotWizStep3', () => {
+    qv.spotOpenCalc();
+    qv.spotCalcFromUI();
+    if (page.__spotRes?.noCalc) {
+      qv.spotEnsure().__manualGreen = suggestedGreens(page.__spotRes);
+      edited();
+    }
+    return page.__spotRes;
+  });
+  return solved ?? null;
+}
+
+const operations = {
+  spotWizMakeArm,
+
+  spotWizModal(title: string, body: Markup): void {
+    setText('spotNewWizardTitle', title);
+    put(byId('spotNewWizardBody'), body);
+    byId('spotNewWizard')?.classList.add('open');
+  },
+
+  spotWizCloseModal(): void {
+    byId('spotNewWizard')?.classList.remove('open');
+  },
+
+  spotWizStart(name = '', lat?: number, lng?: number): void {
+    const s = qv.spotEnsure();
+    const orig = structuredClone(s);
+    if (!isOpenJunction(s, name)) passDesignTo(s, { name });
+    if (Number.isFinite(lat) && Number.isFinite(lng)) [s.lat, s.lng] = [lat, lng];
+    placeDesign(s);
+    __spotWiz = {
+      orig,
+      type: s.type || 'cross',
+      arms: {},
+      built: false,
+      finished: false,
+      reopen: qv.spotWizStep1,
+    };
+    qv.spotWizStep1();
+  },
+
+  spotWizStep1(): void {
+    if (!__spotWiz) return;
+    __spotWiz.reopen = qv.spotWizStep1;
+    qv.spotWizModal('新建路口 · 第 1 步 选择形状', shapeStep(__spotWiz.type));
+  },
+
+  spotWizSetType(type: SpotShape): void {
+    if (!__spotWiz) return;
+    qv.spotEnsure().type = type;
+    __spotWiz.type = type;
+    __spotWiz.arms = Object.fromEntries(spotArmsOf(type).map((dir) => [dir, { ...DEFAULT_ARM }]));
+    qv.spotWizStep2();
+  },
+
+  spotWizStep2(): void {
+    if (!__spotWiz) return;
+    __spotWiz.reopen = qv.spotWizStep2;
+    qv.spotWizModal('新建路口 · 第 2 步 车道与流量', lanesStep(__spotWiz.type, __spotWiz.arms));
+  },
+
+  spotWizGoStep3(): void {
+    if (!__spotWiz) return;
+    if (__spotWiz.type !== 'custom')
+      for (const dir of spotArmsOf(__spotWiz.type))
+        __spotWiz.arms[dir] = {
+          lanes: Math.min(8, Math.max(1, read(`sw_lane_${dir}`, 1, DEFAULT_ARM.lanes))),
+          flow: Math.max(0, read(`sw_flow_${dir}`, 0, DEFAULT_ARM.flow)),
+        };
+    qv.spotWizStep3();
+  },
+
+  spotWizBuildArms(): void {
+    if (!__spotWiz) return;
+    const s = qv.spotEnsure();
+    const { type, arms } = __spotWiz;
+    delete s.__manualGreen;
+    if (type === 'custom') s.carms = [];
+    else
+      s.arms = Object.fromEntries(
+        spotArmsOf(type).map((dir) => {
+          const { lanes, flow } = arms[dir] ?? DEFAULT_ARM;
+          return [dir, spotWizMakeArm(dir, lanes, flow)];
+        }),
+      ) as SpotDesign['arms'];
+    __spotWiz.built = true;
+  },
+
+  /** Builds the junction and shows it timed, behind the dialog. */
+  spotWizStep3(): void {
+    if (!__spotWiz) return;
+    __spotWiz.reopen = qv.spotWizStep3;
+    qv.spotWizBuildArms();
+    qv.spotWizModal('新建路口 · 第 3 步 优化配时结果', resultStep(__spotWiz.type, timeJunction()));
+  },
+
+  spotWizFinish(): void {
+    if (!__spotWiz) return;
+    if (!__spotWiz.built) qv.spotWizBuildArms();
+    timeJunction();
+    qv.qvPersist();
+    qv.qvSpotMarkSaved();
+    const { name } = qv.spotEnsure();
+    attempt('qvAudit', '单点', '新建路口', `向导完成并保存路口「${name || '未命名'}」类型=${__spotWiz.type}`);
+    __spotWiz.finished = true;
+    qv.spotWizCloseModal();
+    if (name) qv.showToast(`新建路口「${name}」已生成配时并保存`);
+  },
+
+  spotWizAbort(): void {
+    if (__spotWiz) {
+      state.spot = structuredClone(__spotWiz.orig);
+      page.__spotRes = null;
+      // The third step has stored the half-made junction.
+      qv.qvPersist();
+    }
+    qv.renderSpotHome();
+    qv.spotWizCloseModal();
+    __spotWiz = null;
+    qv.showToast('已取消新建路口');
+  },
+
+  spotWizTryClose(): void {
+    if (!__spotWiz || __spotWiz.finished) {
+      qv.spotWizCloseModal();
+      return;
+    }
+    if (!qv.qvSpotDirty()) {
+      qv.spotWizAbort();
+      return;
+    }
+    qv.qvAskSave({
+      title: '新建路口未保存',
+      msg: html`新建路口尚未完成保存，关闭后将丢失当前配置。<br>是否先保存当前配置？`,
+      okText: '保存并退出',
+      discardText: '不保存退出',
+      onSave: qv.spotWizFinish,
+      onDiscard: qv.spotWizAbort,
+      onCancel: __spotWiz.reopen,
+    });
+  },
+};
+type WizardOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends WizardOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('__spotWiz', () => __spotWiz);
+}
