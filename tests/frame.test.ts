@@ -1,4 +1,5 @@
 /** The page's fixed elements. Whoever writes into them skips a missing one without a word. */
+import { readFileSync } from 'node:fs';
 import { expect, test } from './support.ts';
 
 const TABS = 'monitor solution archive spot config evaluation videoanalysis usermgmt'.split(' ');
@@ -31,6 +32,21 @@ test('every fixed element stands in the page, and none of its ids twice', async 
   expect(ids.filter((id, i) => ids.indexOf(id) !== i)).toEqual([]);
   const tabs = await page.evaluate(() => [...document.querySelectorAll('.tab-content')].map((el) => el.id));
   expect(tabs).toEqual(TABS.map((key) => `tab-${key}`));
+});
+
+test('a control without an operation waits for one that is announced', async ({ open }) => {
+  const { page } = await open();
+  const source = readFileSync('app/core/kit/later.ts', 'utf8');
+  const announced = new Set([...source.matchAll(/^ {2}(\w+)[(:]/gm)].map(([, name]) => name));
+  const dead = await page.evaluate(() => {
+    const { qv } = globalThis as unknown as { qv: Record<string, unknown> };
+    return ['click', 'change', 'input', 'enterkey']
+      .flatMap((type) =>
+        [...document.querySelectorAll(`[data-${type}]`)].map((el) => el.getAttribute(`data-${type}`)!),
+      )
+      .filter((name) => typeof qv[name] !== 'function');
+  });
+  expect(dead.filter((name) => !announced.has(name))).toEqual([]);
 });
 
 /** What opens over the tabs or in place of them, with the example archive's first line and junction. */

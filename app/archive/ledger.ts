@@ -86,7 +86,7 @@ function entryOf(s: SpotDesign, res: SpotSolveResult, previous: ArchiveEntry | n
     delay: delay ?? 0,
     los,
     plan: qv.spotLedgerSnapshot(),
-    planSig: attempt('qvSpotSigOf', s),
+    planSig: qv.qvSpotSigOf(s),
   };
   if (previous) {
     copyFields(previous, entry, KEPT_FIELDS);
@@ -237,7 +237,7 @@ const operations = {
     page.__qvOptFromLedgerId = null;
     page.__qvOptFromLedgerName = null;
     qv.spotLedgerApplyToSpot(entry);
-    attempt('spotOpenCalc');
+    qv.spotOpenCalc();
     attempt(
       'qvAudit',
       '台账',
@@ -259,7 +259,7 @@ const operations = {
     state.spotLedger = state.spotLedger.filter((e) => e.id !== id);
     qv.qvPersist();
     attempt('renderEvalLedger');
-    if (byId('spotHome')?.checkVisibility()) attempt('renderSpotHome');
+    if (byId('spotHome')?.checkVisibility()) qv.renderSpotHome();
     attempt('qvAudit', '台账', '删除台账', `路口「${entry.name || id}」的配时方案从台账中删除`);
     qv.showToast('台账方案已删除');
   },

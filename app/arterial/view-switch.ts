@@ -12,13 +12,13 @@ const operations = {
   },
 
   configShowDetail(lineId?: string): void {
-    if (lineId) attempt('selectLine', lineId);
+    if (lineId) qv.selectLine(lineId);
     put(byId('cfgDetailTitle'), html`<small>步骤 2/2 · 计算确认 · </small>${qv.qvCurLine().name}`);
     show(byId('cfgViewMap'), false);
     show(byId('cfgViewDetail'), true);
-    attempt('renderSchematic');
-    attempt('renderQuilvaneList');
-    attempt('renderSolution', false);
+    qv.renderSchematic();
+    qv.renderQuilvaneList();
+    qv.renderSolution(false);
   },
 
   configBackToMap(): void {
@@ -26,15 +26,15 @@ const operations = {
     show(byId('cfgViewMap'), true);
     // A map that was hidden has lost its size.
     after(120, () => {
-      attempt('qvRequestMapResize');
-      attempt('drawRouteMap');
+      qv.qvRequestMapResize();
+      qv.drawRouteMap();
     });
   },
 
   qvGotoConfigOptimize(lineId?: string): void {
     const id = lineId || qv.qvCurLine().id || state.currentLineId || state.lines[0]?.id;
     attempt('solmonCloseTsdp');
-    if (id) attempt('selectLine', id);
+    if (id) qv.selectLine(id);
     qv.switchTab('config');
     after(160, () => {
       qv.configShowDetail(id);
@@ -47,7 +47,7 @@ const operations = {
   },
 
   qvCardMonitor(lineId: string): void {
-    attempt('selectLine', lineId);
+    qv.selectLine(lineId);
     qv.switchTab('solution');
   },
 };

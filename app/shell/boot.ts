@@ -31,21 +31,20 @@ const operations = {
     qv.qvYlwMigrate();
     qv.fillParameters();
     qv.qvCityLabel();
-    after(120, () => attempt('qvBootCityView', 'boot'));
+    after(120, () => qv.qvBootCityView('boot'));
     qv.updateCycleInputVisibility();
   },
 
   /** The first full render. */
   init(): void {
-    attempt(
-      'addMessage',
+    qv.addMessage(
       'system',
       html`<b>欢迎使用Quilvane</b><br><br>可通过对话框或左侧表单配置参数。支持自动/手动规划干线、批量设置、时距图可视化。`,
     );
     qv.updateWeightSliderVisibility();
     qv.updateCycleInputVisibility();
     const measureMaps = () => {
-      for (const { map } of qv.qvCityMaps()) attempt('qvFixMapSize', map);
+      for (const { map } of qv.qvCityMaps()) qv.qvFixMapSize(map);
     };
     addEventListener('resize', measureMaps);
     addEventListener('qv:maps-resize', measureMaps);

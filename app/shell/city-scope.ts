@@ -73,8 +73,8 @@ const operations = {
     else if (tab === 'archive') attempt('renderArchiveTab');
     else if (tab === 'solution') attempt('renderSolmonList');
     else if (tab === 'spot') {
-      attempt('renderSpotTree');
-      attempt('renderSpotHomeList');
+      qv.renderSpotTree();
+      qv.renderSpotHomeList();
     }
   },
 

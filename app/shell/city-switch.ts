@@ -26,7 +26,7 @@ const operations = {
       state.city = city;
       qv.qvCityRemember(city);
       qv.qvCityLabel();
-      attempt('updateAll');
+      qv.updateAll();
       qv.qvCityScopeRefresh();
       const { lines, spots } = qv.qvCityScopeStat();
       qv.showToast(`已切换到「${city}」：显示全部档案（绿波 ${lines} 条 / 路口与单点 ${spots} 条）`);
@@ -56,7 +56,7 @@ const operations = {
         else qv.showToast(`暂未获取到「${city}」的中心坐标，地图保持原位`, 'error');
       });
     }
-    attempt('updateAll');
+    qv.updateAll();
     qv.qvCityScopeRefresh();
     const { lines, spots } = qv.qvCityScopeStat();
     qv.showToast(
@@ -89,7 +89,7 @@ const operations = {
     const repaired = [...records].filter((record) => qv.qvGeoRepairEntity(record));
     if (!repaired.length) return 0;
 
-    after(0, () => attempt('qvPersist'));
+    after(0, () => qv.qvPersist());
     const { name = '', __geoFixed } = repaired[0];
     const more = repaired.length > 1 ? `（共 ${repaired.length} 条）` : '';
     const message = `已按路口坐标校正「${name}」的城市归属：${__geoFixed?.from} → ${__geoFixed?.to}${more}`;

@@ -1,7 +1,7 @@
 /** The page's generic dialog. Stacking, fitting and moving it is the overlay manager's work. */
 import { on } from '../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../core/kit/markup.ts';
-import { attempt, define } from '../core/kit/registry.ts';
+import { define, qv } from '../core/kit/registry.ts';
 
 /** What a dialog asks before the user's "×" closes it; `false` keeps it open. */
 const hooks = new Map<string, () => unknown>();
@@ -33,7 +33,7 @@ const operations = {
       </div>`,
     );
     mask.style.display = 'flex';
-    attempt('qvFitModal', mask);
+    qv.qvFitModal(mask);
   },
 
   qvCloseModal(id: string, byUser?: boolean): void {

@@ -1,7 +1,7 @@
 /** The tree 单点路口: the archive entries in scope. Its selection filters the list beside it and moves its map. */
 import { on } from '../core/kit/events.ts';
 import { byId, put, setText } from '../core/kit/markup.ts';
-import { attempt, define, expose, qv, tolerate } from '../core/kit/registry.ts';
+import { define, expose, qv, tolerate } from '../core/kit/registry.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import type { LatLng } from '../core/model/place.ts';
 import { state } from '../core/work/state.ts';
@@ -61,7 +61,7 @@ const operations = {
   renderSpotTree(): void {
     const tree = byId('spotTree');
     if (!tree) return;
-    attempt('qvGeoRepairAll');
+    qv.qvGeoRepairAll();
     const entries = qv.qvCityLedger().filter((entry) => matchesPlace(entry, __spotTreeKey));
     setText('spotTreeCnt', entries.length);
     put(byId('spotTreeIco'), ARCH_ICO_ROOT);
@@ -76,16 +76,16 @@ const operations = {
   spotTreeFilter(text: string): void {
     __spotTreeKey = text.trim().toLowerCase();
     qv.renderSpotTree();
-    attempt('renderSpotHomeList');
+    qv.renderSpotHomeList();
   },
 
   /** Picking a city moves the whole page there; a province or an entry only narrows the list. */
   spotTreeSelect(key: string, city?: string): void {
     __spotTreeSel = selectionOf(key);
     const place = city || (key.startsWith('c:') && __spotTreeSel?.kind === 'city' ? __spotTreeSel.val : '');
-    if (place) attempt('qvTreeFocusCity', place);
+    if (place) qv.qvTreeFocusCity(place);
     qv.renderSpotTree();
-    attempt('renderSpotHomeList');
+    qv.renderSpotHomeList();
     qv.spotTreeLocate(__spotTreeSel);
   },
 

@@ -11,13 +11,13 @@ const operations = {
     attempt('qvPrefSync');
     qv.syncThemeSelect();
     // Drawings take their colours while they are drawn; whatever is styled follows by itself.
-    attempt('qvDiagRefreshAll');
+    qv.qvDiagRefreshAll();
     for (const id of ['diagram', 'cfgDiagram']) {
       if (!byId(id)?.childElementCount) continue;
       tolerate(id, () => {
         const line = qv.qvCurLine();
-        const solution = attempt('solveLine', line);
-        if (solution) attempt('renderDiagramV2', line, solution, id);
+        const solution = qv.solveLine(line);
+        if (solution) qv.renderDiagramV2(line, solution, id);
       });
     }
   },

@@ -4,7 +4,7 @@
  */
 import { on } from '../core/kit/events.ts';
 import { byId, html, type Markup } from '../core/kit/markup.ts';
-import { attempt, callByName, define, qv, tolerate } from '../core/kit/registry.ts';
+import { callByName, define, qv, tolerate } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
 import type { Line } from '../core/model/line.ts';
 import type { SpotDesign } from '../core/model/spot.ts';
@@ -79,7 +79,7 @@ let __qvTabAllow = false;
 
 /** Asks about the open design's unsaved timing; `leave` runs once it is saved, or is to stay unsaved. */
 export function askSpotSave(leave: () => void): void {
-  const name = attempt('spotEnsure')?.name?.trim() || '未命名';
+  const name = qv.spotEnsure()?.name?.trim() || '未命名';
   qv.qvAskSave({
     title: '单点配时未保存',
     msg: html`路口「${name}」的配时改动还没保存到路口台账，离开这一页将不会留下记录。<br>是否先保存到路口台账？`,
@@ -102,13 +102,13 @@ const messageOf = (error: unknown): string => (error instanceof Error ? error.me
 
 const operations = {
   qvSpotDirty(): boolean {
-    const now = qvSpotSigOf(attempt('spotEnsure'));
+    const now = qvSpotSigOf(qv.spotEnsure());
     __spotBaseSig ||= now;
     return now !== '' && now !== __spotBaseSig;
   },
 
   qvSpotMarkSaved(): void {
-    __spotBaseSig = qvSpotSigOf(attempt('spotEnsure')) || __spotBaseSig;
+    __spotBaseSig = qvSpotSigOf(qv.spotEnsure()) || __spotBaseSig;
   },
 
   qvLineDirty(line: Line | null = qv.qvCurLine()): boolean {
@@ -185,7 +185,7 @@ const operations = {
   /** Whether leaving the page would lose work. */
   anyDirty(): boolean {
     const editing = byId('lineDetailModal')?.classList.contains('open');
-    return !!(attempt('qvSpotDirty') || (editing && attempt('qvLineDirty')));
+    return !!(qv.qvSpotDirty() || (editing && qv.qvLineDirty()));
   },
 };
 const table = { ...operations, qvSpotSigOf, lineSig };

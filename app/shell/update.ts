@@ -7,36 +7,36 @@ import { after } from '../core/kit/time.ts';
 const ENTER: Record<string, () => void> = {
   monitor() {
     attempt('renderMonitorTab');
-    attempt('qvRequestMapResize');
+    qv.qvRequestMapResize();
   },
   solution() {
-    attempt('initSolFold');
-    attempt('renderSolution', true);
-    attempt('renderQuilvaneList');
+    qv.initSolFold();
+    qv.renderSolution(true);
+    qv.renderQuilvaneList();
     attempt('renderSolutionTab');
   },
   archive() {
     attempt('renderArchiveTab');
   },
   spot() {
-    attempt('renderSpotHome');
-    if (attempt('spotOn')) attempt('spotCtrlRender');
+    qv.renderSpotHome();
+    if (qv.spotOn()) qv.spotCtrlRender();
   },
   config() {
-    attempt('renderLineList');
-    attempt('renderSchematic');
-    attempt('renderSolution', false);
-    if (attempt('configIsDetail')) attempt('renderSchematic');
+    qv.renderLineList();
+    qv.renderSchematic();
+    qv.renderSolution(false);
+    if (qv.configIsDetail()) qv.renderSchematic();
     after(120, () => {
-      attempt('initConfigMap');
-      attempt('qvRequestMapResize');
-      attempt('drawRouteMap');
+      qv.initConfigMap();
+      qv.qvRequestMapResize();
+      qv.drawRouteMap();
     });
   },
   evaluation() {
-    attempt('calculate');
+    qv.calculate();
     attempt('renderEvaluationTab');
-    attempt('qvRequestMapResize');
+    qv.qvRequestMapResize();
   },
   videoanalysis() {
     attempt('qvVideoAnalysisRender');
@@ -64,20 +64,20 @@ const operations = {
    */
   updateAll(): void {
     qv.qvCurLine();
-    attempt('calculate');
-    attempt('renderLineList');
-    attempt('renderSchematic');
-    const onMap = byId('tab-config')?.classList.contains('active') && !attempt('configIsDetail');
-    if (onMap) attempt('drawRouteMap');
-    attempt('renderSolution', false);
-    attempt('renderSchemes');
+    qv.calculate();
+    qv.renderLineList();
+    qv.renderSchematic();
+    const onMap = byId('tab-config')?.classList.contains('active') && !qv.configIsDetail();
+    if (onMap) qv.drawRouteMap();
+    qv.renderSolution(false);
+    qv.renderSchemes();
     qv.qvPersist();
-    if (byId('qvWiz')?.hidden === false) attempt('qvWizRender');
+    if (byId('qvWiz')?.hidden === false) qv.qvWizRender();
   },
 
   /** True when the switch has happened; a question about unsaved work or a missing right may hold it back. */
   switchTab(tab: string): boolean {
-    if (attempt('qvTabGuard', tab)) return false;
+    if (qv.qvTabGuard(tab)) return false;
     if (has('qvCanView') && !attempt('qvCanView', tab)) {
       attempt('qvGateTab', tab);
       return false;
@@ -86,9 +86,9 @@ const operations = {
       button.classList.toggle('active', button.dataset.tab === tab);
     for (const section of document.querySelectorAll('.tab-content'))
       section.classList.toggle('active', section.id === `tab-${tab}`);
-    if (tab !== 'config') attempt('qvWizClose');
+    if (tab !== 'config') qv.qvWizClose();
     ENTER[tab]?.();
-    after(260, () => attempt('qvSyncMapsToCity'));
+    after(260, () => qv.qvSyncMapsToCity());
     return true;
   },
 

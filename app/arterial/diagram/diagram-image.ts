@@ -1,14 +1,14 @@
 /** Takes the time-space diagram on screen away as a picture. */
 import { offerFile } from '../../core/kit/download.ts';
 import { byId } from '../../core/kit/markup.ts';
-import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 
 const SCALE = 2;
 
 function shownDiagram(): SVGSVGElement | null {
-  const ids = attempt('configIsDetail') ? ['cfgDiagram', 'diagram'] : ['diagram'];
+  const ids = qv.configIsDetail() ? ['cfgDiagram', 'diagram'] : ['diagram'];
   // The one of 绿波监控 is only drawn while that tab is open.
-  attempt('renderDiagram');
+  qv.renderDiagram();
   return ids.map((id) => byId<SVGSVGElement>(id)).find((svg) => svg?.childElementCount) ?? null;
 }
 

@@ -1,6 +1,6 @@
 /** The directions of a line from its course on the map, and the standard order of a junction's phases. */
 
-import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
+import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import type { Heading, Intersection, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { autoCoordFlags, phaseServe } from '../../core/model/phase-serve.ts';
@@ -34,22 +34,22 @@ const operations = {
     line.upDir = up;
     line.downDir = DIR_OPPOSITE[up];
     for (const it of its) autoCoordFlags(it, line);
-    if (!silent) attempt('showToast', `已按地图走向判断：上行 → ${line.upDir}，下行 → ${line.downDir}`);
+    if (!silent) qv.showToast(`已按地图走向判断：上行 → ${line.upDir}，下行 → ${line.downDir}`);
     return changed;
   },
 
   detectDirections(): void {
     const line = qv.qvCurLine();
     if (line.intersections.length < 2) {
-      attempt('showToast', '至少需要 2 个路口', 'error');
+      qv.showToast('至少需要 2 个路口', 'error');
       return;
     }
     tolerate('detectDirections', () => {
       qv.autoDetectDirs(line, false);
       line.dirManuallySet = true;
     });
-    attempt('renderLineDetail');
-    attempt('renderSchematic');
+    qv.renderLineDetail();
+    qv.renderSchematic();
   },
 
   /** Phases of the line first (up, both, down), then the left turns of its road, then the rest. */

@@ -76,7 +76,7 @@ const operations = {
       qv.showToast('至少 2 个路口才能重算间距', 'error');
       return;
     }
-    attempt('recalcDistances');
+    qv.recalcDistances();
     qv.renderLineDetail();
     qv.showToast('已按路口坐标重算间距');
   },

@@ -1,7 +1,7 @@
 /** What the line editor shows: line fields, batch panel, schedule, actions, and a card for every junction. */
 import { checked, on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup, nothing } from '../../core/kit/markup.ts';
-import { attempt, has, qv } from '../../core/kit/registry.ts';
+import { has, qv } from '../../core/kit/registry.ts';
 import type { Heading, Intersection, Line, Phase } from '../../core/model/line.ts';
 
 export const HEADINGS: readonly Heading[] = ['东', '西', '南', '北'];
@@ -165,7 +165,7 @@ export function lineEditorBody(line: Line): Markup {
   return html`<p class="hint">保存日期和时间：${line.savedAt || '尚未保存'}${solved}</p>
     ${lineFields(line)}
     ${qv.ldBatchPanelHTML(line)}
-    <div id="qvSchedBoxLd" class="param-group">${attempt('qvSchedHTML', 'detail') ?? nothing}</div>
+    <div id="qvSchedBoxLd" class="param-group">${qv.qvSchedHTML('detail') ?? nothing}</div>
     ${actions(line)}
     ${
       line.intersections.length

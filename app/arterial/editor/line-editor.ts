@@ -19,8 +19,8 @@ function issueSchedules(): number {
 
 function hide(): void {
   byId('lineDetailModal')?.classList.remove('open');
-  attempt('renderLineList');
-  attempt('renderSchematic');
+  qv.renderLineList();
+  qv.renderSchematic();
 }
 
 const junction = (index: number): Intersection | undefined => qv.qvCurLine().intersections[index];
@@ -29,15 +29,15 @@ const operations = {
   openLineDetail(id?: string): void {
     if (id) state.currentLineId = id;
     const line = qv.qvCurLine();
-    if (line.intersections.length >= 2 && !line.dirManuallySet) attempt('autoDetectDirs', line, true);
+    if (line.intersections.length >= 2 && !line.dirManuallySet) qv.autoDetectDirs(line, true);
     if (!line.__autoOrdered) {
-      attempt('autoOrderLine', line);
+      qv.autoOrderLine(line);
       line.__autoOrdered = true;
     }
     const dialog = qv.ensureLineDetailModal();
     qv.renderLineDetail();
     dialog.classList.add('open');
-    attempt('qvLineMarkSaved', line);
+    qv.qvLineMarkSaved(line);
   },
 
   ensureLineDetailModal(): HTMLElement {
@@ -69,9 +69,8 @@ const operations = {
 
   closeLineDetail(force?: boolean): void {
     const line = qv.qvCurLine();
-    if (!force && attempt('qvLineDirty', line)) {
-      attempt(
-        'qvGuardLineClose',
+    if (!force && qv.qvLineDirty(line)) {
+      qv.qvGuardLineClose(
         line,
         () => qv.applyLineDetail(),
         () => qv.closeLineDetail(true),
@@ -80,12 +79,12 @@ const operations = {
     }
     hide();
     qv.updateAll();
-    attempt('qvLineMarkSaved', line);
+    qv.qvLineMarkSaved(line);
   },
 
   applyLineDetail(): void {
     const line = qv.qvCurLine();
-    const refusal = attempt('qvLineCrossCityTip', line);
+    const refusal = qv.qvLineCrossCityTip(line);
     if (refusal) {
       qv.showToast(refusal, 'error');
       return;
@@ -99,7 +98,7 @@ const operations = {
       (timed > 0 ? `，${timed} 个路口配时写入台账` : '') +
       (windows > 0 ? `，${windows} 个运行时段写入台账` : '');
     attempt('qvAudit', '干线', '保存干线配置', detail);
-    attempt('qvLineMarkSaved', line);
+    qv.qvLineMarkSaved(line);
     qv.closeLineDetail(true);
     qv.showToast(
       `干线配置已保存（${line.savedAt}）` +
@@ -112,17 +111,17 @@ const operations = {
   gotoOptimize(): void {
     hide();
     if (has('qvGotoConfigOptimize')) {
-      attempt('qvGotoConfigOptimize');
+      qv.qvGotoConfigOptimize();
       return;
     }
     qv.switchTab('config');
-    after(80, () => attempt('configShowDetail'));
+    after(80, () => qv.configShowDetail());
   },
 
   ldSetName(name: string): void {
     if (mayEdit('edit', '修改干线名称')) {
       qv.qvCurLine().name = name || '干线';
-      attempt('renderLineList');
+      qv.renderLineList();
     }
     qv.renderLineDetail();
   },

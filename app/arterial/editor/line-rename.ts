@@ -98,7 +98,7 @@ const operations = {
     qv.qvPersist();
     for (const redraw of ['renderLineList', 'renderSchematic', 'drawRouteMap', 'updateAll'] as const)
       attempt(redraw);
-    if (state.__cfgSelLine === id) attempt('cfgFootShow', true);
+    if (state.__cfgSelLine === id) qv.cfgFootShow(true);
     attempt(
       'qvAudit',
       '干线',
@@ -142,7 +142,7 @@ const operations = {
       const name = squeeze(input.value);
       if (save && !name) qv.showToast('干线名称不能为空', 'error');
       const renamed = save && name && name !== line.name && qv.qvLineRenameApply(id, name);
-      if (!renamed) attempt('renderLineList');
+      if (!renamed) qv.renderLineList();
     };
     for (const type of ['click', 'dblclick', 'mousedown', 'keydown', 'keyup'] as const) {
       input.addEventListener(type, (e) => e.stopPropagation());

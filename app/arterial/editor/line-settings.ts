@@ -1,7 +1,7 @@
 /** Line-wide settings: batch values, directions, design speeds, phase order with its undo, cycle alignment. */
 import { element, on } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Heading, Intersection, Line, OverlapArrangement, Phase } from '../../core/model/line.ts';
 
@@ -33,14 +33,14 @@ function readBatch(): Batch {
 }
 
 function redrawEditors(): void {
-  attempt('renderLineDetail');
-  attempt('renderSchematic');
+  qv.renderLineDetail();
+  qv.renderSchematic();
 }
 
 function orderPhases(line: Line): void {
   qv.qvBackupPhaseOrder(line);
-  if (!line.upDir && line.intersections.length >= 2) attempt('autoDetectDirs', line, true);
-  attempt('autoOrderLine', line);
+  if (!line.upDir && line.intersections.length >= 2) qv.autoDetectDirs(line, true);
+  qv.autoOrderLine(line);
   line.__autoOrdered = true;
 }
 
@@ -106,7 +106,7 @@ const operations = {
     if (use(batch.is, batch.ci)) line.downSpeed = batch.is;
     lastBatch = batch;
     redrawEditors();
-    attempt('updateAll');
+    qv.updateAll();
     qv.showToast(`批量设置已应用到 ${line.intersections.length} 个路口`);
   },
 
@@ -142,7 +142,7 @@ const operations = {
     line[up ? 'upSpeed' : 'downSpeed'] = speed;
     for (const it of line.intersections) it[up ? 'outSpeed' : 'inSpeed'] = speed;
     redrawEditors();
-    attempt('updateAll');
+    qv.updateAll();
   },
 
   /** Keeps the phase order for undoing. The oldest order survives repeated orderings. */
@@ -168,7 +168,7 @@ const operations = {
     });
     delete line.__phaseOrderBackup;
     line.__autoOrdered = false;
-    attempt('renderLineDetail');
+    qv.renderLineDetail();
     qv.showToast('已恢复路口档案原有相位排序');
   },
 
@@ -179,7 +179,7 @@ const operations = {
       return;
     }
     orderPhases(line);
-    attempt('renderLineDetail');
+    qv.renderLineDetail();
     qv.showToast('已按上下行规则自动排序；再点一次「恢复原有排序」可回到路口档案顺序');
   },
 
@@ -210,7 +210,7 @@ const operations = {
       });
     }
     qv.showToast(`已把「${junctionName(it, index)}」相位时间归一到公共周期 ${C}s`);
-    attempt('renderLineDetail');
+    qv.renderLineDetail();
   },
 };
 type LineSettingsOperations = typeof operations;

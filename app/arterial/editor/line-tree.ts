@@ -1,7 +1,7 @@
 /** The sidebar 干线清单: the tree of lines by province and city, its filter and its foot. */
 import { event, on } from '../../core/kit/events.ts';
 import { byId, html, join, type Markup, nothing, put, setText, show } from '../../core/kit/markup.ts';
-import { attempt, define, expose, find, qv, tolerate } from '../../core/kit/registry.ts';
+import { define, expose, find, qv, tolerate } from '../../core/kit/registry.ts';
 import type { Line } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { matchesPlace, ORG_ICO_LINE, type OrgTreeNode, placeTree } from '../../shell/org-tree.ts';
@@ -44,7 +44,7 @@ const operations = {
   renderLineList(): void {
     const list = byId('lineList');
     if (!list) return;
-    attempt('qvGeoRepairAll');
+    qv.qvGeoRepairAll();
     let lines = (tolerate('qvCityLines', () => qv.qvCityLines()) ?? [...state.lines]).map((l) =>
       qv.ensureLineShape(l),
     );
@@ -55,7 +55,7 @@ const operations = {
       list,
       lines.length
         ? html`${qv.orgRenderNode(list, [treeOf(lines)], open, 'cfgTreeToggle')}${qv.sharedEntryHTML()}`
-        : html`<div class="empty"><p>暂无干线，点击「+ 新建干线」开始</p>${attempt('qvCityScopeEmpty', '干线') ?? nothing}</div>`,
+        : html`<div class="empty"><p>暂无干线，点击「+ 新建干线」开始</p>${qv.qvCityScopeEmpty('干线') ?? nothing}</div>`,
     );
     qv.cfgFootShow(!!state.__cfgSelLine);
   },
@@ -63,7 +63,7 @@ const operations = {
   cfgTreePick(key: string, city?: string): void {
     state.__cfgSelLine = null;
     state.__cfgNodeSel = key;
-    if (city) attempt('qvTreeFocusCity', city);
+    if (city) qv.qvTreeFocusCity(city);
     qv.renderLineList();
   },
 

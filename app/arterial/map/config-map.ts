@@ -1,6 +1,6 @@
 /** The map of 干线优化: its pick modes, clicks and base layers. What stands on it is drawn by the route map. */
 import { byId, show } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { qvKm } from '../../geo/distance.ts';
@@ -77,7 +77,7 @@ const operations = {
       maxZoom: 19,
       doubleClickZoom: false,
     });
-    attempt('showTrafficLayer', 'config');
+    qv.showTrafficLayer('config');
     configMap.on('moveend', () => spreadNames(container));
     configMap.on('click', (e) => {
       if (state.mapMode === 'measure') addMeasurePoint({ lat: e.latlng.lat, lng: e.latlng.lng });

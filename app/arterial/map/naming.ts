@@ -1,6 +1,6 @@
 /** Junctions placed on the map get the real name of their crossing. A name typed by the user is never replaced. */
 
-import { attempt, define, expose, qv, tolerate, wrap } from '../../core/kit/registry.ts';
+import { define, expose, qv, tolerate, wrap } from '../../core/kit/registry.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { cleanText, qvAmapCrossName, type Regeocode } from './crossing-name.ts';
@@ -60,8 +60,8 @@ const operations = {
 
   qvNameRefreshUI(): void {
     busy++;
-    attempt('renderLineDetail');
-    attempt('updateAll');
+    qv.renderLineDetail();
+    qv.updateAll();
     busy--;
   },
 
@@ -122,6 +122,6 @@ export function install(): void {
 export function nameAfterUpdates(): void {
   wrap('updateAll', 'naming', (next) => () => {
     next();
-    if (!busy) attempt('qvAutoNamePending');
+    if (!busy) qv.qvAutoNamePending();
   });
 }

@@ -146,7 +146,7 @@ const operations = {
     qv.ensureLineShape(line);
     const label = { start: '已设置起点', end: '已设置终点', waypoint: '已添加途径点' };
     qv.showToast(`${typed ? label[typed] : '已添加路口'}：${name}`);
-    attempt('updateAll');
+    qv.updateAll();
     qv.qvPersist();
     const detail = `「${name}」${typed ? `（${typed}）` : ''}，坐标 ${qv.qvFmtLL(at.lat, at.lng)}`;
     attempt('qvAudit', '干线', '地图添加路口', detail);

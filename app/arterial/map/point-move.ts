@@ -1,7 +1,7 @@
 /** A junction dragged on the configuration map is moved only when the user confirms it. */
 import { on } from '../../core/kit/events.ts';
 import { html, type Markup, nothing } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import { qvKm } from '../../geo/distance.ts';
@@ -85,7 +85,7 @@ const operations = {
     if (qv.qvCurLine().intersections[idx] !== it) return;
     Object.assign(it, to);
     qv.recalcDistances();
-    attempt('updateAll');
+    qv.updateAll();
     qv.qvPersist();
     qv.showToast(`路口「${junctionName(it, idx)}」位置已保存`);
     if (it.nameAuto !== true && (it.nameAuto === false || !isPlaceholderName(it.name))) return;

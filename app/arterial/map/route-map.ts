@@ -77,7 +77,7 @@ function drawJunction(it: Intersection, i: number): void {
   m.on('contextmenu', (e) => {
     const pointer = e.originalEvent as MouseEvent | undefined;
     if (pointer) DomEvent.stop(pointer);
-    attempt('openJunctionMenu', 'cur', '', i, pointer?.clientX ?? 200, pointer?.clientY ?? 200);
+    qv.openJunctionMenu('cur', '', i, pointer?.clientX ?? 200, pointer?.clientY ?? 200);
   });
   if (lamps)
     m.bindTooltip(html`${name}`.text, {

@@ -1,7 +1,7 @@
 /** The saved plans: list, popup, loading, deleting, and all of them as a spreadsheet. */
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, setField } from '../../core/kit/markup.ts';
-import { attempt, define, has, qv } from '../../core/kit/registry.ts';
+import { define, has, qv } from '../../core/kit/registry.ts';
 import type { Line, SavedPlan } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
@@ -29,8 +29,8 @@ function nameAfterPlan(line: Line, plan: SavedPlan): void {
   if (!wanted || wanted === line.name) return;
   const before = line.name;
   line.name = qv.qvLineUniqueName(wanted, line.id);
-  attempt('qvLineRenameSyncRefs', before, line.name);
-  attempt('qvLineRenameFixPlanNames', line.id, before, line.name);
+  qv.qvLineRenameSyncRefs(before, line.name);
+  qv.qvLineRenameFixPlanNames(line.id, before, line.name);
 }
 
 function planItem(plan: SavedPlan, index: number): Markup {

@@ -46,7 +46,7 @@ function tooFew(line: Line): boolean {
 }
 
 function archiveNote(line: Line): Markup {
-  const missing = line.intersections.filter((it) => !attempt('spotLedgerFind', it.name));
+  const missing = line.intersections.filter((it) => !qv.spotLedgerFind(it.name));
   if (!missing.length)
     return html`<p class="banner ok">✓ 全部 ${line.intersections.length} 个路口均已在路口档案中，无需新建档案。</p>`;
   const names = join(
@@ -97,14 +97,14 @@ function issueSchedule(line: Line): number {
 
 function returnToMap(lineId: string): void {
   attempt('qvRunStop');
-  attempt('configBackToMap');
+  qv.configBackToMap();
   after(180, () => {
-    if (state.__cfgSelLine !== lineId) attempt('selectLine', lineId);
-    attempt('qvRequestMapResize');
-    attempt('drawRouteMap');
-    attempt('renderLineList');
-    attempt('renderSchematic');
-    attempt('updateAll');
+    if (state.__cfgSelLine !== lineId) qv.selectLine(lineId);
+    qv.qvRequestMapResize();
+    qv.drawRouteMap();
+    qv.renderLineList();
+    qv.renderSchematic();
+    qv.updateAll();
   });
 }
 
@@ -125,7 +125,7 @@ const operations = {
   saveCurrentPlanConfirm(back?: BackFlag): void {
     const line = qv.qvCurLine();
     if (tooFew(line)) return;
-    const crossing = attempt('qvLineCrossCityTip', line);
+    const crossing = qv.qvLineCrossCityTip(line);
     if (crossing) {
       qv.showToast(crossing, 'error');
       return;

@@ -93,7 +93,7 @@ const operations = {
     const archived = attempt('lineToSpotSync', line, solution) ?? 0;
     showResult();
 
-    const stays = attempt('configIsDetail') === true;
+    const stays = qv.configIsDetail() === true;
     if (!stays) qv.switchTab('solution');
     const overlaps = solution.rows.filter((row) => row.overlapApplied).length;
     const verdict = bandVerdict(solution);

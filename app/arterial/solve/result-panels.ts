@@ -1,7 +1,7 @@
 /** The one place where a line's solution reaches the screen: trial section and time-space popup show the same. */
 import './results.css';
 import { byId, html, patch, put, putItems, setField, setText, show } from '../../core/kit/markup.ts';
-import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
+import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import { after, afterFrame } from '../../core/kit/time.ts';
 import type { Line, Solution } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
@@ -55,7 +55,7 @@ function panelsInSight(): ('' | 'cfg')[] {
   const inTab = (id: string) => byId(id)?.closest('.tab-content')?.classList.contains('active') ?? false;
   const found: ('' | 'cfg')[] = [];
   if (inTab('diagram')) found.push('');
-  if (inTab('cfgDiagram') && attempt('configIsDetail')) found.push('cfg');
+  if (inTab('cfgDiagram') && qv.configIsDetail()) found.push('cfg');
   return found;
 }
 
@@ -100,7 +100,7 @@ const operations = {
       if (byId(named(prefix, 'solOverlap'))?.contains(document.activeElement)) drawTables();
       else drawTablesSoon();
     }
-    attempt('qvAiScoreRefresh', line, solution);
+    qv.qvAiScoreRefresh(line, solution);
   },
 
   renderSolSummary(line: Line, solution: Solution | null, id = 'solSummary'): void {

@@ -102,7 +102,7 @@ const operations = {
     if (!qv.qvWizHasPlan(line)) {
       if (!enoughJunctions(line, '至少要有 2 个路口才能保存方案')) return;
       qv.selectLine(line.id);
-      attempt('saveCurrentPlan');
+      qv.saveCurrentPlan();
     }
     hide();
     qv.switchTab('solution');
@@ -112,7 +112,7 @@ const operations = {
     const line = qv.qvWizLine();
     if (!enoughJunctions(line, '至少要有 2 个路口才能计算绿波')) return;
     qv.selectLine(line.id);
-    attempt('saveCurrentPlan');
+    qv.saveCurrentPlan();
     qv.qvWizRender();
   },
 
@@ -122,14 +122,14 @@ const operations = {
 
   qvWizAddPoint(): void {
     take();
-    if (attempt('configIsDetail')) attempt('configBackToMap');
-    after(160, () => attempt('qvAddPtMode'));
+    if (qv.configIsDetail()) qv.configBackToMap();
+    after(160, () => qv.qvAddPtMode());
   },
 
   qvWizSetDir(dir: Heading): void {
     take();
     qv.ldSetUpDir(dir);
-    attempt('renderSchematic');
+    qv.renderSchematic();
     store();
   },
 

@@ -79,7 +79,6 @@ function call(el: HTMLElement, type: ControlEvent, e: Event): void {
     );
   } catch (error) {
     survived(name, error);
-    console.error(error);
   }
 }
 

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { on, value } from './events.ts';
 import { html } from './markup.ts';
 import { attempt, define, failures, has, type OpName, qv, wrap } from './registry.ts';
@@ -19,9 +19,10 @@ declare module './registry.ts' {
   interface Registry extends Kit {}
 }
 
+define(kit);
 beforeEach(() => {
   failures.length = 0;
-  define(kit);
+  vi.spyOn(console, 'error').mockImplementation(() => {});
 });
 
 test('markup escapes every insertion but markup, in text and attributes', () => {
@@ -56,4 +57,9 @@ test('attempt skips what is absent, survives failures and keeps them for the tes
   expect(failures).toHaveLength(0);
   expect(attempt('kitBroken')).toBeUndefined();
   expect(failures.map((f) => f.name)).toEqual(['kitBroken']);
+});
+
+test('a name belongs to one module', () => {
+  expect(() => define({ kitBroken: kit.kitBroken })).not.toThrow();
+  expect(() => define({ kitBroken: () => {} })).toThrow('kitBroken is defined twice');
 });

@@ -42,11 +42,18 @@ entries.failures = failures;
 export function survived(name: string, error: unknown): void {
   failures.push({ name, error });
   if (failures.length > 200) failures.shift();
+  console.error(`${name}:`, error);
 }
 
-/** Registers a table of operations, constants or objects. A later definition of a name replaces the earlier one. */
+/**
+ * Registers a table of operations, constants or objects. A name belongs to one module: whoever wants to add to
+ * another's operation puts a wrapper around it.
+ */
 export function define(table: object): void {
-  for (const [name, value] of Object.entries(table)) entries[name] = value;
+  for (const [name, value] of Object.entries(table)) {
+    if (name in entries && entries[name] !== value) throw new Error(`${name} is defined twice`);
+    entries[name] = value;
+  }
 }
 
 /** Registers a value that is computed at each reading (a module's private `let` shown under its name). */
@@ -64,8 +71,9 @@ export function find<K extends keyof Known>(name: K): Known[K] | undefined {
 }
 
 /**
- * Calls an operation if it exists and survives its failure: the way to reach another subsystem whose
- * trouble must not become the caller's. Gives `undefined` when the operation is absent or failed.
+ * Calls an operation if it exists and survives its failure. For operations that a later version brings (`later.ts`),
+ * and where one subsystem's trouble must not become another's; all else is called as `qv.name()`. Gives `undefined`
+ * when the operation is absent or failed.
  */
 export function attempt<K extends OpName>(name: K, ...args: OpArgs<K>): OpResult<K> | undefined {
   const op = entries[name];

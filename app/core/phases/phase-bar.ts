@@ -4,7 +4,7 @@
  */
 import './phase-bar.css';
 import { html, type Markup, nothing } from '../kit/markup.ts';
-import { attempt, define, qv } from '../kit/registry.ts';
+import { define, qv } from '../kit/registry.ts';
 import { oncePerFrame } from '../kit/time.ts';
 import { num } from '../model/numbers.ts';
 import { phaseBarArrowMini } from './phase-icon.ts';
@@ -59,7 +59,7 @@ function segment(phase: BarPhase, index: number, options: BarOptions, icon: Mark
   return html`<div class="ph-seg" data-ph="${index}" data-phk="${key}" title="${tip}"${clickable} style="flex-grow:${time};background:${options.uniformColor || BAR_COLOUR}">${slices(green, yellow, red, time)}<span class="ph-face" style="right:${(free * 100).toFixed(2)}%">${icon}<span data-fit style="font-size:${options.font ?? 11}px">P${index + 1} ${Math.round(time * 10) / 10}s</span></span></div>`;
 }
 
-const fitSoon = oncePerFrame(() => attempt('qvFitPhaseText'));
+const fitSoon = oncePerFrame(() => qv.qvFitPhaseText());
 let followsWindow = false;
 
 const operations = {
@@ -69,7 +69,7 @@ const operations = {
     const size = arrow && Math.max(10, Math.min(arrow, h - font - 2));
     const icon = (phase: BarPhase) => {
       if (!size) return undefined;
-      const figure = options.chipFig && attempt('spotPhaseChip', phase, phase.arms ?? options.arms, size);
+      const figure = options.chipFig && qv.spotPhaseChip(phase, phase.arms ?? options.arms, size);
       return figure || phaseBarArrowMini(phase, size);
     };
     qv.qvFitPhaseTextSoon();

@@ -1,7 +1,7 @@
 /** Carries a whole workspace from one installation to another as a file. */
 import { offerFile } from '../kit/download.ts';
 import { localDateTime } from '../kit/local-time.ts';
-import { attempt, define, qv } from '../kit/registry.ts';
+import { define, qv } from '../kit/registry.ts';
 import type { Line } from '../model/line.ts';
 import { ensureLineShape } from '../model/line-model.ts';
 import { isRecord, soundJunctions } from '../model/sound-records.ts';
@@ -86,7 +86,7 @@ const operations = {
     // Otherwise the next start would go back to the former city and hide what was loaded.
     qv.qvCityRemember(state.city);
     qv.qvCityLabel();
-    attempt('qvSpotMarkSaved');
+    qv.qvSpotMarkSaved();
     qv.updateAll();
     const tab = document.querySelector<HTMLElement>('.tab-btn.active')?.dataset.tab;
     if (tab) qv.switchTab(tab);

@@ -57,7 +57,7 @@ const operations = {
         const from = name;
         name = qv.qvLineUniqueName(from, line.id);
         line.name = name;
-        attempt('qvLineRenameFixPlanNames', line.id, from, name);
+        qv.qvLineRenameFixPlanNames(line.id, from, name);
         changes.push(`${from} → ${name}`);
       }
       seen.add(name);

@@ -7,11 +7,20 @@ import * as lines from './lines.ts';
 import { state } from './state.ts';
 
 const told = { showToast: vi.fn(), qvAudit: vi.fn() };
+/** What belongs to the page around the lines. */
+const around = {
+  qvCityCenterOf: () => [31.2304, 121.4737],
+  qvLineRenameFixPlanNames: () => 0,
+  renderLineList: vi.fn(),
+  renderSchematic: vi.fn(),
+  updateAll: vi.fn(),
+  qvPersist: vi.fn(),
+};
 
 beforeEach(() => {
   vi.clearAllMocks();
   for (const part of [lineNames, lines]) part.install();
-  define({ ...told, defaultPhases });
+  define({ ...told, ...around, defaultPhases });
   Object.assign(state, { lines: [], savedPlans: [], currentLineId: null, __cfgSelLine: null });
 });
 afterEach(() => vi.unstubAllGlobals());

@@ -26,7 +26,7 @@ function firstLine(): Line {
       for (const phase of it.phases) if (phase.k === straight) phase.time = Math.round(green);
     }
   } else {
-    const [lat, lng] = attempt('qvCityCenterOf') ?? [31.2304, 121.4737];
+    const [lat, lng] = qv.qvCityCenterOf();
     line.intersections = [newIntersection('路口1', lat, lng), newIntersection('路口2', 31.2264, 121.4705)];
   }
   return line;
@@ -54,7 +54,7 @@ function newLine(name?: string, upDir?: Heading): Line {
 }
 
 function newIntersection(name?: string, lat?: number, lng?: number): Intersection {
-  const centre = attempt('qvCityCenterOf') ?? [31.2304, 121.4737];
+  const centre = qv.qvCityCenterOf();
   return {
     name: name || '路口',
     distance: 0,
@@ -69,8 +69,8 @@ function newIntersection(name?: string, lat?: number, lng?: number): Intersectio
 }
 
 function redraw(): void {
-  attempt('renderLineList');
-  attempt('renderSchematic');
+  qv.renderLineList();
+  qv.renderSchematic();
 }
 
 const operations = {
@@ -106,11 +106,11 @@ const operations = {
     state.__cfgNodeSel = null;
     ensureLineShape(line);
     redraw();
-    attempt('drawRouteMap');
-    attempt('cfgFootShow', true);
-    if (openDetail) attempt('openLineDetail', id);
-    else attempt('updateAll');
-    if (find('qvWizState')?.open) attempt('qvWizRender');
+    qv.drawRouteMap();
+    qv.cfgFootShow(true);
+    if (openDetail) qv.openLineDetail(id);
+    else qv.updateAll();
+    if (find('qvWizState')?.open) qv.qvWizRender();
   },
 
   addLine(): void {
@@ -120,17 +120,17 @@ const operations = {
     state.__cfgSelLine = line.id;
     state.__cfgNodeSel = null;
     redraw();
-    attempt('updateAll');
-    attempt('showToast', `已新建 ${line.name}：双击地图添加第一个路口`);
+    qv.updateAll();
+    qv.showToast(`已新建 ${line.name}：双击地图添加第一个路口`);
     tolerate('addLine', () => find('configMap')?.setView(qv.qvMapCenter(), 16));
-    attempt('qvPersist');
-    attempt('qvWizOpen', 2);
+    qv.qvPersist();
+    qv.qvWizOpen(2);
     attempt('qvAudit', '干线', '新建干线', `「${line.name}」（空白，待逐个添加路口）`);
   },
 
   deleteLine(id: string): void {
     if (state.lines.length <= 1) {
-      attempt('showToast', '至少保留一条干线', 'error');
+      qv.showToast('至少保留一条干线', 'error');
       return;
     }
     const plans = state.savedPlans.filter((plan) => plan.lineId === id).length;
@@ -140,10 +140,10 @@ const operations = {
     if (state.currentLineId === id) state.currentLineId = state.lines[0].id;
     if (state.__cfgSelLine === id) state.__cfgSelLine = null;
     redraw();
-    attempt('updateAll');
-    attempt('showToast', '干线已删除');
+    qv.updateAll();
+    qv.showToast('干线已删除');
     attempt('renderSolmonList');
-    attempt('qvPersist');
+    qv.qvPersist();
     attempt('qvAudit', '干线', '删除干线', `干线 id=${id}`);
   },
 

@@ -89,7 +89,7 @@ const operations = {
     const work = readWork(source);
     if (!work.lines && !work.spotLedger && !work.savedPlans) return false;
     const { city = '', at = 0 } = work;
-    takeIn({ ...work, city: attempt('qvCityResolve', city, at) || undefined });
+    takeIn({ ...work, city: qv.qvCityResolve(city, at) || undefined });
     return true;
   },
 

@@ -1,9 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
 import { solveArterial } from '../engine/solver.ts';
 import type { Line, Solution } from '../model/line.ts';
+import * as lineNames from './line-names.ts';
 import { state } from './state.ts';
 import { readWork, takeIn } from './work-state.ts';
 
+lineNames.install();
 beforeEach(() => {
   Object.assign(state, { lines: [], savedPlans: [], spotLedger: [], spot: undefined, currentLineId: null });
 });

@@ -1,6 +1,6 @@
 /** The work state as one package: what is stored, exported and synchronised, and the way back into `state`. */
 
-import { attempt } from '../kit/registry.ts';
+import { qv } from '../kit/registry.ts';
 import type { Line } from '../model/line.ts';
 import { ensureLineShape } from '../model/line-model.ts';
 import { isRecord, soundDesign, soundEntries, soundLines, soundPlans } from '../model/sound-records.ts';
@@ -84,5 +84,5 @@ export function takeIn(work: Work, { keepWhenEmpty = false } = {}): void {
   state.currentLineId = state.lines.length ? (work.currentLineId ?? state.lines[0].id) : null;
   // The custom approaches of another format version can't be read.
   if (spotVer !== QV_SPOT_VER && state.spot?.type === 'custom') state.spot.carms = [];
-  attempt('qvDedupeLineNames');
+  qv.qvDedupeLineNames();
 }

@@ -1,6 +1,6 @@
 /** Adding and turning the approaches of a custom junction on its protractor. */
 import { byId } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
 import { oncePerFrame } from '../../core/kit/time.ts';
 import { page } from '../../core/work/page.ts';
 import { allowed } from '../../shell/rights.ts';
@@ -27,7 +27,7 @@ const operations = {
   spotProtractorClick(clientX: number, clientY: number): void {
     if (qv.spotEnsure().type !== 'custom') return;
     const { angle, distance } = polar(clientX, clientY);
-    if (distance >= 40 && distance <= 254) attempt('spotAddCustomArm', snapAngle(angle));
+    if (distance >= 40 && distance <= 254) qv.spotAddCustomArm(snapAngle(angle));
   },
 
   /** Turns a custom approach with the pointer until the button is released. */

@@ -1,6 +1,6 @@
 /** The design that the tab has open, and the road from a change of it to the drawings. */
 import { byId } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { page } from '../../core/work/page.ts';
@@ -47,10 +47,10 @@ const operations = {
     leaveLostArterial();
     const res = qv.spotSolve();
     page.__spotRes = res;
-    attempt('renderSpotDiagram', res);
-    attempt('renderSpotFlow', res);
-    attempt('renderSpotResult', res);
-    attempt('spotCtrlRender');
+    qv.renderSpotDiagram(res);
+    qv.renderSpotFlow(res);
+    qv.renderSpotResult(res);
+    qv.spotCtrlRender();
   },
 
   spotCalc(): void {

@@ -2,7 +2,7 @@
 import './result-view.css';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, join, type Markup, patch, put } from '../../core/kit/markup.ts';
-import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
 import { spotPhaseMini } from '../../core/phases/phase-figures.ts';
@@ -178,7 +178,7 @@ const operations = {
     );
     patch(byId('spotTip'), html`${HINT}${res.notes.length > 0 && html`　${join(res.notes, html`<br>`)}`}`);
     patch(byId('spotPhaseBand'), phaseBand(res));
-    attempt('renderSpotRing', res);
+    qv.renderSpotRing(res);
     const write = isEditable(res) ? put : patch;
     write(byId('spotPhaseTable'), timingTable(res));
   },

@@ -45,7 +45,7 @@ const operations = {
       if (!byId(id)?.childElementCount) continue;
       tolerate('renderDiagramV2', () => {
         const line = qv.qvCurLine();
-        attempt('renderDiagramV2', line, attempt('solveLine', line) ?? null, id);
+        qv.renderDiagramV2(line, qv.solveLine(line) ?? null, id);
       });
     }
   },

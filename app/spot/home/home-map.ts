@@ -220,7 +220,7 @@ const operations = {
   allNetworkIntersections(): HomeJunction[] {
     const taken = new Set<string>();
     return state.lines.flatMap((line) => {
-      attempt('ensureLineShape', line);
+      qv.ensureLineShape(line);
       return line.intersections.flatMap((ref): HomeJunction[] => {
         const { name, lat, lng } = ref;
         if (!isPlaced(lat, lng)) return [];

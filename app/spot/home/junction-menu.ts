@@ -1,7 +1,7 @@
 /** The menu of a junction on the arterial maps: into the single-intersection design, or the start of a new line. */
 import { on } from '../../core/kit/events.ts';
 import { byId, html, put } from '../../core/kit/markup.ts';
-import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
@@ -69,17 +69,17 @@ const operations = {
       return;
     }
     if (!allowed('config', 'edit', '新建干线')) return;
-    const line = attempt('newLine');
+    const line = qv.newLine();
     if (!line) return;
     const { overlapArrangement: _, ...start } = structuredClone(junction);
     line.intersections = [{ ...start, pointType: 'start', distance: 0 }];
-    attempt('ensureLineShape', line);
-    attempt('autoCoordFlags', line.intersections[0], line);
+    qv.ensureLineShape(line);
+    qv.autoCoordFlags(line.intersections[0], line);
     state.lines.push(line);
     state.currentLineId = line.id;
     state.__cfgSelLine = line.id;
-    attempt('renderLineList');
-    attempt('renderSchematic');
+    qv.renderLineList();
+    qv.renderSchematic();
     qv.updateAll();
     qv.switchTab('config');
     qv.qvPersist();

@@ -18,7 +18,7 @@ function phaseTable(phases: readonly ShownPhase[], cycle: number, it: Intersecti
   const rows = phases.map((phase, i) => {
     const time = num(phase.time);
     const green = Math.max(0, Math.round(time - (num(phase.yellow) || YELLOW) - (num(phase.red) || ALL_RED)));
-    const coordinated = attempt('isCoordPhase', it, i, line) ?? phase.coord;
+    const coordinated = qv.isCoordPhase(it, i, line) ?? phase.coord;
     return html`<tr><td>${i + 1}</td><td>${phase.name || phaseType(phase.k).n}</td><td>${
       coordinated ? html`<b class="text-brand">协调</b>` : '非协调'
     }</td><td class="num">${time} s</td><td class="num">${(cycle ? (green / cycle) * 100 : 0).toFixed(1)}%</td></tr>`;
@@ -37,7 +37,7 @@ const operations = {
   },
 
   spotJunctionViewPopup({ name, line, ref, lineRef }: HomeJunction, index?: number): void {
-    const phases: ShownPhase[] = attempt('itEffPhases', ref) ?? ref.phases ?? [];
+    const phases: ShownPhase[] = qv.itEffPhases(ref) ?? ref.phases ?? [];
     const context = attempt('qvLiveCtxOfJunction', ref, lineRef) ?? null;
     const cycle = context?.C || Math.round(phases.reduce((sum, { time }) => sum + num(time), 0));
     const offset = Math.round((context && attempt('qvLiveOffsetAt', context)) ?? 0);

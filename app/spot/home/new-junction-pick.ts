@@ -1,6 +1,6 @@
 /** Placing a new junction on the home map, before the wizard asks for its shape. */
 import { byId, html, show } from '../../core/kit/markup.ts';
-import { attempt, define, expose, has, qv } from '../../core/kit/registry.ts';
+import { define, expose, has, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { cityMap, divIcon, type Marker, marker } from '../../shell/maps.ts';
@@ -17,7 +17,7 @@ const PATIENCE = 4000;
 function nameOf([lat, lng]: LatLng): Promise<string> {
   return new Promise((resolve) => {
     after(PATIENCE, () => resolve(''));
-    attempt('qvAmapRegeoName', lat, lng, (name) => resolve(name));
+    qv.qvAmapRegeoName(lat, lng, (name) => resolve(name));
   });
 }
 
