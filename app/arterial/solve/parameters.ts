@@ -1,5 +1,5 @@
 /** The coordination settings and their controls on the card 优化参数. */
-import { soundCycle } from '../../core/engine/solver.ts';
+import { soundCycle } from '../../core/engine/scaling.ts';
 import { byId, setField, setText, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { CoordMode, PhaseScheme } from '../../core/model/line.ts';

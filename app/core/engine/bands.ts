@@ -4,9 +4,8 @@ import { intervalsOf, modC, normSigned, segTravel } from './windows.ts';
 
 /** A band must be wider than this to be one. */
 const NO_BAND = 0.5;
-const EDGE = 1e-3;
 const SAME = 1e-6;
-const TIE = 1e-9;
+const isBand = (width: number): boolean => width > NO_BAND + SAME;
 
 export interface OffsetMerge {
   A: number;
@@ -21,8 +20,8 @@ export interface OffsetMerge {
 export function mergePair(up: number, down: number, C: number, wUp: number, wDn: number): OffsetMerge {
   let A = modC(up, C);
   let B = modC(down, C);
-  if (B - A > C / 2) B -= C;
-  else if (A - B > C / 2) A -= C;
+  if (B - A > C / 2 + SAME) B -= C;
+  else if (A - B > C / 2 + SAME) A -= C;
   const f = modC(A * wUp + B * wDn, C);
   const rUp = normSigned(f - A, C);
   const rDn = normSigned(f - B, C);
@@ -54,72 +53,46 @@ interface Stop {
   /** Begin of each interval seen from the first junction. */
   lo: number[];
 }
+type Span = [lo: number, hi: number];
 
-/** The departures that meet green everywhere, for one chosen interval a junction. */
-function spanOf(stops: readonly Stop[], choice: readonly number[], C: number): [lo: number, hi: number] {
-  let lo = stops[0].lo[choice[0]];
-  let hi = lo + stops[0].intervals[choice[0]][1];
-  for (let n = 1; n < stops.length; n++) {
-    const len = stops[n].intervals[choice[n]][1];
-    let start = stops[n].lo[choice[n]];
-    const tooEarly = lo + EDGE - (start + len);
-    if (tooEarly >= 0) start += (Math.floor(tooEarly / C) + 1) * C;
-    const tooLate = start - (hi - EDGE);
-    if (tooLate >= 0) start -= (Math.floor(tooLate / C) + 1) * C;
-    lo = Math.max(lo, start);
-    hi = Math.min(hi, start + len);
+/** The parts of the spans that meet green at one more junction. */
+function meet(spans: readonly Span[], { intervals, lo }: Stop, C: number): Span[] {
+  const met: Span[] = [];
+  for (const [from, to] of spans) {
+    for (let k = 0; k < intervals.length; k++) {
+      const len = intervals[k][1];
+      // Its first green that ends after the span begins, and those that follow a cycle later each.
+      for (let n = Math.floor((from - lo[k] - len) / C) + 1; lo[k] + n * C < to; n++) {
+        const start = lo[k] + n * C;
+        const span: Span = [Math.max(from, start), Math.min(to, start + len)];
+        if (span[1] - span[0] > SAME) met.push(span);
+      }
+    }
   }
-  return [lo, hi];
+  return met;
 }
 
-function longestInterval({ intervals }: Stop): number {
-  let best = 0;
-  for (let k = 1; k < intervals.length; k++) if (intervals[k][1] > intervals[best][1] + TIE) best = k;
-  return best;
+/** The longest time in which every departure from the first junction meets green everywhere; of equal ones the first. */
+function widestSpan(stops: readonly Stop[], C: number): Span {
+  const first = stops[0].lo[0] ?? 0;
+  let spans: Span[] = [[first, first + C]];
+  const switching = stops.filter((stop) => !stop.intervals.some(([, len]) => len >= C - SAME));
+  if (switching.length) {
+    // A green is never cut in two by the cycle's end when the first junction that has a red begins.
+    const [{ intervals, lo }, ...others] = switching;
+    spans = intervals.map(([, len], k) => [lo[k], lo[k] + len]);
+    for (const stop of others) spans = meet(spans, stop, C);
+  }
+  let best: Span = [0, 0];
+  for (const span of spans) if (span[1] - span[0] > best[1] - best[0] + SAME) best = span;
+  // Departures count within the cycle that begins with the first junction's green.
+  const shift = switching[0] === stops[0] ? 0 : Math.floor((best[0] - first + SAME) / C) * C;
+  return [best[0] - shift, best[1] - shift];
 }
 
-/** Chooses the green interval of every junction so that the band becomes wide. */
-function chooseIntervals(stops: readonly Stop[], C: number): number[] {
-  const choice = stops.map(longestInterval);
-  const width = () => {
-    const [lo, hi] = spanOf(stops, choice, C);
-    return hi - lo;
-  };
-  const tryAt = (n: number, k: number): number => {
-    const kept = choice[n];
-    choice[n] = k;
-    const w = width();
-    choice[n] = kept;
-    return w;
-  };
-  if (width() <= NO_BAND) {
-    let best = { n: -1, k: 0, w: SAME };
-    stops.forEach((stop, n) => {
-      for (let k = 0; k < stop.intervals.length; k++) {
-        if (k === choice[n]) continue;
-        const w = tryAt(n, k);
-        if (best.n < 0 ? w > SAME : w > best.w + TIE) best = { n, k, w };
-      }
-    });
-    if (best.n >= 0) choice[best.n] = best.k;
-  }
-  for (let pass = 0, changed = true; pass < 8 && changed; pass++) {
-    changed = false;
-    stops.forEach((stop, n) => {
-      if (stop.intervals.length < 2) return;
-      const now = width();
-      let best = { k: -1, gain: SAME };
-      for (let k = 0; k < stop.intervals.length; k++) {
-        if (k === choice[n]) continue;
-        const gain = tryAt(n, k) - now;
-        if (gain > best.gain) best = { k, gain };
-      }
-      if (best.k < 0) return;
-      choice[n] = best.k;
-      changed = true;
-    });
-  }
-  return choice;
+/** The green interval in which a departure passes a junction. */
+function intervalAt({ intervals, lo }: Stop, departure: number, C: number): [start: number, len: number] {
+  return intervals.find(([, len], k) => modC(departure - lo[k], C) <= len) ?? intervals[0];
 }
 
 type Row = Pick<SolutionRow, 'upWin' | 'downWin'>;
@@ -166,29 +139,27 @@ export function bandForDir(
   let rawWidth = 0;
   const segs: Band['segs'] = [];
   if (stops.every((stop) => stop.intervals.length)) {
-    const choice = chooseIntervals(stops, C);
-    const [lo, hi] = spanOf(stops, choice, C);
-    if (hi - lo > NO_BAND) {
+    const [lo, hi] = widestSpan(stops, C);
+    if (isBand(hi - lo)) {
       rawWidth = hi - lo;
-      stops.forEach((stop, order) => {
+      for (const stop of stops) {
         segs.push({ i: stop.i, start: lo + stop.t, width: rawWidth });
-        const [start, len] = stop.intervals[choice[order]];
-        const win = wins[stop.i];
-        if (Math.abs(win.start - start) > TIE || Math.abs(win.len - len) > TIE)
-          Object.assign(win, { start, len });
-      });
+        const [start, len] = intervalAt(stop, (lo + hi) / 2, C);
+        wins[stop.i].start = start;
+        wins[stop.i].len = len;
+      }
     }
   }
   const pairs = Array.from({ length: Math.max(0, n - 1) }, (_, i) =>
     pairBand(line, C, offsets, dir, wins, i),
   );
-  const ok = rawWidth > NO_BAND && rawWidth >= Math.max(0, minBandWidth);
+  const ok = isBand(rawWidth) && rawWidth >= minBandWidth - SAME;
   return { ok, dir, segs, pairs, width: ok ? rawWidth : 0, rawWidth, C };
 }
 
 export function bandStat(band: Band | null | undefined): BandStat {
   if (!band) return { full: 0, min: 0, avg: 0, pairs: [], ok: false };
-  const widths = band.pairs.map((p) => p.width).filter((w) => w > NO_BAND);
+  const widths = band.pairs.map((p) => p.width).filter(isBand);
   const sum = widths.reduce((a, b) => a + b, 0);
   return {
     full: band.width || 0,

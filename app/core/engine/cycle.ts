@@ -3,8 +3,16 @@
 import type { Line } from '../model/line.ts';
 import { ensureLineShape } from '../model/line-model.ts';
 import { clamp, num } from '../model/numbers.ts';
-import { effCycle, greenShares, itSetEffectiveTimes, qvScaleTimesToC, shareCycle } from './scaling.ts';
-import { arterialSolver, MIN_CYCLE, type SolveSettings, solveArterial, soundCycle } from './solver.ts';
+import {
+  effCycle,
+  greenShares,
+  itSetEffectiveTimes,
+  MIN_CYCLE,
+  qvScaleTimesToC,
+  shareCycle,
+  soundCycle,
+} from './scaling.ts';
+import { arterialSolver, type SolveSettings, solveArterial, TIE } from './solver.ts';
 import { modC } from './windows.ts';
 
 /** Rescales every junction to one cycle; green ratios stay. */
@@ -43,7 +51,7 @@ export function searchAdaptiveCycle(line: Line, settings: SolveSettings): number
     });
     const { wUp, wDn, bandUp, bandDown, cost } = solve();
     const score = wUp * (bandUp?.width ?? 0) + wDn * (bandDown?.width ?? 0) - 0.02 * cost;
-    if (score > best.score) best = { C, score };
+    if (score > best.score + TIE) best = { C, score };
   }
   return best.C;
 }
@@ -63,6 +71,6 @@ export function applyOverlapPolicy(line: Line, settings: SolveSettings): void {
     const it = line.intersections[i];
     if (it.overlapTouched) continue;
     const conflict = modC(base.rUp - base.rDn, probe.C);
-    it.overlap = Math.min(conflict, probe.C - conflict) >= num(settings.minOverlapTime, 15);
+    it.overlap = Math.min(conflict, probe.C - conflict) >= num(settings.minOverlapTime, 15) - TIE;
   }
 }

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import type { Intersection, Line, Phase } from '../model/line.ts';
+import type { Direction, Intersection, Line, Phase, Solution } from '../model/line.ts';
 import {
   applyOverlapPolicy,
   arterialSolver,
@@ -11,6 +11,7 @@ import {
   commitSolution,
   delayPlain,
   ensureLineShape,
+  enteredPhases,
   greenShares,
   greenWindowOfPhases,
   itSetEffectiveTimes,
@@ -19,7 +20,9 @@ import {
   qvScaleTimesToC,
   type SolveSettings,
   searchAdaptiveCycle,
+  segTravel,
   shareCycle,
+  solutionFits,
   solveArterial,
   unifyCycle,
 } from './index.ts';
@@ -213,12 +216,107 @@ test('a window is found on however late a cycle it meets the interval', () => {
   expect(bestOverlap([0, 10], [40, 50], 100)).toBeNull();
 });
 
-test('the cycle search, which prepares a line once, finds what solving it anew for every cycle finds', () => {
-  let seed = 7;
-  const random = (from: number, to: number) => {
+/** Whole numbers between two others, the same in every run. */
+function randoms(seed: number): (from: number, to: number) => number {
+  return (from, to) => {
     seed = (seed * 48271) % 2147483647;
     return from + (seed % (to - from + 1));
   };
+}
+
+/** The widest band: of all departures with which a green begins somewhere, the one that lasts longest. */
+function widestBand(line: Line, { C, rows }: Solution, dir: Direction): number {
+  const order = dir === 'up' ? rows : rows.toReversed();
+  let way = 0;
+  const greens = order.map((row, n) => {
+    if (n) way += segTravel(line, Math.max(row.i, order[n - 1].i), dir);
+    const { segs } = dir === 'up' ? row.upWin : row.downWin;
+    return segs.map(([start, end]) => [modC(row.offsetRel + start - way, C), end - start] as const);
+  });
+  const lasts = (departure: number) =>
+    Math.min(
+      ...greens.map((green) =>
+        Math.max(
+          0,
+          ...green.map(([start, len]) =>
+            len > C - 1e-6 ? C : len - (modC(departure - start + 1e-7, C) - 1e-7),
+          ),
+        ),
+      ),
+    );
+  return Math.max(0, ...greens.flat().map(([start]) => lasts(start)));
+}
+
+test('every green wave that the offsets leave is found in full', () => {
+  const random = randoms(11);
+  const own = () => {
+    const list = phases(['ew_str', random(8, 60), true], ['ns_str', random(0, 30)]);
+    const more = phases(['ew_left', random(5, 40), random(0, 1) > 0], ['e_thru', random(5, 30), true]);
+    const rest = phases(['w_str', random(5, 30), true], ['ns_left', random(5, 20)]);
+    return [...list, ...more.slice(random(0, 2)), ...rest.slice(random(0, 2))];
+  };
+  let through = 0;
+  for (let round = 0; round < 1500; round++) {
+    const line = arterial(random(2, 9), { commonCycle: random(50, 160) }, own);
+    for (const it of line.intersections) {
+      it.distance = random(80, 1500);
+      it.overlap = random(0, 1) > 0;
+    }
+    const solution = solveArterial(line, settings);
+    for (const band of [solution.bandUp!, solution.bandDown!]) {
+      const widest = widestBand(line, solution, band.dir);
+      expect(band.rawWidth, `line ${round}, ${band.dir}`).toBeCloseTo(widest > 0.5001 ? widest : 0, 4);
+      if (band.rawWidth) through++;
+    }
+  }
+  expect(through).toBeGreaterThan(500);
+});
+
+test('what was entered outlasts every scaling, until a time is set anew', () => {
+  const line = arterial(2, {}, () => phases(['ew_str', 40, true], ['ew_left', 11], ['ns_str', 29]));
+  const [it] = line.intersections;
+  const entered = () => enteredPhases(it).map((p) => p.time);
+  for (const cycle of [133, 60, 97]) {
+    unifyCycle(line, cycle);
+    solveArterial(line, settings);
+    expect(entered()).toEqual([40, 11, 29]);
+  }
+  it.phases[1].time = 25;
+  expect(entered()).toEqual([40, 25, 29]);
+  solveArterial(line, settings);
+  expect(it.phases[1].time).not.toBe(25);
+  expect(entered()).toEqual([40, 25, 29]);
+});
+
+test.each<[edit: string, change: (line: Line) => void, fits: boolean]>([
+  ['a phase time', (line) => line.intersections[1].phases[0].time++, false],
+  ['the order of phases', (line) => line.intersections[0].phases.reverse(), false],
+  ['a coordination flag', (line) => Object.assign(line.intersections[0].phases[0], { coord: false }), false],
+  ['a spacing', (line) => line.intersections[1].distance++, false],
+  ['a speed', (line) => line.intersections[0].outSpeed++, false],
+  ['the direction', (line) => Object.assign(line, { upDir: '西' }), false],
+  ['the common cycle', (line) => Object.assign(line, { commonCycle: 110 }), false],
+  ['the overlap that runs', (line) => delete line.intersections[0].overlapArrangement, false],
+  ['a junction', (line) => line.intersections.pop(), false],
+  [
+    'a name, and a solution stored as text',
+    (line) => Object.assign(line, JSON.parse(JSON.stringify({ ...line, name: 'x' }))),
+    true,
+  ],
+])('a solution knows whether it still fits its line after a change of %s', (_edit, change, fits) => {
+  const line = arterial(3);
+  applyOverlapPolicy(line, settings);
+  line.solution = solveArterial(line, settings);
+  expect(solutionFits(line)).toBe(false);
+  commitSolution(line, line.solution);
+  line.solution = solveArterial(line, settings);
+  expect(solutionFits(line)).toBe(true);
+  change(line);
+  expect(solutionFits(line)).toBe(fits);
+});
+
+test('the cycle search, which prepares a line once, finds what solving it anew for every cycle finds', () => {
+  const random = randoms(7);
   const own = () =>
     phases(['ew_str', random(20, 60), true], ['ew_left', random(0, 30)], ['ns_str', 30], ['e_str', 10, true]);
   for (let round = 0; round < 40; round++) {
@@ -240,9 +338,9 @@ test('the cycle search, which prepares a line once, finds what solving it anew f
         itSetEffectiveTimes(it, shareCycle(shares[i], C));
       });
       const anew = solveArterial(structuredClone(trial), settings);
-      expect(prepared()).toEqual(anew);
+      expect({ ...prepared(), from: anew.from }).toEqual(anew);
       const score = (anew.bandUp!.width + anew.bandDown!.width) / 2 - 0.02 * anew.cost;
-      if (score > best.score) best = { C, score };
+      if (score > best.score + 1e-9) best = { C, score };
     }
     expect(searchAdaptiveCycle(line, settings)).toBe(best.C);
   }

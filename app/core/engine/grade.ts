@@ -103,7 +103,7 @@ export function bandGradeOf(plan: GradedPlan, line?: Line | null): BandGrade {
   const { dir, band, coordMin } = candidates[0] ?? estimate;
   const quotient = band / coordMin;
   const ratio = Number.isFinite(quotient) && coordMin > 0 ? Math.max(0, quotient) : 0;
-  const row = QV_BAND_GRADES.find((r) => ratio >= r.min) ?? QV_BAND_GRADES[4];
+  const row = QV_BAND_GRADES.find((r) => ratio >= r.min - 1e-9) ?? QV_BAND_GRADES[4];
   const { key: level, text, color, line: lineColor } = row;
   const look = { level, text, color, line: lineColor };
   return {

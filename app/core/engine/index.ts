@@ -9,5 +9,6 @@ export * from './deviation.ts';
 export * from './grade.ts';
 export * from './overlap.ts';
 export * from './scaling.ts';
+export * from './solved-from.ts';
 export * from './solver.ts';
 export * from './windows.ts';

@@ -1,10 +1,39 @@
 /** Phase times that add up to a cycle. Times are whole seconds; a phase without a time counts 25 s. */
 import type { Intersection, Line, Phase } from '../model/line.ts';
+import { lineCycle } from '../model/line-model.ts';
 import { num } from '../model/numbers.ts';
 import { itEffPhases } from '../model/phase-serve.ts';
 
+export const MIN_CYCLE = 40;
 const MIN_PHASE = 5;
+
+/** A cycle as the engine takes it: whole seconds, at least 40. */
+export const soundCycle = (value: unknown, line: Line): number =>
+  Math.max(MIN_CYCLE, Math.floor(num(value, lineCycle(line) || 100) + 0.5));
+
 export const phaseTime = (phase: Phase): number => num(phase.time, 25);
+
+/** What a phase lasted before it was scaled to a common cycle, unless its time has been set since. */
+export function enteredTime(phase: Phase): number {
+  const { time, scaledTime, formerTime } = phase;
+  return formerTime !== undefined && scaledTime === time ? formerTime : phaseTime(phase);
+}
+
+/** A junction's own phases as they were entered. */
+export function enteredPhases(it: Pick<Intersection, 'phases'>): Phase[] {
+  return it.phases.map((p) => ({ k: p.k, coord: p.coord, time: enteredTime(p) }));
+}
+
+/** Writes scaled times. What was entered stays known, however often the phases are scaled. */
+function writeScaled(phases: readonly Phase[], times: readonly number[]): void {
+  phases.forEach((p, i) => {
+    if (p.time === times[i]) return;
+    p.formerTime = enteredTime(p);
+    p.time = times[i];
+    p.scaledTime = times[i];
+  });
+}
+
 const sumOf = (times: readonly number[]): number => times.reduce((sum, t) => sum + t, 0);
 
 /** Index of the longest, the first of equal ones. */
@@ -27,9 +56,10 @@ export function qvScaleTimesToC(phases: Phase[] | null | undefined, C: number): 
   if (sum <= 0) {
     const each = Math.floor(C / phases.length);
     const extra = C - each * phases.length;
-    phases.forEach((p, i) => {
-      p.time = each + (i < extra ? 1 : 0);
-    });
+    writeScaled(
+      phases,
+      phases.map((_, i) => each + (i < extra ? 1 : 0)),
+    );
     return true;
   }
   const shares = times.map((t) => Math.max(MIN_PHASE, Math.floor((C * t) / sum + 0.5)));
@@ -42,9 +72,7 @@ export function qvScaleTimesToC(phases: Phase[] | null | undefined, C: number): 
   }
   // The minimum may hold every phase where it is, above the cycle.
   const changed = shares.some((share, i) => share !== times[i]);
-  phases.forEach((p, i) => {
-    p.time = shares[i];
-  });
+  writeScaled(phases, shares);
   return changed;
 }
 
@@ -59,14 +87,12 @@ export function qvNormalizeLinePhases(line: Line | null | undefined, C: number):
   return changed;
 }
 
-/** Writes times into the phases that are in force; false when their number does not fit. */
+/** Writes scaled times into the phases that are in force; false when their number does not fit. */
 export function itSetEffectiveTimes(it: Intersection, times: readonly number[]): boolean {
   const committed = it.overlapArrangement?.phases;
   const target = committed?.length === times.length ? committed : it.phases;
   if (target?.length !== times.length) return false;
-  target.forEach((p, i) => {
-    p.time = times[i];
-  });
+  writeScaled(target, times);
   return true;
 }
 

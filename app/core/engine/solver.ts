@@ -11,12 +11,13 @@ import type {
   Solution,
   SolutionRow,
 } from '../model/line.ts';
-import { ensureLineShape, lineCycle } from '../model/line-model.ts';
+import { ensureLineShape } from '../model/line-model.ts';
 import { num } from '../model/numbers.ts';
 import type { AppState } from '../model/state.ts';
 import { bandForDir, mergePair, type OffsetMerge } from './bands.ts';
 import { candidateSource } from './overlap.ts';
-import { phaseTime, qvNormalizeLinePhases } from './scaling.ts';
+import { phaseTime, qvNormalizeLinePhases, soundCycle } from './scaling.ts';
+import { solvedFrom } from './solved-from.ts';
 import { greenWindowOfPhases, intervalsOf, modC, segTravel } from './windows.ts';
 
 export type SolveSettings = Pick<
@@ -24,12 +25,7 @@ export type SolveSettings = Pick<
   'direction' | 'outWeight' | 'inWeight' | 'phaseScheme' | 'minOverlapTime' | 'minBandWidth'
 >;
 
-const TIE = 1e-9;
-export const MIN_CYCLE = 40;
-
-/** A cycle as the engine takes it: whole seconds, at least 40. */
-export const soundCycle = (value: unknown, line: Line): number =>
-  Math.max(MIN_CYCLE, Math.floor(num(value, lineCycle(line) || 100) + 0.5));
+export const TIE = 1e-9;
 
 export function weightsOf({ direction, outWeight, inWeight }: SolveSettings): [wUp: number, wDn: number] {
   if (direction === 'two-way') return [num(outWeight, 0.5), num(inWeight, 0.5)];
@@ -45,7 +41,7 @@ export interface Trial extends OffsetMerge {
 
 /** The lower cost is better; of equal ones, more green. */
 export function isBetter(cost: number, green: number, keptCost: number, keptGreen: number): boolean {
-  return cost < keptCost - TIE || (Math.abs(cost - keptCost) <= TIE && green > keptGreen);
+  return cost < keptCost - TIE || (Math.abs(cost - keptCost) <= TIE && green > keptGreen + TIE);
 }
 
 /**
@@ -225,7 +221,10 @@ export function arterialSolver(line: Line, settings: SolveSettings): () => Solut
 /** Solves a line. The line itself is only normalised and its phase times scaled to the common cycle. */
 export function solveArterial(line: Line, settings: SolveSettings): Solution {
   ensureLineShape(line);
-  return line.intersections.length < 2 ? noSolution(settings.direction) : arterialSolver(line, settings)();
+  if (line.intersections.length < 2) return noSolution(settings.direction);
+  const solution = arterialSolver(line, settings)();
+  solution.from = solvedFrom(line);
+  return solution;
 }
 
 /** Stores the chosen sequences on the junctions. Their own phases stay as they are. */

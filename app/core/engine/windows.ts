@@ -18,7 +18,7 @@ export function modC(x: number, C: number): number {
 /** `x` within (-C/2, C/2]. */
 export function normSigned(x: number, C: number): number {
   const r = modC(x, C);
-  return r > C / 2 ? r - C : r;
+  return r > C / 2 + SAME ? r - C : r;
 }
 
 /** The phase that releases a heading as a whole. */

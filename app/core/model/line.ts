@@ -14,6 +14,9 @@ export interface Phase {
   coord?: boolean;
   /** Length with yellow and all-red. */
   time: number;
+  /** What it was before the phases were scaled to a common cycle, and what scaling made of it (`enteredTime`). */
+  formerTime?: number;
+  scaledTime?: number;
   /** Inserted or rewritten by an overlap candidate. */
   overlap?: boolean;
 }
@@ -171,6 +174,8 @@ export interface SolutionRow {
 export interface Solution {
   /** False only for a line with fewer than two junctions. */
   ok: boolean;
+  /** The phases, spacings, speeds and directions of the line that was solved, as `solvedFrom` tells them. */
+  from?: string;
   C: number;
   rows: SolutionRow[];
   bandUp?: Band;

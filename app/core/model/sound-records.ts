@@ -36,7 +36,14 @@ function convert<T>(record: Loose, fields: Fields<T>): void {
 
 const records = (value: unknown): Loose[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
-const PHASE: Fields<Phase> = { k: 'text', coord: 'flag', time: 'number', overlap: 'flag' };
+const PHASE: Fields<Phase> = {
+  k: 'text',
+  coord: 'flag',
+  time: 'number',
+  overlap: 'flag',
+  formerTime: 'number',
+  scaledTime: 'number',
+};
 const JUNCTION: Fields<Intersection> = {
   name: 'text',
   distance: 'number',
