@@ -2,6 +2,7 @@
 import { localDateTime } from '../core/kit/local-time.ts';
 import { byId } from '../core/kit/markup.ts';
 import { attempt, define, has, type Known, qv, tolerate } from '../core/kit/registry.ts';
+import { changed } from '../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../core/model/archive.ts';
 import { num } from '../core/model/numbers.ts';
 import type { SpotDesign, SpotSolveResult } from '../core/model/spot.ts';
@@ -259,7 +260,7 @@ const operations = {
     state.spotLedger = state.spotLedger.filter((e) => e.id !== id);
     qv.qvPersist();
     attempt('renderEvalLedger');
-    if (byId('spotHome')?.checkVisibility()) qv.renderSpotHome();
+    changed('archive');
     attempt('qvAudit', '台账', '删除台账', `路口「${entry.name || id}」的配时方案从台账中删除`);
     qv.showToast('台账方案已删除');
   },

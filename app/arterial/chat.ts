@@ -2,6 +2,7 @@
 import { byId, html, type Markup } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
+import { changed } from '../core/kit/views.ts';
 import type { CoordMode, Intersection, PhaseScheme } from '../core/model/line.ts';
 import { EXAMPLE_JUNCTIONS, state } from '../core/work/state.ts';
 import { setWeights } from './solve/parameters.ts';
@@ -60,7 +61,7 @@ function startAfresh(junctions: readonly ShortJunction[], reply: string): void {
   qv.fillParameters();
   qv.updateCycleInputVisibility();
   qv.showToast(reply);
-  qv.updateAll();
+  changed('line');
 }
 
 const numbers = (list: string): number[] =>
@@ -220,7 +221,7 @@ const operations = {
       const reply = act(found);
       if (!reply) return;
       qv.showToast(reply);
-      qv.updateAll();
+      changed('line');
       return;
     }
     qv.addMessage('system', HELP);
@@ -231,7 +232,7 @@ const operations = {
     while (list.length < count) list.push(appended(list));
     if (count < state.intersections.length && list[0]) list[0].distance = 0;
     setJunctions(list);
-    qv.updateAll();
+    changed('line');
   },
 
   addIntersection(): void {
@@ -242,7 +243,7 @@ const operations = {
     }
     setJunctions([...state.intersections, appended(state.intersections)]);
     qv.showToast(`已添加路口${length + 1}`);
-    qv.updateAll();
+    changed('line');
   },
 
   removeIntersection(): void {
@@ -251,20 +252,20 @@ const operations = {
       return;
     }
     setJunctions(state.intersections.slice(0, -1));
-    qv.updateAll();
+    changed('line');
   },
 
   toggleDirection(): void {
     const next: Partial<Record<CoordMode, CoordMode>> = { 'two-way': 'outbound', outbound: 'inbound' };
     setDirection(next[state.direction] ?? 'two-way');
     qv.showToast('方向已切换');
-    qv.updateAll();
+    changed('line');
   },
 
   adjustSpeed(change: number): void {
     state.designSpeed = Math.min(80, Math.max(20, state.designSpeed + change));
     for (const it of state.intersections) it.outSpeed = it.inSpeed = state.designSpeed;
-    qv.updateAll();
+    changed('line');
   },
 
   loadExample(): void {

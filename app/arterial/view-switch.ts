@@ -2,6 +2,7 @@
 import { byId, html, put, show } from '../core/kit/markup.ts';
 import { attempt, define, qv } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
+import { drawNow } from '../core/kit/views.ts';
 import { state } from '../core/work/state.ts';
 
 const operations = {
@@ -16,19 +17,15 @@ const operations = {
     put(byId('cfgDetailTitle'), html`<small>步骤 2/2 · 计算确认 · </small>${qv.qvCurLine().name}`);
     show(byId('cfgViewMap'), false);
     show(byId('cfgViewDetail'), true);
-    qv.renderSchematic();
-    qv.renderQuilvaneList();
-    qv.renderSolution(false);
+    drawNow();
   },
 
   configBackToMap(): void {
     show(byId('cfgViewDetail'), false);
     show(byId('cfgViewMap'), true);
     // A map that was hidden has lost its size.
-    after(120, () => {
-      qv.qvRequestMapResize();
-      qv.drawRouteMap();
-    });
+    qv.qvRequestMapResize();
+    qv.drawRouteMap();
   },
 
   qvGotoConfigOptimize(lineId?: string): void {

@@ -4,6 +4,7 @@
  */
 import { byId, html, type Markup, nothing, setText } from '../core/kit/markup.ts';
 import { attempt, define, has, qv, tolerate } from '../core/kit/registry.ts';
+import { drawNow, outdated } from '../core/kit/views.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import type { Line } from '../core/model/line.ts';
 import { page } from '../core/work/page.ts';
@@ -68,14 +69,8 @@ const operations = {
 
   /** Redraws the open tab; the others draw themselves when they are opened. */
   qvCityScopeRefresh(): void {
-    const tab = document.querySelector<HTMLElement>('.tab-btn.active')?.dataset.tab;
-    if (tab === 'monitor') attempt('renderMonitorTab');
-    else if (tab === 'archive') attempt('renderArchiveTab');
-    else if (tab === 'solution') attempt('renderSolmonList');
-    else if (tab === 'spot') {
-      qv.renderSpotTree();
-      qv.renderSpotHomeList();
-    }
+    outdated('city');
+    drawNow();
   },
 
   /** Tells why a list is empty although the work state is not. */

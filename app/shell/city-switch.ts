@@ -2,6 +2,7 @@
 import { setField } from '../core/kit/markup.ts';
 import { attempt, define, qv, tolerate } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
+import { changed, prepares } from '../core/kit/views.ts';
 import { page } from '../core/work/page.ts';
 import { state } from '../core/work/state.ts';
 import { cityCenter, QV_NATION_CITY } from '../geo/cities.ts';
@@ -26,8 +27,7 @@ const operations = {
       state.city = city;
       qv.qvCityRemember(city);
       qv.qvCityLabel();
-      qv.updateAll();
-      qv.qvCityScopeRefresh();
+      changed('city', 'line');
       const { lines, spots } = qv.qvCityScopeStat();
       qv.showToast(`已切换到「${city}」：显示全部档案（绿波 ${lines} 条 / 路口与单点 ${spots} 条）`);
       return;
@@ -56,8 +56,7 @@ const operations = {
         else qv.showToast(`暂未获取到「${city}」的中心坐标，地图保持原位`, 'error');
       });
     }
-    qv.updateAll();
-    qv.qvCityScopeRefresh();
+    changed('city', 'line');
     const { lines, spots } = qv.qvCityScopeStat();
     qv.showToast(
       `已切换到 ${city}：仅显示该市档案（绿波 ${lines} 条 / 路口与单点 ${spots} 条）；点「全国」查看全部`,
@@ -89,7 +88,7 @@ const operations = {
     const repaired = [...records].filter((record) => qv.qvGeoRepairEntity(record));
     if (!repaired.length) return 0;
 
-    after(0, () => qv.qvPersist());
+    changed('lines', 'archive');
     const { name = '', __geoFixed } = repaired[0];
     const more = repaired.length > 1 ? `（共 ${repaired.length} 条）` : '';
     const message = `已按路口坐标校正「${name}」的城市归属：${__geoFixed?.from} → ${__geoFixed?.to}${more}`;
@@ -107,4 +106,5 @@ declare module '../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  prepares(['line', 'lines', 'archive'], () => qv.qvGeoRepairAll());
 }

@@ -2,6 +2,7 @@
 import { on } from '../core/kit/events.ts';
 import { byId, put, setText } from '../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../core/kit/registry.ts';
+import { shows } from '../core/kit/views.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import type { LatLng } from '../core/model/place.ts';
 import { state } from '../core/work/state.ts';
@@ -121,6 +122,7 @@ declare module '../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  shows(['archive', 'city'], 'spotTree', 'renderSpotTree');
   expose('__spotTreeOpen', () => __spotTreeOpen);
   expose('__spotTreeKey', () => __spotTreeKey);
   expose('__spotTreeSel', () => __spotTreeSel);

@@ -12,14 +12,6 @@ const operations = {
     qv.syncThemeSelect();
     // Drawings take their colours while they are drawn; whatever is styled follows by itself.
     qv.qvDiagRefreshAll();
-    for (const id of ['diagram', 'cfgDiagram']) {
-      if (!byId(id)?.childElementCount) continue;
-      tolerate(id, () => {
-        const line = qv.qvCurLine();
-        const solution = qv.solveLine(line);
-        if (solution) qv.renderDiagramV2(line, solution, id);
-      });
-    }
   },
 
   syncThemeSelect(): void {

@@ -2,49 +2,20 @@
 import { byId, html } from '../core/kit/markup.ts';
 import { attempt, define, has, qv } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
+import { drawNow, outdated, prepares, shows } from '../core/kit/views.ts';
 
-/** A tab's sections are drawn when it is entered; the maps among them are measured once it is visible. */
-const ENTER: Record<string, () => void> = {
-  monitor() {
-    attempt('renderMonitorTab');
-    qv.qvRequestMapResize();
-  },
-  solution() {
-    qv.initSolFold();
-    qv.renderSolution(true);
-    qv.renderQuilvaneList();
-    attempt('renderSolutionTab');
-  },
-  archive() {
-    attempt('renderArchiveTab');
-  },
-  spot() {
-    qv.renderSpotHome();
-    if (qv.spotOn()) qv.spotCtrlRender();
-  },
-  config() {
-    qv.renderLineList();
-    qv.renderSchematic();
-    qv.renderSolution(false);
-    if (qv.configIsDetail()) qv.renderSchematic();
-    after(120, () => {
-      qv.initConfigMap();
-      qv.qvRequestMapResize();
-      qv.drawRouteMap();
-    });
-  },
-  evaluation() {
-    qv.calculate();
-    attempt('renderEvaluationTab');
-    qv.qvRequestMapResize();
-  },
-  videoanalysis() {
-    attempt('qvVideoAnalysisRender');
-  },
-  usermgmt() {
-    if (has('qvUmRender')) attempt('qvUmNav', 'users');
-  },
-};
+/**
+ * Tabs of subsystems that are not built yet. Whoever builds one registers its views where they are made, and deletes
+ * its lines here.
+ */
+function showComingTabs(): void {
+  shows(['entry', 'lines', 'archive', 'city'], 'tab-monitor', () => attempt('renderMonitorTab'));
+  shows(['entry', 'lines', 'plans', 'city'], 'tab-solution', () => attempt('renderSolutionTab'));
+  shows(['entry', 'archive', 'city'], 'tab-archive', () => attempt('renderArchiveTab'));
+  shows(['entry', 'lines', 'archive', 'city'], 'tab-evaluation', () => attempt('renderEvaluationTab'));
+  shows(['entry'], 'tab-videoanalysis', () => attempt('qvVideoAnalysisRender'));
+  shows(['entry'], 'tab-usermgmt', () => has('qvUmRender') && attempt('qvUmNav', 'users'));
+}
 
 function foldable(title: HTMLElement): void {
   if (title.querySelector('.fold-arrow')) return;
@@ -59,20 +30,15 @@ function foldable(title: HTMLElement): void {
 
 const operations = {
   /**
-   * Runs after every edit: solves what is stale, redraws the arterial views and asks for storage. A valid
-   * solution stays, also when parameters have changed; a new one comes from optimising.
+   * Settles the current line after an edit and draws at once whatever shows the lines. Operations don't call it: they
+   * say `changed('line')`, and it runs once before the next picture.
    */
   updateAll(): void {
     qv.qvCurLine();
     qv.calculate();
-    qv.renderLineList();
-    qv.renderSchematic();
-    const onMap = byId('tab-config')?.classList.contains('active') && !qv.configIsDetail();
-    if (onMap) qv.drawRouteMap();
-    qv.renderSolution(false);
-    qv.renderSchemes();
+    outdated('line', 'lines', 'plans');
+    drawNow();
     qv.qvPersist();
-    if (byId('qvWiz')?.hidden === false) qv.qvWizRender();
   },
 
   /** True when the switch has happened; a question about unsaved work or a missing right may hold it back. */
@@ -87,7 +53,10 @@ const operations = {
     for (const section of document.querySelectorAll('.tab-content'))
       section.classList.toggle('active', section.id === `tab-${tab}`);
     if (tab !== 'config') qv.qvWizClose();
-    ENTER[tab]?.();
+    outdated('entry');
+    drawNow();
+    // A map that was hidden has lost its size.
+    qv.qvRequestMapResize();
     after(260, () => qv.qvSyncMapsToCity());
     return true;
   },
@@ -105,4 +74,7 @@ declare module '../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  prepares(['line', 'lines'], () => qv.updateAll());
+  shows(['entry'], 'tab-solution', () => qv.initSolFold());
+  showComingTabs();
 }

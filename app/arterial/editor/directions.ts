@@ -1,6 +1,7 @@
 /** The directions of a line from its course on the map, and the standard order of a junction's phases. */
 
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
 import type { Heading, Intersection, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { autoCoordFlags, phaseServe } from '../../core/model/phase-serve.ts';
@@ -48,8 +49,7 @@ const operations = {
       qv.autoDetectDirs(line, false);
       line.dirManuallySet = true;
     });
-    qv.renderLineDetail();
-    qv.renderSchematic();
+    changed('line');
   },
 
   /** Phases of the line first (up, both, down), then the left turns of its road, then the rest. */

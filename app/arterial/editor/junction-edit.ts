@@ -1,6 +1,7 @@
 /** The junctions of the current line: adding, fields, deleting, spacings. */
 
 import { attempt, define, has, qv } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
 import { insertJunction, removeJunction } from '../../core/model/junction-list.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 
@@ -12,7 +13,7 @@ const readSpeed = (text: unknown): number => Math.min(90, Math.max(10, readAmoun
 const FAR_FROM_CITY = 60;
 
 function placeForNext(previous: Intersection | undefined): [lat: number, lng: number] {
-  const centre = qv.qvCityCenterOf() ?? [31.2304, 121.4737];
+  const centre = qv.qvCityCenterOf();
   const far = previous && qv.qvKm([previous.lat, previous.lng], centre) > FAR_FROM_CITY;
   return previous && !far ? [previous.lat - 0.004, previous.lng - 0.003] : centre;
 }
@@ -37,14 +38,13 @@ const operations = {
     it.inSpeed = line.downSpeed;
     qv.autoCoordFlags(it, line);
     insertJunction(line, line.intersections.length, it);
-    qv.renderLineDetail();
+    changed('line');
     qv.qvAutoNameIt(it, (name) => {
       if (!name) {
         qv.showToast('已添加路口，未取到地图名称，可手工填写');
         return;
       }
       qv.qvNameRefreshUI();
-      qv.qvPersist();
       qv.showToast(`已添加路口「${name}」（名称可修改）`);
     });
   },
@@ -57,7 +57,7 @@ const operations = {
       it.name = text;
       it.nameAuto = false;
     }
-    qv.renderLineDetail();
+    changed('line');
   },
 
   ldDelIt(index: number): void {
@@ -67,7 +67,7 @@ const operations = {
       return;
     }
     removeJunction(line, index);
-    qv.renderLineDetail();
+    changed('line');
   },
 
   ldRecalcDist(): void {
@@ -77,7 +77,7 @@ const operations = {
       return;
     }
     qv.recalcDistances();
-    qv.renderLineDetail();
+    changed('line');
     qv.showToast('已按路口坐标重算间距');
   },
 
@@ -98,8 +98,7 @@ const operations = {
         if (speedOfAll(line, 'inSpeed', speed)) line.downSpeed = speed;
       }
     }
-    qv.renderSchematic();
-    qv.updateAll();
+    changed('line');
   },
 };
 type JunctionEditOperations = typeof operations;

@@ -9,6 +9,7 @@ import { state } from '../../core/work/state.ts';
 import { mayEdit } from './junction-edit.ts';
 import { lineEditorBody } from './line-editor-view.ts';
 import './line-editor.css';
+import { changed, shows } from '../../core/kit/views.ts';
 
 /** Writes the line's run windows into the archive; returns how many were issued. */
 function issueSchedules(): number {
@@ -19,8 +20,6 @@ function issueSchedules(): number {
 
 function hide(): void {
   byId('lineDetailModal')?.classList.remove('open');
-  qv.renderLineList();
-  qv.renderSchematic();
 }
 
 const junction = (index: number): Intersection | undefined => qv.qvCurLine().intersections[index];
@@ -78,7 +77,7 @@ const operations = {
       return;
     }
     hide();
-    qv.updateAll();
+    changed('line');
     qv.qvLineMarkSaved(line);
   },
 
@@ -121,16 +120,15 @@ const operations = {
   ldSetName(name: string): void {
     if (mayEdit('edit', '修改干线名称')) {
       qv.qvCurLine().name = name || '干线';
-      qv.renderLineList();
     }
-    qv.renderLineDetail();
+    changed('line');
   },
 
   ldSetPhaseMode(index: number, mode: 'system' | 'custom'): void {
     const it = junction(index);
     if (!it) return;
     it.phaseMode = mode;
-    qv.renderLineDetail();
+    changed('line');
     qv.showToast(
       mode === 'custom' ? '已切换到「自定义」：可修改相位与相位时间' : '已切换到「系统(默认)」：相位已锁定',
     );
@@ -149,7 +147,7 @@ const operations = {
     it.schedule ??= {};
     it.schedule.allDay = on;
     if (on) Object.assign(it.schedule, { start: '00:00', end: '24:00' });
-    qv.renderLineDetail();
+    changed('line');
   },
 };
 type LineEditorOperations = typeof operations;
@@ -159,4 +157,5 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  shows(['line'], 'ldBody', 'renderLineDetail');
 }

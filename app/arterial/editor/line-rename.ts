@@ -1,5 +1,6 @@
 /** Renaming a line, with everything that refers to it by name: archive entries, the open design, saved plans. */
 import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
 import { state } from '../../core/work/state.ts';
 
 const MAX_LENGTH = 24;
@@ -95,10 +96,7 @@ const operations = {
     const synced =
       qv.qvLineRenameSyncRefs(from, to) +
       (tolerate('plans', () => qv.qvLineRenameFixPlanNames(id, from, to)) ?? 0);
-    qv.qvPersist();
-    for (const redraw of ['renderLineList', 'renderSchematic', 'drawRouteMap', 'updateAll'] as const)
-      attempt(redraw);
-    if (state.__cfgSelLine === id) qv.cfgFootShow(true);
+    changed('line', 'lines', 'plans');
     attempt(
       'qvAudit',
       '干线',

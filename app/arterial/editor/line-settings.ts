@@ -2,6 +2,7 @@
 import { element, on } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Heading, Intersection, Line, OverlapArrangement, Phase } from '../../core/model/line.ts';
 
@@ -30,11 +31,6 @@ function readBatch(): Batch {
     batch[ticked] = !!byId<HTMLInputElement>(`ldBatchChk${id}`)?.checked;
   }
   return batch;
-}
-
-function redrawEditors(): void {
-  qv.renderLineDetail();
-  qv.renderSchematic();
 }
 
 function orderPhases(line: Line): void {
@@ -105,8 +101,7 @@ const operations = {
     if (use(batch.os, batch.co)) line.upSpeed = batch.os;
     if (use(batch.is, batch.ci)) line.downSpeed = batch.is;
     lastBatch = batch;
-    redrawEditors();
-    qv.updateAll();
+    changed('line');
     qv.showToast(`批量设置已应用到 ${line.intersections.length} 个路口`);
   },
 
@@ -117,7 +112,7 @@ const operations = {
     line.dirManuallySet = true;
     for (const it of line.intersections) qv.autoCoordFlags(it, line);
     qv.ldAutoOrderSilent();
-    redrawEditors();
+    changed('line');
     qv.showToast(`上行方向：${line.upDir}，下行方向：${line.downDir}（相位已自动排序）`);
   },
 
@@ -132,7 +127,7 @@ const operations = {
       for (const it of line.intersections) qv.autoCoordFlags(it, line);
       qv.ldAutoOrderSilent();
     }
-    redrawEditors();
+    changed('line');
   },
 
   ldSetSpeed(which: string, text: string): void {
@@ -141,8 +136,7 @@ const operations = {
     const up = which === 'up';
     line[up ? 'upSpeed' : 'downSpeed'] = speed;
     for (const it of line.intersections) it[up ? 'outSpeed' : 'inSpeed'] = speed;
-    redrawEditors();
-    qv.updateAll();
+    changed('line');
   },
 
   /** Keeps the phase order for undoing. The oldest order survives repeated orderings. */
@@ -168,7 +162,7 @@ const operations = {
     });
     delete line.__phaseOrderBackup;
     line.__autoOrdered = false;
-    qv.renderLineDetail();
+    changed('line');
     qv.showToast('已恢复路口档案原有相位排序');
   },
 
@@ -179,7 +173,7 @@ const operations = {
       return;
     }
     orderPhases(line);
-    qv.renderLineDetail();
+    changed('line');
     qv.showToast('已按上下行规则自动排序；再点一次「恢复原有排序」可回到路口档案顺序');
   },
 
@@ -210,7 +204,7 @@ const operations = {
       });
     }
     qv.showToast(`已把「${junctionName(it, index)}」相位时间归一到公共周期 ${C}s`);
-    qv.renderLineDetail();
+    changed('line');
   },
 };
 type LineSettingsOperations = typeof operations;

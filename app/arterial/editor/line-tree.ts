@@ -2,6 +2,7 @@
 import { event, on } from '../../core/kit/events.ts';
 import { byId, html, join, type Markup, nothing, put, setText, show } from '../../core/kit/markup.ts';
 import { define, expose, find, qv, tolerate } from '../../core/kit/registry.ts';
+import { shows } from '../../core/kit/views.ts';
 import type { Line } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { matchesPlace, ORG_ICO_LINE, type OrgTreeNode, placeTree } from '../../shell/org-tree.ts';
@@ -105,6 +106,7 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  shows(['lines', 'line', 'city'], 'lineList', 'renderLineList');
   expose('__cfgOpen', () => open);
   expose('__cfgKey', () => filter);
 }

@@ -1,6 +1,7 @@
 /** The phases of a junction of the current line. Every edit drops the overlap arrangement built from them. */
 
 import { define, qv } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
 import type { Intersection, Phase } from '../../core/model/line.ts';
 
 const FALLBACK_TIME = 25;
@@ -10,7 +11,7 @@ function editPhases(index: number, edit: (phases: Phase[]) => boolean): void {
   const it = qv.qvCurLine().intersections[index];
   if (!it || !edit(it.phases)) return;
   qv.ldTouchBase(it);
-  qv.renderLineDetail();
+  changed('line');
 }
 
 const editPhase = (index: number, phase: number, edit: (p: Phase) => void): void =>
@@ -73,8 +74,7 @@ const operations = {
     const line = qv.qvCurLine();
     for (const it of line.intersections) delete it.overlapArrangement;
     line.solution = null;
-    qv.renderLineDetail();
-    qv.updateAll();
+    changed('line');
     qv.showToast('已清除所有路口已应用的搭接组合');
   },
 };

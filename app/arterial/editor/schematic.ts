@@ -5,6 +5,7 @@ import { define, qv } from '../../core/kit/registry.ts';
 import type { Heading, Intersection, Line, Phase } from '../../core/model/line.ts';
 import { headingOptions } from './line-editor-view.ts';
 import './schematic.css';
+import { shows } from '../../core/kit/views.ts';
 
 const POINT_TAGS = {
   start: ['起点', 'ok'],
@@ -83,4 +84,5 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  shows(['line'], 'schematicBody', 'renderSchematic');
 }

@@ -60,7 +60,6 @@ const operations = {
 
   qvNameRefreshUI(): void {
     busy++;
-    qv.renderLineDetail();
     qv.updateAll();
     busy--;
   },
@@ -80,7 +79,6 @@ const operations = {
         if (name) named++;
         if (--open || !named) return;
         qv.qvNameRefreshUI();
-        qv.qvPersist();
       });
     }
     return pending.length;
@@ -103,7 +101,6 @@ const operations = {
         return;
       }
       qv.qvNameRefreshUI();
-      qv.qvPersist();
       qv.showToast(`已取名为「${name}」（可直接修改）`);
     });
   },

@@ -3,6 +3,7 @@ import { on } from '../../core/kit/events.ts';
 import { byId, html, nothing } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
+import { changed } from '../../core/kit/views.ts';
 import { insertJunction, junctionName, removeJunction } from '../../core/model/junction-list.ts';
 import type { Intersection, Line, PointType } from '../../core/model/line.ts';
 import type { AppState } from '../../core/model/state.ts';
@@ -146,8 +147,7 @@ const operations = {
     qv.ensureLineShape(line);
     const label = { start: '已设置起点', end: '已设置终点', waypoint: '已添加途径点' };
     qv.showToast(`${typed ? label[typed] : '已添加路口'}：${name}`);
-    qv.updateAll();
-    qv.qvPersist();
+    changed('line');
     const detail = `「${name}」${typed ? `（${typed}）` : ''}，坐标 ${qv.qvFmtLL(at.lat, at.lng)}`;
     attempt('qvAudit', '干线', '地图添加路口', detail);
   },

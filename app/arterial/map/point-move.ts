@@ -2,6 +2,7 @@
 import { on } from '../../core/kit/events.ts';
 import { html, type Markup, nothing } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import { qvKm } from '../../geo/distance.ts';
@@ -85,15 +86,13 @@ const operations = {
     if (qv.qvCurLine().intersections[idx] !== it) return;
     Object.assign(it, to);
     qv.recalcDistances();
-    qv.updateAll();
-    qv.qvPersist();
+    changed('line');
     qv.showToast(`路口「${junctionName(it, idx)}」位置已保存`);
     if (it.nameAuto !== true && (it.nameAuto === false || !isPlaceholderName(it.name))) return;
     delete it.__nameTried;
     qv.qvAutoNameIt(it, (name) => {
       if (!name) return;
       qv.qvNameRefreshUI();
-      qv.qvPersist();
     });
   },
 

@@ -9,6 +9,7 @@ import { type DivIcon, DomEvent, divIcon, marker, type Polyline, polyline } from
 import { addShape, getConfigMap, removeShapes } from './config-map.ts';
 import { spreadNames } from './name-places.ts';
 import './route-map.css';
+import { shows } from '../../core/kit/views.ts';
 
 const LOOK: Record<PointType, { colour: string; badge: string; type: string }> = {
   start: { colour: '#27ae60', badge: '起', type: '起点' },
@@ -121,5 +122,6 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  shows(['line', 'entry'], 'cfgViewMap', 'drawRouteMap');
   expose('mapRouteLine', () => mapRouteLine);
 }

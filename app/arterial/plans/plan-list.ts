@@ -2,6 +2,7 @@
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, setField } from '../../core/kit/markup.ts';
 import { define, has, qv } from '../../core/kit/registry.ts';
+import { changed, shows } from '../../core/kit/views.ts';
 import type { Line, SavedPlan } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
@@ -76,8 +77,7 @@ const operations = {
     if (plan.phaseScheme) state.phaseScheme = plan.phaseScheme;
     setField('selDirection', state.direction);
     qv.updateWeightSliderVisibility();
-    qv.qvPersist();
-    qv.updateAll();
+    changed('line', 'lines');
     qv.qvCloseModal(POPUP);
     qv.showToast(`已载入方案：${plan.name}`);
   },
@@ -85,8 +85,7 @@ const operations = {
   deletePlan(index: number): void {
     if (!state.savedPlans[index] || !confirm('确认删除该方案记录？')) return;
     state.savedPlans.splice(index, 1);
-    qv.qvPersist();
-    qv.renderSchemes();
+    changed('plans');
     qv.showToast('方案已删除');
     const popup = byId(POPUP);
     if (popup && popup.style.display !== 'none') qv.openSchemeListPop();
@@ -148,4 +147,5 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  shows(['plans'], 'schemeList', 'renderSchemes');
 }

@@ -4,6 +4,7 @@ import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, join, type Markup, show } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
+import { changed } from '../../core/kit/views.ts';
 import type { Line, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import {
@@ -100,11 +101,7 @@ function returnToMap(lineId: string): void {
   qv.configBackToMap();
   after(180, () => {
     if (state.__cfgSelLine !== lineId) qv.selectLine(lineId);
-    qv.qvRequestMapResize();
-    qv.drawRouteMap();
-    qv.renderLineList();
-    qv.renderSchematic();
-    qv.updateAll();
+    changed('line');
   });
 }
 
@@ -226,8 +223,7 @@ const operations = {
       '保存绿波方案',
       `「${line.name}」${plan.name}：周期 ${plan.cycleTime}s、绿波带 ${Math.round(plan.outBand.bandwidth)}s${schedule}`,
     );
-    qv.qvPersist();
-    qv.renderSchemes();
+    changed('plans');
     qv.showToast(savedMessage(plan, !!back, issued));
     if (back) returnToMap(line.id);
   },

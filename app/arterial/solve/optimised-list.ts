@@ -3,6 +3,7 @@ import { itCycle } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, put } from '../../core/kit/markup.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { shows } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 
 const DIALOG = 'qvQvModal';
@@ -56,4 +57,5 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  shows(['line', 'lines'], 'qvQvList', 'renderQuilvaneList');
 }

@@ -2,6 +2,7 @@
 import { soundCycle } from '../../core/engine/scaling.ts';
 import { byId, setField, setText, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
 import type { CoordMode, PhaseScheme } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 
@@ -57,7 +58,7 @@ const operations = {
     state.direction = fieldValue('selDirection') as CoordMode;
     qv.updateWeightSliderVisibility();
     qv.updateCycleInputVisibility();
-    qv.updateAll();
+    changed('line');
   },
 
   onWeightChange(): void {
@@ -65,17 +66,17 @@ const operations = {
     const up = Number.parseInt(fieldValue('weightSlider'), 10);
     setWeights(up, 100 - up);
     setText('weightLabel', qv.weightText());
-    qv.updateAll();
+    changed('line');
   },
 
   onPhaseSchemeChange(): void {
     state.phaseScheme = fieldValue('selPhaseScheme') as PhaseScheme;
-    qv.updateAll();
+    changed('line');
   },
 
   onMinOverlapChange(): void {
     state.minOverlapTime = Number.parseInt(fieldValue('minOverlapTime'), 10) || 15;
-    qv.updateAll();
+    changed('line');
   },
 };
 type ParameterOperations = typeof operations;

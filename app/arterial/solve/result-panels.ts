@@ -3,6 +3,7 @@ import './results.css';
 import { byId, html, patch, put, putItems, setField, setText, show } from '../../core/kit/markup.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import { after, afterFrame } from '../../core/kit/time.ts';
+import { shows } from '../../core/kit/views.ts';
 import type { Line, Solution } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
@@ -139,4 +140,7 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  // One solution, shown in two places.
+  for (const place of ['diagram', 'cfgDiagram'])
+    shows(['line', 'theme'], place, () => qv.renderSolution(false));
 }

@@ -6,6 +6,7 @@ import type { Heading, Line, PhaseScheme } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { type Preview, stepBody } from './wizard-steps.ts';
 import './wizard.css';
+import { shows } from '../../core/kit/views.ts';
 
 const POSITION = 'qvWizPos';
 const MARGIN = 4;
@@ -250,6 +251,7 @@ function startDrag(e: MouseEvent): void {
 export function install(): void {
   define(operations);
   define({ qvWizState: wizard });
+  shows(['line', 'lines'], 'qvWizBody', 'qvWizRender');
   expose('qvWiz', () => wizard);
   document.addEventListener('mousedown', startDrag);
   addEventListener('resize', () => {

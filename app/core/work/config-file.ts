@@ -2,6 +2,7 @@
 import { offerFile } from '../kit/download.ts';
 import { localDateTime } from '../kit/local-time.ts';
 import { define, qv } from '../kit/registry.ts';
+import { changed } from '../kit/views.ts';
 import type { Line } from '../model/line.ts';
 import { ensureLineShape } from '../model/line-model.ts';
 import { isRecord, soundJunctions } from '../model/sound-records.ts';
@@ -87,7 +88,7 @@ const operations = {
     qv.qvCityRemember(state.city);
     qv.qvCityLabel();
     qv.qvSpotMarkSaved();
-    qv.updateAll();
+    changed('line', 'lines', 'plans', 'archive', 'design', 'city');
     const tab = document.querySelector<HTMLElement>('.tab-btn.active')?.dataset.tab;
     if (tab) qv.switchTab(tab);
     qv.showToast(`配置已加载：${state.lines.length} 条干线`);

@@ -2,6 +2,7 @@
 
 import { localDateTime } from '../kit/local-time.ts';
 import { attempt, define, expose, find, qv, tolerate } from '../kit/registry.ts';
+import { changed } from '../kit/views.ts';
 import type { Heading, Intersection, Line } from '../model/line.ts';
 import { ensureLineShape } from '../model/line-model.ts';
 import { DIR_OPPOSITE, lineAxis } from '../model/phase-types.ts';
@@ -68,11 +69,6 @@ function newIntersection(name?: string, lat?: number, lng?: number): Intersectio
   };
 }
 
-function redraw(): void {
-  qv.renderLineList();
-  qv.renderSchematic();
-}
-
 const operations = {
   newLine,
   newIntersection,
@@ -105,12 +101,8 @@ const operations = {
     state.__cfgSelLine = id;
     state.__cfgNodeSel = null;
     ensureLineShape(line);
-    redraw();
-    qv.drawRouteMap();
-    qv.cfgFootShow(true);
+    changed('line', 'lines');
     if (openDetail) qv.openLineDetail(id);
-    else qv.updateAll();
-    if (find('qvWizState')?.open) qv.qvWizRender();
   },
 
   addLine(): void {
@@ -119,11 +111,9 @@ const operations = {
     state.currentLineId = line.id;
     state.__cfgSelLine = line.id;
     state.__cfgNodeSel = null;
-    redraw();
-    qv.updateAll();
+    changed('line', 'lines');
     qv.showToast(`已新建 ${line.name}：双击地图添加第一个路口`);
     tolerate('addLine', () => find('configMap')?.setView(qv.qvMapCenter(), 16));
-    qv.qvPersist();
     qv.qvWizOpen(2);
     attempt('qvAudit', '干线', '新建干线', `「${line.name}」（空白，待逐个添加路口）`);
   },
@@ -139,11 +129,8 @@ const operations = {
     state.lines = state.lines.filter((line) => line.id !== id);
     if (state.currentLineId === id) state.currentLineId = state.lines[0].id;
     if (state.__cfgSelLine === id) state.__cfgSelLine = null;
-    redraw();
-    qv.updateAll();
+    changed('line', 'lines');
     qv.showToast('干线已删除');
-    attempt('renderSolmonList');
-    qv.qvPersist();
     attempt('qvAudit', '干线', '删除干线', `干线 id=${id}`);
   },
 

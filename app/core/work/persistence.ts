@@ -2,6 +2,7 @@
 import { setText } from '../kit/markup.ts';
 import { attempt, define, has, type Known, qv, tolerate } from '../kit/registry.ts';
 import { debounce } from '../kit/time.ts';
+import { heed } from '../kit/views.ts';
 import { SEED_SKIP, WORK } from './seed-rules.ts';
 import { QV_SPOT_VER, state } from './state.ts';
 import { readWork, takeIn, type WorkspacePayload } from './work-state.ts';
@@ -105,6 +106,7 @@ declare module '../kit/registry.ts' {
 
 export function install(): void {
   define({ ...operations, QV_SPOT_VER });
+  heed(() => qv.qvPersist());
   const flush = () => qvPersistTimer.flush();
   addEventListener('pagehide', flush);
   document.addEventListener('visibilitychange', () => document.hidden && flush());

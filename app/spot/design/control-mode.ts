@@ -2,6 +2,7 @@
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { attempt, define, has, qv, tolerate } from '../../core/kit/registry.ts';
+import { prepares } from '../../core/kit/views.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
@@ -244,4 +245,7 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  prepares(['line', 'lines'], () => {
+    if (state.spot && leaveLostArterial() && byId('spotCalc')?.checkVisibility()) qv.spotShow();
+  });
 }

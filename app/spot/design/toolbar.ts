@@ -1,6 +1,7 @@
 /** The toolbar of the design view: fills its controls from the open design, and reads them back into it. */
 import { byId, setField, setText, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotShape } from '../../core/model/spot.ts';
 import { spotArmDefault, spotArmsOf } from '../solver/design.ts';
@@ -46,7 +47,7 @@ function fill(id: string, value: string | number | boolean): void {
 }
 
 /** The control if the user has changed it since the design was last shown or read. */
-function changed(id: string, committed = false): Control | null {
+function entered(id: string, committed = false): Control | null {
   const el = byId<Control>(id);
   if (!el || (isTypedIn(el) && !committed)) return null;
   if (contentOf(el) === (shown.get(id) ?? initialContentOf(el))) return null;
@@ -94,18 +95,18 @@ const operations = {
   /** Reads the toolbar into the design. A number still being typed waits, unless its entry is `committed`. */
   spotPullParams(committed = false): SpotDesign {
     const s = qv.spotEnsure();
-    const algo = changed('spotAlgo')?.value;
+    const algo = entered('spotAlgo')?.value;
     if (algo) s.algo = algo as SpotDesign['algo'];
-    const k = changed('spotK')?.value;
+    const k = entered('spotK')?.value;
     if (k && Number.isFinite(Number(k))) s.k = Number(k);
     for (const [id, key, empty] of PARAMETERS) {
-      const field = changed(id, committed);
+      const field = entered(id, committed);
       if (field) s[key] = num(field.value, empty);
     }
     // A cycle is typed and "计算" pressed at once.
-    const cycle = changed('spotManualC', true);
+    const cycle = entered('spotManualC', true);
     if (cycle) s.manualC = Math.max(0, Math.round(num(cycle.value)));
-    const overlap = changed('spotAllowOl');
+    const overlap = entered('spotAllowOl');
     if (overlap) s.allowOverlap = (overlap as HTMLInputElement).checked;
     show(byId('spotKWrap'), s.algo === 'akcelik');
     return s;
@@ -152,7 +153,7 @@ const operations = {
     qv.spotAutoArmNames(s);
     if (renames) {
       junction.name = name;
-      qv.updateAll();
+      changed('line');
     }
     showNames(s);
     edited();

@@ -2,6 +2,7 @@
 import './drawings.css';
 import { byId, patch } from '../../core/kit/markup.ts';
 import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
+import { drawNow, outdated } from '../../core/kit/views.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import type { SpotDiagramOptions } from './approach.ts';
 import { channelisation } from './channelisation.ts';
@@ -34,20 +35,15 @@ const operations = {
     __qvDiagRes.set(svgId, { kind: 'flow', res });
   },
 
-  /** Redraws every junction drawing and the time-space diagrams in the theme that is in force now. */
+  /** Draws anew, in the theme that is in force now, whatever takes its colours while it is drawn. */
   qvDiagRefreshAll(): void {
     for (const [id, drawn] of [...__qvDiagRes]) {
       if (!byId(id)) __qvDiagRes.delete(id);
       else if (drawn.kind === 'flow') attempt('renderSpotFlow', drawn.res, id);
       else attempt('renderSpotDiagram', drawn.res, id, drawn.opt);
     }
-    for (const id of ['diagram', 'cfgDiagram']) {
-      if (!byId(id)?.childElementCount) continue;
-      tolerate('renderDiagramV2', () => {
-        const line = qv.qvCurLine();
-        qv.renderDiagramV2(line, qv.solveLine(line) ?? null, id);
-      });
-    }
+    outdated('theme');
+    drawNow();
   },
 };
 type DrawnDiagramOperations = typeof operations;

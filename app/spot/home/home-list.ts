@@ -2,6 +2,7 @@
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, setText } from '../../core/kit/markup.ts';
 import { define, has, qv } from '../../core/kit/registry.ts';
+import { shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { spotTreeKey } from '../../shell/spot-tree.ts';
 import { qvHasLL } from '../design/positions.ts';
@@ -58,4 +59,5 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  shows(['archive', 'lines', 'city'], 'spotHomeList', 'renderSpotHomeList');
 }

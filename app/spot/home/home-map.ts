@@ -2,6 +2,7 @@
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { attempt, define, expose, has, type Known, qv, survived } from '../../core/kit/registry.ts';
+import { changed, shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import type { LiveContext, LiveState, OffsetMap } from '../../core/model/live.ts';
@@ -166,10 +167,8 @@ function drawArterials(map: LeafletMap, entries: readonly ArchiveEntry[]): numbe
 function moveEntry(entry: ArchiveEntry, lat: number, lng: number): void {
   // The map reads the design's position, the list the entry's own.
   for (const record of [entry, entry.plan]) if (record) [record.lat, record.lng] = [lat, lng];
-  qv.qvPersist();
+  changed('archive');
   qv.showToast(`路口「${entry.name}」位置已更新`);
-  qv.updateAll();
-  qv.renderSpotHomeList();
 }
 
 /** Archive entries that lie on no arterial. */
@@ -254,6 +253,7 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  shows(['archive', 'lines', 'city'], 'spotHomeMap', 'spotHomeInitMap');
   expose('spotHomeMap', () => cityMap('spotHome'));
   expose('__spotHomeMarkers', () => __spotHomeMarkers);
   expose('__spotMapIdx', () => __spotMapIdx);

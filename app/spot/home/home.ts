@@ -4,6 +4,7 @@ import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put, setText, show } from '../../core/kit/markup.ts';
 import { attempt, define, has, qv, tolerate } from '../../core/kit/registry.ts';
 import { every, type Timer } from '../../core/kit/time.ts';
+import { shows } from '../../core/kit/views.ts';
 import type { ArchivePeriod } from '../../core/model/archive.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
@@ -136,4 +137,5 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  shows(['entry'], 'tab-spot', 'renderSpotHome');
 }

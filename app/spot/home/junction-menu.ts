@@ -2,6 +2,7 @@
 import { on } from '../../core/kit/events.ts';
 import { byId, html, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
@@ -78,11 +79,8 @@ const operations = {
     state.lines.push(line);
     state.currentLineId = line.id;
     state.__cfgSelLine = line.id;
-    qv.renderLineList();
-    qv.renderSchematic();
-    qv.updateAll();
+    changed('line', 'lines');
     qv.switchTab('config');
-    qv.qvPersist();
     qv.showToast(`已以路口「${junction.name}」为起点新建干线绿波带「${line.name}」，继续点击地图添加路口`);
   },
 };

@@ -1,0 +1,88 @@
+/**
+ * Which view shows what. Each view says so once; whoever changes something names it with `changed`. The views that
+ * show it are drawn once before the next picture, but only in sight: the others follow when they come into sight.
+ */
+import { byId } from './markup.ts';
+import { callByName, type OpName, tolerate, wrap } from './registry.ts';
+import { oncePerFrame } from './time.ts';
+
+/**
+ * `line`: the current line and the settings that it is solved with. `lines`: which lines there are, their names and
+ * cities. `design`: the open single-intersection design. `archive`: the archive's entries. `entry`: a tab has been
+ * entered; for what is drawn anew each time.
+ */
+export type Topic = 'line' | 'lines' | 'plans' | 'archive' | 'design' | 'city' | 'theme' | 'entry';
+
+interface View {
+  topics: readonly Topic[];
+  place: string;
+  draw: () => void;
+  stale: boolean;
+}
+
+type Work = (...args: unknown[]) => unknown;
+const wrapAny = wrap as unknown as (name: OpName, mark: string, make: (next: Work) => Work) => boolean;
+
+const views: View[] = [];
+const pending = new Set<Topic>();
+const listeners: ((topics: readonly Topic[]) => void)[] = [];
+const preparations: { topics: readonly Topic[]; work: () => void }[] = [];
+
+/**
+ * `draw` fills the element with the id `place`, or shows there what has changed. Named as an operation, it also counts
+ * as drawn whenever somebody calls that by name.
+ */
+export function shows(topics: readonly Topic[], place: string, draw: OpName | (() => void)): void {
+  const view: View = { topics, place, stale: true, draw: () => undefined };
+  if (typeof draw === 'string') {
+    view.draw = () => callByName(draw, []);
+    wrapAny(draw, `drawn in ${place}`, (next) => (...args) => {
+      view.stale = false;
+      return next(...args);
+    });
+  } else view.draw = draw;
+  views.push(view);
+}
+
+/** Work that a change of these topics asks for before anything is drawn. */
+export function prepares(topics: readonly Topic[], work: () => void): void {
+  preparations.push({ topics, work });
+}
+
+const inSight = (place: string): boolean => !!byId(place)?.checkVisibility();
+
+/** Draws at once what has changed and is in sight. One view's failure doesn't hold up the others. */
+export function drawNow(): void {
+  const topics = [...pending];
+  pending.clear();
+  for (const { topics: own, work } of preparations)
+    if (own.some((topic) => topics.includes(topic))) tolerate('prepares', work);
+  for (const view of views) {
+    if (!view.stale || !inSight(view.place)) continue;
+    view.stale = false;
+    tolerate(view.place, view.draw);
+  }
+}
+const drawSoon = oncePerFrame(drawNow);
+
+/** Something has come into sight: what it missed is drawn before the next picture. */
+export function appeared(): void {
+  if (views.some((view) => view.stale)) drawSoon();
+}
+
+/** Every view that shows one of these is out of date. */
+export function outdated(...topics: Topic[]): void {
+  for (const view of views) if (view.topics.some((topic) => topics.includes(topic))) view.stale = true;
+}
+
+/** Hears of every change at once, whatever is in sight. */
+export function heed(work: (topics: readonly Topic[]) => void): void {
+  listeners.push(work);
+}
+
+export function changed(...topics: Topic[]): void {
+  for (const topic of topics) pending.add(topic);
+  for (const work of listeners) work(topics);
+  outdated(...topics);
+  appeared();
+}
