@@ -119,7 +119,7 @@ test('phases are edited by keyboard alone, and closing without saving takes them
   expect(await focused()).toBe('ldPhaseMove');
   await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
-  expect(await time(1).inputValue()).toBe('60');
+  await expect.poll(() => time(1).inputValue()).toBe('60');
 
   // A button that is pressed right after typing is not lost in the redraw that the typing causes.
   await time(2).fill('33');
@@ -130,7 +130,7 @@ test('phases are edited by keyboard alone, and closing without saving takes them
     .nth(2)
     .getByRole('button', { name: '上移' })
     .click();
-  expect(await time(1).inputValue()).toBe('33');
+  await expect.poll(() => time(1).inputValue()).toBe('33');
 
   await page.locator('#lineDetailModal .close-btn').click();
   await page.getByRole('button', { name: '不保存关闭' }).click();

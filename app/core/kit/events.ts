@@ -9,7 +9,7 @@
  */
 import { escapeHtml, Markup } from './markup.ts';
 import { callByName, type Known, type OpArgs, type OpName, survived } from './registry.ts';
-import { appeared } from './views.ts';
+import { settle } from './views.ts';
 
 /** Stands in an argument list for something that is only known when the event happens. */
 export interface Token<T> {
@@ -81,7 +81,7 @@ function call(el: HTMLElement, type: ControlEvent, e: Event): void {
   } catch (error) {
     survived(name, error);
   }
-  appeared();
+  settle();
 }
 
 function controlAt(e: Event, type: ControlEvent): HTMLElement | null {

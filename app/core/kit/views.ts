@@ -1,6 +1,6 @@
 /**
  * Which view shows what. Each view says so once; whoever changes something names it with `changed`. The views that
- * show it are drawn once before the next picture, but only in sight: the others follow when they come into sight.
+ * show it are drawn at most once a frame, and only in sight: the others follow when they come into sight.
  */
 import { byId } from './markup.ts';
 import { callByName, type OpName, tolerate, wrap } from './registry.ts';
@@ -64,10 +64,27 @@ export function drawNow(): void {
   }
 }
 const drawSoon = oncePerFrame(drawNow);
+const isStale = (view: View): boolean => view.stale;
 
-/** Something has come into sight: what it missed is drawn before the next picture. */
-export function appeared(): void {
-  if (views.some((view) => view.stale)) drawSoon();
+/** Becomes true again with the next frame. */
+let free = true;
+const release = oncePerFrame(() => {
+  free = true;
+});
+
+/**
+ * Ends a user's action: shows at once what it changed or brought into sight. A burst of actions within one frame, as
+ * a slider sends them, is drawn together.
+ */
+export function settle(): void {
+  if (!views.some(isStale)) return;
+  if (!free) {
+    drawSoon();
+    return;
+  }
+  free = false;
+  release();
+  drawNow();
 }
 
 /** Every view that shows one of these is out of date. */
@@ -84,5 +101,5 @@ export function changed(...topics: Topic[]): void {
   for (const topic of topics) pending.add(topic);
   for (const work of listeners) work(topics);
   outdated(...topics);
-  appeared();
+  if (views.some(isStale)) drawSoon();
 }
