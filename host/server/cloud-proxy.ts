@@ -35,7 +35,8 @@ export function allowedCloudPath(path: string): string | null {
   try {
     const resolved = resolve(path);
     // An upstream that takes "%2F" for a separator must not see another path than the one tested here.
-    const decoded = resolve(decodeURIComponent(resolved));
+    // A decoded "?" or "#" is part of the path there, and would end it here.
+    const decoded = resolve(decodeURIComponent(resolved).replace(/[?#]/g, encodeURIComponent));
     const within = (prefix: string) => resolved.startsWith(prefix) && decoded.startsWith(prefix);
     return CLOUD_PREFIXES.some(within) ? resolved : null;
   } catch {

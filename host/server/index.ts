@@ -6,6 +6,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import type { DesktopConfig } from '../config.ts';
 import { cloudProxy } from './cloud-proxy.ts';
+import { refusal } from './door.ts';
 import { amapProxy } from './map-service-proxy.ts';
 import { send } from './replies.ts';
 import { staticHandler } from './static-files.ts';
@@ -41,6 +42,8 @@ export interface DesktopServer {
 
 function route(exchange: Exchange): void | Promise<void> {
   const { path, reply } = exchange;
+  const refused = refusal(exchange);
+  if (refused) return send(reply, 403, refused);
   if (!path.startsWith('/')) return send(reply, 400, 'bad request');
   if (path === '/__qv/status') return statusHandler(exchange);
   if (path.startsWith('/.cloud/')) return cloudProxy(exchange);

@@ -115,6 +115,9 @@ test.each<[path: string, status: number, body: string, config?: Partial<DesktopC
   ['/.cloud/llm/%2e%2E/admin/x', 404, 'cloud namespace not allowed'],
   ['/.cloud/llm/..%2fadmin/x', 404, 'cloud namespace not allowed'],
   ['/.cloud/llm/..\\admin/x', 404, 'cloud namespace not allowed'],
+  ['/.cloud/llm/%3f%2f..%2f..%2fadmin', 404, 'cloud namespace not allowed'],
+  ['/.cloud/llm/%23%2f..%2f..%2fadmin', 404, 'cloud namespace not allowed'],
+  ['/.cloud/llm/a%3Fb', 200, 'seen /.cloud/llm/a%3Fb'],
   ['/.cloud/llm/x', 502, 'cloud proxy upstream error: no cloud address configured', { cloudUpstream: '' }],
   [
     '/.cloud/llm/x',
@@ -145,6 +148,27 @@ test.each<[path: string, status: number, body: string, config?: Partial<DesktopC
   const reply = await get(path);
   expect([reply.status, reply.body]).toEqual([status, body]);
   expect(reply.headers['cache-control']).toBe('no-store');
+});
+
+describe('the door', () => {
+  const geocode = '/.amap/v3/geocode/geo';
+  const link = { 'sec-fetch-site': 'cross-site', 'sec-fetch-mode': 'navigate', 'sec-fetch-dest': 'document' };
+  test.each<[what: string, path: string, status: number, headers: Record<string, string>]>([
+    ['its own names', geocode, 200, { host: 'localhost:80' }],
+    ['a name that another site has pointed here', geocode, 403, { host: 'maps.example.test' }],
+    ['a name that only begins like its own', geocode, 403, { host: '127.0.0.1.example.test' }],
+    ['its own page', geocode, 200, { 'sec-fetch-site': 'same-origin', 'sec-fetch-mode': 'no-cors' }],
+    ['a script element of another site', geocode, 403, { 'sec-fetch-site': 'cross-site' }],
+    ['the page of another local program', geocode, 403, { 'sec-fetch-site': 'same-site' }],
+    ['an older browser on another site', geocode, 403, { origin: 'https://example.test' }],
+    ['an address typed by the user', '/', 200, { ...link, 'sec-fetch-site': 'none' }],
+    ['a link on another site to the page', '/', 200, link],
+    ['a link on another site to a service', geocode, 403, link],
+    ['another site that frames the page', '/', 403, { ...link, 'sec-fetch-dest': 'iframe' }],
+  ])('%s', async (_what, path, status, headers) => {
+    expect((await get(path, { headers })).status).toBe(status);
+    expect(asked).toHaveLength(status === 200 && path === geocode ? 1 : 0);
+  });
 });
 
 test('the status tells neither the map key nor anything of the page', async () => {
