@@ -107,6 +107,7 @@ export async function runDesktop(shell: DesktopShell): Promise<void> {
     window = await shell.openWindow({ url: `http://127.0.0.1:${server.port}/`, width: 1440, height: 900 });
     await window.closed;
   } catch (error) {
+    process.exitCode = 1;
     const { message, stack } = error instanceof Error ? error : new Error(String(error));
     await shell.showBox({
       kind: 'error',

@@ -5,6 +5,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { findBrowser } from '../host/shell/find-browser.ts';
 
 const program = join(import.meta.dirname, '..', 'build', 'main.js');
 const home = mkdtempSync(join(tmpdir(), 'quilvane-'));
@@ -15,6 +16,17 @@ function start(command: string, args: string[]): ChildProcess {
   const child = spawn(command, args, { env, stdio: 'ignore' });
   started.push(child);
   return child;
+}
+/** A program that is expected to end by itself; without PATH it finds no message boxes of the system. */
+async function complaint(settings: NodeJS.ProcessEnv) {
+  const child = spawn(process.execPath, [program], { env: { ...env, PATH: '', ...settings } });
+  started.push(child);
+  let text = '';
+  child.stderr.setEncoding('utf8').on('data', (piece: string) => {
+    text += piece;
+  });
+  const [code] = await once(child, 'close');
+  return { code, text };
 }
 const ended = (child: ChildProcess) => child.exitCode;
 
@@ -85,4 +97,15 @@ test.skipIf(process.platform !== 'linux')('one window, from its start to its clo
   desktop('key', 'alt+F4');
   await expect.poll(() => ended(host), { timeout: 10_000 }).toBe(0);
   await expect(fetch(address)).rejects.toThrow();
+});
+
+test.skipIf(process.platform !== 'linux')('a window that can not be opened is explained', async () => {
+  const browser = findBrowser();
+  expect(
+    await complaint({ DISPLAY: '', WAYLAND_DISPLAY: '', QUILVANE_CONFIG: JSON.stringify({ browser }) }),
+  ).toMatchObject({ code: 1, text: expect.stringContaining('没有图形显示环境') });
+  expect(await complaint({ QUILVANE_CONFIG: '{"browser":"/bin/true"}' })).toMatchObject({
+    code: 1,
+    text: expect.stringMatching(/未能启动：\/bin\/true\n.*config\.json/),
+  });
 });

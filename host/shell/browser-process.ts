@@ -40,23 +40,31 @@ export class BrowserProcess extends EventEmitter {
   private readonly child: ChildProcess;
   private readonly waiting = new Map<number, (message: Message) => void>();
   private lastId = 0;
+  private complaints = '';
+  readonly executable: string;
   /** Settles when the browser has ended, which it does with its last window. */
   readonly ended: Promise<void>;
 
   constructor(executable: string, profile: string, flags: string[]) {
     super();
+    this.executable = executable;
     // The browser refuses to start as root with its sandbox on.
     const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
     const folders = [`--user-data-dir=${profile}`, `--disk-cache-dir=${join(profile, 'cache')}`];
     this.child = spawn(executable, [...folders, ...FLAGS, ...asRoot, ...flags], {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       env: environment(),
     });
-    this.ended = new Promise((ended, failed) => {
-      this.child.once('error', failed);
+    this.ended = new Promise((ended) => {
+      this.child.once('error', ({ message }) => {
+        this.complaints += message;
+        ended();
+      });
       this.child.once('exit', () => ended());
     });
-    this.ended.catch(() => {});
+    this.child.stderr?.setEncoding('utf8').on('data', (piece: string) => {
+      this.complaints = (this.complaints + piece).slice(-2000);
+    });
     const replies = this.child.stdio[4] as Readable;
     let rest = '';
     replies.setEncoding('utf8');
@@ -72,6 +80,17 @@ export class BrowserProcess extends EventEmitter {
       this.waiting.clear();
     });
     for (const stream of this.child.stdio) stream?.on('error', () => {});
+  }
+
+  /** Once it does not listen: whether it has gone, rather than being kept from listening. */
+  async gone(): Promise<boolean> {
+    const still = new Promise<false>((resolve) => setTimeout(resolve, 2000, false).unref());
+    return Promise.race([this.ended.then(() => true), still]);
+  }
+
+  /** The last thing that it said about its troubles. */
+  lastWords(): string {
+    return this.complaints.trim().split('\n').at(-1)?.trim() ?? '';
   }
 
   private receive(message: Message): void {
@@ -97,6 +116,6 @@ export class BrowserProcess extends EventEmitter {
 
   async close(): Promise<void> {
     await this.send('Browser.close').catch(() => this.child.kill());
-    await this.ended.catch(() => {});
+    await this.ended;
   }
 }

@@ -60,13 +60,17 @@ export class BrowserShell implements DesktopShell {
     return claimSingleInstance(this.userDir, onSecondLaunch);
   }
 
+  private browserProblem(what: string): UserProblem {
+    return new UserProblem(
+      `${what}\n请安装 Microsoft Edge、Google Chrome 或 Chromium，或在配置文件 ${this.settingsPath} 中用 "browser" 填写浏览器程序的完整路径。`,
+    );
+  }
+
   private launch(flags: string[]): BrowserProcess {
     const setting = this.browserSetting();
     const executable = findBrowser(setting);
     if (!executable)
-      throw new UserProblem(
-        `${setting ? `设置的浏览器不存在：${setting}` : '未找到可用的浏览器。'}\n请安装 Microsoft Edge、Google Chrome 或 Chromium，或在配置文件 ${this.settingsPath} 中用 "browser" 填写浏览器程序的完整路径。`,
-      );
+      throw this.browserProblem(setting ? `设置的浏览器不存在：${setting}` : '未找到可用的浏览器。');
     const browser = new BrowserProcess(executable, join(this.userDir, 'browser'), flags);
     browser.on('Runtime.bindingCalled', ({ name, payload }, sessionId) => {
       if (name === MENU_BELL) this.openMenu();
@@ -114,6 +118,16 @@ export class BrowserShell implements DesktopShell {
       const fits = await this.evaluate(`screen.availWidth >= ${width} && screen.availHeight >= ${height}`);
       await this.place(fits ? { width, height } : { windowState: 'maximized' });
     } catch {
+      if (await browser.gone()) {
+        this.browser = null;
+        const noDisplay =
+          process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY;
+        throw noDisplay
+          ? new UserProblem(
+              '浏览器无法打开窗口：当前没有图形显示环境。\n请在桌面会话中启动程序；仅需网页服务时运行 npm run serve。',
+            )
+          : this.browserProblem(`浏览器未能启动：${browser.executable}\n${browser.lastWords()}`.trim());
+      }
       // The window stands, but it can't be steered: it does without menu, boxes and refocusing.
       this.main = null;
     }
