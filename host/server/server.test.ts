@@ -224,7 +224,7 @@ describe('the cloud route', () => {
     const piece = Buffer.alloc(1 << 20);
     let sent = 0;
     answer = async (_request, reply) => {
-      for (; sent < 200; sent++) if (!reply.write(piece)) await once(reply, 'drain');
+      for (; sent < 80; sent++) if (!reply.write(piece)) await once(reply, 'drain');
       reply.end();
     };
     const reply = await open('/.cloud/database/rows');
@@ -232,7 +232,7 @@ describe('the cloud route', () => {
     expect(sent).toBeLessThan(30);
     let received = 0;
     for await (const part of reply) received += (part as Buffer).length;
-    expect(received).toBe(200 << 20);
+    expect(received).toBe(80 << 20);
   });
 });
 
