@@ -16,6 +16,7 @@ import { attempt } from './core/kit/registry.ts';
 import { runReady } from './core/work/page.ts';
 import { evaluationTab } from './evaluation/tab.ts';
 import * as geo from './geo/index.ts';
+import * as live from './live/index.ts';
 import * as monitor from './monitor/index.ts';
 import { monitorTab } from './monitor/tab-monitor.ts';
 import { solutionTab } from './monitor/tab-solution.ts';
@@ -38,7 +39,7 @@ const tabs = {
 
 mountFrame(tabs, html`${arterialWizard}${spotPopups}`);
 listen();
-for (const subsystem of [core, geo, shell, arterial, spot, archive, monitor]) subsystem.install();
+for (const subsystem of [core, geo, shell, live, arterial, spot, archive, monitor]) subsystem.install();
 arterial.wrapOperations();
 hideUnbuiltControls();
 attempt('qvBootV2');

@@ -2,7 +2,7 @@
  * The numbers of a time-space diagram: distance to the right, time upwards, in drawing units. Whatever is laid
  * over a diagram (live scan, run player, simulated cars) takes its positions from here.
  */
-import { segTravel } from '../../core/engine/index.ts';
+import { chainage, segTravel } from '../../core/engine/index.ts';
 import type { Line } from '../../core/model/line.ts';
 
 export interface DiagramLayout {
@@ -29,12 +29,6 @@ const LEFT = 66;
 const RIGHT = 36;
 const TOP = 56;
 
-/** A gap without a distance counts as 300 m; closer junctions than 60 m could not be told apart. */
-function drawnDistance(distance: unknown): number {
-  const metres = typeof distance === 'string' ? Number.parseFloat(distance) : distance;
-  return typeof metres === 'number' && Number.isFinite(metres) ? Math.max(60, metres) : 300;
-}
-
 /** The longest way along the line in seconds: segment by segment, or at a design speed over the drawn distance. */
 function longestTravel(line: Line, drawnLength: number): number {
   const times = (['up', 'down'] as const).flatMap((dir) => {
@@ -54,8 +48,7 @@ function barWidth(junctions: number): number {
 
 export function diagramLayout(line: Line, C: number): DiagramLayout {
   const count = line.intersections.length;
-  const along = [0];
-  for (let i = 1; i < count; i++) along.push(along[i - 1] + drawnDistance(line.intersections[i].distance));
+  const along = chainage(line);
   const length = along[count - 1] ?? 0;
   const x0 = LEFT + 14;
   const x1 = DIAGRAM_WIDTH - RIGHT - 10;

@@ -48,9 +48,6 @@ export interface Later {
     extras?: { offMap?: OffsetMap; base?: number; C?: number },
   ): LiveContext | null;
   qvLiveCtxOfLedger(entry: ArchiveEntry): LiveContext | null;
-  qvLiveRetarget(context: LiveContext, offset: number): void;
-  qvLiveOffsetAt(context: LiveContext): number;
-  qvLiveState(context: LiveContext | null, second?: number): LiveState | null;
   QV_LIVE_ICON: LiveIconGeometry;
   qvLiveIconHTML(context: LiveContext | null, state: LiveState | null, options?: LiveMarkerOptions): Markup;
   qvLiveStatusHTML(context: LiveContext, state: LiveState | null): Markup;

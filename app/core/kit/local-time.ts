@@ -2,10 +2,14 @@
 
 const two = (n: number): string => String(n).padStart(2, '0');
 
+/** 00:07:09. */
+export function localTime(d = new Date()): string {
+  return [d.getHours(), d.getMinutes(), d.getSeconds()].map(two).join(':');
+}
+
 /** 2026/3/5 00:07:09. */
 export function localDateTime(d = new Date()): string {
-  const clock = [d.getHours(), d.getMinutes(), d.getSeconds()].map(two).join(':');
-  return `${d.getFullYear()}/${d.getMonth() + 1}/${d.getDate()} ${clock}`;
+  return `${d.getFullYear()}/${d.getMonth() + 1}/${d.getDate()} ${localTime(d)}`;
 }
 
 /** 2026-03-05. */

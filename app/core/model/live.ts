@@ -1,5 +1,6 @@
 /** The simulated lamps of a junction: what its timing shows at a second of the day. */
 import type { Markup } from '../kit/markup.ts';
+import type { ClockSec } from './moments.ts';
 
 export type Approach = 'N' | 'E' | 'S' | 'W';
 /** The approaches that a phase releases; right turns have no lamps. */
@@ -17,25 +18,79 @@ export interface LivePhase {
   lamps: LampMap;
 }
 
+/** An offset on its way to a new value, over one or two cycles. */
+export interface OffsetTransition {
+  from: number;
+  to: number;
+  /** The way from the offset in force to the new one, the shorter way round the cycle. */
+  delta: number;
+  cycles: 1 | 2;
+  perCycle: number;
+  /** Seconds that it takes. */
+  dur: number;
+  /** The most that one cycle may change. */
+  limit: number;
+  /** The transition in words. */
+  note: string;
+  coordPhase: string;
+  t0: ClockSec;
+  /** The system time, ms, from which it is over for good: the clock of the day begins anew at midnight. */
+  overAt: number;
+}
+
+export interface TransitionProgress {
+  /** Elapsed share of the duration. */
+  pct: number;
+  /** The running cycle, from 1. */
+  cycleIdx: number;
+  cycles: number;
+  perCycle: number;
+  note: string;
+  done: boolean;
+}
+
+/** Yellow and all-red of phases that have a time only, s. */
+export interface ClearanceTimes {
+  yellow?: number;
+  allRed?: number;
+}
+
 export interface LiveContext {
   /** The same for every context of one junction: changes of its offset go on under it. */
   key: string;
   name: string;
+  plan: ClearanceTimes;
   /** Cycle, s: the sum of the phase times. */
   C: number;
   phases: LivePhase[];
+  /** Where the first phase begins, in seconds after midnight modulo the cycle. */
   offset: number;
+  /** Index of the coordinated phase. */
+  coordIdx: number;
   /** Where the timing came from, in words. */
   src: string;
+  tr: OffsetTransition | null;
+  /** Offset of the line's first junction. */
+  base?: number;
+  /** The offset is that of the line's solution, whose cycle is `planC`. */
+  linePlan?: boolean;
+  planC?: number;
 }
+
+export type LampSegment = 'green' | 'yellow' | 'red';
 
 export interface LiveState {
   /** Index of the running phase. */
   i: number;
   phase: LivePhase;
   /** `red` is the all-red at a phase's end. */
-  seg: 'green' | 'yellow' | 'red';
+  seg: LampSegment;
   remain: number;
+  segTotal: number;
+  /** Seconds since the phase began, and since the cycle began (both names hold the same). */
+  el: number;
+  pos: number;
+  cycPos: number;
   /** The offset in force, which may be on its way to the context's. */
   off: number;
 }

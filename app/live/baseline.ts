@@ -1,0 +1,109 @@
+/**
+ * What a coordinated plan is held against: every junction on the timing that was entered for it, with offset 0. And
+ * what one car in each direction meets under either plan.
+ */
+import { bandStat, chainage, enteredPhases, greenWindowOfPhases } from '../core/engine/index.ts';
+import type { Band, Direction, GreenWindow, Intersection, Line } from '../core/model/line.ts';
+import { itCycle } from '../core/model/line-model.ts';
+import { lineAt } from '../core/model/moments.ts';
+import { qvHcRun } from './head-car.ts';
+import type { CarPlan, PlanRow, Trip } from './trip.ts';
+
+export interface ComparedRow extends PlanRow {
+  it: Pick<Intersection, 'name'>;
+  offsetShown: number;
+}
+export type ComparedPlan = CarPlan<ComparedRow>;
+
+export interface BaselineRow extends ComparedRow {
+  i: number;
+  it: Intersection;
+  base: true;
+  C: number;
+  upWin: GreenWindow;
+  downWin: GreenWindow;
+}
+
+export interface BaselineSolution extends CarPlan<BaselineRow> {
+  ok: true;
+  base: true;
+  wUp: 0;
+  wDn: 0;
+  bandUp: null;
+  bandDown: null;
+  fullBand: false;
+  fullBandUp: false;
+  fullBandDown: false;
+}
+
+/** The present plan, without coordination; none for a line of one junction. */
+export function qvBaseSolution(line: Line | null | undefined): BaselineSolution | null {
+  if (!line || line.intersections.length < 2) return null;
+  const rows = line.intersections.map((it, i): BaselineRow => {
+    const phases = enteredPhases(it);
+    return {
+      i,
+      it,
+      base: true,
+      C: Math.max(20, itCycle({ phases }) || 90),
+      offset: 0,
+      offsetShown: 0,
+      upWin: greenWindowOfPhases(phases, line, 'up'),
+      downWin: greenWindowOfPhases(phases, line, 'down'),
+    };
+  });
+  return {
+    ok: true,
+    base: true,
+    C: Math.max(...rows.map((row) => row.C)),
+    rows,
+    wUp: 0,
+    wDn: 0,
+    bandUp: null,
+    bandDown: null,
+    fullBand: false,
+    fullBandUp: false,
+    fullBandDown: false,
+  };
+}
+
+export interface PlanRuns {
+  up: Trip | null;
+  dn: Trip | null;
+  cum: number[];
+}
+
+/** Where a band runs through the line, the car leaves with it; else as its first junction's green begins. */
+export function qvBaSim(line: Line, plan: CarPlan): PlanRuns {
+  const cum = chainage(line);
+  const starts = plan.rows.map((row) => ({ offset: row.offsetRel ?? row.offset ?? 0 }));
+  const run = (dir: Direction, band: Band | null | undefined) => {
+    const through = band && band.segs.length > 1 ? lineAt(band.segs[0].start) : null;
+    return qvHcRun(starts, line, plan, dir, cum, through);
+  };
+  return { up: run('up', plan.bandUp), dn: run('down', plan.bandDown), cum };
+}
+
+export interface RunFigures {
+  time: number;
+  stops: number;
+  wait: number;
+}
+
+/** Waits of half a second and less are no stops. */
+export const isStop = (wait: number): boolean => wait > 0.5;
+
+export function figuresOf(trip: Trip | null | undefined): RunFigures {
+  if (!trip) return { time: 0, stops: 0, wait: 0 };
+  const stops = trip.stops.filter((stop) => isStop(stop.wait)).length;
+  return { time: trip.end, stops, wait: trip.totalWait };
+}
+
+/** Band widths, s: where a band doesn't run through, the mean of its sections. */
+export function qvBaBandW(plan: Pick<CarPlan, 'bandUp' | 'bandDown'>): { up: number; down: number } {
+  const width = (band: Band | null | undefined) => {
+    const { full, avg } = bandStat(band);
+    return full > 0 ? full : avg;
+  };
+  return { up: width(plan.bandUp), down: width(plan.bandDown) };
+}
