@@ -1,6 +1,6 @@
 /** The common cycle of a line: setting it, searching the best one, and where overlaps may be tried. */
 
-import type { Line } from '../model/line.ts';
+import type { Line, Phase } from '../model/line.ts';
 import { ensureLineShape } from '../model/line-model.ts';
 import { clamp, num } from '../model/numbers.ts';
 import {
@@ -12,8 +12,7 @@ import {
   shareCycle,
   soundCycle,
 } from './scaling.ts';
-import { arterialSolver, type SolveSettings, solveArterial, TIE } from './solver.ts';
-import { modC } from './windows.ts';
+import { arterialSolver, overlapRule, type SolveSettings, solveArterial, TIE } from './solver.ts';
 
 /** Rescales every junction to one cycle; green ratios stay. */
 export function unifyCycle(line: Line, cycle?: unknown): void {
@@ -35,20 +34,25 @@ export function cycleRange(line: Pick<Line, 'cycleMin' | 'cycleMax'>): [lo: numb
   return [lo, clamp(Math.round(num(line.cycleMax, 180)), lo + 2, MAX_CYCLE)];
 }
 
-/** The cycle with the widest bands at the least waiting; of equal ones the shortest. The line stays as it was. */
+/**
+ * The cycle at which optimising the line gives the widest bands at the least waiting; of equal ones the shortest.
+ * The line stays as it was.
+ */
 export function searchAdaptiveCycle(line: Line, settings: SolveSettings): number {
   ensureLineShape(line);
   const [lo, hi] = cycleRange(line);
   if (line.intersections.length < 2) return clamp(soundCycle(line.commonCycle, line), lo, hi);
   const trial: Line = { ...line, intersections: structuredClone(line.intersections) };
-  const shares = trial.intersections.map(greenShares);
-  const solve = arterialSolver(trial, settings);
+  const before = structuredClone(trial.intersections);
+  const solve = arterialSolver(trial, settings, overlapRule(settings));
   let best = { C: lo, score: -1e18 };
   for (let C = lo; C <= hi; C += 2) {
-    trial.commonCycle = C;
+    // Every cycle starts from the phases that the line has, as optimising does.
     trial.intersections.forEach((it, i) => {
-      itSetEffectiveTimes(it, shareCycle(shares[i], C));
+      setTimes(it.phases, before[i].phases);
+      setTimes(it.overlapArrangement?.phases, before[i].overlapArrangement?.phases);
     });
+    unifyCycle(trial, C);
     const { wUp, wDn, bandUp, bandDown, cost } = solve();
     const score = wUp * (bandUp?.width ?? 0) + wDn * (bandDown?.width ?? 0) - 0.02 * cost;
     if (score > best.score + TIE) best = { C, score };
@@ -56,7 +60,13 @@ export function searchAdaptiveCycle(line: Line, settings: SolveSettings): number
   return best.C;
 }
 
-/** Decides at which junctions overlap candidates may be tried. What the user decided stays under "auto". */
+function setTimes(phases: readonly Phase[] = [], from: readonly Phase[] = []): void {
+  phases.forEach((p, i) => {
+    p.time = from[i].time;
+  });
+}
+
+/** Decides at which junctions overlap candidates may be tried. */
 export function applyOverlapPolicy(line: Line, settings: SolveSettings): void {
   const { phaseScheme } = settings;
   if (phaseScheme === 'single-side' || phaseScheme === 'sync') {
@@ -66,11 +76,10 @@ export function applyOverlapPolicy(line: Line, settings: SolveSettings): void {
     }
     return;
   }
+  const tried = overlapRule(settings);
   const probe = solveArterial(line, settings);
   for (const { i, base } of probe.rows) {
     const it = line.intersections[i];
-    if (it.overlapTouched) continue;
-    const conflict = modC(base.rUp - base.rDn, probe.C);
-    it.overlap = Math.min(conflict, probe.C - conflict) >= num(settings.minOverlapTime, 15) - TIE;
+    it.overlap = tried(it, base, probe.C);
   }
 }

@@ -12,16 +12,13 @@ import {
   delayPlain,
   ensureLineShape,
   enteredPhases,
-  greenShares,
   greenWindowOfPhases,
-  itSetEffectiveTimes,
   modC,
   overlapCandidates,
   qvScaleTimesToC,
   type SolveSettings,
   searchAdaptiveCycle,
   segTravel,
-  shareCycle,
   solutionFits,
   solveArterial,
   unifyCycle,
@@ -315,7 +312,7 @@ test.each<[edit: string, change: (line: Line) => void, fits: boolean]>([
   expect(solutionFits(line)).toBe(fits);
 });
 
-test('the cycle search, which prepares a line once, finds what solving it anew for every cycle finds', () => {
+test('the cycle search, which prepares a line once, finds the cycle that optimising at each one would', () => {
   const random = randoms(7);
   const own = () =>
     phases(['ew_str', random(20, 60), true], ['ew_left', random(0, 30)], ['ns_str', 30], ['e_str', 10, true]);
@@ -328,17 +325,18 @@ test('the cycle search, which prepares a line once, finds what solving it anew f
     }
     if (round % 2) commitSolution(line, solveArterial(line, settings));
 
-    const trial = structuredClone(line);
-    const shares = trial.intersections.map(greenShares);
-    const prepared = arterialSolver(trial, settings);
+    const steady = structuredClone(line);
+    const prepared = arterialSolver(steady, settings);
     let best = { C: 0, score: Number.NEGATIVE_INFINITY };
     for (let C = line.cycleMin; C <= 110; C += 2) {
-      trial.commonCycle = C;
-      trial.intersections.forEach((it, i) => {
-        itSetEffectiveTimes(it, shareCycle(shares[i], C));
-      });
-      const anew = solveArterial(structuredClone(trial), settings);
-      expect({ ...prepared(), from: anew.from }).toEqual(anew);
+      unifyCycle(steady, C);
+      const fresh = solveArterial(structuredClone(steady), settings);
+      expect({ ...prepared(), from: fresh.from }).toEqual(fresh);
+
+      const trial = structuredClone(line);
+      unifyCycle(trial, C);
+      applyOverlapPolicy(trial, settings);
+      const anew = solveArterial(trial, settings);
       const score = (anew.bandUp!.width + anew.bandDown!.width) / 2 - 0.02 * anew.cost;
       if (score > best.score + 1e-9) best = { C, score };
     }

@@ -87,16 +87,37 @@ function loneTrial(line: Line, cand: OverlapCandidate, aUp: number, aDn: number,
   return { A: f, B: f, f, rUp: 0, rDn: 0, cost: 0, cand, upWin, downWin };
 }
 
+/** How far the head cars are off when a junction runs its own phases. */
+type Base = SolutionRow['base'];
+/** Whether overlaps are tried at a junction. */
+export type OverlapRule = (it: Intersection, base: Base, C: number) => boolean;
+const asMarked: OverlapRule = (it) => !!it.overlap;
+
+/** Where the strategy in the settings tries overlaps. What the user decided stays under "auto". */
+export function overlapRule({ phaseScheme, minOverlapTime }: SolveSettings): OverlapRule {
+  if (phaseScheme === 'single-side' || phaseScheme === 'sync') return () => phaseScheme === 'single-side';
+  const least = num(minOverlapTime, 15) - TIE;
+  return (it, base, C) => {
+    if (it.overlapTouched) return !!it.overlap;
+    const conflict = modC(base.rUp - base.rDn, C);
+    return Math.min(conflict, C - conflict) >= least;
+  };
+}
+
 /** A junction as the solver sees it: when the head cars reach it, and what it may run. */
 interface Stop {
   it: Intersection;
   aUp: number;
   aDn: number;
-  /** All of its candidates where overlaps are tried or one was chosen, else only its own sequence. */
+  /** Its own sequence, and the others where overlaps may be tried or one was chosen. */
   candidates: () => OverlapCandidate[];
 }
 
-function stopsOf(line: Line, minOverlapTime: number): { stops: Stop[]; up: number; down: number } {
+function stopsOf(
+  line: Line,
+  minOverlapTime: number,
+  rule: OverlapRule,
+): { stops: Stop[]; up: number; down: number } {
   const n = line.intersections.length;
   const aUp = [0];
   for (let i = 1; i < n; i++) aUp[i] = aUp[i - 1] + segTravel(line, i, 'up');
@@ -109,7 +130,7 @@ function stopsOf(line: Line, minOverlapTime: number): { stops: Stop[]; up: numbe
     down += way;
   }
   const stops = line.intersections.map((it, i) => {
-    const onlyOwn = !it.overlap && !it.overlapChoice;
+    const onlyOwn = rule === asMarked && !it.overlap && !it.overlapChoice;
     return {
       it,
       aUp: aUp[i],
@@ -127,18 +148,10 @@ function solveStop(
   C: number,
   wUp: number,
   wDn: number,
+  rule: OverlapRule,
 ): SolutionRow {
   const all = candidates();
   const own = all[0];
-  const allowed = it.overlapChoice ? [all.find((c) => c.key === it.overlapChoice) ?? own] : all;
-  let best: Trial | null = null;
-  for (const cand of allowed) {
-    const trial = bestTrial(line, cand, aUp, aDn, C, wUp, wDn);
-    if (!trial) continue;
-    const green = trial.upWin.len + trial.downWin.len;
-    if (!best || isBetter(trial.cost, green, best.cost, best.upWin.len + best.downWin.len)) best = trial;
-  }
-  const chosen = best ?? loneTrial(line, own, aUp, aDn, C);
   const plain = mergePair(
     aUp - greenWindowOfPhases(own.phases, line, 'up').start,
     aDn - greenWindowOfPhases(own.phases, line, 'down').start,
@@ -146,23 +159,34 @@ function solveStop(
     wUp,
     wDn,
   );
+  const base: Base = { rUp: plain.rUp, rDn: plain.rDn, cost: plain.cost };
+  const chosen = it.overlapChoice && (all.find((c) => c.key === it.overlapChoice) ?? own);
+  const allowed = chosen ? [chosen] : rule(it, base, C) ? all : [own];
+  let best: Trial | null = null;
+  for (const cand of allowed) {
+    const trial = bestTrial(line, cand, aUp, aDn, C, wUp, wDn);
+    if (!trial) continue;
+    const green = trial.upWin.len + trial.downWin.len;
+    if (!best || isBetter(trial.cost, green, best.cost, best.upWin.len + best.downWin.len)) best = trial;
+  }
+  const { cand, cost, f, rUp, rDn, upWin, downWin } = best ?? loneTrial(line, own, aUp, aDn, C);
   return {
     i,
     it,
-    cand: chosen.cand,
-    cost: chosen.cost,
-    offset: chosen.f,
+    cand,
+    cost,
+    offset: f,
     offsetRel: 0,
     offsetShown: 0,
-    rUp: chosen.rUp,
-    rDn: chosen.rDn,
-    upWin: chosen.upWin,
-    downWin: chosen.downWin,
+    rUp,
+    rDn,
+    upWin,
+    downWin,
     aUp,
     aDn,
-    overlapApplied: chosen.cand.key !== 'none',
+    overlapApplied: cand.key !== 'none',
     manualChoice: !!it.overlapChoice,
-    base: { rUp: plain.rUp, rDn: plain.rDn, cost: plain.cost },
+    base,
   };
 }
 
@@ -183,14 +207,18 @@ function noSolution(mode: string): Solution {
  * must be normalised and have two junctions, for its common cycle and phase times of that moment. The phase
  * records in a solution are used again by the next call.
  */
-export function arterialSolver(line: Line, settings: SolveSettings): () => Solution {
+export function arterialSolver(
+  line: Line,
+  settings: SolveSettings,
+  rule: OverlapRule = asMarked,
+): () => Solution {
   const [wUp, wDn] = weightsOf(settings);
-  const { stops, up: travelUp, down: travelDown } = stopsOf(line, settings.minOverlapTime);
+  const { stops, up: travelUp, down: travelDown } = stopsOf(line, settings.minOverlapTime, rule);
   const minBand = num(settings.minBandWidth, 5);
   return () => {
     const C = soundCycle(line.commonCycle, line);
     qvNormalizeLinePhases(line, C);
-    const rows = stops.map((stop, i) => solveStop(line, i, stop, C, wUp, wDn));
+    const rows = stops.map((stop, i) => solveStop(line, i, stop, C, wUp, wDn, rule));
     for (const row of rows) {
       row.offsetRel = modC(row.offset - rows[0].offset, C);
       const shown = Math.floor(row.offsetRel + 0.5);
