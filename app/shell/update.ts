@@ -35,6 +35,7 @@ const operations = {
    */
   updateAll(): void {
     qv.qvCurLine();
+    qv.qvSettleLines();
     qv.calculate();
     outdated('line', 'lines', 'plans');
     drawNow();
@@ -53,6 +54,7 @@ const operations = {
     for (const section of document.querySelectorAll('.tab-content'))
       section.classList.toggle('active', section.id === `tab-${tab}`);
     if (tab !== 'config') qv.qvWizClose();
+    if (tab === 'solution') qv.qvSolveAsSet();
     outdated('entry');
     drawNow();
     // A map that was hidden has lost its size.

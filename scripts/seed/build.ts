@@ -1,6 +1,7 @@
 /** Writes the seed archive that fills a new workspace: `npm run seed`. */
 import { readFileSync, writeFileSync } from 'node:fs';
 import { ownScheme, qvPeriodWindow } from '../../app/archive/schemes.ts';
+import { orderPhases } from '../../app/arterial/editor/phase-order.ts';
 import { defaultPlanName, planRecord } from '../../app/arterial/plans/plan-record.ts';
 import {
   applyOverlapPolicy,
@@ -10,6 +11,8 @@ import {
   ensureLineShape,
   itEffPhases,
   type SolveSettings,
+  searchAdaptiveCycle,
+  searchMark,
   solveArterial,
   unifyCycle,
 } from '../../app/core/engine/index.ts';
@@ -28,14 +31,17 @@ import { arterialName, type Junction, junctionAt } from './junctions.ts';
 const FILE = 'app/data/initial_state.json';
 const MINUTE = 60_000;
 const DAY = 1440 * MINUTE;
-const SETTINGS = { phaseScheme: 'auto', minOverlapTime: 15, minBandWidth: 5 } as const;
+/** Those on the panel of a new workspace. */
+const SETTINGS: SolveSettings = {
+  direction: 'two-way',
+  outWeight: 0.5,
+  inWeight: 0.5,
+  phaseScheme: 'auto',
+  minOverlapTime: 15,
+  minBandWidth: 5,
+};
 
 const junctions = new Map<string, Junction>();
-
-function settingsOf({ direction }: Arterial): SolveSettings {
-  const [outWeight, inWeight] = { 'two-way': [0.5, 0.5], outbound: [1, 0], inbound: [0, 1] }[direction];
-  return { ...SETTINGS, direction, outWeight, inWeight };
-}
 
 function lineOf(arterial: Arterial, index: number): Line {
   const { leads, street, from, to, speed } = arterial;
@@ -72,19 +78,21 @@ function lineOf(arterial: Arterial, index: number): Line {
     })),
   };
   ensureLineShape(line);
-  for (const it of line.intersections) autoCoordFlags(it, line);
+  for (const it of line.intersections) {
+    autoCoordFlags(it, line);
+    orderPhases(it, line);
+  }
   return line;
 }
 
-/** Optimises a line at a common cycle, as the page does. */
-function optimise(line: Line, C: number, settings: SolveSettings): Solution {
-  unifyCycle(line, C);
-  applyOverlapPolicy(line, settings);
-  commitSolution(line, solveArterial(line, settings));
-  // With its line's mark, the page shows the solution as it is.
-  const solution: Solution & { __lineId: string } = { ...solveArterial(line, settings), __lineId: line.id };
-  line.solution = solution;
-  return solution;
+/** Searches the best common cycle and optimises the line, as 周期寻优 does. */
+function optimise(line: Line): Solution {
+  unifyCycle(line, searchAdaptiveCycle(line, SETTINGS));
+  applyOverlapPolicy(line, SETTINGS);
+  commitSolution(line, solveArterial(line, SETTINGS));
+  line.solution = solveArterial(line, SETTINGS);
+  line.searched = searchMark(line, SETTINGS);
+  return line.solution;
 }
 
 /** The entry of a junction, with the timing that its arterial last sent. */
@@ -131,16 +139,15 @@ function work(): WorkspacePayload {
   const savedPlans: SavedPlan[] = [];
   const total = ARTERIALS.reduce((sum, { plans }) => sum + plans, 0);
   ARTERIALS.forEach((arterial, l) => {
-    const settings = settingsOf(arterial);
     const untimed = structuredClone(lines[l]);
-    for (const { C, entry } of PLANS.slice(-arterial.plans)) {
-      Object.assign(lines[l], structuredClone(untimed));
+    for (const { cycles, entry } of PLANS.slice(-arterial.plans)) {
+      Object.assign(lines[l], structuredClone(untimed), { cycleMin: cycles[0], cycleMax: cycles[1] });
       const id = SAVED_AT - (total - savedPlans.length) * DAY + savedPlans.length * 7 * MINUTE;
       const name = defaultPlanName(lines[l], savedPlans.length);
-      const solution = optimise(lines[l], C, settings);
+      const solution = optimise(lines[l]);
       const moment = { id, savedAt: localDateTime(new Date(id)) };
       savedPlans.push(
-        planRecord(lines[l], solution, { ...settings, city: CITY }, { ...entry, name }, moment),
+        planRecord(lines[l], solution, { ...SETTINGS, city: CITY }, { ...entry, name }, moment),
       );
     }
   });
@@ -151,9 +158,9 @@ function work(): WorkspacePayload {
     currentLineId: lines[0].id,
     savedPlans,
     city: CITY,
-    direction: 'two-way',
-    outWeight: 0.5,
-    inWeight: 0.5,
+    direction: SETTINGS.direction,
+    outWeight: SETTINGS.outWeight,
+    inWeight: SETTINGS.inWeight,
     phaseScheme: SETTINGS.phaseScheme,
     minOverlapTime: SETTINGS.minOverlapTime,
     spot: undefined,

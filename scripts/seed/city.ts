@@ -4,7 +4,7 @@
  * the north; names and courses are those of the made-up map, so that the lines lie on its streets.
  */
 import type { PlanEntry } from '../../app/arterial/plans/plan-record.ts';
-import type { CoordMode, Phase } from '../../app/core/model/line.ts';
+import type { Phase } from '../../app/core/model/line.ts';
 
 export const CITY = '上海市';
 export const CENTER = { lat: 31.2304, lng: 121.4737 };
@@ -19,29 +19,28 @@ export interface Arterial {
   to: number;
   /** km/h, up and down. */
   speed: [up: number, down: number];
-  direction: CoordMode;
   /** It has so many of the plans below, the latest ones. */
   plans: number;
 }
 
-/** They cross at seven junctions. Between them they show every grade, and one band that does not run through. */
+/** They cross at seven junctions, and differ in the grade of their green waves. */
 export const ARTERIALS: Arterial[] = [
-  { leads: 'east', street: 0, from: -4, to: 4, speed: [35, 35], direction: 'two-way', plans: 6 },
-  { leads: 'north', street: -1, from: -3, to: 3, speed: [35, 30], direction: 'two-way', plans: 6 },
-  { leads: 'east', street: 3, from: -1, to: 5, speed: [35, 45], direction: 'two-way', plans: 6 },
-  { leads: 'north', street: 2, from: -1, to: 3, speed: [35, 40], direction: 'two-way', plans: 6 },
-  { leads: 'east', street: -3, from: -4, to: 0, speed: [35, 35], direction: 'two-way', plans: 6 },
-  { leads: 'north', street: -4, from: -3, to: 0, speed: [40, 40], direction: 'outbound', plans: 5 },
+  { leads: 'east', street: 0, from: -4, to: 4, speed: [35, 35], plans: 6 },
+  { leads: 'north', street: -1, from: -3, to: 3, speed: [35, 30], plans: 6 },
+  { leads: 'east', street: 3, from: -1, to: 5, speed: [35, 45], plans: 6 },
+  { leads: 'north', street: 2, from: -1, to: 3, speed: [35, 40], plans: 6 },
+  { leads: 'east', street: -3, from: -4, to: 0, speed: [35, 35], plans: 6 },
+  { leads: 'north', street: -4, from: -3, to: 0, speed: [40, 40], plans: 5 },
 ];
 
-/** Common cycle and occasion of every plan, the oldest first. The last one runs now. */
-export const PLANS: { C: number; entry: Omit<PlanEntry, 'name'> }[] = [
-  { C: 90, entry: { slot: '全天', execStart: '2026-01-01', execEnd: '2026-06-30' } },
-  { C: 100, entry: { slot: '早高峰' } },
-  { C: 90, entry: { slot: '平峰' } },
-  { C: 100, entry: { slot: '晚高峰' } },
-  { C: 70, entry: { slot: '夜间' } },
-  { C: 80, entry: { slot: '全天' } },
+/** Range of the common cycle and occasion of every plan, the oldest first. The last one runs now. */
+export const PLANS: { cycles: [min: number, max: number]; entry: Omit<PlanEntry, 'name'> }[] = [
+  { cycles: [80, 120], entry: { slot: '全天', execStart: '2026-01-01', execEnd: '2026-06-30' } },
+  { cycles: [100, 120], entry: { slot: '早高峰' } },
+  { cycles: [80, 100], entry: { slot: '平峰' } },
+  { cycles: [100, 120], entry: { slot: '晚高峰' } },
+  { cycles: [60, 80], entry: { slot: '夜间' } },
+  { cycles: [60, 120], entry: { slot: '全天' } },
 ];
 
 /** How junctions share a cycle of 100 s: where two main roads cross, and where a main road crosses a street. */

@@ -1,4 +1,5 @@
 /** The junctions of the demonstration city: where two streets of the made-up map cross. */
+import { shareCycle } from '../../app/core/engine/index.ts';
 import type { Phase } from '../../app/core/model/line.ts';
 import type { SpotArm, SpotDesign, SpotLane } from '../../app/core/model/spot.ts';
 import { spotDefault } from '../../app/spot/solver/design.ts';
@@ -41,7 +42,12 @@ function phasesAt(i: number, j: number): Phase[] {
   const crossing = kind === 'north' ? 0 : 2;
   phases[kind === 'north' ? 1 : 0].time += shift;
   phases[crossing].time -= shift;
-  return phases;
+  // Before they were coordinated, each ran a cycle of its own.
+  const times = shareCycle(
+    phases.map((p) => p.time / 100),
+    80 + 5 * Math.round(8 * chance(i, j, 72)),
+  );
+  return phases.map((p, n) => ({ ...p, time: times[n] }));
 }
 
 function approach(name: string, main: boolean, meetsMain: boolean, at: [number, number, number]): SpotArm {

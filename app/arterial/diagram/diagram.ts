@@ -1,6 +1,6 @@
 /** The time-space diagrams of the page: trial section of 干线优化 and time-space popup of 绿波监控. */
 import { byId, patch } from '../../core/kit/markup.ts';
-import { define, qv, tolerate } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import type { Line, Solution } from '../../core/model/line.ts';
 import { timeSpaceDrawing } from './diagram-drawing.ts';
 import type { DiagramStyle } from './diagram-frame.ts';
@@ -64,8 +64,6 @@ const followSize = (entries: ResizeObserverEntry[]): void => {
 };
 let sizes: ResizeObserver | null = null;
 
-type Marked = Solution & { __lineId?: string };
-
 const operations = {
   SIG,
   BAND,
@@ -95,18 +93,7 @@ const operations = {
   },
 
   renderDiagram(): void {
-    const line = qv.qvCurLine();
-    const done = tolerate('renderDiagram', () => {
-      let solution: Marked | null | undefined = line.solution;
-      if (!solution?.ok || solution.rows.length !== line.intersections.length) {
-        solution = qv.solveLine(line) as Marked;
-        solution.__lineId = line.id;
-        line.solution = solution;
-      }
-      qv.renderDiagramV2(line, solution);
-      return true;
-    });
-    if (!done) qv.renderDiagramV2(line, qv.solveLine(line));
+    qv.renderDiagramV2(qv.qvCurLine(), qv.calculate());
   },
 
   adjustScale(): void {

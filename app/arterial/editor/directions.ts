@@ -4,20 +4,18 @@ import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { Heading, Intersection, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
-import { autoCoordFlags, phaseServe } from '../../core/model/phase-serve.ts';
-import { DIR_OPPOSITE, lineAxis, phaseType } from '../../core/model/phase-types.ts';
+import { autoCoordFlags } from '../../core/model/phase-serve.ts';
+import { DIR_OPPOSITE } from '../../core/model/phase-types.ts';
 import type { LatLng } from '../../core/model/place.ts';
+import { orderPhases, phaseOrderKey } from './phase-order.ts';
 
 const CLOCKWISE: readonly Heading[] = ['北', '东', '南', '西'];
-const SUBGROUP = { up: 0, both: 1, down: 2, none: 0 } as const;
 
 /** Where a junction lies; none when it has no place on the map yet. */
 function placeOf(it: Intersection | undefined): LatLng | null {
   const place: LatLng = [num(it?.lat, Number.NaN), num(it?.lng, Number.NaN)];
   return place.every(Number.isFinite) ? place : null;
 }
-
-type OrderKey = [group: number, subgroup: number, position: number];
 
 const operations = {
   /** Tells whether the up direction changed. The coordination flags follow the directions in any case. */
@@ -52,24 +50,10 @@ const operations = {
     changed('line');
   },
 
-  /** Phases of the line first (up, both, down), then the left turns of its road, then the rest. */
-  qvPhaseOrderKey(it: Intersection, index: number, line: Line): OrderKey {
-    const phase = it.phases[index];
-    if (!phase) return [2, 0, index];
-    const { kind } = phaseServe(phase.k, line);
-    if (kind !== 'none') return [0, SUBGROUP[kind], index];
-    const type = phaseType(phase.k);
-    return type.left && type.axis === lineAxis(line) ? [1, 0, index] : [2, 0, index];
-  },
+  qvPhaseOrderKey: phaseOrderKey,
 
   autoOrderPhases(it: Intersection | null | undefined, line: Line): boolean {
-    if (!it || !(it.phases?.length >= 2)) return false;
-    const order = it.phases
-      .map((_, i) => qv.qvPhaseOrderKey(it, i, line))
-      .sort((a, b) => a[0] - b[0] || a[1] - b[1] || a[2] - b[2]);
-    if (order.every(([, , position], i) => position === i)) return false;
-    it.phases = order.map(([, , position]) => it.phases[position]);
-    return true;
+    return (it?.phases?.length ?? 0) >= 2 && orderPhases(it!, line);
   },
 
   autoOrderLine(line: Line | null | undefined): void {

@@ -18,8 +18,10 @@ function issueSchedules(): number {
   return issued === -1 ? (attempt('syncLineSchedulesToSpot', line) ?? 0) : issued;
 }
 
+/** The phases are complete: the line is solved for them before anything else reads it. */
 function hide(): void {
   byId('lineDetailModal')?.classList.remove('open');
+  qv.calculate();
 }
 
 const junction = (index: number): Intersection | undefined => qv.qvCurLine().intersections[index];
@@ -33,6 +35,7 @@ const operations = {
       qv.autoOrderLine(line);
       line.__autoOrdered = true;
     }
+    qv.calculate();
     const dialog = qv.ensureLineDetailModal();
     qv.renderLineDetail();
     dialog.classList.add('open');
@@ -88,6 +91,7 @@ const operations = {
       qv.showToast(refusal, 'error');
       return;
     }
+    hide();
     line.savedAt = localDateTime();
     const timed = attempt('lineToSpotSync', line) ?? 0;
     const windows = tolerate('issueSchedules', issueSchedules) ?? 0;

@@ -70,7 +70,7 @@ const operations = {
     state.currentLineId = line.id;
 
     if (plan.direction) state.direction = plan.direction;
-    if (plan.outWeight !== undefined) {
+    if (plan.outWeight !== undefined && state.direction === 'two-way') {
       state.outWeight = plan.outWeight;
       state.inWeight = plan.inWeight;
     }

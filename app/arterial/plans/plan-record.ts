@@ -1,10 +1,10 @@
 /** The record of a saved plan. Pure: the seed builder makes its plans with the same function. */
-import type { Line, SavedPlan, Solution } from '../../core/model/line.ts';
+import type { CoordMode, Line, SavedPlan, Solution } from '../../core/model/line.ts';
 import type { AppState } from '../../core/model/state.ts';
 
 export type PlanSettings = Pick<
   AppState,
-  'city' | 'direction' | 'outWeight' | 'inWeight' | 'phaseScheme' | 'minOverlapTime'
+  'city' | 'outWeight' | 'inWeight' | 'phaseScheme' | 'minOverlapTime'
 >;
 
 export const ALL_DATES = '全部日期';
@@ -53,6 +53,7 @@ export function planRecord(
   entry: PlanEntry,
   moment: SaveMoment,
 ): SavedPlan {
+  const twoWay = solution.mode === 'two-way';
   const custom = entry.slot === CUSTOM_SLOT;
   const offsets = () => solution.rows.map((row) => Math.round(row.offsetRel));
   return {
@@ -68,9 +69,9 @@ export function planRecord(
     cycleTime: solution.C,
     cycleMin: line.cycleMin,
     cycleMax: line.cycleMax,
-    direction: settings.direction,
-    outWeight: settings.outWeight,
-    inWeight: settings.inWeight,
+    direction: solution.mode as CoordMode,
+    outWeight: twoWay ? solution.wUp : settings.outWeight,
+    inWeight: twoWay ? solution.wDn : settings.inWeight,
     upDir: line.upDir,
     downDir: line.downDir,
     phaseScheme: settings.phaseScheme,

@@ -7,6 +7,7 @@ import { after } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { Line, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
+import { trueSolution } from '../solve/optimise.ts';
 import {
   ALL_DATES,
   CUSTOM_SLOT,
@@ -190,7 +191,7 @@ const operations = {
   ): void {
     const line = qv.qvCurLine();
     if (tooFew(line)) return;
-    const solution = qv.calculate();
+    const solution = trueSolution(line);
     const now = new Date();
     // Two plans saved within a millisecond must not share an id.
     const id = Math.max(now.getTime(), ...state.savedPlans.map((plan) => plan.id + 1));

@@ -2,12 +2,13 @@
 
 import { itEffPhases } from '../../core/engine/index.ts';
 import { fileNamePart } from '../../core/kit/download.ts';
-import { define, qv, tolerate } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Line, Phase, Solution } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { qvPhaseCnName } from '../../core/phases/phase-names.ts';
 import { greenShare } from '../solve/offset-table.ts';
+import { trueSolution } from '../solve/optimise.ts';
 import { qvSegSpeedTxt } from '../solve/segment-speed.ts';
 import { segmentRows } from '../solve/summary-view.ts';
 import { type Cell, offerSheet, type SheetTable, sheetText } from './html-sheet.ts';
@@ -67,8 +68,8 @@ const operations = {
       qv.showToast('请先配置干线（≥2 个路口）', 'error');
       return;
     }
-    const solution = tolerate('qvExportTimingXls', () => qv.solveLine(line)) ?? line.solution;
-    if (!solution?.ok || !solution.rows.length) {
+    const solution = trueSolution(line);
+    if (!solution.ok || !solution.rows.length) {
       qv.showToast('请先点击「最优计算」生成绿波方案', 'error');
       return;
     }

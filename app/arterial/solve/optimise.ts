@@ -2,13 +2,25 @@
  * The drivers behind the card 优化参数: each changes a setting of the current line, runs the green-wave engine
  * and shows the new solution.
  */
-import { bandStat, greenWindowOfPhases, itEffPhases } from '../../core/engine/index.ts';
+import {
+  bandStat,
+  commitSolution,
+  ensureLineShape,
+  greenWindowOfPhases,
+  itEffPhases,
+  type SolveSettings,
+  searchMark,
+  solutionFits,
+  solveArterial,
+  solveRunning,
+} from '../../core/engine/index.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, setText, show } from '../../core/kit/markup.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
+import { changed } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
-import type { Band, Line, Solution } from '../../core/model/line.ts';
+import type { Band, CoordMode, Line, Solution } from '../../core/model/line.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import type { AppState, BandMirror } from '../../core/model/state.ts';
 import { state } from '../../core/work/state.ts';
@@ -35,11 +47,31 @@ function cycleOf(line: Line): number {
  * Chooses each junction's phases and offset, makes that choice the junctions' own, and solves again, so that
  * offsets and bands belong to the phases that will run.
  */
-export function solveAndCommit(line: Line): Solution {
-  qv.commitSolution(line, qv.solveLine(line));
-  line.solution = qv.solveLine(line);
+export function solveAndCommit(line: Line, settings: SolveSettings = state): Solution {
+  ensureLineShape(line);
+  commitSolution(line, solveArterial(line, settings));
+  line.solution = solveArterial(line, settings);
   return line.solution;
 }
+
+/** The settings that a line was last solved with. Those on the panel are for the current line. */
+function settingsOf(line: Line): SolveSettings {
+  const { solution } = line;
+  if (!solution?.ok || line.id === state.currentLineId) return state;
+  const { mode, wUp, wDn } = solution;
+  return { ...state, direction: mode as CoordMode, outWeight: wUp, inWeight: wDn };
+}
+
+/** A line's solution, solved anew when the line has changed since. */
+export function trueSolution(line: Line): Solution {
+  return line.solution && solutionFits(line) ? line.solution : solveAndCommit(line, settingsOf(line));
+}
+
+/** Phases are typed one after the other: until the editor closes, they add up to no cycle. */
+const isEdited = (line: Line): boolean =>
+  line.id === state.currentLineId &&
+  line.solution?.rows.length === line.intersections.length &&
+  !!byId('lineDetailModal')?.classList.contains('open');
 
 function optimiseAt(line: Line, cycle: number): Solution {
   line.commonCycle = cycle;
@@ -50,7 +82,7 @@ function optimiseAt(line: Line, cycle: number): Solution {
 
 function showResult(): void {
   qv.calculate();
-  qv.renderSolution(true);
+  changed('line');
 }
 
 /** The result fields that older views read from `state`. */
@@ -135,7 +167,7 @@ const operations = {
       answerField('cycleMax', line.cycleMax);
       qv.showToast('已开启周期自适应：可设置公共周期范围，点击「周期寻优」自动优选');
     } else qv.showToast('已关闭周期自适应');
-    qv.renderSolution(false);
+    changed('line');
   },
 
   applyAdaptive(): void {
@@ -152,11 +184,12 @@ const operations = {
     // The search holds the page for a moment: the message is drawn first.
     after(30, () => {
       if (line.intersections.length < 2) return;
-      const cycle = qv.searchAdaptiveCycle(line);
-      const solution = optimiseAt(line, cycle);
+      const found = line.searched === searchMark(line, state);
+      const solution = found ? trueSolution(line) : optimiseAt(line, qv.searchAdaptiveCycle(line));
+      line.searched = searchMark(line, state);
       showResult();
       attempt('lineToSpotSync', line, solution);
-      qv.showToast(`自适应完成：公共周期 ${cycle}s，已统一所有路口周期`);
+      qv.showToast(`自适应完成：公共周期 ${solution.C}s，已统一所有路口周期`);
     });
   },
 
@@ -175,7 +208,7 @@ const operations = {
     state.minBandWidth = width;
     answerField('minBandWidth', width);
     const line = qv.qvCurLine();
-    line.solution = qv.solveLine(line);
+    line.solution = solveRunning(line, state);
     showResult();
     qv.showToast(`最小绿波带宽：${width}s（低于该值不视为全长贯通）`);
   },
@@ -194,14 +227,18 @@ const operations = {
     );
   },
 
-  /** The current line's solution, solved only when there is no valid one. Refills the result fields of `state`. */
+  /**
+   * Solves anew whatever line has changed since it was solved, so that all that follows (plans, lamps, diagrams,
+   * reports) is true of the junctions as they stand.
+   */
+  qvSettleLines(): void {
+    for (const line of state.lines) if (line.solution && !isEdited(line)) trueSolution(line);
+  },
+
+  /** The current line's solution, solved only when none fits it. Refills the result fields of `state`. */
   calculate(): Solution {
     const line = qv.qvCurLine();
-    let solution = line.solution;
-    if (!solution?.ok || solution.rows?.length !== line.intersections.length) {
-      solution = qv.solveLine(line);
-      line.solution = solution;
-    }
+    const solution = isEdited(line) ? line.solution! : trueSolution(line);
     mirror(line, solution);
     return solution;
   },

@@ -1,6 +1,7 @@
 /** Which phase arrangement each junction uses: by the system, at least cost, or by hand. */
 import { byId } from '../../core/kit/markup.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { changed, drawNow } from '../../core/kit/views.ts';
 import type { Intersection, Line, Solution, SolutionRow } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { solveAndCommit } from './optimise.ts';
@@ -36,11 +37,10 @@ const operations = {
   recomputeAfterOverlapChoice(line: Line, message: string): void {
     keepingScroll(() => {
       const solution = solveAndCommit(line);
-      qv.calculate();
-      qv.renderSolution(true);
+      changed('line');
+      drawNow();
       attempt('lineToSpotSync', line, solution);
     });
-    qv.qvPersist();
     if (message) qv.showToast(message);
   },
 
@@ -75,7 +75,7 @@ const operations = {
 
   applyBestOverlapAll(): void {
     const line = qv.qvCurLine();
-    const solution = line.solution?.ok ? line.solution : qv.solveLine(line);
+    const solution = qv.calculate();
     if (!solution.ok) {
       qv.showToast('请先生成绿波方案', 'error');
       return;

@@ -5,8 +5,22 @@ import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { CoordMode, PhaseScheme } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
+import { solveAndCommit } from './optimise.ts';
 
 const fieldValue = (id: string): string => byId<HTMLInputElement | HTMLSelectElement>(id)?.value ?? '';
+
+/** The up direction's share as it counts: one direction alone has all of it. */
+function upShare(): number {
+  return { 'two-way': Math.round(state.outWeight * 100), outbound: 100, inbound: 0 }[state.direction];
+}
+
+/** The line that is to be solved with the settings that were last changed. */
+let meantFor: string | null = null;
+
+function settingsChanged(): void {
+  meantFor = qv.qvCurLine().id;
+  changed('line');
+}
 
 /** Both weights at once, from two shares of any size. Shares that can't be weighed change nothing. */
 export function setWeights(up: number, down: number): void {
@@ -19,8 +33,7 @@ export function setWeights(up: number, down: number): void {
 const operations = {
   /** Up and down share in percent, as "50:50". */
   weightText(): string {
-    const up = Math.round(state.outWeight * 100);
-    return `${up}:${100 - up}`;
+    return `${upShare()}:${100 - upShare()}`;
   },
 
   /** Shows the settings in their controls, wherever they were changed. */
@@ -28,14 +41,13 @@ const operations = {
     setField('selDirection', state.direction);
     setField('selPhaseScheme', state.phaseScheme);
     setField('minOverlapTime', state.minOverlapTime);
-    setField('weightSlider', Math.round(state.outWeight * 100));
+    setField('weightSlider', upShare());
     setText('weightLabel', qv.weightText());
   },
 
-  /** One direction alone leaves nothing to weigh. */
+  /** One direction alone leaves nothing to weigh; the weights of both stay for later. */
   updateWeightSliderVisibility(): void {
     const both = state.direction === 'two-way';
-    if (!both) setWeights(Number(state.direction === 'outbound'), Number(state.direction === 'inbound'));
     const slider = byId<HTMLInputElement>('weightSlider');
     if (!slider) return;
     slider.disabled = !both;
@@ -58,7 +70,7 @@ const operations = {
     state.direction = fieldValue('selDirection') as CoordMode;
     qv.updateWeightSliderVisibility();
     qv.updateCycleInputVisibility();
-    changed('line');
+    settingsChanged();
   },
 
   onWeightChange(): void {
@@ -66,7 +78,7 @@ const operations = {
     const up = Number.parseInt(fieldValue('weightSlider'), 10);
     setWeights(up, 100 - up);
     setText('weightLabel', qv.weightText());
-    changed('line');
+    settingsChanged();
   },
 
   onPhaseSchemeChange(): void {
@@ -76,7 +88,14 @@ const operations = {
 
   onMinOverlapChange(): void {
     state.minOverlapTime = Number.parseInt(fieldValue('minOverlapTime'), 10) || 15;
-    changed('line');
+    settingsChanged();
+  },
+
+  /** 绿波监控 shows the line as the settings ask for it, when they were changed for this line. */
+  qvSolveAsSet(): void {
+    const line = qv.qvCurLine();
+    if (meantFor === line.id) solveAndCommit(line);
+    meantFor = null;
   },
 };
 type ParameterOperations = typeof operations;

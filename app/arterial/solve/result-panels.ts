@@ -1,35 +1,19 @@
 /** The one place where a line's solution reaches the screen: trial section and time-space popup show the same. */
 import './results.css';
 import { byId, html, patch, put, putItems, setField, setText, show } from '../../core/kit/markup.ts';
-import { define, qv, tolerate } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { after, afterFrame } from '../../core/kit/time.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { Line, Solution } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
 import { offsetTable } from './offset-table.ts';
+import { solveAndCommit } from './optimise.ts';
 import { overlapPanel } from './overlap-view.ts';
 import { qvSegSpeedTxt } from './segment-speed.ts';
 import { resultsBar, segmentTable, summaryCards } from './summary-view.ts';
 
 const NOT_SOLVED = '请先配置干线（≥2 个路口）后点击「最优计算」';
-
-/** A solution knows its line since it was shown, so that one of another line is never mistaken for it. */
-type Shown = Solution & { __lineId?: string };
-
-function freshSolution(line: Line): Solution {
-  const solution: Shown = qv.solveLine(line);
-  solution.__lineId = line.id;
-  line.solution = solution;
-  return solution;
-}
-
-function isShowable(line: Line): boolean {
-  const solution = line.solution as Shown | null | undefined;
-  return (
-    !!solution?.ok && solution.__lineId === line.id && solution.rows?.length === line.intersections.length
-  );
-}
 
 function fillControls(line: Line, solution: Solution): void {
   setField('cycleSingle', solution.C || line.commonCycle || 100);
@@ -87,11 +71,11 @@ function showWhatHolds(panel: HTMLElement): void {
 const operations = {
   qvSegSpeedTxt,
 
+  /** With `recompute`, the line is solved for the settings on the panel, whatever changed. */
   renderSolution(recompute: boolean): void {
     const line = qv.qvCurLine();
-    const cycle = Math.max(40, Math.round(num(line.commonCycle, qv.lineCycle(line) || 100)));
-    const healed = tolerate('qvNormalizeLinePhases', () => qv.qvNormalizeLinePhases(line, cycle));
-    const solution = recompute || healed || !isShowable(line) ? freshSolution(line) : line.solution!;
+    if (recompute) solveAndCommit(line);
+    const solution = qv.calculate();
 
     fillControls(line, solution);
     fillSchedule(line);

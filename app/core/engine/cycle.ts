@@ -12,7 +12,8 @@ import {
   shareCycle,
   soundCycle,
 } from './scaling.ts';
-import { arterialSolver, overlapRule, type SolveSettings, solveArterial, TIE } from './solver.ts';
+import { solvedFrom } from './solved-from.ts';
+import { arterialSolver, overlapRule, type SolveSettings, solveArterial, TIE, weightsOf } from './solver.ts';
 
 /** Rescales every junction to one cycle; green ratios stay. */
 export function unifyCycle(line: Line, cycle?: unknown): void {
@@ -58,6 +59,23 @@ export function searchAdaptiveCycle(line: Line, settings: SolveSettings): number
     if (score > best.score + TIE) best = { C, score };
   }
   return best.C;
+}
+
+/**
+ * What a search was asked, and the line that it left. While both stay the same, its plan stays: from rounded phase
+ * times, another search might end at another cycle.
+ */
+export function searchMark(line: Line, settings: SolveSettings): string {
+  const { phaseScheme, minOverlapTime, minBandWidth } = settings;
+  return [
+    ...cycleRange(line),
+    ...weightsOf(settings),
+    phaseScheme,
+    minOverlapTime,
+    minBandWidth,
+    line.commonCycle,
+    solvedFrom(line),
+  ].join();
 }
 
 function setTimes(phases: readonly Phase[] = [], from: readonly Phase[] = []): void {

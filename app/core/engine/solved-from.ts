@@ -1,17 +1,20 @@
 /** Whether a solution is still true of its line. */
-import type { Line, Phase } from '../model/line.ts';
-import { itEffPhases } from '../model/phase-serve.ts';
+import type { Intersection, Line, Phase } from '../model/line.ts';
 import { phaseTime, soundCycle } from './scaling.ts';
 import { segTravel } from './windows.ts';
 
 const textOf = (phases: readonly Phase[]): string =>
   phases.map((p) => `${p.k}${p.coord ? '+' : '-'}${phaseTime(p)}`).join();
 
+/** The key of the candidate that a junction runs. */
+export const runningKey = (it: Intersection): string => it.overlapArrangement?.key ?? 'none';
+
 /** What a solve takes from a line itself, in short: changed in any way that matters, the text differs. */
 export function solvedFrom(line: Line): string {
   const junctions = line.intersections.map((it, i) => {
     const way = i ? `${segTravel(line, i, 'up').toFixed(2)}/${segTravel(line, i, 'down').toFixed(2)} ` : '';
-    return way + textOf(it.phases);
+    const arranged = it.overlapArrangement ? `>${textOf(it.overlapArrangement.phases)}` : '';
+    return way + textOf(it.phases) + arranged;
   });
   return [line.upDir, ...junctions].join('|');
 }
@@ -28,6 +31,6 @@ export function solutionFits(line: Line): boolean {
   return (
     solution.C === soundCycle(line.commonCycle, line) &&
     solution.from === solvedFrom(line) &&
-    solution.rows.every((row, i) => textOf(row.cand.phases) === textOf(itEffPhases(intersections[i])))
+    solution.rows.every((row, i) => row.cand.key === runningKey(intersections[i]))
   );
 }

@@ -17,7 +17,7 @@ import type { AppState } from '../model/state.ts';
 import { bandForDir, mergePair, type OffsetMerge } from './bands.ts';
 import { candidateSource } from './overlap.ts';
 import { phaseTime, qvNormalizeLinePhases, soundCycle } from './scaling.ts';
-import { solvedFrom } from './solved-from.ts';
+import { runningKey, solvedFrom } from './solved-from.ts';
 import { greenWindowOfPhases, intervalsOf, modC, segTravel } from './windows.ts';
 
 export type SolveSettings = Pick<
@@ -252,6 +252,17 @@ export function solveArterial(line: Line, settings: SolveSettings): Solution {
   if (line.intersections.length < 2) return noSolution(settings.direction);
   const solution = arterialSolver(line, settings)();
   solution.from = solvedFrom(line);
+  return solution;
+}
+
+/** Solves a line for the phases that its junctions run, in place of choosing new ones. */
+export function solveRunning(line: Line, settings: SolveSettings): Solution {
+  const intersections = line.intersections.map((it) => ({ ...it, overlapChoice: runningKey(it) }));
+  const solution = solveArterial({ ...line, intersections }, settings);
+  for (const row of solution.rows) {
+    row.it = line.intersections[row.i];
+    row.manualChoice = !!row.it.overlapChoice;
+  }
   return solution;
 }
 

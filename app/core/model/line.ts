@@ -99,6 +99,8 @@ export interface Line {
   solutionAt: string;
   intersections: Intersection[];
   solution?: Solution | null;
+  /** See `searchMark`. */
+  searched?: string;
   overlapMode?: 'sys' | 'best' | 'manual';
   schedule?: LineSchedule;
   history?: unknown[];

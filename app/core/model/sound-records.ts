@@ -73,6 +73,7 @@ const LINE: Fields<Line> = {
   savedAt: 'text',
   solutionAt: 'text',
   solution: 'record',
+  searched: 'text',
   schedule: 'record',
   history: 'list',
   __phaseOrderBackup: 'list',
