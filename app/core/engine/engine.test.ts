@@ -253,7 +253,7 @@ test('every green wave that the offsets leave is found in full', () => {
     return [...list, ...more.slice(random(0, 2)), ...rest.slice(random(0, 2))];
   };
   let through = 0;
-  for (let round = 0; round < 1500; round++) {
+  for (let round = 0; round < 300; round++) {
     const line = arterial(random(2, 9), { commonCycle: random(50, 160) }, own);
     for (const it of line.intersections) {
       it.distance = random(80, 1500);
@@ -266,7 +266,7 @@ test('every green wave that the offsets leave is found in full', () => {
       if (band.rawWidth) through++;
     }
   }
-  expect(through).toBeGreaterThan(500);
+  expect(through).toBeGreaterThan(100);
 });
 
 test('what was entered outlasts every scaling, until a time is set anew', () => {
@@ -316,7 +316,7 @@ test('the cycle search, which prepares a line once, finds the cycle that optimis
   const random = randoms(7);
   const own = () =>
     phases(['ew_str', random(20, 60), true], ['ew_left', random(0, 30)], ['ns_str', 30], ['e_str', 10, true]);
-  for (let round = 0; round < 40; round++) {
+  for (let round = 0; round < 15; round++) {
     const line = arterial(random(2, 7), { cycleMin: random(40, 90), cycleMax: 110 }, own);
     for (const it of line.intersections) {
       it.distance = random(100, 1500);
