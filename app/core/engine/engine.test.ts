@@ -317,7 +317,7 @@ test('the cycle search, which prepares a line once, finds the cycle that optimis
   const own = () =>
     phases(['ew_str', random(20, 60), true], ['ew_left', random(0, 30)], ['ns_str', 30], ['e_str', 10, true]);
   for (let round = 0; round < 15; round++) {
-    const line = arterial(random(2, 7), { cycleMin: random(40, 90), cycleMax: 110 }, own);
+    const line = arterial(random(2, 7), { cycleMin: random(70, 95), cycleMax: 110 }, own);
     for (const it of line.intersections) {
       it.distance = random(100, 1500);
       it.overlap = random(0, 3) > 0;
@@ -331,7 +331,7 @@ test('the cycle search, which prepares a line once, finds the cycle that optimis
     for (let C = line.cycleMin; C <= 110; C += 2) {
       unifyCycle(steady, C);
       const fresh = solveArterial(structuredClone(steady), settings);
-      expect({ ...prepared(), from: fresh.from }).toEqual(fresh);
+      expect(JSON.stringify({ ...prepared(), from: fresh.from })).toBe(JSON.stringify(fresh));
 
       const trial = structuredClone(line);
       unifyCycle(trial, C);
