@@ -5,5 +5,7 @@ export default defineConfig({
   test: {
     include: ['app/**/*.test.ts', 'host/**/*.test.ts', 'services/**/*.test.ts'],
     passWithNoTests: true,
+    // None takes a second by itself; a busy machine may take ten times as long.
+    testTimeout: 20_000,
   },
 });

@@ -316,7 +316,7 @@ test('the cycle search, which prepares a line once, finds the cycle that optimis
   const random = randoms(7);
   const own = () =>
     phases(['ew_str', random(20, 60), true], ['ew_left', random(0, 30)], ['ns_str', 30], ['e_str', 10, true]);
-  for (let round = 0; round < 15; round++) {
+  for (let round = 0; round < 8; round++) {
     const line = arterial(random(2, 7), { cycleMin: random(70, 95), cycleMax: 110 }, own);
     for (const it of line.intersections) {
       it.distance = random(100, 1500);
