@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import type { ArchiveEntry } from '../app/core/model/archive.ts';
 import type { Intersection } from '../app/core/model/line.ts';
 import type { SpotDesign } from '../app/core/model/spot.ts';
-import { expect, test } from './support.ts';
+import { expect, test, WORK_STATE } from './support.ts';
 
 interface InPage {
   qv: {
@@ -12,6 +12,8 @@ interface InPage {
     spotLedgerSave(): ArchiveEntry | null | undefined;
     spotLedgerLoad(id: string): void;
     spotLedgerDelete(id: string): void;
+    openSpotFromLedger(id: string): void;
+    __spotRes: { cycSrc: string; Cact: number };
     spotSyncFromJunction(junction: Intersection, lineId: string, index: number): void;
     spotSetJname(name: string): void;
     qvSpotDirty(): boolean;
@@ -39,12 +41,16 @@ test('a saved design is there after a restart and opens as it was', async ({ ope
     '单点全天方案 00:00–23:59 周期 60s · 3 相位',
   ]);
   await page.reload();
-  const reopened = await page.evaluate((id) => {
+  await page.evaluate((id) => {
     const { qv } = globalThis as unknown as InPage;
     Object.assign(qv.spotEnsure(), { name: '别处', leftTh: 200, lineTimeMap: { ew_T: 40 }, lat: 1, lng: 1 });
     qv.spotLedgerLoad(id);
-    return { ...qv.spotEnsure(), dirty: qv.qvSpotDirty(), listed: qv.qvCityLedger().length };
   }, entry!.id);
+  await page.getByRole('button', { name: '不保存离开' }).click();
+  const reopened = await page.evaluate(() => {
+    const { qv } = globalThis as unknown as InPage;
+    return { ...qv.spotEnsure(), dirty: qv.qvSpotDirty(), listed: qv.qvCityLedger().length };
+  });
   expect(reopened).toMatchObject({
     name: '民生路与张杨路',
     leftTh: 60,
@@ -66,7 +72,13 @@ test('a save keeps what was entered elsewhere about the junction', async ({ open
   };
   const old = { id: 'SL1', name: '甲', ...kept, manualScheme: { id: 'x' }, lat: 31.1, lng: 121.6 };
   const { page } = await open({ work: { spotLedger: [old, { id: 'SL2', name: '乙' }] } });
+  const questions: string[] = [];
+  page.on('dialog', (dialog) => {
+    questions.push(dialog.message());
+    return dialog.accept();
+  });
   await save(page, { name: '甲' });
+  expect(questions.join()).toContain('已有另一个「甲」');
   const [first, second, ...more] = await ledger(page);
   expect(first).toMatchObject({ ...kept, name: '甲', lat: 31.1, lng: 121.6 });
   expect(first.id).not.toBe('SL1');
@@ -105,30 +117,68 @@ test('a design that passes to another junction leaves the old one behind', async
     const [line] = qv.state.lines;
     const open = (index: number) => {
       qv.spotSyncFromJunction(line.intersections[index], line.id, index);
-      const { name, lat, schemes, manualC, __archCustomPhases } = qv.spotEnsure();
-      return { name, lat, schemes: schemes.length, manualC, custom: !!__archCustomPhases };
+      const { lat, schemes, manualC, chanIsle, __archCustomPhases } = qv.spotEnsure();
+      return { lat, schemes: schemes.length, manualC, chanIsle, custom: !!__archCustomPhases };
     };
     open(0);
-    const own = { schemes: [{ name: '早' }], manualC: 90, __archCustomPhases: [{ k: 'ew_str', time: 30 }] };
-    Object.assign(qv.spotEnsure(), own);
-    const again = open(0);
-    const next = open(1);
-    qv.spotSetJname('改名');
-    const renamed = line.intersections.map((it) => it.name);
-    line.intersections.reverse();
-    qv.spotSetJname('再改');
-    return {
-      again,
-      next,
-      own: line.intersections.map((it) => it.lat),
-      renamed,
-      kept: line.intersections.some((it) => it.name === '再改'),
-    };
+    const own = { schemes: [{ name: '早' }], __archCustomPhases: [{ k: 'ew_str', time: 30 }] };
+    Object.assign(qv.spotEnsure(), own, { manualC: 90, chanIsle: true });
+    return { again: open(0), next: open(1), lats: line.intersections.map((it) => it.lat) };
   });
-  expect(opened.again).toMatchObject({ schemes: 1, custom: true });
-  expect(opened.next).toMatchObject({ schemes: 0, manualC: 90, custom: false });
-  expect(opened.own).toContain(opened.next.lat);
-  expect(opened.renamed[1]).toBe('改名');
-  // The line was reordered: its second junction is no longer the one that the design was opened from.
-  expect(opened.kept).toBe(false);
+  expect(opened.again).toMatchObject({ schemes: 1, manualC: 90, chanIsle: true, custom: true });
+  expect(opened.next).toEqual({
+    lat: opened.lats[1],
+    schemes: 0,
+    manualC: 0,
+    chanIsle: false,
+    custom: false,
+  });
+});
+
+test('a new name reaches the entry and its arterial junction together, when it is saved', async ({
+  open,
+}) => {
+  const [line] = WORK_STATE.lines as { intersections: { name: string }[] }[];
+  const { name } = line.intersections[1];
+  const elsewhere = { id: 'far', name: '别处', intersections: [{ name, lat: 30, lng: 120 }] };
+  const { page } = await open({
+    work: { lines: [line, elsewhere], spotLedger: [{ id: 'SL1', name: '乙' }] },
+  });
+  const names = () =>
+    page.evaluate(() => {
+      const { lines, spotLedger } = (globalThis as unknown as InPage).qv.state;
+      return [lines[0].intersections[1].name, lines[1].intersections[0].name, spotLedger.map((e) => e.name)];
+    });
+  await page.evaluate(() => {
+    const { qv } = globalThis as unknown as InPage;
+    qv.spotSyncFromJunction(qv.state.lines[0].intersections[1], qv.state.lines[0].id, 1);
+    qv.spotLedgerSave();
+    qv.spotSetJname('改名');
+  });
+  expect(await names()).toEqual([name, name, ['乙', name]]);
+  await save(page, {});
+  expect(await names()).toEqual(['改名', name, ['乙', '改名']]);
+});
+
+test('timing comes back as it was saved', async ({ open }) => {
+  const { page } = await open();
+  const reopened = await page.evaluate(() => {
+    const { qv } = globalThis as unknown as InPage;
+    const [line] = qv.state.lines;
+    const open = (index: number) => qv.spotSyncFromJunction(line.intersections[index], line.id, index);
+    const saved = [
+      { manualC: 120 },
+      { ctrlMode: 'arterial', linePhases: { C: 95 } },
+      { ctrlMode: 'arterial', lineTimeMap: { ew_T: 40, ns_T: 35 }, leftTh: 20 },
+    ].map((fields, index) => {
+      open(index);
+      Object.assign(qv.spotEnsure(), fields);
+      return qv.spotLedgerSave()!.id;
+    });
+    return saved.map((id) => {
+      qv.openSpotFromLedger(id);
+      return `${qv.__spotRes.cycSrc} ${qv.__spotRes.Cact}`;
+    });
+  });
+  expect(reopened).toEqual(['manual 120', 'arterial 95', 'line 95']);
 });

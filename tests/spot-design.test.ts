@@ -102,6 +102,16 @@ test("the wizard's own figures, beyond every formula, still give a timing that i
   await page.getByText('完成并保存').click();
   const cycle = () => page.locator('#spotPhaseTable tfoot b').innerText();
   expect(await cycle()).toBe('120s');
+  // The proposed greens follow the flows.
+  const greens = () => page.locator('#spotPhaseTable tbody td:nth-child(4)').allInnerTexts();
+  const before = await greens();
+  await page.locator('#spotDiagram .sp-lane-ic[data-arm="E"][data-turn="straight"]').click();
+  await page.locator('#spotPopFlow').fill('900');
+  expect(await cycle()).toMatch(/^1\d\ds$/);
+  expect(await greens()).not.toEqual(before);
+  await page.locator('#spotPopFlow').fill('480');
+  expect(await greens()).toEqual(before);
+  await page.keyboard.press('Escape');
   await page.locator('#spotJnameTop').fill('民生路与张杨路');
   await page.getByRole('button', { name: '保存到路口台账' }).click();
   await page.getByText('← 返回路口列表').click();

@@ -43,6 +43,15 @@ test('a design is edited on its drawing, saved and opened again', async ({ open 
   const plan = await timing(page);
 
   await page.locator('#spotJnameTop').fill('民生路与张杨路');
+  const position = page.locator('#spotGpsTop');
+  for (const [typed, shown] of [
+    ['31.2；121.5', '31.200000, 121.500000'],
+    ['31.3', '31.200000, 121.500000'],
+  ]) {
+    await position.fill(typed);
+    await position.press('Enter');
+    expect(await position.inputValue()).toBe(shown);
+  }
   await page.getByRole('button', { name: '保存到路口台账' }).click();
   await page.getByRole('button', { name: '← 返回路口列表' }).click();
   expect(await page.locator('#spotHomeList').innerText()).toContain('民生路与张杨路');

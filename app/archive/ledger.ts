@@ -1,18 +1,18 @@
 /** The archive's store: one entry a junction name, saved from the open design and brought back into it. */
 import { localDateTime } from '../core/kit/local-time.ts';
-import { byId } from '../core/kit/markup.ts';
 import { attempt, define, has, type Known, qv, tolerate } from '../core/kit/registry.ts';
 import { changed } from '../core/kit/views.ts';
-import type { ArchiveEntry, ArchivePeriod } from '../core/model/archive.ts';
+import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../core/model/archive.ts';
 import { num } from '../core/model/numbers.ts';
 import type { SpotDesign, SpotSolveResult } from '../core/model/spot.ts';
 import { page } from '../core/work/page.ts';
 import { state } from '../core/work/state.ts';
+import { qvKm } from '../geo/distance.ts';
 import { qvGeoCityOf } from '../geo/ownership.ts';
+import { openedAs } from '../shell/unsaved.ts';
 import { isOpenJunction, passDesignTo } from '../spot/design/junction-change.ts';
 import { positionOf } from '../spot/design/positions.ts';
 import { spotHcm } from '../spot/solver/delay.ts';
-import { spotSolveOf } from '../spot/solver/solver.ts';
 import {
   archiveLatestScheme,
   archiveSchemePush,
@@ -37,6 +37,9 @@ const KEPT_OWN_FIELDS = [
   ...(['__shared', '__shareBy', '__shareAt', '__creator'] as const),
 ];
 
+/** Junctions of one name that lie nearer to each other are one, km. */
+const SAME_PLACE = 0.2;
+
 function copyFields<T extends object>(from: T, to: T, fields: readonly (keyof T)[]): void {
   for (const key of fields) if (from[key] !== undefined) to[key] = structuredClone(from[key]);
 }
@@ -45,22 +48,45 @@ function copyFields<T extends object>(from: T, to: T, fields: readonly (keyof T)
 const isForeign = (entry: ArchiveEntry): boolean => !!(entry.__sharedRef || attempt('qvArchReadOnly', entry));
 
 /** The period that the open design is optimised for, if it is one of this entry. */
-function periodOf(entry: ArchiveEntry | null, name: string): ArchivePeriod | null {
+function periodOf(entry: ArchiveEntry | null): ArchivePeriod | null {
   const { __qvOptFromPeriod: mark, __qvOptFromLedgerName: owner } = page;
-  if (!mark || (owner && owner !== name)) return null;
+  if (!mark || (owner && owner !== entry?.name)) return null;
   return entry?.periods?.find((p) => p.name === mark.name) ?? null;
 }
 
-/** Asks before the design takes the place of a scheme that an arterial runs in the same window. */
-function mayReplace(previous: ArchiveEntry | null, name: string, window: SchemeWindow): boolean {
-  const rival = previous?.schemes?.find((s) => {
+/** The scheme that an arterial runs in the same window. */
+function arterialScheme(entry: ArchiveEntry | null, window: SchemeWindow): TimingScheme | undefined {
+  return entry?.schemes?.find((s) => {
     qvSchemeNormalize(s);
     return s.active && s.source === 'arterial' && qvSchemeSameWindow(s, window);
   });
-  if (!rival) return true;
-  return confirm(
-    `确认用本次单点优化方案覆盖该时段已有的干线协调方案吗？\n\n路口「${name}」时段 ${rival.start}–${rival.end} 已有干线下发方案（${rival.dateDesc || '每日'}）。\n替换后将影响该路口的干线绿波通行，是否继续？`,
-  );
+}
+
+/** Asks before the design takes the place of another junction, or of a scheme that an arterial runs. */
+function mayReplace(name: string, taken: boolean, scheme?: TimingScheme): boolean {
+  const questions = [
+    taken && `路口台账中已有另一个「${name}」。\n保存会用当前设计覆盖它的配时，是否继续？`,
+    scheme &&
+      `确认用本次单点优化方案覆盖该时段已有的干线协调方案吗？\n\n路口「${name}」时段 ${scheme.start}–${scheme.end} 已有干线下发方案（${scheme.dateDesc || '每日'}）。\n替换后将影响该路口的干线绿波通行，是否继续？`,
+  ].filter(Boolean);
+  return !questions.length || confirm(questions.join('\n\n'));
+}
+
+/** The arterials' junctions take a new name with the entry. Others that merely bear the same name keep it. */
+function renameJunctions(opened: ReturnType<typeof openedAs>, name: string): void {
+  const place = positionOf(opened);
+  const renamed = state.lines.filter((line) => {
+    const junctions = line.intersections.filter((it) => {
+      const own = positionOf(it);
+      return it.name.trim() === opened.name && !(own && place && qvKm(own, place) > SAME_PLACE);
+    });
+    if (!junctions.length) return false;
+    const saved = !qv.qvLineDirty(line);
+    for (const it of junctions) it.name = name;
+    if (saved) qv.qvLineMarkSaved(line);
+    return true;
+  });
+  if (renamed.length) changed('line', 'lines');
 }
 
 /** Position and sub-area of the design, filled from the entry it replaces or from where the user works. */
@@ -99,11 +125,15 @@ function entryOf(s: SpotDesign, res: SpotSolveResult, previous: ArchiveEntry | n
   return entry;
 }
 
-function store(entry: ArchiveEntry, previous: ArchiveEntry | null): void {
+/** Puts the entry in the place of the first of those that it replaces. */
+function store(entry: ArchiveEntry, replaced: readonly (ArchiveEntry | null)[]): void {
+  const [previous] = replaced;
   const at = previous ? state.spotLedger.indexOf(previous) : -1;
   if (at >= 0) state.spotLedger[at] = entry;
   else state.spotLedger.push(entry);
-  if (previous && page.__qvOptFromLedgerId === previous.id) page.__qvOptFromLedgerId = entry.id;
+  state.spotLedger = state.spotLedger.filter((e) => !replaced.includes(e));
+  if (previous && page.__qvOptFromLedgerId === previous.id)
+    [page.__qvOptFromLedgerId, page.__qvOptFromLedgerName] = [entry.id, entry.name];
 }
 
 /** The plan that a period runs, or the entry's own. A period whose plan can't be built counts as none. */
@@ -132,11 +162,11 @@ function applyPeriod(s: SpotDesign, period: ArchivePeriod): void {
   }));
 }
 
-/** A cycle or greens set by hand only come back where nothing else times the junction. */
-function applyManualTiming(s: SpotDesign, { manualC, __manualGreen }: SpotDesign): void {
-  s.manualC = 0;
-  s.__manualGreen = structuredClone(__manualGreen);
-  if (spotSolveOf(s).noCalc) s.manualC = manualC;
+/** What was set by hand, and what an arterial gave. */
+function applyOwnTiming(s: SpotDesign, { plan, linePhases }: ArchiveEntry): void {
+  const { manualC, __manualGreen, __greensProposed, lineTimeMap } = structuredClone(plan!);
+  Object.assign(s, { manualC: manualC || 0, __manualGreen, __greensProposed, lineTimeMap });
+  s.linePhases = structuredClone(linePhases ?? plan!.linePhases);
 }
 
 const operations = {
@@ -148,7 +178,7 @@ const operations = {
 
   /** The open design as the archive keeps it. */
   spotLedgerSnapshot(): SpotDesign {
-    const { src: _, ...design } = qv.spotEnsure();
+    const { src: _, __savedSig, __period, ...design } = qv.spotEnsure();
     return structuredClone(design);
   },
 
@@ -173,11 +203,16 @@ const operations = {
       qv.showToast('该路口没有可配时的相位，不能存入路口台账（请先添加进口并填写流量）', 'error');
       return undefined;
     }
-    const previous = qv.spotLedgerFind(name);
-    const period = periodOf(previous, name);
+    const opened = openedAs(s);
+    const own = qv.spotLedgerFind(opened.name);
+    const named = qv.spotLedgerFind(name);
+    const previous = own ?? named;
+    const period = periodOf(previous);
     const window = qvPeriodWindow(period);
-    if (!mayReplace(previous, name, window)) {
-      qv.showToast('已取消保存，干线协调方案保持不变', 'error');
+    const taken = named !== null && named !== own && !isForeign(named);
+    const scheme = arterialScheme(previous, window);
+    if (!mayReplace(name, taken, scheme)) {
+      qv.showToast(`已取消保存，${scheme ? '干线协调方案' : `台账中的「${name}」`}保持不变`, 'error');
       return null;
     }
     settlePlace(s, previous);
@@ -188,8 +223,9 @@ const operations = {
     const latest = archiveLatestScheme(entry);
     entry.C = latest?.C ?? entry.C;
     entry.ctrlMode = latest?.source === 'arterial' ? '干线绿波' : '单点优化';
-    store(entry, previous);
-    qv.qvPersist();
+    store(entry, [previous, named]);
+    if (opened.name && opened.name !== name) renameJunctions(opened, name);
+    changed('archive');
     attempt('renderEvalLedger');
     attempt('qvOptSyncSpotSchemes', entry, period);
     const synced = attempt('qvSpotPhasesToLineByName', name, res.phases) ?? 0;
@@ -216,9 +252,10 @@ const operations = {
     const { plan, period } = planFor(entry, asked);
     if (!isOpenJunction(s, entry.name)) passDesignTo(s, entry, entry);
     copyFields(plan, s, PLAN_FIELDS);
+    s.__period = period?.name;
     if (period) applyPeriod(s, period);
     else {
-      applyManualTiming(s, plan);
+      applyOwnTiming(s, entry);
       // Custom phases are those of the period being optimised.
       if (!page.__qvOptFromPeriod) delete s.__archCustomPhases;
     }
@@ -227,7 +264,6 @@ const operations = {
     if (position) [s.lat, s.lng] = position;
     s.sub = entry.sub?.trim() || s.sub;
     qv.renderSpot();
-    qv.qvPersist();
     qv.qvSpotMarkSaved();
   },
 

@@ -4,12 +4,13 @@
  */
 import { on } from '../core/kit/events.ts';
 import { byId, html, type Markup } from '../core/kit/markup.ts';
-import { callByName, define, qv, tolerate } from '../core/kit/registry.ts';
+import { callByName, define, type OpName, qv, tolerate, wrap } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
 import type { Line } from '../core/model/line.ts';
 import type { SpotDesign } from '../core/model/spot.ts';
 import { whenReady } from '../core/work/page.ts';
 import { SEED_SKIP } from '../core/work/seed-rules.ts';
+import { state } from '../core/work/state.ts';
 
 const SPOT_FIELDS = [
   ...(['name', 'type', 'mode', 'algo', 'k', 'allowOverlap', 'yellow', 'allRed', 'lost', 'phf'] as const),
@@ -17,10 +18,16 @@ const SPOT_FIELDS = [
   ...(['sub', 'lat', 'lng'] as const),
 ];
 
+/** What the signature calls by another name. */
+interface Signed {
+  __mg?: SpotDesign['__manualGreen'];
+  __ltm?: SpotDesign['lineTimeMap'];
+}
+
 /** Archive entries store it too, so its form is fixed. */
 export function qvSpotSigOf(design: SpotDesign | null | undefined): string {
   if (!design) return '';
-  const fields: Record<string, unknown> = {};
+  const fields: Record<string, unknown> & Signed = {};
   for (const name of SPOT_FIELDS) fields[name] = design[name];
   if (design.__manualGreen) fields.__mg = design.__manualGreen;
   if (design.lineTimeMap) fields.__ltm = design.lineTimeMap;
@@ -47,8 +54,27 @@ export function lineSig(line: Line | null | undefined): string {
   return tolerate('lineSig', () => JSON.stringify(fields())) ?? '';
 }
 
-/** The signature of the design as last saved. */
-let __spotBaseSig = '';
+/** The open design's fields as last saved or opened; none for a new junction that is in no list yet. */
+function savedFields(s: SpotDesign): Partial<SpotDesign> {
+  if (!s.__savedSig) return {};
+  const { __mg, __ltm, ...fields } = JSON.parse(s.__savedSig) as Partial<SpotDesign> & Signed;
+  return { ...fields, __manualGreen: __mg, lineTimeMap: __ltm };
+}
+
+/** The junction that the design was opened as, whatever it is being renamed to. */
+export function openedAs(s: SpotDesign): Pick<SpotDesign, 'name' | 'lat' | 'lng'> {
+  const { name = '', lat, lng } = savedFields(s);
+  return { name: name.trim(), lat, lng };
+}
+
+/** Takes back what was changed since the design was saved or opened. A junction that never was is gone. */
+function dropChanges(): void {
+  const s = qv.spotEnsure();
+  if (s.__savedSig) Object.assign(s, { carms: undefined }, savedFields(s));
+  else delete state.spot;
+  qv.qvPersist();
+}
+
 /** Each line as last saved: its signature, and a copy to go back to. */
 const __lineBaseSig = new Map<string, { sig: string; copy: Omit<Line, 'history'> }>();
 
@@ -77,38 +103,62 @@ let __qvAsk: AskSave = {};
 /** True while a switch runs that the user has already answered. */
 let __qvTabAllow = false;
 
-/** Asks about the open design's unsaved timing; `leave` runs once it is saved, or is to stay unsaved. */
-export function askSpotSave(leave: () => void): void {
-  const name = qv.spotEnsure()?.name?.trim() || '未命名';
+/** False when the design was refused. It then comes into sight, so that what it lacks can be added. */
+function saveDesign(): boolean {
+  try {
+    if (callByName('spotLedgerSave', [])) return true;
+  } catch (error) {
+    qv.showToast(`保存失败：${messageOf(error)}`, 'error');
+  }
+  if (!byId('spotCalc')?.checkVisibility() && qv.switchTab('spot')) qv.spotOpenCalc();
+  return false;
+}
+
+/** Asks about the open design's unsaved timing; `leave` runs once it is saved, `discard` when it is not to be. */
+function askSpotSave(loss: string, leave: () => void, discard: () => void): void {
+  const name = qv.spotEnsure().name.trim() || '未命名';
   qv.qvAskSave({
     title: '单点配时未保存',
-    msg: html`路口「${name}」的配时改动还没保存到路口台账，离开这一页将不会留下记录。<br>是否先保存到路口台账？`,
+    msg: html`路口「${name}」的配时改动还没保存到路口台账，${loss}将不会留下记录。<br>是否先保存到路口台账？`,
     okText: '保存并离开',
     discardText: '不保存离开',
     onSave: () => {
-      try {
-        if (!callByName('spotLedgerSave', [])) return;
-      } catch (error) {
-        qv.showToast(`保存失败：${messageOf(error)}`, 'error');
-        return;
-      }
-      leave();
+      if (saveDesign()) leave();
     },
-    onDiscard: leave,
+    onDiscard: discard,
   });
 }
+
+/** Runs what ends the work on the open design, or puts another in its place, once nothing of it can be lost. */
+export function leaveDesign(loss: string, next: () => void): void {
+  if (!qv.qvSpotDirty()) next();
+  else
+    askSpotSave(loss, next, () => {
+      dropChanges();
+      next();
+    });
+}
+
+/** Operations that put another junction in the place of the open one. */
+const REPLACING = [
+  ...(['openSpotFromLedger', 'spotLedgerLoad', 'openIntersectionSpot', 'spotMapJunctionCalc'] as const),
+  ...(['juncOpenSpot', 'spotPickStart'] as const),
+] satisfies OpName[];
 
 const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 const operations = {
   qvSpotDirty(): boolean {
-    const now = qvSpotSigOf(qv.spotEnsure());
-    __spotBaseSig ||= now;
-    return now !== '' && now !== __spotBaseSig;
+    const s = qv.spotEnsure();
+    const now = qvSpotSigOf(s);
+    s.__savedSig ??= now;
+    return now !== '' && now !== s.__savedSig;
   },
 
   qvSpotMarkSaved(): void {
-    __spotBaseSig = qvSpotSigOf(qv.spotEnsure()) || __spotBaseSig;
+    const s = qv.spotEnsure();
+    s.__savedSig = qvSpotSigOf(s) || s.__savedSig;
+    qv.qvPersist();
   },
 
   qvLineDirty(line: Line | null = qv.qvCurLine()): boolean {
@@ -156,14 +206,16 @@ const operations = {
   qvTabGuard(tab: string): boolean {
     const current = document.querySelector<HTMLElement>('.tab-btn.active')?.dataset.tab;
     if (__qvTabAllow || current !== 'spot' || tab === 'spot' || !qv.qvSpotDirty()) return false;
-    askSpotSave(() => {
+    const leave = (): void => {
       __qvTabAllow = true;
       try {
         qv.switchTab(tab);
       } finally {
         __qvTabAllow = false;
       }
-    });
+    };
+    // Without saving, the design stays open with its changes.
+    askSpotSave('离开这一页', leave, leave);
     return true;
   },
 
@@ -202,11 +254,19 @@ export function install(): void {
     e.preventDefault();
     e.returnValue = '有未保存的改动，确定离开吗？';
   });
-  whenReady('unsaved', () =>
-    // What is open now counts as saved, unless somebody has asked before.
+  whenReady('unsaved', () => {
+    for (const name of REPLACING)
+      wrap(
+        name,
+        'unsaved',
+        (next: (...args: never[]) => unknown) =>
+          (...args: never[]) =>
+            leaveDesign('打开其他路口后', () => void next(...args)),
+      );
+    // What is open now and was never asked about counts as saved.
     after(300, () => {
       qv.qvSpotDirty();
       qv.qvLineDirty();
-    }),
-  );
+    });
+  });
 }

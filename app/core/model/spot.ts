@@ -70,8 +70,14 @@ export interface SpotDesign {
   lineTimeMap?: Record<string, number> | null;
   autoFromLine?: string;
   __manualGreen?: Record<string, number> | null;
+  /** The manual greens are proposed ones, which follow the flows until the user sets greens. */
+  __greensProposed?: boolean;
   __archCustomPhases?: { k: string; time: number }[] | null;
   __syncHidden?: boolean;
+  /** The archive period that the design is optimised for. */
+  __period?: string;
+  /** Its signature as last saved or opened; empty for a new junction that is in no list yet. */
+  __savedSig?: string;
 }
 
 /** Flows and saturation flows of one approach by movement, pcu/h. */

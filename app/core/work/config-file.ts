@@ -87,7 +87,6 @@ const operations = {
     // Otherwise the next start would go back to the former city and hide what was loaded.
     qv.qvCityRemember(state.city);
     qv.qvCityLabel();
-    qv.qvSpotMarkSaved();
     changed('line', 'lines', 'plans', 'archive', 'design', 'city');
     const tab = document.querySelector<HTMLElement>('.tab-btn.active')?.dataset.tab;
     if (tab) qv.switchTab(tab);

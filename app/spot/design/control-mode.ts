@@ -7,6 +7,7 @@ import type { Intersection, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
+import { openedAs } from '../../shell/unsaved.ts';
 import { spotCtrlAlgoName } from '../solver/solver-notes.ts';
 import { edited } from './design-edit.ts';
 import { isOpenJunction, passDesignTo, placeDesign } from './junction-change.ts';
@@ -109,7 +110,9 @@ const operations = {
 
   spotArterialEligible(): ArterialEligibility {
     const s = qv.spotEnsure();
-    const links = qv.spotLineLinks(s.name);
+    const renamed = qv.spotLineLinks(s.name);
+    // Arterials know a junction by its old name until the new one is saved.
+    const links = renamed.length ? renamed : qv.spotLineLinks(openedAs(s).name);
     const srcLine = sourceLine(s) !== null;
     return {
       ok: links.length > 0 || srcLine,
@@ -234,7 +237,6 @@ const operations = {
     placeDesign(s);
     qv.spotAutoArmNames(s);
     qv.renderSpot();
-    qv.qvPersist();
     qv.qvSpotMarkSaved();
   },
 };

@@ -3,6 +3,7 @@
 import { qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
+import { openedAs } from '../../shell/unsaved.ts';
 import { positionOf } from './positions.ts';
 
 export interface JunctionPlace {
@@ -12,16 +13,20 @@ export interface JunctionPlace {
   sub?: string;
 }
 
-/** Junctions are the same when they bear the same name; nameless ones when they are the same place of a line. */
+/**
+ * Junctions are the same when they bear the same name; nameless ones when they are the same place of a line. A new
+ * name counts once it is saved.
+ */
 export function isOpenJunction(s: SpotDesign, name: string, src?: SpotDesign['src']): boolean {
-  const [open, asked] = [s.name.trim(), name.trim()];
+  const [open, asked] = [openedAs(s).name || s.name.trim(), name.trim()];
   if (open || asked) return open === asked;
   return !!src && s.src?.lineId === src.lineId && s.src.idx === src.idx;
 }
 
 /**
- * Hands the design to another junction. Lanes and timing parameters stay as a start; name, position, schemes and
- * whatever an arterial or the archive gave belong to the old junction and become the new one's own, or nothing.
+ * Hands the design to another junction. Lanes and timing parameters stay as a start; name, position, islands,
+ * schemes, a cycle given by hand and whatever an arterial or the archive gave belong to the old junction and become
+ * the new one's own, or nothing.
  */
 export function passDesignTo(s: SpotDesign, junction: JunctionPlace, entry?: ArchiveEntry | null): void {
   const position = positionOf(junction) ?? positionOf(entry);
@@ -29,15 +34,21 @@ export function passDesignTo(s: SpotDesign, junction: JunctionPlace, entry?: Arc
   [s.lat, s.lng] = position ?? [null, null];
   s.sub = junction.sub?.trim() || entry?.sub?.trim() || '';
   s.schemes = [];
+  s.manualC = 0;
+  s.median = false;
+  s.chanIsle = false;
   for (const key of [
     'src',
     'linePhases',
     'lineTimeMap',
     '__syncHidden',
     '__manualGreen',
+    '__greensProposed',
     '__archCustomPhases',
+    '__period',
   ] as const)
     delete s[key];
+  s.__savedSig = '';
   if (entry?.linePhases) s.linePhases = structuredClone(entry.linePhases);
 }
 

@@ -1,18 +1,12 @@
 /** Greens set by hand, for junctions whose demand is beyond every cycle formula. */
 import { byId } from '../../core/kit/markup.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
-import type { SpotSolveResult } from '../../core/model/spot.ts';
 import { page } from '../../core/work/page.ts';
+import { suggestedGreens } from '../solver/suggested-greens.ts';
 import { edited } from './design-edit.ts';
-import { suggestedGreen } from './result-view.ts';
 
 function greenInputs(): HTMLInputElement[] {
   return [...(byId('spotPhaseTable')?.querySelectorAll<HTMLInputElement>('input[data-phase]') ?? [])];
-}
-
-/** The greens that the timing table proposes, by phase name. */
-export function suggestedGreens(res: SpotSolveResult): Record<string, number> {
-  return Object.fromEntries(res.phases.map((phase) => [phase.name, suggestedGreen(res, phase)]));
 }
 
 const operations = {
@@ -32,6 +26,7 @@ const operations = {
     }
     const s = qv.spotEnsure();
     s.__manualGreen = Object.fromEntries(greens) as Record<string, number>;
+    delete s.__greensProposed;
     const count = Object.keys(s.__manualGreen).length;
     attempt(
       'qvAudit',
@@ -47,6 +42,7 @@ const operations = {
   spotClearManualTiming(): void {
     const s = qv.spotEnsure();
     delete s.__manualGreen;
+    delete s.__greensProposed;
     if (page.__spotRes?.archPhases) delete s.__archCustomPhases;
     attempt('qvAudit', '单点', '清除人工配时', `路口「${s.name || '未命名'}」恢复自动/公式分配`);
     qv.showToast('已清除人工配时');

@@ -7,14 +7,9 @@ import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
 import { spotPhaseMini } from '../../core/phases/phase-figures.ts';
 import { spotArmsOf, spotNearestDir } from '../solver/design.ts';
+import { suggestedGreen } from '../solver/suggested-greens.ts';
 
 const NONE = html`<span class="text-quiet">—</span>`;
-
-/** Effective green that the table proposes for a phase while no cycle can be computed, s. */
-export function suggestedGreen(res: SpotSolveResult, phase: SpotPhase): number {
-  const total = Math.max(60, Math.round(120 - res.L));
-  return Math.max(5, Math.round((total * phase.y) / (res.Y || 1)));
-}
 
 function saturationAlert(res: SpotSolveResult): Markup | false {
   if (!res.overY) return false;

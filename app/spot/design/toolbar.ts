@@ -1,7 +1,6 @@
 /** The toolbar of the design view: fills its controls from the open design, and reads them back into it. */
 import { byId, setField, setText, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import { changed } from '../../core/kit/views.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotShape } from '../../core/model/spot.ts';
 import { spotArmDefault, spotArmsOf } from '../solver/design.ts';
@@ -144,17 +143,11 @@ const operations = {
     edited();
   },
 
+  /** The archive entry and the arterials take the new name when the design is saved. */
   spotSetJname(name: string): void {
     const s = qv.spotEnsure();
-    const junction = qv.spotSrcRef();
-    // The line may have changed since: only the junction that the design still speaks of is renamed with it.
-    const renames = junction !== null && junction.name !== name && junction.name.trim() === s.name.trim();
     s.name = name;
     qv.spotAutoArmNames(s);
-    if (renames) {
-      junction.name = name;
-      changed('line');
-    }
     showNames(s);
     edited();
   },
@@ -167,13 +160,16 @@ const operations = {
   spotSetGps(text: string): void {
     const s = qv.spotEnsure();
     const position = qvParseLL(text);
-    if (text.trim() && !position) {
+    const refused = text.trim() !== '' && !position;
+    if (!refused) [s.lat, s.lng] = position ?? [null, null];
+    qv.spotSyncGpsInputs();
+    // The text is entered, so the field shows what is stored, also while it keeps the focus.
+    const field = byId<HTMLInputElement>('spotGpsTop');
+    if (field) field.value = qvFmtLL(s.lat, s.lng);
+    if (refused) {
       qv.showToast('GPS 坐标格式不对，请填「纬度, 经度」，如 28.682000, 115.858000', 'error');
-      qv.spotSyncGpsInputs();
       return;
     }
-    [s.lat, s.lng] = position ?? [null, null];
-    qv.spotSyncGpsInputs();
     qv.qvPersist();
     if (position) qv.showToast(`已记录 GPS：${qvFmtLL(...position)}`);
   },

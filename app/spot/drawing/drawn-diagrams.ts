@@ -1,7 +1,7 @@
 /** Every junction drawing on the page, so that all of them can follow a change of the theme. */
 import './drawings.css';
 import { byId, patch } from '../../core/kit/markup.ts';
-import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
+import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { drawNow, outdated } from '../../core/kit/views.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import type { SpotDiagramOptions } from './approach.ts';

@@ -42,6 +42,13 @@ function empty(inScope: number): Markup {
     : html`<p class="empty">暂无已建立单点路口。<br>点击右上角「＋ 新建单点路口」开始设计，或在路网监控中右键路口选择「单点路口配置」。</p>${qv.qvCityScopeEmpty('spot')}`;
 }
 
+/** An open design that is not saved yet: the way back to it. */
+function draft(): Markup | false {
+  if (!qv.qvSpotDirty()) return false;
+  return html`<div class="sh-draft"><span><b>${qv.spotEnsure().name.trim() || '未命名路口'}</b>还没保存到路口台账</span>
+    <button type="button" class="btn small secondary"${on('click', 'spotOpenCalc')}>继续配时</button></div>`;
+}
+
 const operations = {
   /** The entries in the city scope that the tree's selection and search text leave. */
   renderSpotHomeList(): void {
@@ -49,7 +56,7 @@ const operations = {
     const key = spotTreeKey();
     const entries = qv.spotTreeLedgerBySel(inScope).filter((e) => (e.name ?? '').toLowerCase().includes(key));
     setText('spotHomeCount', entries.length);
-    put(byId('spotHomeList'), html`${entries.length ? entries.map(row) : empty(inScope.length)}`);
+    put(byId('spotHomeList'), html`${draft()}${entries.length ? entries.map(row) : empty(inScope.length)}`);
   },
 };
 type HomeListOperations = typeof operations;

@@ -6,9 +6,10 @@ import { attempt, define, has, qv, tolerate } from '../../core/kit/registry.ts';
 import { every, type Timer } from '../../core/kit/time.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { ArchivePeriod } from '../../core/model/archive.ts';
-import { page } from '../../core/work/page.ts';
+import type { SpotDesign } from '../../core/model/spot.ts';
+import { page, whenReady } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
-import { askSpotSave } from '../../shell/unsaved.ts';
+import { leaveDesign, openedAs } from '../../shell/unsaved.ts';
 import { homeJunction } from './home-map.ts';
 
 const windowOf = ({ start, end }: ArchivePeriod): string => `${start || '00:00'}–${end || '23:59'}`;
@@ -20,9 +21,9 @@ function optimisePeriod(period: ArchivePeriod | null, id: string | null, name: s
 }
 
 /** Which period of the archive is being optimised, while the open design is that entry's. */
-function periodTip(design: string): Markup {
+function periodTip(s: SpotDesign): Markup {
   const { __qvOptFromPeriod: period, __qvOptFromLedgerName: name, __qvOptFromLedgerId: id } = page;
-  if (!period?.name || (name && name !== design)) return nothing;
+  if (!period?.name || (name && name !== openedAs(s).name)) return nothing;
   return html`<span class="chip">🕒 当前优化时段：<b>${period.name}</b> ${windowOf(period)} · 改流量/配时后点「保存到路口台账」自动回写档案该时段</span>${
     id &&
     has('archiveGoOptimize') &&
@@ -52,9 +53,9 @@ const operations = {
   spotOpenCalc(): void {
     show(byId('spotHome'), false);
     show(byId('spotCalc'), true);
-    const { name } = qv.spotEnsure();
-    setText('spotCalcName', name || '未命名路口');
-    put(byId('spotCalcTip'), periodTip(name));
+    const s = qv.spotEnsure();
+    setText('spotCalcName', s.name || '未命名路口');
+    put(byId('spotCalcTip'), periodTip(s));
     qv.renderSpot();
     attempt('spotSchemesHydrate');
     attempt('spotRenderSchemes');
@@ -76,9 +77,9 @@ const operations = {
     else optimisePeriod(null, null, null);
     qv.spotLedgerApplyToSpot(entry, period);
     tolerate('archiveActiveScheme', () => {
-      const arterial = qv.archiveActiveScheme(entry)?.source === 'arterial';
-      qv.spotEnsure().ctrlMode = arterial ? 'arterial' : 'standalone';
-      if (arterial) qv.showToast('该路口当前生效为干线下发方案（控制模式：干线协调控制）');
+      if (qv.archiveActiveScheme(entry)?.source !== 'arterial') return;
+      qv.spotEnsure().ctrlMode = 'arterial';
+      qv.showToast('该路口当前生效为干线下发方案（控制模式：干线协调控制）');
     });
     qv.spotOpenCalc();
     if (period?.name)
@@ -87,15 +88,11 @@ const operations = {
       );
   },
 
-  /** Back to the list. What is not saved is asked for first: opening the next junction replaces it. */
   spotHomeBack(): void {
-    const leave = (): void => {
+    leaveDesign('离开这一页', () => {
       optimisePeriod(null, null, null);
-      qv.qvSpotMarkSaved();
       qv.renderSpotHome();
-    };
-    if (qv.qvSpotDirty()) askSpotSave(leave);
-    else leave();
+    });
   },
 
   qvOptSwitchPeriod(): void {
@@ -138,4 +135,11 @@ declare module '../../core/kit/registry.ts' {
 export function install(): void {
   define(operations);
   shows(['entry'], 'tab-spot', 'renderSpotHome');
+  // A design that was left open goes on with its archive period.
+  whenReady('spotPeriod', () => {
+    const s = qv.spotEnsure();
+    const entry = qv.spotLedgerFind(openedAs(s).name);
+    const period = entry?.periods?.find(({ name }) => name === s.__period);
+    if (entry && period) optimisePeriod(period, entry.id, entry.name);
+  });
 }

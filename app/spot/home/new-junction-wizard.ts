@@ -4,6 +4,7 @@
  */
 import { byId, html, type Markup, put, setText } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import { clamp } from '../../core/model/numbers.ts';
 import type {
   Compass,
   LaneType,
@@ -15,8 +16,7 @@ import type {
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { edited } from '../design/design-edit.ts';
-import { isOpenJunction, passDesignTo, placeDesign } from '../design/junction-change.ts';
-import { suggestedGreens } from '../design/manual-timing.ts';
+import { passDesignTo, placeDesign } from '../design/junction-change.ts';
 import { SPOT_DIR_LABEL, spotArmsOf } from '../solver/design.ts';
 import { lanesStep, resultStep, shapeStep, type WizardArm } from './new-junction-steps.ts';
 
@@ -25,7 +25,6 @@ interface WizardState {
   orig: SpotDesign;
   type: SpotShape;
   arms: Partial<Record<Compass, WizardArm>>;
-  built: boolean;
   finished: boolean;
   /** Shows the current step again. */
   reopen: () => void;
@@ -52,22 +51,29 @@ export function spotWizMakeArm(dir: Compass, lanes?: number, flow?: number): Spo
   };
 }
 
-/** A typed number; `otherwise` where the field is missing. */
-function read(id: string, empty: number, otherwise: number): number {
-  const field = byId<HTMLInputElement>(id);
-  return field ? Math.round(Number(field.value) || empty) : otherwise;
+/** Takes over what stands in the fields of the second step, while it is shown. */
+function readArms({ type, arms }: WizardState): void {
+  for (const dir of spotArmsOf(type)) {
+    const typed = (what: string) => byId<HTMLInputElement>(`sw_${what}_${dir}`)?.value;
+    const [lanes, flow] = [typed('lane'), typed('flow')];
+    if (lanes === undefined || flow === undefined) continue;
+    arms[dir] = {
+      lanes: clamp(Math.round(Number(lanes) || 1), 1, 8),
+      flow: Math.max(0, Math.round(Number(flow) || 0)),
+    };
+  }
 }
 
 /**
- * Shows the junction timed in the design view. Where the flows are beyond every formula it starts with the greens
- * that the timing table proposes; they give way as soon as a cycle can be calculated.
+ * Shows the junction timed in the design view. Where the flows are beyond every formula it starts with proposed
+ * greens.
  */
 function timeJunction(): SpotSolveResult | null {
   const solved = tolerate('spotWizStep3', () => {
     qv.spotOpenCalc();
     qv.spotCalcFromUI();
     if (page.__spotRes?.noCalc) {
-      qv.spotEnsure().__manualGreen = suggestedGreens(page.__spotRes);
+      qv.spotEnsure().__greensProposed = true;
       edited();
     }
     return page.__spotRes;
@@ -91,14 +97,13 @@ const operations = {
   spotWizStart(name = '', lat?: number, lng?: number): void {
     const s = qv.spotEnsure();
     const orig = structuredClone(s);
-    if (!isOpenJunction(s, name)) passDesignTo(s, { name });
+    passDesignTo(s, { name });
     if (Number.isFinite(lat) && Number.isFinite(lng)) [s.lat, s.lng] = [lat, lng];
     placeDesign(s);
     __spotWiz = {
       orig,
       type: s.type || 'cross',
       arms: {},
-      built: false,
       finished: false,
       reopen: qv.spotWizStep1,
     };
@@ -127,12 +132,7 @@ const operations = {
 
   spotWizGoStep3(): void {
     if (!__spotWiz) return;
-    if (__spotWiz.type !== 'custom')
-      for (const dir of spotArmsOf(__spotWiz.type))
-        __spotWiz.arms[dir] = {
-          lanes: Math.min(8, Math.max(1, read(`sw_lane_${dir}`, 1, DEFAULT_ARM.lanes))),
-          flow: Math.max(0, read(`sw_flow_${dir}`, 0, DEFAULT_ARM.flow)),
-        };
+    readArms(__spotWiz);
     qv.spotWizStep3();
   },
 
@@ -141,6 +141,7 @@ const operations = {
     const s = qv.spotEnsure();
     const { type, arms } = __spotWiz;
     delete s.__manualGreen;
+    delete s.__greensProposed;
     if (type === 'custom') s.carms = [];
     else
       s.arms = Object.fromEntries(
@@ -149,7 +150,6 @@ const operations = {
           return [dir, spotWizMakeArm(dir, lanes, flow)];
         }),
       ) as SpotDesign['arms'];
-    __spotWiz.built = true;
   },
 
   /** Builds the junction and shows it timed, behind the dialog. */
@@ -160,12 +160,12 @@ const operations = {
     qv.spotWizModal('新建路口 · 第 3 步 优化配时结果', resultStep(__spotWiz.type, timeJunction()));
   },
 
+  /** Leaves the new junction open in the design view. It counts as unsaved until it is in the archive. */
   spotWizFinish(): void {
     if (!__spotWiz) return;
-    if (!__spotWiz.built) qv.spotWizBuildArms();
+    qv.spotWizBuildArms();
     timeJunction();
     qv.qvPersist();
-    qv.qvSpotMarkSaved();
     const { name } = qv.spotEnsure();
     attempt('qvAudit', '单点', '新建路口', `向导完成并保存路口「${name || '未命名'}」类型=${__spotWiz.type}`);
     __spotWiz.finished = true;
@@ -191,10 +191,7 @@ const operations = {
       qv.spotWizCloseModal();
       return;
     }
-    if (!qv.qvSpotDirty()) {
-      qv.spotWizAbort();
-      return;
-    }
+    readArms(__spotWiz);
     qv.qvAskSave({
       title: '新建路口未保存',
       msg: html`新建路口尚未完成保存，关闭后将丢失当前配置。<br>是否先保存当前配置？`,

@@ -2,6 +2,7 @@
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { Axis, Compass, SpotDesign, SpotMove, SpotPhase } from '../../core/model/spot.ts';
 import { SPOT_DIR_NAME, SPOT_OPP_DIR } from './design.ts';
+import { spotOvAvg } from './movements.ts';
 
 /** `info` adopted or archive timing, `lock` the arterial's cycle, `off` arterial timing that is not in use. */
 type Kind = 'info' | 'lock' | 'caution' | 'off' | 'alarm' | 'overlap';
@@ -94,8 +95,9 @@ export const pedestrianNote = (texts: readonly string[]): Markup =>
 export const withdrawnNote = (axes: readonly Axis[]): Markup =>
   note('overlap', '搭接判定：', `${axes.join('、')} 轴不追加单边放行相位，对称相位按该轴重流量方向计算。`);
 
-function excess(more: number, less: number): string {
-  return less ? String(Math.round(((more - less) / less) * 100)) : '∞';
+/** By how many percent more flow a lane has on the heavy side. */
+function excess(heavy: number, light: number): string {
+  return light ? String(Math.round(((heavy - light) / light) * 100)) : '∞';
 }
 
 export const overlapNote = (
@@ -104,9 +106,11 @@ export const overlapNote = (
   minDiff: number,
 ): Markup => {
   const texts = heavySides.map((a) => {
-    const [A, B] = [moves[a], moves[SPOT_OPP_DIR[a]]];
+    const sides = [moves[a], moves[SPOT_OPP_DIR[a]]];
+    const [aT, bT] = sides.map((move) => spotOvAvg(move, 'T', 'tLanes'));
+    const [aL, bL] = sides.map((move) => spotOvAvg(move, 'L', 'lLanes'));
     const [heavy, light] = [SPOT_DIR_NAME[a], SPOT_DIR_NAME[SPOT_OPP_DIR[a]]];
-    return `${heavy}向直行、左转单车道平均流量均多于${light}向（直行多 ${excess(A.T, B.T)}%、左转多 ${excess(A.L, B.L)}%），且至少一个流向差值 ≥ ${minDiff} pcu/h/车道 并多出＞25%，对称放行后追加「${heavy}向通行」单边搭接相位；该相位按扣除对称相位已放行量后的剩余流量计算。`;
+    return `${heavy}向直行、左转单车道平均流量均多于${light}向（直行多 ${excess(aT, bT)}%、左转多 ${excess(aL, bL)}%），且至少一个流向差值 ≥ ${minDiff} pcu/h/车道 并多出＞25%，对称放行后追加「${heavy}向通行」单边搭接相位；该相位按扣除对称相位已放行量后的剩余流量计算。`;
   });
   return note('overlap', '搭接判定：', texts.join(' '));
 };

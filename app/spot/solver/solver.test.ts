@@ -210,3 +210,9 @@ test('names in notes are text, not markup', () => {
   const s = design({ ctrlMode: 'arterial', linePhases: { C: 90, line: '<img src=x>' } as LineSyncRecord });
   expect(spotSolveOf(s).notes[0].text).toContain('「&lt;img src=x&gt;」');
 });
+
+test('the overlap note speaks of the flows per lane that it compares', () => {
+  const s = design({}, busy);
+  s.arms.W.lanes.splice(2, 1);
+  expect(spotSolveOf(s).notes.join()).toContain('直行多 150%、左转多 200%');
+});
