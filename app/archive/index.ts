@@ -1,8 +1,8 @@
 /** Registers this folder's operations, in the order in which they build on each other. */
-import * as diagramClicks from './diagram-clicks.ts';
-import * as ledger from './ledger.ts';
-import * as schemes from './schemes.ts';
+import * as calculations from './calculations.ts';
+import * as ledger from './entries/ledger.ts';
+import * as diagramClicks from './timing/diagram-clicks.ts';
 
 export function install(): void {
-  for (const part of [schemes, ledger, diagramClicks]) part.install();
+  for (const part of [calculations, ledger, diagramClicks]) part.install();
 }

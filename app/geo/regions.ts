@@ -86,3 +86,18 @@ export const ARCH_CITY_PROV: ReadonlyMap<string, string> = new Map(
 海南省：海口市、三亚市
 `).flatMap(([province, cities]) => cities.map((city): [string, string] => [city, province])),
 );
+
+/** What lines, plans and archive entries say of where they belong. */
+export interface Owned {
+  prov?: string;
+  city?: string;
+  sub?: string;
+}
+const UNKNOWN = '未分配';
+
+export function provinceOf({ prov, city, sub }: Owned): string {
+  return prov || ARCH_CITY_PROV.get(city || sub || '') || UNKNOWN;
+}
+export function cityOf({ city, sub }: Owned): string {
+  return city || sub || UNKNOWN;
+}

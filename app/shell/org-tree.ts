@@ -6,7 +6,7 @@ import { on } from '../core/kit/events.ts';
 import { escapeHtml, html, join, type Markup, put, trusted } from '../core/kit/markup.ts';
 import { define } from '../core/kit/registry.ts';
 import { whenReady } from '../core/work/page.ts';
-import { ARCH_CITY_PROV } from '../geo/regions.ts';
+import { cityOf, type Owned, provinceOf } from '../geo/regions.ts';
 
 export interface OrgTreeNode {
   /** Known by it within its tree: `root`, "p:" and a province, "c:" and province "/" city, or an item's own. */
@@ -57,14 +57,6 @@ const icons = {
 export const { ARCH_ICO_ROOT, ARCH_ICO_PROV, ARCH_ICO_CITY, ARCH_ICO_CARE_D, ORG_ICO_LINE, ORG_ICO_PLAN } =
   icons;
 
-interface Owned {
-  prov?: string;
-  city?: string;
-  sub?: string;
-}
-export const orgProvOf = (entity: Owned): string =>
-  entity.prov || ARCH_CITY_PROV.get(entity.city || entity.sub || '') || '未分配';
-export const orgCityOf = (entity: Owned): string => entity.city || entity.sub || '未分配';
 export const orgEsc = escapeHtml;
 
 /** Items by a key, in the order in which the keys first occur. */
@@ -81,7 +73,7 @@ export function groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Map
 
 /** Whether an item's name, city or province contains a search text, which is in lower case. */
 export const matchesPlace = (item: Owned & { name?: string }, text: string): boolean =>
-  `${item.name} ${orgCityOf(item)} ${orgProvOf(item)}`.toLowerCase().includes(text);
+  `${item.name} ${cityOf(item)} ${provinceOf(item)}`.toLowerCase().includes(text);
 
 /**
  * The tree 主控中心 › province › city › item. `branch` says of each node above the items whether it is selected
@@ -92,9 +84,9 @@ export function placeTree<T extends Owned>(
   branch: (key: string, city?: string) => Pick<OrgTreeNode, 'on' | 'onClick'>,
   item: (item: T) => OrgTreeNode,
 ): OrgTreeNode {
-  const provinces = [...groupBy(items, orgProvOf)].map(([province, inProvince]): OrgTreeNode => {
+  const provinces = [...groupBy(items, provinceOf)].map(([province, inProvince]): OrgTreeNode => {
     const key = `p:${province}`;
-    const cities = [...groupBy(inProvince, orgCityOf)].map(([city, inCity]): OrgTreeNode => {
+    const cities = [...groupBy(inProvince, cityOf)].map(([city, inCity]): OrgTreeNode => {
       const cityKey = `c:${province}/${city}`;
       const look = { cls: 'at-l2', ico: ARCH_ICO_CITY, label: city, num: inCity.length };
       return { key: cityKey, ...look, ...branch(cityKey, city), children: inCity.map(item) };

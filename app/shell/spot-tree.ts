@@ -6,6 +6,7 @@ import { shows } from '../core/kit/views.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import type { LatLng } from '../core/model/place.ts';
 import { state } from '../core/work/state.ts';
+import { cityOf, provinceOf } from '../geo/regions.ts';
 import { cityMap, openPopupsWith } from './maps.ts';
 import {
   ARCH_ICO_ROOT,
@@ -13,8 +14,6 @@ import {
   ORG_ICO_LINE,
   type OrgTreeNode,
   type OrgTreeOpen,
-  orgCityOf,
-  orgProvOf,
   placeTree,
 } from './org-tree.ts';
 
@@ -93,8 +92,8 @@ const operations = {
   spotTreeLedgerBySel(entries: readonly ArchiveEntry[]): ArchiveEntry[] {
     const sel = __spotTreeSel;
     return entries.filter((entry) => {
-      if (sel?.kind === 'prov') return orgProvOf(entry) === sel.val;
-      if (sel?.kind === 'city') return orgCityOf(entry) === sel.val;
+      if (sel?.kind === 'prov') return provinceOf(entry) === sel.val;
+      if (sel?.kind === 'city') return cityOf(entry) === sel.val;
       return sel?.kind !== 'id' || entry.id === sel.id;
     });
   },

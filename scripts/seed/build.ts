@@ -1,6 +1,6 @@
 /** Writes the seed archive that fills a new workspace: `npm run seed`. */
 import { readFileSync, writeFileSync } from 'node:fs';
-import { ownScheme, qvPeriodWindow } from '../../app/archive/schemes.ts';
+import { ownScheme, qvPeriodWindow } from '../../app/archive/schemes/schemes.ts';
 import { orderPhases } from '../../app/arterial/editor/phase-order.ts';
 import { defaultPlanName, planRecord } from '../../app/arterial/plans/plan-record.ts';
 import {

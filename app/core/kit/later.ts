@@ -68,8 +68,6 @@ export interface Later {
   /** Writes the open design's phases into the arterial junctions of its name. */
   spotToLineSync(): void;
   qvSpotPhasesToLineByName(name: string, phases: readonly SpotPhase[]): number;
-  /** The design that an archive period runs. */
-  archPeriodPlanCfg(entry: ArchiveEntry, period: ArchivePeriod): SpotDesign | null;
   /** Gives an entry without schemes one for the whole day, once. */
   qvEnsureAllDayScheme(entry: ArchiveEntry): boolean;
   /** Writes an optimised design back into the archive period that it was opened for. */

@@ -2,6 +2,30 @@
 import type { DateModeKey } from './line.ts';
 import type { SpotDesign } from './spot.ts';
 
+/** Kinds of days, with the first and the last day of `custom`; an empty one leaves that end open. */
+export interface DayRule {
+  days?: 'all' | 'workday' | 'holiday' | 'custom';
+  startDate?: string;
+  endDate?: string;
+}
+
+/** A phase as entries of every version hold it: `k` or `key`, and whatever else was known of it. */
+export interface StoredPhase {
+  k?: string;
+  key?: string;
+  name?: string;
+  label?: string;
+  time: number;
+  green?: number;
+  yellow?: number;
+  red?: number;
+  coord?: boolean;
+  mov?: string;
+  dir?: string;
+  dkey?: string;
+  perm?: boolean;
+}
+
 /** The arterial timing last pushed into an entry or the open design. */
 export interface LineSyncRecord {
   savedAt: string;
@@ -13,7 +37,7 @@ export interface LineSyncRecord {
   offset: number;
 }
 
-export interface TimingScheme {
+export interface TimingScheme extends DayRule {
   id?: string;
   name?: string;
   start?: string;
@@ -21,9 +45,6 @@ export interface TimingScheme {
   dateMode?: DateModeKey;
   dates?: string[];
   dateDesc?: string;
-  days?: 'all' | 'workday' | 'holiday' | 'custom';
-  startDate?: string;
-  endDate?: string;
   snapshot?: SpotDesign | null;
   C?: number;
   phaseCount?: number;
@@ -54,11 +75,8 @@ export interface PeriodTiming {
   leftTh?: number;
 }
 
-export interface ArchivePeriod {
+export interface ArchivePeriod extends DayRule {
   name: string;
-  days?: 'all' | 'workday' | 'holiday' | 'custom';
-  startDate?: string;
-  endDate?: string;
   start?: string;
   end?: string;
   phaseMode?: 'auto' | 'custom';
@@ -68,8 +86,23 @@ export interface ArchivePeriod {
   cycleBy?: 'user' | 'auto' | 'opt';
   algo?: 'webster' | 'min' | 'akcelik';
   timing?: PeriodTiming;
-  optPhases?: { name: string; k: string; time: number }[];
+  optPhases?: { name: string; key: string; time: number }[];
   phaseCount?: number;
+}
+
+/** Flows of one period in pcu/h: "N" for all of an approach, "N.L", "N.T" and "N.R" for its movements. */
+export type PeriodFlow = Record<string, number | string | null>;
+
+/** The scheme that runs whatever the clock says. */
+export interface ManualScheme {
+  key: string;
+  name: string;
+  at: string;
+  allDay: true;
+  /** Its own window is the whole day. */
+  nativeAllDay: boolean;
+  /** The scheme that ran by the clock until then. */
+  replaced: string;
 }
 
 export interface ArchiveEntry {
@@ -90,12 +123,16 @@ export interface ArchiveEntry {
   planSig?: string;
   schemes?: TimingScheme[];
   periods?: ArchivePeriod[];
-  periodFlow?: Record<string, Record<string, number | string | null>>;
+  periodFlow?: Record<string, PeriodFlow>;
   linePhases?: LineSyncRecord | null;
   ctrlMode?: string;
   tplSeeded?: boolean;
   autoFromLine?: string;
-  manualScheme?: unknown;
+  manualScheme?: ManualScheme;
+  /** What entries held before they had periods, and whether the periods have taken it over. */
+  phaseMode?: ArchivePeriod['phaseMode'];
+  customPhases?: StoredPhase[];
+  timing?: PeriodTiming & { C?: number | '' };
   __migrated?: boolean;
   __geoFixed?: { from: string; to: string };
   /** Keeps its city whatever its coordinates say. */

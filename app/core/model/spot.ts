@@ -1,6 +1,6 @@
 /** The single-intersection design: shape, approaches, lanes, flows and timing parameters. */
 import type { Markup } from '../kit/markup.ts';
-import type { LineSyncRecord, TimingScheme } from './archive.ts';
+import type { LineSyncRecord, StoredPhase, TimingScheme } from './archive.ts';
 
 export type Compass = 'N' | 'E' | 'S' | 'W';
 /** `N`, `E`, `S`, `W`, or `c0`, `c1`, … for the approaches of a custom junction. */
@@ -78,6 +78,9 @@ export interface SpotDesign {
   __period?: string;
   /** Its signature as last saved or opened; empty for a new junction that is in no list yet. */
   __savedSig?: string;
+  /** Phases and cycle that came with an imported entry; the solver doesn't read them. */
+  phases?: StoredPhase[];
+  C?: number;
 }
 
 /** Flows and saturation flows of one approach by movement, pcu/h. */

@@ -3,10 +3,10 @@
  * meant for it; otherwise for the open single-intersection design. Drawings elsewhere show other junctions: a
  * click there must not edit a design that is out of sight.
  */
-import { byId } from '../core/kit/markup.ts';
-import { attempt, define, qv } from '../core/kit/registry.ts';
-import type { ArmRef } from '../core/model/spot.ts';
-import { page } from '../core/work/page.ts';
+import { byId } from '../../core/kit/markup.ts';
+import { attempt, define, qv } from '../../core/kit/registry.ts';
+import type { ArmRef } from '../../core/model/spot.ts';
+import { page } from '../../core/work/page.ts';
 
 function isDesignInReach(): boolean {
   const dialogs = [...document.querySelectorAll('.modal.open, .qv-modal-mask')];
@@ -32,7 +32,7 @@ const operations = {
   },
 };
 type DiagramClickOperations = typeof operations;
-declare module '../core/kit/registry.ts' {
+declare module '../../core/kit/registry.ts' {
   interface Registry extends DiagramClickOperations {}
 }
 

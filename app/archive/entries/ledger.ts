@@ -1,27 +1,28 @@
 /** The archive's store: one entry a junction name, saved from the open design and brought back into it. */
-import { localDateTime } from '../core/kit/local-time.ts';
-import { attempt, define, has, type Known, qv, tolerate } from '../core/kit/registry.ts';
-import { changed } from '../core/kit/views.ts';
-import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../core/model/archive.ts';
-import { num } from '../core/model/numbers.ts';
-import type { SpotDesign, SpotSolveResult } from '../core/model/spot.ts';
-import { page } from '../core/work/page.ts';
-import { state } from '../core/work/state.ts';
-import { qvKm } from '../geo/distance.ts';
-import { qvGeoCityOf } from '../geo/ownership.ts';
-import { openedAs } from '../shell/unsaved.ts';
-import { isOpenJunction, passDesignTo } from '../spot/design/junction-change.ts';
-import { positionOf } from '../spot/design/positions.ts';
-import { spotHcm } from '../spot/solver/delay.ts';
+import { localDateTime } from '../../core/kit/local-time.ts';
+import { attempt, define, has, type Known, qv, tolerate } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
+import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
+import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
+import { page } from '../../core/work/page.ts';
+import { state } from '../../core/work/state.ts';
+import { qvKm } from '../../geo/distance.ts';
+import { qvGeoCityOf } from '../../geo/ownership.ts';
+import { openedAs } from '../../shell/unsaved.ts';
+import { isOpenJunction, passDesignTo } from '../../spot/design/junction-change.ts';
+import { positionOf } from '../../spot/design/positions.ts';
+import { spotHcm } from '../../spot/solver/delay.ts';
+import { phaseSeconds } from '../periods/period-phases.ts';
+import { archPeriodPlanCfg } from '../periods/period-plan.ts';
+import { fixedCycle } from '../periods/periods.ts';
 import {
   archiveLatestScheme,
   archiveSchemePush,
   ownScheme,
   qvPeriodWindow,
   qvSchemeNormalize,
-  qvSchemeSameWindow,
-  type SchemeWindow,
-} from './schemes.ts';
+} from '../schemes/schemes.ts';
+import { qvSchemeSameWindow, type SchemeWindow } from '../schemes/windows.ts';
 
 /** What an entry's plan gives to the open design. */
 const PLAN_FIELDS = [
@@ -141,24 +142,19 @@ function planFor(
   entry: ArchiveEntry,
   period: ArchivePeriod | null | undefined,
 ): { plan: SpotDesign; period: ArchivePeriod | null } {
-  const own = { plan: entry.plan!, period: null };
-  if (!period?.name) return own;
-  const build = (qv as Partial<Known>).archPeriodPlanCfg;
-  return (
-    tolerate('archPeriodPlanCfg', () => ({ plan: build?.(entry, period) ?? entry.plan!, period })) ?? own
-  );
+  const plan = period?.name ? tolerate('archPeriodPlanCfg', () => archPeriodPlanCfg(entry, period)) : null;
+  return plan ? { plan, period: period! } : { plan: entry.plan!, period: null };
 }
 
 function applyPeriod(s: SpotDesign, period: ArchivePeriod): void {
-  const C = Math.round(num(period.C));
-  s.manualC = period.cycleMode === 'custom' && period.cycleBy === 'user' && C > 0 ? C : 0;
+  s.manualC = fixedCycle(period);
   if (period.algo) s.algo = period.algo;
   delete s.__archCustomPhases;
   delete s.__manualGreen;
   if (period.phaseMode !== 'custom' || !period.customPhases?.length) return;
   s.__archCustomPhases = period.customPhases.map((p) => ({
     k: p.k || (p as { key?: string }).key || 'ew_str',
-    time: Math.max(5, Math.round(num(p.time) || 25)),
+    time: phaseSeconds(p.time),
   }));
 }
 
@@ -307,7 +303,7 @@ const operations = {
   },
 };
 type LedgerOperations = typeof operations;
-declare module '../core/kit/registry.ts' {
+declare module '../../core/kit/registry.ts' {
   interface Registry extends LedgerOperations {}
 }
 

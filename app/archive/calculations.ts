@@ -1,0 +1,87 @@
+/** The pure part of this folder under the names by which the whole page knows it. */
+import { localMs } from '../core/kit/local-time.ts';
+import { define } from '../core/kit/registry.ts';
+import type { ArchiveEntry } from '../core/model/archive.ts';
+import { state } from '../core/work/state.ts';
+import { cityOf, provinceOf } from '../geo/regions.ts';
+import * as facts from './entries/entry-facts.ts';
+import * as regions from './entries/regions.ts';
+import * as approaches from './periods/approaches.ts';
+import * as flows from './periods/flows.ts';
+import * as phases from './periods/period-phases.ts';
+import * as plan from './periods/period-plan.ts';
+import * as periods from './periods/periods.ts';
+import * as running from './schemes/running.ts';
+import * as schemes from './schemes/schemes.ts';
+import * as windows from './schemes/windows.ts';
+
+const table = {
+  qvTsMs: localMs,
+  archProvOf: provinceOf,
+  archCityOf: cityOf,
+  ARCH_TYPE_LABEL: regions.ARCH_TYPE_LABEL,
+  ARCH_PROVS: regions.ARCH_PROVS,
+  ARCH_PROV_CITY_MAP: regions.ARCH_PROV_CITY_MAP,
+  archTypeLabel: regions.archTypeLabel,
+  archProvCore: regions.archProvCore,
+  archProvOfCity: regions.archProvOfCity,
+
+  qvTimeMin: windows.qvTimeMin,
+  qvWinOverlap: windows.qvWinOverlap,
+  qvDateOverlap: windows.qvDateOverlap,
+  qvSchemeSameWindow: windows.qvSchemeSameWindow,
+  qvSchemeWinKey: windows.qvSchemeWinKey,
+  spotSchemeCovers: windows.spotSchemeCovers,
+  spotSchemeDaysOk: windows.spotSchemeDaysOk,
+  spotSchemeDayLabel: windows.spotSchemeDayLabel,
+  spotSchemeNowStr: () => windows.clockText(),
+  archNowStr: () => windows.clockText(),
+  qvSchemeNormalize: schemes.qvSchemeNormalize,
+  archiveSchemePush: schemes.archiveSchemePush,
+  archiveActiveScheme: schemes.archiveActiveScheme,
+  archiveLatestScheme: schemes.archiveLatestScheme,
+  selfSchemesActiveInWindow: schemes.selfSchemesActiveInWindow,
+  qvPeriodWindow: schemes.qvPeriodWindow,
+  archSchemeKey: running.archSchemeKey,
+  archSchemeCoversAllDay: running.archSchemeCoversAllDay,
+  archManualScheme: running.archManualScheme,
+  archRunningScheme: running.archRunningScheme,
+  archRunningName: running.archRunningName,
+
+  ARCH_TIM_DEF: periods.ARCH_TIM_DEF,
+  archivePeriodsDefault: periods.archivePeriodsDefault,
+  archiveEntryPeriods: periods.archiveEntryPeriods,
+  archTimingBase: periods.archTimingBase,
+  archTimingOf: periods.archTimingOf,
+  archTimingSeed: periods.archTimingSeed,
+  archPeriodHasBaseTiming: periods.archPeriodHasBaseTiming,
+  archiveArmRefs: approaches.archiveArmRefs,
+  archPeriodArmList: approaches.archPeriodArmList,
+  archPeriodFlowMap: flows.archPeriodFlowMap,
+  archPeriodHasFlow: flows.archPeriodHasFlow,
+  archiveAnyPeriodFlow: flows.archiveAnyPeriodFlow,
+  archPeriodArmMoves: flows.archPeriodArmMoves,
+  archPeriodArmFlow: flows.archPeriodArmFlow,
+  archPeriodSum: flows.archPeriodSum,
+  archPeriodPlanOf: plan.archPeriodPlanOf,
+  archPeriodPlanCfg: plan.archPeriodPlanCfg,
+  archPeriodTotalQ: plan.archPeriodTotalQ,
+  qvFlowResOf: plan.qvFlowResOf,
+  archPeriodAutoPhases: phases.archPeriodAutoPhases,
+  archPhaseListOf: phases.archPhaseListOf,
+
+  archCtrlOf: (entry: ArchiveEntry): string =>
+    facts.controlOf(entry, facts.lineJunctionNames(entry.ctrlMode ? [] : state.lines)),
+  archCtrlCls: facts.archCtrlCls,
+  archCtrlLabel: facts.archCtrlLabel,
+  archPhaseSet: facts.archPhaseSet,
+  archCycleOf: facts.archCycleOf,
+};
+type ArchiveCalculations = typeof table;
+declare module '../core/kit/registry.ts' {
+  interface Registry extends ArchiveCalculations {}
+}
+
+export function install(): void {
+  define(table);
+}

@@ -1,0 +1,94 @@
+/**
+ * What every view says of an entry: who controls it, the phases that stand for its timing, and the cycle that
+ * goes with them.
+ */
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { Line } from '../../core/model/line.ts';
+import { num } from '../../core/model/numbers.ts';
+import { spotSolveOf } from '../../spot/solver/solver.ts';
+import { hasLanes } from '../periods/approaches.ts';
+import { archNormPhaseList, type PhaseRow } from '../periods/period-phases.ts';
+
+/** Control modes as entries store them. Imported ones may hold any text. */
+export const CONTROL_MODES = ['单点优化', '干线绿波', '单点定时控制'] as const;
+
+/** The names of all junctions that lie on a line. */
+export function lineJunctionNames(lines: readonly Line[]): Set<string> {
+  return new Set(lines.flatMap((line) => line.intersections.map((it) => it.name)));
+}
+
+export function controlOf(entry: ArchiveEntry, onLines: ReadonlySet<string>): string {
+  return entry.ctrlMode || (onLines.has(entry.name) ? '干线绿波' : '单点优化');
+}
+
+export function archCtrlCls(mode: string): 'c-line' | 'c-timed' | 'c-spot' {
+  if (mode === '干线绿波') return 'c-line';
+  return mode === '单点定时控制' ? 'c-timed' : 'c-spot';
+}
+
+export function archCtrlLabel(mode: string): string {
+  return mode === '干线绿波' ? '干线协调控制' : mode || '单点优化';
+}
+
+export interface PhaseSet {
+  list: PhaseRow[];
+  /** Where the phases come from; nothing when there are none. */
+  src: 'line' | 'plan' | 'period' | 'solve' | '';
+  /** The line with its stamp, or the period. */
+  pname?: string;
+}
+
+const MIN_GREEN = 5;
+
+/** Shares the greens of solved phases out anew, so that they fill the stored cycle. */
+function fitCycle(list: readonly PhaseRow[], C: number): PhaseRow[] {
+  const sum = (field: 'green' | 'yellow' | 'red') => list.reduce((total, phase) => total + phase[field], 0);
+  const room = C - sum('yellow') - sum('red');
+  const greens = sum('green');
+  if (!(C > 0 && greens > 0 && room >= MIN_GREEN * list.length)) return [...list];
+  return list.map((phase) => {
+    const green = Math.max(MIN_GREEN, Math.round((phase.green * room) / greens));
+    return { ...phase, green, time: Math.round(green + phase.yellow + phase.red) };
+  });
+}
+
+function solved(entry: ArchiveEntry): PhaseSet {
+  const none: PhaseSet = { list: [], src: '' };
+  if (!hasLanes(entry.plan)) return none;
+  try {
+    // The solver may drop a field of the design itself; what it holds stays untouched.
+    const res = spotSolveOf({ ...entry.plan });
+    if (res.noCalc || !res.phases.length) return none;
+    return { list: fitCycle(archNormPhaseList(res.phases, entry.plan), num(entry.C)), src: 'solve' };
+  } catch {
+    return none;
+  }
+}
+
+/** The phases that stand for an entry's timing, from the first source that has any. */
+export function archPhaseSet(entry: ArchiveEntry): PhaseSet {
+  const { linePhases, plan, periods } = entry;
+  if (linePhases?.phases?.length) {
+    const pname = [linePhases.lineName || linePhases.line || '干线', linePhases.savedAt];
+    return {
+      list: archNormPhaseList(linePhases.phases, plan),
+      src: 'line',
+      pname: pname.filter(Boolean).join(' · '),
+    };
+  }
+  if (plan?.phases?.length) return { list: archNormPhaseList(plan.phases, plan), src: 'plan' };
+  const period = periods?.find((p) => p.phaseMode === 'custom' && p.customPhases?.length);
+  if (period)
+    return { list: archNormPhaseList(period.customPhases!, plan), src: 'period', pname: period.name };
+  return solved(entry);
+}
+
+/** The cycle that belongs to these phases, s; 0 for none. */
+export function cycleOf({ list, src }: PhaseSet, entry: ArchiveEntry): number {
+  const lineC = src === 'line' ? Math.round(num(entry.linePhases?.C)) : 0;
+  return lineC || Math.round(list.reduce((sum, phase) => sum + phase.time, 0)) || num(entry.C);
+}
+
+export function archCycleOf(entry: ArchiveEntry): number {
+  return cycleOf(archPhaseSet(entry), entry);
+}

@@ -1,0 +1,137 @@
+/**
+ * The flows of a period. They are kept by approach, as a total or by movement; what a period doesn't say of an
+ * approach, the lanes of the entry's design say.
+ */
+import type { ArchiveEntry, ArchivePeriod, PeriodFlow } from '../../core/model/archive.ts';
+import { num } from '../../core/model/numbers.ts';
+import type { ArmRef } from '../../core/model/spot.ts';
+import { defaultSatFlow, spotArmRef } from '../../spot/solver/design.ts';
+import { spotMove } from '../../spot/solver/movements.ts';
+import { archiveArmRefs } from './approaches.ts';
+import { given } from './periods.ts';
+
+export type Movement = 'L' | 'T' | 'R';
+export type ArmMoves = Record<Movement, number>;
+export const MOVEMENTS: readonly Movement[] = ['L', 'T', 'R'];
+
+type Flowing = Pick<ArchiveEntry, 'plan' | 'periodFlow'>;
+type Named = Pick<ArchivePeriod, 'name'>;
+
+const whole = (value: unknown): number => Math.max(0, Math.round(num(value)));
+const sumOf = (moves: ArmMoves): number => moves.L + moves.T + moves.R;
+
+/** The flows stored for a period. Without any, an empty record that belongs to nothing. */
+export function archPeriodFlowMap(entry: Flowing, period: Named): PeriodFlow {
+  return (Object.hasOwn(entry.periodFlow ?? {}, period.name) && entry.periodFlow?.[period.name]) || {};
+}
+
+const flows = (map: PeriodFlow): boolean => Object.values(map).some((value) => num(value) > 0);
+
+export function archPeriodHasFlow(entry: Flowing, period: Named): boolean {
+  return flows(archPeriodFlowMap(entry, period));
+}
+
+/** The first period that has flows. */
+export function archiveAnyPeriodFlow(
+  entry: Flowing & Pick<ArchiveEntry, 'periods'>,
+): { name: string; map: PeriodFlow } | null {
+  const period = entry.periods?.find((p) => archPeriodHasFlow(entry, p));
+  return period ? { name: period.name, map: archPeriodFlowMap(entry, period) } : null;
+}
+
+/** What the lanes of the entry's own design carry. */
+export function archArmMoveOf({ plan }: Flowing, ref: ArmRef): ArmMoves | null {
+  const arm = plan && spotArmRef(plan, ref);
+  if (!plan || !arm?.lanes) return null;
+  const { L, T, R } = spotMove(arm, defaultSatFlow(plan));
+  return { L: whole(L), T: whole(T), R: whole(R) };
+}
+
+/** The strongest movement takes what rounding leaves over. */
+function strongest(moves: ArmMoves): Movement {
+  return (['L', 'R'] as const).reduce<Movement>((best, m) => (moves[m] > moves[best] ? m : best), 'T');
+}
+
+function settle(moves: ArmMoves, total: number, taker: Movement): ArmMoves {
+  return { ...moves, [taker]: Math.max(0, moves[taker] + total - sumOf(moves)) };
+}
+
+const map3 = (value: (m: Movement) => number): ArmMoves => ({ L: value('L'), T: value('T'), R: value('R') });
+
+/** The movements of an approach in a period. */
+export function archPeriodArmMoves(entry: Flowing, period: Named, ref: ArmRef): ArmMoves {
+  const map = archPeriodFlowMap(entry, period);
+  const stored = (m: Movement, otherwise: number): number => {
+    const value = map[`${ref}.${m}`];
+    return given(value) ? whole(value) : otherwise;
+  };
+  const base = archArmMoveOf(entry, ref) ?? { L: 0, T: 0, R: 0 };
+  const total = whole(map[ref]);
+  if (!total) return map3((m) => stored(m, base[m]));
+  const all = sumOf(base);
+  const moves = map3((m) => stored(m, all ? Math.round((total * base[m]) / all) : 0));
+  return settle(moves, total, strongest(base));
+}
+
+export function archPeriodArmFlow(entry: Flowing, period: Named, ref: ArmRef): number {
+  return whole(sumOf(archPeriodArmMoves(entry, period, ref)));
+}
+
+export function archPeriodSum(entry: Flowing, period: Named): number {
+  return archiveArmRefs(entry).reduce((sum, { ref }) => sum + archPeriodArmFlow(entry, period, ref), 0);
+}
+
+/** Splits a new total of an approach as its movements are now. */
+export function archViewAlloc(moves: ArmMoves, total: number): ArmMoves {
+  const all = sumOf(moves);
+  if (total <= 0) return { L: 0, T: 0, R: 0 };
+  if (all <= 0) return { L: 0, T: total, R: 0 };
+  const split = map3((m) => Math.round((moves[m] * total) / all));
+  return settle(split, total, strongest(moves));
+}
+
+/** The flows of a period, to write into. */
+function ownFlows(entry: Flowing, period: Named): PeriodFlow {
+  const map = archPeriodFlowMap(entry, period);
+  // A period may bear any name, also one that objects know by themselves.
+  entry.periodFlow = { ...entry.periodFlow, [period.name]: map };
+  return map;
+}
+
+function writeMoves(entry: Flowing, period: Named, ref: ArmRef, moves: ArmMoves): void {
+  const map = ownFlows(entry, period);
+  delete map[ref];
+  for (const m of MOVEMENTS) map[`${ref}.${m}`] = moves[m];
+}
+
+export function setMovementFlow(
+  entry: Flowing,
+  period: Named,
+  ref: ArmRef,
+  movement: Movement,
+  flow: unknown,
+): void {
+  const moves = archPeriodArmMoves(entry, period, ref);
+  writeMoves(entry, period, ref, { ...moves, [movement]: whole(flow) });
+}
+
+/** An approach without flow gets back what its lanes carry. */
+export function setArmFlow(entry: Flowing, period: Named, ref: ArmRef, flow: unknown): void {
+  const total = whole(flow);
+  const moves = archViewAlloc(archPeriodArmMoves(entry, period, ref), total);
+  writeMoves(entry, period, ref, moves);
+  if (total) return;
+  const map = archPeriodFlowMap(entry, period);
+  for (const m of MOVEMENTS) delete map[`${ref}.${m}`];
+}
+
+/** Before its first edit, a period takes over what the lanes carry, and keeps that when the lanes change. */
+export function archViewSeedFlow(entry: Flowing, period: Named): boolean {
+  if (archPeriodHasFlow(entry, period)) return false;
+  const map = ownFlows(entry, period);
+  for (const { ref, fallback } of archiveArmRefs(entry)) {
+    const base = fallback ? null : archArmMoveOf(entry, ref);
+    for (const m of MOVEMENTS) if (base && base[m] > 0) map[`${ref}.${m}`] = base[m];
+  }
+  return true;
+}

@@ -1,0 +1,95 @@
+/** Edits of an entry's periods. Those that can be refused tell whether they were carried out. */
+import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
+import { num } from '../../core/model/numbers.ts';
+import type { ArmRef, SpotLane } from '../../core/model/spot.ts';
+import { archPeriodArmMoves, archPeriodFlowMap, type Movement } from './flows.ts';
+import { archSyncPhasesToLanePro } from './left-turns.ts';
+import { archPeriodAutoPhases, phaseSeconds } from './period-phases.ts';
+import { ARCH_TIM_DEF, archTimingSeed, given, newPeriod, type Timing } from './periods.ts';
+
+/** Flows are kept under the period's name, so no two periods may share one. */
+function bearerOf(entry: ArchiveEntry, name: string, except?: ArchivePeriod): ArchivePeriod | undefined {
+  return entry.periods?.find((p) => p !== except && p.name.trim() === name.trim());
+}
+
+export function addPeriod(entry: ArchiveEntry): ArchivePeriod {
+  let name = '新时段';
+  for (let n = 2; bearerOf(entry, name); n++) name = `新时段${n}`;
+  const period = newPeriod(name);
+  archTimingSeed(period, entry.plan);
+  entry.periods = [...(entry.periods ?? []), period];
+  if (entry.periodFlow) delete entry.periodFlow[name];
+  return period;
+}
+
+/** The last period stays. */
+export function removePeriod(entry: ArchiveEntry, index: number): boolean {
+  const period = entry.periods?.[index];
+  if (!period || entry.periods!.length < 2) return false;
+  entry.periods!.splice(index, 1);
+  if (!entry.periods!.some((p) => p.name === period.name)) delete entry.periodFlow?.[period.name];
+  return true;
+}
+
+/** Gives a period another name, and its flows with it; refuses the name of another period. */
+export function renamePeriod(entry: ArchiveEntry, period: ArchivePeriod, name: string): boolean {
+  if (name === period.name) return true;
+  if (bearerOf(entry, name, period)) return false;
+  const map = archPeriodFlowMap(entry, period);
+  const shared = entry.periods?.some((p) => p !== period && p.name === period.name);
+  const { [period.name]: _, ...rest } = entry.periodFlow ?? {};
+  entry.periodFlow = { ...(shared ? entry.periodFlow : rest), [name]: shared ? { ...map } : map };
+  period.name = name;
+  return true;
+}
+
+/** Turns the solved phases of a period into a list of its own, unless it has one. */
+export function archPhaseToCustom(entry: ArchiveEntry, period: ArchivePeriod): void {
+  if (period.phaseMode === 'custom' && period.customPhases?.length) return;
+  const solved = archPeriodAutoPhases(entry, period).list;
+  period.customPhases = solved.length
+    ? solved.map(({ k, time }) => ({ k, time: phaseSeconds(time) }))
+    : [{ k: 'ew_str', time: 25 }];
+  period.phaseMode = 'custom';
+  archSyncPhasesToLanePro(entry, period);
+}
+
+export type CycleChoice = NonNullable<ArchivePeriod['algo']> | 'manual';
+
+/** Lets an algorithm choose the cycle, or the user, who starts from what the algorithm would choose. */
+export function chooseCycle(entry: ArchiveEntry, period: ArchivePeriod, choice: CycleChoice): void {
+  if (choice !== 'manual') {
+    Object.assign(period, { algo: choice, cycleMode: 'auto', cycleBy: 'auto', C: '' });
+    return;
+  }
+  if (!(num(period.C) > 0)) period.C = archPeriodAutoPhases(entry, period).C || 120;
+  Object.assign(period, { cycleMode: 'custom', cycleBy: 'user' });
+}
+
+export function enterCycle(period: ArchivePeriod, text: string): void {
+  period.C = text.trim() ? num(text) : '';
+  if (num(period.C) > 0) period.cycleBy = 'user';
+}
+
+export function enterTiming(period: ArchivePeriod, key: keyof Timing, text: string): void {
+  period.timing = { ...period.timing, [key]: num(text, ARCH_TIM_DEF[key]) };
+}
+
+/** The movement whose flow a lane shows: that of its whole approach. */
+export function archLaneMv({ t, ltMode }: Pick<SpotLane, 't' | 'ltMode'>): Movement {
+  if (t === 'right' || t === 'sr') return 'R';
+  return ['left', 'leftU', 'usturn', 'lr'].includes(t) && ltMode !== 'perm' ? 'L' : 'T';
+}
+
+export function archLaneFlowVal(
+  entry: ArchiveEntry,
+  period: ArchivePeriod,
+  ref: ArmRef,
+  lane: SpotLane,
+): number {
+  const movement = archLaneMv(lane);
+  const stored = archPeriodFlowMap(entry, period)[`${ref}.${movement}`];
+  return given(stored)
+    ? Math.max(0, Math.round(num(stored)))
+    : archPeriodArmMoves(entry, period, ref)[movement];
+}

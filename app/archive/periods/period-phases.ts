@@ -1,0 +1,82 @@
+/** The phases of a period: solved from its flows, or a list of the user's own. */
+import type { ArchiveEntry, ArchivePeriod, StoredPhase } from '../../core/model/archive.ts';
+import { clamp, num } from '../../core/model/numbers.ts';
+import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
+import { spotSolveOf } from '../../spot/solver/solver.ts';
+import { hasLanes } from './approaches.ts';
+import { archPeriodPlanCfg } from './period-plan.ts';
+import { ARCH_TIM_DEF, archTimingOf } from './periods.ts';
+
+/** A phase as the phase bars take it. */
+export interface PhaseRow extends StoredPhase {
+  key: string;
+  k: string;
+  name: string;
+  green: number;
+  yellow: number;
+  red: number;
+}
+
+export interface PhaseList {
+  list: PhaseRow[];
+  /** Cycle, s. */
+  C: number;
+  auto: boolean;
+  /** Why the list is empty. */
+  note: string;
+}
+
+/** The length of a phase that a user may enter: whole seconds, 25 where nothing usable stands. */
+export function phaseSeconds(value: unknown, max = Number.POSITIVE_INFINITY): number {
+  return clamp(Math.round(num(value) || 25), 5, max);
+}
+
+/** Phases of any origin as rows, with the design's yellow and all-red where they have none. */
+export function archNormPhaseList(
+  phases: readonly StoredPhase[],
+  plan: Pick<SpotDesign, 'yellow' | 'allRed'> | null | undefined,
+): PhaseRow[] {
+  return phases.map((phase) => {
+    const { k, key, name, label, mov, dir, dkey, perm } = phase;
+    const time = num(phase.time);
+    const yellow = Math.max(0, num(phase.yellow ?? plan?.yellow ?? ARCH_TIM_DEF.yellow));
+    const red = Math.max(0, num(phase.red ?? plan?.allRed ?? ARCH_TIM_DEF.allRed));
+    const green = Math.max(0, num(phase.green ?? time - yellow - red));
+    const own = { key: key || k || '', k: k || key || '', name: name || label || '' };
+    return { ...own, time, green, yellow, red, mov, dir, dkey, perm };
+  });
+}
+
+export function archCustomPhaseList(entry: ArchiveEntry, period: ArchivePeriod): PhaseRow[] {
+  const { yellow, allRed } = archTimingOf(period, entry.plan);
+  const phases = (period.customPhases ?? []).map(({ k, time }) => ({
+    k: k || 'ew_str',
+    time: Math.max(5, num(time)),
+  }));
+  return archNormPhaseList(phases, { yellow, allRed });
+}
+
+function solve(plan: SpotDesign): SpotSolveResult | null {
+  try {
+    return spotSolveOf(plan);
+  } catch {
+    return null;
+  }
+}
+
+export function archPeriodAutoPhases(entry: ArchiveEntry, period: ArchivePeriod): PhaseList {
+  const none = (note: string): PhaseList => ({ list: [], C: 0, auto: true, note });
+  const plan = archPeriodPlanCfg(entry, period);
+  if (!hasLanes(plan))
+    return none('该路口档案还没有渠化（路口形状 + 车道），先在档案里画好路口再回来看自动相位。');
+  const res = solve(plan);
+  if (res?.noCalc) return none('总流量比 Y≥1，自动配时无法求解；请改用「自定义相位」或先调整车道 / 流量。');
+  if (!res?.phases.length) return none('该时段还没有流量，录入后自动生成相位。');
+  return { list: archNormPhaseList(res.phases, plan), C: Math.round(res.Cact), auto: true, note: '' };
+}
+
+export function archPhaseListOf(entry: ArchiveEntry, period: ArchivePeriod): PhaseList {
+  if (period.phaseMode !== 'custom') return archPeriodAutoPhases(entry, period);
+  const list = archCustomPhaseList(entry, period);
+  return { list, C: list.reduce((sum, phase) => sum + phase.time, 0), auto: false, note: '' };
+}

@@ -1,0 +1,118 @@
+import { expect, test } from 'vitest';
+import type { TimingScheme } from '../../core/model/archive.ts';
+import { spotDefault } from '../../spot/solver/design.ts';
+import { archRunningName, pinOf, schemeAt } from './running.ts';
+import {
+  archiveActiveScheme,
+  archiveLatestScheme,
+  archiveSchemePush,
+  ownScheme,
+  qvPeriodWindow,
+} from './schemes.ts';
+import { qvSchemeSameWindow, qvSchemeWinKey, spotSchemeCovers, spotSchemeDaysOk } from './windows.ts';
+
+const scheme = (name: string, fields: TimingScheme = {}): TimingScheme => ({
+  name,
+  start: '07:00',
+  end: '09:00',
+  source: 'self',
+  issuedAt: 1000,
+  ...fields,
+});
+
+test.each([
+  ['one begins where the other ends', {}, { start: '09:00', end: '11:00' }, false],
+  ['over midnight', {}, { start: '22:00', end: '08:00' }, false],
+  ['whole day', {}, { start: '00:00', end: '24:00' }, true],
+  ['workdays and weekends', { dateMode: 'workday' }, { dateMode: 'holiday' }, false],
+  [
+    'a chosen day on a workday plan',
+    { dateMode: 'workday' },
+    { dateMode: 'custom', dates: ['2026-03-02'] },
+    true,
+  ],
+  ['no day chosen', { dateMode: 'workday' }, { dateMode: 'custom', dates: [] }, false],
+] as [string, TimingScheme, TimingScheme, boolean][])('windows meet: %s', (_name, a, b, meet) => {
+  expect(qvSchemeSameWindow(scheme('a', a), scheme('b', b))).toBe(meet);
+});
+
+test('the scheme issued last runs, and a save replaces the save before it', () => {
+  const entry = {
+    schemes: [scheme('模板', { source: undefined, issuedAt: undefined, savedAt: '2026/3/2 08:00:00' })],
+  };
+  const later = Date.parse('2026-03-03T00:00');
+  archiveSchemePush(entry, scheme('干线', { source: 'arterial', fromLine: '学府路', issuedAt: later }));
+  archiveSchemePush(entry, scheme('单点一', { issuedAt: later + 1 }));
+  archiveSchemePush(entry, scheme('单点二', { issuedAt: later + 2 }));
+  expect(entry.schemes.map((s) => `${s.name} ${s.active}`)).toEqual(['干线 false', '单点二 true']);
+  const at = (time: string) => archiveActiveScheme(entry, new Date(`2026-03-04T${time}`))?.name;
+  expect([at('07:00'), at('08:59'), at('09:00')]).toEqual(['单点二', '单点二', undefined]);
+  expect(archiveLatestScheme({ schemes: [] })).toBe(null);
+});
+
+test('what was never issued gives way to what was', () => {
+  const entry = { schemes: [scheme('早高峰', { issuedAt: undefined, fromPeriod: true })] };
+  archiveSchemePush(entry, scheme('干线', { source: 'arterial', issuedAt: 5, end: '08:30' }));
+  entry.schemes.push(scheme('平峰', { issuedAt: undefined }));
+  expect(archiveLatestScheme(entry)?.name).toBe('干线');
+  expect(archiveActiveScheme(entry, new Date('2026-03-04T07:30'))?.name).toBe('干线');
+});
+
+test.each([
+  ['07:00', '09:00', '07:00 08:59', '06:59 09:00'],
+  ['7:00', '10:00', '09:30', '06:59'],
+  ['22:00', '06:00', '23:30 05:59', '06:00 12:00'],
+  ['00:00', '24:00', '00:00 23:58', '23:59'],
+  ['08:00', '08:00', '', '08:00'],
+  ['', '09:00', '', '08:00'],
+])('%s to %s', (start, end, inside, outside) => {
+  const covered = (times: string) => times.split(' ').filter((t) => spotSchemeCovers({ start, end }, t));
+  expect([covered(inside).join(' '), covered(outside)]).toEqual([inside, []]);
+});
+
+test('days: those of the date mode, else those of the day rule', () => {
+  const [friday, saturday] = ['2026-10-02', '2026-10-03'].map((date) => new Date(`${date}T12:00`));
+  const runs = (fields: TimingScheme) =>
+    [friday, saturday].map((day) => (spotSchemeDaysOk(fields, day) ? 'x' : '-')).join('');
+  expect(runs({ days: 'workday' })).toBe('x-');
+  expect(runs({ days: 'workday', dateMode: 'holiday' })).toBe('-x');
+  expect(runs({ days: 'custom', endDate: '2026-10-02' })).toBe('x-');
+  expect(runs({ dateMode: 'custom', dates: ['2026-10-03'] })).toBe('-x');
+  expect(runs({ dateMode: 'custom', dates: [] })).toBe('--');
+});
+
+test('a design saved for a period runs on the days of the period', () => {
+  const entry = { id: '1', name: '甲', C: 90, plan: spotDefault(), schemes: [] };
+  const windows = [
+    ['2026-01-20', '2026-02-20'],
+    ['2026-07-01', '2026-08-31'],
+  ].map(([startDate, endDate]) => qvPeriodWindow({ name: '假期', days: 'custom', startDate, endDate }));
+  for (const window of windows) archiveSchemePush(entry, ownScheme(entry, 4, window, '假期'));
+  expect(new Set(windows.map(qvSchemeWinKey)).size).toBe(2);
+  expect(qvSchemeSameWindow(windows[0], windows[1])).toBe(false);
+  expect(entry.schemes).toHaveLength(2);
+  const running = (date: string) => archiveActiveScheme(entry, new Date(`${date}T12:00`))?.dateDesc;
+  expect([running('2026-02-20'), running('2026-03-01'), running('2026-07-01')]).toEqual([
+    '自定义：2026-01-20 ~ 2026-02-20',
+    undefined,
+    '自定义：2026-07-01 ~ 2026-08-31',
+  ]);
+});
+
+test('the first scheme of the list runs, unless another is pinned', () => {
+  const schemes = [
+    scheme('夜间', { start: '19:00', end: '07:00' }),
+    scheme('早高峰', { days: 'workday' }),
+    scheme('全天', { start: '00:00', end: '23:59' }),
+  ];
+  const at = (time: string) => new Date(`2026-03-04T${time}`);
+  expect(['06:59', '07:00', '12:00'].map((t) => schemeAt(schemes, t, at('12:00'))?.name)).toEqual([
+    '夜间',
+    '早高峰',
+    '全天',
+  ]);
+  const manualScheme = pinOf(schemes[0], schemes, at('08:00'));
+  expect(manualScheme).toMatchObject({ key: '夜间|19:00|07:00', nativeAllDay: false, replaced: '早高峰' });
+  expect(archRunningName({ schemes, manualScheme }, at('08:00'))).toBe('夜间');
+  expect(archRunningName({ schemes: schemes.slice(1), manualScheme }, at('08:00'))).toBe('早高峰');
+});

@@ -1,0 +1,133 @@
+/**
+ * The time-of-day schemes of a junction. Its own and those that arterials issue stand side by side; the one issued
+ * last wins.
+ */
+import { localMs } from '../../core/kit/local-time.ts';
+import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
+import { qvDateModeDesc } from '../../core/model/date-modes.ts';
+import type { SpotDesign } from '../../core/model/spot.ts';
+import {
+  qvSchemeSameWindow,
+  qvSchemeWinKey,
+  qvTimeMin,
+  type SchemeWindow,
+  spotSchemeDaysOk,
+} from './windows.ts';
+
+interface Schemed {
+  schemes?: TimingScheme[];
+}
+
+/** Fills in place what schemes of earlier versions lack. One without any date is older than all that were issued. */
+export function qvSchemeNormalize<T extends TimingScheme | null | undefined>(scheme: T): T {
+  if (!scheme) return scheme;
+  scheme.source ||= 'self';
+  scheme.issuedAt ||= localMs(scheme.savedAt);
+  scheme.active ??= true;
+  return scheme;
+}
+
+const modeOf = (scheme: TimingScheme): string => scheme.dateMode || 'daily';
+
+function replacedBy(scheme: TimingScheme): (old: TimingScheme) => boolean {
+  const same = (old: TimingScheme): boolean =>
+    old.start === scheme.start && old.end === scheme.end && modeOf(old) === modeOf(scheme);
+  if (scheme.source === 'arterial')
+    return (old) => old.source === 'arterial' && old.fromLine === scheme.fromLine && same(old);
+  return (old) => old.source === 'self' && qvSchemeWinKey(old) === qvSchemeWinKey(scheme);
+}
+
+/** Adds a scheme in place of its predecessor, and leaves only the last issued one of each window active. */
+export function archiveSchemePush<T extends Schemed>(record: T, scheme: TimingScheme): T {
+  const replaced = replacedBy(qvSchemeNormalize(scheme));
+  record.schemes = [...(record.schemes ?? []).filter((old) => !replaced(old)), scheme];
+  const windows = new Map<string, TimingScheme[]>();
+  for (const s of record.schemes) {
+    const key = qvSchemeWinKey(qvSchemeNormalize(s));
+    windows.set(key, [...(windows.get(key) ?? []), s]);
+  }
+  for (const rivals of windows.values()) {
+    if (rivals.length < 2) continue;
+    const last = Math.max(...rivals.map((s) => s.issuedAt!));
+    for (const s of rivals) s.active = s.issuedAt === last;
+  }
+  return record;
+}
+
+/** The days of a window in words. */
+export function windowDays({ dateMode, dates, days, startDate, endDate }: SchemeWindow): string {
+  return days === 'custom' && !dates?.length
+    ? `自定义：${startDate || '全年'} ~ ${endDate || '全年'}`
+    : qvDateModeDesc({ mode: dateMode, dates });
+}
+
+/** What a junction's own design becomes when it is saved: the scheme of a period, or of the whole day. */
+export function ownScheme(
+  entry: ArchiveEntry,
+  phaseCount: number,
+  window: SchemeWindow,
+  period?: string,
+  issuedAt = Date.now(),
+): TimingScheme {
+  const { schemes: _, ...snapshot } = structuredClone(entry.plan!);
+  return {
+    ...window,
+    id: `SC${issuedAt}_S`,
+    name: period ? `${period}（单点优化）` : '单点全天方案',
+    dateDesc: windowDays(window),
+    snapshot: snapshot as SpotDesign,
+    C: entry.C,
+    phaseCount,
+    fromLine: '',
+    source: 'self',
+    issuedAt,
+    savedAt: entry.savedAt,
+    plan: `周期 ${entry.C}s · ${phaseCount} 相位`,
+  };
+}
+
+function lastIssued(schemes: readonly TimingScheme[]): TimingScheme | null {
+  return schemes.reduce<TimingScheme | null>(
+    (last, s) => (last && last.issuedAt! >= s.issuedAt! ? last : s),
+    null,
+  );
+}
+
+/** The scheme that runs at a moment. */
+export function archiveActiveScheme(
+  record: Schemed | null | undefined,
+  at: Date = new Date(),
+): TimingScheme | null {
+  const minute = at.getHours() * 60 + at.getMinutes();
+  const running = (record?.schemes ?? []).filter((s) => {
+    qvSchemeNormalize(s);
+    const inWindow = qvTimeMin(s.start) <= minute && minute < qvTimeMin(s.end);
+    return s.active !== false && inWindow && spotSchemeDaysOk(s, at);
+  });
+  return lastIssued(running);
+}
+
+/** The newest scheme whatever its window: an entry's cycle and control mode are its. */
+export function archiveLatestScheme(record: Schemed | null | undefined): TimingScheme | null {
+  return lastIssued((record?.schemes ?? []).map((s) => qvSchemeNormalize(s)));
+}
+
+/** The junction's own schemes that run in a window. */
+export function selfSchemesActiveInWindow(record: Schemed, window: SchemeWindow): TimingScheme[] {
+  return (record.schemes ?? []).filter((s) => {
+    qvSchemeNormalize(s);
+    return s.source !== 'arterial' && s.active !== false && qvSchemeSameWindow(s, window);
+  });
+}
+
+/** The window of a period, or the whole day. */
+export function qvPeriodWindow(period?: ArchivePeriod | null): SchemeWindow {
+  const { days = 'all', startDate, endDate } = period ?? {};
+  return {
+    start: period?.start || '00:00',
+    end: period?.end || '23:59',
+    dateMode: days === 'all' ? 'daily' : days,
+    dates: [],
+    ...(days === 'custom' && { days, startDate, endDate }),
+  };
+}

@@ -1,0 +1,83 @@
+/** When a time-of-day scheme runs: its hours, its days, and whether two schemes can meet. */
+import { localDate } from '../../core/kit/local-time.ts';
+import type { DayRule } from '../../core/model/archive.ts';
+import type { DateModeKey } from '../../core/model/line.ts';
+import { num } from '../../core/model/numbers.ts';
+
+/** The days are those of `dateMode` with its `dates`. Without them, those of the day rule. */
+export interface SchemeWindow extends DayRule {
+  start?: string;
+  end?: string;
+  dateMode?: DateModeKey;
+  dates?: string[];
+}
+
+const DAY = 1440;
+const modeOf = (w: SchemeWindow): DateModeKey => w.dateMode || 'daily';
+
+/** Minutes since midnight; "24:00" ends the day. */
+export function qvTimeMin(time: string | null | undefined): number {
+  const [hours, minutes] = (time ?? '').trim().split(':');
+  const h = Math.trunc(num(hours));
+  return h === 24 ? DAY : h * 60 + Math.trunc(num(minutes));
+}
+
+/** The time of day as schemes write it. */
+export function clockText(at = new Date()): string {
+  return [at.getHours(), at.getMinutes()].map((n) => String(n).padStart(2, '0')).join(':');
+}
+
+/** The chosen days of a window, each from its first to its last. Windows made from a period have one span. */
+function spansOf({ dates, days, startDate, endDate }: SchemeWindow): [first: string, last: string][] {
+  if (dates?.length) return dates.map((date) => [date, date]);
+  return days === 'custom' ? [[startDate || '', endDate || '9999']] : [];
+}
+
+/** Windows don't run over midnight here, and one may begin where another ends. */
+export function qvWinOverlap(a: SchemeWindow, b: SchemeWindow): boolean {
+  const [a0, a1, b0, b1] = [a.start, a.end, b.start, b.end].map(qvTimeMin);
+  return a1 > a0 && b1 > b0 && a0 < b1 && b0 < a1;
+}
+
+export function qvDateOverlap(a: SchemeWindow, b: SchemeWindow): boolean {
+  const modes = [modeOf(a), modeOf(b)];
+  if (modes.includes('daily')) return true;
+  if (!modes.includes('custom')) return modes[0] === modes[1];
+  if (modes[0] !== modes[1]) return spansOf(modes[0] === 'custom' ? a : b).length > 0;
+  return spansOf(a).some(([a0, a1]) => spansOf(b).some(([b0, b1]) => a0 <= b1 && b0 <= a1));
+}
+
+export function qvSchemeSameWindow(a: SchemeWindow, b: SchemeWindow): boolean {
+  return qvWinOverlap(a, b) && qvDateOverlap(a, b);
+}
+
+/** Schemes of one key compete for being active. */
+export function qvSchemeWinKey(w: SchemeWindow): string {
+  const dates = w.dates ?? [];
+  const span = modeOf(w) === 'custom' && !dates.length ? spansOf(w).flat() : [];
+  return [w.start ?? '', w.end ?? '', modeOf(w), JSON.stringify(dates), ...span].join('|');
+}
+
+/** Whether a scheme runs on a day. Public holidays play no part: a weekday is a workday. */
+export function spotSchemeDaysOk(w: SchemeWindow, day = new Date()): boolean {
+  const weekend = day.getDay() % 6 === 0;
+  const mode = w.dateMode || w.days;
+  if (mode === 'workday') return !weekend;
+  if (mode === 'holiday') return weekend;
+  const date = localDate(day);
+  return mode !== 'custom' || spansOf(w).some(([first, last]) => first <= date && date <= last);
+}
+
+/** Whether a window holds a time of day; one that begins later than it ends runs over midnight. */
+export function spotSchemeCovers(w: SchemeWindow | null | undefined, time: string): boolean {
+  if (!w?.start || !w.end) return false;
+  const [start, end, at] = [w.start, w.end, time].map((t) => Math.min(qvTimeMin(t), DAY - 1));
+  return start <= end ? start <= at && at < end : at >= start || at < end;
+}
+
+const DAY_LABELS = { workday: '工作日', holiday: '节假日' } as const;
+
+export function spotSchemeDayLabel({ days, startDate, endDate }: DayRule): string {
+  if (days === 'custom') return startDate && endDate ? `${startDate}~${endDate}` : '自定义日期';
+  return days === 'workday' || days === 'holiday' ? DAY_LABELS[days] : '全部';
+}
