@@ -11,9 +11,15 @@ import * as flows from './periods/flows.ts';
 import * as phases from './periods/period-phases.ts';
 import * as plan from './periods/period-plan.ts';
 import * as periods from './periods/periods.ts';
+import * as periodSchemes from './schemes/period-schemes.ts';
 import * as running from './schemes/running.ts';
 import * as schemes from './schemes/schemes.ts';
 import * as windows from './schemes/windows.ts';
+import { ARCH_EXCEL_COLS, archLaneFold, archLaneFrac } from './workbook/columns.ts';
+import { archCsvParse } from './workbook/csv.ts';
+import { archParseSchemes, archSchemesToStr } from './workbook/scheme-cell.ts';
+import { readWorkbook } from './workbook/workbook-read.ts';
+import { buildWorkbook } from './workbook/workbook-write.ts';
 
 const table = {
   qvTsMs: localMs,
@@ -69,6 +75,18 @@ const table = {
   qvFlowResOf: plan.qvFlowResOf,
   archPeriodAutoPhases: phases.archPeriodAutoPhases,
   archPhaseListOf: phases.archPhaseListOf,
+
+  qvSyncPeriodsToSchemes: periodSchemes.qvSyncPeriodsToSchemes,
+  qvSchemePhasesOfPlan: periodSchemes.qvSchemePhasesOfPlan,
+  qvPlanFlowTotal: periodSchemes.qvPlanFlowTotal,
+
+  QvXlsx: { build: buildWorkbook, read: readWorkbook },
+  ARCH_EXCEL_COLS,
+  archLaneFrac,
+  archLaneFold,
+  archCsvParse,
+  archSchemesToStr,
+  archParseSchemes,
 
   archCtrlOf: (entry: ArchiveEntry): string =>
     facts.controlOf(entry, facts.lineJunctionNames(entry.ctrlMode ? [] : state.lines)),

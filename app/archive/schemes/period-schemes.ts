@@ -1,0 +1,158 @@
+/** Schemes that follow from the rest of an entry: one for each named period, and one for the whole day. */
+import { localDateTime } from '../../core/kit/local-time.ts';
+import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
+import { defaultPhases } from '../../core/model/line-model.ts';
+import { num } from '../../core/model/numbers.ts';
+import type { SpotDesign } from '../../core/model/spot.ts';
+import { spotSolveOf } from '../../spot/solver/solver.ts';
+import { archPeriodArmList } from '../periods/approaches.ts';
+import { archPeriodFlowMap } from '../periods/flows.ts';
+import { given } from '../periods/periods.ts';
+
+/** What the lanes of a design carry, pcu/h. */
+export function qvPlanFlowTotal(plan: SpotDesign | null | undefined): number {
+  const lanes = archPeriodArmList(plan).flatMap(({ arm }) => arm.lanes ?? []);
+  return Math.round(lanes.reduce((sum, lane) => sum + num(lane.q), 0));
+}
+
+/** What is stored as the plan of a scheme, in words. */
+export const planText = (C: number, phaseCount: number): string => `周期 ${C}s · ${phaseCount} 相位`;
+
+interface TimedPhases {
+  /** Cycle, s. */
+  C: number;
+  phases: { k: string; time: number }[];
+}
+
+/** The phases of a design as it is solved, or those that every junction starts with. */
+export function qvSchemePhasesOfPlan(plan: SpotDesign | null | undefined): TimedPhases {
+  let solved: TimedPhases | null = null;
+  try {
+    if (plan) {
+      const res = spotSolveOf({ ...plan });
+      const phases = res.phases.map(({ k, time }) => ({ k, time: Math.max(1, Math.round(num(time, 25))) }));
+      solved = { C: Math.round(res.Cact || res.C0 || 0), phases };
+    }
+  } catch {
+    // Designs without approaches can't be solved.
+  }
+  if (solved?.phases.length) return solved;
+  const phases = defaultPhases().map(({ k, time }) => ({ k, time }));
+  return { C: phases.reduce((sum, phase) => sum + phase.time, 0), phases };
+}
+
+/** The scheme of an entry that has no other. */
+export function qvMakeAllDayScheme(
+  { plan }: Pick<ArchiveEntry, 'plan'>,
+  open?: SpotDesign | null,
+  now = new Date(),
+): TimingScheme {
+  const { C, phases } = qvSchemePhasesOfPlan(plan ?? open);
+  return {
+    id: `SC${now.getTime()}_ALL`,
+    name: '全天',
+    start: '00:00',
+    end: '23:59',
+    days: 'all',
+    startDate: '',
+    endDate: '',
+    fromTemplate: true,
+    C,
+    phaseCount: phases.length,
+    flowTotal: qvPlanFlowTotal(plan ?? open),
+    phases,
+    savedAt: localDateTime(now),
+  };
+}
+
+/**
+ * Gives an entry without schemes one for the whole day. Only once: who deletes all schemes gets none back, unless
+ * that is asked for.
+ */
+export function qvEnsureAllDayScheme(
+  entry: ArchiveEntry | null | undefined,
+  force = false,
+  open?: SpotDesign | null,
+): boolean {
+  if (!entry || (entry.tplSeeded && !force)) return false;
+  entry.tplSeeded = true;
+  if (entry.schemes?.length) return false;
+  entry.schemes = [qvMakeAllDayScheme(entry, open)];
+  return true;
+}
+
+/** An approach counts by its total, or by its movements where it has none. */
+function flowTotal(map: PeriodFlow): number {
+  const counts = ([key]: [string, unknown]) => !key.includes('.') || !given(map[key.split('.')[0]]);
+  const flows = Object.entries(map).filter(counts);
+  return flows.reduce((sum, [, flow]) => sum + num(flow), 0);
+}
+
+const trimmed = ({ name }: { name?: string }): string => (name ?? '').trim();
+
+function schemeOfPeriod(entry: ArchiveEntry, period: ArchivePeriod): Partial<TimingScheme> {
+  const phaseCount = period.optPhases?.length || period.customPhases?.length;
+  return {
+    start: period.start || '00:00',
+    end: period.end === '24:00' ? '23:59' : period.end || '23:59',
+    days: period.days || 'all',
+    startDate: period.startDate || '',
+    endDate: period.endDate || '',
+    fromPeriod: true,
+    ...(num(period.C) > 0 && { C: num(period.C) }),
+    ...(phaseCount && { phaseCount }),
+    flowTotal: flowTotal(archPeriodFlowMap(entry, period)),
+  };
+}
+
+/** Brings the schemes of an entry's periods in line with them; tells how many periods have one. */
+export function qvSyncPeriodsToSchemes(entry: ArchiveEntry | null | undefined, now = Date.now()): number {
+  if (!entry?.periods?.length) return 0;
+  const schemes = entry.schemes ?? [];
+  const named = entry.periods.filter(trimmed);
+  let made = 0;
+  for (const period of named) {
+    let scheme = schemes.find((s) => trimmed(s) === trimmed(period));
+    if (!scheme) {
+      scheme = { id: `SC${now}_${++made}`, name: period.name, snapshot: null };
+      schemes.push(scheme);
+    }
+    Object.assign(scheme, schemeOfPeriod(entry, period));
+  }
+  const names = new Set(named.map(trimmed));
+  entry.schemes = schemes.filter((s) => !s.fromPeriod || names.has(trimmed(s)));
+  return named.length;
+}
+
+const FOLLOWED = [
+  ...([
+    'start',
+    'end',
+    'days',
+    'startDate',
+    'endDate',
+    'fromPeriod',
+    'C',
+    'phaseCount',
+    'flowTotal',
+  ] as const),
+];
+
+/**
+ * Takes an entry's schemes over into a design. Those that the design has keep their snapshots, and those that the
+ * user added there stay. True when anything changed.
+ */
+export function takeSchemes(design: SpotDesign, entry: ArchiveEntry): boolean {
+  const names = new Set((entry.periods ?? []).map(trimmed));
+  const schemes = design.schemes.filter((s) => !s.fromPeriod || names.has(trimmed(s)));
+  let changed = schemes.length !== design.schemes.length;
+  for (const source of entry.schemes ?? []) {
+    const own = schemes.find((s) => trimmed(s) === trimmed(source));
+    if (!own) schemes.push(structuredClone({ ...source, snapshot: source.snapshot ?? null }));
+    const fresh = FOLLOWED.filter((key) => source[key] !== undefined && own?.[key] !== source[key]);
+    if (own) for (const key of fresh) Object.assign(own, { [key]: source[key] });
+    changed ||= fresh.length > 0 || !own;
+  }
+  if (changed) design.schemes = schemes;
+  return changed;
+}

@@ -1,0 +1,100 @@
+/** An archive entry as a row of the workbook, and back. */
+import { localDateTime } from '../../core/kit/local-time.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { Compass, SpotArm, SpotDesign, SpotLane, SpotShape } from '../../core/model/spot.ts';
+import { cityOf, provinceOf } from '../../geo/regions.ts';
+import { positionOf } from '../../spot/design/positions.ts';
+import { spotHcm } from '../../spot/solver/delay.ts';
+import { SPOT_DIR_LABEL, spotArmsOf, spotDefault } from '../../spot/solver/design.ts';
+import { spotSolveOf } from '../../spot/solver/solver.ts';
+import { archCycleOf, CONTROL_MODES, controlOf } from '../entries/entry-facts.ts';
+import { ARCH_TYPE_LABEL, archProvOfCity, archTypeLabel } from '../entries/regions.ts';
+import { qvMakeAllDayScheme } from '../schemes/period-schemes.ts';
+import { archLaneFold, SIDES, TURNS } from './columns.ts';
+import { archParseSchemes, archSchemesToStr } from './scheme-cell.ts';
+
+export function entryToRow(entry: ArchiveEntry, onLines: ReadonlySet<string>): (string | number)[] {
+  const { plan } = entry;
+  return [
+    entry.name ?? '',
+    provinceOf(entry),
+    cityOf(entry),
+    archTypeLabel(plan?.type || 'cross'),
+    controlOf(entry, onLines),
+    archCycleOf(entry),
+    ...SIDES.flatMap((side) => {
+      const { lanes, flows } = archLaneFold(plan?.arms?.[side]?.lanes ?? []);
+      return TURNS.flatMap(({ movement }) => [Math.round(lanes[movement]), Math.round(flows[movement])]);
+    }),
+    archSchemesToStr(entry.schemes ?? []),
+    positionOf(entry)?.join() ?? '',
+    entry.savedAt ?? '',
+  ];
+}
+
+/** Reads the cell of a column; empty where the file lacks the column. */
+export type CellReader = (key: string) => string;
+
+function wholeOf(cell: string): number {
+  const n = Number(cell.trim() || 0);
+  return Number.isFinite(n) ? Math.round(n) : 0;
+}
+
+/** Of one movement. More are flows that stand in the wrong column. */
+const MAX_LANES = 20;
+
+function lanesOf(cell: CellReader, side: Compass): SpotLane[] {
+  return TURNS.flatMap(({ key, label, lane: t }) => {
+    const flow = wholeOf(cell(`${side}_${key}q`));
+    const count = Math.max(wholeOf(cell(`${side}_${key}`)), flow > 0 ? 1 : 0);
+    if (count > MAX_LANES) throw new Error(`${SPOT_DIR_LABEL[side]}的${label}车道数（${count}）过大`);
+    return Array.from({ length: count }, () => ({ t, q: Math.max(0, Math.round(flow / count)) }));
+  });
+}
+
+function shapeOf(label: string): SpotShape {
+  const [shape] = Object.entries(ARCH_TYPE_LABEL).find(([, text]) => text === label) ?? ['cross'];
+  return shape === 'ring' || shape === 'custom' ? 'cross' : (shape as SpotShape);
+}
+
+function designOf(cell: CellReader): SpotDesign {
+  const type = shapeOf(cell('type').trim());
+  const arm = (side: Compass): SpotArm => ({ name: '', crossLen: 20, lanes: lanesOf(cell, side) });
+  const design = spotDefault();
+  return {
+    ...design,
+    type,
+    ctrlMode: cell('ctrl').trim() === '干线绿波' ? 'arterial' : 'standalone',
+    arms: { ...design.arms, ...Object.fromEntries(spotArmsOf(type).map((side) => [side, arm(side)])) },
+  };
+}
+
+export function rowToEntry(cell: CellReader, id: string, now = new Date()): ArchiveEntry {
+  const city = cell('city').trim();
+  const ctrlMode = cell('ctrl').trim();
+  const plan = designOf(cell);
+  const res = spotSolveOf({ ...plan });
+  const entry: ArchiveEntry = {
+    id,
+    name: cell('name').trim(),
+    prov: cell('prov').trim() || archProvOfCity(city),
+    city,
+    sub: city,
+    lat: null,
+    lng: null,
+    savedAt: localDateTime(now),
+    C: Math.round(res.Cact || res.C0),
+    los: res.phases.length ? spotHcm(res).los : '',
+    plan,
+    tplSeeded: true,
+    periods: [],
+  };
+  if ((CONTROL_MODES as readonly string[]).includes(ctrlMode)) entry.ctrlMode = ctrlMode;
+  entry.schemes = archParseSchemes(cell('schemes'), now.getTime()) ?? undefined;
+  if (entry.schemes) return entry;
+  const template = qvMakeAllDayScheme(entry, null, now);
+  entry.schemes = [template];
+  plan.phases = structuredClone(template.phases);
+  entry.C = template.C || entry.C;
+  return entry;
+}

@@ -1,0 +1,73 @@
+/** The members of a workbook's ZIP archive, stored or deflated. */
+
+const END_RECORD = 0x06054b50;
+const DIRECTORY_HEADER = 0x02014b50;
+const latin = new TextDecoder('latin1');
+
+const reasonOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+/** Does a piece of the reading; its failure gets `what` in front. Failures that are told already pass through. */
+export class WorkbookError extends Error {}
+export function reading<T>(what: string, work: () => T): T {
+  try {
+    return work();
+  } catch (error) {
+    if (error instanceof WorkbookError) throw error;
+    throw new WorkbookError(`${what}：${reasonOf(error)}`);
+  }
+}
+
+interface Member {
+  name: string;
+  method: number;
+  bytes: Uint8Array<ArrayBuffer>;
+}
+
+function members(buffer: ArrayBuffer): Member[] {
+  const view = new DataView(buffer);
+  let end = buffer.byteLength - 22;
+  while (end >= 0 && view.getUint32(end, true) !== END_RECORD) end--;
+  if (end < 0) throw new WorkbookError('文件不是有效的 Excel(xlsx)');
+  const found: Member[] = [];
+  let at = view.getUint32(end + 16, true);
+  for (let left = view.getUint16(end + 10, true); left > 0; left--) {
+    if (view.getUint32(at, true) !== DIRECTORY_HEADER) break;
+    const size = view.getUint32(at + 20, true);
+    const local = view.getUint32(at + 42, true);
+    const [name, extra, comment] = [28, 30, 32].map((offset) => view.getUint16(at + offset, true));
+    const start = local + 30 + view.getUint16(local + 26, true) + view.getUint16(local + 28, true);
+    found.push({
+      name: latin.decode(new Uint8Array(buffer, at + 46, name)),
+      method: view.getUint16(at + 10, true),
+      bytes: new Uint8Array(buffer, start, size),
+    });
+    at += 46 + name + extra + comment;
+  }
+  return found;
+}
+
+function inflater(): DecompressionStream {
+  try {
+    return new DecompressionStream('deflate-raw');
+  } catch {
+    throw new WorkbookError('当前浏览器不支持解压 Excel，请另存为 .csv 再导入');
+  }
+}
+
+async function inflate(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
+  const stream = new Blob([bytes]).stream().pipeThrough(inflater());
+  try {
+    return new Uint8Array(await new Response(stream).arrayBuffer());
+  } catch (error) {
+    throw new WorkbookError(`解压 Excel 失败：${reasonOf(error)}`);
+  }
+}
+
+export async function unzip(buffer: ArrayBuffer): Promise<Map<string, Uint8Array>> {
+  const files = new Map<string, Uint8Array>();
+  for (const { name, method, bytes } of reading('读取 Excel 失败', () => members(buffer))) {
+    if (method !== 0 && method !== 8) throw new WorkbookError('不支持的 Excel 压缩方式');
+    files.set(name, method ? await inflate(bytes) : bytes);
+  }
+  return files;
+}

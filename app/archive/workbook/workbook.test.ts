@@ -1,0 +1,110 @@
+import { readFileSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { officeFile } from '../../core/kit/office-file.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { spotDefault } from '../../spot/solver/design.ts';
+import { archCsvParse } from './csv.ts';
+import { entriesOfRows, rowsOfEntries } from './exchange.ts';
+import { readWorkbook } from './workbook-read.ts';
+import { buildWorkbook, type CellValue } from './workbook-write.ts';
+
+const rewrite = async (rows: CellValue[][]) => readWorkbook(await buildWorkbook([{ rows }]).arrayBuffer());
+
+test('every cell comes back as it was written', async () => {
+  const wide = [...Array<string>(26).fill(''), 'AA'];
+  const cells = ['A&B <c> "d" \'e\' &amp;', '两\n行 ', '120', 0.5, 1e21, true];
+  expect(await rewrite([cells, [], [null, 'x'], wide])).toEqual([cells.map(String), [], ['', 'x'], wide]);
+  expect(await rewrite([['铃\u0007声\ufffe']])).toEqual([['铃声']]);
+  const empty = new DataView(await buildWorkbook([]).arrayBuffer());
+  expect(empty.getUint32(empty.byteLength - 10, true)).toBe(325);
+});
+
+test('sheets of other programs', async () => {
+  const sheet = `<x:worksheet><x:cols/><x:sheetData><x:row r="1"><x:c r="A1" t="s"><x:v>0</x:v></x:c><x:c r="B1" s="1"/>
+    <x:c t="b" r='D1'><x:v>1</x:v></x:c></x:row><x:row r="5"/><x:row r="9"><x:c r="B9" t="s"><x:v>7</x:v></x:c></x:row></x:sheetData></x:worksheet>`;
+  const shared =
+    '<sst><si><r><t>南&amp;amp;</t></r><r><t xml:space="preserve"> 京&#x8def;</t></r><rPh sb="0" eb="1"><t>nán</t></rPh></si></sst>';
+  const members = [
+    ['xl/worksheets/sheet1.xml', '<worksheet/>'],
+    ['xl/data.xml', sheet],
+    ['xl/workbook.xml', '<workbook><sheets><sheet name="a>b" r:id="rId2"/></sheets></workbook>'],
+    ['xl/_rels/workbook.xml.rels', '<R><Relationship Target="/xl/data.xml" Id="rId2"/></R>'],
+    ['xl/sharedStrings.xml', shared],
+  ] as const;
+  const rows = await readWorkbook(await officeFile(members, '').arrayBuffer());
+  expect(rows).toEqual([['南&amp; 京路', '', '', '1'], [], ['', '']]);
+});
+
+const stored = readFileSync(new URL('from-libreoffice.xlsx', import.meta.url));
+const bytes = (from: Uint8Array): ArrayBuffer => new Uint8Array(from).buffer;
+
+test('what a spreadsheet program wrote becomes entries', async () => {
+  const rows = await readWorkbook(bytes(stored));
+  expect(rows[1][2]).toBe("原名“甲&乙”, '丙'\n<待核>");
+  const { entries, skipped, errors } = entriesOfRows(rows);
+  expect([skipped, errors]).toEqual([1, ['第5行「错列路口」：北进口的左转车道数（450）过大']]);
+  const [stem, cross] = entries;
+  expect(stem).toMatchObject({
+    ...{ name: '八一大道与中山路', prov: '江西省', city: '南昌市', sub: '南昌市', ctrlMode: '单点定时控制' },
+    plan: { type: 'T_east', ctrlMode: 'standalone' },
+    schemes: [
+      { name: '早高峰', start: '7:00', end: '9:00', days: 'workday', C: 150 },
+      { name: '平峰', C: 0 },
+    ],
+  });
+  const lanesOf = ({ plan }: ArchiveEntry) =>
+    (['N', 'E', 'S'] as const).map((side) => plan!.arms[side].lanes.map(({ t, q }) => `${t} ${q}`).join());
+  expect(lanesOf(stem)).toEqual(['left 120,straight 151,straight 151', 'straight 200', 'straight 180']);
+  expect(cross).toMatchObject({
+    prov: '河北省',
+    plan: { ctrlMode: 'arterial' },
+    schemes: [{ name: '全天' }],
+  });
+  expect(cross.schemes![0].phases).toEqual(cross.plan!.phases);
+});
+
+test('an export reads back as it was', async () => {
+  const plan = spotDefault();
+  for (const arm of Object.values(plan.arms)) arm.lanes = [{ t: 'sl', q: 300 }];
+  const schemes = [
+    { name: '全天', start: '00:00', end: '23:59', C: 120 },
+    { name: '早高峰', start: '07:00', end: '09:00', days: 'workday' as const },
+  ];
+  const entry: ArchiveEntry = { id: '1', name: '甲', city: '大连市', plan, schemes, lat: 38.9, lng: 121.6 };
+  const [headings, row] = rowsOfEntries([entry], []);
+  const cells = Object.fromEntries(headings.map((heading, i) => [heading, row[i]]));
+  expect(cells).toMatchObject({
+    北进口_左转车道数: 1,
+    北进口_左转流量: 150,
+    时间计划: '全天|00:00-23:59|all|C=120 / 早高峰|07:00-09:00|workday|',
+    '位置(纬度,经度)': '38.9,121.6',
+  });
+  const { entries } = entriesOfRows(await rewrite([headings, row]));
+  const [, again] = rowsOfEntries(entries, []);
+  const placed = ['周期(s)', '位置(纬度,经度)', '建档时间'];
+  const lasting = (values: CellValue[]) => values.filter((_, i) => !placed.includes(String(headings[i])));
+  expect(lasting(again)).toEqual(lasting(row));
+});
+
+test.each([
+  ['', '文件不是有效的 Excel(xlsx)'],
+  ['PK, but no archive at all', '文件不是有效的 Excel(xlsx)'],
+  [stored.subarray(2000), '读取 Excel 失败：'],
+  [Uint8Array.from(stored, (byte, i) => (i > 60 && i < 90 ? 255 : byte)), '解压 Excel 失败：'],
+])('damaged files are refused with their reason', async (file, message) => {
+  const content = typeof file === 'string' ? new TextEncoder().encode(file) : file;
+  await expect(readWorkbook(bytes(content))).rejects.toThrow(message);
+});
+
+test('rows that hold nothing to import', () => {
+  expect(() => entriesOfRows([['路口名']])).toThrow('没有可导入的数据行');
+  expect(() => entriesOfRows([['名称'], ['甲']])).toThrow('缺少「路口名」列');
+});
+
+test('comma-separated text', () => {
+  expect(archCsvParse('甲,"a,b\r\n""c"""\r\n\n乙"x,y"z,\n')).toEqual([
+    ['甲', 'a,b\r\n"c"'],
+    [''],
+    ['乙x,yz', ''],
+  ]);
+});
