@@ -9,6 +9,7 @@ import * as archive from './archive/index.ts';
 import { archiveTab } from './archive/tab.ts';
 import * as arterial from './arterial/index.ts';
 import { arterialTab, arterialWizard } from './arterial/tab.ts';
+import * as cloud from './cloud/connection.ts';
 import * as core from './core/index.ts';
 import { listen } from './core/kit/events.ts';
 import { html } from './core/kit/markup.ts';
@@ -39,7 +40,8 @@ const tabs = {
 
 mountFrame(tabs, html`${arterialWizard}${spotPopups}`);
 listen();
-for (const subsystem of [core, geo, shell, live, arterial, spot, archive, monitor]) subsystem.install();
+for (const subsystem of [core, geo, cloud, shell, live, arterial, spot, archive, monitor])
+  subsystem.install();
 arterial.wrapOperations();
 hideUnbuiltControls();
 attempt('qvBootV2');

@@ -13,6 +13,18 @@ export interface DesktopConfig {
   onlineTileFallback: boolean;
   /** Addresses that take the place of the built-in ones (`upstreams.ts`). */
   cloudUpstream?: string;
+  /** File with the data service's certificate, where no public authority vouches for it. */
+  cloudCertificate?: string;
+  /** Opens the data service to the page. */
+  publishableKey?: string;
+  /** Where the data service finds a language model, and the key for it, which the page never sees. */
+  modelUpstream?: string;
+  modelKey?: string;
+  /** For `npm run cloud`: its port, its certificate with the private key, and whether it serves the page too. */
+  servicePort?: number;
+  serviceCertificate?: string;
+  servicePrivateKey?: string;
+  servicePage?: boolean;
   amapUpstream?: string;
   vectorTileUpstream?: string;
   satelliteTileUpstream?: string;
@@ -48,6 +60,12 @@ export function readConfig(path: string): DesktopConfig {
     ...parseObject(() => readFileSync(path, 'utf8')),
     ...parseObject(() => process.env.QUILVANE_CONFIG ?? ''),
   };
+}
+
+/** The settings without those that stay with this program. */
+export function withoutSecrets(config: Partial<DesktopConfig>): Record<string, unknown> {
+  const { amapKey: _map, modelKey: _model, ...rest } = config;
+  return rest;
 }
 
 export function amapKeyOf(config: DesktopConfig): string {

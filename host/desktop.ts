@@ -19,7 +19,7 @@ async function showStatus(shell: DesktopShell, port: number): Promise<void> {
       title: '运行状态',
       message: `桌面版 v${VERSION}`,
       detail: [
-        `云端：${status.cloudUpstream || '未设置'}`,
+        `云端：${status.cloudUpstream || '本机数据服务'}`,
         `高德 Key：${status.amapConfigured ? '已配置' : '未配置（路况不可用）'}`,
         `本地缓存瓦片：${status.cachedTiles} 张`,
         `在线回源：${status.config.onlineTileFallback ? '开' : '关'}`,

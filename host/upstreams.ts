@@ -5,7 +5,7 @@
 import type { DesktopConfig } from './config.ts';
 
 const DEFAULTS = {
-  /** Origin of the cloud backend; without one the program works locally only. */
+  /** The unit's data service; without one the program keeps accounts and shared work itself. */
   cloudUpstream: '',
   amapUpstream: 'https://restapi.amap.com',
   /** `{s}` is the host number, 1 to 4. */
@@ -22,12 +22,17 @@ export function upstreamSetting(config: Partial<DesktopConfig>, name: UpstreamNa
   return config[name] || DEFAULTS[name];
 }
 
+/** An address that nobody on the way can listen to. Throws when the setting names another one. */
+export function secureUrl(setting: string, name: keyof DesktopConfig): URL {
+  const url = new URL(setting);
+  if (url.protocol !== 'https:' && !(url.protocol === 'http:' && LOOPBACK.test(url.hostname)))
+    throw new Error(`${name} must be an https address`);
+  return url;
+}
+
 /** The origin to send requests to. Throws when there is none, or one that would carry them in the clear. */
 export function upstreamOrigin(config: Partial<DesktopConfig>, name: UpstreamName, hostNumber = 1): string {
   const setting = upstreamSetting(config, name);
   if (!setting) throw new Error(`no ${name} configured`);
-  const url = new URL(setting.replace('{s}', String(hostNumber)));
-  if (url.protocol !== 'https:' && !(url.protocol === 'http:' && LOOPBACK.test(url.hostname)))
-    throw new Error(`${name} must be an https address`);
-  return url.origin;
+  return secureUrl(setting.replace('{s}', String(hostNumber)), name).origin;
 }

@@ -10,8 +10,8 @@ const stamp = join(out, '.stamp');
 
 /** Scripts that run before the page's module and block it: each a file of its own. */
 const CLASSIC = { theme: 'app/shell/theme-script.ts', 'seed-loader': 'app/core/work/seed-loader.ts' };
-/** What Node runs: the program with its window, and the server alone. */
-const HOST = ['main', 'serve'];
+/** What Node runs: the program with its window, the server alone, and the data service of a unit. */
+const HOST = ['main', 'serve', 'cloud'];
 /** Folders that the page serves as they are. */
 const STATIC = ['data', 'manual'];
 
@@ -27,7 +27,7 @@ function sourceHash() {
         hash.update(child.slice(root.length)).update(readFileSync(child));
     }
   };
-  for (const dir of ['app', 'host']) visit(join(root, dir));
+  for (const dir of ['app', 'host', 'services']) visit(join(root, dir));
   for (const file of ['package-lock.json', 'scripts/build.mjs']) hash.update(readFileSync(join(root, file)));
   return hash.digest('hex');
 }

@@ -1,5 +1,8 @@
 /** Forwards the page's cloud requests, streaming in both directions. */
+import { readFileSync } from 'node:fs';
 import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http';
+import { resolve } from 'node:path';
+import type { CloudService } from '../../services/cloud/service.ts';
 import { upstreamOrigin, upstreamSetting } from '../upstreams.ts';
 import type { Exchange } from './index.ts';
 import { send } from './replies.ts';
@@ -31,12 +34,12 @@ function pick(from: IncomingMessage, names: string[]): OutgoingHttpHeaders {
 
 /** The path without its dot segments, or null when it leads out of what the page may reach. */
 export function allowedCloudPath(path: string): string | null {
-  const resolve = (p: string) => new URL(`http://cloud${p}`).pathname;
+  const tidy = (p: string) => new URL(`http://cloud${p}`).pathname;
   try {
-    const resolved = resolve(path);
+    const resolved = tidy(path);
     // An upstream that takes "%2F" for a separator must not see another path than the one tested here.
     // A decoded "?" or "#" is part of the path there, and would end it here.
-    const decoded = resolve(decodeURIComponent(resolved).replace(/[?#]/g, encodeURIComponent));
+    const decoded = tidy(decodeURIComponent(resolved).replace(/[?#]/g, encodeURIComponent));
     const within = (prefix: string) => resolved.startsWith(prefix) && decoded.startsWith(prefix);
     return CLOUD_PREFIXES.some(within) ? resolved : null;
   } catch {
@@ -48,31 +51,33 @@ function hasBody(request: IncomingMessage): boolean {
   return 'transfer-encoding' in request.headers || Number(request.headers['content-length']) > 0;
 }
 
-export function cloudProxy({ request, reply, path, query, options }: Exchange): void {
-  const allowed = allowedCloudPath(path);
-  if (!allowed) {
-    send(reply, 404, 'cloud namespace not allowed');
-    return;
-  }
-  const refuse = (message: string) => send(reply, 502, `cloud proxy upstream error: ${message}`);
+/** The configured data service answers, or else this program's own. */
+export function cloudHandler(exchange: Exchange, own: CloudService): void | Promise<void> {
+  const path = allowedCloudPath(exchange.path);
+  if (!path) return send(exchange.reply, 404, 'cloud namespace not allowed');
+  const allowed = { ...exchange, path };
+  return upstreamSetting(exchange.options.getConfig(), 'cloudUpstream')
+    ? cloudProxy(allowed)
+    : own.answer(allowed);
+}
+
+function cloudProxy({ request, reply, path, query, options }: Exchange): void {
   const config = options.getConfig();
-  if (!upstreamSetting(config, 'cloudUpstream')) {
-    refuse('no cloud address configured');
-    return;
-  }
   const failed = (message: string, unanswered: boolean) => {
     options.log('cloud', message);
-    if (unanswered) refuse(message);
+    if (unanswered) send(reply, 502, `cloud proxy upstream error: ${message}`);
   };
   let origin: string;
+  let ca: Buffer | undefined;
   try {
     origin = upstreamOrigin(config, 'cloudUpstream');
+    if (config.cloudCertificate) ca = readFileSync(resolve(options.userDataDir, config.cloudCertificate));
   } catch (error) {
     failed((error as Error).message, true);
     return;
   }
   const body = hasBody(request);
-  const upstream = openUpstream(origin + allowed + query, {
+  const upstream = openUpstream(origin + path + query, {
     method: request.method,
     headers: {
       'Accept-Encoding': 'identity',
@@ -81,6 +86,7 @@ export function cloudProxy({ request, reply, path, query, options }: Exchange): 
       ...(body && { 'Transfer-Encoding': 'chunked' }),
     },
     idleMs: IDLE_MS,
+    ca,
   });
   relay(upstream, reply, (answer) => pick(answer, RESP_HEADERS), failed);
   if (body) request.pipe(upstream);

@@ -118,7 +118,7 @@ test.each<[path: string, status: number, body: string, config?: Partial<DesktopC
   ['/.cloud/llm/%3f%2f..%2f..%2fadmin', 404, 'cloud namespace not allowed'],
   ['/.cloud/llm/%23%2f..%2f..%2fadmin', 404, 'cloud namespace not allowed'],
   ['/.cloud/llm/a%3Fb', 200, 'seen /.cloud/llm/a%3Fb'],
-  ['/.cloud/llm/x', 502, 'cloud proxy upstream error: no cloud address configured', { cloudUpstream: '' }],
+  ['/.cloud/llm/models', 503, '{"code":"no_model","message":"未配置大模型服务"}', { cloudUpstream: '' }],
   [
     '/.cloud/llm/x',
     502,
@@ -171,7 +171,8 @@ describe('the door', () => {
   });
 });
 
-test('the status tells neither the map key nor anything of the page', async () => {
+test('the status tells no key and nothing of the page', async () => {
+  config.modelKey = 'k&1';
   await get('/tiles/5/1/1.png');
   const { body, type } = await get('/__qv/status?x');
   expect(type).toBe('application/json; charset=utf-8');

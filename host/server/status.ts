@@ -1,6 +1,7 @@
 /** What the host's menu shows about the running program. */
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { withoutSecrets } from '../config.ts';
 import { upstreamSetting } from '../upstreams.ts';
 import type { Exchange } from './index.ts';
 import { JSON_TYPE, send } from './replies.ts';
@@ -23,14 +24,14 @@ async function countFiles(folder: string): Promise<number> {
 }
 
 export async function statusHandler({ reply, options }: Exchange): Promise<void> {
-  const { amapKey: _secret, ...config } = options.getConfig();
+  const config = options.getConfig();
   const status: HostStatus = {
     desktop: true,
     version: options.version,
     cloudUpstream: upstreamSetting(config, 'cloudUpstream'),
     amapConfigured: options.getAmapKey() !== '',
     cachedTiles: await countFiles(join(options.userDataDir, 'tiles')),
-    config,
+    config: withoutSecrets(config),
   };
   send(reply, 200, JSON.stringify(status), JSON_TYPE);
 }

@@ -8,14 +8,19 @@ import {
 } from 'node:http';
 import { request as httpsRequest } from 'node:https';
 
-/** Opens a request that fails with "upstream timeout" after `idleMs` without traffic. The caller ends it. */
+/**
+ * Opens a request that fails with "upstream timeout" after `idleMs` without traffic. The caller ends it. With `ca`,
+ * only that certificate, or those that it vouches for, are trusted.
+ */
 export function openUpstream(
   url: string,
-  options: { method?: string; headers: OutgoingHttpHeaders; idleMs: number },
+  options: { method?: string; headers: OutgoingHttpHeaders; idleMs: number; ca?: Buffer },
 ): ClientRequest {
-  const open = url.startsWith('https:') ? httpsRequest : httpRequest;
-  const upstream = open(url, { method: options.method ?? 'GET', headers: options.headers });
-  upstream.setTimeout(options.idleMs, () => upstream.destroy(new Error('upstream timeout')));
+  const { method = 'GET', headers, idleMs, ca } = options;
+  const upstream = url.startsWith('https:')
+    ? httpsRequest(url, { method, headers, ca })
+    : httpRequest(url, { method, headers });
+  upstream.setTimeout(idleMs, () => upstream.destroy(new Error('upstream timeout')));
   return upstream;
 }
 

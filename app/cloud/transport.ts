@@ -1,0 +1,73 @@
+/** Requests to the data service. They go to the page's own server, which answers or passes them on. */
+import { CloudFailure, failureIn } from './failure.ts';
+
+/** So long may the service be silent, before its answer and between its parts. */
+const SILENCE_MS = 15_000;
+
+export interface CloudClientConfig {
+  /** Origin under which the service's routes stand: the page's own. */
+  endpoint: string;
+  publishableKey: string;
+  /** Part of every client's configuration; nothing here signs in by way of a relay. */
+  oauthRelayBaseUrl: string;
+}
+
+export interface CloudRequest {
+  method?: string;
+  headers?: Record<string, string>;
+  /** JSON text. */
+  body?: string;
+}
+
+export type Transport = (path: string, request?: CloudRequest) => Promise<{ text: string; headers: Headers }>;
+
+/** Opens a request and gives the reply, whose status tells success; anything else is a failure. */
+export async function openRequest(
+  config: CloudClientConfig,
+  path: string,
+  { method = 'GET', headers, body }: CloudRequest,
+  signal?: AbortSignal | null,
+): Promise<Response> {
+  const response = await fetch(`${config.endpoint}/.cloud/${path}`, {
+    method,
+    headers: {
+      ...(config.publishableKey && { Authorization: `Bearer ${config.publishableKey}` }),
+      ...(body !== undefined && { 'Content-Type': 'application/json' }),
+      ...headers,
+    },
+    body,
+    signal,
+  });
+  if (response.ok) return response;
+  throw new CloudFailure(failureIn(response.status, await response.text()));
+}
+
+/** For whole replies. */
+export function transport(config: CloudClientConfig): Transport {
+  return async (path, request = {}) => {
+    const control = new AbortController();
+    let timer: ReturnType<typeof setTimeout>;
+    const listen = () => {
+      clearTimeout(timer);
+      timer = setTimeout(() => {
+        control.abort(new CloudFailure({ message: '数据服务没有应答', code: 'timeout' }));
+      }, SILENCE_MS);
+    };
+    listen();
+    try {
+      const response = await openRequest(config, path, request, control.signal);
+      const decoder = new TextDecoder();
+      let text = '';
+      if (response.body)
+        for (const reader = response.body.getReader(); ; ) {
+          const { done, value } = await reader.read();
+          listen();
+          text += decoder.decode(value, { stream: !done });
+          if (done) break;
+        }
+      return { text, headers: response.headers };
+    } finally {
+      clearTimeout(timer!);
+    }
+  };
+}

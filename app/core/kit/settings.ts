@@ -1,0 +1,16 @@
+/** What the configuration of the program that serves the page tells the page. */
+export interface PageSettings {
+  /** Sent to the data service with every request. */
+  publishableKey: string;
+  /** False: no language model can answer. */
+  modelConfigured: boolean;
+}
+
+type Host = typeof globalThis & { QV_SETTINGS?: Partial<PageSettings> };
+
+/** Set by `__qv/settings.js`, which the server writes anew for every start of the page. */
+export const settings: PageSettings = {
+  publishableKey: '',
+  modelConfigured: false,
+  ...(globalThis as Host).QV_SETTINGS,
+};

@@ -1,0 +1,78 @@
+/** The data service for all desktops of a unit: `npm run cloud`. */
+import { randomBytes, X509Certificate } from 'node:crypto';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { askForAdministrator } from '../services/cloud/terminal.ts';
+import { amapKeyOf, type DesktopConfig, readConfig, VERSION } from './config.ts';
+import type { Certificate } from './server/door.ts';
+import { createDesktopServer, type DesktopServer } from './server/index.ts';
+import { APP_DIR } from './start-server.ts';
+import { CONFIG_PATH, ensureUserDirs, USER_DIR } from './user-folder.ts';
+
+const DEFAULT_PORT = 8443;
+
+/** Made at the first start unless the configuration names one. */
+function accessKey({ publishableKey }: DesktopConfig): string {
+  if (publishableKey) return publishableKey;
+  const file = join(USER_DIR, 'publishable-key');
+  if (!existsSync(file)) writeFileSync(file, `qv_${randomBytes(24).toString('hex')}`, { mode: 0o600 });
+  return readFileSync(file, 'utf8').trim();
+}
+
+function certificateOf({ serviceCertificate, servicePrivateKey }: DesktopConfig): Certificate | null {
+  if (!serviceCertificate || !servicePrivateKey) return null;
+  const read = (file: string) => readFileSync(resolve(USER_DIR, file), 'utf8');
+  return { cert: read(serviceCertificate), key: read(servicePrivateKey) };
+}
+
+/** The first name that a certificate holds: what desktops have to call the service. */
+function nameIn({ cert }: Certificate): string {
+  const names = new X509Certificate(cert).subjectAltName ?? '';
+  return /(?:DNS|IP Address):([^,]+)/.exec(names)?.[1] ?? 'localhost';
+}
+
+function introduce({ port }: DesktopServer, certificate: Certificate | null, key: string): void {
+  const address = certificate ? `https://${nameIn(certificate)}:${port}` : `http://127.0.0.1:${port}`;
+  console.log(`数据服务已启动：${address}`);
+  if (!certificate)
+    console.log(
+      `尚未设置证书，仅本机可用。请在 ${CONFIG_PATH} 中填写 serviceCertificate 与 servicePrivateKey（PEM 文件）后重新启动。`,
+    );
+  console.log(`各桌面端的 config.json 中填写：
+  "cloudUpstream": "${address}",
+  "publishableKey": "${key}"`);
+  if (certificate) console.log('证书由本单位自行签发时，另以 "cloudCertificate" 填写证书文件的路径。');
+}
+
+try {
+  ensureUserDirs();
+  const config = readConfig(CONFIG_PATH);
+  const certificate = certificateOf(config);
+  const key = accessKey(config);
+  // The service answers itself, also where the same configuration serves a desktop.
+  const current = () => ({ ...readConfig(CONFIG_PATH), cloudUpstream: '', publishableKey: key });
+  const server = await createDesktopServer({
+    appDir: APP_DIR,
+    userDataDir: USER_DIR,
+    version: VERSION,
+    getAmapKey: () => amapKeyOf(current()),
+    getConfig: current,
+    log: (tag, message) => console.log(`[${tag}] ${message}`),
+    port: config.servicePort ?? DEFAULT_PORT,
+    certificate,
+    accessKey: key,
+    tablesOnly: !config.servicePage,
+  });
+  for (const signal of ['SIGINT', 'SIGTERM'] as const)
+    process.once(signal, () => server.close().then(() => process.exit(0)));
+  introduce(server, certificate, key);
+  await askForAdministrator(await server.cloud.tables());
+} catch (error) {
+  const { code, message } = error as NodeJS.ErrnoException;
+  console.error(
+    code === 'EADDRINUSE'
+      ? '端口已被占用，请在配置文件中用 servicePort 填写另一个端口。'
+      : `数据服务未能启动：${message}`,
+  );
+  process.exit(1);
+}

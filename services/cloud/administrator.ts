@@ -1,0 +1,59 @@
+/** The first administrator: accounts are made by administrators, so the service itself has to make one. */
+import { newPasswordProblem, qvFw2hw, qvHashPwd, qvNewSalt } from '../../app/accounts/password.ts';
+import type { AccountRow } from '../../app/cloud/tables.ts';
+import type { CloudDatabase } from './database.ts';
+
+export interface NewAdministrator {
+  name: string;
+  password: string;
+  again: string;
+}
+
+function accounts(database: CloudDatabase): Partial<AccountRow>[] {
+  const columns = ['username', 'pwd_hash', 'role', 'active'];
+  const { rows } = database.read('qv_accounts', { columns, order: [], offset: 0, limit: null, filters: [] });
+  return JSON.parse(rows);
+}
+
+/** Whether nobody can sign in and administer. */
+export function lacksAdministrator(database: CloudDatabase): boolean {
+  return !accounts(database).some(({ role, active, pwd_hash }) => role === 'admin' && active && pwd_hash);
+}
+
+/** Signing in reads the name in the same way. */
+const tidy = (name: string) => qvFw2hw(name).trim();
+
+/** Why the service takes no such name; null when it does. */
+export function nameProblem(database: CloudDatabase, typed: string): string | null {
+  const name = tidy(typed);
+  if (!name) return '请填写用户名';
+  if (name.startsWith('__')) return '用户名不能以 __ 开头';
+  const taken = accounts(database).some(({ username }) => username?.toLowerCase() === name.toLowerCase());
+  return taken ? `已存在同名用户「${name}」，请换一个用户名` : null;
+}
+
+export const passwordProblem = ({ password, again }: NewAdministrator): string | null =>
+  newPasswordProblem(qvFw2hw(password), qvFw2hw(again));
+
+/** Gives the name as it was stored. */
+export function createAdministrator(database: CloudDatabase, { name, password }: NewAdministrator): string {
+  const salt = qvNewSalt();
+  const row: AccountRow = {
+    id: `u_${Date.now()}`,
+    username: tidy(name),
+    pwd_hash: qvHashPwd(qvFw2hw(password), salt),
+    salt,
+    role: 'admin',
+    display_name: null,
+    org_id: null,
+    pages: ['all'],
+    edit_pages: ['all'],
+    btn_pages: ['all'],
+    can_edit: true,
+    active: true,
+    region: null,
+    updated_at: new Date().toISOString(),
+  };
+  database.upsert('qv_accounts', [{ ...row }]);
+  return row.username;
+}

@@ -1,0 +1,48 @@
+/** Passes the model list and the streamed chat on to the language model that the configuration names. */
+import type { DesktopConfig } from '../../host/config.ts';
+import type { Exchange } from '../../host/server/index.ts';
+import { JSON_TYPE, send } from '../../host/server/replies.ts';
+import { openUpstream, relay } from '../../host/server/upstream.ts';
+import { secureUrl } from '../../host/upstreams.ts';
+import { Problem } from './problem.ts';
+
+const ROUTES: Record<string, string> = { '/models': 'GET', '/chat/completions': 'POST' };
+const IDLE_MS = 300_000;
+
+export const modelConfigured = (config: Partial<DesktopConfig>): boolean => Boolean(config.modelUpstream);
+
+export function askModel({ request, reply, options }: Exchange, route: string): void {
+  const config = options.getConfig();
+  if (ROUTES[route] !== request.method) throw new Problem(404, 'unknown_route', `没有接口 ${route}`);
+  if (!config.modelUpstream) throw new Problem(503, 'no_model', '未配置大模型服务');
+  // The key must not travel in the clear; without one, a model on the unit's own network may.
+  const address = config.modelKey
+    ? secureUrl(config.modelUpstream, 'modelUpstream')
+    : new URL(config.modelUpstream);
+  const upstream = openUpstream(address.href.replace(/\/$/, '') + route, {
+    method: request.method,
+    headers: {
+      Accept: request.headers.accept ?? '*/*',
+      'Accept-Encoding': 'identity',
+      ...(request.method === 'POST' && {
+        'Content-Type': 'application/json',
+        'Transfer-Encoding': 'chunked',
+      }),
+      ...(config.modelKey && { Authorization: `Bearer ${config.modelKey}` }),
+    },
+    idleMs: IDLE_MS,
+  });
+  relay(
+    upstream,
+    reply,
+    (answer) => ({ 'Content-Type': answer.headers['content-type'] ?? JSON_TYPE }),
+    (message, unanswered) => {
+      options.log('llm', message);
+      if (!unanswered) return;
+      const problem = { code: 'model_unreachable', message: `大模型服务无法连接（${message}）` };
+      send(reply, 502, JSON.stringify(problem), JSON_TYPE);
+    },
+  );
+  if (request.method === 'POST') request.pipe(upstream);
+  else upstream.end();
+}

@@ -1,0 +1,38 @@
+-- The tables for a PostgreSQL server with a REST interface that takes the place of the data service.
+-- `json` keeps the order of members, and "C" sorts by code point, as the program expects.
+
+create table qv_accounts (
+  id text collate "C" primary key,
+  username text,
+  pwd_hash text,
+  salt text,
+  role text,
+  display_name text,
+  org_id text,
+  pages json,
+  edit_pages json,
+  btn_pages json,
+  can_edit boolean,
+  active boolean,
+  region json,
+  updated_at text
+);
+
+create table qv_orgs (
+  id text collate "C" primary key,
+  name text,
+  parent_id text,
+  updated_at text
+);
+
+create table qv_data (
+  pk text collate "C" primary key,
+  owner text,
+  owner_name text,
+  kind text,
+  obj_key text,
+  name text,
+  doc json,
+  updated_at text,
+  deleted boolean
+);
