@@ -30,8 +30,8 @@ export function placesFor(names: readonly Box[], rise: number): Place[] {
   });
 }
 
-/** From the top of a name under its marker to the top of one over it: the badge, the name and their gaps. */
-const RISE = 52;
+/** From the top of a name under its marker to the top of one over it: the badge or lamp, the name and their gaps. */
+const RISE = { badge: 52, lamp: 116 };
 
 /** How far a name may leave the middle of its marker. */
 const REACH = 36;
@@ -59,7 +59,7 @@ export function spreadNames(map: HTMLElement): void {
       top,
       bottom,
     })),
-    RISE,
+    names[0]?.closest('.rt-label') ? RISE.lamp : RISE.badge,
   );
   names.forEach((name, i) => {
     name.dataset.place = places[i];

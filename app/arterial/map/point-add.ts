@@ -152,14 +152,19 @@ const operations = {
     attempt('qvAudit', '干线', '地图添加路口', detail);
   },
 
-  /** Spacings of the current line from its positions. Next to a junction without one the stored spacing stays. */
-  recalcDistances(): void {
-    qv.qvCurLine().intersections.forEach((it, i, all) => {
+  /** Spacings of a line from its positions. Next to a junction without one the stored spacing stays. */
+  qvLineRecalcDist(line: Line | null | undefined): number {
+    line?.intersections.forEach((it, i, all) => {
       if (i === 0) it.distance = 0;
       else if ([it, all[i - 1]].every((x) => Number.isFinite(x.lat) && Number.isFinite(x.lng))) {
         it.distance = spacing(all[i - 1], it);
       }
     });
+    return line?.intersections.length ?? 0;
+  },
+
+  recalcDistances(): void {
+    qv.qvLineRecalcDist(qv.qvCurLine());
   },
 };
 type PointAddOperations = typeof operations;

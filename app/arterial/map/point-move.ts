@@ -4,7 +4,7 @@ import { html, type Markup, nothing } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
-import type { Intersection } from '../../core/model/line.ts';
+import type { Intersection, Line } from '../../core/model/line.ts';
 import { qvKm } from '../../geo/distance.ts';
 import type { Marker } from '../../shell/maps.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
@@ -15,7 +15,7 @@ interface Position {
   lng: number;
 }
 interface MoveRequest {
-  idx: number;
+  line: Line;
   /** The line may change while the dialog is open: only this very junction is moved. */
   it: Intersection;
   marker: Marker | null;
@@ -28,8 +28,8 @@ let pending: MoveRequest | null = null;
 const metres = (a: Position, b: Position): number => qvKm([a.lat, a.lng], [b.lat, b.lng]) * 1000;
 
 /** One line of the dialog: the spacing to a neighbour before and after the move. */
-function spacingRow(label: string, index: number, from: Position, to: Position): Markup {
-  const it = qv.qvCurLine().intersections[index];
+function spacingRow(line: Line, label: string, index: number, from: Position, to: Position): Markup {
+  const it = line.intersections[index];
   if (!it) return nothing;
   const text = (at: Position) => (Number.isFinite(it.lat) ? `${Math.round(metres(it, at))} m` : '—');
   return html`<dt>${label}</dt><dd>${text(from)} → <b>${text(to)}</b>　${junctionName(it, index)}</dd>`;
@@ -40,11 +40,21 @@ function putBack({ marker, from }: Pick<MoveRequest, 'marker' | 'from'>): void {
 }
 
 const operations = {
+  /** Stores a junction's new place. */
+  qvJunctionMoved(it: Intersection | null | undefined, line: Line | null, lat: number, lng: number): void {
+    if (!it) return;
+    Object.assign(it, { lat, lng });
+    if (line) qv.qvLineRecalcDist(line);
+    changed('line', 'lines');
+    qv.showToast(`路口「${it.name}」位置已更新并重算间距`);
+  },
+
   qvAskMovePoint(
     idx: number,
     it: Intersection | undefined,
     at: Position | undefined,
     marker: Marker | null,
+    line: Line = qv.qvCurLine(),
   ): void {
     if (!it || !at) return;
     const from = { lat: it.lat, lng: it.lng };
@@ -54,7 +64,7 @@ const operations = {
       putBack({ marker, from });
       return;
     }
-    pending = { idx, it, marker, from, to };
+    pending = { line, it, marker, from, to };
     qv.qvModal(
       'qvMovePtModal',
       '确认移动路口',
@@ -63,7 +73,7 @@ const operations = {
           <dt>移动路口</dt><dd><b>${junctionName(it, idx)}</b>（第 ${idx + 1} 个）</dd>
           <dt>原坐标</dt><dd class="coords">${qv.qvFmtLL(from.lat, from.lng)}</dd>
           <dt>新坐标</dt><dd class="coords">${qv.qvFmtLL(to.lat, to.lng)}　<span class="tag warn">位移 ${Math.round(moved)} m</span></dd>
-          ${spacingRow('上一路口间距', idx - 1, from, to)}${spacingRow('下一路口间距', idx + 1, from, to)}
+          ${spacingRow(line, '上一路口间距', idx - 1, from, to)}${spacingRow(line, '下一路口间距', idx + 1, from, to)}
         </dl>
         <p class="hint">确认后间距按新坐标重算，路口名称保持不变（自动取名的路口会按新位置重新识别路名）。</p>
         <div class="dialog-foot">
@@ -82,11 +92,10 @@ const operations = {
       putBack(request);
       return;
     }
-    const { idx, it, to } = request;
-    if (qv.qvCurLine().intersections[idx] !== it) return;
-    Object.assign(it, to);
-    qv.recalcDistances();
-    changed('line');
+    const { line, it, to } = request;
+    const idx = line.intersections.indexOf(it);
+    if (idx < 0) return;
+    qv.qvJunctionMoved(it, line, to.lat, to.lng);
     qv.showToast(`路口「${junctionName(it, idx)}」位置已保存`);
     if (it.nameAuto !== true && (it.nameAuto === false || !isPlaceholderName(it.name))) return;
     delete it.__nameTried;

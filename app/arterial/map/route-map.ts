@@ -1,11 +1,19 @@
 /** Draws the current line on the configuration map: its route, a marker for every junction, its green bands. */
 import { byId, html, type Markup, show } from '../../core/kit/markup.ts';
-import { attempt, define, expose, find, qv, tolerate } from '../../core/kit/registry.ts';
+import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection, PointType } from '../../core/model/line.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
-import { type DivIcon, DomEvent, divIcon, marker, type Polyline, polyline } from '../../shell/maps.ts';
+import {
+  type DivIcon,
+  DomEvent,
+  divIcon,
+  type Marker,
+  marker,
+  type Polyline,
+  polyline,
+} from '../../shell/maps.ts';
 import { addShape, getConfigMap, removeShapes } from './config-map.ts';
 import { spreadNames } from './name-places.ts';
 import './route-map.css';
@@ -39,28 +47,17 @@ function popupOf(it: Intersection, name: string, { colour, type }: { colour: str
     <h6>相位配置</h6>${qv.archPhasePopupHTML(it)}</div>`;
 }
 
-/** The live lamps of a junction, where the live signal state is there and knows a plan for it. */
+/** The live lamps of a junction of the current line, where a timing is known for it. */
 function liveLamps(
   it: Intersection,
   badge: string,
   badgeColor: string,
-): { icon: DivIcon; register: (m: object) => void } | null {
-  const geometry = find('QV_LIVE_ICON');
-  const line = state.currentLineId ? qv.lineById(state.currentLineId) : null;
-  if (!geometry || !line) return null;
-  const found = tolerate('route lamps', () => {
-    const context = attempt('qvLiveCtxOfJunction', it, line, {
-      offMap: attempt('qvLineOffsetMap', line),
-      C: attempt('qvLineLiveC', line),
-    });
-    if (context) attempt('qvLiveRetarget', context, context.offset);
-    if (!context?.phases?.length) return null;
-    const options = { badge, badgeColor, noLamp: false };
-    const markup = attempt('qvLiveIconHTML', context, attempt('qvLiveState', context) ?? null, options);
-    const icon = divIcon({ className: 'qv-live-icon', html: String(markup ?? ''), ...geometry });
-    return { icon, register: (m: object) => void attempt('qvLiveRegister', m, context, options) };
-  });
-  return found ?? null;
+): { icon: DivIcon; register: (m: Marker) => void } | null {
+  const context = qv.qvLiveCtxOfJunction(it, qv.lineById(state.currentLineId));
+  if (!context) return null;
+  const options = { badge, badgeColor };
+  const icon = qv.qvLiveIcon(context, options);
+  return { icon, register: (m) => void qv.qvLiveRegister(m, context, options) };
 }
 
 function drawJunction(it: Intersection, i: number): void {
@@ -81,7 +78,7 @@ function drawJunction(it: Intersection, i: number): void {
     qv.openJunctionMenu('cur', '', i, pointer?.clientX ?? 200, pointer?.clientY ?? 200);
   });
   if (lamps)
-    m.bindTooltip(html`${name}`.text, {
+    m.bindTooltip(html`<span class="rt-name">${name}</span>`.text, {
       permanent: true,
       direction: 'bottom',
       offset: [0, 6],
@@ -96,6 +93,7 @@ const operations = {
     qv.initConfigMap();
     const map = getConfigMap();
     if (!map) return;
+    qv.qvLiveClear(map);
     removeShapes(() => true);
     mapRouteLine?.remove();
     mapRouteLine = null;

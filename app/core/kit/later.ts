@@ -1,12 +1,5 @@
 import type { ArchiveEntry, ArchivePeriod } from '../model/archive.ts';
-import type { Intersection, Line, Solution } from '../model/line.ts';
-import type {
-  LiveContext,
-  LiveIconGeometry,
-  LiveMarkerOptions,
-  LiveState,
-  OffsetMap,
-} from '../model/live.ts';
+import type { Line, Solution } from '../model/line.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../model/spot.ts';
 import type { Markup } from './markup.ts';
 
@@ -37,30 +30,8 @@ export interface Later {
   spotLedgerView(id: string): void;
   /** Opens a line's junction in the single-intersection design. */
   openIntersectionSpot(lineId: string, index: number): void;
-  // The simulated lamps. Maps and markers are those of the map view.
-  qvLiveClear(map?: object): void;
-  qvLineOffsetMap(line: Line): OffsetMap;
-  /** The common cycle that a line runs now, s. */
-  qvLineLiveC(line: Line): number;
-  qvLiveCtxOfJunction(
-    junction: Intersection,
-    line?: Line | null,
-    extras?: { offMap?: OffsetMap; base?: number; C?: number },
-  ): LiveContext | null;
-  qvLiveCtxOfLedger(entry: ArchiveEntry): LiveContext | null;
-  QV_LIVE_ICON: LiveIconGeometry;
-  qvLiveIconHTML(context: LiveContext | null, state: LiveState | null, options?: LiveMarkerOptions): Markup;
-  qvLiveStatusHTML(context: LiveContext, state: LiveState | null): Markup;
-  /** Keeps a marker's lamps, and the status in its open popup, current. */
-  qvLiveRegister(marker: object, context: LiveContext, options?: LiveMarkerOptions): void;
-  /** Lets a marker be dragged once it was clicked, if `mayMove` then allows it; `onDrop` gets the new place. */
-  qvLiveMovable(
-    marker: object,
-    options: { label?: string; mayMove?: () => boolean; onDrop?: (lat: number, lng: number) => unknown },
-  ): void;
-  /** Shows a junction's lamps in an element, and keeps them current. */
-  qvLiveJunctionMount(elementId: string, context: LiveContext): void;
-  qvJunctionMoved(junction: Intersection, line: Line | null, lat: number, lng: number): void;
+  /** The icon of a junction that shows its number or sign only. */
+  qvBadgeOnlyHTML(label: string | number, colour?: string): Markup;
   /** The lane popup of the archive's period editor, at a place in its drawing. */
   archLaneOpen(period: number, arm: string, lane: number, x: number, y: number): void;
   /** Drops the arterial timing that the open design holds. */

@@ -17,6 +17,14 @@ export function alive(life: Life): boolean {
   return !!el?.isConnected && el.getClientRects().length > 0;
 }
 
+function survive(work: () => void): void {
+  try {
+    work();
+  } catch (error) {
+    survived('timer', error);
+  }
+}
+
 /** Runs `work` every `ms` milliseconds while `life` lasts. */
 export function every(ms: number, life: Life, work: () => void): Timer {
   const id = setInterval(() => {
@@ -24,22 +32,39 @@ export function every(ms: number, life: Life, work: () => void): Timer {
       clearInterval(id);
       return;
     }
-    try {
-      work();
-    } catch (error) {
-      survived('timer', error);
-    }
+    survive(work);
   }, ms);
   return { stop: () => clearInterval(id) };
 }
 
+const seconds = new Set<{ life: Life; work: () => void }>();
+let awaited = false;
+
+/** Runs with each second of the clock, all in one turn, so that everything on the page shows the same second. */
+function awaitSecond(): void {
+  if (awaited) return;
+  awaited = true;
+  after(1000 - (Date.now() % 1000) + 2, () => {
+    awaited = false;
+    for (const entry of seconds) {
+      if (!alive(entry.life)) seconds.delete(entry);
+      else survive(entry.work);
+    }
+    if (seconds.size) awaitSecond();
+  });
+}
+
+/** Runs `work` as each second of the clock begins, while `life` lasts. */
+export function everySecond(life: Life, work: () => void): Timer {
+  const entry = { life, work };
+  seconds.add(entry);
+  awaitSecond();
+  return { stop: () => void seconds.delete(entry) };
+}
+
 export function after(ms: number, work: () => void): Timer {
   const id = setTimeout(() => {
-    try {
-      work();
-    } catch (error) {
-      survived('timer', error);
-    }
+    survive(work);
   }, ms);
   return { stop: () => clearTimeout(id) };
 }

@@ -46,7 +46,7 @@ const operations = {
     drawNow();
   },
 };
-type DrawnDiagramOperations = typeof operations;
+type DrawnDiagramOperations = typeof operations & { __qvDiagRes: typeof __qvDiagRes };
 declare module '../../core/kit/registry.ts' {
   interface Registry extends DrawnDiagramOperations {}
 }

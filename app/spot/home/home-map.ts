@@ -1,18 +1,16 @@
 /** The home map: every signalised junction that the work knows, with its lamps where they can be simulated. */
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
-import { attempt, define, expose, has, type Known, qv, survived } from '../../core/kit/registry.ts';
+import { attempt, define, expose, has, qv, survived } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
-import type { LiveContext, LiveState, OffsetMap } from '../../core/model/live.ts';
+import type { LiveContext, LiveState } from '../../core/model/live.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
 import {
   cityMap,
   createMap,
-  type DivIcon,
-  divIcon,
   type Icon,
   icon,
   type LeafletMap,
@@ -42,36 +40,10 @@ const nameOf = ({ name }: { name?: string }): string => (name ?? '').trim();
 const isPlaced = (lat: unknown, lng: unknown): boolean =>
   Number.isFinite(lat) && Number.isFinite(lng) && !!lat && !!lng;
 
-/** The lamps of a junction as they stand now; none where no timing is known. */
-interface Lamps {
-  context: LiveContext;
-  state: LiveState | null;
-}
-
-function lampsOf(context: LiveContext | null | undefined): Lamps | null {
-  if (!context) return null;
-  attempt('qvLiveRetarget', context, context.offset);
-  return { context, state: attempt('qvLiveState', context) ?? null };
-}
-
 const still = (lamp: 'green' | 'yellow'): Icon =>
   icon({ iconUrl: signalIconUrl(lamp), iconSize: [20, 46], iconAnchor: [10, 45], popupAnchor: [0, -42] });
 const TIMED = still('green');
 const WAITING = still('yellow');
-
-function iconOf(lamps: Lamps | null, timed: boolean): DivIcon | Icon {
-  const live = (qv as Partial<Known>).QV_LIVE_ICON;
-  const drawing = lamps && live && attempt('qvLiveIconHTML', lamps.context, lamps.state);
-  if (drawing)
-    return divIcon({
-      className: 'sh-marker',
-      html: drawing.text,
-      iconSize: live.size,
-      iconAnchor: live.anchor,
-      popupAnchor: live.popup,
-    });
-  return timed ? TIMED : WAITING;
-}
 
 interface Spot {
   at: LatLng;
@@ -79,35 +51,35 @@ interface Spot {
   /** Where the junction belongs. */
   origin: string;
   timed: boolean;
-  lamps: Lamps | null;
+  /** What its lamps run by; none where no timing is known. */
+  lamps: LiveContext | null;
   /** Id of the status block in the popup. */
   statusId: string;
   buttons: Markup;
-  /** The page whose edit right a move asks for. */
-  page: 'config' | 'spot';
-  onDrop(lat: number, lng: number): unknown;
+  mayMove(): boolean;
+  onDrop(lat: number, lng: number, marker: Marker): unknown;
 }
 
 function place(map: LeafletMap, spot: Spot): void {
   const { lamps, statusId, timed } = spot;
-  const status = (now: LiveState | null): Markup =>
-    (lamps && attempt('qvLiveStatusHTML', lamps.context, now)) || nothing;
+  const status = (now: LiveState | null): Markup => (lamps ? qv.qvLiveStatusHTML(lamps, now) : nothing);
   const popup = (now: LiveState | null) =>
     html`<div class="sh-popup"><b>${spot.name || '未命名'}</b><p>${spot.origin} · ${
       timed ? html`<span class="text-ok">已有配时方案</span>` : html`<span class="text-todo">待配时</span>`
     }</p><div id="${statusId}">${status(now)}</div><div class="sh-popup-ops">${spot.buttons}</div></div>`;
-  const m = marker(spot.at, { icon: iconOf(lamps, timed), alt: spot.name || '未命名' });
-  m.bindPopup(() => popup(lamps && (attempt('qvLiveState', lamps.context) ?? null)).text, {
+  const icon = lamps ? qv.qvLiveIcon(lamps) : timed ? TIMED : WAITING;
+  const m = marker(spot.at, { icon, alt: spot.name || '未命名' });
+  m.bindPopup(() => popup(qv.qvLiveState(lamps)).text, {
     minWidth: 240,
     maxWidth: 340,
   }).addTo(map);
   __spotHomeMarkers.push(m);
   if (!lamps) return;
-  attempt('qvLiveRegister', m, lamps.context, { popup, statusSel: `#${statusId}`, statusFn: status });
-  attempt('qvLiveMovable', m, {
+  qv.qvLiveRegister(m, lamps, { popup, statusSel: `#${statusId}`, statusFn: status });
+  qv.qvLiveMovable(m, {
     label: spot.name || '红绿灯',
-    mayMove: () => allowed(spot.page, 'edit', '移动路口位置'),
-    onDrop: spot.onDrop,
+    mayMove: spot.mayMove,
+    onDrop: (lat, lng) => spot.onDrop(lat, lng, m),
   });
 }
 
@@ -119,7 +91,7 @@ function entryButtons({ id }: ArchiveEntry): Markup {
   return html`${view}${button('优化', optimise(id), true)}`;
 }
 
-function junctionButtons(junction: HomeJunction, i: number, lamps: Lamps | null): Markup {
+function junctionButtons(junction: HomeJunction, i: number, lamps: LiveContext | null): Markup {
   if (!lamps)
     return button('新建配时', on('click', 'spotPickStart', junction.name, junction.lat, junction.lng), true);
   return html`${button('查看路口', on('click', 'spotJunctionViewFromMap', i))}${button('优化', on('click', 'spotMapJunctionCalc', i), true)}`;
@@ -140,14 +112,11 @@ function visibleEntries(): ArchiveEntry[] {
 
 function drawArterials(map: LeafletMap, entries: readonly ArchiveEntry[]): number {
   const byName = new Map(entries.map((entry) => [nameOf(entry), entry]));
-  const offsets = new Map<Line, OffsetMap>();
   let live = 0;
   __spotMapIdx.forEach((junction, i) => {
     const { name, lat, lng, line, ref, lineRef } = junction;
     const entry = name.trim() ? byName.get(name.trim()) : undefined;
-    if (has('qvLiveCtxOfJunction') && !offsets.has(lineRef))
-      offsets.set(lineRef, attempt('qvLineOffsetMap', lineRef) ?? {});
-    const lamps = lampsOf(attempt('qvLiveCtxOfJunction', ref, lineRef, { offMap: offsets.get(lineRef) }));
+    const lamps = qv.qvLiveCtxOfJunction(ref, lineRef);
     if (lamps) live++;
     place(map, {
       at: [lat, lng],
@@ -157,8 +126,9 @@ function drawArterials(map: LeafletMap, entries: readonly ArchiveEntry[]): numbe
       lamps,
       statusId: 'qvSpotPopStatus',
       buttons: entry ? entryButtons(entry) : junctionButtons(junction, i, lamps),
-      page: 'config',
-      onDrop: (newLat, newLng) => attempt('qvJunctionMoved', ref, lineRef, newLat, newLng),
+      mayMove: () => allowed('config', 'edit', '移动路口位置'),
+      onDrop: (newLat, newLng, m) =>
+        qv.qvAskMovePoint(lineRef.intersections.indexOf(ref), ref, { lat: newLat, lng: newLng }, m, lineRef),
     });
   });
   return live;
@@ -179,7 +149,7 @@ function drawEntries(map: LeafletMap, entries: readonly ArchiveEntry[]): number 
     const { lat, lng } = entry.plan ?? {};
     const name = nameOf(entry);
     if (!isPlaced(lat, lng) || (name && drawn.has(name))) continue;
-    const lamps = lampsOf(attempt('qvLiveCtxOfLedger', entry));
+    const lamps = qv.qvLiveCtxOfLedger(entry);
     if (lamps) live++;
     place(map, {
       at: [lat!, lng!],
@@ -189,7 +159,7 @@ function drawEntries(map: LeafletMap, entries: readonly ArchiveEntry[]): number 
       lamps,
       statusId: 'qvLedPopStatus',
       buttons: entryButtons(entry),
-      page: 'spot',
+      mayMove: () => !entry.__sharedRef && allowed('spot', 'edit', '移动路口位置'),
       onDrop: (newLat, newLng) => moveEntry(entry, newLat, newLng),
     });
   }
@@ -197,7 +167,7 @@ function drawEntries(map: LeafletMap, entries: readonly ArchiveEntry[]): number 
 }
 
 function draw(map: LeafletMap): void {
-  attempt('qvLiveClear', map);
+  qv.qvLiveClear(map);
   for (const m of __spotHomeMarkers) m.remove();
   __spotHomeMarkers = [];
   __spotMapIdx = qv.allNetworkIntersections();

@@ -1,7 +1,8 @@
 /** The dialog that shows a junction of an arterial as it runs, without opening it for a change. */
 import { on } from '../../core/kit/events.ts';
-import { byId, html, type Markup } from '../../core/kit/markup.ts';
-import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
+import { define, qv } from '../../core/kit/registry.ts';
+import { everySecond } from '../../core/kit/time.ts';
 import type { Intersection, Line, Phase } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { phaseType } from '../../core/model/phase-types.ts';
@@ -38,21 +39,20 @@ const operations = {
 
   spotJunctionViewPopup({ name, line, ref, lineRef }: HomeJunction, index?: number): void {
     const phases: ShownPhase[] = qv.itEffPhases(ref) ?? ref.phases ?? [];
-    const context = attempt('qvLiveCtxOfJunction', ref, lineRef) ?? null;
+    const context = qv.qvLiveCtxOfJunction(ref, lineRef);
     const cycle = context?.C || Math.round(phases.reduce((sum, { time }) => sum + num(time), 0));
-    const offset = Math.round((context && attempt('qvLiveOffsetAt', context)) ?? 0);
+    const offset = Math.round(qv.qvLiveOffsetAt(context));
     const figures = [
       ['路口名称', name || '未命名'],
       ['所属干线', line || '—'],
       ['周期', `${cycle} s`],
       ['相位差', `${offset} s`],
     ];
-    const status = context && attempt('qvLiveStatusHTML', context, attempt('qvLiveState', context) ?? null);
     qv.qvModal(
       'spotJunctionViewModal',
       `路口查看 · ${name || '未命名'}`,
       html`<div class="figures">${figures.map(([label, value]) => html`<div><span>${label}</span><b>${value}</b></div>`)}</div>
-        ${context && html`<h4>实时运行状态 · 路口状态图</h4><div class="jn-live"><div id="qvJnJunc"></div><div>${status}</div></div>`}
+        ${context && html`<h4>实时运行状态 · 路口状态图</h4><div class="jn-live"><div id="qvJnJunc"></div><div id="qvJnStat"></div></div>`}
         ${phaseTable(phases, cycle, ref, lineRef)}
         ${
           index !== undefined &&
@@ -60,7 +60,11 @@ const operations = {
         }`,
     );
     byId('spotJunctionViewModal')?.classList.add('qv-mask-mid');
-    if (context) attempt('qvLiveJunctionMount', 'qvJnJunc', context);
+    if (!context) return;
+    qv.qvLiveJunctionMount('qvJnJunc', context);
+    const status = () => put(byId('qvJnStat'), qv.qvLiveStatusHTML(context, qv.qvLiveState(context)));
+    status();
+    everySecond('qvJnStat', status);
   },
 
   spotViewedJunctionCalc(index: number): void {

@@ -1,0 +1,182 @@
+/** Where a junction's timing comes from, and what it is on the clock of the day. */
+import { itEffPhases, modC } from '../core/engine/index.ts';
+import { attempt, define, qv } from '../core/kit/registry.ts';
+import type { ArchiveEntry, LineSyncRecord } from '../core/model/archive.ts';
+import type { Intersection, Line, SolutionRow } from '../core/model/line.ts';
+import type { LiveContext, OffsetMap } from '../core/model/live.ts';
+import { num } from '../core/model/numbers.ts';
+import type { SpotDesign } from '../core/model/spot.ts';
+import { entriesNamed, governingPlace, namesLine, placeOfEntry, rowAt, solutionOf } from './line-timing.ts';
+import type { LiveSpec, PhaseSpec } from './signal.ts';
+
+const nameOf = ({ name }: { name?: string }): string => (name ?? '').trim();
+const recordSource = (record: LineSyncRecord): string =>
+  `干线同步配时${record.savedAt ? ` · ${record.savedAt}` : ''}`;
+
+const hasPhases = (record: LineSyncRecord | null | undefined): record is LineSyncRecord =>
+  !!record?.phases?.length;
+
+/** The timing of a single-intersection design; none where it can't be solved. */
+function designTiming(plan: SpotDesign | undefined): Pick<LiveSpec, 'phases' | 'C' | 'src' | 'plan'> | null {
+  if (!plan) return null;
+  const result = attempt('spotSolveOf', structuredClone(plan));
+  if (!result?.phases.length || !(result.Cact > 0)) return null;
+  const phases = result.phases.map((phase): PhaseSpec => {
+    const time = Math.max(1, num(phase.time, 25));
+    return {
+      key: phase.key,
+      time,
+      green: Math.max(1, Math.round(num(phase.green))),
+      yellow: Math.max(0, Math.round(num(phase.disp) - num(phase.green))),
+      red: Math.max(0, Math.round(time - num(phase.disp))),
+      label: phase.name || phase.key,
+      dir: phase.dir,
+      dkey: phase.dkey,
+    };
+  });
+  return { phases, C: result.Cact, src: '单点配时解算', plan };
+}
+
+/** The arterial timing issued to a junction of this name: best that of this line, and of its cycle. */
+function issuedTiming(
+  name: string,
+  line: Line | null | undefined,
+  cycles: number[],
+): ArchiveEntry | undefined {
+  const score = ({ linePhases: record }: ArchiveEntry) => {
+    if (!hasPhases(record)) return -1;
+    const sameCycle = cycles.map((C) => C > 0 && Math.round(C) === Math.round(num(record.C)));
+    return (line && namesLine(record, line) ? 100 : 0) + (sameCycle[0] ? 40 : 0) + (sameCycle[1] ? 20 : 0);
+  };
+  let best: ArchiveEntry | undefined;
+  for (const entry of entriesNamed(name)) if (!best || score(entry) >= score(best)) best = entry;
+  return best;
+}
+
+const sameTiming = (record: LineSyncRecord, row: SolutionRow): boolean =>
+  record.phases.length === row.cand.phases.length &&
+  record.phases.every(({ k, time }, i) => k === row.cand.phases[i].k && time === row.cand.phases[i].time);
+
+type Extras = { offMap?: OffsetMap; base?: number; C?: number };
+
+/** A context takes part in its junction's glide, so that all of its views show the same lamp. */
+function contextOf(spec: LiveSpec): LiveContext | null {
+  const context = qv.qvLiveCtx(spec);
+  return context && qv.qvLiveRetarget(context, context.offset);
+}
+
+/** What the solution of its line has a junction do. */
+function coordinated(row: SolutionRow, line: Line, C: number, base: number): LiveContext | null {
+  const name = nameOf(row.it);
+  const record = entriesNamed(name).findLast(
+    ({ linePhases }) => hasPhases(linePhases) && namesLine(linePhases, line) && sameTiming(linePhases, row),
+  )?.linePhases;
+  const context = contextOf({
+    key: `jn:${line.id || line.name}:${name}${sameNameMark(line, row.i)}`,
+    name,
+    phases: row.cand.phases,
+    C,
+    offset: row.offset,
+    src: record ? recordSource(record) : '干线相位',
+  });
+  return context && Object.assign(context, { base, linePlan: true, planC: C });
+}
+
+/** Junctions of one name in one line glide by themselves. */
+function sameNameMark({ intersections }: Line, i: number): string {
+  const name = nameOf(intersections[i]);
+  const first = intersections.findIndex((it) => nameOf(it) === name);
+  return first === i ? '' : `#${i}`;
+}
+
+/** Without a line that could be solved: issued timing, then the design, then the junction's own phases. */
+function uncoordinated(it: Intersection, line: Line | null | undefined, extras: Extras): LiveContext | null {
+  const name = nameOf(it);
+  const lineC = line ? qv.qvLineLiveC(line) : 0;
+  const base = extras.offMap?.__base__ ?? extras.base ?? (line ? qv.qvCoordBase(line) : 0);
+  const entry = issuedTiming(name, line, [lineC, num(extras.C)]);
+  const record = entry?.linePhases;
+  const mapped = extras.offMap?.[name];
+  const timing = hasPhases(record)
+    ? { phases: record.phases, src: recordSource(record) }
+    : (designTiming(entry?.plan) ?? { phases: itEffPhases(it), src: '干线相位' });
+  const offset = mapped ?? (hasPhases(record) ? num(record.offset) + base : 0);
+  const C = [record?.C, extras.C, lineC].find((cycle) => num(cycle) > 0);
+  const context = contextOf({
+    ...timing,
+    key: `jn:${line?.id || line?.name || ''}:${name}`,
+    name,
+    C,
+    offset,
+  });
+  if (!context) return null;
+  const planned = mapped === undefined ? {} : { linePlan: true, planC: num(extras.C) || lineC || context.C };
+  return Object.assign(context, { base, ...planned });
+}
+
+const whole = (offset: number | undefined): number => Math.round(offset ?? 0);
+
+const operations = {
+  qvLineLiveC(line: Line | null | undefined): number {
+    if (!line) return 0;
+    const C = solutionOf(line)?.C || num(line.solution?.C) || num(line.commonCycle);
+    return Math.max(0, Math.round(C));
+  },
+
+  /** Where the first junction's cycle begins. */
+  qvCoordBase(line: Line | null | undefined): number {
+    return whole(solutionOf(line)?.rows[0]?.offset);
+  },
+
+  qvLineOffsetMap(line: Line | null | undefined): OffsetMap {
+    const solution = solutionOf(line);
+    if (!solution) return {};
+    const offsets = solution.rows.map((row): [string, number] => [nameOf(row.it), whole(row.offset)]);
+    return { ...Object.fromEntries(offsets), __base__: whole(solution.rows[0].offset) };
+  },
+
+  /** The timing that a junction of a line runs by. */
+  qvLiveCtxOfJunction(it: Intersection, line?: Line | null, extras: Extras = {}): LiveContext | null {
+    const place = line && governingPlace(it, line);
+    const row = place && rowAt(place);
+    if (!place || !row) return uncoordinated(it, line, extras);
+    return coordinated(row, place.line, qv.qvLineLiveC(place.line), qv.qvCoordBase(place.line));
+  },
+
+  /** An archive entry's own timing. Its offset counts from the first junction of the line that issued it. */
+  qvLiveCtxOfLedger(entry: ArchiveEntry | null | undefined): LiveContext | null {
+    if (!entry) return null;
+    const record = entry.linePhases;
+    const timing = hasPhases(record)
+      ? {
+          phases: record.phases,
+          C: record.C,
+          offset: record.offset,
+          src: recordSource(record),
+          plan: entry.plan,
+        }
+      : designTiming(entry.plan);
+    return timing && contextOf({ ...timing, key: `led:${entry.id}`, name: nameOf(entry) });
+  },
+
+  /** What the junction of an archive entry shows on the street: the timing of its line, if it stands in one. */
+  qvLiveCtxOfEntry(entry: ArchiveEntry): LiveContext | null {
+    const place = placeOfEntry(entry);
+    if (!place) return qv.qvLiveCtxOfLedger(entry);
+    return qv.qvLiveCtxOfJunction(place.line.intersections[place.i], place.line);
+  },
+
+  /** Offset from the line's first junction, s. */
+  qvLiveShownOffset(context: LiveContext): number {
+    const C = context.planC || context.C;
+    return modC(Math.round(modC(qv.qvLiveOffsetAt(context) - (context.base ?? 0), C)), C);
+  },
+};
+type ContextOperations = typeof operations;
+declare module '../core/kit/registry.ts' {
+  interface Registry extends ContextOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

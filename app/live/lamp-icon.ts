@@ -1,0 +1,69 @@
+/** The lamp that stands on a junction on every map: its phase, colour and seconds. */
+import './lamp-icon.css';
+import { html, type Markup } from '../core/kit/markup.ts';
+import type { LiveContext, LiveMarkerOptions, LiveState } from '../core/model/live.ts';
+import { qvPhaseStdGlyph } from '../core/phases/phase-icon.ts';
+import { qvLiveTrProg } from './glide.ts';
+import { QV_SEGCOL, SEGMENT_WORD } from './segments.ts';
+
+/** What the icons have room for. */
+export interface ZoomMode {
+  zoom: number | null;
+  arrow: boolean;
+  remain: boolean;
+}
+
+const lampOf = (state: LiveState | null): keyof typeof QV_SEGCOL => state?.seg ?? 'gray';
+
+/** The text that tells a pointer what the lamp shows. */
+export function iconTitle(context: LiveContext | null, state: LiveState | null): string {
+  const name = context?.name ?? '';
+  if (!state) return `${name} · 无配时方案`;
+  return `${name} · ${state.phase.label} ${SEGMENT_WORD[state.seg]} ${state.remain}s`;
+}
+
+/** The running cycle of a glide, as T1/2. */
+export function glideMark(context: LiveContext | null, state: LiveState | null): string {
+  const glide = state && context?.tr ? qvLiveTrProg(context) : null;
+  return glide && !glide.done ? `T${glide.cycleIdx}/${glide.cycles}` : '';
+}
+
+const LAMPS = [
+  ['red', 46.5],
+  ['yellow', 57.5],
+  ['green', 68.5],
+] as const;
+
+function lampBox(lit: keyof typeof QV_SEGCOL): Markup {
+  const lamp = ([name, y]: (typeof LAMPS)[number]) =>
+    html`${name === lit && html`<circle cx="22" cy="${y}" r="7.9" fill="${QV_SEGCOL[name]}" opacity=".3"/>`}<circle cx="22" cy="${y}" r="6.3" fill="#1b242b"/><circle cx="22" cy="${y}" r="5.1" fill="${QV_SEGCOL[name]}"${name !== lit && html` opacity=".22"`}/>`;
+  return html`<path d="M20.4 76h3.2v10h-3.2zM15.2 86h13.6v3.2H15.2z" fill="#56646e"/><rect x="10" y="38" width="24" height="39" rx="4" fill="#56646e"/><rect x="9" y="36.4" width="26" height="4.8" rx="2" fill="#74828c"/>${LAMPS.map(lamp)}`;
+}
+
+const plate = (x: number, y: number, w: number, h: number, colour: string): Markup =>
+  html`<rect x="${x}" y="${y}" width="${w}" height="${h}" rx="4" fill="#10181e" stroke="${colour}" stroke-width="1.4"/>`;
+
+export function lampIcon(
+  context: LiveContext | null,
+  state: LiveState | null,
+  options: LiveMarkerOptions,
+  { arrow, remain }: ZoomMode,
+): Markup {
+  const { badge, badgeColor } = options;
+  const lit = lampOf(state);
+  const colour = QV_SEGCOL[lit];
+  const glyph = arrow && state && qvPhaseStdGlyph(state.phase, colour, 9);
+  const [top, height] = glyph ? [0, 84] : [34, 52];
+  const mark = remain && glideMark(context, state);
+  return html`<div class="qv-sig-icon qv-sig-live" title="${iconTitle(context, state)}"><svg width="60" height="${height}" viewBox="0 ${top} 64 ${90 - top}" aria-hidden="true">${
+    glyph &&
+    html`${plate(14.5, 0.6, 35, 33.6, colour)}<g transform="translate(17 2.2) scale(.25)">${glyph}</g>`
+  }${lampBox(lit)}${
+    remain &&
+    html`${plate(37, 47, 20, 17.5, colour)}<text class="lv-sec" x="47" y="60" fill="${colour}">${state?.remain ?? '--'}</text>`
+  }${mark && html`<rect x="37" y="66" width="20" height="10" rx="3" fill="#2f7fd6"/><text class="lv-mark" x="47" y="73.8">${mark}</text>`}${
+    badge !== undefined &&
+    badge !== '' &&
+    html`<circle cx="10.8" cy="79" r="6.6" fill="${badgeColor || '#409eff'}" stroke="#fff" stroke-width="1.4"/><text class="lv-badge" x="10.8" y="82.2">${badge}</text>`
+  }</svg></div>`;
+}

@@ -1,0 +1,170 @@
+/** Keeps the lamps of every map, and the status in an open popup, at the present second. */
+import { put } from '../core/kit/markup.ts';
+import { define, qv, tolerate } from '../core/kit/registry.ts';
+import { every, everySecond } from '../core/kit/time.ts';
+import type { LiveContext, LiveMarkerOptions, LiveState } from '../core/model/live.ts';
+import type { ClockSec } from '../core/model/moments.ts';
+import type { LatLngBounds, LeafletMap, Marker } from '../shell/maps.ts';
+import { qvClockSec } from './clock.ts';
+import { glideMark, iconTitle, type ZoomMode } from './lamp-icon.ts';
+import { qvLiveState } from './signal.ts';
+
+interface LiveRegistration {
+  marker: Marker;
+  ctx: LiveContext;
+  opt: LiveMarkerOptions;
+  /** The map that shows the marker, or showed it last. */
+  map: LeafletMap | null;
+  /** What is drawn, and where; the seconds are written by themselves. */
+  element: HTMLElement | null;
+  face: string;
+  remain: number | null;
+  status: string;
+}
+
+const registrations = new Map<Marker, LiveRegistration>();
+let running = false;
+
+const mapOf = (marker: Marker): LeafletMap | null =>
+  (marker as unknown as { _map?: LeafletMap | null })._map ?? null;
+
+/** What all lamps of one refresh share. */
+interface Moment {
+  second: ClockSec;
+  mode: ZoomMode;
+  /** The part of each map that is in sight; null for hidden maps. */
+  views: Map<LeafletMap, LatLngBounds | null>;
+}
+
+const momentNow = (): Moment => ({ second: qvClockSec(), mode: qv.qvIconZoomMode(), views: new Map() });
+
+function isInSight({ views }: Moment, map: LeafletMap, marker: Marker): boolean {
+  let view = views.get(map);
+  if (view === undefined) {
+    view = map.getContainer().checkVisibility() ? map.getBounds().pad(0.15) : null;
+    views.set(map, view);
+  }
+  return !!view?.contains(marker.getLatLng());
+}
+
+/** Everything that the icon shows beside the seconds. */
+function faceOf(
+  { ctx, opt }: LiveRegistration,
+  state: LiveState | null,
+  { arrow, remain }: ZoomMode,
+): string {
+  return [state?.i, state?.seg, arrow, remain, glideMark(ctx, state), opt.badge, opt.badgeColor].join();
+}
+
+function paint(entry: LiveRegistration, moment: Moment): void {
+  const { marker, ctx, opt } = entry;
+  const element = marker.getElement() ?? null;
+  const map = mapOf(marker);
+  if (map) entry.map = map;
+  if (!element || !map) return;
+  const open = marker.isPopupOpen();
+  if (!open && !isInSight(moment, map, marker)) return;
+  const state = qvLiveState(ctx, moment.second);
+  const face = faceOf(entry, state, moment.mode);
+  if (face !== entry.face || element !== entry.element) {
+    put(element, qv.qvLiveIconHTML(ctx, state, opt));
+    Object.assign(entry, { face, element, remain: state?.remain ?? null });
+  } else if (state && state.remain !== entry.remain) {
+    const seconds = element.querySelector('.lv-sec');
+    if (seconds) seconds.textContent = String(state.remain);
+    element.firstElementChild?.setAttribute('title', iconTitle(ctx, state));
+    entry.remain = state.remain;
+  }
+  if (open) refreshPopup(entry, state);
+}
+
+/** Only the part that changes is written, so that a press on one of the popup's buttons ends on the same button. */
+function refreshPopup(entry: LiveRegistration, state: LiveState | null): void {
+  const { popup, statusSel, statusFn } = entry.opt;
+  const shown = entry.marker.getPopup();
+  const markup = statusSel && statusFn ? statusFn(state) : popup?.(state);
+  if (!shown || !markup || markup.text === entry.status) return;
+  entry.status = markup.text;
+  if (statusSel && statusFn) put(shown.getElement()?.querySelector(statusSel) ?? null, markup);
+  else shown.setContent(markup.text);
+}
+
+const operations = {
+  /** Keeps a marker's lamps, and the status in its open popup, current until it is cleared or registered anew. */
+  qvLiveRegister(
+    marker: Marker | null | undefined,
+    context: LiveContext | null | undefined,
+    options: LiveMarkerOptions = {},
+  ): LiveRegistration | null {
+    if (!marker || !context) return null;
+    const entry: LiveRegistration = {
+      marker,
+      ctx: context,
+      opt: options,
+      map: mapOf(marker),
+      element: null,
+      face: '',
+      remain: null,
+      status: '',
+    };
+    registrations.set(marker, entry);
+    paint(entry, momentNow());
+    if (!running) {
+      const life = () => {
+        running = registrations.size > 0;
+        return running;
+      };
+      // The seconds change with the clock; in between, what has come into sight is brought up to date.
+      everySecond(life, () => qv.qvLiveTick());
+      every(250, life, () => qv.qvLiveTick());
+    }
+    running = true;
+    return entry;
+  },
+
+  /** Lets go of a map's markers, wherever they are shown now, or of all. */
+  qvLiveClear(map?: LeafletMap | null): void {
+    for (const { marker, map: own } of registrations.values())
+      if (!map || own === map) registrations.delete(marker);
+  },
+
+  qvLiveTick(): void {
+    if (document.hidden) return;
+    const moment = momentNow();
+    for (const entry of registrations.values()) tolerate('lamp', () => paint(entry, moment));
+  },
+
+  /**
+   * Lets a marker be dragged after a click, if `mayMove` allows it then. Returns what arms and disarms it.
+   */
+  qvLiveMovable(
+    marker: Marker,
+    options: { label?: string; mayMove?: () => boolean; onDrop?: (lat: number, lng: number) => unknown } = {},
+  ): (on: boolean) => void {
+    let armed = false;
+    const arm = (on: boolean): void => {
+      if (on === armed || (on && options.mayMove?.() === false)) return;
+      armed = on;
+      // Markers that are off their map have nothing to drag.
+      if (on) marker.dragging?.enable();
+      else marker.dragging?.disable();
+      marker.getElement()?.classList.toggle('qv-sig-movable', on);
+      qv.showToast(on ? `已进入移动模式：拖动「${options.label || '红绿灯'}」到新位置` : '已退出移动模式');
+    };
+    marker.on('click', () => arm(!armed));
+    marker.on('dragend', () => {
+      const { lat, lng } = marker.getLatLng();
+      arm(false);
+      options.onDrop?.(lat, lng);
+    });
+    return arm;
+  },
+};
+type RegistryOperations = typeof operations;
+declare module '../core/kit/registry.ts' {
+  interface Registry extends RegistryOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}
