@@ -15,6 +15,7 @@ import { listen } from './core/kit/events.ts';
 import { html } from './core/kit/markup.ts';
 import { attempt } from './core/kit/registry.ts';
 import { runReady } from './core/work/page.ts';
+import { workAtHand } from './core/work/persistence.ts';
 import { evaluationTab } from './evaluation/tab.ts';
 import * as geo from './geo/index.ts';
 import * as live from './live/index.ts';
@@ -44,6 +45,7 @@ for (const subsystem of [core, geo, cloud, shell, live, arterial, spot, archive,
   subsystem.install();
 arterial.wrapOperations();
 hideUnbuiltControls();
+await workAtHand();
 attempt('qvBootV2');
 attempt('init');
 runReady();

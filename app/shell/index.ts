@@ -18,6 +18,7 @@ import * as maps from './maps.ts';
 import * as orgTree from './org-tree.ts';
 import * as overlays from './overlays.ts';
 import * as spotTree from './spot-tree.ts';
+import * as storageNotice from './storage-notice.ts';
 import * as theme from './theme.ts';
 import * as traffic from './traffic-layer.ts';
 import * as unsaved from './unsaved.ts';
@@ -25,7 +26,7 @@ import * as update from './update.ts';
 
 export function install(): void {
   for (const part of [
-    ...[dialogs, overlays, theme, unsaved],
+    ...[dialogs, overlays, theme, unsaved, storageNotice],
     ...[maps, mapService, traffic],
     ...[cityView, cityScope, citySwitch, districtView, cityPicker],
     ...[orgTree, spotTree, help, hostMenu],

@@ -39,7 +39,6 @@ const operations = {
     qv.calculate();
     outdated('line', 'lines', 'plans');
     drawNow();
-    qv.qvPersist();
   },
 
   /** True when the switch has happened; a question about unsaved work or a missing right may hold it back. */

@@ -2,12 +2,11 @@
 import { offerFile } from '../kit/download.ts';
 import { localDateTime } from '../kit/local-time.ts';
 import { define, qv } from '../kit/registry.ts';
-import { changed } from '../kit/views.ts';
 import type { Line } from '../model/line.ts';
 import { ensureLineShape } from '../model/line-model.ts';
 import { isRecord, soundJunctions } from '../model/sound-records.ts';
 import { EXAMPLE_JUNCTIONS, QV_SPOT_VER, state } from './state.ts';
-import { readWork, takeIn, type Work } from './work-state.ts';
+import { readWork, takeIn, type Work, workReplaced } from './work-state.ts';
 
 const FILE_NAME = '绿波干线配置.json';
 
@@ -83,11 +82,9 @@ const operations = {
       qv.showToast('文件解析失败', 'error');
       return;
     }
-    qv.fillParameters();
     // Otherwise the next start would go back to the former city and hide what was loaded.
     qv.qvCityRemember(state.city);
-    qv.qvCityLabel();
-    changed('line', 'lines', 'plans', 'archive', 'design', 'city');
+    workReplaced();
     const tab = document.querySelector<HTMLElement>('.tab-btn.active')?.dataset.tab;
     if (tab) qv.switchTab(tab);
     qv.showToast(`配置已加载：${state.lines.length} 条干线`);

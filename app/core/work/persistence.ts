@@ -1,17 +1,41 @@
-/** Keeps the work state in local storage: written a moment after each change, read back at the start. */
+/** Reads the work state at the start, and keeps the copy of it in local storage; the parts are the keeper's. */
 import { setText } from '../kit/markup.ts';
 import { attempt, define, has, type Known, qv, tolerate } from '../kit/registry.ts';
 import { debounce } from '../kit/time.ts';
-import { heed } from '../kit/views.ts';
-import { SEED_SKIP, WORK } from './seed-rules.ts';
+import { type Found, readParts } from './database.ts';
+import { isReplaced, keepOnLeaving, startKeeping, storedAt, storedSize } from './keeper.ts';
+import {
+  isElsewhere,
+  type PackageCopy,
+  packageCounts,
+  readPackage,
+  removePackage,
+  writePackage,
+} from './package-copy.ts';
+import { whenReady } from './page.ts';
+import { joinParts, partsOf } from './parts.ts';
+import { WORK } from './seed-rules.ts';
 import { QV_SPOT_VER, state } from './state.ts';
-import { readWork, takeIn, type WorkspacePayload } from './work-state.ts';
+import { readWork, takeIn, type WorkspacePayload, workReplaced } from './work-state.ts';
 
 /** Holds a stored work state that could not be read, so that writing the new one costs nobody anything. */
 const UNREADABLE = `${WORK}-unreadable`;
+/** Local storage takes about 5.2 million characters in all. */
+const ROOM = 5_000_000;
+/** Writing more than this would be felt, and waits until the page is idle or hidden. */
+const LARGE = 400_000;
 
+/** The package as the page found it, and the parts in the database once they have been read. */
+let copy: PackageCopy | null = null;
+let found: Found | null = null;
+let reading: Promise<void> | null = null;
+/** The work state comes from the database's parts. */
+let fromParts = false;
 let unreadable: string | null = null;
-let failing = false;
+let databaseWorks = true;
+let packageWorks = true;
+/** A large package that waits for a quiet moment. */
+let waiting = 0;
 
 function keepUnreadable(): void {
   if (unreadable === null) return;
@@ -25,30 +49,76 @@ function keepUnreadable(): void {
   unreadable = null;
 }
 
-/** False when the seed loader is about to replace the work state. */
-function write(): boolean {
+const tellOutcome = (): void => qv.qvStorageNotice(databaseWorks || packageWorks);
+
+function writeCopy(): void {
+  if (waiting) cancelIdleCallback(waiting);
+  waiting = 0;
+  if (isReplaced()) return;
   try {
-    if (sessionStorage.getItem(SEED_SKIP)) return false;
-    const text = JSON.stringify(qv.qvCloudPayload());
+    const { at, ahead } = storedAt();
     keepUnreadable();
-    localStorage.setItem(WORK, text);
-    failing = false;
+    if (storedSize() > ROOM && databaseWorks) removePackage();
+    else writePackage(JSON.stringify(qv.qvCloudPayload()), at, ahead);
+    packageWorks = true;
   } catch {
-    if (!failing) {
-      qv.showToast('保存失败：本机存储空间已满或不可用，之后的改动不会保留。请先「导出配置」留底', 'error');
-    }
-    failing = true;
+    packageWorks = false;
+    // What the database holds is newer; without it, the last package is better than none.
+    if (databaseWorks) tolerate(WORK, removePackage);
   }
-  return true;
+  tellOutcome();
 }
 
 const qvPersistTimer = debounce(400, () => {
-  if (!write()) return;
+  if (isReplaced()) return;
+  if (storedSize() < LARGE) writeCopy();
+  else waiting ||= requestIdleCallback(writeCopy);
   const cloud = (qv as Partial<Known>).qvDataSync;
   // A guest's work stays on this machine.
   if (cloud && (!has('qvCurrentUser') || attempt('qvCurrentUser')))
     tolerate('qvDataSync', () => cloud.sync());
 });
+
+function leave(): void {
+  if (keepOnLeaving()) qv.qvPersist();
+  qvPersistTimer.flush();
+  if (waiting) writeCopy();
+}
+
+/** Fills `state` from a freshly parsed package; false when it holds no work. */
+function restore(source: unknown): boolean {
+  const work = readWork(source);
+  if (!work.lines && !work.spotLedger && !work.savedPlans) return false;
+  const { city = '', at = 0 } = work;
+  takeIn({ ...work, city: qv.qvCityResolve(city, at) || undefined });
+  return true;
+}
+
+/**
+ * Whether the page has begun with what the parts hold. Two windows write one package, but each has a design and a line
+ * of its own.
+ */
+function isSame(parts: Found): boolean {
+  const own = ['settings', 'view', 'design'];
+  return (
+    copy?.at === parts.at &&
+    partsOf(qv.qvCloudPayload()).every(
+      (part) => !own.includes(part.key) || part.text() === parts.texts.get(part.key),
+    )
+  );
+}
+
+/** Parts that are newer than what the page began with, as after a crash, take its place. */
+function begin(): void {
+  const parts = found ?? { texts: new Map<string, string>(), at: 0 };
+  const counts = packageCounts(copy, parts);
+  if (!counts && !fromParts && !isSame(parts) && restore(joinParts(parts.texts))) workReplaced();
+  startKeeping(parts, counts && !copy?.own ? (copy?.sign ?? '') : '', (works) => {
+    databaseWorks = works;
+    if (works) tellOutcome();
+    else writeCopy();
+  });
+}
 
 const operations = {
   /** Refers to the live records: serialise it at once. */
@@ -70,28 +140,28 @@ const operations = {
     };
   },
 
-  /** Asks for the work state to be written; a burst of requests writes once. */
+  /**
+   * Asks for the package to be written and the cloud to be told; a burst of requests does so once. Nobody needs to ask
+   * for what has changed: the keeper does.
+   */
   qvPersist(): void {
     qvPersistTimer();
   },
 
   /** Fills `state` from storage; false when there is nothing usable. */
   qvRestore(): boolean {
-    const text = tolerate('qvRestore', () => localStorage.getItem(WORK));
-    if (!text) return false;
-    let source: unknown;
-    try {
-      source = JSON.parse(text);
-    } catch {
-      unreadable = text;
-      qv.showToast('上次保存的工作数据已损坏，无法读取；原文已在本机另存备份', 'error');
-      return false;
+    copy = tolerate('qvRestore', readPackage) ?? null;
+    if (copy) {
+      try {
+        if (restore(JSON.parse(copy.text))) return true;
+      } catch {
+        unreadable = copy.text;
+        qv.qvUnreadable(copy.text);
+      }
+      copy = null;
     }
-    const work = readWork(source);
-    if (!work.lines && !work.spotLedger && !work.savedPlans) return false;
-    const { city = '', at = 0 } = work;
-    takeIn({ ...work, city: qv.qvCityResolve(city, at) || undefined });
-    return true;
+    fromParts = !!found && restore(joinParts(found.texts));
+    return fromParts;
   },
 
   /** The line in which the cloud synchronisation reports. */
@@ -104,10 +174,24 @@ declare module '../kit/registry.ts' {
   interface Registry extends PersistenceOperations {}
 }
 
+/** Waits for the database when local storage says that the work state is only there. */
+export async function workAtHand(): Promise<void> {
+  if (tolerate(WORK, isElsewhere)) await reading;
+}
+
 export function install(): void {
   define({ ...operations, QV_SPOT_VER });
-  heed(() => qv.qvPersist());
-  const flush = () => qvPersistTimer.flush();
-  addEventListener('pagehide', flush);
-  document.addEventListener('visibilitychange', () => document.hidden && flush());
+  reading = readParts().then(
+    (parts) => {
+      found = parts;
+    },
+    (error) => console.warn('The database can’t be read:', error),
+  );
+  whenReady('persistence', () => void reading?.then(begin));
+  addEventListener('pagehide', leave);
+  document.addEventListener('visibilitychange', () => document.hidden && leave());
+  addEventListener('beforeunload', (e) => {
+    if (databaseWorks || packageWorks || isReplaced()) return;
+    e.preventDefault();
+  });
 }

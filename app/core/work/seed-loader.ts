@@ -1,9 +1,12 @@
 /**
  * Fills a new, empty or untouched workspace from the shipped seed archive, before anything else of the page runs.
- * A script of its own that works on local storage only: after an installation it reloads the page, and the start
- * reads what stands there.
+ * A script of its own that writes local storage only: after an installation it reloads the page, and the start takes
+ * in what stands there.
  */
-import { define } from '../kit/registry.ts';
+import { define, qv } from '../kit/registry.ts';
+import { readHead, readParts } from './database.ts';
+import { MARK, packageCounts, readPackage } from './package-copy.ts';
+import { joinParts, orderOf } from './parts.ts';
 import { mayInstall, SEED_SKIP, type SeedPack, seedHash, WORK } from './seed-rules.ts';
 
 const VERSION = 'qv-seed-ver';
@@ -50,7 +53,9 @@ function put(entries: Record<string, string | null>): void {
  * Puts another work state in the place of the present one, with its marks or not at all, and reloads the page,
  * which must not write its own meanwhile.
  */
-function replaceWork(entries: Record<string, string | null>): void {
+function replaceWork(work: Record<string, string | null>): void {
+  // Also the same text as last time is to be taken in anew.
+  const entries = { ...work, [MARK]: `seed${Date.now()}` };
   const keys = Object.keys(entries);
   const before = Object.fromEntries(keys.map((key) => [key, localStorage.getItem(key)]));
   sessionStorage.setItem(SEED_SKIP, '1');
@@ -78,7 +83,7 @@ const operations = {
     const seed = reply?.ok ? ((await reply.json()) as SeedPack | null) : null;
     if (!seed) throw new Error('初始档案包下载失败');
     if (!seed.storage?.[WORK]) throw new Error('初始档案包不可用');
-    const present = localStorage.getItem(WORK);
+    const present = localStorage.getItem(WORK) ?? JSON.stringify(qv.qvCloudPayload());
     if (present) {
       try {
         localStorage.setItem(BACKUP, present);
@@ -106,12 +111,24 @@ declare module '../kit/registry.ts' {
   interface Registry extends SeedOperations {}
 }
 
-async function start(fresh: boolean): Promise<void> {
+/** The work state that counts, as a package; of a full archive in the database only the ids. */
+async function workText(): Promise<string> {
+  const copy = readPackage();
+  const head = await readHead().catch(() => null);
+  if (!head || packageCounts(copy, head)) return copy?.text ?? '';
+  const order = orderOf(head.texts);
+  if (!order) return '';
+  if (order.savedPlans.length || order.spotLedger.length) return JSON.stringify({ ...order, lines: [] });
+  return JSON.stringify(joinParts((await readParts()).texts));
+}
+
+async function start(before: Promise<string>): Promise<void> {
   const reply = await request('no-cache');
   const seed = reply.ok ? ((await reply.json()) as SeedPack | null) : null;
   if (!seed?.version || !seed.storage?.[WORK]) return;
   addMissing(seed.storage);
-  const workspace = { fresh, text: read(WORK), version: Number(read(VERSION)) || 0, hash: read(HASH) };
+  const fresh = !(await before);
+  const workspace = { fresh, text: await workText(), version: Number(read(VERSION)) || 0, hash: read(HASH) };
   if (mayInstall(seed, workspace)) installSeed(seed);
 }
 
@@ -119,4 +136,4 @@ define(operations);
 // What the former page still had in memory is gone: from here on the work state may be written again.
 ignoringFailure(() => sessionStorage.removeItem(SEED_SKIP));
 // Without a seed the workspace simply stays as it is.
-start(!read(WORK)).catch(() => undefined);
+start(workText()).catch(() => undefined);

@@ -1,6 +1,7 @@
 /** The work state as one package: what is stored, exported and synchronised, and the way back into `state`. */
 
 import { qv } from '../kit/registry.ts';
+import { changed } from '../kit/views.ts';
 import type { Line } from '../model/line.ts';
 import { ensureLineShape } from '../model/line-model.ts';
 import { isRecord, soundDesign, soundEntries, soundLines, soundPlans } from '../model/sound-records.ts';
@@ -85,4 +86,11 @@ export function takeIn(work: Work, { keepWhenEmpty = false } = {}): void {
   // The custom approaches of another format version can't be read.
   if (spotVer !== QV_SPOT_VER && state.spot?.type === 'custom') state.spot.carms = [];
   qv.qvDedupeLineNames();
+}
+
+/** Shows the work state after all of it has been replaced. */
+export function workReplaced(): void {
+  qv.fillParameters();
+  qv.qvCityLabel();
+  changed('line', 'lines', 'plans', 'archive', 'design', 'city');
 }

@@ -1,0 +1,230 @@
+/**
+ * Stores whatever has changed in the work state, without anybody asking: it compares the parts with what is in the
+ * database, soon after each change that was told and twice a second for the others, and writes those that differ.
+ */
+import { qv } from '../kit/registry.ts';
+import { after, every } from '../kit/time.ts';
+import { changed, heed, type Topic } from '../kit/views.ts';
+import { type Found, readOthers, writeOnLeaving, writeParts } from './database.ts';
+import { takeOver } from './other-window.ts';
+import { type Changes, type ListName, type Part, partsOf } from './parts.ts';
+import { SEED_SKIP } from './seed-rules.ts';
+import { state } from './state.ts';
+
+const SOON_MS = 60;
+const BEAT_MS = 400;
+/** A database that can't be written is tried again after so many beats. */
+const PATIENCE = 5;
+/** So long may it hold the page at a time. */
+const SLICE_MS = 6;
+
+/** The records that a change may have touched. Of the lines, the current one is always looked at. */
+const LISTS_OF: Partial<Record<Topic, ListName>> = {
+  lines: 'lines',
+  plans: 'savedPlans',
+  archive: 'spotLedger',
+};
+
+/** The parts as they are in the database, and the time of the latest. */
+let stored: Found | null = null;
+/** The marks of the parts when they were last compared. */
+const marks = new Map<string, Part['marks']>();
+const named = new Set<ListName>();
+/** Parts still to be looked through since the user's last action, for changes that nobody told; and which is next. */
+let left = 0;
+let next = 0;
+/** What is being written. */
+let pending: Changes | null = null;
+let failures = 0;
+/** Another window has written. */
+let behind = false;
+/** The package from elsewhere that the parts were made from. */
+let taken = '';
+let tell: (working: boolean) => void = () => undefined;
+const windows = new BroadcastChannel('quilvane-work');
+
+/** True while the seed loader is about to replace the work state. */
+export function isReplaced(): boolean {
+  try {
+    return !!sessionStorage.getItem(SEED_SKIP);
+  } catch {
+    return false;
+  }
+}
+
+function parts(): Part[] {
+  const all = partsOf(qv.qvCloudPayload());
+  if (taken) all.push({ key: 'taken', text: () => taken });
+  return all;
+}
+
+function mayDiffer(part: Part): boolean {
+  const before = marks.get(part.key);
+  if (!part.marks || !before || (part.list && named.has(part.list))) return true;
+  return before.length !== part.marks.length || part.marks.some((mark, i) => mark !== before[i]);
+}
+
+function compare(part: Part, changes: Changes): void {
+  const text = part.text();
+  if (text !== stored!.texts.get(part.key)) changes.set(part.key, text);
+  marks.set(part.key, part.marks);
+}
+
+function findGone(all: readonly Part[], changes: Changes): void {
+  const keys = new Set(all.map((part) => part.key));
+  for (const key of stored!.texts.keys()) if (!keys.has(key)) changes.set(key, null);
+}
+
+/** Collects what differs from the stored parts; gives way after each part. */
+function* differences(changes: Changes, everything = false): Generator<void> {
+  const all = parts();
+  const due = everything ? all : all.filter(mayDiffer);
+  named.clear();
+  for (const part of due) {
+    compare(part, changes);
+    yield;
+  }
+  for (const end = performance.now() + SLICE_MS; left > 0 && performance.now() < end; left--) {
+    const part = all[next++ % all.length];
+    if (part.list) compare(part, changes);
+  }
+  findGone(all, changes);
+}
+
+async function inSlices(work: Generator<void>): Promise<void> {
+  let end = performance.now() + SLICE_MS;
+  while (!work.next().done) {
+    if (performance.now() < end) continue;
+    await new Promise((done) => setTimeout(done));
+    end = performance.now() + SLICE_MS;
+  }
+}
+
+function nowStored(changes: Changes, at: number): void {
+  for (const [key, text] of changes) {
+    if (text === null) stored!.texts.delete(key);
+    else stored!.texts.set(key, text);
+  }
+  stored!.at = at;
+}
+
+/** What another window has written comes in before this one writes, so that neither undoes the other's work. */
+function takeOthers({ texts, at }: Found, changes: Changes): void {
+  const known = takeOver(state, stored!.texts, texts);
+  taken = texts.get('taken') ?? taken;
+  nowStored(known, at);
+  const keys = new Set(['order', ...changes.keys(), ...known.keys()]);
+  changes.clear();
+  const all = parts();
+  for (const part of all) if (keys.has(part.key)) compare(part, changes);
+  findGone(all, changes);
+  qv.fillParameters();
+  changed('line', 'lines', 'plans', 'archive', 'design');
+}
+
+async function keep(): Promise<void> {
+  if (!stored || pending || isReplaced()) return;
+  const changes: Changes = new Map();
+  pending = changes;
+  try {
+    if (behind) {
+      behind = false;
+      const others = await readOthers(stored.at);
+      if (others.texts.size) takeOthers(others, changes);
+    }
+    await inSlices(differences(changes));
+    if (!changes.size) return;
+    qv.qvPersist();
+    const at = await writeParts(changes, stored.at, (others) => takeOthers(others, changes));
+    nowStored(changes, at);
+    failures = 0;
+    tell(true);
+    windows.postMessage(at);
+  } catch (error) {
+    for (const key of changes.keys()) marks.delete(key);
+    if (!failures++) console.warn('The database can\u2019t be written:', error);
+    tell(false);
+  } finally {
+    pending = null;
+  }
+}
+
+let asked = false;
+function keepSoon(): void {
+  if (asked) return;
+  asked = true;
+  after(SOON_MS, () => {
+    asked = false;
+    if (!failures) void keep();
+  });
+}
+
+/** The end of the page, or its last sight for now: everything at once. Gives whether anything differed. */
+export function keepOnLeaving(): boolean {
+  if (!stored || isReplaced()) return false;
+  for (const key of pending?.keys() ?? []) marks.delete(key);
+  const changes: Changes = new Map();
+  Array.from(differences(changes, left > 0));
+  left = 0;
+  if (!changes.size) return false;
+  const at = writeOnLeaving(changes, stored.at);
+  if (at) {
+    nowStored(changes, at);
+    windows.postMessage(at);
+  } else for (const key of changes.keys()) marks.delete(key);
+  return true;
+}
+
+/** The time of the stored parts, and whether the work state holds more than they do. */
+export function storedAt(): { at: number; ahead: boolean } {
+  if (!stored) return { at: 0, ahead: true };
+  const { at, texts } = stored;
+  const ahead =
+    !!pending ||
+    failures > 0 ||
+    named.size > 0 ||
+    parts().some((part) => mayDiffer(part) && part.text() !== texts.get(part.key));
+  return { at, ahead };
+}
+
+/** How many characters the work state takes. */
+export function storedSize(): number {
+  let size = 0;
+  for (const text of stored?.texts.values() ?? []) size += text.length;
+  return size;
+}
+
+/**
+ * Starts to keep the work state. `found` is what the database holds by now, `sign` names the package from elsewhere
+ * that has replaced it, if one has. `onOutcome` hears whether the database can be written.
+ */
+export function startKeeping(found: Found, sign: string, onOutcome: (working: boolean) => void): void {
+  stored = found;
+  taken = sign || found.texts.get('taken') || '';
+  tell = onOutcome;
+  heed((topics) => {
+    for (const topic of topics) if (LISTS_OF[topic]) named.add(LISTS_OF[topic]);
+    keepSoon();
+  });
+  windows.onmessage = () => {
+    behind = true;
+    keepSoon();
+  };
+  for (const type of ['pointerup', 'keyup', 'change', 'drop'])
+    addEventListener(
+      type,
+      () => {
+        left = marks.size;
+      },
+      true,
+    );
+  let beat = 0;
+  every(
+    BEAT_MS,
+    () => true,
+    () => {
+      if (!failures || ++beat % PATIENCE === 0) void keep();
+    },
+  );
+  void keep();
+}

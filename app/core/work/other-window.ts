@@ -1,0 +1,84 @@
+/** Takes over what another window has changed in the lists. What this one has changed in the same record stays. */
+import type { AppState } from '../model/state.ts';
+import { LISTS, type ListName, orderOf, readPart, readRecords, recordText, type Texts } from './parts.ts';
+import { readWork } from './work-state.ts';
+
+type Loose = Record<string, unknown>;
+
+const sound = (list: ListName, record: Loose): object | undefined =>
+  readWork({ [list]: [record] })[list]?.[0];
+
+/** Views hold on to the record, so it stays the same object. */
+function replace(record: Loose, next: Loose): void {
+  for (const key of Object.keys(record)) if (key !== 'history' && !(key in next)) delete record[key];
+  Object.assign(record, next);
+}
+
+/** Those of `ids` that are not in `others`. */
+const without = (ids: readonly string[], others: readonly string[]): string[] => {
+  const known = new Set(others);
+  return ids.filter((id) => !known.has(id));
+};
+
+function takeOverLists(state: AppState, before: Texts, theirs: Texts): void {
+  const former = orderOf(before);
+  const order = orderOf(theirs) ?? former;
+  for (const list of LISTS) {
+    const own = state[list] as unknown as Loose[];
+    const held = new Map(own.map((record) => [String(record.id), record]));
+    for (const [key, text] of theirs) {
+      if (!key.startsWith(`${list}/`)) continue;
+      const was = new Map(
+        readRecords(before.get(key)).map((record) => [String(record.id), recordText(record)]),
+      );
+      for (const record of readRecords(text)) {
+        const id = String(record.id);
+        if (recordText(record) === was.get(id)) continue;
+        const mine = held.get(id);
+        const next = sound(list, record) as Loose | undefined;
+        if (!next) continue;
+        if (!mine) held.set(id, next);
+        else if (recordText(mine) === was.get(id)) replace(mine, next);
+      }
+    }
+    if (!order || !former) continue;
+    const ids = own.map((record) => String(record.id));
+    const gone = without(former[list], ids);
+    const kept = [...without(order[list], gone), ...without(without(ids, former[list]), order[list])];
+    const next = kept.map((id) => held.get(id)).filter((record) => record !== undefined);
+    if (next.length !== own.length || next.some((record, i) => record !== own[i]))
+      own.splice(0, own.length, ...next);
+  }
+  for (const line of state.lines) {
+    const key = `history/${line.id}`;
+    const history = readPart(theirs.get(key));
+    const untouched = !line.history || JSON.stringify(line.history) === before.get(key);
+    if (Array.isArray(history) && untouched) line.history = history;
+  }
+}
+
+/**
+ * Brings into `state` what another window has written. `before` holds the parts that both started from, `theirs` what
+ * has come since; gives those that this window now knows. What it works on (line, city, design) stays its own, but for
+ * changes of the very same design.
+ */
+export function takeOver(state: AppState, before: Texts, theirs: Texts): Map<string, string> {
+  const known = new Map(theirs);
+  known.delete('view');
+  takeOverLists(state, before, theirs);
+
+  const settings = readPart(theirs.get('settings'));
+  if (settings) {
+    const { direction, outWeight, inWeight, phaseScheme, minOverlapTime } = readWork(settings);
+    const next = { direction, outWeight, inWeight, phaseScheme, minOverlapTime };
+    const own = readWork(readPart(before.get('settings')));
+    for (const [name, value] of Object.entries(next) as [keyof typeof next, unknown][])
+      if (value !== undefined && state[name] === own[name]) Object.assign(state, { [name]: value });
+  }
+
+  const { spot } = readWork({ spot: readPart(theirs.get('design')) });
+  if (spot && spot.name === state.spot?.name && JSON.stringify(state.spot) === before.get('design'))
+    replace(state.spot as unknown as Loose, spot as unknown as Loose);
+  else known.delete('design');
+  return known;
+}

@@ -1,0 +1,71 @@
+/**
+ * The work state as one package in local storage, for whoever reads it there or puts another in its place. The browser
+ * writes local storage to disk minutes later, so after a crash an old one may be back. A mark beside the package tells
+ * whether this program wrote it.
+ */
+import type { Found } from './database.ts';
+import { seedHash, WORK } from './seed-rules.ts';
+
+/** The package's hash, and the time of the parts in the database that hold the same; "+" when it holds more. */
+export const MARK = 'qv-work-hash';
+const NO_PACKAGE = 'none';
+
+export interface PackageCopy {
+  text: string;
+  own: boolean;
+  at: number;
+  ahead: boolean;
+  /** No other package has the same: neither the same text put there once more. */
+  sign: string;
+}
+
+const readMark = (): string => localStorage.getItem(MARK) ?? '';
+
+/** Nothing when there is no package. */
+export function readPackage(): PackageCopy | null {
+  const text = localStorage.getItem(WORK);
+  if (!text) return null;
+  const mark = readMark();
+  const hash = seedHash(text);
+  const [at, ...hashes] = mark.split(' ');
+  return {
+    text,
+    own: hashes.includes(hash),
+    at: Number.parseFloat(at) || 0,
+    ahead: at.endsWith('+'),
+    sign: `${mark}|${hash}`,
+  };
+}
+
+/** Whether the package was too large for local storage when it was last written. */
+export const isElsewhere = (): boolean => readMark() === NO_PACKAGE;
+
+/** Fails when there is no room; the former package then stays. */
+export function writePackage(text: string, at: number, ahead: boolean): void {
+  const before = readMark();
+  const mark = `${at}${ahead ? '+' : ''} ${seedHash(text)}`;
+  // The two entries may reach the disk apart: meanwhile the mark fits both packages.
+  localStorage.setItem(MARK, `${mark} ${before.split(' ')[1] ?? ''}`);
+  try {
+    localStorage.setItem(WORK, text);
+  } catch (error) {
+    localStorage.setItem(MARK, before);
+    throw error;
+  }
+  localStorage.setItem(MARK, mark);
+}
+
+export function removePackage(): void {
+  localStorage.setItem(MARK, NO_PACKAGE);
+  localStorage.removeItem(WORK);
+}
+
+/**
+ * Whether the package counts rather than the parts in the database: when somebody else put it there and it has not
+ * been taken in yet, and when the database could not be written.
+ */
+export function packageCounts(copy: PackageCopy | null, { texts, at }: Found): boolean {
+  if (!copy) return false;
+  if (!texts.has('order')) return true;
+  return copy.own ? copy.ahead && at <= copy.at : texts.get('taken') !== copy.sign;
+}

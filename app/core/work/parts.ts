@@ -1,0 +1,132 @@
+/**
+ * The work state in parts that are stored apart, so that an edit writes little. Each is JSON text under a key:
+ * `settings`, `view` (what this window works on), `design`, `order` (the ids in each list), and the records of the lists.
+ * Pure.
+ */
+import { isRecord } from '../model/sound-records.ts';
+import { seedHash } from './seed-rules.ts';
+import type { WorkspacePayload } from './work-state.ts';
+
+export const LISTS = ['lines', 'savedPlans', 'spotLedger'] as const;
+export type ListName = (typeof LISTS)[number];
+export type Texts = ReadonlyMap<string, string>;
+/** New texts by key; null where a part has gone. */
+export type Changes = Map<string, string | null>;
+
+type Loose = Record<string, unknown>;
+
+/** Thousands of small rows make a slow start, so that plans and archive entries are stored in this many groups. */
+const GROUPS = 128;
+
+export interface Part {
+  key: string;
+  /** The list that its records belong to. */
+  list?: ListName;
+  /**
+   * Tells one state of the part from the next without looking into its records; nothing when only the text can
+   * tell. A record changed in place keeps its mark.
+   */
+  marks?: readonly unknown[];
+  text(): string;
+}
+
+const idOf = (record: unknown): string => String((record as Loose).id);
+
+export function partKey(list: ListName, id: string): string {
+  return `${list}/${list === 'lines' ? id : Number(seedHash(id)) % GROUPS}`;
+}
+
+/** A line's plan history is stored apart: it is many times as long as the line, and seldom changes. */
+export function recordText(record: unknown): string {
+  return JSON.stringify(isRecord(record) && record.history ? { ...record, history: undefined } : record);
+}
+
+const listText = (records: readonly unknown[]): string => `[${records.map(recordText).join(',')}]`;
+
+/** Its snapshots never change, but for the time of the newest. */
+const snapshotMark = (snapshot: unknown): unknown =>
+  isRecord(snapshot) && snapshot.id ? `${snapshot.id} ${snapshot.ts}` : snapshot;
+
+function recordParts(work: WorkspacePayload, list: ListName): Part[] {
+  const groups = new Map<string, unknown[]>();
+  for (const record of work[list]) {
+    const key = partKey(list, idOf(record));
+    const group = groups.get(key);
+    if (group) group.push(record);
+    else groups.set(key, [record]);
+  }
+  return [...groups].map(([key, records]) => ({ key, list, marks: records, text: () => listText(records) }));
+}
+
+function historyParts(work: WorkspacePayload): Part[] {
+  return work.lines.flatMap(({ id, history }) =>
+    history?.length
+      ? { key: `history/${id}`, marks: history.map(snapshotMark), text: () => JSON.stringify(history) }
+      : [],
+  );
+}
+
+/** The parts of a package; that of the current line has no marks, since most edits are made there. */
+export function partsOf(work: WorkspacePayload): Part[] {
+  const { lines, savedPlans, spotLedger, spot, currentLineId, city, at, ...settings } = work;
+  const current = currentLineId && partKey('lines', currentLineId);
+  return [
+    { key: 'settings', text: () => JSON.stringify(settings) },
+    { key: 'view', text: () => JSON.stringify({ currentLineId, city }) },
+    ...(spot ? [{ key: 'design', text: () => JSON.stringify(spot) }] : []),
+    ...LISTS.flatMap((list) => recordParts(work, list)).map((part) =>
+      part.key === current ? { ...part, marks: undefined } : part,
+    ),
+    ...historyParts(work),
+    {
+      key: 'order',
+      text: () => JSON.stringify(Object.fromEntries(LISTS.map((list) => [list, work[list].map(idOf)]))),
+    },
+  ];
+}
+
+/** A part as stored; nothing when its text is damaged. */
+export function readPart(text: string | null | undefined): unknown {
+  try {
+    return text ? JSON.parse(text) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function readRecords(text: string | null | undefined): Loose[] {
+  const records = readPart(text);
+  return Array.isArray(records) ? records.filter(isRecord) : [];
+}
+
+/** The ids in each list. */
+export function orderOf(texts: Texts): Record<ListName, string[]> | null {
+  const order = readPart(texts.get('order'));
+  if (!isRecord(order)) return null;
+  const ids = (list: ListName) => (Array.isArray(order[list]) ? order[list].map(String) : []);
+  return { lines: ids('lines'), savedPlans: ids('savedPlans'), spotLedger: ids('spotLedger') };
+}
+
+/** The package that was divided into these parts, freshly parsed; nothing when there is none. */
+export function joinParts(texts: Texts): Loose | null {
+  const order = orderOf(texts);
+  if (!order) return null;
+  const work: Loose = { spot: readPart(texts.get('design')) };
+  for (const key of ['settings', 'view']) Object.assign(work, readPart(texts.get(key)));
+  for (const list of LISTS) {
+    const found = new Map<string, Loose[]>();
+    for (const key of new Set(order[list].map((id) => partKey(list, id)))) {
+      for (const record of readRecords(texts.get(key))) {
+        const same = found.get(idOf(record));
+        if (same) same.push(record);
+        else found.set(idOf(record), [record]);
+      }
+    }
+    work[list] = order[list].flatMap((id) => found.get(id)?.shift() ?? []);
+  }
+  for (const line of work.lines as Loose[]) {
+    const history = readPart(texts.get(`history/${line.id}`));
+    if (history) line.history = history;
+  }
+  return work;
+}
