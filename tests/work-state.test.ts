@@ -13,7 +13,7 @@ interface InPage {
       savedPlans: unknown[];
     };
     qvPersist(): void;
-    showToast(text: string): void;
+    selectLine(id: string): void;
   };
 }
 const lineNames = (page: Page): Promise<string[]> =>
@@ -42,46 +42,76 @@ test('a damaged work state does not stop the start, and its text is kept', async
   );
 });
 
-test('a full storage is reported once, keeps the last work state and recovers', async ({ open }) => {
+test('local storage that is full costs nothing: the package goes, the work stays', async ({ open }) => {
   const { page } = await open({ work: { savedPlans: [{ id: 1, name: '早高峰' }] } });
-  await expect
-    .poll(() => page.evaluate((key) => localStorage.getItem(key)?.includes('"upDir"'), WORK))
-    .toBe(true);
-  const before = await page.evaluate((key) => {
-    const text = localStorage.getItem(key);
-    for (let size = 1 << 20; size; size >>= 1) {
-      try {
-        for (let n = 0; ; n++) localStorage.setItem(`fill-${size}-${n}`, 'x'.repeat(size));
-      } catch {
-        // full at this size
-      }
-    }
-    return text;
-  }, WORK);
-  const messages = await page.evaluate(async () => {
-    const { qv } = globalThis as unknown as InPage;
-    const seen: string[] = [];
-    const { showToast } = qv;
-    qv.showToast = (text) => {
-      seen.push(text);
-      showToast(text);
+  await page.evaluate((key) => {
+    const { setItem } = Storage.prototype;
+    Storage.prototype.setItem = function (entry: string, value: string) {
+      if (entry === key) throw new DOMException('full', 'QuotaExceededError');
+      setItem.call(this, entry, value);
     };
-    for (let n = 0; n < 2; n++) {
-      qv.state.lines[0].name = `杨高中路${'长'.repeat(500)}`;
-      qv.qvPersist();
-      await new Promise((done) => setTimeout(done, 450));
-    }
-    return seen;
-  });
-  expect(messages).toEqual([expect.stringContaining('保存失败')]);
-  expect(await page.evaluate((key) => localStorage.getItem(key), WORK)).toBe(before);
+    (globalThis as unknown as InPage).qv.state.lines[0].name = '世纪大道';
+  }, WORK);
+  await expect.poll(() => page.evaluate((key) => localStorage.getItem(key), WORK)).toBe(null);
+  expect(await page.locator('#storageNotice').isVisible()).toBe(false);
+  await page.reload();
+  await expect.poll(() => lineNames(page)).toEqual(['世纪大道']);
+});
+
+test('while nothing can be written a notice stays, closing asks first, and then all is stored', async ({
+  open,
+}) => {
+  const { page } = await open();
+  const storage = (works: boolean) =>
+    page.evaluate((works) => {
+      const refused = () => {
+        throw new DOMException('full', 'QuotaExceededError');
+      };
+      const own = globalThis as unknown as { put: IDBObjectStore['put']; set: Storage['setItem'] };
+      own.put ??= IDBObjectStore.prototype.put;
+      own.set ??= Storage.prototype.setItem;
+      IDBObjectStore.prototype.put = works ? own.put : refused;
+      Storage.prototype.setItem = works ? own.set : refused;
+    }, works);
+  await storage(false);
   await page.evaluate(() => {
-    for (const key of Object.keys(localStorage)) if (key.startsWith('fill-')) localStorage.removeItem(key);
-    (globalThis as unknown as InPage).qv.qvPersist();
+    (globalThis as unknown as InPage).qv.state.lines[0].name = '世纪大道';
   });
-  await expect
-    .poll(() => page.evaluate((key) => localStorage.getItem(key)?.includes('长长'), WORK))
-    .toBe(true);
+  const notice = page.locator('#storageNotice');
+  await notice.getByText('无法保存').waitFor();
+  await page.mouse.click(700, 400);
+  const asked = page.waitForEvent('dialog');
+  void page.close({ runBeforeUnload: true });
+  await (await asked).dismiss();
+  expect(await notice.isVisible()).toBe(true);
+
+  await storage(true);
+  await notice.waitFor({ state: 'hidden' });
+  await page.reload();
+  expect(await lineNames(page)).toEqual(['世纪大道']);
+});
+
+test("two windows on one work state keep each other's edits", async ({ open }) => {
+  const lines = [WORK_STATE.lines[0], { ...WORK_STATE.lines[0], id: 'b', name: '金科路' }];
+  const { page: one, url } = await open({ work: { lines } });
+  const two = await one.context().newPage();
+  await two.goto(url);
+  const edit = (page: Page, index: number, name: string) =>
+    page.evaluate(
+      ([index, name]) => {
+        (globalThis as unknown as InPage).qv.state.lines[index].name = name;
+      },
+      [index, name] as const,
+    );
+  await edit(one, 0, '世纪大道');
+  await expect.poll(() => lineNames(two)).toEqual(['世纪大道', '金科路']);
+  // Both at once, and then one that only looks at another line.
+  await Promise.all([edit(one, 0, '浦东大道'), edit(two, 1, '锦绣路')]);
+  await two.evaluate(() => (globalThis as unknown as InPage).qv.selectLine('b'));
+  for (const page of [one, two]) await expect.poll(() => lineNames(page)).toEqual(['浦东大道', '锦绣路']);
+  await one.close();
+  await two.reload();
+  expect(await lineNames(two)).toEqual(['浦东大道', '锦绣路']);
 });
 
 test('an empty workspace begins with the example arterial in Shanghai', async ({ open }) => {

@@ -56,8 +56,13 @@ export function writePackage(text: string, at: number, ahead: boolean): void {
 }
 
 export function removePackage(): void {
-  localStorage.setItem(MARK, NO_PACKAGE);
   localStorage.removeItem(WORK);
+  try {
+    localStorage.setItem(MARK, NO_PACKAGE);
+  } catch {
+    // The next start then looks into the database a little later.
+    localStorage.removeItem(MARK);
+  }
 }
 
 /**

@@ -55,16 +55,17 @@ function writeCopy(): void {
   if (waiting) cancelIdleCallback(waiting);
   waiting = 0;
   if (isReplaced()) return;
+  const { at, ahead } = storedAt();
+  // Without the database, the last package is better than none.
+  const dispensable = databaseWorks && at > 0;
   try {
-    const { at, ahead } = storedAt();
     keepUnreadable();
-    if (storedSize() > ROOM && databaseWorks) removePackage();
+    if (dispensable && storedSize() > ROOM) removePackage();
     else writePackage(JSON.stringify(qv.qvCloudPayload()), at, ahead);
     packageWorks = true;
   } catch {
     packageWorks = false;
-    // What the database holds is newer; without it, the last package is better than none.
-    if (databaseWorks) tolerate(WORK, removePackage);
+    if (dispensable) tolerate(WORK, removePackage);
   }
   tellOutcome();
 }
@@ -84,6 +85,8 @@ function leave(): void {
   qvPersistTimer.flush();
   if (waiting) writeCopy();
 }
+
+const workOf = ({ texts, at }: Found): unknown => ({ ...joinParts(texts), at });
 
 /** Fills `state` from a freshly parsed package; false when it holds no work. */
 function restore(source: unknown): boolean {
@@ -112,7 +115,7 @@ function isSame(parts: Found): boolean {
 function begin(): void {
   const parts = found ?? { texts: new Map<string, string>(), at: 0 };
   const counts = packageCounts(copy, parts);
-  if (!counts && !fromParts && !isSame(parts) && restore(joinParts(parts.texts))) workReplaced();
+  if (!counts && !fromParts && !isSame(parts) && restore(workOf(parts))) workReplaced();
   startKeeping(parts, counts && !copy?.own ? (copy?.sign ?? '') : '', (works) => {
     databaseWorks = works;
     if (works) tellOutcome();
@@ -160,7 +163,7 @@ const operations = {
       }
       copy = null;
     }
-    fromParts = !!found && restore(joinParts(found.texts));
+    fromParts = !!found && restore(workOf(found));
     return fromParts;
   },
 
