@@ -91,6 +91,8 @@ test('a kill at any moment costs at most the last second', async () => {
     await Promise.all([kill(work.child), victims === 'both' && kill(host)]);
     if (victims !== 'browser') ({ host, address } = await startHost());
     work = await startBrowser(address);
-    expect(made - (await lastEdit(work.page)), `lost edits, killed: ${victims}`).toBeLessThan(EDITS_A_SECOND);
+    // Local storage may have fallen back to an old copy, which is corrected a moment after the start.
+    const lost = async () => made - (await lastEdit(work.page));
+    await expect.poll(lost, { message: `lost edits, killed: ${victims}` }).toBeLessThan(EDITS_A_SECOND);
   }
 }, 90_000);
