@@ -1,5 +1,6 @@
 /** The work state as one package: what is stored, exported and synchronised, and the way back into `state`. */
 
+import { solveRunning } from '../engine/solver.ts';
 import { qv } from '../kit/registry.ts';
 import { changed } from '../kit/views.ts';
 import type { Line } from '../model/line.ts';
@@ -44,6 +45,13 @@ const fraction = (value: unknown): number | undefined =>
 function soundLine(line: Line): Line {
   ensureLineShape(line);
   linkSolution(line);
+  const { solution } = line;
+  // Solved by an older version: what the junctions run stays as it was issued.
+  if (solution?.ok && !solution.from) {
+    const { mode, wUp, wDn } = solution;
+    const settings = { ...state, direction: mode as AppState['direction'], outWeight: wUp, inWeight: wDn };
+    line.solution = solveRunning(line, settings);
+  }
   return line;
 }
 
