@@ -24,6 +24,8 @@ export interface FitOptions {
   padding?: number;
   /** How far the markers rise above their points, in pixels. */
   rise?: number;
+  /** What lies over the map at its left, in pixels. */
+  left?: number;
   /** For a single point. */
   oneZoom?: number;
   limitKm?: number;
@@ -87,6 +89,7 @@ const operations = {
       maxZoom = 16,
       padding = 30,
       rise = 0,
+      left = 0,
       oneZoom = 15,
       limitKm,
     } = options;
@@ -102,7 +105,7 @@ const operations = {
     }
     map.fitBounds(usable, {
       maxZoom,
-      paddingTopLeft: [padding, Math.max(padding, rise)],
+      paddingTopLeft: [Math.max(padding, left), Math.max(padding, rise)],
       paddingBottomRight: [padding, padding],
     });
     return 'fit';

@@ -17,22 +17,26 @@ function placeOf(it: Intersection | undefined): LatLng | null {
   return place.every(Number.isFinite) ? place : null;
 }
 
+/** The heading in which a line runs from its first junction to its last; none when one of them has no place. */
+export function courseOf({ intersections }: Pick<Line, 'intersections'>): Heading | null {
+  const from = placeOf(intersections[0]);
+  const to = intersections.length > 1 ? placeOf(intersections.at(-1)) : null;
+  if (!from || !to) return null;
+  const north = to[0] - from[0];
+  const east = (to[1] - from[1]) * Math.cos((from[0] * Math.PI) / 180);
+  const bearing = ((Math.atan2(east, north) * 180) / Math.PI + 360) % 360;
+  return CLOCKWISE[Math.floor(bearing / 90 + 0.5) % 4];
+}
+
 const operations = {
   /** Tells whether the up direction changed. The coordination flags follow the directions in any case. */
   autoDetectDirs(line: Line | null | undefined, silent?: boolean): boolean {
-    const its = line?.intersections;
-    if (!line || !Array.isArray(its) || its.length < 2) return false;
-    const from = placeOf(its[0]);
-    const to = placeOf(its.at(-1));
-    if (!from || !to) return false;
-    const north = to[0] - from[0];
-    const east = (to[1] - from[1]) * Math.cos((from[0] * Math.PI) / 180);
-    const bearing = ((Math.atan2(east, north) * 180) / Math.PI + 360) % 360;
-    const up = CLOCKWISE[Math.floor(bearing / 90 + 0.5) % 4];
+    const up = Array.isArray(line?.intersections) && courseOf(line);
+    if (!line || !up) return false;
     const changed = up !== line.upDir;
     line.upDir = up;
     line.downDir = DIR_OPPOSITE[up];
-    for (const it of its) autoCoordFlags(it, line);
+    for (const it of line.intersections) autoCoordFlags(it, line);
     if (!silent) qv.showToast(`已按地图走向判断：上行 → ${line.upDir}，下行 → ${line.downDir}`);
     return changed;
   },

@@ -16,6 +16,7 @@ import {
 } from '../../shell/maps.ts';
 import { addShape, getConfigMap, removeShapes } from './config-map.ts';
 import { spreadNames } from './name-places.ts';
+import { showLine } from './show-line.ts';
 import './route-map.css';
 import { shows } from '../../core/kit/views.ts';
 
@@ -107,8 +108,7 @@ const operations = {
     its.forEach((it, i) => {
       if (isPlaced(it)) drawJunction(it, i);
     });
-    if (points.length >= 2) qv.qvMapFit(map, points, { maxZoom: 16, padding: 30, zoom: 13 });
-    else if (points.length) map.setView(points[0], Math.max(map.getZoom() ?? 0, 15));
+    showLine(map, points);
     spreadNames(map.getContainer());
     attempt('drawQuilvaneBands');
   },

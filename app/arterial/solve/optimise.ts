@@ -73,7 +73,8 @@ const isEdited = (line: Line): boolean =>
   line.solution?.rows.length === line.intersections.length &&
   !!byId('lineDetailModal')?.classList.contains('open');
 
-function optimiseAt(line: Line, cycle: number): Solution {
+/** Gives every junction the common cycle, decides where overlaps are tried, and solves. */
+export function optimise(line: Line, cycle = cycleOf(line)): Solution {
   line.commonCycle = cycle;
   qv.unifyCycle(line, cycle);
   qv.applyOverlapPolicy(line);
@@ -119,8 +120,7 @@ const operations = {
       qv.showToast(TOO_FEW, 'error');
       return;
     }
-    const cycle = cycleOf(line);
-    const solution = optimiseAt(line, cycle);
+    const solution = optimise(line);
     line.solutionAt = localDateTime();
     const archived = attempt('lineToSpotSync', line, solution) ?? 0;
     showResult();
@@ -133,10 +133,10 @@ const operations = {
       'qvAudit',
       '干线',
       '绿波优化',
-      `「${line.name}」周期 ${cycle}s、绿波带 ${verdict}${overlaps ? `、${overlaps} 个路口启用搭接` : ''}${archived ? `、${archived} 个路口配时写入台账` : ''}`,
+      `「${line.name}」周期 ${solution.C}s、绿波带 ${verdict}${overlaps ? `、${overlaps} 个路口启用搭接` : ''}${archived ? `、${archived} 个路口配时写入台账` : ''}`,
     );
     qv.showToast(
-      `已生成方案：周期 ${cycle}s · 绿波带 ${verdict}${overlaps ? ` · ${overlaps} 个路口启用搭接` : ''}${archived ? ` · 已同步 ${archived} 个单点路口配时` : ''}${stays ? '（点「看绿波带」看时距图 · 「优化前后对比」看效果）' : ''}`,
+      `已生成方案：周期 ${solution.C}s · 绿波带 ${verdict}${overlaps ? ` · ${overlaps} 个路口启用搭接` : ''}${archived ? ` · 已同步 ${archived} 个单点路口配时` : ''}${stays ? '（点「看绿波带」看时距图 · 「优化前后对比」看效果）' : ''}`,
     );
   },
 
@@ -144,7 +144,7 @@ const operations = {
     const line = qv.qvCurLine();
     const cycle = clamp(Math.round(num(value, qv.lineCycle(line) || 100)), MIN_CYCLE, MAX_CYCLE);
     answerField('cycleSingle', cycle);
-    optimiseAt(line, cycle);
+    optimise(line, cycle);
     showResult();
   },
 
@@ -185,7 +185,7 @@ const operations = {
     after(30, () => {
       if (line.intersections.length < 2) return;
       const found = line.searched === searchMark(line, state);
-      const solution = found ? trueSolution(line) : optimiseAt(line, qv.searchAdaptiveCycle(line));
+      const solution = found ? trueSolution(line) : optimise(line, qv.searchAdaptiveCycle(line));
       line.searched = searchMark(line, state);
       showResult();
       attempt('lineToSpotSync', line, solution);
@@ -197,7 +197,7 @@ const operations = {
     const line = qv.qvCurLine();
     const cycle = cycleOf(line);
     answerField('cycleSingle', cycle);
-    const solution = optimiseAt(line, cycle);
+    const solution = optimise(line, cycle);
     showResult();
     attempt('lineToSpotSync', line, solution);
     qv.showToast(`已统一所有路口周期为 ${cycle}s（相位时间按原绿信比重算）`);

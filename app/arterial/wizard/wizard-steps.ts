@@ -29,17 +29,17 @@ function choose(line: Line, count: number, saved: boolean): Markup {
     ${figures([line.name, '当前干线'], [count, '路口数'], [saved ? '已保存' : '未保存', '方案'])}
     <div class="wiz-ops">
       <button type="button" class="btn secondary"${on('click', 'addLine')}>+ 新建干线</button>
-      <button type="button" class="btn"${on('click', 'configShowDetail')}>打开详细配置</button>
+      <button type="button" class="btn"${on('click', 'configShowDetail', line.id)}>打开详细配置</button>
     </div>`;
 }
 
-function place(_line: Line, count: number): Markup {
+function place(line: Line, count: number): Markup {
   return html`${heading('② 在地图上添加路口', html`在地图上<b>双击</b>每个路口的位置，逐个添加（单击不会添加）；拖动标记可微调位置。至少 2 个路口才能算绿波。`)}
     ${figures([count, '已添加路口'], [2, '最少要求'])}
     ${count < 2 ? warning(`还差 ${2 - count} 个路口。`) : good('路口数量已满足，可以继续下一步。')}
     <div class="wiz-ops">
       <button type="button" class="btn secondary"${on('click', 'qvWizAddPoint')}>＋ 路口（进入添加模式）</button>
-      <button type="button" class="btn"${on('click', 'configShowDetail')}>在地图上核对</button>
+      <button type="button" class="btn"${on('click', 'configShowDetail', line.id)}>在地图上核对</button>
     </div>`;
 }
 
@@ -81,7 +81,7 @@ function result(line: Line, saved: boolean): Markup {
     ${shown}${saved ? good('该干线已有保存的方案，直接点「完成配置」即可。') : nothing}
     <div class="wiz-ops">
       <button type="button" class="btn secondary"${on('click', 'qvWizCalc')}>计算并保存方案</button>
-      <button type="button" class="btn"${on('click', 'configShowDetail')}>看详细结果</button>
+      <button type="button" class="btn"${on('click', 'configShowDetail', line.id)}>看详细结果</button>
     </div>`;
 }
 

@@ -4,9 +4,13 @@ import { attempt, define, expose, qv, tolerate } from '../../core/kit/registry.t
 import { after } from '../../core/kit/time.ts';
 import type { Heading, Line, PhaseScheme } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
+import { courseOf } from '../editor/directions.ts';
+import { mayEdit } from '../editor/junction-edit.ts';
+import { optimise } from '../solve/optimise.ts';
 import { type Preview, stepBody } from './wizard-steps.ts';
 import './wizard.css';
-import { shows } from '../../core/kit/views.ts';
+import { localDateTime } from '../../core/kit/local-time.ts';
+import { changed, shows } from '../../core/kit/views.ts';
 
 const POSITION = 'qvWizPos';
 const MARGIN = 4;
@@ -15,6 +19,33 @@ const clamp = (n: number, low: number, high: number): number => Math.min(high, M
 const wizard = { step: 1, total: 5, open: false, dragTs: undefined as number | undefined };
 
 const panel = (): HTMLElement | null => byId('qvWiz');
+
+/** What a step needs to know of the line before it shows it. */
+function enter(step: number): void {
+  wizard.step = step;
+  const line = qv.qvWizLine();
+  const course = courseOf(line);
+  if (step === 3 && !line.dirManuallySet && course && course !== line.upDir) {
+    qv.autoDetectDirs(line, true);
+    qv.autoOrderLine(line);
+    changed('line');
+  }
+  // A line that was never optimised gets the best common cycle within the range of step 3.
+  if (step === 5 && !line.solutionAt && line.intersections.length >= 2) {
+    line.commonCycle = qv.searchAdaptiveCycle(line);
+    changed('line');
+  }
+}
+
+/** Optimises the line and saves the plan that step 5 has shown. */
+function savePlan(): void {
+  if (!mayEdit('edit', '保存方案')) return;
+  const line = take();
+  optimise(line);
+  line.solutionAt = localDateTime();
+  changed('line');
+  qv.saveCurrentPlan();
+}
 
 /** Makes the wizard's line the current one, so that what the wizard edits is what it shows. */
 function take(): Line {
@@ -55,7 +86,7 @@ const operations = {
   },
 
   qvWizOpen(step: number): void {
-    wizard.step = step;
+    enter(step);
     wizard.open = true;
     panel()?.classList.remove('min');
     show(panel(), true);
@@ -79,7 +110,7 @@ const operations = {
   },
 
   qvWizPrev(): void {
-    wizard.step = Math.max(1, wizard.step - 1);
+    enter(Math.max(1, wizard.step - 1));
     qv.qvWizRender();
   },
 
@@ -94,7 +125,7 @@ const operations = {
       qv.qvWizFinish();
       return;
     }
-    wizard.step++;
+    enter(wizard.step + 1);
     qv.qvWizRender();
   },
 
@@ -102,8 +133,7 @@ const operations = {
     const line = qv.qvWizLine();
     if (!qv.qvWizHasPlan(line)) {
       if (!enoughJunctions(line, '至少要有 2 个路口才能保存方案')) return;
-      qv.selectLine(line.id);
-      qv.saveCurrentPlan();
+      savePlan();
     }
     hide();
     qv.switchTab('solution');
@@ -112,8 +142,7 @@ const operations = {
   qvWizCalc(): void {
     const line = qv.qvWizLine();
     if (!enoughJunctions(line, '至少要有 2 个路口才能计算绿波')) return;
-    qv.selectLine(line.id);
-    qv.saveCurrentPlan();
+    savePlan();
     qv.qvWizRender();
   },
 
@@ -170,10 +199,11 @@ const operations = {
     store();
   },
 
-  /** Trial figures of a line; nothing is stored. */
+  /** What optimising the line would give; nothing is stored. */
   qvWizPreview(line: Line): Preview | null {
     if (line.intersections.length < 2) return null;
-    const trial = tolerate('qvWizPreview', () => qv.solveLine(structuredClone(line)));
+    const copy: Line = { ...line, solution: null, intersections: structuredClone(line.intersections) };
+    const trial = tolerate('qvWizPreview', () => optimise(copy));
     const found = trial?.ok && trial.bandUp ? trial : line.solution?.ok ? line.solution : null;
     return found && { C: found.C, up: found.bandUp?.width ?? 0, down: found.bandDown?.width ?? 0 };
   },
@@ -211,12 +241,9 @@ const operations = {
       qv.qvWizPlace(stored.x, stored.y);
       return;
     }
-    const side = document.querySelector('.config-sidebar')?.getBoundingClientRect();
-    const header = document.querySelector('.app-header')?.getBoundingClientRect();
-    qv.qvWizPlace(
-      (side?.width ? side.right : 360) + 16,
-      Math.max(12, Math.round(header ? header.bottom : 56) + 12),
-    );
+    // Beside the zoom buttons and below the hint and the tools of the map.
+    const map = byId('mapContainer')?.getBoundingClientRect();
+    qv.qvWizPlace((map?.width ? map.left : 360) + 54, Math.round(map?.width ? map.top : 100) + 12);
   },
 };
 type WizardOperations = typeof operations;
