@@ -150,7 +150,8 @@ function speedAlongBand(side: Side, band: Band, centreAt: (start: number) => num
     const room = Math.abs(l.xs[next.i] - x) - side.barReach - 4;
     return { x, y, slope, box, fits: room >= length && box.y > l.top && isFree(taken, box) };
   });
-  const { x, y, slope, box } = places.find((p) => p.fits) ?? places[0];
+  const { x, y, slope, box } =
+    places.find((p) => p.fits) ?? places.find((p) => isFree(taken, p.box)) ?? places[0];
   taken.push(box);
   return speedText(side, x, y, up ? 'start' : 'end', size, (Math.atan(slope) * 180) / Math.PI);
 }
@@ -177,16 +178,18 @@ function drawPairs(side: Side, all: readonly BandPair[]): void {
   const middle = (p: BandPair) => (l.xs[p.i] + l.xs[p.i + 1]) / 2 + dx;
   const size = labelSize(style);
   const length = textWidth(side.speed, size);
-  const named = pairs.find((p) => gap(p) > length) ?? pairs[0];
-  if (named) {
-    const box = {
-      x: Math.max(l.left + length / 2, middle(named)),
-      y: timeY(l, visibleTime(l, named.start - named.tt / 2)) - 6,
-      w: length,
-      h: size,
-    };
-    taken.push(box);
-    out.labels.push(speedText(side, box.x, box.y, 'middle', size));
+  // The speed stands once, above a band that has room for it, on a copy where it hides no other label.
+  const wide = pairs.filter((p) => gap(p) > length);
+  const places = (wide.length ? wide : pairs).flatMap((p) => {
+    const time = visibleTime(l, p.start - p.tt / 2);
+    const copies = Array.from({ length: cycles }, (_, k) => time + k * l.C).filter((t) => t < l.span - 2);
+    const x = Math.max(l.left + length / 2, middle(p));
+    return copies.map((t): Box => ({ x, y: timeY(l, t) - 6, w: length, h: size }));
+  });
+  const place = places.find((box) => isFree(taken, box)) ?? places[0];
+  if (place) {
+    taken.push(place);
+    out.labels.push(speedText(side, place.x, place.y, 'middle', size));
   }
   for (const p of pairs) {
     // Every cycle shows the same band, so the label goes to the first copy on which it hides no other.

@@ -33,7 +33,7 @@ export function timeSpaceDrawing(
   if (!Array.isArray(solution.rows) || solution.rows.length !== line.intersections.length)
     return hint('方案数据已过期，请点击「最优计算」重新计算', style);
 
-  const l = diagramLayout(line, solution.C);
+  const l = diagramLayout(line, solution);
   const twoBars = hasTwoBars(solution.rows);
   const bands = drawBands(l, line, solution, twoBars, style);
   const clip = `tsdClip_${id}`;

@@ -3,7 +3,8 @@
  * over a diagram (live scan, run player, simulated cars) takes its positions from here.
  */
 import { chainage, segTravel } from '../../core/engine/index.ts';
-import type { Line } from '../../core/model/line.ts';
+import type { Band, Line, Solution } from '../../core/model/line.ts';
+import { bandPolygonPts } from './signal-bars.ts';
 
 export interface DiagramLayout {
   width: number;
@@ -46,14 +47,27 @@ function barWidth(junctions: number): number {
   return junctions > 8 ? 14 : junctions > 5 ? 18 : 24;
 }
 
-export function diagramLayout(line: Line, C: number): DiagramLayout {
+/** When the last car of the bands that run through reaches its last junction. */
+function lastArrival(bands: readonly (Band | undefined)[]): number {
+  const ends = bands.map((band) => {
+    const points = bandPolygonPts(band, () => 0) ?? [];
+    return Math.max(0, ...points.map(([, t]) => t));
+  });
+  return Math.max(...ends);
+}
+
+export function diagramLayout(
+  line: Line,
+  { C, bandUp, bandDown }: Pick<Solution, 'C' | 'bandUp' | 'bandDown'>,
+): DiagramLayout {
   const count = line.intersections.length;
   const along = chainage(line);
   const length = along[count - 1] ?? 0;
   const x0 = LEFT + 14;
   const x1 = DIAGRAM_WIDTH - RIGHT - 10;
 
-  const wanted = Math.ceil((longestTravel(line, length) + 0.15 * C) / C);
+  const shown = Math.max(longestTravel(line, length) + 0.15 * C, lastArrival([bandUp, bandDown]) + 1);
+  const wanted = Math.ceil(shown / C);
   const cycles = Number.isFinite(wanted) ? Math.min(40, Math.max(2, wanted)) : 2;
   const plotHeight = Math.min(760, 520 + 45 * (cycles - 2));
   const bottom = count > 6 ? 120 : 104;

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import type { Line, Solution } from '../../core/model/line.ts';
+import type { Band, Line, Solution } from '../../core/model/line.ts';
 import { timeSpaceDrawing } from './diagram-drawing.ts';
 import { diagramLayout, gridStep } from './diagram-layout.ts';
 import { spread, textWidth } from './diagram-text.ts';
@@ -22,19 +22,25 @@ const lineOf = (distances: unknown[], speed = 36): Line =>
 
 describe('the layout of a time-space diagram', () => {
   it('shows as many cycles as the longest way needs', () => {
-    expect(diagramLayout(lineOf([0, 1500]), 100)).toMatchObject({ cycles: 2, plotHeight: 520 });
-    expect(diagramLayout(lineOf([0, 4000]), 100)).toMatchObject({ cycles: 5, plotHeight: 655 });
-    expect(diagramLayout(lineOf([0, 400000]), 100)).toMatchObject({ cycles: 40, plotHeight: 760 });
+    expect(diagramLayout(lineOf([0, 1500]), { C: 100 })).toMatchObject({ cycles: 2, plotHeight: 520 });
+    expect(diagramLayout(lineOf([0, 4000]), { C: 100 })).toMatchObject({ cycles: 5, plotHeight: 655 });
+    expect(diagramLayout(lineOf([0, 400000]), { C: 100 })).toMatchObject({ cycles: 40, plotHeight: 760 });
+  });
+
+  it('shows a band to its last junction, however late in the cycle it begins', () => {
+    const segs = [95, 245].map((start, i) => ({ i, start, width: 30 }));
+    const bandUp: Band = { ok: true, dir: 'up', segs, pairs: [], width: 30, rawWidth: 30, C: 100 };
+    expect(diagramLayout(lineOf([0, 1500]), { C: 100, bandUp }).span).toBeGreaterThanOrEqual(275);
   });
 
   it('keeps junctions apart and gives unknown gaps 300 m', () => {
-    const { xs } = diagramLayout(lineOf([0, 20, undefined, 240]), 100);
+    const { xs } = diagramLayout(lineOf([0, 20, undefined, 240]), { C: 100 });
     expect(xs.map(Math.round)).toEqual([80, 182, 694, 1104]);
   });
 
   it('never draws so many grid lines that their labels touch', () => {
     for (const metres of [500, 5000, 50000]) {
-      const layout = diagramLayout(lineOf([0, metres]), 40);
+      const layout = diagramLayout(lineOf([0, metres]), { C: 40 });
       expect((gridStep(layout) / layout.span) * layout.plotHeight).toBeGreaterThan(20);
     }
   });

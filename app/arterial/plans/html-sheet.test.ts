@@ -9,7 +9,9 @@ it('keeps names as text in a spreadsheet: no markup, no formula', () => {
   );
   expect(sheet.codePointAt(0)).toBe(0xfeff);
   expect(sheet).toContain('<td>A&lt;b&gt;&quot;&amp;</td>');
-  expect(sheet).toContain(`<td style="mso-number-format:'\\@'">=HYPERLINK(&quot;x&quot;)</td>`);
+  expect(sheet).toContain(
+    `<td style="mso-number-format:'\\@'" sdnum="1033;0;@">=HYPERLINK(&quot;x&quot;)</td>`,
+  );
   expect(sheet).toContain('<td>中山路</td></tr><tr><td>-4</td>');
   expect(sheet).toContain('<h3>T&lt;1&gt;</h3>');
 });

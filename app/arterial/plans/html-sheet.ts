@@ -16,8 +16,8 @@ export interface SheetTable {
 
 export const SHEET_TYPE = 'application/vnd.ms-excel';
 
-/** Spreadsheet programs compute a cell that begins like a formula. A name never is one. */
-const TEXT_CELL = html` style="mso-number-format:'\\@'"`;
+/** Spreadsheet programs compute a cell that begins like a formula. A name never is one: Excel, then LibreOffice. */
+const TEXT_CELL = html` style="mso-number-format:'\\@'" sdnum="1033;0;@"`;
 const looksLikeFormula = (cell: Cell): boolean => typeof cell === 'string' && /^\s*[=+@-]/.test(cell);
 
 function tableMarkup({ head, rows }: SheetTable): Markup {

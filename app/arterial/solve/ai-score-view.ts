@@ -7,6 +7,9 @@ import { type AiScore, aiScore, NO_SCORE, QV_AI_SCORE_BANDS, qvAiScoreFromPct } 
 
 const NOT_YET = '请先完成试算';
 
+/** What keeps a high score beside 未贯通 from being misread. */
+const SECTIONS = ' · 未贯通，按两两路段计分';
+
 const badgeText = (score: AiScore): string => `AI 打分 ${score.ok ? score.score : '—'}`;
 
 /** The style sheet makes text, border and ground of these two, in the dark as well. */
@@ -14,7 +17,7 @@ function paint(el: HTMLElement, score: AiScore): void {
   el.style.setProperty('--score', score.color);
   el.style.setProperty('--score-ground', score.bg);
   el.classList.toggle('scored', score.ok);
-  el.title = score.tip || NOT_YET;
+  el.title = score.tip ? score.tip + (score.sections ? SECTIONS : '') : NOT_YET;
 }
 
 function refreshBadges(score: AiScore): void {
@@ -58,7 +61,7 @@ const operations = {
     const name = html`<span>AI 综合打分 <i class="tag">AI</i></span>`;
     if (!score.ok)
       return html`<div class="ai-score">${name}<b>—</b><small class="note">${NOT_YET}</small></div>`;
-    return html`<div class="ai-score scored" style="--score:${score.color};--score-ground:${score.bg}" title="${score.tip}">${name}<b>${score.score}<small>分</small></b><small class="note">${score.text} · ${Math.round(score.pct)}% · ${score.dir}</small></div>`;
+    return html`<div class="ai-score scored" style="--score:${score.color};--score-ground:${score.bg}" title="${score.tip}">${name}<b>${score.score}<small>分</small></b><small class="note">${score.text} · ${Math.round(score.pct)}% · ${score.dir}${score.sections && SECTIONS}</small></div>`;
   },
 
   qvAiScoreRefresh(line: Line, solution: Solution): AiScore {

@@ -3,7 +3,7 @@
  * coordinated green along the line, mapped to points piece by piece. For display only.
  */
 import { bandStat } from '../../core/engine/index.ts';
-import type { CoordMode, Line, Solution } from '../../core/model/line.ts';
+import type { Band, CoordMode, Line, Solution } from '../../core/model/line.ts';
 import { effectiveWidth } from './band-verdict.ts';
 
 export interface AiScoreBand {
@@ -38,6 +38,8 @@ export interface AiScore {
   coordMin: number;
   /** Which direction decided. */
   dir: string;
+  /** Its band doesn't run through: the score rests on the sections between two junctions. */
+  sections: boolean;
   /** A green had to be estimated from the cycle. */
   approx: boolean;
   tip: string;
@@ -53,6 +55,7 @@ export const NO_SCORE: Readonly<AiScore> = {
   band: 0,
   coordMin: 0,
   dir: '',
+  sections: false,
   approx: false,
   tip: '',
 };
@@ -70,6 +73,7 @@ interface Side {
   name: string;
   band: number;
   green: number;
+  through: boolean;
 }
 
 const ratio = (side: Side): number => (side.green ? side.band / side.green : 0);
@@ -79,20 +83,21 @@ function decide(
   mode: string,
   up: Side,
   down: Side,
-): { ratio: number; band: number; green: number; dir: string } {
+): { ratio: number; band: number; green: number; dir: string; through: boolean } {
   if (mode === 'two-way') {
     const worst = [up, down].filter((side) => side.band > 0).sort((a, b) => ratio(a) - ratio(b))[0];
-    if (!worst) return { ratio: 0, band: 0, green: Math.max(up.green, down.green), dir: '双向' };
-    return { ratio: ratio(worst), band: worst.band, green: worst.green, dir: `双向·${worst.name}控制` };
+    if (!worst)
+      return { ratio: 0, band: 0, green: Math.max(up.green, down.green), dir: '双向', through: false };
+    return { ...worst, ratio: ratio(worst), dir: `双向·${worst.name}控制` };
   }
   const single = mode.startsWith('out') ? up : mode.startsWith('in') ? down : null;
-  if (single)
-    return { ratio: ratio(single), band: single.band, green: single.green, dir: `${single.name}（单向）` };
+  if (single) return { ...single, ratio: ratio(single), dir: `${single.name}（单向）` };
   return {
     ratio: Math.min(ratio(up), ratio(down)),
     band: Math.min(up.band, down.band),
     green: Math.min(up.green, down.green),
     dir: '双向',
+    through: up.through && down.through,
   };
 }
 
@@ -105,12 +110,12 @@ export function aiScore(
 ): AiScore {
   if (!line || !solution?.ok || line.intersections.length < 2) return { ...NO_SCORE };
   const half = Math.max(1, solution.C) / 2;
-  const up = { name: '上行', band: effectiveWidth(bandStat(solution.bandUp)), green: greens.up || half };
-  const down = {
-    name: '下行',
-    band: effectiveWidth(bandStat(solution.bandDown)),
-    green: greens.down || half,
+  const side = (name: string, data: Band | undefined, green: number): Side => {
+    const stat = bandStat(data);
+    return { name, band: effectiveWidth(stat), green: green || half, through: stat.ok };
   };
+  const up = side('上行', solution.bandUp, greens.up);
+  const down = side('下行', solution.bandDown, greens.down);
   const chosen = decide(solution.mode || direction, up, down);
   const approx = !greens.up || !greens.down;
   const points = qvAiScoreFromPct(chosen.ratio * 100);
@@ -121,6 +126,7 @@ export function aiScore(
     band: chosen.band,
     coordMin: chosen.green,
     dir: chosen.dir,
+    sections: !chosen.through,
     approx,
     tip: `绿波带 ${chosen.band.toFixed(1)}s ÷ 最小协调相位 ${chosen.green.toFixed(1)}s = ${Math.round(points.pct)}% · ${points.text}${estimate}`,
   };
