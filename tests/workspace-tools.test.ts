@@ -53,10 +53,14 @@ test('the command chat understands its vocabulary', async ({ open }) => {
     ['双向协调', 'direction', 'two-way'],
     ['车速 55', 'designSpeed', 55],
     ['25个路口', 'count', 5],
-    ['3 个路口', 'count', 3],
+    ['3 个路口', 'count', 5],
+    ['重置', 'count', 5],
+    ['3个路口', 'count', 3],
     ['间距 400,500,300', 'distances', [0, 400, 500]],
     ['20个路口', 'count', 20],
   ] as const) {
+    // Junctions go only after a question. The first two times the answer is no.
+    if (text === '3个路口') page.on('dialog', (dialog) => dialog.accept());
     expect([text, await after(text, field)]).toEqual([text, expected]);
   }
 });
@@ -67,7 +71,7 @@ test('another list of junctions does not show the solution of the former one', a
     const { qv } = globalThis as unknown as InPage;
     const solution = { ok: true, rows: [], mark: 1 };
     qv.state.lines[0].solution = solution;
-    qv.parseCommand('示例');
+    qv.parseCommand('7个路口');
     return qv.state.lines[0].solution === solution;
   });
   expect(kept).toBe(false);

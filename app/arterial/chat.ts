@@ -4,7 +4,10 @@ import { define, qv } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
 import { changed } from '../core/kit/views.ts';
 import type { CoordMode, Intersection, PhaseScheme } from '../core/model/line.ts';
+import type { LatLng } from '../core/model/place.ts';
 import { EXAMPLE_JUNCTIONS, state } from '../core/work/state.ts';
+import { DEFAULT_CITY } from '../geo/cities.ts';
+import { placeForNext } from './editor/junction-edit.ts';
 import { setWeights } from './solve/parameters.ts';
 
 const MAX_JUNCTIONS = 20;
@@ -14,11 +17,14 @@ type ShortJunction = Omit<Intersection, 'phases'>;
 
 /** The step from one appended junction to the next, in degrees: about 500 m to the south-west. */
 const STEP = { lat: 0.004, lng: 0.003 };
-const START = { lat: 31.2304, lng: 121.608 };
+
+/** The example's neighbourhood. */
+const START: LatLng = [31.2264, 121.605];
 
 function appended(list: readonly ShortJunction[]): ShortJunction {
-  const last = list.at(-1);
-  const from = last?.lat && last.lng ? last : START;
+  const line = qv.qvCurLine();
+  const atStart = !list.length && (!line.city || line.city === DEFAULT_CITY);
+  const [lat, lng] = atStart ? START : placeForNext({ ...line, intersections: list as Intersection[] });
   return {
     name: `路口${list.length + 1}`,
     distance: 400,
@@ -26,8 +32,8 @@ function appended(list: readonly ShortJunction[]): ShortJunction {
     roadWidth: 30,
     outSpeed: state.designSpeed,
     inSpeed: state.designSpeed,
-    lat: from.lat - STEP.lat,
-    lng: from.lng - STEP.lng,
+    lat,
+    lng,
   };
 }
 
@@ -52,8 +58,16 @@ function weigh(up: number, down: number): string {
   return `权重 正${state.outWeight.toFixed(2)} : 反${state.inWeight.toFixed(2)}`;
 }
 
+/** Asks before junctions of the current line go. */
+function mayRemove(count: number): boolean {
+  const line = qv.qvCurLine();
+  return count <= 0 || confirm(`「${line.name}」的 ${count} 个路口及其相位、配时将被删除。确认继续？`);
+}
+
 function startAfresh(junctions: readonly ShortJunction[], reply: string): void {
   setJunctions(junctions);
+  const line = qv.qvCurLine();
+  if (!line.dirManuallySet) qv.autoDetectDirs(line, true);
   state.designSpeed = 40;
   state.direction = 'two-way';
   state.phaseScheme = 'auto';
@@ -61,7 +75,7 @@ function startAfresh(junctions: readonly ShortJunction[], reply: string): void {
   qv.fillParameters();
   qv.updateCycleInputVisibility();
   qv.showToast(reply);
-  changed('line');
+  changed('line', 'lines');
 }
 
 const numbers = (list: string): number[] =>
@@ -78,8 +92,8 @@ const COMMANDS: [pattern: RegExp, act: (found: string[]) => string | undefined][
   [
     /(?<![\d.])0*([1-9]|1\d|20)\s*个路口/,
     ([, n]) => {
-      qv.showToast(`已设置 ${n} 个路口`);
       qv.setIntersectionCount(Number(n));
+      if (state.intersections.length === Number(n)) qv.showToast(`已设置 ${Number(n)} 个路口`);
       return undefined;
     },
   ],
@@ -228,6 +242,7 @@ const operations = {
   },
 
   setIntersectionCount(count: number): void {
+    if (!mayRemove(state.intersections.length - count)) return;
     const list: ShortJunction[] = state.intersections.slice(0, count);
     while (list.length < count) list.push(appended(list));
     if (count < state.intersections.length && list[0]) list[0].distance = 0;
@@ -251,6 +266,7 @@ const operations = {
       qv.showToast('至少需要1个路口', 'error');
       return;
     }
+    if (!mayRemove(1)) return;
     setJunctions(state.intersections.slice(0, -1));
     changed('line');
   },
@@ -268,12 +284,16 @@ const operations = {
     changed('line');
   },
 
+  /** A line of its own: the example's streets are in Shanghai. */
   loadExample(): void {
+    qv.qvBeginLine(DEFAULT_CITY);
+    if (!qv.qvIsNationwide() && state.city !== DEFAULT_CITY) qv.onCityChange(DEFAULT_CITY);
     startAfresh(structuredClone(EXAMPLE_JUNCTIONS), '已加载示例干线');
   },
 
   resetAll(): void {
-    const [lat, lng] = qv.qvMapCenter();
+    if (!mayRemove(state.intersections.length)) return;
+    const [lat, lng] = qv.qvMapCenter(qv.qvCurLine().city);
     const first = {
       name: '路口1',
       distance: 0,

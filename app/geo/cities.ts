@@ -3,8 +3,7 @@ import type { LatLng } from '../core/model/place.ts';
 import { __QV_CITY_EXTRA } from './city-centers.ts';
 import { CN_REGIONS } from './regions.ts';
 
-/** The value of the city scope that means all cities. */
-export const QV_NATION_CITY = '全国';
+export { NATION as QV_NATION_CITY } from '../core/model/place.ts';
 export const DEFAULT_CITY = '上海市';
 export const DEFAULT_CENTER: LatLng = [31.2304, 121.4737];
 

@@ -2,7 +2,7 @@
  * Which city a record belongs to, judged by where its junctions lie. The city stored on a record is a snapshot
  * of the day on which it was made; it is corrected only where the coordinates contradict it plainly.
  */
-import type { LatLng } from '../core/model/place.ts';
+import { type LatLng, recordCity } from '../core/model/place.ts';
 import { CITY_COORDS, cityTableRevision, sameCity } from './cities.ts';
 import { KM_PER_DEGREE, qvKm } from './distance.ts';
 import { ARCH_CITY_PROV } from './regions.ts';
@@ -131,7 +131,7 @@ export function lineCrossCity(
   line: { city?: string; intersections: readonly (Place & { name?: string })[] },
   pageCity: string,
 ): CrossCity {
-  const home = (line.city || pageCity || '').trim();
+  const home = (recordCity(line.city) || recordCity(pageCity)).trim();
   const center = CITY_COORDS.get(home);
   const seen = new Set<string>();
   let nearHome = false;

@@ -3,19 +3,17 @@
 import { attempt, define, has, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import { insertJunction, removeJunction } from '../../core/model/junction-list.ts';
-import type { Intersection, Line } from '../../core/model/line.ts';
+import type { Line } from '../../core/model/line.ts';
+import type { LatLng } from '../../core/model/place.ts';
 
 /** A typed number; what is empty, unreadable or negative counts 0. */
 export const readAmount = (text: unknown): number => Math.max(0, Number.parseFloat(String(text)) || 0);
 const readSpeed = (text: unknown): number => Math.min(90, Math.max(10, readAmount(text)));
 
-/** Kilometres from the city's centre beyond which a new junction starts at the centre instead. */
-const FAR_FROM_CITY = 60;
-
-function placeForNext(previous: Intersection | undefined): [lat: number, lng: number] {
-  const centre = qv.qvCityCenterOf();
-  const far = previous && qv.qvKm([previous.lat, previous.lng], centre) > FAR_FROM_CITY;
-  return previous && !far ? [previous.lat - 0.004, previous.lng - 0.003] : centre;
+/** Beside the last junction; the first one in the middle of the line's city. */
+export function placeForNext({ city, intersections }: Line): LatLng {
+  const last = intersections.findLast((it) => it.lat && it.lng);
+  return last ? [last.lat - 0.004, last.lng - 0.003] : city ? qv.qvMapCenter(city) : qv.qvCityCenterOf();
 }
 
 function speedOfAll(line: Line, field: 'outSpeed' | 'inSpeed', speed: number): boolean {
@@ -31,7 +29,7 @@ const operations = {
   ldAddIt(): void {
     const line = qv.qvCurLine();
     const previous = line.intersections.at(-1);
-    const [lat, lng] = placeForNext(previous);
+    const [lat, lng] = placeForNext(line);
     const it = qv.newIntersection(`路口${line.intersections.length + 1}`, lat, lng);
     if (previous) it.distance = 400;
     it.outSpeed = line.upSpeed;

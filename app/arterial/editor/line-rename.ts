@@ -50,6 +50,9 @@ export function planNameAfterRename(plan: string, from: string, to: string): str
   return rest ? `${to} · ${name.slice(from.length + rest[0].length)}` : plan;
 }
 
+/** True while a name is being typed in the tree: its answer is what draws the tree again. */
+export const isRenaming = (): boolean => !!document.activeElement?.matches('#lineList .at-inp-edit');
+
 const operations = {
   /** Rewrites references by name in the open design and the archive; returns how many there were. */
   qvLineRenameSyncRefs(from: string, to: string): number {
@@ -138,6 +141,7 @@ const operations = {
       ended = true;
       delete host.dataset.editing;
       const name = squeeze(input.value);
+      host.textContent = line.name;
       if (save && !name) qv.showToast('干线名称不能为空', 'error');
       const renamed = save && name && name !== line.name && qv.qvLineRenameApply(id, name);
       if (!renamed) qv.renderLineList();

@@ -161,7 +161,8 @@ const operations = {
       else delete it.overlapArrangement;
     });
     delete line.__phaseOrderBackup;
-    line.__autoOrdered = false;
+    // It stays when the editor opens again.
+    line.__autoOrdered = true;
     changed('line');
     qv.showToast('已恢复路口档案原有相位排序');
   },

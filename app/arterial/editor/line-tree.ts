@@ -6,6 +6,7 @@ import { shows } from '../../core/kit/views.ts';
 import type { Line } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { matchesPlace, ORG_ICO_LINE, type OrgTreeNode, placeTree } from '../../shell/org-tree.ts';
+import { isRenaming } from './line-rename.ts';
 
 const open: Record<string, boolean> = { root: true };
 let filter = '';
@@ -43,6 +44,7 @@ function treeOf(lines: Line[]): OrgTreeNode {
 
 const operations = {
   renderLineList(): void {
+    if (isRenaming()) return;
     const list = byId('lineList');
     if (!list) return;
     qv.qvGeoRepairAll();

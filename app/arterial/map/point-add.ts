@@ -8,6 +8,7 @@ import { insertJunction, junctionName, removeJunction } from '../../core/model/j
 import type { Intersection, Line, PointType } from '../../core/model/line.ts';
 import type { AppState } from '../../core/model/state.ts';
 import { qvKm } from '../../geo/distance.ts';
+import { lineCrossCity, qvGeoCityOf } from '../../geo/ownership.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { getConfigMap } from './config-map.ts';
 
@@ -74,28 +75,39 @@ function spacing(it: Intersection | undefined, to: Position): number {
   return Math.round(qvKm([it.lat, it.lng], [to.lat, to.lng]) * 1000);
 }
 
+/** The city in which a place lies, when the line that ends elsewhere can't reach it: a line lies in one city. */
+function cityBeyond(line: Line, at: Position): string {
+  const intersections = [...line.intersections, at];
+  const crosses = line.intersections.length > 0 && lineCrossCity({ ...line, intersections }, '').bad;
+  return crosses && !lineCrossCity(line, '').bad ? (qvGeoCityOf(at.lat, at.lng)?.city ?? '') : '';
+}
+
 let pending: AddRequest | null = null;
 
 const operations = {
   qvAskAddPoint(at: Position, mode: Mode): void {
     if (!Number.isFinite(at?.lat) || !Number.isFinite(at?.lng)) return;
-    const line = qv.qvCurLine();
+    const current = qv.qvCurLine();
+    const beyond = cityBeyond(current, at);
+    const line = beyond ? { ...qv.newLine(), city: beyond } : current;
     const plan = describeAddition(line, mode);
-    const found = qv.qvNearestItOf(at.lat, at.lng, plan.replaces);
+    const found = beyond ? null : qv.qvNearestItOf(at.lat, at.lng, plan.replaces);
     const nearest = found && { name: junctionName(found.it, found.i), d: found.d };
     const nearestText = nearest
       ? `「${nearest.name}」· ${Math.round(nearest.d)} m`
       : line.intersections.length
         ? '—'
         : '干线还没有路口';
-    const warning = warningFor(nearest, getConfigMap()?.getZoom());
+    const warning = beyond
+      ? `落点在「${beyond}」，干线「${current.name}」在「${current.city}」：将在落点处新建一条干线。`
+      : warningFor(nearest, getConfigMap()?.getZoom());
     pending = { lat: at.lat, lng: at.lng, mode, defaultName: plan.name };
     qv.qvModal(
       'qvAddPtModal',
       '确认添加路口',
       html`<p>点击位置如下，<b>确认后才会写入</b>干线数据；取消则不会添加任何路口。</p>
         <dl class="pt-grid">
-          <dt>操作</dt><dd><b>${plan.action}</b>${line.name ? `　干线「${line.name}」` : ''}</dd>
+          <dt>操作</dt><dd><b>${beyond ? '新建干线，设为第一个路口' : plan.action}</b>${line.name ? `　干线「${line.name}」` : ''}</dd>
           <dt><label for="qvAddPtName">路口名称</label></dt>
           <dd><input type="text" id="qvAddPtName" maxlength="30" value="${plan.name}" placeholder="可在此直接改名"${on('enterkey', 'qvAddPointConfirm')} /></dd>
           <dt>落点坐标</dt><dd class="coords">${qv.qvFmtLL(at.lat, at.lng)}</dd>
@@ -129,6 +141,8 @@ const operations = {
   },
 
   qvDoAddPoint(at: Position, mode: Mode, name: string): void {
+    const city = cityBeyond(qv.qvCurLine(), at);
+    if (city) qv.qvBeginLine(city);
     const line = qv.qvCurLine();
     const { replaces } = describeAddition(line, mode);
     const it: Intersection = {
@@ -145,9 +159,10 @@ const operations = {
     insertJunction(line, mode === 'start' ? 0 : line.intersections.length, it);
     if (typed) qv.recalcDistances();
     qv.ensureLineShape(line);
+    qv.qvGeoRepairEntity(line);
     const label = { start: '已设置起点', end: '已设置终点', waypoint: '已添加途径点' };
     qv.showToast(`${typed ? label[typed] : '已添加路口'}：${name}`);
-    changed('line');
+    changed('line', 'lines');
     const detail = `「${name}」${typed ? `（${typed}）` : ''}，坐标 ${qv.qvFmtLL(at.lat, at.lng)}`;
     attempt('qvAudit', '干线', '地图添加路口', detail);
   },

@@ -5,6 +5,7 @@ import { define, has, qv } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
 import type { Line, SavedPlan } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
+import { recordCity } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { offerSheet, SHEET_TYPE, sheetText } from './html-sheet.ts';
@@ -24,14 +25,16 @@ function lineOf(plan: SavedPlan): Line {
   return line;
 }
 
-/** Lines keep different names, and whatever refers to a line by name follows. */
+/**
+ * Lines keep different names, and the archive follows. The line's other plans keep theirs: loading an older one
+ * gives the line its old name again.
+ */
 function nameAfterPlan(line: Line, plan: SavedPlan): void {
   const wanted = planLineName(plan.name || '').trim();
   if (!wanted || wanted === line.name) return;
   const before = line.name;
   line.name = qv.qvLineUniqueName(wanted, line.id);
   qv.qvLineRenameSyncRefs(before, line.name);
-  qv.qvLineRenameFixPlanNames(line.id, before, line.name);
 }
 
 function planItem(plan: SavedPlan, index: number): Markup {
@@ -57,7 +60,7 @@ const operations = {
     if (!plan) return;
     const line = lineOf(plan);
     nameAfterPlan(line, plan);
-    line.city = plan.city || state.city;
+    line.city = plan.city || line.city || recordCity(state.city);
     line.upDir = plan.upDir || line.upDir;
     line.downDir = plan.downDir || qv.DIR_OPPOSITE[line.upDir];
     line.commonCycle = plan.cycleTime || line.commonCycle;

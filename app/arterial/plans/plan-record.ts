@@ -1,5 +1,6 @@
 /** The record of a saved plan. Pure: the seed builder makes its plans with the same function. */
 import type { CoordMode, Line, SavedPlan, Solution } from '../../core/model/line.ts';
+import { recordCity } from '../../core/model/place.ts';
 import type { AppState } from '../../core/model/state.ts';
 
 export type PlanSettings = Pick<
@@ -65,7 +66,7 @@ export function planRecord(
     execStart: entry.execStart ?? '',
     execEnd: entry.execEnd ?? '',
     lineId: line.id,
-    city: line.city || settings.city,
+    city: line.city || recordCity(settings.city),
     cycleTime: solution.C,
     cycleMin: line.cycleMin,
     cycleMax: line.cycleMax,

@@ -62,7 +62,7 @@ function form(line: Line, name: string, back: number): Markup {
   return html`<button type="button" class="btn secondary"${on('click', 'qvExportTimingXls', 'plan')}>⬇ 导出 Excel（配时信息 / 两两速度 / 头车等待）</button>
     <p class="tip">确认绿波方案的名称、时间段与执行日期后保存。不在路口档案中的路口将自动生成其单点档案。</p>
     <div class="plan-form">
-      <label class="field wide">方案名称<input id="cfgPlanName" type="text" value="${name}"></label>
+      <label class="field wide">方案名称<input id="cfgPlanName" type="text" value="${name}"${on('enterkey', 'saveCurrentPlanConfirmOk', back)}></label>
       <label class="field">时间段<select id="cfgPlanSlot"${on('change', 'cfgPlanSlotChange')}>${SLOTS.map(
         ([value, label]) => html`<option value="${value}">${label}</option>`,
       )}</select></label>
@@ -131,6 +131,7 @@ const operations = {
     const last = state.savedPlans.findLast((plan) => plan.lineId === line.id);
     const name = last?.name ?? defaultPlanName(line, state.savedPlans.length);
     qv.qvModal(DIALOG, '保存绿波方案', form(line, name, Number(back) || 0));
+    after(60, () => byId<HTMLInputElement>('cfgPlanName')?.select());
   },
 
   cfgPlanSlotChange(): void {

@@ -5,17 +5,22 @@
  */
 import type { ArchiveEntry } from './archive.ts';
 import type { Heading, Intersection, Line, Phase, SavedPlan } from './line.ts';
+import { recordCity } from './place.ts';
 import type { SpotDesign } from './spot.ts';
 
 type Loose = Record<string, unknown>;
-type Kind = 'text' | 'number' | 'flag' | 'list' | 'record';
+type Kind = 'text' | 'city' | 'number' | 'flag' | 'list' | 'record';
 type Fields<T> = { [K in keyof T]?: Kind };
 
 export const isRecord = (value: unknown): value is Loose =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
+const textOf = (v: unknown): string | undefined =>
+  typeof v === 'string' || typeof v === 'number' ? String(v) : undefined;
+
 const CONVERT: Record<Kind, (value: unknown) => unknown> = {
-  text: (v) => (typeof v === 'string' || typeof v === 'number' ? String(v) : undefined),
+  text: textOf,
+  city: (v) => recordCity(textOf(v)),
   number: (v) => {
     const n = typeof v === 'string' && v.trim() ? Number(v) : v;
     return Number.isFinite(n) ? n : undefined;
@@ -62,7 +67,7 @@ const JUNCTION: Fields<Intersection> = {
 const LINE: Fields<Line> = {
   id: 'text',
   name: 'text',
-  city: 'text',
+  city: 'city',
   prov: 'text',
   upSpeed: 'number',
   downSpeed: 'number',
@@ -92,7 +97,7 @@ const PLAN: Fields<SavedPlan> = {
   id: 'number',
   name: 'text',
   lineId: 'text',
-  city: 'text',
+  city: 'city',
   cycleTime: 'number',
   offsets: 'list',
   outOffsets: 'list',
@@ -107,8 +112,8 @@ const ENTRY: Fields<ArchiveEntry> = {
   id: 'text',
   name: 'text',
   prov: 'text',
-  city: 'text',
-  sub: 'text',
+  city: 'city',
+  sub: 'city',
   group: 'text',
   lat: 'number',
   lng: 'number',

@@ -5,7 +5,8 @@ import { define, qv } from '../kit/registry.ts';
 import type { Line } from '../model/line.ts';
 import { ensureLineShape } from '../model/line-model.ts';
 import { isRecord, soundJunctions } from '../model/sound-records.ts';
-import { EXAMPLE_JUNCTIONS, QV_SPOT_VER, state } from './state.ts';
+import { isFirstLine } from './lines.ts';
+import { QV_SPOT_VER, state } from './state.ts';
 import { readWork, takeIn, type Work, workReplaced } from './work-state.ts';
 
 const FILE_NAME = '绿波干线配置.json';
@@ -30,11 +31,10 @@ function readFile(text: string): Work | null {
 
 /** The work that a file would replace, in words. Nothing while there is only the example of a new workspace. */
 function replacedBy(work: Work): string {
-  const { lines, savedPlans, spotLedger } = state;
-  const examples = new Set(EXAMPLE_JUNCTIONS.map((it) => it.name));
-  const own =
-    lines.length > 1 || lines.some((line) => line.intersections.some((it) => !examples.has(it.name)));
+  const { lines, savedPlans, spotLedger, spot } = state;
+  const own = lines.length > 1 || !lines.every(isFirstLine);
   return [
+    work.spot && spot && qv.qvSpotDirty() && `未保存的单点配时「${spot.name || '未命名'}」`,
     own && `${lines.length} 条干线`,
     work.savedPlans && savedPlans.length && `${savedPlans.length} 个绿波方案`,
     work.spotLedger && spotLedger.length && `${spotLedger.length} 个路口档案`,

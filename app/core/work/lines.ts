@@ -1,11 +1,13 @@
 /** The lines of the workspace: making them, the current one, selecting, adding and deleting. */
 
+import { enteredPhases } from '../engine/index.ts';
 import { localDateTime } from '../kit/local-time.ts';
 import { attempt, define, expose, find, qv, tolerate } from '../kit/registry.ts';
 import { changed } from '../kit/views.ts';
 import type { Heading, Intersection, Line } from '../model/line.ts';
 import { ensureLineShape } from '../model/line-model.ts';
 import { DIR_OPPOSITE, lineAxis } from '../model/phase-types.ts';
+import { recordCity } from '../model/place.ts';
 import { state } from './state.ts';
 
 /** Keeps the ids of lines apart that are made within one millisecond. */
@@ -33,13 +35,27 @@ function firstLine(): Line {
   return line;
 }
 
+const factsOf = ({ name, intersections }: Line): string =>
+  JSON.stringify([
+    name,
+    intersections.map((it) => [
+      ...[it.name, it.distance, it.roadWidth, it.outSpeed, it.inSpeed, it.lat, it.lng],
+      ...enteredPhases(it).map((p) => [p.k, p.coord, p.time]),
+    ]),
+  ]);
+
+/** Whether a workspace holds nothing but the line that it began with. */
+export function isFirstLine(line: Line): boolean {
+  return !line.savedAt && !line.solutionAt && factsOf(line) === factsOf({ ...firstLine(), name: '干线1' });
+}
+
 /** A new line, not yet among the others. */
 function newLine(name?: string, upDir?: Heading): Line {
   const up = upDir || '南';
   return {
     id: `L${Date.now()}_${qvLineSeq++}`,
     name: qv.qvLineUniqueName(name || qv.qvLineNextName()),
-    city: state.city,
+    city: recordCity(state.city),
     upDir: up,
     downDir: DIR_OPPOSITE[up],
     upSpeed: 40,
@@ -105,13 +121,20 @@ const operations = {
     if (openDetail) qv.openLineDetail(id);
   },
 
-  addLine(): void {
+  /** Adds a line without junctions and makes it current. */
+  qvBeginLine(city?: string): Line {
     const line = qv.newLine();
+    if (city) line.city = city;
     state.lines.push(line);
     state.currentLineId = line.id;
     state.__cfgSelLine = line.id;
     state.__cfgNodeSel = null;
     changed('line', 'lines');
+    return line;
+  },
+
+  addLine(): void {
+    const line = qv.qvBeginLine();
     qv.showToast(`已新建 ${line.name}：双击地图添加第一个路口`);
     tolerate('addLine', () => find('configMap')?.setView(qv.qvMapCenter(), 16));
     qv.qvWizOpen(2);

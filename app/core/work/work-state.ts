@@ -92,7 +92,7 @@ export function takeIn(work: Work, { keepWhenEmpty = false } = {}): void {
     if (value !== undefined) Object.assign(state, { [name]: value });
   state.currentLineId = state.lines.length ? (work.currentLineId ?? state.lines[0].id) : null;
   // The custom approaches of another format version can't be read.
-  if (spotVer !== QV_SPOT_VER && state.spot?.type === 'custom') state.spot.carms = [];
+  if (work.spot?.type === 'custom' && spotVer !== QV_SPOT_VER) work.spot.carms = [];
   qv.qvDedupeLineNames();
 }
 

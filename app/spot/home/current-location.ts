@@ -1,7 +1,7 @@
 /** Where a junction is taken to lie when nobody said so. */
 import { define, qv } from '../../core/kit/registry.ts';
+import { recordCity } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
-import { QV_NATION_CITY } from '../../geo/cities.ts';
 import { cityMap } from '../../shell/maps.ts';
 import { qvFmtLL, qvHasLL, qvParseLL } from '../design/positions.ts';
 
@@ -18,7 +18,7 @@ const operations = {
 
   /** Empty in the nationwide view, which is no city that a junction could lie in. */
   qvCurCityName(): string {
-    return state.city === QV_NATION_CITY ? '' : state.city || '';
+    return recordCity(state.city);
   },
 
   /** In the current city, else where the user is looking. */
