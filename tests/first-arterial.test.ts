@@ -1,0 +1,43 @@
+/** The first task of a new user: an arterial from the empty map to a plan whose green waves are there on the street. */
+import type { Registry } from '../app/core/kit/registry.ts';
+import { drivenBand } from './drive.ts';
+import { expect, test } from './support.ts';
+
+declare const qv: Registry;
+
+test('an arterial laid with the wizard ends in the green wave that it claims', async ({ open }) => {
+  const { page } = await open({ work: { lines: [], currentLineId: null }, map: true });
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const tile = (name: string) => page.locator('#qvWizBody .figures div', { hasText: name }).locator('b');
+  await page.locator('.tab-btn[data-tab="config"]').click();
+  await button('+ 新建干线').click();
+
+  // Four junctions from west to east, on the part of the map that the open wizard leaves free.
+  const map = (await page.locator('#mapContainer').boundingBox())!;
+  for (const x of [0.12, 0.33, 0.58, 0.81]) {
+    await page.mouse.dblclick(map.x + map.width * x, map.y + map.height * 0.75);
+    await page.locator('#qvAddPtName').press('Enter');
+  }
+  await expect.poll(() => tile('已添加路口').innerText()).toBe('4');
+  await button('下一步').click();
+  expect(await page.locator('#qvWizBody select').inputValue()).toBe('东');
+  await button('下一步').click();
+  await button('下一步').click();
+  const shown = await Promise.all(['上行带宽', '下行带宽', '周期'].map((name) => tile(name).innerText()));
+  expect(Math.min(...shown.map(Number.parseFloat))).toBeGreaterThan(10);
+  await button('完成配置').click();
+  expect(await page.locator('.tab-btn.active').getAttribute('data-tab')).toBe('solution');
+
+  await page.reload();
+  const { plan, line } = await page.evaluate(() => ({
+    plan: qv.state.savedPlans[0],
+    line: qv.qvCurLine().id,
+  }));
+  expect(plan.lineId).toBe(line);
+  const claimed = [plan.outBand.bandwidth, plan.inBand.bandwidth];
+  expect([...claimed, plan.cycleTime].map((n) => `${Math.round(n)} s`)).toEqual(shown);
+  // Offsets are issued in whole seconds, which may cost a second of the band.
+  (['up', 'down'] as const).forEach((dir, i) => {
+    expect(Math.abs(drivenBand(plan, dir) - claimed[i])).toBeLessThan(1.3);
+  });
+});

@@ -1,0 +1,97 @@
+/** Whatever is changed on a solved line: what is shown, saved and exported is what the street then has. */
+import { readFileSync } from 'node:fs';
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
+import { drivenBand } from './drive.ts';
+import { expect, test } from './support.ts';
+
+declare const qv: Registry;
+
+/** Edits in the dialog 干线详情, which count once it is closed. */
+const inEditor = (edit: () => void) => async (page: Page) => {
+  await page.evaluate(() => {
+    qv.openLineDetail();
+    qv.ldSetPhaseMode(1, 'custom');
+  });
+  await page.evaluate(edit);
+  await page.locator('#lineDetailModal').getByRole('button', { name: '保存并关闭' }).click();
+};
+const atOnce = (edit: () => void) => (page: Page) => page.evaluate(edit);
+
+const EDITS: [name: string, edit: (page: Page) => Promise<void>][] = [
+  ['the editor opened and closed', inEditor(() => undefined)],
+  ['a phase time', inEditor(() => qv.ldPhaseTime(1, 0, '47'))],
+  ['the order of phases', inEditor(() => qv.ldPhaseMove(1, 0, 1))],
+  ['the type of a phase', inEditor(() => qv.ldPhaseType(1, 1, 'ew_perm'))],
+  ['a phase more', inEditor(() => qv.ldPhaseAdd(1))],
+  ['a phase less', inEditor(() => qv.ldPhaseDel(1, 4))],
+  ['coordination taken off and given back', inEditor(() => qv.ldPhaseCoord(1, 1, true))],
+  ['the standard order', inEditor(() => qv.ldAutoOrderAll())],
+  ['the former order', inEditor(() => qv.ldAutoOrderAll())],
+  ['a junction more', inEditor(() => qv.ldAddIt())],
+  ['a junction less', inEditor(() => qv.ldDelIt(2))],
+  ['a spacing', atOnce(() => qv.schSetSeg(2, 'dist', '610'))],
+  ['a speed', atOnce(() => qv.schSetSeg(1, 'upSpeed', '52'))],
+  ['all speeds', atOnce(() => qv.ldSetSpeed('down', '45'))],
+  ['the directions', atOnce(() => qv.ldSetUpDir('西'))],
+  ['the common cycle', atOnce(() => qv.onCommonCycleChange('96'))],
+  ['overlaps cleared', atOnce(() => qv.clearArrangements())],
+  ['the least width', atOnce(() => qv.onMinBandChange('9'))],
+  ['an overlap chosen', atOnce(() => qv.setOverlapChoice(1, 'up_after'))],
+  ['overlaps tried', atOnce(() => qv.toggleItOverlap(0))],
+  ['an older plan', atOnce(() => qv.applyPlan(1))],
+];
+
+test('plans, figures and exports follow every edit of a solved line', { timeout: 120_000 }, async ({
+  open,
+}) => {
+  const { page } = await open();
+  await page.evaluate(() => {
+    const line = qv.qvCurLine();
+    line.upDir = '东';
+    line.dirManuallySet = true;
+    line.intersections.forEach((it, i) => {
+      it.phases = [
+        { k: 'ew_str', time: 38 + 3 * i, coord: true },
+        { k: 'ew_left', time: 18, coord: false },
+        { k: 'ns_str', time: 30, coord: false },
+        { k: 'ns_left', time: 14, coord: false },
+      ];
+    });
+    qv.switchTab('config');
+    qv.configShowDetail();
+    qv.optimizeNow();
+  });
+
+  for (const [name, edit] of EDITS) {
+    await edit(page);
+    // Views are drawn with the next picture.
+    await page.evaluate(
+      () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))),
+    );
+    const shown = await page.locator('#cfgSolSummary').innerText();
+    const [download] = await Promise.all([
+      page.waitForEvent('download'),
+      page.evaluate(() => qv.qvExportTimingXls('plan')),
+    ]);
+    const exported = readFileSync(await download.path(), 'utf8');
+    const { plan, least } = await page.evaluate(() => {
+      qv.saveCurrentPlanExec();
+      return { plan: qv.state.savedPlans.at(-1)!, least: qv.state.minBandWidth ?? 5 };
+    });
+    for (const [dir, { bandwidth }] of [
+      ['up', plan.outBand],
+      ['down', plan.inBand],
+    ] as const) {
+      // Offsets are issued in whole seconds, which may cost or give one. Below the least width a band counts as none.
+      const driven = drivenBand(plan, dir);
+      const isTrue = bandwidth ? Math.abs(bandwidth - driven) < 1.3 : driven < least + 1.3;
+      expect({ name, dir, bandwidth, driven, isTrue }).toMatchObject({ isTrue: true });
+      if (bandwidth) expect(shown).toContain(`${Math.round(bandwidth)} s`);
+    }
+    const offsets = [...exported.matchAll(/<tr><td>\d+<\/td>(.*?)<\/tr>/g)].map(([, cells]) =>
+      Number(cells.split('</td><td>')[6]),
+    );
+    expect([name, offsets]).toEqual([name, plan.rows.map((row) => row.offset)]);
+  }
+});
