@@ -10,7 +10,7 @@ import type { SpotDesign } from './spot.ts';
 
 type Loose = Record<string, unknown>;
 type Kind = 'text' | 'city' | 'number' | 'flag' | 'list' | 'record';
-type Fields<T> = { [K in keyof T]?: Kind };
+export type Fields<T> = { [K in keyof T]?: Kind };
 
 export const isRecord = (value: unknown): value is Loose =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
@@ -40,6 +40,13 @@ function convert<T>(record: Loose, fields: Fields<T>): void {
 }
 
 const records = (value: unknown): Loose[] => (Array.isArray(value) ? value.filter(isRecord) : []);
+
+/** The records of a list, each of these fields of its own type or missing. */
+export function recordsWith<T>(value: unknown, fields: Fields<T>): Partial<T>[] {
+  const found = records(value);
+  for (const record of found) convert(record, fields);
+  return found as Partial<T>[];
+}
 
 const PHASE: Fields<Phase> = {
   k: 'text',
