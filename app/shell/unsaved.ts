@@ -67,6 +67,16 @@ export function openedAs(s: SpotDesign): Pick<SpotDesign, 'name' | 'lat' | 'lng'
   return { name: name.trim(), lat, lng };
 }
 
+/** Changes the open design in a way that is no edit of the user's: what was saved changes with it. */
+export function amendDesign(change: (design: Partial<SpotDesign>) => void): void {
+  const s = qv.spotEnsure();
+  const saved = savedFields(s);
+  change(s);
+  if (!s.__savedSig) return;
+  change(saved);
+  s.__savedSig = qvSpotSigOf(saved as SpotDesign);
+}
+
 /** Takes back what was changed since the design was saved or opened. A junction that never was is gone. */
 function dropChanges(): void {
   const s = qv.spotEnsure();

@@ -6,7 +6,6 @@ import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
-import { qvKm } from '../../geo/distance.ts';
 import { qvGeoCityOf } from '../../geo/ownership.ts';
 import { openedAs } from '../../shell/unsaved.ts';
 import { isOpenJunction, passDesignTo } from '../../spot/design/junction-change.ts';
@@ -23,6 +22,8 @@ import {
   qvSchemeNormalize,
 } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow, type SchemeWindow } from '../schemes/windows.ts';
+import { isSameJunction } from '../sync/same-junction.ts';
+import { isForeign } from './own-entries.ts';
 
 /** What an entry's plan gives to the open design. */
 const PLAN_FIELDS = [
@@ -38,15 +39,9 @@ const KEPT_OWN_FIELDS = [
   ...(['__shared', '__shareBy', '__shareAt', '__creator'] as const),
 ];
 
-/** Junctions of one name that lie nearer to each other are one, km. */
-const SAME_PLACE = 0.2;
-
 function copyFields<T extends object>(from: T, to: T, fields: readonly (keyof T)[]): void {
   for (const key of fields) if (from[key] !== undefined) to[key] = structuredClone(from[key]);
 }
-
-/** Entries of other users are read-only copies. */
-const isForeign = (entry: ArchiveEntry): boolean => !!(entry.__sharedRef || attempt('qvArchReadOnly', entry));
 
 /** The period that the open design is optimised for, if it is one of this entry. */
 function periodOf(entry: ArchiveEntry | null): ArchivePeriod | null {
@@ -75,12 +70,8 @@ function mayReplace(name: string, taken: boolean, scheme?: TimingScheme): boolea
 
 /** The arterials' junctions take a new name with the entry. Others that merely bear the same name keep it. */
 function renameJunctions(opened: ReturnType<typeof openedAs>, name: string): void {
-  const place = positionOf(opened);
   const renamed = state.lines.filter((line) => {
-    const junctions = line.intersections.filter((it) => {
-      const own = positionOf(it);
-      return it.name.trim() === opened.name && !(own && place && qvKm(own, place) > SAME_PLACE);
-    });
+    const junctions = line.intersections.filter((it) => isSameJunction(it, opened));
     if (!junctions.length) return false;
     const saved = !qv.qvLineDirty(line);
     for (const it of junctions) it.name = name;
@@ -224,7 +215,7 @@ const operations = {
     changed('archive');
     attempt('renderEvalLedger');
     attempt('qvOptSyncSpotSchemes', entry, period);
-    const synced = attempt('qvSpotPhasesToLineByName', name, res.phases) ?? 0;
+    const synced = qv.qvSpotPhasesToLineByName(name, res.phases, s);
     qv.qvSpotMarkSaved();
 
     const followsLine = entry.ctrlMode === '干线绿波';

@@ -54,6 +54,12 @@ export function archiveSchemePush<T extends Schemed>(record: T, scheme: TimingSc
   return record;
 }
 
+/** A design as schemes keep it: without its own schemes and its ties to the page. */
+export function schemeSnapshot(design: SpotDesign): SpotDesign {
+  const { src, schemes, __savedSig, __period, ...snapshot } = design;
+  return structuredClone(snapshot) as SpotDesign;
+}
+
 /** The days of a window in words. */
 export function windowDays({ dateMode, dates, days, startDate, endDate }: SchemeWindow): string {
   return days === 'custom' && !dates?.length
@@ -69,13 +75,12 @@ export function ownScheme(
   period?: string,
   issuedAt = Date.now(),
 ): TimingScheme {
-  const { schemes: _, ...snapshot } = structuredClone(entry.plan!);
   return {
     ...window,
     id: `SC${issuedAt}_S`,
     name: period ? `${period}（单点优化）` : '单点全天方案',
     dateDesc: windowDays(window),
-    snapshot: snapshot as SpotDesign,
+    snapshot: schemeSnapshot(entry.plan!),
     C: entry.C,
     phaseCount,
     fromLine: '',

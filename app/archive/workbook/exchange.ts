@@ -2,6 +2,7 @@
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
 import { lineJunctionNames } from '../entries/entry-facts.ts';
+import { newEntryId } from '../entries/own-entries.ts';
 import { ARCH_EXCEL_COLS } from './columns.ts';
 import { entryToRow, rowToEntry } from './entry-row.ts';
 import type { CellValue } from './workbook-write.ts';
@@ -27,15 +28,6 @@ export interface Imported {
   errors: string[];
 }
 
-/** An id that none of the others has. */
-function freshId(taken: Set<string>, now: number): string {
-  let id: string;
-  do id = `SL${now}${Math.floor(Math.random() * 1_000_000)}`;
-  while (taken.has(id));
-  taken.add(id);
-  return id;
-}
-
 /** Makes entries of rows whose first one holds the headings. Throws when there is nothing to read in them. */
 export function entriesOfRows(rows: readonly (readonly string[])[], now = new Date()): Imported {
   if (rows.length < 2) throw new Error('文件中没有可导入的数据行');
@@ -53,7 +45,7 @@ export function entriesOfRows(rows: readonly (readonly string[])[], now = new Da
       return;
     }
     try {
-      imported.entries.push(rowToEntry(cell, freshId(ids, now.getTime()), now));
+      imported.entries.push(rowToEntry(cell, newEntryId(ids), now));
     } catch (error) {
       const reason = error instanceof Error ? error.message : String(error);
       imported.errors.push(`第${i + 2}行「${name}」：${reason}`);

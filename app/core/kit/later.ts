@@ -1,6 +1,5 @@
-import type { ArchiveEntry, ArchivePeriod } from '../model/archive.ts';
-import type { Line, Solution } from '../model/line.ts';
-import type { SpotDesign, SpotPhase, SpotSolveResult } from '../model/spot.ts';
+import type { ArchiveEntry } from '../model/archive.ts';
+import type { Line } from '../model/line.ts';
 import type { Markup } from './markup.ts';
 
 /**
@@ -8,12 +7,6 @@ import type { Markup } from './markup.ts';
  * with `attempt` or `has` only. Whoever builds one deletes its line here.
  */
 export interface Later {
-  /** Writes a line's timing into the archive entries of its junctions; tells into how many. */
-  lineToSpotSync(line: Line, solution?: Solution): number;
-  /** Issues a line's schedule to the archive; -1 when the line has no window of its own. */
-  qvSyncLineScheduleToLedger(line: Line): number;
-  /** Issues the junctions' own run windows to the archive. */
-  syncLineSchedulesToSpot(line: Line): number;
   archiveGoOptimize(id: string): void;
   qvRunFromPlan(index: number): void;
   qvRunStop(): void;
@@ -21,12 +14,8 @@ export interface Later {
   qvWizState: { open: boolean };
   /** The map of 干线优化, once it exists. */
   configMap: { setView(center: [number, number], zoom: number): unknown } | null;
-  /** The design's time-of-day schemes: taken from its archive entry, listed, and the line that names the running one. */
-  spotSchemesHydrate(): number;
   spotRenderSchemes(): void;
   spotSchemeClockTick(): void;
-  /** Shows or hides the banner about arterial timing for the open design. */
-  spotLineSyncBanner(): void;
   spotLedgerView(id: string): void;
   /** Opens a line's junction in the single-intersection design. */
   openIntersectionSpot(lineId: string, index: number): void;
@@ -34,16 +23,6 @@ export interface Later {
   qvBadgeOnlyHTML(label: string | number, colour?: string): Markup;
   /** The lane popup of the archive's period editor, at a place in its drawing. */
   archLaneOpen(period: number, arm: string, lane: number, x: number, y: number): void;
-  /** Drops the arterial timing that the open design holds. */
-  spotClearLinePhases(): void;
-  /** Writes the open design's phases into the arterial junctions of its name. */
-  spotToLineSync(): void;
-  qvSpotPhasesToLineByName(name: string, phases: readonly SpotPhase[]): number;
-  /** Gives an entry without schemes one for the whole day, once. */
-  qvEnsureAllDayScheme(entry: ArchiveEntry): boolean;
-  /** Writes an optimised design back into the archive period that it was opened for. */
-  qvOptPeriodWriteBack(s: SpotDesign, entry: ArchiveEntry, period: string, res: SpotSolveResult): boolean;
-  qvOptSyncSpotSchemes(entry: ArchiveEntry, period: ArchivePeriod | null): boolean;
   renderEvalLedger(): void;
   /** Opens an entry in the archive wizard. */
   spotGotoArchiveEdit(id: string): void;
@@ -83,8 +62,6 @@ export interface Later {
   drawQuilvaneBands(): void;
   /** Picks archive entries into the current line. */
   archivePickForLine(): void;
-  /** Applies the timing of the archive entry of the same name to a junction; no id means the current line. */
-  spotLedgerApplyToLine(lineId: string, index: number): void;
   /** Lets a head car run in each direction of the current line; false when it can't. */
   qvHeadcarTest(): boolean;
   /** The simulation of several junctions side by side. */

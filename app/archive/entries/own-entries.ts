@@ -1,0 +1,30 @@
+/** Entries that the user may change, and what takes the place of those that they may not. */
+import { attempt } from '../../core/kit/registry.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { state } from '../../core/work/state.ts';
+
+/** Entries of other users are read-only copies. */
+export const isForeign = (entry: ArchiveEntry): boolean =>
+  !!(entry.__sharedRef || attempt('qvArchReadOnly', entry));
+
+/** An id that none of the others has, which takes its place among them. */
+export function newEntryId(taken: Set<string>): string {
+  let id: string;
+  do id = `SL${Date.now()}${Math.floor(Math.random() * 1_000_000)}`;
+  while (taken.has(id));
+  taken.add(id);
+  return id;
+}
+
+export const idsOf = (entries: readonly ArchiveEntry[]): Set<string> => new Set(entries.map(({ id }) => id));
+
+/** The entry itself or, if it is somebody else's, a copy of the user's own in its place. */
+export function ownEntry(entry: ArchiveEntry): ArchiveEntry {
+  const at = state.spotLedger.indexOf(entry);
+  if (at < 0 || !isForeign(entry)) return entry;
+  const { __sharedRef, __srcPk, __srcOwner, __srcName, __srcLabel, __srcId, ...rest } = entry;
+  const { __shared, __shareBy, __shareAt, __creator, ...fields } = rest;
+  const own = { ...structuredClone(fields), id: newEntryId(idsOf(state.spotLedger)) };
+  state.spotLedger[at] = own;
+  return own;
+}

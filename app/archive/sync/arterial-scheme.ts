@@ -1,0 +1,90 @@
+/** The schemes that an arterial issues to its junctions, and which of the junctions' own ones they replace. */
+import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
+import { qvDateModeDesc } from '../../core/model/date-modes.ts';
+import type { Intersection, Line, LineSchedule } from '../../core/model/line.ts';
+import { itCycle } from '../../core/model/line-model.ts';
+import { spotSolveOf } from '../../spot/solver/solver.ts';
+import { planText } from '../schemes/period-schemes.ts';
+import {
+  archiveLatestScheme,
+  archiveSchemePush,
+  schemeSnapshot,
+  selfSchemesActiveInWindow,
+} from '../schemes/schemes.ts';
+import type { SchemeWindow } from '../schemes/windows.ts';
+
+/** What the issuing of a schedule took out of force. */
+export interface ReplacedScheme {
+  name: string;
+  start: string;
+  end: string;
+  days: string;
+  plan: string;
+}
+
+function phaseCountOf({ linePhases, plan }: ArchiveEntry): number {
+  const count = linePhases?.phases?.length;
+  if (count || !plan) return count ?? 0;
+  try {
+    return spotSolveOf({ ...plan }).phases.length;
+  } catch {
+    return 0;
+  }
+}
+
+export interface Issue {
+  line: Line;
+  /** When it was issued, ms and as text. */
+  at: number;
+  savedAt: string;
+}
+
+/** The scheme of one junction; its window and name are the issue's. */
+export function arterialScheme(
+  entry: ArchiveEntry,
+  it: Intersection,
+  { line, at, savedAt }: Issue,
+  fields: Partial<TimingScheme>,
+): TimingScheme {
+  const C = entry.linePhases?.C || entry.C || itCycle(it) || 0;
+  const phaseCount = phaseCountOf(entry);
+  return {
+    snapshot: entry.plan ? schemeSnapshot(entry.plan) : null,
+    C,
+    phaseCount,
+    fromLine: line.name || '',
+    source: 'arterial',
+    issuedAt: at,
+    savedAt,
+    plan: planText(C, phaseCount),
+    ...fields,
+  };
+}
+
+/** The window of a line's schedule, and the name of its scheme. */
+export function scheduleFields(line: Line, schedule: LineSchedule): Partial<TimingScheme> & SchemeWindow {
+  const { start, end, mode = 'daily', dates = [], allDay } = schedule;
+  return {
+    name: `${line.name || '干线'} ${allDay ? '全天(00:00–24:00)' : `${start}–${end}`}（干线下发）`,
+    start,
+    end,
+    dateMode: mode,
+    dates: [...dates],
+    dateDesc: qvDateModeDesc({ mode, dates }),
+  };
+}
+
+/** Issues a scheme to an entry; tells which of its own it replaced. */
+export function issueTo(entry: ArchiveEntry, scheme: TimingScheme): ReplacedScheme[] {
+  const rivals = selfSchemesActiveInWindow(entry, scheme);
+  archiveSchemePush(entry, scheme);
+  const latest = archiveLatestScheme(entry)!;
+  entry.C = latest.C;
+  entry.ctrlMode = latest.source === 'arterial' ? '干线绿波' : '单点优化';
+  return rivals
+    .filter((rival) => !rival.active)
+    .map(({ name = '', start = '', end = '', dateDesc = '', plan = '' }) => ({
+      ...{ name: `${entry.name} · ${name}`, start, end },
+      ...{ days: dateDesc, plan },
+    }));
+}

@@ -1,0 +1,119 @@
+/** Writes the timing of single-intersection designs into the arterial junctions of the same name. */
+import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
+import type { Intersection, Line } from '../../core/model/line.ts';
+import { itCycle } from '../../core/model/line-model.ts';
+import { autoCoordFlags } from '../../core/model/phase-serve.ts';
+import type { SpotPhase } from '../../core/model/spot.ts';
+import { spotPhaseKeyForLine } from '../../core/phases/spot-phase-keys.ts';
+import { page } from '../../core/work/page.ts';
+import { state } from '../../core/work/state.ts';
+import { allowed } from '../../shell/rights.ts';
+import { spotSolveOf } from '../../spot/solver/solver.ts';
+import { cycleOfResult } from './period-write-back.ts';
+import { entryOfJunction, isSameJunction, type NamedPlace } from './same-junction.ts';
+
+/** The committed overlap belongs to the phases that go. */
+function writePhases(it: Intersection, line: Line, phases: readonly SpotPhase[]): void {
+  it.phases = phases.map((phase) => ({ k: spotPhaseKeyForLine(phase), coord: false, time: phase.time }));
+  autoCoordFlags(it, line);
+  delete it.overlapArrangement;
+}
+
+/** Changes lines from outside their editor: those that were saved stay saved. */
+function changeLines(lines: readonly Line[], change: (line: Line) => void): void {
+  const saved = lines.filter((line) => !qv.qvLineDirty(line));
+  lines.forEach(change);
+  qv.qvSettleLines();
+  for (const line of saved) qv.qvLineMarkSaved(line);
+  changed('line', 'lines');
+}
+
+const operations = {
+  /**
+   * Tells how many junctions were written. With `place`, those of the same name that lie elsewhere are left alone.
+   */
+  qvSpotPhasesToLineByName(
+    name: string,
+    phases: readonly SpotPhase[] | null | undefined,
+    place: Omit<NamedPlace, 'name'> = {},
+  ): number {
+    if (!phases?.length) return 0;
+    const junction = { ...place, name };
+    const isIt = (it: Intersection): boolean => isSameJunction(it, junction);
+    const lines = state.lines.filter((line) => line.intersections.some(isIt));
+    let written = 0;
+    if (!lines.length) return 0;
+    changeLines(lines, (line) => {
+      for (const it of line.intersections.filter(isIt)) {
+        writePhases(it, line, phases);
+        written++;
+      }
+    });
+    return written;
+  },
+
+  /** Writes the open design's phases into the arterial junctions of its name. */
+  spotToLineSync(): void {
+    qv.spotCalcFromUI();
+    const s = qv.spotEnsure();
+    const name = s.name.trim();
+    if (!name) {
+      qv.showToast('请先填写路口名称，再同步到干线', 'error');
+      return;
+    }
+    const res = page.__spotRes?.s === s ? page.__spotRes : qv.spotSolve();
+    if (res.noCalc) {
+      qv.showToast('当前配时无法计算（Y≥1 且未指定周期），不能同步', 'error');
+      return;
+    }
+    if (!res.phases.length) {
+      qv.showToast('当前路口暂无可用相位，无法同步', 'error');
+      return;
+    }
+    const written = qv.qvSpotPhasesToLineByName(name, res.phases, s);
+    if (!written) {
+      qv.showToast(`干线中没有同名路口「${name}」，未同步（可先在干线详情中把路口改为同名）`, 'error');
+      return;
+    }
+    const detail = `路口「${name}」的单点配时写入 ${written} 个干线路口（周期 ${cycleOfResult(res)}s）`;
+    attempt('qvAudit', '干线', '单点同步干线', detail);
+    qv.showToast(`已把「${name}」的单点配时同步到 ${written} 个干线路口`);
+  },
+
+  /** Gives an arterial's junction the timing of its archive entry; no id means the current line. */
+  spotLedgerApplyToLine(lineId: string, index: number): void {
+    if (!allowed('config', 'edit', '应用台账配时')) return;
+    const line = qv.lineById(lineId) ?? qv.qvCurLine();
+    const it = line.intersections[index];
+    if (!it) return;
+    const name = it.name.trim();
+    const entry = name ? entryOfJunction(state.spotLedger, it) : null;
+    if (!entry?.plan) {
+      qv.showToast(`路口台账中没有「${name || '未命名'}」的配时方案`, 'error');
+      return;
+    }
+    const { phases } = spotSolveOf({ ...entry.plan });
+    if (!phases.length) {
+      qv.showToast('台账方案相位为空，无法应用', 'error');
+      return;
+    }
+    changeLines([line], () => {
+      if (!line.upDir && line.intersections.length > 1) qv.autoDetectDirs(line, true);
+      writePhases(it, line, phases);
+      qv.autoOrderPhases(it, line);
+    });
+    const timing = `周期 ${itCycle(it)}s`;
+    const detail = `路口「${name}」台账方案应用到干线，${timing}、${it.phases.length} 相位`;
+    attempt('qvAudit', '干线', '台账配时写入干线', detail);
+    qv.showToast(`已应用台账配时：${name}（${timing} · ${it.phases.length} 相位）`);
+  },
+};
+type DesignToLineOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends DesignToLineOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

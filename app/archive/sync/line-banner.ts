@@ -1,0 +1,79 @@
+/** The banner about the timing that an arterial has sent to the open design, and what can be done with it. */
+import { on } from '../../core/kit/events.ts';
+import { byId, html, put, show } from '../../core/kit/markup.ts';
+import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { designTimes } from './line-timing.ts';
+
+const operations = {
+  spotLineSyncBanner(): void {
+    const banner = byId('spotLineSyncTip');
+    const { linePhases, __syncHidden, ctrlMode } = qv.spotEnsure();
+    const shown = !!linePhases?.phases?.length && !__syncHidden;
+    show(banner, shown);
+    if (!shown) {
+      put(banner, html``);
+      return;
+    }
+    const { line, lineName, savedAt, C, phases, offset } = linePhases;
+    put(
+      banner,
+      html`<span>⇄ 干线同步配时：来自「${line || lineName || '干线'}」 · 保存于 ${savedAt} · 周期 ${C}s · ${phases.length} 相位${
+        !!offset && ` · 相位差 ${offset}s`
+      }${ctrlMode !== 'arterial' && html`<b class="text-warn">（当前为单点独立运行，该配时未生效）</b>`}</span>
+      <button type="button" class="text-btn"${on('click', 'spotApplyLinePhases')}>采用干线配时</button>
+      <button type="button" class="text-btn"${on('click', 'spotClearLinePhases')}>忽略</button>
+      <button type="button" class="text-btn" title="关闭提示（保留同步数据）" aria-label="关闭提示"${on('click', 'spotDismissSyncBanner')}>×</button>`,
+    );
+  },
+
+  /** The design takes over the arterial's phase times and follows it from now on. */
+  spotApplyLinePhases(): void {
+    const s = qv.spotEnsure();
+    if (!s.linePhases?.phases?.length) {
+      qv.showToast('暂无干线同步配时', 'error');
+      return;
+    }
+    const { times, unmapped } = designTimes(s.linePhases.phases);
+    const count = Object.keys(times).length;
+    if (!count) {
+      qv.showToast('干线相位无法映射到当前单点相位模式', 'error');
+      return;
+    }
+    Object.assign(s, { lineTimeMap: times, ctrlMode: 'arterial' });
+    qv.spotCtrlSyncSelect();
+    qv.spotCalc();
+    qv.qvPersist();
+    qv.spotLineSyncBanner();
+    const { C } = s.linePhases;
+    const detail = `路口「${s.name || '未命名'}」按干线方案覆写 ${count} 个相位（周期 ${C}s）`;
+    attempt('qvAudit', '单点', '采用干线配时', detail);
+    const left = unmapped.length ? `；未映射相位：${unmapped.join('、')}` : '';
+    qv.showToast(`已采用干线配时（${C}s 方案覆写相位时间，控制模式转为干线协调控制）${left}`);
+  },
+
+  /** Drops the arterial timing that the open design holds. */
+  spotClearLinePhases(): void {
+    const s = qv.spotEnsure();
+    delete s.linePhases;
+    delete s.lineTimeMap;
+    qv.spotLineSyncBanner();
+    qv.spotShow();
+    qv.qvPersist();
+    qv.showToast('已忽略干线同步配时');
+  },
+
+  spotDismissSyncBanner(): void {
+    qv.spotEnsure().__syncHidden = true;
+    qv.spotLineSyncBanner();
+    qv.qvPersist();
+    qv.showToast('已关闭提示（干线同步配时仍保留，可在「采用干线配时」中再次启用）');
+  },
+};
+type LineBannerOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends LineBannerOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

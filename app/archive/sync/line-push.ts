@@ -1,0 +1,79 @@
+/** Sends an arterial's timing to its junctions: into their archive entries and into the open design. */
+import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
+import type { ArchiveEntry, LineSyncRecord } from '../../core/model/archive.ts';
+import type { Intersection, Line, Solution } from '../../core/model/line.ts';
+import { state } from '../../core/work/state.ts';
+import { amendDesign } from '../../shell/unsaved.ts';
+import { isOpenJunction } from '../../spot/design/junction-change.ts';
+import { idsOf, newEntryId, ownEntry } from '../entries/own-entries.ts';
+import { qvEnsureAllDayScheme } from '../schemes/period-schemes.ts';
+import { completeRecord, entryOfLineJunction, lineRecords, renewTimes } from './line-timing.ts';
+import { entryOfJunction, isSamePlace } from './same-junction.ts';
+
+/** Whether the open design is the one of an arterial's junction. */
+export const isOpenDesignOf = (it: Intersection): boolean =>
+  !!state.spot && !!it.name.trim() && isOpenJunction(state.spot, it.name) && isSamePlace(state.spot, it);
+
+function giveEntry(entry: ArchiveEntry, record: Partial<LineSyncRecord>): void {
+  const own = ownEntry(entry);
+  own.linePhases = completeRecord(record, own.linePhases);
+  if (!own.plan) return;
+  renewTimes(own.plan, own.linePhases);
+  if (own.planSig) own.planSig = qv.qvSpotSigOf(own.plan);
+}
+
+/** What the design was saved with follows the arterial too, so that a saved design stays saved. */
+function giveDesign(record: Partial<LineSyncRecord>): void {
+  const s = qv.spotEnsure();
+  const linePhases = completeRecord(structuredClone(record), s.linePhases);
+  s.linePhases = linePhases;
+  amendDesign((design) => renewTimes(design, linePhases));
+  attempt('spotLineSyncBanner');
+  if (s.ctrlMode !== 'arterial') return;
+  tolerate('spotShow', () => qv.spotShow());
+  qv.showToast(`干线同步配时已更新：本路口周期重置为 ${linePhases.C}s（干线协调控制）`);
+}
+
+const operations = {
+  /** Tells how many entries were written. Entries of other junctions that bear the same name are left alone. */
+  lineToSpotSync(line: Line | null | undefined, solution?: Solution | null): number {
+    if (!Array.isArray(line?.intersections)) return 0;
+    qv.qvLineStampSaved(line);
+    qv.qvLineStampSolution(line);
+    const records = lineRecords(line, solution);
+    let written = 0;
+    line.intersections.forEach((it, i) => {
+      const record = records[i];
+      if (!record.phases?.length) return;
+      const entry = entryOfJunction(state.spotLedger, it);
+      if (entry) giveEntry(entry, record);
+      if (entry || (entry === undefined && qv.qvLedgerAutoCreate(it, line, completeRecord(record, null))))
+        written++;
+      if (isOpenDesignOf(it)) giveDesign(record);
+    });
+    if (written) changed('archive');
+    return written;
+  },
+
+  /** The entry of an arterial's junction, made when there is none. A junction without a name has none. */
+  qvLedgerAutoCreate(it: Intersection, line: Line, record: LineSyncRecord): ArchiveEntry | null {
+    const name = it.name.trim();
+    if (!name) return null;
+    const known = qv.spotLedgerFind(name);
+    if (known) return known;
+    const id = newEntryId(idsOf(state.spotLedger));
+    const entry = entryOfLineJunction(it, line, record, { id, city: qv.qvCurCityName() });
+    qvEnsureAllDayScheme(entry);
+    state.spotLedger.push(entry);
+    return entry;
+  },
+};
+type LinePushOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends LinePushOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

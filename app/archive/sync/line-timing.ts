@@ -1,0 +1,122 @@
+/** The timing that an arterial gives its junctions, as entries and designs keep it. */
+import { solutionFits } from '../../core/engine/index.ts';
+import { localDateTime, localMs } from '../../core/kit/local-time.ts';
+import type { ArchiveEntry, LineSyncRecord } from '../../core/model/archive.ts';
+import type { Intersection, Line, Solution } from '../../core/model/line.ts';
+import { num } from '../../core/model/numbers.ts';
+import { itEffPhases } from '../../core/model/phase-serve.ts';
+import type { SpotDesign } from '../../core/model/spot.ts';
+import { linePhaseKeyToSpot } from '../../core/phases/spot-phase-keys.ts';
+import { positionOf } from '../../spot/design/positions.ts';
+import { spotHcm } from '../../spot/solver/delay.ts';
+import { spotDefault } from '../../spot/solver/design.ts';
+import { spotSolveOf } from '../../spot/solver/solver.ts';
+
+/** What a line gives to each of its junctions. Without a solution there is no offset: the one known before stays. */
+export function lineRecords(line: Line, given?: Solution | null): Partial<LineSyncRecord>[] {
+  const solution = given?.rows.length ? given : solutionFits(line) ? line.solution : null;
+  const { savedAt, solutionAt = '', name = '' } = line;
+  return line.intersections.map((it, i) => {
+    const phases = itEffPhases(it).map(({ k, time, coord }) => ({
+      k,
+      time: Math.round(num(time, 25)),
+      coord: !!coord,
+    }));
+    return {
+      savedAt: savedAt || localDateTime(),
+      solutionAt,
+      C: phases.reduce((sum, phase) => sum + phase.time, 0),
+      phases,
+      line: name,
+      lineName: name,
+      ...(solution && { offset: Math.round(num(solution.rows[i]?.offsetRel)) }),
+    };
+  });
+}
+
+/** Completes a record with the offset that the same line gave before. */
+export function completeRecord(
+  record: Partial<LineSyncRecord>,
+  before: LineSyncRecord | null | undefined,
+): LineSyncRecord {
+  const known = before && (before.line || before.lineName) === record.line ? before.offset : 0;
+  return { offset: known ?? 0, ...record } as LineSyncRecord;
+}
+
+export interface PhaseTimes {
+  /** Seconds by the design's own phase keys. */
+  times: Record<string, number>;
+  /** Arterial phases that no design has. */
+  unmapped: string[];
+}
+
+export function designTimes(phases: readonly { k: string; time: number }[]): PhaseTimes {
+  const times: Record<string, number> = {};
+  const unmapped: string[] = [];
+  for (const { k, time } of phases) {
+    const key = linePhaseKeyToSpot(k);
+    const seconds = Math.round(num(time));
+    if (!key) unmapped.push(k);
+    else if (seconds > 0) times[key] = (times[key] ?? 0) + seconds;
+  }
+  return { times, unmapped };
+}
+
+/** A design that has adopted the arterial's phase times gets the new ones. */
+export function renewTimes(design: Pick<SpotDesign, 'lineTimeMap'>, { phases }: LineSyncRecord): void {
+  if (Object.keys(design.lineTimeMap ?? {}).length) design.lineTimeMap = designTimes(phases).times;
+}
+
+/** The design with which an arterial's junction enters the archive. */
+export function lineItToSpotPlan(it: Intersection, line: Line, city = ''): SpotDesign {
+  const { times } = designTimes(itEffPhases(it));
+  const [lat, lng] = positionOf(it) ?? [null, null];
+  const plan = { ...spotDefault(), name: it.name.trim(), sub: line.city || city, lat, lng };
+  return Object.keys(times).length ? { ...plan, lineTimeMap: times, ctrlMode: 'arterial' } : plan;
+}
+
+/** The entry of a junction that the archive doesn't know yet. */
+export function entryOfLineJunction(
+  it: Intersection,
+  line: Line,
+  linePhases: LineSyncRecord,
+  place: { id: string; city: string },
+): ArchiveEntry {
+  const plan = lineItToSpotPlan(it, line, place.city);
+  const res = spotSolveOf({ ...plan });
+  const { delay, los } = spotHcm(res);
+  return {
+    id: place.id,
+    name: plan.name,
+    ...(plan.sub && { city: plan.sub }),
+    sub: plan.sub,
+    lat: plan.lat,
+    lng: plan.lng,
+    savedAt: localDateTime(),
+    C: linePhases.C || res.Cact || res.C0,
+    delay: delay ?? 0,
+    los,
+    plan,
+    autoFromLine: line.name || '',
+    linePhases,
+  };
+}
+
+export interface EffectiveSide {
+  effective: 'spot' | 'line';
+  /** Since when, ms. */
+  at: number;
+  hasLine: boolean;
+  /** There is arterial timing, and a later save of the junction's own. */
+  overridden?: boolean;
+}
+
+/** Whose timing counts: that of the later save, and of the arterial when they are equally old. */
+export function qvLedgerEffective(entry: ArchiveEntry | null | undefined): EffectiveSide {
+  if (!entry) return { effective: 'spot', at: 0, hasLine: false };
+  const own = localMs(entry.savedAt);
+  if (!entry.linePhases?.savedAt) return { effective: 'spot', at: own, hasLine: false };
+  const line = localMs(entry.linePhases.savedAt);
+  const overridden = line < own;
+  return { effective: overridden ? 'spot' : 'line', at: Math.max(line, own), hasLine: true, overridden };
+}

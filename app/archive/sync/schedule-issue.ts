@@ -1,0 +1,104 @@
+/** Issues the run windows of an arterial into the archive entries of its junctions. */
+import { on } from '../../core/kit/events.ts';
+import { localDateTime } from '../../core/kit/local-time.ts';
+import { html } from '../../core/kit/markup.ts';
+import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
+import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
+import type { Intersection, Line } from '../../core/model/line.ts';
+import { state } from '../../core/work/state.ts';
+import { ownEntry } from '../entries/own-entries.ts';
+import { archiveActiveScheme, archiveSchemePush } from '../schemes/schemes.ts';
+import { arterialScheme, issueTo, type ReplacedScheme, scheduleFields } from './arterial-scheme.ts';
+import { isOpenDesignOf } from './line-push.ts';
+import { entryOfJunction } from './same-junction.ts';
+
+/** Each junction of the line that has an entry, with the entry to write into. */
+function junctionEntries(line: Line): { it: Intersection; i: number; entry: ArchiveEntry }[] {
+  return line.intersections.flatMap((it, i) => {
+    const entry = entryOfJunction(state.spotLedger, it);
+    return entry ? [{ it, i, entry: ownEntry(entry) }] : [];
+  });
+}
+
+function giveDesign(scheme: TimingScheme): void {
+  const s = qv.spotEnsure();
+  archiveSchemePush(s, structuredClone(scheme));
+  if (archiveActiveScheme(s)?.source === 'arterial') s.ctrlMode = 'arterial';
+  attempt('spotLineSyncBanner');
+  attempt('spotRenderSchemes');
+}
+
+const operations = {
+  /** The number of schemes issued; -1 when the line has no window of its own. */
+  qvSyncLineScheduleToLedger(line: Line | null | undefined): number {
+    if (!line) return 0;
+    const schedule = qv.qvLineSchedule(line);
+    if (!schedule.autoLedger) return 0;
+    if (!schedule.start || !schedule.end) return -1;
+    const now = new Date();
+    const issue = { line, at: now.getTime(), savedAt: localDateTime(now) };
+    const replaced: ReplacedScheme[] = [];
+    const junctions = junctionEntries(line);
+    for (const { it, i, entry } of junctions) {
+      const fields = { id: `SC${issue.at}_L${i}`, ...scheduleFields(line, schedule) };
+      const scheme = arterialScheme(entry, it, issue, fields);
+      replaced.push(...issueTo(entry, scheme));
+      if (isOpenDesignOf(it)) giveDesign(scheme);
+    }
+    if (junctions.length) changed('archive');
+    qv.qvSchemeReplacedModal(replaced, line.name);
+    return junctions.length;
+  },
+
+  /** Issues the junctions' own run windows instead. */
+  syncLineSchedulesToSpot(line: Line | null | undefined): number {
+    if (!Array.isArray(line?.intersections)) return 0;
+    qv.qvLineStampSaved(line);
+    qv.qvLineStampSolution(line);
+    const issue = { line, at: Date.now(), savedAt: line.savedAt };
+    const junctions = junctionEntries(line).filter(({ it }) => it.schedule?.start && it.schedule.end);
+    for (const { it, i, entry } of junctions) {
+      const { start, end } = it.schedule!;
+      const scheme = arterialScheme(entry, it, issue, {
+        ...{ id: `SC${issue.at}_${i}`, name: `干线方案 ${start}–${end}`, start, end },
+        ...{ lineName: line.name || '', lineDate: line.savedAt, solutionAt: line.solutionAt || '' },
+      });
+      const others = (s: TimingScheme) =>
+        s.fromLine !== scheme.fromLine || s.start !== start || s.end !== end;
+      entry.schemes = entry.schemes?.filter(others);
+      issueTo(entry, scheme);
+      if (!isOpenDesignOf(it)) continue;
+      const s = qv.spotEnsure();
+      s.schemes = s.schemes.filter(others);
+      giveDesign(scheme);
+    }
+    if (junctions.length) changed('archive');
+    return junctions.length;
+  },
+
+  /** Tells which of the junctions' own schemes an arterial has replaced. */
+  qvSchemeReplacedModal(replaced: readonly ReplacedScheme[], line: string): void {
+    if (!replaced.length) return;
+    const rows = replaced.map(
+      ({ name, start, end, days, plan }) =>
+        html`<tr><td>${name}</td><td>${start}–${end}</td><td>${days}</td><td>${plan}</td></tr>`,
+    );
+    qv.qvModal(
+      'qvSchemeReplacedModal',
+      '单点方案被替换提醒',
+      html`<div class="banner warn">已替换 ${replaced.length} 个单点优化方案（干线绿波方案已下发并生效）</div>
+        <p>以下单点优化方案被「${line || '干线'}」下发方案覆盖，含对应时段与计划；如需恢复请在「单点优化」中重新保存该时段。</p>
+        <div class="table-scroll"><table><thead><tr><th>方案名</th><th>时段</th><th>适用日期</th><th>原计划</th></tr></thead><tbody>${rows}</tbody></table></div>
+        <div class="dialog-foot"><button type="button" class="btn main"${on('click', 'qvCloseModal', 'qvSchemeReplacedModal')}>我知道了</button></div>`,
+    );
+  },
+};
+type ScheduleIssueOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends ScheduleIssueOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

@@ -1,0 +1,72 @@
+/** Keeps the schemes of the archive's entries and those of the open design in step. */
+import { define, qv, tolerate } from '../../core/kit/registry.ts';
+import { changed, prepares } from '../../core/kit/views.ts';
+import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
+import { page, whenReady } from '../../core/work/page.ts';
+import { state } from '../../core/work/state.ts';
+import {
+  qvEnsureAllDayScheme,
+  qvMakeAllDayScheme,
+  qvSyncPeriodsToSchemes,
+  takeSchemes,
+} from '../schemes/period-schemes.ts';
+import { mergeScheme, qvOptPeriodWriteBack, schemeTiming } from './period-write-back.ts';
+
+const operations = {
+  qvOptPeriodWriteBack,
+
+  qvMakeAllDayScheme(entry: ArchiveEntry): TimingScheme {
+    return qvMakeAllDayScheme(entry, state.spot);
+  },
+
+  qvEnsureAllDayScheme(entry: ArchiveEntry, force?: boolean): boolean {
+    return qvEnsureAllDayScheme(entry, force, state.spot);
+  },
+
+  /** Sees to it that every entry has been given a scheme; tells how many got one now. */
+  qvEnsureSchemesAll(): number {
+    const seed = (entry: ArchiveEntry) =>
+      tolerate('qvEnsureAllDayScheme', () => qv.qvEnsureAllDayScheme(entry));
+    const made = state.spotLedger.filter(seed).length;
+    if (made) qv.qvPersist();
+    return made;
+  },
+
+  /** Takes the schemes of the design's entry into the design; tells how many periods the entry has. */
+  spotSchemesHydrate(): number {
+    const s = qv.spotEnsure();
+    const entry = qv.spotLedgerFind(s.name);
+    if (!entry) return 0;
+    if (qv.qvEnsureAllDayScheme(entry)) qv.qvPersist();
+    const periods = qvSyncPeriodsToSchemes(entry);
+    if (takeSchemes(s, entry)) qv.qvPersist();
+    return periods;
+  },
+
+  /** The scheme of a period, or the one that is open for editing, takes over the design as it was last solved. */
+  qvOptSyncSpotSchemes(entry: ArchiveEntry | null | undefined, period?: ArchivePeriod | null): boolean {
+    const s = qv.spotEnsure();
+    if (!entry || entry.name.trim() !== s.name.trim()) return false;
+    const name = period?.name.trim();
+    const target = entry.schemes?.find((scheme) =>
+      name ? scheme.name?.trim() === name : scheme.id && scheme.id === page.__spotSchemeActiveId,
+    );
+    if (!target) return false;
+    Object.assign(target, schemeTiming(s, page.__spotRes, target));
+    mergeScheme(s, target);
+    qv.qvPersist();
+    return true;
+  },
+};
+type SchemeSyncOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends SchemeSyncOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  prepares(['archive'], () => qv.qvEnsureSchemesAll());
+  whenReady('schemes', () => {
+    if (qv.qvEnsureSchemesAll()) changed('archive');
+  });
+}

@@ -1,0 +1,122 @@
+import { expect, test } from 'vitest';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { Line, Solution } from '../../core/model/line.ts';
+import { ensureLineShape } from '../../core/model/line-model.ts';
+import type { SpotDesign } from '../../core/model/spot.ts';
+import { spotDefault } from '../../spot/solver/design.ts';
+import { spotSolveOf } from '../../spot/solver/solver.ts';
+import { newPeriod } from '../periods/periods.ts';
+import { archiveActiveScheme, archiveSchemePush, ownScheme, qvPeriodWindow } from '../schemes/schemes.ts';
+import { arterialScheme, issueTo, scheduleFields } from './arterial-scheme.ts';
+import {
+  completeRecord,
+  entryOfLineJunction,
+  lineRecords,
+  qvLedgerEffective,
+  renewTimes,
+} from './line-timing.ts';
+import { qvOptPeriodWriteBack } from './period-write-back.ts';
+import { entryOfJunction } from './same-junction.ts';
+
+const line = ensureLineShape({
+  id: 'L1',
+  name: '学府路',
+  city: '南昌市',
+  savedAt: '2026/3/2 08:00:00',
+  solutionAt: '',
+  upDir: '东',
+  intersections: ['甲', '乙'].map((name, i) => ({
+    name,
+    lat: 28.68,
+    lng: 115.9 + i / 200,
+    phases: ['ew_str', 'ew_left', 'ns_perm', 'e_tl'].map((k) => ({ k, time: 30 })),
+  })),
+} as unknown as Line);
+
+test('offsets come from a solution, and stay where there is none', () => {
+  const solution = { rows: [{ offsetRel: 0 }, { offsetRel: 41.6 }] } as Solution;
+  const [, solved] = lineRecords(line, solution);
+  expect(solved).toMatchObject({ C: 120, line: '学府路', offset: 42 });
+  const before = completeRecord(solved, null);
+  const [, saved] = lineRecords(line);
+  expect(completeRecord(saved, before).offset).toBe(42);
+  expect(completeRecord(saved, { ...before, line: '别的路' }).offset).toBe(0);
+});
+
+test('a design that follows the arterial gets its new times', () => {
+  const [record] = lineRecords(line).map((r) => completeRecord(r, null));
+  const entry = entryOfLineJunction(line.intersections[0], line, record, { id: '1', city: '' });
+  expect(entry).toMatchObject({ name: '甲', city: '南昌市', C: 120, autoFromLine: '学府路' });
+  expect(entry.plan).toMatchObject({ ctrlMode: 'arterial', lineTimeMap: { ew_T: 30, ew_L: 30, ns_T: 30 } });
+  record.phases[0].time = 50;
+  renewTimes(entry.plan!, record);
+  expect(entry.plan!.lineTimeMap).toMatchObject({ ew_T: 50 });
+  const alone = spotDefault();
+  renewTimes(alone, record);
+  expect(alone.lineTimeMap).toBe(undefined);
+});
+
+test('entries of other junctions that bear the same name are left alone', () => {
+  const at = (id: string, lat: number | null) => ({ id, name: '路口1', lat, lng: lat && 115.9 });
+  const found = (entries: ArchiveEntry[], lat: number) =>
+    entryOfJunction(entries, { name: ' 路口1', lat, lng: 115.9 });
+  const [far, near, unplaced] = [at('far', 28.9), at('near', 28.684), at('unplaced', null)];
+  expect(found([far, near], 28.68)?.id).toBe('near');
+  expect(found([far, unplaced], 28.68)?.id).toBe('unplaced');
+  expect([found([far], 28.68), found([], 28.68)]).toEqual([null, undefined]);
+});
+
+test('the later save counts, and the arterial when both are equally old', () => {
+  const side = (savedAt: string, lineAt?: string) =>
+    qvLedgerEffective({ savedAt, linePhases: lineAt && { savedAt: lineAt } } as ArchiveEntry).effective;
+  const times = ['2026/3/2 9:05:00', '2026/3/2 10:00:00'];
+  expect([side(times[0], times[1]), side(times[1], times[0]), side(times[0], times[0])]).toEqual([
+    ...['line', 'spot', 'line'],
+  ]);
+  expect([side(times[0]), side('?', times[0])]).toEqual(['spot', 'line']);
+});
+
+const design = (): SpotDesign => ({ ...spotDefault(), name: '甲' });
+
+test('an issued schedule replaces the junction’s own scheme of the same window, and no other', () => {
+  const entry: ArchiveEntry = { id: '1', name: '甲', C: 90, plan: design(), schemes: [] };
+  const save = (period?: string) =>
+    archiveSchemePush(entry, ownScheme(entry, 4, qvPeriodWindow(period ? peak : null), period, 1000));
+  const peak = newPeriod('早高峰', '07:00', '09:00');
+  save();
+  save('早高峰');
+  const issue = { line, at: 2000, savedAt: '2026/3/2 08:00:00' };
+  const schedule = { start: '07:00', end: '09:00', allDay: false };
+  const scheme = arterialScheme(entry, line.intersections[0], issue, scheduleFields(line, schedule));
+  expect(issueTo(entry, scheme)).toMatchObject([{ name: '甲 · 早高峰（单点优化）', start: '07:00' }]);
+  expect(entry).toMatchObject({ ctrlMode: '干线绿波', C: 90 });
+  const at = (time: string) => archiveActiveScheme(entry, new Date(`2026-03-04T${time}`))?.name;
+  expect([at('06:59'), at('07:00'), at('09:00')]).toEqual([
+    '单点全天方案',
+    '学府路 07:00–09:00（干线下发）',
+    '单点全天方案',
+  ]);
+});
+
+test('an optimised design goes back into its period', () => {
+  const s = { ...design(), yellow: 4, algo: 'shortest' as const };
+  const res = spotSolveOf(s);
+  const own = { ...newPeriod('早高峰'), phaseMode: 'custom' as const, cycleMode: 'custom' as const, C: 70 };
+  own.customPhases = res.phases.map(() => ({ k: 'ns_str', time: 20 }));
+  const fixed = { ...newPeriod('平峰'), cycleMode: 'custom' as const, cycleBy: 'user' as const, C: 70 };
+  const entry: ArchiveEntry = { id: '1', name: '甲', plan: s, periods: [own, fixed] };
+  entry.periodFlow = { 早高峰: { N: 5, 'N.L': 3, c0: 1 } };
+  expect(['早高峰', '平峰', '夜间'].map((name) => qvOptPeriodWriteBack(s, entry, name, res))).toEqual([
+    ...[true, true, false],
+  ]);
+  expect(entry.periodFlow.早高峰).toMatchObject({ 'N.L': 55, 'N.T': 305, 'E.R': 65 });
+  expect(Object.keys(entry.periodFlow.早高峰)).toHaveLength(12);
+  const C = Math.round(res.Cact);
+  expect(own).toMatchObject({ C, cycleBy: 'opt', cycleMode: 'auto', algo: 'min', timing: { yellow: 4 } });
+  expect(own.customPhases[0]).toEqual({ k: 'ns_str', time: Math.round(res.phases[0].time) });
+  expect(fixed).toMatchObject({ C, cycleBy: 'user', cycleMode: 'custom' });
+  expect(entry.schemes).toMatchObject([
+    { name: '早高峰', fromPeriod: true, C, flowTotal: 1745 },
+    { name: '平峰', C },
+  ]);
+});
