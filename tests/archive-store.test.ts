@@ -37,8 +37,9 @@ test('a saved design is there after a restart and opens as it was', async ({ ope
   const { page } = await open();
   const entry = await save(page, { name: ' 民生路与张杨路 ', leftTh: 60, sub: '花木' });
   expect(entry).toMatchObject({ name: '民生路与张杨路', C: 60, ctrlMode: '单点优化', los: 'B' });
-  expect(entry?.schemes?.map((s) => `${s.name} ${s.start}–${s.end} ${s.plan}`)).toEqual([
-    '单点全天方案 00:00–23:59 周期 60s · 3 相位',
+  expect(entry?.schemes?.map((s) => `${s.name} ${s.start}–${s.end} ${s.active} ${s.plan}`)).toEqual([
+    '全天 00:00–23:59 false undefined',
+    '单点全天方案 00:00–23:59 true 周期 60s · 3 相位',
   ]);
   await page.reload();
   await page.evaluate((id) => {

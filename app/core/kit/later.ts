@@ -1,5 +1,4 @@
 import type { ArchiveEntry } from '../model/archive.ts';
-import type { Line } from '../model/line.ts';
 import type { Markup } from './markup.ts';
 
 /**

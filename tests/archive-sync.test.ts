@@ -1,0 +1,97 @@
+/** Arterials, the archive and the open design: what one of them times reaches the others. */
+import type { ArchiveEntry } from '../app/core/model/archive.ts';
+import type { Intersection, Line } from '../app/core/model/line.ts';
+import type { SpotDesign } from '../app/core/model/spot.ts';
+import { expect, test, WORK_STATE } from './support.ts';
+
+interface InPage {
+  qv: {
+    state: { spotLedger: ArchiveEntry[]; lines: Line[] };
+    __spotRes: { Cact: number };
+    optimizeNow(): void;
+    onCommonCycleChange(value: number): void;
+    unifyAllCycles(): void;
+    openLineDetail(id: string): void;
+    applyLineDetail(): void;
+    openSpotFromLedger(id: string): void;
+    spotApplyLinePhases(): void;
+    spotLedgerSave(): ArchiveEntry;
+    spotEnsure(): SpotDesign;
+    qvSpotDirty(): boolean;
+    qvLineDirty(line: Line): boolean;
+    itCycle(it: Intersection): number;
+    archiveActiveScheme(entry: ArchiveEntry, at: Date): { name: string } | null;
+  };
+}
+
+test('a junction that follows its arterial goes along with every new timing', async ({ open }) => {
+  const { page } = await open();
+  const before = await page.evaluate(() => {
+    const { qv } = globalThis as unknown as InPage;
+    const { state } = qv;
+    qv.optimizeNow();
+    const offsets = state.spotLedger.map((entry) => entry.linePhases!.offset);
+    const solved = state.lines[0].solution!.rows.map((row) => Math.round(row.offsetRel));
+    const schemes = state.spotLedger.map((entry) => entry.schemes?.map((s) => s.name).join());
+    qv.openSpotFromLedger(state.spotLedger[1].id);
+    qv.spotApplyLinePhases();
+    qv.spotLedgerSave();
+    return { offsets, solved, schemes };
+  });
+  const count = (WORK_STATE.lines[0] as Line).intersections.length;
+  expect(before.offsets).toEqual(before.solved);
+  expect(before.schemes).toEqual(Array(count).fill('全天'));
+  await expect.poll(() => page.locator('#spotLineSyncTip').textContent()).toContain('周期 100s');
+
+  const after = await page.evaluate(() => {
+    const { qv } = globalThis as unknown as InPage;
+    const { state } = qv;
+    const [line] = state.lines;
+    line.commonCycle = 120;
+    qv.unifyAllCycles();
+    const followed = { C: qv.__spotRes.Cact, dirty: qv.qvSpotDirty() };
+    const { id } = state.spotLedger[1];
+    qv.openSpotFromLedger(id);
+    const reopened = qv.__spotRes.Cact;
+    const entry = qv.spotLedgerSave();
+    return { followed, reopened, saved: entry.C, line: qv.itCycle(line.intersections[1]) };
+  });
+  expect(after).toEqual({ followed: { C: 120, dirty: false }, reopened: 120, saved: 120, line: 120 });
+});
+
+test('a saved arterial puts its run window into force, and says whose it replaced', async ({ open }) => {
+  const [line] = WORK_STATE.lines as Line[];
+  const stranger = { id: 'far', name: line.intersections[0].name, lat: 30, lng: 120, C: 70 };
+  const { page } = await open({ work: { spotLedger: [stranger] } });
+  const running = await page.evaluate(() => {
+    const { qv } = globalThis as unknown as InPage;
+    const { state } = qv;
+    qv.optimizeNow();
+    const [, entry] = state.spotLedger;
+    const { offset } = entry.linePhases!;
+    qv.openSpotFromLedger(entry.id);
+    qv.spotLedgerSave();
+    qv.openLineDetail(state.lines[0].id);
+    delete state.lines[0].solution;
+    qv.applyLineDetail();
+    const saved = state.spotLedger[1];
+    return {
+      offset: saved.linePhases!.offset === offset,
+      mode: saved.ctrlMode,
+      now: qv.archiveActiveScheme(saved, new Date(2026, 2, 4, 8))?.name,
+      stranger: state.spotLedger[0],
+      dirty: qv.qvLineDirty(state.lines[0]),
+    };
+  });
+  expect(running).toMatchObject({
+    offset: true,
+    mode: '干线绿波',
+    now: `${line.name} 00:00–23:59（干线下发）`,
+    dirty: false,
+  });
+  expect(running.stranger).not.toHaveProperty('linePhases');
+  const notice = page.getByRole('dialog', { name: '单点方案被替换提醒' });
+  await expect.poll(() => notice.textContent()).toContain('单点全天方案');
+  await notice.getByRole('button', { name: '我知道了' }).click();
+  expect(await notice.isVisible()).toBe(false);
+});
