@@ -74,7 +74,7 @@ export function scheduleFields(line: Line, schedule: LineSchedule): Partial<Timi
   };
 }
 
-/** Issues a scheme to an entry; tells which of its own it replaced. */
+/** Issues a scheme to an entry; tells which of its own it replaced. Nobody misses the one it was given to start with. */
 export function issueTo(entry: ArchiveEntry, scheme: TimingScheme): ReplacedScheme[] {
   const rivals = selfSchemesActiveInWindow(entry, scheme);
   archiveSchemePush(entry, scheme);
@@ -82,7 +82,7 @@ export function issueTo(entry: ArchiveEntry, scheme: TimingScheme): ReplacedSche
   entry.C = latest.C;
   entry.ctrlMode = latest.source === 'arterial' ? '干线绿波' : '单点优化';
   return rivals
-    .filter((rival) => !rival.active)
+    .filter((rival) => !rival.active && !rival.fromTemplate)
     .map(({ name = '', start = '', end = '', dateDesc = '', plan = '' }) => ({
       ...{ name: `${entry.name} · ${name}`, start, end },
       ...{ days: dateDesc, plan },
