@@ -28,6 +28,15 @@ test('a long tree draws its rows as they come into sight, and is walked by keys'
   await page.keyboard.press('Enter');
   expect(await tree.locator('.at-row.on').textContent()).toBe('路口 1198');
 
+  // Rows in sight stay when another one is selected.
+  await tree.evaluate((el) => el.scrollTo(0, 12_000));
+  const inSight = () =>
+    tree.evaluate((el) => document.elementFromPoint(99, el.clientHeight / 2)?.textContent ?? '');
+  await expect.poll(inSight).toContain('路口');
+  const seen = await inSight();
+  await page.evaluate(() => qv.renderSpotTree());
+  expect(await inSight()).toBe(seen);
+
   await tree.evaluate((el) => el.scrollTo(0, 0));
   await tree.locator('.at-root').focus();
   await page.keyboard.press('ArrowDown');

@@ -1,6 +1,6 @@
 /** The page's generic dialog. Stacking, fitting and moving it is the overlay manager's work. */
 import { on } from '../core/kit/events.ts';
-import { byId, html, type Markup, put } from '../core/kit/markup.ts';
+import { byId, html, type Markup, put, setText } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
 
 /** What a dialog asks before the user's "×" closes it; `false` keeps it open. */
@@ -22,16 +22,23 @@ const operations = {
     }
     if (onClose) hooks.set(id, onClose);
     else hooks.delete(id);
-    put(
-      mask,
-      html`<div class="qv-modal" role="dialog" aria-modal="true" aria-labelledby="${id}-title">
-        <div class="qv-modal-h">
-          <span id="${id}-title">${title}</span>
-          <button type="button" class="qv-modal-x" aria-label="关闭"${on('click', 'qvCloseModal', id, true)}>×</button>
-        </div>
-        <div class="qv-modal-b">${body}</div>
-      </div>`,
-    );
+    if (mask.style.display === 'flex') {
+      setText(`${id}-title`, title);
+      put(mask.querySelector('.qv-modal-b'), body);
+    } else {
+      // Opened again, it begins anew: in the middle, at its top, with empty fields.
+      mask.replaceChildren();
+      put(
+        mask,
+        html`<div class="qv-modal" role="dialog" aria-modal="true" aria-labelledby="${id}-title">
+          <div class="qv-modal-h">
+            <span id="${id}-title">${title}</span>
+            <button type="button" class="qv-modal-x" aria-label="关闭"${on('click', 'qvCloseModal', id, true)}>×</button>
+          </div>
+          <div class="qv-modal-b">${body}</div>
+        </div>`,
+      );
+    }
     mask.style.display = 'flex';
     qv.qvFitModal(mask);
   },

@@ -99,10 +99,10 @@ export function placeTree<T extends Owned>(
 }
 
 function row(node: OrgTreeNode, open: boolean, reachable: boolean, toggle: string): Markup {
-  const { cls, label, num, title, tag, tagCls = '', ops, rename } = node;
+  const { key, cls, label, num, title, tag, tagCls = '', ops, rename } = node;
   const parent = !!node.children?.length;
   const caret = parent
-    ? html`<button type="button" class="at-caret" tabindex="-1" aria-label="${open ? '收起' : '展开'}"${on('click', toggle as 'spotTreeToggle', node.key)}>${ARCH_ICO_CARE_D}</button>`
+    ? html`<button type="button" class="at-caret" tabindex="-1" aria-label="${open ? '收起' : '展开'}"${on('click', toggle as 'spotTreeToggle', key)}>${ARCH_ICO_CARE_D}</button>`
     : html`<span class="at-caret"></span>`;
   const name = rename
     ? html`<span class="at-label editable" title="点击可修改名称"${rename}>${label}</span>`
@@ -112,7 +112,7 @@ function row(node: OrgTreeNode, open: boolean, reachable: boolean, toggle: strin
     parent && html` aria-expanded="${String(open)}"`,
     title && html` title="${title}"`,
   ];
-  return html`<div class="at-row ${cls}${node.on && ' on'}" role="treeitem" tabindex="${reachable ? 0 : -1}"${state}${node.onClick}>${caret}<span class="at-ico">${node.ico}</span>${name}${
+  return html`<div class="at-row ${cls}${node.on && ' on'}" data-key="${key}" role="treeitem" tabindex="${reachable ? 0 : -1}"${state}${node.onClick}>${caret}<span class="at-ico">${node.ico}</span>${name}${
     tag && html`<span class="at-tag ${tagCls}">${tag}</span>`
   }${typeof num === 'number' && html`<span class="at-num">${num}</span>`}${node.on && ops && html`<span class="at-ops">${ops}</span>`}</div>`;
 }
@@ -122,12 +122,15 @@ const CHUNK = 100;
 /** What each tree, known by its toggle, has not drawn yet. */
 const undrawn = new Map<string, (() => Markup)[]>();
 
+const isInSight = (chunk: Element): boolean =>
+  !!chunk.firstElementChild?.checkVisibility({ contentVisibilityAuto: true });
+
 /**
  * The rows of the nodes and of all that is open below them, for the caller to put into the tree's element.
  * `toggle` names the operation that opens and closes a node of this tree by its key.
  */
 export function orgRenderNode(
-  _container: Element | null,
+  container: Element | null,
   nodes: readonly OrgTreeNode[],
   open: OrgTreeOpen,
   toggle: string,
@@ -151,10 +154,13 @@ export function orgRenderNode(
   if (shown.length <= 2 * CHUNK) return draw(0, shown.length);
 
   const later: (() => Markup)[] = [];
+  const before = container?.getElementsByClassName('at-chunk');
   const chunks: Markup[] = [];
   for (let from = 0; from < shown.length; from += CHUNK) {
     const to = Math.min(from + CHUNK, shown.length);
-    if (from === 0 || shown.slice(from, to).some(({ node }) => node.on)) {
+    const drawn = before?.[from / CHUNK];
+    const isDrawn = from === 0 || (drawn && isInSight(drawn));
+    if (isDrawn || shown.slice(from, to).some(({ node }) => node.on)) {
       chunks.push(html`<div class="at-chunk">${draw(from, to)}</div>`);
     } else {
       chunks.push(

@@ -1,5 +1,5 @@
 /** The time-space diagrams of the page: trial section of 干线优化 and time-space popup of 绿波监控. */
-import { byId, patch } from '../../core/kit/markup.ts';
+import { byId, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { Line, Solution } from '../../core/model/line.ts';
 import { timeSpaceDrawing } from './diagram-drawing.ts';
@@ -84,7 +84,7 @@ const operations = {
     const minText = legibleText(width);
     const drawing = timeSpaceDrawing(line, solution, id, { ...palette(), minText });
     svg.setAttribute('viewBox', `0 0 ${drawing.width} ${drawing.height}`);
-    patch(svg, drawing.content);
+    put(svg, drawing.content);
     if (!shown.has(svg)) {
       sizes ??= new ResizeObserver(followSize);
       sizes.observe(svg);

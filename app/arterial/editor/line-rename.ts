@@ -119,7 +119,7 @@ const operations = {
       qv.showToast('干线不存在，无法修改名称', 'error');
       return;
     }
-    if (!host || host.dataset.editing === '1') return;
+    if (!host || host.dataset.live !== undefined) return;
     const width = Math.round(Math.min(260, Math.max(104, (host.offsetWidth || 80) + 56)));
     const input = document.createElement('input');
     Object.assign(input, {
@@ -132,14 +132,14 @@ const operations = {
     input.autocomplete = 'off';
     input.setAttribute('aria-label', '干线名称');
     input.style.width = `${width}px`;
-    host.dataset.editing = '1';
+    host.dataset.live = '';
     host.replaceChildren(input);
 
     let ended = false;
     const end = (save: boolean) => {
       if (ended) return;
       ended = true;
-      delete host.dataset.editing;
+      delete host.dataset.live;
       const name = squeeze(input.value);
       host.textContent = line.name;
       if (save && !name) qv.showToast('干线名称不能为空', 'error');

@@ -1,6 +1,6 @@
 /** The card 干线线路示意图: the current line as a chain of junctions with editable segments between them. */
 import { on, value } from '../../core/kit/events.ts';
-import { byId, html, type Markup, nothing, putItems } from '../../core/kit/markup.ts';
+import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { Heading, Intersection, Line, Phase } from '../../core/model/line.ts';
 import { headingOptions } from './line-editor-view.ts';
@@ -74,7 +74,7 @@ const operations = {
       (it, i) => html`${i ? segment(i, line) : nothing}${node(it, i, line)}`,
     );
     const empty = html`<p class="empty">暂无路口，请在地图上选点或点击「相位配置」添加路口</p>`;
-    putItems(body, [topBar(line), ...(chain.length ? chain : [empty])]);
+    put(body, html`${topBar(line)}${chain.length ? chain : empty}`);
   },
 };
 type SchematicOperations = typeof operations;

@@ -81,11 +81,7 @@ function junctionBlock(line: Line, solution: Solution, row: SolutionRow, minOver
   </div>`;
 }
 
-/** The panel's head, then one item a junction. */
-export function overlapPanel(line: Line, solution: Solution, minOverlapTime: number): Markup[] {
+export function overlapPanel(line: Line, solution: Solution, minOverlapTime: number): Markup {
   const manual = solution.rows.filter((row) => row.manualChoice).length;
-  return [
-    head(line, manual),
-    ...solution.rows.map((row) => junctionBlock(line, solution, row, minOverlapTime)),
-  ];
+  return html`${head(line, manual)}${solution.rows.map((row) => junctionBlock(line, solution, row, minOverlapTime))}`;
 }

@@ -6,7 +6,7 @@ import {
   itEffPhases,
   serveText,
 } from '../../core/engine/index.ts';
-import { byId, html, type Markup, put, putItems } from '../../core/kit/markup.ts';
+import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
@@ -49,10 +49,7 @@ const operations = {
   },
 
   renderPhaseGridV2(line: Line): void {
-    const grid = byId('phaseGridV2');
-    if (!grid) return;
-    if (line.intersections.length) putItems(grid, junctionCards(line));
-    else put(grid, EMPTY);
+    put(byId('phaseGridV2'), qv.phaseGridHTML(line));
   },
 
   openPhaseGridPop(): void {

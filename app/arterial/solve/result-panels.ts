@@ -1,6 +1,6 @@
 /** The one place where a line's solution reaches the screen: trial section and time-space popup show the same. */
 import './results.css';
-import { byId, html, patch, put, putItems, setField, setText, show } from '../../core/kit/markup.ts';
+import { byId, html, put, setField, setText, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { after, afterFrame } from '../../core/kit/time.ts';
 import { shows } from '../../core/kit/views.ts';
@@ -97,7 +97,7 @@ const operations = {
       return;
     }
     const score = qv.qvAiScoreCardHTML(qv.qvAiScoreFromSolution(line, solution));
-    patch(box, html`${summaryCards(solution, score)}${segmentTable(line)}`);
+    put(box, html`${summaryCards(solution, score)}${segmentTable(line)}`);
     put(byId('resultsBar'), resultsBar(line, solution));
   },
 
@@ -105,15 +105,19 @@ const operations = {
     const box = byId(id);
     if (!box) return;
     const rows = solution?.ok && solution.rows.length;
-    patch(box, rows ? offsetTable(line, solution) : html`<p class="empty">暂无方案数据</p>`);
+    put(box, rows ? offsetTable(line, solution) : html`<p class="empty">暂无方案数据</p>`);
   },
 
   renderOverlapPanel(line: Line, solution: Solution | null, id = 'solOverlap'): void {
     const panel = byId(id);
     if (!panel) return;
-    if (solution?.ok && solution.rows.length)
-      putItems(panel, overlapPanel(line, solution, state.minOverlapTime || 15));
-    else put(panel, html`<p class="empty">暂无搭接试算数据</p>`);
+    const rows = solution?.ok && solution.rows.length;
+    put(
+      panel,
+      rows
+        ? overlapPanel(line, solution, state.minOverlapTime || 15)
+        : html`<p class="empty">暂无搭接试算数据</p>`,
+    );
     showWhatHolds(panel);
   },
 };

@@ -7,6 +7,7 @@
  *
  * Written by hand in static markup: `data-click="switchTab" data-click-args='["monitor"]'`.
  */
+import { typed, typing } from './entries.ts';
 import { escapeHtml, Markup } from './markup.ts';
 import { callByName, type Known, type OpArgs, type OpName, survived } from './registry.ts';
 import { settle } from './views.ts';
@@ -73,11 +74,10 @@ function call(el: HTMLElement, type: ControlEvent, e: Event): void {
   const name = operationOf(el, type);
   if (!name) return;
   try {
-    const args = JSON.parse(el.getAttribute(`data-${type}-args`) ?? '[]') as unknown[];
-    callByName(
-      name,
-      args.map((a) => (isToken(a) ? READ[a.$](el, e) : a)),
-    );
+    const given = JSON.parse(el.getAttribute(`data-${type}-args`) ?? '[]') as unknown[];
+    const args = given.map((a) => (isToken(a) ? READ[a.$](el, e) : a));
+    if (type === 'change') typed(e);
+    callByName(name, args);
   } catch (error) {
     survived(name, error);
   }
@@ -125,10 +125,14 @@ function followFocus(root: Document): void {
 /** Starts the delegated listeners; once, before the first render. */
 export function listen(root: Document = document): void {
   followFocus(root);
+  root.addEventListener('input', typing, true);
   for (const type of ['click', 'dblclick', 'contextmenu', 'mousedown', 'change', 'input'] as const) {
     root.addEventListener(type, (e) => {
       const el = controlAt(e, type);
-      if (!el) return;
+      if (!el) {
+        if (type === 'change') typed(e);
+        return;
+      }
       if (type === 'contextmenu' || el instanceof HTMLAnchorElement) e.preventDefault();
       if (type === 'change' && leaving && isTextField(el)) waiting.push(() => call(el, type, e));
       else call(el, type, e);

@@ -1,7 +1,7 @@
 /** The timing result of the open design: key figures, the solver's notes, the phases and the timing table. */
 import './result-view.css';
 import { on } from '../../core/kit/events.ts';
-import { byId, html, join, type Markup, patch, put } from '../../core/kit/markup.ts';
+import { byId, html, join, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
@@ -153,7 +153,7 @@ const isEditable = (res: SpotSolveResult): boolean => res.noCalc && !res.manualT
 function timingTable(res: SpotSolveResult): Markup {
   const editable = isEditable(res);
   const sum = (seconds: number) => (res.noCalc ? NONE : `${seconds}s`);
-  return html`<table class="table dense cfg-table">
+  return html`<table class="table dense cfg-table" data-key="${res.s.name}">
     <thead><tr>${COLUMNS}</tr></thead>
     <tbody>${res.phases.map((p, i) => timingRow(p, i, res, editable))}${manualRow(res, editable)}</tbody>
     <tfoot><tr><td colspan="3">合计</td><td>${sum(res.sumG)}</td><td colspan="3" class="hint">${
@@ -167,15 +167,14 @@ const HINT =
 
 const operations = {
   renderSpotResult(res: SpotSolveResult): void {
-    patch(
+    put(
       byId('spotSummary'),
       html`${saturationAlert(res)}<p class="control">${controlLine(res)}</p>${cards(res)}`,
     );
-    patch(byId('spotTip'), html`${HINT}${res.notes.length > 0 && html`　${join(res.notes, html`<br>`)}`}`);
-    patch(byId('spotPhaseBand'), phaseBand(res));
+    put(byId('spotTip'), html`${HINT}${res.notes.length > 0 && html`　${join(res.notes, html`<br>`)}`}`);
+    put(byId('spotPhaseBand'), phaseBand(res));
     qv.renderSpotRing(res);
-    const write = isEditable(res) ? put : patch;
-    write(byId('spotPhaseTable'), timingTable(res));
+    put(byId('spotPhaseTable'), timingTable(res));
   },
 };
 type ResultViewOperations = typeof operations;

@@ -1,6 +1,6 @@
 /** Every junction drawing on the page, so that all of them can follow a change of the theme. */
 import './drawings.css';
-import { byId, patch } from '../../core/kit/markup.ts';
+import { byId, put } from '../../core/kit/markup.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { drawNow, outdated } from '../../core/kit/views.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
@@ -20,7 +20,7 @@ const operations = {
     const el = byId<SVGSVGElement>(svgId);
     if (!el) return;
     const palette = qv.qvDiagPal();
-    patch(el, channelisation(res.s, palette, options, svgId === 'spotDiagram'));
+    put(el, channelisation(res.s, palette, options, svgId === 'spotDiagram'));
     el.style.setProperty('--ground', palette.bg);
     __qvDiagRes.set(svgId, { kind: 'diag', res, opt: options });
   },
@@ -30,7 +30,7 @@ const operations = {
     const el = byId<SVGSVGElement>(svgId);
     if (!el) return;
     const palette = qv.qvDiagPal();
-    patch(el, flowDiagram(res, palette));
+    put(el, flowDiagram(res, palette));
     el.style.setProperty('--ground', palette.flowBg);
     __qvDiagRes.set(svgId, { kind: 'flow', res });
   },

@@ -1,0 +1,93 @@
+import type { Page } from 'playwright-core';
+import type { Markup } from '../app/core/kit/markup.ts';
+import type { Registry } from '../app/core/kit/registry.ts';
+import { expect, test } from './support.ts';
+
+declare const qv: Registry;
+
+interface Item {
+  id: string;
+  speed: number;
+  note?: string;
+}
+
+/** A list with whatever has a state of its own in the page, drawn by way of a dialog. */
+function draw(page: Page, items: Item[], notice = ''): Promise<void> {
+  const rows = items.map(
+    ({ id, speed, note = '' }) =>
+      `<div class="row" data-key="${id}"><details><summary>${id}</summary>…</details>
+        <input type="number" value="${speed}" data-change="ldSetSpeed" data-change-args='["${id}"]'>
+        <input name="note-${id}" value="${note}"><i data-live="${id}">new</i></div>`,
+  );
+  const text = `${notice && `<p class="banner">${notice}</p>`}
+    <div class="list" style="height:150px;overflow:auto">${rows.join('')}</div>`;
+  return page.evaluate((markup) => {
+    const MarkupOfPage = qv.qvTrafficErrHtml('').constructor as typeof Markup;
+    qv.qvModal('list', '列表', new MarkupOfPage(markup));
+  }, text);
+}
+
+test('a redraw keeps what the user is doing, wherever its item moves', async ({ open }) => {
+  const { page } = await open();
+  const items = Array.from({ length: 30 }, (_, i): Item => ({ id: `r${i}`, speed: 40 }));
+  const row = (id: string) => page.locator(`#list [data-key="${id}"]`);
+  await draw(page, items);
+  await row('r20').locator('summary').click();
+  await row('r20')
+    .locator('[data-live]')
+    .evaluate((el) => el.replaceChildren('lit'));
+  await row('r19').locator('[name]').fill('晚高峰');
+  await row('r20').locator('[type="number"]').fill('55');
+  const state = async () => ({
+    focus: await page.evaluate(() => document.activeElement?.getAttribute('data-change-args')),
+    typed: await row('r20').locator('[type="number"]').inputValue(),
+    note: await row('r19').locator('[name]').inputValue(),
+    open: await page.locator('#list details[open]').allTextContents(),
+    live: await row('r20').locator('[data-live]').textContent(),
+  });
+  /** Where the row stands in its list, on screen. */
+  const place = async () =>
+    (await row('r20').boundingBox())!.y - (await page.locator('#list .list').boundingBox())!.y;
+  const kept = { focus: '["r20"]', typed: '55', note: '晚高峰', open: ['r20…'], live: 'lit' };
+  const placed = await place();
+  const [first, ...others] = items;
+  const changes: [string, Item[], string?][] = [
+    ['the same again', items],
+    ['a line above', items, '已保存'],
+    ['one item less', others],
+    [
+      'one more, and another value',
+      [first, { id: 'new', speed: 30 }, ...others.with(3, { id: 'r4', speed: 60 })],
+    ],
+  ];
+  for (const [name, next, notice] of changes) {
+    await draw(page, next, notice);
+    expect({ name, ...(await state()), place: await place() }).toEqual({ name, ...kept, place: placed });
+  }
+  await draw(page, items.toReversed());
+  expect(await state()).toEqual(kept);
+
+  // What the record says anew counts more than what was typed.
+  await draw(page, [
+    { id: 'r19', speed: 40, note: '平峰' },
+    { id: 'r20', speed: 50 },
+  ]);
+  expect(await state()).toMatchObject({ typed: '50', note: '平峰' });
+});
+
+test('a field whose change was refused shows again what holds, and a closed dialog forgets', async ({
+  open,
+}) => {
+  const { page } = await open();
+  await draw(page, [{ id: 'a', speed: 40 }]);
+  const speed = page.locator('#list [type="number"]');
+  const note = page.locator('#list [name]');
+  await note.fill('草稿');
+  await speed.fill('99');
+  await page.keyboard.press('Enter');
+  await draw(page, [{ id: 'a', speed: 40 }]);
+  expect([await speed.inputValue(), await note.inputValue()]).toEqual(['40', '草稿']);
+  await page.evaluate(() => qv.qvCloseModal('list'));
+  await draw(page, [{ id: 'a', speed: 40 }]);
+  expect(await note.inputValue()).toBe('');
+});
