@@ -1,4 +1,4 @@
-/** Stays over the page for as long as work can't be stored, or a damaged work state waits to be saved to a file. */
+/** Stays under the header for as long as work can't be stored, or a damaged work state waits to be saved to a file. */
 import { offerFile } from '../core/kit/download.ts';
 import { on } from '../core/kit/events.ts';
 import { byId, html, put, show } from '../core/kit/markup.ts';
@@ -15,7 +15,7 @@ function draw(): void {
     notice = document.createElement('div');
     notice.id = 'storageNotice';
     notice.setAttribute('role', 'alert');
-    document.body.append(notice);
+    document.querySelector('.app-header')?.after(notice);
   }
   show(notice, !works || !!damaged);
   put(
@@ -31,6 +31,7 @@ function draw(): void {
         <button type="button" class="close-btn" aria-label="关闭"${on('click', 'qvUnreadable', '')}>×</button></p>`
     }`,
   );
+  qv.qvRequestMapResize();
 }
 
 const operations = {
