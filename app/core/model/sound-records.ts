@@ -3,12 +3,10 @@
  * dropped, known fields of a wrong type are converted or removed, unknown fields stay as found. The records
  * given are changed in place, so hand in freshly parsed ones.
  */
-import type { ArchiveEntry } from './archive.ts';
 import type { Heading, Intersection, Line, Phase, SavedPlan } from './line.ts';
 import { recordCity } from './place.ts';
-import type { SpotDesign } from './spot.ts';
 
-type Loose = Record<string, unknown>;
+export type Loose = Record<string, unknown>;
 type Kind = 'text' | 'city' | 'number' | 'flag' | 'list' | 'record';
 export type Fields<T> = { [K in keyof T]?: Kind };
 
@@ -30,7 +28,7 @@ const CONVERT: Record<Kind, (value: unknown) => unknown> = {
   record: (v) => (isRecord(v) ? v : undefined),
 };
 
-function convert<T>(record: Loose, fields: Fields<T>): void {
+export function convert<T>(record: Loose, fields: Fields<T>): void {
   for (const [name, kind] of Object.entries(fields) as [string, Kind][]) {
     if (!(name in record)) continue;
     const value = CONVERT[kind](record[name]);
@@ -39,7 +37,7 @@ function convert<T>(record: Loose, fields: Fields<T>): void {
   }
 }
 
-const records = (value: unknown): Loose[] => (Array.isArray(value) ? value.filter(isRecord) : []);
+export const records = (value: unknown): Loose[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 /** The records of a list, each of these fields of its own type or missing. */
 export function recordsWith<T>(value: unknown, fields: Fields<T>): Partial<T>[] {
@@ -115,22 +113,6 @@ const PLAN: Fields<SavedPlan> = {
   rows: 'list',
   savedAt: 'text',
 };
-const ENTRY: Fields<ArchiveEntry> = {
-  id: 'text',
-  name: 'text',
-  prov: 'text',
-  city: 'city',
-  sub: 'city',
-  group: 'text',
-  lat: 'number',
-  lng: 'number',
-  savedAt: 'text',
-  plan: 'record',
-  schemes: 'list',
-  periods: 'list',
-  periodFlow: 'record',
-  linePhases: 'record',
-};
 const HEADINGS: readonly unknown[] = ['东', '西', '南', '北'] satisfies Heading[];
 
 function soundPhases(value: unknown): Phase[] {
@@ -156,7 +138,7 @@ export function soundJunctions(value: unknown): Intersection[] {
 }
 
 /** Gives every record an id of its own: a later one with a known id would be edited and deleted with the first. */
-function distinctIds(list: Loose[], next: (n: number) => unknown): void {
+export function distinctIds(list: Loose[], next: (n: number) => unknown): void {
   const seen = new Set<unknown>();
   for (const record of list) {
     for (let n = 1; record.id === undefined || seen.has(record.id); n++) record.id = next(n);
@@ -191,26 +173,4 @@ export function soundPlans(value: unknown): SavedPlan[] {
   }
   distinctIds(plans, (n) => now + n);
   return plans as unknown as SavedPlan[];
-}
-
-/** A single-intersection design; nothing when it has no approaches. */
-export function soundDesign(value: unknown): SpotDesign | undefined {
-  if (!isRecord(value) || !isRecord(value.arms)) return undefined;
-  const { arms } = value;
-  for (const side of ['N', 'E', 'S', 'W']) if (!isRecord(arms[side])) arms[side] = { name: '', crossLen: 20 };
-  if ('carms' in value) value.carms = records(value.carms);
-  for (const arm of [...records(Object.values(arms)), ...records(value.carms)])
-    arm.lanes = records(arm.lanes);
-  return value as unknown as SpotDesign;
-}
-
-export function soundEntries(value: unknown): ArchiveEntry[] {
-  const entries = records(value);
-  for (const entry of entries) {
-    convert(entry, ENTRY);
-    soundDesign(entry.plan);
-    entry.name ??= '';
-  }
-  distinctIds(entries, (n) => `J${Date.now()}_r${n}`);
-  return entries as unknown as ArchiveEntry[];
 }

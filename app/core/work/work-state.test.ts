@@ -43,6 +43,48 @@ test('a package made by hand comes in with usable records, and nothing that can 
   expect(new Set(spotLedger?.map((entry) => entry.id)).size).toBe(2);
 });
 
+test('whatever an archive entry holds, its design, schemes, periods and flows can be read', () => {
+  const [entry, bare] = readWork({
+    spotLedger: [
+      {
+        name: 5,
+        lat: null,
+        plan: {
+          type: 'star',
+          arms: { N: { name: 7, lanes: [{ t: 'left', q: '120' }, { t: '?' }] } },
+          schemes: 'x',
+        },
+        schemes: [null, { name: 3, C: '90', snapshot: {}, phases: [{ k: 'ew_str', time: '30' }, 4] }],
+        periods: [{ start: '07:00', timing: { yellow: '3' }, customPhases: 'none' }],
+        periodFlow: { 早高峰: { 'N.L': 12 }, 平峰: 4 },
+      },
+      { name: '路口', plan: 3, schemes: 0, periodFlow: [] },
+    ],
+  }).spotLedger!;
+  expect(entry).toMatchObject({
+    name: '5',
+    lat: null,
+    plan: {
+      arms: {
+        N: {
+          name: '7',
+          lanes: [
+            { t: 'left', q: 120 },
+            { t: 'straight', q: 0 },
+          ],
+        },
+      },
+      schemes: [],
+    },
+    schemes: [{ name: '3', C: 90, snapshot: null, phases: [{ k: 'ew_str', time: 30 }] }],
+    periods: [{ name: '新时段', timing: { yellow: 3 }, customPhases: [] }],
+    periodFlow: { 早高峰: { 'N.L': 12 } },
+  });
+  expect(entry.plan?.type).toBeUndefined();
+  expect(bare).toMatchObject({ schemes: [], periodFlow: {} });
+  expect(bare.plan).toBeUndefined();
+});
+
 test("a stored solution speaks of the line's own junctions again, or goes", () => {
   const read = (change: (solution: Solution) => void) => {
     const line = { id: 'a', upDir: '东', intersections: [junction('甲'), junction('乙')] } as unknown as Line;

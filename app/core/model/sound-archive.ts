@@ -1,0 +1,180 @@
+/** Designs and archive entries of foreign origin, made fit to work with like all others (`sound-records.ts`). */
+import type { ArchiveEntry, ArchivePeriod, PeriodTiming, TimingScheme } from './archive.ts';
+import {
+  convert,
+  distinctIds,
+  type Fields,
+  isRecord,
+  type Loose,
+  records,
+  recordsWith,
+} from './sound-records.ts';
+import type { LaneType, SpotArm, SpotCustomArm, SpotDesign, SpotLane, SpotShape } from './spot.ts';
+
+const SHAPES: readonly unknown[] = [
+  ...(['cross', 'T_east', 'T_west', 'T_south', 'T_north', 'custom', 'ring'] satisfies SpotShape[]),
+];
+const LANES: readonly unknown[] = [
+  ...(['left', 'leftU', 'straight', 'right', 'sl', 'sr', 'lr', 'usturn', 'variable'] satisfies LaneType[]),
+];
+
+const TIMING: Fields<PeriodTiming> = {
+  yellow: 'number',
+  allRed: 'number',
+  lost: 'number',
+  phf: 'number',
+  satFlow: 'number',
+  leftTh: 'number',
+};
+const DESIGN: Fields<SpotDesign> = {
+  ...TIMING,
+  name: 'text',
+  mode: 'text',
+  algo: 'text',
+  k: 'text',
+  manualC: 'number',
+  ovMinDiff: 'number',
+  ovMinPhase: 'number',
+  lat: 'number',
+  lng: 'number',
+  sub: 'text',
+  src: 'record',
+  linePhases: 'record',
+  lineTimeMap: 'record',
+  autoFromLine: 'text',
+  __manualGreen: 'record',
+  __archCustomPhases: 'list',
+};
+const ARM: Fields<SpotCustomArm> = { name: 'text', crossLen: 'number', ang: 'number' };
+const LANE: Fields<SpotLane> = { q: 'number', sat: 'number', ltBan: 'list', taper: 'number' };
+const SCHEME: Fields<TimingScheme> = {
+  id: 'text',
+  name: 'text',
+  start: 'text',
+  end: 'text',
+  startDate: 'text',
+  endDate: 'text',
+  dates: 'list',
+  dateDesc: 'text',
+  C: 'number',
+  phaseCount: 'number',
+  flowTotal: 'number',
+  plan: 'text',
+  issuedAt: 'number',
+  fromLine: 'text',
+  lineName: 'text',
+  savedAt: 'text',
+};
+const PERIOD: Fields<ArchivePeriod> = {
+  name: 'text',
+  start: 'text',
+  end: 'text',
+  startDate: 'text',
+  endDate: 'text',
+  timing: 'record',
+  phaseCount: 'number',
+};
+const ENTRY: Fields<ArchiveEntry> = {
+  id: 'text',
+  name: 'text',
+  prov: 'text',
+  city: 'city',
+  sub: 'city',
+  group: 'text',
+  lat: 'number',
+  lng: 'number',
+  savedAt: 'text',
+  C: 'number',
+  delay: 'number',
+  los: 'text',
+  ctrlMode: 'text',
+  autoFromLine: 'text',
+  manualScheme: 'record',
+  linePhases: 'record',
+};
+
+/** Fields that hold null when there is nothing. */
+const EMPTY = ['lat', 'lng', 'src', 'linePhases', 'lineTimeMap', '__manualGreen', '__archCustomPhases'];
+
+function fit<T>(record: Loose, fields: Fields<T>): void {
+  const empty = EMPTY.filter((name) => record[name] === null);
+  convert(record, fields);
+  for (const name of empty) record[name] = null;
+}
+
+const PHASE: Fields<{ k: string; key: string; name: string; time: number }> = {
+  k: 'text',
+  key: 'text',
+  name: 'text',
+  time: 'number',
+};
+function soundPhases(record: unknown, ...names: string[]): void {
+  if (!isRecord(record)) return;
+  for (const name of names) if (record[name]) record[name] = recordsWith(record[name], PHASE);
+}
+
+function soundArm(arm: Loose): SpotArm {
+  fit(arm, ARM);
+  arm.name ??= '';
+  arm.crossLen ??= 20;
+  const lanes = recordsWith(arm.lanes, LANE);
+  for (const lane of lanes) {
+    if (!LANES.includes(lane.t)) lane.t = 'straight';
+    lane.q ??= 0;
+  }
+  arm.lanes = lanes;
+  return arm as unknown as SpotArm;
+}
+
+function soundSchemes(value: unknown): TimingScheme[] {
+  const schemes = recordsWith(value, SCHEME);
+  for (const scheme of schemes) {
+    soundPhases(scheme, 'phases');
+    if (scheme.snapshot) scheme.snapshot = soundDesign(scheme.snapshot) ?? null;
+  }
+  return schemes;
+}
+
+/** A single-intersection design; nothing when it has no approaches. */
+export function soundDesign(value: unknown): SpotDesign | undefined {
+  if (!isRecord(value) || !isRecord(value.arms)) return undefined;
+  const { arms } = value;
+  fit(value, DESIGN);
+  if ('type' in value && !SHAPES.includes(value.type)) delete value.type;
+  for (const side of ['N', 'E', 'S', 'W']) arms[side] = soundArm(isRecord(arms[side]) ? arms[side] : {});
+  if ('carms' in value) value.carms = records(value.carms).map(soundArm);
+  if ('schemes' in value) value.schemes = soundSchemes(value.schemes);
+  soundPhases(value, '__archCustomPhases');
+  soundPhases(value.linePhases, 'phases');
+  return value as unknown as SpotDesign;
+}
+
+function soundPeriods(value: unknown): ArchivePeriod[] {
+  const periods = recordsWith(value, PERIOD);
+  for (const period of periods) {
+    period.name ??= '新时段';
+    if (isRecord(period.timing)) convert(period.timing, TIMING);
+    soundPhases(period, 'customPhases', 'optPhases');
+  }
+  return periods as ArchivePeriod[];
+}
+
+export function soundEntries(value: unknown): ArchiveEntry[] {
+  const entries = records(value);
+  for (const entry of entries) {
+    fit(entry, ENTRY);
+    entry.name ??= '';
+    if ('plan' in entry && !soundDesign(entry.plan)) delete entry.plan;
+    if ('schemes' in entry) entry.schemes = soundSchemes(entry.schemes);
+    if ('periods' in entry) entry.periods = soundPeriods(entry.periods);
+    if ('periodFlow' in entry)
+      entry.periodFlow = Object.fromEntries(
+        Object.entries(isRecord(entry.periodFlow) ? entry.periodFlow : {}).filter(([, flows]) =>
+          isRecord(flows),
+        ),
+      );
+    soundPhases(entry.linePhases, 'phases');
+  }
+  distinctIds(entries, (n) => `J${Date.now()}_r${n}`);
+  return entries as unknown as ArchiveEntry[];
+}
