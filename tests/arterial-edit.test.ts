@@ -1,7 +1,7 @@
 /** Laying an arterial on the map, naming, moving and editing it, by mouse and by keyboard. */
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { expect, test } from './support.ts';
+import { expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
 
@@ -197,4 +197,51 @@ test('distances are measured until they are cleared', async ({ open }) => {
   expect(await page.evaluate(() => qv.state.measurePoints.length)).toBe(2);
   await page.locator('#qvMeasurePanel').getByRole('button', { name: '清除' }).click();
   expect(await page.locator('.qv-measure-label').count()).toBe(0);
+});
+
+test('no arterial is lost to a city: each lies in one, and is found there', async ({ open }) => {
+  // An older version stored the way of looking with the record.
+  const { page } = await open({ work: { lines: [{ ...WORK_STATE.lines[0], city: '全国' }] } });
+  const button = (name: string) => page.getByRole('button', { name, exact: true }).first();
+  const cities = () =>
+    page.evaluate(() => qv.state.lines.map((line) => [line.city, line.intersections.length]));
+  const inTree = (name: string) => page.locator('#lineList .at-label', { hasText: name }).count();
+  await page.locator('.tab-btn[data-tab="config"]').click();
+
+  // All cities in sight: a new line takes the city of its first junction.
+  await page.evaluate(() => qv.onCityChange('全国'));
+  await button('+ 新建干线').click();
+  await placeJunction(page, 0.6, 0.8);
+  expect(await cities()).toEqual([
+    ['上海市', 5],
+    ['上海市', 1],
+  ]);
+
+  // In a city without lines, a double-click begins one there and leaves the current line alone.
+  await page.evaluate(() => qv.onCityChange('杭州市'));
+  await page.locator('#qvWiz [data-click="qvWizClose"]').click();
+  await page.mouse.dblclick(...(await onMap(page, 0.4, 0.6)));
+  expect(await page.locator('#qvAddPtModal').innerText()).toContain('将在落点处新建一条干线');
+  await page.locator('#qvAddPtName').press('Enter');
+  await page.evaluate(() => qv.ldAddIt());
+  expect((await cities())[2]).toEqual(['杭州市', 2]);
+  await expect.poll(() => inTree('干线2')).toBe(1);
+
+  // The example makes a line of its own, where its streets are.
+  await page.evaluate(() => qv.loadExample());
+  expect((await cities())[3]).toEqual(['上海市', 5]);
+  await expect.poll(() => inTree('干线3')).toBe(1);
+  expect(await inTree('杨高中路')).toBe(1);
+});
+
+test('a redraw neither ends nor applies a renaming that is still being typed', async ({ open }) => {
+  const { page } = await open();
+  await page.locator('.tab-btn[data-tab="config"]').click();
+  await page.locator('#lineList .at-label', { hasText: '杨高中路' }).click();
+  await page.locator('.at-inp-edit').fill('杨高');
+  await page.evaluate(() => qv.qvNameRefreshUI());
+  expect(await page.evaluate(() => qv.qvCurLine().name)).toBe('杨高中路');
+  await page.keyboard.type('路');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.locator('#lineList .at-label', { hasText: '杨高路' }).count()).toBe(1);
 });

@@ -108,6 +108,55 @@ test('a plan of the same name is replaced only when the user says so', async ({ 
   expect(after[0].id).toBeGreaterThan(first.id);
 });
 
+test('a repeated search keeps its plan, one direction alone costs no weights, and plans keep their names', async ({
+  open,
+}) => {
+  const { page } = await open({ work });
+  await openDetail(page);
+  const plan = () =>
+    page.evaluate(() => {
+      const { C, rows } = qv.qvCurLine().solution!;
+      return JSON.stringify([C, rows.map((row) => [row.offsetShown, row.cand.key])]);
+    });
+  const search = async () => {
+    await page.evaluate(() => qv.showToast(''));
+    await page.evaluate(() => qv.applyAdaptive());
+    await expect.poll(() => message(page)).toContain('自适应完成');
+  };
+  await search();
+  const found = await plan();
+  await search();
+  expect(await plan()).toBe(found);
+
+  const weights = page.locator('#weightLabel');
+  await page.locator('#weightSlider').fill('70');
+  const direction = page.locator('#selDirection');
+  await direction.selectOption('outbound');
+  expect(await weights.textContent()).toBe('100:0');
+  await direction.selectOption('two-way');
+  expect(await weights.textContent()).toBe('70:30');
+
+  // Enter in the name, which has the focus, saves.
+  const save = async (name: string) => {
+    await openDetail(page);
+    await page.locator('.cfg-detail-head').getByRole('button', { name: '保存方案' }).click();
+    await expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe('cfgPlanName');
+    await page.keyboard.type(name);
+    await page.keyboard.press('Enter');
+    await expect.poll(() => message(page)).toContain(name);
+  };
+  await save('早高峰');
+  await save('平峰');
+  const names = await page.evaluate(() => {
+    const after = [0, 1, 0].map((index) => {
+      qv.applyPlan(index);
+      return qv.qvCurLine().name;
+    });
+    return [...after, ...qv.state.savedPlans.map((p) => p.name)];
+  });
+  expect(names).toEqual(['早高峰', '平峰', '早高峰', '早高峰', '平峰']);
+});
+
 test('"最优" never costs the head cars more than before', async ({ open }) => {
   const { page } = await open({ work });
   const costs = await page.evaluate(() => {

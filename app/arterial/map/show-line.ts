@@ -35,11 +35,9 @@ export function showLine(map: LeafletMap, points: readonly LatLng[]): void {
   });
   if (id === shownLine && inSight) return;
   shownLine = id;
-  if (points.length >= 2) {
-    const over = { left: left && left + 30, rise: top && top + 30 };
-    qv.qvMapFit(map, points, { maxZoom: 16, padding: 30, zoom: 13, ...over });
-  } else if (points.length) {
-    map.setView(points[0], Math.max(map.getZoom() ?? 0, 15));
-    map.panBy([-left / 2, -top / 2], { animate: false });
-  }
+  if (!points.length) return;
+  const over = { left: left && left + 30, rise: top && top + 30 };
+  const oneZoom = Math.max(map.getZoom() ?? 0, 15);
+  const seen = qv.qvMapFit(map, points, { maxZoom: 16, padding: 30, zoom: 13, oneZoom, ...over });
+  if (seen === 'one') map.panBy([-left / 2, -top / 2], { animate: false });
 }
