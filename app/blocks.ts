@@ -82,6 +82,14 @@ const rows = html`<table class="table">
   )}</tbody>
 </table>`;
 
+const PAGES = [1, 2, 3, 4];
+const pager = html`<div class="pager"><span>共 36 条</span>
+  <button type="button" class="btn small quiet" disabled>上一页</button>
+  ${PAGES.map((n) => html`<button type="button" class="btn small quiet"${n === 1 && html` aria-current="page"`}>${n}</button>`)}
+  <button type="button" class="btn small quiet">下一页</button>
+  <select class="small" aria-label="每页条数"><option>10 条/页</option><option>20 条/页</option></select></div>`;
+const steps = html`<ol class="steps"><li class="done">选择干线</li><li class="done">添加路口</li><li aria-current="step">走向与速度</li><li>相位</li><li>试算</li></ol>`;
+
 const item = (key: string, label: string, num: number): tree.OrgTreeNode => ({
   key,
   cls: 'at-l3',
@@ -170,8 +178,8 @@ put(
     <button type="button" class="btn small" data-click="showSampleDialog">打开对话框</button>
     <select id="themeSelect" class="small" aria-label="界面皮肤"${on('change', 'setTheme', value)}><option value="light">浅色系</option><option value="dark">深色系</option></select></header>
   <main class="blocks">
-    <div>${block('按钮', buttons)}${block('输入与下拉', fields)}${block('选择', choices)}</div>
-    <div>${block('表格', rows, '默认 · 悬停 · 选中 · 错误')}${block('树', html`<div>${qv.orgRenderNode(null, NODES, {}, '')}</div>`)}${block('空状态', empty)}${block('文字', texts)}</div>
+    <div>${block('按钮', buttons)}${block('输入与下拉', fields)}${block('选择', choices)}${block('步骤', steps)}</div>
+    <div>${block('表格', html`${rows}${pager}`, '默认 · 悬停 · 选中 · 错误')}${block('树', html`<div>${qv.orgRenderNode(null, NODES, {}, '')}</div>`)}${block('空状态', empty)}${block('文字', texts)}</div>
     <div>${block('关键数字', figures)}${block('相位条', qv.renderPhaseBar(PHASES, { h: 50, arrow: 24 }))}${block('标签与提示片', marks)}${block('横幅与进度', banners)}${block('颜色', colours, '含义色在两套界面中相同')}</div>
   </main>`,
 );

@@ -3,4 +3,5 @@ import './fonts.css';
 import './tokens.css';
 import './controls.css';
 import './blocks.css';
+import './column.css';
 import './frame.css';
