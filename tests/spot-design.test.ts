@@ -44,9 +44,9 @@ async function drag(page: Page, from: [number, number], to: [number, number]): P
 /** A place on the protractor, `angle` degrees clockwise from north. */
 async function onRing(page: Page, angle: number): Promise<[x: number, y: number]> {
   const [x, y] = await middle(page.locator('#spotDiagram'));
-  const { width } = (await page.locator('#spotDiagram').boundingBox())!;
+  const { width, height } = (await page.locator('#spotDiagram').boundingBox())!;
   const rad = (angle * Math.PI) / 180;
-  const radius = (230 * width) / 560;
+  const radius = (230 * Math.min(width, height)) / 560;
   return [x + radius * Math.sin(rad), y - radius * Math.cos(rad)];
 }
 
@@ -159,4 +159,38 @@ test('both drawings take the colours of a new theme, and one that fails holds up
   });
   const ground = page.locator('#flowing > rect').first();
   expect(await ground.getAttribute('fill')).toBe('#08131f');
+});
+
+test('the design view shows its drawings whole, with figures that can be read, and nothing runs sideways', async ({
+  open,
+}) => {
+  const page = await openTab(open, EMPTY);
+  await page.evaluate(() => {
+    const { qv } = globalThis as unknown as { qv: { spotEnsure(): SpotDesign; spotOpenCalc(): void } };
+    for (const { lanes } of Object.values(qv.spotEnsure().arms)) for (const lane of lanes) lane.q *= 8;
+    qv.spotOpenCalc();
+  });
+  for (const [width, height] of [
+    [1440, 900],
+    [1100, 680],
+    [1920, 1080],
+  ]) {
+    await page.setViewportSize({ width, height });
+    const seen = await page.locator('#spotCalc').evaluate((view) => {
+      const texts = [...view.querySelectorAll<SVGTextElement>(':is(#spotDiagram, #spotFlow) text')];
+      const sizes = texts.map((text) => {
+        const { a, b } = text.getScreenCTM()!;
+        return Number.parseFloat(getComputedStyle(text).fontSize) * Math.hypot(a, b);
+      });
+      const wide = [...view.querySelectorAll('*')].filter(
+        (el) =>
+          /auto|scroll/.test(getComputedStyle(el).overflowX) &&
+          el.scrollWidth > el.clientWidth &&
+          el.checkVisibility(),
+      );
+      return { smallest: Math.min(...sizes), sideways: wide.map((el) => el.id || el.className) };
+    });
+    expect(seen.sideways).toEqual([]);
+    expect(seen.smallest).toBeGreaterThanOrEqual(9);
+  }
 });

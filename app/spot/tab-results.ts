@@ -25,7 +25,7 @@ const drawings = html`<section class="panel spot-drawings">
   <div class="spot-drawing">
     <header><h3 class="section-title">流量流向图<small>（合流—中央节点—分流）</small></h3>
       ${zoom('spotZoomLabelB')}${scroll('▲', '上移', -1)}${scroll('▼', '下移', 1)}${scroll('⤒', '回到顶部', 0)}</header>
-    <div id="spotFlowScroll"><svg id="spotFlow" viewBox="-40 -48 640 660" role="img" aria-label="流量流向图"></svg></div>
+    <div id="spotFlowScroll"><svg id="spotFlow" viewBox="-40 -48 636 624" role="img" aria-label="流量流向图"></svg></div>
   </div>
   <div class="spot-phases">
     <header><h3 class="section-title">相位图<small>（图形化展示）</small></h3>${zoomOut}${zoomIn}</header>

@@ -115,10 +115,7 @@ function isSame(parts: Found): boolean {
 function begin(): void {
   const parts = found ?? { texts: new Map<string, string>(), at: 0 };
   const counts = packageCounts(copy, parts);
-  if (!counts && !fromParts && !isSame(parts) && restore(workOf(parts))) {
-    workReplaced();
-    qv.qvSpotMarkSaved();
-  }
+  if (!counts && !fromParts && !isSame(parts) && restore(workOf(parts))) workReplaced();
   startKeeping(parts, counts && !copy?.own ? (copy?.sign ?? '') : '', (works) => {
     databaseWorks = works;
     if (works) tellOutcome();

@@ -11,10 +11,9 @@ let __spotDrag: number | null = null;
 
 /** Direction and distance of a place in the window from the junction's centre. */
 function polar(clientX: number, clientY: number): { angle: number; distance: number } {
-  const box = byId('spotDiagram')!.getBoundingClientRect();
-  const scale = (2 * CENTRE) / box.width;
-  const dx = (clientX - box.left) * scale - CENTRE;
-  const dy = CENTRE - (clientY - box.top) * scale;
+  const toDrawing = byId<SVGSVGElement>('spotDiagram')!.getScreenCTM()!.inverse();
+  const { x, y } = new DOMPoint(clientX, clientY).matrixTransform(toDrawing);
+  const [dx, dy] = [x - CENTRE, CENTRE - y];
   return { angle: (Math.atan2(dx, dy) * 180) / Math.PI, distance: Math.hypot(dx, dy) };
 }
 

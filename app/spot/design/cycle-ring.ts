@@ -26,7 +26,7 @@ function ring({ phases, Cact, C0 }: SpotSolveResult): Markup {
     start += sweep;
     return arc;
   });
-  return html`<svg viewBox="0 0 190 156" width="190" height="156" role="img" aria-label="信号周期 ${cycle} 秒" text-anchor="middle">${arcs}
+  return html`<svg viewBox="0 0 156 156" role="img" aria-label="信号周期 ${cycle} 秒" text-anchor="middle">${arcs}
     <text x="${CENTRE}" y="77" font-size="13.5" font-weight="700" style="fill:var(--ink)">C = ${cycle}s</text><text x="${CENTRE}" y="92" font-size="9.5" style="fill:var(--ink-3)">信号周期</text></svg>`;
 }
 

@@ -2,7 +2,6 @@
 import './popups.css';
 
 const EDGE = 8;
-const DIAGRAM = 560;
 
 /**
  * Puts a shown popup above a point of a junction drawing, centred on it, or below where there is no room above.
@@ -10,14 +9,12 @@ const DIAGRAM = 560;
  */
 export function placeBesidePoint(
   popup: HTMLElement,
-  drawing: Element | null,
+  drawing: SVGSVGElement | null,
   x: number,
   y: number,
   gap: number,
 ): void {
-  const box = drawing?.getBoundingClientRect();
-  const scale = (box?.width || DIAGRAM) / DIAGRAM;
-  const at = { x: (box?.left ?? 0) + x * scale, y: (box?.top ?? 0) + y * scale };
+  const at = new DOMPoint(x, y).matrixTransform(drawing?.getScreenCTM() ?? undefined);
   const { offsetWidth: width, offsetHeight: height } = popup;
   const within = (from: number, size: number, room: number) =>
     Math.max(EDGE, Math.min(from, room - size - EDGE));

@@ -121,7 +121,7 @@ export function roadMarkings({ s, palette }: Drawing, approach: Approach): Marku
       html`<rect x="${laneEdge(i + 1)}" y="${LANES_TOP}" width="${LANE}" height="${lanesEnd - LANES_TOP}" fill="${palette.varBand}"/>`,
   );
   const dividers = lanes.slice(1).map((_, i) => divider(lanes, i + 1, lanesEnd));
-  return html`<path d="M280 0V${stopLine}" stroke="${palette.yellow}" stroke-width="2"/>
+  return html`<path d="M280 ${s.type === 'custom' ? 0 : -320}V${stopLine}" stroke="${palette.yellow}" stroke-width="2"/>
     ${s.median && median(palette, stopLine - 4)}${zebra(approach, crossing)}
     <rect x="${short(284 - entry)}" y="${stopLine - 4}" width="${short(entry - 4)}" height="4" fill="#fff"/>
     ${bands}<path d="${dividers.join('')}" fill="none" stroke="#fff" stroke-width="1.8" stroke-linejoin="round"/>

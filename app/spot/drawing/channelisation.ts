@@ -29,8 +29,8 @@ import { flowColour, spotSatColor } from './lane-colours.ts';
 import { addLaneButton, laneFigures } from './lane-figures.ts';
 import { qvDimRgb } from './palette.ts';
 
-/** Roads end at this distance from the centre. */
-const REACH = 280;
+/** Roads end at this distance from the centre. Where there is more room than the frame takes, they go on. */
+const reachOf = (custom: boolean): number => (custom ? 280 : 600);
 /** From the kerb outwards: the middle of the footway, and of the verge with its trees. */
 const FOOTWAY = -3;
 const VERGE = -14;
@@ -53,15 +53,16 @@ function greens({ palette }: Drawing, corner: Corner): Markup | false {
 function ground(drawing: Drawing): Markup {
   const { palette, approaches, s } = drawing;
   const corners = cornersOf(approaches);
-  const along = (inset: number) => corners.map((c) => kerbLine(c, inset, REACH)).join('');
   const custom = s.type === 'custom';
+  const reach = reachOf(custom);
+  const along = (inset: number) => corners.map((c) => kerbLine(c, inset, reach)).join('');
   return html`${!custom && approaches.length > 1 && corners.map((c) => greens(drawing, c))}
     <g fill="none"><path d="${along(VERGE)}" stroke="${palette.verge}" stroke-width="16"/><path d="${along(FOOTWAY)}" stroke="${palette.sidewalk}" stroke-width="6"/></g>
     <path d="${corners
-      .flatMap((c) => treesAlong(c, VERGE))
+      .flatMap((c) => treesAlong(c, VERGE, reach))
       .map(([x, y]) => `M${x} ${y}h0`)
       .join('')}" stroke="${palette.tree}" stroke-width="6.8" stroke-linecap="round"/>
-    ${approaches.length > 0 && html`<path d="${pavedGround(corners, REACH)}" fill="${palette.road}"/>`}
+    ${approaches.length > 0 && html`<path d="${pavedGround(corners, reach)}" fill="${palette.road}"/>`}
     ${
       custom
         ? html`<circle cx="280" cy="280" r="75" fill="${palette.juncFill}" stroke="${palette.juncStroke}"/>`
@@ -93,9 +94,9 @@ function legend({ palette, options }: Drawing): Markup {
     : ['车道饱和度（负荷）', '0', '0.6', '≥1.2 超饱和'];
   const colour = (k: number) =>
     options.flowMode ? flowColour((700 * k) / 120) : qvDimRgb(spotSatColor((1.2 * k) / 120), palette.satDim);
-  return html`<g class="sp-sat-legend" transform="translate(14 520)" font-size="9"><rect x="-6" y="-20" width="138" height="44" rx="6" fill="${palette.bg}" opacity=".9"/><text y="-6" font-size="11" font-weight="600" fill="${palette.label}">${title}</text>
+  return html`<g class="sp-sat-legend" transform="translate(14 518)" font-size="12"><rect x="-6" y="-20" width="160" height="50" rx="6" fill="${palette.bg}" opacity=".9"/><text y="-6" font-weight="600" fill="${palette.label}">${title}</text>
     <g shape-rendering="crispEdges">${Array.from({ length: 120 }, (_, k) => html`<rect x="${k}" width="1" height="9" fill="${colour(k)}"/>`)}</g>
-    <g fill="${palette.sub}"><text y="19">${figures[0]}</text><text x="60" y="19" text-anchor="middle">${figures[1]}</text><text x="130" y="19" text-anchor="end">${figures[2]}</text></g></g>`;
+    <g fill="${palette.sub}"><text y="22">${figures[0]}</text><text x="60" y="22" text-anchor="middle">${figures[1]}</text><text x="148" y="22" text-anchor="end">${figures[2]}</text></g></g>`;
 }
 
 /**

@@ -6,7 +6,7 @@ import { whenReady } from '../../core/work/page.ts';
 const STEP = 0.25;
 const LEAST = 0.4;
 const MOST = 3;
-let spotZoomVal = 0.85;
+let spotZoomVal = 1;
 
 const operations = {
   /** One step closer (1) or away (-1), or back to the width of the box (0). */
@@ -22,7 +22,7 @@ const operations = {
       const drawing = byId<SVGSVGElement>(id);
       if (!drawing) continue;
       drawing.style.width = percent;
-      // As large as it can be seen whole: a low box shrinks it.
+      // As large as it can be seen whole.
       drawing.classList.toggle('fitted', spotZoomVal === 1);
     }
     for (const id of ['spotZoomLabelA', 'spotZoomLabelB']) setText(id, spotZoomVal === 1 ? '适应' : percent);

@@ -61,9 +61,11 @@ function exitOf({ angle, custom, ref }: Approach, turn: number, approaches: read
 /** Width, height, text size, and whether the digits stand one below the other. */
 type BoxStyle = [width: number, height: number, size: number, stacked: boolean];
 const MOVEMENT_BOX = (angle: number): BoxStyle =>
-  isNorthSouth(angle) ? [16, 46, 9, true] : [34, 16, 9, false];
+  isNorthSouth(angle) ? [16, 52, 13.5, true] : [40, 16, 13.5, false];
 const TOTAL_BOX = (angle: number): BoxStyle =>
-  isNorthSouth(angle) ? [38, 22, 12, false] : [19, 38, 12, true];
+  isNorthSouth(angle) ? [44, 22, 14.5, false] : [20, 54, 14.5, true];
+/** From one stacked digit to the next. */
+const DIGIT = 12;
 
 function figure(
   [x, y]: [number, number],
@@ -74,9 +76,11 @@ function figure(
   edit: Markup | false,
 ): Markup {
   const text = String(Math.round(flow));
-  const top = y - 5 * (text.length - 1);
+  const top = y - (DIGIT / 2) * (text.length - 1);
   const digits = stacked
-    ? [...text].map((digit, i) => html`<text x="${x}" y="${short(top + 10 * i)}" dy=".36em">${digit}</text>`)
+    ? [...text].map(
+        (digit, i) => html`<text x="${x}" y="${short(top + DIGIT * i)}" dy=".36em">${digit}</text>`,
+      )
     : html`<text x="${x}" y="${y}" dy=".36em">${text}</text>`;
   return html`<g${edit}><rect x="${short(x - w / 2)}" y="${short(y - h / 2)}" width="${w}" height="${h}" rx="3" fill="${fill}" stroke="${colour}"/><g font-size="${size}" font-weight="700" text-anchor="middle" fill="${colour}">${digits}</g></g>`;
 }
@@ -93,17 +97,17 @@ function roadName({ angle, name, label }: Approach, colour: string): Markup {
   const chars = [...(name || label)].slice(0, 8);
   const [x, y] = pointAt(angle, NAME_R);
   const text = isNorthSouth(angle)
-    ? html`<text x="${x}" y="${y + (y > CENTRE ? 4 : 2)}" font-size="12">${chars.join('')}</text>`
+    ? html`<text x="${x}" y="${y + (y > CENTRE ? 4 : 2)}" font-size="13.5">${chars.join('')}</text>`
     : chars.map(
         (char, k) =>
-          html`<text x="${x}" y="${short(y - 7 * (chars.length - 1) + 14 * k)}" font-size="11.5">${char}</text>`,
+          html`<text x="${x}" y="${short(y - 7 * (chars.length - 1) + 14 * k)}" font-size="13.5">${char}</text>`,
       );
   return html`<g text-anchor="middle" font-weight="700" fill="${colour}">${text}</g>`;
 }
 
 function compass({ flowBox, flowStroke, flowText, flowSub }: DiagramPalette): Markup {
   return html`<g transform="translate(558 38)" text-anchor="middle"><circle r="18" fill="${flowBox}" stroke="${flowStroke}"/><path d="M0 -14L4 2L0 -1L-4 2Z" fill="#2f6fe4"/>
-    <text y="-22" font-size="10" font-weight="700" fill="${flowText}">北</text><g font-size="9" fill="${flowSub}"><text y="30">南</text><text x="-25" dy=".36em">西</text><text x="25" dy=".36em">东</text></g></g>`;
+    <g font-size="13.5"><text y="-22" font-weight="700" fill="${flowText}">北</text><g fill="${flowSub}"><text y="32">南</text><text x="-25" dy=".36em">西</text><text x="25" dy=".36em">东</text></g></g></g>`;
 }
 
 export function flowDiagram(input: FlowInput, palette: DiagramPalette): Markup {
@@ -168,5 +172,5 @@ export function flowDiagram(input: FlowInput, palette: DiagramPalette): Markup {
     ${custom ? html`<circle cx="280" cy="280" r="55" ${centre}/>` : html`<rect x="225" y="225" width="110" height="110" rx="6" ${centre}/>`}
     <g fill="none" stroke-linecap="round">${lines}</g>${arrows}${figures}
     ${approaches.map((a) => roadName(a, palette.flowText))}${compass(palette)}
-    <text x="-32" y="-37" font-size="9.5" fill="${palette.flowSub}">流量流向图（单位：pcu/h）</text>`;
+    <text x="-32" y="-35" font-size="13.5" fill="${palette.flowSub}">流量流向图（单位：pcu/h）</text>`;
 }

@@ -110,12 +110,13 @@ export function pavedGround(corners: readonly Corner[], reach: number): string {
 const TREE_GAP = 24;
 
 /** Places along the line that `kerbLine` draws: along each road, and eight where the kerb has no corner. */
-export function treesAlong(corner: Corner, inset: number): Point[] {
+export function treesAlong(corner: Corner, inset: number, reach: number): Point[] {
   const { from, to, gap } = corner;
   const corners = meeting(corner, inset);
+  const last = 268 + TREE_GAP * Math.floor((reach - 268) / TREE_GAP);
   const row = (angle: number, aside: number, end: number): Point[] =>
-    Array.from({ length: Math.max(0, Math.ceil((268 - end) / TREE_GAP)) }, (_, i) =>
-      pointAt(angle, 268 - TREE_GAP * i, aside),
+    Array.from({ length: Math.max(0, Math.ceil((last - end) / TREE_GAP)) }, (_, i) =>
+      pointAt(angle, last - TREE_GAP * i, aside),
     );
   const [endA, endB] = corners ? corners.map((along) => along + 8) : [BEND + 12, BEND + 12];
   const rows = [...row(from.angle, from.half - inset, endA), ...row(to.angle, inset - to.half, endB)];
