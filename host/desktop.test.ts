@@ -3,7 +3,7 @@ import { createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { Box, DesktopShell, MenuSpec } from './shell/desktop-shell.ts';
+import type { Box, DesktopShell, FormValues, MenuSpec } from './shell/desktop-shell.ts';
 
 /** A desktop without one: notes what it was asked for, and answers boxes as the test says. */
 function recorder(answer: (box: Box) => number | Promise<number> = () => 0) {
@@ -18,7 +18,12 @@ function recorder(answer: (box: Box) => number | Promise<number> = () => 0) {
         .flatMap((menu) => menu.entries)
         .find((entry) => entry.label === '运行状态')
         ?.run();
-      return { focus: async () => {}, closed: Promise.resolve() };
+      return {
+        focus: async () => {},
+        closed: Promise.resolve(),
+        has: async () => false,
+        run: async () => {},
+      };
     },
     setMenu: (given) => {
       menus = given;
@@ -27,6 +32,7 @@ function recorder(answer: (box: Box) => number | Promise<number> = () => 0) {
       boxes.push(box);
       return answer(box);
     },
+    showForm: async () => null,
     openPath: async () => {},
     quit: async () => {},
   };
@@ -106,4 +112,38 @@ test('what keeps the program from starting is shown', async () => {
     { kind: 'error', title: '启动失败', detail: expect.stringContaining('EEXIST') },
   ]);
   expect(urls).toEqual([]);
+});
+
+test('a computer with accounts of its own is asked for their first administrator until there is one', async () => {
+  const { offerFirstAdministrator } = await import('./first-administrator.ts');
+  const { startServer } = await import('./start-server.ts');
+  const server = await startServer();
+  const entries: FormValues[] = [
+    { name: ' ', password: 'green-1', again: 'green-1' },
+    { name: 'han', password: 'green-1', again: 'green-2' },
+    { name: 'han', password: 'green-1', again: 'green-1' },
+  ];
+  const asked: unknown[] = [];
+  const ran: string[] = [];
+  const offer = (gate: boolean, answer: DesktopShell['showForm']) => {
+    const window = {
+      focus: async () => {},
+      closed: new Promise<void>(() => {}),
+      has: async () => gate,
+      run: async (name: string) => void ran.push(name),
+    };
+    return offerFirstAdministrator({ ...recorder().shell, showForm: answer }, window, server);
+  };
+  const answer: DesktopShell['showForm'] = async (_form, check) => {
+    asked.push(...entries.map((values) => check(values)?.field ?? 'fine'));
+    return entries[2];
+  };
+  await offer(false, answer);
+  await offer(true, async () => null);
+  expect(asked).toEqual([]);
+  await offer(true, answer);
+  await offer(true, answer);
+  expect(asked).toEqual(['name', 'again', 'fine']);
+  expect(ran).toEqual(['qvCloudPull']);
+  await server.close();
 });

@@ -2,6 +2,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { VERSION } from './config.ts';
+import { offerFirstAdministrator } from './first-administrator.ts';
 import type { DesktopServer } from './server/index.ts';
 import type { HostStatus } from './server/status.ts';
 import { type DesktopShell, type MenuSpec, type ShellWindow, UserProblem } from './shell/desktop-shell.ts';
@@ -105,6 +106,7 @@ export async function runDesktop(shell: DesktopShell): Promise<void> {
     if (!server) return;
     shell.setMenu(buildMenu(shell, server.port));
     window = await shell.openWindow({ url: `http://127.0.0.1:${server.port}/`, width: 1440, height: 900 });
+    offerFirstAdministrator(shell, window, server);
     await window.closed;
   } catch (error) {
     process.exitCode = 1;

@@ -24,5 +24,5 @@ test.each([
   ['PassWord', 'PassWord', '该密码过于简单，请更换'],
   ['green-wave', 'green wave', '两次输入的新密码不一致'],
 ])('a new password %j, repeated as %j: %s', (password, again, problem) => {
-  expect(newPasswordProblem(qvFw2hw(password), qvFw2hw(again))).toBe(problem);
+  expect(newPasswordProblem(qvFw2hw(password), qvFw2hw(again))?.text ?? null).toBe(problem);
 });

@@ -94,10 +94,14 @@ export const QV_WEAK_PWDS: readonly string[] = [
   'qwerty',
 ];
 
-/** Why a new password, in its half-width form, is not accepted; null when it is. */
-export function newPasswordProblem(password: string, again: string): string | null {
+/** Which of the two entries of a new password, in half-width form, is not accepted, and why; null when both are. */
+export function newPasswordProblem(
+  password: string,
+  again: string,
+): { field: 'password' | 'again'; text: string } | null {
   // Blanks around a password are not part of it.
-  if (password.length < 6 || !password.trim()) return '新密码至少 6 位';
-  if (QV_WEAK_PWDS.includes(password.toLowerCase())) return '该密码过于简单，请更换';
-  return password === again ? null : '两次输入的新密码不一致';
+  if (password.length < 6 || !password.trim()) return { field: 'password', text: '新密码至少 6 位' };
+  if (QV_WEAK_PWDS.includes(password.toLowerCase()))
+    return { field: 'password', text: '该密码过于简单，请更换' };
+  return password === again ? null : { field: 'again', text: '两次输入的新密码不一致' };
 }

@@ -5,6 +5,9 @@ import { BrowserProcess } from './browser-process.ts';
 import {
   type Box,
   type DesktopShell,
+  type Form,
+  type FormProblem,
+  type FormValues,
   type MenuSpec,
   type ShellWindow,
   UserProblem,
@@ -12,12 +15,23 @@ import {
 } from './desktop-shell.ts';
 import { findBrowser } from './find-browser.ts';
 import { claimSingleInstance } from './single-instance.ts';
-import { boxPage, listenForChoice, menuPage, type SmallPage, smallDocument } from './small-page.ts';
+import {
+  type Answer,
+  boxPage,
+  formPage,
+  listenForChoice,
+  menuPage,
+  type SmallPage,
+  showProblem,
+  smallDocument,
+} from './small-page.ts';
 import { systemBox } from './system-box.ts';
 
 /** The page rings for the menu by this name; small windows report their answer by the other. */
 const MENU_BELL = 'quilvaneMenu';
 const ANSWER = 'quilvaneAnswer';
+
+const NO_ANSWER: Answer = { choice: -1, values: {} };
 
 interface Target {
   targetId: string;
@@ -47,7 +61,7 @@ export class BrowserShell implements DesktopShell {
   private menus: MenuSpec[] = [];
   private menuOpen = false;
   /** Small windows that wait for their answer, by session. */
-  private readonly asked = new Map<string, (choice: number) => void>();
+  private readonly asked = new Map<string, (answer: Answer) => void>();
 
   /** `browserSetting` gives the configured browser, `settingsPath` is where the user can set it. */
   constructor(userDir: string, settingsPath: string, browserSetting: () => string | undefined) {
@@ -74,10 +88,10 @@ export class BrowserShell implements DesktopShell {
     const browser = new BrowserProcess(executable, join(this.userDir, 'browser'), flags);
     browser.on('Runtime.bindingCalled', ({ name, payload }, sessionId) => {
       if (name === MENU_BELL) this.openMenu();
-      else this.asked.get(sessionId)?.(Number(payload));
+      else this.asked.get(sessionId)?.(JSON.parse(payload));
     });
     browser.on('Target.detachedFromTarget', ({ sessionId }) => {
-      this.asked.get(sessionId)?.(-1);
+      this.asked.get(sessionId)?.(NO_ANSWER);
       // Small windows don't outlive the main one.
       if (sessionId === this.main?.sessionId) browser.close();
     });
@@ -131,7 +145,14 @@ export class BrowserShell implements DesktopShell {
       // The window stands, but it can't be steered: it does without menu, boxes and refocusing.
       this.main = null;
     }
-    return { focus: () => this.focus(), closed };
+    return {
+      focus: () => this.focus(),
+      closed,
+      has: (operation) => this.pageHas(operation),
+      run: async (operation) => {
+        await this.evaluate(`void qv.${operation}()`);
+      },
+    };
   }
 
   private async bounds(): Promise<{ windowId: number; bounds: Bounds }> {
@@ -158,30 +179,43 @@ export class BrowserShell implements DesktopShell {
   private async openMenu(): Promise<void> {
     if (this.menuOpen) return;
     this.menuOpen = true;
-    const choice = await this.ask(menuPage(this.menus), 'corner').catch(() => -1);
+    const { choice } = await this.ask(menuPage(this.menus), 'corner').catch(() => NO_ANSWER);
     this.menuOpen = false;
     await this.menus.flatMap((menu) => menu.entries)[choice]?.run();
   }
 
   async showBox(box: Box): Promise<number> {
     try {
-      return await this.ask(boxPage(box), 'middle');
+      return (await this.ask(boxPage(box), 'middle')).choice;
     } catch {
       systemBox(box.title, [box.message, box.detail].filter(Boolean).join('\n\n'));
       return -1;
     }
   }
 
-  /** Shows a small window and gives the number of the button that was pressed, -1 for none. */
-  private async ask(page: SmallPage, where: 'corner' | 'middle'): Promise<number> {
-    if (this.browser && this.main) return this.answer(this.browser, await this.popup(page, where), page);
+  async showForm(form: Form, check: (values: FormValues) => FormProblem | null): Promise<FormValues | null> {
+    const sent = ({ choice }: Answer) => choice === form.buttons.length - 1;
+    const answer = await this.ask(formPage(form), 'middle', (given) =>
+      sent(given) ? check(given.values) : null,
+    );
+    return sent(answer) ? answer.values : null;
+  }
+
+  /** Shows a small window and gives the first answer in which `check` finds nothing wrong. */
+  private async ask(
+    page: SmallPage,
+    where: 'corner' | 'middle',
+    check: (answer: Answer) => FormProblem | null = () => null,
+  ): Promise<Answer> {
+    if (this.browser && this.main)
+      return this.answer(this.browser, await this.popup(page, where), page, check);
     // Before there is a main window, the box is a program of its own.
     const browser = this.launch([
       '--app=data:text/html,<title>Quilvane</title>',
       `--window-size=${page.width},${page.height}`,
     ]);
     try {
-      return await this.answer(browser, await this.firstPage(browser), page);
+      return await this.answer(browser, await this.firstPage(browser), page, check);
     } finally {
       await browser.close();
     }
@@ -207,11 +241,17 @@ export class BrowserShell implements DesktopShell {
     return this.attach(browser, (await opened).targetId);
   }
 
-  private async answer(browser: BrowserProcess, window: Attached, page: SmallPage): Promise<number> {
-    const { targetId, sessionId } = window;
-    const choice = new Promise<number>((done) => {
-      this.asked.set(sessionId, done);
-    });
+  private async answer(
+    browser: BrowserProcess,
+    { targetId, sessionId }: Attached,
+    page: SmallPage,
+    check: (answer: Answer) => FormProblem | null,
+  ): Promise<Answer> {
+    const next = () =>
+      new Promise<Answer>((done) => {
+        this.asked.set(sessionId, done);
+      });
+    let answer = next();
     await browser.send('Runtime.enable', {}, sessionId);
     await browser.send('Runtime.addBinding', { name: ANSWER }, sessionId);
     const theme = await this.evaluate('document.documentElement.dataset.theme');
@@ -223,10 +263,26 @@ export class BrowserShell implements DesktopShell {
       },
       sessionId,
     );
-    const pressed = await choice;
+    for (let problem = check(await answer); problem; problem = check(await answer)) {
+      answer = next();
+      const expression = `(${showProblem})(${JSON.stringify(problem)})`;
+      await browser.send('Runtime.evaluate', { expression }, sessionId);
+    }
     this.asked.delete(sessionId);
     await browser.send('Target.closeTarget', { targetId }).catch(() => {});
-    return pressed;
+    return answer;
+  }
+
+  private async pageHas(operation: string): Promise<boolean> {
+    // The page may reload itself while it starts; the question is then lost with it.
+    while (this.browser && this.main) {
+      const state = await this.evaluate(
+        `document.readyState === 'complete' && typeof qv === 'object' ? typeof qv.${operation} : ''`,
+      ).catch(() => '');
+      if (state) return state === 'function';
+      await new Promise((resolve) => setTimeout(resolve, 250));
+    }
+    return false;
   }
 
   /** Asks the main window's page; undefined without one. */

@@ -10,6 +10,30 @@ export interface Box {
   buttons?: string[];
 }
 
+export interface FormField {
+  name: string;
+  label: string;
+  hint?: string;
+  secret?: boolean;
+}
+
+export interface Form {
+  title: string;
+  message: string;
+  detail: string;
+  fields: FormField[];
+  /** The first one leaves the form, the last one sends it. */
+  buttons: [leave: string, send: string];
+}
+
+/** What is wrong with an entry, shown below its field. */
+export interface FormProblem {
+  field: string;
+  text: string;
+}
+
+export type FormValues = Record<string, string>;
+
 export interface MenuEntry {
   label: string;
   run(): void | Promise<void>;
@@ -31,6 +55,9 @@ export interface ShellWindow {
   focus(): Promise<void>;
   /** Settles when the user has closed the window. */
   closed: Promise<void>;
+  /** Whether the page, once it is loaded, has an operation of this name. */
+  has(operation: string): Promise<boolean>;
+  run(operation: string): Promise<void>;
 }
 
 export interface DesktopShell {
@@ -40,6 +67,8 @@ export interface DesktopShell {
   setMenu(menus: MenuSpec[]): void;
   /** The number of the button that was pressed; -1 when the box was closed without one. */
   showBox(box: Box): Promise<number>;
+  /** Stays open until `check` finds nothing wrong; null when the user left it. */
+  showForm(form: Form, check: (values: FormValues) => FormProblem | null): Promise<FormValues | null>;
   openPath(path: string): Promise<void>;
   /** Closes what is still open. */
   quit(): Promise<void>;

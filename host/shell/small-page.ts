@@ -1,6 +1,6 @@
 /** The pages of the program's own small windows: message boxes and the menu. */
 import { html, type Markup, trusted } from '../../app/core/kit/markup.ts';
-import type { Box, MenuSpec } from './desktop-shell.ts';
+import type { Box, Form, FormProblem, FormValues, MenuSpec } from './desktop-shell.ts';
 
 export interface SmallPage {
   title: string;
@@ -26,6 +26,12 @@ const STYLE = `
   footer { display: flex; justify-content: flex-end; gap: 8px; padding: 12px 20px 16px }
   footer button { height: 34px; min-width: 84px; padding: 0 12px; border: 1px solid var(--edge); border-radius: 6px }
   footer button:last-child { border: 0; background: #0e7f92; color: #fff; font-weight: 600 }
+  label { display: block; margin-top: 12px; font-size: 12px; line-height: 18px; color: var(--ink2) }
+  input { display: block; width: 100%; height: 32px; margin-top: 4px; padding: 0 10px; border: 1px solid var(--edge);
+    border-radius: 8px; background: var(--panel); color: var(--ink); font: inherit; font-size: 13px }
+  input:focus { outline: 3px solid color-mix(in srgb, var(--focus) 25%, transparent); border-color: var(--focus) }
+  input[aria-invalid] { border-color: var(--bad) }
+  label span { color: var(--bad) }
   nav { padding: 6px; overflow: auto }
   nav h2 { margin: 6px 10px 2px; font-size: 12px; line-height: 18px; font-weight: 400; color: var(--ink3) }
   nav button { display: block; width: 100%; height: 32px; padding: 0 10px; border-radius: 6px; text-align: left }
@@ -57,6 +63,25 @@ export function boxPage({ kind, title, message, detail = '', buttons = ['确定'
   };
 }
 
+export function formPage({ title, message, detail, fields, buttons }: Form): SmallPage {
+  return {
+    title,
+    content: html`<main>
+        <h1>${message}</h1>
+        <p>${detail}</p>
+        ${fields.map(
+          ({ name, label, hint = '', secret }) =>
+            html`<label
+              >${label}<input name="${name}" type="${secret ? 'password' : 'text'}" placeholder="${hint}" /><span></span
+            ></label>`,
+        )}
+      </main>
+      <footer>${buttons.map((label, i) => html`<button data-choice="${i}">${label}</button>`)}</footer>`,
+    width: 460,
+    height: 170 + 66 * fields.length,
+  };
+}
+
 export function menuPage(menus: MenuSpec[]): SmallPage {
   let choice = 0;
   const count = menus.reduce((sum, menu) => sum + menu.entries.length, 0);
@@ -73,13 +98,25 @@ export function menuPage(menus: MenuSpec[]): SmallPage {
   };
 }
 
+/** What a small window reports: the pressed button's number, -1 for none, and what stands in its fields. */
+export interface Answer {
+  choice: number;
+  values: FormValues;
+}
+
 /**
- * Runs in a small window: reports the pressed button's number through the browser, or -1 for Escape and, in a
- * menu, for a click elsewhere. Written out as text by the shell, so it can use nothing from outside.
+ * Runs in a small window and reports through the browser; Escape and, in a menu, a click elsewhere press no button.
+ * Written out as text by the shell, so it can use nothing from outside.
  */
 export function listenForChoice(report: string): void {
+  const fields = [...document.querySelectorAll('input')];
   const tell = (choice: string) =>
-    (globalThis as unknown as Record<string, (c: string) => void>)[report](choice);
+    (globalThis as unknown as Record<string, (answer: string) => void>)[report](
+      JSON.stringify({
+        choice: Number(choice),
+        values: Object.fromEntries(fields.map(({ name, value }) => [name, value])),
+      }),
+    );
   const buttons = [...document.querySelectorAll<HTMLElement>('[data-choice]')];
   const menu = document.querySelector('nav') !== null;
   document.addEventListener('click', (event) => {
@@ -88,6 +125,8 @@ export function listenForChoice(report: string): void {
   });
   document.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') tell('-1');
+    if (event.key === 'Enter' && event.target instanceof HTMLInputElement && !event.isComposing)
+      buttons.at(-1)?.click();
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (!menu || !step) return;
     const at = buttons.indexOf(document.activeElement as HTMLElement);
@@ -95,5 +134,15 @@ export function listenForChoice(report: string): void {
     event.preventDefault();
   });
   if (menu) window.addEventListener('blur', () => tell('-1'));
-  buttons.at(menu ? 0 : -1)?.focus();
+  (fields[0] ?? buttons.at(menu ? 0 : -1))?.focus();
+}
+
+/** Runs in a small window like the listener: marks the one field that is wrong. */
+export function showProblem({ field, text }: FormProblem): void {
+  for (const input of document.querySelectorAll('input')) {
+    const wrong = input.name === field;
+    input.toggleAttribute('aria-invalid', wrong);
+    if (input.nextElementSibling) input.nextElementSibling.textContent = wrong ? text : '';
+    if (wrong) input.focus();
+  }
 }

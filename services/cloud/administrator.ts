@@ -32,11 +32,14 @@ export function nameProblem(database: CloudDatabase, typed: string): string | nu
   return taken ? `已存在同名用户「${name}」，请换一个用户名` : null;
 }
 
-export const passwordProblem = ({ password, again }: NewAdministrator): string | null =>
+export const passwordProblem = ({ password, again }: Omit<NewAdministrator, 'name'>) =>
   newPasswordProblem(qvFw2hw(password), qvFw2hw(again));
 
 /** Gives the name as it was stored. */
-export function createAdministrator(database: CloudDatabase, { name, password }: NewAdministrator): string {
+export function createAdministrator(
+  database: CloudDatabase,
+  { name, password }: Omit<NewAdministrator, 'again'>,
+): string {
   const salt = qvNewSalt();
   const row: AccountRow = {
     id: `u_${Date.now()}`,

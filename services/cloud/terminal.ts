@@ -52,7 +52,7 @@ async function typed(database: CloudDatabase, ask: ReturnType<typeof questions>[
       const administrator: NewAdministrator = { name, password, again };
       const weak = passwordProblem(administrator);
       if (!weak) return administrator;
-      console.log(weak);
+      console.log(weak.text);
     }
   }
 }
