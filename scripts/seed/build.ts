@@ -1,6 +1,9 @@
 /** Writes the seed archive that fills a new workspace: `npm run seed`. */
 import { readFileSync, writeFileSync } from 'node:fs';
+import { archivePeriodsDefault } from '../../app/archive/periods/periods.ts';
+import { qvSyncPeriodsToSchemes } from '../../app/archive/schemes/period-schemes.ts';
 import { ownScheme, qvPeriodWindow } from '../../app/archive/schemes/schemes.ts';
+import { qvOptPeriodWriteBack } from '../../app/archive/sync/period-write-back.ts';
 import { orderPhases } from '../../app/arterial/editor/phase-order.ts';
 import { defaultPlanName, planRecord } from '../../app/arterial/plans/plan-record.ts';
 import {
@@ -25,7 +28,7 @@ import type { WorkspacePayload } from '../../app/core/work/work-state.ts';
 import { qvKm } from '../../app/geo/distance.ts';
 import { spotHcm } from '../../app/spot/solver/delay.ts';
 import { spotSolveOf } from '../../app/spot/solver/solver.ts';
-import { ARTERIALS, type Arterial, CITY, PLANS, SAVED_AT } from './city.ts';
+import { ARTERIALS, type Arterial, CITY, DAY_PERIODS, PLANS, SAVED_AT } from './city.ts';
 import { arterialName, type Junction, junctionAt } from './junctions.ts';
 
 const FILE = 'app/data/initial_state.json';
@@ -130,8 +133,26 @@ function entryOf({ name, lat, lng, design }: Junction, line: Line, index: number
     ctrlMode: '单点优化',
     tplSeeded: true,
   };
-  entry.schemes = [ownScheme(entry, res.phases.length, qvPeriodWindow(), undefined, SAVED_AT + index)];
+  dayOf(entry, SAVED_AT + index);
+  entry.schemes!.push(ownScheme(entry, res.phases.length, qvPeriodWindow(), undefined, SAVED_AT + index));
   return entry;
+}
+
+/** Gives an entry its periods, each optimised for its flows, and their schemes. */
+function dayOf(entry: ArchiveEntry, now: number): void {
+  const known = archivePeriodsDefault();
+  entry.periods = DAY_PERIODS.map(({ name, workdays }) => ({
+    ...known.find((period) => period.name === name)!,
+    ...(workdays && { days: 'workday' }),
+  }));
+  for (const { name, share } of DAY_PERIODS) {
+    const design = structuredClone(entry.plan!);
+    for (const [side, arm] of Object.entries(design.arms))
+      for (const lane of arm.lanes) lane.q = Math.round(lane.q * share['NS'.includes(side) ? 0 : 1]);
+    qvOptPeriodWriteBack(design, entry, name, spotSolveOf(design));
+  }
+  entry.schemes = [];
+  qvSyncPeriodsToSchemes(entry, now);
 }
 
 function work(): WorkspacePayload {

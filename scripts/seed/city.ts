@@ -78,3 +78,11 @@ export const LANES = {
   main: [165, 400, 380, 330],
   widened: [140, 125, 345, 335, 320, 280],
 };
+
+/** The day of every junction: how much of the full flow is on the road, on both axes (north-south, east-west). */
+export const DAY_PERIODS: { name: string; workdays?: true; share: [ns: number, ew: number] }[] = [
+  { name: '早高峰', workdays: true, share: [1, 0.85] },
+  { name: '晚高峰', workdays: true, share: [0.85, 1] },
+  { name: '平峰', share: [0.65, 0.65] },
+  { name: '夜间', share: [0.3, 0.25] },
+];
