@@ -1,14 +1,22 @@
 /** Registers this folder's operations, in the order in which they build on each other. */
 import * as calculations from './calculations.ts';
+import * as detail from './detail/detail.ts';
+import * as goOptimise from './detail/go-optimise.ts';
+import * as schemePin from './detail/scheme-pin.ts';
 import * as ledger from './entries/ledger.ts';
+import * as entryActions from './list/entry-actions.ts';
+import * as list from './list/list.ts';
 import * as designToLine from './sync/design-to-line.ts';
 import * as lineBanner from './sync/line-banner.ts';
 import * as linePush from './sync/line-push.ts';
 import * as scheduleIssue from './sync/schedule-issue.ts';
 import * as schemeSync from './sync/scheme-sync.ts';
 import * as diagramClicks from './timing/diagram-clicks.ts';
+import * as exchangeFiles from './workbook/exchange-files.ts';
 
 export function install(): void {
   for (const part of [calculations, ledger, schemeSync, diagramClicks]) part.install();
+  for (const part of [detail, schemePin, goOptimise]) part.install();
+  for (const part of [entryActions, list, exchangeFiles]) part.install();
   for (const part of [linePush, lineBanner, scheduleIssue, designToLine]) part.install();
 }

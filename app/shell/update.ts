@@ -11,7 +11,6 @@ import { drawNow, outdated, prepares, shows } from '../core/kit/views.ts';
 function showComingTabs(): void {
   shows(['entry', 'lines', 'archive', 'city'], 'tab-monitor', () => attempt('renderMonitorTab'));
   shows(['entry', 'lines', 'plans', 'city'], 'tab-solution', () => attempt('renderSolutionTab'));
-  shows(['entry', 'archive', 'city'], 'tab-archive', () => attempt('renderArchiveTab'));
   shows(['entry', 'lines', 'archive', 'city'], 'tab-evaluation', () => attempt('renderEvaluationTab'));
   shows(['entry'], 'tab-videoanalysis', () => attempt('qvVideoAnalysisRender'));
   shows(['entry'], 'tab-usermgmt', () => has('qvUmRender') && attempt('qvUmNav', 'users'));

@@ -6,7 +6,7 @@ import type { Markup } from './markup.ts';
  * with `attempt` or `has` only. Whoever builds one deletes its line here.
  */
 export interface Later {
-  archiveGoOptimize(id: string): void;
+  archiveOpenTiming(id: string): void;
   qvRunFromPlan(index: number): void;
   qvRunStop(): void;
   solmonCloseTsdp(): void;
@@ -26,7 +26,9 @@ export interface Later {
   /** Opens an entry in the archive wizard. */
   spotGotoArchiveEdit(id: string): void;
   qvArchReadOnly(entry: ArchiveEntry): boolean;
-  renderArchiveTab(): void;
+  /** Starts the archive wizard, for a new entry or an existing one. */
+  archiveNew(): void;
+  archiveEditWizard(id: string): void;
   renderMonitorTab(): void;
   renderSolutionTab(): void;
   renderSolmonList(): void;
@@ -53,6 +55,10 @@ export interface Later {
   qvDataSync: {
     sync(): void;
     hideShared(entryId: string): void;
+    /** Shares an entry or stops that; tells which, or nothing when it was refused. */
+    toggleShare(entryId: string): boolean | undefined;
+    /** Makes an entry the user's own; gives the id that it has then. */
+    adoptShared(entryId: string): string;
     /** What other users share with this one. */
     shared(): { kind: string }[];
   };

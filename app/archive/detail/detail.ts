@@ -1,0 +1,89 @@
+/** The dialog 路口档案 of one entry: opening it, its drawings, and the chart that follows the running plan. */
+import './detail.css';
+import { byId, setText } from '../../core/kit/markup.ts';
+import { callByName, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import { everySecond, type Timer } from '../../core/kit/time.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { state } from '../../core/work/state.ts';
+import { spotSolveOf } from '../../spot/solver/solver.ts';
+import { archiveAnyPeriodFlow } from '../periods/flows.ts';
+import { periodMoves, qvFlowResOf } from '../periods/period-plan.ts';
+import { archRunningScheme } from '../schemes/running.ts';
+import { chartNames, detailOf, STATUS } from './detail-view.ts';
+
+const DIALOG = 'archDetailModal';
+const CHART = 'archDetailPeriodFlow';
+
+let __adFlowEid = '';
+/** The user has chosen a period: the chart no longer follows the clock. */
+let __adFlowManual = false;
+let __adFlowTimer: Timer | null = null;
+
+const entryById = (id: string): ArchiveEntry | undefined => state.spotLedger.find((e) => e.id === id);
+
+/** The running plan's name, or the first that the chart can show. */
+const followedName = (entry: ArchiveEntry): string => archRunningScheme(entry)?.name || chartNames(entry)[0];
+
+function drawFlow(entry: ArchiveEntry, name: string | undefined, svgId: string): void {
+  tolerate(svgId, () => {
+    const res = qvFlowResOf(entry, null, name === undefined ? null : periodMoves(entry, { name }));
+    if (res) qv.renderSpotFlow(res, svgId);
+  });
+}
+
+const operations = {
+  archiveOpenDetail(id: string): void {
+    const entry = entryById(id);
+    if (!entry) return;
+    const flowPeriod = archiveAnyPeriodFlow(entry)?.name;
+    const shown = followedName(entry);
+    qv.qvModal(DIALOG, `路口档案 · ${entry.name || '未命名'}`, detailOf(entry, flowPeriod, shown));
+    byId(DIALOG)?.classList.add('qv-mask-wide');
+    __adFlowEid = id;
+    __adFlowManual = false;
+    qv.qvSpotStatusBind(entry, STATUS);
+    tolerate('archDetailDiag', () => {
+      if (entry.plan) qv.renderSpotDiagram(spotSolveOf({ ...entry.plan }), 'archDetailDiag');
+    });
+    drawFlow(entry, flowPeriod, 'archDetailFlow');
+    qv.archDetailFlowRender(entry, shown);
+    __adFlowTimer?.stop();
+    __adFlowTimer = everySecond(CHART, () => {
+      const name = followedName(entry);
+      if (!__adFlowManual && name !== byId('archDetailPeriod')?.textContent)
+        qv.archDetailFlowRender(entry, name);
+    });
+  },
+
+  /** Draws the flows of a period. A name that no period bears stands for the first one that has flows. */
+  archDetailFlowRender(entry: ArchiveEntry, name: string, manual?: boolean): void {
+    const pick = byId<HTMLSelectElement>('archDetailPeriodPick');
+    if (!pick) return;
+    if (manual) __adFlowManual = true;
+    else pick.value = name;
+    const known = chartNames(entry).includes(name);
+    drawFlow(entry, known ? name : archiveAnyPeriodFlow(entry)?.name, CHART);
+    setText('archDetailPeriod', name);
+  },
+
+  archDetailFlowPick(name: string): void {
+    const entry = entryById(__adFlowEid);
+    if (entry) qv.archDetailFlowRender(entry, name, true);
+  },
+
+  /** Closes the dialog and goes on with its entry. */
+  archDetailLeave(operation: string, id: string): void {
+    qv.qvCloseModal(DIALOG);
+    callByName(operation, [id]);
+  },
+};
+type DetailOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends DetailOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('__adFlowEid', () => __adFlowEid);
+  expose('__adFlowManual', () => __adFlowManual);
+}

@@ -1,0 +1,71 @@
+/** From an entry to its design, for one of its periods where it has several. */
+import { on } from '../../core/kit/events.ts';
+import { byId, html, type Markup } from '../../core/kit/markup.ts';
+import { define, find, qv } from '../../core/kit/registry.ts';
+import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
+import { state } from '../../core/work/state.ts';
+import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
+
+const DIALOG = 'archOptPeriodModal';
+
+const namedPeriods = (entry: ArchiveEntry): ArchivePeriod[] => (entry.periods ?? []).filter((p) => p.name);
+
+function dayTag({ days, startDate, endDate }: ArchivePeriod): string {
+  if (days === 'workday') return '工作日';
+  if (days === 'holiday') return '节假日';
+  if (days !== 'custom') return '全部日期';
+  return startDate && endDate ? `${startDate}~${endDate}` : '自定义日期';
+}
+
+function row(entry: ArchiveEntry, period: ArchivePeriod, index: number): Markup {
+  const hasFlow = archPeriodHasFlow(entry, period);
+  const flow = hasFlow
+    ? html`<span>Σ ${Math.round(archPeriodSum(entry, period))} pcu/h</span>`
+    : html`<span class="text-bad">未录入流量 · 沿用档案车道</span>`;
+  return html`<button type="button" class="op-row${!hasFlow && ' dim'}"${on('click', 'archOptPeriodPick', entry.id, index)}>
+    <i>${index + 1}</i><b>${period.name}</b><span class="tag">${dayTag(period)}</span><span>${period.start || '00:00'}–${period.end || '23:59'}</span>${flow}<span class="go">去优化 →</span></button>`;
+}
+
+function entryById(id: string): ArchiveEntry | null {
+  const entry = state.spotLedger.find((e) => e.id === id);
+  if (!entry) qv.showToast('路口档案不存在', 'error');
+  return entry ?? null;
+}
+
+const operations = {
+  archiveGoOptimize(id: string): void {
+    // What others share becomes the user's own first.
+    const entry = entryById(find('qvDataSync')?.adoptShared(id) ?? id);
+    if (!entry) return;
+    const periods = namedPeriods(entry);
+    if (periods.length > 1) qv.archOptPeriodPickOpen(entry.id, periods);
+    else qv.openSpotFromLedger(entry.id, periods[0] ?? null);
+  },
+
+  archOptPeriodPickOpen(id: string, periods: readonly ArchivePeriod[]): void {
+    const entry = entryById(id);
+    if (!entry) return;
+    qv.qvModal(
+      DIALOG,
+      '选择优化时段',
+      html`<p class="hint">路口「${entry.name || '未命名路口'}」共有 ${periods.length} 个时段方案，请先选择要优化的时间段；确认后该时段的<b>流量与车道信息</b>会自动同步到单点优化界面。</p>
+        <div class="op-rows">${periods.map((period, i) => row(entry, period, i))}</div>
+        <p class="hint">不按某个时段优化？<button type="button" class="text-btn"${on('click', 'archOptPeriodPick', id, -1)}>直接打开（沿用档案当前车道流量）</button></p>`,
+    );
+    byId(DIALOG)?.classList.add('qv-mask-mid');
+  },
+
+  archOptPeriodPick(id: string, index: number): void {
+    qv.qvCloseModal(DIALOG);
+    const entry = entryById(id);
+    if (entry) qv.openSpotFromLedger(id, namedPeriods(entry)[index] ?? null);
+  },
+};
+type GoOptimiseOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends GoOptimiseOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

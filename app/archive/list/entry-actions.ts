@@ -1,0 +1,114 @@
+/** What the list and the detail offer for an entry: deleting, sharing, taking over; and for all: the initial archive. */
+import { on } from '../../core/kit/events.ts';
+import { byId, html, type Markup, show } from '../../core/kit/markup.ts';
+import { define, find, qv, tolerate } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
+import { state } from '../../core/work/state.ts';
+import { allowed } from '../../shell/rights.ts';
+import { isForeign } from '../entries/own-entries.ts';
+
+const reasonOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+/** A question with a way out. The dialog closes before `yes` runs. */
+function ask(id: string, title: string, body: Markup, yes: Markup): void {
+  qv.qvModal(
+    id,
+    title,
+    html`${body}<div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvCloseModal', id)}>取消</button>${yes}</div>`,
+  );
+}
+
+const operations = {
+  /** Deletes an entry after asking. Those of others only leave the user's list. */
+  archiveDelete(id: string): void {
+    const entry = state.spotLedger.find((e) => e.id === id);
+    if (entry && isForeign(entry)) {
+      tolerate('hideShared', () => find('qvDataSync')?.hideShared(id));
+      changed('archive');
+      qv.showToast(`已从你的列表移除「${entry.name}」（不影响原作者）`);
+      return;
+    }
+    if (!allowed('archive', 'edit', '删除路口档案')) return;
+    ask(
+      'archDeleteModal',
+      '删除路口档案',
+      html`<p>确定删除路口「${entry?.name}」的档案？该操作不可恢复。</p>`,
+      html`<button type="button" class="btn danger"${on('click', 'archiveDeleteDo', id)}>删除</button>`,
+    );
+  },
+
+  archiveDeleteDo(id: string): void {
+    qv.qvCloseModal('archDeleteModal');
+    state.spotLedger = state.spotLedger.filter((e) => e.id !== id);
+    changed('archive');
+    qv.showToast('已删除路口档案');
+  },
+
+  qvToggleShareUI(id: string): void {
+    const sync = find('qvDataSync');
+    if (!sync) {
+      qv.showToast('云端未连接，暂不能共享', 'error');
+      return;
+    }
+    if (!allowed('archive', 'edit', '共享路口档案')) return;
+    const shared = sync.toggleShare(id);
+    if (shared === undefined) {
+      qv.showToast('该路口不能共享', 'error');
+      return;
+    }
+    changed('archive');
+    qv.showToast(
+      shared ? '已共享，其他用户可在自己的路口档案中看到并使用' : '已取消共享，其他用户将不再看到该路口',
+    );
+  },
+
+  qvAdoptSharedUI(id: string): void {
+    const own = find('qvDataSync')?.adoptShared(id);
+    changed('archive');
+    if (own && own !== id) qv.showToast('已存为你的路口档案，可自由编辑并自动上云');
+  },
+
+  qvArchiveRestoreSeed(): void {
+    if (!allowed('archive', 'edit', '恢复初始档案')) return;
+    ask(
+      'archSeedModal',
+      '恢复初始档案',
+      html`<p>将用线上初始档案（6 条干线 / 30 个路口台账 / 35 套方案）替换当前业务数据。</p>
+        <p>当前数据会自动备份，之后可点「↶ 撤销恢复」找回。</p><p>确定继续吗？</p>`,
+      html`<button type="button" class="btn main"${on('click', 'qvArchiveSeedDo', false)}>恢复</button>`,
+    );
+  },
+
+  qvArchiveSeedUndo(): void {
+    if (!allowed('archive', 'edit', '撤销恢复')) return;
+    ask(
+      'archSeedModal',
+      '撤销恢复',
+      html`<p>撤销上次「恢复初始档案」，还原恢复前的业务数据？</p>`,
+      html`<button type="button" class="btn main"${on('click', 'qvArchiveSeedDo', true)}>撤销恢复</button>`,
+    );
+  },
+
+  /** Puts the initial archive in place, or takes that back. The page loads anew. */
+  async qvArchiveSeedDo(undo: boolean): Promise<void> {
+    qv.qvCloseModal('archSeedModal');
+    try {
+      if (undo) qv.qvSeedUndo();
+      else await qv.qvSeedRestore();
+    } catch (error) {
+      qv.showToast(`${undo ? '撤销' : '恢复'}失败：${reasonOf(error)}`, 'error');
+    }
+  },
+
+  qvArchiveSeedBtnCheck(): void {
+    show(byId('qvSeedUndoBtn'), qv.qvSeedHasBackup());
+  },
+};
+type EntryActionOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends EntryActionOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

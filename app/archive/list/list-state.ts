@@ -1,0 +1,59 @@
+/** What the archive's list shows: the tree's selection, the filters, the page. It lives as long as the page does. */
+import { byId } from '../../core/kit/markup.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { cityOf, provinceOf } from '../../geo/regions.ts';
+import { controlOf } from '../entries/entry-facts.ts';
+
+export interface TreePick {
+  kind: 'all' | 'prov' | 'city' | 'junc';
+  val: string;
+}
+
+export const view = {
+  pick: null as TreePick | null,
+  page: 1,
+  size: 10,
+  /** Search text of the tree, trimmed and in lower case. */
+  treeKey: '',
+};
+
+export interface ListFilters {
+  name: string;
+  city: string;
+  mode: string;
+  source: string;
+  pick: TreePick | null;
+}
+
+export function readFilters(): ListFilters {
+  const field = (id: string): string => byId<HTMLInputElement | HTMLSelectElement>(id)?.value ?? '';
+  return {
+    name: field('archFName').trim().toLowerCase(),
+    city: field('archFSub'),
+    mode: field('archFCtrl'),
+    source: field('archFSrc'),
+    pick: view.pick,
+  };
+}
+
+function isPicked(entry: ArchiveEntry, { kind, val }: TreePick): boolean {
+  if (kind === 'prov') return provinceOf(entry) === val;
+  if (kind === 'city') return cityOf(entry) === val;
+  return kind === 'all' || entry.id === val;
+}
+
+export function filterEntries(
+  entries: readonly ArchiveEntry[],
+  { name, city, mode, source, pick }: ListFilters,
+  isForeign: (entry: ArchiveEntry) => boolean,
+  onLines: ReadonlySet<string>,
+): ArchiveEntry[] {
+  return entries.filter(
+    (entry) =>
+      (!source || isForeign(entry) === (source === 'shared')) &&
+      (!name || entry.name.toLowerCase().includes(name)) &&
+      (!city || cityOf(entry) === city) &&
+      (!mode || controlOf(entry, onLines) === mode) &&
+      (!pick || isPicked(entry, pick)),
+  );
+}

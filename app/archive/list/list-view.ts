@@ -1,0 +1,117 @@
+/** The table of the archive's entries and its pager, as markup. */
+import { on, value } from '../../core/kit/events.ts';
+import { flag, html, type Markup } from '../../core/kit/markup.ts';
+import { find, has, type OpName, qv } from '../../core/kit/registry.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { cityOf } from '../../geo/regions.ts';
+import { icon } from '../../shell/icons.ts';
+import { archCtrlCls, archCtrlLabel, archPhaseSet, controlOf, cycleOf } from '../entries/entry-facts.ts';
+import { isForeign } from '../entries/own-entries.ts';
+import { archRunningName } from '../schemes/running.ts';
+import { phaseCell } from './phase-cell.ts';
+
+const HEADINGS = ['序号', '路口名', '运行计划', '子区', '控制方式', '周期', '相位图', '创建时间', '操作'];
+const LOOKS: Record<string, string> = { 路口名: 'name', 周期: 'num', 操作: 'ops' };
+
+interface RowButton {
+  label: string;
+  /** Buttons of operations that this version lacks are left out. */
+  op: OpName;
+  title?: string;
+  look?: string;
+}
+
+const SHARE_TITLE = '共享后其他用户在自己的路口档案里也能看到并使用';
+
+function buttonsOf(entry: ArchiveEntry): RowButton[] {
+  const open: RowButton = { label: '查看', op: 'archiveOpenDetail' };
+  const optimise: RowButton = { label: '去优化', op: 'archiveGoOptimize', look: 'secondary' };
+  if (isForeign(entry)) {
+    const adopt = {
+      label: '另存为我的',
+      op: 'qvAdoptSharedUI',
+      title: '存为本人档案，之后可自由编辑并自动上云',
+    };
+    return [open, adopt as RowButton, optimise, { label: '不看', op: 'archiveDelete', look: 'text danger' }];
+  }
+  const edit = '按 5 步向导重新确认名称 / 区域 / GPS / 车道流量 / 时段 / 相位';
+  return [
+    open,
+    { label: '编辑', op: 'archiveEditWizard', title: edit },
+    optimise,
+    { label: entry.__shared ? '取消共享' : '共享', op: 'qvToggleShareUI', title: SHARE_TITLE },
+    { label: '删除', op: 'archiveDelete', look: 'text danger' },
+  ];
+}
+
+function operations(entry: ArchiveEntry): Markup {
+  const offered = buttonsOf(entry).filter(
+    ({ op }) => has(op) && (op !== 'qvToggleShareUI' || !!find('qvDataSync')),
+  );
+  return html`${offered.map(
+    ({ label, op, title, look = 'quiet' }) =>
+      html`<button type="button" class="btn tiny ${look}"${title && html` title="${title}"`}${on('click', op as 'archiveDelete', entry.id)}>${label}</button>`,
+  )}`;
+}
+
+/** Who shares the entry, or that the user shares it. */
+function sharing(entry: ArchiveEntry): Markup | false {
+  if (isForeign(entry)) {
+    const { __srcLabel: kind = '共享', __srcName: owner = '' } = entry;
+    return html`<span class="tag c-spot" title="来自 ${owner} 的${kind}档案">${kind}·${owner}</span>`;
+  }
+  return !!entry.__shared && html`<span class="tag ok" title="已共享给全部用户">已共享</span>`;
+}
+
+export const modeTag = (mode: string): Markup =>
+  html`<span class="tag ${archCtrlCls(mode)}">${archCtrlLabel(mode)}</span>`;
+
+function row(entry: ArchiveEntry, no: number, onLines: ReadonlySet<string>): Markup {
+  const name = entry.name || '未命名路口';
+  const running = archRunningName(entry);
+  const phases = archPhaseSet(entry);
+  const C = cycleOf(phases, entry);
+  return html`<tr>
+    <td class="no">${no}</td>
+    <td class="name"><button type="button" class="arch-name" title="${name}"${on('click', 'archiveOpenDetail', entry.id)}>${icon('spot', 14)}<b>${name}</b></button>${sharing(entry)}</td>
+    <td>${running === '—' ? html`<span class="none">—</span>` : html`<b class="running">${running}</b>`}</td>
+    <td>${cityOf(entry)}</td>
+    <td>${modeTag(controlOf(entry, onLines))}</td>
+    <td class="num">${C > 0 ? html`<b>${C}</b> <small>s</small>` : '—'}</td>
+    <td class="phases">${phaseCell(entry, phases)}</td>
+    <td class="at">${entry.savedAt || '—'}</td>
+    <td class="ops">${operations(entry)}</td>
+  </tr>`;
+}
+
+const empty = (): Markup =>
+  html`<tr><td colspan="${HEADINGS.length}"><div class="empty">暂无路口档案，点击右上角「＋ 新建路口」开始建档${qv.qvCityScopeEmpty('spot')}</div></td></tr>`;
+
+/** `first` is the place of the first entry among all that the filters leave, from 0. */
+export function tableOf(
+  entries: readonly ArchiveEntry[],
+  first: number,
+  onLines: ReadonlySet<string>,
+): Markup {
+  const heads = HEADINGS.map((text) => {
+    const look = LOOKS[text];
+    return html`<th${look && html` class="${look}"`}>${text}</th>`;
+  });
+  const rows = entries.map((entry, i) => row(entry, first + i + 1, onLines));
+  return html`<table class="table"><thead><tr>${heads}</tr></thead><tbody>${rows.length ? rows : empty()}</tbody></table>`;
+}
+
+const MOST_PAGES = 9;
+
+export function pagerOf(total: number, page: number, pages: number, size: number): Markup {
+  const step = (label: string, to: number) =>
+    html`<button type="button" class="btn small quiet"${flag('disabled', to < 1 || to > pages)}${on('click', 'archPageGo', to)}>${label}</button>`;
+  const numbers = Array.from({ length: Math.min(pages, MOST_PAGES) }, (_, i) => i + 1);
+  return html`<span>共 ${total} 条</span>${step('上一页', page - 1)}${numbers.map(
+    (n) =>
+      html`<button type="button" class="btn small ${n === page ? 'main' : 'quiet'}"${n === page && html` aria-current="page"`}${on('click', 'archPageGo', n)}>${n}</button>`,
+  )}${step('下一页', page + 1)}
+  <select class="small" aria-label="每页条数"${on('change', 'archSizeGo', value)}>${[10, 20, 50].map(
+    (n) => html`<option value="${n}"${flag('selected', n === size)}>${n} 条/页</option>`,
+  )}</select>`;
+}

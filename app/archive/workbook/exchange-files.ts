@@ -1,0 +1,94 @@
+/** The archive out into a spreadsheet program, and back. */
+
+import { offerFile } from '../../core/kit/download.ts';
+import { on } from '../../core/kit/events.ts';
+import { byId, html } from '../../core/kit/markup.ts';
+import { define, qv } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
+import { state } from '../../core/work/state.ts';
+import { allowed } from '../../shell/rights.ts';
+import { archCsvParse } from './csv.ts';
+import { entriesOfRows, type Imported, rowsOfEntries } from './exchange.ts';
+import { readWorkbook } from './workbook-read.ts';
+import { buildWorkbook } from './workbook-write.ts';
+
+const MOST_ERRORS = 60;
+const reasonOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+async function rowsOfFile(file: File): Promise<string[][]> {
+  const kind = /\.(csv|xlsx?)$/i.exec(file.name)?.[1].toLowerCase();
+  if (!kind) throw new Error('不支持的文件类型，请使用 .xlsx 或 .csv');
+  const content = await file.arrayBuffer().catch(() => {
+    throw new Error('读取文件失败');
+  });
+  return kind === 'csv' ? archCsvParse(new TextDecoder().decode(content)) : readWorkbook(content);
+}
+
+function outcome({ entries, skipped, errors }: Imported): string {
+  return `成功导入 ${entries.length} 个路口${skipped ? `，跳过 ${skipped} 个空行` : ''}${
+    errors.length ? `，${errors.length} 行失败` : ''
+  }。位置未自动配置，请在列表中逐个移动定位。`;
+}
+
+const operations = {
+  archExportExcel(): void {
+    try {
+      const rows = rowsOfEntries(state.spotLedger, state.lines);
+      offerFile(`路口档案_${Date.now()}.xlsx`, buildWorkbook([{ name: '路口档案', rows }]));
+      qv.showToast(`已导出 ${rows.length - 1} 个路口到 Excel（.xlsx）`);
+    } catch (error) {
+      qv.showToast(`导出失败：${reasonOf(error)}`, 'error');
+    }
+  },
+
+  archImportExcelClick(): void {
+    if (allowed('archive', 'edit', '导入Excel')) byId('archExcelFile')?.click();
+  },
+
+  /** Adds what a file holds to the archive; nothing that stands there is changed. */
+  async archImportExcel(chosen: FileList | File | null | undefined): Promise<void> {
+    const file = chosen instanceof File ? chosen : chosen?.[0];
+    const field = byId<HTMLInputElement>('archExcelFile');
+    if (!file) return;
+    let rows: string[][];
+    try {
+      rows = await rowsOfFile(file);
+    } catch (error) {
+      qv.showToast(`导入失败：${reasonOf(error)}`, 'error');
+      return;
+    } finally {
+      // The same file may be chosen again.
+      if (field) field.value = '';
+    }
+    try {
+      const imported = entriesOfRows(rows);
+      const { entries, errors } = imported;
+      state.spotLedger.push(...entries);
+      if (entries.length) changed('archive');
+      if (entries.length) qv.showToast(outcome(imported));
+      else qv.showToast('没有成功导入任何路口', 'error');
+      if (errors.length) qv.archImportErrModal(errors);
+    } catch (error) {
+      qv.showToast(reasonOf(error), 'error');
+    }
+  },
+
+  archImportErrModal(errors: readonly string[]): void {
+    const shown = errors.slice(0, MOST_ERRORS);
+    qv.qvModal(
+      'archImportErrModal',
+      '导入结果 · 部分失败',
+      html`<p>以下 ${errors.length} 行未导入：</p><ul class="arch-errors">${shown.map((text) => html`<li>${text}</li>`)}${
+        errors.length > shown.length && html`<li>… 其余 ${errors.length - shown.length} 行省略</li>`
+      }</ul><div class="dialog-foot"><button type="button" class="btn main"${on('click', 'qvCloseModal', 'archImportErrModal')}>我知道了</button></div>`,
+    );
+  },
+};
+type ExchangeOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends ExchangeOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

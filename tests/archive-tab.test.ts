@@ -1,0 +1,74 @@
+/** The tab 路口档案: finding entries, looking at them, choosing what runs, and the way out to a spreadsheet and back. */
+import { readFileSync } from 'node:fs';
+import { readWorkbook } from '../app/archive/workbook/workbook-read.ts';
+import type { ArchiveEntry } from '../app/core/model/archive.ts';
+import { expect, test } from './support.ts';
+
+interface InPage {
+  qv: { state: { spotLedger: ArchiveEntry[] }; switchTab(tab: string): void };
+}
+
+const LIBREOFFICE = 'app/archive/workbook/from-libreoffice.xlsx';
+const show = (tab: string): void => (globalThis as unknown as InPage).qv.switchTab(tab);
+
+test('a workbook comes in, its junctions are found, timed and go out again', async ({ open }) => {
+  const { page } = await open({
+    work: { city: '全国' },
+    before: (p) => p.clock.install({ time: '2026-03-04T08:30+08:00' }),
+  });
+  await page.evaluate(show, 'archive');
+  const table = page.locator('#archTable');
+  await expect.poll(() => table.textContent()).toContain('暂无路口档案');
+  await page.locator('#archExcelFile').setInputFiles(LIBREOFFICE);
+  const failed = page.getByRole('dialog', { name: '导入结果 · 部分失败' });
+  await expect.poll(() => failed.textContent()).toContain('第5行「错列路口」');
+  await failed.getByRole('button', { name: '我知道了' }).click();
+
+  // The plan that the clock asks for runs until another is pinned.
+  const first = table.locator('tbody tr').first();
+  await expect.poll(() => first.textContent()).toContain('早高峰');
+  await first.getByRole('button', { name: '八一大道与中山路' }).click();
+  const detail = page.getByRole('dialog', { name: '路口档案 · 八一大道与中山路' });
+  await detail.getByRole('button', { name: '启用' }).click();
+  await expect.poll(() => detail.getByRole('button', { name: '运行中 · 手动' }).count()).toBe(1);
+  await detail.getByRole('button', { name: '关闭', exact: true }).last().click();
+  await expect.poll(() => first.textContent()).toContain('平峰');
+
+  await page.locator('#archFName').fill('人民路');
+  await expect.poll(() => table.locator('tbody tr').count()).toBe(1);
+  await page.locator('#archTree').getByText('江西省').click();
+  await expect.poll(() => table.textContent()).toContain('暂无路口档案');
+  await page.locator('#archFName').fill('');
+
+  const [download] = await Promise.all([
+    page.waitForEvent('download'),
+    page.getByRole('button', { name: '⬇ 导出Excel' }).click(),
+  ]);
+  const sheet = readFileSync(await download.path());
+  const [headings, stem, cross] = await readWorkbook(new Uint8Array(sheet).buffer);
+  const cells = Object.fromEntries(headings.map((heading, i) => [heading, stem[i]]));
+  expect(cells).toMatchObject({
+    路口名: '八一大道与中山路',
+    省份: '江西省',
+    路口类型: 'T形路口（朝东）',
+    控制方式: '单点定时控制',
+    北进口_直行车道数: '2',
+    时间计划: '早高峰|7:00-9:00|workday|C=150 / 平峰|09:00-17:00|all|',
+  });
+  expect(cross[0]).toBe('人民路与滏河大街');
+});
+
+test('an entry is deleted only after a question', async ({ open }) => {
+  const named = (id: string, name: string) => ({ id, name, city: '上海市' });
+  const { page } = await open({ work: { spotLedger: [named('a', '<b>甲</b>'), named('b', '乙')] } });
+  await page.evaluate(show, 'archive');
+  const rows = page.locator('#archTable tbody tr');
+  const question = page.getByRole('dialog', { name: '删除路口档案' });
+  for (const answer of ['取消', '删除']) {
+    await rows.first().getByRole('button', { name: '删除' }).click();
+    expect(await question.textContent()).toContain('确定删除路口「<b>甲</b>」的档案？');
+    await question.getByRole('button', { name: answer }).click();
+  }
+  await expect.poll(() => rows.count()).toBe(1);
+  expect(await rows.textContent()).toContain('乙');
+});
