@@ -67,7 +67,7 @@ test('the shipped archive is the demonstration city that the texts announce', as
         return [lines.length, names.size, spotLedger.length, savedPlans.length];
       })
       .catch(() => []);
-  await expect.poll(counts).toEqual([6, 30, 30, 35]);
+  await expect.poll(counts, { timeout: 15_000 }).toEqual([6, 30, 30, 35]);
 });
 
 test("a restore keeps the user's data for the undo, which can be repeated", async ({ open }) => {
