@@ -4,17 +4,17 @@ import { html, type Markup } from '../core/kit/markup.ts';
 import { needs } from '../shell/frame.ts';
 import './tab.css';
 
-const sidebar = html`<aside class="config-sidebar panel">
+const sidebar = html`<aside class="config-sidebar panel column">
   <header>
     <h2 class="panel-title">干线清单</h2>
     <p class="hint">一条干线一条记录，点「详情」进入优化与相位配置</p>
   </header>
-  <div class="ll-toolbar">
+  <div class="ll-toolbar column-tools">
     <button type="button" class="btn small secondary"${on('click', 'addLine')}>+ 新建干线</button>
     <span class="hint">共 <span id="lineCount">0</span> 条干线</span>
   </div>
   <input type="search" id="cfgTreeSearch" placeholder="搜索干线 / 城市" aria-label="搜索干线 / 城市"${on('input', 'cfgTreeFilter', value)}>
-  <div id="lineList" class="tree-list"></div>
+  <div id="lineList" class="column-body rows"></div>
   <footer id="cfgSidebarFoot" class="config-sidebar-foot" hidden>
     <p class="current">当前干线：<b id="activeLineName"></b></p>
     <button type="button" class="btn small"${on('click', 'configShowDetail')}>详细配置</button>
@@ -30,8 +30,8 @@ const MODES = [
   ['measure', '测距', '测距工具', false],
 ] as const;
 
-const mapView = html`<section id="cfgViewMap" class="panel">
-  <div class="map-toolbar">
+const mapView = html`<section id="cfgViewMap" class="panel column">
+  <header class="map-toolbar">
     <p class="hint">双击地图添加一个路口，单击不会添加；点「＋ 路口」后可逐个双击落点；标记可拖动</p>
     <button type="button" id="addPtBtn" class="btn small quiet map-mode-btn qv-op-btn" title="添加路口：点击后在地图上双击选择路口位置"${on('click', 'qvAddPtMode')}>＋ 路口</button>
     ${MODES.map(
@@ -43,8 +43,8 @@ const mapView = html`<section id="cfgViewMap" class="panel">
       <button type="button" class="active" aria-pressed="true" title="标准标注地图（含路名/地名标注）"${on('click', 'switchMapType', 'normal')}>标注</button>
       <button type="button" aria-pressed="false"${on('click', 'switchMapType', 'satellite')}>卫星</button>
     </span>
-  </div>
-  <div class="map-place">
+  </header>
+  <div class="column-body bare">
     <div id="mapContainer"></div>
     <div id="cfgMapEmpty" class="map-card" hidden>
       <b>这条干线还没有路口</b>

@@ -4,21 +4,21 @@ import { on } from '../core/kit/events.ts';
 import { html } from '../core/kit/markup.ts';
 
 export const solutionTab = html`<div class="sol-page">
-  <aside class="panel sol-side">
-    <header class="panel-head"><h2 class="panel-title">优化后路口清单</h2></header>
-    <div class="qv-qv-side-ops">
+  <aside class="panel column">
+    <header><h2 class="panel-title">优化后路口清单</h2></header>
+    <div class="qv-qv-side-ops column-tools">
       <button type="button" class="btn small"${on('click', 'openPhaseGridPop')}>各路口相位方案</button>
       <button type="button" class="btn small"${on('click', 'openSchemeListPop')}>方案记录</button>
     </div>
-    <div id="qvQvList"></div>
+    <div id="qvQvList" class="column-body rows"></div>
   </aside>
-  <section class="panel sol-main">
-    <header class="panel-head">
+  <section class="panel column">
+    <header class="ruled">
       <h2 class="panel-title">绿波监控</h2>
       <div id="resultsBar"></div>
       <button type="button" class="btn small secondary"${on('click', 'qvGotoConfigOptimize')}>去优化 →</button>
     </header>
-    <div class="sol-body">
+    <div class="sol-body column-body">
       <div id="solSummary"></div>
       <section class="diagram-card">
         <div class="diagram-header"><h3 class="section-title">绿波时距图</h3>
