@@ -12,23 +12,23 @@ const home = html`<div id="spotHome">
     <button type="button" class="btn qv-op-btn"${on('click', 'archiveGotoNew')}>＋ 新建路口档案</button>
     <button type="button" class="btn main qv-op-btn"${on('click', 'spotHomeNew')}>＋ 新建单点路口</button>
   </header>
-  <aside class="panel spot-home-tree">
+  <aside class="panel column spot-home-tree">
     <header><span id="spotTreeIco"></span><h3 class="panel-title">单点路口</h3><span id="spotTreeCnt" class="hint"></span></header>
     <input type="search" id="spotTreeSearch" placeholder="搜索路口 / 城市" aria-label="搜索路口 / 城市"${on('input', 'spotTreeFilter', value)}>
-    <div id="spotTree"></div>
+    <div id="spotTree" class="column-body rows"></div>
   </aside>
-  <section class="panel spot-home-map">
+  <section class="panel column">
     <header><h3 class="section-title">已建立路网（单点路口分布）</h3><span id="spotHomeMapStat" class="hint"></span></header>
-    <div id="spotHomeMap"></div>
+    <div id="spotHomeMap" class="column-body bare"></div>
     <footer id="spotPickBar" hidden>
       <span>拖动地图上的标记到路口实际位置，再点「确定」创建路口</span>
       <button type="button" class="btn small main"${on('click', 'spotPickConfirm')}>✓ 确定</button>
       <button type="button" class="btn small"${on('click', 'spotPickCancel')}>取消</button>
     </footer>
   </section>
-  <section class="panel spot-home-list">
-    <header><h3 class="section-title">已建立单点路口（<span id="spotHomeCount">0</span>）</h3><span class="hint">GPS 坐标 · 子区 / 方案数</span></header>
-    <div id="spotHomeList"></div>
+  <section class="panel column">
+    <header class="ruled"><h3 class="section-title">已建立单点路口（<span id="spotHomeCount">0</span>）</h3><span class="hint">GPS 坐标 · 子区 / 方案数</span></header>
+    <div id="spotHomeList" class="column-body"></div>
   </section>
 </div>`;
 
