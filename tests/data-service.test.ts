@@ -44,65 +44,76 @@ async function start(program: 'cloud' | 'serve', home: string, config: Partial<D
 const client = (endpoint: string, publishableKey = ''): CloudClient =>
   NimbrelCloud.createNimbrelCloud({ endpoint, publishableKey, oauthRelayBaseUrl: '' });
 
+const fixtures = join(root, 'services', 'cloud', 'fixtures');
+const service: Partial<DesktopConfig> = {
+  servicePort: 0,
+  serviceCertificate: join(fixtures, 'test-cert.pem'),
+  servicePrivateKey: join(fixtures, 'test-key.pem'),
+};
+
+/** A desktop of the unit, and the client as its page has it. */
+async function desktop(home: string, unit: Awaited<ReturnType<typeof start>>): Promise<CloudClient> {
+  const publishableKey = /qv_\w+/.exec(unit.printed())?.[0];
+  mkdirSync(join(folder, home));
+  copyFileSync(join(fixtures, 'test-cert.pem'), join(folder, home, 'unit.pem'));
+  const config = { cloudUpstream: unit.url, cloudCertificate: 'unit.pem', publishableKey };
+  return client((await start('serve', home, config)).url, publishableKey);
+}
+
 test('a unit’s service makes its first administrator, and every desktop finds him', async () => {
-  const fixtures = join(root, 'services', 'cloud', 'fixtures');
-  const service: Partial<DesktopConfig> = {
-    servicePort: 0,
-    serviceCertificate: join(fixtures, 'test-cert.pem'),
-    servicePrivateKey: join(fixtures, 'test-key.pem'),
-  };
-  const typed = 'Ｈan \n123456\n123456\ngreen-1\ngreen-1\n';
-  const unit = await start('cloud', 'unit', service, typed);
+  const unit = await start('cloud', 'unit', service, 'Ｈan \n123456\n123456\ngreen-1\ngreen-1\n');
   await expect.poll(unit.printed, { timeout: 15_000 }).toContain('管理员「Han」已创建');
   expect(unit.printed()).toContain('该密码过于简单');
 
-  const publishableKey = /qv_\w+/.exec(unit.printed())?.[0];
-  mkdirSync(join(folder, 'desk'));
-  copyFileSync(join(fixtures, 'test-cert.pem'), join(folder, 'desk', 'unit.pem'));
-  const cloudUpstream = unit.url;
-  const desk = await start('serve', 'desk', { cloudUpstream, cloudCertificate: 'unit.pem', publishableKey });
-  const { data, error } = await client(desk.url, publishableKey).database.from('qv_accounts').select('*');
+  const { data, error } = await (await desktop('desk', unit)).database.from('qv_accounts').select('*');
   expect(error).toBeNull();
   expect(data).toMatchObject([{ username: 'Han', role: 'admin', active: true, pages: ['all'] }]);
   expect(data?.[0].pwd_hash).toBe(qvHashPwd('green-1', data?.[0].salt ?? ''));
 
-  // It hands out tables only, and asks for no second administrator.
   unit.child.kill();
   await once(unit.child, 'exit');
   const again = await start('cloud', 'unit', service);
   expect(again.printed()).not.toContain('用户名');
 });
 
-test('a service killed at random moments loses no confirmed row', { timeout: 90_000 }, async () => {
-  const confirmed = new Map<string, string>();
+test('a service killed at random moments loses no row that it confirmed to a desktop', {
+  timeout: 90_000,
+}, async () => {
+  let unit = await start('cloud', 'killed', service);
+  const servicePort = Number(new URL(unit.url).port);
+  const desktops = [await desktop('office', unit), await desktop('home', unit)];
+  const confirmed = new Map<string, number>();
   let writes = 0;
   for (let round = 0; round < 8; round++) {
-    const { child, url } = await start('serve', 'killed', {});
-    const data = client(url).database.from('qv_data');
-    const stored = await data.select('pk, name');
-    const names = new Map(stored.data?.map(({ pk, name }) => [pk, name]));
-    // What was on its way at the end may have arrived all the same, but nothing older may come back.
-    for (const [pk, name] of confirmed) expect(Number(names.get(pk))).toBeGreaterThanOrEqual(Number(name));
-
     let alive = true;
-    const writer = async (owner: number) => {
+    const write = async ({ database }: CloudClient, owner: number) => {
       while (alive) {
-        const name = String(++writes);
+        const count = ++writes;
         const rows = Array.from({ length: 20 }, (_, i) => ({
-          pk: `${owner}|point|${(writes + i) % 97}`,
-          name,
+          pk: `${owner}|point|${(count + i) % 97}`,
+          name: String(count),
           doc: { text: '路口'.repeat(500) },
         }));
-        const { error } = await data.upsert(rows, { onConflict: 'pk' });
-        if (!error) for (const { pk } of rows) confirmed.set(pk, name);
+        const { error } = await database.from('qv_data').upsert(rows, { onConflict: 'pk' });
+        if (!error) for (const { pk } of rows) confirmed.set(pk, count);
       }
     };
-    const writers = [1, 2, 3, 4].map(writer);
+    const writers = [0, 1, 2, 3].map((owner) => write(desktops[owner % 2], owner));
     await new Promise((resolve) => setTimeout(resolve, 100 + Math.random() * 500));
-    child.kill('SIGKILL');
-    await once(child, 'exit');
+    unit.child.kill('SIGKILL');
+    await once(unit.child, 'exit');
     alive = false;
     await Promise.all(writers);
+
+    unit = await start('cloud', 'killed', { ...service, servicePort });
+    const [office, home] = await Promise.all(
+      desktops.map(({ database }) => database.from('qv_data').select('pk, name')),
+    );
+    expect(office.error).toBeNull();
+    expect(home).toEqual(office);
+    const stored = new Map(office.data?.map(({ pk, name }) => [pk, Number(name)]));
+    // What was on its way at the end may have arrived all the same, but nothing older may come back.
+    expect([...confirmed].filter(([pk, count]) => !((stored.get(pk) ?? 0) >= count))).toEqual([]);
   }
   expect(confirmed.size).toBeGreaterThan(100);
 });
