@@ -27,7 +27,8 @@ export async function benchPages(
     await measure(async (work, run) => {
       const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined });
       try {
-        const page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
+        const context = await browser.newContext({ viewport: { width: 1440, height: 900 } });
+        const page = await context.newPage();
         const text = JSON.stringify({ savedPlans: [], spotLedger: [], spotVer: '3.11', at: 0, ...work });
         await page.addInitScript((stored) => localStorage.setItem('quilvane_v2_data', stored), text);
         // The example archive would take the place of a workspace without junctions.

@@ -29,11 +29,12 @@ const CONVERT: Record<Kind, (value: unknown) => unknown> = {
 };
 
 export function convert<T>(record: Loose, fields: Fields<T>): void {
-  for (const [name, kind] of Object.entries(fields) as [string, Kind][]) {
+  // A whole city has a hundred thousand of these records, nearly all of them sound.
+  for (const name in fields) {
     if (!(name in record)) continue;
-    const value = CONVERT[kind](record[name]);
+    const value = CONVERT[fields[name]!](record[name]);
     if (value === undefined) delete record[name];
-    else record[name] = value;
+    else if (value !== record[name]) record[name] = value;
   }
 }
 

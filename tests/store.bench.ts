@@ -1,0 +1,141 @@
+/**
+ * What storing costs a user, with the demonstration city and with a whole one: 60 arterials of 10 junctions, 40 plans
+ * in each one's history, 3,000 archive entries. Each row tells the longest time for which the page answered nothing.
+ */
+import { readFileSync } from 'node:fs';
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
+import { benchPages, FRAME_MS } from './bench-page.ts';
+
+declare const qv: Registry;
+
+const RUNS = 7;
+const seed = JSON.parse(readFileSync('app/data/initial_state.json', 'utf8'));
+const demonstration = seed.storage.quilvane_v2_data;
+
+/** Makes ten cities of one, each record as large as the real ones, with a history for each line. */
+const enlarge = (page: Page) =>
+  page.evaluate(async () => {
+    const { lines, spotLedger } = qv.state;
+    const many = <T extends { id: string; name: string }>(records: T[], count: number): T[] =>
+      Array.from({ length: count }, (_, n) => ({
+        ...structuredClone(records[n % records.length]),
+        id: `${records[n % records.length].id}-${n}`,
+        name: `${records[n % records.length].name}${n}`,
+      }));
+    const cities = many(lines, 60);
+    for (const line of cities) {
+      while (line.intersections.length < 10)
+        line.intersections.push(structuredClone(line.intersections[line.intersections.length % 4]));
+      line.intersections.length = 10;
+      delete line.solution;
+      const rows = line.intersections.map((it, i) => ({
+        ...{ i, name: it.name, C: 100, offset: 12.5, offsetShown: 13, phases: it.phases },
+        ...{ upWin: { start: 0, len: 30, segs: [[0, 30]] }, downWin: { start: 0, len: 30, segs: [[0, 30]] } },
+      }));
+      line.history = Array.from({ length: 40 }, (_, n) => ({
+        id: `h${n}`,
+        ts: n,
+        tag: 'edit',
+        C: 100,
+        rows,
+      }));
+    }
+    qv.state.lines = cities;
+    qv.state.currentLineId = cities[0].id;
+    qv.state.spotLedger = many(spotLedger, 3000);
+    qv.updateAll();
+  });
+
+/** How much is in the database, in millions of bytes, once it holds so many archive entries. */
+const storedOf = (page: Page, entries: number): Promise<number> =>
+  page.evaluate(async (entries) => {
+    const answer = <T>(request: IDBRequest<T>) =>
+      new Promise<T>((done) => {
+        request.onsuccess = () => done(request.result);
+      });
+    const db = await answer(indexedDB.open('quilvane'));
+    for (;;) {
+      const rows: { key: string; bytes: Uint8Array }[] = await answer(
+        db.transaction('parts').objectStore('parts').getAll(),
+      );
+      const order = rows.find(({ key }) => key === 'order');
+      const ids = order && JSON.parse(new TextDecoder().decode(order.bytes)).spotLedger;
+      if (ids?.length === entries) {
+        db.close();
+        return rows.reduce((sum, { bytes }) => sum + bytes.length, 0) / 1e6;
+      }
+      await new Promise((done) => setTimeout(done, 200));
+    }
+  }, entries);
+
+type Act = 'nothing' | 'a phase time' | 'an archive entry';
+
+/** The middle of the longest times without an answer in the second after `act`. */
+const held = (page: Page, act: Act): Promise<number> =>
+  page.evaluate(
+    async ([act, runs]) => {
+      const longest: number[] = [];
+      for (let n = 0; n < runs; n++) {
+        const { spotLedger } = qv.state;
+        if (act === 'a phase time') qv.qvCurLine().intersections[0].phases[0].time = 30 + n;
+        if (act === 'an archive entry') spotLedger[n] = { ...spotLedger[n], savedAt: `${n}` };
+        const { port1, port2 } = new MessageChannel();
+        const end = performance.now() + 1000;
+        let last = performance.now();
+        let most = 0;
+        await new Promise<void>((done) => {
+          port1.onmessage = () => {
+            const now = performance.now();
+            most = Math.max(most, now - last);
+            last = now;
+            if (now < end) port2.postMessage(0);
+            else done();
+          };
+          port2.postMessage(0);
+        });
+        longest.push(most);
+      }
+      return longest.sort((a, b) => a - b)[runs >> 1];
+    },
+    [act, RUNS] as const,
+  );
+
+/** From the request for the page to its first picture with all lines. */
+async function startTime(page: Page, lines: number): Promise<number> {
+  const next = await page.context().newPage();
+  await next.goto(page.url());
+  const time = await next.evaluate(
+    (lines) =>
+      new Promise<number>((done) => {
+        const look = () => {
+          if (qv.state?.lines.length === lines) done(performance.now());
+          else requestAnimationFrame(look);
+        };
+        look();
+      }),
+    lines,
+  );
+  await next.close();
+  return time;
+}
+
+await benchPages(async (open) => {
+  await open(demonstration, async (page) => {
+    const table: Record<string, Record<string, string>> = {};
+    for (const city of ['demonstration', 'whole city']) {
+      if (city === 'whole city') await enlarge(page);
+      const entries = await page.evaluate(() => qv.state.spotLedger.length);
+      const size = await storedOf(page, entries);
+      await page.waitForTimeout(3000);
+      const row: Record<string, string> = { size: `${size.toFixed(1)} MB` };
+      for (const act of ['nothing', 'a phase time', 'an archive entry'] as const) {
+        const time = await held(page, act);
+        row[act] = `${time.toFixed(1)} ms, ${Math.round((100 * time) / FRAME_MS)} % of a frame`;
+      }
+      row.start = `${Math.round(await startTime(page, await page.evaluate(() => qv.state.lines.length)))} ms`;
+      table[city] = row;
+    }
+    console.table(table);
+  });
+});
