@@ -1,0 +1,117 @@
+/**
+ * Uses every control that can be reached, and finds each change of the work state in the database soon after, without
+ * leaving the page: operations don't ask for storage. New controls are found by themselves.
+ */
+import { isDeepStrictEqual } from 'node:util';
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
+import { joinParts } from '../app/core/work/parts.ts';
+import { expect, test, WORK_STATE } from './support.ts';
+
+declare const qv: Registry;
+
+/** They open files, other pages, or another work state. */
+const SKIP = ['importConfig', 'exportConfig', 'qvManualOpen', 'switchTab', 'qvSeedRestore', 'qvSeedUndo'];
+const TABS = ['config', 'spot', 'solution', 'archive', 'monitor', 'evaluation', 'usermgmt'];
+
+/**
+ * Uses the next control that calls an operation not called yet, those in sight first; gives its name, or nothing.
+ */
+const useNext = (page: Page, used: string[]): Promise<string | null> =>
+  page.evaluate((used) => {
+    const EVENTS = ['change', 'input', 'enterkey', 'click', 'dblclick'];
+    const found: { el: HTMLElement; event: string; name: string; rank: number }[] = [];
+    for (const event of EVENTS)
+      for (const el of document.querySelectorAll<HTMLElement>(`[data-${event}]`)) {
+        const name = el.getAttribute(`data-${event}`)!;
+        if (used.includes(name) || !(name in qv) || el.matches(':disabled')) continue;
+        // What takes other controls away comes last.
+        const ends = /close|cancel|back|toMap|del|clear|reset|remove|abort/i.test(name);
+        found.push({ el, event, name, rank: Number(ends) + 2 * Number(!el.checkVisibility()) });
+      }
+    const next = found.sort((a, b) => a.rank - b.rank)[0];
+    if (!next) return null;
+    const { el, event, name } = next;
+    if (el instanceof HTMLSelectElement) el.selectedIndex = (el.selectedIndex + 1) % el.options.length;
+    else if (el instanceof HTMLInputElement && event !== 'click') {
+      if (el.type === 'checkbox') el.checked = !el.checked;
+      else if (el.type === 'time') el.value = '06:30';
+      else if (el.type === 'date') el.value = '2026-12-24';
+      else if (['number', 'range'].includes(el.type)) el.value = String((Number(el.value) || 40) + 1);
+      else if (el.type !== 'file') el.value += '1';
+    }
+    if (event === 'enterkey') el.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+    else el.dispatchEvent(new MouseEvent(event, { bubbles: true, cancelable: true }));
+    return name;
+  }, used);
+
+const workOf = (page: Page): Promise<string> =>
+  page.evaluate(() => JSON.stringify({ ...qv.qvCloudPayload(), at: 0 }));
+
+const storedWork = async (page: Page): Promise<unknown> => {
+  const rows = await page.evaluate(async () => {
+    const answer = <T>(request: IDBRequest<T>) =>
+      new Promise<T>((done) => {
+        request.onsuccess = () => done(request.result);
+      });
+    const db = await answer(indexedDB.open('quilvane'));
+    const rows: { key: string; bytes: Uint8Array }[] = await answer(
+      db.transaction('parts').objectStore('parts').getAll(),
+    );
+    db.close();
+    return rows.map(({ key, bytes }): [string, string] => [key, new TextDecoder().decode(bytes)]);
+  });
+  return { ...joinParts(new Map(rows)), at: 0 };
+};
+
+/** Fields of `state` that a restart forgets; every other one has to be stored. */
+const FORGOTTEN = [
+  ...['intersections', '__seedIntersections', 'designSpeed', 'minBandWidth', 'mapMode', 'measurePoints'],
+  ...['__cfgSelLine', '__cfgNodeSel', '__platform', 'cycleTime', 'cycleMin', 'cycleMax'],
+  ...['offsets', 'outOffsets', 'inOffsets', 'outBand', 'inBand', 'outSegBw', 'inSegBw'],
+];
+const remembered = (page: Page) =>
+  page.evaluate((forgotten) => {
+    const fields = Object.entries(qv.state).filter(([name]) => !forgotten.includes(name));
+    return JSON.parse(JSON.stringify(Object.fromEntries(fields)));
+  }, FORGOTTEN);
+
+test('whatever a control changes is stored without being asked, and there after a restart', async ({
+  open,
+}) => {
+  const line = WORK_STATE.lines[0];
+  const { page } = await open({
+    map: true,
+    work: { lines: [line, { ...line, id: 'b', name: '金科路' }] },
+    // Some controls make no sense at the moment at which they are used here.
+    allow: [/./],
+  });
+  page.on('dialog', (dialog) => dialog.accept('新名称'));
+  const used = [...SKIP];
+  const changing: string[] = [];
+  let before = await workOf(page);
+  for (const tab of TABS) {
+    await page.evaluate((name) => qv.switchTab(name), tab);
+    for (let name = await useNext(page, used); name; name = await useNext(page, used)) {
+      used.push(name);
+      if ((await workOf(page)) === before) continue;
+      changing.push(name);
+      const isStored = async () => isDeepStrictEqual(await storedWork(page), JSON.parse(await workOf(page)));
+      await expect.poll(isStored, { message: `stored after ${name}`, timeout: 5000 }).toBe(true);
+      before = await workOf(page);
+    }
+  }
+  const reached = [
+    'addLine',
+    'ldSetSpeed',
+    'qvLineScheduleSet',
+    'onCommonCycleChange',
+    'spotSetChk',
+    'deletePlan',
+  ];
+  expect(changing).toEqual(expect.arrayContaining(reached));
+
+  const work = await remembered(page);
+  await page.reload();
+  expect(await remembered(page)).toEqual(work);
+}, 180_000);
