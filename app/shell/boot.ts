@@ -19,7 +19,6 @@ const operations = {
         if (Number(design?.yellow) === 2) design!.yellow = 3;
       }
       localStorage.setItem(YELLOW_DONE, '1');
-      qv.qvPersist();
     });
   },
 

@@ -82,7 +82,6 @@ function dropChanges(): void {
   const s = qv.spotEnsure();
   if (s.__savedSig) Object.assign(s, { carms: undefined }, savedFields(s));
   else delete state.spot;
-  qv.qvPersist();
 }
 
 /** Each line as last saved: its signature, and a copy to go back to. */
@@ -168,7 +167,6 @@ const operations = {
   qvSpotMarkSaved(): void {
     const s = qv.spotEnsure();
     s.__savedSig = qvSpotSigOf(s) || s.__savedSig;
-    qv.qvPersist();
   },
 
   qvLineDirty(line: Line | null = qv.qvCurLine()): boolean {

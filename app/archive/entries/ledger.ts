@@ -281,7 +281,6 @@ const operations = {
     }
     if (!confirm('确认删除台账中该路口的配时方案？') || !entry) return;
     state.spotLedger = state.spotLedger.filter((e) => e.id !== id);
-    qv.qvPersist();
     attempt('renderEvalLedger');
     changed('archive');
     attempt('qvAudit', '台账', '删除台账', `路口「${entry.name || id}」的配时方案从台账中删除`);

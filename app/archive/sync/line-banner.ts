@@ -42,7 +42,6 @@ const operations = {
     Object.assign(s, { lineTimeMap: times, ctrlMode: 'arterial' });
     qv.spotCtrlSyncSelect();
     qv.spotCalc();
-    qv.qvPersist();
     qv.spotLineSyncBanner();
     const { C } = s.linePhases;
     const detail = `路口「${s.name || '未命名'}」按干线方案覆写 ${count} 个相位（周期 ${C}s）`;
@@ -58,14 +57,12 @@ const operations = {
     delete s.lineTimeMap;
     qv.spotLineSyncBanner();
     qv.spotShow();
-    qv.qvPersist();
     qv.showToast('已忽略干线同步配时');
   },
 
   spotDismissSyncBanner(): void {
     qv.spotEnsure().__syncHidden = true;
     qv.spotLineSyncBanner();
-    qv.qvPersist();
     qv.showToast('已关闭提示（干线同步配时仍保留，可在「采用干线配时」中再次启用）');
   },
 };

@@ -28,7 +28,7 @@ const operations = {
     const seed = (entry: ArchiveEntry) =>
       tolerate('qvEnsureAllDayScheme', () => qv.qvEnsureAllDayScheme(entry));
     const made = state.spotLedger.filter(seed).length;
-    if (made) qv.qvPersist();
+    if (made) changed('archive');
     return made;
   },
 
@@ -37,9 +37,9 @@ const operations = {
     const s = qv.spotEnsure();
     const entry = qv.spotLedgerFind(s.name);
     if (!entry) return 0;
-    if (qv.qvEnsureAllDayScheme(entry)) qv.qvPersist();
+    if (qv.qvEnsureAllDayScheme(entry)) changed('archive');
     const periods = qvSyncPeriodsToSchemes(entry);
-    if (takeSchemes(s, entry)) qv.qvPersist();
+    takeSchemes(s, entry);
     return periods;
   },
 
@@ -54,7 +54,7 @@ const operations = {
     if (!target) return false;
     Object.assign(target, schemeTiming(s, page.__spotRes, target));
     mergeScheme(s, target);
-    qv.qvPersist();
+    changed('archive');
     return true;
   },
 };

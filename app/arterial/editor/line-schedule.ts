@@ -64,7 +64,6 @@ function dateChips(dates: readonly string[]): Markup {
 function setDates(change: (dates: string[]) => string[]): void {
   const schedule = qvLineSchedule(qv.qvCurLine());
   schedule.dates = change(schedule.dates).sort();
-  qv.qvPersist();
   qv.qvSchedRefresh();
 }
 
@@ -82,7 +81,6 @@ const operations = {
     const schedule = qvLineSchedule(qv.qvCurLine());
     if (field !== 'dates') Object.assign(schedule, { [field]: entered });
     if (field === 'allDay' && entered) Object.assign(schedule, { start: '00:00', end: '24:00' });
-    qv.qvPersist();
     if (field === 'mode' || field === 'allDay') qv.qvSchedRefresh();
   },
 

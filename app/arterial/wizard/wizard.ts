@@ -55,7 +55,7 @@ function take(): Line {
 }
 
 function store(): void {
-  for (const name of ['updateAll', 'qvPersist', 'qvWizRender'] as const) attempt(name);
+  for (const name of ['updateAll', 'qvWizRender'] as const) attempt(name);
 }
 
 function enoughJunctions(line: Line, message: string): boolean {

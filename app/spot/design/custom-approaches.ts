@@ -56,7 +56,6 @@ const operations = {
     const release = (): void => {
       end();
       qv.spotCalc();
-      qv.qvPersist();
     };
     addEventListener('mousemove', move);
     addEventListener('mouseup', release);

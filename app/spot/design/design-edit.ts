@@ -1,4 +1,4 @@
-/** Edits of the open design's approaches and lanes. Each ends with the design solved, drawn and kept. */
+/** Edits of the open design's approaches and lanes. Each ends with the design solved and drawn. */
 
 import { define, qv } from '../../core/kit/registry.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
@@ -11,10 +11,9 @@ const MIN_APPROACHES = 2;
 /** Approaches closer than this, in degrees, are one. */
 const SAME_DIRECTION = 3;
 
-/** Solves, draws and keeps the design after an edit by the user. */
+/** Solves and draws the design after an edit by the user. */
 export function edited(): void {
   qv.spotCalc();
-  qv.qvPersist();
 }
 
 export function laneAt(ref: ArmRef, index: number): SpotLane | null {

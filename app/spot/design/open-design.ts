@@ -19,7 +19,6 @@ export function leaveLostArterial(): boolean {
   const s = qv.spotEnsure();
   if (s.ctrlMode !== 'arterial' || qv.spotArterialEligible().ok) return false;
   s.ctrlMode = 'standalone';
-  qv.qvPersist();
   return true;
 }
 

@@ -170,14 +170,12 @@ const operations = {
       qv.showToast('GPS 坐标格式不对，请填「纬度, 经度」，如 28.682000, 115.858000', 'error');
       return;
     }
-    qv.qvPersist();
     if (position) qv.showToast(`已记录 GPS：${qvFmtLL(...position)}`);
   },
 
   spotSetSub(text: string): void {
     qv.spotEnsure().sub = text.trim();
     qv.spotSyncGpsInputs();
-    qv.qvPersist();
   },
 
   /** Scrolls the flow diagram a step down (1) or up (-1), or back to its top (0). */

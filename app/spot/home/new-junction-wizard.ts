@@ -165,7 +165,6 @@ const operations = {
     if (!__spotWiz) return;
     qv.spotWizBuildArms();
     timeJunction();
-    qv.qvPersist();
     const { name } = qv.spotEnsure();
     attempt('qvAudit', '单点', '新建路口', `向导完成并保存路口「${name || '未命名'}」类型=${__spotWiz.type}`);
     __spotWiz.finished = true;
@@ -177,8 +176,6 @@ const operations = {
     if (__spotWiz) {
       state.spot = structuredClone(__spotWiz.orig);
       page.__spotRes = null;
-      // The third step has stored the half-made junction.
-      qv.qvPersist();
     }
     qv.renderSpotHome();
     qv.spotWizCloseModal();
