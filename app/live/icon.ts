@@ -1,6 +1,7 @@
 /** The lamps on maps: how large they are, and what of them the zoom has room for. */
 import { type Markup, nothing } from '../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../core/kit/registry.ts';
+import { oncePerFrame } from '../core/kit/time.ts';
 import type { LiveContext, LiveIconGeometry, LiveMarkerOptions, LiveState } from '../core/model/live.ts';
 import { type CityMap, cityMap, type DivIcon, divIcon, type LeafletMap } from '../shell/maps.ts';
 import { lampIcon, type ZoomMode } from './lamp-icon.ts';
@@ -30,12 +31,25 @@ function bindZoomMaps(): void {
   }
 }
 
+/** Asked once a frame: each answer lays out the page. */
+let seen: { map?: LeafletMap } | null = null;
+const lookAgain = oncePerFrame(() => {
+  seen = null;
+});
+
+function mapInSight(): LeafletMap | undefined {
+  if (!seen) {
+    seen = { map: bound.findLast((map) => map.getContainer().checkVisibility()) };
+    lookAgain();
+  }
+  return seen.map;
+}
+
 const operations = {
   /** What the icons show now: the zoom of the map in sight decides. */
   qvIconZoomMode(): ZoomMode {
     bindZoomMaps();
-    const inSight = bound.findLast((map) => map.getContainer().checkVisibility());
-    const zoom = inSight?.getZoom() ?? __qvMapZoom;
+    const zoom = mapInSight()?.getZoom() ?? __qvMapZoom;
     const shown = (from: number) => zoom === null || zoom >= from;
     return { zoom, arrow: shown(QV_ICON_ZOOM.arrow), remain: shown(QV_ICON_ZOOM.remain) };
   },

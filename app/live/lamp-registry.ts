@@ -1,7 +1,7 @@
 /** Keeps the lamps of every map, and the status in an open popup, at the present second. */
 import { put } from '../core/kit/markup.ts';
 import { define, qv, tolerate } from '../core/kit/registry.ts';
-import { every, everySecond } from '../core/kit/time.ts';
+import { everySecond, oncePerFrame } from '../core/kit/time.ts';
 import type { LiveContext, LiveMarkerOptions, LiveState } from '../core/model/live.ts';
 import type { ClockSec } from '../core/model/moments.ts';
 import type { LatLngBounds, LeafletMap, Marker } from '../shell/maps.ts';
@@ -60,7 +60,10 @@ function paint(entry: LiveRegistration, moment: Moment): void {
   const { marker, ctx, opt } = entry;
   const element = marker.getElement() ?? null;
   const map = mapOf(marker);
-  if (map) entry.map = map;
+  if (map && map !== entry.map) {
+    entry.map = map;
+    follow(map);
+  }
   if (!element || !map) return;
   const open = marker.isPopupOpen();
   if (!open && !isInSight(moment, map, marker)) return;
@@ -70,8 +73,8 @@ function paint(entry: LiveRegistration, moment: Moment): void {
     put(element, qv.qvLiveIconHTML(ctx, state, opt));
     Object.assign(entry, { face, element, remain: state?.remain ?? null });
   } else if (state && state.remain !== entry.remain) {
-    const seconds = element.querySelector('.lv-sec');
-    if (seconds) seconds.textContent = String(state.remain);
+    const seconds = element.querySelector('.lv-sec')?.firstChild;
+    if (seconds) seconds.nodeValue = String(state.remain);
     element.firstElementChild?.setAttribute('title', iconTitle(ctx, state));
     entry.remain = state.remain;
   }
@@ -89,6 +92,27 @@ function refreshPopup(entry: LiveRegistration, state: LiveState | null): void {
   else shown.setContent(markup.text);
 }
 
+/** New markers together: asking what is in sight after each would lay out the page as often. */
+const tickSoon = oncePerFrame(() => qv.qvLiveTick());
+
+const isNeeded = (): boolean => {
+  running = registrations.size > 0;
+  return running;
+};
+
+/** What comes into sight between two seconds is brought up to date at once. */
+const sight = typeof IntersectionObserver === 'undefined' ? null : new IntersectionObserver(tickSoon);
+const followed = new WeakSet<LeafletMap>();
+
+function follow(map: LeafletMap): void {
+  if (followed.has(map)) return;
+  followed.add(map);
+  const container = map.getContainer();
+  map.on('moveend', tickSoon);
+  map.on('unload', () => sight?.unobserve(container));
+  sight?.observe(container);
+}
+
 const operations = {
   /** Keeps a marker's lamps, and the status in its open popup, current until it is cleared or registered anew. */
   qvLiveRegister(
@@ -101,23 +125,15 @@ const operations = {
       marker,
       ctx: context,
       opt: options,
-      map: mapOf(marker),
+      map: null,
       element: null,
       face: '',
       remain: null,
       status: '',
     };
     registrations.set(marker, entry);
-    paint(entry, momentNow());
-    if (!running) {
-      const life = () => {
-        running = registrations.size > 0;
-        return running;
-      };
-      // The seconds change with the clock; in between, what has come into sight is brought up to date.
-      everySecond(life, () => qv.qvLiveTick());
-      every(250, life, () => qv.qvLiveTick());
-    }
+    tickSoon();
+    if (!running) everySecond(isNeeded, () => qv.qvLiveTick());
     running = true;
     return entry;
   },
@@ -125,7 +141,7 @@ const operations = {
   /** Lets go of a map's markers, wherever they are shown now, or of all. */
   qvLiveClear(map?: LeafletMap | null): void {
     for (const { marker, map: own } of registrations.values())
-      if (!map || own === map) registrations.delete(marker);
+      if (!map || (own ?? mapOf(marker)) === map) registrations.delete(marker);
   },
 
   qvLiveTick(): void {
