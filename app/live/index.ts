@@ -1,6 +1,7 @@
 /** Registers this folder's operations, in the order in which they build on each other. */
 import * as calculations from './calculations.ts';
 import * as contexts from './contexts.ts';
+import * as greenBands from './green-bands.ts';
 import * as icon from './icon.ts';
 import * as junctionViews from './junction-views.ts';
 import * as lampRegistry from './lamp-registry.ts';
@@ -11,4 +12,5 @@ import * as statusView from './status-view.ts';
 export function install(): void {
   for (const part of [calculations, lineTiming, contexts]) part.install();
   for (const part of [status, icon, lampRegistry, junctionViews, statusView]) part.install();
+  greenBands.install();
 }

@@ -24,8 +24,9 @@ export interface FitOptions {
   padding?: number;
   /** How far the markers rise above their points, in pixels. */
   rise?: number;
-  /** What lies over the map at its left, in pixels. */
+  /** What lies over the map at its sides, in pixels. */
   left?: number;
+  right?: number;
   /** For a single point. */
   oneZoom?: number;
   limitKm?: number;
@@ -90,6 +91,7 @@ const operations = {
       padding = 30,
       rise = 0,
       left = 0,
+      right = 0,
       oneZoom = 15,
       limitKm,
     } = options;
@@ -106,7 +108,7 @@ const operations = {
     map.fitBounds(usable, {
       maxZoom,
       paddingTopLeft: [Math.max(padding, left), Math.max(padding, rise)],
-      paddingBottomRight: [padding, padding],
+      paddingBottomRight: [Math.max(padding, right), padding],
     });
     return 'fit';
   },

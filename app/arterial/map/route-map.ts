@@ -1,6 +1,6 @@
 /** Draws the current line on the configuration map: its route, a marker for every junction, its green bands. */
 import { byId, html, type Markup, show } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection, PointType } from '../../core/model/line.ts';
 import type { LatLng } from '../../core/model/place.ts';
@@ -108,9 +108,9 @@ const operations = {
     its.forEach((it, i) => {
       if (isPlaced(it)) drawJunction(it, i);
     });
+    qv.drawQuilvaneBands();
     showLine(map, points);
     spreadNames(map.getContainer());
-    attempt('drawQuilvaneBands');
   },
 };
 type RouteMapOperations = typeof operations;

@@ -63,8 +63,9 @@ export interface Later {
     shared(): { kind: string }[];
   };
   qvSharedOpen(): void;
-  /** Draws the current line's green bands, with a car in each direction, on the map of 干线优化. */
-  drawQuilvaneBands(): void;
+  /** Shows a band of a map as long as the corridor switch of the legend is on; forgets such bands. */
+  qvLaneReg(band: object, map: object): object;
+  qvLaneDrop(bands: readonly object[]): void;
   /** Picks archive entries into the current line. */
   archivePickForLine(): void;
   /** Lets a head car run in each direction of the current line; false when it can't. */
