@@ -42,7 +42,7 @@ test('a new arterial is laid on the map, named by its crossings, and saved throu
   expect(Math.min(spacing[1], spacing[2])).toBeGreaterThan(100);
 
   // A cancelled double-click and a cancelled drag leave the line alone; a confirmed drag moves its spacings.
-  await page.mouse.dblclick(...(await onMap(page, 0.8, 0.3)));
+  await page.mouse.dblclick(...(await onMap(page, 0.4, 0.3)));
   await page.getByRole('button', { name: '取消', exact: true }).click();
   const drag = async () => {
     const marker = (await page.locator('#mapContainer .leaflet-marker-icon').nth(1).boundingBox())!;

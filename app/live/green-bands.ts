@@ -4,7 +4,7 @@ import { byId, html, type Markup, put, setText } from '../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../core/kit/registry.ts';
 import { junctionName } from '../core/model/junction-list.ts';
 import type { Band, Direction } from '../core/model/line.ts';
-import { cityMap, type Layer, polyline } from '../shell/maps.ts';
+import { cityMap, DomEvent, type Layer, polyline } from '../shell/maps.ts';
 import { waitSeconds } from './car-marker.ts';
 import { type CarSet, type MapCar, startCars } from './car-set.ts';
 import { greensOf } from './trip.ts';
@@ -104,6 +104,8 @@ function overlay(id: string, kind: string, markup: Markup): void {
   box.id = id;
   box.className = `qv-map-ovl ${kind}`;
   put(box, markup);
+  // A press on it is none on the map.
+  DomEvent.disableClickPropagation(box).disableScrollPropagation(box);
   (byId('mapContainer') ?? document.body).append(box);
 }
 
