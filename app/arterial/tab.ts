@@ -140,7 +140,7 @@ const trial = html`<section id="cfgTrial">
 
 export const arterialTab: Markup = html`${sidebar}
   <div class="cfg-pane">${mapView}
-    <div id="cfgViewDetail" hidden>${titleBar}${schematic}${parameters}${trial}</div>
+    <div id="cfgViewDetail" hidden>${titleBar}${parameters}${trial}${schematic}</div>
   </div>`;
 
 export const arterialWizard: Markup = html`<div id="qvWiz" role="dialog" aria-labelledby="qvWizTitle" hidden>

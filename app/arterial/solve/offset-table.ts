@@ -1,30 +1,20 @@
 /** What a solution means at each junction: offset, phases, waits of the two head cars. */
 import { delayText, itEffPhases } from '../../core/engine/index.ts';
-import { html, join, type Markup } from '../../core/kit/markup.ts';
+import { html, type Markup } from '../../core/kit/markup.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
-import type { Line, Phase, Solution, SolutionRow } from '../../core/model/line.ts';
-import { num } from '../../core/model/numbers.ts';
-import { phaseColor, phaseShort } from '../../core/phases/phase-names.ts';
+import type { Line, Solution, SolutionRow } from '../../core/model/line.ts';
+import { phaseStrip, phaseTime } from './phase-strip.ts';
 import { qvSegSpeedTxt } from './segment-speed.ts';
-
-export const phaseTime = (phase: Phase): number => num(phase.time, 25);
-
-/** A phase sequence as chips. */
-export function phaseChips(phases: readonly Phase[]): Markup {
-  const chip = (p: Phase) =>
-    html`<span class="phase-chip${p.overlap && ' overlap'}" style="border-color:${phaseColor(p.k)}">${phaseShort(p.k)} <b>${Math.round(phaseTime(p))}s</b></span>`;
-  return html`<span class="phase-chips">${join(phases.map(chip), html`<i>+</i><wbr>`)}</span>`;
-}
 
 export function greenShare(len: number, C: number): string {
   return ((len / C) * 100).toFixed(1);
 }
 
-function combination(row: SolutionRow, C: number): Markup {
+function combination(row: SolutionRow, line: Line, C: number): Markup {
   const phases = itEffPhases(row.it);
   const sum = phases.reduce((total, p) => total + phaseTime(p), 0);
   const fits = Math.abs(sum - C) <= 0.5;
-  return html`${phaseChips(phases)} <span class="tag ${fits ? 'ok' : 'bad'}" title="相位时长合计应等于公共周期">合计 ${Math.round(sum)}s</span>`;
+  return html`<div>${phaseStrip(phases, line)}<span class="tag ${fits ? 'ok' : 'bad'}" title="相位时长合计应等于公共周期">合计 ${Math.round(sum)}s</span></div>`;
 }
 
 export function offsetTable(line: Line, solution: Solution): Markup {
@@ -35,7 +25,7 @@ export function offsetTable(line: Line, solution: Solution): Markup {
       <td class="no">${i + 1}</td>
       <td class="name">${junctionName(row.it, i)}${row.overlapApplied && html` <span class="tag">搭接</span>`}</td>
       <td class="num">${C}s</td>
-      <td class="phases">${combination(row, C)}</td>
+      <td class="phases">${combination(row, line, C)}</td>
       <td class="num"><b>${row.offsetShown}s</b></td>
       <td class="num">${speeds}</td>
       <td class="num">${delayText(row.rUp)}</td>
@@ -47,7 +37,7 @@ export function offsetTable(line: Line, solution: Solution): Markup {
   const ratio = (dir: string) => html`${dir}<br>绿信比`;
   const heads = [html`路段速度<br>上/下(km/h)`, '上行头车', '下行头车', ratio('上行'), ratio('下行')];
   return html`<div class="sol-scroll"><table class="table dense offset-table">
-    <thead><tr><th>#</th><th>路口</th><th class="num">周期</th><th>相位组合</th><th class="num">相位差</th>${heads.map(
+    <thead><tr><th>#</th><th>路口</th><th class="num">周期</th><th>相位组合<span class="serves"><i class="up">上行</i><i class="down">下行</i></span></th><th class="num">相位差</th>${heads.map(
       (h) => html`<th class="num">${h}</th>`,
     )}</tr></thead>
     <tbody>${rows}</tbody>

@@ -4,8 +4,8 @@ import { on } from '../../core/kit/events.ts';
 import { flag, html, type Markup } from '../../core/kit/markup.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Line, Solution, SolutionRow } from '../../core/model/line.ts';
-import { phaseChips } from './offset-table.ts';
 import { type CandidateTrial, candidateTrials, cheapest } from './overlap-trials.ts';
+import { phaseStrip } from './phase-strip.ts';
 
 const MODES = [
   ['sys', '系统推荐（默认）', '各路口沿用系统择优结果（不开搭接时即保持不搭接）'],
@@ -29,12 +29,12 @@ function head(line: Line, manual: number): Markup {
     <p class="ol-note hint">${NOTE}</p>`;
 }
 
-function candidateRow(row: SolutionRow, entry: CandidateTrial, verdict: Markup | string): Markup {
+function candidateRow(line: Line, row: SolutionRow, entry: CandidateTrial, verdict: Markup | string): Markup {
   const { cand, trial } = entry;
   const used = cand.key === row.cand.key;
   const seconds = (len: number | undefined) => html`<td class="num">${Math.round(len ?? 0)}s</td>`;
   return html`<tr class="${used && 'on'}">
-    <td title="${cand.label}">${phaseChips(cand.phases)}</td>
+    <td title="${cand.label}">${phaseStrip(cand.phases, line)}</td>
     <td class="num">${trial ? delayText(trial.rUp) : '—'}</td>
     <td class="num">${trial ? delayText(trial.rDn) : '—'}</td>
     ${seconds(trial?.upWin.len)}${seconds(trial?.downWin.len)}
@@ -74,7 +74,7 @@ function junctionBlock(line: Line, solution: Solution, row: SolutionRow, minOver
       trials.length > 1 &&
       html`<div class="sol-scroll"><table class="table dense ol-table">
       <thead><tr><th>相位组合</th><th class="num">上行头车</th><th class="num">下行头车</th><th class="num">上行绿灯</th><th class="num">下行绿灯</th><th>结论 / 采用</th></tr></thead>
-      <tbody>${trials.map((t) => candidateRow(row, t, verdict(t)))}</tbody>
+      <tbody>${trials.map((t) => candidateRow(line, row, t, verdict(t)))}</tbody>
     </table></div>`
     }
     ${row.manualChoice && html`<button type="button" class="text-btn"${on('click', 'clearOverlapChoice', row.i)}>恢复系统推荐组合</button>`}

@@ -11,7 +11,8 @@ import { define, qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { phaseColor, phaseLabel } from '../../core/phases/phase-names.ts';
-import { greenShare, phaseTime } from './offset-table.ts';
+import { greenShare } from './offset-table.ts';
+import { phaseTime } from './phase-strip.ts';
 
 function junctionCard(line: Line, it: Intersection, index: number): Markup {
   const phases = itEffPhases(it);

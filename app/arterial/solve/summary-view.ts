@@ -17,11 +17,12 @@ function bandNote(stat: BandStat, C: number): string {
   return `两两路口均值 · 最小 ${Math.round(stat.min)}s · ${stat.pairs.length} 段`;
 }
 
-const seconds = (n: number | string): Markup => html`<b>${n} <small>s</small></b>`;
+/** `more` stands beside the figure where there is no room for the note below it. */
+const seconds = (n: number | string, more = ''): Markup => html`<b>${n} <small>s<i>${more}</i></small></b>`;
 const words = (text: string, tone = ''): Markup => html`<b class="words ${tone}">${text}</b>`;
 
 function figure(title: string, value: Markup, note: string, mark = ''): Markup {
-  return html`<div><span>${mark && html`<i class="swatch ${mark}"></i>`}${title}</span>${value}<small class="note">${note}</small></div>`;
+  return html`<div title="${note}"><span>${mark && html`<i class="swatch ${mark}"></i>`}${title}</span>${value}<small class="note">${note}</small></div>`;
 }
 
 function coordination({ wUp, wDn }: Solution): string {
@@ -40,11 +41,13 @@ export function summaryCards(solution: Solution, score: Markup): Markup {
   const { C, wUp, wDn } = solution;
   const up = bandStat(solution.bandUp);
   const down = bandStat(solution.bandDown);
+  const width = (stat: BandStat) =>
+    seconds(bandValue(stat), stat.ok ? ` ${Math.round((stat.full / C) * 100)}% C` : stat.avg ? ' 两两' : '');
   return html`<div class="figures sol-figures">
     ${score}
     ${figure('公共周期', seconds(C), '各路口已统一为该周期')}
-    ${figure('上行带宽', seconds(bandValue(up)), bandNote(up, C), 'up')}
-    ${figure('下行带宽', seconds(bandValue(down)), bandNote(down, C), 'down')}
+    ${figure('上行带宽', width(up), bandNote(up, C), 'up')}
+    ${figure('下行带宽', width(down), bandNote(down, C), 'down')}
     ${figure('协调方式', words(coordination(solution)), `上行权重 ${wUp.toFixed(2)} / 下行权重 ${wDn.toFixed(2)}`)}
     ${figure('绿波带', reach(solution), '全长贯通需相邻路口行程时间匹配周期')}
     ${figure('加权等待代价', seconds(solution.cost.toFixed(1)), '各路口等红灯/提前放行加权和')}

@@ -1,0 +1,25 @@
+/** A phase sequence as one bar: every phase as wide as it is long, and marked with the directions that it serves. */
+import { html, type Markup } from '../../core/kit/markup.ts';
+import type { Phase } from '../../core/model/line.ts';
+import { num } from '../../core/model/numbers.ts';
+import { type Headed, phaseServe } from '../../core/model/phase-serve.ts';
+import { phaseType } from '../../core/model/phase-types.ts';
+import { phaseLabel, phaseShort } from '../../core/phases/phase-names.ts';
+
+export const phaseTime = (phase: Phase): number => num(phase.time, 25);
+
+/** The shortest name that can't be mistaken beside the other phases of the junction. */
+function nameOf(k: string): string {
+  const { thru, left, dir } = phaseType(k);
+  if (thru && dir) return dir;
+  return left && !dir ? '左' : phaseShort(k);
+}
+
+export function phaseStrip(phases: readonly Phase[], line: Headed): Markup {
+  return html`<span class="phase-strip">${phases.map((p) => {
+    const seconds = Math.round(phaseTime(p));
+    const serves = p.coord !== false ? phaseServe(p.k, line).kind : 'none';
+    const tip = `${phaseLabel(p.k)} ${seconds}s${p.overlap ? ' · 搭接' : ''}`;
+    return html`<span class="${serves !== 'none' && `coord ${serves}`}" style="flex-grow:${seconds}" title="${tip}">${nameOf(p.k)} <b>${seconds}</b></span>`;
+  })}</span>`;
+}
