@@ -2,6 +2,7 @@
 import { define, expose } from '../core/kit/registry.ts';
 import * as baseline from './baseline.ts';
 import { qvClockSec, qvClockText } from './clock.ts';
+import { qvBaDiagram } from './comparison-diagram.ts';
 import * as glide from './glide.ts';
 import * as headCar from './head-car.ts';
 import { QV_LK, qvLiveApproachOf, qvLiveLamps } from './lamps.ts';
@@ -39,6 +40,7 @@ const table = {
   qvBaseSolution: baseline.qvBaseSolution,
   qvBaSim: baseline.qvBaSim,
   qvBaBandW: baseline.qvBaBandW,
+  qvBaDiagram,
 };
 type Calculations = typeof table;
 declare module '../core/kit/registry.ts' {

@@ -2,6 +2,7 @@
 import * as calculations from './calculations.ts';
 import * as contexts from './contexts.ts';
 import * as greenBands from './green-bands.ts';
+import * as headCarDialog from './head-car-dialog.ts';
 import * as icon from './icon.ts';
 import * as junctionViews from './junction-views.ts';
 import * as lampRegistry from './lamp-registry.ts';
@@ -12,5 +13,5 @@ import * as statusView from './status-view.ts';
 export function install(): void {
   for (const part of [calculations, lineTiming, contexts]) part.install();
   for (const part of [status, icon, lampRegistry, junctionViews, statusView]) part.install();
-  greenBands.install();
+  for (const part of [greenBands, headCarDialog]) part.install();
 }

@@ -1,11 +1,12 @@
 /** The signal bars of a time-space diagram: one a junction, or one a direction where the two differ. */
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { GreenWindow, SolutionRow } from '../../core/model/line.ts';
-import { type DiagramLayout, timeY } from './diagram-layout.ts';
+import { type DiagramLayout, type TimeScale, timeY } from './diagram-layout.ts';
 import { fix } from './diagram-text.ts';
 import { dirBarSegs, SIG } from './signal-bars.ts';
 
-function sameWindow(a: GreenWindow, b: GreenWindow): boolean {
+/** Whether one bar tells the greens of both directions. */
+export function sameWindow(a: GreenWindow, b: GreenWindow): boolean {
   const whole = (w: GreenWindow) => w.segs.map(([s, e]) => `${Math.round(s)}-${Math.round(e)}`).join();
   return Math.abs(a.len - b.len) < 0.5 && whole(a) === whole(b);
 }
@@ -21,7 +22,14 @@ const RED_SHARE = 0.5;
 /** One path a colour keeps the drawing small. Green lies on top: it may begin in the cycle before. */
 const LAYERS = ['r', 'y', 'g'] as const;
 
-function bar(l: DiagramLayout, win: GreenWindow, offset: number, centre: number, barWidth: number): Markup[] {
+/** One signal bar over the whole time that a drawing shows. */
+export function signalBar(
+  l: TimeScale & Pick<DiagramLayout, 'C'>,
+  win: GreenWindow | null | undefined,
+  offset: number,
+  centre: number,
+  barWidth: number,
+): Markup[] {
   const paths = { r: '', y: '', g: '' };
   const oneCycle = dirBarSegs(win, l.C);
   for (let k = -2; k <= Math.ceil(l.span / l.C) + 2; k++) {
@@ -41,10 +49,10 @@ function bar(l: DiagramLayout, win: GreenWindow, offset: number, centre: number,
 export function drawBars(l: DiagramLayout, rows: readonly SolutionRow[], twoBars: boolean): Markup {
   return html`<g stroke="#fff" stroke-width="${l.barWidth < 12 ? 0.25 : 0.6}">${rows.map((row, i) => {
     const offset = row.offsetRel ?? row.offset ?? 0;
-    if (!twoBars) return bar(l, row.upWin, offset, l.xs[i], l.barWidth);
+    if (!twoBars) return signalBar(l, row.upWin, offset, l.xs[i], l.barWidth);
     return [
-      bar(l, row.upWin, offset, l.xs[i] - l.barWidth / 2 - 1.5, l.barWidth - 4),
-      bar(l, row.downWin, offset, l.xs[i] + 1.5, l.barWidth - 4),
+      signalBar(l, row.upWin, offset, l.xs[i] - l.barWidth / 2 - 1.5, l.barWidth - 4),
+      signalBar(l, row.downWin, offset, l.xs[i] + 1.5, l.barWidth - 4),
     ];
   })}</g>`;
 }

@@ -88,7 +88,10 @@ export function diagramLayout(
   };
 }
 
-export function timeY(layout: DiagramLayout, t: number): number {
+/** What it takes to place a time. */
+export type TimeScale = Pick<DiagramLayout, 'top' | 'plotHeight' | 'span'>;
+
+export function timeY(layout: TimeScale, t: number): number {
   return layout.top + layout.plotHeight * (1 - t / layout.span);
 }
 

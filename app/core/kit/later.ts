@@ -68,8 +68,6 @@ export interface Later {
   qvLaneDrop(bands: readonly object[]): void;
   /** Picks archive entries into the current line. */
   archivePickForLine(): void;
-  /** Lets a head car run in each direction of the current line; false when it can't. */
-  qvHeadcarTest(): boolean;
   /** The simulation of several junctions side by side. */
   qvSimOpen(): void;
   /** Shows the lamps of the open design, or of the given archive entries, through a cycle. */
