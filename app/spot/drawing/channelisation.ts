@@ -94,9 +94,9 @@ function legend({ palette, options }: Drawing): Markup {
     : ['车道饱和度（负荷）', '0', '0.6', '≥1.2 超饱和'];
   const colour = (k: number) =>
     options.flowMode ? flowColour((700 * k) / 120) : qvDimRgb(spotSatColor((1.2 * k) / 120), palette.satDim);
-  return html`<g class="sp-sat-legend" transform="translate(14 518)" font-size="12"><rect x="-6" y="-20" width="160" height="50" rx="6" fill="${palette.bg}" opacity=".9"/><text y="-6" font-weight="600" fill="${palette.label}">${title}</text>
+  return html`<g class="sp-sat-legend" transform="translate(14 518)" font-size="12.8"><rect x="-6" y="-20" width="164" height="50" rx="6" fill="${palette.bg}" opacity=".9"/><text y="-6" font-weight="600" fill="${palette.label}">${title}</text>
     <g shape-rendering="crispEdges">${Array.from({ length: 120 }, (_, k) => html`<rect x="${k}" width="1" height="9" fill="${colour(k)}"/>`)}</g>
-    <g fill="${palette.sub}"><text y="22">${figures[0]}</text><text x="60" y="22" text-anchor="middle">${figures[1]}</text><text x="148" y="22" text-anchor="end">${figures[2]}</text></g></g>`;
+    <g fill="${palette.sub}"><text y="22">${figures[0]}</text><text x="60" y="22" text-anchor="middle">${figures[1]}</text><text x="152" y="22" text-anchor="end">${figures[2]}</text></g></g>`;
 }
 
 /**

@@ -61,11 +61,11 @@ function exitOf({ angle, custom, ref }: Approach, turn: number, approaches: read
 /** Width, height, text size, and whether the digits stand one below the other. */
 type BoxStyle = [width: number, height: number, size: number, stacked: boolean];
 const MOVEMENT_BOX = (angle: number): BoxStyle =>
-  isNorthSouth(angle) ? [16, 52, 13.5, true] : [40, 16, 13.5, false];
+  isNorthSouth(angle) ? [16, 52, 14.2, true] : [42, 16, 14.2, false];
 const TOTAL_BOX = (angle: number): BoxStyle =>
-  isNorthSouth(angle) ? [44, 22, 14.5, false] : [20, 54, 14.5, true];
+  isNorthSouth(angle) ? [46, 22, 15, false] : [20, 54, 15, true];
 /** From one stacked digit to the next. */
-const DIGIT = 12;
+const DIGIT = 13;
 
 function figure(
   [x, y]: [number, number],
@@ -97,17 +97,17 @@ function roadName({ angle, name, label }: Approach, colour: string): Markup {
   const chars = [...(name || label)].slice(0, 8);
   const [x, y] = pointAt(angle, NAME_R);
   const text = isNorthSouth(angle)
-    ? html`<text x="${x}" y="${y + (y > CENTRE ? 4 : 2)}" font-size="13.5">${chars.join('')}</text>`
+    ? html`<text x="${x}" y="${y + (y > CENTRE ? 4 : 2)}" font-size="14.2">${chars.join('')}</text>`
     : chars.map(
         (char, k) =>
-          html`<text x="${x}" y="${short(y - 7 * (chars.length - 1) + 14 * k)}" font-size="13.5">${char}</text>`,
+          html`<text x="${x}" y="${short(y - 7.5 * (chars.length - 1) + 15 * k)}" font-size="14.2">${char}</text>`,
       );
   return html`<g text-anchor="middle" font-weight="700" fill="${colour}">${text}</g>`;
 }
 
 function compass({ flowBox, flowStroke, flowText, flowSub }: DiagramPalette): Markup {
   return html`<g transform="translate(558 38)" text-anchor="middle"><circle r="18" fill="${flowBox}" stroke="${flowStroke}"/><path d="M0 -14L4 2L0 -1L-4 2Z" fill="#2f6fe4"/>
-    <g font-size="13.5"><text y="-22" font-weight="700" fill="${flowText}">北</text><g fill="${flowSub}"><text y="32">南</text><text x="-25" dy=".36em">西</text><text x="25" dy=".36em">东</text></g></g></g>`;
+    <g font-size="14.2"><text y="-22" font-weight="700" fill="${flowText}">北</text><g fill="${flowSub}"><text y="32">南</text><text x="-25" dy=".36em">西</text><text x="25" dy=".36em">东</text></g></g></g>`;
 }
 
 export function flowDiagram(input: FlowInput, palette: DiagramPalette): Markup {
@@ -172,5 +172,5 @@ export function flowDiagram(input: FlowInput, palette: DiagramPalette): Markup {
     ${custom ? html`<circle cx="280" cy="280" r="55" ${centre}/>` : html`<rect x="225" y="225" width="110" height="110" rx="6" ${centre}/>`}
     <g fill="none" stroke-linecap="round">${lines}</g>${arrows}${figures}
     ${approaches.map((a) => roadName(a, palette.flowText))}${compass(palette)}
-    <text x="-32" y="-35" font-size="13.5" fill="${palette.flowSub}">流量流向图（单位：pcu/h）</text>`;
+    <text x="-32" y="-35" font-size="14.2" fill="${palette.flowSub}">流量流向图（单位：pcu/h）</text>`;
 }

@@ -78,7 +78,7 @@ function lane({ s, palette, options }: Drawing, approach: Approach, item: SpotLa
   const mark = options.laneMap?.[ref]?.[i];
   const figure = mark?.txt
     ? html`<g class="sp-lane-m" text-anchor="middle" font-weight="700"${click}>${markFigure(mark, x, angle, palette.labelHalo)}</g>`
-    : html`<text class="sp-lane-q" x="${x}" y="${FIGURE_Y}" dy=".36em" transform="${upright(angle, x, FIGURE_Y)}" text-anchor="middle" font-size="12" textLength="${LANE - 2.5}" lengthAdjust="spacingAndGlyphs" font-weight="700" fill="${load}" stroke="${palette.labelHalo}" stroke-width="2" paint-order="stroke"${click}>${ratio.toFixed(2)}</text>`;
+    : html`<text class="sp-lane-q" x="${x}" y="${FIGURE_Y}" dy=".36em" transform="${upright(angle, x, FIGURE_Y)}" text-anchor="middle" font-size="12.8" textLength="${LANE - 2.5}" lengthAdjust="spacingAndGlyphs" font-weight="700" fill="${load}" stroke="${palette.labelHalo}" stroke-width="2" paint-order="stroke"${click}>${ratio.toFixed(2)}</text>`;
   return html`${arrow}${figure}`;
 }
 

@@ -24,7 +24,8 @@ function optimisePeriod(period: ArchivePeriod | null, id: string | null, name: s
 function periodTip(s: SpotDesign): Markup {
   const { __qvOptFromPeriod: period, __qvOptFromLedgerName: name, __qvOptFromLedgerId: id } = page;
   if (!period?.name || (name && name !== openedAs(s).name)) return nothing;
-  return html`<span class="chip">🕒 当前优化时段：<b>${period.name}</b> ${windowOf(period)} · 改流量/配时后点「保存到路口台账」自动回写档案该时段</span>${
+  const hint = '改流量/配时后点「保存到路口台账」自动回写档案该时段';
+  return html`<span class="chip" title="${hint}">🕒 当前优化时段：<b>${period.name}</b> ${windowOf(period)} · ${hint}</span>${
     id &&
     has('archiveGoOptimize') &&
     html`<button type="button" class="btn small text"${on('click', 'qvOptSwitchPeriod')}>切换时段</button>`
