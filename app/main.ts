@@ -26,6 +26,7 @@ import { hideUnbuiltControls, mountFrame } from './shell/frame.ts';
 import * as shell from './shell/index.ts';
 import * as spot from './spot/index.ts';
 import { spotPopups, spotTab } from './spot/tab.ts';
+import * as video from './video/index.ts';
 import { videoTab } from './video/tab.ts';
 
 const tabs = {
@@ -41,7 +42,7 @@ const tabs = {
 
 mountFrame(tabs, html`${arterialWizard}${spotPopups}`);
 listen();
-for (const subsystem of [core, geo, cloud, shell, live, arterial, spot, archive, monitor])
+for (const subsystem of [core, geo, cloud, shell, live, arterial, spot, archive, monitor, video])
   subsystem.install();
 arterial.wrapOperations();
 hideUnbuiltControls();

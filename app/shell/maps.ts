@@ -8,6 +8,7 @@ import * as L from 'leaflet';
 import { escapeHtml } from '../core/kit/markup.ts';
 import { define, qv, tolerate } from '../core/kit/registry.ts';
 import { after, debounce } from '../core/kit/time.ts';
+import { settings } from './settings.ts';
 
 export type {
   CircleMarker,
@@ -62,13 +63,18 @@ const baseLayers = new WeakMap<L.Map, Partial<Record<BaseLayer, L.TileLayer>>>()
 export interface MapSetup extends L.MapOptions {
   /** The tab's main map names itself here and then follows the city scope. */
   city?: CityMap;
+  /** Asks the map service itself for the drawn city. Tiles that it can't give come from the local server. */
+  direct?: boolean;
 }
 
 /**
  * A map on the local server's tiles, centred on the current city unless the set-up says otherwise. It measures
  * itself again whenever its container changes size.
  */
-export function createMap(container: HTMLElement | string, { city, ...options }: MapSetup = {}): L.Map {
+export function createMap(
+  container: HTMLElement | string,
+  { city, direct, ...options }: MapSetup = {},
+): L.Map {
   const map = L.map(container, {
     center: qv.qvMapCenter(),
     zoom: city ? CITY_ZOOM[city] : 13,
@@ -80,7 +86,8 @@ export function createMap(container: HTMLElement | string, { city, ...options }:
   if (options.zoomControl !== false) L.control.zoom({ zoomInTitle: '放大', zoomOutTitle: '缩小' }).addTo(map);
   L.control.attribution({ position: 'bottomleft', prefix: false }).addTo(map);
   L.control.scale({ position: 'bottomleft', imperial: false }).addTo(map);
-  setBaseLayer(map, 'normal');
+  if (direct) directLayer().addTo(map);
+  else setBaseLayer(map, 'normal');
   if (city) cityMaps.set(city, map);
   map.on('unload', () => {
     if (city && cityMaps.get(city) === map) cityMaps.delete(city);
@@ -88,6 +95,16 @@ export function createMap(container: HTMLElement | string, { city, ...options }:
   qv.qvWatchMapSize(map);
   qv.qvFixMapSize(map);
   return map;
+}
+
+function directLayer(): L.TileLayer {
+  const query = 'lang=zh_cn&size=1&scale=1&style=8&x={x}&y={y}&z={z}';
+  const options = { maxZoom: 19, subdomains: '1234', attribution: '高德地图' };
+  const layer = tileLayer(`${settings.mapTiles}/appmaptile?${query}`, options);
+  return layer.on('tileerror', ({ tile, coords }) => {
+    const local = L.Util.template(BASE.normal.url, coords);
+    if (tile.getAttribute('src') !== local) tile.src = local;
+  });
 }
 
 export function setBaseLayer(map: L.Map, kind: BaseLayer): void {

@@ -1,5 +1,7 @@
 /** Addresses outside the local server. An empty one is not set: what needs it is left out or stays local. */
 export const settings = {
+  /** Serves the tiles of the drawn city; `{s}` is the host number. */
+  mapTiles: 'https://webrd0{s}.is.autonavi.com',
   /** Serves the live-traffic tiles. */
   trafficTiles: 'https://tm.amap.com',
   /** The hosted online edition: the manual for reading and for download. Without it, help opens the local one. */

@@ -12,7 +12,6 @@ function showComingTabs(): void {
   shows(['entry', 'lines', 'archive', 'city'], 'tab-monitor', () => attempt('renderMonitorTab'));
   shows(['entry', 'lines', 'plans', 'city'], 'tab-solution', () => attempt('renderSolutionTab'));
   shows(['entry', 'lines', 'archive', 'city'], 'tab-evaluation', () => attempt('renderEvaluationTab'));
-  shows(['entry'], 'tab-videoanalysis', () => attempt('qvVideoAnalysisRender'));
   shows(['entry'], 'tab-usermgmt', () => has('qvUmRender') && attempt('qvUmNav', 'users'));
 }
 

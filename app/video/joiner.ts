@@ -26,7 +26,7 @@ export async function joinVideos(
     return { file: new File([file], title, { type: 'video/mp4' }), name, release, broken };
   } catch (error) {
     release();
-    void sweepMerged();
+    sweepMerged();
     throw error;
   } finally {
     worker.terminate();

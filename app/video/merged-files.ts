@@ -18,11 +18,15 @@ export function holdMerged(name: string): Promise<() => void> {
   });
 }
 
-/** Deletes what no window holds, also what earlier sessions left. */
-export async function sweepMerged(): Promise<void> {
+async function sweep(): Promise<void> {
   const folder = await mergedFolder();
   for await (const name of folder.keys())
     await navigator.locks.request(lockOf(name), { ifAvailable: true }, async (lock) => {
       if (lock) await folder.removeEntry(name);
     });
+}
+
+/** Deletes what no window holds, also what earlier sessions left. What can't go now goes the next time. */
+export function sweepMerged(): void {
+  sweep().catch(() => {});
 }

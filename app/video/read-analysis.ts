@@ -1,4 +1,5 @@
 /** Analysis files, from here or elsewhere, as records that the views can draw without a further look. */
+import type { LatLng } from '../core/model/place.ts';
 import { type Fields, recordsWith } from '../core/model/sound-records.ts';
 import type { TrackPoint, TrackSegment, TrackStop, TrackSummary } from './track.ts';
 
@@ -57,4 +58,11 @@ export function readAnalysis(text: string): Trip {
   const file = JSON.parse(text) as { summary?: unknown } | null;
   if (!file?.summary) throw new Error('缺少 summary 字段');
   return tripOf(file);
+}
+
+/** The positions of a trip's points, where they have one. */
+export function placesOf({ points }: Trip): LatLng[] {
+  return points.flatMap(({ lat, lng }) =>
+    typeof lat === 'number' && typeof lng === 'number' ? [[lat, lng]] : [],
+  );
 }

@@ -1,4 +1,4 @@
-/** Writes the seed archive that fills a new workspace: `npm run seed`. */
+/** Writes the seed archive that fills a new workspace, and the sample trip: `npm run seed`. */
 import { readFileSync, writeFileSync } from 'node:fs';
 import { archivePeriodsDefault } from '../../app/archive/periods/periods.ts';
 import { qvSyncPeriodsToSchemes } from '../../app/archive/schemes/period-schemes.ts';
@@ -30,6 +30,7 @@ import { spotHcm } from '../../app/spot/solver/delay.ts';
 import { spotSolveOf } from '../../app/spot/solver/solver.ts';
 import { ARTERIALS, type Arterial, CITY, DAY_PERIODS, PLANS, SAVED_AT } from './city.ts';
 import { arterialName, type Junction, junctionAt } from './junctions.ts';
+import { sampleTrip } from './sample-trip.ts';
 
 const FILE = 'app/data/initial_state.json';
 const MINUTE = 60_000;
@@ -209,3 +210,5 @@ if (formerHash === seedHash(JSON.stringify(content))) {
   const counts = `${lines.length} lines, ${spotLedger.length} junctions, ${savedPlans.length} plans`;
   console.log(`Wrote version ${seed.version}: ${counts}.`);
 }
+
+writeFileSync('app/video/sample-trip.generated.ts', sampleTrip());

@@ -25,18 +25,28 @@ export const value = token<string>('value');
 /** The field's value as a number; NaN when it is empty or no number. */
 export const numberValue = token<number>('number');
 export const checked = token<boolean>('checked');
-export const files = token<FileList | null>('files');
+/** The files that were picked. The field is emptied, so that the same ones can be picked again. */
+export const files = token<File[]>('files');
+export const file = token<File | undefined>('file');
 export const element = token<HTMLElement>('element');
 export const event = token<Event>('event');
 /** Pointer position in the window. */
 export const clientX = token<number>('x');
 export const clientY = token<number>('y');
 
+function pickedIn(el: HTMLElement): File[] {
+  const field = el as HTMLInputElement;
+  const picked = [...(field.files ?? [])];
+  field.value = '';
+  return picked;
+}
+
 const READ: Record<string, (el: HTMLElement, e: Event) => unknown> = {
   value: (el) => (el as HTMLInputElement).value,
   number: (el) => ((v) => (v.trim() === '' ? Number.NaN : Number(v)))((el as HTMLInputElement).value),
   checked: (el) => (el as HTMLInputElement).checked,
-  files: (el) => (el as HTMLInputElement).files,
+  files: pickedIn,
+  file: (el) => pickedIn(el)[0],
   element: (el) => el,
   event: (_el, e) => e,
   x: (_el, e) => (e as MouseEvent).clientX,

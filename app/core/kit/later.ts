@@ -33,7 +33,6 @@ export interface Later {
   renderSolutionTab(): void;
   renderSolmonList(): void;
   renderEvaluationTab(): void;
-  qvVideoAnalysisRender(): void;
   /** Ranks the junctions of the congestion city anew. */
   loadCongestionWarning(): void;
   qvEvalCitySet(city: string): void;

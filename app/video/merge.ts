@@ -1,0 +1,61 @@
+/** Joins the listed recordings into one video, which the automatic analysis then reads. */
+import { byId, html, type Markup, put } from '../core/kit/markup.ts';
+import { define, qv } from '../core/kit/registry.ts';
+import { whenReady } from '../core/work/page.ts';
+import type { MergedVideo } from './joiner.ts';
+import { sweepMerged } from './merged-files.ts';
+import { type Recorded, tab } from './state.ts';
+import { clockText, LOCAL_TOOL } from './texts.ts';
+
+const TITLE = '合并视频.mp4';
+
+function say(status: Markup): void {
+  put(byId('vaMergeTxt'), status);
+}
+
+/** The merged video takes the place of the last one. */
+function keep(video: MergedVideo, files: readonly Recorded[]): void {
+  const { merged, mergedUrl } = tab;
+  if (mergedUrl) URL.revokeObjectURL(mergedUrl);
+  merged?.release();
+  sweepMerged();
+  tab.merged = { ...video, parts: files.map(({ file }) => file) };
+  tab.mergedUrl = URL.createObjectURL(video.file);
+}
+
+const operations = {
+  async qvVaMerge(): Promise<void> {
+    const files = [...tab.files];
+    if (files.length < 2) {
+      say(html`至少选择 2 段录像后合并（当前 ${files.length} 段）。`);
+      return;
+    }
+    say(html`正在加载浏览器内合并组件…（首次较慢，请稍候）`);
+    try {
+      const { joinVideos } = await import('./joiner.ts');
+      const video = await joinVideos(files, TITLE, (part) =>
+        say(part ? html`正在读取第 ${part}/${files.length} 段…` : html`正在合并…`),
+      );
+      keep(video, files);
+      const size = (video.file.size / 1024 / 1024).toFixed(1);
+      say(html`✅ 合并完成（${size}MB）：<a href="${tab.mergedUrl}" download="${TITLE}">下载${TITLE}</a>
+        <br>「开始自动解析」将解析合并后的录像。
+        ${video.broken.map(({ part, brokenAt }) => html`<br><em>第 ${part} 段「${files[part - 1].name}」在 ${clockText(brokenAt)} 处中断，已合并到此处。</em>`)}`);
+      qv.showToast('合并完成，请下载后按本地命令解析');
+    } catch (error) {
+      say(
+        html`⚠ 浏览器内合并不可用：${(error as Error).message}<br>请改用本地工具（更稳）：<code>${LOCAL_TOOL}</code>`,
+      );
+      qv.showToast('浏览器合并不可用，请用本地工具合并', 'error');
+    }
+  },
+};
+type MergeOperations = typeof operations;
+declare module '../core/kit/registry.ts' {
+  interface Registry extends MergeOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  whenReady('merged videos', sweepMerged);
+}

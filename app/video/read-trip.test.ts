@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import { readTrip } from './read-trip.ts';
+import type { Recording } from './recording.ts';
+
+/** A recording whose pictures are their own texts. */
+const recording = (duration: number, end = duration): Pick<Recording<number>, 'duration' | 'frameAt'> => ({
+  duration,
+  frameAt: async (t) => (t < end ? { picture: t } : { brokenAt: end }),
+});
+const TIME = '2024-03-0507:08:09';
+const PLACE = '31.230416,121.473701';
+
+test.each<[seconds: number, times: number[]]>([
+  [3, [0]],
+  [10.5, [0, 4]],
+  [28, [0, 4, 8, 12, 16, 20, 24]],
+])('of %s s, these pictures are read', async (duration, times) => {
+  const reports: string[] = [];
+  const { samples, brokenAt } = await readTrip(
+    recording(duration),
+    async (t) => ({ time: TIME, speed: t === 24 ? PLACE : `${PLACE}4${t % 10}KM/H` }),
+    (_, text) => void reports.push(text),
+  );
+  expect(samples.map(({ t }) => t)).toEqual(times);
+  expect(brokenAt).toBe(null);
+  expect(samples[0]).toEqual({ t: 0, kmh: 40, lat: 31.230416, lng: 121.473701, wall: '2024-03-05 07:08:09' });
+  if (duration === 28)
+    expect(reports).toEqual(['识别中 1/7 帧 · 40km/h', '识别中 6/7 帧 · 40km/h', '识别中 7/7 帧 · —']);
+});
+
+test('a recording that breaks off ends there; an empty speed row gives way to the time row', async () => {
+  const both = `${TIME} ${PLACE} 50KM/H`;
+  const reading = await readTrip(
+    recording(60, 7),
+    async () => ({ time: both, speed: '' }),
+    () => {},
+  );
+  expect(reading).toMatchObject({ brokenAt: 7, samples: [{ t: 0, kmh: 50, lat: 31.230416 }, { t: 4 }] });
+});

@@ -1,0 +1,143 @@
+/** The automatic analysis: reads the recording's overlay and shows the trip that it tells of. */
+import { offerFile } from '../core/kit/download.ts';
+import { byId, setText, show } from '../core/kit/markup.ts';
+import { define, find, qv } from '../core/kit/registry.ts';
+import { buildKml, KML_TYPE } from './kml.ts';
+import { holdMerged } from './merged-files.ts';
+import type { OcrKernel } from './ocr-kernel.ts';
+import { placesOf } from './read-analysis.ts';
+import { INTERVAL, type Reading, readTrip } from './read-trip.ts';
+import { openRecording } from './recording.ts';
+import { tab } from './state.ts';
+import { clockText } from './texts.ts';
+import { computeAnalysis } from './track.ts';
+
+let running = false;
+/** The files of the last successful run. */
+let lastKml = '';
+let lastJson = '';
+
+/** Brings into sight what a low window hides below the main action. */
+const reveal = (id: string): void => byId(id)?.scrollIntoView({ block: 'nearest' });
+
+function progress(percent: number, text: string): void {
+  show(byId('vaProg'), true);
+  byId('vaProgBar')!.style.width = `${percent}%`;
+  setText('vaProgTxt', text);
+}
+
+/** Shows what a successful run ends with; without a text, hides it. */
+function completed(text: string | null): void {
+  setText('vaAutoDone', text);
+  show(byId('vaAutoDone'), text !== null);
+  show(byId('vaDlRow'), text !== null);
+  reveal('vaDlRow');
+}
+
+/** What the user has to know about a run stays under it. */
+function remark(text: string): void {
+  const place = byId('vaRemarks')!;
+  place.append(Object.assign(document.createElement('p'), { textContent: text }));
+  qv.showToast(text, 'error');
+}
+
+async function recogniser(): Promise<OcrKernel> {
+  if (!find('QvOcr'))
+    define(await import('./ocr-kernel.ts').catch(() => {
+      throw new Error('识别组件加载失败');
+    }));
+  const kernel = find('QvOcr')!;
+  await kernel.ready();
+  return kernel;
+}
+
+/** The merged video while the list is still the one that was merged; otherwise the first recording. */
+async function chosenVideo(): Promise<{ name: string; file: File; release?: () => void }> {
+  const { files, merged } = tab;
+  const isMerged =
+    merged?.parts.length === files.length && merged.parts.every((part, i) => part === files[i].file);
+  if (isMerged) return { name: merged.file.name, file: merged.file, release: await holdMerged(merged.name) };
+  if (files.length > 1) remark(`多段录像尚未合并，本次只解析第 1 段「${files[0].name}」`);
+  return files[0];
+}
+
+async function readVideo(file: File, { recognizeText }: OcrKernel): Promise<Reading> {
+  const recording = await openRecording(file);
+  try {
+    return await readTrip(recording, recognizeText, (done, text) =>
+      progress(8 + Math.round(done * 84), text),
+    );
+  } finally {
+    recording.close();
+  }
+}
+
+function checked({ samples, brokenAt }: Reading): Reading {
+  if (!samples.length) throw new Error('视频读取失败');
+  if (samples.every(({ lat }) => lat === null))
+    throw new Error('未识别到 GPS 位置，请确认画面左上角印有时间、经纬度与车速');
+  if (brokenAt !== null) remark(`录像在 ${clockText(brokenAt)} 处中断，只解析到此处`);
+  if (samples.every(({ kmh }) => kmh === null)) remark('未识别到车速：停车、速度与评价不可用，轨迹有效');
+  return { samples, brokenAt };
+}
+
+async function analyse({ name, file }: { name: string; file: File }): Promise<void> {
+  progress(3, '加载本地识别内核…');
+  reveal('vaProg');
+  const kernel = await recogniser();
+  progress(8, '读取视频…');
+  const { samples } = checked(await readVideo(file, kernel));
+  progress(94, '计算轨迹与统计…');
+  const analysis = computeAnalysis(samples, INTERVAL);
+  lastKml = buildKml(analysis);
+  lastJson = JSON.stringify(analysis);
+  qv.qvVaApplyData(analysis, `自动解析 · ${name}`);
+  qv.qvVaSetCoords(placesOf(analysis));
+  progress(100, '完成');
+  const { stopCount, tripAvgKmh } = analysis.summary;
+  completed(`✅ 解析完成：${stopCount} 次停车，行程 ${tripAvgKmh} km/h`);
+}
+
+const operations = {
+  async qvVaAutoAnalyze(): Promise<void> {
+    if (running) return;
+    if (!tab.files.length) {
+      alert('请先选择行车记录仪录像文件');
+      return;
+    }
+    running = true;
+    const button = byId<HTMLButtonElement>('vaAutoBtn')!;
+    button.disabled = true;
+    byId('vaRemarks')!.replaceChildren();
+    let release: (() => void) | undefined;
+    try {
+      const video = await chosenVideo();
+      release = video.release;
+      await analyse(video);
+    } catch (error) {
+      const { message } = error as Error;
+      progress(0, `失败：${message}`);
+      completed(null);
+      alert(`自动解析失败：${message}\n可使用下方「备用：手动导入 / 本地命令行」。`);
+    } finally {
+      release?.();
+      running = false;
+      button.disabled = false;
+    }
+  },
+
+  qvVaDownloadKML(): void {
+    if (lastKml) offerFile('track.kml', new Blob([lastKml], { type: KML_TYPE }), 3000);
+  },
+  qvVaDownloadJSON(): void {
+    if (lastJson) offerFile('analysis.json', new Blob([lastJson], { type: 'application/json' }), 3000);
+  },
+};
+type RunOperations = typeof operations;
+declare module '../core/kit/registry.ts' {
+  interface Registry extends RunOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

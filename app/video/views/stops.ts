@@ -1,0 +1,41 @@
+import { html, type Markup, nothing } from '../../core/kit/markup.ts';
+import type { Match } from '../nearest.ts';
+import type { Trip } from '../read-analysis.ts';
+import { clockText } from '../texts.ts';
+import type { TrackStop } from '../track.ts';
+
+type Stop = Partial<TrackStop>;
+/** The junction at which a vehicle stood, if there is a known one. */
+export type FindMatch = (stop: Stop) => Match | null;
+
+const span = ({ startSec, endSec }: Stop): string => `${clockText(startSec)} → ${clockText(endSec)}`;
+
+export function stopHint(trip: Trip | null): string {
+  return trip ? `共 ${trip.stops.length} 段 · 停车判定含红灯与拥堵，须人工核对画面` : '';
+}
+
+export function stopTable(trip: Trip | null, find: FindMatch): Markup {
+  if (!trip?.stops.length) return html`<p class="empty">载入 analysis.json 后显示停车段</p>`;
+  const total = trip.stops.reduce((sum, { durSec = 0 }) => sum + durSec, 0);
+  const row = (stop: Stop) => {
+    const match = find(stop);
+    const place = match ? [match.name, match.label].filter(Boolean).join(' · ') : '未匹配';
+    return html`<tr><td>${stop.idx}</td><td class="num">${span(stop)}</td><td class="${!match && 'unknown'}" title="${place}">${place}</td><td class="num wait">${clockText(stop.durSec)}</td><td>${stop.type || '—'}</td><td title="${stop.note}">${stop.note}</td></tr>`;
+  };
+  return html`<table class="table dense va-stops">
+    <thead><tr><th>#</th><th>起止时刻</th><th>最近路网路口</th><th class="num">等待时长</th><th>类型</th><th>备注</th></tr></thead>
+    <tbody>${trip.stops.map(row)}</tbody>
+    <tfoot><tr><td colspan="3">合计等灯 / 停车时间</td><td class="num" colspan="1">${clockText(total)}</td><td colspan="2"></td></tr></tfoot>
+  </table>`;
+}
+
+/** What the map says about a stop. */
+export function stopPopup(stop: Stop, find: FindMatch): Markup {
+  const match = find(stop);
+  const label = match?.label ? `（${match.label}）` : nothing;
+  return html`<div class="va-popup"><b>停车 ${stop.idx}</b>
+    <span>时长：${clockText(stop.durSec)}</span>
+    <span>时刻：${span(stop)}</span>
+    <span>位置：${match ? html`${match.name}${label}` : '路网未匹配到路口'}</span>
+    <em>${stop.type || '红灯/拥堵待核'}，需画面核对</em></div>`;
+}
