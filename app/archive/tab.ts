@@ -1,6 +1,6 @@
 /** The tab 路口档案: the organisation tree, and the table of the archive's entries. */
 import './list/archive.css';
-import { files, on, value } from '../core/kit/events.ts';
+import { file, on, value } from '../core/kit/events.ts';
 import { html, type Markup } from '../core/kit/markup.ts';
 import { needs } from '../shell/frame.ts';
 import { CONTROL_MODES } from './entries/entry-facts.ts';
@@ -23,7 +23,7 @@ const filters = html`<input type="search" id="archFName" class="small" placehold
 
 const actions = html`<button type="button" class="btn small quiet" title="将当前路口档案导出为 Excel(.xlsx)，空列表时导出的是带表头的模板"${on('click', 'archExportExcel')}>⬇ 导出Excel</button>
   <button type="button" class="btn small quiet" title="从 Excel(.xlsx) 或 CSV 批量导入路口：名称/子区(省市)/类型/各进口左直右车道数与流量/时间计划；位置默认不配置，导入后逐个移动定位"${on('click', 'archImportExcelClick')}>⬆ 导入Excel</button>
-  <input type="file" id="archExcelFile" accept=".xlsx,.xls,.csv" hidden${on('change', 'archImportExcel', files)}>
+  <input type="file" id="archExcelFile" accept=".xlsx,.xls,.csv" hidden${on('change', 'archImportExcel', file)}>
   <button type="button" class="btn small quiet" title="从线上初始档案包恢复 6 条干线 / 30 个路口台账 / 35 套方案。覆盖前会自动备份，可用「撤销恢复」找回。"${on('click', 'qvArchiveRestoreSeed')}>↺ 恢复初始档案</button>
   <button type="button" id="qvSeedUndoBtn" class="btn small quiet" title="撤销上一次「恢复初始档案」，还原恢复前的业务数据" hidden${on('click', 'qvArchiveSeedUndo')}>↶ 撤销恢复</button>
   <button type="button" class="btn small"${needs('qvDataSync')}${on('click', 'qvSharedOpen')}>共享档案</button>
