@@ -10,6 +10,7 @@ interface Junction {
   distance: number;
   outSpeed: number;
   lat: number;
+  phases: { time: number }[];
 }
 interface InPage {
   qv: {
@@ -20,6 +21,7 @@ interface InPage {
     parseCommand(text: string): void;
     adjustSpeed(change: number): void;
     importConfig(): void;
+    spotEnsure(): { carms: unknown[] };
     exportConfig(): void;
     exportImage(): Promise<void>;
     switchTab(tab: string): void;
@@ -112,6 +114,35 @@ test('an exported workspace comes back from its file, after a question', async (
   expect(await lineNames(page)).toEqual(['世纪大道']);
   await page.reload();
   expect(await page.evaluate(() => (globalThis as unknown as InPage).qv.state.city)).toBe('杭州市');
+});
+
+test('a file asks for whatever it would replace, and leaves alone what it does not hold', async ({
+  open,
+}) => {
+  const { page } = await open({ work: { lines: [], currentLineId: null } });
+  const file = (more = {}) => JSON.stringify({ intersections: [{ name: 'A' }, { name: 'B' }], ...more });
+  const edit = (work: (qv: InPage['qv']) => void) => page.evaluate(`(${work})(globalThis.qv)`);
+  await edit((qv) => {
+    qv.state.intersections[0].phases[0].time += 5;
+  });
+  expect(await choose(page, file(), false)).toContain('1 条干线');
+  await edit((qv) => {
+    qv.state.intersections[0].phases[0].time -= 5;
+  });
+  await edit((qv) => {
+    Object.assign(qv.spotEnsure(), {
+      name: '民生路口',
+      type: 'custom',
+      carms: [{ name: '东北', lanes: [] }],
+    });
+  });
+  const design = { name: '新', arms: { N: {}, E: {}, S: {}, W: {} } };
+  expect(await choose(page, file({ spot: design }), false)).toContain('未保存的单点配时「民生路口」');
+
+  // Nothing but the example of a new workspace is replaced.
+  expect(await choose(page, file())).toBe('');
+  expect(await lineNames(page)).toEqual(['导入干线']);
+  expect(await page.evaluate(() => (globalThis as unknown as InPage).qv.spotEnsure().carms)).toHaveLength(1);
 });
 
 test('a file that is none changes nothing', async ({ open }) => {
