@@ -5,13 +5,15 @@ import * as greenBands from './green-bands.ts';
 import * as headCarDialog from './head-car-dialog.ts';
 import * as icon from './icon.ts';
 import * as junctionViews from './junction-views.ts';
+import * as lampAnimation from './lamp-animation.ts';
 import * as lampRegistry from './lamp-registry.ts';
 import * as lineTiming from './line-timing.ts';
+import * as multiSimulation from './multi-simulation.ts';
 import * as status from './status.ts';
 import * as statusView from './status-view.ts';
 
 export function install(): void {
   for (const part of [calculations, lineTiming, contexts]) part.install();
   for (const part of [status, icon, lampRegistry, junctionViews, statusView]) part.install();
-  for (const part of [greenBands, headCarDialog]) part.install();
+  for (const part of [greenBands, headCarDialog, multiSimulation, lampAnimation]) part.install();
 }

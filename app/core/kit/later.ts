@@ -67,10 +67,6 @@ export interface Later {
   qvLaneDrop(bands: readonly object[]): void;
   /** Picks archive entries into the current line. */
   archivePickForLine(): void;
-  /** The simulation of several junctions side by side. */
-  qvSimOpen(): void;
-  /** Shows the lamps of the open design, or of the given archive entries, through a cycle. */
-  qvAnimOpen(entryIds?: readonly string[], options?: { dual?: boolean }): void;
   archiveGotoNew(): void;
   /** Opens the archive entry of the open design in the archive wizard. */
   spotGotoArchiveEditCur(): void;

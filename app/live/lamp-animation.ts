@@ -1,0 +1,147 @@
+/** 信号动画: the lamps of the open design and of archive entries, each played from 0:00 of the day. */
+import './animation.css';
+import { on, value } from '../core/kit/events.ts';
+import { byId, html, type Markup, nothing, put, setText } from '../core/kit/markup.ts';
+import { attempt, define, qv } from '../core/kit/registry.ts';
+import { everySecond, type Timer } from '../core/kit/time.ts';
+import { num } from '../core/model/numbers.ts';
+import { page } from '../core/work/page.ts';
+import { state } from '../core/work/state.ts';
+import { qvAnimCardSVG, qvAnimTLInner } from './anim-drawing.ts';
+import { type AnimSim, qvAnimSimOf, qvAnimState, qvSegOf, solveDesign, withTiming } from './anim-model.ts';
+import { qvClockSec, qvClockText } from './clock.ts';
+import { qvLiveLamps } from './lamps.ts';
+
+/** Stands for the open design among the ids of archive entries. */
+const CURRENT = '__cur';
+const SINGLE = 'qvAnimModal';
+const DUAL = 'qvAnimModal2';
+const GRID = 'qvAnimGrid';
+
+let items: string[] = [];
+let sims = new Map<string, AnimSim>();
+let timer: Timer | null = null;
+
+/** A part of an element's id. */
+export const idKey = (id: string): string => id.replace(/[^\w-]/g, '_');
+
+function currentSim(): AnimSim {
+  const design = structuredClone(qv.spotEnsure());
+  const sim: AnimSim = {
+    name: design.name || '当前路口',
+    plan: design,
+    offset: 0,
+    phases: [],
+    C: 0,
+    src: '',
+  };
+  return withTiming(sim, page.__spotRes ?? solveDesign(design), '当前单点设计');
+}
+
+/** The solved design of a drawing that has approaches; found once. */
+function drawnDesign(sim: AnimSim): NonNullable<AnimSim['drawn']> | null {
+  if (sim.drawn === undefined) {
+    const result = solveDesign(sim.plan);
+    sim.drawn = result && Object.keys(result.moves).length ? result : null;
+  }
+  return sim.drawn;
+}
+
+/** Small cards leave out the far ends of two roads. */
+function card(id: string, sim: AnimSim, small: boolean): Markup {
+  const key = idKey(id);
+  const timing = sim.C ? `C=${sim.C}s · ${sim.phases.length} 相位` : '无可用配时';
+  return html`<article class="an-card${!drawnDesign(sim) && ' dim'}" id="qvAnim_${key}"><header><b title="${sim.name}">${sim.name || '未命名'}</b><time id="qvAnimC_${key}"></time></header>
+    <p>${timing} · 相位差 <input type="number" min="0" value="${sim.offset}" aria-label="相位差"${on('change', 'qvAnimSetOff', id, value)}> s${sim.src && ` · ${sim.src}`}</p>
+    <svg id="qvAnimD_${key}" viewBox="${small ? '0 54 560 452' : '0 0 560 560'}"></svg><div class="an-line" id="qvAnimT_${key}"></div></article>`;
+}
+
+const isInSight = (element: Element): boolean => {
+  const { top, bottom } = element.getBoundingClientRect();
+  return bottom > 0 && top < innerHeight;
+};
+
+function open(dual: boolean): void {
+  const cards = [...sims].map(([id, sim], i) => card(id, sim, !dual && i > 0));
+  const missing = items.length ? '暂无可模拟路口。' : '暂无可模拟路口：请先在单点优化中保存路口台账。';
+  const grid = html`<div id="${GRID}" class="an-grid${dual && ' dual'}">${cards.length ? cards : html`<p class="empty">${missing}</p>`}</div>`;
+  // Both dialogs use the same names inside: the other one is emptied.
+  const [shown, other] = dual ? [DUAL, SINGLE] : [SINGLE, DUAL];
+  qv.qvCloseModal(other);
+  put(byId(other), nothing);
+  if (dual)
+    qv.qvModal(
+      shown,
+      '双路口信号灯对比模拟（并排 · 0:00 起算 · 含相位差过渡）',
+      html`<p class="hint">并排对比两个路口的信号灯状态与相位差过渡。</p>${grid}`,
+    );
+  else
+    qv.qvModal(
+      shown,
+      '路口信号灯动画模拟（0:00 起算 · 含相位差过渡）',
+      html`<div class="an-ops"><button type="button" class="btn small"${on('click', 'qvAnimOpen', [], { dual: true })}>⇋ 并排对比双路口</button></div>${grid}`,
+    );
+  byId(shown)?.classList.add('qv-mask-wide');
+}
+
+const operations = {
+  /** Shows the lamps of the open design, or of the given archive entries, through a cycle. */
+  qvAnimOpen(ids?: readonly string[] | null, { dual = false }: { dual?: boolean } = {}): void {
+    const all = state.spotLedger.map((entry) => entry.id);
+    const chosen = ids?.length ? ids : qv.qvSimItemsGet();
+    items = [...(chosen.length ? chosen : all)];
+    if (byId('spotCalc')?.checkVisibility() && state.spot && !items.includes(CURRENT)) items.unshift(CURRENT);
+    if (dual) for (const id of all) if (items.length < 2 && !items.includes(id)) items.push(id);
+    sims = new Map();
+    for (const id of items) {
+      const entry = state.spotLedger.find((known) => known.id === id);
+      if (id === CURRENT) sims.set(id, currentSim());
+      else if (entry) sims.set(id, qvAnimSimOf(entry));
+    }
+    open(dual);
+    timer?.stop();
+    qv.qvAnimRender();
+    timer = everySecond(GRID, () => qv.qvAnimRender());
+  },
+
+  /** Tries an offset in the open dialog; nothing is stored. */
+  qvAnimSetOff(id: string, typed: unknown): void {
+    const sim = sims.get(id);
+    if (sim) sim.offset = Math.max(0, Math.round(num(typed)));
+    qv.qvAnimRender();
+  },
+
+  qvAnimRender(): void {
+    if (!byId(GRID)) return;
+    const now = new Date();
+    for (const [id, sim] of sims) {
+      const key = idKey(id);
+      const element = byId(`qvAnim_${key}`);
+      if (!element || !isInSight(element)) continue;
+      const shown = qvAnimState(sim, qvClockSec(now));
+      const figure = byId(`qvAnimD_${key}`);
+      const design = drawnDesign(sim);
+      if (design && !figure?.firstChild) attempt('renderSpotDiagram', design, `qvAnimD_${key}`);
+      qv.qvLivePaintDiagram(`qvAnimD_${key}`, shown);
+      setText(`qvAnimC_${key}`, qvClockText(now));
+      put(byId(`qvAnimT_${key}`), qvAnimTLInner(sim, shown));
+    }
+  },
+};
+const table = {
+  ...operations,
+  qvLampOf: qvLiveLamps,
+  qvSegOf,
+  qvAnimSimOf,
+  qvAnimState,
+  qvAnimCardSVG,
+  qvAnimTLInner,
+};
+type AnimationTable = typeof table;
+declare module '../core/kit/registry.ts' {
+  interface Registry extends AnimationTable {}
+}
+
+export function install(): void {
+  define(table);
+}

@@ -1,0 +1,110 @@
+/** 在线模拟: archive entries side by side, each under the scheme that is in force now. */
+import './animation.css';
+import { schemeAt } from '../archive/schemes/running.ts';
+import { on } from '../core/kit/events.ts';
+import { byId, html, type Markup, put } from '../core/kit/markup.ts';
+import { attempt, define, expose, qv } from '../core/kit/registry.ts';
+import { everySecond, type Timer } from '../core/kit/time.ts';
+import type { ArchiveEntry, TimingScheme } from '../core/model/archive.ts';
+import { state } from '../core/work/state.ts';
+import { LAMP_WORD, qvAnimCardSVG, qvAnimTLInner } from './anim-drawing.ts';
+import { type AnimSim, qvAnimState, schemeSim } from './anim-model.ts';
+import { qvClockSec, qvClockText } from './clock.ts';
+
+const DIALOG = 'qvSimModal';
+const GRID = 'qvSimGrid';
+const CHOICE = 'qvSimSel';
+
+/** The entries shown, in their order; kept until the page is left. */
+let qvSimItems: string[] = [];
+/** What each entry does under each of its schemes, found once an opening. */
+const __qvSimSims = new Map<string, AnimSim | null>();
+let timer: Timer | null = null;
+
+const allIds = (): string[] => state.spotLedger.map((entry) => entry.id);
+const entryOf = (id: string): ArchiveEntry | undefined => state.spotLedger.find((entry) => entry.id === id);
+
+function card(entry: ArchiveEntry, now: Date): Markup {
+  const scheme = qv.spotSchemeActiveForLedger(entry);
+  const sim = qv.qvSimSimOf(entry, scheme);
+  const shown = qvAnimState(sim, qvClockSec(now));
+  const figure = sim
+    ? qvAnimCardSVG(sim, shown, { light: qv.qvDiagIsLight() })
+    : html`<span class="hint">无动画</span>`;
+  const timing = scheme
+    ? `C=${scheme.C || '-'}s · ${scheme.phaseCount ?? 0} 相位${scheme.fromTemplate ? ' · 模板方案' : ''}`
+    : '当前无生效时段方案';
+  return html`<article class="sm-card${!scheme && ' none'}" data-key="${entry.id}"><header><b title="${entry.name}">${entry.name}</b><time>${qvClockText(now)}</time></header>
+    <div class="sm-body"><div class="sm-figure">${figure}</div><div><b class="${!scheme && 'lamp-red'}">${scheme ? `生效：${scheme.name ?? ''}` : '无方案'}</b><p class="hint">${timing}</p>
+    <p class="sm-phase">${shown && html`${shown.phase.label} · <b class="lamp-${shown.seg}">${LAMP_WORD[shown.seg]} ${shown.remain}s</b>`}</p></div></div>
+    <footer><div class="an-line">${sim && qvAnimTLInner(sim, shown)}</div><button type="button" class="text-btn"${on('click', 'qvSimRemove', entry.id)}>移除</button></footer></article>`;
+}
+
+const operations = {
+  qvSimOpen(): void {
+    attempt('qvEnsureSchemesAll');
+    qvSimItems = qvSimItems.filter(entryOf);
+    if (!qvSimItems.length) qvSimItems = allIds();
+    __qvSimSims.clear();
+    const choices = state.spotLedger.map(({ id, name }) => html`<option value="${id}">${name}</option>`);
+    qv.qvModal(
+      DIALOG,
+      '多路口在线运行模拟',
+      html`<div class="sm-ops"><select id="${CHOICE}" aria-label="路口">${choices.length ? choices : html`<option value="">（暂无台账路口）</option>`}</select><button type="button" class="btn small secondary"${on('click', 'qvSimAdd')}>＋ 加入模拟</button><button type="button" class="btn small"${on('click', 'qvSimAddAll')}>全部加入</button></div><div id="${GRID}" class="sm-grid"></div>`,
+    );
+    byId(DIALOG)?.classList.add('qv-mask-wide');
+    timer?.stop();
+    qv.qvSimRender();
+    timer = everySecond(GRID, () => qv.qvSimRender());
+  },
+
+  qvSimAdd(): void {
+    const id = byId<HTMLSelectElement>(CHOICE)?.value;
+    if (id && !qvSimItems.includes(id)) qvSimItems.push(id);
+    qv.qvSimRender();
+  },
+  qvSimAddAll(): void {
+    qvSimItems = allIds();
+    qv.qvSimRender();
+  },
+  qvSimRemove(id: string): void {
+    qvSimItems = qvSimItems.filter((shown) => shown !== id);
+    qv.qvSimRender();
+  },
+  qvSimItemsGet: (): string[] => [...qvSimItems],
+
+  qvSimRender(): void {
+    const now = new Date();
+    const entries = qvSimItems.flatMap((id) => entryOf(id) ?? []);
+    const none = '请先加入路口进行在线运行模拟（可「全部加入」）。';
+    put(
+      byId(GRID),
+      entries.length ? html`${entries.map((entry) => card(entry, now))}` : html`<p class="empty">${none}</p>`,
+    );
+  },
+
+  /** The scheme that an entry runs by the clock, whatever is pinned. */
+  spotSchemeActiveForLedger(entry: ArchiveEntry, time?: string): TimingScheme | null {
+    return schemeAt(entry.schemes, time);
+  },
+
+  qvSimSimOf(entry: ArchiveEntry | null, scheme: TimingScheme | null): AnimSim | null {
+    if (!entry || !scheme) return null;
+    const key = `${entry.id}@${scheme.id || scheme.name || ''}`;
+    let sim = __qvSimSims.get(key);
+    if (sim === undefined) {
+      sim = schemeSim(entry, scheme);
+      __qvSimSims.set(key, sim);
+    }
+    return sim;
+  },
+};
+type SimulationOperations = typeof operations;
+declare module '../core/kit/registry.ts' {
+  interface Registry extends SimulationOperations {}
+}
+
+export function install(): void {
+  define({ ...operations, __qvSimSims });
+  expose('qvSimItems', () => qvSimItems);
+}
