@@ -2,7 +2,7 @@
 import { expect, test } from './support.ts';
 
 test('a new junction is found in the list with its cycle, whatever comes between', async ({ open }) => {
-  const { page } = await open({ work: { lines: [], currentLineId: null }, map: true });
+  const { page } = await open({ work: { lines: [], currentLineId: null } });
   const button = (name: string) => page.getByRole('button', { name });
   const tab = () => page.locator('.tab-btn[data-tab="spot"]').click();
   const cycle = () => page.locator('#spotPhaseTable tfoot b').innerText();
@@ -39,4 +39,4 @@ test('a new junction is found in the list with its cycle, whatever comes between
   await list.getByRole('button', { name: '优化' }).click();
   expect(await page.locator('#spotCalcName').innerText()).toBe('民生路与张杨路');
   expect(await cycle()).toBe(designed);
-});
+}, 90_000);

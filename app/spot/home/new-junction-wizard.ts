@@ -169,7 +169,7 @@ const operations = {
     attempt('qvAudit', '单点', '新建路口', `向导完成并保存路口「${name || '未命名'}」类型=${__spotWiz.type}`);
     __spotWiz.finished = true;
     qv.spotWizCloseModal();
-    if (name) qv.showToast(`新建路口「${name}」已生成配时并保存`);
+    if (name) qv.showToast(`新建路口「${name}」已生成配时并保存，尚未列入路口台账`);
   },
 
   spotWizAbort(): void {
