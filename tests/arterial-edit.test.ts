@@ -157,6 +157,14 @@ test('undoing the phase order finds its junctions after others were added and de
     [32, 40],
     [33, 40],
   ]);
+  // What was undone stays undone, also when the line is saved and opened again.
+  const order = await page.evaluate(() => {
+    qv.openLineDetail();
+    qv.applyLineDetail();
+    qv.openLineDetail();
+    return qv.qvCurLine().intersections[0].phases.map((p) => p.k);
+  });
+  expect(order).toEqual(['ns_str', 'ew_str']);
 });
 
 test('a line is renamed in its row, and what refers to it follows', async ({ open }) => {

@@ -19,7 +19,7 @@ function bandNote(stat: BandStat, C: number): string {
 
 /** `more` stands beside the figure where there is no room for the note below it. */
 const seconds = (n: number | string, more = ''): Markup => html`<b>${n} <small>s<i>${more}</i></small></b>`;
-const words = (text: string, tone = ''): Markup => html`<b class="words ${tone}">${text}</b>`;
+const words = (text: Markup | string, tone = ''): Markup => html`<b class="words ${tone}">${text}</b>`;
 
 function figure(title: string, value: Markup, note: string, mark = ''): Markup {
   return html`<div title="${note}"><span>${mark && html`<i class="swatch ${mark}"></i>`}${title}</span>${value}<small class="note">${note}</small></div>`;
@@ -33,7 +33,9 @@ function coordination({ wUp, wDn }: Solution): string {
 function reach({ fullBandUp, fullBandDown }: Solution): Markup {
   if (fullBandUp && fullBandDown) return words('双向全长贯通', 'band-both');
   if (fullBandUp) return words('仅上行全长贯通', 'band-up');
-  return fullBandDown ? words('仅下行全长贯通', 'band-down') : words('未贯通（两两路口协调）', 'band-none');
+  return fullBandDown
+    ? words('仅下行全长贯通', 'band-down')
+    : words(html`未贯通<i class="long">（两两路口协调）</i>`, 'band-none');
 }
 
 /** `score` is the card of the AI score. */
