@@ -85,6 +85,28 @@ test("a restore keeps the user's data for the undo, which can be repeated", asyn
   }
 });
 
+test('each undo goes back by one restore', async ({ open }) => {
+  const { page } = await open(seeded());
+  const step = async (operation: 'qvSeedRestore' | 'qvSeedUndo', name: string) => {
+    const reloaded = page.waitForEvent('load');
+    await page.evaluate((op) => void setTimeout(() => (globalThis as unknown as InPage).qv[op]()), operation);
+    await reloaded;
+    await expect.poll(() => lineNames(page), { timeout: 10_000 }).toEqual([name]);
+  };
+  await step('qvSeedRestore', '示范大道');
+  await page.evaluate(() => {
+    const { qv } = globalThis as unknown as InPage;
+    qv.state.lines[0].name = '改过的大道';
+    qv.qvPersist();
+  });
+  await expect
+    .poll(() => page.evaluate((key) => localStorage.getItem(key), WORK), { timeout: 10_000 })
+    .toContain('改过的大道');
+  await step('qvSeedRestore', '示范大道');
+  await step('qvSeedUndo', '改过的大道');
+  await step('qvSeedUndo', NAME);
+}, 90_000);
+
 test('a restore that can keep no backup replaces nothing', async ({ open }) => {
   const { page } = await open(seeded());
   const outcome = await page.evaluate(

@@ -76,6 +76,29 @@ function installSeed(seed: SeedPack): void {
   replaceWork({ [WORK]: text, [VERSION]: String(seed.version || 2), [HASH]: seedHash(text) });
 }
 
+/** Backups of restores before the last one, numbered from the first. */
+const olderBackup = (n: number): string => `${BACKUP}-${n}`;
+
+function olderBackups(): number {
+  let n = 0;
+  while (read(olderBackup(n + 1))) n++;
+  return n;
+}
+
+/** Keeps a work state for the undo, beside those that earlier restores replaced. */
+function keepBackup(text: string): void {
+  const last = read(BACKUP);
+  const place = olderBackup(olderBackups() + 1);
+  try {
+    if (last) localStorage.setItem(place, last);
+    localStorage.setItem(BACKUP, text);
+    localStorage.setItem(BACKUP_AT, String(Date.now()));
+  } catch {
+    localStorage.removeItem(place);
+    throw new Error('本机存储空间不足，无法备份现有数据，未做任何改动');
+  }
+}
+
 const operations = {
   /** Puts the shipped archive in the place of the user's data, which are kept for `qvSeedUndo`. */
   async qvSeedRestore(): Promise<void> {
@@ -84,14 +107,7 @@ const operations = {
     if (!seed) throw new Error('初始档案包下载失败');
     if (!seed.storage?.[WORK]) throw new Error('初始档案包不可用');
     const present = localStorage.getItem(WORK) ?? JSON.stringify(qv.qvCloudPayload());
-    if (present) {
-      try {
-        localStorage.setItem(BACKUP, present);
-        localStorage.setItem(BACKUP_AT, String(Date.now()));
-      } catch {
-        throw new Error('本机存储空间不足，无法备份现有数据，未做任何改动');
-      }
-    }
+    if (present) keepBackup(present);
     installSeed(seed);
   },
 
@@ -99,11 +115,13 @@ const operations = {
     return !!read(BACKUP);
   },
 
-  /** Brings back what the last restore replaced. The backup stays. */
+  /** Brings back what the last restore replaced; the next time, what the one before it did. The first backup stays. */
   qvSeedUndo(): void {
     const backup = read(BACKUP);
     if (!backup) throw new Error('没有可撤销的备份');
-    replaceWork({ [WORK]: backup, [VERSION]: null, [HASH]: null });
+    const older = olderBackups();
+    const next = older && { [BACKUP]: read(olderBackup(older)), [olderBackup(older)]: null };
+    replaceWork({ [WORK]: backup, [VERSION]: null, [HASH]: null, ...next });
   },
 };
 type SeedOperations = typeof operations;
