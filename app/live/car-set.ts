@@ -1,11 +1,11 @@
 /** The two cars of a line on a map. They follow the clock of the lamps, run after run, until they are stopped. */
 import { every, type Timer } from '../core/kit/time.ts';
 import type { Direction, Line, Solution } from '../core/model/line.ts';
-import { type ClockSec, clockAt } from '../core/model/moments.ts';
+import type { ClockSec } from '../core/model/moments.ts';
 import type { LatLng } from '../core/model/place.ts';
 import type { LeafletMap, Marker } from '../shell/maps.ts';
 import { carMarker, paintCar } from './car-marker.ts';
-import { qvClockSec } from './clock.ts';
+import { clockNow } from './clock.ts';
 import { headingAt, mapDistances, placeOn } from './lanes.ts';
 import { asRun, runOf } from './line-cars.ts';
 import { solutionOf } from './line-timing.ts';
@@ -52,11 +52,6 @@ export interface CarSet {
   stop(): void;
 }
 
-const now = (): ClockSec => {
-  const moment = new Date();
-  return clockAt(qvClockSec(moment) + moment.getMilliseconds() / 1000);
-};
-
 const speed = (kmh: number): number => (kmh > 0 ? kmh / 3.6 : DEFAULT_SPEED);
 
 const isPlaced = ([lat, lng]: LatLng): boolean =>
@@ -95,11 +90,11 @@ export function startCars(
     cars: [],
     run: null as unknown as CoordRun,
     parity: null,
-    clock: now(),
+    clock: clockNow(),
     paused: false,
     tick() {
       if (!set.paused) {
-        const clock = now();
+        const clock = clockNow();
         // After midnight the clock begins anew, and the run with it.
         if (clock < set.clock) set.run = build(clock, true);
         else if (clock >= set.run.endAt) set.run = build(clock, false);
@@ -114,7 +109,7 @@ export function startCars(
     },
     restart() {
       set.paused = false;
-      set.clock = now();
+      set.clock = clockNow();
       set.run = build(set.clock, true);
       set.tick();
     },

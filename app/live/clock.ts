@@ -6,4 +6,10 @@ export function qvClockSec(moment = new Date()): ClockSec {
   return clockAt(moment.getHours() * 3600 + moment.getMinutes() * 60 + moment.getSeconds());
 }
 
+/** With its fractions, for what moves. */
+export function clockNow(): ClockSec {
+  const moment = new Date();
+  return clockAt(qvClockSec(moment) + moment.getMilliseconds() / 1000);
+}
+
 export const qvClockText = (moment?: Date): string => localTime(moment);

@@ -70,6 +70,8 @@ function paint(entry: LiveRegistration, moment: Moment): void {
   const state = qvLiveState(ctx, moment.second);
   const face = faceOf(entry, state, moment.mode);
   if (face !== entry.face || element !== entry.element) {
+    // Nearly all of it differs: comparing old and new would take longer.
+    element.replaceChildren();
     put(element, qv.qvLiveIconHTML(ctx, state, opt));
     Object.assign(entry, { face, element, remain: state?.remain ?? null });
   } else if (state && state.remain !== entry.remain) {
