@@ -59,9 +59,9 @@ function arterialScheme(entry: ArchiveEntry | null, window: SchemeWindow): Timin
 }
 
 /** Asks before the design takes the place of another junction, or of a scheme that an arterial runs. */
-function mayReplace(name: string, taken: boolean, scheme?: TimingScheme): boolean {
+function mayReplace(name: string, loss: string, scheme?: TimingScheme): boolean {
   const questions = [
-    taken && `路口台账中已有另一个「${name}」。\n保存会用当前设计覆盖它的配时，是否继续？`,
+    loss && `路口台账中已有另一个「${name}」。\n保存会${loss}，是否继续？`,
     scheme &&
       `确认用本次单点优化方案覆盖该时段已有的干线协调方案吗？\n\n路口「${name}」时段 ${scheme.start}–${scheme.end} 已有干线下发方案（${scheme.dateDesc || '每日'}）。\n替换后将影响该路口的干线绿波通行，是否继续？`,
   ].filter(Boolean);
@@ -198,7 +198,8 @@ const operations = {
     const window = qvPeriodWindow(period);
     const taken = named !== null && named !== own && !isForeign(named);
     const scheme = arterialScheme(previous, window);
-    if (!mayReplace(name, taken, scheme)) {
+    const loss = own ? '删除它，连同它的时段和方案' : '用当前设计覆盖它的配时';
+    if (!mayReplace(name, taken ? loss : '', scheme)) {
       qv.showToast(`已取消保存，${scheme ? '干线协调方案' : `台账中的「${name}」`}保持不变`, 'error');
       return null;
     }
