@@ -1,4 +1,5 @@
 /** The stored work state: the start, a reload that remembers, and what happens when it can't be read or written. */
+import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { expect, test, WORK_STATE } from './support.ts';
 
@@ -40,6 +41,10 @@ test('a damaged work state does not stop the start, and its text is kept', async
   expect(await page.evaluate((key) => localStorage.getItem(`${key}-unreadable`), WORK)).toBe(
     '{"lines":[{"name":"杨高',
   );
+  const saved = page.waitForEvent('download');
+  await page.locator('#storageNotice').getByRole('button', { name: '另存为文件' }).click();
+  expect(readFileSync(await (await saved).path(), 'utf8')).toBe('{"lines":[{"name":"杨高');
+  expect(await page.locator('#storageNotice').isVisible()).toBe(false);
 });
 
 test('local storage that is full costs nothing: the package goes, the work stays', async ({ open }) => {

@@ -45,7 +45,7 @@ function takeOverLists(state: AppState, before: Texts, theirs: Texts): void {
     const ids = own.map((record) => String(record.id));
     const gone = without(former[list], ids);
     const kept = [...without(order[list], gone), ...without(without(ids, former[list]), order[list])];
-    const next = kept.map((id) => held.get(id)).filter((record) => record !== undefined);
+    const next = [...new Set(kept)].map((id) => held.get(id)).filter((record) => record !== undefined);
     if (next.length !== own.length || next.some((record, i) => record !== own[i]))
       own.splice(0, own.length, ...next);
   }

@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest';
+import type { AppState } from '../model/state.ts';
+import * as lineNames from './line-names.ts';
+import { takeOver } from './other-window.ts';
+import { partsOf, type Texts } from './parts.ts';
+import { readWork, type WorkspacePayload } from './work-state.ts';
+
+lineNames.install();
+
+/** A window's own copy of the work state. */
+const open = (): AppState =>
+  readWork({
+    lines: [
+      { id: 'a', name: '甲', history: [{ id: 'h1', ts: 1 }] },
+      { id: 'b', name: '乙' },
+    ],
+    spotLedger: Array.from({ length: 300 }, (_, i) => ({ id: `E${i}`, name: `路口${i}` })),
+    savedPlans: [],
+    spot: { name: '路口1', yellow: 3, arms: { N: {} } },
+    currentLineId: 'a',
+    direction: 'two-way',
+    outWeight: 0.5,
+    minOverlapTime: 15,
+  }) as AppState;
+
+const textsOf = (state: AppState): Texts =>
+  new Map(partsOf(state as unknown as WorkspacePayload).map((part) => [part.key, part.text()]));
+
+test('a window takes over what another has changed, and keeps what it has changed itself', () => {
+  const before = textsOf(open());
+  const [one, two] = [open(), open()];
+
+  one.lines[0].name = '世纪大道';
+  one.lines[0].history!.push({ id: 'h2', ts: 2 });
+  one.lines[1].name = '一号路';
+  one.lines.push({ ...structuredClone(one.lines[0]), id: 'c', name: '丙' });
+  for (const entry of one.spotLedger) if (entry.id !== 'E7') entry.sub = '一区';
+  one.spotLedger = one.spotLedger.filter(({ id }) => id !== 'E5');
+  Object.assign(one, { currentLineId: 'c', minOverlapTime: 20, direction: 'inbound' });
+  one.spot!.yellow = 4;
+
+  const [first] = two.lines;
+  two.lines[1].name = '二号路';
+  two.spotLedger[7].sub = '二区';
+  two.spotLedger[8].sub = '二区';
+  two.spotLedger = two.spotLedger.filter(({ id }) => id !== 'E6');
+  two.spotLedger.push({ id: 'E999', name: '新路口' });
+  two.direction = 'outbound';
+
+  const theirs = [...textsOf(one)].filter(([key, text]) => before.get(key) !== text);
+  takeOver(two, before, new Map(theirs));
+
+  expect(two.lines.map(({ id, name }) => `${id} ${name}`)).toEqual(['a 世纪大道', 'b 二号路', 'c 丙']);
+  expect(two.lines[0]).toBe(first);
+  expect(first.history).toHaveLength(2);
+  const subs = new Map(two.spotLedger.map(({ id, sub }) => [id, sub]));
+  expect(
+    ['E5', 'E6', 'E7', 'E8', 'E9', 'E999'].map((id) => (subs.has(id) ? (subs.get(id) ?? '') : null)),
+  ).toEqual([null, null, '二区', '二区', '一区', '']);
+  expect(two).toMatchObject({
+    currentLineId: 'a',
+    minOverlapTime: 20,
+    direction: 'outbound',
+    spot: { yellow: 4 },
+  });
+});
