@@ -1,6 +1,7 @@
 /**
  * What storing costs a user, with the demonstration city and with a whole one: 60 arterials of 10 junctions, 40 plans
- * in each one's history, 3,000 archive entries. Each row tells the longest time for which the page answered nothing.
+ * in each one's history, 3,000 archive entries. Each row tells the longest time for which the page
+ * answered nothing after a change, also as a share of a frame, and how long the start takes.
  */
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
@@ -9,7 +10,7 @@ import { benchPages, FRAME_MS } from './bench-page.ts';
 
 declare const qv: Registry;
 
-const RUNS = 7;
+const RUNS = 3;
 const seed = JSON.parse(readFileSync('app/data/initial_state.json', 'utf8'));
 const demonstration = seed.storage.quilvane_v2_data;
 
@@ -69,37 +70,41 @@ const storedOf = (page: Page, entries: number): Promise<number> =>
     }
   }, entries);
 
-type Act = 'nothing' | 'a phase time' | 'an archive entry';
+const ACTS = ['nothing', 'a phase time', 'an archive entry', 'all archive entries'] as const;
+type Act = (typeof ACTS)[number];
 
-/** The middle of the longest times without an answer in the second after `act`. */
-const held = (page: Page, act: Act): Promise<number> =>
-  page.evaluate(
-    async ([act, runs]) => {
-      const longest: number[] = [];
-      for (let n = 0; n < runs; n++) {
-        const { spotLedger } = qv.state;
-        if (act === 'a phase time') qv.qvCurLine().intersections[0].phases[0].time = 30 + n;
-        if (act === 'an archive entry') spotLedger[n] = { ...spotLedger[n], savedAt: `${n}` };
-        const { port1, port2 } = new MessageChannel();
-        const end = performance.now() + 1000;
-        let last = performance.now();
-        let most = 0;
-        await new Promise<void>((done) => {
-          port1.onmessage = () => {
-            const now = performance.now();
-            most = Math.max(most, now - last);
-            last = now;
-            if (now < end) port2.postMessage(0);
-            else done();
-          };
-          port2.postMessage(0);
-        });
-        longest.push(most);
-      }
-      return longest.sort((a, b) => a - b)[runs >> 1];
-    },
-    [act, RUNS] as const,
+interface TraceEvent {
+  name: string;
+  pid: number;
+  tid: number;
+  /** Processor time, µs: other programs on the machine don't count. */
+  tdur?: number;
+  args?: { name?: string };
+}
+
+/** The longest task of the page in the time after `act`, in milliseconds of processor time. */
+async function longestTask(page: Page, act: Act): Promise<number> {
+  const browser = page.context().browser()!;
+  await browser.startTracing(page, { categories: ['toplevel', '__metadata'] });
+  await page.evaluate((act) => {
+    const { spotLedger } = qv.state;
+    const saved = (entry: (typeof spotLedger)[0]) => ({ ...entry, savedAt: `${performance.now()}` });
+    if (act === 'a phase time') qv.qvCurLine().intersections[0].phases[0].time++;
+    if (act === 'an archive entry') spotLedger[1] = saved(spotLedger[1]);
+    if (act === 'all archive entries') qv.state.spotLedger = spotLedger.map(saved);
+  }, act);
+  await page.waitForTimeout(3000);
+  const { traceEvents } = JSON.parse((await browser.stopTracing()).toString()) as {
+    traceEvents: TraceEvent[];
+  };
+  const main = new Set(
+    traceEvents.filter((e) => e.args?.name === 'CrRendererMain').map((e) => `${e.pid} ${e.tid}`),
   );
+  return Math.max(
+    0,
+    ...traceEvents.filter((e) => main.has(`${e.pid} ${e.tid}`)).map((e) => (e.tdur ?? 0) / 1000),
+  );
+}
 
 /** From the request for the page to its first picture with all lines. */
 async function startTime(page: Page, lines: number): Promise<number> {
@@ -129,9 +134,11 @@ await benchPages(async (open) => {
       const size = await storedOf(page, entries);
       await page.waitForTimeout(3000);
       const row: Record<string, string> = { size: `${size.toFixed(1)} MB` };
-      for (const act of ['nothing', 'a phase time', 'an archive entry'] as const) {
-        const time = await held(page, act);
-        row[act] = `${time.toFixed(1)} ms, ${Math.round((100 * time) / FRAME_MS)} % of a frame`;
+      for (const act of ACTS) {
+        const times: number[] = [];
+        for (let n = 0; n < RUNS; n++) times.push(await longestTask(page, act));
+        const time = times.sort((a, b) => a - b)[RUNS >> 1];
+        row[act] = `${time.toFixed(1)} ms, ${Math.round((100 * time) / FRAME_MS)} %`;
       }
       row.start = `${Math.round(await startTime(page, await page.evaluate(() => qv.state.lines.length)))} ms`;
       table[city] = row;

@@ -5,7 +5,8 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { joinParts } from '../app/core/work/parts.ts';
+import type { Line } from '../app/core/model/line.ts';
+import { joinHistories, joinParts } from '../app/core/work/parts.ts';
 import { expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
@@ -61,7 +62,10 @@ const storedWork = async (page: Page): Promise<unknown> => {
     db.close();
     return rows.map(({ key, bytes }): [string, string] => [key, new TextDecoder().decode(bytes)]);
   });
-  return { ...joinParts(new Map(rows)), at: 0 };
+  const texts = new Map(rows);
+  const work = { ...joinParts(texts), at: 0 } as { lines?: Line[] };
+  Array.from(joinHistories(work.lines ?? [], texts));
+  return work;
 };
 
 /** Fields of `state` that a restart forgets; every other one has to be stored. */

@@ -3,7 +3,7 @@
  * begun on leaving the page would be lost.
  */
 import { type DBSchema, type IDBPDatabase, type IDBPTransaction, openDB } from 'idb';
-import type { Changes } from './parts.ts';
+import { type Changes, HISTORY } from './parts.ts';
 
 interface Row {
   key: string;
@@ -18,6 +18,7 @@ interface Schema extends DBSchema {
   parts: { key: string; value: Row; indexes: { at: number } };
 }
 
+type Database = IDBPDatabase<Schema>;
 type Transaction = IDBPTransaction<Schema, ['parts'], 'readwrite'>;
 
 /** Parts as they were found, and the time of the latest. */
@@ -27,22 +28,22 @@ export interface Found {
 }
 
 const NAME = 'quilvane';
-/** A long write gives way to the page after so many parts. */
-const PIECE = 8;
+/** A long write gives way to the page after so many milliseconds. */
+const SLICE_MS = 6;
 
 const me = Math.random().toString(36).slice(2);
 const encoder = new TextEncoder();
 const decoder = new TextDecoder();
 
-let opening: Promise<IDBPDatabase<Schema>> | null = null;
-let database: IDBPDatabase<Schema> | null = null;
+let opening: Promise<Database> | null = null;
+let database: Database | null = null;
 
 function forget(): void {
   opening = null;
   database = null;
 }
 
-async function open(): Promise<IDBPDatabase<Schema>> {
+async function open(): Promise<Database> {
   opening ??= openDB<Schema>(NAME, 1, {
     upgrade(db) {
       db.createObjectStore('parts', { keyPath: 'key' }).createIndex('at', 'at');
@@ -67,21 +68,31 @@ const found = (rows: readonly Row[], at: number): Found => ({
   at: rows.reduce((latest, row) => Math.max(latest, row.at), at),
 });
 
+/** When anything was last written. */
+async function lastTime(db: Database): Promise<number> {
+  return (await db.transaction('parts').store.index('at').openKeyCursor(null, 'prev'))?.key ?? 0;
+}
+
+/** All parts but the histories, which a whole city has more of than of all else. */
 export async function readParts(): Promise<Found> {
-  return found(await (await open()).getAll('parts'), 0);
+  const db = await open();
+  const ranges = [IDBKeyRange.upperBound(HISTORY, true), IDBKeyRange.lowerBound(`${HISTORY}\uffff`)];
+  const rows = await Promise.all(ranges.map((range) => db.getAll('parts', range)));
+  return found(rows.flat(), await lastTime(db));
+}
+
+export async function readHistories(): Promise<Found> {
+  const range = IDBKeyRange.bound(HISTORY, `${HISTORY}\uffff`);
+  return found(await (await open()).getAll('parts', range), 0);
 }
 
 /** What tells which copy of the work state counts: the lists' ids, the package taken in last, and the latest time. */
 export async function readHead(): Promise<Found> {
-  const store = (await open()).transaction('parts').store;
-  const [order, taken, last] = await Promise.all([
-    store.get('order'),
-    store.get('taken'),
-    store.index('at').openKeyCursor(null, 'prev'),
-  ]);
+  const db = await open();
+  const rows = await Promise.all(['order', 'taken'].map((key) => db.get('parts', key)));
   return found(
-    [order, taken].flatMap((row) => row ?? []),
-    last?.key ?? 0,
+    rows.filter((row) => row !== undefined),
+    await lastTime(db),
   );
 }
 
@@ -121,8 +132,12 @@ export async function writeParts(
   const others = found(byOthers(await tx.store.index('at').getAll(later(seen))), seen);
   if (others.texts.size) takeOver(others);
   const at = nextTime(others.at);
-  let count = 0;
-  for (const request of requests(tx, changes, at)) if (++count % PIECE === 0) await request;
+  let end = performance.now() + SLICE_MS;
+  for (const request of requests(tx, changes, at)) {
+    if (performance.now() < end) continue;
+    await request;
+    end = performance.now() + SLICE_MS;
+  }
   tx.commit();
   await ended;
   return at;

@@ -15,6 +15,8 @@ const SOON_MS = 60;
 const BEAT_MS = 400;
 /** A database that can't be written is tried again after so many beats. */
 const PATIENCE = 5;
+/** So many parts can be compared at once. */
+const FEW = 12;
 /** So long may it hold the page at a time. */
 const SLICE_MS = 6;
 
@@ -91,7 +93,8 @@ function* differences(changes: Changes, everything = false): Generator<void> {
   findGone(all, changes);
 }
 
-async function inSlices(work: Generator<void>): Promise<void> {
+/** Lets the page answer in between. */
+export async function inSlices(work: Generator<void>): Promise<void> {
   let end = performance.now() + SLICE_MS;
   while (!work.next().done) {
     if (performance.now() < end) continue;
@@ -175,16 +178,15 @@ export function keepOnLeaving(): boolean {
   return true;
 }
 
-/** The time of the stored parts, and whether the work state holds more than they do. */
-export function storedAt(): { at: number; ahead: boolean } {
-  if (!stored) return { at: 0, ahead: true };
-  const { at, texts } = stored;
-  const ahead =
-    !!pending ||
-    failures > 0 ||
-    named.size > 0 ||
-    parts().some((part) => mayDiffer(part) && part.text() !== texts.get(part.key));
-  return { at, ahead };
+/** When the parts were last written; 0 while they are not known. */
+export const storedAt = (): number => stored?.at ?? 0;
+
+/** Whether the work state may hold more than the stored parts do. */
+export function isAhead(): boolean {
+  if (!stored || pending || failures || named.size) return true;
+  const { texts } = stored;
+  const due = parts().filter(mayDiffer);
+  return due.length > FEW || due.some((part) => part.text() !== texts.get(part.key));
 }
 
 /** How many characters the work state takes. */

@@ -1,6 +1,15 @@
 /** Takes over what another window has changed in the lists. What this one has changed in the same record stays. */
 import type { AppState } from '../model/state.ts';
-import { LISTS, type ListName, orderOf, readPart, readRecords, recordText, type Texts } from './parts.ts';
+import {
+  HISTORY,
+  LISTS,
+  type ListName,
+  orderOf,
+  readPart,
+  readRecords,
+  recordText,
+  type Texts,
+} from './parts.ts';
 import { readWork } from './work-state.ts';
 
 type Loose = Record<string, unknown>;
@@ -50,7 +59,7 @@ function takeOverLists(state: AppState, before: Texts, theirs: Texts): void {
       own.splice(0, own.length, ...next);
   }
   for (const line of state.lines) {
-    const key = `history/${line.id}`;
+    const key = HISTORY + line.id;
     const history = readPart(theirs.get(key));
     const untouched = !line.history || JSON.stringify(line.history) === before.get(key);
     if (Array.isArray(history) && untouched) line.history = history;

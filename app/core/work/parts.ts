@@ -3,6 +3,7 @@
  * `settings`, `view` (what this window works on), `design`, `order` (the ids in each list), and the records of the lists.
  * Pure.
  */
+import type { Line } from '../model/line.ts';
 import { isRecord } from '../model/sound-records.ts';
 import { seedHash } from './seed-rules.ts';
 import type { WorkspacePayload } from './work-state.ts';
@@ -14,6 +15,9 @@ export type Texts = ReadonlyMap<string, string>;
 export type Changes = Map<string, string | null>;
 
 type Loose = Record<string, unknown>;
+
+/** The keys of the lines' plan histories begin with it. */
+export const HISTORY = 'history/';
 
 /** Thousands of small rows make a slow start, so that plans and archive entries are stored in this many groups. */
 const GROUPS = 128;
@@ -32,8 +36,17 @@ export interface Part {
 
 const idOf = (record: unknown): string => String((record as Loose).id);
 
+const keys = new Map<string, string>();
+
 export function partKey(list: ListName, id: string): string {
-  return `${list}/${list === 'lines' ? id : Number(seedHash(id)) % GROUPS}`;
+  if (list === 'lines') return `${list}/${id}`;
+  // It is asked for each record twice a second.
+  let key = keys.get(list + id);
+  if (!key) {
+    key = `${list}/${Number(seedHash(id)) % GROUPS}`;
+    keys.set(list + id, key);
+  }
+  return key;
 }
 
 /** A line's plan history is stored apart: it is many times as long as the line, and seldom changes. */
@@ -61,7 +74,7 @@ function recordParts(work: WorkspacePayload, list: ListName): Part[] {
 function historyParts(work: WorkspacePayload): Part[] {
   return work.lines.flatMap(({ id, history }) =>
     history?.length
-      ? { key: `history/${id}`, marks: history.map(snapshotMark), text: () => JSON.stringify(history) }
+      ? { key: HISTORY + id, marks: history.map(snapshotMark), text: () => JSON.stringify(history) }
       : [],
   );
 }
@@ -80,6 +93,7 @@ export function partsOf(work: WorkspacePayload): Part[] {
     ...historyParts(work),
     {
       key: 'order',
+      marks: LISTS.flatMap((list): readonly unknown[] => work[list]),
       text: () => JSON.stringify(Object.fromEntries(LISTS.map((list) => [list, work[list].map(idOf)]))),
     },
   ];
@@ -107,7 +121,7 @@ export function orderOf(texts: Texts): Record<ListName, string[]> | null {
   return { lines: ids('lines'), savedPlans: ids('savedPlans'), spotLedger: ids('spotLedger') };
 }
 
-/** The package that was divided into these parts, freshly parsed; nothing when there is none. */
+/** The package that was divided into these parts, freshly parsed, without histories; nothing when there is none. */
 export function joinParts(texts: Texts): Loose | null {
   const order = orderOf(texts);
   if (!order) return null;
@@ -124,9 +138,14 @@ export function joinParts(texts: Texts): Loose | null {
     }
     work[list] = order[list].flatMap((id) => found.get(id)?.shift() ?? []);
   }
-  for (const line of work.lines as Loose[]) {
-    const history = readPart(texts.get(`history/${line.id}`));
-    if (history) line.history = history;
-  }
   return work;
+}
+
+/** Gives the lines their histories, before whatever has come since. Gives way after each. */
+export function* joinHistories(lines: readonly Line[], texts: Texts): Generator<void> {
+  for (const line of lines) {
+    const history = readPart(texts.get(HISTORY + line.id));
+    if (Array.isArray(history)) line.history = [...history, ...(line.history ?? [])];
+    yield;
+  }
 }

@@ -2,8 +2,16 @@
 import { setText } from '../kit/markup.ts';
 import { attempt, define, has, type Known, qv, tolerate } from '../kit/registry.ts';
 import { debounce } from '../kit/time.ts';
-import { type Found, readParts } from './database.ts';
-import { isReplaced, keepOnLeaving, startKeeping, storedAt, storedSize } from './keeper.ts';
+import { type Found, readHistories, readParts } from './database.ts';
+import {
+  inSlices,
+  isAhead,
+  isReplaced,
+  keepOnLeaving,
+  startKeeping,
+  storedAt,
+  storedSize,
+} from './keeper.ts';
 import {
   isElsewhere,
   type PackageCopy,
@@ -13,7 +21,7 @@ import {
   writePackage,
 } from './package-copy.ts';
 import { whenReady } from './page.ts';
-import { joinParts, partsOf } from './parts.ts';
+import { joinHistories, joinParts, partsOf } from './parts.ts';
 import { WORK } from './seed-rules.ts';
 import { QV_SPOT_VER, state } from './state.ts';
 import { readWork, takeIn, type WorkspacePayload, workReplaced } from './work-state.ts';
@@ -22,8 +30,9 @@ import { readWork, takeIn, type WorkspacePayload, workReplaced } from './work-st
 const UNREADABLE = `${WORK}-unreadable`;
 /** Local storage takes about 5.2 million characters in all. */
 const ROOM = 5_000_000;
-/** Writing more than this would be felt, and waits until the page is idle or hidden. */
+/** Writing more than this would be felt, and waits until the user pauses or leaves. */
 const LARGE = 400_000;
+const PAUSE_MS = 2000;
 
 /** The package as the page found it, and the parts in the database once they have been read. */
 let copy: PackageCopy | null = null;
@@ -34,8 +43,6 @@ let fromParts = false;
 let unreadable: string | null = null;
 let databaseWorks = true;
 let packageWorks = true;
-/** A large package that waits for a quiet moment. */
-let waiting = 0;
 
 function keepUnreadable(): void {
   if (unreadable === null) return;
@@ -52,16 +59,14 @@ function keepUnreadable(): void {
 const tellOutcome = (): void => qv.qvStorageNotice(databaseWorks || packageWorks);
 
 function writeCopy(): void {
-  if (waiting) cancelIdleCallback(waiting);
-  waiting = 0;
   if (isReplaced()) return;
-  const { at, ahead } = storedAt();
+  const at = storedAt();
   // Without the database, the last package is better than none.
   const dispensable = databaseWorks && at > 0;
   try {
     keepUnreadable();
     if (dispensable && storedSize() > ROOM) removePackage();
-    else writePackage(JSON.stringify(qv.qvCloudPayload()), at, ahead);
+    else writePackage(JSON.stringify(qv.qvCloudPayload()), at, isAhead());
     packageWorks = true;
   } catch {
     packageWorks = false;
@@ -70,10 +75,13 @@ function writeCopy(): void {
   tellOutcome();
 }
 
+/** A large package waits for a quiet moment. */
+const writeLater = debounce(PAUSE_MS, writeCopy);
+
 const qvPersistTimer = debounce(400, () => {
   if (isReplaced()) return;
   if (storedSize() < LARGE) writeCopy();
-  else waiting ||= requestIdleCallback(writeCopy);
+  else writeLater();
   const cloud = (qv as Partial<Known>).qvDataSync;
   // A guest's work stays on this machine.
   if (cloud && (!has('qvCurrentUser') || attempt('qvCurrentUser')))
@@ -83,7 +91,7 @@ const qvPersistTimer = debounce(400, () => {
 function leave(): void {
   if (keepOnLeaving()) qv.qvPersist();
   qvPersistTimer.flush();
-  if (waiting) writeCopy();
+  writeLater.flush();
 }
 
 const workOf = ({ texts, at }: Found): unknown => ({ ...joinParts(texts), at });
@@ -111,11 +119,22 @@ function isSame(parts: Found): boolean {
   );
 }
 
-/** Parts that are newer than what the page began with, as after a crash, take its place. */
-function begin(): void {
+/**
+ * Parts that are newer than what the page began with, as after a crash, take its place. Then the keeper starts, once the
+ * lines have their histories.
+ */
+async function begin(): Promise<void> {
   const parts = found ?? { texts: new Map<string, string>(), at: 0 };
   const counts = packageCounts(copy, parts);
-  if (!counts && !fromParts && !isSame(parts) && restore(workOf(parts))) workReplaced();
+  if (!counts && !fromParts && !isSame(parts) && restore(workOf(parts))) {
+    fromParts = true;
+    workReplaced();
+  }
+  if (found) {
+    const { texts } = await readHistories();
+    if (fromParts) await inSlices(joinHistories(state.lines, texts));
+    for (const [key, text] of texts) parts.texts.set(key, text);
+  }
   startKeeping(parts, counts && !copy?.own ? (copy?.sign ?? '') : '', (works) => {
     databaseWorks = works;
     if (works) tellOutcome();
