@@ -3,6 +3,7 @@ import { checked, on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup, nothing } from '../../core/kit/markup.ts';
 import { has, qv } from '../../core/kit/registry.ts';
 import type { Heading, Intersection, Line, Phase } from '../../core/model/line.ts';
+import { phaseStrip } from '../solve/phase-strip.ts';
 
 export const HEADINGS: readonly Heading[] = ['东', '西', '南', '北'];
 
@@ -152,6 +153,7 @@ function junctionCard(it: Intersection, i: number, line: Line): Markup {
       <span class="hint">${custom ? '可自由修改相位类型与相位时间' : '系统默认：相位与相位时间不可修改'}</span>
       ${runWindow(it, i)}
     </div>
+    ${phaseStrip(it.phases, line, true)}
     <table class="table dense cfg-table">
       <thead><tr><th>序</th><th>相位类型</th><th>协调相位</th><th>上下行属性</th><th>相位时间(s)</th><th class="num">绿信比</th><th>顺序</th><th class="ops">操作</th></tr></thead>
       <tbody>${it.phases.map((phase, p) => phaseRow(it, i, phase, p, line, !custom))}</tbody>

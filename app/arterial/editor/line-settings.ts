@@ -70,11 +70,11 @@ const operations = {
     });
     return html`<section class="ld-batch param-group">
       <button type="button" class="fold-head" title="勾选后对所有路口统一生效" aria-expanded="true"${on('click', 'qvToggleLdBatch', element)}>
-        <i>▾</i> 批量设置参数<small>（勾选后对所有路口统一生效）</small>
+        <i>▾</i> 批量设置参数
       </button>
       <div class="ld-batch-body">${rows}
         <button type="button" class="btn small"${on('click', 'applyBatchSettingsV2')}>应用批量设置</button>
-        <small class="hint">正向 = 上行方向各路口出口速度；反向 = 下行方向各路口入口速度</small>
+        <small class="hint" title="正向 = 上行方向各路口出口速度；反向 = 下行方向各路口入口速度">对所有路口统一生效 ⓘ</small>
       </div>
     </section>`;
   },

@@ -61,8 +61,8 @@ function archiveNote(line: Line): Markup {
 function form(line: Line, name: string, back: number): Markup {
   return html`<button type="button" class="btn secondary"${on('click', 'qvExportTimingXls', 'plan')}>⬇ 导出 Excel（配时信息 / 两两速度 / 头车等待）</button>
     <p class="tip">确认绿波方案的名称、时间段与执行日期后保存。不在路口档案中的路口将自动生成其单点档案。</p>
-    <div class="plan-form">
-      <label class="field wide">方案名称<input id="cfgPlanName" type="text" value="${name}"${on('enterkey', 'saveCurrentPlanConfirmOk', back)}></label>
+    <div class="plan-form"${on('enterkey', 'saveCurrentPlanConfirmOk', back)}>
+      <label class="field wide">方案名称<input id="cfgPlanName" type="text" value="${name}"></label>
       <label class="field">时间段<select id="cfgPlanSlot"${on('change', 'cfgPlanSlotChange')}>${SLOTS.map(
         ([value, label]) => html`<option value="${value}">${label}</option>`,
       )}</select></label>

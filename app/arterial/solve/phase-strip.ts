@@ -4,6 +4,7 @@ import type { Phase } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { type Headed, phaseServe } from '../../core/model/phase-serve.ts';
 import { phaseType } from '../../core/model/phase-types.ts';
+import { qvPhaseStdIconSVG } from '../../core/phases/phase-icon.ts';
 import { phaseLabel, phaseShort } from '../../core/phases/phase-names.ts';
 
 export const phaseTime = (phase: Phase): number => num(phase.time, 25);
@@ -15,11 +16,14 @@ function nameOf(k: string): string {
   return left && !dir ? '左' : phaseShort(k);
 }
 
-export function phaseStrip(phases: readonly Phase[], line: Headed): Markup {
-  return html`<span class="phase-strip">${phases.map((p) => {
+/** `tall`: with icons and full names, where the bar has a line to itself. */
+export function phaseStrip(phases: readonly Phase[], line: Headed, tall = false): Markup {
+  return html`<span class="phase-strip${tall && ' tall'}">${phases.map((p) => {
     const seconds = Math.round(phaseTime(p));
     const serves = p.coord !== false ? phaseServe(p.k, line).kind : 'none';
     const tip = `${phaseLabel(p.k)} ${seconds}s${p.overlap ? ' · 搭接' : ''}`;
-    return html`<span class="${serves !== 'none' && `coord ${serves}`}" style="flex-grow:${seconds}" title="${tip}">${nameOf(p.k)} <b>${seconds}</b></span>`;
+    return html`<span class="${serves !== 'none' && `coord ${serves}`}" style="flex-grow:${seconds}" title="${tip}">${
+      tall ? html`${qvPhaseStdIconSVG(p, 20, 'currentColor')}${phaseLabel(p.k)}` : nameOf(p.k)
+    } <b>${seconds}${tall && 's'}</b></span>`;
   })}</span>`;
 }

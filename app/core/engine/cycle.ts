@@ -71,8 +71,8 @@ export function searchMark(line: Line, settings: SolveSettings): string {
     ...cycleRange(line),
     ...weightsOf(settings),
     phaseScheme,
-    minOverlapTime,
-    minBandWidth,
+    num(minOverlapTime, 15),
+    num(minBandWidth, 5),
     line.commonCycle,
     solvedFrom(line),
   ].join();
