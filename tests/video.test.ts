@@ -40,7 +40,7 @@ test('three recordings are put in order, merged and analysed; the files bring th
     { name: 'REC_3.mp4', pictures: drive.slice(28) },
   ]);
   await enter(page);
-  expect(asked.filter((url) => /onnx|wasm|ocr|join-worker/.test(url))).toEqual([]);
+  expect(asked.filter((url) => /onnx|wasm|ocr|join/.test(url))).toEqual([]);
 
   await pickClips(page, 'REC_2.mp4', 'REC_3.mp4');
   await pickClips(page, 'REC_1.mp4');

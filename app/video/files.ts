@@ -50,6 +50,16 @@ declare module '../core/kit/registry.ts' {
   interface Registry extends FileOperations {}
 }
 
+/** Recordings may also be dropped anywhere in the tab; elsewhere the browser would open them in the page's place. */
+function takeDrops(place: HTMLElement): void {
+  place.addEventListener('dragover', (e) => e.preventDefault());
+  place.addEventListener('drop', (e) => {
+    e.preventDefault();
+    qv.qvVaAddFiles([...(e.dataTransfer?.files ?? [])]);
+  });
+}
+
 export function install(): void {
   define(operations);
+  takeDrops(byId('tab-videoanalysis')!);
 }

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { expect, test } from 'vitest';
 import { buildKml, placesIn } from './kml.ts';
 import type { TrackPoint } from './track.ts';
@@ -22,6 +23,19 @@ test('the track is one line between two marked ends', () => {
 </kml>`,
   );
   expect(() => buildKml({ points: [point(null, null)] })).toThrow();
+});
+
+/** Another map program's view of a file: its lines and points. */
+const ogrinfo = (kml: string) =>
+  spawnSync('ogrinfo', ['-al', '/vsistdin/'], { input: kml, encoding: 'utf8' });
+
+test.skipIf(ogrinfo('').error)('GDAL finds the same points', () => {
+  const kml = buildKml({ points: [point(31.230416, 121.473701), point(31.2305, 121.4738)] });
+  expect(ogrinfo(kml).stdout.match(/(LINESTRING|POINT) Z .*/g)).toEqual([
+    'LINESTRING Z (121.473701 31.230416 0,121.4738 31.2305 0)',
+    'POINT Z (121.473701 31.230416 0)',
+    'POINT Z (121.4738 31.2305 0)',
+  ]);
 });
 
 test('positions are read in any number of parts, and what lies off the earth is left out', () => {

@@ -31,7 +31,8 @@ function firstOf(video: HTMLVideoElement, events: readonly string[], ms: number)
 async function waitForSize(video: HTMLVideoElement): Promise<void> {
   const end = performance.now() + OPEN_MS;
   while (!video.videoWidth) {
-    if (video.error) throw new Error('视频读取失败');
+    // With data but without a size there is only sound, or a picture that this browser can't decode.
+    if (video.error || video.readyState >= video.HAVE_CURRENT_DATA) throw new Error('视频读取失败');
     const left = end - performance.now();
     if (left <= 0) throw new Error('视频元数据读取超时');
     await firstOf(video, ['loadedmetadata', 'loadeddata', 'resize', 'error'], left);

@@ -104,6 +104,7 @@ const operations = {
   qvVaToggleFold(): void {
     const open = !!byId('vaFold')?.hidden;
     show(byId('vaFold'), open);
+    byId('vaFold')?.scrollIntoView({ block: 'nearest' });
     setText('vaFoldAr', open ? '▾' : '▸');
     document.querySelector('[aria-controls="vaFold"]')?.setAttribute('aria-expanded', String(open));
   },
