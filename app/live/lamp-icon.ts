@@ -34,14 +34,29 @@ const LAMPS = [
   ['green', 68.5],
 ] as const;
 
-function lampBox(lit: keyof typeof QV_SEGCOL): Markup {
+/** Which of them is lit stands at the icon itself, as its class and colour. */
+const LAMP_BOX = ((): Markup => {
   const lamp = ([name, y]: (typeof LAMPS)[number]) =>
-    html`${name === lit && html`<circle cx="22" cy="${y}" r="7.9" fill="${QV_SEGCOL[name]}" opacity=".3"/>`}<circle cx="22" cy="${y}" r="6.3" fill="#1b242b"/><circle cx="22" cy="${y}" r="5.1" fill="${QV_SEGCOL[name]}"${name !== lit && html` opacity=".22"`}/>`;
+    html`<circle class="lv-glow ${name}" cx="22" cy="${y}" r="7.9" fill="${QV_SEGCOL[name]}"/><circle cx="22" cy="${y}" r="6.3" fill="#1b242b"/><circle class="lv-lamp ${name}" cx="22" cy="${y}" r="5.1" fill="${QV_SEGCOL[name]}"/>`;
   return html`<path d="M20.4 76h3.2v10h-3.2zM15.2 86h13.6v3.2H15.2z" fill="#56646e"/><rect x="10" y="38" width="24" height="39" rx="4" fill="#56646e"/><rect x="9" y="36.4" width="26" height="4.8" rx="2" fill="#74828c"/>${LAMPS.map(lamp)}`;
-}
+})();
 
-const plate = (x: number, y: number, w: number, h: number, colour: string): Markup =>
-  html`<rect x="${x}" y="${y}" width="${w}" height="${h}" rx="4" fill="#10181e" stroke="${colour}" stroke-width="1.4"/>`;
+const plate = (x: number, y: number, w: number, h: number): Markup =>
+  html`<rect x="${x}" y="${y}" width="${w}" height="${h}" rx="4" fill="#10181e" stroke="currentColor" stroke-width="1.4"/>`;
+
+const iconClass = (lit: string): string => `qv-sig-icon qv-sig-live ${lit}`;
+
+/** Writes what changes from second to second into an icon that shows the same phase. */
+export function relight(icon: HTMLElement, context: LiveContext, state: LiveState): void {
+  const { seg, remain } = state;
+  if (!icon.classList.contains(seg)) {
+    icon.className = iconClass(seg);
+    icon.style.color = QV_SEGCOL[seg];
+  }
+  const seconds = icon.querySelector('.lv-sec')?.firstChild;
+  if (seconds) seconds.nodeValue = String(remain);
+  icon.title = iconTitle(context, state);
+}
 
 export function lampIcon(
   context: LiveContext | null,
@@ -51,16 +66,14 @@ export function lampIcon(
 ): Markup {
   const { badge, badgeColor } = options;
   const lit = lampOf(state);
-  const colour = QV_SEGCOL[lit];
-  const glyph = arrow && state && qvPhaseStdGlyph(state.phase, colour, 9);
+  const glyph = arrow && state && qvPhaseStdGlyph(state.phase, 'currentColor', 9);
   const [top, height] = glyph ? [0, 84] : [34, 52];
   const mark = remain && glideMark(context, state);
-  return html`<div class="qv-sig-icon qv-sig-live" title="${iconTitle(context, state)}"><svg width="60" height="${height}" viewBox="0 ${top} 64 ${90 - top}" aria-hidden="true">${
-    glyph &&
-    html`${plate(14.5, 0.6, 35, 33.6, colour)}<g transform="translate(17 2.2) scale(.25)">${glyph}</g>`
-  }${lampBox(lit)}${
+  return html`<div class="${iconClass(lit)}" style="color:${QV_SEGCOL[lit]}" title="${iconTitle(context, state)}"><svg width="60" height="${height}" viewBox="0 ${top} 64 ${90 - top}" aria-hidden="true">${
+    glyph && html`${plate(14.5, 0.6, 35, 33.6)}<g transform="translate(17 2.2) scale(.25)">${glyph}</g>`
+  }${LAMP_BOX}${
     remain &&
-    html`${plate(37, 47, 20, 17.5, colour)}<text class="lv-sec" x="47" y="60" fill="${colour}">${state?.remain ?? '--'}</text>`
+    html`${plate(37, 47, 20, 17.5)}<text class="lv-sec" x="47" y="60" fill="currentColor">${state?.remain ?? '--'}</text>`
   }${mark && html`<rect x="37" y="66" width="20" height="10" rx="3" fill="#2f7fd6"/><text class="lv-mark" x="47" y="73.8">${mark}</text>`}${
     badge !== undefined &&
     badge !== '' &&

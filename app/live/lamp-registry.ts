@@ -2,11 +2,11 @@
 import { put } from '../core/kit/markup.ts';
 import { define, qv, tolerate } from '../core/kit/registry.ts';
 import { everySecond, oncePerFrame } from '../core/kit/time.ts';
-import type { LiveContext, LiveMarkerOptions, LiveState } from '../core/model/live.ts';
+import type { LampSegment, LiveContext, LiveMarkerOptions, LiveState } from '../core/model/live.ts';
 import type { ClockSec } from '../core/model/moments.ts';
 import type { LatLngBounds, LeafletMap, Marker } from '../shell/maps.ts';
 import { qvClockSec } from './clock.ts';
-import { glideMark, iconTitle, type ZoomMode } from './lamp-icon.ts';
+import { glideMark, relight, type ZoomMode } from './lamp-icon.ts';
 import { qvLiveState } from './signal.ts';
 
 interface LiveRegistration {
@@ -18,7 +18,8 @@ interface LiveRegistration {
   /** What is drawn, and where; the seconds are written by themselves. */
   element: HTMLElement | null;
   face: string;
-  remain: number | null;
+  seg?: LampSegment;
+  remain?: number;
   status: string;
 }
 
@@ -47,13 +48,13 @@ function isInSight({ views }: Moment, map: LeafletMap, marker: Marker): boolean 
   return !!view?.contains(marker.getLatLng());
 }
 
-/** Everything that the icon shows beside the seconds. */
+/** What the icon shows beside its colour and seconds. */
 function faceOf(
   { ctx, opt }: LiveRegistration,
   state: LiveState | null,
   { arrow, remain }: ZoomMode,
 ): string {
-  return [state?.i, state?.seg, arrow, remain, glideMark(ctx, state), opt.badge, opt.badgeColor].join();
+  return [state?.i, arrow, remain, glideMark(ctx, state), opt.badge, opt.badgeColor].join();
 }
 
 function paint(entry: LiveRegistration, moment: Moment): void {
@@ -73,12 +74,10 @@ function paint(entry: LiveRegistration, moment: Moment): void {
     // Nearly all of it differs: comparing old and new would take longer.
     element.replaceChildren();
     put(element, qv.qvLiveIconHTML(ctx, state, opt));
-    Object.assign(entry, { face, element, remain: state?.remain ?? null });
-  } else if (state && state.remain !== entry.remain) {
-    const seconds = element.querySelector('.lv-sec')?.firstChild;
-    if (seconds) seconds.nodeValue = String(state.remain);
-    element.firstElementChild?.setAttribute('title', iconTitle(ctx, state));
-    entry.remain = state.remain;
+    Object.assign(entry, { face, element, seg: state?.seg, remain: state?.remain });
+  } else if (state && !opt.noLamp && (state.remain !== entry.remain || state.seg !== entry.seg)) {
+    relight(element.firstElementChild as HTMLElement, ctx, state);
+    Object.assign(entry, { seg: state.seg, remain: state.remain });
   }
   if (open) refreshPopup(entry, state);
 }
@@ -130,7 +129,6 @@ const operations = {
       map: null,
       element: null,
       face: '',
-      remain: null,
       status: '',
     };
     registrations.set(marker, entry);

@@ -1,0 +1,65 @@
+/** Lamps, cars and the head-car test, as the clock moves them. */
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
+import { expect, test } from './support.ts';
+
+declare const qv: Registry;
+
+const lamp = (page: Page) => page.locator('#spotHomeMap .qv-sig-icon').first();
+const places = (page: Page) => page.evaluate(() => qv.state.lines[0].intersections.map((it) => it.lng));
+
+test('a lamp on the map follows the clock with its popup, and moves only after a click and a question', async ({
+  open,
+}) => {
+  const { page } = await open();
+  await page.evaluate(() => qv.switchTab('spot'));
+  const title = () => lamp(page).getAttribute('title');
+  const before = await title();
+  await expect.poll(title).not.toBe(before);
+
+  await lamp(page).click();
+  expect(await page.locator('#toastMsg').textContent()).toContain('已进入移动模式');
+  // Read at one moment: phase, colour and seconds are those of the lamp.
+  const shown = () =>
+    page.evaluate(() => {
+      const popup = document.querySelector('#qvSpotPopStatus .lv-now')?.textContent ?? '';
+      const icon = document.querySelector('#spotHomeMap .qv-sig-movable .qv-sig-icon')?.getAttribute('title');
+      const [, phase, word, seconds] = /：(\S+) (\S+) 剩余 (\d+)s/.exec(popup) ?? [];
+      return icon?.endsWith(`· ${phase} ${word} ${seconds}s`);
+    });
+  for (let n = 0; n < 3; n++) {
+    expect(await shown()).toBe(true);
+    await page.waitForTimeout(700);
+  }
+
+  const from = await places(page);
+  const box = (await page.locator('#spotHomeMap .qv-sig-movable').boundingBox())!;
+  const [x, y] = [box.x + 20, box.y + 55];
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + 30, y + 20, { steps: 4 });
+  await page.mouse.up();
+  await page.getByRole('button', { name: '取消并还原' }).click();
+  expect(await places(page)).toEqual(from);
+});
+
+test('cars drive the green wave on the map, and the head-car test shows where they stop', async ({
+  open,
+}) => {
+  const { page } = await open();
+  await page.evaluate(() => qv.switchTab('config'));
+  expect(await page.locator('#mapContainer .qv-car-ic').count()).toBe(2);
+  const clock = () => page.locator('#qvCarHudClock').textContent();
+  const before = await clock();
+  await expect.poll(clock).not.toBe(before);
+  await page.getByRole('button', { name: '暂停 / 继续' }).click();
+  const still = await clock();
+  await page.waitForTimeout(500);
+  expect([await clock(), await page.locator('#qvCarHudHead').textContent()]).toEqual([still, '⏸ 已暂停']);
+
+  expect(await page.evaluate(() => qv.qvHeadcarTest())).toBe(true);
+  await page.getByRole('button', { name: '8×' }).click();
+  await page.locator('#qvHcResult').waitFor();
+  expect(await page.locator('#qvHcResult').textContent()).toMatch(/↑上行：行程 \d+s.*↓下行：行程 \d+s/);
+  expect((await page.evaluate(() => qv.qvHcParallelCheck()))?.pass).toBe(true);
+});
