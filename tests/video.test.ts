@@ -105,25 +105,31 @@ test('a run says what is wrong with a recording, and the next one works', async 
     { name: '损坏.mp4', mimeType: 'video/mp4', buffer: Buffer.from('no video') },
     { name: '说明.txt', mimeType: 'text/plain', buffer: Buffer.from('no video') },
   ]);
+  await pickClips(page, '无字幕.mp4');
+  await page.getByText('② 合并为标准录像').click();
+  await page.getByText('不可用：第 1 段「损坏.mp4」已损坏').waitFor();
   await run(page);
-  const next = async (name: string) => {
-    await page.getByText('移除选中').click();
-    await pickClips(page, name);
-    await run(page);
-  };
-  await next('无字幕.mp4');
+  const remarks = page.locator('#vaRemarks');
+  expect(await remarks.innerText()).toBe('多段录像尚未合并，本次只解析第 1 段「损坏.mp4」');
+  await page.getByText('移除选中').click();
+  await run(page);
   expect(said).toEqual([
     '请先选择行车记录仪录像文件',
     '自动解析失败：视频读取失败',
     '自动解析失败：未识别到 GPS 位置，请确认画面左上角印有时间、经纬度与车速',
   ]);
+  const next = async (name: string) => {
+    await page.getByText('移除选中').click();
+    await pickClips(page, name);
+    await run(page);
+  };
   await next('断电.mp4');
-  expect(await page.locator('#vaRemarks').innerText()).toMatch(/^录像在 00:(08|1\d) 处中断，只解析到此处$/);
+  expect(await remarks.innerText()).toMatch(/^录像在 00:(08|1\d) 处中断，只解析到此处$/);
   // The trip ends there, too: its pace is that of the driving.
   expect(await page.locator('#vaAutoDone').innerText()).toMatch(
     /^✅ 解析完成：0 次停车，行程 3\d(\.\d)? km\/h$/,
   );
   await next('无车速.mp4');
-  expect(await page.locator('#vaRemarks').innerText()).toContain('未识别到车速');
+  expect(await remarks.innerText()).toContain('未识别到车速');
   expect(said).toHaveLength(3);
 }, 90_000);
