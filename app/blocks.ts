@@ -15,6 +15,7 @@ import * as dialogs from './shell/dialogs.ts';
 import * as tree from './shell/org-tree.ts';
 import * as overlays from './shell/overlays.ts';
 import * as theme from './shell/theme.ts';
+import * as tooltips from './shell/tooltips.ts';
 
 const block = (title: string, body: Markup, note?: string): Markup =>
   html`<section class="panel"><header class="panel-head"><h2 class="section-title">${title}</h2>${note && html`<span class="hint">${note}</span>`}</header>${body}</section>`;
@@ -60,6 +61,7 @@ const choices = html`<div class="samples four">
   <span>开关</span>
   ${[false, true].map((is) => html`<button type="button" class="switch" role="switch" aria-checked="${String(is)}" aria-label="${is ? '开' : '关'}"></button>`)}
   <button type="button" class="switch" role="switch" aria-checked="true" aria-label="停用" disabled></button>
+  <span></span>${[false, true].map((is) => html`<label class="check"><input type="checkbox" class="switch"${flag('checked', is)}>${is ? '勾选框 · 开' : '勾选框 · 关'}</label>`)}<span></span>
   <span>滑块</span><input type="range" value="50" aria-label="上下行权重"><b>50:50</b><input type="range" value="40" aria-label="停用" disabled>
 </div>
 <div class="row">
@@ -110,6 +112,13 @@ const NODES: tree.OrgTreeNode[] = [
   item('c', '学苑路', 9),
 ];
 
+const column = () => html`<section class="panel column">
+  <header><h2 class="panel-title">栏目与树</h2><span class="hint">3</span></header>
+  <input type="search" placeholder="搜索干线 / 城市">
+  <div class="column-body rows">${qv.orgRenderNode(null, NODES, {}, '')}</div>
+  <footer><button type="button" class="btn small">详细配置</button><button type="button" class="btn small">去监控 →</button></footer>
+</section>`;
+
 const figures = html`<div class="figures">
   <div><b>34 <small>s</small></b><span><i class="swatch up"></i>上行带宽</span></div>
   <div><b>36 <small>s</small></b><span><i class="swatch down"></i>下行带宽</span></div>
@@ -141,7 +150,7 @@ const banners = html`${BANNERS.map(
   ([kind, text, action]) =>
     html`<div class="banner ${kind}"><span>${text}</span><button type="button" class="text-btn">${action}</button></div>`,
 )}
-<div class="progress" role="progressbar" aria-label="识别视频" aria-valuenow="42"><div class="part"></div></div>
+<div><p class="progress-head"><span>识别视频 3 / 8</span><b>42%</b></p><div class="progress" role="progressbar" aria-label="识别视频" aria-valuenow="42"><div class="part"></div></div></div>
 <div class="row"><span class="spinner"></span>查询中…</div>`;
 
 const PHASES = [
@@ -150,6 +159,24 @@ const PHASES = [
   { k: 'ew_str', name: '东西直行', time: 24, green: 19, yellow: 3, red: 2 },
   { k: 'ew_left', name: '东西左转', time: 12, green: 7, yellow: 3, red: 2 },
 ];
+
+const GRADES = [
+  ['excellent', '优秀', '80–100%'],
+  ['good', '良好', '50–80%'],
+  ['fair', '一般', '20–50%'],
+  ['poor', '较差', '10–20%'],
+  ['bad', '差', '0–10%'],
+] as const;
+const BADGES = [
+  ['', '起'],
+  ['', '干'],
+  ['end', '终'],
+  ['spot', '单'],
+] as const;
+const onMaps = html`<ol class="grades">${GRADES.map(([level, name, range]) => html`<li class="grade-${level}">${name} <small>${range}</small></li>`)}</ol>
+<div class="row">${GRADES.map(([level, name]) => html`<span class="tag grade-${level}">${name}</span>`)}</div>
+<div class="row">${BADGES.map(([kind, sign]) => html`<span class="map-badge ${kind}">${sign}</span>`)}
+  ${['green', 'yellow', 'red', ''].map((light) => html`<i class="lamp ${light}"></i>`)}<span class="map-label">解放路</span></div>`;
 
 const TEXTS = [
   ['title', '绿波线路监控 100', '页标题、关键数字 20 / 700'],
@@ -170,7 +197,7 @@ const colours = html`<div class="colours">${ROLES.map((role) => html`<span><i st
 const dialogBody = html`<label class="field">方案名称<input value="解放路 · 方案3"></label>
   <div class="dialog-foot"><button type="button" class="btn">取消</button><button type="button" class="btn main">确定并保存</button></div>`;
 
-for (const part of [dialogs, overlays, theme, tree, phaseBar]) part.install();
+for (const part of [dialogs, overlays, tooltips, theme, tree, phaseBar]) part.install();
 define({ showSampleDialog: () => qv.qvModal('sampleDialog', '保存绿波方案', dialogBody) });
 put(
   document.body,
@@ -179,8 +206,8 @@ put(
     <select id="themeSelect" class="small" aria-label="界面皮肤"${on('change', 'setTheme', value)}><option value="light">浅色系</option><option value="dark">深色系</option></select></header>
   <main class="blocks">
     <div>${block('按钮', buttons)}${block('输入与下拉', fields)}${block('选择', choices)}${block('步骤', steps)}</div>
-    <div>${block('表格', html`${rows}${pager}`, '默认 · 悬停 · 选中 · 错误')}${block('树', html`<div>${qv.orgRenderNode(null, NODES, {}, '')}</div>`)}${block('空状态', empty)}${block('文字', texts)}</div>
-    <div>${block('关键数字', figures)}${block('相位条', qv.renderPhaseBar(PHASES, { h: 50, arrow: 24 }))}${block('标签与提示片', marks)}${block('横幅与进度', banners)}${block('颜色', colours, '含义色在两套界面中相同')}</div>
+    <div>${block('表格', html`${rows}${pager}`, '默认 · 悬停 · 选中 · 错误')}${column()}${block('空状态', empty)}${block('文字', texts)}</div>
+    <div>${block('关键数字', figures)}${block('相位条', qv.renderPhaseBar(PHASES, { h: 50, arrow: 24 }), '提示：指针停在相位上')}${block('地图上的标记', onMaps)}${block('标签与提示片', marks)}${block('横幅与进度', banners)}${block('颜色', colours, '含义色在两套界面中相同')}</div>
   </main>`,
 );
 listen();

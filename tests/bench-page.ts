@@ -25,7 +25,10 @@ export async function benchPages(
   });
   try {
     await measure(async (work, run) => {
-      const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined });
+      const browser = await chromium.launch({
+        executablePath: findBrowser() ?? undefined,
+        ignoreDefaultArgs: ['--hide-scrollbars'],
+      });
       try {
         const context = await browser.newContext({ viewport: { width: 1440, height: 900 } });
         const page = await context.newPage();

@@ -198,9 +198,13 @@ export const test = base.extend<{ browser: Browser; open: (options?: OpenOptions
     async ({}, use) => {
       const executablePath = findBrowser();
       if (!executablePath) throw new Error('no Chromium, Chrome or Edge found; `npm test` installs one');
-      // Without a UTF-8 locale the browser drops the Chinese names of saved files.
+      // Users see scroll bars. Without a UTF-8 locale the browser drops the Chinese names of saved files.
       const env = { ...process.env, LC_ALL: 'C.UTF-8' } as Record<string, string>;
-      const browser = await chromium.launch({ executablePath, env });
+      const browser = await chromium.launch({
+        executablePath,
+        env,
+        ignoreDefaultArgs: ['--hide-scrollbars'],
+      });
       await use(browser);
       await browser.close();
     },

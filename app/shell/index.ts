@@ -20,13 +20,14 @@ import * as overlays from './overlays.ts';
 import * as spotTree from './spot-tree.ts';
 import * as storageNotice from './storage-notice.ts';
 import * as theme from './theme.ts';
+import * as tooltips from './tooltips.ts';
 import * as traffic from './traffic-layer.ts';
 import * as unsaved from './unsaved.ts';
 import * as update from './update.ts';
 
 export function install(): void {
   for (const part of [
-    ...[dialogs, overlays, theme, unsaved, storageNotice],
+    ...[dialogs, overlays, tooltips, theme, unsaved, storageNotice],
     ...[maps, mapService, traffic],
     ...[cityView, cityScope, citySwitch, districtView, cityPicker],
     ...[orgTree, spotTree, help, hostMenu],

@@ -1,0 +1,101 @@
+/**
+ * Shows titles in the page's own look, without the browser's long delay. While the pointer rests on an element, its
+ * title is kept here, so that the browser doesn't show it as well.
+ */
+import { after, type Timer } from '../core/kit/time.ts';
+import { whenReady } from '../core/work/page.ts';
+
+const DELAY_MS = 300;
+/** Distance from the window's edges, and from what the pointer covers. */
+const GAP = 8;
+const POINTER = 24;
+
+let bubble: HTMLElement;
+let held: { host: Element; text: string } | null = null;
+let waiting: Timer | null = null;
+let pointer = { x: 0, y: 0 };
+
+/** In drawings a title is an element of its own. */
+const titleElement = (host: Element): Element | null =>
+  host instanceof SVGElement ? host.querySelector(':scope > title') : null;
+
+function titledAt(el: Element | null): Element | null {
+  for (; el; el = el.parentElement) if (el.hasAttribute('title') || titleElement(el)) return el;
+  return null;
+}
+
+function take(host: Element): string {
+  const drawn = titleElement(host);
+  const text = drawn?.textContent ?? host.getAttribute('title') ?? '';
+  drawn?.remove();
+  host.removeAttribute('title');
+  return text.trim();
+}
+
+function giveBack({ host, text }: { host: Element; text: string }): void {
+  if (titledAt(host) === host) return;
+  if (host instanceof SVGElement) {
+    const title = document.createElementNS('http://www.w3.org/2000/svg', 'title');
+    title.textContent = text;
+    host.prepend(title);
+  } else host.setAttribute('title', text);
+}
+
+function show(): void {
+  if (!held?.host.isConnected) return;
+  bubble.textContent = held.text;
+  bubble.showPopover();
+  const box = held.host.getBoundingClientRect();
+  const { offsetWidth: width, offsetHeight: height } = bubble;
+  const left = Math.max(GAP, Math.min(pointer.x - width / 2, innerWidth - width - GAP));
+  // Beside small elements; over large ones it follows the pointer.
+  const above = Math.max(box.top, pointer.y - POINTER) - height - GAP;
+  const below = Math.min(box.bottom, pointer.y + POINTER) + GAP;
+  Object.assign(bubble.style, { left: `${left}px`, top: `${above < GAP ? below : above}px` });
+}
+
+/** A redraw brings the title back, perhaps with another text. */
+const redrawn = new MutationObserver(() => {
+  if (!held || titledAt(held.host) !== held.host) return;
+  held.text = take(held.host);
+  if (bubble.matches(':popover-open')) show();
+});
+
+function end(): void {
+  waiting?.stop();
+  redrawn.disconnect();
+  bubble.hidePopover();
+  if (held) giveBack(held);
+  held = null;
+}
+
+function enter(e: PointerEvent): void {
+  pointer = e;
+  const at = e.target instanceof Element ? e.target : null;
+  const host = titledAt(at);
+  // Its own title is taken, so that only one further in would be found.
+  if (held?.host.contains(at) && !(host && held.host.contains(host))) return;
+  end();
+  if (!host || e.pointerType === 'touch') return;
+  held = { host, text: take(host) };
+  redrawn.observe(host, { attributeFilter: ['title'], childList: true });
+  if (held.text) waiting = after(DELAY_MS, show);
+}
+
+function start(): void {
+  bubble = document.createElement('div');
+  bubble.className = 'tooltip';
+  bubble.popover = 'manual';
+  document.body.append(bubble);
+  document.addEventListener('pointerover', enter);
+  document.addEventListener('pointermove', (e) => {
+    pointer = e;
+  });
+  document.documentElement.addEventListener('pointerleave', end);
+  for (const type of ['pointerdown', 'keydown', 'wheel'])
+    addEventListener(type, end, { capture: true, passive: true });
+}
+
+export function install(): void {
+  whenReady('tooltips', start);
+}
