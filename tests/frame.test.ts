@@ -70,10 +70,15 @@ test('no control in sight is dead, and no view is wider than the smallest window
           .map((el) => el.getAttribute(`data-${event}`) ?? '')
           .filter((name) => typeof qv[name] !== 'function'),
       );
+      // What scrolls sideways on purpose has more to show than a few pixels.
+      const sideways = [...document.querySelectorAll('body *')]
+        .filter((el) => el.scrollWidth > el.clientWidth + 1 && el.scrollWidth < el.clientWidth + 40)
+        .filter((el) => el.checkVisibility() && /auto|scroll/.test(getComputedStyle(el).overflowX))
+        .map((el) => el.id || el.className);
       const { scrollWidth, scrollHeight } = document.documentElement;
-      return { dead, tooWide: scrollWidth - innerWidth, tooHigh: scrollHeight - innerHeight };
+      return { dead, sideways, tooWide: scrollWidth - innerWidth, tooHigh: scrollHeight - innerHeight };
     });
-    expect(faults, view).toEqual({ dead: [], tooWide: 0, tooHigh: 0 });
+    expect(faults, view).toEqual({ dead: [], sideways: [], tooWide: 0, tooHigh: 0 });
   };
   for (const key of TABS.slice(0, -1)) {
     await page.click(`.tab-btn[data-tab="${key}"]`);
