@@ -1,7 +1,7 @@
 /**
- * What storing costs a user, with the demonstration city and with a whole one: 60 arterials of 10 junctions, 40 plans
- * in each one's history, 3,000 archive entries. Each row tells the longest time for which the page
- * answered nothing after a change, also as a share of a frame, and how long the start takes.
+ * What storing costs the user, with the demonstration city and with a whole one: 60 arterials of 10 junctions, 40 plans
+ * in the history of each, 3,000 archive entries. Printed are the page's longest tasks after a change, in milliseconds
+ * of processor time and as a share of a frame, and how long the start takes.
  */
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';

@@ -48,7 +48,7 @@ test('a damaged work state does not stop the start, and its text is kept', async
 });
 
 test('local storage that is full costs nothing: the package goes, the work stays', async ({ open }) => {
-  const { page } = await open({ work: { savedPlans: [{ id: 1, name: '早高峰' }] } });
+  const { page } = await open({ seed: true });
   await page.evaluate((key) => {
     const { setItem } = Storage.prototype;
     Storage.prototype.setItem = function (entry: string, value: string) {
@@ -59,8 +59,29 @@ test('local storage that is full costs nothing: the package goes, the work stays
   }, WORK);
   await expect.poll(() => page.evaluate((key) => localStorage.getItem(key), WORK)).toBe(null);
   expect(await page.locator('#storageNotice').isVisible()).toBe(false);
-  await page.reload();
-  await expect.poll(() => lineNames(page)).toEqual(['世纪大道']);
+  // Nor does the example archive take its place.
+  await page.reload({ waitUntil: 'networkidle' });
+  expect(await lineNames(page)).toEqual(['世纪大道']);
+});
+
+test('a package that somebody else puts into local storage always counts', async ({ open }) => {
+  const { page } = await open();
+  for (const name of ['世纪大道', '金科路', '世纪大道']) {
+    await page.evaluate(
+      ([key, text]) => {
+        const { qv } = globalThis as unknown as InPage;
+        qv.state.lines[0].name = '本机的改动';
+        qv.qvPersist();
+        localStorage.setItem(key, text);
+      },
+      [WORK, JSON.stringify({ ...WORK_STATE, lines: [{ ...WORK_STATE.lines[0], name }] })],
+    );
+    await page.reload();
+    expect(await lineNames(page)).toEqual([name]);
+    // It still does when both copies have been compared.
+    await page.waitForTimeout(700);
+    expect(await lineNames(page)).toEqual([name]);
+  }
 });
 
 test('while nothing can be written a notice stays, closing asks first, and then all is stored', async ({

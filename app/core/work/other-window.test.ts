@@ -64,3 +64,11 @@ test('a window takes over what another has changed, and keeps what it has change
     spot: { yellow: 4 },
   });
 });
+
+test('a database that can only be read later loses nothing to what was done meanwhile', () => {
+  const late = { ...open(), lines: readWork({ lines: [{ id: 'new', name: '新干线' }] }).lines! };
+  late.spotLedger = [];
+  takeOver(late, new Map(), textsOf(open()));
+  expect(late.lines.map(({ name }) => name)).toEqual(['甲', '乙', '新干线']);
+  expect(late.spotLedger).toHaveLength(300);
+});

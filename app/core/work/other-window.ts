@@ -30,7 +30,8 @@ const without = (ids: readonly string[], others: readonly string[]): string[] =>
 };
 
 function takeOverLists(state: AppState, before: Texts, theirs: Texts): void {
-  const former = orderOf(before);
+  // Nothing is known from before when the database could not be read until now: then nothing goes.
+  const former = orderOf(before) ?? { lines: [], savedPlans: [], spotLedger: [] };
   const order = orderOf(theirs) ?? former;
   for (const list of LISTS) {
     const own = state[list] as unknown as Loose[];
@@ -50,7 +51,6 @@ function takeOverLists(state: AppState, before: Texts, theirs: Texts): void {
         else if (recordText(mine) === was.get(id)) replace(mine, next);
       }
     }
-    if (!order || !former) continue;
     const ids = own.map((record) => String(record.id));
     const gone = without(former[list], ids);
     const kept = [...without(order[list], gone), ...without(without(ids, former[list]), order[list])];

@@ -19,22 +19,33 @@ export interface PackageCopy {
   sign: string;
 }
 
+/** The package as this page last saw it. */
+let known: string | null = null;
+
 const readMark = (): string => localStorage.getItem(MARK) ?? '';
+
+const isOwn = (text: string): boolean => readMark().split(' ').slice(1).includes(seedHash(text));
 
 /** Nothing when there is no package. */
 export function readPackage(): PackageCopy | null {
   const text = localStorage.getItem(WORK);
+  known = text;
   if (!text) return null;
   const mark = readMark();
-  const hash = seedHash(text);
-  const [at, ...hashes] = mark.split(' ');
+  const [at] = mark.split(' ');
   return {
     text,
-    own: hashes.includes(hash),
+    own: isOwn(text),
     at: Number.parseFloat(at) || 0,
     ahead: at.endsWith('+'),
-    sign: `${mark}|${hash}`,
+    sign: `${mark}|${seedHash(text)}`,
   };
+}
+
+/** Whether somebody else has put a package there since, which is to count at the next start. */
+export function isPackageReplaced(): boolean {
+  const text = localStorage.getItem(WORK);
+  return !!text && text !== known && !isOwn(text);
 }
 
 /** Whether the package was too large for local storage when it was last written. */
@@ -48,6 +59,7 @@ export function writePackage(text: string, at: number, ahead: boolean): void {
   localStorage.setItem(MARK, `${mark} ${before.split(' ')[1] ?? ''}`);
   try {
     localStorage.setItem(WORK, text);
+    known = text;
   } catch (error) {
     localStorage.setItem(MARK, before);
     throw error;

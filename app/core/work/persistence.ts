@@ -14,6 +14,7 @@ import {
 } from './keeper.ts';
 import {
   isElsewhere,
+  isPackageReplaced,
   type PackageCopy,
   packageCounts,
   readPackage,
@@ -90,6 +91,7 @@ const qvPersistTimer = debounce(400, () => {
 
 function leave(): void {
   if (keepOnLeaving()) qv.qvPersist();
+  if (tolerate(WORK, isPackageReplaced)) return;
   qvPersistTimer.flush();
   writeLater.flush();
 }
@@ -126,20 +128,22 @@ function isSame(parts: Found): boolean {
 async function begin(): Promise<void> {
   const parts = found ?? { texts: new Map<string, string>(), at: 0 };
   const counts = packageCounts(copy, parts);
-  if (!counts && !fromParts && !isSame(parts) && restore(workOf(parts))) {
+  const isNewer = !counts && !fromParts && !isSame(parts);
+  if (isNewer && tolerate('qvRestore', () => restore(workOf(parts)))) {
     fromParts = true;
     workReplaced();
   }
-  if (found) {
-    const { texts } = await readHistories();
-    if (fromParts) await inSlices(joinHistories(state.lines, texts));
-    for (const [key, text] of texts) parts.texts.set(key, text);
-  }
+  const histories = found && (await readHistories().catch(() => null));
+  if (histories && fromParts) await inSlices(joinHistories(state.lines, histories.texts));
+  for (const [key, text] of histories?.texts ?? []) parts.texts.set(key, text);
   startKeeping(parts, counts && !copy?.own ? (copy?.sign ?? '') : '', (works) => {
     databaseWorks = works;
     if (works) tellOutcome();
     else writeCopy();
   });
+  // They may be large.
+  found = null;
+  copy = null;
 }
 
 const operations = {
