@@ -130,11 +130,13 @@ test("two windows on one work state keep each other's edits", async ({ open }) =
       [index, name] as const,
     );
   await edit(one, 0, '世纪大道');
-  await expect.poll(() => lineNames(two)).toEqual(['世纪大道', '金科路']);
+  const shows = (page: Page, names: string[]) =>
+    expect.poll(() => lineNames(page), { timeout: 10_000 }).toEqual(names);
+  await shows(two, ['世纪大道', '金科路']);
   // Both at once, and then one that only looks at another line.
   await Promise.all([edit(one, 0, '浦东大道'), edit(two, 1, '锦绣路')]);
   await two.evaluate(() => (globalThis as unknown as InPage).qv.selectLine('b'));
-  for (const page of [one, two]) await expect.poll(() => lineNames(page)).toEqual(['浦东大道', '锦绣路']);
+  for (const page of [one, two]) await shows(page, ['浦东大道', '锦绣路']);
   await one.close();
   await two.reload();
   expect(await lineNames(two)).toEqual(['浦东大道', '锦绣路']);

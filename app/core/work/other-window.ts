@@ -17,10 +17,17 @@ type Loose = Record<string, unknown>;
 const sound = (list: ListName, record: Loose): object | undefined =>
   readWork({ [list]: [record] })[list]?.[0];
 
-/** Views hold on to the record, so it stays the same object. */
-function replace(record: Loose, next: Loose): void {
-  for (const key of Object.keys(record)) if (key !== 'history' && !(key in next)) delete record[key];
-  Object.assign(record, next);
+/**
+ * Takes over the fields that have changed since `was`, but for those that this window has changed as well. Views hold
+ * on to the record, so it stays the same object.
+ */
+function merge(mine: Loose, was: Loose, theirs: Loose): void {
+  const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
+  for (const name of new Set([...Object.keys(was), ...Object.keys(theirs)])) {
+    if (name === 'history' || same(theirs[name], was[name]) || !same(mine[name], was[name])) continue;
+    if (name in theirs) mine[name] = theirs[name];
+    else delete mine[name];
+  }
 }
 
 /** Those of `ids` that are not in `others`. */
@@ -38,17 +45,15 @@ function takeOverLists(state: AppState, before: Texts, theirs: Texts): void {
     const held = new Map(own.map((record) => [String(record.id), record]));
     for (const [key, text] of theirs) {
       if (!key.startsWith(`${list}/`)) continue;
-      const was = new Map(
-        readRecords(before.get(key)).map((record) => [String(record.id), recordText(record)]),
-      );
+      const was = new Map(readRecords(before.get(key)).map((record) => [String(record.id), record]));
       for (const record of readRecords(text)) {
         const id = String(record.id);
-        if (recordText(record) === was.get(id)) continue;
         const mine = held.get(id);
-        const next = sound(list, record) as Loose | undefined;
-        if (!next) continue;
-        if (!mine) held.set(id, next);
-        else if (recordText(mine) === was.get(id)) replace(mine, next);
+        const base = was.get(id);
+        if (base && recordText(record) === recordText(base)) continue;
+        if (mine && base) merge(mine, base, record);
+        const next = sound(list, mine ?? record);
+        if (!mine && next) held.set(id, next as Loose);
       }
     }
     const ids = own.map((record) => String(record.id));
@@ -86,8 +91,12 @@ export function takeOver(state: AppState, before: Texts, theirs: Texts): Map<str
   }
 
   const { spot } = readWork({ spot: readPart(theirs.get('design')) });
-  if (spot && spot.name === state.spot?.name && JSON.stringify(state.spot) === before.get('design'))
-    replace(state.spot as unknown as Loose, spot as unknown as Loose);
+  if (spot && spot.name === state.spot?.name)
+    merge(
+      state.spot as unknown as Loose,
+      (readPart(before.get('design')) ?? {}) as Loose,
+      spot as unknown as Loose,
+    );
   else known.delete('design');
   return known;
 }
