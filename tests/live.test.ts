@@ -51,10 +51,10 @@ test('cars drive the green wave on the map, and the head-car test shows where th
   expect(await page.locator('#mapContainer .qv-car-ic').count()).toBe(2);
   const clock = () => page.locator('#qvCarHudClock').textContent();
   const before = await clock();
-  await expect.poll(clock).not.toBe(before);
+  await expect.poll(clock, { timeout: 3000 }).not.toBe(before);
   await page.getByRole('button', { name: '暂停 / 继续' }).click();
   const still = await clock();
-  await page.waitForTimeout(500);
+  await page.waitForTimeout(1500);
   expect([await clock(), await page.locator('#qvCarHudHead').textContent()]).toEqual([still, '⏸ 已暂停']);
 
   expect(await page.evaluate(() => qv.qvHeadcarTest())).toBe(true);

@@ -15,6 +15,9 @@ export function carDrawing(colour: string, size = 28): Markup {
   return html`<svg class="qv-car" width="${size}" height="${size}" viewBox="0 0 28 28" aria-hidden="true"><rect x="8" y="2.5" width="12" height="23" rx="4.5" fill="${colour}" stroke="#fff" stroke-width="1.4"/><path d="M10 9.6q4-2.2 8 0l-.9 3.2h-6.2z" fill="#dff3ff"/><path d="M10.6 20.2h6.8l.5 2.4q-3.9 1.2-7.8 0z" fill="#22313c"/><path d="M10.4 16.5h7.2" stroke="#fff" stroke-opacity=".45"/><path d="M9.6 4.7h2.4M16 4.7h2.4" stroke="#fff4b8" stroke-width="1.6"/><path d="M9.8 24h2M16.2 24h2" stroke="#ffb4ab" stroke-width="1.4"/><path d="M7 10.2h1.2M19.8 10.2H21" stroke="#22313c" stroke-width="1.6"/></svg>`;
 }
 
+/** Milliseconds from one movement to the next; where the system asks for less motion, a second. */
+export const carTick = (): number => (matchMedia('(prefers-reduced-motion: reduce)').matches ? 1000 : 120);
+
 /** Cars lie above bands and lamps, and let every click through. */
 function carPane(map: LeafletMap): string {
   if (!map.getPane(PANE)) {

@@ -4,7 +4,7 @@ import type { Direction, Line, Solution } from '../core/model/line.ts';
 import type { ClockSec } from '../core/model/moments.ts';
 import type { LatLng } from '../core/model/place.ts';
 import type { LeafletMap, Marker } from '../shell/maps.ts';
-import { carMarker, paintCar } from './car-marker.ts';
+import { carMarker, carTick, paintCar } from './car-marker.ts';
 import { clockNow } from './clock.ts';
 import { headingAt, mapDistances, placeOn } from './lanes.ts';
 import { asRun, runOf } from './line-cars.ts';
@@ -14,7 +14,6 @@ import { qvSimCore } from './solution-cars.ts';
 import { type CarPlan, DEFAULT_SPEED, type ParityRecord } from './trip.ts';
 import { lastParity } from './trip-kernel.ts';
 
-const TICK = 120;
 /** Metres from a stop line to the middle of its junction. */
 const GAP = 19;
 const DIRECTIONS = ['up', 'down'] as const;
@@ -139,7 +138,7 @@ export function startCars(
   // Cars that nobody sees stand still; the clock tells them where to go on.
   const inSight = () => !document.hidden && map.getContainer().clientWidth > 0;
   timer = every(
-    TICK,
+    carTick(),
     () => true,
     () => inSight() && set.tick(),
   );

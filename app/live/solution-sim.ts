@@ -9,7 +9,7 @@ import type { LiveContext, OffsetMap } from '../core/model/live.ts';
 import { type ClockSec, clockAt, lineAt, toClock } from '../core/model/moments.ts';
 import type { LatLng } from '../core/model/place.ts';
 import { DomEvent, type Layer, type LeafletMap, type Marker, polyline } from '../shell/maps.ts';
-import { carMarker, paintCar, waitSeconds } from './car-marker.ts';
+import { carMarker, carTick, paintCar, waitSeconds } from './car-marker.ts';
 import { clockNow } from './clock.ts';
 import { qvLiveApproachOf } from './lamps.ts';
 import { headingAt, placeOn } from './lanes.ts';
@@ -269,7 +269,7 @@ const operations = {
     const begun = { cfg, trip, plan, layers, cars: [], clock, paused: false, mode: 'sync' as const };
     const inSight = () => !document.hidden && map.getContainer().clientWidth > 0;
     const timer = every(
-      120,
+      carTick(),
       () => run === sim,
       () => inSight() && tick(sim),
     );

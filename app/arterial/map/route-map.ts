@@ -120,6 +120,6 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-  shows(['line', 'entry'], 'cfgViewMap', 'drawRouteMap');
+  shows(['line'], 'cfgViewMap', 'drawRouteMap');
   expose('mapRouteLine', () => mapRouteLine);
 }
