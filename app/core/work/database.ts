@@ -143,16 +143,16 @@ export async function writeParts(
   return at;
 }
 
-/** Begins a write that the end of the page does not stop; gives its time, or 0 when it can't. */
-export function writeOnLeaving(changes: Changes, seen: number): number {
+/** Begins a write that the end of the page does not stop, and gives its time. */
+export function writeOnLeaving(changes: Changes, seen: number, onFailure: () => void): number {
+  const at = nextTime(seen);
   try {
     const tx = database!.transaction('parts', 'readwrite', { durability: 'strict' });
-    tx.done.catch(() => undefined);
-    const at = nextTime(seen);
+    tx.done.catch(onFailure);
     Array.from(requests(tx, changes, at));
     tx.commit();
-    return at;
   } catch {
-    return 0;
+    queueMicrotask(onFailure);
   }
+  return at;
 }

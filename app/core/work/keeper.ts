@@ -43,7 +43,8 @@ let behind = false;
 /** The package from elsewhere that the parts were made from. */
 let taken = '';
 let tell: (working: boolean) => void = () => undefined;
-const windows = new BroadcastChannel('quilvane-work');
+/** Tells the other windows of this storage. */
+let windows: BroadcastChannel | null = null;
 
 /** True while the seed loader is about to replace the work state. */
 export function isReplaced(): boolean {
@@ -77,10 +78,10 @@ function findGone(all: readonly Part[], changes: Changes): void {
   for (const key of stored!.texts.keys()) if (!keys.has(key)) changes.set(key, null);
 }
 
-/** Collects what differs from the stored parts; gives way after each part. */
+/** Collects what differs from the stored parts; gives way after each part. `everything` looks into each record. */
 function* differences(changes: Changes, everything = false): Generator<void> {
   const all = parts();
-  const due = everything ? all : all.filter(mayDiffer);
+  const due = all.filter((part) => (everything && part.list) || mayDiffer(part));
   named.clear();
   for (const part of due) {
     compare(part, changes);
@@ -142,10 +143,10 @@ async function keep(): Promise<void> {
     nowStored(changes, at);
     failures = 0;
     tell(true);
-    windows.postMessage(at);
+    windows?.postMessage(at);
   } catch (error) {
     for (const key of changes.keys()) marks.delete(key);
-    if (!failures++) console.warn('The database can\u2019t be written:', error);
+    if (!failures++) console.warn("The database can't be written:", error);
     tell(false);
   } finally {
     pending = null;
@@ -167,14 +168,18 @@ export function keepOnLeaving(): boolean {
   if (!stored || isReplaced()) return false;
   for (const key of pending?.keys() ?? []) marks.delete(key);
   const changes: Changes = new Map();
-  Array.from(differences(changes, left > 0));
-  left = 0;
+  Array.from(differences(changes, true));
   if (!changes.size) return false;
-  const at = writeOnLeaving(changes, stored.at);
-  if (at) {
-    nowStored(changes, at);
-    windows.postMessage(at);
-  } else for (const key of changes.keys()) marks.delete(key);
+  const { texts, at: before } = stored;
+  const at = writeOnLeaving(changes, before, () => {
+    // The page has stayed after all: the next beat finds them again.
+    for (const key of changes.keys()) {
+      texts.delete(key);
+      marks.delete(key);
+    }
+  });
+  nowStored(changes, at);
+  windows?.postMessage(at);
   return true;
 }
 
@@ -208,6 +213,7 @@ export function startKeeping(found: Found, sign: string, onOutcome: (working: bo
     for (const topic of topics) if (LISTS_OF[topic]) named.add(LISTS_OF[topic]);
     keepSoon();
   });
+  windows = new BroadcastChannel('quilvane-work');
   windows.onmessage = () => {
     behind = true;
     keepSoon();

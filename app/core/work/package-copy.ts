@@ -84,5 +84,6 @@ export function removePackage(): void {
 export function packageCounts(copy: PackageCopy | null, { texts, at }: Found): boolean {
   if (!copy) return false;
   if (!texts.has('order')) return true;
-  return copy.own ? copy.ahead && at <= copy.at : texts.get('taken') !== copy.sign;
+  if (!copy.own) return texts.get('taken') !== copy.sign;
+  return at < copy.at || (copy.ahead && at === copy.at);
 }

@@ -92,8 +92,7 @@ const qvPersistTimer = debounce(400, () => {
 function leave(): void {
   if (keepOnLeaving()) qv.qvPersist();
   if (tolerate(WORK, isPackageReplaced)) return;
-  qvPersistTimer.flush();
-  writeLater.flush();
+  qv.qvPersistNow();
 }
 
 const workOf = ({ texts, at }: Found): unknown => ({ ...joinParts(texts), at });
@@ -174,6 +173,12 @@ const operations = {
     qvPersistTimer();
   },
 
+  /** Writes at once what has been asked for. */
+  qvPersistNow(): void {
+    qvPersistTimer.flush();
+    writeLater.flush();
+  },
+
   /** Fills `state` from storage; false when there is nothing usable. */
   qvRestore(): boolean {
     copy = tolerate('qvRestore', readPackage) ?? null;
@@ -211,7 +216,7 @@ export function install(): void {
     (parts) => {
       found = parts;
     },
-    (error) => console.warn('The database can’t be read:', error),
+    (error) => console.warn("The database can't be read:", error),
   );
   whenReady('persistence', () => void reading?.then(begin));
   addEventListener('pagehide', leave);

@@ -106,6 +106,7 @@ const operations = {
     const seed = reply?.ok ? ((await reply.json()) as SeedPack | null) : null;
     if (!seed) throw new Error('初始档案包下载失败');
     if (!seed.storage?.[WORK]) throw new Error('初始档案包不可用');
+    qv.qvPersistNow();
     const present = localStorage.getItem(WORK) ?? JSON.stringify(qv.qvCloudPayload());
     if (present) keepBackup(present);
     installSeed(seed);
