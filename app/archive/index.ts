@@ -12,11 +12,17 @@ import * as linePush from './sync/line-push.ts';
 import * as scheduleIssue from './sync/schedule-issue.ts';
 import * as schemeSync from './sync/scheme-sync.ts';
 import * as diagramClicks from './timing/diagram-clicks.ts';
+import * as lanePopup from './timing/lane-popup.ts';
+import * as phasePopup from './timing/phase-popup.ts';
+import * as stages from './timing/stages.ts';
+import * as timingDialog from './timing/timing-dialog.ts';
 import * as exchangeFiles from './workbook/exchange-files.ts';
 
 export function install(): void {
   for (const part of [calculations, ledger, schemeSync, diagramClicks]) part.install();
   for (const part of [detail, schemePin, goOptimise]) part.install();
+  // In the order in which they are drawn: the popups stand at parts of the dialog.
+  for (const part of [timingDialog, stages, phasePopup, lanePopup]) part.install();
   for (const part of [entryActions, list, exchangeFiles]) part.install();
   for (const part of [linePush, lineBanner, scheduleIssue, designToLine]) part.install();
 }

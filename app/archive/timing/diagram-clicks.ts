@@ -4,9 +4,9 @@
  * click there must not edit a design that is out of sight.
  */
 import { byId } from '../../core/kit/markup.ts';
-import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import type { ArmRef } from '../../core/model/spot.ts';
-import { page } from '../../core/work/page.ts';
+import { frontStage } from './open-periods.ts';
 
 function isDesignInReach(): boolean {
   const dialogs = [...document.querySelectorAll('.modal.open, .qv-modal-mask')];
@@ -15,19 +15,19 @@ function isDesignInReach(): boolean {
 
 const operations = {
   qvLaneClick(arm: ArmRef, lane: number, x: number, y: number): void {
-    const stage = page.__archStageActive;
-    if (stage) attempt('archLaneOpen', stage.i, arm, lane, x, y);
+    const stage = frontStage();
+    if (stage) stage.ro || qv.archLaneOpen(stage.i, arm, lane, x, y);
     else if (isDesignInReach()) qv.spotOpenLanePop(arm, lane, x, y);
   },
 
   qvLaneAdd(arm: ArmRef): void {
-    if (page.__archStageActive) qv.showToast('增减车道请到「去优化」的渠化编辑里调整');
+    if (frontStage()) qv.showToast('增减车道请到「去优化」的渠化编辑里调整');
     else if (isDesignInReach()) qv.spotAddLane(arm);
   },
 
   /** `J` stands for the junction's own name. */
   qvNameClick(arm: 'J' | ArmRef, x: number, y: number): void {
-    if (page.__archStageActive) qv.showToast('道路名称请到「去优化」的渠化编辑里修改');
+    if (frontStage()) qv.showToast('道路名称请到「去优化」的渠化编辑里修改');
     else if (isDesignInReach()) qv.spotNameEditOpen(arm, x, y);
   },
 };

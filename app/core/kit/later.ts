@@ -6,7 +6,6 @@ import type { Markup } from './markup.ts';
  * with `attempt` or `has` only. Whoever builds one deletes its line here.
  */
 export interface Later {
-  archiveOpenTiming(id: string): void;
   qvRunFromPlan(index: number): void;
   qvRunStop(): void;
   solmonCloseTsdp(): void;
@@ -20,8 +19,6 @@ export interface Later {
   openIntersectionSpot(lineId: string, index: number): void;
   /** The icon of a junction that shows its number or sign only. */
   qvBadgeOnlyHTML(label: string | number, colour?: string): Markup;
-  /** The lane popup of the archive's period editor, at a place in its drawing. */
-  archLaneOpen(period: number, arm: string, lane: number, x: number, y: number): void;
   renderEvalLedger(): void;
   /** Opens an entry in the archive wizard. */
   spotGotoArchiveEdit(id: string): void;

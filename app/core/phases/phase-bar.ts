@@ -25,7 +25,8 @@ export interface BarOptions {
   arrow?: number;
   font?: number;
   mini?: boolean;
-  clickable?: boolean;
+  /** Makes the segments buttons. As a function it gives what a click on the phase of this index does. */
+  clickable?: boolean | ((index: number) => Markup);
   /** Junction figures in place of the standard icons. */
   chipFig?: boolean;
   arms?: readonly string[];
@@ -55,7 +56,8 @@ function segment(phase: BarPhase, index: number, options: BarOptions, icon: Mark
   const key = phase.key || phase.k || '';
   const free = time > 0 ? Math.min(MOST_FREE, (yellow + red) / time) : 0;
   const tip = `${phase.name || phase.key || ''}：绿 ${green}s · 黄 ${yellow}s · 全红 ${red}s · 共 ${time}s`;
-  const clickable = options.clickable && html` role="button" tabindex="0"`;
+  const click = typeof options.clickable === 'function' && options.clickable(index);
+  const clickable = options.clickable && html` role="button" tabindex="0"${click}`;
   return html`<div class="ph-seg" data-ph="${index}" data-phk="${key}" title="${tip}"${clickable} style="flex-grow:${time};background:${options.uniformColor || BAR_COLOUR}">${slices(green, yellow, red, time)}<span class="ph-face" style="right:${(free * 100).toFixed(2)}%">${icon}<span data-fit style="font-size:${options.font ?? 11}px">P${index + 1} ${Math.round(time * 10) / 10}s</span></span></div>`;
 }
 

@@ -20,8 +20,6 @@ export const page = {
   __qvOptFromLedgerName: null as string | null,
   /** The scheme whose design is open for editing, by its id. */
   __spotSchemeActiveId: null as string | null,
-  /** The archive period that is being edited on a drawing of its own, by its place in the entry. */
-  __archStageActive: null as { i: number } | null,
   /** The region that the signed-in user is held to; the province may be empty. */
   __qvRegionLock: null as { province: string; city: string } | null,
   /** The city whose junctions the congestion panel ranks: stays on the last real one in the nationwide view. */

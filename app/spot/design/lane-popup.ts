@@ -1,13 +1,16 @@
 /** The popup of one lane: its type, flow and options, each taken over as soon as it changes. */
+import './popups.css';
 import { checked, on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, nothing, put, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
+import { segmented } from '../../core/kit/segmented.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, LaneType, SpotLane } from '../../core/model/spot.ts';
+import { closeFromOutside, placeBesidePoint } from '../../shell/point-popup.ts';
 import { spotArrowIcon } from '../drawing/lane-glyphs.ts';
 import { SPOT_LANE_TYPES, SPOT_WA_TYPES, spotArmLabel, spotArmRef } from '../solver/design.ts';
 import { edited, laneAt } from './design-edit.ts';
-import { closeFromOutside, placeBesidePoint } from './place-popup.ts';
+import { chosenLeftMode, type LeftMode, leftModeOf, leftTurnChoices } from './left-turn.ts';
 
 let __spotPick: { ref: ArmRef; index: number } | null = null;
 /** The point of the drawing that the popup belongs to. */
@@ -35,43 +38,20 @@ const VARIABLE_LANE = html`<rect x="-8" y="-15.5" width="16" height="31" fill="#
   ${[-8, 8].map((x) => html`<polyline points="${zigzag(x)}" fill="none" stroke="#fff" stroke-width="1"/>`)}
   ${[...'可变车道'].map((c, i) => html`<text y="${-7.6 + 7.2 * i}" text-anchor="middle" font-size="7" font-weight="700" fill="#fff">${c}</text>`)}`;
 
-/** A strip of choices that exclude each other. */
-function choices<T extends string>(
-  options: readonly (readonly [T, string])[],
-  chosen: T,
-  click: (key: T) => Markup,
-): Markup {
-  return html`<div class="segmented">${options.map(
-    ([key, label]) =>
-      html`<button type="button" aria-pressed="${String(key === chosen)}"${click(key)}>${label}</button>`,
-  )}</div>`;
-}
-
 const LEFT_HINTS = {
   auto: '默认：按左转流量自适应（流量大→单独相位，流量小→合放）',
   pro: '已强制左转单独放行相位',
   perm: '已强制左转与直行合放（不参与单独左转相位）',
 };
-const LEFT_MODES = [
-  ['auto', '自适应'],
-  ['custom', '自定义'],
-] as const;
-const LEFT_RELEASES = [
-  ['pro', 'pro 保护·左转单独放行'],
-  ['perm', 'perm 许可·直行左转合放'],
-] as const;
 const RIGHT_MODES = [
   ['free', 'free 不受限'],
   ['perm', 'perm 与直行合放'],
 ] as const;
 
-const setLeft = (key: 'auto' | 'custom' | 'pro' | 'perm'): Markup => on('click', 'spotSetLtMode', key);
-
 function leftTurn(lane: SpotLane): Markup {
-  const mode = lane.ltMode === 'pro' || lane.ltMode === 'perm' ? lane.ltMode : 'auto';
+  const mode = leftModeOf(lane);
   return html`<div class="turn"><b>左转属性</b>
-    ${choices(LEFT_MODES, mode === 'auto' ? 'auto' : 'custom', setLeft)}
-    ${mode !== 'auto' && choices(LEFT_RELEASES, mode, setLeft)}
+    ${leftTurnChoices(mode, (choice) => on('click', 'spotSetLtMode', choice))}
     <p class="hint">${LEFT_HINTS[mode]}</p></div>`;
 }
 
@@ -79,7 +59,7 @@ function rightTurn(lane: SpotLane): Markup {
   const mode = lane.rtMode === 'perm' ? 'perm' : 'free';
   const how = mode === 'free' ? '不受限' : '与直行合放';
   return html`<div class="turn"><b>右转属性</b>
-    ${choices(RIGHT_MODES, mode, (key) => on('click', 'spotSetRtMode', key))}
+    ${segmented(RIGHT_MODES, mode, (key) => on('click', 'spotSetRtMode', key))}
     <p class="hint">右转${how}，仅显示红绿状态，不参与计算</p></div>`;
 }
 
@@ -136,10 +116,10 @@ const operations = {
     place();
   },
 
-  spotSetLtMode(mode: 'auto' | 'custom' | 'pro' | 'perm'): void {
+  spotSetLtMode(choice: LeftMode | 'custom'): void {
     const lane = picked();
     if (!lane) return;
-    lane.ltMode = mode === 'custom' ? (lane.ltMode === 'perm' ? 'perm' : 'pro') : mode;
+    lane.ltMode = chosenLeftMode(lane, choice);
     qv.spotRenderTurnWrap();
     edited();
   },

@@ -1,25 +1,16 @@
 /** The popup that names the junction or a road, opened by a click on the name in the drawing. */
+import './popups.css';
 import { numberValue, on } from '../../core/kit/events.ts';
 import { byId, html, put, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef } from '../../core/model/spot.ts';
+import { closeFromOutside, placeBesidePoint, pointPopup } from '../../shell/point-popup.ts';
 import { spotArmLabel, spotArmRef } from '../solver/design.ts';
-import { closeFromOutside, placeBesidePoint } from './place-popup.ts';
 
 /** `J` for the junction, else an approach. */
 let __spotNameEdit: 'J' | ArmRef | null = null;
-
-function popup(): HTMLElement {
-  const made = byId('spotNamePop');
-  if (made) return made;
-  const el = document.createElement('div');
-  el.id = 'spotNamePop';
-  el.className = 'point-popup param-group';
-  document.body.append(el);
-  return el;
-}
 
 const operations = {
   spotNameEditOpen(ref: 'J' | ArmRef, x: number, y: number): void {
@@ -30,7 +21,7 @@ const operations = {
     const caption = arm
       ? `${spotArmLabel(s, ref)} · 道路名称`
       : '路口名称（保存后自动同步进口道路名与地图路口）';
-    const el = popup();
+    const el = pointPopup('spotNamePop');
     put(
       el,
       html`<label for="spotNameInp">${caption}</label>

@@ -2,6 +2,7 @@
  * The flow diagram: where a junction's traffic comes from and goes to, in pcu/h. Lines are as wide as their
  * flows, colours name the approach. Frame: 640 × 660 from (−40, −48), the junction's centre at (280, 280).
  */
+import { element, on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { clamp } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotDesign, SpotMove } from '../../core/model/spot.ts';
@@ -130,7 +131,7 @@ export function flowDiagram(input: FlowInput, palette: DiagramPalette): Markup {
     const box = (distance: number, aside: number, style: BoxStyle, flow: number, movement: string) => {
       const edit =
         !!__flowEdit &&
-        html` class="flow-edit" data-ref="${ref}" data-mv="${movement}" data-v="${Math.round(flow)}"`;
+        html`${on('click', 'archViewOpenEditor', element)} tabindex="0" role="button" class="flow-edit" data-ref="${ref}" data-mv="${movement}" data-v="${Math.round(flow)}"`;
       figures.push(figure(pointAt(angle, distance, aside), style, flow, colour, palette.flowBox, edit));
     };
     for (const { key, turn, slot } of MOVEMENTS) {

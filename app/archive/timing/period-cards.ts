@@ -1,0 +1,88 @@
+/** The dialogs of an entry's periods as markup: the cards of all of them, one being edited, one looked at. */
+import { on, value } from '../../core/kit/events.ts';
+import { flag, html, type Markup } from '../../core/kit/markup.ts';
+import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
+import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
+import { archPeriodHasBaseTiming, archTimingOf } from '../periods/periods.ts';
+import { TIMING_DIALOG } from './open-periods.ts';
+import { archStageHTML } from './stage-view.ts';
+
+const DAYS = [
+  ['all', '全部日期'],
+  ['workday', '工作日'],
+  ['holiday', '节假日'],
+  ['custom', '自定义'],
+] as const;
+
+/** What a period has and lacks. */
+export function archPeriodTagHTML(entry: ArchiveEntry, period: ArchivePeriod, compact = false): Markup {
+  const sum = archPeriodSum(entry, period);
+  const flow = archPeriodHasFlow(entry, period)
+    ? html`<span class="tag ok" title="本时段已录入流量">${compact ? `有流量 ${sum}` : `已录流量 ${sum} pcu/h`}</span>`
+    : html`<span class="tag" title="本时段未录入流量：表格与流量图先按路口车道流量显示，点数字即可录入">无流量</span>`;
+  const timing = archPeriodHasBaseTiming(period)
+    ? html`<span class="tag ok" title="本时段已配置基础配时">已有基础配时</span>`
+    : html`<span class="tag bad" title="本时段未配置基础配时，请到「编辑」里填写基础配时时间或在图表上录入流量">无基础配时</span>`;
+  return html`${flow} ${timing}`;
+}
+
+type Field = 'name' | 'startDate' | 'endDate' | 'start' | 'end';
+
+function input(period: ArchivePeriod, i: number, field: Field, label: string, type = 'text'): Markup {
+  return html`<input type="${type}" class="small ${field}" value="${period[field]}" placeholder="${label}" aria-label="${label}"${on('change', 'archPeriodSet', i, field, value)}>`;
+}
+
+function card(entry: ArchiveEntry, period: ArchivePeriod, i: number, edited: boolean): Markup {
+  const days = period.days || 'all';
+  return html`<div class="pt-card${edited && ' on'}" data-key="period-${i}">
+    ${input(period, i, 'name', '时段名')}
+    <label>日期 <select class="small"${on('change', 'archPeriodSet', i, 'days', value)}>${DAYS.map(
+      ([key, label]) => html`<option value="${key}"${flag('selected', key === days)}>${label}</option>`,
+    )}</select></label>
+    ${days === 'custom' && html`<span class="span">${input(period, i, 'startDate', '开始日期', 'date')} ~ ${input(period, i, 'endDate', '结束日期', 'date')}</span>`}
+    <span class="span">时间 ${input(period, i, 'start', '起')} – ${input(period, i, 'end', '止')}</span>
+    <span id="archPcTags${i}" class="pt-tags">${archPeriodTagHTML(entry, period, true)}</span>
+    <span class="pt-ops"><button type="button" class="btn small quiet"${on('click', 'archPeriodView', i)}>查看</button>
+      <button type="button" class="btn small secondary" aria-expanded="${String(edited)}"${on('click', 'archPeriodEdit', i)}>编辑</button>
+      <button type="button" class="btn small quiet danger"${flag('disabled', entry.periods!.length < 2)}${on('click', 'archPeriodDel', i)}>删</button></span>
+  </div>`;
+}
+
+function detail(entry: ArchiveEntry, period: ArchivePeriod, i: number): Markup {
+  return html`<div id="archPd${i}" class="pt-detail">
+    <div class="pt-back"><span>正在编辑「<b>${period.name || '时段'}</b>」 —— 流量、导向属性、相位都在这三张图上改（与「查看」同一套图）</span>
+      <button type="button" class="btn small"${on('click', 'archPeriodEditBack')}>← 返回全部时段</button></div>
+    ${archStageHTML({ e: entry, pr: period, i, ro: false })}</div>`;
+}
+
+/** All periods, or the one that is being edited with what belongs to it. */
+export function timingDialog(entry: ArchiveEntry, edited: number): Markup {
+  const periods = entry.periods ?? [];
+  const cards = periods.map((p, i) => (edited < 0 || i === edited) && card(entry, p, i, i === edited));
+  return html`<h4 class="section-title">① 时间计划 <span class="hint">（可增删；无流量的时段不生成配时计划）</span></h4>
+    <div id="archPeriods">${cards}${edited >= 0 && detail(entry, periods[edited], edited)}</div>
+    <div class="dialog-foot pt-foot">
+      <button type="button" class="btn secondary"${on('click', 'archPeriodAdd')}>＋ 添加时段</button>
+      <button type="button" class="btn"${on('click', 'qvCloseModal', TIMING_DIALOG)}>取消</button>
+      <button type="button" class="btn main"${on('click', 'archiveTimingSave', entry.id)}>保存档案配时</button>
+    </div>`;
+}
+
+export function periodView(entry: ArchiveEntry, period: ArchivePeriod, i: number): Markup {
+  const { yellow, allRed, lost, phf, satFlow, leftTh } = archTimingOf(period, entry.plan);
+  const { startDate, endDate, start, end, phaseMode, customPhases, cycleMode, C } = period;
+  const rows: [string, Markup | string][] = [
+    ['时段名称', period.name],
+    ['日期区间', `${startDate || '全年'} ~ ${endDate || '全年'}`],
+    ['时间', `${start} – ${end}`],
+    ['状态', html`<span id="archViewTags">${archPeriodTagHTML(entry, period)}</span>`],
+    ['相位配置', phaseMode === 'custom' ? `自定义（${customPhases?.length ?? 0} 相位）` : '自适应'],
+    ['周期', cycleMode === 'custom' ? `${C || '—'}s（自定义）` : '自适应'],
+    ['基础配时', `黄 ${yellow}s · 全红 ${allRed}s · 损失 ${lost}s · PHF ${phf}`],
+    ['饱和流 / 左转阈值', `${satFlow} pcu/h/车道 · ${leftTh} pcu/h`],
+  ];
+  return html`<dl class="pt-facts">${rows.map(([label, text]) => html`<div><dt>${label}</dt><dd>${text}</dd></div>`)}</dl>
+    ${archStageHTML({ e: entry, pr: period, i, ro: true })}
+    <div class="dialog-foot"><button type="button" class="btn"${on('click', 'archViewEditFrom')}>编辑该时段</button>
+      <button type="button" class="btn main"${on('click', 'archViewClose')}>关闭</button></div>`;
+}

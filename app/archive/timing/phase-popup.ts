@@ -1,0 +1,139 @@
+/** The phases of the period being edited: its own list or solved ones, and the popup of a single phase. */
+import { on, value } from '../../core/kit/events.ts';
+import { byId, put, show } from '../../core/kit/markup.ts';
+import { define, qv } from '../../core/kit/registry.ts';
+import { changed, shows } from '../../core/kit/views.ts';
+import type { ArchivePeriod } from '../../core/model/archive.ts';
+import { closeFromOutside, placeUnder, pointPopup } from '../../shell/point-popup.ts';
+import { archSyncPhasesToLanePro } from '../periods/left-turns.ts';
+import { archPhaseToCustom } from '../periods/period-edits.ts';
+import { phaseSeconds } from '../periods/period-phases.ts';
+import { archTimingOf } from '../periods/periods.ts';
+import { archStageForEdit, periodAt, TIMING_DIALOG } from './open-periods.ts';
+import { phaseChoice } from './phase-choice.ts';
+
+const POPUP = 'archPhasePop';
+
+/** Which phase the popup edits, by its place in the cycle. */
+let picked = -1;
+
+const ownPhases = (): NonNullable<ArchivePeriod['customPhases']> => archStageForEdit()?.pr.customPhases ?? [];
+
+const segment = (): HTMLElement | null =>
+  document.querySelector<HTMLElement>(`#aeBar .ph-seg[data-ph="${picked}"]`);
+
+/** Opens the popup on a phase of the bar as it is drawn now. */
+function openAt(index: number): void {
+  changed('archive');
+  qv.archTimingRender();
+  picked = index;
+  show(pointPopup(POPUP, byId(TIMING_DIALOG)!), true);
+  qv.archPhasePopRender();
+  byId(POPUP)?.focus({ preventScroll: true });
+}
+
+const operations = {
+  archPhaseModeSet(i: number, mode: 'auto' | 'custom'): void {
+    const own = periodAt(i);
+    if (!own) return;
+    if (mode === 'custom') archPhaseToCustom(own.e, own.pr);
+    else own.pr.phaseMode = 'auto';
+    changed('archive');
+  },
+
+  /** A solved phase can be edited too: all of them become the period's own then. */
+  archPhaseOpen(i: number, index: number): void {
+    const stage = archStageForEdit(i);
+    if (!stage) return;
+    if (stage.pr.phaseMode !== 'custom') {
+      archPhaseToCustom(stage.e, stage.pr);
+      qv.showToast('已转为自定义相位，可编辑相位导向');
+    }
+    const last = (stage.pr.customPhases?.length ?? 0) - 1;
+    if (last >= 0) openAt(Math.min(index, last));
+  },
+
+  archPhaseAddAt(i: number): void {
+    const stage = archStageForEdit(i);
+    if (!stage) return;
+    archPhaseToCustom(stage.e, stage.pr);
+    stage.pr.customPhases!.push({ k: 'ew_str', time: 25 });
+    openAt(stage.pr.customPhases!.length - 1);
+  },
+
+  archPhasePopRender(): void {
+    const stage = archStageForEdit();
+    const phase = stage?.pr.customPhases?.[picked];
+    const el = byId(POPUP);
+    if (!stage || !phase || !el) {
+      qv.archPhasePopClose();
+      return;
+    }
+    const { yellow, allRed } = archTimingOf(stage.pr, stage.e.plan);
+    const time = phaseSeconds(phase.time);
+    const [y, r] = [Math.round(yellow), Math.round(allRed)];
+    put(
+      el,
+      phaseChoice({
+        index: picked,
+        key: phase.k || 'ew_str',
+        time,
+        split: `绿 ${Math.max(0, time - y - r)} · 黄 ${y} · 全红 ${r}`,
+        pick: (key) => on('click', 'archPhasePick', key),
+        enterTime: on('change', 'archPhaseTimeIn', value),
+        close: on('click', 'archPhasePopClose'),
+        remove: on('click', 'archPhaseDelAt'),
+      }),
+    );
+    const at = segment();
+    if (at) placeUnder(el, at);
+  },
+
+  archPhasePick(key: string): void {
+    const stage = archStageForEdit();
+    const phase = ownPhases()[picked];
+    if (!stage || !phase) return;
+    phase.k = key;
+    archSyncPhasesToLanePro(stage.e, stage.pr);
+    changed('archive');
+  },
+
+  archPhaseTimeIn(seconds: unknown): void {
+    const phase = ownPhases()[picked];
+    if (!phase) return;
+    phase.time = phaseSeconds(seconds, 180);
+    changed('archive');
+  },
+
+  archPhaseDelAt(): void {
+    const phases = ownPhases();
+    if (!phases[picked]) return;
+    if (phases.length < 2) {
+      qv.showToast('至少保留一个相位', 'error');
+      return;
+    }
+    phases.splice(picked, 1);
+    qv.archPhasePopClose();
+    changed('archive');
+  },
+
+  archPhasePopClose(): void {
+    const el = byId(POPUP);
+    if (el?.contains(document.activeElement)) segment()?.focus({ preventScroll: true });
+    show(el, false);
+    picked = -1;
+  },
+};
+type PhasePopupOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends PhasePopupOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  shows(['archive'], POPUP, 'archPhasePopRender');
+  closeFromOutside(
+    () => byId(POPUP),
+    () => qv.archPhasePopClose(),
+  );
+}

@@ -1,0 +1,118 @@
+/** The one surface on which a period is edited or shown: timing, lanes, flows and phases, as markup. */
+import { on, value } from '../../core/kit/events.ts';
+import { flag, html, type Markup } from '../../core/kit/markup.ts';
+import { qv } from '../../core/kit/registry.ts';
+import { segmented } from '../../core/kit/segmented.ts';
+import { SPOT_BAR_COLOR } from '../../core/phases/phase-names.ts';
+import type { CycleChoice } from '../periods/period-edits.ts';
+import { archPhaseListOf } from '../periods/period-phases.ts';
+import { archPeriodTotalQ } from '../periods/period-plan.ts';
+import { archTimingOf, type Timing } from '../periods/periods.ts';
+import { idpOfStage, type Stage } from './open-periods.ts';
+
+const MODES = [
+  ['sym', '对称放行（东西→南北）'],
+  ['one', '单口放行（逐向通行）'],
+] as const;
+const ALGORITHMS: readonly (readonly [CycleChoice, string])[] = [
+  ['webster', 'Webster 最佳周期'],
+  ['min', '最小周期'],
+  ['akcelik', '阿克塞立克'],
+  ['manual', '自定义周期'],
+];
+const TIMING: readonly (readonly [keyof Timing, string])[] = [
+  ['yellow', '黄灯(s)'],
+  ['allRed', '全红(s)'],
+  ['lost', '启动损失(s)'],
+  ['phf', '高峰系数 PHF'],
+  ['satFlow', '饱和流率(pcu/h/车道)'],
+  ['leftTh', '左转阈值(pcu/h)'],
+];
+const PHASE_MODES = [
+  ['auto', '自适应相位'],
+  ['custom', '自定义相位'],
+] as const;
+
+/** What chooses the cycle. Designs call the shortest cycle by another name. */
+function cycleChoice({ e, pr }: Stage): string {
+  const algo: string = pr.algo || e.plan?.algo || 'webster';
+  if (pr.cycleMode === 'custom') return 'manual';
+  return algo === 'shortest' ? 'min' : algo;
+}
+
+function choice(
+  { i, ro }: Stage,
+  key: 'mode' | 'algo',
+  label: string,
+  options: readonly (readonly [string, string])[],
+  chosen: string,
+): Markup {
+  return html`<label class="field">${label}<select class="small"${flag('disabled', ro)}${on('change', 'archHeadSet', i, key, value)}>${options.map(
+    ([option, text]) =>
+      html`<option value="${option}"${flag('selected', option === chosen)}>${text}</option>`,
+  )}</select></label>`;
+}
+
+function head(stage: Stage): Markup {
+  const { e, pr, i, ro } = stage;
+  const algo = cycleChoice(stage);
+  const timing = archTimingOf(pr, e.plan);
+  return html`<div class="pt-head">
+    ${choice(stage, 'mode', '放行方式', MODES, e.plan?.mode === 'one' ? 'one' : 'sym')}
+    ${choice(stage, 'algo', '周期算法', ALGORITHMS, algo)}
+    ${
+      algo === 'manual' &&
+      html`<label class="field">周期 C(s)<input type="number" class="small" min="30" max="300" value="${pr.C}"${flag('readonly', ro)}${on('change', 'archHeadSet', i, 'C', value)}></label>`
+    }
+    ${TIMING.map(
+      ([key, label]) =>
+        html`<label class="field">${label}<input type="number" class="small" min="0" step="${key === 'phf' ? 0.05 : 1}" value="${timing[key]}"${flag('readonly', ro)}${on('change', 'archHeadTiming', i, key, value)}></label>`,
+    )}</div>`;
+}
+
+function figures(stage: Stage): Markup {
+  const { e, pr, ro } = stage;
+  const idp = idpOfStage(stage);
+  return html`<div class="pt-pair">
+    <section><h4 class="section-title">路口渠化图 <span class="hint">${ro ? '车道箭头按饱和度着色' : '点车道箭头 → 流量 / 导向属性'}</span><span id="${idp}Sum" class="tag">合计 ${archPeriodTotalQ(e, pr)} pcu/h</span></h4>
+      <div class="pt-drawing" data-live="${idp}Lanes"><svg id="${idp}Diag" viewBox="0 0 560 560"></svg></div></section>
+    <section><h4 class="section-title">流量流向图 <span class="hint">${ro ? '单位 pcu/h' : '点图上数字直接改流量'}</span></h4>
+      <div class="pt-drawing" data-live="${idp}Flows"><svg id="${idp}Flow" viewBox="-40 -48 640 660"></svg></div></section>
+  </div>`;
+}
+
+function barSize(count: number): { h: number; arrow: number; font: number } {
+  if (count <= 2) return { h: 37, arrow: 26, font: 10 };
+  return count <= 4 ? { h: 37, arrow: 22, font: 9.5 } : { h: 35, arrow: 18, font: 9 };
+}
+
+function phaseModes({ pr, i, ro }: Stage): Markup {
+  const own = pr.phaseMode === 'custom' ? 'custom' : 'auto';
+  if (ro) return html`<span class="tag">${own === 'custom' ? '自定义相位' : '自适应相位'}</span>`;
+  return segmented(PHASE_MODES, own, (mode) => on('click', 'archPhaseModeSet', i, mode));
+}
+
+function phases(stage: Stage): Markup {
+  const { e, pr, i, ro } = stage;
+  const idp = idpOfStage(stage);
+  const { list, C, auto, note } = archPhaseListOf(e, pr);
+  if (!list.length) return html`<p id="${idp}Bar" class="banner">${note || '暂无可生成的相位'}</p>`;
+  const clickable = !ro && ((index: number) => on('click', 'archPhaseOpen', i, index));
+  const bar = qv.renderPhaseBar(list, {
+    ...barSize(list.length),
+    ...(clickable && { clickable }),
+    mini: true,
+    uniformColor: SPOT_BAR_COLOR,
+  });
+  const edits = html` · ${auto ? '点相位块可换导向' : '点相位块可换导向 / 改时长'} ·
+    <button type="button" class="text-btn"${on('click', 'archPhaseAddAt', i)}>＋ 追加相位</button> ·
+    <button type="button" class="text-btn"${on('click', 'archPhaseModeSet', i, auto ? 'custom' : 'auto')}>${auto ? '转为自定义' : '恢复自适应'}</button>`;
+  return html`<div id="${idp}Bar">${bar}</div>
+    <p id="${idp}BarNote" class="hint">周期合计 <b>${Math.round(C)}s</b> · ${auto ? '自适应相位（按本时段流量实时生成）' : `自定义相位 ${list.length} 个`}${!ro && edits}</p>`;
+}
+
+export function archStageHTML(stage: Stage): Markup {
+  return html`${head(stage)}${figures(stage)}
+    <div class="pt-phases"><h4 class="section-title">方案相位条 <span class="hint">${stage.ro ? '相位导向与相位时长' : '点相位块 → 选择相位导向'}</span></h4>${phaseModes(stage)}</div>
+    ${phases(stage)}`;
+}

@@ -1,0 +1,111 @@
+/** Draws a period's lanes and flows into its stage, and takes over what is entered there. */
+import { byId, html, put } from '../../core/kit/markup.ts';
+import { define, qv, tolerate } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
+import type { ArmRef } from '../../core/model/spot.ts';
+import { spotSolveOf } from '../../spot/solver/solver.ts';
+import { hasLanes } from '../periods/approaches.ts';
+import { archViewSeedFlow, type Movement, setArmFlow, setMovementFlow } from '../periods/flows.ts';
+import { type CycleChoice, chooseCycle, enterCycle, enterTiming } from '../periods/period-edits.ts';
+import { archPeriodPlanCfg, periodMoves, qvFlowResOf } from '../periods/period-plan.ts';
+import type { Timing } from '../periods/periods.ts';
+import { frontStage, idpOfStage, periodAt, type Stage } from './open-periods.ts';
+
+/** Says why there is nothing to draw. */
+function say(id: string, ...lines: string[]): void {
+  qv.__qvDiagRes.delete(id);
+  const [first, ...others] = lines;
+  put(
+    byId(id),
+    html`<g text-anchor="middle" style="fill:var(--ink-2)"><text x="280" y="272" font-size="17" font-weight="600">${first}</text>${others.map((line) => html`<text x="280" y="300" font-size="14">${line}</text>`)}</g>`,
+  );
+}
+
+function paintLanes({ e, pr }: Stage, id: string): void {
+  const plan = archPeriodPlanCfg(e, pr);
+  if (hasLanes(plan)) qv.renderSpotDiagram({ ...spotSolveOf(plan), s: plan }, id);
+  else say(id, '该路口档案还没有渠化', '请先在「去优化」里画好路口形状与车道，再回来看三图');
+}
+
+function paintFlows({ e, pr }: Stage, id: string): void {
+  const res = qvFlowResOf(e, null, periodMoves(e, pr));
+  if (res) qv.renderSpotFlow({ ...res, __flowEdit: true }, id);
+  else say(id, '暂无流量流向图');
+}
+
+const operations = {
+  /** The phases are part of the stage's markup; what is drawn comes once that is on the page. */
+  archStagePaint(stage: Stage): void {
+    const idp = idpOfStage(stage);
+    tolerate(`${idp}Diag`, () => paintLanes(stage, `${idp}Diag`));
+    tolerate(`${idp}Flow`, () => paintFlows(stage, `${idp}Flow`));
+  },
+
+  archHeadSet(i: number, key: 'mode' | 'algo' | 'C', text: string): void {
+    const own = periodAt(i);
+    if (!own) return;
+    const { e, pr } = own;
+    if (key === 'algo') chooseCycle(e, pr, text as CycleChoice);
+    else if (key === 'C') enterCycle(pr, text);
+    else if (e.plan) e.plan.mode = text === 'one' ? 'one' : 'sym';
+    changed('archive');
+  },
+
+  archHeadTiming(i: number, key: keyof Timing, text: string): void {
+    const own = periodAt(i);
+    if (!own) return;
+    enterTiming(own.pr, key, text);
+    changed('archive');
+  },
+
+  /** Puts a field over a figure of the flow drawing. Enter or leaving it takes the flow over, Escape does not. */
+  archViewOpenEditor(figure: HTMLElement): void {
+    const home = figure.closest('.pt-drawing');
+    if (!home) return;
+    const { ref, mv, v } = figure.dataset;
+    const [box, frame] = [figure.getBoundingClientRect(), home.getBoundingClientRect()];
+    const field = document.createElement('input');
+    Object.assign(field, { id: 'archFlowInlineInp', type: 'number', min: '0', step: '1', value: v });
+    field.ariaLabel = '流量 pcu/h';
+    field.style.left = `${box.left + box.width / 2 - frame.left}px`;
+    field.style.top = `${box.top + box.height / 2 - frame.top}px`;
+
+    let isOpen = true;
+    const close = (take: boolean, byKey: boolean) => {
+      if (!isOpen) return;
+      isOpen = false;
+      field.remove();
+      figure.style.visibility = '';
+      if (byKey) figure.focus({ preventScroll: true });
+      if (take) qv.archViewFlowMove(ref!, mv as Movement | '*', field.value);
+    };
+    field.addEventListener('keydown', (e) => {
+      if (e.isComposing || !['Enter', 'Escape'].includes(e.key)) return;
+      e.preventDefault();
+      e.stopPropagation();
+      close(e.key === 'Enter', true);
+    });
+    field.addEventListener('blur', () => close(field.value !== v, false));
+    home.append(field);
+    figure.style.visibility = 'hidden';
+    field.select();
+  },
+
+  /** A new flow of one movement or, with `*`, of a whole approach, in the period whose drawing is in front. */
+  archViewFlowMove(ref: ArmRef, movement: Movement | '*', flow: unknown): void {
+    const stage = frontStage();
+    if (!stage) return;
+    archViewSeedFlow(stage.e, stage.pr);
+    if (movement === '*') setArmFlow(stage.e, stage.pr, ref, flow);
+    else setMovementFlow(stage.e, stage.pr, ref, movement, flow);
+    changed('archive');
+  },
+};
+type StageOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends StageOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

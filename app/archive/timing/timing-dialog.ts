@@ -1,0 +1,153 @@
+/** The dialog 档案配时: the periods of an entry. Every control writes into the entry at once. */
+import './timing.css';
+import { byId } from '../../core/kit/markup.ts';
+import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
+import { changed, shows } from '../../core/kit/views.ts';
+import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
+import { state } from '../../core/work/state.ts';
+import { allowed } from '../../shell/rights.ts';
+import { isForeign } from '../entries/own-entries.ts';
+import { addPeriod, removePeriod, renamePeriod } from '../periods/period-edits.ts';
+import { archiveEntryPeriods, archTimingSeed } from '../periods/periods.ts';
+import { qvSyncPeriodsToSchemes } from '../schemes/period-schemes.ts';
+import { open, openEntry, periodAt, TIMING_DIALOG, VIEW_DIALOG } from './open-periods.ts';
+import { periodView, timingDialog } from './period-cards.ts';
+
+const SCHEDULE = ['days', 'startDate', 'endDate', 'start', 'end'] as const;
+
+/** Whether the user may change the entry; else tells why not. */
+function isOwn(entry: ArchiveEntry): boolean {
+  if (!isForeign(entry)) return allowed('archive', 'edit', '编辑档案配时');
+  qv.showToast('他人档案只读，请先「另存为我的路口」', 'error');
+  return false;
+}
+
+/** The open design follows the schemes of its entry. */
+function tellDesign(entry: ArchiveEntry): void {
+  if (state.spot?.name?.trim() !== entry.name.trim()) return;
+  tolerate('spotSchemesHydrate', () => qv.spotSchemesHydrate());
+  attempt('spotRenderSchemes');
+}
+
+const operations = {
+  archiveOpenTiming(id: string): void {
+    const entry = state.spotLedger.find((e) => e.id === id);
+    if (!entry || !isOwn(entry)) return;
+    for (const period of archiveEntryPeriods(entry)) archTimingSeed(period, entry.plan);
+    open.entry = id;
+    qv.archiveReopenTiming();
+    changed('archive');
+  },
+
+  /** The entry that the dialog shows or has shown last. */
+  archiveCur(): ArchiveEntry | null {
+    return byId(TIMING_DIALOG) && openEntry();
+  },
+
+  /** Shows all periods of the entry. */
+  archiveReopenTiming(): void {
+    open.edited = -1;
+    qv.archTimingRender();
+  },
+
+  archTimingRender(): void {
+    const entry = openEntry();
+    if (!entry) return;
+    const own = periodAt(open.edited);
+    if (!own) open.edited = -1;
+    qv.qvModal(TIMING_DIALOG, `档案配时 · ${entry.name}`, timingDialog(entry, open.edited));
+    byId(TIMING_DIALOG)?.classList.add('qv-mask-wide');
+    if (own) qv.archStagePaint({ ...own, i: open.edited, ro: false });
+  },
+
+  archPeriodSet(i: number, field: 'name' | (typeof SCHEDULE)[number], text: string): void {
+    const own = periodAt(i);
+    if (!own) return;
+    if (field !== 'name') Object.assign(own.pr, { [field]: text } satisfies Partial<ArchivePeriod>);
+    else if (!renamePeriod(own.e, own.pr, text))
+      qv.showToast(`已有名为「${text.trim()}」的时段，请换一个名称`, 'error');
+    changed('archive');
+  },
+
+  archPeriodAdd(): void {
+    const entry = openEntry();
+    if (!entry) return;
+    addPeriod(entry);
+    qv.archiveReopenTiming();
+    changed('archive');
+  },
+
+  archPeriodDel(i: number): void {
+    const entry = openEntry();
+    if (!entry || !removePeriod(entry, i)) return;
+    qv.archiveReopenTiming();
+    changed('archive');
+  },
+
+  /** Opens the period for editing, or closes it again. */
+  archPeriodEdit(i: number): void {
+    const own = periodAt(i);
+    if (!own) return;
+    const isOpen = open.edited === i;
+    qv.archPeriodEditBack();
+    if (isOpen) return;
+    archTimingSeed(own.pr, own.e.plan);
+    open.edited = i;
+    qv.archTimingRender();
+  },
+
+  archPeriodEditBack(): void {
+    qv.archPhasePopClose();
+    qv.archLaneClose();
+    qv.archiveReopenTiming();
+  },
+
+  archPeriodView(i: number): void {
+    open.viewed = i;
+    qv.archPeriodViewRender();
+  },
+
+  archPeriodViewRender(): void {
+    const own = periodAt(open.viewed);
+    if (!own) return;
+    const { e, pr } = own;
+    qv.qvModal(VIEW_DIALOG, `查看时段 · ${pr.name}`, periodView(e, pr, open.viewed));
+    byId(VIEW_DIALOG)?.classList.add('qv-mask-wide');
+    qv.archStagePaint({ e, pr, i: open.viewed, ro: true });
+  },
+
+  archViewEditFrom(): void {
+    qv.archViewClose();
+    if (open.edited !== open.viewed) qv.archPeriodEdit(open.viewed);
+  },
+
+  archViewClose(): void {
+    qv.qvCloseModal(VIEW_DIALOG);
+  },
+
+  /** Everything is in the entry already; what runs by the clock follows with the save. */
+  archiveTimingSave(id: string): void {
+    const entry = state.spotLedger.find((e) => e.id === id);
+    if (!entry) {
+      qv.showToast('路口档案不存在（可能已被删除），请关闭弹窗后刷新列表重试', 'error');
+      return;
+    }
+    if (!isOwn(entry)) return;
+    entry.periodFlow ??= {};
+    const synced = qvSyncPeriodsToSchemes(entry);
+    tellDesign(entry);
+    qv.qvCloseModal(TIMING_DIALOG);
+    changed('archive');
+    qv.showToast(`已保存路口档案配时：${entry.name}${synced ? `（${synced} 个时段已同步到时段方案）` : ''}`);
+  },
+};
+type TimingDialogOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends TimingDialogOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  shows(['archive'], 'archPeriods', 'archTimingRender');
+  shows(['archive'], 'archViewTags', 'archPeriodViewRender');
+}

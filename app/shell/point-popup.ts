@@ -1,0 +1,90 @@
+/** Small panels that open beside the clicked point of a drawing, or at the control that they belong to. */
+import './point-popup.css';
+import { byId } from '../core/kit/markup.ts';
+
+const EDGE = 8;
+
+/** What a popup belongs to, in the window, with the distance that it keeps. */
+interface Anchor {
+  x: number;
+  top: number;
+  bottom: number;
+}
+
+/**
+ * Puts a shown popup above or below its anchor, centred on it, and on the other side where there is no room. One that
+ * is too high for either stands beside the anchor, so that this stays in sight.
+ */
+function place(popup: HTMLElement, { x, top, bottom }: Anchor, preferred: 'above' | 'below'): void {
+  const { offsetWidth: width, offsetHeight: height } = popup;
+  const within = (from: number, size: number, room: number) =>
+    Math.max(EDGE, Math.min(from, room - size - EDGE));
+  const above = top - height >= EDGE;
+  const below = bottom + height <= innerHeight - EDGE;
+  const isAbove = above && (preferred === 'above' || !below);
+  let left = x - width / 2;
+  if (!above && !below) {
+    const gap = bottom - top;
+    left = x + gap + width <= innerWidth - EDGE ? x + gap : x - gap - width;
+  }
+  popup.style.left = `${within(left, width, innerWidth)}px`;
+  popup.style.top = `${within(isAbove ? top - height : bottom, height, innerHeight)}px`;
+}
+
+/** Beside a point of a junction drawing. */
+export function placeBesidePoint(
+  popup: HTMLElement,
+  drawing: SVGSVGElement | null,
+  x: number,
+  y: number,
+  gap: number,
+): void {
+  const at = new DOMPoint(x, y).matrixTransform(drawing?.getScreenCTM() ?? undefined);
+  place(popup, { x: at.x, top: at.y - gap, bottom: at.y + gap }, 'above');
+}
+
+/** Under the control that has opened it. */
+export function placeUnder(popup: HTMLElement, control: Element): void {
+  const { left, width, top, bottom } = control.getBoundingClientRect();
+  place(popup, { x: left + width / 2, top: top - EDGE, bottom: bottom + EDGE }, 'below');
+}
+
+/** The popup with this id, made on first use inside `home`: with a dialog it closes whenever that does. */
+export function pointPopup(id: string, home: Element = document.body): HTMLElement {
+  const made = byId(id);
+  if (made) return made;
+  const el = document.createElement('div');
+  el.id = id;
+  el.className = 'point-popup';
+  el.tabIndex = -1;
+  home.append(el);
+  return el;
+}
+
+/**
+ * Closes a popup by a click outside it or by Escape. It hears both before the page does, so that the click that
+ * opens a popup anew closes the old one first, and Escape leaves the dialog below alone.
+ */
+export function closeFromOutside(popup: () => HTMLElement | null, close: () => void): void {
+  const shown = (): HTMLElement | null => {
+    const el = popup();
+    return el?.checkVisibility() ? el : null;
+  };
+  document.addEventListener(
+    'click',
+    (e) => {
+      const el = shown();
+      if (el && !e.composedPath().includes(el)) close();
+    },
+    true,
+  );
+  document.addEventListener(
+    'keydown',
+    (e) => {
+      if (e.key !== 'Escape' || e.isComposing || !shown()) return;
+      e.preventDefault();
+      close();
+    },
+    true,
+  );
+}
