@@ -5,10 +5,10 @@ import { html, type Markup } from '../core/kit/markup.ts';
 import { needs } from '../shell/frame.ts';
 import { CONTROL_MODES } from './entries/entry-facts.ts';
 
-const tree = html`<aside class="panel arch-tree">
+const tree = html`<aside class="panel column">
   <header><span id="archTreeIco"></span><h2 class="panel-title">组织资源</h2><span id="archTreeCnt" class="hint"></span></header>
   <input type="search" id="archTreeSearch" placeholder="搜索路口 / 子区" aria-label="搜索路口 / 子区"${on('input', 'archTreeFilter', value)}>
-  <div id="archTree" role="tree" aria-label="组织资源"></div>
+  <div id="archTree" class="column-body rows" role="tree" aria-label="组织资源"></div>
 </aside>`;
 
 const LIST = on('change', 'archListRender');
@@ -30,9 +30,9 @@ const actions = html`<button type="button" class="btn small quiet" title="将当
   <button type="button" class="btn small main"${on('click', 'archiveNew')}>＋ 新建路口</button>`;
 
 export const archiveTab: Markup = html`<div class="arch">${tree}
-  <section class="panel arch-list">
+  <section class="panel column arch-list">
     <header><div class="arch-filters">${filters}</div><div class="arch-actions">${actions}</div></header>
-    <div id="archTable"></div>
-    <footer id="archPager"></footer>
+    <div id="archTable" class="column-body"></div>
+    <footer id="archPager" class="pager"></footer>
   </section>
 </div>`;
