@@ -94,4 +94,15 @@ test('plans, figures and exports follow every edit of a solved line', { timeout:
     );
     expect([name, offsets]).toEqual([name, plan.rows.map((row) => row.offset)]);
   }
+
+  const [saved, loaded] = await page.evaluate(() => {
+    const plans = qv.state.savedPlans.map(({ offsets, rows }) => [offsets, rows.map((row) => row.combo)]);
+    const again = plans.map((_, i) => {
+      qv.applyPlan(i);
+      const { rows } = qv.calculate();
+      return [rows.map((row) => Math.round(row.offsetRel)), rows.map((row) => row.cand.label)];
+    });
+    return [plans, again];
+  });
+  expect(loaded).toEqual(saved);
 });

@@ -1,4 +1,5 @@
 /** The saved plans: list, popup, loading, deleting, and all of them as a spreadsheet. */
+import { solveRunning } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, setField } from '../../core/kit/markup.ts';
 import { define, has, qv } from '../../core/kit/registry.ts';
@@ -67,8 +68,6 @@ const operations = {
     line.cycleMin = plan.cycleMin || line.cycleMin;
     line.cycleMax = plan.cycleMax || line.cycleMax;
     line.intersections = structuredClone(plan.intersections ?? []);
-    // The solution belonged to the junctions as they were.
-    line.solution = null;
     qv.ensureLineShape(line);
     state.currentLineId = line.id;
 
@@ -78,6 +77,8 @@ const operations = {
       state.inWeight = plan.inWeight;
     }
     if (plan.phaseScheme) state.phaseScheme = plan.phaseScheme;
+    // The phases of the plan, not those that would be chosen today.
+    line.solution = solveRunning(line, state);
     setField('selDirection', state.direction);
     qv.updateWeightSliderVisibility();
     changed('line', 'lines');
