@@ -64,6 +64,18 @@ export function flag(
   return on ? new Markup(` ${name}`) : nothing;
 }
 
+/** What each element shows, to be compared with again: reading markup takes longer than all the rest. */
+const shown = new WeakMap<Element, { text: string; content: Element }>();
+
+function read(target: Element, { text }: Markup): Element {
+  const before = shown.get(target);
+  if (before?.text === text) return before.content;
+  const content = target.cloneNode(false) as Element;
+  content.innerHTML = text;
+  shown.set(target, { text, content });
+  return content;
+}
+
 /**
  * Draws an element's content. What stays the same is left alone, and so is what the user is doing in it: focus and
  * caret, text that is typed but not yet taken over, scroll positions, open `<details>`. Items of a list that can grow
@@ -76,10 +88,8 @@ export function put(target: Element | null, markup: Markup): void {
     target.innerHTML = markup.text;
     return;
   }
-  const next = target.cloneNode(false) as Element;
-  next.innerHTML = markup.text;
   const restore = keepEntries(target);
-  morphContent(target, next);
+  morphContent(target, read(target, markup));
   restore();
 }
 

@@ -29,7 +29,9 @@ function morph(old: Node, next: Node): void {
   }
 }
 
-/** What is added, removed or moved lies between what is alike at the beginning and at the end. */
+/**
+ * `next` stays as it is. What is added, removed or moved lies between what is alike at the beginning and at the end.
+ */
 export function morphContent(old: Element, next: Element): void {
   const before = [...old.childNodes];
   const after = [...next.childNodes];
@@ -42,19 +44,21 @@ export function morphContent(old: Element, next: Element): void {
 
   const between = new Map<string, Node[]>();
   for (const node of before.slice(start, before.length - end)) {
-    const kind = kindOf(node);
-    between.set(kind, [...(between.get(kind) ?? []), node]);
+    const alikes = between.get(kindOf(node));
+    if (alikes) alikes.push(node);
+    else between.set(kindOf(node), [node]);
   }
-  const content = after.map((node, i) => {
+  const kept = after.map((node, i) => {
     if (i < start) return before[i];
     if (i >= after.length - end) return before[before.length - after.length + i];
-    return between.get(kindOf(node))?.shift() ?? node;
+    return between.get(kindOf(node))?.shift();
   });
-  for (const nodes of between.values()) for (const node of nodes) node.parentNode?.removeChild(node);
+  for (const nodes of between.values()) for (const node of nodes) old.removeChild(node);
   let at = old.firstChild;
-  content.forEach((node, i) => {
-    if (node === at) at = at.nextSibling;
-    else old.insertBefore(node, at);
-    if (node !== after[i]) morph(node, after[i]);
+  after.forEach((node, i) => {
+    const own = kept[i];
+    if (own && own === at) at = at.nextSibling;
+    else old.insertBefore(own ?? node.cloneNode(true), at);
+    if (own) morph(own, node);
   });
 }
