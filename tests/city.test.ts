@@ -29,7 +29,7 @@ const region = (level: string, kids: object[]) => ({
   districts: [area('甲', '116.4,39.9', level, kids)],
 });
 
-/** Three maps that follow the city, on a page whose tabs may not have theirs yet. */
+/** Three maps that follow the city and show nothing else, on a page whose tabs may not have theirs yet. */
 const addMaps = (page: Page) =>
   page.evaluate(() => {
     for (const city of ['config', 'evaluation', 'evalSpot'] as const) {
@@ -42,9 +42,9 @@ const addMaps = (page: Page) =>
 const centers = (page: Page) =>
   page.evaluate(() => [
     ...new Set(
-      qv.qvCityMaps().map(({ map }) => {
+      qv.qvCityMaps().flatMap(({ map }) => {
         const { lat, lng } = map.getCenter();
-        return `${lat.toFixed(2)}, ${lng.toFixed(2)}`;
+        return map === qv.monitorMap ? [] : `${lat.toFixed(2)}, ${lng.toFixed(2)}`;
       }),
     ),
   ]);
@@ -187,7 +187,7 @@ test('the scope shows a city, hides what crosses several, and loses nothing', as
         entry('a', '上海'),
         entry('b', '苏州市'),
         entry('c', ''),
-        entry('d', '', { sub: '上海市' }),
+        entry('d', '', { sub: '上海市', arms: {} }),
       ],
     },
   });

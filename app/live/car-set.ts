@@ -78,6 +78,7 @@ export function startCars(
   };
   const place = (dir: Direction, d: number) => placeOn(lanes[dir], cum, d);
   let timer: Timer | null = null;
+  let shown = true;
   const set: CarSet = {
     map,
     line,
@@ -122,6 +123,8 @@ export function startCars(
         if (!on) m.remove();
         else if (!map.hasLayer(m)) m.addTo(map);
       }
+      if (on && !shown) set.tick();
+      shown = on;
     },
     stop() {
       timer?.stop();
@@ -136,7 +139,7 @@ export function startCars(
   });
   set.tick();
   // Cars that nobody sees stand still; the clock tells them where to go on.
-  const inSight = () => !document.hidden && map.getContainer().clientWidth > 0;
+  const inSight = () => shown && !document.hidden && map.getContainer().clientWidth > 0;
   timer = every(
     carTick(),
     () => true,

@@ -117,6 +117,11 @@ function uncoordinated(it: Intersection, line: Line | null | undefined, extras: 
 const whole = (offset: number | undefined): number => Math.round(offset ?? 0);
 
 const operations = {
+  /** The solution that lamps, cars, bands and figures of a line read. */
+  qvLineSolution: solutionOf,
+  /** The line that a junction runs with, where several cross. */
+  qvGoverningPlace: governingPlace,
+
   qvLineLiveC(line: Line | null | undefined): number {
     if (!line) return 0;
     const C = solutionOf(line)?.C || num(line.solution?.C) || num(line.commonCycle);

@@ -1,9 +1,10 @@
 /** The start of the page's work: the stored work state, the city, and the first full render. */
-import { html, setField } from '../core/kit/markup.ts';
+import { html } from '../core/kit/markup.ts';
 import { attempt, define, qv, tolerate } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
 import { page } from '../core/work/page.ts';
 import { state } from '../core/work/state.ts';
+import { DEFAULT_CITY } from '../geo/cities.ts';
 
 const YELLOW_DONE = 'qvYlw3v1';
 let yellowDone = false;
@@ -27,6 +28,8 @@ const operations = {
     tolerate('qvRestore', () => qv.qvRestore());
     if (qv.qvCityRemembered()) state.city = qv.qvCityResolve(state.city, 0) || state.city;
     else qv.qvCityRemember(state.city);
+    page.__qvLastRealCity = qv.qvIsNationwide() ? (qv.qvCityRemembered()?.real ?? '') : state.city;
+    page.congestionCity = page.__qvLastRealCity || DEFAULT_CITY;
     qv.qvYlwMigrate();
     qv.fillParameters();
     qv.qvCityLabel();
@@ -48,8 +51,6 @@ const operations = {
     addEventListener('resize', measureMaps);
     addEventListener('qv:maps-resize', measureMaps);
     qv.updateAll();
-    page.congestionCity = state.city;
-    setField('congestionCity', state.city);
     attempt('renderMonitorTab');
   },
 };

@@ -21,6 +21,8 @@ export interface RememberedCity {
   city: string;
   /** When it was chosen, in ms. */
   at: number;
+  /** The last single city, where all are shown. */
+  real?: string;
 }
 
 const operations = {
@@ -98,14 +100,17 @@ const operations = {
           localStorage.getItem(QV_CITY_KEY) ?? 'null',
         ) as Partial<RememberedCity> | null;
         if (typeof stored?.city !== 'string' || !stored.city) return null;
-        return { city: stored.city, at: Number(stored.at) || 0 };
+        const real = typeof stored.real === 'string' ? stored.real : '';
+        return { city: stored.city, at: Number(stored.at) || 0, real };
       }) ?? null
     );
   },
 
   qvCityRemember(city: string): void {
     if (!city) return;
-    tolerate('qv-city', () => localStorage.setItem(QV_CITY_KEY, JSON.stringify({ city, at: Date.now() })));
+    const real = qv.qvIsNationwide(city) ? page.__qvLastRealCity : city;
+    const chosen: RememberedCity = { city, at: Date.now(), real };
+    tolerate('qv-city', () => localStorage.setItem(QV_CITY_KEY, JSON.stringify(chosen)));
     attempt('qvPrefSync');
   },
 

@@ -1,7 +1,5 @@
 /** Moves the whole page to another city, and keeps the cities of records in step with their coordinates. */
-import { setField } from '../core/kit/markup.ts';
 import { attempt, define, qv, tolerate } from '../core/kit/registry.ts';
-import { after } from '../core/kit/time.ts';
 import { changed, prepares } from '../core/kit/views.ts';
 import { page } from '../core/work/page.ts';
 import { state } from '../core/work/state.ts';
@@ -43,7 +41,6 @@ const operations = {
     for (const line of new Set([...state.lines, qv.qvCurLine()])) line.city ||= city;
     attempt('qvEvalCitySet', city);
     page.congestionCity = city;
-    setField('congestionCity', city);
     attempt('loadCongestionWarning');
 
     const center = cityCenter(city);

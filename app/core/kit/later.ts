@@ -1,5 +1,4 @@
 import type { ArchiveEntry } from '../model/archive.ts';
-import type { Markup } from './markup.ts';
 
 /**
  * Operations that are already called but belong to subsystems which are not built yet. They are reached
@@ -15,10 +14,6 @@ export interface Later {
   spotRenderSchemes(): void;
   spotSchemeClockTick(): void;
   spotLedgerView(id: string): void;
-  /** Opens a line's junction in the single-intersection design. */
-  openIntersectionSpot(lineId: string, index: number): void;
-  /** The icon of a junction that shows its number or sign only. */
-  qvBadgeOnlyHTML(label: string | number, colour?: string): Markup;
   renderEvalLedger(): void;
   /** Opens an entry in the archive wizard. */
   spotGotoArchiveEdit(id: string): void;
@@ -26,7 +21,6 @@ export interface Later {
   /** Starts the archive wizard, for a new entry or an existing one. */
   archiveNew(): void;
   archiveEditWizard(id: string): void;
-  renderMonitorTab(): void;
   renderSolutionTab(): void;
   renderSolmonList(): void;
   renderEvaluationTab(): void;
@@ -59,9 +53,6 @@ export interface Later {
     shared(): { kind: string }[];
   };
   qvSharedOpen(): void;
-  /** Shows a band of a map as long as the corridor switch of the legend is on; forgets such bands. */
-  qvLaneReg(band: object, map: object): object;
-  qvLaneDrop(bands: readonly object[]): void;
   /** Picks archive entries into the current line. */
   archivePickForLine(): void;
   archiveGotoNew(): void;

@@ -1,7 +1,7 @@
 /** The tab 绿波监控: the current line's solution as the arterial workspace draws it. */
-import './solution.css';
-import { on } from '../core/kit/events.ts';
-import { html } from '../core/kit/markup.ts';
+import './waves.css';
+import { on } from '../../core/kit/events.ts';
+import { html } from '../../core/kit/markup.ts';
 
 export const solutionTab = html`<div class="sol-page">
   <aside class="panel column">

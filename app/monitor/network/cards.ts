@@ -1,0 +1,205 @@
+/** The cards beside the lamps, one a junction: a chip that opens into its drawing and its phases. */
+import './cards.css';
+import { on } from '../../core/kit/events.ts';
+import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
+import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { after, everySecond, type Timer } from '../../core/kit/time.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { LiveContext, LivePhase } from '../../core/model/live.ts';
+import type { SpotSolveResult } from '../../core/model/spot.ts';
+import { state } from '../../core/work/state.ts';
+import { cityMap, divIcon, type Marker, marker } from '../../shell/maps.ts';
+import { type PointLayer, showPoints } from './layers.ts';
+import { lampsOf, type Place } from './places.ts';
+
+const CLOSE_MS = 280;
+const PANE = 'qvCardPane';
+const DIALOG = 'qvMonOvStatusModal';
+
+interface Card extends PointLayer {
+  place: Place;
+}
+let cards: Card[] = [];
+let __qvMonOvOpenIdx: number | null = null;
+let closing: Timer | null = null;
+
+/** Of several entries with one name the last counts. */
+const entryOf = ({ spot, name }: Place): ArchiveEntry | undefined =>
+  spot?.entry ?? state.spotLedger.findLast((entry) => name.trim() && entry.name?.trim() === name.trim());
+
+/** Cards lie above the cars. */
+function cardPane(): string {
+  const map = cityMap('monitor')!;
+  if (!map.getPane(PANE)) map.createPane(PANE).style.zIndex = '660';
+  return PANE;
+}
+
+function chip({ name }: Place, i: number): Markup {
+  return html`<div class="qv-ov-card" data-ovidx="${i}" title="${name || '路口'}"${on('mouseenter', 'qvMonOvOpen', i)}${on('mouseleave', 'qvMonOvScheduleClose')}><div class="qv-ov-chip"><i></i><b>${name || '未命名路口'}</b><span>相位图</span></div><div class="qv-ov-body" data-live="card"></div></div>`;
+}
+
+function makeCard(place: Place, i: number): Card {
+  const card: Card = {
+    place,
+    at: place.at,
+    marker: null,
+    make() {
+      const icon = divIcon({
+        className: 'qv-ov-icon',
+        html: chip(place, i).text,
+        iconSize: [124, 20],
+        // Beside the lamp's foot, below its seconds.
+        iconAnchor: [-12, 21],
+      });
+      return marker(place.at, { icon, pane: cardPane(), keyboard: false });
+    },
+  };
+  return card;
+}
+
+function segment(phase: LivePhase, i: number, C: number): Markup {
+  const green = Math.max(1, phase.green || phase.time || 1);
+  const seconds = Math.round(phase.time);
+  const slice = (kind: 'yellow' | 'red', word: string) => {
+    const length = Math.round(phase[kind] || 0);
+    return length > 0 && html`<i class="${kind}" title="${word} ${length}s"></i>`;
+  };
+  const weight = Math.max(6, Math.round((green / C) * 100));
+  return html`<span class="${phase.coord && 'coord'}" style="flex-grow:${weight}" title="${phase.label || `P${i + 1}`} ${seconds}s">${qv.qvPhaseStdIconSVG(phase, 13)}<b>P${i + 1}</b><b>${seconds}s</b></span>${slice('yellow', '黄')}${slice('red', '全红')}`;
+}
+
+function solved(place: Place): SpotSolveResult | null {
+  const plan = entryOf(place)?.plan;
+  const result = plan && attempt('spotSolveOf', structuredClone(plan));
+  return result && Object.keys(result.moves).length ? result : null;
+}
+
+/** Fills an open card, whose status then follows the clock. */
+function fill(body: Element, place: Place, i: number): void {
+  const lamps = lampsOf(place);
+  const result = solved(place);
+  const status = () =>
+    lamps
+      ? qv.qvLiveStatusHTML(lamps, qv.qvLiveState(lamps))
+      : html`<p class="lv-none">该路口暂无可用配时（灰灯 · 不参与实时运行）</p>`;
+  const drawing = result
+    ? html`<svg id="qvMonOvDiag_${i}" viewBox="0 0 560 560"></svg>`
+    : html`<p class="hint">暂无渠化档案</p>`;
+  put(
+    body,
+    html`<header><b>${place.name || '未命名路口'}</b><button type="button" class="btn small secondary" title="打开完整「实时运行状态 · 路口状态图」"${on('click', 'qvMonOvStatus', i)}>状态图</button></header>
+      ${drawing}<div class="qv-ov-status" id="qvMonOvStat_${i}">${status()}</div>
+      <div id="qvMonOvBase_${i}">${qv.qvMonOvPhaseBarHTML(lamps)}</div>
+      <p class="hint">配时相位表 · 鼠标悬停查看实时运行状态 · 点「状态图」看大图</p>`,
+  );
+  if (result) qv.qvLiveDiagramMount(`qvMonOvDiag_${i}`, lamps, result);
+  if (lamps) everySecond(body, () => put(byId(`qvMonOvStat_${i}`), status()));
+}
+
+const cardElement = (card: Marker | null | undefined): HTMLElement | null =>
+  (card?.getElement()?.firstElementChild as HTMLElement | null | undefined) ?? null;
+
+/** An open card stays within the map. */
+function keepInside(card: HTMLElement): void {
+  const map = card.closest('.leaflet-container')?.getBoundingClientRect();
+  const body = card.querySelector('.qv-ov-body')?.getBoundingClientRect();
+  if (!map || !body) return;
+  const aside = Math.min(0, map.right - 8 - body.right);
+  const up = Math.max(map.top + 8 - body.top, Math.min(0, map.bottom - 8 - body.bottom));
+  card.style.translate = `${Math.round(aside)}px ${Math.round(up)}px`;
+}
+
+const operations = {
+  qvMonOvCancelClose(): void {
+    closing?.stop();
+    closing = null;
+  },
+  /** The pointer may be on its way from a lamp to its card. */
+  qvMonOvScheduleClose(): void {
+    qv.qvMonOvCancelClose();
+    closing = after(CLOSE_MS, () => qv.qvMonOvCloseAll());
+  },
+
+  /** Opens a card and closes any other. False when the map doesn't show it. */
+  qvMonOvOpen(i: number): boolean {
+    qv.qvMonOvCancelClose();
+    const card = cards[i];
+    const element = cardElement(card?.marker);
+    const body = element?.querySelector('.qv-ov-body');
+    if (!card || !element || !body) return false;
+    if (__qvMonOvOpenIdx === i) return true;
+    qv.qvMonOvCloseAll();
+    __qvMonOvOpenIdx = i;
+    element.dataset.ovopen = '1';
+    card.marker!.setZIndexOffset(10_000);
+    fill(body, card.place, i);
+    keepInside(element);
+    return true;
+  },
+  qvMonOvOpenAt(place: Place): boolean {
+    return qv.qvMonOvOpen(cards.findIndex((card) => card.place === place));
+  },
+
+  qvMonOvCloseAll(): void {
+    qv.qvMonOvCancelClose();
+    const card = cards[__qvMonOvOpenIdx ?? -1];
+    __qvMonOvOpenIdx = null;
+    const element = cardElement(card?.marker);
+    if (!card || !element) return;
+    delete element.dataset.ovopen;
+    element.style.translate = '';
+    card.marker!.setZIndexOffset(0);
+    put(element.querySelector('.qv-ov-body'), nothing);
+  },
+
+  /** Makes the cards of these places; the map shows them from its closest zoom level on. */
+  qvMonitorOverlayBuild(places: readonly Place[]): void {
+    qv.qvMonOvCloseAll();
+    for (const { marker: m } of cards) m?.remove();
+    cards = places.map(makeCard);
+  },
+
+  /** Puts up the cards in view, or takes all away. */
+  qvMonitorOverlayZoom(): void {
+    const map = cityMap('monitor');
+    if (!map) return;
+    const on = qv.qvMonLODLevel() === 3;
+    if (!on) qv.qvMonOvCloseAll();
+    showPoints(map, cards, on);
+  },
+
+  qvMonOvPhaseBarHTML(context: LiveContext | null): Markup {
+    if (!context?.phases.length) return html`<p class="hint">暂无配时相位表</p>`;
+    const total = context.phases.reduce((sum, { time }) => sum + time, 0);
+    const C = context.C || total;
+    return html`<p class="qv-ov-head">配时相位表 · 相位差 ${qv.qvLiveShownOffset(context)} s<b>${Math.round(total)}/${Math.round(C)}</b></p>
+      <div class="qv-ov-bar">${context.phases.map((phase, i) => segment(phase, i, C))}</div>`;
+  },
+
+  /** The whole status view of a card's junction, in a dialog. */
+  qvMonOvStatus(i: number): void {
+    const place = cards[i]?.place;
+    if (!place) return;
+    const { name, plan, spot } = place;
+    const record = entryOf(place) ?? { id: '', name, C: plan?.cycleTime ?? 0, los: '' };
+    const options = { prefix: 'qvMonOvSt', typeLabel: spot ? '单点路口 · 非绿波带' : '干线协调路口' };
+    const view = attempt('qvSpotStatusBlocks', record, options);
+    qv.qvModal(
+      DIALOG,
+      `查看状态 · ${name || '未命名'}`,
+      html`${view ?? html`<p class="empty">该路口暂无可用于状态图的配时档案</p>`}<div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvCloseModal', DIALOG)}>关闭</button></div>`,
+    );
+    byId(DIALOG)?.classList.add('qv-mask-mid');
+    if (view) qv.qvSpotStatusBind(record, options);
+  },
+};
+type CardOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends CardOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('__qvMonOvTargets', () => cards.map(({ place }) => place));
+  expose('__qvMonOvOpenIdx', () => __qvMonOvOpenIdx);
+}

@@ -1,0 +1,112 @@
+/** What the monitor shows: the lines of the city scope as they are now, and the junctions outside them. */
+
+import type { GradedPlan } from '../../core/engine/grade.ts';
+import { bandStat, lineCycle } from '../../core/engine/index.ts';
+import { define, qv } from '../../core/kit/registry.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { Band, Heading, Intersection } from '../../core/model/line.ts';
+import { num } from '../../core/model/numbers.ts';
+import type { LatLng } from '../../core/model/place.ts';
+import { state } from '../../core/work/state.ts';
+
+export interface MonitorPlan extends GradedPlan {
+  lineId: string;
+  name: string;
+  /** The line's own junctions, not copies. */
+  intersections: Intersection[];
+  cycleTime: number;
+  direction: string;
+  outBand: { bandwidth: number };
+  inBand: { bandwidth: number };
+  upDir: Heading;
+  downDir: Heading;
+  upSpeed: number;
+  downSpeed: number;
+}
+
+export interface MonitorFreeSpot {
+  id: string;
+  name: string;
+  lat: number;
+  lng: number;
+  entry: ArchiveEntry;
+  C: number;
+  los: string;
+}
+
+const nameOf = ({ name }: { name?: string }): string => (name ?? '').trim();
+
+/** A position on the map; none for what was never placed. */
+export function placed(point: { lat?: unknown; lng?: unknown } | null | undefined): LatLng | null {
+  const at: LatLng = [num(point?.lat, 0), num(point?.lng, 0)];
+  return at[0] && at[1] ? at : null;
+}
+const placeKey = ([lat, lng]: LatLng): string => `@${lat.toFixed(5)},${lng.toFixed(5)}`;
+
+/** Seconds of a band: its width if it runs through, else the mean of its sections. */
+function bandWidth(band: Band | undefined): number {
+  const { ok, full, avg } = bandStat(band);
+  return ok ? full : avg;
+}
+
+const operations = {
+  /** Lines of which every junction has its place. */
+  monitorLinePlans(): MonitorPlan[] {
+    return qv.qvCityLines().flatMap((line): MonitorPlan[] => {
+      qv.ensureLineShape(line);
+      const { id, name, intersections, upDir, downDir, upSpeed, downSpeed } = line;
+      if (intersections.length < 2 || !intersections.every(placed)) return [];
+      const solution = qv.qvLineSolution(line);
+      return [
+        {
+          lineId: id,
+          name,
+          intersections,
+          cycleTime: solution?.C || lineCycle(line) || 120,
+          direction: state.direction,
+          outBand: { bandwidth: bandWidth(solution?.bandUp) },
+          inBand: { bandwidth: bandWidth(solution?.bandDown) },
+          upDir,
+          downDir,
+          upSpeed: upSpeed || 40,
+          downSpeed: downSpeed || 40,
+        },
+      ];
+    });
+  },
+
+  /** Archive entries that stand in no line, whatever its city. */
+  monitorFreeSpots(): MonitorFreeSpot[] {
+    const used = new Set<string>();
+    const use = (name: string, at: LatLng | null): void => {
+      if (name) used.add(name);
+      if (at) used.add(placeKey(at));
+    };
+    for (const line of state.lines) for (const it of line.intersections) use(nameOf(it), placed(it));
+    const spots: MonitorFreeSpot[] = [];
+    for (const entry of qv.qvCityLedger()) {
+      const at = placed(entry.plan);
+      const name = nameOf(entry);
+      if (!at || used.has(name) || used.has(placeKey(at))) continue;
+      use(name, at);
+      spots.push({
+        id: entry.id,
+        name: name || `单点路口${spots.length + 1}`,
+        lat: at[0],
+        lng: at[1],
+        entry,
+        C: num((entry.plan as { C?: number }).C, 0) || num(entry.C, 0),
+        los: entry.los ?? '',
+      });
+    }
+    return spots;
+  },
+};
+type DataOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends DataOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

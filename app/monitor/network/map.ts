@@ -1,0 +1,175 @@
+/** The map of 路网监控: every line as a corridor in the colour of its green wave, its junctions and its cars. */
+import './network.css';
+import { byId, html, put } from '../../core/kit/markup.ts';
+import { attempt, define, expose, type OpResult, qv, tolerate } from '../../core/kit/registry.ts';
+import { oncePerFrame } from '../../core/kit/time.ts';
+import { shows } from '../../core/kit/views.ts';
+import type { LatLng } from '../../core/model/place.ts';
+import { state } from '../../core/work/state.ts';
+import {
+  cityMap,
+  createMap,
+  divIcon,
+  type LeafletMap,
+  latLngBounds,
+  type Marker,
+  marker,
+  type Polyline,
+  polyline,
+} from '../../shell/maps.ts';
+import { type MonitorPlan, placed } from './data.ts';
+import { placeLabels } from './labels.ts';
+import { coversView } from './layers.ts';
+import { keepMarkers, lineName, type Place, placesOf } from './places.ts';
+
+interface Corridor {
+  plan: MonitorPlan;
+  points: LatLng[];
+  lines: Polyline[];
+  label: Marker;
+  name: string;
+  /** Its cars, once it has been in view with them. */
+  cars: OpResult<'qvQuilvaneCarsForLine'> | undefined;
+}
+let corridors: Corridor[] = [];
+let places: Place[] = [];
+
+const LABEL_HEIGHT = 20;
+/** Chinese characters are as wide as they are high. */
+const labelWidth = (name: string): number =>
+  16 + [...name].reduce((sum, c) => sum + (c > '\u2e80' ? 12 : 7.5), 0);
+
+function drawCorridor(map: LeafletMap, plan: MonitorPlan, k: number): Corridor {
+  const points = plan.intersections.map((it) => placed(it)!);
+  const grade = qv.qvBandGrade(plan);
+  const round = { lineCap: 'round', lineJoin: 'round' } as const;
+  const lines = [
+    polyline(points, { ...round, color: grade.line, weight: 16, opacity: 0.2, interactive: false }),
+    polyline(points, { ...round, className: 'mon-halo', weight: 11, opacity: 0.62, interactive: false }),
+    polyline(points, { ...round, color: grade.line, weight: 6, opacity: 0.96, bubblingMouseEvents: false }),
+  ];
+  lines[2].on('dblclick', () => qv.openMonitorDetail(k));
+  const name = lineName(plan, k);
+  const label = marker(points[Math.floor(points.length / 2)], {
+    icon: divIcon({
+      className: 'mon-label',
+      html: html`<span class="tag grade-${grade.level}">${name}</span>`.text,
+      iconSize: [0, 0],
+    }),
+    interactive: false,
+    keyboard: false,
+  });
+  for (const line of lines) qv.qvMonAdd('corridor', line, map);
+  qv.qvMonAdd('labels', label, map);
+  return { plan, points, lines, label, name, cars: undefined };
+}
+
+/** Moves the names to where they cover none of the others. */
+function arrangeLabels(map: LeafletMap): void {
+  const labels = corridors.map(({ points, name }) => ({
+    points: points.map((at) => map.latLngToContainerPoint(at)),
+    width: labelWidth(name),
+    height: LABEL_HEIGHT,
+  }));
+  placeLabels(labels).forEach((at, i) => {
+    const { label } = corridors[i];
+    if (at) label.setLatLng(map.containerPointToLatLng([at.x, at.y]));
+    label.setOpacity(at ? 1 : 0);
+  });
+}
+
+/** Cars drive on the lines in view, from the second zoom level on. */
+function showCars(map: LeafletMap): void {
+  const on = qv.qvMonLODLampOn() && qv.qvLVOn('corridor');
+  const view = map.getBounds().pad(0.1);
+  for (const corridor of corridors) {
+    const visible = on && view.intersects(latLngBounds(corridor.points));
+    if (visible && corridor.cars === undefined)
+      corridor.cars = attempt('qvQuilvaneCarsForLine', map, qv.lineById(corridor.plan.lineId));
+    corridor.cars?.setVisible(visible);
+  }
+}
+
+function clear(): void {
+  for (const { lines, label, cars } of corridors) {
+    for (const line of lines) line.remove();
+    label.remove();
+    tolerate('cars', () => cars?.stop());
+  }
+  corridors = [];
+  for (const group of Object.values(qv.monitorLayerGroups)) group.length = 0;
+}
+
+const operations = {
+  initMonitorMap(): void {
+    const box = byId('monitorMap');
+    if (!box || cityMap('monitor')) return;
+    const map = createMap(box, { city: 'monitor', minZoom: 10, maxZoom: 19 });
+    qv.showTrafficLayer('monitor');
+    const follow = oncePerFrame(() => qv.qvMonLODApply());
+    map.on('moveend', follow);
+    map.on('move', () => coversView(map) || follow());
+    map.on('zoomend', () => arrangeLabels(map));
+  },
+
+  /** Shows what belongs to the zoom and the part in view. */
+  qvMonLODApply(): void {
+    const map = cityMap('monitor');
+    if (!map) return;
+    map.getContainer().dataset.level = String(qv.qvMonLODLevel());
+    tolerate('layers', () => qv.qvLVApply());
+    tolerate('cars', () => showCars(map));
+    tolerate('cards', () => qv.qvMonitorOverlayZoom());
+    tolerate('legend', () => qv.qvLegendSyncUI());
+  },
+
+  /** Draws everything anew where the map stands. */
+  qvMonRerender(): void {
+    qv.initMonitorMap();
+    const map = cityMap('monitor');
+    if (!map) return;
+    clear();
+    const plans = qv.monitorLinePlans();
+    const spots = qv.monitorFreeSpots();
+    put(
+      byId('monitorSummary'),
+      html`<span title="已完成协调设计的干线绿波走廊条数"><b>${plans.length}</b> 条绿波</span>
+        <span class="spot" title="已通过单点优化处置的路口数（单点优化台账条目数）"><b>${state.spotLedger.length}</b> 个单点优化路口</span>`,
+    );
+    corridors = plans.map((plan, k) => drawCorridor(map, plan, k));
+    places = keepMarkers(map, places, placesOf(plans, spots));
+    for (const place of places) qv.qvMonAdd(place.role.group, place);
+    qv.renderMonitorLegend(plans, spots);
+    qv.qvMonitorOverlayBuild(places);
+    arrangeLabels(map);
+    qv.qvMonLODApply();
+  },
+
+  /** Draws the tab as one that is entered: the whole city, and what there is to do. */
+  renderMonitorTab(): void {
+    qv.qvMonRerender();
+    const map = cityMap('monitor');
+    if (!map) return;
+    qv.qvMapFit(map, [...corridors.flatMap(({ points }) => points), ...places.map(({ at }) => at)], {
+      ...{ maxZoom: 13, padding: 30, zoom: 13 },
+    });
+    attempt('renderOptimizeReminder');
+  },
+};
+type MapOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends MapOperations {
+    /** The junctions' markers that have been in view. */
+    readonly monitorMarkers: Marker[];
+    readonly monitorMap: LeafletMap | null;
+  }
+}
+
+export function install(): void {
+  define(operations);
+  expose('monitorMap', () => cityMap('monitor'));
+  expose('monitorMarkers', () => places.flatMap(({ marker: m }) => m ?? []));
+  expose('__monSims', () => corridors.flatMap(({ cars }) => cars ?? []));
+  shows(['entry', 'city'], 'monitorMap', 'renderMonitorTab');
+  shows(['line', 'lines', 'archive'], 'monitorMap', 'qvMonRerender');
+}

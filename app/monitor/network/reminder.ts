@@ -1,0 +1,93 @@
+/** What needs optimising in the city scope: arterials with a narrow green wave, junctions without good timing. */
+import { on } from '../../core/kit/events.ts';
+import { html, type Markup } from '../../core/kit/markup.ts';
+import { define, qv } from '../../core/kit/registry.ts';
+import { shows } from '../../core/kit/views.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { num } from '../../core/model/numbers.ts';
+import { state } from '../../core/work/state.ts';
+import { QV_NATION_CITY } from '../../geo/cities.ts';
+import { showSide } from './side-panel.ts';
+
+const ENOUGH = 0.4;
+const POOR = 0.2;
+
+interface ReminderItem {
+  key: string;
+  name: string;
+  type: string;
+  severity: 'bad' | 'warn' | 'todo';
+  go: Markup;
+}
+const WORD = { bad: '较差', warn: '一般', todo: '需配时' } as const;
+
+function arterials(): ReminderItem[] {
+  const everywhere = qv.qvIsNationwide();
+  const ids = everywhere ? null : qv.qvCityLineIds();
+  return [...qv.solmonGroupPlans().values()].flatMap(({ key, latest: { p }, lineName }) => {
+    if (ids && !ids.has(key) && !qv.qvEntityInCity(p)) return [];
+    const width = (num(p.outBand?.bandwidth) + num(p.inBand?.bandwidth)) / 2;
+    const ratio = width / (num(p.cycleTime) || 120);
+    if (ratio >= ENOUGH) return [];
+    return [
+      {
+        key: `line:${key}`,
+        name: p.name.replace(/ · 方案\d+$/, '') || lineName,
+        type: `干线绿波 · 带宽占比 ${Math.round(ratio * 100)}%`,
+        severity: ratio < POOR ? 'bad' : 'warn',
+        go: on('click', 'qvGotoConfigOptimize', p.lineId ?? ''),
+      },
+    ];
+  });
+}
+
+/** Designs whose phases are computed hold none; their service level tells that they have been timed. */
+const isTimed = ({ los, plan, linePhases }: ArchiveEntry): boolean =>
+  !!(los || plan?.phases?.length || linePhases?.phases?.length);
+
+function junctions(): ReminderItem[] {
+  return qv
+    .qvCityLedger()
+    .filter((entry) => entry.los === 'E' || entry.los === 'F' || !isTimed(entry))
+    .map(({ id, name }) => ({
+      key: `spot:${id}`,
+      name: name || '单点路口',
+      type: '单点路口',
+      severity: 'todo',
+      go: on('click', 'qvMonGoSpot', id),
+    }));
+}
+
+const row = ({ key, name, type, severity, go }: ReminderItem): Markup =>
+  html`<li class="side-row ${severity}" data-key="${key}"><b title="${name}">${name}</b><span class="tag ${severity}">${WORD[severity]}</span><small>${type}</small><button type="button" class="text-btn"${go}>去优化</button></li>`;
+
+const operations = {
+  renderOptimizeReminder(): void {
+    const items = [...arterials(), ...junctions()];
+    const everywhere = qv.qvIsNationwide();
+    const scope = everywhere ? QV_NATION_CITY : state.city || '未选城市';
+    const none = everywhere
+      ? '当前保存的方案质量良好，暂无待优化项。'
+      : `「${state.city || '当前城市'}」暂无待优化项；档案仍完整保留，点顶栏「🌐 全国」可查看全部。`;
+    showSide('reminder', {
+      stats: html`<p class="side-count"><b>共 ${items.length} 项待优化</b> · ${scope}</p>`,
+      list: items.length
+        ? html`<ul class="side-rows">${items.map(row)}</ul>`
+        : html`<p class="empty">${none}</p>`,
+    });
+  },
+
+  /** From a reminder into the junction's timing. */
+  qvMonGoSpot(id: string): void {
+    if (qv.switchTab('spot')) qv.archiveGoOptimize(id);
+  },
+};
+type ReminderOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends ReminderOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  shows(['entry', 'lines', 'plans', 'archive', 'city'], 'congestionList', 'renderOptimizeReminder');
+}

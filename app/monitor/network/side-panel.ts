@@ -1,0 +1,50 @@
+/** The panel at the left of 路网监控. It shows what needs optimising, or the ranking of congested junctions. */
+import { on } from '../../core/kit/events.ts';
+import { byId, flag, html, type Markup, put, setText } from '../../core/kit/markup.ts';
+import { qv } from '../../core/kit/registry.ts';
+
+interface Mode {
+  title: string;
+  about: string;
+  refresh: string;
+  again: 'renderOptimizeReminder' | 'loadCongestionWarning';
+}
+const MODES = {
+  reminder: {
+    title: '待优化提醒',
+    about: '现状保存方案中需优化的提醒',
+    refresh: '刷新提醒',
+    again: 'renderOptimizeReminder',
+  },
+  ranking: {
+    title: '拥堵预警',
+    about: '按路口实时拥堵程度排名',
+    refresh: '刷新拥堵',
+    again: 'loadCongestionWarning',
+  },
+} as const satisfies Record<string, Mode>;
+export type SideMode = keyof typeof MODES;
+
+export interface SideContent {
+  stats: Markup;
+  list: Markup;
+}
+
+/** Heading, button, counts and list change together. */
+export function showSide(mode: SideMode, { stats, list }: SideContent): void {
+  const { title, about } = MODES[mode];
+  setText('monitorSideTitle', title);
+  setText('monitorSideSub', about);
+  showRefresh(mode);
+  put(byId('congestionStats'), stats);
+  put(byId('congestionList'), list);
+  qv.qvCityLabel();
+}
+
+export function showRefresh(mode: SideMode, busy = false): void {
+  const { refresh, again } = MODES[mode];
+  put(
+    byId('monitorSideRefresh'),
+    html`<button type="button" class="btn small" id="congestionRefreshBtn"${flag('disabled', busy)}${on('click', again)}>${busy ? '查询中...' : refresh}</button>`,
+  );
+}

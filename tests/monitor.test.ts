@@ -1,0 +1,94 @@
+/** 路网监控: what shows at which zoom, and where it leads. */
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
+import { expect, test, WORK_STATE } from './support.ts';
+
+declare const qv: Registry;
+
+const zoomTo = (page: Page, zoom: number, i = 2) =>
+  page.evaluate(
+    ([z, at]) => {
+      const { lat, lng } = qv.state.lines[0].intersections[at];
+      qv.monitorMap!.setView([lat, lng], z, { animate: false });
+      qv.qvMonLODApply();
+    },
+    [zoom, i],
+  );
+const counts = async (page: Page) => ({
+  lamps: await page.locator('#monitorMap .qv-sig-live').count(),
+  cars: await page.locator('#monitorMap .qv-car-ic').count(),
+  cards: await page.locator('#monitorMap .qv-ov-card').count(),
+});
+
+test('the map shows corridors from afar, then lamps and cars, then cards that open at a lamp', async ({
+  open,
+}) => {
+  const { page } = await open();
+  expect(await page.locator('#monitorMap .mon-label').textContent()).toBe('杨高中路');
+  expect(await counts(page)).toEqual({ lamps: 0, cars: 0, cards: 0 });
+  await zoomTo(page, 14);
+  expect(await counts(page)).toEqual({ lamps: 5, cars: 2, cards: 0 });
+  await page.getByRole('checkbox', { name: '干线绿波带 / 仿真车道线' }).uncheck();
+  expect(await counts(page)).toEqual({ lamps: 5, cars: 0, cards: 0 });
+  await page.getByRole('checkbox', { name: '全选' }).check();
+
+  // Out of view is out of the page.
+  await zoomTo(page, 19, 0);
+  expect(await counts(page)).toMatchObject({ lamps: 1, cards: 1 });
+  await page.locator('#monitorMap .qv-sig-live').hover();
+  const card = page.locator('[data-ovopen]');
+  await card.hover();
+  const same = await page.evaluate(() => {
+    const lamp = document.querySelector('#monitorMap .qv-sig-live')?.getAttribute('title') ?? '';
+    const status = document.querySelector('[data-ovopen] .lv-now')?.textContent ?? '';
+    const [, phase, word, seconds] = /：(\S+) (\S+) 剩余 (\d+)s/.exec(status) ?? [];
+    return lamp.endsWith(`· ${phase} ${word} ${seconds}s`);
+  });
+  expect(same).toBe(true);
+  await card.getByRole('button', { name: '状态图' }).click();
+  expect(await page.locator('#qvMonOvStatusModal').textContent()).toContain('干线协调路口');
+  await page.getByRole('button', { name: '关闭' }).last().click();
+  await page.mouse.move(5, 5);
+  await expect.poll(() => card.count()).toBe(0);
+});
+
+test('the popup of a lamp leads into the design, and says so when its junction is gone', async ({ open }) => {
+  const { page } = await open();
+  const toast = () => page.locator('#toastMsg').textContent();
+  const design = () => page.evaluate(() => JSON.stringify(qv.state.spot));
+  const before = await design();
+  await page.evaluate(() => qv.openIntersectionSpot('line-yanggao', 9));
+  expect(await toast()).toContain('打开单点配置失败');
+  expect(await design()).toBe(before);
+  await zoomTo(page, 16);
+  await page.locator('#monitorMap .qv-sig-live').first().click();
+  await page.getByRole('button', { name: '单点路口配置' }).click();
+  expect(await toast()).toMatch(/路口「杨高中路与.+」已切换到单点路口配置/);
+});
+
+test('the reminder speaks of current plans only, and of junctions without timing', async ({ open }) => {
+  const plan = (id: number, lineId: string, width: number) => ({
+    ...{ id, lineId, name: `${lineId} · 方案${id}`, city: '上海市', cycleTime: 100, intersections: [] },
+    ...{ outBand: { bandwidth: width }, inBand: { bandwidth: width } },
+  });
+  const entry = (id: string, los: string) => ({ id, name: id, los, city: '上海市', plan: { name: id } });
+  const { page } = await open({
+    work: {
+      lines: [...WORK_STATE.lines, { id: 'b', name: '二路', city: '上海市', intersections: [] }],
+      // The later one counts, wherever it stands; the arterial of the last is deleted.
+      savedPlans: [
+        plan(3, 'line-yanggao', 15),
+        plan(2, 'line-yanggao', 60),
+        plan(4, 'b', 60),
+        plan(5, 'gone', 1),
+      ],
+      spotLedger: [entry('好路口', 'B'), entry('差路口', 'F'), entry('新路口', '')],
+    },
+  });
+  const rows = await page.locator('#congestionList .side-row').allTextContents();
+  expect(rows).toEqual([
+    'line-yanggao较差干线绿波 · 带宽占比 15%去优化',
+    '差路口需配时单点路口去优化',
+    '新路口需配时单点路口去优化',
+  ]);
+});
