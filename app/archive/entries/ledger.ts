@@ -3,9 +3,11 @@ import { localDateTime } from '../../core/kit/local-time.ts';
 import { attempt, define, has, type Known, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
+import type { LatLng } from '../../core/model/place.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
+import { sameCity } from '../../geo/cities.ts';
 import { qvGeoCityOf } from '../../geo/ownership.ts';
 import { openedAs } from '../../shell/unsaved.ts';
 import { isOpenJunction, passDesignTo } from '../../spot/design/junction-change.ts';
@@ -81,11 +83,23 @@ function renameJunctions(opened: ReturnType<typeof openedAs>, name: string): voi
   if (renamed.length) changed('line', 'lines');
 }
 
+/**
+ * Where an unplaced junction lies: where an arterial has it, else where the user works, unless it is known to belong to
+ * another city.
+ */
+function likelyPlace(s: SpotDesign, city?: string): LatLng | null {
+  const placed = state.lines.flatMap((line) => line.intersections).filter(positionOf);
+  const junction = placed.find((it) => isSameJunction(it, s));
+  if (junction) return positionOf(junction);
+  const here = qv.qvCurrentLL();
+  const isElsewhere = here && city && !sameCity(qvGeoCityOf(here.lat, here.lng)?.city ?? city, city);
+  return here && !isElsewhere ? [here.lat, here.lng] : null;
+}
+
 /** Position and sub-area of the design, filled from the entry it replaces or from where the user works. */
 function settlePlace(s: SpotDesign, previous: ArchiveEntry | null): void {
   if (!positionOf(s)) {
-    const here = qv.qvCurrentLL();
-    const place = positionOf(previous) ?? (here && [here.lat, here.lng]);
+    const place = positionOf(previous) ?? likelyPlace(s, previous?.city);
     if (place) [s.lat, s.lng] = place;
   }
   s.sub = s.sub?.trim() || previous?.sub || qv.qvCurCityName();

@@ -105,6 +105,10 @@ function schemeOfPeriod(entry: ArchiveEntry, period: ArchivePeriod): Partial<Tim
   };
 }
 
+/** The first scheme that covers a moment runs: the one made for the whole day must not hide what periods say. */
+const templateLast = (schemes: readonly TimingScheme[]): TimingScheme[] =>
+  schemes.toSorted((a, b) => Number(!!a.fromTemplate) - Number(!!b.fromTemplate));
+
 /** Brings the schemes of an entry's periods in line with them; tells how many periods have one. */
 export function qvSyncPeriodsToSchemes(entry: ArchiveEntry | null | undefined, now = Date.now()): number {
   if (!entry?.periods?.length) return 0;
@@ -120,7 +124,7 @@ export function qvSyncPeriodsToSchemes(entry: ArchiveEntry | null | undefined, n
     Object.assign(scheme, schemeOfPeriod(entry, period));
   }
   const names = new Set(named.map(trimmed));
-  entry.schemes = schemes.filter((s) => !s.fromPeriod || names.has(trimmed(s)));
+  entry.schemes = templateLast(schemes.filter((s) => !s.fromPeriod || names.has(trimmed(s))));
   return named.length;
 }
 
@@ -153,6 +157,6 @@ export function takeSchemes(design: SpotDesign, entry: ArchiveEntry): boolean {
     if (own) for (const key of fresh) Object.assign(own, { [key]: source[key] });
     changed ||= fresh.length > 0 || !own;
   }
-  if (changed) design.schemes = schemes;
+  if (changed) design.schemes = templateLast(schemes);
   return changed;
 }

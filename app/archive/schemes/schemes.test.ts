@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
-import type { TimingScheme } from '../../core/model/archive.ts';
+import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { spotDefault } from '../../spot/solver/design.ts';
+import { newPeriod } from '../periods/periods.ts';
+import { qvEnsureAllDayScheme, qvSyncPeriodsToSchemes } from './period-schemes.ts';
 import { archRunningName, pinOf, schemeAt } from './running.ts';
 import {
   archiveActiveScheme,
@@ -97,6 +99,20 @@ test('a design saved for a period runs on the days of the period', () => {
     undefined,
     '自定义：2026-07-01 ~ 2026-08-31',
   ]);
+});
+
+test('the plan that every entry is given for the whole day runs where no period does', () => {
+  const entry: ArchiveEntry = { id: '1', name: '甲', plan: spotDefault() };
+  qvEnsureAllDayScheme(entry);
+  entry.periods = [newPeriod('早高峰', '07:00', '09:00')];
+  qvSyncPeriodsToSchemes(entry);
+  for (const [time, name] of [
+    ['07:30', '早高峰'],
+    ['09:30', '全天'],
+  ]) {
+    const at = new Date(`2026-03-04T${time}`);
+    expect([archRunningName(entry, at), archiveActiveScheme(entry, at)?.name]).toEqual([name, name]);
+  }
 });
 
 test('the first scheme of the list runs, unless another is pinned', () => {

@@ -18,11 +18,14 @@ interface Schemed {
   schemes?: TimingScheme[];
 }
 
-/** Fills in place what schemes of earlier versions lack. One without any date is older than all that were issued. */
+/**
+ * Fills in place what schemes of earlier versions lack. One without any date is older than all that were issued, and so
+ * is the one that every entry is given for the whole day.
+ */
 export function qvSchemeNormalize<T extends TimingScheme | null | undefined>(scheme: T): T {
   if (!scheme) return scheme;
   scheme.source ||= 'self';
-  scheme.issuedAt ||= localMs(scheme.savedAt);
+  scheme.issuedAt ||= scheme.fromTemplate ? 0 : localMs(scheme.savedAt);
   scheme.active ??= true;
   return scheme;
 }
