@@ -34,8 +34,6 @@ export interface AnimSim {
   /** 0 without a usable timing. */
   C: number;
   src: string;
-  /** For the channelisation drawing; null where the design has no approaches. */
-  drawn?: SpotSolveResult | null;
 }
 
 export interface AnimState {

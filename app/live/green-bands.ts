@@ -3,8 +3,8 @@ import { on } from '../core/kit/events.ts';
 import { byId, html, type Markup, put, setText } from '../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../core/kit/registry.ts';
 import { junctionName } from '../core/model/junction-list.ts';
-import type { Band, Direction } from '../core/model/line.ts';
-import { cityMap, DomEvent, type Layer, polyline } from '../shell/maps.ts';
+import type { Band, Direction, Line } from '../core/model/line.ts';
+import { cityMap, DomEvent, type Layer, type LeafletMap, polyline } from '../shell/maps.ts';
 import { waitSeconds } from './car-marker.ts';
 import { type CarSet, type MapCar, startCars } from './car-set.ts';
 import { greensOf } from './trip.ts';
@@ -189,7 +189,9 @@ const operations = {
   },
 
   /** Two cars of any line on any map. */
-  qvQuilvaneCarsForLine: startCars,
+  qvQuilvaneCarsForLine(map: LeafletMap | null, line: Line | null): CarSet | null {
+    return startCars(map, line);
+  },
 
   qvCoordPause(on: boolean): void {
     cars?.pause(on);

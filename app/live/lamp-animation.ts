@@ -5,6 +5,7 @@ import { byId, html, type Markup, nothing, put, setText } from '../core/kit/mark
 import { attempt, define, qv } from '../core/kit/registry.ts';
 import { everySecond, type Timer } from '../core/kit/time.ts';
 import { num } from '../core/model/numbers.ts';
+import type { SpotSolveResult } from '../core/model/spot.ts';
 import { page } from '../core/work/page.ts';
 import { state } from '../core/work/state.ts';
 import { qvAnimCardSVG, qvAnimTLInner } from './anim-drawing.ts';
@@ -38,27 +39,25 @@ function currentSim(): AnimSim {
   return withTiming(sim, page.__spotRes ?? solveDesign(design), '当前单点设计');
 }
 
-/** The solved design of a drawing that has approaches; found once. */
-function drawnDesign(sim: AnimSim): NonNullable<AnimSim['drawn']> | null {
-  if (sim.drawn === undefined) {
-    const result = solveDesign(sim.plan);
-    sim.drawn = result && Object.keys(result.moves).length ? result : null;
-  }
-  return sim.drawn;
+/** The solved design, for a drawing; none without approaches. */
+function drawnDesign({ plan }: AnimSim): SpotSolveResult | null {
+  const result = solveDesign(plan);
+  return result && Object.keys(result.moves).length ? result : null;
 }
 
 /** Small cards leave out the far ends of two roads. */
 function card(id: string, sim: AnimSim, small: boolean): Markup {
   const key = idKey(id);
   const timing = sim.C ? `C=${sim.C}s · ${sim.phases.length} 相位` : '无可用配时';
-  return html`<article class="an-card${!drawnDesign(sim) && ' dim'}" id="qvAnim_${key}"><header><b title="${sim.name}">${sim.name || '未命名'}</b><time id="qvAnimC_${key}"></time></header>
+  return html`<article class="an-card" id="qvAnim_${key}"><header><b title="${sim.name}">${sim.name || '未命名'}</b><time id="qvAnimC_${key}"></time></header>
     <p>${timing} · 相位差 <input type="number" min="0" value="${sim.offset}" aria-label="相位差"${on('change', 'qvAnimSetOff', id, value)}> s${sim.src && ` · ${sim.src}`}</p>
     <svg id="qvAnimD_${key}" viewBox="${small ? '0 54 560 452' : '0 0 560 560'}"></svg><div class="an-line" id="qvAnimT_${key}"></div></article>`;
 }
 
-const isInSight = (element: Element): boolean => {
+/** In sight, or so near that scrolling finds it filled. */
+export const isInSight = (element: Element): boolean => {
   const { top, bottom } = element.getBoundingClientRect();
-  return bottom > 0 && top < innerHeight;
+  return bottom > -innerHeight && top < 2 * innerHeight;
 };
 
 function open(dual: boolean): void {
@@ -119,9 +118,11 @@ const operations = {
       const element = byId(`qvAnim_${key}`);
       if (!element || !isInSight(element)) continue;
       const shown = qvAnimState(sim, qvClockSec(now));
-      const figure = byId(`qvAnimD_${key}`);
-      const design = drawnDesign(sim);
-      if (design && !figure?.firstChild) attempt('renderSpotDiagram', design, `qvAnimD_${key}`);
+      if (!byId(`qvAnimD_${key}`)?.firstChild) {
+        const design = drawnDesign(sim);
+        if (design) attempt('renderSpotDiagram', design, `qvAnimD_${key}`);
+        element.classList.toggle('dim', !design);
+      }
       qv.qvLivePaintDiagram(`qvAnimD_${key}`, shown);
       setText(`qvAnimC_${key}`, qvClockText(now));
       put(byId(`qvAnimT_${key}`), qvAnimTLInner(sim, shown));

@@ -10,6 +10,7 @@ import { state } from '../core/work/state.ts';
 import { LAMP_WORD, qvAnimCardSVG, qvAnimTLInner } from './anim-drawing.ts';
 import { type AnimSim, qvAnimState, schemeSim } from './anim-model.ts';
 import { qvClockSec, qvClockText } from './clock.ts';
+import { isInSight } from './lamp-animation.ts';
 
 const DIALOG = 'qvSimModal';
 const GRID = 'qvSimGrid';
@@ -24,7 +25,7 @@ let timer: Timer | null = null;
 const allIds = (): string[] => state.spotLedger.map((entry) => entry.id);
 const entryOf = (id: string): ArchiveEntry | undefined => state.spotLedger.find((entry) => entry.id === id);
 
-function card(entry: ArchiveEntry, now: Date): Markup {
+function content(entry: ArchiveEntry, now: Date): Markup {
   const scheme = qv.spotSchemeActiveForLedger(entry);
   const sim = qv.qvSimSimOf(entry, scheme);
   const shown = qvAnimState(sim, qvClockSec(now));
@@ -34,10 +35,10 @@ function card(entry: ArchiveEntry, now: Date): Markup {
   const timing = scheme
     ? `C=${scheme.C || '-'}s · ${scheme.phaseCount ?? 0} 相位${scheme.fromTemplate ? ' · 模板方案' : ''}`
     : '当前无生效时段方案';
-  return html`<article class="sm-card${!scheme && ' none'}" data-key="${entry.id}"><header><b title="${entry.name}">${entry.name}</b><time>${qvClockText(now)}</time></header>
+  return html`<header><b title="${entry.name}">${entry.name}</b><time>${qvClockText(now)}</time></header>
     <div class="sm-body"><div class="sm-figure">${figure}</div><div><b class="${!scheme && 'lamp-red'}">${scheme ? `生效：${scheme.name ?? ''}` : '无方案'}</b><p class="hint">${timing}</p>
     <p class="sm-phase">${shown && html`${shown.phase.label} · <b class="lamp-${shown.seg}">${LAMP_WORD[shown.seg]} ${shown.remain}s</b>`}</p></div></div>
-    <footer><div class="an-line">${sim && qvAnimTLInner(sim, shown)}</div><button type="button" class="text-btn"${on('click', 'qvSimRemove', entry.id)}>移除</button></footer></article>`;
+    <footer><div class="an-line">${sim && qvAnimTLInner(sim, shown)}</div><button type="button" class="text-btn"${on('click', 'qvSimRemove', entry.id)}>移除</button></footer>`;
 }
 
 const operations = {
@@ -76,11 +77,18 @@ const operations = {
   qvSimRender(): void {
     const now = new Date();
     const entries = qvSimItems.flatMap((id) => entryOf(id) ?? []);
-    const none = '请先加入路口进行在线运行模拟（可「全部加入」）。';
-    put(
-      byId(GRID),
-      entries.length ? html`${entries.map((entry) => card(entry, now))}` : html`<p class="empty">${none}</p>`,
+    const none = html`<p class="empty">请先加入路口进行在线运行模拟（可「全部加入」）。</p>`;
+    // Cards fill themselves as they come into sight.
+    const cards = entries.map(
+      ({ id }) => html`<article class="sm-card" data-key="${id}" data-live="${id}"></article>`,
     );
+    put(byId(GRID), cards.length ? html`${cards}` : none);
+    const shown = [...(byId(GRID)?.querySelectorAll('.sm-card') ?? [])];
+    for (const [i, element] of shown.entries()) {
+      if (!isInSight(element)) continue;
+      element.classList.toggle('none', !qv.spotSchemeActiveForLedger(entries[i]));
+      put(element, content(entries[i], now));
+    }
   },
 
   /** The scheme that an entry runs by the clock, whatever is pinned. */
