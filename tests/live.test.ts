@@ -19,18 +19,19 @@ test('a lamp on the map follows the clock with its popup, and moves only after a
 
   await lamp(page).click();
   expect(await page.locator('#toastMsg').textContent()).toContain('已进入移动模式');
-  // Read at one moment: phase, colour and seconds are those of the lamp.
-  const shown = () =>
-    page.evaluate(() => {
+  // Popup and lamp change in one turn: whenever they are looked at, they tell the same.
+  const told = await page.evaluate(async () => {
+    const seen: boolean[] = [];
+    for (let n = 0; n < 50; n++) {
       const popup = document.querySelector('#qvSpotPopStatus .lv-now')?.textContent ?? '';
-      const icon = document.querySelector('#spotHomeMap .qv-sig-movable .qv-sig-icon')?.getAttribute('title');
+      const icon = document.querySelector<HTMLElement>('#spotHomeMap .qv-sig-movable .qv-sig-icon')?.title;
       const [, phase, word, seconds] = /：(\S+) (\S+) 剩余 (\d+)s/.exec(popup) ?? [];
-      return icon?.endsWith(`· ${phase} ${word} ${seconds}s`);
-    });
-  for (let n = 0; n < 3; n++) {
-    expect(await shown()).toBe(true);
-    await page.waitForTimeout(700);
-  }
+      if (icon && phase) seen.push(icon.endsWith(`· ${phase} ${word} ${seconds}s`));
+      await new Promise((next) => setTimeout(next, 50));
+    }
+    return [seen.length > 0, seen.every((same) => same)];
+  });
+  expect(told).toEqual([true, true]);
 
   const from = await places(page);
   const box = (await page.locator('#spotHomeMap .qv-sig-movable').boundingBox())!;
