@@ -16,6 +16,7 @@ import { html } from './core/kit/markup.ts';
 import { attempt } from './core/kit/registry.ts';
 import { runReady } from './core/work/page.ts';
 import { workAtHand } from './core/work/persistence.ts';
+import * as evaluation from './evaluation/index.ts';
 import { evaluationTab } from './evaluation/tab.ts';
 import * as geo from './geo/index.ts';
 import * as live from './live/index.ts';
@@ -42,7 +43,7 @@ const tabs = {
 
 mountFrame(tabs, html`${arterialWizard}${spotPopups}`);
 listen();
-for (const subsystem of [core, geo, cloud, shell, live, arterial, spot, archive, monitor, video])
+for (const subsystem of [core, geo, cloud, shell, live, arterial, spot, archive, monitor, video, evaluation])
   subsystem.install();
 arterial.wrapOperations();
 hideUnbuiltControls();

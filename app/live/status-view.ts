@@ -17,6 +17,10 @@ export interface SpotStatusOptions {
   typeLabel?: string;
   skipKpis?: boolean;
   noPhaseTable?: boolean;
+  /** The junction's own lamps, where its name alone doesn't tell which junction is meant. */
+  context?: LiveContext | null;
+  /** Stands under the status, beside the drawing. */
+  beside?: Markup;
 }
 
 const PREFIX = 'qvSpotStatus';
@@ -68,8 +72,8 @@ function timing(context: LiveContext | null, C: number, id: string): Markup {
     }</div>${timingTable(phases, C)}`;
 }
 
-const contextOf = (record: StatusRecord): LiveContext | null =>
-  attempt('qvLiveCtxOfEntry', record as ArchiveEntry) ?? null;
+const contextOf = (record: StatusRecord, { context }: SpotStatusOptions): LiveContext | null =>
+  context !== undefined ? context : (attempt('qvLiveCtxOfEntry', record as ArchiveEntry) ?? null);
 
 function tick(context: LiveContext, id: string): void {
   const state = qvLiveState(context);
@@ -89,8 +93,8 @@ function tick(context: LiveContext, id: string): void {
 const operations = {
   /** The view's markup. `qvSpotStatusBind` brings it to life once it is on the page. */
   qvSpotStatusBlocks(record: StatusRecord, options: SpotStatusOptions = {}): Markup {
-    const { prefix: id = PREFIX, skipKpis, noPhaseTable } = options;
-    const context = contextOf(record);
+    const { prefix: id = PREFIX, skipKpis, noPhaseTable, beside } = options;
+    const context = contextOf(record, options);
     const typeLabel = options.typeLabel ?? (context?.linePlan ? '干线协调路口' : '单点路口 · 非绿波带');
     const C = context?.C || num(record.C) || num((record.plan as { C?: number } | undefined)?.C);
     const status = context
@@ -105,14 +109,14 @@ const operations = {
       : timing(context, C, id);
     return html`<div class="sv">${skipKpis ? nothing : keyFigures(record, typeLabel, C)}
       <div class="sv-head"><h4 class="section-title">实时运行状态 · 路口状态图</h4>${context && html`<b id="${id}Clock">${qvClockText()}</b>`}</div>
-      <div class="sv-body${!context && ' sv-still'}">${drawing}<div>${status}${rest}</div></div></div>`;
+      <div class="sv-body${!context && ' sv-still'}">${drawing}<div>${status}${beside}${rest}</div></div></div>`;
   },
 
   qvSpotStatusBind(record: StatusRecord, options: SpotStatusOptions = {}): void {
     const { prefix: id = PREFIX } = options;
     __qvStatClk?.stop();
     __qvStatCyc?.stop();
-    const context = contextOf(record);
+    const context = contextOf(record, options);
     if (!context) return;
     const result = solved(record);
     if (result && Object.keys(result.moves).length) qv.qvLiveDiagramMount(`${id}Diag`, context, result);

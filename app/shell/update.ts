@@ -10,7 +10,6 @@ import { drawNow, outdated, prepares, shows } from '../core/kit/views.ts';
  */
 function showComingTabs(): void {
   shows(['entry', 'lines', 'plans', 'city'], 'tab-solution', () => attempt('renderSolutionTab'));
-  shows(['entry', 'lines', 'archive', 'city'], 'tab-evaluation', () => attempt('renderEvaluationTab'));
   shows(['entry'], 'tab-usermgmt', () => has('qvUmRender') && attempt('qvUmNav', 'users'));
 }
 

@@ -21,12 +21,11 @@ export interface Later {
   /** Starts the archive wizard, for a new entry or an existing one. */
   archiveNew(): void;
   archiveEditWizard(id: string): void;
+  exportWordReport(): void;
   renderSolutionTab(): void;
   renderSolmonList(): void;
-  renderEvaluationTab(): void;
   /** Ranks the junctions of the congestion city anew. */
   loadCongestionWarning(): void;
-  qvEvalCitySet(city: string): void;
   /** Tells the cloud that an interface preference may have changed. */
   qvPrefSync(): void;
   /** False for entries that this user has hidden or may not see. */

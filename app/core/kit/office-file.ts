@@ -1,12 +1,18 @@
-/** Files for office programs: XML texts in an uncompressed ZIP archive. */
+/** Files for office programs: XML texts and pictures in an uncompressed ZIP archive. */
 
 /** What XML may not hold at all, in any form. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the ones
 const FORBIDDEN = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]/g;
-const ESCAPED: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
+const ESCAPED: Readonly<Record<string, string>> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&apos;',
+};
 
 export function xmlText(text: string): string {
-  return text.replace(FORBIDDEN, '').replace(/[&<>"]/g, (c) => ESCAPED[c]);
+  return text.replace(FORBIDDEN, '').replace(/[&<>"']/g, (c) => ESCAPED[c]);
 }
 
 const CRC_TABLE = Uint32Array.from({ length: 256 }, (_, n) => {
@@ -14,7 +20,7 @@ const CRC_TABLE = Uint32Array.from({ length: 256 }, (_, n) => {
   return n;
 });
 
-function crc32(bytes: Uint8Array): number {
+export function crc32(bytes: Uint8Array): number {
   let crc = 0xffffffff;
   for (const byte of bytes) crc = (crc >>> 8) ^ CRC_TABLE[(crc ^ byte) & 0xff];
   return ~crc >>> 0;
@@ -36,13 +42,20 @@ function write(
   return at;
 }
 
-/** An archive of the given members, in their order: names, and XML without its declaration. */
-export function officeFile(members: readonly (readonly [name: string, xml: string])[], type: string): Blob {
+export interface ZipEntry {
+  name: string;
+  data: Uint8Array;
+}
+
+/** An archive of the given files, in their order. */
+export function buildZip(entries: readonly ZipEntry[]): Uint8Array<ArrayBuffer> {
   const utf8 = new TextEncoder();
-  const files = members.map(([name, xml]) => {
-    const content = utf8.encode(`<?xml version="1.0" encoding="UTF-8" standalone="yes"?>${xml}`);
-    return { name: utf8.encode(name), content, crc: crc32(content), at: 0 };
-  });
+  const files = entries.map(({ name, data }) => ({
+    name: utf8.encode(name),
+    content: data,
+    crc: crc32(data),
+    at: 0,
+  }));
   const size = files.reduce((sum, { name, content }) => sum + 76 + 2 * name.length + content.length, 22);
   const bytes = new Uint8Array(size);
   const view = new DataView(bytes.buffer);
@@ -96,5 +109,15 @@ export function officeFile(members: readonly (readonly [name: string, xml: strin
     [4, directory],
     [2, 0],
   ]);
-  return new Blob([bytes], { type });
+  return bytes;
+}
+
+export const xmlPart = (name: string, xml: string): ZipEntry => ({
+  name,
+  data: new TextEncoder().encode(`<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n${xml}`),
+});
+
+/** An archive of the given members, in their order: names, and XML without its declaration. */
+export function officeFile(members: readonly (readonly [name: string, xml: string])[], type: string): Blob {
+  return new Blob([buildZip(members.map(([name, xml]) => xmlPart(name, xml)))], { type });
 }

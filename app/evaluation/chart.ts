@@ -1,0 +1,136 @@
+/**
+ * Charts and figures of the evaluation pages. Texts are of the page and keep their size; only the plot is stretched to
+ * the room that its column has.
+ */
+import { fix } from '../arterial/diagram/diagram-text.ts';
+import { html, type Markup, put } from '../core/kit/markup.ts';
+
+export interface ChartSeries {
+  name: string;
+  color: 'blue' | 'amber' | 'orange';
+  vals: number[];
+}
+
+export interface ChartRequest {
+  title: string;
+  unit: string;
+  /** Hours. */
+  xs: number[];
+  xlabels: string[];
+  series: ChartSeries[];
+  /** Of the values that the curves themselves are named with. */
+  decimals?: number;
+}
+
+/** Room above the highest and below the lowest value. */
+const MARGIN = 0.12;
+const GRID = [0, 1 / 3, 2 / 3, 1];
+const MOST_LABELS = 6;
+
+/** As many decimals as keep the labels apart. */
+function axisLabels(
+  values: readonly number[],
+  least = Math.abs(values[values.length - 1]) >= 100 ? 0 : 1,
+): string[] {
+  for (let digits = least; digits < 4; digits++) {
+    const texts = values.map((value) => value.toFixed(digits));
+    if (new Set(texts).size === texts.length) return texts;
+  }
+  return values.map((value) => value.toFixed(4));
+}
+
+/** The first, every k-th and the last; a column has room for three, wider charts for all. */
+function timeLabels(xs: readonly number[], labels: readonly string[]): Markup | false {
+  const last = labels.length - 1;
+  if (labels.length !== xs.length || last < 1) return false;
+  const step = Math.max(1, Math.ceil(labels.length / MOST_LABELS));
+  const shown = labels.map((_, i) => i).filter((i) => i % step === 0 || i === last);
+  const middle = shown[Math.floor((shown.length - 1) / 2)];
+  const share = (i: number) => fix(((xs[i] - xs[0]) / (xs[last] - xs[0])) * 100);
+  return html`<div class="chart-times">${shown.map(
+    (i) =>
+      html`<span${i !== 0 && i !== last && i !== middle && html` class="more"`} style="left:${share(i)}%">${labels[i]}</span>`,
+  )}</div>`;
+}
+
+export function chartSVG({ title, unit, xs, xlabels, series, decimals }: ChartRequest): Markup {
+  const values = series.flatMap(({ vals }) => vals.filter(Number.isFinite));
+  if (!values.length) return html`<p class="hint">暂无数据</p>`;
+  const lowest = Math.min(...values);
+  const highest = Math.max(...values);
+  const span = highest === lowest ? 1 : highest - lowest;
+  const [bottom, range] = [lowest - MARGIN * span, span * (1 + 2 * MARGIN)];
+  const y = (value: number) => fix(100 - ((value - bottom) / range) * 100);
+  const x = (i: number) => fix(((xs[i] - xs[0]) / (xs[xs.length - 1] - xs[0] || 1)) * 100);
+  const grid = GRID.map((share) => bottom + share * range);
+  const levels = series.map(({ vals }) => vals[vals.length - 1]);
+  const levelTexts = axisLabels([...new Set(levels)], decimals);
+  const levelText = (value: number) => levelTexts[[...new Set(levels)].indexOf(value)];
+
+  const lines = series.map(({ color, vals }) => {
+    const points = vals.map((value, i) => `${x(i)} ${y(value)}`);
+    return html`<path class="${color}" d="M${points.join('L')}"/><path class="${color} dots" d="${points.map((p) => `M${p}h0`).join('')}"/>`;
+  });
+  // Where two curves lie on each other, one is named below them.
+  const names = series.map(
+    ({ name, color }, k) =>
+      html`<b class="${color}${k > 0 && levels[k] === levels[0] && ' below'}" style="top:${y(levels[k])}%">${name}</b>`,
+  );
+  return html`<div class="chart" role="img" aria-label="${title}${unit && `（${unit}）`}：${series
+    .map(({ name }, k) => `${name} ${levelText(levels[k])}`)
+    .join('，')}">
+    <div class="chart-plot"><svg viewBox="0 0 100 100" preserveAspectRatio="none" aria-hidden="true"><path class="grid" d="${grid.map((value) => `M0 ${y(value)}H100`).join('')}"/>${lines}</svg>${axisLabels(
+      grid,
+    ).map(
+      (text, k) => html`<span class="axis" style="top:${y(grid[k])}%">${text}</span>`,
+    )}${[...new Set(levels)].map((value) => html`<span class="level" style="top:${y(value)}%">${levelText(value)}</span>`)}${names}</div>${timeLabels(xs, xlabels)}</div>`;
+}
+
+export function kpiCard(
+  label: string,
+  value: string | number,
+  unit = '',
+  sub = '',
+  state?: 'ok' | 'warn' | 'bad',
+): Markup {
+  return html`<div><span>${label}</span><b${state && html` class="text-${state}"`}>${value}${unit && html` <small>${unit}</small>`}</b>${sub && html`<em>${sub}</em>`}</div>`;
+}
+
+export interface MetricBlock {
+  name: string;
+  value: number;
+  baseline?: number | null;
+  unit?: string;
+  decimals?: number;
+  better: 'high' | 'low';
+  /** Beside the name, where there is no baseline. */
+  note?: string;
+}
+
+function changeChip(value: number, baseline: number, better: 'high' | 'low'): Markup {
+  const change = value - baseline;
+  if (Math.abs(change) < 1e-9) return html`<span class="tag">持平</span>`;
+  const percent = Math.abs(baseline) > 1e-9 ? Math.abs(change / baseline) * 100 : 0;
+  const good = better === 'low' ? change < 0 : change > 0;
+  return html`<span class="tag ${good ? 'ok' : 'bad'}">${change > 0 ? '▲' : '▼'}${percent > 0.05 && ` ${percent.toFixed(0)}%`}</span>`;
+}
+
+/** One indicator: its value, the change against the baseline, and its curve. */
+export function metricBlock(
+  { name, value, baseline, unit = '', decimals = 1, better, note }: MetricBlock,
+  chart: Markup,
+): Markup {
+  const compared = typeof baseline === 'number' && Number.isFinite(baseline);
+  const text = (n: number) => (Number.isFinite(n) ? n : 0).toFixed(decimals);
+  return html`<section class="metric"><header><b>${text(value)}<small>${unit}</small></b>${
+    compared && changeChip(value, baseline, better)
+  }</header>
+    <p>${name}<i>　</i><span>${compared ? `基准 ${text(baseline)}${unit}` : note}</span></p>${chart}</section>`;
+}
+
+/** A line of facts that may be cut at its end, whole in its tooltip. */
+export function qvMapSum(el: HTMLElement | null, markup: Markup, title?: string): void {
+  if (!el) return;
+  put(el, markup);
+  el.title = (title ?? el.textContent ?? '').replace(/\s+/g, ' ').trim();
+}

@@ -1,0 +1,119 @@
+import { expect, test } from 'vitest';
+import { solveArterial } from '../core/engine/index.ts';
+import type { Band, Line, Solution } from '../core/model/line.ts';
+import { lineEval, type SolvedEval } from './line/line-eval.ts';
+import { bandGradeOf, segmentRows } from './line/segment-grades.ts';
+import { losOf } from './standards.ts';
+import { evalWindow } from './window.ts';
+
+const junction = (name: string, distance: number, green: number) => ({
+  name,
+  distance,
+  roadWidth: 30,
+  outSpeed: 40,
+  inSpeed: 40,
+  lat: 31,
+  lng: 121,
+  phases: [
+    { k: 'ew_str', coord: true, time: green },
+    { k: 'ns_str', coord: false, time: 100 - green },
+  ],
+});
+const line = {
+  id: 'L1',
+  name: '人民路',
+  upDir: '东',
+  downDir: '西',
+  upSpeed: 40,
+  downSpeed: 40,
+  commonCycle: 100,
+  intersections: [junction('甲', 0, 45), junction('乙', 400, 45), junction('丙', 600, 45)],
+} as unknown as Line;
+
+const band = (width: number, pairs: number[]) => ({ width, pairs: pairs.map((w, i) => ({ i, width: w })) });
+function planWith(bandUp: object, bandDown: object, mode = 'two-way'): Solution {
+  const plan = solveArterial(structuredClone(line), {
+    direction: 'two-way',
+    outWeight: 0.5,
+    inWeight: 0.5,
+    phaseScheme: 'sync',
+    minOverlapTime: 15,
+  });
+  return { ...plan, mode, bandUp: bandUp as Band, bandDown: bandDown as Band };
+}
+const day = evalWindow(null);
+
+test('a corridor is compared with random arrivals, as worked out by hand', () => {
+  const plan = planWith(band(30, [30, 30]), band(0, [20, 0.4]));
+  // Down, only one section has a band worth the name.
+  const { cur, base, t0, lam, ...e } = lineEval(line, plan, 'two-way', day) as SolvedEval;
+  expect([e.bandUp, e.bUpFull, e.bandDown, e.bDnFull]).toEqual([30, true, 20, false]);
+  expect([t0, lam]).toEqual([expect.closeTo(90), 0.45]);
+  const more = lineEval(line, planWith(band(30, []), band(0, [20, 24])), 'two-way', day) as SolvedEval;
+  expect(more.cur).toMatchObject({
+    speed: expect.closeTo(28.71, 1),
+    ttr: expect.closeTo(1.393, 2),
+    stops: expect.closeTo(1.287, 2),
+    pass: expect.closeTo(22),
+    gu: expect.closeTo(48.9, 1),
+  });
+  expect(base.pass).toBeCloseTo(9.11, 1);
+  expect(cur.stops).toBeLessThan(base.stops);
+});
+
+test('one direction alone decides where only one is coordinated', () => {
+  const widths = [band(0, [36, 9]), band(0, [0, 45])] as const;
+  const grades = (mode: string) => segmentRows(line, planWith(...widths, mode)).map(({ g, r }) => [g, r]);
+  expect(grades('outbound')).toEqual([
+    ['优秀', 0.8],
+    ['一般', 0.2],
+  ]);
+  expect(grades('two-way')).toEqual([
+    ['差', 0],
+    ['一般', 0.2],
+  ]);
+});
+
+test.each([
+  [0.8, '优秀'],
+  [0.5, '良好'],
+  [0.2, '一般'],
+  [0.1, '较差'],
+  [0.0999, '差'],
+  [Number.NaN, '差'],
+])('a band that fills %d of the green is %s', (ratio, grade) => {
+  expect(bandGradeOf(ratio).g).toBe(grade);
+});
+
+test.each([
+  ['07:00', '09:00', 13, ['07:00', '07:10', '09:00']],
+  ['22:00', '02:00', 17, ['22:00', '22:15', '02:00']],
+  ['00:00', '23:59', 25, ['00:00', '01:00', '23:59']],
+  ['07:00', '07:05', 3, ['07:00', '07:03', '07:05']],
+  ['07:00', '19:01', 13, ['07:00', '08:00', '19:01']],
+  ['07:00', '07:00', 25, ['00:00', '01:00', '00:00']],
+])('from %s to %s the window has %d points', (start, end, count, [first, second, last]) => {
+  const { xs, labels } = evalWindow({ start, end });
+  expect([labels.length, labels[0], labels[1], labels.at(-1)]).toEqual([count, first, second, last]);
+  expect(xs.every((x, i) => !i || x > xs[i - 1])).toBe(true);
+});
+
+test('a plan that runs all day says so', () => {
+  expect(evalWindow({ start: '00:00', end: '24:00', allDay: true })).toMatchObject({
+    hasSched: true,
+    label: '生效日期：每日 · 评价时段 00:00–24:00',
+  });
+});
+
+test.each([
+  ['delay', 10, 0.9, 'A'],
+  ['delay', 10.01, null, 'B'],
+  ['delay', 80.5, null, 'F'],
+  ['delay', null, 0.5, '?'],
+  ['sat', 60, 0.85, 'D'],
+  ['sat', 12, 0.86, 'B'],
+  ['sat', 0, 0.86, 'E'],
+  ['sat', 12, undefined, '?'],
+] as const)('by %s, %s s and v/c %s are %s', (standard, delay, saturation, los) => {
+  expect(losOf(standard, delay, saturation)).toBe(los);
+});

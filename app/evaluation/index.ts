@@ -1,0 +1,15 @@
+/** Registers this folder's operations, in the order in which they build on each other. */
+import * as grades from './grades.ts';
+import * as evalCity from './line/eval-city.ts';
+import * as lineDash from './line/line-dash.ts';
+import * as lineMap from './line/line-map.ts';
+import * as detail from './spot/detail.ts';
+import * as entryFigures from './spot/entry-figures.ts';
+import * as junctionDialog from './spot/junction-dialog.ts';
+import * as spotDash from './spot/spot-dash.ts';
+import * as spotMap from './spot/spot-map.ts';
+
+export function install(): void {
+  for (const part of [entryFigures, grades, evalCity, lineMap, lineDash]) part.install();
+  for (const part of [detail, spotDash, spotMap, junctionDialog]) part.install();
+}

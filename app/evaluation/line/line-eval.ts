@@ -1,0 +1,160 @@
+/**
+ * An arterial as one corridor: what the average vehicle meets under its green wave, and what it would meet if the
+ * junctions knew nothing of each other and it arrived at any moment.
+ */
+import { bandStat, lineCycle, lineTotalDist } from '../../core/engine/index.ts';
+import type { Band, CoordMode, Line, Solution } from '../../core/model/line.ts';
+import { clamp, num } from '../../core/model/numbers.ts';
+import type { EvalWindow } from '../window.ts';
+import { coordinatedGreens } from './segment-grades.ts';
+
+export interface LineEvalFigures {
+  /** km/h. */
+  speed: number;
+  /** Travel time and delay by the time of a free road. */
+  ttr: number;
+  dr: number;
+  /** Over the whole line. */
+  stops: number;
+  /** Share of vehicles that never stop, %. */
+  pass: number;
+  /** Share of the coordinated green that the band fills, %. */
+  gu: number;
+  /** s. */
+  band: number;
+  bandRatio: number;
+  /** Time of a free road by travel time, %. */
+  eff: number;
+}
+export type CurveName = 'speed' | 'ttr' | 'dr' | 'stops' | 'pass';
+type Curves = Record<CurveName, number[]>;
+
+interface LineFacts {
+  ok: true;
+  n: number;
+  /** Length, m. */
+  L: number;
+  C: number;
+  lineName: string;
+  savedAt: string;
+  win: EvalWindow;
+}
+
+export interface UnsolvedEval extends LineFacts {
+  optimized: false;
+}
+
+export interface SolvedEval extends LineFacts {
+  optimized: true;
+  v: number;
+  dir: CoordMode;
+  two: boolean;
+  bandUp: number;
+  bandDown: number;
+  /** Whether the band runs through; else the width is the mean of its sections. */
+  bUpFull: boolean;
+  bDnFull: boolean;
+  gAvg: number;
+  /** Time over the free road, s. */
+  t0: number;
+  lam: number;
+  cur: LineEvalFigures;
+  base: LineEvalFigures;
+  cs: Curves;
+  bs: Curves;
+}
+export type LineEvalResult = UnsolvedEval | SolvedEval;
+
+const CURVES: readonly CurveName[] = ['speed', 'ttr', 'dr', 'stops', 'pass'];
+
+/** Within the window no flow changes: every curve is level. */
+function curvesOf(figures: LineEvalFigures, win: EvalWindow): Curves {
+  return Object.fromEntries(CURVES.map((name) => [name, win.xs.map(() => figures[name])])) as Curves;
+}
+
+function widthOf(band: Band | null | undefined): { width: number; full: boolean } {
+  const { full, avg } = bandStat(band);
+  return full > 0 ? { width: full, full: true } : { width: avg, full: false };
+}
+
+function meanGreen(line: Line, plan: Solution, dir: CoordMode): number {
+  const up = coordinatedGreens(line, plan, 'up');
+  const down = coordinatedGreens(line, plan, 'down');
+  const greens = up.map((green, i) =>
+    dir === 'two-way' ? Math.max(green, down[i]) : dir === 'outbound' ? green : down[i],
+  );
+  const found = greens.filter((green) => green > 0);
+  return found.length ? found.reduce((sum, green) => sum + green, 0) / found.length : 0;
+}
+
+export function lineEval(
+  line: Line,
+  plan: Solution | null,
+  direction: CoordMode,
+  win: EvalWindow,
+): LineEvalResult | null {
+  const n = line.intersections.length;
+  if (n < 2) return null;
+  const L = lineTotalDist({ intersections: line.intersections.slice(1) });
+  const facts = { ok: true as const, n, L, lineName: line.name || '', win };
+  if (!plan?.ok)
+    return { ...facts, optimized: false, C: num(line.commonCycle) || lineCycle(line), savedAt: '' };
+  const C = num(plan.C, num(line.commonCycle)) || 100;
+  if (L <= 0) return null;
+
+  const dir = (plan.mode as CoordMode) || direction;
+  const [vUp, vDown] = [num(line.upSpeed) || 40, num(line.downSpeed) || 40];
+  const v = dir === 'outbound' ? vUp : dir === 'inbound' ? vDown : (vUp + vDown) / 2;
+  const [up, down] = [widthOf(plan.bandUp), widthOf(plan.bandDown)];
+  const [rUp, rDown] = [clamp(up.width / C, 0, 1), clamp(down.width / C, 0, 1)];
+  const ratio = dir === 'outbound' ? rUp : dir === 'inbound' ? rDown : Math.min(rUp, rDown);
+  const band = ratio * C;
+  const gAvg = meanGreen(line, plan, dir) || 0.45 * C;
+  const t0 = L / (v / 3.6);
+  const lam = clamp(gAvg / C, 0.05, 0.95);
+
+  // Inside the band nobody stops; outside it arrivals stay random.
+  const randomDelay = (C * (1 - lam) ** 2) / 2;
+  const onGreen = clamp(ratio + (1 - ratio) * lam, lam, 0.999);
+  const progression = clamp((1 - onGreen) / (1 - lam), 0.05, 1);
+  const figures = (delay: number, stops: number, pass: number): LineEvalFigures => {
+    const T = t0 + n * delay;
+    return {
+      speed: (L / T) * 3.6,
+      ttr: T / t0,
+      dr: (T - t0) / t0,
+      stops: n * stops,
+      pass,
+      gu: 0,
+      band: 0,
+      bandRatio: pass,
+      eff: (t0 / T) * 100,
+    };
+  };
+  const cur: LineEvalFigures = {
+    ...figures(randomDelay * progression, (1 - ratio) * (1 - lam), ratio * 100),
+    gu: clamp(band / gAvg, 0, 1) * 100,
+    band,
+  };
+  const base = figures(randomDelay, 1 - lam, lam ** n * 100);
+  return {
+    ...facts,
+    optimized: true,
+    C,
+    v,
+    dir,
+    two: dir === 'two-way',
+    bandUp: up.width,
+    bandDown: down.width,
+    bUpFull: up.full,
+    bDnFull: down.full,
+    gAvg,
+    t0,
+    lam,
+    cur,
+    base,
+    cs: curvesOf(cur, win),
+    bs: curvesOf(base, win),
+    savedAt: line.savedAt || '',
+  };
+}

@@ -1,0 +1,162 @@
+/** 绿波带效果地图: each section of the arterial in the colour of its grade, and each junction's level of service. */
+import { byId, html } from '../../core/kit/markup.ts';
+import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import { junctionName } from '../../core/model/junction-list.ts';
+import type { Intersection } from '../../core/model/line.ts';
+import type { LatLng } from '../../core/model/place.ts';
+import {
+  cityMap,
+  createMap,
+  divIcon,
+  type LeafletMap,
+  type Marker,
+  marker,
+  type Polyline,
+  polyline,
+} from '../../shell/maps.ts';
+import { planOf } from '../current-plan.ts';
+import { losBadge } from '../grades.ts';
+import { segmentColours } from './segment-grades.ts';
+
+let evalMapRouteLines: Polyline[] = [];
+let evalMapMarkers: Marker[] = [];
+/** The labels of the band widths, each with the ends of its section. */
+let labels: { label: Marker; from: LatLng; to: LatLng }[] = [];
+/** What the map was fitted to last: the user's own view stays until that changes. */
+let fitted = '';
+
+const isPlaced = ({ lat, lng }: Intersection): boolean =>
+  Number.isFinite(lat) && Number.isFinite(lng) && !!lat && !!lng;
+
+const LABEL = { width: 86, height: 20 };
+const DISC = 12;
+
+interface Box {
+  x: number;
+  y: number;
+  w: number;
+  h: number;
+}
+const meet = (a: Box, b: Box): boolean =>
+  Math.abs(a.x - b.x) < (a.w + b.w) / 2 && Math.abs(a.y - b.y) < (a.h + b.h) / 2;
+
+/** Puts each label beside its section, off the road, the junctions and the other labels. */
+function placeLabels(map: LeafletMap): void {
+  const taken: Box[] = evalMapMarkers.map((m) => ({
+    ...map.latLngToLayerPoint(m.getLatLng()),
+    w: 2 * DISC,
+    h: 2 * DISC,
+  }));
+  for (const { label, from, to } of labels) {
+    const [a, b] = [map.latLngToLayerPoint(from), map.latLngToLayerPoint(to)];
+    const flat = Math.abs(a.x - b.x) >= Math.abs(a.y - b.y);
+    const aside = flat ? [24, -24, 46, -46] : [54, -54, 144, -144];
+    const boxes = aside.map((d) => ({
+      x: (a.x + b.x) / 2 + (flat ? 0 : d),
+      y: (a.y + b.y) / 2 + (flat ? d : 0),
+      w: LABEL.width,
+      h: LABEL.height,
+    }));
+    const free = boxes.findIndex((box) => !taken.some((other) => meet(box, other)));
+    const chosen = Math.max(0, free);
+    taken.push(boxes[chosen]);
+    const plate = label.getElement()?.firstElementChild as HTMLElement | null;
+    if (!plate) continue;
+    // Zoomed out so far that they would lie on each other, the grades' colours have to do.
+    plate.hidden = free < 0;
+    plate.style.translate = flat
+      ? `-50% calc(-50% + ${aside[chosen]}px)`
+      : `calc(-50% + ${aside[chosen]}px) -50%`;
+  }
+}
+
+const operations = {
+  initEvalMap(): void {
+    const box = byId('evalMap');
+    if (!box || cityMap('evaluation')) return;
+    const map = createMap(box, { city: 'evaluation', zoom: 16, minZoom: 10, maxZoom: 19 });
+    map.on('zoomend', () => placeLabels(map));
+  },
+
+  renderEvaluationMap(): void {
+    qv.initEvalMap();
+    const map = cityMap('evaluation');
+    if (!map) return;
+    for (const layer of [...evalMapRouteLines, ...evalMapMarkers, ...labels.map(({ label }) => label)])
+      layer.remove();
+    evalMapRouteLines = [];
+    evalMapMarkers = [];
+    labels = [];
+
+    const line = qv.qvCurLine();
+    const plan = planOf(line);
+    const rows = qv.bandGradeRows();
+    const colours = plan ? segmentColours(line, plan) : [];
+    rows.forEach(({ upBw, dnBw }, i) => {
+      const ends = [line.intersections[i], line.intersections[i + 1]];
+      if (!ends.every(isPlaced)) return;
+      const [from, to] = ends.map(({ lat, lng }): LatLng => [lat, lng]);
+      const draw = (weight: number, look: { color?: string; className?: string }) =>
+        polyline([from, to], { weight, interactive: false, ...look }).addTo(map);
+      evalMapRouteLines.push(draw(11, { className: 'road-halo' }), draw(6, { color: colours[i] }));
+      const text = html`<span class="band-label" style="border-color:${colours[i]}">↑${Math.round(upBw)}s ↓${Math.round(dnBw)}s</span>`;
+      const label = marker([(from[0] + to[0]) / 2, (from[1] + to[1]) / 2], {
+        icon: divIcon({ html: text.text, className: '', iconSize: [0, 0] }),
+        interactive: false,
+        keyboard: false,
+      }).addTo(map);
+      labels.push({ label, from, to });
+    });
+    tolerate('qvAddEvalItTags', () => qv.qvAddEvalItTags());
+
+    const points = line.intersections.filter(isPlaced).map(({ lat, lng }): LatLng => [lat, lng]);
+    const shown = JSON.stringify([qv.qvEvalCityGet(), points]);
+    if (shown !== fitted) qv.qvMapFit(map, points, { maxZoom: 16, padding: 40, zoom: 13 });
+    fitted = shown;
+    placeLabels(map);
+  },
+
+  /** The junctions' levels of service; a click opens what is known of a junction. */
+  qvAddEvalItTags(): void {
+    const map = cityMap('evaluation');
+    if (!map) return;
+    qv.qvCurLine().intersections.forEach((it, i) => {
+      if (!isPlaced(it)) return;
+      const entry = qv.spotLedgerFind(it.name);
+      const figures = qv.qvItHcmOf(entry);
+      const { delay = 0, flow = 0 } = figures && !figures.invalid ? figures : {};
+      const facts = [
+        `路口 ${i + 1}`,
+        delay > 0 && `延误 ${delay.toFixed(1)}s`,
+        flow > 0 && `流量 ${Math.round(flow)} pcu/h`,
+      ].filter(Boolean);
+      const name = junctionName(it, i);
+      const los = qv.qvLosOfEntry(entry);
+      const tag = marker([it.lat, it.lng], {
+        icon: divIcon({ html: losBadge(los).text, className: 'los-tag', iconSize: [22, 22] }),
+        riseOnHover: true,
+        riseOffset: 2000,
+        alt: `${name} 服务水平 ${los}`,
+      });
+      tag.bindTooltip(html`<b>${name}</b><br>${facts.join(' · ')}`.text, {
+        direction: 'top',
+        offset: [0, -12],
+      });
+      tag.on('click', () => qv.qvOpenItEval(i)).addTo(map);
+      evalMapMarkers.push(tag);
+    });
+  },
+};
+type LineMapOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends LineMapOperations {
+    readonly evalMap: LeafletMap | null;
+  }
+}
+
+export function install(): void {
+  define(operations);
+  expose('evalMap', () => cityMap('evaluation'));
+  expose('evalMapRouteLines', () => evalMapRouteLines);
+  expose('evalMapMarkers', () => evalMapMarkers);
+}

@@ -1,0 +1,261 @@
+/** 路口详情评价: one archive entry by approach, movement and lane, and the list beside it to choose others from. */
+import { on } from '../../core/kit/events.ts';
+import { byId, html, type Markup, put, setText, show } from '../../core/kit/markup.ts';
+import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { junctionName } from '../../core/model/junction-list.ts';
+import type { SpotSolveResult } from '../../core/model/spot.ts';
+import { state } from '../../core/work/state.ts';
+import { allowed } from '../../shell/rights.ts';
+import { leaveDesign } from '../../shell/unsaved.ts';
+import { type HcmApproach, type HcmMovement, type HcmResult, spotHcm } from '../../spot/solver/delay.ts';
+import { spotDefault } from '../../spot/solver/design.ts';
+import { spotSolveOf } from '../../spot/solver/solver.ts';
+import { gradeSoFar, losBadge, standard } from '../grades.ts';
+import { STANDARD_NAME } from '../standards.ts';
+import { figuresSoFar } from './entry-figures.ts';
+import {
+  type ArmMetricChip,
+  evalMetricDef,
+  evalSpotMetricMaps,
+  LEGENDS,
+  type MetricKey,
+  QV_EVAL_METRICS,
+} from './lane-metrics.ts';
+
+let __evalSpotMetric: MetricKey = 'delay';
+let __evalSpotSel: string | null = null;
+let __evalSpotCtx: { res: SpotSolveResult; hcm: HcmResult } | null = null;
+
+type Tone = 'ok' | 'todo' | 'bad';
+const loadTone = (x: number): Tone => (x >= 0.85 ? 'bad' : x >= 0.7 ? 'todo' : 'ok');
+
+function keyFigures(hcm: HcmResult, los: string): Markup {
+  const tile = (label: string, value: string | Markup | undefined, tone?: Tone) =>
+    html`<div><span>${label}</span><b${tone && !hcm.invalid && html` class="text-${tone}"`}>${hcm.invalid || value === undefined ? html`<small>—</small>` : value}</b></div>`;
+  const { delay, C, satAvg, maxX, stops, queueMax } = hcm;
+  return html`${
+    hcm.invalid &&
+    html`<p class="banner bad">该方案总流量比 Y ≥ 1 且未指定周期：无法开展服务水平评价，请回单点优化页调整。</p>`
+  }${tile('平均控制延误（s/pcu）', delay?.toFixed(1))}${tile(
+    `服务水平（当前标准：${STANDARD_NAME[standard()]}）`,
+    losBadge(los),
+  )}${tile('信号周期 C（s）', String(C))}${tile('平均饱和度 v/c（按流量加权）', satAvg?.toFixed(2), loadTone(satAvg ?? 0))}${tile('关键流向饱和度 v/c', maxX?.toFixed(2), loadTone(maxX ?? 0))}${tile('平均停车次数（次/pcu）', stops.toFixed(2))}${tile('最大排队长度（m · 估算）', String(Math.round(queueMax)))}`;
+}
+
+const HEAD = [
+  ...['流量(pcu/h)', '通行能力(pcu/h)', '饱和度 v/c', '有效绿灯(s)'],
+  ...['控制延误(s/pcu)', '服务水平', '停车次数(次/pcu)', '排队长度(m)'],
+];
+
+function flowRow(
+  name: Markup,
+  { v, x, d, st, q }: Pick<HcmApproach, 'v' | 'x' | 'd' | 'st' | 'q'>,
+  moved?: HcmMovement,
+): Markup {
+  const whole = (n: number | undefined) => (n === undefined ? '—' : Math.round(n));
+  const cells = [
+    ...[Math.round(v), whole(moved?.c), Number.isFinite(x) ? x.toFixed(2) : '—', whole(moved?.ge)],
+    ...[d.toFixed(1), losBadge(qv.qvLosOf(d, x)), st.toFixed(2), Math.round(q)],
+  ];
+  return html`<tr>${name}${cells.map((cell) => html`<td class="num">${cell}</td>`)}</tr>`;
+}
+
+function flowTable(hcm: HcmResult): Markup {
+  if (hcm.invalid) return html`<p class="empty">总流量比 Y ≥ 1（配时公式失效）：无法输出分进口评价指标。</p>`;
+  if (!hcm.rows.length) return html`<p class="empty">暂无进口数据。</p>`;
+  const rows = hcm.rows.flatMap((arm) => [
+    flowRow(html`<td class="name">${arm.label}</td>`, arm),
+    ...arm.rows.map((moved) => flowRow(html`<td>└ ${moved.mv}</td>`, moved, moved)),
+  ]);
+  return html`<table class="table dense"><thead><tr><th>进口 / 流向</th>${HEAD.map((text) => html`<th class="num">${text}</th>`)}</tr></thead><tbody>${rows}</tbody></table>`;
+}
+
+function armChip({ label, name, v, u, col, los }: ArmMetricChip): Markup {
+  return html`<span class="chip" title="${label}${name && `（${name}）`}：${v}${u} · 服务水平 ${los} 级">${label}<b><i class="swatch" style="color:${col}"></i>${v}</b><small>${u}</small>${losBadge(los)}</span>`;
+}
+
+function legend(key: MetricKey): Markup {
+  const { caption, chips, more } = LEGENDS[key];
+  return html`<span>${caption}</span>${chips.map(([text, colour]) => html`<span><i class="swatch" style="color:${colour}"></i>${text}</span>`)}${more && html`<span>${more}</span>`}`;
+}
+
+function metricTabs(): void {
+  put(
+    byId('evalSpotTabs'),
+    html`${QV_EVAL_METRICS.map(
+      ({ k, n }) =>
+        html`<button type="button" aria-pressed="${String(k === __evalSpotMetric)}"${on('click', 'qvEvalMetricSet', k)}>${n}</button>`,
+    )}`,
+  );
+  const { n, u } = evalMetricDef(__evalSpotMetric);
+  if (__evalSpotCtx)
+    put(byId('evalSpotMetricHint'), html`车道数字 = <b>${n}</b>（${u}）· 箭头颜色仍表示饱和度 v/c`);
+}
+
+interface ListedJunction {
+  name: string;
+  entry: ArchiveEntry | null;
+  archiveOnly: boolean;
+}
+
+function listed(): ListedJunction[] {
+  const own = qv.qvCurLine().intersections.map((it, i) => ({
+    name: junctionName(it, i),
+    entry: qv.spotLedgerFind(it.name),
+    archiveOnly: false,
+  }));
+  const taken = new Set(own.map(({ entry }) => entry));
+  return [
+    ...own,
+    ...state.spotLedger
+      .filter((entry) => !taken.has(entry))
+      .map((entry) => ({ name: entry.name, entry, archiveOnly: true })),
+  ];
+}
+
+function sideRow({ name, entry, archiveOnly }: ListedJunction): Markup {
+  if (!entry) return html`<div class="real-row dim">${losBadge('?')}<b>${name}</b><span>无台账</span></div>`;
+  const known = figuresSoFar(entry);
+  const figures = known && !known.invalid ? known : null;
+  const facts = [
+    figures && figures.flow > 0 ? `${Math.round(figures.flow)} pcu/h` : '无流量',
+    figures && figures.delay > 0
+      ? `延误 ${figures.delay.toFixed(1)}s`
+      : figures?.satAvg !== undefined && `v/c ${figures.satAvg.toFixed(2)}`,
+    archiveOnly && '台账',
+  ].filter(Boolean);
+  return html`<button type="button" class="real-row${entry.id === __evalSpotSel && ' on'}" data-key="${entry.id}"${on('click', 'qvEvalSpotPick', entry.id)}>${losBadge(gradeSoFar(entry))}<b>${name}</b><span>${facts.join(' · ')}</span></button>`;
+}
+
+const selected = (): ArchiveEntry | undefined => state.spotLedger.find(({ id }) => id === __evalSpotSel);
+
+const operations = {
+  /** Opens the card of an entry and brings it into sight. */
+  evalSpotShowDetail(entry: ArchiveEntry): void {
+    qv.evalSpotDrawDetail(entry);
+    byId('evalSpotDetailCard')?.scrollIntoView({ behavior: 'smooth', block: 'nearest' });
+  },
+
+  evalSpotDrawDetail(entry: ArchiveEntry): void {
+    __evalSpotSel = entry.id;
+    show(byId('evalSpotDetailCard'), true);
+    qv.qvRenderLosStdBar();
+    const res = spotSolveOf(structuredClone(entry.plan ?? spotDefault()));
+    const hcm = spotHcm(res);
+    const los = hcm.invalid ? hcm.los : qv.qvLosOf(hcm.delay, hcm.satAvg);
+    setText(
+      'evalSpotDetailTitle',
+      `路口详情评价 · ${entry.name}（台账 ${entry.savedAt || '—'} · 周期 ${entry.C || '—'}s · 服务水平 ${los}）`,
+    );
+    put(byId('evalSpotDetailKpis'), keyFigures(hcm, los));
+    show(byId('evalSpotDiagWrap'), true);
+    qv.evalSpotMetricRender(res, hcm);
+    put(byId('evalSpotTable'), flowTable(hcm));
+    qv.qvEvalSpotSideList();
+  },
+
+  /** Draws the chosen figure at every lane and approach. */
+  evalSpotMetricRender(res: SpotSolveResult, hcm: HcmResult): void {
+    __evalSpotCtx = { res, hcm };
+    metricTabs();
+    const { lanes, chips } = evalSpotMetricMaps(res.s, hcm, __evalSpotMetric, qv.qvLosOf);
+    put(
+      byId('evalSpotArmChips'),
+      hcm.invalid || !hcm.rows.length
+        ? html`<p class="hint">配时不可用或该方案无进口数据：无法输出分进口指标。</p>`
+        : html`${chips.map(armChip)}`,
+    );
+    put(byId('evalSpotMetricLegend'), legend(__evalSpotMetric));
+    qv.renderSpotDiagram(res, 'evalSpotDiagram', { laneMap: lanes });
+  },
+
+  qvEvalMetricSet(key: MetricKey): void {
+    __evalSpotMetric = evalMetricDef(key).k;
+    if (__evalSpotCtx) attempt('evalSpotMetricRender', __evalSpotCtx.res, __evalSpotCtx.hcm);
+    else metricTabs();
+  },
+
+  /** Draws an evaluated junction into another drawing; false when there is nothing to draw. */
+  qvEvalSpotDiagram(el: SVGElement, hcm: HcmResult | null | undefined): boolean {
+    const ctx = __evalSpotCtx;
+    if (!hcm || hcm.invalid || !hcm.rows.length || ctx?.hcm !== hcm || !el.id) {
+      put(el, html`<text x="280" y="280" text-anchor="middle" fill="currentColor">暂无渠化/评价数据</text>`);
+      return false;
+    }
+    const { lanes } = evalSpotMetricMaps(ctx.res.s, hcm, __evalSpotMetric, qv.qvLosOf);
+    qv.renderSpotDiagram(ctx.res, el.id, { laneMap: lanes });
+    return true;
+  },
+
+  /** The current line's junctions first, then all other entries. */
+  qvEvalSpotSideList(): void {
+    const items = listed();
+    put(
+      byId('evalSpotSide'),
+      html`<header><b>路口评价列表</b> <span class="hint">点击切换 · 共 ${items.length} 个</span>
+        <button type="button" class="text-btn"${on('click', 'qvEvalSpotBack')}>⟵ 返回路口总览</button></header>
+        <div class="side-rows">${
+          items.length
+            ? items.map(sideRow)
+            : html`<p class="empty">暂无路口：在「单点优化」保存路口台账，或在「干线配置」中添加路口。</p>`
+        }</div>`,
+    );
+  },
+
+  qvEvalSpotPick(id: string): void {
+    const entry = state.spotLedger.find((e) => e.id === id);
+    if (entry) qv.evalSpotShowDetail(entry);
+  },
+
+  qvEvalSpotBack(): void {
+    show(byId('evalSpotDetailCard'), false);
+    __evalSpotSel = null;
+    __evalSpotCtx = null;
+    qv.evalSpotRefreshMarkers();
+    attempt('qvRenderSpotDash');
+    byId('evalPaneSpot')?.scrollTo({ top: 0, behavior: 'smooth' });
+  },
+
+  qvEvalSpotView(): void {
+    if (__evalSpotSel) attempt('spotLedgerView', __evalSpotSel);
+  },
+
+  /** Takes the chosen entry into 单点优化, once unsaved work there is settled. */
+  qvEvalSpotToSpot(): void {
+    if (!__evalSpotSel) {
+      qv.showToast('请先选择路口', 'error');
+      return;
+    }
+    const entry = selected();
+    if (!entry) {
+      qv.showToast('台账记录不存在', 'error');
+      return;
+    }
+    if (!entry.plan) {
+      qv.showToast(`「${entry.name}」没有可载入的单点配时`, 'error');
+      return;
+    }
+    if (!allowed('spot', 'edit', '载入台账方案')) return;
+    leaveDesign('打开其他路口后', () => {
+      if (!qv.switchTab('spot')) return;
+      qv.spotLedgerLoad(entry.id);
+      if (byId('spotCalc')?.checkVisibility())
+        qv.showToast(`已同步「${entry.name}」：可在单点优化中查看与调整`);
+    });
+  },
+};
+type DetailOperations = typeof operations & { QV_EVAL_METRICS: typeof QV_EVAL_METRICS };
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends DetailOperations {
+    readonly __evalSpotMetric: MetricKey;
+    readonly __evalSpotSel: string | null;
+  }
+}
+
+export function install(): void {
+  define({ ...operations, QV_EVAL_METRICS });
+  expose('__evalSpotMetric', () => __evalSpotMetric);
+  expose('__evalSpotSel', () => __evalSpotSel);
+  expose('__evalSpotCtx', () => __evalSpotCtx);
+}

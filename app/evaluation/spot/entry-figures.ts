@@ -1,0 +1,92 @@
+/** What each archive entry's plan brings its junction. An entry is solved once, and again when its plan has changed. */
+import { heed } from '../../core/kit/views.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { spotHcm } from '../../spot/solver/delay.ts';
+import { spotDefault } from '../../spot/solver/design.ts';
+import { spotSolveOf } from '../../spot/solver/solver.ts';
+import { inSlices } from '../slices.ts';
+
+export interface EntryHcmFigures {
+  invalid?: undefined;
+  /** s/pcu. */
+  delay: number;
+  /** By flow; none without flow. */
+  satAvg?: number;
+  /** That of the critical movement. */
+  satMax: number;
+  /** pcu/h. */
+  flow: number;
+  C: number;
+  los: string;
+  stops: number;
+  /** m. */
+  queueMax: number;
+}
+/** Beyond capacity and without a cycle no timing exists that could be judged. */
+export interface InvalidFigures {
+  invalid: true;
+}
+export type EntryFigures = EntryHcmFigures | InvalidFigures | null;
+
+interface Evaluated {
+  /** The state of the archive in which the plan was looked at last. */
+  seen: number;
+  plan: string;
+  figures: EntryFigures;
+}
+
+const evaluated = new WeakMap<ArchiveEntry, Evaluated>();
+let archiveState = 0;
+/** For the benchmark: how often a plan was solved. */
+export let solvedCount = 0;
+
+function evaluate({ plan }: ArchiveEntry): EntryFigures {
+  solvedCount++;
+  try {
+    const hcm = spotHcm(spotSolveOf(structuredClone(plan ?? spotDefault())));
+    if (hcm.invalid) return { invalid: true };
+    const { delay, satAvg, maxX, rows, C, los, stops, queueMax } = hcm;
+    const flow = rows.reduce((sum, { v }) => sum + v, 0);
+    return {
+      delay: delay ?? 0,
+      satAvg: satAvg !== null && Number.isFinite(satAvg) && flow > 0 ? satAvg : undefined,
+      satMax: maxX ?? 0,
+      flow,
+      C,
+      los,
+      stops,
+      queueMax,
+    };
+  } catch {
+    return null;
+  }
+}
+
+export function figuresOf(entry: ArchiveEntry): EntryFigures {
+  const known = evaluated.get(entry);
+  if (known?.seen === archiveState) return known.figures;
+  const plan = JSON.stringify(entry.plan) ?? '';
+  const figures = known && known.plan === plan ? known.figures : evaluate(entry);
+  evaluated.set(entry, { seen: archiveState, plan, figures });
+  return figures;
+}
+
+const isCurrent = (entry: ArchiveEntry): boolean => evaluated.get(entry)?.seen === archiveState;
+
+/** What is known by now; for views of all entries, which are drawn again when the rest has been evaluated. */
+export const figuresSoFar = (entry: ArchiveEntry): EntryFigures => evaluated.get(entry)?.figures ?? null;
+
+let run = 0;
+
+/** Evaluates what has not been yet, and tells when there was any. */
+export function evaluateAll(entries: readonly ArchiveEntry[], done: () => void): void {
+  const missing = entries.filter((entry) => !isCurrent(entry));
+  const own = ++run;
+  if (missing.length) inSlices(missing, figuresOf, { current: () => own === run, done });
+}
+
+export function install(): void {
+  heed((topics) => {
+    if (topics.includes('archive')) archiveState++;
+  });
+}

@@ -1,0 +1,143 @@
+/** 路口详情评价: what a junction of the current line does now, in its green wave and by itself. */
+import { on } from '../../core/kit/events.ts';
+import { byId, html, type Markup } from '../../core/kit/markup.ts';
+import { attempt, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { junctionName } from '../../core/model/junction-list.ts';
+import type { Intersection } from '../../core/model/line.ts';
+import { num } from '../../core/model/numbers.ts';
+import type { SpotSolveResult } from '../../core/model/spot.ts';
+import { state } from '../../core/work/state.ts';
+import { spotHcm } from '../../spot/solver/delay.ts';
+import { spotSolveOf } from '../../spot/solver/solver.ts';
+import { planOf } from '../current-plan.ts';
+import { losText } from '../grades.ts';
+
+const DIALOG = 'qvItEvalModal';
+
+interface ItEvalContext {
+  idx: number;
+  name: string;
+  ledId: string | null;
+}
+let __qvItEval: ItEvalContext | null = null;
+
+const tile = (label: string, value: string | number, unit: string, tone = ''): Markup =>
+  html`<div><span>${label}</span><b${tone && html` class="text-${tone}"`}>${value} <small>${unit}</small></b></div>`;
+
+/** A table of phases; the second column is text. */
+function phaseTable(title: string, head: readonly string[], rows: (string | number)[][]): Markup {
+  const isText = (k: number) => k < 2 || head[k] === '协调';
+  const cell = (tag: 'th' | 'td') => (text: string | number, k: number) =>
+    tag === 'th'
+      ? html`<th${!isText(k) && html` class="num"`}>${text}</th>`
+      : html`<td class="${k === 1 ? 'name' : isText(k) ? '' : 'num'}">${text}</td>`;
+  return html`<h4 class="section-title">${title}</h4><table class="table dense"><thead><tr>${head.map(cell('th'))}</tr></thead><tbody>${rows.map((row) => html`<tr>${row.map(cell('td'))}</tr>`)}</tbody></table>`;
+}
+
+function linePhases(it: Intersection, C: number): Markup | false {
+  if (!it.phases.length) return false;
+  return phaseTable(
+    `相位方案（${it.phases.length} 个相位）`,
+    ['序', '相位类型', '协调', '相位时间(s)', '绿信比(%)'],
+    it.phases.map((phase, i) => {
+      const time = num(phase.time);
+      return [
+        i + 1,
+        qv.spotPhaseLabel(phase),
+        phase.coord ? '✔' : '—',
+        time,
+        C ? ((time / C) * 100).toFixed(1) : '—',
+      ];
+    }),
+  );
+}
+
+const archiveTiming = ({ phases }: SpotSolveResult): Markup | false =>
+  phases.length > 0 &&
+  phaseTable(
+    '单点台账配时（绿灯 / 黄灯 / 全红 分解）',
+    ['序', '相位', '绿灯(s)', '显示(s)', '相位时间(s)'],
+    phases.map(({ name, green, disp, time }, i) => [
+      i + 1,
+      name,
+      ...[green, disp, time].map((seconds) => Math.round(seconds)),
+    ]),
+  );
+
+function solved(entry: ArchiveEntry | null) {
+  const res = entry?.plan && tolerate('spotSolveOf', () => spotSolveOf(structuredClone(entry.plan!)));
+  return res ? { res, hcm: spotHcm(res) } : null;
+}
+
+const operations = {
+  qvOpenItEval(index: number): void {
+    const line = qv.qvCurLine();
+    const it = line.intersections[index];
+    if (!it) {
+      qv.showToast('路口不存在', 'error');
+      return;
+    }
+    const name = junctionName(it, index);
+    const entry = qv.spotLedgerFind(it.name);
+    const plan = planOf(line);
+    const row = plan?.rows[index];
+    const C = plan?.C || qv.lineCycle(line);
+    const own = solved(entry);
+    const seconds = (value: number | undefined) => value?.toFixed(1) ?? '—';
+    const los = qv.qvLosOfEntry(entry);
+    const live = {
+      prefix: 'qvItEval',
+      skipKpis: true,
+      noPhaseTable: true,
+      context: qv.qvLiveCtxOfJunction(it, line),
+      beside: html`${linePhases(it, C)}`,
+    };
+    const record = entry ?? { id: '', name };
+    qv.qvModal(
+      DIALOG,
+      `路口详情评价 · ${name}`,
+      html`<div class="it-eval"><div class="figures">${tile('路口名称', name, '')}${tile('公共周期', C, 's')}${tile('相位差', seconds(row?.offsetShown), 's')}${tile('上行协调窗口', seconds(row?.upWin.len), 's')}${tile('下行协调窗口', seconds(row?.downWin.len), 's')}${
+        entry ? tile('服务水平', los, '级', losText(los)) : tile('服务水平', '无台账', '')
+      }${own && !own.hcm.invalid && tile('平均控制延误', own.hcm.delay?.toFixed(1) ?? '0.0', 's/pcu')}</div>
+        ${qv.qvSpotStatusBlocks(record, live)}${own && archiveTiming(own.res)}${
+          !entry &&
+          html`<p class="banner info">该路口暂无台账配时：在「单点优化」页配置同名单点路口后点「💾 保存到路口台账」，此处即可显示服务水平与延误等单点指标，并可同步到单点评价。</p>`
+        }<div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvCloseModal', DIALOG)}>关闭</button>${
+          entry &&
+          html`<button type="button" class="btn main"${on('click', 'qvItEvalToSpot')}>同步到单点评价</button>`
+        }</div></div>`,
+    );
+    byId(DIALOG)?.classList.add('qv-mask-mid');
+    qv.qvSpotStatusBind(record, live);
+    __qvItEval = { idx: index, name, ledId: entry?.id ?? null };
+    if (entry) qv.qvItEvalToSpot(true);
+  },
+
+  /** Shows the dialog's junction in 单点评价. */
+  qvItEvalToSpot(silent = false): boolean {
+    const id = __qvItEval?.ledId;
+    if (!id) {
+      if (!silent) qv.showToast('该路口暂无台账配时，无法同步到单点评价', 'error');
+      return false;
+    }
+    const entry = state.spotLedger.find((e) => e.id === id);
+    if (!entry) return false;
+    attempt('evalSwitchSub', 'spot');
+    attempt('evalSpotShowDetail', entry);
+    if (!silent) {
+      qv.qvCloseModal(DIALOG);
+      qv.showToast(`已把「${entry.name}」同步到单点评价`);
+    }
+    return true;
+  },
+};
+type JunctionDialogOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends JunctionDialogOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('__qvItEval', () => __qvItEval);
+}

@@ -1,0 +1,94 @@
+/** 单点评价: the figures of all archive entries. */
+import { byId, html, join, type Markup, nothing, put } from '../../core/kit/markup.ts';
+import { define, qv } from '../../core/kit/registry.ts';
+import { state } from '../../core/work/state.ts';
+import { type ChartSeries, chartSVG, kpiCard, metricBlock } from '../chart.ts';
+import { gradeSoFar, standard } from '../grades.ts';
+import { STANDARD_NAME } from '../standards.ts';
+import type { EvalWindow } from '../window.ts';
+import { evaluateAll, figuresSoFar } from './entry-figures.ts';
+import { type SpotEvalFigures, spotEval } from './spot-eval.ts';
+
+export interface SpotEvalResult extends SpotEvalFigures {
+  ok: true;
+  los: string;
+  win: EvalWindow;
+}
+
+/** Nothing is known of other hours: the curve is level. */
+function indicator(
+  win: EvalWindow,
+  name: string,
+  unit: string,
+  value: number,
+  decimals: number,
+  color: ChartSeries['color'] = 'orange',
+): Markup {
+  const series = [{ name, color, vals: win.xs.map(() => value) }];
+  const chart = chartSVG({ title: name, unit, xs: win.xs, xlabels: win.labels, series, decimals });
+  return metricBlock(
+    { name, value, unit, decimals, better: 'low', note: '评价时段内恒定（台账实测）' },
+    chart,
+  );
+}
+
+function keyFigures(e: SpotEvalResult): Markup {
+  const { A, B, C, D, E, F } = e.losCnt;
+  const counts = `${A + B} 通畅 / ${C} 可接受 / ${D + E + F} 拥堵`;
+  const tone = 'AB'.includes(e.los) ? 'ok' : 'DEF'.includes(e.los) ? 'bad' : 'warn';
+  return html`${kpiCard('已评价路口', e.cnt, '个', '来自路口台账实测')}${kpiCard('平均控制延误', e.delay.toFixed(1), 's/pcu', 'HCM 模型（台账配时+流量）')}${kpiCard('整体服务水平', e.los, '级', `${counts} · ${STANDARD_NAME[standard()]}标准`, tone)}${kpiCard('最大排队长度', e.queue.toFixed(0), 'm', '6.5 m/pcu 折算（台账实测）')}${kpiCard('平均饱和度 v/c', e.sat?.toFixed(2) ?? '—', '', '按流量加权')}${kpiCard('平均进口流量', e.flow.toFixed(0), 'pcu/h', '各路口台账流量均值')}`;
+}
+
+const heading = (text: string): Markup => html`<h3 class="section-title">▶ ${text}（全部台账路口均值）</h3>`;
+
+const operations = {
+  qvSpotEval(): SpotEvalResult | null {
+    const figures = spotEval(state.spotLedger, figuresSoFar, gradeSoFar);
+    return (
+      figures && {
+        ...figures,
+        ok: true,
+        los: qv.qvLosOf(figures.delay, figures.sat),
+        win: qv.qvEvalWindow(),
+      }
+    );
+  },
+
+  qvRenderSpotDash(): void {
+    evaluateAll(state.spotLedger, () => {
+      qv.qvRenderSpotDash();
+      qv.evalSpotRefreshMarkers();
+    });
+    const e = qv.qvSpotEval();
+    const none = html`<p class="empty">暂无台账配时</p>`;
+    put(byId('evalSpotKpis'), e ? keyFigures(e) : nothing);
+    put(
+      byId('evalSpotLeft'),
+      e
+        ? html`${heading('运行状态指标')}${indicator(e.win, '平均控制延误', 's/pcu', e.delay, 1)}${indicator(e.win, '最大排队长度', 'm', e.queue, 0)}`
+        : none,
+    );
+    put(
+      byId('evalSpotRight'),
+      e
+        ? html`${heading('控制效益指标')}${indicator(e.win, '平均停车次数', '次', e.stops, 2)}${indicator(e.win, '平均进口流量', 'pcu/h', e.flow, 0, 'blue')}`
+        : none,
+    );
+    const facts = e && [
+      html`<span>城市：<b>${qv.qvEvalCityGet()}</b>`,
+      html`共 <b>${e.cnt}</b> 个路口纳入评价</span>`,
+    ];
+    put(
+      byId('evalSpotMapFoot'),
+      facts ? html`${join(facts, '　·　')}<span class="tag">${e.win.label}</span>` : nothing,
+    );
+  },
+};
+type SpotDashOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends SpotDashOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

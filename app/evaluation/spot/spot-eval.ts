@@ -1,0 +1,54 @@
+/** All junctions of the archive together. */
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { num } from '../../core/model/numbers.ts';
+import type { EntryFigures } from './entry-figures.ts';
+
+export interface SpotEvalFigures {
+  cnt: number;
+  /** Means over the entries. */
+  delay: number;
+  stops: number;
+  flow: number;
+  /** The longest of any entry, m. */
+  queue: number;
+  /** By flow; none where no entry has any. */
+  sat: number | null;
+  losCnt: Record<string, number>;
+}
+
+/** An entry whose plan can't be judged counts with the delay and grade that were stored with it. */
+export function spotEval(
+  entries: readonly ArchiveEntry[],
+  figuresOf: (entry: ArchiveEntry) => EntryFigures,
+  gradeOf: (entry: ArchiveEntry) => string,
+): SpotEvalFigures | null {
+  if (!entries.length) return null;
+  const sums = { delay: 0, stops: 0, flow: 0, weighted: 0, weight: 0 };
+  const losCnt: Record<string, number> = { A: 0, B: 0, C: 0, D: 0, E: 0, F: 0 };
+  let queue = 0;
+  for (const entry of entries) {
+    const known = figuresOf(entry);
+    const figures = known && !known.invalid ? known : null;
+    const flow = Math.max(0, figures?.flow ?? 0);
+    sums.delay += figures && figures.delay > 0 ? figures.delay : num(entry.delay);
+    sums.stops += figures?.stops ?? 0;
+    sums.flow += flow;
+    queue = Math.max(queue, figures?.queueMax ?? 0);
+    if (figures?.satAvg !== undefined && flow > 0) {
+      sums.weighted += figures.satAvg * flow;
+      sums.weight += flow;
+    }
+    const los = gradeOf(entry);
+    if (los in losCnt) losCnt[los]++;
+  }
+  const cnt = entries.length;
+  return {
+    cnt,
+    delay: sums.delay / cnt,
+    stops: sums.stops / cnt,
+    flow: sums.flow / cnt,
+    queue,
+    sat: sums.weight > 0 ? sums.weighted / sums.weight : null,
+    losCnt,
+  };
+}

@@ -1,0 +1,123 @@
+/** 单点服务水平总览: every junction of an arterial with its grade; and the two pages of the tab. */
+import { byId, html, show } from '../../core/kit/markup.ts';
+import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { shows } from '../../core/kit/views.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { LatLng } from '../../core/model/place.ts';
+import { state } from '../../core/work/state.ts';
+import { cityCenter } from '../../geo/cities.ts';
+import { cityMap, createMap, divIcon, type LayerGroup, layerGroup, marker } from '../../shell/maps.ts';
+import { gradeSoFar, losBadge, standard } from '../grades.ts';
+import { SPOT_CITY_ZOOM } from '../line/eval-city.ts';
+import { inSlices } from '../slices.ts';
+import { STANDARD_SHORT } from '../standards.ts';
+import { figuresSoFar } from './entry-figures.ts';
+
+let __evalSpotMarks: LayerGroup | null = null;
+let drawing = 0;
+/** The city that the map was put on last: within it, the user's own view stays. */
+let shownCity = '';
+
+interface Spot {
+  name: string;
+  at: LatLng;
+  entry: ArchiveEntry | undefined;
+}
+
+/** A junction of two lines is marked for each. */
+function spots(): Spot[] {
+  const byName = new Map<string, ArchiveEntry>();
+  for (const entry of state.spotLedger) if (!byName.has(entry.name)) byName.set(entry.name, entry);
+  return state.lines.flatMap((line) =>
+    line.intersections
+      .filter(({ lat, lng }) => Number.isFinite(lat) && Number.isFinite(lng))
+      .map(({ name = '', lat, lng }) => ({ name, at: [lat, lng], entry: byName.get(name.trim()) })),
+  );
+}
+
+function told({ name, entry }: Spot, los: string): string {
+  const figures = entry && figuresSoFar(entry);
+  const flow = figures && !figures.invalid && figures.flow > 0 ? `${Math.round(figures.flow)} pcu/h · ` : '';
+  return `${name}　${flow}${entry ? `服务水平 ${los}（${STANDARD_SHORT[standard()]}）` : '无台账配时'}`;
+}
+
+function place(marks: LayerGroup, spot: Spot): void {
+  const { name, at, entry } = spot;
+  const los = entry ? gradeSoFar(entry) : '?';
+  const text = told(spot, los);
+  const disc = marker(at, {
+    icon: divIcon({ html: losBadge(los).text, className: 'los-tag large', iconSize: [26, 26] }),
+    riseOnHover: true,
+    alt: text,
+  });
+  disc.bindTooltip(html`${text}`.text, { direction: 'top', offset: [0, -12] });
+  disc.on('click', () => {
+    if (entry) qv.evalSpotShowDetail(entry);
+    else qv.showToast(`「${name}」还没有台账配时：在单点优化页配置后点「💾 保存到路口台账」`);
+  });
+  marks.addLayer(disc);
+}
+
+function mark(id: string, on: boolean): void {
+  byId(id)?.classList.toggle('active', on);
+  byId(id)?.setAttribute('aria-pressed', String(on));
+}
+
+const operations = {
+  evalSwitchSub(which: string): void {
+    const [line, spot] = [byId('evalPaneLine'), byId('evalPaneSpot')];
+    if (!line || !spot) return;
+    const toSpot = which === 'spot';
+    show(line, !toSpot);
+    show(spot, toSpot);
+    mark('evalSubLine', !toSpot);
+    mark('evalSubSpot', toSpot);
+    if (toSpot) qv.renderEvalSpotPane();
+    else qv.renderEvaluationTab();
+  },
+
+  evalEnsureSpotMap(): void {
+    const box = byId('evalSpotMap');
+    if (!box || cityMap('evalSpot')) return;
+    const map = createMap(box, { city: 'evalSpot', zoom: SPOT_CITY_ZOOM });
+    __evalSpotMarks = layerGroup().addTo(map);
+  },
+
+  evalSpotRefreshMarkers(): void {
+    const marks = __evalSpotMarks;
+    if (!marks) return;
+    marks.clearLayers();
+    const own = ++drawing;
+    inSlices(spots(), (spot) => place(marks, spot), { current: () => own === drawing });
+  },
+
+  renderEvalSpotPane(): void {
+    attempt('renderEvalLedger');
+    qv.evalEnsureSpotMap();
+    const city = qv.qvEvalCityGet();
+    const center = cityCenter(city);
+    if (city !== shownCity) {
+      const points = spots().map(({ at }) => at);
+      if (center) cityMap('evalSpot')?.setView(center, SPOT_CITY_ZOOM);
+      else qv.qvMapFit(cityMap('evalSpot'), points, { maxZoom: 15, zoom: SPOT_CITY_ZOOM });
+      shownCity = city;
+    }
+    qv.evalSpotRefreshMarkers();
+    const selected = state.spotLedger.find(({ id }) => id === qv.__evalSpotSel);
+    if (selected) qv.evalSpotDrawDetail(selected);
+    attempt('qvRenderSpotDash');
+    const label = byId('evalCityLabel');
+    if (label) label.textContent = city;
+  },
+};
+type SpotMapOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends SpotMapOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  shows(['entry', 'line', 'lines', 'archive', 'city'], 'evalPaneSpot', 'renderEvalSpotPane');
+  expose('__evalSpotMap', () => cityMap('evalSpot'));
+  expose('__evalSpotMarks', () => __evalSpotMarks);
+}
