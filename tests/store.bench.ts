@@ -106,15 +106,17 @@ async function longestTask(page: Page, act: Act): Promise<number> {
   );
 }
 
-/** From the request for the page to its first picture with all lines. */
-async function startTime(page: Page, lines: number): Promise<number> {
+/** From the request for the page to its first picture, and to all lines. */
+async function startTimes(page: Page): Promise<number[]> {
+  const lines = await page.evaluate(() => qv.state.lines.length);
   const next = await page.context().newPage();
   await next.goto(page.url());
-  const time = await next.evaluate(
+  const times = await next.evaluate(
     (lines) =>
-      new Promise<number>((done) => {
+      new Promise<number[]>((done) => {
         const look = () => {
-          if (qv.state?.lines.length === lines) done(performance.now());
+          const [paint] = performance.getEntriesByType('paint');
+          if (paint && qv.state?.lines.length === lines) done([paint.startTime, performance.now()]);
           else requestAnimationFrame(look);
         };
         look();
@@ -122,7 +124,7 @@ async function startTime(page: Page, lines: number): Promise<number> {
     lines,
   );
   await next.close();
-  return time;
+  return times;
 }
 
 await benchPages(async (open) => {
@@ -140,7 +142,8 @@ await benchPages(async (open) => {
         const time = times.sort((a, b) => a - b)[RUNS >> 1];
         row[act] = `${time.toFixed(1)} ms, ${Math.round((100 * time) / FRAME_MS)} %`;
       }
-      row.start = `${Math.round(await startTime(page, await page.evaluate(() => qv.state.lines.length)))} ms`;
+      const [picture, ready] = await startTimes(page);
+      row['first picture, all lines'] = `${Math.round(picture)}, ${Math.round(ready)} ms`;
       table[city] = row;
     }
     console.table(table);

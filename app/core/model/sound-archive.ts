@@ -94,13 +94,9 @@ const ENTRY: Fields<ArchiveEntry> = {
 };
 
 /** Fields that hold null when there is nothing. */
-const EMPTY = ['lat', 'lng', 'src', 'linePhases', 'lineTimeMap', '__manualGreen', '__archCustomPhases'];
-
-function fit<T>(record: Loose, fields: Fields<T>): void {
-  const empty = EMPTY.filter((name) => record[name] === null);
-  convert(record, fields);
-  for (const name of empty) record[name] = null;
-}
+const EMPTY = new Set([
+  ...['lat', 'lng', 'src', 'linePhases', 'lineTimeMap', '__manualGreen', '__archCustomPhases'],
+]);
 
 const PHASE: Fields<{ k: string; key: string; name: string; time: number }> = {
   k: 'text',
@@ -114,7 +110,7 @@ function soundPhases(record: unknown, ...names: string[]): void {
 }
 
 function soundArm(arm: Loose): SpotArm {
-  fit(arm, ARM);
+  convert(arm, ARM);
   arm.name ??= '';
   arm.crossLen ??= 20;
   const lanes = recordsWith(arm.lanes, LANE);
@@ -139,7 +135,7 @@ function soundSchemes(value: unknown): TimingScheme[] {
 export function soundDesign(value: unknown): SpotDesign | undefined {
   if (!isRecord(value) || !isRecord(value.arms)) return undefined;
   const { arms } = value;
-  fit(value, DESIGN);
+  convert(value, DESIGN, EMPTY);
   if ('type' in value && !SHAPES.includes(value.type)) delete value.type;
   for (const side of ['N', 'E', 'S', 'W']) arms[side] = soundArm(isRecord(arms[side]) ? arms[side] : {});
   if ('carms' in value) value.carms = records(value.carms).map(soundArm);
@@ -162,7 +158,7 @@ function soundPeriods(value: unknown): ArchivePeriod[] {
 export function soundEntries(value: unknown): ArchiveEntry[] {
   const entries = records(value);
   for (const entry of entries) {
-    fit(entry, ENTRY);
+    convert(entry, ENTRY, EMPTY);
     entry.name ??= '';
     if ('plan' in entry && !soundDesign(entry.plan)) delete entry.plan;
     if ('schemes' in entry) entry.schemes = soundSchemes(entry.schemes);

@@ -28,10 +28,10 @@ const CONVERT: Record<Kind, (value: unknown) => unknown> = {
   record: (v) => (isRecord(v) ? v : undefined),
 };
 
-export function convert<T>(record: Loose, fields: Fields<T>): void {
+export function convert<T>(record: Loose, fields: Fields<T>, mayBeNull?: ReadonlySet<string>): void {
   // A whole city has a hundred thousand of these records, nearly all of them sound.
   for (const name in fields) {
-    if (!(name in record)) continue;
+    if (!(name in record) || (record[name] === null && mayBeNull?.has(name))) continue;
     const value = CONVERT[fields[name]!](record[name]);
     if (value === undefined) delete record[name];
     else if (value !== record[name]) record[name] = value;

@@ -11,7 +11,6 @@ const told = { showToast: vi.fn(), qvAudit: vi.fn() };
 const around = {
   qvCityCenterOf: () => [31.2304, 121.4737],
   qvLineRenameFixPlanNames: () => 0,
-  qvPersist: vi.fn(),
 };
 
 beforeEach(() => {

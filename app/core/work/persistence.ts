@@ -32,7 +32,7 @@ const UNREADABLE = `${WORK}-unreadable`;
 /** Local storage takes about 5.2 million characters in all. */
 const ROOM = 5_000_000;
 /** Writing more than this would be felt, and waits until the user pauses or leaves. */
-const LARGE = 400_000;
+const LARGE = 150_000;
 const PAUSE_MS = 2000;
 
 /** The package as the page found it, and the parts in the database once they have been read. */
