@@ -38,8 +38,8 @@ let next = 0;
 /** What is being written. */
 let pending: Changes | null = null;
 let failures = 0;
-/** Another window has written. */
-let behind = false;
+/** Another window has written, or may have while this one began. */
+let behind = true;
 /** The package from elsewhere that the parts were made from. */
 let taken = '';
 let tell: (working: boolean) => void = () => undefined;
