@@ -53,6 +53,7 @@ test('a control without an operation waits for one that is announced', async ({ 
 const VIEWS = {
   design: 'qv.openSpotFromLedger(qv.state.spotLedger[0].id, null)',
   detail: "qv.spotHomeBack(), qv.switchTab('config'), qv.configShowDetail(qv.state.lines[0].id)",
+  'one direction alone': "selDirection.value = 'outbound', qv.onDirectionChange(), qv.optimizeNow()",
   'line editor': 'qv.openLineDetail(qv.state.lines[0].id)',
   plans: 'qv.closeLineDetail(), qv.openSchemeListPop()',
   help: "qv.qvCloseModal('schemeListModal'), qv.qvOpenHelp()",

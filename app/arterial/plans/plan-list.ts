@@ -69,7 +69,6 @@ const operations = {
     line.cycleMax = plan.cycleMax || line.cycleMax;
     line.intersections = structuredClone(plan.intersections ?? []);
     qv.ensureLineShape(line);
-    state.currentLineId = line.id;
 
     if (plan.direction) state.direction = plan.direction;
     if (plan.outWeight !== undefined && state.direction === 'two-way') {
@@ -81,7 +80,7 @@ const operations = {
     line.solution = solveRunning(line, state);
     setField('selDirection', state.direction);
     qv.updateWeightSliderVisibility();
-    changed('line', 'lines');
+    qv.selectLine(line.id);
     qv.qvCloseModal(POPUP);
     qv.showToast(`已载入方案：${plan.name}`);
   },

@@ -61,7 +61,7 @@ const operations = {
     const name = html`<span>AI 综合打分 <i class="tag">${score.sections ? '按路段' : 'AI'}</i></span>`;
     if (!score.ok)
       return html`<div class="ai-score">${name}<b>—</b><small class="note">${NOT_YET}</small></div>`;
-    return html`<div class="ai-score scored" style="--score:${score.color};--score-ground:${score.bg}" title="${score.tip}">${name}<b>${score.score}<small>分<i> ${score.text} · ${Math.round(score.pct)}%</i></small></b><small class="note">${score.text} · ${Math.round(score.pct)}% · ${score.dir}${score.sections && SECTIONS}</small></div>`;
+    return html`<div class="ai-score scored" style="--score:${score.color};--score-ground:${score.bg}" title="${score.tip}">${name}<b>${score.score}<small>分<i> ${score.text}</i></small></b><small class="note">${score.text} · ${Math.round(score.pct)}% · ${score.dir}${score.sections && SECTIONS}</small></div>`;
   },
 
   qvAiScoreRefresh(line: Line, solution: Solution): AiScore {

@@ -56,7 +56,7 @@ const operations = {
       return;
     }
     if (!qv.switchTab('spot')) return;
-    if (line) state.currentLineId = line.id;
+    if (line) qv.selectLine(line.id);
     qv.spotSyncFromJunction(junction, line?.id ?? '', index);
     qv.spotOpenCalc();
     qv.showToast(`路口「${junction.name}」已同步到单点路口优化，名称可在此修改保存`);
