@@ -103,10 +103,18 @@ export function timeGrid(d: CarDiagram, step: number, isStrong: (time: number) =
   return html`<path d="${paths.weak}" stroke="${style.grid}" stroke-dasharray="3 3" fill="none"/><path d="${paths.strong}" stroke="${style.gridStrong}" fill="none"/><g font-size="10.5" text-anchor="end" fill="${style.faint}">${labels}</g>`;
 }
 
-/** The number and name of a junction, as much of it as fits beside its neighbours. */
-function numberedName(d: CarDiagram, name: string, i: number, most: number): string {
-  const room = Math.floor(d.width / d.xs.length / NAME_SIZE) - 1;
-  return `${i + 1}. ${cut(name, Math.max(2, Math.min(most, room)))}`;
+/** Room for the texts of a junction, were all equally far apart. */
+const roomFor = ({ width, left, right, xs }: CarDiagram): number =>
+  (width - left - right) / Math.max(1, xs.length - 1);
+
+/** Where neighbours are this close, their texts must be short. */
+export const isTight = (d: CarDiagram): boolean => roomFor(d) < 76;
+
+/** The number and name of a junction; in tight drawings only the beginning of its name. */
+function nameOf(d: CarDiagram, name: string, i: number, most: number): string {
+  const chars = Math.floor((roomFor(d) - (isTight(d) ? 4 : 26)) / NAME_SIZE);
+  if (isTight(d)) return [...name].slice(0, Math.max(1, chars)).join('');
+  return `${i + 1}. ${cut(name, Math.min(most, Math.max(3, chars)))}`;
 }
 
 /** Under each junction its name, and further lines, at these distances from the plot. */
@@ -117,8 +125,8 @@ export function junctionTexts(
   mostChars: number,
 ): Markup {
   const foot = d.top + d.plotHeight;
-  const names = texts.map(({ name }, i) => numberedName(d, name, i, mostChars));
-  const widths = names.map((name) => textWidth(name, NAME_SIZE) + 8);
+  const names = texts.map(({ name }, i) => nameOf(d, name, i, mostChars));
+  const widths = names.map((name) => textWidth(name, NAME_SIZE) + (isTight(d) ? 4 : 8));
   const centres = spread(d.xs, widths, 0, d.width);
   const labels = texts.map(({ more }, i) => {
     const line = (text: string, k: number) =>

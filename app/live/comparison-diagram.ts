@@ -10,6 +10,7 @@ import {
   carWay,
   clipArea,
   greenBands,
+  isTight,
   junctionTexts,
   lampBars,
   ON_PAGE,
@@ -29,6 +30,8 @@ export interface ComparisonOptions {
   bandSol?: Pick<CarPlan, 'bandUp' | 'bandDown'>;
   /** Tells apart the diagrams of one document. */
   tag?: string;
+  /** Width of the drawing and height of its plot: about as large as it is shown, its texts can be read. */
+  size?: [width: number, plotHeight: number];
   /** Pictures for other programs need `ON_PAPER`: they don't know the page's theme. */
   style?: CarDiagramStyle;
 }
@@ -42,18 +45,24 @@ export function qvBaDiagram(
   options: ComparisonOptions = {},
 ): Markup {
   const { showBand, bandSol = plan, tag = 'x', style = ON_PAGE } = options;
+  const [width, plotHeight] = options.size ?? [ROOM.width, ROOM.plotHeight];
   const span = options.TOT ?? Math.max(2 * plan.C, 120);
   const cum = runs.cum ?? chainage(line);
-  const d = carDiagram(ROOM, plan, cum, span, style, `baClip${tag}`);
+  const d = carDiagram({ ...ROOM, width, plotHeight }, plan, cum, span, style, `baClip${tag}`);
   const strong = Math.max(30, Math.round(span / 8));
-  const texts = plan.rows.map((row, i) => ({
-    name: junctionName(row.it ?? line.intersections[i], i),
-    more: [
-      i ? `${Math.round(cum[i] - cum[i - 1])}m` : '起点',
-      `周期 ${Math.round((plan.base && row.C) || plan.C)}s`,
-    ],
-  }));
-  return html`<svg class="qv-ba-svg" viewBox="0 0 ${d.width} ${d.height}" width="100%" preserveAspectRatio="xMidYMid meet" style="display:block"><rect width="${d.width}" height="${d.height}" fill="${style.ground}"/>${clipArea(d)}${timeGrid(d, gridStep(span), (t) => t % strong === 0)}${junctionTexts(d, texts, [18, 33, 47], 9)}${lampBars(d)}${
+  const tight = isTight(d);
+  const texts = plan.rows.map((row, i) => {
+    const metres = Math.round(cum[i] - (cum[i - 1] ?? 0));
+    const C = Math.round((plan.base && row.C) || plan.C);
+    const more = [i ? `${metres}${tight ? '' : 'm'}` : '起点', tight ? String(C) : `周期 ${C}s`];
+    return { name: junctionName(row.it ?? line.intersections[i], i), more };
+  });
+  // What the bare figures are stands once, at their left.
+  const foot = d.top + d.plotHeight;
+  const heads =
+    tight &&
+    html`<g font-size="10.5" fill="${style.faint}"><text y="${foot + 33}">间距m</text><text y="${foot + 47}">周期s</text></g>`;
+  return html`<svg class="qv-ba-svg" viewBox="0 0 ${d.width} ${d.height}" width="100%" preserveAspectRatio="xMidYMid meet" style="display:block"><rect width="${d.width}" height="${d.height}" fill="${style.ground}"/>${clipArea(d)}${timeGrid(d, gridStep(span), (t) => t % strong === 0)}${junctionTexts(d, texts, [18, 33, 47], 9)}${heads}${lampBars(d)}${
     showBand && greenBands(d, bandSol, { whole: NEAR, pairs: NEAR })
   }${carWay(d, runs.up, TAG)}${carWay(d, runs.dn, TAG)}</svg>`;
 }
