@@ -216,8 +216,11 @@ test.each(demonstration)(
     );
     const cum = qvHcCum(line);
     let clock = clockAt(43_200);
-    for (let n = 0; n < 5; n++) {
-      const run = runOf({ line, plan, cum, upV: 11, dnV: 11, gap: 19, clock, past: false });
+    for (let n = 0; n < 6; n++) {
+      // The last one is on its way as the day begins.
+      const past = n === 5;
+      if (past) clock = clockAt(20);
+      const run = runOf({ line, plan, cum, upV: 11, dnV: 11, gap: 19, clock, past });
       for (const { dir, stops } of Object.values(run.trips)) {
         const approach = qvLiveApproachOf(dir === 'up' ? line.upDir : line.downDir);
         for (const stop of stops.filter(({ kind }) => kind === 'gate')) {
