@@ -1,11 +1,15 @@
 /** Registers this folder's operations, in the order in which they build on each other. */
 import * as calculations from './calculations.ts';
 import * as detail from './detail/detail.ts';
+import * as entryView from './detail/entry-view.ts';
 import * as goOptimise from './detail/go-optimise.ts';
 import * as schemePin from './detail/scheme-pin.ts';
 import * as ledger from './entries/ledger.ts';
 import * as entryActions from './list/entry-actions.ts';
+import * as evaluationList from './list/evaluation-list.ts';
 import * as list from './list/list.ts';
+import * as pick from './pick/pick.ts';
+import * as schemePanel from './scheme-panel/panel.ts';
 import * as designToLine from './sync/design-to-line.ts';
 import * as lineBanner from './sync/line-banner.ts';
 import * as linePush from './sync/line-push.ts';
@@ -19,10 +23,10 @@ import * as timingDialog from './timing/timing-dialog.ts';
 import * as exchangeFiles from './workbook/exchange-files.ts';
 
 export function install(): void {
-  for (const part of [calculations, ledger, schemeSync, diagramClicks]) part.install();
-  for (const part of [detail, schemePin, goOptimise]) part.install();
+  for (const part of [calculations, ledger, schemeSync, schemePanel, diagramClicks]) part.install();
+  for (const part of [detail, entryView, schemePin, goOptimise]) part.install();
   // In the order in which they are drawn: the popups stand at parts of the dialog.
   for (const part of [timingDialog, stages, phasePopup, lanePopup]) part.install();
-  for (const part of [entryActions, list, exchangeFiles]) part.install();
+  for (const part of [entryActions, list, evaluationList, exchangeFiles, pick]) part.install();
   for (const part of [linePush, lineBanner, scheduleIssue, designToLine]) part.install();
 }

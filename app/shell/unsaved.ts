@@ -6,6 +6,7 @@ import { on } from '../core/kit/events.ts';
 import { byId, html, type Markup } from '../core/kit/markup.ts';
 import { callByName, define, type OpName, qv, tolerate, wrap } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
+import type { TimingScheme } from '../core/model/archive.ts';
 import type { Line } from '../core/model/line.ts';
 import type { SpotDesign } from '../core/model/spot.ts';
 import { whenReady } from '../core/work/page.ts';
@@ -112,10 +113,16 @@ let __qvAsk: AskSave = {};
 /** True while a switch runs that the user has already answered. */
 let __qvTabAllow = false;
 
+/** The scheme that the open design is being edited for. */
+function editedScheme(): TimingScheme | undefined {
+  const { __scheme, schemes } = qv.spotEnsure();
+  return __scheme ? schemes.find(({ id }) => id === __scheme) : undefined;
+}
+
 /** False when the design was refused. It then comes into sight, so that what it lacks can be added. */
 function saveDesign(): boolean {
   try {
-    if (callByName('spotLedgerSave', [])) return true;
+    if (callByName(editedScheme() ? 'spotSchemeSaveThis' : 'spotLedgerSave', [])) return true;
   } catch (error) {
     qv.showToast(`保存失败：${messageOf(error)}`, 'error');
   }
@@ -126,9 +133,12 @@ function saveDesign(): boolean {
 /** Asks about the open design's unsaved timing; `leave` runs once it is saved, `discard` when it is not to be. */
 function askSpotSave(loss: string, leave: () => void, discard: () => void): void {
   const name = qv.spotEnsure().name.trim() || '未命名';
+  const scheme = editedScheme();
   qv.qvAskSave({
     title: '单点配时未保存',
-    msg: html`路口「${name}」的配时改动还没保存到路口台账，${loss}将不会留下记录。<br>是否先保存到路口台账？`,
+    msg: scheme
+      ? html`时段方案「${scheme.name}」的配时改动还没保存，${loss}将不会留下记录。<br>是否先保存该时段方案？`
+      : html`路口「${name}」的配时改动还没保存到路口台账，${loss}将不会留下记录。<br>是否先保存到路口台账？`,
     okText: '保存并离开',
     discardText: '不保存离开',
     onSave: () => {
@@ -138,12 +148,15 @@ function askSpotSave(loss: string, leave: () => void, discard: () => void): void
   });
 }
 
-/** Runs what ends the work on the open design, or puts another in its place, once nothing of it can be lost. */
-export function leaveDesign(loss: string, next: () => void): void {
+/**
+ * Runs what ends the work on the open design, or puts another in its place, once nothing of it can be lost. A junction
+ * that `stays` open is kept even if it was never saved.
+ */
+export function leaveDesign(loss: string, next: () => void, stays = false): void {
   if (!qv.qvSpotDirty()) next();
   else
     askSpotSave(loss, next, () => {
-      dropChanges();
+      if (!stays || qv.spotEnsure().__savedSig) dropChanges();
       next();
     });
 }

@@ -5,7 +5,7 @@ import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
-import { page } from '../../core/work/page.ts';
+import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { sameCity } from '../../geo/cities.ts';
 import { qvGeoCityOf } from '../../geo/ownership.ts';
@@ -13,9 +13,9 @@ import { openedAs } from '../../shell/unsaved.ts';
 import { isOpenJunction, passDesignTo } from '../../spot/design/junction-change.ts';
 import { positionOf } from '../../spot/design/positions.ts';
 import { spotHcm } from '../../spot/solver/delay.ts';
-import { phaseSeconds } from '../periods/period-phases.ts';
 import { archPeriodPlanCfg } from '../periods/period-plan.ts';
 import { fixedCycle } from '../periods/periods.ts';
+import { phasesOfPeriod } from '../scheme-panel/scheme-design.ts';
 import {
   archiveLatestScheme,
   archiveSchemePush,
@@ -154,13 +154,8 @@ function planFor(
 function applyPeriod(s: SpotDesign, period: ArchivePeriod): void {
   s.manualC = fixedCycle(period);
   if (period.algo) s.algo = period.algo;
-  delete s.__archCustomPhases;
   delete s.__manualGreen;
-  if (period.phaseMode !== 'custom' || !period.customPhases?.length) return;
-  s.__archCustomPhases = period.customPhases.map((p) => ({
-    k: p.k || (p as { key?: string }).key || 'ew_str',
-    time: phaseSeconds(p.time),
-  }));
+  s.__archCustomPhases = phasesOfPeriod(period);
 }
 
 /** What was set by hand, and what an arterial gave. */
@@ -179,7 +174,7 @@ const operations = {
 
   /** The open design as the archive keeps it. */
   spotLedgerSnapshot(): SpotDesign {
-    const { src: _, __savedSig, __period, ...design } = qv.spotEnsure();
+    const { src: _, __savedSig, __period, __scheme, ...design } = qv.spotEnsure();
     return structuredClone(design);
   },
 
@@ -255,6 +250,7 @@ const operations = {
     if (!isOpenJunction(s, entry.name)) passDesignTo(s, entry, entry);
     copyFields(plan, s, PLAN_FIELDS);
     s.__period = period?.name;
+    delete s.__scheme;
     if (period) applyPeriod(s, period);
     else {
       applyOwnTiming(s, entry);
@@ -272,9 +268,7 @@ const operations = {
   spotLedgerLoad(id: string): void {
     const entry = state.spotLedger.find((e) => e.id === id);
     if (!entry) return;
-    page.__qvOptFromPeriod = null;
-    page.__qvOptFromLedgerId = null;
-    page.__qvOptFromLedgerName = null;
+    optimisePeriod();
     qv.spotLedgerApplyToSpot(entry);
     qv.spotOpenCalc();
     attempt(

@@ -109,27 +109,33 @@ function schemeOfPeriod(entry: ArchiveEntry, period: ArchivePeriod): Partial<Tim
 const templateLast = (schemes: readonly TimingScheme[]): TimingScheme[] =>
   schemes.toSorted((a, b) => Number(!!a.fromTemplate) - Number(!!b.fromTemplate));
 
-/** Brings the schemes of an entry's periods in line with them; tells how many periods have one. */
+/**
+ * Brings the schemes of an entry's periods in line with them; tells how many periods have one. Of several periods with
+ * one name, each has its own.
+ */
 export function qvSyncPeriodsToSchemes(entry: ArchiveEntry | null | undefined, now = Date.now()): number {
   if (!entry?.periods?.length) return 0;
   const schemes = entry.schemes ?? [];
   const named = entry.periods.filter(trimmed);
+  const taken = new Set<TimingScheme>();
   let made = 0;
   for (const period of named) {
-    let scheme = schemes.find((s) => trimmed(s) === trimmed(period));
+    let scheme = schemes.find((s) => trimmed(s) === trimmed(period) && !taken.has(s));
     if (!scheme) {
       scheme = { id: `SC${now}_${++made}`, name: period.name, snapshot: null };
       schemes.push(scheme);
     }
     Object.assign(scheme, schemeOfPeriod(entry, period));
+    taken.add(scheme);
   }
-  const names = new Set(named.map(trimmed));
-  entry.schemes = templateLast(schemes.filter((s) => !s.fromPeriod || names.has(trimmed(s))));
+  entry.schemes = templateLast(schemes.filter((s) => !s.fromPeriod || taken.has(s)));
   return named.length;
 }
 
 const FOLLOWED = [
   ...([
+    'id',
+    'name',
     'start',
     'end',
     'days',
@@ -147,16 +153,22 @@ const FOLLOWED = [
  * user added there stay. True when anything changed.
  */
 export function takeSchemes(design: SpotDesign, entry: ArchiveEntry): boolean {
-  const names = new Set((entry.periods ?? []).map(trimmed));
-  const schemes = design.schemes.filter((s) => !s.fromPeriod || names.has(trimmed(s)));
-  let changed = schemes.length !== design.schemes.length;
+  const ids = new Set(entry.schemes?.map(({ id }) => id));
+  const schemes = [...design.schemes];
+  const unmatched = new Set(schemes.filter(({ id }) => !id || !ids.has(id)));
+  let changed = false;
   for (const source of entry.schemes ?? []) {
-    const own = schemes.find((s) => trimmed(s) === trimmed(source));
-    if (!own) schemes.push(structuredClone({ ...source, snapshot: source.snapshot ?? null }));
+    const own =
+      schemes.find(({ id }) => id && id === source.id) ??
+      [...unmatched].find((s) => trimmed(s) === trimmed(source));
+    if (own) unmatched.delete(own);
+    else schemes.push(structuredClone({ ...source, snapshot: source.snapshot ?? null }));
     const fresh = FOLLOWED.filter((key) => source[key] !== undefined && own?.[key] !== source[key]);
     if (own) for (const key of fresh) Object.assign(own, { [key]: source[key] });
     changed ||= fresh.length > 0 || !own;
   }
-  if (changed) design.schemes = templateLast(schemes);
+  const kept = schemes.filter((s) => !(s.fromPeriod && unmatched.has(s)));
+  changed ||= kept.length !== schemes.length;
+  if (changed) design.schemes = templateLast(kept);
   return changed;
 }

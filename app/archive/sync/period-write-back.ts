@@ -81,7 +81,8 @@ export function schemeTiming(
 /** Puts a copy of a scheme into a design's list, over the one that it has of the same id or name. */
 export function mergeScheme(design: SpotDesign, scheme: TimingScheme): void {
   const name = scheme.name?.trim();
-  const own = design.schemes.find((s) => s.id === scheme.id || s.name?.trim() === name);
+  const own =
+    design.schemes.find((s) => s.id === scheme.id) ?? design.schemes.find((s) => s.name?.trim() === name);
   const copy = structuredClone(scheme);
   if (own) Object.assign(own, copy);
   else design.schemes.push(copy);

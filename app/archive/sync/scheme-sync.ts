@@ -10,6 +10,7 @@ import {
   qvSyncPeriodsToSchemes,
   takeSchemes,
 } from '../schemes/period-schemes.ts';
+import { archSchemeKey } from '../schemes/running.ts';
 import { mergeScheme, qvOptPeriodWriteBack, schemeTiming } from './period-write-back.ts';
 
 const operations = {
@@ -40,6 +41,7 @@ const operations = {
     if (qv.qvEnsureAllDayScheme(entry)) changed('archive');
     const periods = qvSyncPeriodsToSchemes(entry);
     takeSchemes(s, entry);
+    if (!s.schemes.some((scheme) => archSchemeKey(scheme) === s.__scheme)) delete s.__scheme;
     return periods;
   },
 
@@ -49,7 +51,7 @@ const operations = {
     if (!entry || entry.name.trim() !== s.name.trim()) return false;
     const name = period?.name.trim();
     const target = entry.schemes?.find((scheme) =>
-      name ? scheme.name?.trim() === name : scheme.id && scheme.id === page.__spotSchemeActiveId,
+      name ? scheme.name?.trim() === name : scheme.id && scheme.id === s.__scheme,
     );
     if (!target) return false;
     Object.assign(target, schemeTiming(s, page.__spotRes, target));

@@ -11,10 +11,6 @@ export interface Later {
   qvWizState: { open: boolean };
   /** The map of 干线优化, once it exists. */
   configMap: { setView(center: [number, number], zoom: number): unknown } | null;
-  spotRenderSchemes(): void;
-  spotSchemeClockTick(): void;
-  spotLedgerView(id: string): void;
-  renderEvalLedger(): void;
   /** Opens an entry in the archive wizard. */
   spotGotoArchiveEdit(id: string): void;
   qvArchReadOnly(entry: ArchiveEntry): boolean;
@@ -52,16 +48,7 @@ export interface Later {
     shared(): { kind: string }[];
   };
   qvSharedOpen(): void;
-  /** Picks archive entries into the current line. */
-  archivePickForLine(): void;
   archiveGotoNew(): void;
   /** Opens the archive entry of the open design in the archive wizard. */
   spotGotoArchiveEditCur(): void;
-  spotSchemeAddOpen(): void;
-  spotSchemeAddClose(): void;
-  spotSchemeDaysChange(): void;
-  spotSchemeAllDay(on: boolean): void;
-  spotSchemeSave(): void;
-  spotSchemeSaveThis(): void;
-  spotSchemeExit(): void;
 }

@@ -76,6 +76,8 @@ export interface SpotDesign {
   __syncHidden?: boolean;
   /** The archive period that the design is optimised for. */
   __period?: string;
+  /** The scheme whose timing the design holds while it is edited, by its id. */
+  __scheme?: string;
   /** Its signature as last saved or opened; empty for a new junction that is in no list yet. */
   __savedSig?: string;
   /** Phases and cycle that came with an imported entry; the solver doesn't read them. */

@@ -18,13 +18,22 @@ export const page = {
   __qvOptFromPeriod: null as ArchivePeriod | null,
   __qvOptFromLedgerId: null as string | null,
   __qvOptFromLedgerName: null as string | null,
-  /** The scheme whose design is open for editing, by its id. */
-  __spotSchemeActiveId: null as string | null,
   /** The region that the signed-in user is held to; the province may be empty. */
   __qvRegionLock: null as { province: string; city: string } | null,
   /** The city whose junctions the congestion panel ranks: stays on the last real one in the nationwide view. */
   congestionCity: '',
 };
+
+/** Says for which archive period, and of which entry, the open design is being optimised; for none without it. */
+export function optimisePeriod(
+  period: ArchivePeriod | null = null,
+  id: string | null = null,
+  name: string | null = null,
+): void {
+  page.__qvOptFromPeriod = period;
+  page.__qvOptFromLedgerId = id;
+  page.__qvOptFromLedgerName = name;
+}
 
 const afterFirstRender: { name: string; work: () => void }[] = [];
 

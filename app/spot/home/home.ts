@@ -7,18 +7,12 @@ import { every, type Timer } from '../../core/kit/time.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { ArchivePeriod } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
-import { page, whenReady } from '../../core/work/page.ts';
+import { optimisePeriod, page, whenReady } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { leaveDesign, openedAs } from '../../shell/unsaved.ts';
 import { homeJunction } from './home-map.ts';
 
 const windowOf = ({ start, end }: ArchivePeriod): string => `${start || '00:00'}–${end || '23:59'}`;
-
-function optimisePeriod(period: ArchivePeriod | null, id: string | null, name: string | null): void {
-  page.__qvOptFromPeriod = period;
-  page.__qvOptFromLedgerId = id;
-  page.__qvOptFromLedgerName = name;
-}
 
 /** Which period of the archive is being optimised, while the open design is that entry's. */
 function periodTip(s: SpotDesign): Markup {
@@ -75,7 +69,7 @@ const operations = {
     }
     if (!enterTab()) return;
     if (period?.name) optimisePeriod(period, id, entry.name || '');
-    else optimisePeriod(null, null, null);
+    else optimisePeriod();
     qv.spotLedgerApplyToSpot(entry, period);
     tolerate('archiveActiveScheme', () => {
       if (qv.archiveActiveScheme(entry)?.source !== 'arterial') return;
@@ -91,7 +85,7 @@ const operations = {
 
   spotHomeBack(): void {
     leaveDesign('离开这一页', () => {
-      optimisePeriod(null, null, null);
+      optimisePeriod();
       qv.renderSpotHome();
     });
   },

@@ -1,0 +1,88 @@
+/** 查看状态 of an entry: how its junction runs now, its lanes, and the schemes that compete for its day. */
+import { on } from '../../core/kit/events.ts';
+import { byId, html, type Markup } from '../../core/kit/markup.ts';
+import { define, qv } from '../../core/kit/registry.ts';
+import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
+import { qvDateModeDesc } from '../../core/model/date-modes.ts';
+import { num } from '../../core/model/numbers.ts';
+import type { Compass, LaneType } from '../../core/model/spot.ts';
+import { state } from '../../core/work/state.ts';
+import { SPOT_DIR_LABEL } from '../../spot/solver/design.ts';
+import { archiveLatestScheme, qvSchemeNormalize } from '../schemes/schemes.ts';
+
+const DIALOG = 'qvLedgerViewModal';
+const STATUS = { prefix: 'qvLedger', typeLabel: '单点路口 · 非绿波带' };
+const LANE_NAMES: Partial<Record<LaneType, string>> = { left: '左转', straight: '直行', right: '右转' };
+
+const modeOf = ({ source }: TimingScheme): string => (source === 'arterial' ? '干线协调控制' : '单点优化');
+const controlOf = ({ ctrlMode }: ArchiveEntry): string =>
+  ctrlMode === '干线绿波' ? '干线协调控制' : ctrlMode || '单点优化';
+
+function approaches({ plan }: ArchiveEntry): Markup | false {
+  const arms = plan?.type === 'custom' ? [] : Object.entries(plan?.arms ?? {});
+  const rows = arms
+    .filter(([, arm]) => arm?.lanes?.length)
+    .map(([ref, { name, lanes }]) => {
+      const flow = Math.round(lanes.reduce((sum, lane) => sum + num(lane.q), 0));
+      const lanesText = lanes.map(({ t }) => LANE_NAMES[t] ?? t).join(' / ');
+      return html`<tr><td class="name">${SPOT_DIR_LABEL[ref as Compass] ?? ref}</td><td>${name}</td><td class="num">${lanes.length}</td><td class="num">${flow} <small>pcu/h</small></td><td>${lanesText}</td></tr>`;
+    });
+  return (
+    rows.length > 0 &&
+    html`<h4 class="section-title">进口车道与流量</h4><table class="table dense"><thead><tr><th>进口</th><th>道路名</th><th class="num">车道数</th><th class="num">合计流量</th><th>车道功能</th></tr></thead><tbody>${rows}</tbody></table>`
+  );
+}
+
+function schemeTable(entry: ArchiveEntry): Markup | false {
+  const schemes = (entry.schemes ?? []).map((scheme) => qvSchemeNormalize({ ...scheme }));
+  const latest = archiveLatestScheme({ schemes });
+  if (!latest) return false;
+  const rows = schemes
+    .toSorted((a, b) => b.issuedAt! - a.issuedAt!)
+    .map((scheme) => {
+      const { name, start, end, dateDesc, dateMode, dates, C, savedAt, source } = scheme;
+      const days = dateDesc || qvDateModeDesc({ mode: dateMode, dates });
+      const origin = source === 'arterial' ? ['干线', 'ok'] : ['单点', 'own'];
+      return html`<tr><td class="name">${name}</td><td>${start}–${end}</td><td>${days}</td><td class="num">${C || 0}s</td>
+        <td><span class="tag ${origin[1]}">${origin[0]}</span></td><td>${
+          scheme === latest ? html`<span class="tag ok">生效中</span>` : html`<span class="tag">已替换</span>`
+        }</td><td>${savedAt}</td></tr>`;
+    });
+  return html`<h4 class="section-title">时段配时档案（${schemes.length} 套 · 最后下发生效）</h4>
+    <p class="hint">当前生效：<b>${latest.name}</b> · 控制模式：<b>${modeOf(latest)}</b></p>
+    <table class="table dense"><thead><tr><th>方案名</th><th>时段</th><th>适用日期</th><th class="num">周期</th><th>来源</th><th>状态</th><th>保存时间</th></tr></thead><tbody>${rows}</tbody></table>`;
+}
+
+const operations = {
+  spotLedgerView(id: string): void {
+    const entry = state.spotLedger.find((e) => e.id === id);
+    if (!entry) {
+      qv.showToast('台账记录不存在', 'error');
+      return;
+    }
+    qv.qvModal(
+      DIALOG,
+      `查看状态 · ${entry.name}（${controlOf(entry)}）`,
+      html`<div class="entry-view">${qv.qvSpotStatusBlocks(entry, STATUS)}${approaches(entry)}${schemeTable(entry)}</div>
+        <div class="dialog-foot">
+          <button type="button" class="btn"${on('click', 'qvCloseModal', DIALOG)}>关闭</button>
+          <button type="button" class="btn main"${on('click', 'spotLedgerViewLoad', id)}>载入到单点优化</button>
+        </div>`,
+    );
+    byId(DIALOG)?.classList.add('qv-mask-wide');
+    qv.qvSpotStatusBind(entry, STATUS);
+  },
+
+  spotLedgerViewLoad(id: string): void {
+    qv.qvCloseModal(DIALOG);
+    if (byId('tab-spot')?.checkVisibility() || qv.switchTab('spot')) qv.spotLedgerLoad(id);
+  },
+};
+type EntryViewOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends EntryViewOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

@@ -1,0 +1,48 @@
+/** The archive's entries as 交通评价 lists them: how well each runs, and whose timing is in force. */
+import { on } from '../../core/kit/events.ts';
+import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
+import { define } from '../../core/kit/registry.ts';
+import { shows } from '../../core/kit/views.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { num } from '../../core/model/numbers.ts';
+import { state } from '../../core/work/state.ts';
+import { qvLedgerEffective } from '../sync/line-timing.ts';
+
+function row(entry: ArchiveEntry): Markup {
+  const { id, name, C, delay, los, savedAt, linePhases, autoFromLine } = entry;
+  const fromLine = qvLedgerEffective(entry).effective === 'line';
+  const given = linePhases?.savedAt && linePhases;
+  return html`<li data-key="${id}"><div><b>${name}</b>
+      ${autoFromLine && html`<span class="tag">干线自动</span>`}
+      ${
+        given &&
+        html`<span class="tag">来自干线${given.line || given.lineName} · ${given.savedAt}</span>
+        <span class="tag ${fromLine ? 'ok' : 'c-spot'}">生效：${fromLine ? '干线绿波' : '单点配时'}</span>`
+      }
+      <p class="hint">周期 ${C || 0}s · 平均控制延误 ${num(delay).toFixed(1)} s/pcu · 服务水平 ${los || '—'} 级 · 保存于 ${savedAt}${
+        given && fromLine && ` · 绿波覆盖于 ${given.savedAt}`
+      }</p></div>
+    <button type="button" class="btn small quiet"${on('click', 'spotLedgerView', id)}>查看</button>
+    <button type="button" class="btn small quiet"${on('click', 'spotLedgerViewLoad', id)}>载入到单点优化</button>
+    <button type="button" class="btn small danger"${on('click', 'spotLedgerDelete', id)}>删除</button></li>`;
+}
+
+const operations = {
+  renderEvalLedger(): void {
+    put(
+      byId('evalLedgerList'),
+      state.spotLedger.length
+        ? html`<ul class="eval-ledger">${state.spotLedger.map(row)}</ul>`
+        : html`<p class="hint">暂无台账记录：在单点优化页点击「💾 保存到路口台账」，即可按路口名称归档当前配时方案。</p>`,
+    );
+  },
+};
+type EvaluationListOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends EvaluationListOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  shows(['archive'], 'evalLedgerList', 'renderEvalLedger');
+}

@@ -1,0 +1,139 @@
+/** Adds junctions of the archive to the current arterial, from a list or from a map. */
+import './pick.css';
+import { byId, show } from '../../core/kit/markup.ts';
+import { attempt, define, expose, has, qv, tolerate } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { insertJunction } from '../../core/model/junction-list.ts';
+import type { Intersection, Line } from '../../core/model/line.ts';
+import { num } from '../../core/model/numbers.ts';
+import { state } from '../../core/work/state.ts';
+import { qvKm } from '../../geo/distance.ts';
+import { createMap, divIcon, type LeafletMap, latLngBounds, type Marker, marker } from '../../shell/maps.ts';
+import { allowed } from '../../shell/rights.ts';
+import { positionOf } from '../../spot/design/positions.ts';
+import { pickerOf, pickMark, pickPopup } from './pick-view.ts';
+
+const DIALOG = 'archPickModal';
+/** Between junctions of which one has no place, m. */
+const USUAL_SPACING = 400;
+
+let __archPickMap: LeafletMap | null = null;
+const __archPickMarkers = new Map<string, Marker>();
+
+const offeredEntries = (): ArchiveEntry[] =>
+  state.spotLedger.filter((entry) => !has('qvArchVisible') || attempt('qvArchVisible', entry) !== false);
+const isOnLine = (line: Line, name: string): boolean => line.intersections.some((it) => it.name === name);
+
+const iconOf = (onLine: boolean) =>
+  divIcon({ className: 'pick-icon', html: pickMark(onLine).text, iconSize: [28, 28], iconAnchor: [14, 14] });
+
+function dropMap(): void {
+  __archPickMap?.remove();
+  __archPickMap = null;
+  __archPickMarkers.clear();
+}
+
+/** What a line takes over of an entry. */
+function junctionOf(entry: ArchiveEntry, line: Line): Intersection {
+  const place = positionOf(entry);
+  const it = qv.newIntersection(entry.name || '路口', ...(place ?? qv.qvMapCenter()));
+  const before = line.intersections.at(-1);
+  const from = positionOf(before);
+  if (before) it.distance = place && from ? Math.round(qvKm(from, place) * 1000) : USUAL_SPACING;
+  it.outSpeed = line.upSpeed;
+  it.inSpeed = line.downSpeed;
+  const phases = entry.plan?.phases;
+  if (phases?.length)
+    it.phases = phases.map(({ k, key, time, coord }) => ({
+      k: k || key || 'ew_str',
+      time: Math.round(num(time)) || 25,
+      coord: !!coord,
+    }));
+  return it;
+}
+
+const operations = {
+  archivePickForLine(): void {
+    dropMap();
+    const offered = offeredEntries();
+    qv.qvModal(
+      DIALOG,
+      '从路口档案选取路口',
+      pickerOf(
+        offered,
+        offered.filter((entry) => positionOf(entry)),
+      ),
+    );
+    byId(DIALOG)?.classList.add('qv-mask-wide');
+  },
+
+  archivePickTab(tab: 'list' | 'map'): void {
+    show(byId('archPickList'), tab === 'list');
+    show(byId('archPickMapPane'), tab !== 'list');
+    for (const button of document.querySelectorAll<HTMLElement>('[data-pick-tab]'))
+      button.ariaPressed = String(button.dataset.pickTab === tab);
+    if (tab !== 'list') qv.archivePickMapInit();
+  },
+
+  /** Once for each opening of the dialog. */
+  archivePickMapInit(): void {
+    const box = byId('archPickMap');
+    if (!box || __archPickMap) return;
+    const line = qv.qvCurLine();
+    const entries = offeredEntries().filter((entry) => positionOf(entry));
+    tolerate('archivePickMapInit', () => {
+      const map = createMap(box, {
+        minZoom: 10,
+        maxZoom: 19,
+        doubleClickZoom: false,
+        center: positionOf(entries[0])!,
+        zoom: entries.length > 1 ? 13 : 15,
+      });
+      __archPickMap = map;
+      for (const entry of entries) {
+        const mark = qv.archivePickMakeMarker(entry, isOnLine(line, entry.name)).addTo(map);
+        __archPickMarkers.set(entry.id, mark);
+      }
+      if (entries.length > 1)
+        map.fitBounds(latLngBounds(entries.map((entry) => positionOf(entry)!)).pad(0.25), { animate: false });
+    });
+  },
+
+  archivePickMakeMarker(entry: ArchiveEntry, onLine: boolean): Marker {
+    return marker(positionOf(entry)!, { icon: iconOf(onLine), title: entry.name || '未命名路口' }).bindPopup(
+      pickPopup(entry, onLine).text,
+    );
+  },
+
+  /** Adds an entry at the end of the current line; `stay` leaves the dialog open for the next one. */
+  archivePickApply(id: string, stay: boolean): void {
+    const entry = state.spotLedger.find((e) => e.id === id);
+    if (!entry || !allowed('config', 'edit', '从路口档案选取')) return;
+    const line = qv.qvCurLine();
+    if (isOnLine(line, entry.name)) {
+      qv.showToast(`「${entry.name}」已在当前干线中`, 'error');
+      return;
+    }
+    const it = junctionOf(entry, line);
+    insertJunction(line, line.intersections.length, it);
+    if (!line.upDir && line.intersections.length >= 2) qv.autoDetectDirs(line, true);
+    qv.autoCoordFlags(it, line);
+    qv.autoOrderPhases(it, line);
+    const mark = stay && __archPickMarkers.get(id);
+    if (mark) mark.setIcon(iconOf(true)).setPopupContent(pickPopup(entry, true).text);
+    else qv.qvCloseModal(DIALOG);
+    changed('line', 'lines');
+    qv.showToast(`已把档案路口「${entry.name || '路口'}」加入干线`);
+  },
+};
+type PickOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends PickOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('__archPickMap', () => __archPickMap);
+  expose('__archPickMarkers', () => __archPickMarkers);
+}

@@ -1,0 +1,75 @@
+/** The schemes of the open design over the day: the list, the timeline and what runs now. */
+import { on } from '../../core/kit/events.ts';
+import { html, type Markup } from '../../core/kit/markup.ts';
+import type { ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
+import { clamp } from '../../core/model/numbers.ts';
+import { schemeAt } from '../schemes/running.ts';
+import { clockText, qvTimeMin, spotSchemeDayLabel } from '../schemes/windows.ts';
+
+const COLOURS = ['#409eff', '#67c23a', '#e6a23c', '#f56c6c', '#9b59b6'];
+const HOURS = [0, 6, 12, 18, 24];
+
+/** Where a time of day lies on the timeline, in percent. */
+export const dayPercent = (time: string | undefined): number => clamp((qvTimeMin(time) / 1440) * 100, 0, 100);
+
+/** A window over midnight is drawn up to midnight. */
+export function windowPercent({ start, end }: TimingScheme): number {
+  const width = dayPercent(end) - dayPercent(start);
+  return Math.max(1.5, width < 0 ? 100 - dayPercent(start) : width);
+}
+
+export function timelineOf(schemes: readonly TimingScheme[]): Markup {
+  const segments = schemes.map((scheme, i) => {
+    // The first of the list runs where several meet, so it lies on top.
+    const at = `left: ${dayPercent(scheme.start)}%; width: ${windowPercent(scheme)}%; z-index: ${schemes.length - i}; background: ${COLOURS[i % COLOURS.length]}`;
+    return html`<span style="${at}" title="${scheme.name}">${scheme.name}</span>`;
+  });
+  return html`<div class="scheme-track">${segments}<i id="spotSchNow" style="left: ${dayPercent(clockText())}%"></i></div>
+    <div class="scheme-hours">${HOURS.map((hour) => html`<span>${hour}:00</span>`)}</div>`;
+}
+
+const figuresOf = ({ C, phaseCount }: TimingScheme, unit: string): string =>
+  `C=${C || '-'}s · ${phaseCount || 0}${unit}`;
+
+export function statusOf(schemes: readonly TimingScheme[], at = new Date()): Markup {
+  const clock = html`<b class="clock">${clockText(at)}</b>`;
+  const scheme = schemeAt(schemes, clockText(at), at);
+  if (!scheme) return html`${clock} <b class="none">无方案</b>（当前时刻无生效时段方案）`;
+  const { name, start, end } = scheme;
+  return html`${clock} 当前生效：<b>${name}</b>（${spotSchemeDayLabel(scheme)} ${start}–${end}）· ${figuresOf(scheme, ' 相位')}`;
+}
+
+export interface PanelMarks {
+  /** The scheme that is being edited, by its id. */
+  edited?: string;
+  /** The archive period that the design is optimised for. */
+  period: ArchivePeriod | null;
+}
+
+function row(scheme: TimingScheme, { edited, period }: PanelMarks): Markup {
+  const { id = '', name, start, end, flowTotal } = scheme;
+  const optimised = !!name?.trim() && name.trim() === period?.name.trim();
+  return html`<li data-key="${id}" class="${id === edited && 'on'}${optimised && ' optimised'}">
+    <button type="button" class="scheme-open" aria-pressed="${String(id === edited)}" title="载入该时段方案进行编辑"${on('click', 'spotSchemeLoad', id)}>
+      <span class="grip" aria-hidden="true">⋮⋮</span><span class="when">${start}–${end}</span>
+      <span class="what"><b>${name}</b> <span class="tag">${spotSchemeDayLabel(scheme)}</span>
+        ${scheme.fromLine && html`<span class="tag now">干线</span>`}
+        ${scheme.fromTemplate && html`<span class="tag">模板</span>`}
+        ${optimised && html`<span class="tag now">当前优化时段</span>`}
+        ${scheme.planUpdated && html`<span class="tag ok">计划已更新</span>`}</span>
+      <span class="figures-text">${figuresOf(scheme, '相位')}${!!flowTotal && ` · Σ${flowTotal} pcu/h`}</span>
+    </button>
+    <button type="button" class="btn tiny text danger" aria-label="删除时段方案 ${name}"${on('click', 'spotSchemeDelete', id)}>删</button></li>`;
+}
+
+export function listOf(schemes: readonly TimingScheme[], marks: PanelMarks): Markup {
+  const { period } = marks;
+  return html`${
+    period &&
+    html`<p class="scheme-period">🕒 当前优化时段：<b>${period.name}</b> ${period.start || '00:00'}–${period.end || '23:59'} · 点「💾 保存到路口台账」后该时段方案会自动更新周期 / 相位计划</p>`
+  }${
+    schemes.length
+      ? html`<ul class="schemes">${schemes.map((scheme) => row(scheme, marks))}</ul>`
+      : html`<p class="hint">暂无时段方案。可在「路口档案 → 档案配时」配置时段（名称/日期/时间/流量），保存后自动同步到这里；也可点「＋ 存为新时段方案」把当前配时另存为一条新的时段方案。</p>`
+  }`;
+}

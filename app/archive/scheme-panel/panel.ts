@@ -1,0 +1,239 @@
+/** The panel 时段方案 of the open design: saving its timing as schemes, and editing the design of one of them. */
+import './panel.css';
+import { byId, put, show } from '../../core/kit/markup.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
+import { changed, shows } from '../../core/kit/views.ts';
+import type { ArchiveEntry, ArchivePeriod, DayRule, TimingScheme } from '../../core/model/archive.ts';
+import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
+import { optimisePeriod, page } from '../../core/work/page.ts';
+import { state } from '../../core/work/state.ts';
+import { allowed } from '../../shell/rights.ts';
+import { amendDesign, leaveDesign, openedAs } from '../../shell/unsaved.ts';
+import { spotDefault } from '../../spot/solver/design.ts';
+import { ownEntry } from '../entries/own-entries.ts';
+import { archSchemeKey, schemeAt } from '../schemes/running.ts';
+import { clockText, spotSchemeDayLabel } from '../schemes/windows.ts';
+import { schemeTiming } from '../sync/period-write-back.ts';
+import { entryOfJunction } from '../sync/same-junction.ts';
+import { dayPercent, listOf, statusOf, timelineOf } from './panel-view.ts';
+import { designOfPeriod, takeTiming } from './scheme-design.ts';
+
+/** The archive entry of the open design, whatever the junction is being renamed to. */
+function entryOfDesign(s: SpotDesign): ArchiveEntry | null {
+  const opened = openedAs(s);
+  return entryOfJunction(state.spotLedger, opened.name ? opened : s) ?? null;
+}
+
+/** The period that the open design is optimised for. */
+function optimised(s: SpotDesign): ArchivePeriod | null {
+  const { __qvOptFromPeriod: period, __qvOptFromLedgerName: owner } = page;
+  return period?.name && (!owner || owner === openedAs(s).name || owner === s.name.trim()) ? period : null;
+}
+
+const schemeOf = (s: SpotDesign, id: string | undefined): TimingScheme | undefined =>
+  id ? s.schemes.find((scheme) => archSchemeKey(scheme) === id) : undefined;
+
+function solvedDesign(s: SpotDesign): SpotSolveResult {
+  return page.__spotRes?.s === s ? page.__spotRes : qv.spotSolve();
+}
+
+/** What the scheme was last saved with; without that the flows of its period, else the entry's own design. */
+function designOf(scheme: TimingScheme, entry: ArchiveEntry | null): SpotDesign {
+  if (scheme.snapshot?.arms) return scheme.snapshot;
+  const period = scheme.fromPeriod && entry?.periods?.find((p) => p.name.trim() === scheme.name?.trim());
+  return (period && designOfPeriod(entry!, period)) || entry?.plan || spotDefault();
+}
+
+/** Ends what the design was opened for: its timing is from now on that of the scheme, or the junction's own. */
+function leavePeriod(s: SpotDesign): void {
+  optimisePeriod();
+  delete s.__period;
+}
+
+/** The timing as it stands counts as saved. A new name or place does not. */
+function markTimingSaved(s: SpotDesign): void {
+  amendDesign((design) => takeTiming(design, s));
+}
+
+/** Gives the junction its own timing back. */
+function leaveScheme(s: SpotDesign): void {
+  const plan = entryOfDesign(s)?.plan;
+  if (plan) takeTiming(s, plan);
+  delete s.__scheme;
+  leavePeriod(s);
+  qv.spotOpenCalc();
+  if (plan) markTimingSaved(s);
+}
+
+const field = (id: string): HTMLInputElement => byId<HTMLInputElement>(id)!;
+
+const operations = {
+  /** The scheme that runs now in the open design. */
+  spotSchemeActive(): TimingScheme | null {
+    return schemeAt(qv.spotEnsure().schemes);
+  },
+
+  spotSchemeSnapshot(): SpotDesign {
+    return qv.spotLedgerSnapshot();
+  },
+
+  spotSchemeAddOpen(): void {
+    const s = qv.spotEnsure();
+    const period = optimised(s);
+    const days = period?.days ?? 'all';
+    field('schStart').value = period?.start || field('schStart').value || '00:00';
+    const end = period?.end || field('schEnd').value || '23:59';
+    field('schEnd').value = end === '24:00' ? '23:59' : end;
+    field('schName').value = `新时段方案${s.schemes.length + 1}`;
+    field('schDays').value = days;
+    field('schAllDay').checked = false;
+    qv.spotSchemeDaysChange();
+    show(byId('spotSchemeForm'), true);
+    field('schName').select();
+  },
+
+  spotSchemeAddClose(): void {
+    show(byId('spotSchemeForm'), false);
+  },
+
+  spotSchemeDaysChange(): void {
+    show(byId('schDateRange'), field('schDays').value === 'custom');
+  },
+
+  spotSchemeAllDay(on: boolean): void {
+    if (on) [field('schStart').value, field('schEnd').value] = ['00:00', '23:59'];
+  },
+
+  /** Adds the present timing as a scheme of its own. */
+  spotSchemeSave(): void {
+    const s = qv.spotEnsure();
+    const now = Date.now();
+    const scheme: TimingScheme = {
+      id: `SC${now}_N`,
+      name: field('schName').value.trim() || `新时段方案${s.schemes.length + 1}`,
+      start: field('schStart').value || '00:00',
+      end: field('schEnd').value || '23:59',
+      days: (field('schDays').value || 'all') as DayRule['days'],
+      startDate: field('schStartDate').value,
+      endDate: field('schEndDate').value,
+      ...schemeTiming(s, solvedDesign(s)),
+      fromNew: true,
+      fromPeriod: false,
+      source: 'self',
+      issuedAt: now,
+    };
+    s.schemes.push(scheme);
+    qv.spotSchemeLedgerUpsert(scheme);
+    qv.spotSchemeAddClose();
+    changed('design');
+    qv.showToast(
+      `已新增时段方案：${scheme.name}（${spotSchemeDayLabel(scheme)} ${scheme.start}–${scheme.end} · 现共 ${s.schemes.length} 套）`,
+    );
+  },
+
+  spotSchemeDelete(id: string): void {
+    const s = qv.spotEnsure();
+    const edited = s.__scheme === id;
+    s.schemes = s.schemes.filter((scheme) => archSchemeKey(scheme) !== id);
+    qv.spotSchemeLedgerRemove(id);
+    if (edited) leaveScheme(s);
+    changed('design');
+  },
+
+  /** Opens the design of a scheme for editing. */
+  spotSchemeLoad(id: string): void {
+    if (!schemeOf(qv.spotEnsure(), id)) {
+      qv.showToast('未找到该时段', 'error');
+      return;
+    }
+    const load = (): void => {
+      const s = qv.spotEnsure();
+      // Saving first may have renewed the schemes.
+      const scheme = schemeOf(s, id);
+      if (!scheme) return;
+      takeTiming(s, designOf(scheme, entryOfDesign(s)));
+      if (optimised(s)?.name.trim() !== scheme.name?.trim()) leavePeriod(s);
+      s.__scheme = id;
+      qv.spotOpenCalc();
+      markTimingSaved(s);
+      changed('design');
+      qv.showToast(`已载入时段：${scheme.name}（编辑后点「保存该时段」即存回该时段并同步台账）`);
+    };
+    leaveDesign('载入时段方案后', load, true);
+  },
+
+  /** Saves the design into the scheme that is being edited, and into the archive period that this scheme follows. */
+  spotSchemeSaveThis(): boolean {
+    const s = qv.spotEnsure();
+    const scheme = schemeOf(s, s.__scheme);
+    if (!scheme) {
+      qv.showToast(s.__scheme ? '未找到该时段' : '请先点选一个时段', 'error');
+      return false;
+    }
+    if (!allowed('spot', 'edit', '保存时段方案')) return false;
+    const res = solvedDesign(s);
+    Object.assign(scheme, schemeTiming(s, res, scheme));
+    const stored = qv.spotSchemeLedgerUpsert(scheme);
+    if (stored && scheme.fromPeriod) qv.qvOptPeriodWriteBack(s, entryOfDesign(s), scheme.name ?? '', res);
+    markTimingSaved(s);
+    changed('design');
+    qv.showToast(`已保存时段方案：${scheme.name}${stored ? '（已同步路口台账）' : ''}`);
+    return true;
+  },
+
+  spotSchemeExit(): void {
+    leaveScheme(qv.spotEnsure());
+    changed('design');
+    qv.showToast('已退出时段编辑，恢复路口基础配时（未保存的时段修改已丢弃）');
+  },
+
+  /** Puts a scheme into the design's archive entry. False when there is none. */
+  spotSchemeLedgerUpsert(scheme: TimingScheme): boolean {
+    const found = entryOfDesign(qv.spotEnsure());
+    if (!found) return false;
+    const entry = ownEntry(found);
+    entry.schemes ??= [];
+    const known = entry.schemes.find((own) => archSchemeKey(own) === archSchemeKey(scheme));
+    if (known) Object.assign(known, structuredClone(scheme));
+    else entry.schemes.push(structuredClone(scheme));
+    changed('archive');
+    return true;
+  },
+
+  spotSchemeLedgerRemove(id: string): boolean {
+    const found = entryOfDesign(qv.spotEnsure());
+    if (!found?.schemes) return false;
+    const entry = ownEntry(found);
+    entry.schemes = entry.schemes!.filter((scheme) => archSchemeKey(scheme) !== id);
+    changed('archive');
+    return true;
+  },
+
+  spotRenderSchemes(): void {
+    const s = qv.spotEnsure();
+    const edited = schemeOf(s, s.__scheme) && s.__scheme;
+    put(byId('spotSchemeTimeline'), timelineOf(s.schemes));
+    put(byId('spotSchemeList'), listOf(s.schemes, { edited, period: optimised(s) }));
+    for (const id of ['spotSchemeSaveThisBtn', 'spotSchemeExitBtn']) show(byId(id), !!edited);
+    qv.spotSchemeClockTick();
+  },
+
+  /** Names the scheme that runs now, and moves the timeline's mark. */
+  spotSchemeClockTick(): void {
+    put(byId('spotLiveStatus'), statusOf(qv.spotEnsure().schemes));
+    const mark = byId('spotSchNow');
+    if (mark) mark.style.left = `${dayPercent(clockText())}%`;
+  },
+};
+type SchemePanelOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends SchemePanelOperations {
+    readonly __spotSchemeActiveId: string | null;
+  }
+}
+
+export function install(): void {
+  define(operations);
+  expose('__spotSchemeActiveId', () => state.spot?.__scheme ?? null);
+  shows(['design', 'archive'], 'spotSchemeList', 'spotRenderSchemes');
+}

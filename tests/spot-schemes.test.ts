@@ -1,0 +1,100 @@
+/** The day's schemes of a junction: saving, editing and leaving them on the design, and what the archive keeps. */
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
+import { expect, test } from './support.ts';
+
+declare const qv: Registry;
+
+const yellow = (page: Page): Promise<string> => page.locator('#spotYellow').inputValue();
+
+async function setYellow(page: Page, seconds: string): Promise<void> {
+  await page.locator('#spotYellow').fill(seconds);
+  await page.keyboard.press('Tab');
+}
+
+const row = (page: Page, name: string) => page.locator('.scheme-open').filter({ hasText: name });
+
+/** The schemes of the junction's entry, each with the yellow time of its design. */
+const stored = (page: Page): Promise<string> =>
+  page.evaluate(() => {
+    const entry = qv.spotLedgerFind('民生路')!;
+    const schemes = entry.schemes!.flatMap(({ name, snapshot }) =>
+      snapshot ? `${name} ${snapshot.yellow}` : [],
+    );
+    return [`档案 ${entry.plan!.yellow}`, ...schemes].join(', ');
+  });
+
+test('a scheme is saved, edited and left, and the junction keeps its own timing', async ({ open }) => {
+  const { page } = await open();
+  await page.evaluate(() => qv.switchTab('spot'));
+  await page.evaluate(() => qv.spotOpenCalc());
+  await page.locator('#spotJnameTop').fill('民生路');
+  await page.getByRole('button', { name: '保存到路口台账' }).click();
+
+  await page.getByRole('button', { name: '存为新时段方案' }).click();
+  await page.locator('#schName').fill('早高峰');
+  await page.locator('#schStart').fill('07:00');
+  await page.locator('#schEnd').fill('09:00');
+  await page.locator('#spotSchemeForm').getByRole('button', { name: '保存' }).click();
+
+  // Edited, then another row is clicked: the question saves the scheme, not the junction.
+  await row(page, '早高峰').click();
+  await setYellow(page, '5');
+  await row(page, '单点全天方案').click();
+  const question = page.locator('#qvAskSaveModal');
+  expect(await question.innerText()).toContain('时段方案「早高峰」的配时改动还没保存');
+  await question.getByRole('button', { name: '保存并离开' }).click();
+  expect(await yellow(page)).toBe('3');
+  expect(await stored(page)).toBe('档案 3, 单点全天方案 3, 早高峰 5');
+
+  // After a reload the design still is that of the scheme.
+  await row(page, '早高峰').click();
+  await setYellow(page, '6');
+  await page.waitForTimeout(700);
+  page.on('dialog', (dialog) => void dialog.accept());
+  await page.reload();
+  await page.evaluate(() => qv.switchTab('spot'));
+  await page.evaluate(() => qv.spotOpenCalc());
+  await page.getByRole('button', { name: '保存该时段' }).click();
+  expect(await stored(page)).toBe('档案 3, 单点全天方案 3, 早高峰 6');
+  await page.getByRole('button', { name: '退出时段编辑' }).click();
+  expect(await yellow(page)).toBe('3');
+  expect(await page.evaluate(() => qv.qvSpotDirty())).toBe(false);
+
+  await page.getByRole('button', { name: '删除时段方案 早高峰' }).click();
+  expect(await stored(page)).toBe('档案 3, 单点全天方案 3');
+});
+
+test('junctions of the archive are added to an arterial from the list and from the map', async ({ open }) => {
+  const [lat, lng] = [31.25, 121.5];
+  const entry = (id: string, fields: object) => ({ id, name: id, plan: { type: 'cross' }, ...fields });
+  const spotLedger = [
+    entry('甲口', { lat, lng, C: 90 }),
+    entry('乙口', { lat: lat + 0.009, lng }),
+    entry('丙口', {}),
+  ];
+  const { page } = await open({ work: { spotLedger }, map: true });
+  const added = () =>
+    page.evaluate(() =>
+      qv
+        .qvCurLine()
+        .intersections.slice(5)
+        .map((it) => `${it.name} ${it.distance}`),
+    );
+  await page.evaluate(() => qv.switchTab('config'));
+  await page.evaluate(() => qv.openLineDetail('line-yanggao'));
+  const pick = page.getByRole('button', { name: '从路口档案选取' });
+
+  await pick.click();
+  await page.locator('.pick-rows').getByText('甲口').click();
+  await pick.click();
+  await page.locator('.pick-rows').getByText('甲口').click();
+  expect(await page.locator('#toast').innerText()).toContain('「甲口」已在当前干线中');
+  await page.getByRole('button', { name: '本地地图选取（2）' }).click();
+  await page.getByTitle('乙口').click();
+  await page.getByRole('button', { name: '加入干线' }).click();
+  expect(await page.locator('.pick-popup').innerText()).toContain('已在当前干线');
+  await page.getByRole('button', { name: '路口档案清单（3）' }).click();
+  await page.locator('.pick-rows').getByText('丙口').click();
+  expect((await added()).slice(1)).toEqual(['乙口 1001', '丙口 400']);
+});
