@@ -91,7 +91,7 @@ test('junctions of the archive are added to an arterial from the list and from t
   await page.locator('.pick-rows').getByText('甲口').click();
   expect(await page.locator('#toast').innerText()).toContain('「甲口」已在当前干线中');
   await page.getByRole('button', { name: '本地地图选取（2）' }).click();
-  await page.getByTitle('乙口').click();
+  await page.getByRole('button', { name: '乙口' }).click();
   await page.getByRole('button', { name: '加入干线' }).click();
   expect(await page.locator('.pick-popup').innerText()).toContain('已在当前干线');
   await page.getByRole('button', { name: '路口档案清单（3）' }).click();

@@ -32,7 +32,7 @@ export function pickerOf(offered: readonly ArchiveEntry[], located: readonly Arc
 }
 
 export const pickMark = (onLine: boolean): Markup =>
-  html`<span class="pick-mark${onLine && ' on'}">${onLine ? '✅' : '🚦'}</span>`;
+  html`<span class="pick-mark${onLine && ' on'}" aria-hidden="true">${onLine ? '✅' : '🚦'}</span>`;
 
 export function pickPopup(entry: ArchiveEntry, onLine: boolean): Markup {
   if (onLine)
