@@ -4,6 +4,7 @@ import { flag, html, type Markup } from '../../core/kit/markup.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { segmented } from '../../core/kit/segmented.ts';
 import { SPOT_BAR_COLOR } from '../../core/phases/phase-names.ts';
+import { archiveArmRefs, hasLanes } from '../periods/approaches.ts';
 import type { CycleChoice } from '../periods/period-edits.ts';
 import { archPhaseListOf } from '../periods/period-phases.ts';
 import { archPeriodTotalQ } from '../periods/period-plan.ts';
@@ -75,9 +76,17 @@ function figures(stage: Stage): Markup {
   const idp = idpOfStage(stage);
   return html`<div class="pt-pair">
     <section><h4 class="section-title">路口渠化图 <span class="hint">${ro ? '车道箭头按饱和度着色' : '点车道箭头 → 流量 / 导向属性'}</span><span id="${idp}Sum" class="tag">合计 ${archPeriodTotalQ(e, pr)} pcu/h</span></h4>
-      <div class="pt-drawing" data-live="${idp}Lanes"><svg id="${idp}Diag" viewBox="0 0 560 560"></svg></div></section>
+      ${
+        hasLanes(e.plan)
+          ? html`<div class="pt-drawing" data-live="${idp}Lanes"><svg id="${idp}Diag" viewBox="0 0 560 560"></svg></div>`
+          : html`<div id="${idp}Diag" class="pt-drawing empty"><b>该路口档案还没有渠化</b><span class="hint">请先在「去优化」里画好路口形状与车道，再回来看三图</span></div>`
+      }</section>
     <section><h4 class="section-title">流量流向图 <span class="hint">${ro ? '单位 pcu/h' : '点图上数字直接改流量'}</span></h4>
-      <div class="pt-drawing" data-live="${idp}Flows"><svg id="${idp}Flow" viewBox="-40 -48 640 660"></svg></div></section>
+      ${
+        archiveArmRefs(e).some((approach) => approach.fallback)
+          ? html`<div class="pt-drawing empty"><b>暂无流量流向图</b></div>`
+          : html`<div class="pt-drawing" data-live="${idp}Flows"><svg id="${idp}Flow" viewBox="-40 -48 640 660"></svg></div>`
+      }</section>
   </div>`;
 }
 

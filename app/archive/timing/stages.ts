@@ -1,5 +1,4 @@
 /** Draws a period's lanes and flows into its stage, and takes over what is entered there. */
-import { byId, html, put } from '../../core/kit/markup.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArmRef } from '../../core/model/spot.ts';
@@ -11,34 +10,19 @@ import { archPeriodPlanCfg, periodMoves, qvFlowResOf } from '../periods/period-p
 import type { Timing } from '../periods/periods.ts';
 import { frontStage, idpOfStage, periodAt, type Stage } from './open-periods.ts';
 
-/** Says why there is nothing to draw. */
-function say(id: string, ...lines: string[]): void {
-  qv.__qvDiagRes.delete(id);
-  const [first, ...others] = lines;
-  put(
-    byId(id),
-    html`<g text-anchor="middle" style="fill:var(--ink-2)"><text x="280" y="272" font-size="17" font-weight="600">${first}</text>${others.map((line) => html`<text x="280" y="300" font-size="14">${line}</text>`)}</g>`,
-  );
-}
-
-function paintLanes({ e, pr }: Stage, id: string): void {
-  const plan = archPeriodPlanCfg(e, pr);
-  if (hasLanes(plan)) qv.renderSpotDiagram({ ...spotSolveOf(plan), s: plan }, id);
-  else say(id, '该路口档案还没有渠化', '请先在「去优化」里画好路口形状与车道，再回来看三图');
-}
-
-function paintFlows({ e, pr }: Stage, id: string): void {
-  const res = qvFlowResOf(e, null, periodMoves(e, pr));
-  if (res) qv.renderSpotFlow({ ...res, __flowEdit: true }, id);
-  else say(id, '暂无流量流向图');
-}
-
 const operations = {
   /** The phases are part of the stage's markup; what is drawn comes once that is on the page. */
   archStagePaint(stage: Stage): void {
+    const { e, pr } = stage;
     const idp = idpOfStage(stage);
-    tolerate(`${idp}Diag`, () => paintLanes(stage, `${idp}Diag`));
-    tolerate(`${idp}Flow`, () => paintFlows(stage, `${idp}Flow`));
+    tolerate(`${idp}Diag`, () => {
+      const plan = archPeriodPlanCfg(e, pr);
+      if (hasLanes(plan)) qv.renderSpotDiagram(spotSolveOf(plan), `${idp}Diag`);
+    });
+    tolerate(`${idp}Flow`, () => {
+      const res = qvFlowResOf(e, null, periodMoves(e, pr));
+      if (res) qv.renderSpotFlow({ ...res, __flowEdit: true }, `${idp}Flow`);
+    });
   },
 
   archHeadSet(i: number, key: 'mode' | 'algo' | 'C', text: string): void {
