@@ -5,8 +5,8 @@
 import { bandStat, chainage, enteredPhases, greenWindowOfPhases } from '../core/engine/index.ts';
 import type { Band, Direction, GreenWindow, Intersection, Line } from '../core/model/line.ts';
 import { itCycle } from '../core/model/line-model.ts';
-import { lineAt } from '../core/model/moments.ts';
 import { qvHcRun } from './head-car.ts';
+import { bandStart } from './line-cars.ts';
 import type { CarPlan, PlanRow, Trip } from './trip.ts';
 
 export interface ComparedRow extends PlanRow {
@@ -77,11 +77,8 @@ export interface PlanRuns {
 export function qvBaSim(line: Line, plan: CarPlan): PlanRuns {
   const cum = chainage(line);
   const starts = plan.rows.map((row) => ({ offset: row.offsetRel ?? row.offset ?? 0 }));
-  const run = (dir: Direction, band: Band | null | undefined) => {
-    const through = band && band.segs.length > 1 ? lineAt(band.segs[0].start) : null;
-    return qvHcRun(starts, line, plan, dir, cum, through);
-  };
-  return { up: run('up', plan.bandUp), dn: run('down', plan.bandDown), cum };
+  const run = (dir: Direction) => qvHcRun(starts, line, plan, dir, cum, bandStart(plan, dir));
+  return { up: run('up'), dn: run('down'), cum };
 }
 
 export interface RunFigures {

@@ -198,6 +198,9 @@ test.each(demonstration)('%s: a car that leaves with the band stops nowhere', (_
     line.intersections.length,
   ]);
   expect([up, dn].map((trip) => figuresOf(trip).wait)).toEqual([0, 0]);
+  const config = { line, plan: asRun(solution), cum: qvHcCum(line), upV: 11, dnV: 11, gap: 19, past: true };
+  const run = runOf({ ...config, clock: clockAt(43_200) });
+  expect([run.trips.up.wait, run.trips.down.wait]).toEqual([0, 0]);
   expect(qvHcGeometryStale(line, solution)).toBe(false);
   expect(
     qvHcGeometryStale(

@@ -7,7 +7,7 @@ import type { Band, Direction, Line } from '../core/model/line.ts';
 import { cityMap, DomEvent, type Layer, type LeafletMap, polyline } from '../shell/maps.ts';
 import { waitSeconds } from './car-marker.ts';
 import { type CarSet, type MapCar, startCars } from './car-set.ts';
-import { greensOf } from './trip.ts';
+import { greensOf, type MapTrip } from './trip.ts';
 import { qvTripKernel } from './trip-kernel.ts';
 
 const BAND_COLOUR: Readonly<Record<Direction, string>> = { up: '#16a34a', down: '#2563eb' };
@@ -28,9 +28,9 @@ const throughWidth = (set: CarSet, dir: Direction): number => {
 
 const INFO = html`<svg class="icon" width="16" height="16" viewBox="0 0 20 20" aria-hidden="true"><path d="M3 10a7 7 0 1 0 14 0 7 7 0 1 0-14 0M10 9.4v4.2M10 6.6v.1"/></svg>`;
 const DRIVING =
-  '上下行同时从起点路口前出发 · 严格按行程时间 · 按灯牌真实灯态：协调方向红/黄灯停等并标注 · 驶出末路口结束';
+  '上下行各随绿波带从起点路口前出发 · 严格按行程时间 · 按灯牌真实灯态：协调方向红/黄灯停等并标注 · 驶出末路口结束';
 const RULES =
-  '上下行同一时刻从各自「起点路口前」出发，绿灯启亮时按预计行程时间（逐段间距÷设计速度）通行；每个路口都判协调方向灯，红灯停在停止线等待并标注头车等红灯时间，绿灯后再走；驶出最后一个路口后本趟完成。表内「相位差」是相对首路口的显示值。';
+  '上下行各随绿波带从「起点路口前」出发（未贯通时随首个绿灯），按预计行程时间（逐段间距÷设计速度）通行；每个路口都判协调方向灯，红灯停在停止线等待并标注头车等红灯时间，绿灯后再走；驶出最后一个路口后本趟完成。表内「相位差」是相对首路口的显示值。';
 
 function legend(set: CarSet): Markup {
   const part = (dir: Direction) => {
@@ -117,15 +117,14 @@ function diagnosis(set: CarSet) {
   const [first] = plan.rows;
   const offRel = (i: number) => solution?.rows[i]?.offsetShown ?? 0;
   const passes = (dir: Direction) => !bandOf(set, dir)?.ok || run.trips[dir].wait < 0.51;
-  const last = plan.rows.at(-1);
-  const t0Dn = last ? qvTripKernel.mod(last.offset + (last.downWin?.start ?? 0), plan.C) : 0;
+  const setsOff = ({ stops }: MapTrip) => qvTripKernel.mod(stops[0].arr, plan.C);
   return {
     C: plan.C,
     base: first?.offset ?? 0,
     upOk: !!bandOf(set, 'up')?.ok,
     dnOk: !!bandOf(set, 'down')?.ok,
-    t0Up: run.t0,
-    t0Dn,
+    t0Up: setsOff(up),
+    t0Dn: setsOff(down),
     clock,
     depUp: up.dep,
     depDn: down.dep,

@@ -1,19 +1,25 @@
 /** The two cars of a line on a map, timed by what the line's lamps show. */
 import { modC, segTravel } from '../core/engine/index.ts';
-import type { Line } from '../core/model/line.ts';
-import { type ClockSec, clockAt } from '../core/model/moments.ts';
+import type { Direction, Line } from '../core/model/line.ts';
+import { type ClockSec, clockAt, type LineSec, lineAt, toClock } from '../core/model/moments.ts';
 import { type CoordRun, type LampTest, qvCoordEngine } from './map-cars.ts';
 import type { CarPlan, MapTrip, PlanRow, SegmentTime } from './trip.ts';
 import { qvTripKernel } from './trip-kernel.ts';
 
 /** A plan as controllers run it: offsets are whole seconds. */
-export function asRun<P extends Pick<CarPlan, 'C' | 'rows'>>({ C, rows }: P): CarPlan {
+export function asRun({ C, rows, bandUp, bandDown }: CarPlan): CarPlan {
   const whole = (row: PlanRow) => modC(Math.round(row.offset), C);
   const run = rows.map((row): PlanRow => {
     const offset = whole(row);
     return { offset, offsetRel: modC(offset - whole(rows[0]), C), upWin: row.upWin, downWin: row.downWin };
   });
-  return { C, rows: run };
+  return { C, rows: run, bandUp, bandDown };
+}
+
+/** When a car leaves with its direction's band; null where none runs through the line. */
+export function bandStart({ bandUp, bandDown }: CarPlan, dir: Direction): LineSec | null {
+  const band = dir === 'up' ? bandUp : bandDown;
+  return band && band.segs.length > 1 ? lineAt(band.segs[0].start) : null;
 }
 
 /** The driving times from which the bands take their slopes. */
@@ -46,21 +52,36 @@ export interface LineCarsConfig {
   liveGreen?: LampTest;
 }
 
-/** The run of both cars at a moment. Their waits are the kernel's. */
+/**
+ * The run of both cars at a moment. Each leaves with its band where one runs through, else both as the first green
+ * begins. Their waits are the kernel's.
+ */
 export function runOf({ line, plan, cum, ...config }: LineCarsConfig): CoordRun {
   const segT = segmentTimes(line);
-  const run = qvCoordEngine.build({
-    ...config,
-    N: cum.length,
-    C: plan.C,
-    cum,
-    total: cum[cum.length - 1],
-    rows: plan.rows,
-    alignGreen: false,
-    anchor: qvTripKernel.anchorAbs(plan),
-    segTravel: segT,
-  });
-  if (plan.rows.length) qvTripKernel.alignTrips(run.trips, plan, line, { cum, segT });
+  const from = (anchor: ClockSec) =>
+    qvCoordEngine.build({
+      ...config,
+      N: cum.length,
+      C: plan.C,
+      cum,
+      total: cum[cum.length - 1],
+      rows: plan.rows,
+      alignGreen: false,
+      anchor,
+      segTravel: segT,
+    });
+  const run = from(qvTripKernel.anchorAbs(plan));
+  if (plan.rows.length) {
+    // The first cars of the green are compared with the head-car test, also where others drive.
+    qvTripKernel.alignTrips(run.trips, plan, line, { cum, segT });
+    const { base } = qvTripKernel.basis(plan);
+    for (const dir of ['up', 'down'] as const) {
+      const departure = bandStart(plan, dir);
+      if (departure === null) continue;
+      run.trips[dir] = from(toClock(departure, base)).trips[dir];
+      qvTripKernel.alignTrip(run.trips[dir], plan, line, dir, { cum, segT, departure });
+    }
+  }
   easeOff(run.trips.up);
   easeOff(run.trips.down);
   run.endAt = clockAt(Math.max(run.trips.up.end, run.trips.down.end) + 2);

@@ -6,14 +6,14 @@ import { attempt, define, qv } from '../core/kit/registry.ts';
 import { every, type Timer } from '../core/kit/time.ts';
 import type { Band, Direction, Line, SolutionRow } from '../core/model/line.ts';
 import type { LiveContext, OffsetMap } from '../core/model/live.ts';
-import { type ClockSec, clockAt, lineAt, toClock } from '../core/model/moments.ts';
+import { type ClockSec, clockAt, toClock } from '../core/model/moments.ts';
 import type { LatLng } from '../core/model/place.ts';
 import { DomEvent, type Layer, type LeafletMap, type Marker, polyline } from '../shell/maps.ts';
 import { carMarker, carTick, paintCar, waitSeconds } from './car-marker.ts';
 import { clockNow } from './clock.ts';
 import { qvLiveApproachOf } from './lamps.ts';
 import { headingAt, placeOn } from './lanes.ts';
-import { asRun, easeOff } from './line-cars.ts';
+import { asRun, bandStart, easeOff } from './line-cars.ts';
 import { qvLiveCoordGreen, qvLiveState } from './signal.ts';
 import { qvSimCore, type SimCarPos, type SimTrip, type SimTripConfig } from './solution-cars.ts';
 import { type CarPlan, DEFAULT_SPEED, type SegmentTime } from './trip.ts';
@@ -87,22 +87,16 @@ function lampTest({ lamps, lineRef }: SimConfig): NonNullable<SimTripConfig['liv
   };
 }
 
-/** The beginning of a direction's band at its first junction, where it runs through. */
-function bandStart({ cfg, plan }: Pick<SimRun, 'cfg' | 'plan'>, dir: Direction): ClockSec | null {
-  const band = dir === 'up' ? cfg.bandUp : cfg.bandDown;
-  const base = clockAt(plan.rows[0]?.offset ?? 0);
-  return band && band.segs.length > 1 ? toClock(lineAt(band.segs[0].start), base) : null;
-}
-
 function drive(sim: Omit<SimRun, 'trips' | 'endAt'>, clock: ClockSec): Pick<SimRun, 'trips' | 'endAt'> {
   const { trip, plan, cfg, mode } = sim;
   const { cum, C } = trip;
   const together = plan.rows.length ? qvTripKernel.anchorAbs(plan) : 0;
   const one = (dir: Direction): SimTrip => {
-    const withBand = mode === 'band' ? bandStart(sim, dir) : null;
+    const withBand = mode === 'band' ? bandStart(plan, dir) : null;
+    if (withBand === null) return qvSimCore.trip(trip, dir, qvSimCore.departSync(clock, C, together));
     // A car that goes with its band counts on the bands' own greens.
-    const settings = withBand === null ? trip : { ...trip, liveGreen: null };
-    return qvSimCore.trip(settings, dir, qvSimCore.departSync(clock, C, withBand ?? together));
+    const leave = toClock(withBand, qvTripKernel.basis(plan).base);
+    return qvSimCore.trip({ ...trip, liveGreen: null }, dir, qvSimCore.departSync(clock, C, leave));
   };
   const trips = { up: one('up'), down: one('down') };
   if (mode === 'sync' && plan.rows.length) {
@@ -241,7 +235,7 @@ const operations = {
     const lanes = { up, down: dn };
     const cum = qvSimCore.cumDist(pts);
     const C = positive(cfg.C, 100);
-    const plan = asRun({ C, rows: cfg.rows ?? [] });
+    const plan = asRun({ C, rows: cfg.rows ?? [], bandUp: cfg.bandUp, bandDown: cfg.bandDown });
     const trip: SimTripConfig = {
       cum,
       total: cum[cum.length - 1] || 1,

@@ -154,16 +154,20 @@ function signature(timed: Timed, line: Junctions, options: TripOptions): string 
   return fields.join('|');
 }
 
-/** Gives a car on a map the waits and driving times of the plan. Its first arrival and its way stay as they are. */
+/**
+ * Gives a car on a map the waits and driving times of the plan, for the first car of the green unless another
+ * departure is named. Its first arrival and its way stay as they are.
+ */
 function alignTrip<T extends MapTrip>(
   trip: T | null | undefined,
   timed: Timed,
   line: Junctions,
   dir: Direction,
-  options: TripOptions,
+  options: TripOptions & { departure?: LineSec },
 ): T | null {
   if (!trip?.stops.length) return null;
-  const planned = plan(timed, line, dir, syncT0(timed), options);
+  const { departure = syncT0(timed) } = options;
+  const planned = plan(timed, line, dir, departure, options);
   if (!planned) return null;
   const { base, C } = basis(timed);
   const byJunction = new Map(planned.stops.map((stop) => [stop.idx, stop]));
@@ -187,7 +191,7 @@ function alignTrip<T extends MapTrip>(
     waits: planned.stops.map((stop) => hundredths(stop.wait)),
     idx: planned.stops.map((stop) => stop.idx),
     shift: Math.round(shift * 1000) / 1000,
-    t0: hundredths(syncT0(timed)),
+    t0: hundredths(departure),
     base: hundredths(base),
     C,
   };
