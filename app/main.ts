@@ -46,6 +46,7 @@ listen();
 for (const subsystem of [core, geo, cloud, shell, live, arterial, spot, archive, monitor, video, evaluation])
   subsystem.install();
 arterial.wrapOperations();
+evaluation.wrapOperations();
 hideUnbuiltControls();
 await workAtHand();
 attempt('qvBootV2');

@@ -67,6 +67,8 @@ const schematic = html`<section class="cfg-card cfg-schematic">
   <header class="schematic-header">
     <h3>干线线路示意图</h3>
     <p class="hint">两路口之间为上行 / 下行双线，间距与速度均可直接修改；点击路口节点进入相位配置</p>
+    <button type="button" id="schHistoryBtn" class="btn small quiet" title="历史方案：每次修改或优化后自动留存的方案快照；可查看、勾选两条互相对比，或调出作为「优化前后对比」的基准。"${on('click', 'qvOpenHistory')}>📚 历史方案</button>
+    <button type="button" id="schBaBtn" class="btn small quiet sch-ba-btn" title="优化前后对比：把现状人工方案（各路口独立配时）直接画进时距图，与绿波协调方案同尺度比较行程时间、停车次数与带宽，并可导出「优化前方案」作为基准。"${on('click', 'qvOpenBeforeAfter')}>⚖ 优化前后对比</button>
   </header>
   <div id="schematicBody" class="global-params"></div>
 </section>`;

@@ -1,8 +1,13 @@
 /** Registers this folder's operations, in the order in which they build on each other. */
+import * as beforeAfter from './compare/before-after.ts';
 import * as grades from './grades.ts';
+import * as historyDialog from './history/history-dialog.ts';
+import * as history from './history/hooks.ts';
+import * as snapshotCompare from './history/snapshot-compare.ts';
 import * as evalCity from './line/eval-city.ts';
 import * as lineDash from './line/line-dash.ts';
 import * as lineMap from './line/line-map.ts';
+import * as wordReport from './report/word-report.ts';
 import * as detail from './spot/detail.ts';
 import * as entryFigures from './spot/entry-figures.ts';
 import * as junctionDialog from './spot/junction-dialog.ts';
@@ -12,4 +17,7 @@ import * as spotMap from './spot/spot-map.ts';
 export function install(): void {
   for (const part of [entryFigures, grades, evalCity, lineMap, lineDash]) part.install();
   for (const part of [detail, spotDash, spotMap, junctionDialog]) part.install();
+  for (const part of [history, historyDialog, snapshotCompare, beforeAfter, wordReport]) part.install();
 }
+
+export { wrapOperations } from './history/hooks.ts';

@@ -24,6 +24,9 @@ export interface CarDiagramStyle {
   down: string;
   /** Under small labels. */
   plate: string;
+  /** Type of junction names, and of all else. */
+  nameSize: number;
+  textSize: number;
 }
 
 export const ON_PAGE: CarDiagramStyle = {
@@ -36,6 +39,8 @@ export const ON_PAGE: CarDiagramStyle = {
   up: 'var(--up-text)',
   down: 'var(--down-text)',
   plate: 'var(--float)',
+  nameSize: 12,
+  textSize: 11,
 };
 
 export const ON_PAPER: CarDiagramStyle = {
@@ -48,6 +53,8 @@ export const ON_PAPER: CarDiagramStyle = {
   up: '#15803d',
   down: '#1d4ed8',
   plate: '#fff',
+  nameSize: 17,
+  textSize: 15,
 };
 
 export interface CarDiagram extends TimeScale {
@@ -82,8 +89,6 @@ export function carDiagram(
   return { width, height, left, right, top, plotHeight, span, C: plan.C, xs, plan, style, clip };
 }
 
-const NAME_SIZE = 11.5;
-
 const barWidth = ({ xs }: CarDiagram): number => (xs.length > 8 ? 12 : xs.length > 5 ? 16 : 22);
 
 /** Where one bar can't tell both directions, up stands left of the junction's line and down right of it. */
@@ -98,9 +103,9 @@ export function timeGrid(d: CarDiagram, step: number, isStrong: (time: number) =
   for (let t = 0; t <= d.span + 1e-6; t += step) {
     const y = fix(timeY(d, t));
     paths[isStrong(t) ? 'strong' : 'weak'] += `M${left} ${y}H${width - right}`;
-    labels.push(html`<text x="${left - 24}" y="${fix(y + 3.5)}">${Math.round(t)}s</text>`);
+    labels.push(html`<text x="${left - 24}" y="${fix(y + style.textSize / 3)}">${Math.round(t)}s</text>`);
   }
-  return html`<path d="${paths.weak}" stroke="${style.grid}" stroke-dasharray="3 3" fill="none"/><path d="${paths.strong}" stroke="${style.gridStrong}" fill="none"/><g font-size="10.5" text-anchor="end" fill="${style.faint}">${labels}</g>`;
+  return html`<path d="${paths.weak}" stroke="${style.grid}" stroke-dasharray="3 3" fill="none"/><path d="${paths.strong}" stroke="${style.gridStrong}" fill="none"/><g font-size="${style.textSize}" text-anchor="end" fill="${style.faint}">${labels}</g>`;
 }
 
 /** Room for the texts of a junction, were all equally far apart. */
@@ -112,7 +117,7 @@ export const isTight = (d: CarDiagram): boolean => roomFor(d) < 76;
 
 /** The number and name of a junction; in tight drawings only the beginning of its name. */
 function nameOf(d: CarDiagram, name: string, i: number, most: number): string {
-  const chars = Math.floor((roomFor(d) - (isTight(d) ? 4 : 26)) / NAME_SIZE);
+  const chars = Math.floor((roomFor(d) - (isTight(d) ? 4 : 26)) / d.style.nameSize);
   if (isTight(d)) return [...name].slice(0, Math.max(1, chars)).join('');
   return `${i + 1}. ${cut(name, Math.min(most, Math.max(3, chars)))}`;
 }
@@ -126,15 +131,15 @@ export function junctionTexts(
 ): Markup {
   const foot = d.top + d.plotHeight;
   const names = texts.map(({ name }, i) => nameOf(d, name, i, mostChars));
-  const widths = names.map((name) => textWidth(name, NAME_SIZE) + (isTight(d) ? 4 : 8));
+  const widths = names.map((name) => textWidth(name, d.style.nameSize) + (isTight(d) ? 4 : 8));
   const centres = spread(d.xs, widths, 0, d.width);
   const labels = texts.map(({ more }, i) => {
     const line = (text: string, k: number) =>
       html`<text x="${fix(centres[i])}" y="${foot + lines[k + 1]}">${text}</text>`;
-    return html`<text x="${fix(centres[i])}" y="${foot + lines[0]}" font-size="${NAME_SIZE}" font-weight="600" fill="${d.style.ink}">${names[i]}</text>${more.map(line)}`;
+    return html`<text x="${fix(centres[i])}" y="${foot + lines[0]}" font-size="${d.style.nameSize}" font-weight="600" fill="${d.style.ink}">${names[i]}</text>${more.map(line)}`;
   });
   const upright = d.xs.map((x) => `M${fix(x)} ${d.top - 5}V${foot}`).join('');
-  return html`<path d="${upright}" stroke="${d.style.gridStrong}" stroke-dasharray="4 4" fill="none"/><g text-anchor="middle" font-size="10.5" fill="${d.style.faint}">${labels}</g>`;
+  return html`<path d="${upright}" stroke="${d.style.gridStrong}" stroke-dasharray="4 4" fill="none"/><g text-anchor="middle" font-size="${d.style.textSize}" fill="${d.style.faint}">${labels}</g>`;
 }
 
 export function lampBars(d: CarDiagram): Markup {
@@ -207,10 +212,10 @@ export function tagBox(
   y: number,
   colour: string,
   height: number,
-  width = Math.max(32, 7.4 * [...text].length + 12),
+  width = Math.max(32, 0.7 * d.style.textSize * [...text].length + 12),
 ): Markup {
   const left = Math.min(d.width - d.right - 2 - width, Math.max(d.left + 2, x - width / 2));
-  return html`<rect x="${fix(left)}" y="${fix(y - height / 2)}" width="${fix(width)}" height="${height}" rx="4" fill="${d.style.plate}" stroke="${colour}"/><text x="${fix(left + width / 2)}" y="${fix(y + 3.6)}" fill="${colour}">${text}</text>`;
+  return html`<rect x="${fix(left)}" y="${fix(y - height / 2)}" width="${fix(width)}" height="${height}" rx="4" fill="${d.style.plate}" stroke="${colour}"/><text x="${fix(left + width / 2)}" y="${fix(y + 0.35 * d.style.textSize)}" fill="${colour}">${text}</text>`;
 }
 
 /** The dashed line of a car, with a tag wherever it waits. */
@@ -232,7 +237,7 @@ export function carWay(d: CarDiagram, trip: Trip | null | undefined, tag: TagKin
   return html`<g clip-path="url(#${d.clip})">${
     points.length > 1 &&
     html`<path d="M${points.join('L')}" stroke="${colour}" stroke-width="2" stroke-dasharray="6 4" fill="none"/>`
-  }<g font-size="10.5" font-weight="700" text-anchor="middle">${tags}</g></g>`;
+  }<g font-size="${d.style.textSize}" font-weight="700" text-anchor="middle">${tags}</g></g>`;
 }
 
 export function clipArea({ clip, left, top, width, right, plotHeight }: CarDiagram): Markup {

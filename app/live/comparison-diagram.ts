@@ -5,6 +5,7 @@ import { junctionName } from '../core/model/junction-list.ts';
 import type { Line } from '../core/model/line.ts';
 import type { ComparedPlan, PlanRuns } from './baseline.ts';
 import {
+  type CarDiagram,
   type CarDiagramStyle,
   carDiagram,
   carWay,
@@ -19,8 +20,9 @@ import {
 import type { CarPlan } from './trip.ts';
 
 const ROOM = { width: 1140, left: 68, right: 34, top: 30, plotHeight: 430, bottom: 78 };
-const TAG = { aside: 28, height: 15 };
+const SMALL = { left: 58, right: 20, top: 8, bottom: 76 };
 const NEAR = [-1, 0, 1];
+const STEPS = [10, 20, 30, 60, 120, 300, 600, 1200];
 
 export interface ComparisonOptions {
   /** Seconds shown. */
@@ -36,7 +38,58 @@ export interface ComparisonOptions {
   style?: CarDiagramStyle;
 }
 
-const gridStep = (span: number): number => (span <= 150 ? 10 : span <= 300 ? 20 : span <= 600 ? 30 : 60);
+/** Seconds between two lines, far enough apart for their labels. */
+function gridStep({ span, plotHeight, style }: CarDiagram): number {
+  const least = span <= 150 ? 10 : span <= 300 ? 20 : span <= 600 ? 30 : 60;
+  const room = (seconds: number) => (seconds / span) * plotHeight;
+  return STEPS.find((step) => step >= least && room(step) >= 1.5 * style.textSize) ?? span;
+}
+
+/** What all names begin or end with says nothing about one of them. */
+export function tellingNames(names: readonly string[]): string[] {
+  if (names.length < 2) return [...names];
+  const chars = names.map((name) => [...name]);
+  const most = Math.min(...chars.map(({ length }) => length)) - 1;
+  const common = (limit: number, at: (list: string[], k: number) => string): number => {
+    let k = 0;
+    while (k < limit && chars.every((list) => at(list, k) === at(chars[0], k))) k++;
+    return k;
+  };
+  const head = common(most, (list, k) => list[k]);
+  const tail = common(most - head, (list, k) => list[list.length - 1 - k]);
+  return chars.map((list) => list.slice(head, list.length - tail).join(''));
+}
+
+/** Where the texts have little room, their units stand once, at the left. */
+function texts(d: CarDiagram, plan: ComparedPlan, line: Line, cum: readonly number[]): Markup {
+  const { nameSize, textSize, faint } = d.style;
+  const first = nameSize + 8;
+  const lines = [0, 1, 2, 3].map((k) => first + k * (textSize + 3.5));
+  const names = plan.rows.map((row, i) => junctionName(row.it ?? line.intersections[i], i));
+  const facts = plan.rows.map((row, i) => ({
+    metres: i ? Math.round(cum[i] - cum[i - 1]) : 0,
+    C: Math.round((plan.base && row.C) || plan.C),
+    offset: Math.round(row.offsetShown),
+  }));
+  if (!isTight(d)) {
+    const all = facts.map(({ metres, C }, i) => ({
+      name: names[i],
+      more: [i ? `${metres}m` : '起点', `周期 ${C}s`],
+    }));
+    return junctionTexts(d, all, lines, 9);
+  }
+  const short = tellingNames(names);
+  const all = facts.map(({ metres, C, offset }, i) => ({
+    name: short[i],
+    more: [i ? String(metres) : '起点', String(C), String(offset)],
+  }));
+  const foot = d.top + d.plotHeight;
+  return html`${junctionTexts(d, all, lines, 9)}<g font-size="${textSize}" fill="${faint}">${[
+    '间距m',
+    '周期s',
+    '相位差s',
+  ].map((text, k) => html`<text y="${foot + lines[k + 1]}">${text}</text>`)}</g>`;
+}
 
 export function qvBaDiagram(
   line: Line,
@@ -44,25 +97,16 @@ export function qvBaDiagram(
   runs: Partial<PlanRuns>,
   options: ComparisonOptions = {},
 ): Markup {
-  const { showBand, bandSol = plan, tag = 'x', style = ON_PAGE } = options;
-  const [width, plotHeight] = options.size ?? [ROOM.width, ROOM.plotHeight];
+  const { showBand, bandSol = plan, tag: id = 'x', style = ON_PAGE, size } = options;
+  const room = size ? { ...SMALL, width: size[0], plotHeight: size[1] } : ROOM;
   const span = options.TOT ?? Math.max(2 * plan.C, 120);
   const cum = runs.cum ?? chainage(line);
-  const d = carDiagram({ ...ROOM, width, plotHeight }, plan, cum, span, style, `baClip${tag}`);
+  const d = carDiagram(room, plan, cum, span, style, `baClip${id}`);
   const strong = Math.max(30, Math.round(span / 8));
-  const tight = isTight(d);
-  const texts = plan.rows.map((row, i) => {
-    const metres = Math.round(cum[i] - (cum[i - 1] ?? 0));
-    const C = Math.round((plan.base && row.C) || plan.C);
-    const more = [i ? `${metres}${tight ? '' : 'm'}` : '起点', tight ? String(C) : `周期 ${C}s`];
-    return { name: junctionName(row.it ?? line.intersections[i], i), more };
-  });
-  // What the bare figures are stands once, at their left.
-  const foot = d.top + d.plotHeight;
-  const heads =
-    tight &&
-    html`<g font-size="10.5" fill="${style.faint}"><text y="${foot + 33}">间距m</text><text y="${foot + 47}">周期s</text></g>`;
-  return html`<svg class="qv-ba-svg" viewBox="0 0 ${d.width} ${d.height}" width="100%" preserveAspectRatio="xMidYMid meet" style="display:block"><rect width="${d.width}" height="${d.height}" fill="${style.ground}"/>${clipArea(d)}${timeGrid(d, gridStep(span), (t) => t % strong === 0)}${junctionTexts(d, texts, [18, 33, 47], 9)}${heads}${lampBars(d)}${
-    showBand && greenBands(d, bandSol, { whole: NEAR, pairs: NEAR })
-  }${carWay(d, runs.up, TAG)}${carWay(d, runs.dn, TAG)}</svg>`;
+  const tag = { aside: 2.5 * style.textSize, height: style.textSize + 5 };
+  const isReference = bandSol !== plan;
+  return html`<svg class="qv-ba-svg" viewBox="0 0 ${d.width} ${d.height}" width="100%" preserveAspectRatio="xMidYMid meet" style="display:block"><rect width="${d.width}" height="${d.height}" fill="${style.ground}"/>${clipArea(d)}${timeGrid(d, gridStep(d), (t) => t % strong === 0)}${texts(d, plan, line, cum)}${lampBars(d)}${
+    showBand &&
+    html`<g${isReference && html` opacity=".55"`}>${greenBands(d, bandSol, { whole: NEAR, pairs: NEAR })}</g>`
+  }${carWay(d, runs.up, tag)}${carWay(d, runs.dn, tag)}</svg>`;
 }

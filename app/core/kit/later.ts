@@ -1,4 +1,5 @@
 import type { ArchiveEntry } from '../model/archive.ts';
+import type { Markup } from './markup.ts';
 
 /**
  * Operations that are already called but belong to subsystems which are not built yet. They are reached
@@ -11,13 +12,17 @@ export interface Later {
   qvWizState: { open: boolean };
   /** The map of 干线优化, once it exists. */
   configMap: { setView(center: [number, number], zoom: number): unknown } | null;
+  /** The assistant: its way to the language model, the model chosen, and what it is told about the program. */
+  aiCloud: object | null;
+  aiCurModel: string | null;
+  AI_KNOWLEDGE_BASE: string;
+  addMonitorAiMessage(role: 'ai' | 'user', message: Markup): void;
   /** Opens an entry in the archive wizard. */
   spotGotoArchiveEdit(id: string): void;
   qvArchReadOnly(entry: ArchiveEntry): boolean;
   /** Starts the archive wizard, for a new entry or an existing one. */
   archiveNew(): void;
   archiveEditWizard(id: string): void;
-  exportWordReport(): void;
   renderSolutionTab(): void;
   renderSolmonList(): void;
   /** Ranks the junctions of the congestion city anew. */

@@ -1,0 +1,238 @@
+/** 优化前后对比: the line's present plan against the one without coordination, or against any plan of its history. */
+
+import { exportDate } from '../../arterial/plans/timing-sheet.ts';
+import { enteredPhases } from '../../core/engine/index.ts';
+import { on, value } from '../../core/kit/events.ts';
+import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
+import { junctionName } from '../../core/model/junction-list.ts';
+import type { Line } from '../../core/model/line.ts';
+import { num } from '../../core/model/numbers.ts';
+import { state } from '../../core/work/state.ts';
+import { type ComparedPlan, qvBaseSolution } from '../../live/baseline.ts';
+import { planOf } from '../current-plan.ts';
+import { bandedPlan, type HistorySnapshot, snapshotsOf, tagText } from '../history/snapshot.ts';
+import { changeTiles, planPanes, timingOf, timingTable } from './compare-view.ts';
+import { type ComparedSide, comparedFigures, sideOf } from './comparison.ts';
+import {
+  copyRecord,
+  offerRecord,
+  type RecordRow,
+  recordRow,
+  recordTable,
+  recordText,
+} from './plan-record.ts';
+
+const DIALOG = 'qvBeforeAfterModal';
+const RECORD = 'qvBaBaseViewModal';
+const BASE = '__base__';
+type Asked = string | HistorySnapshot | null | undefined;
+
+interface Compared {
+  line: Line;
+  base: ComparedSide;
+  opt: ComparedSide;
+  titles: { base: string; opt: string };
+}
+let __qvBaDemo: Compared | null = null;
+
+const button = (label: string, control: Markup, title = ''): Markup =>
+  html`<button type="button" class="btn small"${title && html` title="${title}"`}${control}>${label}</button>`;
+
+function snapshotOf(line: Line, asked: Asked): HistorySnapshot | null {
+  if (!asked || asked === BASE) return null;
+  return typeof asked === 'string' ? qv.qvHistFind(line, asked) : asked;
+}
+
+function refuse(text: string): null {
+  qv.showToast(text, 'error');
+  return null;
+}
+
+/** The plan of a snapshot; none when it belongs to another number of junctions. */
+export function comparablePlan(line: Line, snapshot: HistorySnapshot): ComparedPlan | null {
+  const [had, has] = [snapshot.rows.length, line.intersections.length];
+  return had === has
+    ? bandedPlan(line, snapshot, num(state.minBandWidth, 5))
+    : refuse(`所选历史方案的路口数（${had}）与当前干线（${has}）不一致，无法对比`);
+}
+
+function baseChoice(line: Line, chosen: HistorySnapshot | null): Markup {
+  const usable = snapshotsOf(line)
+    .filter(({ rows }) => rows.length === line.intersections.length)
+    .sort((a, b) => b.ts - a.ts);
+  return html`<div class="compare-base"><label for="qvBaBaseSel">对比基准（优化前）</label>
+    <select id="qvBaBaseSel"${on('change', 'qvBaBaseChange', value)}><option value="${BASE}"${flag('selected', !chosen)}>现状人工方案（各路口独立配时、相位差 0）</option>${usable.map(
+      ({ id, at, tag, C }) =>
+        html`<option value="${id}"${flag('selected', id === chosen?.id)}>历史方案：${at} · ${tagText(tag)} · C=${Math.round(C)}s</option>`,
+    )}</select>
+    ${button('📚 历史方案', on('click', 'qvOpenHistory'), '打开历史方案列表：查看、勾选两条互相对比、删除')}
+    <span class="hint">共 ${usable.length} 条可用历史方案</span></div>`;
+}
+
+/** How the cars of a plan fare, as far as its run bears it out. */
+function fate({ up, dn }: ComparedSide): string {
+  const stops = up.stops + dn.stops;
+  return stops ? `头车上行停 ${up.stops} 次、下行停 ${dn.stops} 次` : '头车双向不停车通过';
+}
+
+function introduction(
+  before: HistorySnapshot | null,
+  after: HistorySnapshot | null,
+  names: string[],
+  C: number,
+): Markup {
+  return html`<p>左＝<b class="before"><i class="swatch before"></i>优化前 · ${names[0]}</b>${
+    !before && '：各路口沿用自身人工配时、相位差 0，互不协调'
+  }；右＝<b class="after"><i class="swatch after"></i>优化后 · ${names[1]}</b>${
+    !after && `：公共周期 ${Math.round(C)}s + 相位差协调`
+  }。两图共用同一时间轴，可直接比较车辆通行轨迹。指标按头车逐路口行驶计算。</p>`;
+}
+
+function baseRows(line: Line): RecordRow[] {
+  return (qvBaseSolution(line)?.rows ?? []).map((row, i) =>
+    recordRow({ ...row, name: junctionName(row.it, i), phases: enteredPhases(row.it) }),
+  );
+}
+
+const operations = {
+  qvOpenBeforeAfter(before?: Asked, after?: Asked): void {
+    const line = qv.qvCurLine();
+    if (line.intersections.length < 2) {
+      refuse('请先配置至少 2 个路口');
+      return;
+    }
+    const [early, late] = [snapshotOf(line, before), snapshotOf(line, after)];
+    const plans = [early, late].map((snapshot) => snapshot && comparablePlan(line, snapshot));
+    if ((early && !plans[0]) || (late && !plans[1])) return;
+    const now = plans[1] ?? planOf(line);
+    const former = plans[0] ?? qvBaseSolution(line);
+    if (!now || !former) {
+      refuse(now ? '现状方案构造失败' : '绿波方案计算失败，请检查相位配置');
+      return;
+    }
+    const [base, opt] = [sideOf(line, former), sideOf(line, now)];
+    const names = [
+      early ? `历史方案（${early.at}）` : '现状人工方案（无协调）',
+      late ? `历史方案（${late.at}）` : `绿波协调方案（周期 ${Math.round(now.C)}s）`,
+    ];
+    __qvBaDemo = { line, base, opt, titles: { base: `优化前 · ${names[0]}`, opt: `优化后 · ${names[1]}` } };
+
+    const record = early ? on('click', 'qvHistView', early.id) : on('click', 'qvBaViewBase');
+    const uncoordinated = !!former.base;
+    const panes = planPanes(line, [
+      {
+        side: 'before',
+        title: html`<button type="button" class="fold-head" title="${early ? '点击查看该历史方案的完整配时记录' : '点击查看上一次优化前的方案记录（各路口现状人工配时快照）'}"${record}>① 优化前 · ${early ? `历史方案（${early.at} · ${tagText(early.tag)}）` : `现状人工方案（无协调，${fate(base)}）`}</button>`,
+        buttons: html`${button('📋 查看方案记录', record, early ? '查看该历史方案记录' : '点击查看上一次优化前的方案记录')}${button('▶ 模拟头车演示（优化前）', on('click', 'qvBaDemo', 'base'), `对「${__qvBaDemo.titles.base}」跑一遍上行/下行头车演示，直观对比轨迹与绿波带的贴合程度`)}`,
+        legend: `绿虚线=上行轨迹 · 蓝虚线=下行轨迹 · 「等 Ns」=停车等待秒数${uncoordinated ? ' · 绿/蓝带＝优化后协调绿波带（参照，现状无协调）' : ' · 绿/蓝带＝该方案自身的绿波带'}`,
+        shown: base,
+        bands: uncoordinated ? opt : undefined,
+      },
+      {
+        side: 'after',
+        title: html`② 优化后 · ${names[1]}（${fate(opt)}）`,
+        buttons: button(
+          '▶ 模拟头车演示（优化后）',
+          on('click', 'qvBaDemo', 'opt'),
+          `对「${__qvBaDemo.titles.opt}」跑一遍上行/下行头车演示`,
+        ),
+        legend: '绿色带=上行绿波带 · 蓝色带=下行绿波带 · 轨迹贴带行驶即不停车通过',
+        shown: opt,
+      },
+    ]);
+    const head = early
+      ? ['优化前周期', '优化前相位差', '优化前协调绿灯']
+      : ['现状周期', '现状相位差', '现状协调绿灯'];
+    const timing = timingTable(
+      [...head, '优化周期', '优化相位差', '优化协调绿灯'],
+      line.intersections.map((it, i) => ({
+        name: junctionName(it, i),
+        before: timingOf(former.rows[i], former.C),
+        after: timingOf(now.rows[i], now.C),
+      })),
+    );
+    const [save, copy] = early
+      ? [on('click', 'qvHistExport', early.id), on('click', 'qvHistCopy', early.id)]
+      : [on('click', 'qvBaExportBase'), on('click', 'qvBaCopyBase')];
+    qv.qvModal(
+      DIALOG,
+      `优化前后对比 · ${names[0]} vs ${names[1]}`,
+      html`<div class="compare">${introduction(early, late, names, now.C)}${baseChoice(line, early)}${changeTiles(comparedFigures(base, opt))}${panes}
+        <h4 class="section-title">逐路口配时方案对比<span class="hint compare-note">${early ? '左为所选历史方案，右为优化后方案' : '现状周期可各不相同（无公共周期）；优化后统一为公共周期并给出相位差'}</span></h4>
+        ${timing}<div class="dialog-foot"><span class="hint">「优化前方案」＝${early ? '所选历史方案的配时快照' : '各路口现状人工配时的快照'}</span>
+        <button type="button" class="btn"${save}>⬇ 生成优化前方案（Excel）</button><button type="button" class="btn"${copy}>⧉ 复制优化前方案</button><button type="button" class="btn"${on('click', 'qvOpenHistory')}>📚 历史方案</button></div></div>`,
+    );
+    byId(DIALOG)?.classList.add('qv-mask-wide');
+  },
+
+  qvBaBaseChange(id: string): void {
+    qv.qvOpenBeforeAfter(id === BASE ? null : id);
+  },
+
+  qvBaDemo(which: string): void {
+    if (!__qvBaDemo) {
+      refuse('对比数据未就绪');
+      return;
+    }
+    const key = which === 'base' ? 'base' : 'opt';
+    const { plan, runs } = __qvBaDemo[key];
+    qv.qvHeadcarRender(__qvBaDemo.line, plan, runs.up, runs.dn, runs.cum, __qvBaDemo.titles[key]);
+  },
+
+  qvBaExportBase(): void {
+    const line = qv.qvCurLine();
+    const rows = baseRows(line);
+    if (!rows.length) {
+      refuse('请先选择干线');
+      return;
+    }
+    offerRecord(rows, {
+      file: `优化前方案_现状人工配时_${exportDate()}.xls`,
+      title: `干线：${line.name} · 优化前方案（现状人工配时，各路口独立、相位差 0，无绿波协调） · 生成时间 ${new Date().toLocaleString('zh-CN')}`,
+      cycle: '现状周期',
+      green: '协调相位绿灯',
+      done: `已生成优化前方案（${rows.length} 个路口）`,
+    });
+  },
+
+  qvBaCopyBase(): void {
+    const line = qv.qvCurLine();
+    const rows = baseRows(line);
+    const lead = ['优化前方案（现状人工配时 · 无协调）', `干线：${line.name}`];
+    if (rows.length) void copyRecord(recordText(lead, rows), '优化前方案');
+  },
+
+  qvBaViewBase(): void {
+    const line = qv.qvCurLine();
+    const rows = baseRows(line);
+    if (!rows.length) {
+      refuse('暂无优化前方案记录');
+      return;
+    }
+    const facts = [
+      ['干线', line.name],
+      ['城市', line.city || state.city || '—'],
+      ['路口数', rows.length],
+      ['协调方式', '无协调（相位差 0）'],
+      ['查看时间', new Date().toLocaleString('zh-CN')],
+    ];
+    qv.qvModal(
+      RECORD,
+      `优化前方案记录 · ${line.name}`,
+      html`<div class="compare"><div class="figures">${facts.map(([label, text]) => html`<div><span>${label}</span><b>${text}</b></div>`)}</div>
+        <h4 class="section-title">优化前方案记录 · 各路口现状人工配时快照<span class="hint compare-note">即上一次优化前保存的原始方案，可直接作为方案报审与效果评估的对比基准</span></h4>
+        ${recordTable(rows, '现状周期')}<div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvBaExportBase')}>⬇ 导出 Excel</button><button type="button" class="btn"${on('click', 'qvBaCopyBase')}>⧉ 复制文本</button><button type="button" class="btn"${on('click', 'qvCloseModal', RECORD)}>关闭</button></div></div>`,
+    );
+    byId(RECORD)?.classList.add('qv-mask-wide');
+  },
+};
+type BeforeAfterOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends BeforeAfterOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('__qvBaDemo', () => __qvBaDemo);
+}

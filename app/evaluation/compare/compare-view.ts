@@ -1,0 +1,62 @@
+/** What every comparison of two plans shows: the figures with their changes, and the plans beside each other. */
+import './compare.css';
+import { html, type Markup } from '../../core/kit/markup.ts';
+import type { Line } from '../../core/model/line.ts';
+import { qvBaDiagram } from '../../live/comparison-diagram.ts';
+import { type ComparedFigure, type ComparedSide, changeOf, sharedSpan } from './comparison.ts';
+
+export function changeTiles(figures: readonly ComparedFigure[]): Markup {
+  return html`<div class="figures change-tiles">${figures.map(({ label, before, after, unit, better }) => {
+    const [a, b] = [Math.round(before), Math.round(after)];
+    const { text, tone } = changeOf(a, b, better);
+    return html`<div><span>${label}</span><p><b><i class="before">${a}</i> → <i class="after">${b}</i> <small>${unit}</small></b><em class="${tone}">${text}</em></p></div>`;
+  })}</div>`;
+}
+
+export interface PlanPane {
+  side: 'before' | 'after';
+  title: Markup;
+  buttons: Markup;
+  legend: string;
+  shown: ComparedSide;
+  /** The plan whose green bands are drawn; else its own. */
+  bands?: ComparedSide;
+}
+
+/** As wide as half a dialog, where its texts can be read. */
+const SIZE: [number, number] = [490, 224];
+
+/** On one axis of time. */
+export function planPanes(line: Line, panes: readonly PlanPane[]): Markup {
+  const TOT = sharedSpan(...panes.map(({ shown }) => shown));
+  const diagram = ({ side, shown: { plan, runs }, bands }: PlanPane) =>
+    qvBaDiagram(line, plan, runs, { TOT, showBand: true, bandSol: bands?.plan, tag: side, size: SIZE });
+  return html`<div class="plan-panes">${panes.map((pane) => {
+    const { side, title, buttons, legend } = pane;
+    return html`<section><h4 class="section-title"><i class="swatch ${side}"></i>${title}</h4><div class="pane-ops">${buttons}<span class="hint" title="${legend}">${legend}</span></div>${diagram(pane)}</section>`;
+  })}</div>`;
+}
+
+export interface ComparedTiming {
+  name: string;
+  /** Cycle, offset and coordinated green, s. */
+  before: readonly number[];
+  after: readonly number[];
+}
+
+export function timingTable(head: readonly string[], rows: readonly ComparedTiming[]): Markup {
+  const values = (list: readonly number[], side: string) =>
+    list.map((value) => html`<td class="num ${side}">${Math.round(value)}s</td>`);
+  return html`<table class="table"><thead><tr><th>#</th><th>路口</th>${head.map((text) => html`<th class="num">${text}</th>`)}</tr></thead><tbody>${rows.map(
+    ({ name, before, after }, i) =>
+      html`<tr><td>${i + 1}</td><td class="name">${name}</td>${values(before, 'before')}${values(after, 'after')}</tr>`,
+  )}</tbody></table>`;
+}
+
+/** Of a row of any plan: cycle, offset as shown, green of the up direction. */
+export function timingOf(
+  row: { C?: number; offsetShown: number; upWin?: { len: number } | null },
+  C: number,
+): number[] {
+  return [row.C ?? C, row.offsetShown, row.upWin?.len ?? 0];
+}

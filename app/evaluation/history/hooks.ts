@@ -1,0 +1,158 @@
+/**
+ * Keeps the plan history of every arterial without the user's help: what an optimisation brings is stored at once, a
+ * burst of edits once it has ended.
+ */
+import { solvedFrom } from '../../core/engine/index.ts';
+import { define, has, type OpName, qv, tolerate, wrap } from '../../core/kit/registry.ts';
+import { debounce } from '../../core/kit/time.ts';
+import { heed } from '../../core/kit/views.ts';
+import type { Line } from '../../core/model/line.ts';
+import { whenReady } from '../../core/work/page.ts';
+import { state } from '../../core/work/state.ts';
+import { planOf } from '../current-plan.ts';
+import {
+  BURST_MS,
+  type HistorySnapshot,
+  planOfSnapshot,
+  type SnapshotPlan,
+  type SnapshotTag,
+  snapshotsOf,
+  takeSnapshot,
+  withSnapshot,
+} from './snapshot.ts';
+
+/** `later`: the operation goes on after its call has returned. */
+type Hook = readonly [name: OpName, tag: SnapshotTag, note: string, later?: true];
+
+const HOOKS: readonly Hook[] = [
+  ['optimizeNow', 'opt', '绿波优化'],
+  ['onCommonCycleChange', 'opt', '公共周期调整'],
+  ['recomputeAfterOverlapChoice', 'opt', '搭接相位调整'],
+  ['toggleItOverlap', 'opt', '搭接相位调整'],
+  ['unifyAllCycles', 'opt', '统一周期'],
+  ['applyAdaptive', 'opt', '周期寻优', true],
+  ['applyPlan', 'edit', '载入方案'],
+  ['qvJunctionMoved', 'edit', '路口移动'],
+  ['ldSetIt', 'edit', '路口参数修改'],
+  ['ldAddIt', 'edit', '新增路口'],
+  ['ldDelIt', 'edit', '删除路口'],
+  ['ldRecalcDist', 'edit', '间距重算'],
+  ['ldPhaseAdd', 'edit', '新增相位'],
+  ['ldPhaseDel', 'edit', '删除相位'],
+  ['ldPhaseMove', 'edit', '相位顺序调整'],
+  ['ldPhaseType', 'edit', '相位类型调整'],
+  ['ldPhaseTime', 'edit', '相位时间调整'],
+  ['ldPhaseCoord', 'edit', '协调相位标记'],
+  ['ldCycleToCommon', 'edit', '周期归一到公共周期'],
+  ['ldSetSpeed', 'edit', '设计速度调整'],
+  ['ldSetUpDir', 'edit', '上行方向调整'],
+  ['ldSetDownDir', 'edit', '下行方向调整'],
+  ['ldSetPhaseMode', 'edit', '相位模式调整'],
+  ['ldSetItAllDay', 'edit', '运行时段调整'],
+  ['ldSetItSchedule', 'edit', '运行时段调整'],
+  ['clearArrangements', 'edit', '清除搭接组合'],
+  ['applyLineDetail', 'edit', '保存路口配置'],
+];
+
+interface Request {
+  line: Line;
+  tag: SnapshotTag;
+  note: string;
+}
+let waiting: Request | null = null;
+
+/** What each line's plan rests on, as seen last. */
+const seen = new Map<string, string>();
+const restsOn = (line: Line): string => `${line.commonCycle} ${solvedFrom(line)}`;
+
+function storeWaiting(): void {
+  const request = waiting;
+  waiting = null;
+  due.cancel();
+  if (!request || !state.lines.includes(request.line)) return;
+  tolerate('qvHistSave', () => qv.qvHistSave(request.tag, request.note, false, request.line));
+}
+const due = debounce(BURST_MS, storeWaiting);
+
+function ask(request: Request): void {
+  // An edit belongs to the line on which it was made, whichever is current when its snapshot is due.
+  if (waiting && waiting.line !== request.line) storeWaiting();
+  waiting = request;
+  due();
+}
+
+/** The note of a change until the operation that made it gives its own. */
+const NOTICED = '方案调整';
+
+/** Whatever has changed a plan, on the list or not: the assistant, another tab, an imported file. */
+function noticeChange(lines: readonly Line[]): void {
+  for (const line of lines) {
+    const now = restsOn(line);
+    const before = seen.get(line.id);
+    seen.set(line.id, now);
+    if (before !== undefined && before !== now && waiting?.line !== line)
+      ask({ line, tag: 'edit', note: NOTICED });
+  }
+}
+
+const operations = {
+  /** Stores the plan that a line has now; nothing when it is the one stored last. */
+  qvHistSave(
+    tag: SnapshotTag = 'edit',
+    note = '',
+    force = false,
+    line: Line = qv.qvCurLine(),
+  ): HistorySnapshot | null {
+    const city = line.city || state.city || '';
+    const snapshot = takeSnapshot(line, planOf(line), { tag, note, city, now: Date.now() });
+    if (!snapshot) return null;
+    const history = withSnapshot(snapshotsOf(line), snapshot, force);
+    line.history = history;
+    seen.set(line.id, restsOn(line));
+    if (waiting?.line === line && waiting.note === NOTICED) waiting = null;
+    return history.includes(snapshot) ? snapshot : null;
+  },
+
+  qvHistTouch(tag: SnapshotTag = 'edit', note = ''): void {
+    if (tag === 'opt') tolerate('qvHistSave', () => qv.qvHistSave(tag, note));
+    else ask({ line: qv.qvCurLine(), tag, note });
+  },
+
+  qvHistFind(line: Line | null | undefined, id: string | null | undefined): HistorySnapshot | null {
+    return snapshotsOf(line).find((snapshot) => snapshot.id === id) ?? null;
+  },
+
+  qvHistToSol(snapshot: HistorySnapshot | null | undefined): SnapshotPlan | null {
+    return snapshot?.rows?.length ? planOfSnapshot(snapshot) : null;
+  },
+};
+type HistoryOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends HistoryOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  whenReady('history', () => {
+    noticeChange(state.lines);
+    heed((topics) => {
+      if (topics.includes('lines')) noticeChange(state.lines);
+      else if (topics.includes('line')) noticeChange([qv.qvCurLine()]);
+    });
+  });
+}
+
+/** Outermost: a call runs the history first, then the guard of the accounts, then the operation itself. */
+export function wrapOperations(): void {
+  for (const [name, tag, note, later] of HOOKS) {
+    if (!has(name)) throw new Error(`no operation ${name} to keep a history of`);
+    wrap(name, 'history', (next: (...args: never[]) => unknown) => (...args: never[]) => {
+      const line = qv.qvCurLine();
+      const result = next(...args);
+      if (later) ask({ line, tag, note });
+      else if (tag === 'edit' && waiting?.note === NOTICED) Object.assign(waiting, { note });
+      else qv.qvHistTouch(tag, note);
+      return result as never;
+    });
+  }
+}

@@ -1,0 +1,116 @@
+/** What the report says of one arterial: its plan, the one without coordination, and what a head car meets under each. */
+import { lineTotalDist } from '../../core/engine/index.ts';
+import type { Markup } from '../../core/kit/markup.ts';
+import { junctionName } from '../../core/model/junction-list.ts';
+import type { Line, Solution } from '../../core/model/line.ts';
+import { type BaselineSolution, type PlanRuns, qvBaseSolution } from '../../live/baseline.ts';
+import { ON_PAPER } from '../../live/car-diagram.ts';
+import { qvBaDiagram } from '../../live/comparison-diagram.ts';
+import { type ComparedFigure, comparedFigures, sharedSpan, sideOf } from '../compare/comparison.ts';
+
+interface BothWays {
+  up: number;
+  dn: number;
+}
+
+export interface BarGroup {
+  label: string;
+  before: number;
+  after: number;
+}
+
+export interface LineReportData {
+  error?: undefined;
+  l: Line;
+  sol: Solution;
+  base: BaselineSolution;
+  sB: PlanRuns;
+  sO: PlanRuns;
+  /** Seconds that both diagrams show. */
+  TOT: number;
+  svgB: Markup;
+  svgO: Markup;
+  /** Travel times up and down, before and after. */
+  ttB: number;
+  ttO: number;
+  ttBd: number;
+  ttOd: number;
+  stopsB: BothWays;
+  stopsO: BothWays;
+  waitB: BothWays;
+  waitO: BothWays;
+  bwO: BothWays;
+  /** m. */
+  totalDist: number;
+  rows: string[][];
+  kpiRows: string[][];
+  barGroups: BarGroup[];
+}
+export interface ReportFailure {
+  error: string;
+}
+
+/** In words: "▼ 35% 改善". */
+export function qvFmtDelta(before: number, after: number, better: 'low' | 'high'): string {
+  const d = after - before;
+  if (Math.abs(d) < 1e-9) return '持平';
+  const amount = Math.abs(before) <= 1e-9 ? '新增' : `${Math.abs((d / before) * 100).toFixed(0)}%`;
+  return `${d > 0 ? '▲' : '▼'} ${amount} ${d < 0 === (better === 'low') ? '改善' : '恶化'}`;
+}
+
+const kpiRow = ({ label, before, after, unit, better }: ComparedFigure): string[] => [
+  `${label}(${unit})`,
+  ...[before, after].map((value) => String(Math.round(value))),
+  qvFmtDelta(before, after, better),
+];
+
+const SHORT: Readonly<Record<string, string>> = { 行程时间: '行程', 停车次数: '停车', 等红灯: '等红' };
+
+export function lineReportData(line: Line, plan: Solution | null): LineReportData | ReportFailure {
+  const base = plan && qvBaseSolution(line);
+  if (!plan || !base) return { error: '绿波方案计算失败，请检查相位配置' };
+  const [before, after] = [sideOf(line, base), sideOf(line, plan)];
+  const TOT = sharedSpan(before, after);
+  const many = plan.rows.length > 8;
+  const style = many ? { ...ON_PAPER, nameSize: 13, textSize: 12.5 } : ON_PAPER;
+  const shown = { TOT, showBand: true, bandSol: plan, style };
+  const figures = comparedFigures(before, after);
+  const whole = (value: number | undefined) => String(Math.round(value ?? 0));
+  const both = (side: typeof before, key: 'stops' | 'wait'): BothWays => ({
+    up: side.up[key],
+    dn: side.dn[key],
+  });
+  return {
+    l: line,
+    sol: plan,
+    base,
+    sB: before.runs,
+    sO: after.runs,
+    TOT,
+    svgB: qvBaDiagram(line, base, before.runs, { ...shown, tag: 'base' }),
+    svgO: qvBaDiagram(line, plan, after.runs, { ...shown, tag: 'opt' }),
+    ttB: before.up.time,
+    ttO: after.up.time,
+    ttBd: before.dn.time,
+    ttOd: after.dn.time,
+    stopsB: both(before, 'stops'),
+    stopsO: both(after, 'stops'),
+    waitB: both(before, 'wait'),
+    waitO: both(after, 'wait'),
+    bwO: after.band,
+    totalDist: lineTotalDist(line),
+    rows: line.intersections.map((it, i) => {
+      const [was, is] = [base.rows[i], plan.rows[i]];
+      return [
+        ...[String(i + 1), junctionName(it, i), whole(was.C), whole(was.offset), whole(was.upWin.len)],
+        ...[whole(plan.C), whole(is.offsetShown), whole(is.upWin.len)],
+      ];
+    }),
+    kpiRows: figures.map(kpiRow),
+    barGroups: figures.slice(0, 6).map(({ label, before: was, after: is }) => ({
+      label: label.slice(0, 2) + SHORT[label.slice(2)],
+      before: was,
+      after: is,
+    })),
+  };
+}

@@ -1,0 +1,181 @@
+/** The report's own words: from the language model, or from the figures alone. */
+import type { CloudClient } from '../../cloud/client.ts';
+import type { ChatChunk } from '../../cloud/model-client.ts';
+import { find } from '../../core/kit/registry.ts';
+import { after } from '../../core/kit/time.ts';
+import type { Builder } from './docx.ts';
+import type { LineReportData } from './line-report.ts';
+
+export interface ReportNarrative {
+  ch1: string;
+  ch2: string;
+  ch3: string;
+  ch4: string;
+}
+
+const RULES = [
+  '【报告撰写规则】你是交通信号优化报告撰写助手。根据下方数据，撰写《干线绿波协调优化效果评估报告》正文，分四章，用下列分隔符严格标出，只输出四章正文、不要输出其它内容：',
+  '===CH1=== 第一章 优化方案实施概述：项目背景、优化目标、协调方法与公共周期策略。',
+  '===CH2=== 第二章 优化前后关键节点流量与配时对比：结合逐路口配时表，说明现状（各路口独立、相位差0）与优化后（公共周期+相位差）的差异与意义。',
+  '===CH3=== 第三章 优化前后效果对比：结合时距图与指标对比图，量化行程时间、停车次数、等红灯、绿波带宽的改善。',
+  '===CH4=== 第四章 后续追踪与建议：持续监测、参数微调、潮汐适配与效果巩固建议。',
+  '要求：每章 120–220 字；直接写正文，禁止开场白与客套话；必须引用数据中的具体数值与改善百分比；使用中文；不要用 Markdown 标题符号。',
+];
+/** The model may take this long for each piece of its answer. */
+const PATIENCE_MS = 90_000;
+
+export const lineName = ({ l }: Pick<LineReportData, 'l'>, k: number): string => l.name || `线路${k + 1}`;
+const km = (metres: number): string => (metres / 1000).toFixed(2);
+
+/** All that the model learns: figures of whole lines. */
+export function dataSheet(
+  lines: readonly LineReportData[],
+  direction: (data: LineReportData) => string,
+): string {
+  const blocks = lines.map((data, k) => {
+    const { l, sol, totalDist, ttB, ttO, ttBd, ttOd, stopsB, stopsO, waitB, waitO, bwO } = data;
+    const pair = (up: readonly number[], down: readonly number[]) =>
+      `上行 前${Math.round(up[0])}/后${Math.round(up[1])}，下行 前${Math.round(down[0])}/后${Math.round(down[1])}；`;
+    return [
+      '',
+      `[${k + 1}] ${lineName(data, k)}：路口 ${l.intersections.length} 个，里程 ${km(totalDist)} km，公共周期 ${Math.round(sol.C)} s，方向 ${direction(data)}。`,
+      ` 行程时间(s) ${pair([ttB, ttO], [ttBd, ttOd])}`,
+      ` 停车次数 ${pair([stopsB.up, stopsO.up], [stopsB.dn, stopsO.dn])}`,
+      ` 等红灯(s) ${pair([waitB.up, waitO.up], [waitB.dn, waitO.dn])}`,
+      ` 绿波带宽(s) 上行 ${Math.round(bwO.up)}，下行 ${Math.round(bwO.dn)}（优化前无协调，带宽 0）。`,
+    ];
+  });
+  return ['以下是干线绿波优化效果评估数据，请据此撰写报告正文。', ...blocks.flat(), ''].join('\n');
+}
+
+/** The next piece of an answer; a failure when it doesn't come in time. */
+function inTime<T>(next: Promise<T>): Promise<T> {
+  return new Promise((done, fail) => {
+    const timer = after(PATIENCE_MS, () => fail(new Error('the model has fallen silent')));
+    next.then(done, fail).finally(() => timer.stop());
+  });
+}
+
+async function read(pieces: AsyncIterator<ChatChunk>): Promise<string> {
+  let text = '';
+  for (;;) {
+    const { done, value } = await inTime(pieces.next());
+    if (done) return text;
+    text += value.choices?.[0]?.delta?.content ?? '';
+  }
+}
+
+/** Nothing when no model is at hand or none answers. */
+export async function qvReportNarrative(sheet: string): Promise<ReportNarrative | null> {
+  const client = find('aiCloud') as Pick<CloudClient, 'llm'> | null | undefined;
+  const model = find('aiCurModel');
+  if (!client || !model) return null;
+  const stop = new AbortController();
+  try {
+    const pieces = client.llm.chat.completions.create({
+      model,
+      messages: [
+        { role: 'system', content: `${find('AI_KNOWLEDGE_BASE') ?? ''}\n\n${RULES.join('\n')}` },
+        { role: 'user', content: sheet },
+      ],
+      stream: true,
+      temperature: 0.4,
+      signal: stop.signal,
+    });
+    const text = await read(pieces[Symbol.asyncIterator]());
+    return text.trim() ? qvParseReportSections(text) : null;
+  } catch {
+    return null;
+  } finally {
+    // Without this a silent model would go on being waited for.
+    stop.abort();
+  }
+}
+
+export function qvParseReportSections(text: string): ReportNarrative {
+  const chapters: ReportNarrative = { ch1: '', ch2: '', ch3: '', ch4: '' };
+  const [, ...parts] = text.split(/===CH([1-4])===/);
+  for (let i = 0; i < parts.length; i += 2)
+    chapters[`ch${parts[i]}` as keyof ReportNarrative] = parts[i + 1].trim();
+  if (!Object.values(chapters).some(Boolean)) chapters.ch1 = text.trim();
+  return chapters;
+}
+
+const range = (values: readonly number[]): string => {
+  const [least, most] = [Math.min(...values), Math.max(...values)].map(Math.round);
+  return least === most ? `${least} s` : `${least} 至 ${most} s`;
+};
+const mean = (values: readonly number[]): number =>
+  values.length ? values.reduce((sum, value) => sum + value, 0) / values.length : 0;
+
+/** "由 400 s 降到 207 s，缩短 48%", or whatever the figures bear. */
+function moved(before: number, after: number, unit: string, digits = 0): string {
+  const [a, b] = [before, after].map((value) => Number(value.toFixed(digits)));
+  if (a === b) return `保持在 ${a}${unit}`;
+  const share = a > 0 ? `，${b < a ? '减少' : '增加'} ${Math.abs(((b - a) / a) * 100).toFixed(0)}%` : '';
+  const gap = unit.endsWith('s') ? ' ' : '';
+  return `由 ${a}${unit}${gap}${b < a ? '降到' : '增到'} ${b}${unit}${share}`;
+}
+
+/** Lists that are too long to read are counted. */
+const listed = (items: readonly string[], most = 5): string =>
+  items.length > most ? `${items.slice(0, most).join('、')} 等 ${items.length} 条` : items.join('、');
+
+function overview(lines: readonly LineReportData[]): string {
+  const junctions = lines.reduce((sum, { l }) => sum + l.intersections.length, 0);
+  const length = lines.reduce((sum, { totalDist }) => sum + totalDist, 0);
+  const stops = Math.max(0, ...lines.flatMap(({ stopsB }) => [stopsB.up, stopsB.dn]));
+  const cycles = lines.map((data, k) => `${lineName(data, k)} ${Math.round(data.sol.C)} s`);
+  return [
+    `本工程对 ${lines.length} 条干线（${listed(lines.map(lineName))}）实施绿波协调优化，共 ${junctions} 个路口、${km(length)} km。优化前各路口沿用自身周期（${range(lines.flatMap(({ base }) => base.rows.map(({ C }) => C)))}）、相位差为零${stops ? `，头车单程最多遇红停车 ${stops} 次` : ''}。`,
+    `优化后每条干线统一公共周期（${listed(cycles)}），再按路口间距与设计速度逐个配置相位差，目标为降低干线行程时间与停车延误、提升绿波带宽占比。`,
+  ].join('\n');
+}
+
+function timings(lines: readonly LineReportData[]): string {
+  const present = lines.map((data, k) => `${lineName(data, k)} ${range(data.base.rows.map(({ C }) => C))}`);
+  const differ = lines.filter(({ base }) => new Set(base.rows.map(({ C }) => C)).size > 1).length;
+  return `逐路口配时对比表明：优化前各路口周期${differ ? '互不统一' : '虽然相同'}（${listed(present)}），相位差均为 0，相邻路口的绿灯${differ ? '每个周期都会错开' : '没有按行驶时间错开'}；优化后统一为公共周期并给出各路口相位差，同一条干线上的绿灯按固定的先后开启，为绿波贯通奠定配时基础。`;
+}
+
+function effects(lines: readonly LineReportData[]): string {
+  const both = (up: number, down: number) => (up + down) / 2;
+  const times = [mean(lines.map((d) => both(d.ttB, d.ttBd))), mean(lines.map((d) => both(d.ttO, d.ttOd)))];
+  const stops = [
+    mean(lines.map((d) => both(d.stopsB.up, d.stopsB.dn))),
+    mean(lines.map((d) => both(d.stopsO.up, d.stopsO.dn))),
+  ];
+  const waits = [
+    mean(lines.map((d) => both(d.waitB.up, d.waitB.dn))),
+    mean(lines.map((d) => both(d.waitO.up, d.waitO.dn))),
+  ];
+  const band = mean(lines.map((d) => both(d.bwO.up, d.bwO.dn)));
+  const stopping = lines.flatMap((data, k) =>
+    data.stopsO.up + data.stopsO.dn
+      ? `${lineName(data, k)}（上行 ${data.stopsO.up} 次、下行 ${data.stopsO.dn} 次）`
+      : [],
+  );
+  const result = stopping.length
+    ? `时距图显示，优化后头车在以下干线仍会遇红停车：${listed(stopping)}${stopping.length < lines.length ? '；其余干线双向均不停车通过' : ''}。`
+    : '时距图显示，优化后头车沿绿波带双向连续通过，不再等红灯。';
+  return `干线平均行程时间${moved(times[0], times[1], ' s')}；平均单方向停车${moved(stops[0], stops[1], ' 次', 1)}；平均等红灯时间${moved(waits[0], waits[1], ' s')}；平均绿波带宽为 ${band.toFixed(0)} s。${result}`;
+}
+
+const ADVICE =
+  '建议持续监测绿波带宽与停车延误，按潮汐流量定期重算公共周期与相位差；对带宽占比偏低路段复核速度设计与路口间距；结合实时路况动态微调，巩固绿波通行效果。';
+
+/** Claims nothing that the figures don't bear out. */
+export function qvFallbackNarrative(lines: readonly LineReportData[]): ReportNarrative {
+  if (!lines.length) return { ch1: '', ch2: '', ch3: '', ch4: ADVICE };
+  return { ch1: overview(lines), ch2: timings(lines), ch3: effects(lines), ch4: ADVICE };
+}
+
+const HEADING = /^(?:[一二三四第][、.．）)]|\d+[.、][\d\s]*\S)/;
+
+/** Each line a paragraph; numbered ones are headings. */
+export function qvAddNarrative(builder: Builder, text: string | null | undefined): void {
+  for (const piece of (text ?? '').split(/[\r\n]+/).map((line) => line.trim())) {
+    if (HEADING.test(piece)) builder.addHeading(piece, 3);
+    else if (piece) builder.addParagraph(piece);
+  }
+}

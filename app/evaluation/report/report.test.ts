@@ -1,0 +1,95 @@
+import { expect, test } from 'vitest';
+import { unzip } from '../../archive/workbook/unzip.ts';
+import { solveArterial } from '../../core/engine/index.ts';
+import type { Line } from '../../core/model/line.ts';
+import { Builder, makeDocx } from './docx.ts';
+import { type LineReportData, lineReportData } from './line-report.ts';
+import { qvAddNarrative, qvFallbackNarrative, qvParseReportSections } from './narrative.ts';
+
+/** The first bytes of a PNG, as far as its size. */
+function png(w: number, h: number): Uint8Array {
+  const bytes = new Uint8Array(24);
+  const view = new DataView(bytes.buffer);
+  view.setUint32(0, 0x89504e47);
+  view.setUint32(16, w);
+  view.setUint32(20, h);
+  return bytes;
+}
+
+test('a document holds its pictures at the width of the text, and nothing that a reader would refuse', async () => {
+  const doc = new Builder();
+  doc.addHeading('甲 & 乙\u0007 <丙>', 2);
+  doc.addImage(png(2280, 1080), '时距图');
+  doc.addImage(png(500, 300));
+  doc.addTable(['#', '路口'], [[1], [2, '"东门"']]);
+  const files = await unzip(makeDocx(doc).buffer);
+  expect([...files.keys()].slice(-3)).toEqual([
+    'word/_rels/document.xml.rels',
+    'word/media/image1.png',
+    'word/media/image2.png',
+  ]);
+  const text = new TextDecoder().decode(files.get('word/document.xml'));
+  expect(text).toContain('甲 &amp; 乙 &lt;丙&gt;');
+  expect(text).toContain(`<wp:extent cx="${9026 * 635}" cy="${Math.round((9026 * 635 * 1080) / 2280)}"/>`);
+  expect(text).toContain(`<wp:extent cx="${500 * 9525}" cy="${300 * 9525}"/>`);
+  expect(text.match(/<w:tc>/g)).toHaveLength(6);
+  const links = new TextDecoder().decode(files.get('word/_rels/document.xml.rels'));
+  for (const id of text.match(/r:embed="\w+"/g)!) expect(links).toContain(id.replace('r:embed', 'Id'));
+});
+
+function reportOf(name: string, greens: readonly number[]): LineReportData {
+  const line = {
+    id: name,
+    name,
+    upDir: '东',
+    downDir: '西',
+    upSpeed: 40,
+    downSpeed: 40,
+    commonCycle: 100,
+    intersections: greens.map((green, i) => ({
+      name: `路口${i}`,
+      distance: i * 200,
+      outSpeed: 40,
+      inSpeed: 40,
+      phases: [
+        { k: 'ew_str', coord: true, time: green },
+        { k: 'ns_str', coord: false, time: 50 + 5 * i },
+      ],
+    })),
+  } as unknown as Line;
+  const settings = {
+    direction: 'two-way',
+    outWeight: 0.5,
+    inWeight: 0.5,
+    phaseScheme: 'sync',
+    minOverlapTime: 15,
+  } as const;
+  return lineReportData(line, solveArterial(structuredClone(line), settings)) as LineReportData;
+}
+
+test('the report claims what the figures bear, and no more', () => {
+  const free = reportOf('人民路', [45, 40, 45]);
+  const { ch2, ch3 } = qvFallbackNarrative([free]);
+  expect(ch2).toContain('人民路 95 至 105 s');
+  expect(ch3).toContain(`降到 ${Math.round((free.ttO + free.ttOd) / 2)} s`);
+  expect(ch3).toContain('不再等红灯');
+
+  const stopping = { ...free, stopsO: { up: 2, dn: 0 }, ttO: free.ttB + 50, ttOd: free.ttBd };
+  const honest = qvFallbackNarrative([stopping]).ch3;
+  expect(honest).toContain('人民路（上行 2 次、下行 0 次）');
+  expect(honest).toMatch(/行程时间由 \d+ s 增到/);
+  expect(honest).not.toContain('不再等红灯');
+});
+
+test.each([
+  ['前言===CH1=== 甲 ===CH3===丙===CH1===乙', { ch1: '乙', ch2: '', ch3: '丙', ch4: '' }],
+  [' 没有分章 ', { ch1: '没有分章', ch2: '', ch3: '', ch4: '' }],
+])('the answer %j has its chapters', (answer, chapters) => {
+  expect(qvParseReportSections(answer)).toEqual(chapters);
+});
+
+test('numbered lines of an answer are headings', () => {
+  const doc = new Builder();
+  qvAddNarrative(doc, '一、背景\r\n\n第一章 概述\n2.1 效果\n100 s 的周期');
+  expect(doc.body.map((part) => part.includes('Heading3'))).toEqual([true, false, true, false]);
+});

@@ -1,0 +1,221 @@
+/** 干线绿波协调优化效果评估报告: all arterials before and after, as a Word document. */
+import { exportDate } from '../../arterial/plans/timing-sheet.ts';
+import { byId, html, show } from '../../core/kit/markup.ts';
+import { pngOf } from '../../core/kit/picture.ts';
+import { attempt, define, has, qv } from '../../core/kit/registry.ts';
+import type { CoordMode, Line } from '../../core/model/line.ts';
+import { num } from '../../core/model/numbers.ts';
+import { whenReady } from '../../core/work/page.ts';
+import { state } from '../../core/work/state.ts';
+import { figuresOf } from '../../live/baseline.ts';
+import type { Trip } from '../../live/trip.ts';
+import { QV_VERSION, QV_VERSION_DATE } from '../../shell/help.ts';
+import { planOf } from '../current-plan.ts';
+import { qvReportBarChartSVG } from './bar-chart.ts';
+import { Builder, makeDocx, QVDocx } from './docx.ts';
+import { type LineReportData, lineReportData, qvFmtDelta, type ReportFailure } from './line-report.ts';
+import {
+  dataSheet,
+  lineName,
+  qvAddNarrative,
+  qvFallbackNarrative,
+  qvParseReportSections,
+  qvReportNarrative,
+} from './narrative.ts';
+
+/** Pictures know no style sheet: their type is named in them. */
+const FONT = "Inter, 'Noto Sans SC', 'PingFang SC', 'Microsoft YaHei', 'Noto Sans CJK SC', sans-serif";
+const CHAPTERS = [
+  '一、优化方案实施概述',
+  '二、优化前后关键节点流量与配时对比',
+  '三、优化前后效果对比',
+  '四、后续追踪与建议',
+];
+const SUMMARY = [
+  ...['序号', '干线名称', '路口数', '里程(km)', '公共周期(s)', '协调方向', '上行带宽(s)', '下行带宽(s)'],
+];
+const TIMING = [
+  ...['#', '路口', '现状周期', '现状相位差', '现状协调绿灯', '优化周期', '优化相位差', '优化协调绿灯'],
+];
+/** In twentieths of a point; names have the most room. */
+const WIDTHS = { eight: [660, 1886, 1080, 1080, 1080, 1080, 1080, 1080], four: [3026, 1900, 1900, 2200] };
+
+const km = ({ totalDist }: LineReportData): string => (totalDist / 1000).toFixed(2);
+const tell = (text: string): void => {
+  attempt('addMonitorAiMessage', 'ai', html`${text}`);
+};
+
+/** Lines that are placed as a whole. */
+const isReported = ({ intersections }: Line): boolean =>
+  intersections.length >= 2 &&
+  intersections.every(({ lat, lng }) => Number.isFinite(lat) && Number.isFinite(lng) && !!lat && !!lng);
+
+const direction = ({ sol }: LineReportData): string => qv.qvDirText(sol.mode as CoordMode);
+
+async function addPicture(doc: Builder, svg: string, caption: string, failure: string): Promise<void> {
+  try {
+    const { bytes } = await qv.svgToPng(svg, 2);
+    doc.addImage(bytes, caption);
+  } catch {
+    doc.addParagraph(failure);
+  }
+}
+
+function addCover(doc: Builder, count: number): void {
+  const today = new Date().toLocaleDateString('zh-CN');
+  doc.addTitle('干线绿波协调优化效果评估报告', `${state.city ? `${state.city} · ` : ''}生成日期 ${today}`);
+  doc.addSpacer();
+  const fact = (label: string, text: string) => doc.addRichParagraph([{ text: label, bold: true }, { text }]);
+  fact('平台：', 'Quilvane（干线绿波设计工具）');
+  fact('版本：', `${QV_VERSION} / ${QV_VERSION_DATE}`);
+  fact('覆盖干线：', `${count} 条（数据与干线配置实时联动）`);
+  doc.addPageBreak();
+  doc.addHeading('目录', 1);
+  for (const chapter of CHAPTERS) doc.addParagraph(chapter);
+  doc.addPageBreak();
+}
+
+function addOverview(doc: Builder, lines: readonly LineReportData[]): void {
+  doc.addHeading('1.1 干线总体情况', 2);
+  const rows = lines.map((data, k) => [
+    ...[k + 1, lineName(data, k), data.l.intersections.length, km(data), Math.round(data.sol.C)],
+    ...[direction(data), Math.round(data.bwO.up), Math.round(data.bwO.dn)],
+  ]);
+  doc.addTable(SUMMARY, rows, { widths: WIDTHS.eight });
+  lines.forEach((data, k) => {
+    doc.addHeading(`1.${k + 1} ${lineName(data, k)}`, 3);
+    doc.addParagraph(
+      `里程 ${km(data)} km，共 ${data.l.intersections.length} 个路口，公共周期 ${Math.round(data.sol.C)} s，协调方向：${direction(data)}。优化前各路口沿用自身周期、相位差 0，互不协调；优化后统一公共周期并配置协调相位差形成绿波带。`,
+    );
+  });
+}
+
+async function addEffects(doc: Builder, data: LineReportData, k: number): Promise<void> {
+  doc.addHeading(`3.${k + 1} ${lineName(data, k)}`, 2);
+  await addPicture(doc, data.svgO.text, '优化后绿波设计方案时距图', '（优化后时距图生成失败）');
+  await addPicture(
+    doc,
+    data.svgB.text,
+    '优化前现状时距图（叠加优化后绿波带参照）',
+    '（优化前时距图生成失败）',
+  );
+  const bars = qvReportBarChartSVG(data.barGroups).text;
+  await addPicture(doc, bars, '优化前后关键指标对比', '（指标对比图生成失败）');
+  doc.addTable(['指标', '优化前', '优化后', '变化'], data.kpiRows, { widths: WIDTHS.four });
+}
+
+async function write(lines: readonly Line[]): Promise<{ doc: Builder; count: number } | null> {
+  const doc = new Builder();
+  addCover(doc, lines.length);
+  const collected: LineReportData[] = [];
+  lines.forEach((line, k) => {
+    const data = qv.qvLineReportData(line);
+    if (data.error === undefined) collected.push(data);
+    else doc.addParagraph(`（${lineName({ l: line }, k)}：${data.error}，已跳过）`);
+  });
+  if (!collected.length) return null;
+  const told = await qvReportNarrative(dataSheet(collected, direction));
+  const { ch1, ch2, ch3, ch4 } = told ?? qvFallbackNarrative(collected);
+
+  doc.addHeading(CHAPTERS[0], 1);
+  qvAddNarrative(doc, ch1);
+  addOverview(doc, collected);
+  doc.addPageBreak();
+  doc.addHeading(CHAPTERS[1], 1);
+  qvAddNarrative(doc, ch2);
+  collected.forEach((data, k) => {
+    doc.addHeading(`2.${k + 1} ${lineName(data, k)} 逐路口配时对比`, 2);
+    doc.addTable(TIMING, data.rows, { widths: WIDTHS.eight });
+  });
+  doc.addPageBreak();
+  doc.addHeading(CHAPTERS[2], 1);
+  qvAddNarrative(doc, ch3);
+  for (const [k, data] of collected.entries()) await addEffects(doc, data, k);
+  doc.addPageBreak();
+  doc.addHeading(CHAPTERS[3], 1);
+  qvAddNarrative(doc, ch4);
+  return { doc, count: collected.length };
+}
+
+const DIRECTION: Readonly<Record<string, string>> = {
+  outbound: '正向',
+  'outbound-rel': '正向',
+  inbound: '反向',
+  'inbound-rel': '反向',
+};
+
+const operations = {
+  QVDocx,
+  qvReportNarrative,
+  qvParseReportSections,
+  qvFallbackNarrative,
+  qvAddNarrative,
+  qvReportBarChartSVG,
+  qvFmtDelta,
+  qvNum: num,
+  qvStops: (run: Trip | null | undefined): number => figuresOf(run).stops,
+  qvSumWait: (run: Trip | null | undefined): number => figuresOf(run).wait,
+
+  qvDirText(mode: string = state.direction): string {
+    return DIRECTION[mode] ?? '双向';
+  },
+
+  qvLineReportData(line: Line): LineReportData | ReportFailure {
+    return lineReportData(line, planOf(line));
+  },
+
+  /** A drawing as a PNG, with its size before scaling. */
+  async svgToPng(text: string, scale = 2): Promise<{ bytes: Uint8Array; w: number; h: number }> {
+    const named = text.includes('xmlns=')
+      ? text
+      : text.replace('<svg', '<svg xmlns="http://www.w3.org/2000/svg"');
+    const root = new DOMParser().parseFromString(named, 'image/svg+xml').documentElement;
+    const [, , w = 1140, h = 540] = (root.getAttribute('viewBox') ?? '0 0 1140 540')
+      .split(/[\s,]+/)
+      .map(Number);
+    root.setAttribute('font-family', FONT);
+    try {
+      const png = await pngOf(root as unknown as SVGSVGElement, w, h, scale);
+      return { bytes: new Uint8Array(await png.arrayBuffer()), w, h };
+    } catch (cause) {
+      throw new Error('svg render failed', { cause });
+    }
+  },
+
+  async exportWordReport(): Promise<void> {
+    qv.showToast('正在汇总干线与生成图片，请稍候…');
+    tell('正在生成纸质 Word 报告（含时距图与优化前后对比图）…');
+    const lines = state.lines.filter(isReported);
+    if (!lines.length) {
+      qv.showToast('暂无可生成报告的干线（需≥2个路口且坐标完整）', 'error');
+      return;
+    }
+    const button = byId('evalWordBtn');
+    button?.classList.add('busy');
+    try {
+      const written = await write(lines);
+      if (!written) {
+        qv.showToast('所有干线方案计算失败，无法生成报告', 'error');
+        return;
+      }
+      const name = `绿波优化效果评估报告_${exportDate()}.docx`;
+      QVDocx.download(makeDocx(written.doc), name);
+      qv.showToast(`Word 报告已生成：${name}`);
+      tell(`✅ 已生成纸质 Word 报告（${written.count} 条干线，含封面/目录/配时对比表/时距图/指标对比图）。`);
+    } catch (error) {
+      qv.showToast(`Word 报告生成失败：${error instanceof Error ? error.message : error}`, 'error');
+    } finally {
+      button?.classList.remove('busy');
+    }
+  },
+};
+type ReportOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends ReportOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  // The assistant's panel has a button of its own.
+  whenReady('report', () => show(byId('evalWordBtn'), !has('addMonitorAiMessage')));
+}
