@@ -8,6 +8,8 @@ import * as facts from './entries/entry-facts.ts';
 import * as regions from './entries/regions.ts';
 import * as approaches from './periods/approaches.ts';
 import * as flows from './periods/flows.ts';
+import * as leftTurns from './periods/left-turns.ts';
+import * as edits from './periods/period-edits.ts';
 import * as phases from './periods/period-phases.ts';
 import * as plan from './periods/period-plan.ts';
 import * as periods from './periods/periods.ts';
@@ -69,12 +71,26 @@ const table = {
   archPeriodArmMoves: flows.archPeriodArmMoves,
   archPeriodArmFlow: flows.archPeriodArmFlow,
   archPeriodSum: flows.archPeriodSum,
+  archArmMoveOf: flows.archArmMoveOf,
+  archViewAlloc: flows.archViewAlloc,
+  archViewSeedFlow: flows.archViewSeedFlow,
   archPeriodPlanOf: plan.archPeriodPlanOf,
   archPeriodPlanCfg: plan.archPeriodPlanCfg,
   archPeriodTotalQ: plan.archPeriodTotalQ,
   qvFlowResOf: plan.qvFlowResOf,
   archPeriodAutoPhases: phases.archPeriodAutoPhases,
   archPhaseListOf: phases.archPhaseListOf,
+  archCustomPhaseList: phases.archCustomPhaseList,
+  archNormPhaseList: phases.archNormPhaseList,
+  archPhaseToCustom: edits.archPhaseToCustom,
+  archLaneMv: edits.archLaneMv,
+  archLaneFlowVal: edits.archLaneFlowVal,
+  archAxisOfRef: leftTurns.archAxisOfRef,
+  archLeftKeyForAxis: leftTurns.archLeftKeyForAxis,
+  archLeftPhaseKeys: leftTurns.archLeftPhaseKeys,
+  archLeftLanesOfAxis: leftTurns.archLeftLanesOfAxis,
+  archSyncLaneProToPhases: leftTurns.archSyncLaneProToPhases,
+  archSyncPhasesToLanePro: leftTurns.archSyncPhasesToLanePro,
 
   qvSyncPeriodsToSchemes: periodSchemes.qvSyncPeriodsToSchemes,
   qvSchemePhasesOfPlan: periodSchemes.qvSchemePhasesOfPlan,

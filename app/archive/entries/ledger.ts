@@ -13,6 +13,7 @@ import { openedAs } from '../../shell/unsaved.ts';
 import { isOpenJunction, passDesignTo } from '../../spot/design/junction-change.ts';
 import { positionOf } from '../../spot/design/positions.ts';
 import { spotHcm } from '../../spot/solver/delay.ts';
+import { movePick } from '../list/list-state.ts';
 import { archPeriodPlanCfg } from '../periods/period-plan.ts';
 import { fixedCycle } from '../periods/periods.ts';
 import { phasesOfPeriod } from '../scheme-panel/scheme-design.ts';
@@ -138,6 +139,7 @@ function store(entry: ArchiveEntry, replaced: readonly (ArchiveEntry | null)[]):
   if (at >= 0) state.spotLedger[at] = entry;
   else state.spotLedger.push(entry);
   state.spotLedger = state.spotLedger.filter((e) => !replaced.includes(e));
+  if (previous) movePick(previous.id, entry.id);
   if (previous && page.__qvOptFromLedgerId === previous.id)
     [page.__qvOptFromLedgerId, page.__qvOptFromLedgerName] = [entry.id, entry.name];
 }

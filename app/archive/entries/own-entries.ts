@@ -2,6 +2,7 @@
 import { attempt } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
+import { movePick } from '../list/list-state.ts';
 
 /** Entries of other users are read-only copies. */
 export const isForeign = (entry: ArchiveEntry): boolean =>
@@ -26,5 +27,6 @@ export function ownEntry(entry: ArchiveEntry): ArchiveEntry {
   const { __shared, __shareBy, __shareAt, __creator, ...fields } = rest;
   const own = { ...structuredClone(fields), id: newEntryId(idsOf(state.spotLedger)) };
   state.spotLedger[at] = own;
+  movePick(entry.id, own.id);
   return own;
 }

@@ -17,6 +17,11 @@ export const view = {
   treeKey: '',
 };
 
+/** The tree's selection follows an entry that gets another id. */
+export function movePick(from: string, to: string): void {
+  if (view.pick?.kind === 'junc' && view.pick.val === from) view.pick.val = to;
+}
+
 export interface ListFilters {
   name: string;
   city: string;
