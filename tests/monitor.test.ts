@@ -92,3 +92,50 @@ test('the reminder speaks of current plans only, and of junctions without timing
     '新路口需配时单点路口去优化',
   ]);
 });
+
+test('looking at a saved plan leaves its arterial as it is; loading one asks first', async ({ open }) => {
+  const { page } = await open();
+  await page.evaluate(() => {
+    qv.selectLine('line-yanggao');
+    const line = qv.qvCurLine();
+    const plan = { id: 1, name: '杨高中路 · 方案1', lineId: line.id, city: '上海市', upDir: line.upDir };
+    const copy = { ...plan, downDir: line.downDir, cycleTime: line.solution!.C, savedAt: '' };
+    const intersections = structuredClone(line.intersections);
+    const lost = {
+      ...copy,
+      id: 2,
+      lineId: '',
+      name: '老路 · 方案1',
+      intersections: structuredClone(intersections),
+    };
+    qv.state.savedPlans.push({ ...copy, intersections } as never, lost as never);
+    qv.updateAll();
+    qv.switchTab('solution');
+  });
+  const question = page.locator('#solmonLoadModal');
+  const diagram = page.locator('#solmonTsdp');
+  await page.getByRole('treeitem', { name: '杨高中路 · 方案1' }).click();
+  expect([await diagram.isVisible(), await question.isVisible()]).toEqual([true, false]);
+  const time = () => page.locator('#solLiveT').textContent();
+  const before = await time();
+  await expect.poll(time, { timeout: 3000 }).not.toBe(before);
+  await diagram.getByRole('button', { name: '关闭' }).click();
+
+  // The arterial has been changed since.
+  const speed = () => page.evaluate(() => qv.state.lines[0].intersections[1].distance);
+  await page.evaluate(() => {
+    qv.state.lines[0].intersections[1].distance = 777;
+    qv.updateAll();
+  });
+  await page.getByRole('treeitem', { name: '杨高中路 · 方案1' }).click();
+  await question.getByRole('button', { name: '查看干线现状' }).click();
+  expect([await speed(), await diagram.isVisible()]).toEqual([777, true]);
+  await diagram.getByRole('button', { name: '关闭' }).click();
+
+  // A plan without an arterial makes one, once.
+  await page.evaluate(() => qv.solmonOpenTsdp(1));
+  await question.getByRole('button', { name: '载入方案' }).click();
+  await page.evaluate(() => qv.solmonOpenTsdp(1));
+  expect(await page.evaluate(() => qv.state.lines.map(({ name }) => name))).toEqual(['杨高中路', '老路']);
+  expect(await question.isVisible()).toBe(false);
+});

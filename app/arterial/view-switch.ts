@@ -1,6 +1,6 @@
 /** The two views of 干线优化: the route map, and the detail view in which a line is optimised. */
 import { byId, html, put, show } from '../core/kit/markup.ts';
-import { attempt, define, qv } from '../core/kit/registry.ts';
+import { define, qv } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
 import { drawNow } from '../core/kit/views.ts';
 import { state } from '../core/work/state.ts';
@@ -30,7 +30,7 @@ const operations = {
 
   qvGotoConfigOptimize(lineId?: string): void {
     const id = lineId || qv.qvCurLine().id || state.currentLineId || state.lines[0]?.id;
-    attempt('solmonCloseTsdp');
+    qv.solmonCloseTsdp();
     if (id) qv.selectLine(id);
     qv.switchTab('config');
     after(160, () => {

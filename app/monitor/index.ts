@@ -1,5 +1,6 @@
 /** Registers this folder's operations, in the order in which they build on each other. */
 import * as currentPlans from './current-plans.ts';
+import * as lampAt from './lamp-at.ts';
 import * as actions from './network/actions.ts';
 import * as cards from './network/cards.ts';
 import * as data from './network/data.ts';
@@ -8,8 +9,14 @@ import * as legend from './network/legend.ts';
 import * as map from './network/map.ts';
 import * as places from './network/places.ts';
 import * as reminder from './network/reminder.ts';
+import * as liveScan from './waves/live-scan.ts';
+import * as waveMap from './waves/map.ts';
+import * as popup from './waves/popup.ts';
+import * as selection from './waves/selection.ts';
+import * as tree from './waves/tree.ts';
 
 export function install(): void {
   for (const part of [currentPlans, data, layers, places, cards, legend, actions, map, reminder])
     part.install();
+  for (const part of [selection, lampAt, waveMap, tree, liveScan, popup]) part.install();
 }

@@ -9,7 +9,6 @@ import { drawNow, outdated, prepares, shows } from '../core/kit/views.ts';
  * its lines here.
  */
 function showComingTabs(): void {
-  shows(['entry', 'lines', 'plans', 'city'], 'tab-solution', () => attempt('renderSolutionTab'));
   shows(['entry'], 'tab-usermgmt', () => has('qvUmRender') && attempt('qvUmNav', 'users'));
 }
 

@@ -8,7 +8,6 @@ import type { Markup } from './markup.ts';
 export interface Later {
   qvRunFromPlan(index: number): void;
   qvRunStop(): void;
-  solmonCloseTsdp(): void;
   qvWizState: { open: boolean };
   /** The map of 干线优化, once it exists. */
   configMap: { setView(center: [number, number], zoom: number): unknown } | null;
@@ -23,8 +22,6 @@ export interface Later {
   /** Starts the archive wizard, for a new entry or an existing one. */
   archiveNew(): void;
   archiveEditWizard(id: string): void;
-  renderSolutionTab(): void;
-  renderSolmonList(): void;
   /** Ranks the junctions of the congestion city anew. */
   loadCongestionWarning(): void;
   /** Tells the cloud that an interface preference may have changed. */

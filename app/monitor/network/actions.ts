@@ -17,8 +17,9 @@ const operations = {
     const plan = qv.monitorLinePlans()[k];
     if (!plan) return;
     qv.selectLine(plan.lineId);
-    if (qv.switchTab('solution'))
-      qv.showToast(`已打开干线「${lineName(plan, k)}」的绿波方案（监控点位与干线配置实时联动）`);
+    if (!qv.switchTab('solution')) return;
+    qv.solmonSelectLine(plan.lineId);
+    qv.showToast(`已打开干线「${lineName(plan, k)}」的绿波方案（监控点位与干线配置实时联动）`);
   },
 
   /** Opens a line's junction in the single-intersection design. */

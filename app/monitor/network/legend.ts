@@ -6,6 +6,7 @@ import { grades } from '../grades.ts';
 import type { LayerSwitch } from './layers.ts';
 
 const LEVEL = ['① 总览 · 所有绿波带', '② 运行 · 灯态 + 车辆试跑', '③ 路口 · 悬停看相位图'];
+const BASIS = '带宽占比 = 线路绿波带宽 ÷ 沿线各路口最小协调相位时间（不是现状周期）';
 const NOTES =
   '绿波带走廊表示已配置的干线绿波协调方案，颜色表示带宽质量；绿/蓝车道线为车辆仿真。取消勾选即从地图隐藏，不删除任何档案。\n缩放分级：① 绿波带总览 → ② 放大出现灯态与车辆试跑 → ③ 再放大出现路口状态图（点「状态图」看大图）';
 
@@ -38,7 +39,7 @@ function legend(): Markup {
   const items = ITEMS.filter(([key]) => key !== 'spots' || hasSpots).map(([key, label, sign, tip]) => {
     const box = html`<input type="checkbox"${flag('checked', qv.qvLVOn(key))}${on('change', 'qvLVToggle', key, checked)}>`;
     const item = html`<label class="lg-item${!qv.qvLVOn(key) && ' off'}" data-key="${key}" title="${tip}">${box}<span>${label}</span>${sign}</label>`;
-    return key === 'corridor' ? html`${item}${grades()}` : item;
+    return key === 'corridor' ? html`${item}${grades(BASIS)}` : item;
   });
   return html`<header><b>图例</b><label title="显示/隐藏全部图层"><input type="checkbox"${flag('checked', allOn())}${on('change', 'qvLVAll', checked)}>全选</label>
       <button type="button" class="close-btn" title="隐藏图例" aria-label="隐藏图例"${on('click', 'qvToggleMonitorLegend', false)}>×</button></header>

@@ -1,0 +1,143 @@
+/** The line that climbs the time-space diagram with the clock, with the lamps that it passes. */
+import { diagramLayout, timeY } from '../../arterial/diagram/diagram-layout.ts';
+import { SIG } from '../../arterial/diagram/signal-bars.ts';
+import { modC } from '../../core/engine/index.ts';
+import { byId, html, type Markup, put, setText } from '../../core/kit/markup.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
+import { every, type Timer } from '../../core/kit/time.ts';
+import { junctionName } from '../../core/model/junction-list.ts';
+import type { Direction, Line, Solution } from '../../core/model/line.ts';
+import { LAMP_WORD } from '../lamp-at.ts';
+
+const TICK = 200;
+/** A page that was in the background goes on where it stopped. */
+const LONGEST_STEP = 1.5;
+const DIRECTIONS = ['up', 'down'] as const;
+
+interface LiveScan {
+  /** Seconds on the diagram's time axis, from the clock of the day. */
+  t: number;
+  playing: boolean;
+  wall: number;
+  timer: Timer;
+}
+let SOL_LIVE: LiveScan | null = null;
+
+/** The line in the diagram and its solution, as they are now. */
+function shown(): { line: Line; solution: Solution } | null {
+  const line = qv.qvCurLine();
+  const { solution } = line;
+  return solution?.ok && solution.rows.length === line.intersections.length ? { line, solution } : null;
+}
+const spanOf = ({ line, solution }: { line: Line; solution: Solution }): number =>
+  diagramLayout(line, solution).span;
+
+function lampDot(x: number, y: number, c: keyof typeof SIG): Markup {
+  return html`<circle cx="${x.toFixed(1)}" cy="${y.toFixed(1)}" r="4.5" fill="${SIG[c]}" stroke="#fff"/>`;
+}
+
+function strip(line: Line, { rows, C }: Solution, t: number): Markup {
+  return html`${rows.map((row, i) => {
+    const chip = (dir: Direction, arrow: string) => {
+      const { c, remain } = qv.qvRunSeg(row, dir, t, C);
+      return html`<span class="lamp-chip ${dir} ${c}">${arrow} ${LAMP_WORD[c]} ${Math.ceil(remain)}s</span>`;
+    };
+    const offset = Math.round(row.offset);
+    return html`<div><b>${i + 1}. ${junctionName(line.intersections[i], i)}</b>${chip('up', '↑')}${chip('down', '↓')}
+      <small>相位差 ${offset}s（绝对基准 · 表内相对 ${Math.round(row.offsetShown ?? offset)}s） · 周期进度 ${Math.floor(modC(t - row.offset, C))}/${Math.round(C)}s</small></div>`;
+  })}`;
+}
+
+function paint(): void {
+  const scan = SOL_LIVE;
+  const now = shown();
+  const svg = byId<SVGSVGElement>('diagram');
+  if (!scan || !now || !svg?.checkVisibility()) return;
+  const { line, solution } = now;
+  const layout = diagramLayout(line, solution);
+  const { span, left, right, width, xs } = layout;
+  // The drawing counts from the first junction's cycle, the lamps from the clock.
+  const y = timeY(layout, modC(scan.t - (solution.rows[0].offset || 0), span));
+  const label = `t=${Math.floor(scan.t)}s / ${Math.round(span)}s`;
+  const box = Math.max(82, 6.4 * label.length + 14);
+  const end = width - right - 2;
+  let group = svg.querySelector('#solmonLive');
+  if (!group) {
+    group = document.createElementNS('http://www.w3.org/2000/svg', 'g');
+    group.id = 'solmonLive';
+    svg.append(group);
+  }
+  const lamps = solution.rows.map((row, i) =>
+    DIRECTIONS.map((dir) =>
+      lampDot(xs[i] + (dir === 'up' ? -7 : 7), y, qv.qvRunSeg(row, dir, scan.t, solution.C).c),
+    ),
+  );
+  put(
+    group,
+    html`<path d="M${left} ${y.toFixed(1)}H${width - right}" class="scan-line"/>${lamps}<rect x="${(end - box).toFixed(1)}" y="${(y - 9).toFixed(1)}" width="${box.toFixed(1)}" height="18" rx="4" class="scan-box"/><text x="${(end - box / 2).toFixed(1)}" y="${(y + 3.8).toFixed(1)}" class="scan-text">${label}</text>`,
+  );
+  put(byId('solLiveStrip'), strip(line, solution, scan.t));
+  setText('solLiveT', `t = ${Math.floor(scan.t)}s / ${Math.round(span)}s`);
+  setText('solLivePlay', scan.playing ? '⏸ 暂停' : '▶ 继续');
+}
+
+function tick(scan: LiveScan): void {
+  const now = performance.now();
+  const step = Math.min(LONGEST_STEP, (now - scan.wall) / 1000);
+  scan.wall = now;
+  const current = shown();
+  if (!scan.playing || !current) return;
+  scan.t = modC(scan.t + step, spanOf(current));
+  paint();
+}
+
+function clockTime(): number {
+  const current = shown();
+  return current ? modC(qv.qvClockSec(), spanOf(current)) : 0;
+}
+
+const operations = {
+  solmonLiveStart(): void {
+    qv.solmonLiveStop();
+    const timer = every(
+      TICK,
+      () => SOL_LIVE?.timer === timer && !byId('solmonTsdp')?.hidden,
+      () => SOL_LIVE && tick(SOL_LIVE),
+    );
+    SOL_LIVE = { t: clockTime(), playing: true, wall: performance.now(), timer };
+    paint();
+  },
+  solmonLiveStop(): void {
+    SOL_LIVE?.timer.stop();
+    SOL_LIVE = null;
+    byId('solmonLive')?.remove();
+  },
+  solmonLiveToggle(): void {
+    if (!SOL_LIVE) return;
+    SOL_LIVE.playing = !SOL_LIVE.playing;
+    paint();
+  },
+  solmonLiveStep(seconds: number): void {
+    const current = shown();
+    if (!SOL_LIVE || !current) return;
+    SOL_LIVE.playing = false;
+    SOL_LIVE.t = modC(SOL_LIVE.t + seconds, spanOf(current));
+    paint();
+  },
+  solmonLiveResync(): void {
+    if (!SOL_LIVE) return;
+    SOL_LIVE.t = clockTime();
+    SOL_LIVE.wall = performance.now();
+    paint();
+    qv.showToast('已对齐到当前系统时刻');
+  },
+};
+type ScanOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends ScanOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('SOL_LIVE', () => SOL_LIVE);
+}

@@ -1,0 +1,254 @@
+/** The map of 绿波监控: the current plans as bands; the picked one with its lamps and cars. */
+import { resultsBar } from '../../arterial/solve/summary-view.ts';
+import { segTravel } from '../../core/engine/index.ts';
+import { on } from '../../core/kit/events.ts';
+import { byId, html, type Markup, put, show } from '../../core/kit/markup.ts';
+import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import { shows } from '../../core/kit/views.ts';
+import { junctionName } from '../../core/model/junction-list.ts';
+import type { Intersection, Line } from '../../core/model/line.ts';
+import type { LiveContext, LiveState } from '../../core/model/live.ts';
+import { num } from '../../core/model/numbers.ts';
+import type { LatLng } from '../../core/model/place.ts';
+import {
+  circleMarker,
+  cityMap,
+  createMap,
+  divIcon,
+  type Layer,
+  type LeafletMap,
+  marker,
+  polyline,
+} from '../../shell/maps.ts';
+import type { PlanGroup } from '../current-plans.ts';
+import { placed } from '../network/data.ts';
+import { picked } from './selection.ts';
+
+const SOL_FOCUS_GREEN = '#0b6b35';
+const LAST = '#e74c3c';
+const ROUND = { lineCap: 'round', lineJoin: 'round' } as const;
+
+let layers: Layer[] = [];
+const draw = <L extends Layer>(map: LeafletMap, layer: L): L => {
+  layers.push(layer.addTo(map));
+  return layer;
+};
+
+const pointsOf = (junctions: readonly Intersection[]): LatLng[] =>
+  junctions.flatMap((it) => {
+    const at = placed(it);
+    return at ? [at] : [];
+  });
+
+function bandText({ lineName, latest: { p, idx } }: PlanGroup, selected: boolean): Markup {
+  const width = (band: { bandwidth: number } | null | undefined) => Math.round(num(band?.bandwidth));
+  const grade = qv.qvBandGrade(p);
+  const go = selected
+    ? html`<button type="button" class="text-btn"${on('click', 'solmonOpenTsdp', idx)}>查看实时时距图 ›</button>`
+    : html`<span class="hint">单击此带可高亮该干线</span>`;
+  return html`<div class="mon-popup"><b>${lineName}</b><p>周期 ${p.cycleTime || 0}s · 上行带宽 ${width(p.outBand)}s · 下行带宽 ${width(p.inBand)}s</p>
+    <p>带宽质量：<span class="tag grade-${grade.level}">${grade.text}</span></p>${go}</div>`;
+}
+
+function drawBand(map: LeafletMap, group: PlanGroup): void {
+  const { key, latest } = group;
+  const points = pointsOf(latest.p.intersections);
+  const mean = (num(latest.p.outBand?.bandwidth) + num(latest.p.inBand?.bandwidth)) / 2;
+  const w = Math.max(5, Math.min(14, 5 + mean / 6));
+  if (key === picked.lineId) {
+    draw(
+      map,
+      polyline(points, {
+        ...ROUND,
+        color: SOL_FOCUS_GREEN,
+        weight: w + 12,
+        opacity: 0.2,
+        interactive: false,
+      }),
+    );
+    const band = polyline(points, {
+      ...ROUND,
+      color: SOL_FOCUS_GREEN,
+      weight: Math.max(w, 8),
+      opacity: 0.96,
+    });
+    draw(map, band).on('click', () => qv.solmonOpenTsdp(latest.idx));
+    return;
+  }
+  const dimmed = !!picked.lineId;
+  const { line: color } = qv.qvBandGrade(latest.p);
+  const look = { weight: Math.max(4, w - 1), opacity: dimmed ? 0.22 : 0.86 };
+  const casing = { ...ROUND, className: 'mon-halo', weight: Math.max(7, w + 4), interactive: false };
+  draw(map, polyline(points, { ...casing, opacity: dimmed ? 0.25 : 0.6 }));
+  const band = draw(map, polyline(points, { ...ROUND, color, ...look }));
+  band.on('click', () => {
+    qv.solmonSelectLine(key);
+    showBandPopup(key);
+  });
+  if (dimmed) return;
+  band.bindTooltip(bandText(group, false).text, { sticky: true });
+  band.on('mouseover', () => band.setStyle({ weight: look.weight + 4, opacity: 1 }));
+  band.on('mouseout', () => band.setStyle(look));
+  for (const end of [points[0], points[points.length - 1]])
+    draw(
+      map,
+      circleMarker(end, {
+        radius: 5,
+        color: '#fff',
+        weight: 2,
+        fillColor: color,
+        fillOpacity: 1,
+        interactive: false,
+      }),
+    );
+}
+
+/** What the picked band is, with the way to its diagram. */
+function showBandPopup(key: string): void {
+  const map = cityMap('solution');
+  const group = qv.solmonGroupPlans().get(key);
+  const points = pointsOf(group?.latest.p.intersections ?? []);
+  if (map && group && points.length)
+    map.openPopup(bandText(group, true).text, points[Math.floor(points.length / 2)], { offset: [0, -78] });
+}
+
+function drawShape(map: LeafletMap, line: Line): LatLng[] {
+  const points = pointsOf(line.intersections);
+  if (points.length < 2) return points;
+  draw(
+    map,
+    polyline(points, { ...ROUND, className: 'mon-halo', weight: 11, opacity: 0.92, interactive: false }),
+  );
+  draw(
+    map,
+    polyline(points, { ...ROUND, color: '#6b7785', weight: 6, opacity: 0.95, dashArray: '12 8' }),
+  ).bindPopup(
+    html`<div class="mon-popup"><b>${line.name || '干线'}</b><p>还没有绿波方案，去「干线优化」生成</p></div>`
+      .text,
+  );
+  return points;
+}
+
+interface Lamp {
+  name: string;
+  ctx: LiveContext | null;
+}
+
+/** The lamps stand where the plan has its junctions, and run as those of the line do now. */
+function drawLamp(map: LeafletMap, it: Intersection, i: number, last: number, line: Line | null): Lamp {
+  const name = junctionName(it, i);
+  const own = line?.intersections.length === last + 1 ? line.intersections[i] : it;
+  const ctx = tolerate('lamps', () => qv.qvLiveCtxOfJunction(own, line)) ?? null;
+  const badge = i === 0 ? '起' : i === last ? '终' : i + 1;
+  const options = { badge, badgeColor: i === last ? LAST : SOL_FOCUS_GREEN };
+  const at = placed(it);
+  if (!at) return { name, ctx };
+  const plain = () =>
+    divIcon({
+      className: 'mon-badge',
+      html: html`<span class="map-badge qv-lamp-off spot" style="background:${options.badgeColor}">${badge}</span>`
+        .text,
+      iconSize: [22, 22],
+      iconAnchor: [11, 11],
+      popupAnchor: [0, -12],
+    });
+  const status = (now: LiveState | null) => html`${ctx && qv.qvLiveStatusHTML(ctx, now)}`;
+  const popup = (now: LiveState | null) =>
+    html`<div class="mon-popup"><b>${name}</b><p>绿灯: ${num(it.greenTime)}s | 间距: ${Math.round(num(it.distance))}m</p>
+      <p>真实信号运行 · 绝对相位差 ${Math.round(ctx?.offset ?? 0)}s</p><div class="mon-status" id="qvSolPopStatus">${status(now)}</div></div>`;
+  const m = draw(map, marker(at, { icon: ctx ? qv.qvLiveIcon(ctx, options) : plain(), alt: name }));
+  m.bindPopup(() => popup(qv.qvLiveState(ctx)).text, { minWidth: 230, maxWidth: 330 });
+  if (ctx) qv.qvLiveRegister(m, ctx, { ...options, popup, statusSel: '#qvSolPopStatus', statusFn: status });
+  return { name, ctx };
+}
+
+function drive(map: LeafletMap, { latest: { p }, line }: PlanGroup, lamps: Lamp[]): void {
+  const solution = qv.qvLineSolution(line);
+  const rows = solution?.rows.length === p.intersections.length ? solution.rows : null;
+  if (!line) return;
+  qv.qvSimMount({
+    map,
+    pts: pointsOf(p.intersections),
+    lineRef: line,
+    rows,
+    C: solution?.C || p.cycleTime || 100,
+    vUp: (line.upSpeed || 40) / 3.6,
+    vDn: (line.downSpeed || 40) / 3.6,
+    bandUp: solution?.bandUp,
+    bandDown: solution?.bandDown,
+    offMap: qv.qvLineOffsetMap(line),
+    base: qv.qvCoordBase(line),
+    lamps,
+    segT: (from, to, dir, metres, v) => segTravel(line, Math.max(from, to), dir) || metres / v,
+  });
+}
+
+const operations = {
+  initSolutionMap(): LeafletMap | null {
+    const box = byId('solutionMap');
+    if (!box) return null;
+    return cityMap('solution') ?? createMap(box, { city: 'solution', minZoom: 10, maxZoom: 19 });
+  },
+  solmonMap(): LeafletMap | null {
+    return cityMap('solution');
+  },
+
+  /** Draws all bands where the map stands. Gives the points that belong in view. */
+  solmonRedraw(): LatLng[] {
+    const map = qv.initSolutionMap();
+    if (!map) return [];
+    qv.qvSimClear();
+    qv.qvLiveClear(map);
+    map.closePopup();
+    for (const layer of layers) layer.remove();
+    layers = [];
+    const groups = qv.solmonGroupPlans();
+    const line = picked.lineId ? qv.lineById(picked.lineId) : null;
+    const own = groups.get(picked.lineId ?? '');
+    if (!own && !line) picked.lineId = null;
+    show(byId('solLegendFocus'), !!picked.lineId);
+    const bands = [...groups.values()].filter(({ latest }) => pointsOf(latest.p.intersections).length > 1);
+    for (const group of bands) if (group !== own) drawBand(map, group);
+    if (!own) {
+      const shape = line ? drawShape(map, line) : [];
+      return shape.length ? shape : bands.flatMap(({ latest }) => pointsOf(latest.p.intersections));
+    }
+    if (!bands.includes(own)) return bands.flatMap(({ latest }) => pointsOf(latest.p.intersections));
+    drawBand(map, own);
+    const junctions = own.latest.p.intersections;
+    const lamps = junctions.map((it, i) => drawLamp(map, it, i, junctions.length - 1, own.line));
+    drive(map, own, lamps);
+    return pointsOf(junctions);
+  },
+
+  renderSolutionTab(): void {
+    const points = qv.solmonRedraw();
+    const map = cityMap('solution');
+    const fit = { maxZoom: 16, padding: 34, zoom: 13, limitKm: 80, rise: picked.lineId ? 90 : 34 };
+    if (map && points.length) qv.qvMapFit(map, points, fit);
+    qv.solmonResults();
+  },
+
+  /** The figures of the picked arterial, else of the current one. */
+  solmonResults(): void {
+    const line = (picked.lineId && qv.lineById(picked.lineId)) || qv.qvCurLine();
+    const solution = qv.qvLineSolution(line);
+    put(
+      byId('resultsBar'),
+      html`${solution && html`<b class="rb-name">${line.name}</b>${resultsBar(line, solution)}`}`,
+    );
+    if (solution) qv.qvAiScoreRefresh(line, solution);
+  },
+};
+type WaveMapOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends WaveMapOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('solMap', () => cityMap('solution'));
+  shows(['entry', 'city'], 'solutionMap', 'renderSolutionTab');
+  shows(['line', 'lines', 'plans'], 'solutionMap', 'solmonRedraw');
+  shows(['line', 'lines'], 'resultsBar', 'solmonResults');
+}
