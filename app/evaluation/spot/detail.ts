@@ -195,7 +195,7 @@ const operations = {
       byId('evalSpotSide'),
       html`<header><b>路口评价列表</b> <span class="hint">点击切换 · 共 ${items.length} 个</span>
         <button type="button" class="text-btn"${on('click', 'qvEvalSpotBack')}>⟵ 返回路口总览</button></header>
-        <div class="side-rows">${
+        <div class="eval-rows">${
           items.length
             ? items.map(sideRow)
             : html`<p class="empty">暂无路口：在「单点优化」保存路口台账，或在「干线配置」中添加路口。</p>`
