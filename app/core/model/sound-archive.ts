@@ -31,7 +31,6 @@ const DESIGN: Fields<SpotDesign> = {
   name: 'text',
   mode: 'text',
   algo: 'text',
-  k: 'text',
   manualC: 'number',
   ovMinDiff: 'number',
   ovMinPhase: 'number',
@@ -93,6 +92,9 @@ const ENTRY: Fields<ArchiveEntry> = {
   linePhases: 'record',
 };
 
+/** The side on which a T junction has no approach. */
+const CLOSED: Record<string, string> = { T_east: 'W', T_west: 'E', T_south: 'N', T_north: 'S' };
+
 /** Fields that hold null when there is nothing. */
 const EMPTY = new Set([
   ...['lat', 'lng', 'src', 'linePhases', 'lineTimeMap', '__manualGreen', '__archCustomPhases'],
@@ -131,13 +133,18 @@ function soundSchemes(value: unknown): TimingScheme[] {
   return schemes;
 }
 
-/** A single-intersection design; nothing when it has no approaches. */
+/** A single-intersection design; nothing when it has no approaches. A sound one stays as it is, and so counts as saved. */
 export function soundDesign(value: unknown): SpotDesign | undefined {
   if (!isRecord(value) || !isRecord(value.arms)) return undefined;
   const { arms } = value;
   convert(value, DESIGN, EMPTY);
   if ('type' in value && !SHAPES.includes(value.type)) delete value.type;
-  for (const side of ['N', 'E', 'S', 'W']) arms[side] = soundArm(isRecord(arms[side]) ? arms[side] : {});
+  if (typeof value.k !== 'string' && typeof value.k !== 'number') delete value.k;
+  for (const side of ['N', 'E', 'S', 'W']) {
+    if (isRecord(arms[side])) soundArm(arms[side]);
+    else if (side === CLOSED[String(value.type)]) delete arms[side];
+    else arms[side] = soundArm({});
+  }
   if ('carms' in value) value.carms = records(value.carms).map(soundArm);
   if ('schemes' in value) value.schemes = soundSchemes(value.schemes);
   soundPhases(value, '__archCustomPhases');

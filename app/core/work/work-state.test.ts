@@ -85,6 +85,18 @@ test('whatever an archive entry holds, its design, schemes, periods and flows ca
   expect(bare.plan).toBeUndefined();
 });
 
+test('a design comes back as it was, so that a saved one still counts as saved', () => {
+  const arm = (name: string) => ({ name, crossLen: 20, lanes: [{ t: 'straight', q: 300, taper: 0 }] });
+  const [S, E, N] = ['南', '东', '北'].map(arm);
+  for (const design of [
+    { type: 'T_east', k: 0.2, arms: { S, E, N } },
+    { type: 'cross', k: '0', arms: { N, E, S, W: arm('西') } },
+  ]) {
+    const spot = structuredClone(design);
+    expect(JSON.stringify(readWork({ spot }).spot)).toBe(JSON.stringify(design));
+  }
+});
+
 test("a stored solution speaks of the line's own junctions again, or goes", () => {
   const read = (change: (solution: Solution) => void) => {
     const line = { id: 'a', upDir: '东', intersections: [junction('甲'), junction('乙')] } as unknown as Line;
