@@ -32,6 +32,25 @@ test('an edit is there again after a reload, also one made just before it', asyn
   expect(await lineNames(page)).toEqual(['世纪大道']);
 });
 
+test('what is done in the first moment after the start stays', async ({ open }) => {
+  const second = { ...WORK_STATE.lines[0], id: 'second', name: '世纪大道' };
+  const { page } = await open({ work: { lines: [...WORK_STATE.lines, second] } });
+  const current = () =>
+    page.evaluate((key) => JSON.parse(localStorage.getItem(key) ?? '{}').currentLineId, WORK);
+  const select = (id: string) =>
+    page.waitForFunction((line) => {
+      const { qv } = globalThis as unknown as Partial<InPage>;
+      if (!qv?.state?.lines.length) return false;
+      qv.selectLine(line);
+      return true;
+    }, id);
+  await select('second');
+  await expect.poll(current, { timeout: 8000 }).toBe('second');
+  await page.reload({ waitUntil: 'commit' });
+  await select('line-yanggao');
+  await expect.poll(current, { timeout: 8000 }).toBe('line-yanggao');
+});
+
 test('a damaged work state does not stop the start, and its text is kept', async ({ open }) => {
   const { page } = await open({ work: null, storage: { [WORK]: '{"lines":[{"name":"杨高' } });
   expect(await lineNames(page)).toHaveLength(1);

@@ -37,6 +37,7 @@ const PAUSE_MS = 2000;
 
 /** The package as the page found it, and the parts in the database once they have been read. */
 let copy: PackageCopy | null = null;
+let begunWith: ReturnType<typeof ownParts> = [];
 let found: Found | null = null;
 let reading: Promise<void> | null = null;
 /** The work state comes from the database's parts. */
@@ -106,19 +107,15 @@ function restore(source: unknown): boolean {
   return true;
 }
 
-/**
- * Whether the page has begun with what the parts hold. Two windows write one package, but each has a design and a line
- * of its own.
- */
-function isSame(parts: Found): boolean {
-  const own = ['settings', 'view', 'design'];
-  return (
-    copy?.at === parts.at &&
-    partsOf(qv.qvCloudPayload()).every(
-      (part) => !own.includes(part.key) || part.text() === parts.texts.get(part.key),
-    )
-  );
-}
+/** Two windows write one package, but each has a design and a line of its own. */
+const ownParts = (): [key: string, text: string][] =>
+  partsOf(qv.qvCloudPayload())
+    .filter(({ key }) => ['settings', 'view', 'design'].includes(key))
+    .map((part) => [part.key, part.text()]);
+
+/** Whether the page has begun with what the parts hold, whatever the user has done since. */
+const isSame = ({ at, texts }: Found): boolean =>
+  copy?.at === at && begunWith.every(([key, text]) => text === texts.get(key));
 
 /**
  * Parts that are newer than what the page began with, as after a crash, take its place. Then the keeper starts, once the
@@ -184,7 +181,10 @@ const operations = {
     copy = tolerate('qvRestore', readPackage) ?? null;
     if (copy) {
       try {
-        if (restore(JSON.parse(copy.text))) return true;
+        if (restore(JSON.parse(copy.text))) {
+          begunWith = ownParts();
+          return true;
+        }
       } catch {
         unreadable = copy.text;
         qv.qvUnreadable(copy.text);
