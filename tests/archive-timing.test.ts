@@ -51,4 +51,14 @@ test('a drawing edits its own period, by mouse and by keyboard, until its dialog
   await page.evaluate(() => qv.openSpotFromLedger(qv.state.spotLedger[1].id));
   await page.locator('#spotDiagram .sp-lane-ic').first().click();
   expect(await page.locator('#spotLanePop').isVisible()).toBe(true);
+
+  // A design that is open for a period stays with it when that is renamed.
+  const opened = await page.evaluate(() => {
+    const [entry] = qv.state.spotLedger;
+    qv.openSpotFromLedger(entry.id, entry.periods![0]);
+    qv.archiveOpenTiming(entry.id);
+    qv.archPeriodSet(0, 'name', '早间');
+    return [qv.state.spot!.__period, Object.keys(entry.periodFlow!).includes('早间')];
+  });
+  expect(opened).toEqual(['早间', true]);
 }, 60_000);

@@ -22,9 +22,19 @@ function isOwn(entry: ArchiveEntry): boolean {
   return false;
 }
 
+const isOpenDesign = (entry: ArchiveEntry): boolean => state.spot?.name?.trim() === entry.name.trim();
+
+/** The open design goes on with the period that it was opened for. */
+function rename(entry: ArchiveEntry, period: ArchivePeriod, name: string): void {
+  const before = period.name;
+  if (!renamePeriod(entry, period, name))
+    qv.showToast(`已有名为「${name.trim()}」的时段，请换一个名称`, 'error');
+  else if (isOpenDesign(entry) && state.spot!.__period === before) state.spot!.__period = name;
+}
+
 /** The open design follows the schemes of its entry. */
 function tellDesign(entry: ArchiveEntry): void {
-  if (state.spot?.name?.trim() !== entry.name.trim()) return;
+  if (!isOpenDesign(entry)) return;
   tolerate('spotSchemesHydrate', () => qv.spotSchemesHydrate());
   attempt('spotRenderSchemes');
 }
@@ -63,9 +73,8 @@ const operations = {
   archPeriodSet(i: number, field: 'name' | (typeof SCHEDULE)[number], text: string): void {
     const own = periodAt(i);
     if (!own) return;
-    if (field !== 'name') Object.assign(own.pr, { [field]: text } satisfies Partial<ArchivePeriod>);
-    else if (!renamePeriod(own.e, own.pr, text))
-      qv.showToast(`已有名为「${text.trim()}」的时段，请换一个名称`, 'error');
+    if (field === 'name') rename(own.e, own.pr, text);
+    else Object.assign(own.pr, { [field]: text } satisfies Partial<ArchivePeriod>);
     changed('archive');
   },
 
