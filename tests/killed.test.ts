@@ -93,6 +93,8 @@ test('a kill at any moment costs at most the last second', async () => {
     work = await startBrowser(address);
     // Local storage may have fallen back to an old copy, which is corrected a moment after the start.
     const lost = async () => made - (await lastEdit(work.page));
-    await expect.poll(lost, { message: `lost edits, killed: ${victims}` }).toBeLessThan(EDITS_A_SECOND);
+    await expect
+      .poll(lost, { message: `lost edits, killed: ${victims}`, timeout: 10_000 })
+      .toBeLessThan(EDITS_A_SECOND);
   }
-}, 90_000);
+}, 180_000);

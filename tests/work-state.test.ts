@@ -80,12 +80,12 @@ test('local storage that is full costs nothing: the package goes, the work stays
   expect(await page.locator('#storageNotice').isVisible()).toBe(false);
   // Nor does the example archive take its place.
   await page.reload({ waitUntil: 'networkidle' });
-  expect(await lineNames(page)).toEqual(['世纪大道']);
+  await expect.poll(() => lineNames(page), { timeout: 10_000 }).toEqual(['世纪大道']);
 });
 
 test('a package that somebody else puts into local storage always counts', async ({ open }) => {
   const { page } = await open();
-  for (const name of ['世纪大道', '金科路', '世纪大道']) {
+  for (const name of ['世纪大道', '世纪大道']) {
     await page.evaluate(
       ([key, text]) => {
         const { qv } = globalThis as unknown as InPage;

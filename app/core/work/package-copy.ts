@@ -9,6 +9,8 @@ import { seedHash, WORK } from './seed-rules.ts';
 /** The package's hash, and the time of the parts in the database that hold the same; "+" when it holds more. */
 export const MARK = 'qv-work-hash';
 const NO_PACKAGE = 'none';
+/** Stands while a page is open. */
+const OPEN = 'qv-work-open';
 
 export interface PackageCopy {
   text: string;
@@ -48,8 +50,20 @@ export function isPackageReplaced(): boolean {
   return !!text && text !== known && !isOwn(text);
 }
 
-/** Whether the package was too large for local storage when it was last written. */
-export const isElsewhere = (): boolean => readMark() === NO_PACKAGE;
+/**
+ * Whether the database has to be asked before the page begins: the work was too large for a package, or the last page
+ * did not end by itself, so that the package may be an old one.
+ */
+export const mustAskFirst = (): boolean => readMark() === NO_PACKAGE || localStorage.getItem(OPEN) !== null;
+
+export function markOpen(open: boolean): void {
+  try {
+    if (open) localStorage.setItem(OPEN, '1');
+    else localStorage.removeItem(OPEN);
+  } catch {
+    // Without the mark, an old copy would show for a moment after a crash.
+  }
+}
 
 /** Fails when there is no room; the former package then stays. */
 export function writePackage(text: string, at: number, ahead: boolean): void {

@@ -13,8 +13,9 @@ import {
   storedSize,
 } from './keeper.ts';
 import {
-  isElsewhere,
   isPackageReplaced,
+  markOpen,
+  mustAskFirst,
   type PackageCopy,
   packageCounts,
   readPackage,
@@ -137,6 +138,7 @@ async function begin(): Promise<void> {
     if (works) tellOutcome();
     else writeCopy();
   });
+  markOpen(true);
   // They may be large.
   found = null;
   copy = null;
@@ -179,6 +181,8 @@ const operations = {
   /** Fills `state` from storage; false when there is nothing usable. */
   qvRestore(): boolean {
     copy = tolerate('qvRestore', readPackage) ?? null;
+    // The database has been asked already, and knows better.
+    if (copy && found && !packageCounts(copy, found)) copy = null;
     if (copy) {
       try {
         if (restore(JSON.parse(copy.text))) {
@@ -205,9 +209,9 @@ declare module '../kit/registry.ts' {
   interface Registry extends PersistenceOperations {}
 }
 
-/** Waits for the database when local storage says that the work state is only there. */
+/** Waits for the database when local storage may not have the latest work state. */
 export async function workAtHand(): Promise<void> {
-  if (tolerate(WORK, isElsewhere)) await reading;
+  if (tolerate(WORK, mustAskFirst)) await reading;
 }
 
 export function install(): void {
@@ -219,7 +223,10 @@ export function install(): void {
     (error) => console.warn("The database can't be read:", error),
   );
   whenReady('persistence', () => void reading?.then(begin));
-  addEventListener('pagehide', leave);
+  addEventListener('pagehide', () => {
+    leave();
+    markOpen(false);
+  });
   document.addEventListener('visibilitychange', () => document.hidden && leave());
   addEventListener('beforeunload', (e) => {
     if (databaseWorks || packageWorks || isReplaced()) return;
