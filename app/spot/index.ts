@@ -5,6 +5,7 @@ import * as customApproaches from './design/custom-approaches.ts';
 import * as cycleRing from './design/cycle-ring.ts';
 import * as designEdit from './design/design-edit.ts';
 import * as lanePopup from './design/lane-popup.ts';
+import * as locationPicker from './design/location-picker.ts';
 import * as manualTiming from './design/manual-timing.ts';
 import * as namePopup from './design/name-popup.ts';
 import * as openDesign from './design/open-design.ts';
@@ -29,7 +30,7 @@ export function install(): void {
   for (const part of [calculations, currentLocation, openDesign, designEdit]) part.install();
   for (const part of [palette, laneGlyphs, drawnDiagrams, customApproaches, diagramZoom]) part.install();
   for (const part of [cycleRing, resultView, manualTiming]) part.install();
-  for (const part of [toolbar, controlMode, lanePopup, namePopup]) part.install();
+  for (const part of [toolbar, controlMode, lanePopup, locationPicker, namePopup]) part.install();
   for (const part of [signalIcon, homeList, homeMap, junctionView, home]) part.install();
   for (const part of [junctionMenu, newJunctionPick, newJunctionWizard]) part.install();
 }

@@ -1,6 +1,7 @@
 /** The tab 单点优化: the home view with tree, map and list, and the design view. Their operations fill the elements. */
 import { checked, on, value } from '../core/kit/events.ts';
 import { flag, html, type Markup } from '../core/kit/markup.ts';
+import { icon } from '../shell/icons.ts';
 import { designResults } from './tab-results.ts';
 import './tab.css';
 
@@ -95,7 +96,11 @@ const MANUAL_CYCLE = '总流量比 Y ≥ 1 时饱和配时公式失效（1−Y �
 const toolbar = html`<div class="spot-toolbar">
   <div class="spot-fields"><div>
     ${control('路口名称', 'name', text('spotJnameTop', '路口档案未命名', '可直接修改，保存后同步到路口档案', on('change', 'spotSetJname', value)))}
-    ${control('GPS 坐标', 'gps', text('spotGpsTop', '未记录坐标', '可直接修改（纬度, 经度），也可在地图上选点', on('change', 'spotSetGps', value)))}
+    ${control(
+      'GPS 坐标',
+      'gps',
+      html`<span class="with-pick">${text('spotGpsTop', '未记录坐标', '可直接修改（纬度, 经度），也可在地图上选点', on('change', 'spotSetGps', value))}<button type="button" title="在地图上选点" aria-label="在地图上选点"${on('click', 'spotLocPick')}>${icon('place', 16)}</button></span>`,
+    )}
     ${control(html`所属子区（默认 <span id="spotGpsCity">—</span>）`, 'sub', text('spotSubTop', '未指定子区', '可直接修改', on('change', 'spotSetSub', value)))}
     ${control('路口类型', 'shape', select('spotType', SHAPES, on('change', 'onSpotTypeChange', value as never)))}
     ${control('相位模式', 'release', select('spotMode', RELEASES, on('change', 'onSpotModeChange', value as never)))}

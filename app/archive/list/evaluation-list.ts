@@ -1,7 +1,7 @@
 /** The archive's entries as 交通评价 lists them: how well each runs, and whose timing is in force. */
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
-import { define } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
@@ -27,14 +27,28 @@ function row(entry: ArchiveEntry): Markup {
     <button type="button" class="btn small danger"${on('click', 'spotLedgerDelete', id)}>删除</button></li>`;
 }
 
+/** A city has thousands of entries: the first ones are shown, and more at a time when asked for. */
+const STEP = 50;
+let most = STEP;
+
 const operations = {
   renderEvalLedger(): void {
+    const entries = state.spotLedger.slice(0, most);
+    const rest = state.spotLedger.length - entries.length;
     put(
       byId('evalLedgerList'),
-      state.spotLedger.length
-        ? html`<ul class="eval-ledger">${state.spotLedger.map(row)}</ul>`
+      entries.length
+        ? html`<ul class="eval-ledger">${entries.map(row)}</ul>${
+            rest > 0 &&
+            html`<p class="pager"><span>共 ${state.spotLedger.length} 条，已显示 ${entries.length} 条</span><button type="button" class="btn small quiet"${on('click', 'qvEvalLedgerMore')}>显示更多</button></p>`
+          }`
         : html`<p class="hint">暂无台账记录：在单点优化页点击「💾 保存到路口台账」，即可按路口名称归档当前配时方案。</p>`,
     );
+  },
+
+  qvEvalLedgerMore(): void {
+    most += 4 * STEP;
+    qv.renderEvalLedger();
   },
 };
 type EvaluationListOperations = typeof operations;

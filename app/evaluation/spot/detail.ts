@@ -128,6 +128,10 @@ function sideRow({ name, entry, archiveOnly }: ListedJunction): Markup {
   return html`<button type="button" class="real-row${entry.id === __evalSpotSel && ' on'}" data-key="${entry.id}"${on('click', 'qvEvalSpotPick', entry.id)}>${losBadge(gradeSoFar(entry))}<b>${name}</b><span>${facts.join(' · ')}</span></button>`;
 }
 
+/** So many are listed until more are asked for. */
+const LISTED = 100;
+let mostListed = LISTED;
+
 const selected = (): ArchiveEntry | undefined => state.spotLedger.find(({ id }) => id === __evalSpotSel);
 
 const operations = {
@@ -197,10 +201,18 @@ const operations = {
         <button type="button" class="text-btn"${on('click', 'qvEvalSpotBack')}>⟵ 返回路口总览</button></header>
         <div class="eval-rows">${
           items.length
-            ? items.map(sideRow)
+            ? html`${items.slice(0, mostListed).map(sideRow)}${
+                items.length > mostListed &&
+                html`<button type="button" class="text-btn"${on('click', 'qvEvalSideMore')}>显示更多</button>`
+              }`
             : html`<p class="empty">暂无路口：在「单点优化」保存路口台账，或在「干线配置」中添加路口。</p>`
         }</div>`,
     );
+  },
+
+  qvEvalSideMore(): void {
+    mostListed += 4 * LISTED;
+    qv.qvEvalSpotSideList();
   },
 
   qvEvalSpotPick(id: string): void {

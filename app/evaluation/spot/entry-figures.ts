@@ -37,11 +37,7 @@ interface Evaluated {
 
 const evaluated = new WeakMap<ArchiveEntry, Evaluated>();
 let archiveState = 0;
-/** For the benchmark: how often a plan was solved. */
-export let solvedCount = 0;
-
 function evaluate({ plan }: ArchiveEntry): EntryFigures {
-  solvedCount++;
   try {
     const hcm = spotHcm(spotSolveOf(structuredClone(plan ?? spotDefault())));
     if (hcm.invalid) return { invalid: true };
@@ -76,13 +72,27 @@ const isCurrent = (entry: ArchiveEntry): boolean => evaluated.get(entry)?.seen =
 /** What is known by now; for views of all entries, which are drawn again when the rest has been evaluated. */
 export const figuresSoFar = (entry: ArchiveEntry): EntryFigures => evaluated.get(entry)?.figures ?? null;
 
-let run = 0;
+/** What waits until all entries have been evaluated. */
+const waiting = new Set<() => void>();
 
-/** Evaluates what has not been yet, and tells when there was any. */
-export function evaluateAll(entries: readonly ArchiveEntry[], done: () => void): void {
+/**
+ * False when all entries have been evaluated. Else `then` runs once they are: it should ask again, because the archive
+ * may have changed in the meantime.
+ */
+export function evaluating(entries: readonly ArchiveEntry[], then: () => void): boolean {
   const missing = entries.filter((entry) => !isCurrent(entry));
-  const own = ++run;
-  if (missing.length) inSlices(missing, figuresOf, { current: () => own === run, done });
+  if (!missing.length) return false;
+  const runs = waiting.size > 0;
+  waiting.add(then);
+  if (!runs)
+    inSlices(missing, figuresOf, {
+      done() {
+        const ready = [...waiting];
+        waiting.clear();
+        for (const work of ready) work();
+      },
+    });
+  return true;
 }
 
 export function install(): void {

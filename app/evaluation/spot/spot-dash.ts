@@ -6,7 +6,7 @@ import { type ChartSeries, chartSVG, kpiCard, metricBlock } from '../chart.ts';
 import { gradeSoFar, standard } from '../grades.ts';
 import { STANDARD_NAME } from '../standards.ts';
 import type { EvalWindow } from '../window.ts';
-import { evaluateAll, figuresSoFar } from './entry-figures.ts';
+import { evaluating, figuresSoFar } from './entry-figures.ts';
 import { type SpotEvalFigures, spotEval } from './spot-eval.ts';
 
 export interface SpotEvalResult extends SpotEvalFigures {
@@ -41,6 +41,8 @@ function keyFigures(e: SpotEvalResult): Markup {
 
 const heading = (text: string): Markup => html`<h3 class="section-title">▶ ${text}（全部台账路口均值）</h3>`;
 
+const drawAgain = (): void => qv.qvRenderSpotDash();
+
 const operations = {
   qvSpotEval(): SpotEvalResult | null {
     const figures = spotEval(state.spotLedger, figuresSoFar, gradeSoFar);
@@ -55,10 +57,8 @@ const operations = {
   },
 
   qvRenderSpotDash(): void {
-    evaluateAll(state.spotLedger, () => {
-      qv.qvRenderSpotDash();
-      qv.evalSpotRefreshMarkers();
-    });
+    // Until then it shows what is known so far.
+    evaluating(state.spotLedger, drawAgain);
     const e = qv.qvSpotEval();
     const none = html`<p class="empty">暂无台账配时</p>`;
     put(byId('evalSpotKpis'), e ? keyFigures(e) : nothing);

@@ -6,12 +6,20 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
 import { cityCenter } from '../../geo/cities.ts';
-import { cityMap, createMap, divIcon, type LayerGroup, layerGroup, marker } from '../../shell/maps.ts';
+import {
+  cityMap,
+  createMap,
+  divIcon,
+  type LayerGroup,
+  layerGroup,
+  type Marker,
+  marker,
+} from '../../shell/maps.ts';
 import { gradeSoFar, losBadge, standard } from '../grades.ts';
 import { SPOT_CITY_ZOOM } from '../line/eval-city.ts';
 import { inSlices } from '../slices.ts';
 import { STANDARD_SHORT } from '../standards.ts';
-import { figuresSoFar } from './entry-figures.ts';
+import { evaluating, figuresSoFar } from './entry-figures.ts';
 
 let __evalSpotMarks: LayerGroup | null = null;
 let drawing = 0;
@@ -19,6 +27,8 @@ let drawing = 0;
 let shownCity = '';
 
 interface Spot {
+  /** Its line and place in it. */
+  key: string;
   name: string;
   at: LatLng;
   entry: ArchiveEntry | undefined;
@@ -29,9 +39,11 @@ function spots(): Spot[] {
   const byName = new Map<string, ArchiveEntry>();
   for (const entry of state.spotLedger) if (!byName.has(entry.name)) byName.set(entry.name, entry);
   return state.lines.flatMap((line) =>
-    line.intersections
-      .filter(({ lat, lng }) => Number.isFinite(lat) && Number.isFinite(lng))
-      .map(({ name = '', lat, lng }) => ({ name, at: [lat, lng], entry: byName.get(name.trim()) })),
+    line.intersections.flatMap(({ name = '', lat, lng }, i): Spot[] =>
+      Number.isFinite(lat) && Number.isFinite(lng)
+        ? [{ key: `${line.id} ${i}`, name, at: [lat, lng], entry: byName.get(name.trim()) }]
+        : [],
+    ),
   );
 }
 
@@ -41,10 +53,17 @@ function told({ name, entry }: Spot, los: string): string {
   return `${name}　${flow}${entry ? `服务水平 ${los}（${STANDARD_SHORT[standard()]}）` : '无台账配时'}`;
 }
 
+/** The discs on the map, with what they show: only those that differ are drawn anew. */
+const discs = new Map<string, { disc: Marker; face: string }>();
+
 function place(marks: LayerGroup, spot: Spot): void {
-  const { name, at, entry } = spot;
+  const { key, name, at, entry } = spot;
   const los = entry ? gradeSoFar(entry) : '?';
   const text = told(spot, los);
+  const face = `${at} ${los} ${text}`;
+  const former = discs.get(key);
+  if (former?.face === face) return;
+  if (former) marks.removeLayer(former.disc);
   const disc = marker(at, {
     icon: divIcon({ html: losBadge(los).text, className: 'los-tag large', iconSize: [26, 26] }),
     riseOnHover: true,
@@ -52,11 +71,15 @@ function place(marks: LayerGroup, spot: Spot): void {
   });
   disc.bindTooltip(html`${text}`.text, { direction: 'top', offset: [0, -12] });
   disc.on('click', () => {
-    if (entry) qv.evalSpotShowDetail(entry);
+    const current = qv.spotLedgerFind(name);
+    if (current) qv.evalSpotShowDetail(current);
     else qv.showToast(`「${name}」还没有台账配时：在单点优化页配置后点「💾 保存到路口台账」`);
   });
   marks.addLayer(disc);
+  discs.set(key, { disc, face });
 }
+
+const drawAgain = (): void => qv.evalSpotRefreshMarkers();
 
 function mark(id: string, on: boolean): void {
   byId(id)?.classList.toggle('active', on);
@@ -86,9 +109,16 @@ const operations = {
   evalSpotRefreshMarkers(): void {
     const marks = __evalSpotMarks;
     if (!marks) return;
-    marks.clearLayers();
+    if (evaluating(state.spotLedger, drawAgain)) return;
     const own = ++drawing;
-    inSlices(spots(), (spot) => place(marks, spot), { current: () => own === drawing });
+    const wanted = spots();
+    const keys = new Set(wanted.map(({ key }) => key));
+    for (const [key, { disc }] of discs) {
+      if (keys.has(key)) continue;
+      marks.removeLayer(disc);
+      discs.delete(key);
+    }
+    inSlices(wanted, (spot) => place(marks, spot), { current: () => own === drawing });
   },
 
   renderEvalSpotPane(): void {

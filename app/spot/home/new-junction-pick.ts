@@ -13,6 +13,14 @@ const PIN = html`<svg width="30" height="40" viewBox="0 0 30 40" aria-hidden="tr
 /** How long the naming service may think, ms. */
 const PATIENCE = 4000;
 
+/** Marks a place that is being chosen. */
+export const placePin = divIcon({
+  className: 'pick-pin',
+  html: PIN.text,
+  iconSize: [30, 40],
+  iconAnchor: [15, 38],
+});
+
 /** Asks for the name of a place. Answers once, with the empty text when there is none in time. */
 function nameOf([lat, lng]: LatLng): Promise<string> {
   return new Promise((resolve) => {
@@ -36,7 +44,7 @@ const operations = {
       draggable: true,
       autoPan: true,
       zIndexOffset: 1000,
-      icon: divIcon({ className: 'pick-pin', html: PIN.text, iconSize: [30, 40], iconAnchor: [15, 38] }),
+      icon: placePin,
       alt: '新路口的位置',
     }).addTo(map);
     map.setView(place, Math.max(map.getZoom() ?? 12, 14));
