@@ -41,7 +41,7 @@ function orderPhases(line: Line): void {
 }
 
 /** Shares `C` among phases in the proportion of their times: whole seconds, none below 5, the longest takes the rest. */
-export function alignTimes(times: number[], C: number): number[] {
+function alignTimes(times: number[], C: number): number[] {
   const total = times.reduce((sum, t) => sum + t, 0);
   const aligned = times.map((t) => Math.max(5, Math.floor((t / total) * C + 0.5)));
   const longest = aligned.indexOf(Math.max(...aligned));
@@ -198,12 +198,7 @@ const operations = {
     }
     qv.itSetEffectiveTimes(it, alignTimes(times, C));
     // The base phases come back into force with the next edit: they must fit the same cycle.
-    if (it.overlapArrangement && it.phases.length) {
-      const own = alignTimes(timesOf(it.phases), C);
-      it.phases.forEach((p, i) => {
-        p.time = own[i];
-      });
-    }
+    if (it.overlapArrangement) qv.qvScaleTimesToC(it.phases, C);
     qv.showToast(`已把「${junctionName(it, index)}」相位时间归一到公共周期 ${C}s`);
     changed('line');
   },
