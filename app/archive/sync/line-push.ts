@@ -6,10 +6,10 @@ import type { Intersection, Line, Solution } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { amendDesign } from '../../shell/unsaved.ts';
 import { isOpenJunction } from '../../spot/design/junction-change.ts';
-import { idsOf, newEntryId, ownEntry } from '../entries/own-entries.ts';
+import { idsOf, isForeign, newEntryId, ownEntry } from '../entries/own-entries.ts';
 import { qvEnsureAllDayScheme } from '../schemes/period-schemes.ts';
 import { completeRecord, entryOfLineJunction, lineRecords, renewTimes } from './line-timing.ts';
-import { entryOfJunction, isSamePlace } from './same-junction.ts';
+import { entryOfJunction, formerEntryOf, isSamePlace } from './same-junction.ts';
 
 /** Whether the open design is the one of an arterial's junction. */
 export const isOpenDesignOf = (it: Intersection): boolean =>
@@ -35,6 +35,23 @@ function giveDesign(record: Partial<LineSyncRecord>): void {
   qv.showToast(`干线同步配时已更新：本路口周期重置为 ${linePhases.C}s（干线协调控制）`);
 }
 
+/** A junction's entry, which takes the junction's new name with all that it holds; so does the open design. */
+function entryFor(it: Intersection, line: Line): ArchiveEntry | null | undefined {
+  const known = entryOfJunction(state.spotLedger, it);
+  const name = it.name.trim();
+  if (known !== undefined || !name) return known;
+  const own = state.spotLedger.filter((entry) => !isForeign(entry));
+  const entry = formerEntryOf(own, it, line, state.lines);
+  if (!entry) return undefined;
+  if (isOpenDesignOf({ ...it, name: entry.name }))
+    amendDesign((design) => {
+      if (design.name === entry.name) design.name = name;
+    });
+  entry.name = name;
+  if (entry.plan) entry.plan.name = name;
+  return entry;
+}
+
 const operations = {
   /** Tells how many entries were written. Entries of other junctions that bear the same name are left alone. */
   lineToSpotSync(line: Line | null | undefined, solution?: Solution | null): number {
@@ -46,7 +63,7 @@ const operations = {
     line.intersections.forEach((it, i) => {
       const record = records[i];
       if (!record.phases?.length) return;
-      const entry = entryOfJunction(state.spotLedger, it);
+      const entry = entryFor(it, line);
       if (entry) giveEntry(entry, record);
       if (entry || (entry === undefined && qv.qvLedgerAutoCreate(it, line, completeRecord(record, null))))
         written++;

@@ -1,10 +1,13 @@
 /** Designs, entries and arterial junctions meet by name. Many arterials have a 路口1: those are not the same. */
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { Line } from '../../core/model/line.ts';
 import { qvKm } from '../../geo/distance.ts';
 import { positionOf } from '../../spot/design/positions.ts';
 
 /** Junctions of one name that lie further apart than this are different ones, km. */
 const APART = 0.5;
+/** Nor does another junction lie as near as this, km. */
+const AT = 0.03;
 
 export interface NamedPlace {
   name?: string;
@@ -34,4 +37,23 @@ export function entryOfJunction(
   const name = junction.name?.trim();
   const named = entries.filter((entry) => entry.name.trim() === name);
   return named.find((entry) => isSamePlace(entry, junction)) ?? (named.length ? null : undefined);
+}
+
+/**
+ * The latest entry that a junction had before its line gave it another name: it lies there, has its timing from that line, and
+ * no arterial knows its name any more.
+ */
+export function formerEntryOf(
+  entries: readonly ArchiveEntry[],
+  junction: NamedPlace,
+  { name }: Pick<Line, 'name'>,
+  lines: readonly Line[],
+): ArchiveEntry | undefined {
+  const here = positionOf(junction);
+  return entries.findLast((entry) => {
+    const there = positionOf(entry);
+    const issuer = entry.linePhases?.line || entry.linePhases?.lineName;
+    if (!here || !there || issuer !== name || qvKm(here, there) > AT) return false;
+    return !lines.some((line) => line.intersections.some((it) => isSameJunction(it, entry)));
+  });
 }

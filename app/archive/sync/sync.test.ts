@@ -16,7 +16,7 @@ import {
   renewTimes,
 } from './line-timing.ts';
 import { qvOptPeriodWriteBack } from './period-write-back.ts';
-import { entryOfJunction } from './same-junction.ts';
+import { entryOfJunction, formerEntryOf } from './same-junction.ts';
 
 const line = ensureLineShape({
   id: 'L1',
@@ -64,6 +64,18 @@ test('entries of other junctions that bear the same name are left alone', () => 
   expect(found([far, near], 28.68)?.id).toBe('near');
   expect(found([far, unplaced], 28.68)?.id).toBe('unplaced');
   expect([found([far], 28.68), found([], 28.68)]).toEqual([null, undefined]);
+});
+
+test('a junction that its line renames keeps its entry', () => {
+  const [first, second] = line.intersections;
+  const entryAt = (name: string, { lat, lng }: typeof first, issuer = line.name) =>
+    ({ id: name, name, lat, lng, linePhases: { line: issuer } }) as ArchiveEntry;
+  const former = (entry: ArchiveEntry) => formerEntryOf([entry], first, line, [line])?.name;
+  expect(former(entryAt('旧名', first))).toBe('旧名');
+  // Another junction's, another arterial's, and one that the line still knows.
+  expect(former(entryAt('旧名', second))).toBe(undefined);
+  expect(former(entryAt('旧名', first, '别的路'))).toBe(undefined);
+  expect(former(entryAt('乙', first))).toBe(undefined);
 });
 
 test('the later save counts, and the arterial when both are equally old', () => {
