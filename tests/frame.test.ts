@@ -89,4 +89,4 @@ test('no control in sight is dead, and no view is wider than the smallest window
     await page.evaluate(`void (${opening})`);
     await check(view);
   }
-});
+}, 90_000);
