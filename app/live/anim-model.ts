@@ -2,6 +2,7 @@
  * Timings played from 0:00 of the day, each by itself: a design, a scheme, or what an arterial has issued. Their phases
  * are split by the design's own clearance times, 2 s each where it has none.
  */
+import { designOfScheme } from '../archive/scheme-panel/scheme-design.ts';
 import { modC } from '../core/engine/index.ts';
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../core/model/archive.ts';
 import type { LampMap, LampSegment } from '../core/model/live.ts';
@@ -9,7 +10,7 @@ import type { ClockSec } from '../core/model/moments.ts';
 import { num } from '../core/model/numbers.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../core/model/spot.ts';
 import { spotPhaseLabel } from '../core/phases/phase-names.ts';
-import { spotSolveOf } from '../spot/solver/solver.ts';
+import { type SolveOptions, spotSolveOf } from '../spot/solver/solver.ts';
 import { qvLiveLamps } from './lamps.ts';
 import type { PhaseSpec } from './signal.ts';
 
@@ -91,13 +92,27 @@ function solvedPhase({ key, name, time, green, disp, dir, dkey }: SpotPhase): An
 const isTimed = (result: SpotSolveResult | null | undefined): result is SpotSolveResult =>
   !!result?.phases.length && result.Cact > 0;
 
-export function solveDesign(plan: SpotDesign | null | undefined): SpotSolveResult | null {
+export function solveDesign(
+  plan: SpotDesign | null | undefined,
+  options?: SolveOptions,
+): SpotSolveResult | null {
   try {
-    return plan ? spotSolveOf(structuredClone(plan)) : null;
+    return plan ? spotSolveOf(structuredClone(plan), options) : null;
   } catch {
     return null;
   }
 }
+
+const SOLVED = '单点配时解算';
+
+export const untimed = (name: string, plan: SpotDesign | null): AnimSim => ({
+  name,
+  plan,
+  offset: 0,
+  phases: [],
+  C: 0,
+  src: '',
+});
 
 const sumOf = (phases: readonly AnimPhase[]): number => phases.reduce((sum, { time }) => sum + time, 0);
 
@@ -110,24 +125,19 @@ export function qvAnimSimOf(
   source: Pick<ArchiveEntry, 'name' | 'plan'> & { linePhases?: LineSyncRecord | null },
 ): AnimSim {
   const { linePhases: record, plan = null } = source;
-  const sim: AnimSim = {
-    name: source.name,
-    plan,
-    offset: Math.round(num(record?.offset)),
-    phases: [],
-    C: 0,
-    src: '',
-  };
-  if (!record?.phases?.length) return withTiming(sim, solveDesign(plan), '单点配时解算');
+  const sim = untimed(source.name, plan);
+  if (!record?.phases?.length) return withTiming(sim, solveDesign(plan), SOLVED);
   const phases = record.phases.map((phase) => plainPhase(phase, plan));
   const src = `干线同步${record.savedAt ? ` · ${record.savedAt}` : ''}`;
-  return { ...sim, phases, C: num(record.C) || sumOf(phases), src };
+  const C = num(record.C) || sumOf(phases);
+  return { ...sim, phases, C, offset: modC(Math.round(num(record.offset)), C), src };
 }
 
 /** An entry under one of its schemes; null when neither design nor scheme has a timing. */
 export function schemeSim(entry: ArchiveEntry, scheme: TimingScheme): AnimSim | null {
-  const plan = scheme.snapshot ?? entry.plan;
-  const sim = qvAnimSimOf({ name: entry.name, plan });
+  const plan = designOfScheme(scheme, entry) ?? null;
+  const solved = solveDesign(plan, { archPhases: true });
+  const sim = withTiming(untimed(entry.name, plan), solved, SOLVED);
   if (sim.phases.length) return sim;
   const phases = (scheme.phases ?? []).map((phase) => plainPhase(phase, sim.plan));
   return phases.length ? { ...sim, phases, C: num(scheme.C) || sumOf(phases) } : null;

@@ -35,4 +35,9 @@ test('an entry runs what its scheme holds, solved where it can be', () => {
   const plain = schemeSim({ ...entry, plan: undefined }, scheme)!;
   expect([plain.C, plain.phases[0].green]).toEqual([100, 21]);
   expect(schemeSim({ ...entry, plan: undefined }, {})).toBe(null);
+
+  const customPhases = ['ew_str', 'ew_left', 'ns_perm'].map((k) => ({ k, time: 30 }));
+  const periods = [{ name: '夜间', phaseMode: 'custom' as const, customPhases }];
+  const ofPeriod = schemeSim({ ...entry, periods }, { name: '夜间', fromPeriod: true })!;
+  expect([solved.phases.length, ofPeriod.phases.length]).toEqual([2, 3]);
 });

@@ -9,7 +9,15 @@ import type { SpotSolveResult } from '../core/model/spot.ts';
 import { page } from '../core/work/page.ts';
 import { state } from '../core/work/state.ts';
 import { qvAnimCardSVG, qvAnimTLInner } from './anim-drawing.ts';
-import { type AnimSim, qvAnimSimOf, qvAnimState, qvSegOf, solveDesign, withTiming } from './anim-model.ts';
+import {
+  type AnimSim,
+  qvAnimSimOf,
+  qvAnimState,
+  qvSegOf,
+  solveDesign,
+  untimed,
+  withTiming,
+} from './anim-model.ts';
 import { qvClockSec, qvClockText } from './clock.ts';
 import { qvLiveLamps } from './lamps.ts';
 
@@ -28,14 +36,7 @@ export const idKey = (id: string): string => id.replace(/[^\w-]/g, '_');
 
 function currentSim(): AnimSim {
   const design = structuredClone(qv.spotEnsure());
-  const sim: AnimSim = {
-    name: design.name || '当前路口',
-    plan: design,
-    offset: 0,
-    phases: [],
-    C: 0,
-    src: '',
-  };
+  const sim = untimed(design.name || '当前路口', design);
   return withTiming(sim, page.__spotRes ?? solveDesign(design), '当前单点设计');
 }
 

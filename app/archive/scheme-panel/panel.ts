@@ -16,7 +16,7 @@ import { clockText, spotSchemeDayLabel } from '../schemes/windows.ts';
 import { schemeTiming } from '../sync/period-write-back.ts';
 import { entryOfJunction } from '../sync/same-junction.ts';
 import { dayPercent, listOf, statusOf, timelineOf } from './panel-view.ts';
-import { designOfPeriod, takeTiming } from './scheme-design.ts';
+import { designOfScheme, takeTiming } from './scheme-design.ts';
 
 /** The archive entry of the open design, whatever the junction is being renamed to. */
 function entryOfDesign(s: SpotDesign): ArchiveEntry | null {
@@ -35,13 +35,6 @@ const schemeOf = (s: SpotDesign, id: string | undefined): TimingScheme | undefin
 
 function solvedDesign(s: SpotDesign): SpotSolveResult {
   return page.__spotRes?.s === s ? page.__spotRes : qv.spotSolve();
-}
-
-/** What the scheme was last saved with; without that the flows of its period, else the entry's own design. */
-function designOf(scheme: TimingScheme, entry: ArchiveEntry | null): SpotDesign {
-  if (scheme.snapshot?.arms) return scheme.snapshot;
-  const period = scheme.fromPeriod && entry?.periods?.find((p) => p.name.trim() === scheme.name?.trim());
-  return (period && designOfPeriod(entry!, period)) || entry?.plan || spotDefault();
 }
 
 /** Ends what the design was opened for: its timing is from now on that of the scheme, or the junction's own. */
@@ -151,7 +144,7 @@ const operations = {
       // Saving first may have renewed the schemes.
       const scheme = schemeOf(s, id);
       if (!scheme) return;
-      takeTiming(s, designOf(scheme, entryOfDesign(s)));
+      takeTiming(s, designOfScheme(scheme, entryOfDesign(s)) ?? spotDefault());
       if (optimised(s)?.name.trim() !== scheme.name?.trim()) leavePeriod(s);
       s.__scheme = id;
       qv.spotOpenCalc();

@@ -1,5 +1,5 @@
 /** What belongs to the timing of a scheme, and passes between its design and the open one. */
-import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
+import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { phaseSeconds } from '../periods/period-phases.ts';
 import { archPeriodPlanCfg } from '../periods/period-plan.ts';
@@ -36,4 +36,14 @@ export function designOfPeriod(entry: ArchiveEntry, period: ArchivePeriod): Spot
   if (!plan) return null;
   const { __manualGreen, __greensProposed, lineTimeMap, ...design } = plan;
   return { ...design, __archCustomPhases: phasesOfPeriod(period) };
+}
+
+/** What the scheme was last saved with; without that the flows of its period, else the entry's own design. */
+export function designOfScheme(
+  scheme: TimingScheme,
+  entry: ArchiveEntry | null | undefined,
+): SpotDesign | undefined {
+  if (scheme.snapshot?.arms) return scheme.snapshot;
+  const period = scheme.fromPeriod && entry?.periods?.find((p) => p.name.trim() === scheme.name?.trim());
+  return (period && designOfPeriod(entry!, period)) || entry?.plan;
 }
