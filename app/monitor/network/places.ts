@@ -111,15 +111,16 @@ function moveSpot({ entry, name }: MonitorFreeSpot, lat: number, lng: number): v
   qv.showToast(`单点路口「${name}」位置已更新`);
 }
 
+/** A marker outlives the records that it was made for: they are read as it is used. */
 function makeMovable(place: Place, m: Marker): void {
-  const { it, plan, spot, j } = place;
   qv.qvLiveMovable(m, {
-    label: place.name || (it ? '红绿灯' : '单点路口'),
+    label: place.name || (place.it ? '红绿灯' : '单点路口'),
     mayMove: () =>
-      spot
-        ? !spot.entry.__sharedRef && allowed('spot', 'edit', '移动路口位置')
+      place.spot
+        ? !place.spot.entry.__sharedRef && allowed('spot', 'edit', '移动路口位置')
         : allowed('config', 'edit', '移动路口位置'),
     onDrop(lat, lng) {
+      const { it, plan, spot, j } = place;
       if (spot) moveSpot(spot, lat, lng);
       else if (it && plan) qv.qvAskMovePoint(j, it, { lat, lng }, m, qv.lineById(plan.lineId) ?? undefined);
     },
@@ -141,14 +142,13 @@ function makeMarker(place: Place): Marker {
     lamps && !options.noLamp ? qv.qvLiveIcon(lamps, options) : iconOf(place, options, stillLamp(place));
   const m = marker(place.at, { icon, alt: place.name });
   m.bindPopup(() => popupOf(place, qv.qvLiveState(lampsOf(place))).text, { minWidth: 230, maxWidth: 330 });
-  if (place.it && place.plan) {
-    const { plan, j } = place;
-    m.on('contextmenu', ({ originalEvent }) => {
-      originalEvent.preventDefault();
-      originalEvent.stopPropagation();
-      qv.openJunctionMenu('line', plan.lineId, j, originalEvent.clientX, originalEvent.clientY);
-    });
-  }
+  m.on('contextmenu', ({ originalEvent }) => {
+    const { it, plan, j } = place;
+    if (!it || !plan) return;
+    originalEvent.preventDefault();
+    originalEvent.stopPropagation();
+    qv.openJunctionMenu('line', plan.lineId, j, originalEvent.clientX, originalEvent.clientY);
+  });
   m.on('mouseover', () => qv.qvMonOvOpenAt(place));
   m.on('mouseout', () => qv.qvMonOvScheduleClose());
   place.marker = m;

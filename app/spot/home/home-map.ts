@@ -31,7 +31,8 @@ export interface HomeJunction {
   lineRef: Line;
 }
 
-let __spotHomeMarkers: Marker[] = [];
+/** What stands on the map, by name, place and look. */
+let shown = new Map<string, { marker: Marker; spot: Spot }>();
 /** What the popups of the last drawing speak of, by index. */
 let __spotMapIdx: HomeJunction[] = [];
 export const homeJunction = (i: number): HomeJunction | undefined => __spotMapIdx[i];
@@ -60,27 +61,55 @@ interface Spot {
   onDrop(lat: number, lng: number, marker: Marker): unknown;
 }
 
-function place(map: LeafletMap, spot: Spot): void {
-  const { lamps, statusId, timed } = spot;
-  const status = (now: LiveState | null): Markup => (lamps ? qv.qvLiveStatusHTML(lamps, now) : nothing);
-  const popup = (now: LiveState | null) =>
-    html`<div class="sh-popup"><b>${spot.name || '未命名'}</b><p>${spot.origin} · ${
-      timed ? html`<span class="text-ok">已有配时方案</span>` : html`<span class="text-todo">待配时</span>`
-    }</p><div id="${statusId}">${status(now)}</div><div class="sh-popup-ops">${spot.buttons}</div></div>`;
-  const icon = lamps ? qv.qvLiveIcon(lamps) : timed ? TIMED : WAITING;
-  const m = marker(spot.at, { icon, alt: spot.name || '未命名' });
-  m.bindPopup(() => popup(qv.qvLiveState(lamps)).text, {
-    minWidth: 240,
-    maxWidth: 340,
-  }).addTo(map);
-  __spotHomeMarkers.push(m);
-  if (!lamps) return;
-  qv.qvLiveRegister(m, lamps, { popup, statusSel: `#${statusId}`, statusFn: status });
-  qv.qvLiveMovable(m, {
-    label: spot.name || '红绿灯',
-    mayMove: spot.mayMove,
-    onDrop: (lat, lng) => spot.onDrop(lat, lng, m),
+const statusOf = ({ lamps }: Spot, now: LiveState | null): Markup =>
+  lamps ? qv.qvLiveStatusHTML(lamps, now) : nothing;
+
+const popupOf = (spot: Spot, now: LiveState | null): Markup =>
+  html`<div class="sh-popup"><b>${spot.name || '未命名'}</b><p>${spot.origin} · ${
+    spot.timed ? html`<span class="text-ok">已有配时方案</span>` : html`<span class="text-todo">待配时</span>`
+  }</p><div id="${spot.statusId}">${statusOf(spot, now)}</div><div class="sh-popup-ops">${spot.buttons}</div></div>`;
+
+/** A marker that reads what it tells from `of`, whenever it is asked. */
+function markerOf(of: { spot: Spot }): Marker {
+  const { at, name, lamps, timed } = of.spot;
+  const m = marker(at, {
+    icon: lamps ? qv.qvLiveIcon(lamps) : timed ? TIMED : WAITING,
+    alt: name || '未命名',
   });
+  m.bindPopup(() => popupOf(of.spot, qv.qvLiveState(of.spot.lamps)).text, { minWidth: 240, maxWidth: 340 });
+  if (lamps)
+    qv.qvLiveMovable(m, {
+      label: name || '红绿灯',
+      mayMove: () => of.spot.mayMove(),
+      onDrop: (lat, lng) => of.spot.onDrop(lat, lng, m),
+    });
+  return m;
+}
+
+/** Puts junctions on the map. Markers that still fit stay, with their open popup and while they are being moved. */
+function place(map: LeafletMap, spots: readonly Spot[]): void {
+  const before = shown;
+  shown = new Map();
+  for (const spot of spots) {
+    const { name, at, lamps, timed, statusId } = spot;
+    let key = [name, ...at, !!lamps, timed, statusId].join('|');
+    while (shown.has(key)) key += '|';
+    const kept = before.get(key);
+    before.delete(key);
+    const item = kept ?? { spot, marker: null as unknown as Marker };
+    const outdated = kept && kept.spot.buttons.text !== spot.buttons.text;
+    item.spot = spot;
+    item.marker ??= markerOf(item);
+    if (!map.hasLayer(item.marker)) item.marker.addTo(map);
+    if (outdated && item.marker.isPopupOpen()) item.marker.getPopup()?.update();
+    shown.set(key, item);
+    qv.qvLiveRegister(item.marker, lamps, {
+      popup: (now) => popupOf(spot, now),
+      statusSel: `#${statusId}`,
+      statusFn: (now) => statusOf(spot, now),
+    });
+  }
+  for (const { marker: m } of before.values()) m.remove();
 }
 
 const button = (label: string, control: Markup, main = false): Markup =>
@@ -110,15 +139,13 @@ function visibleEntries(): ArchiveEntry[] {
   });
 }
 
-function drawArterials(map: LeafletMap, entries: readonly ArchiveEntry[]): number {
+function arterialSpots(entries: readonly ArchiveEntry[]): Spot[] {
   const byName = new Map(entries.map((entry) => [nameOf(entry), entry]));
-  let live = 0;
-  __spotMapIdx.forEach((junction, i) => {
+  return __spotMapIdx.map((junction, i) => {
     const { name, lat, lng, line, ref, lineRef } = junction;
     const entry = name.trim() ? byName.get(name.trim()) : undefined;
     const lamps = qv.qvLiveCtxOfJunction(ref, lineRef);
-    if (lamps) live++;
-    place(map, {
+    return {
       at: [lat, lng],
       name,
       origin: `所属干线：${line || '—'}`,
@@ -129,9 +156,8 @@ function drawArterials(map: LeafletMap, entries: readonly ArchiveEntry[]): numbe
       mayMove: () => allowed('config', 'edit', '移动路口位置'),
       onDrop: (newLat, newLng, m) =>
         qv.qvAskMovePoint(lineRef.intersections.indexOf(ref), ref, { lat: newLat, lng: newLng }, m, lineRef),
-    });
+    };
   });
-  return live;
 }
 
 function moveEntry(entry: ArchiveEntry, lat: number, lng: number): void {
@@ -142,37 +168,33 @@ function moveEntry(entry: ArchiveEntry, lat: number, lng: number): void {
 }
 
 /** Archive entries that lie on no arterial. */
-function drawEntries(map: LeafletMap, entries: readonly ArchiveEntry[]): number {
+function entrySpots(entries: readonly ArchiveEntry[]): Spot[] {
   const drawn = new Set(__spotMapIdx.map(nameOf));
-  let live = 0;
-  for (const entry of entries) {
+  return entries.flatMap((entry) => {
     const { lat, lng } = entry.plan ?? {};
     const name = nameOf(entry);
-    if (!isPlaced(lat, lng) || (name && drawn.has(name))) continue;
-    const lamps = qv.qvLiveCtxOfLedger(entry);
-    if (lamps) live++;
-    place(map, {
+    if (!isPlaced(lat, lng) || (name && drawn.has(name))) return [];
+    return {
       at: [lat!, lng!],
       name,
       origin: '单点路口台账',
       timed: true,
-      lamps,
+      lamps: qv.qvLiveCtxOfLedger(entry),
       statusId: 'qvLedPopStatus',
       buttons: entryButtons(entry),
       mayMove: () => !entry.__sharedRef && allowed('spot', 'edit', '移动路口位置'),
       onDrop: (newLat, newLng) => moveEntry(entry, newLat, newLng),
-    });
-  }
-  return live;
+    };
+  });
 }
 
 function draw(map: LeafletMap): void {
   qv.qvLiveClear(map);
-  for (const m of __spotHomeMarkers) m.remove();
-  __spotHomeMarkers = [];
   __spotMapIdx = qv.allNetworkIntersections();
   const entries = visibleEntries();
-  const live = drawArterials(map, entries) + drawEntries(map, entries);
+  const spots = [...arterialSpots(entries), ...entrySpots(entries)];
+  place(map, spots);
+  const live = spots.filter(({ lamps }) => lamps).length;
   put(
     byId('spotHomeMapStat'),
     html`· 路口 ${__spotMapIdx.length} 个${
@@ -225,6 +247,6 @@ export function install(): void {
   define(operations);
   shows(['archive', 'lines', 'city'], 'spotHomeMap', 'spotHomeInitMap');
   expose('spotHomeMap', () => cityMap('spotHome'));
-  expose('__spotHomeMarkers', () => __spotHomeMarkers);
+  expose('__spotHomeMarkers', () => [...shown.values()].map((item) => item.marker));
   expose('__spotMapIdx', () => __spotMapIdx);
 }
