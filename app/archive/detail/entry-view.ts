@@ -7,12 +7,15 @@ import { qvDateModeDesc } from '../../core/model/date-modes.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { Compass, LaneType } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
-import { SPOT_DIR_LABEL } from '../../spot/solver/design.ts';
+import { SPOT_DIR_LABEL, SPOT_LANE_TYPES } from '../../spot/solver/design.ts';
 import { archiveLatestScheme, qvSchemeNormalize } from '../schemes/schemes.ts';
 
 const DIALOG = 'qvLedgerViewModal';
-const STATUS = { prefix: 'qvLedger', typeLabel: '单点路口 · 非绿波带' };
-const LANE_NAMES: Partial<Record<LaneType, string>> = { left: '左转', straight: '直行', right: '右转' };
+const STATUS = { prefix: 'qvLedger' };
+/** Without the arrow that stands before them. */
+const LANE_NAMES: ReadonlyMap<LaneType, string> = new Map(
+  SPOT_LANE_TYPES.map(([type, label]) => [type, label.slice(label.indexOf(' ') + 1)]),
+);
 
 const modeOf = ({ source }: TimingScheme): string => (source === 'arterial' ? '干线协调控制' : '单点优化');
 const controlOf = ({ ctrlMode }: ArchiveEntry): string =>
@@ -24,7 +27,7 @@ function approaches({ plan }: ArchiveEntry): Markup | false {
     .filter(([, arm]) => arm?.lanes?.length)
     .map(([ref, { name, lanes }]) => {
       const flow = Math.round(lanes.reduce((sum, lane) => sum + num(lane.q), 0));
-      const lanesText = lanes.map(({ t }) => LANE_NAMES[t] ?? t).join(' / ');
+      const lanesText = lanes.map(({ t }) => LANE_NAMES.get(t) ?? t).join(' / ');
       return html`<tr><td class="name">${SPOT_DIR_LABEL[ref as Compass] ?? ref}</td><td>${name}</td><td class="num">${lanes.length}</td><td class="num">${flow} <small>pcu/h</small></td><td>${lanesText}</td></tr>`;
     });
   return (

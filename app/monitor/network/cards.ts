@@ -182,7 +182,8 @@ const operations = {
     if (!place) return;
     const { name, plan, spot } = place;
     const record = entryOf(place) ?? { id: '', name, C: plan?.cycleTime ?? 0, los: '' };
-    const options = { prefix: 'qvMonOvSt', typeLabel: spot ? '单点路口 · 非绿波带' : '干线协调路口' };
+    const typeLabel = spot ? '单点路口 · 非绿波带' : '干线协调路口';
+    const options = { prefix: 'qvMonOvSt', typeLabel, context: lampsOf(place) };
     const view = attempt('qvSpotStatusBlocks', record, options);
     qv.qvModal(
       DIALOG,
