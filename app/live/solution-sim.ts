@@ -14,6 +14,7 @@ import { clockNow } from './clock.ts';
 import { qvLiveApproachOf } from './lamps.ts';
 import { headingAt, placeOn } from './lanes.ts';
 import { asRun, bandStart, easeOff } from './line-cars.ts';
+import { qvCoordEngine } from './map-cars.ts';
 import { qvLiveCoordGreen, qvLiveState } from './signal.ts';
 import { qvSimCore, type SimCarPos, type SimTrip, type SimTripConfig } from './solution-cars.ts';
 import { type CarPlan, DEFAULT_SPEED, type SegmentTime } from './trip.ts';
@@ -87,7 +88,12 @@ function lampTest({ lamps, lineRef }: SimConfig): NonNullable<SimTripConfig['liv
   };
 }
 
-function drive(sim: Omit<SimRun, 'trips' | 'endAt'>, clock: ClockSec): Pick<SimRun, 'trips' | 'endAt'> {
+/** `next`: cars that go with their bands wait at the line's ends for the next one. */
+function drive(
+  sim: Omit<SimRun, 'trips' | 'endAt'>,
+  clock: ClockSec,
+  next = false,
+): Pick<SimRun, 'trips' | 'endAt'> {
   const { trip, plan, cfg, mode } = sim;
   const { cum, C } = trip;
   const together = plan.rows.length ? qvTripKernel.anchorAbs(plan) : 0;
@@ -96,7 +102,7 @@ function drive(sim: Omit<SimRun, 'trips' | 'endAt'>, clock: ClockSec): Pick<SimR
     if (withBand === null) return qvSimCore.trip(trip, dir, qvSimCore.departSync(clock, C, together));
     // A car that goes with its band counts on the bands' own greens.
     const leave = toClock(withBand, qvTripKernel.basis(plan).base);
-    return qvSimCore.trip({ ...trip, liveGreen: null }, dir, qvSimCore.departSync(clock, C, leave));
+    return qvSimCore.trip({ ...trip, liveGreen: null }, dir, qvCoordEngine.depart(clock, leave, C, !next));
   };
   const trips = { up: one('up'), down: one('down') };
   if (mode === 'sync' && plan.rows.length) {
@@ -108,16 +114,16 @@ function drive(sim: Omit<SimRun, 'trips' | 'endAt'>, clock: ClockSec): Pick<SimR
   return { trips, endAt: clockAt(Math.max(trips.up.end, trips.down.end) + 2) };
 }
 
-function depart(sim: SimRun, clock: ClockSec): void {
+function depart(sim: SimRun, clock: ClockSec, next = false): void {
   sim.clock = clock;
-  Object.assign(sim, drive(sim, clock));
+  Object.assign(sim, drive(sim, clock, next));
 }
 
 function tick(sim: SimRun): void {
   if (!sim.paused) {
     const now = clockNow();
     // After midnight the clock begins anew, and the trips with it.
-    if (now < sim.clock || now >= sim.endAt) depart(sim, now);
+    if (now < sim.clock || now >= sim.endAt) depart(sim, now, now >= sim.clock);
     sim.clock = now;
   }
   for (const car of sim.cars) {
