@@ -139,3 +139,25 @@ test('looking at a saved plan leaves its arterial as it is; loading one asks fir
   expect(await page.evaluate(() => qv.state.lines.map(({ name }) => name))).toEqual(['杨高中路', '老路']);
   expect(await question.isVisible()).toBe(false);
 });
+
+test('the run player plays from the present moment, and compares one to four green waves', async ({
+  open,
+}) => {
+  const [line] = WORK_STATE.lines as { id: string; name: string }[];
+  const lines = ['a', 'b', 'c', 'd', 'e'].map((id) => ({ ...line, id, name: `${id}路` }));
+  const { page } = await open({ work: { lines, currentLineId: 'b' } });
+  await page.evaluate(() => qv.qvOpenQuilvaneRun());
+  const chosen = () => page.locator('.rp-line.on > b').allTextContents();
+  expect(await chosen()).toEqual(['b路 绿波带']);
+  const late = await page.evaluate(() => {
+    const [h, m, s] = document.getElementById('qvrClock')!.textContent.split(':').map(Number);
+    return qv.qvClockSec() - (h * 3600 + m * 60 + s);
+  });
+  expect(Math.abs(late)).toBeLessThan(3);
+  await page.locator('.rp-line input').nth(1).click();
+  expect(await page.locator('#toastMsg').textContent()).toBe('至少保留一条绿波带');
+  await page.getByRole('button', { name: '全选' }).click();
+  await page.locator('.rp-line input').nth(4).click();
+  expect(await page.locator('#toastMsg').textContent()).toBe('同屏最多对比 4 条绿波带');
+  expect([(await chosen()).length, await page.locator('#qvrPanes svg.qv-ba-svg').count()]).toEqual([4, 4]);
+});

@@ -19,7 +19,8 @@ import {
 } from './car-diagram.ts';
 import type { CarPlan } from './trip.ts';
 
-const ROOM = { width: 1140, left: 68, right: 34, top: 30, plotHeight: 430, bottom: 78 };
+/** Also for what is laid over the diagram. */
+export const ROOM = { width: 1140, left: 68, right: 34, top: 30, plotHeight: 430, bottom: 78 };
 const SMALL = { left: 58, right: 20, top: 8, bottom: 76 };
 const NEAR = [-1, 0, 1];
 const STEPS = [10, 20, 30, 60, 120, 300, 600, 1200];

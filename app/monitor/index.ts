@@ -9,6 +9,7 @@ import * as legend from './network/legend.ts';
 import * as map from './network/map.ts';
 import * as places from './network/places.ts';
 import * as reminder from './network/reminder.ts';
+import * as player from './player/player.ts';
 import * as liveScan from './waves/live-scan.ts';
 import * as waveMap from './waves/map.ts';
 import * as popup from './waves/popup.ts';
@@ -18,5 +19,5 @@ import * as tree from './waves/tree.ts';
 export function install(): void {
   for (const part of [currentPlans, data, layers, places, cards, legend, actions, map, reminder])
     part.install();
-  for (const part of [selection, lampAt, waveMap, tree, liveScan, popup]) part.install();
+  for (const part of [selection, lampAt, waveMap, tree, liveScan, player, popup]) part.install();
 }

@@ -6,8 +6,6 @@ import type { Markup } from './markup.ts';
  * with `attempt` or `has` only. Whoever builds one deletes its line here.
  */
 export interface Later {
-  qvRunFromPlan(index: number): void;
-  qvRunStop(): void;
   qvWizState: { open: boolean };
   /** The map of 干线优化, once it exists. */
   configMap: { setView(center: [number, number], zoom: number): unknown } | null;

@@ -1,7 +1,7 @@
 /** The time-space diagram of an arterial, over the map of 绿波监控, running with the clock. */
 import { on } from '../../core/kit/events.ts';
 import { byId, html, setText, show } from '../../core/kit/markup.ts';
-import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
@@ -75,7 +75,7 @@ const operations = {
     const popup = byId('solmonTsdp');
     if (!popup || popup.hidden) return;
     popup.hidden = true;
-    attempt('qvRunStop');
+    qv.qvRunStop();
     qv.solmonLiveStop();
     picked.plan = -1;
     qv.renderSolmonList();

@@ -50,6 +50,7 @@ export const solutionTab = html`<div class="sol-page">
         <div class="qv-qv-side-ops column-tools">
           <button type="button" class="btn small"${on('click', 'openPhaseGridPop')}>各路口相位方案</button>
           <button type="button" class="btn small"${on('click', 'openSchemeListPop')}>方案记录</button>
+          <button type="button" class="btn small" id="qvrSideBtn" title="查看本干线的实时绿波带运行时距图（逐秒推进，各路口状态同步）"${on('click', 'qvOpenQuilvaneRun')}>▶ 绿波实时运行</button>
         </div>
         <div id="qvQvList"></div>
       </div>

@@ -1,0 +1,221 @@
+/** 绿波实时运行: up to four green waves side by side, played with the clock, step by step or faster. */
+import './player.css';
+import { modC } from '../../core/engine/index.ts';
+import { byId, html, put, setText } from '../../core/kit/markup.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
+import { every, type Timer } from '../../core/kit/time.ts';
+import { clamp } from '../../core/model/numbers.ts';
+import { state } from '../../core/work/state.ts';
+import { carDiagram, ON_PAGE } from '../../live/car-diagram.ts';
+import { ROOM } from '../../live/comparison-diagram.ts';
+import { qvRunLines, type RunLine, spanOf } from './run-lines.ts';
+import { cursor, MOST, paneMarkup, paneTitle, type RunPane, runFrame, runList, stateCards } from './view.ts';
+
+const DIALOG = 'qvRunModal';
+const DAY = 86_400;
+const LONGEST_STEP = 1.5;
+
+interface RunState {
+  /** As they were when the player was opened. */
+  lines: RunLine[];
+  sel: number[];
+  panes: RunPane[];
+  speed: number;
+  playing: boolean;
+  /** Seconds on the time axis; at `t0` the clock stood at `clock0`. */
+  t: number;
+  t0: number;
+  clock0: number;
+  wall: number;
+  TOT: number;
+}
+let run: RunState | null = null;
+let timer: Timer | null = null;
+
+function clockText({ clock0, t, t0 }: RunState): string {
+  const second = modC(Math.floor(clock0 + t - t0), DAY);
+  return [second / 3600, (second / 60) % 60, second % 60]
+    .map((part) => String(Math.floor(part)).padStart(2, '0'))
+    .join(':');
+}
+
+function paint(r: RunState): void {
+  const clock = clockText(r);
+  const slider = byId<HTMLInputElement>('qvrSlider');
+  if (slider) {
+    slider.max = String(Math.round(r.TOT));
+    slider.value = String(Math.round(r.t));
+  }
+  setText('qvrT', `t = ${Math.floor(r.t)}s / ${Math.round(r.TOT)}s`);
+  setText('qvrClock', clock);
+  setText('qvrPlay', r.playing ? '⏸ 暂停' : '▶ 继续');
+  for (const button of byId('qvrSpeeds')?.children ?? [])
+    button.classList.toggle('on', (button as HTMLElement).dataset.speed === String(r.speed));
+  r.panes.forEach((pane, k) => {
+    put(byId(`qvrStates${k}`), stateCards(pane, r.t));
+    const svg = byId(`qvrStage${k}`)?.querySelector('svg');
+    if (!svg) return;
+    let group = svg.querySelector(`#qvrCursor${k}`);
+    if (!group) {
+      group = document.createElementNS('http://www.w3.org/2000/svg', 'g');
+      group.id = `qvrCursor${k}`;
+      svg.append(group);
+    }
+    put(group, cursor(pane, r.t, clock, r.panes.length > 1 ? 1.7 : 1.2));
+  });
+}
+
+/** Shows the selected lines anew. */
+function build(r: RunState): void {
+  if (!r.sel.length) r.sel = [0];
+  r.panes = r.sel.map((srcIdx): RunPane => {
+    const e = r.lines[srcIdx];
+    const TOT = spanOf(e.C);
+    return { srcIdx, e, TOT, d: carDiagram(ROOM, e.sol, e.sim.cum, TOT, ON_PAGE, '') };
+  });
+  r.TOT = Math.max(60, ...r.panes.map(({ TOT }) => TOT));
+  if (r.t > r.TOT) r.t = modC(r.t, r.TOT);
+  const panes = byId('qvrPanes');
+  panes?.classList.toggle('multi', r.panes.length > 1);
+  put(panes, html`${r.panes.map(paneMarkup)}`);
+  const [title, about] = paneTitle(r.panes, r.TOT);
+  setText('qvrTitle', title);
+  setText('qvrMeta', about);
+  put(byId('qvrList'), runList(r.lines, r.sel));
+  paint(r);
+}
+
+function align(r: RunState): void {
+  r.clock0 = qv.qvClockSec();
+  r.t = modC(r.clock0, r.TOT);
+  r.t0 = r.t;
+}
+
+function tick(): void {
+  if (!run?.playing) return;
+  const now = performance.now();
+  const step = Math.min(LONGEST_STEP, (now - run.wall) / 1000) * run.speed;
+  run.wall = now;
+  run.t = modC(run.t + step, run.TOT);
+  paint(run);
+}
+
+function choose(sel: number[]): void {
+  if (!run) return;
+  run.sel = sel;
+  build(run);
+}
+
+const operations = {
+  qvRunLines,
+
+  qvOpenQuilvaneRun({ lineId }: { lineId?: string } = {}): void {
+    const lines = qvRunLines();
+    if (!lines.length) {
+      qv.showToast('暂无可运行的干线绿波（需至少 2 个路口并已算出绿波方案）', 'error');
+      return;
+    }
+    const first = lines.findIndex((line) => line.lineId === (lineId ?? qv.qvCurLine().id));
+    run = {
+      ...{ lines, sel: [Math.max(0, first)], panes: [], speed: 1, playing: true },
+      ...{ t: 0, t0: 0, clock0: 0, wall: performance.now(), TOT: 120 },
+    };
+    qv.qvModal(DIALOG, '绿波实时运行 · 各干线绿波带运行时距图', runFrame());
+    byId(DIALOG)?.classList.add('qv-mask-wide');
+    build(run);
+    align(run);
+    paint(run);
+    qv.qvRunStart();
+  },
+
+  /** From a saved plan. */
+  qvRunFromPlan(index: number): void {
+    const plan = state.savedPlans[index];
+    if (!plan) {
+      qv.showToast('方案不存在', 'error');
+      return;
+    }
+    const lines = qvRunLines();
+    const name = (plan.name || '').replace(/ · 方案\d+$/, '');
+    const line =
+      lines.find(({ lineId }) => lineId === plan.lineId) ?? lines.find((e) => name && e.name === name);
+    if (line) qv.qvOpenQuilvaneRun({ lineId: line.lineId });
+    else qv.showToast('该方案对应的干线已不存在或尚未算出绿波方案，请先载入该方案', 'error');
+  },
+
+  qvRunStart(): void {
+    timer?.stop();
+    if (run) run.wall = performance.now();
+    timer = every(200, DIALOG, tick);
+  },
+  qvRunStop(): void {
+    timer?.stop();
+    timer = null;
+  },
+  qvRunPlay(on: boolean): void {
+    if (!run) return;
+    run.playing = on;
+    paint(run);
+    if (on) qv.qvRunStart();
+    else qv.qvRunStop();
+  },
+  qvRunToggle(): void {
+    qv.qvRunPlay(!run?.playing);
+  },
+  qvRunStep(seconds: number): void {
+    if (!run) return;
+    run.t = modC(run.t + seconds, run.TOT);
+    qv.qvRunPlay(false);
+  },
+  qvRunScrub(time: number): void {
+    if (!run) return;
+    run.t = clamp(time || 0, 0, run.TOT);
+    qv.qvRunPlay(false);
+  },
+  qvRunSpeed(factor: number): void {
+    if (!run) return;
+    run.speed = Math.max(0.25, factor || 1);
+    run.wall = performance.now();
+    paint(run);
+  },
+  qvRunLive(): void {
+    if (!run) return;
+    align(run);
+    qv.qvRunPlay(true);
+    qv.showToast('已对齐到当前系统时刻');
+  },
+
+  qvRunSelect(i: number): void {
+    if (run?.lines[i]) choose([i]);
+  },
+  qvRunOnly(i: number): void {
+    if (run?.lines[i]) choose([i]);
+  },
+  /** Adds a line to the comparison or takes it out. */
+  qvRunToggleSel(i: number): void {
+    if (!run) return;
+    const { sel } = run;
+    const has = sel.includes(i);
+    if (has && sel.length === 1) qv.showToast('至少保留一条绿波带', 'error');
+    else if (!has && sel.length >= MOST) qv.showToast(`同屏最多对比 ${MOST} 条绿波带`, 'error');
+    else run.sel = has ? sel.filter((k) => k !== i) : [...sel, i].sort((a, b) => a - b);
+    build(run);
+  },
+  qvRunSelAll(): void {
+    if (!run) return;
+    if (run.lines.length > MOST) qv.showToast(`同屏最多 ${MOST} 条，已取前 ${MOST} 条`);
+    choose(run.lines.slice(0, MOST).map((_, i) => i));
+  },
+  qvRunSelNone(): void {
+    if (run) choose(run.sel.slice(0, 1));
+  },
+};
+type PlayerOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends PlayerOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('qvRunState', () => run);
+}

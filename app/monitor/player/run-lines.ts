@@ -1,0 +1,60 @@
+/** The arterials whose green wave can be played, with what their head cars meet. */
+import { qv } from '../../core/kit/registry.ts';
+import type { Line, Solution } from '../../core/model/line.ts';
+import { num } from '../../core/model/numbers.ts';
+import { recordCity } from '../../core/model/place.ts';
+import { state } from '../../core/work/state.ts';
+import { type PlanRuns, qvBaSim } from '../../live/baseline.ts';
+
+export interface RunLine {
+  lineId: string;
+  name: string;
+  l: Line;
+  sol: Solution;
+  sim: PlanRuns;
+  /** How many plans of it are saved. */
+  saved: number;
+  n: number;
+  dist: number;
+  /** Seconds that the up head car takes, and those of them that it waits. */
+  trip: number;
+  wait: number;
+  kmh: number;
+  bw: { up: number; dn: number };
+  C: number;
+  city: string;
+}
+
+function mean(values: readonly number[]): number {
+  return values.length ? values.reduce((a, b) => a + b, 0) / values.length : 0;
+}
+
+export function qvRunLines(): RunLine[] {
+  const lines: RunLine[] = [];
+  for (const l of state.lines) {
+    const { id, name, intersections, city } = l;
+    const sol = qv.qvLineSolution(l);
+    if (!sol?.ok || sol.rows.length !== intersections.length) continue;
+    const sim = qvBaSim(l, sol);
+    const dist = intersections.reduce((sum, it) => sum + num(it.distance), 0);
+    const kmh = mean(intersections.map((it) => num(it.outSpeed)).filter((speed) => speed > 0)) || 40;
+    const wait = sim.up?.totalWait ?? 0;
+    const { up, down } = qv.qvBaBandW(sol);
+    lines.push({
+      ...{ lineId: id, name: name || `干线${lines.length + 1}`, l, sol, sim, dist, kmh, wait },
+      saved: state.savedPlans.filter((plan) => plan.lineId === id).length,
+      n: intersections.length,
+      trip: sim.up?.end || dist / Math.max(1, kmh / 3.6) + wait,
+      bw: { up, dn: down },
+      C: sol.C || 120,
+      city: city || recordCity(state.city),
+    });
+  }
+  return lines;
+}
+
+/** Seconds that a diagram shows: three cycles, or two long ones. */
+export function spanOf(C: number): number {
+  const three = Math.round(3 * C);
+  return Math.max(60, three <= 420 ? three : Math.round(2 * C));
+}
