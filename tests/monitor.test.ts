@@ -161,3 +161,24 @@ test('the run player plays from the present moment, and compares one to four gre
   expect(await page.locator('#toastMsg').textContent()).toBe('同屏最多对比 4 条绿波带');
   expect([(await chosen()).length, await page.locator('#qvrPanes svg.qv-ba-svg').count()]).toEqual([4, 4]);
 });
+
+test('picking a city ranks its junctions by the live traffic; a failure leaves everything else alone', async ({
+  open,
+}) => {
+  const { page, map } = await open({ map: true });
+  const title = page.locator('#monitorSideTitle');
+  expect(await title.textContent()).toBe('待优化提醒');
+  await page.evaluate(() => qv.onCityChange('上海市'));
+  await expect.poll(() => title.textContent(), { timeout: 10_000 }).toBe('拥堵预警');
+  const rows = page.locator('.jam-row');
+  expect(await rows.count()).toBe(5);
+  await rows.first().click();
+  expect(await page.evaluate(() => qv.monitorMap!.getZoom())).toBe(17);
+
+  await page.route('**/.amap/**', (route) => route.fulfill({ body: 'rubbish' }));
+  await page.getByRole('button', { name: '刷新拥堵' }).click();
+  await page.getByText('实时路况服务连接超时').waitFor();
+  expect([await rows.count(), map !== null]).toEqual([0, true]);
+  await page.evaluate(() => qv.switchTab('monitor'));
+  expect(await title.textContent()).toBe('待优化提醒');
+});

@@ -20,8 +20,6 @@ export interface Later {
   /** Starts the archive wizard, for a new entry or an existing one. */
   archiveNew(): void;
   archiveEditWizard(id: string): void;
-  /** Ranks the junctions of the congestion city anew. */
-  loadCongestionWarning(): void;
   /** Tells the cloud that an interface preference may have changed. */
   qvPrefSync(): void;
   /** False for entries that this user has hidden or may not see. */

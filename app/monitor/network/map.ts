@@ -140,6 +140,7 @@ const operations = {
     places = keepMarkers(map, places, placesOf(plans, spots));
     for (const place of places) qv.qvMonAdd(place.role.group, place);
     qv.renderMonitorLegend(plans, spots);
+    qv.renderCongestionMarkers();
     qv.qvMonitorOverlayBuild(places);
     arrangeLabels(map);
     qv.qvMonLODApply();
@@ -153,7 +154,6 @@ const operations = {
     qv.qvMapFit(map, [...corridors.flatMap(({ points }) => points), ...places.map(({ at }) => at)], {
       ...{ maxZoom: 13, padding: 30, zoom: 13 },
     });
-    attempt('renderOptimizeReminder');
   },
 };
 type MapOperations = typeof operations;

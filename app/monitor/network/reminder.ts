@@ -7,7 +7,7 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
 import { QV_NATION_CITY } from '../../geo/cities.ts';
-import { showSide } from './side-panel.ts';
+import { showSide, sideMode } from './side-panel.ts';
 
 const ENOUGH = 0.4;
 const POOR = 0.2;
@@ -89,5 +89,8 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-  shows(['entry', 'lines', 'plans', 'archive', 'city'], 'congestionList', 'renderOptimizeReminder');
+  shows(['entry', 'city'], 'congestionList', 'renderOptimizeReminder');
+  shows(['lines', 'plans', 'archive'], 'congestionList', () => {
+    if (sideMode() === 'reminder') qv.renderOptimizeReminder();
+  });
 }

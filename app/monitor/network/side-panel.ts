@@ -3,26 +3,20 @@ import { on } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, put, setText } from '../../core/kit/markup.ts';
 import { qv } from '../../core/kit/registry.ts';
 
-interface Mode {
-  title: string;
-  about: string;
-  refresh: string;
-  again: 'renderOptimizeReminder' | 'loadCongestionWarning';
-}
 const MODES = {
   reminder: {
     title: '待优化提醒',
     about: '现状保存方案中需优化的提醒',
     refresh: '刷新提醒',
-    again: 'renderOptimizeReminder',
+    again: on('click', 'renderOptimizeReminder'),
   },
   ranking: {
     title: '拥堵预警',
     about: '按路口实时拥堵程度排名',
     refresh: '刷新拥堵',
-    again: 'loadCongestionWarning',
+    again: on('click', 'loadCongestionWarning', true),
   },
-} as const satisfies Record<string, Mode>;
+};
 export type SideMode = keyof typeof MODES;
 
 export interface SideContent {
@@ -30,8 +24,12 @@ export interface SideContent {
   list: Markup;
 }
 
+let mode: SideMode = 'reminder';
+export const sideMode = (): SideMode => mode;
+
 /** Heading, button, counts and list change together. */
-export function showSide(mode: SideMode, { stats, list }: SideContent): void {
+export function showSide(next: SideMode, { stats, list }: SideContent): void {
+  mode = next;
   const { title, about } = MODES[mode];
   setText('monitorSideTitle', title);
   setText('monitorSideSub', about);
@@ -41,10 +39,10 @@ export function showSide(mode: SideMode, { stats, list }: SideContent): void {
   qv.qvCityLabel();
 }
 
-export function showRefresh(mode: SideMode, busy = false): void {
-  const { refresh, again } = MODES[mode];
+export function showRefresh(of: SideMode, busy = false): void {
+  const { refresh, again } = MODES[of];
   put(
     byId('monitorSideRefresh'),
-    html`<button type="button" class="btn small" id="congestionRefreshBtn"${flag('disabled', busy)}${on('click', again)}>${busy ? '查询中...' : refresh}</button>`,
+    html`<button type="button" class="btn small" id="congestionRefreshBtn"${flag('disabled', busy)}${again}>${busy ? '查询中...' : refresh}</button>`,
   );
 }

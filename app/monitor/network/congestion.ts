@@ -1,0 +1,183 @@
+/** Which junctions of a city's arterials are congested now, from the worst down. */
+import { on } from '../../core/kit/events.ts';
+import { html, type Markup } from '../../core/kit/markup.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
+import { page } from '../../core/work/page.ts';
+import { state } from '../../core/work/state.ts';
+import { sameCity } from '../../geo/cities.ts';
+import type { TrafficError } from '../../shell/map-service.ts';
+import { type CircleMarker, circleMarker, cityMap } from '../../shell/maps.ts';
+import { distToPolyline, statusOf, type TrafficRoad } from '../traffic.ts';
+import { placed } from './data.ts';
+import { type SideContent, showRefresh, showSide, sideMode } from './side-panel.ts';
+
+const NEAR = 300;
+const JAMMED = 3;
+const RED = '#e74c3c';
+
+export interface WatchedJunction {
+  name: string;
+  lat: number;
+  lng: number;
+  lineName: string;
+}
+export interface CongestionEntry extends WatchedJunction {
+  status: number;
+  statusText: string;
+  statusColor: string;
+  /** km/h; 0 when no road tells it. */
+  avgSpeed: number;
+  rank: number;
+}
+
+let congestionData: CongestionEntry[] = [];
+let congestionMarkers: CircleMarker[] = [];
+/** Counts the rankings: an overtaken one writes nothing. */
+let asked = 0;
+
+const speedText = ({ avgSpeed }: CongestionEntry, unit = ' km/h'): string =>
+  avgSpeed ? `${avgSpeed}${unit}` : '—';
+
+/** The worst status and the mean speed of the roads around each junction, worst first. */
+export function rank(
+  junctions: readonly WatchedJunction[],
+  roads: readonly TrafficRoad[],
+): CongestionEntry[] {
+  const entries = junctions.map((junction) => {
+    const near = roads.filter(
+      ({ polyline }) => distToPolyline([junction.lng, junction.lat], polyline) <= NEAR,
+    );
+    const speeds = near.map(({ speed }) => speed).filter((speed) => speed > 0);
+    const status = Math.max(0, ...near.map((road) => road.status));
+    const { text: statusText, color: statusColor } = statusOf(status);
+    const mean = speeds.reduce((a, b) => a + b, 0) / speeds.length;
+    return {
+      ...junction,
+      status,
+      statusText,
+      statusColor,
+      avgSpeed: speeds.length ? Math.round(mean) : 0,
+      rank: 0,
+    };
+  });
+  entries.sort((a, b) => b.status - a.status || a.avgSpeed - b.avgSpeed);
+  return entries.map((entry, i) => ({ ...entry, rank: i + 1 }));
+}
+
+const kind = ({ status }: CongestionEntry): string =>
+  status >= JAMMED ? 'jam' : status === 2 ? 'slow' : status === 1 ? 'free' : '';
+
+function row(entry: CongestionEntry): Markup {
+  const { name, lineName, statusText, status } = entry;
+  const jammed = status >= JAMMED && html` <b class="text-bad">⚠ 预警</b>`;
+  return html`<li><button type="button" class="jam-row ${kind(entry)}"${on('click', 'focusCongestionIntersection', entry.rank)}><i>${entry.rank}</i><b>${name}</b><span class="tag">${statusText}</span><small>所属：${lineName}</small><small>均速 ${speedText(entry)}${jammed}</small></button></li>`;
+}
+
+function panel(): SideContent {
+  const count = (test: (entry: CongestionEntry) => boolean) => congestionData.filter(test).length;
+  const stats = html`<div class="jam-counts"><div class="jam"><b>${count(({ status }) => status >= JAMMED)}</b>拥堵路口</div>
+    <div class="slow"><b>${count(({ status }) => status === 2)}</b>缓行路口</div><div><b>${congestionData.length}</b>监测路口</div></div>`;
+  const list = congestionData.length
+    ? html`<ol class="side-rows">${congestionData.map(row)}</ol>`
+    : html`<p class="empty">暂无拥堵监测数据<br>请选择城市后点击「刷新拥堵」<br>获取该城市路口实时路况</p>`;
+  return { stats, list };
+}
+
+/** The junctions of the city's arterials; null where one of them has no place. */
+function watched(city: string): WatchedJunction[] | null {
+  const lines = state.lines.filter(
+    (line) => line.intersections.length > 1 && sameCity(line.city || city, city),
+  );
+  const junctions = lines.flatMap((line) =>
+    line.intersections.map((it) => {
+      const at = placed(it);
+      const lineName = line.name || `线路${state.lines.indexOf(line) + 1}`;
+      return at && { name: it.name ?? '', lat: at[0], lng: at[1], lineName };
+    }),
+  );
+  return junctions.every((junction) => junction !== null) ? junctions : null;
+}
+
+const operations = {
+  /** Picking a city starts it too: then the panel alone tells how it went. */
+  loadCongestionWarning(byUser = false): void {
+    const city = page.congestionCity;
+    const turn = ++asked;
+    const say = (message: string, kind?: 'error') => byUser && qv.showToast(message, kind);
+    const junctions = watched(city);
+    if (!junctions) {
+      say('线路中存在缺少经纬度的路口，无法匹配路况', 'error');
+      return;
+    }
+    if (!junctions.length) {
+      congestionData = [];
+      qv.renderCongestionMarkers();
+      qv.renderCongestionPanel();
+      say(`「${city}」暂无配置路口的干线，请先在"干线配置"绘制线路`, 'error');
+      return;
+    }
+    if (sideMode() === 'ranking') showRefresh('ranking', true);
+    say(`正在读取「${city}」实时路况...`);
+    qv.gatherTrafficRoads(junctions, (roads, error) => {
+      if (turn !== asked) return;
+      qv.finishCongestion(junctions, roads, error);
+      if (!roads.length) say('实时路况未取到，请看左侧说明', 'error');
+    });
+  },
+
+  finishCongestion(
+    junctions: readonly WatchedJunction[],
+    roads: readonly TrafficRoad[],
+    error: TrafficError | null,
+  ): void {
+    congestionData = roads.length ? rank(junctions, roads) : [];
+    qv.renderCongestionMarkers();
+    if (roads.length) {
+      qv.renderCongestionPanel();
+      return;
+    }
+    showSide('ranking', {
+      stats: panel().stats,
+      list: html`<div class="empty">${qv.qvTrafficErrHtml(qv.qvTrafficErrText(error))}<button type="button" class="text-btn"${on('click', 'loadCongestionWarning', true)}>重新读取</button></div>`,
+    });
+  },
+
+  renderCongestionPanel(): void {
+    showSide('ranking', panel());
+  },
+
+  renderCongestionMarkers(): void {
+    const map = cityMap('monitor');
+    if (!map) return;
+    for (const m of congestionMarkers) m.remove();
+    congestionMarkers = congestionData
+      .filter(({ status }) => status >= JAMMED)
+      .map((entry) => {
+        const look = { radius: 11, color: RED, weight: 3, fillColor: RED, fillOpacity: 0.35 };
+        const text = html`<div class="mon-popup"><b>⚠ ${entry.name}</b><p>拥堵等级：${entry.statusText}</p><p>周边均速：${speedText(entry)}</p><p>所属线路：${entry.lineName}</p></div>`;
+        const m = circleMarker([entry.lat, entry.lng], look).bindPopup(text.text).addTo(map);
+        return m.on('click', () => map.setView([entry.lat, entry.lng], 17));
+      });
+  },
+
+  focusCongestionIntersection(place: number): void {
+    const entry = congestionData.find((e) => e.rank === place);
+    const map = cityMap('monitor');
+    if (!entry || !map) return;
+    map.setView([entry.lat, entry.lng], 17, { animate: false });
+    const same = (a: number, b: number) => Math.abs(a - b) < 1e-6;
+    congestionMarkers
+      .find((m) => same(m.getLatLng().lat, entry.lat) && same(m.getLatLng().lng, entry.lng))
+      ?.openPopup();
+  },
+};
+type CongestionOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends CongestionOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('congestionData', () => congestionData);
+  expose('congestionMarkers', () => congestionMarkers);
+}
