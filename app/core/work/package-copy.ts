@@ -9,7 +9,7 @@ import { seedHash, WORK } from './seed-rules.ts';
 /** The package's hash, and the time of the parts in the database that hold the same; "+" when it holds more. */
 export const MARK = 'qv-work-hash';
 const NO_PACKAGE = 'none';
-/** Stands while a page is open. */
+/** Stands in local storage while a page is open, and as a cookie until the browser ends. */
 const OPEN = 'qv-work-open';
 
 export interface PackageCopy {
@@ -51,12 +51,17 @@ export function isPackageReplaced(): boolean {
 }
 
 /**
- * Whether the database has to be asked before the page begins: the work was too large for a package, or the last page
- * did not end by itself, so that the package may be an old one.
+ * Whether the database has to be asked before the page begins: the work was too large for a package, or the browser
+ * ended while a page was open, so that the package may be an old one.
  */
-export const mustAskFirst = (): boolean => readMark() === NO_PACKAGE || localStorage.getItem(OPEN) !== null;
+export function mustAskFirst(): boolean {
+  const wasKilled = localStorage.getItem(OPEN) !== null && !document.cookie.includes(OPEN);
+  return wasKilled || readMark() === NO_PACKAGE;
+}
 
 export function markOpen(open: boolean): void {
+  // biome-ignore lint/suspicious/noDocumentCookie: the cookie store answers later than the page begins
+  if (open) document.cookie = `${OPEN}=1; SameSite=Strict`;
   try {
     if (open) localStorage.setItem(OPEN, '1');
     else localStorage.removeItem(OPEN);
