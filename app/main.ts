@@ -46,6 +46,7 @@ listen();
 for (const subsystem of [core, geo, cloud, shell, live, arterial, spot, archive, monitor, video, evaluation])
   subsystem.install();
 arterial.wrapOperations();
+// Last, so that it lies outside all guards: a refused call leaves no gap in the history.
 evaluation.wrapOperations();
 hideUnbuiltControls();
 await workAtHand();

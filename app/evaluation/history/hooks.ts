@@ -2,8 +2,8 @@
  * Keeps the plan history of every arterial without the user's help: what an optimisation brings is stored at once, a
  * burst of edits once it has ended.
  */
-import { solvedFrom } from '../../core/engine/index.ts';
-import { define, has, type OpName, qv, tolerate, wrap } from '../../core/kit/registry.ts';
+import { enteredPhases, soundCycle } from '../../core/engine/index.ts';
+import { define, type OpName, qv, tolerate, wrap } from '../../core/kit/registry.ts';
 import { debounce } from '../../core/kit/time.ts';
 import { heed } from '../../core/kit/views.ts';
 import type { Line } from '../../core/model/line.ts';
@@ -61,9 +61,18 @@ interface Request {
 }
 let waiting: Request | null = null;
 
-/** What each line's plan rests on, as seen last. */
+/** What the user has entered of each line, as seen last: solving it changes the rest. */
 const seen = new Map<string, string>();
-const restsOn = (line: Line): string => `${line.commonCycle} ${solvedFrom(line)}`;
+function entered(line: Line): string {
+  const { upDir, upSpeed, downSpeed, intersections } = line;
+  const junctions = intersections.map((it) => [
+    it.distance,
+    it.outSpeed,
+    it.inSpeed,
+    ...enteredPhases(it).flatMap(({ k, time, coord }) => [k, time, coord]),
+  ]);
+  return [soundCycle(line.commonCycle, line), upDir, upSpeed, downSpeed, ...junctions].join();
+}
 
 function storeWaiting(): void {
   const request = waiting;
@@ -87,7 +96,7 @@ const NOTICED = '方案调整';
 /** Whatever has changed a plan, on the list or not: the assistant, another tab, an imported file. */
 function noticeChange(lines: readonly Line[]): void {
   for (const line of lines) {
-    const now = restsOn(line);
+    const now = entered(line);
     const before = seen.get(line.id);
     seen.set(line.id, now);
     if (before !== undefined && before !== now && waiting?.line !== line)
@@ -108,7 +117,7 @@ const operations = {
     if (!snapshot) return null;
     const history = withSnapshot(snapshotsOf(line), snapshot, force);
     line.history = history;
-    seen.set(line.id, restsOn(line));
+    seen.set(line.id, entered(line));
     if (waiting?.line === line && waiting.note === NOTICED) waiting = null;
     return history.includes(snapshot) ? snapshot : null;
   },
@@ -145,7 +154,6 @@ export function install(): void {
 /** Outermost: a call runs the history first, then the guard of the accounts, then the operation itself. */
 export function wrapOperations(): void {
   for (const [name, tag, note, later] of HOOKS) {
-    if (!has(name)) throw new Error(`no operation ${name} to keep a history of`);
     wrap(name, 'history', (next: (...args: never[]) => unknown) => (...args: never[]) => {
       const line = qv.qvCurLine();
       const result = next(...args);

@@ -6,6 +6,7 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
+import { itEffPhases } from '../../core/model/phase-serve.ts';
 import type { SpotSolveResult } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { spotHcm } from '../../spot/solver/delay.ts';
@@ -35,12 +36,14 @@ function phaseTable(title: string, head: readonly string[], rows: (string | numb
   return html`<h4 class="section-title">${title}</h4><table class="table dense"><thead><tr>${head.map(cell('th'))}</tr></thead><tbody>${rows.map((row) => html`<tr>${row.map(cell('td'))}</tr>`)}</tbody></table>`;
 }
 
+/** Those that run: an overlap that the plan has chosen takes the place of the junction's own. */
 function linePhases(it: Intersection, C: number): Markup | false {
-  if (!it.phases.length) return false;
+  const phases = itEffPhases(it);
+  if (!phases.length) return false;
   return phaseTable(
-    `相位方案（${it.phases.length} 个相位）`,
+    `相位方案（${phases.length} 个相位）`,
     ['序', '相位类型', '协调', '相位时间(s)', '绿信比(%)'],
-    it.phases.map((phase, i) => {
+    phases.map((phase, i) => {
       const time = num(phase.time);
       return [
         i + 1,
