@@ -63,17 +63,27 @@ test('a new arterial is laid on the map, named by its crossings, and saved throu
   expect(moved[2]).toBeLessThan(spacing[2]);
   expect((await names(page))[1]).toBe('"我的" <b>路口🚦');
 
-  await page.evaluate(() => qv.qvWizOpen(3));
-  await page.locator('#qvWizBody select').selectOption('西');
-  await page.getByRole('button', { name: '下一步', exact: true }).click();
-  await page.getByRole('button', { name: '下一步', exact: true }).click();
-  await page.getByRole('button', { name: '完成配置' }).click();
-  await expect
-    .poll(() => page.evaluate(() => [qv.state.savedPlans.length, qv.qvCurLine().upDir]))
-    .toEqual([1, '西']);
+  // What is changed after a plan was saved gets a plan of its own, and what isn't gets none.
+  for (const [speed, plans] of [
+    ['40', 1],
+    ['55', 2],
+    ['55', 2],
+  ] as const) {
+    await page.evaluate(() => {
+      qv.switchTab('config');
+      qv.qvWizOpen(3);
+    });
+    await page.locator('#qvWizBody select').selectOption('西');
+    await page.locator('#qvWizBody').getByLabel('上行速度').fill(speed);
+    for (const name of ['下一步', '下一步', '完成配置'])
+      await page.getByRole('button', { name, exact: true }).click();
+    await expect
+      .poll(() => page.evaluate(() => [qv.state.savedPlans.length, qv.qvCurLine().upDir]))
+      .toEqual([plans, '西']);
+  }
   await page.reload();
   expect(await names(page)).toHaveLength(3);
-});
+}, 60_000);
 
 test('a failing or slow naming service costs no name', async ({ open }) => {
   const { page, map } = await open({ map: true });

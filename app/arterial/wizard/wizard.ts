@@ -1,4 +1,5 @@
 /** The floating 配置向导, which leads through configuring an arterial in five steps. */
+import { solvedFrom } from '../../core/engine/index.ts';
 import { byId, put, setField, setText, show } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
@@ -80,9 +81,16 @@ const operations = {
     return (state.__cfgSelLine && qv.lineById(state.__cfgSelLine)) || qv.qvCurLine();
   },
 
-  /** A calculated solution is no plan: every page update makes one, and nothing would be saved at the end. */
+  /**
+   * Whether a plan of the line as it stands is saved. One from before the latest changes is none, nor is a calculated
+   * solution: every page update makes one, and nothing would be saved at the end.
+   */
   qvWizHasPlan(line: Line): boolean {
-    return state.savedPlans.some((plan) => plan.lineId === line.id);
+    const now = solvedFrom(line);
+    return state.savedPlans.some(
+      ({ lineId, upDir, intersections }) =>
+        lineId === line.id && solvedFrom({ ...line, upDir, intersections }) === now,
+    );
   },
 
   qvWizOpen(step: number): void {
