@@ -20,6 +20,17 @@ import * as lanePopup from './timing/lane-popup.ts';
 import * as phasePopup from './timing/phase-popup.ts';
 import * as stages from './timing/stages.ts';
 import * as timingDialog from './timing/timing-dialog.ts';
+import * as confirmStep from './wizard/confirm-step.ts';
+import * as drawingPopups from './wizard/drawing-popups.ts';
+import * as infoStep from './wizard/info-step.ts';
+import * as laneStep from './wizard/lane-step.ts';
+import * as periodStep from './wizard/period-step.ts';
+import * as periodTabs from './wizard/period-tabs.ts';
+import * as wizardPhasePopup from './wizard/phase-popup.ts';
+import * as placeName from './wizard/place-name.ts';
+import * as placeStep from './wizard/place-step.ts';
+import * as storeWizard from './wizard/store-wizard.ts';
+import * as wizard from './wizard/wizard.ts';
 import * as exchangeFiles from './workbook/exchange-files.ts';
 
 export function install(): void {
@@ -28,5 +39,7 @@ export function install(): void {
   // In the order in which they are drawn: the popups stand at parts of the dialog.
   for (const part of [timingDialog, stages, phasePopup, lanePopup]) part.install();
   for (const part of [entryActions, list, evaluationList, exchangeFiles, pick]) part.install();
+  for (const part of [placeName, placeStep, infoStep, laneStep, periodTabs, drawingPopups]) part.install();
+  for (const part of [periodStep, wizardPhasePopup, confirmStep, storeWizard, wizard]) part.install();
   for (const part of [linePush, lineBanner, scheduleIssue, designToLine]) part.install();
 }

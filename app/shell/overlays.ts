@@ -187,14 +187,35 @@ function centerAgain(e: MouseEvent): void {
   if (mask) resetFree(mask);
 }
 
+function uppermost(): HTMLElement | null {
+  const level = (mask: HTMLElement): number => Number(mask.style.zIndex) || 0;
+  return masks()
+    .filter(isOpen)
+    .reduce<HTMLElement | null>((a, b) => (a && level(a) > level(b) ? a : b), null);
+}
+
+const REACHED_BY_TAB =
+  ':is(a[href], button, input, select, textarea, [tabindex]):not(:disabled, [tabindex="-1"])';
+
+/** From the last control of a dialog Tab goes on to its first, not into the page behind it. */
+function goRound(e: KeyboardEvent): void {
+  const at = document.activeElement;
+  const dialog = e.key === 'Tab' && !e.defaultPrevented && uppermost();
+  if (!dialog || !at || !dialog.contains(at)) return;
+  const controls = [...dialog.querySelectorAll<HTMLElement>(REACHED_BY_TAB)].filter((el) =>
+    el.checkVisibility(),
+  );
+  const [first, last] = [controls[0], controls.at(-1)];
+  const ends = e.shiftKey ? [first, panelOf(dialog)] : [last];
+  if (!ends.includes(at as HTMLElement)) return;
+  e.preventDefault();
+  (e.shiftKey ? last : first)?.focus();
+}
+
 /** Escape is the "×" of the uppermost dialog, with whatever that asks first. */
 function closeUppermost(e: KeyboardEvent): void {
   if (e.key !== 'Escape' || e.isComposing || e.defaultPrevented) return;
-  const level = (mask: HTMLElement): number => Number(mask.style.zIndex) || 0;
-  const top = masks()
-    .filter(isOpen)
-    .reduce<HTMLElement | null>((a, b) => (a && level(a) > level(b) ? a : b), null);
-  const close = top?.querySelector<HTMLElement>(CLOSE);
+  const close = uppermost()?.querySelector<HTMLElement>(CLOSE);
   if (!close) return;
   e.preventDefault();
   close.click();
@@ -207,6 +228,7 @@ function start(): void {
   document.addEventListener('dblclick', centerAgain, true);
   document.addEventListener('click', schedule, true);
   document.addEventListener('keydown', closeUppermost);
+  document.addEventListener('keydown', goRound);
   addEventListener('resize', () => tolerate('qvFitOpenOverlays', scan));
   qv.qvLiftOverlays();
   scan();

@@ -88,6 +88,19 @@ function dropChanges(): void {
 /** Each line as last saved: its signature, and a copy to go back to. */
 const __lineBaseSig = new Map<string, { sig: string; copy: Omit<Line, 'history'> }>();
 
+/** What is to happen once the tab has been entered, while that is being tried. */
+let arrival: (() => void) | undefined;
+
+/** Enters a tab and goes on there, after the question about unsaved work if there is one; not when the user stays. */
+export function switchTabThen(tab: string, next: () => void): void {
+  arrival = next;
+  try {
+    if (qv.switchTab(tab)) next();
+  } finally {
+    arrival = undefined;
+  }
+}
+
 /** Puts a line back as it was last saved. Its plan history goes on. */
 function restoreLine(line: Line): void {
   const base = __lineBaseSig.get(line.id);
@@ -227,10 +240,11 @@ const operations = {
   qvTabGuard(tab: string): boolean {
     const current = document.querySelector<HTMLElement>('.tab-btn.active')?.dataset.tab;
     if (__qvTabAllow || current !== 'spot' || tab === 'spot' || !qv.qvSpotDirty()) return false;
+    const next = arrival;
     const leave = (): void => {
       __qvTabAllow = true;
       try {
-        qv.switchTab(tab);
+        if (qv.switchTab(tab)) next?.();
       } finally {
         __qvTabAllow = false;
       }

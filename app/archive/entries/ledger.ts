@@ -71,17 +71,22 @@ function mayReplace(name: string, loss: string, scheme?: TimingScheme): boolean 
   return !questions.length || confirm(questions.join('\n\n'));
 }
 
-/** The arterials' junctions take a new name with the entry. Others that merely bear the same name keep it. */
-function renameJunctions(opened: ReturnType<typeof openedAs>, name: string): void {
-  const renamed = state.lines.filter((line) => {
+/**
+ * The arterials' junctions take a new name with the entry; tells how many. Others that merely bear the same name keep
+ * it.
+ */
+export function renameJunctions(opened: ReturnType<typeof openedAs>, name: string): number {
+  let count = 0;
+  for (const line of state.lines) {
     const junctions = line.intersections.filter((it) => isSameJunction(it, opened));
-    if (!junctions.length) return false;
+    if (!junctions.length) continue;
     const saved = !qv.qvLineDirty(line);
     for (const it of junctions) it.name = name;
     if (saved) qv.qvLineMarkSaved(line);
-    return true;
-  });
-  if (renamed.length) changed('line', 'lines');
+    count += junctions.length;
+  }
+  if (count) changed('line', 'lines');
+  return count;
 }
 
 /**

@@ -14,12 +14,9 @@ export interface Later {
   aiCurModel: string | null;
   AI_KNOWLEDGE_BASE: string;
   addMonitorAiMessage(role: 'ai' | 'user', message: Markup): void;
-  /** Opens an entry in the archive wizard. */
-  spotGotoArchiveEdit(id: string): void;
+  /** Asks for the key of the map service, and goes on when there is one. */
+  qvAmapKeyOpen(then: () => void): void;
   qvArchReadOnly(entry: ArchiveEntry): boolean;
-  /** Starts the archive wizard, for a new entry or an existing one. */
-  archiveNew(): void;
-  archiveEditWizard(id: string): void;
   /** Tells the cloud that an interface preference may have changed. */
   qvPrefSync(): void;
   /** False for entries that this user has hidden or may not see. */
@@ -46,7 +43,4 @@ export interface Later {
     shared(): { kind: string }[];
   };
   qvSharedOpen(): void;
-  archiveGotoNew(): void;
-  /** Opens the archive entry of the open design in the archive wizard. */
-  spotGotoArchiveEditCur(): void;
 }

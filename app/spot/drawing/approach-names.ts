@@ -66,9 +66,9 @@ function place(text: string, approach: Approach): Placed {
     : { lines, x: 12, y: 279 - LINE * (lines.length - 1), anchor: 'start' };
 }
 
-export function roadName({ palette }: Drawing, approach: Approach): Markup {
+export function roadName({ palette, options }: Drawing, approach: Approach): Markup {
   const { lines, x, y, anchor } = place(approach.name || approach.label, approach);
-  return html`<g text-anchor="${anchor}" font-size="${SIZE}" font-weight="600" fill="${palette.label}" stroke="${palette.labelHalo}" stroke-width="3" paint-order="stroke"${on('click', 'qvNameClick', approach.ref, x, y)}><title>点击修改道路名称</title>${lines.map(
+  return html`<g text-anchor="${anchor}" font-size="${SIZE}" font-weight="600" fill="${palette.label}" stroke="${palette.labelHalo}" stroke-width="3" paint-order="stroke"${on('click', (options.nameFn ?? 'qvNameClick') as 'qvNameClick', approach.ref, x, y)}><title>点击修改道路名称</title>${lines.map(
     (line, i) => html`<text x="${x}" y="${y + LINE * i}">${line}</text>`,
   )}</g>`;
 }

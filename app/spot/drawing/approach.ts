@@ -21,6 +21,8 @@ export interface SpotDiagramOptions {
   clickFn?: OpName;
   /** Operation that the add-lane button calls with the approach. */
   addFn?: OpName;
+  /** Operation that a click on a name calls with the approach, or `J` for the junction's, and its place. */
+  nameFn?: OpName;
   /** Colours the lanes by their flow. */
   flowMode?: boolean;
   laneMap?: Record<ArmRef, (SpotLaneMark | undefined)[]>;

@@ -77,13 +77,13 @@ function markings(drawing: Drawing, approach: Approach): Markup {
   }</g>`;
 }
 
-function junctionName({ s, palette }: Drawing): Markup | false {
+function junctionName({ s, palette, options }: Drawing): Markup | false {
   const chars = [...(s.name ?? '').trim()];
   if (!chars.length) return false;
   const half = Math.ceil(chars.length / 2);
   const lines = chars.length > 8 ? [chars.slice(0, half), chars.slice(half)] : [chars];
   const top = lines.length > 1 ? 281 : 285;
-  return html`<g class="sp-center-name" text-anchor="middle" font-size="13" font-weight="700" fill="${palette.centerText}" stroke="${palette.juncFill}" stroke-width="3" paint-order="stroke"${on('click', 'qvNameClick', 'J', 280, 280)}><title>点击修改路口名称</title>${lines.map(
+  return html`<g class="sp-center-name" text-anchor="middle" font-size="13" font-weight="700" fill="${palette.centerText}" stroke="${palette.juncFill}" stroke-width="3" paint-order="stroke"${on('click', (options.nameFn ?? 'qvNameClick') as 'qvNameClick', 'J', 280, 280)}><title>点击修改路口名称</title>${lines.map(
     (line, i) => html`<text x="280" y="${top + 14 * i}">${line.slice(0, 10).join('')}</text>`,
   )}</g>`;
 }

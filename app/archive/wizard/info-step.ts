@@ -1,0 +1,132 @@
+/** The second step: the junction's name, where it belongs, who controls it, and its shape. */
+import { on, value } from '../../core/kit/events.ts';
+import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
+import { define, qv } from '../../core/kit/registry.ts';
+import type { SpotShape } from '../../core/model/spot.ts';
+import { state } from '../../core/work/state.ts';
+import { qvFmtLL } from '../../spot/design/positions.ts';
+import { spotArmsOf } from '../../spot/solver/design.ts';
+import { nameApproaches } from '../../spot/solver/road-names.ts';
+import { CONTROL_MODES } from '../entries/entry-facts.ts';
+import { isForeign } from '../entries/own-entries.ts';
+import { ARCH_PROVS, ARCH_TYPE_LABEL, archProvCore } from '../entries/regions.ts';
+import { editWizard, openWizard } from './open-wizard.ts';
+import { hintLine } from './place-step.ts';
+import { type ArchWizInfo, type ArchWizState, lanesOf } from './wizard-state.ts';
+
+const NONE = '未分配';
+const TAKEN = 'awTakenModal';
+
+/** The choices, with the present one among them whatever it is. */
+function select(
+  id: string,
+  key: keyof ArchWizInfo,
+  chosen: string,
+  options: readonly (readonly [string, string])[],
+): Markup {
+  const all =
+    options.some(([option]) => option === chosen) || !chosen
+      ? options
+      : [...options, [chosen, chosen] as const];
+  return html`<select id="${id}"${on('change', 'archWizInfoSet', key, value)}>${all.map(
+    ([option, label]) =>
+      html`<option value="${option}"${flag('selected', option === chosen)}>${label}</option>`,
+  )}</select>`;
+}
+const plain = (options: readonly string[]): [string, string][] => options.map((option) => [option, option]);
+
+/** The province as the list has it: long and short names are the same one. */
+function provinceOption(prov: string): string {
+  return ARCH_PROVS.find((p) => archProvCore(p) === archProvCore(prov)) || prov || NONE;
+}
+
+export function infoStep(w: ArchWizState): Markup {
+  const place = w.lat !== null && w.lng !== null && qvFmtLL(w.lat, w.lng);
+  return html`<div class="aw-info">
+    <label for="awName">路口名称 <b class="text-bad">*</b></label>
+    <div class="aw-name"><input type="text" id="awName" value="${w.name}" required placeholder="如：解放路与北京北路（必填）"${on('input', 'archWizNameInput', value)}${on('enterkey', 'archWizInfoNext')}>
+      <button type="button" class="btn" title="按当前定位重新识别路名"${on('click', 'archWizRegeoNow')}>↻ 取路名</button>${hintLine(w, 'awGeoHint')}</div>
+    <label for="awGroup">分　组</label>${select('awGroup', 'group', w.group, plain(['组织资源', '自定义分组']))}
+    <label for="awLL">定　位</label><input type="text" id="awLL" readonly value="${place || '未定位'}">
+    <label for="awProv">所属省</label>${select('awProv', 'prov', provinceOption(w.prov), plain([...ARCH_PROVS, NONE]))}
+    <label for="awCity">城　市</label><input type="text" id="awCity" value="${w.city}" placeholder="如：南昌市"${on('change', 'archWizInfoSet', 'city', value)}>
+    <label for="awCtrl">控制方式</label>${select('awCtrl', 'ctrl', w.ctrl, plain(CONTROL_MODES))}
+    <label for="awType">路口类型</label>${select('awType', 'type', w.type, Object.entries(ARCH_TYPE_LABEL))}
+  </div>`;
+}
+
+/** Gives the design the approaches of the chosen shape. Those that the user has worked on stay. */
+function takeShape(w: ArchWizState): void {
+  const { design, type } = w;
+  const reshaped = design.type !== type;
+  design.type = type;
+  design.name = w.name;
+  if (type === 'custom') design.carms ??= [];
+  else if (reshaped)
+    for (const dir of spotArmsOf(type))
+      if (!w.lanesEdited || !design.arms[dir]) {
+        design.arms[dir] = qv.spotWizMakeArm(dir, 3, 800);
+        for (const { id } of w.periods)
+          w.periodFlows[id] = { ...w.periodFlows[id], ...{ [dir]: lanesOf(design)[dir] } };
+      }
+  if (!w.editId) nameApproaches(design, null);
+}
+
+const operations = {
+  archWizInfoSet(key: keyof ArchWizInfo, text: string): void {
+    editWizard((w) => Object.assign(w, { [key]: key === 'type' ? (text as SpotShape) : text.trim() }));
+  },
+
+  archWizInfoNext(): void {
+    const w = openWizard();
+    if (!w) return;
+    w.name = w.name.trim();
+    if (!w.name) {
+      const field = byId<HTMLInputElement>('awName');
+      if (field) field.ariaInvalid = 'true';
+      field?.focus();
+      qv.showToast('请先填写「路口名称」（必填项）', 'error');
+      return;
+    }
+    const taken =
+      !w.editId &&
+      w.replaces !== w.name &&
+      state.spotLedger.some((e) => e.name.trim() === w.name && !isForeign(e));
+    if (!taken) {
+      qv.archWizInfoGo();
+      return;
+    }
+    qv.qvModal(
+      TAKEN,
+      '已有同名路口档案',
+      html`<p>路口档案中已有「${w.name}」。继续新建会用新的车道、流量和时段替换它。</p>
+        <div class="dialog-foot"><button type="button" class="btn"${on('click', 'archWizTaken', false)}>返回修改名称</button>
+        <button type="button" class="btn danger"${on('click', 'archWizTaken', true)}>替换已有档案</button></div>`,
+    );
+  },
+
+  archWizTaken(replace: boolean): void {
+    qv.qvCloseModal(TAKEN);
+    const w = openWizard();
+    if (!w) return;
+    if (replace) {
+      w.replaces = w.name;
+      qv.archWizInfoGo();
+    } else byId<HTMLInputElement>('awName')?.select();
+  },
+
+  archWizInfoGo(): void {
+    const w = openWizard();
+    if (!w) return;
+    takeShape(w);
+    qv.archWizStep(3);
+  },
+};
+type InfoStepOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends InfoStepOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

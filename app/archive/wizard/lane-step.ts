@@ -1,0 +1,214 @@
+/** The third step: approaches and lanes, with the flows of each period, as a list and on the junction's drawing. */
+import { checked, on, value } from '../../core/kit/events.ts';
+import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
+import { define, qv, tolerate } from '../../core/kit/registry.ts';
+import { num } from '../../core/model/numbers.ts';
+import type { ArmRef, LaneType, SpotLane } from '../../core/model/spot.ts';
+import { flowColour } from '../../spot/drawing/lane-colours.ts';
+import {
+  defaultSatFlow,
+  SPOT_LANE_TYPES,
+  SPOT_WA_LEFT,
+  SPOT_WA_STRAIGHT,
+  spotArmLabel,
+  spotArmRef,
+  spotLaneName,
+} from '../../spot/solver/design.ts';
+import { archPeriodArmList } from '../periods/approaches.ts';
+import { editWizard, openWizard } from './open-wizard.ts';
+import { periodTabs } from './period-tabs.ts';
+import {
+  armTotal,
+  currentPeriod,
+  designIn,
+  inEveryPeriod,
+  laneCount,
+  laneFlows,
+  withoutApproach,
+} from './wizard-periods.ts';
+import { type ArchWizState, lanesOf } from './wizard-state.ts';
+
+const LEAST = 300;
+const USUAL = 1550;
+export type LaneField = 't' | 'q' | 'sat' | 'wa';
+
+/** The controls of a lane, for the list and for its popup. */
+export function laneControls(
+  w: ArchWizState,
+  ref: ArmRef,
+  i: number,
+  lane: SpotLane,
+): Record<LaneField, Markup> {
+  const name = `${spotArmLabel(w.design, ref)}第${i + 1}车道`;
+  const sat = Math.round(num(lane.sat)) || defaultSatFlow(w.design);
+  return {
+    t: html`<select class="small" aria-label="${name}类型"${on('change', 'archWizLaneSet', ref, i, 't', value)}>${SPOT_LANE_TYPES.map(
+      ([key, label]) => html`<option value="${key}"${flag('selected', key === lane.t)}>${label}</option>`,
+    )}</select>`,
+    q: html`<input type="number" class="small" min="0" step="10" aria-label="${name}流量" value="${Math.round(laneFlows(w, w.curPeriod, ref)[i])}"${on('change', 'archWizLaneSet', ref, i, 'q', value)}>`,
+    sat: html`<input type="number" class="small" min="${LEAST}" step="50" aria-label="${name}饱和流量" value="${sat}"${on('change', 'archWizLaneSet', ref, i, 'sat', value)}>`,
+    wa: html`<input type="checkbox" aria-label="${name}待行区"${flag('checked', lane.wa)}${on('change', 'archWizLaneSet', ref, i, 'wa', checked)}>`,
+  };
+}
+
+function approach(w: ArchWizState, ref: ArmRef, lanes: readonly SpotLane[]): Markup {
+  const label = spotArmLabel(w.design, ref);
+  return html`<section data-key="arm-${ref}"><header><b>${label}</b>${
+    w.type === 'custom' &&
+    html`<button type="button" class="btn tiny text danger" aria-label="删除进口 ${label}"${on('click', 'archWizArmDel', ref)}>删除进口</button>`
+  }<span>Σ <b>${Math.round(armTotal(w, w.curPeriod, ref))}</b> pcu/h</span></header>
+    ${lanes.map((lane, i) => {
+      const { t, q, sat, wa } = laneControls(w, ref, i, lane);
+      return html`<div class="aw-lane">${t}${q}<span class="unit">pcu/h</span><label>饱和流量${sat}</label><label class="check">${wa}待行区</label>
+        <button type="button" class="btn tiny quiet icon-only" title="删除该车道" aria-label="删除${label}第${i + 1}车道"${on('click', 'archWizLaneDel', ref, i)}>×</button></div>`;
+    })}
+    <button type="button" class="btn tiny text" aria-label="${label}添加车道"${on('click', 'archWizLaneAdd', ref)}>＋ 添加车道</button></section>`;
+}
+
+const newApproach = html`<div class="aw-new-arm"><input type="text" id="awNewArmName" class="small" placeholder="进口名称" aria-label="进口名称">
+  <input type="number" id="awNewArmAng" class="small" placeholder="角度" aria-label="角度" value="0">
+  <input type="number" id="awNewArmLanes" class="small" min="1" max="8" aria-label="车道数" value="3">
+  <button type="button" class="btn small secondary"${on('click', 'archWizArmAdd')}>＋ 添加进口</button></div>`;
+
+export function laneStep(w: ArchWizState): Markup {
+  const approaches = archPeriodArmList(w.design);
+  const custom = w.type === 'custom';
+  return html`<div class="aw-lanes"><section><h4 class="section-title">${custom ? '自定义路口模板' : '路口渠化图 · 点击车道编辑'}</h4>
+      <div data-live="awDiag"><svg id="awDiag" viewBox="0 0 560 560"></svg></div></section>
+    <section><h4 id="awLaneSec" class="section-title">车道属性与流量 · 当前时段「${currentPeriod(w).name}」</h4>
+      ${periodTabs(w)}
+      <div id="awLaneBox">${custom && newApproach}${
+        custom &&
+        !approaches.length &&
+        html`<p class="hint">暂无进口，请点击上方「＋ 添加进口」（角度：0=正北，顺时针）。</p>`
+      }${approaches.map(({ ref, arm }) => approach(w, ref, arm.lanes))}</div></section></div>`;
+}
+
+/** Puts a lane into the approach, with its flow in every period. */
+function insertLane(w: ArchWizState, ref: ArmRef): void {
+  const lanes = spotArmRef(w.design, ref)?.lanes;
+  if (!lanes) return;
+  inEveryPeriod(w, ref, (flows) => [...flows, 200]);
+  lanes.push({ t: 'straight', q: 200, taper: 0 });
+}
+
+const operations = {
+  /** Draws the lanes with the flows of the current period. */
+  archWizDrawDiag(): void {
+    const w = openWizard();
+    if (!w) return;
+    const s = designIn(w, w.curPeriod);
+    const marks = archPeriodArmList(s).map(({ ref, arm }) => {
+      const label = spotArmLabel(s, ref);
+      const lanes = arm.lanes.map(({ t, q, sat }) => ({
+        txt: String(Math.round(q)),
+        col: flowColour(q),
+        tip: `${label} · ${spotLaneName(t)} · ${Math.round(q)} pcu/h · 饱和流量 ${Math.round(num(sat)) || USUAL}（点击编辑车道）`,
+      }));
+      return [ref, lanes];
+    });
+    tolerate('awDiag', () =>
+      qv.renderSpotDiagram({ s }, 'awDiag', {
+        flowMode: true,
+        laneMap: Object.fromEntries(marks),
+        clickFn: 'archWizLanePopOpen',
+        addFn: 'archWizLaneAdd',
+        nameFn: 'archWizNameOpen',
+      }),
+    );
+  },
+
+  archWizLaneSet(ref: ArmRef, i: number, field: LaneField, entered: string | boolean): void {
+    editWizard((w) => {
+      const lane = spotArmRef(w.design, ref)?.lanes[i];
+      if (!lane) return;
+      w.lanesEdited = true;
+      if (field === 't') {
+        lane.t = entered as LaneType;
+        if (![...SPOT_WA_LEFT, ...SPOT_WA_STRAIGHT].includes(lane.t)) lane.wa = false;
+      } else if (field === 'wa') lane.wa = !!entered;
+      else if (field === 'sat') lane.sat = Math.max(LEAST, Math.round(num(entered)) || USUAL);
+      else {
+        const flows = laneFlows(w, w.curPeriod, ref).with(i, Math.max(0, Math.round(num(entered))));
+        w.periodFlows[w.curPeriod] = { ...w.periodFlows[w.curPeriod], [ref]: flows };
+      }
+    });
+  },
+
+  archWizLaneAdd(ref: ArmRef): void {
+    editWizard((w) => {
+      w.lanesEdited = true;
+      insertLane(w, ref);
+    });
+  },
+
+  archWizLaneDel(ref: ArmRef, i: number): void {
+    editWizard((w) => {
+      const arm = spotArmRef(w.design, ref);
+      if (!arm?.lanes[i]) return;
+      if (arm.lanes.length < 2) {
+        qv.showToast('每个进口至少保留一条车道', 'error');
+        return;
+      }
+      w.lanesEdited = true;
+      inEveryPeriod(w, ref, (flows) => flows.toSpliced(i, 1));
+      arm.lanes.splice(i, 1);
+    });
+  },
+
+  archWizArmAdd(): void {
+    const typed = (id: string) => byId<HTMLInputElement>(id)?.value ?? '';
+    editWizard((w) => {
+      w.design.carms ??= [];
+      const arms = w.design.carms;
+      const count = laneCount(typed('awNewArmLanes'));
+      const kind = (i: number): LaneType =>
+        i === 0 ? 'left' : count > 2 && i === count - 1 ? 'right' : 'straight';
+      const lanes = Array.from({ length: count }, (_, i): SpotLane => ({ t: kind(i), q: 200, taper: 0 }));
+      const name = typed('awNewArmName').trim() || `进口${arms.length + 1}`;
+      arms.push({ name, nameAuto: false, ang: num(typed('awNewArmAng')), crossLen: 20, lanes });
+      w.lanesEdited = true;
+      const ref = `c${arms.length - 1}`;
+      for (const { id } of w.periods)
+        w.periodFlows[id] = { ...w.periodFlows[id], [ref]: lanesOf(w.design)[ref] };
+    });
+    const name = byId<HTMLInputElement>('awNewArmName');
+    if (name) name.value = '';
+  },
+
+  /** The approaches behind it take its number, and their flows go along. */
+  archWizArmDel(ref: ArmRef): void {
+    editWizard((w) => {
+      const gone = Number(ref.slice(1));
+      if (!w.design.carms?.[gone]) return;
+      for (const p of w.periods) {
+        w.periodFlows[p.id] = withoutApproach(w.periodFlows[p.id], gone);
+        if (p.origin) {
+          p.origin.flow = withoutApproach(p.origin.flow, gone);
+          p.origin.lanes = withoutApproach(p.origin.lanes, gone);
+        }
+      }
+      w.design.carms.splice(gone, 1);
+      w.before?.design.carms?.splice(gone, 1);
+      w.shrunk = true;
+    });
+  },
+
+  archWizLaneNext(): void {
+    const w = openWizard();
+    if (!w) return;
+    const approaches = archPeriodArmList(w.design);
+    if (!approaches.length) qv.showToast('请先添加进口后再生成流量图', 'error');
+    else if (!approaches.some(({ ref }) => armTotal(w, w.curPeriod, ref) > 0))
+      qv.showToast('请至少录入一个车道的流量', 'error');
+    else qv.archWizStep(4);
+  },
+};
+type LaneStepOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends LaneStepOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

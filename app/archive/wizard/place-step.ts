@@ -1,0 +1,109 @@
+/** The first step: where the junction lies. */
+import { on } from '../../core/kit/events.ts';
+import { byId, html, type Markup } from '../../core/kit/markup.ts';
+import { define, qv, tolerate } from '../../core/kit/registry.ts';
+import type { LatLng } from '../../core/model/place.ts';
+import { createMap, divIcon, type LeafletMap, type Marker, marker } from '../../shell/maps.ts';
+import { qvHasLL } from '../../spot/design/positions.ts';
+import { PIN } from '../../spot/home/new-junction-pick.ts';
+import { editWizard, openWizard } from './open-wizard.ts';
+import type { ArchWizState } from './wizard-state.ts';
+
+let __archWizMap: LeafletMap | null = null;
+let __archWizMarker: Marker | null = null;
+
+const field = (id: 'awLat' | 'awLng', label: string, value: number | null): Markup =>
+  html`<input type="text" inputmode="decimal" id="${id}" aria-label="${label}" placeholder="${label}" value="${value?.toFixed(6)}"${on('change', 'archWizLocEdit')}>`;
+
+export const hintLine = ({ hint }: ArchWizState, id: string): Markup =>
+  html`<p id="${id}" class="hint aw-hint ${hint?.look}" role="status">${hint?.text}</p>`;
+
+export function placeStep(w: ArchWizState): Markup {
+  return html`<div id="archWizMap" data-live="archWizMap"></div>
+    <div class="aw-place"><span>当前定位</span>${field('awLat', '纬度', w.lat)}${field('awLng', '经度', w.lng)}</div>
+    ${hintLine(w, 'awGeoLine')}`;
+}
+
+/** What stands in the two fields. Empty or unreadable ones give no place. */
+function typedPlace(): LatLng | null {
+  const [lat, lng] = ['awLat', 'awLng'].map((id) => {
+    const text = byId<HTMLInputElement>(id)?.value.trim();
+    return text ? Number(text) : Number.NaN;
+  });
+  return qvHasLL(lat, lng) && !Number.isNaN(lat + lng) ? [lat, lng] : null;
+}
+
+const operations = {
+  archWizMapInit(): void {
+    const box = byId('archWizMap');
+    const w = openWizard();
+    if (!box || !w) return;
+    qv.archWizMapCleanup();
+    const { lat, lng } = qv.qvCurrentLL() ?? { lat: qv.qvMapCenter()[0], lng: qv.qvMapCenter()[1] };
+    const place: LatLng = w.lat !== null && w.lng !== null ? [w.lat, w.lng] : [lat, lng];
+    tolerate('archWizMapInit', () => {
+      const map = createMap(box, { center: place, zoom: 16, maxZoom: 18 });
+      const pin = divIcon({
+        className: 'pick-pin',
+        html: PIN.text,
+        iconSize: [30, 40],
+        iconAnchor: [15, 38],
+      });
+      const mark = marker(place, { draggable: true, autoPan: true, icon: pin, title: '路口位置' }).addTo(map);
+      const sync = () => qv.archWizPickSync(mark.getLatLng().lat, mark.getLatLng().lng);
+      mark.on('dragend', sync);
+      map.on('click', ({ latlng }) => {
+        mark.setLatLng(latlng);
+        sync();
+      });
+      [__archWizMap, __archWizMarker] = [map, mark];
+    });
+    qv.archWizPickSync(...place);
+  },
+
+  archWizMapCleanup(): void {
+    __archWizMap?.remove();
+    __archWizMap = null;
+    __archWizMarker = null;
+  },
+
+  archWizPickSync(lat: number, lng: number): void {
+    editWizard((w) => {
+      [w.lat, w.lng] = [Number(lat.toFixed(6)), Number(lng.toFixed(6))];
+    });
+    qv.archWizRegeo();
+  },
+
+  archWizLocEdit(): void {
+    const place = typedPlace();
+    const w = openWizard();
+    if (!w) return;
+    [w.lat, w.lng] = place ?? [null, null];
+    if (!place) {
+      w.geoSeq++;
+      w.hint = { look: 'warn', text: html`经纬度不完整或超出范围，该路口将没有定位` };
+      // What was typed stays, so that it can be put right.
+      const line = byId('awGeoLine');
+      if (line) line.textContent = w.hint.text.text;
+      return;
+    }
+    __archWizMarker?.setLatLng(place);
+    __archWizMap?.panTo(place);
+    qv.archWizRegeo();
+  },
+
+  archWizLocConfirm(): void {
+    const w = openWizard();
+    if (!w) return;
+    [w.lat, w.lng] = typedPlace() ?? [null, null];
+    qv.archWizStep(2);
+  },
+};
+type PlaceStepOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends PlaceStepOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

@@ -1,0 +1,151 @@
+/** The end of the wizard: its junction goes into the archive, and what is open elsewhere follows. */
+
+import { localDateTime } from '../../core/kit/local-time.ts';
+import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { optimisePeriod, page } from '../../core/work/page.ts';
+import { state } from '../../core/work/state.ts';
+import { allowed } from '../../shell/rights.ts';
+import { amendDesign, openedAs } from '../../shell/unsaved.ts';
+import { spotHcm } from '../../spot/solver/delay.ts';
+import { spotSolveOf } from '../../spot/solver/solver.ts';
+import { renameJunctions } from '../entries/ledger.ts';
+import { phasesOfPeriod } from '../scheme-panel/scheme-design.ts';
+import { qvSyncPeriodsToSchemes } from '../schemes/period-schemes.ts';
+import { cycleOfResult } from '../sync/period-write-back.ts';
+import { isSameJunction } from '../sync/same-junction.ts';
+import { openWizard } from './open-wizard.ts';
+import { currentPeriod, designIn, solvePeriod } from './wizard-periods.ts';
+import { designChanged, freeName, planOf, writeInfo, writePeriods } from './wizard-save.ts';
+import type { ArchWizState } from './wizard-state.ts';
+
+/** Periods, flows and schemes of an entry, as the wizard has them. */
+function writeDay(entry: ArchiveEntry, w: ArchWizState): void {
+  writePeriods(entry, w);
+  qvSyncPeriodsToSchemes(entry);
+  if (!entry.schemes?.length) qv.qvEnsureAllDayScheme(entry, true);
+}
+
+/** The design as a new entry keeps it: with the flows of a period that can be timed, the current one if possible. */
+function newDesign(w: ArchWizState): NonNullable<typeof state.spot> {
+  const timed = [currentPeriod(w), ...w.periods].find((p) => {
+    const res = solvePeriod(w, p);
+    return res && !res.noCalc && res.phases.length;
+  });
+  const own = w.periods.map(phasesOfPeriod).find(Boolean);
+  return {
+    ...designIn(w, timed?.id ?? w.curPeriod),
+    ...{ name: w.name, lat: w.lat, lng: w.lng, sub: w.city, schemes: [] },
+    ...(own && { __archCustomPhases: own }),
+    // An entry that the user has agreed to replace counts as the one that was opened.
+    __savedSig: w.replaces === w.name ? JSON.stringify({ name: w.name }) : '',
+  };
+}
+
+/** Saves as the design page does. Work that is open there and not saved yet stays open. */
+function makeEntry(w: ArchWizState): ArchiveEntry | null {
+  const unsaved = qv.qvSpotDirty();
+  const former = state.spot;
+  const { __qvOptFromPeriod: period, __qvOptFromLedgerId: id, __qvOptFromLedgerName: owner } = page;
+  const restore = () => {
+    state.spot = former;
+    optimisePeriod(period, id, owner);
+    qv.renderSpot();
+  };
+  let entry: ArchiveEntry | null | undefined;
+  try {
+    optimisePeriod();
+    state.spot = newDesign(w);
+    qv.renderSpot();
+    entry = qv.spotLedgerSave();
+    if (entry) {
+      Object.assign(entry, { lat: w.lat, lng: w.lng });
+      Object.assign(entry.plan!, { lat: w.lat, lng: w.lng });
+      writeInfo(entry, w);
+      // A plan for the whole day would hide those of the periods.
+      entry.schemes = entry.schemes?.filter(({ source }) => source === 'arterial');
+      writeDay(entry, w);
+      if (!unsaved) qv.spotLedgerApplyToSpot(entry);
+    }
+  } finally {
+    if (unsaved || !entry) restore();
+  }
+  return entry ?? null;
+}
+
+/** Tells in how many places arterials have taken the change over. */
+function updateEntry(entry: ArchiveEntry, w: ArchWizState): number {
+  const before = { name: entry.name, lat: entry.lat, lng: entry.lng };
+  const plan = planOf(w);
+  const timed = designChanged(w, plan);
+  const day = JSON.stringify([entry.periods, entry.periodFlow]);
+  writeInfo(entry, w);
+  if (w.lat !== null && w.lng !== null) Object.assign(entry, { lat: w.lat, lng: w.lng });
+  const { name, lat, lng, sub } = entry;
+  entry.plan = { ...(timed || !entry.plan ? plan : entry.plan), name, lat, lng, sub };
+  let lines = 0;
+  if (timed) {
+    const res = spotSolveOf({ ...entry.plan });
+    const { delay, los } = spotHcm(res);
+    Object.assign(entry, { C: cycleOfResult(res), delay: delay ?? 0, los });
+    lines = qv.qvSpotPhasesToLineByName(before.name, res.phases, entry.plan);
+  }
+  entry.planSig = qv.qvSpotSigOf(entry.plan);
+  writeDay(entry, w);
+  if (timed || day !== JSON.stringify([entry.periods, entry.periodFlow])) entry.savedAt = localDateTime();
+  return lines + (before.name.trim() === name ? 0 : renameJunctions(before, name));
+}
+
+/** The open design is that of the entry as it was: it follows, but what was not saved there stays. */
+function tellDesign(entry: ArchiveEntry, before: Pick<ArchiveEntry, 'name' | 'lat' | 'lng'>): void {
+  const s = qv.spotEnsure();
+  const opened = openedAs(s);
+  if (!isSameJunction(opened, before)) return;
+  if (!qv.qvSpotDirty()) qv.spotLedgerApplyToSpot(entry);
+  else amendDesign((design) => Object.assign(design, { name: entry.name, lat: entry.lat, lng: entry.lng }));
+}
+
+function finish(text: string, w: ArchWizState): void {
+  qv.archWizClose();
+  changed('archive', 'design');
+  qv.switchTab('archive');
+  const count = w.periods.length;
+  qv.showToast(text.replace('|', count > 1 ? `（含 ${count} 个时段，已同步时段方案）` : ''));
+}
+
+const operations = {
+  archWizSaveDo(): void {
+    const w = openWizard();
+    if (!w) return;
+    if (!w.editId) {
+      // The store itself says what it refuses.
+      if (makeEntry(w)) finish(`已保存路口档案：${w.name}|`, w);
+      return;
+    }
+    if (!allowed('spot', 'edit', '保存到路口台账')) return;
+    const entry = state.spotLedger.find((e) => e.id === w.editId);
+    if (!entry) {
+      qv.showToast('路口档案已不存在，无法保存', 'error');
+      return;
+    }
+    const taken = new Set(state.spotLedger.filter((e) => e !== entry).map((e) => e.name.trim()));
+    const renamed = w.name === w.before?.name ? w.name : freeName(w.name, taken);
+    const numbered = renamed !== w.name;
+    w.name = renamed;
+    const before = { name: entry.name, lat: entry.lat, lng: entry.lng };
+    const lines = updateEntry(entry, w);
+    tellDesign(entry, before);
+    attempt('qvAudit', '台账', '编辑路口档案', `路口「${entry.name}」`);
+    const how = numbered ? `；已存在同名档案，本次保存自动改名为「${renamed}」` : '';
+    finish(`已更新路口档案：${entry.name}|${lines ? `；已同步干线 ${lines} 处` : ''}${how}`, w);
+  },
+};
+type StoreWizardOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends StoreWizardOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

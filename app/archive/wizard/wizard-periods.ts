@@ -1,0 +1,182 @@
+/** Periods and lane flows while they are being entered, and what the solver makes of them. */
+import { clamp, num } from '../../core/model/numbers.ts';
+import type { ArmRef, LaneType, SpotDesign, SpotLane, SpotSolveResult } from '../../core/model/spot.ts';
+import { spotArmRef } from '../../spot/solver/design.ts';
+import { spotSolveOf } from '../../spot/solver/solver.ts';
+import { archPeriodArmList, workingCopy } from '../periods/approaches.ts';
+import { archNormPhaseList, type PhaseRow, phaseSeconds } from '../periods/period-phases.ts';
+import { archTimingOf, fixedCycle } from '../periods/periods.ts';
+import { phasesOfPeriod } from '../scheme-panel/scheme-design.ts';
+import type { ArchWizCoverage } from './coverage.ts';
+import {
+  type ArchWizPeriod,
+  type ArchWizState,
+  type ArmLaneFlows,
+  archWizPeriodSeq,
+  lanesOf,
+  newWizPeriod,
+} from './wizard-state.ts';
+
+export const periodById = (w: ArchWizState, id: string | null): ArchWizPeriod | undefined =>
+  w.periods.find((p) => p.id === id);
+export const currentPeriod = (w: ArchWizState): ArchWizPeriod => periodById(w, w.curPeriod) ?? w.periods[0];
+
+/** The flow of every lane in a period. What the period doesn't say, the lane itself says. */
+export function laneFlows(w: ArchWizState, id: string, ref: ArmRef): number[] {
+  const lanes = spotArmRef(w.design, ref)?.lanes ?? [];
+  return lanes.map((lane, i) => num(w.periodFlows[id]?.[ref]?.[i], num(lane.q)));
+}
+const sum = (flows: readonly number[]): number => flows.reduce((total, q) => total + q, 0);
+export const armTotal = (w: ArchWizState, id: string, ref: ArmRef): number => sum(laneFlows(w, id, ref));
+export const periodTotal = (w: ArchWizState, id: string): number =>
+  sum(archPeriodArmList(w.design).map(({ ref }) => armTotal(w, id, ref)));
+
+/** The design with the flows of a period on its lanes. */
+export function designIn(w: ArchWizState, id: string): SpotDesign {
+  const design = workingCopy(w.design);
+  for (const { ref, arm } of archPeriodArmList(design)) {
+    const flows = laneFlows(w, id, ref);
+    arm.lanes.forEach((lane, i) => {
+      lane.q = flows[i];
+    });
+  }
+  return design;
+}
+
+export function solvePeriod(w: ArchWizState, period: ArchWizPeriod): SpotSolveResult | null {
+  const own = period.origin?.period;
+  const design = designIn(w, period.id);
+  if (own)
+    Object.assign(design, archTimingOf(own, design), {
+      algo: own.algo || design.algo,
+      manualC: fixedCycle(own),
+    });
+  try {
+    return spotSolveOf(design);
+  } catch {
+    return null;
+  }
+}
+
+export interface WizPhases {
+  list: PhaseRow[];
+  /** Cycle, s. */
+  C: number;
+  custom: boolean;
+}
+
+export function phasesIn(w: ArchWizState, period: ArchWizPeriod): WizPhases {
+  const own = phasesOfPeriod(period);
+  if (own) {
+    const list = archNormPhaseList(own, w.design);
+    return { list, C: sum(list.map(({ time }) => time)), custom: true };
+  }
+  const res = solvePeriod(w, period);
+  const list = archNormPhaseList(res?.noCalc ? [] : (res?.phases ?? []), w.design);
+  return { list, C: Math.round(res?.Cact || res?.C0 || sum(list.map(({ time }) => time))), custom: false };
+}
+
+const SHARES: Partial<Record<LaneType, number>> = { left: 0.25, right: 0.15 };
+
+/** Spreads the total of an approach: its lanes keep their proportions, or share it as their kinds usually do. */
+export function spreadTotal(lanes: readonly SpotLane[], flows: readonly number[], asked: unknown): number[] {
+  const total = Math.max(0, Math.round(num(asked)));
+  const weights = sum(flows) > 0 ? flows : lanes.map(({ t }) => SHARES[t] ?? 0.6);
+  const spread = weights.map((weight) => Math.round((total * weight) / sum(weights)));
+  if (spread.length) spread[0] = Math.max(0, spread[0] + total - sum(spread));
+  return spread;
+}
+
+/** Changes the flow lists of an approach in all periods. */
+export function inEveryPeriod(
+  w: ArchWizState,
+  ref: ArmRef,
+  change: (flows: number[], period: ArchWizPeriod) => number[],
+): void {
+  for (const period of w.periods) {
+    const flows = change(laneFlows(w, period.id, ref), period);
+    w.periodFlows[period.id] = { ...w.periodFlows[period.id], [ref]: flows };
+  }
+}
+
+/** After a custom approach has gone, those behind it are known by the number before theirs. */
+export function withoutApproach<T>(record: Record<string, T>, gone: number): Record<string, T> {
+  return Object.fromEntries(
+    Object.entries(record).flatMap(([key, value]) => {
+      const [, digits, rest] = /^c(\d+)(.*)$/.exec(key) ?? [];
+      if (digits === undefined || Number(digits) < gone) return [[key, value]];
+      return Number(digits) === gone ? [] : [[`c${Number(digits) - 1}${rest}`, value]];
+    }),
+  );
+}
+
+/** Adds a period with the flows of the current one and makes it current. */
+export function addWizPeriod(w: ArchWizState, name = '新时段', start = '10:00', end = '16:00'): void {
+  const period = newWizPeriod(name, start, end);
+  w.periodFlows[period.id] = structuredClone(lanesOf(designIn(w, w.curPeriod)));
+  w.periods.push(period);
+  w.curPeriod = period.id;
+  w.openPeriod = period.id;
+}
+
+/** False for the last one, which has to stay. */
+export function removeWizPeriod(w: ArchWizState, id: string): boolean {
+  if (w.periods.length < 2) return false;
+  w.periods = w.periods.filter((p) => p.id !== id);
+  delete w.periodFlows[id];
+  if (w.curPeriod === id) w.curPeriod = w.periods[0].id;
+  if (w.openPeriod === id) w.openPeriod = w.curPeriod;
+  return true;
+}
+
+/** One period for the whole day, with the flows of the current one. */
+export function wholeDay(w: ArchWizState): void {
+  addWizPeriod(w, '全天', '00:00', '23:59');
+  const period = currentPeriod(w);
+  w.periods = [period];
+  w.periodFlows = { [period.id]: w.periodFlows[period.id] };
+}
+
+/** Fills the gaps of the day with copies of a period; tells how many. */
+export function fillGaps(w: ArchWizState, reference: ArchWizPeriod, { gaps }: ArchWizCoverage): number {
+  const flows: ArmLaneFlows = lanesOf(designIn(w, reference.id));
+  for (const { key, start, end } of gaps) {
+    const id = archWizPeriodSeq();
+    const dates = key === 'custom' ? {} : { startDate: '', endDate: '' };
+    w.periods.push({
+      ...structuredClone(reference),
+      ...dates,
+      id,
+      name: `补齐·${reference.name} ${start}–${end}`,
+      days: key,
+      start,
+      end: end === '24:00' ? '23:59' : end,
+      refFrom: reference.name,
+    });
+    w.periodFlows[id] = structuredClone(flows);
+  }
+  return gaps.length;
+}
+
+/** The phases with which a period of the user's own phases begins. */
+export function toCustomPhases(w: ArchWizState, period: ArchWizPeriod): void {
+  const solved = phasesIn(w, { ...period, phaseMode: 'auto' }).list.slice(0, 6);
+  period.phaseMode = 'custom';
+  if (period.customPhases.length) return;
+  period.customPhases = solved.length
+    ? solved.map(({ k, time }) => ({ k: k || 'ew_str', time: phaseSeconds(time) }))
+    : Object.entries({ ew_str: 30, ew_left: 20, ns_str: 30, ns_left: 20 }).map(([k, time]) => ({ k, time }));
+}
+
+/** The first thing that is wrong with the periods' times and dates. */
+export function periodProblem(w: ArchWizState): { id: string; text: string } | null {
+  for (const { id, name, start, end, days, startDate, endDate } of w.periods) {
+    if (![start, end].every((time) => /^\d{1,2}:\d{2}$/.test(time)))
+      return { id, text: `时段「${name || '未命名'}」的时间格式应为 HH:MM` };
+    if (days === 'custom' && !startDate && !endDate)
+      return { id, text: `时段「${name || '未命名'}」选了自定义日期，请填写日期区间` };
+  }
+  return null;
+}
+
+export const laneCount = (typed: unknown): number => clamp(Math.round(num(typed) || 3), 1, 8);

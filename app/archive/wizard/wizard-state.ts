@@ -1,0 +1,153 @@
+/** What the wizard has gathered of a junction. Nothing outside changes until it is saved. */
+import type { Markup } from '../../core/kit/markup.ts';
+import type { ArchiveEntry, ArchivePeriod, PeriodFlow } from '../../core/model/archive.ts';
+import type { LatLng } from '../../core/model/place.ts';
+import type { ArmRef, SpotDesign, SpotShape } from '../../core/model/spot.ts';
+import { cityOf, provinceOf } from '../../geo/regions.ts';
+import { positionOf } from '../../spot/design/positions.ts';
+import { normaliseDesign, spotDefault } from '../../spot/solver/design.ts';
+import { archPeriodArmList } from '../periods/approaches.ts';
+import { archPeriodFlowMap } from '../periods/flows.ts';
+import { phaseSeconds } from '../periods/period-phases.ts';
+import { archPeriodPlanOf } from '../periods/period-plan.ts';
+import { newPeriod } from '../periods/periods.ts';
+
+/** Lane flows by approach, in the order of its lanes, pcu/h. */
+export type ArmLaneFlows = Record<ArmRef, number[]>;
+
+export interface ArchWizPeriod extends ArchivePeriod {
+  id: string;
+  start: string;
+  end: string;
+  customPhases: { k: string; time: number }[];
+  /** The period whose plan fills this gap of the day. */
+  refFrom?: string;
+  /** The archive's period that this one was, or was copied from, with its flows as they are stored. */
+  origin?: { period: ArchivePeriod; flow: PeriodFlow; lanes: ArmLaneFlows; isStored: boolean };
+}
+
+/** What the second step asks for. */
+export interface ArchWizInfo {
+  name: string;
+  group: string;
+  prov: string;
+  city: string;
+  ctrl: string;
+  type: SpotShape;
+}
+
+export interface ArchWizState extends ArchWizInfo {
+  step: 1 | 2 | 3 | 4 | 5;
+  lat: number | null;
+  lng: number | null;
+  /** A record of the wizard's own: the design that is open for editing stays as it is. */
+  design: SpotDesign;
+  /** The entry being edited, and what the wizard showed of it at first. */
+  editId?: string;
+  before?: ArchWizInfo & { design: SpotDesign };
+  /** The lanes are the user's work: another shape must not replace them. */
+  lanesEdited: boolean;
+  /** Custom approaches have gone, so that the others bear other numbers than in the stored design. */
+  shrunk?: boolean;
+  /** The user has agreed to replace the entry of this name. */
+  replaces?: string;
+  /** What is known of the place's name. */
+  hint?: { look: '' | 'ok' | 'warn'; text: Markup };
+  geoName: string;
+  geoAt: LatLng | null;
+  geoSeq: number;
+  nameManual: boolean;
+  lastAutoName: string;
+  periods: ArchWizPeriod[];
+  periodFlows: Record<string, ArmLaneFlows>;
+  curPeriod: string;
+  /** The period that the fourth step shows in full. */
+  openPeriod: string | null;
+}
+
+let sequence = 0;
+export const archWizPeriodSeq = (): string => `P${Date.now().toString(36)}_${++sequence}`;
+
+export const lanesOf = (design: SpotDesign | null): ArmLaneFlows =>
+  Object.fromEntries(
+    archPeriodArmList(design).map(({ ref, arm }) => [ref, arm.lanes.map(({ q }) => Number(q) || 0)]),
+  );
+
+export function newWizPeriod(name: string, start: string, end: string): ArchWizPeriod {
+  const { customPhases, ...period } = newPeriod(name, start, end);
+  return { ...period, start, end, customPhases: [], id: archWizPeriodSeq() };
+}
+
+/** The usual day: peaks on workdays only. */
+function defaultPeriods(): ArchWizPeriod[] {
+  const peak = { days: 'workday' } as const;
+  return [
+    { ...newWizPeriod('早高峰', '07:00', '09:00'), ...peak },
+    newWizPeriod('平峰', '09:00', '17:00'),
+    { ...newWizPeriod('晚高峰', '17:00', '19:00'), ...peak },
+    newWizPeriod('夜间', '19:00', '07:00'),
+  ];
+}
+
+const FRESH = { step: 1, geoName: '', geoAt: null, geoSeq: 0, lastAutoName: '', openPeriod: null } as const;
+
+export function newWizard(prov: string, city: string): ArchWizState {
+  const periods = defaultPeriods();
+  const design = normaliseDesign(spotDefault());
+  return {
+    ...FRESH,
+    ...{ name: '', group: '组织资源', prov, city, ctrl: '单点优化', type: 'cross' },
+    ...{ lat: null, lng: null, design, lanesEdited: false, nameManual: false },
+    periods,
+    periodFlows: Object.fromEntries(periods.map(({ id }) => [id, lanesOf(design)])),
+    curPeriod: periods[0].id,
+  };
+}
+
+function wizPeriodOf(entry: ArchiveEntry, period: ArchivePeriod): ArchWizPeriod {
+  const customPhases = (period.customPhases ?? []).map((p) => ({
+    k: p.k || (p as { key?: string }).key || 'ew_str',
+    time: phaseSeconds(p.time),
+  }));
+  const custom = period.phaseMode === 'custom' && customPhases.length > 0;
+  return {
+    ...newWizPeriod(period.name || '时段', period.start || '00:00', period.end || '23:59'),
+    days: period.days || 'all',
+    startDate: period.startDate || '',
+    endDate: period.endDate || '',
+    phaseMode: custom ? 'custom' : 'auto',
+    customPhases: custom ? customPhases : [],
+    origin: structuredClone({
+      period,
+      flow: archPeriodFlowMap(entry, period),
+      lanes: lanesOf(archPeriodPlanOf(entry, period)),
+      isStored: !!entry.periods?.length,
+    }),
+  };
+}
+
+export function wizardOf(entry: ArchiveEntry, ctrl: string): ArchWizState {
+  const design = normaliseDesign({ ...spotDefault(), ...structuredClone(entry.plan) });
+  const [lat, lng] = positionOf(entry) ?? positionOf(entry.plan) ?? [null, null];
+  const full = { ...entry, plan: design };
+  const stored = entry.periods?.length ? entry.periods : [newPeriod('全天')];
+  const periods = stored.map((period) => wizPeriodOf(full, period));
+  const info: ArchWizInfo = {
+    name: entry.name ?? '',
+    group: entry.group || '组织资源',
+    prov: provinceOf(entry),
+    city: cityOf(entry),
+    ctrl,
+    type: design.type,
+  };
+  return {
+    ...FRESH,
+    ...info,
+    ...{ lat, lng, design, lanesEdited: true, nameManual: !!info.name },
+    editId: entry.id,
+    before: { ...info, design: structuredClone(design) },
+    periods,
+    periodFlows: Object.fromEntries(periods.map(({ id, origin }) => [id, structuredClone(origin!.lanes)])),
+    curPeriod: periods[0].id,
+  };
+}

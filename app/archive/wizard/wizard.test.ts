@@ -1,0 +1,102 @@
+import { expect, test } from 'vitest';
+import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
+import { normaliseDesign, spotDefault } from '../../spot/solver/design.ts';
+import { newPeriod } from '../periods/periods.ts';
+import { qvSyncPeriodsToSchemes } from '../schemes/period-schemes.ts';
+import { coverageOf } from './coverage.ts';
+import { fillGaps, inEveryPeriod, spreadTotal, withoutApproach } from './wizard-periods.ts';
+import { designChanged, freeName, planOf, writeInfo, writePeriods } from './wizard-save.ts';
+import { newWizard, wizardOf } from './wizard-state.ts';
+
+const period = (times: string, days: ArchivePeriod['days'] = 'all'): ArchivePeriod => {
+  const [start, end] = times.split('-');
+  return { ...newPeriod(times, start, end), days };
+};
+
+test.each([
+  ['whole day', [period('00:00-23:59')], ''],
+  ['over midnight', [period('19:00-07:00'), period('07:00-19:00')], ''],
+  ['workdays only', [period('00:00-00:00', 'workday')], 'holiday 00:00-24:00'],
+  ['no time of day', [period('25:00-07:00')], 'workday 00:00-24:00 holiday 00:00-24:00'],
+  [
+    'chosen days beside the others',
+    [period('08:00-08:00'), period('00:00-08:00'), period('08:00-18:00', 'custom')],
+    'custom 00:00-08:00 custom 18:00-24:00',
+  ],
+] as const)('what periods leave uncovered: %s', (_, periods, gaps) => {
+  const found = coverageOf(periods).gaps.map(({ key, start, end }) => `${key} ${start}-${end}`);
+  expect(found.join(' ')).toBe(gaps);
+});
+
+test('the gaps of a usual day are filled, and each period has a scheme of its own', () => {
+  const w = newWizard('上海市', '上海市');
+  w.periods = [{ ...w.periods[0], start: '07:00', end: '19:00', days: 'workday' }];
+  const coverage = coverageOf(w.periods);
+  expect(fillGaps(w, w.periods[0], coverage)).toBe(3);
+  expect(coverageOf(w.periods).ok).toBe(true);
+  for (const p of w.periods) p.name = '全部同名';
+  const entry: ArchiveEntry = { id: '1', name: '甲', plan: w.design };
+  writePeriods(entry, w);
+  expect(qvSyncPeriodsToSchemes(entry)).toBe(4);
+  expect(entry.schemes?.map(({ start, end, days }) => `${start}-${end} ${days}`)).toEqual([
+    '07:00-19:00 workday',
+    '00:00-07:00 workday',
+    '19:00-23:59 workday',
+    '00:00-23:59 holiday',
+  ]);
+});
+
+/** An entry with a cycle of the user's own, and with flows that its lanes can't give back exactly. */
+function stored(): ArchiveEntry {
+  const peak: ArchivePeriod = {
+    ...newPeriod('早高峰', '07:00', '19:00'),
+    ...{ cycleMode: 'custom', cycleBy: 'user', C: 133, algo: 'akcelik', phaseCount: 4 },
+    timing: { yellow: 4 },
+  };
+  const plan = normaliseDesign({ ...spotDefault(), name: '甲', lat: 31.2, lng: 121.5, sub: '城西' });
+  return {
+    ...{ id: '1', name: '甲', prov: '上海', city: '上海市', sub: '城西', lat: 31.2, lng: 121.5, plan },
+    periods: [peak, { ...newPeriod('夜间', '19:00', '07:00'), C: 61 }],
+    periodFlow: { 早高峰: { 'N.L': 101, 'N.T': 333, 'N.R': 77, E: 500 }, 夜间: { S: 99 } },
+    __migrated: true,
+  };
+}
+
+test('an entry that is opened and saved is as it was, also under another period name', () => {
+  const entry = stored();
+  const w = wizardOf(entry, '单点优化');
+  expect(designChanged(w, planOf(w))).toBe(false);
+  writeInfo(entry, w);
+  writePeriods(entry, w);
+  expect(entry).toEqual(stored());
+
+  w.periods[0].name = '早峰';
+  writePeriods(entry, w);
+  expect(entry.periodFlow).toEqual({ 早峰: stored().periodFlow!.早高峰, 夜间: { S: 99 } });
+});
+
+test('a changed lane changes its approach, and a cycle that the user set stays', () => {
+  const entry = stored();
+  const w = wizardOf(entry, '单点优化');
+  w.design.arms.N.lanes.push({ t: 'right', q: 200, taper: 0 });
+  inEveryPeriod(w, 'N', (flows) => [...flows, 200]);
+  writePeriods(entry, w);
+  const { 早高峰: flow } = entry.periodFlow!;
+  expect(flow).toMatchObject({ 'N.R': 277, E: 500 });
+  expect(entry.periods![0]).toMatchObject({
+    C: 133,
+    cycleBy: 'user',
+    algo: 'akcelik',
+    timing: { yellow: 4 },
+  });
+  expect(designChanged(w, planOf(w))).toBe(true);
+});
+
+test('totals, references and names', () => {
+  const lanes = (['left', 'straight', 'right'] as const).map((t) => ({ t, q: 0 }));
+  expect(spreadTotal(lanes, [0, 0, 0], 1000)).toEqual([250, 600, 150]);
+  expect(spreadTotal(lanes, [1, 1, 1], 100)).toEqual([34, 33, 33]);
+  expect(spreadTotal(lanes, [1, 1, 1], -50)).toEqual([0, 0, 0]);
+  expect(withoutApproach({ c0: 1, 'c1.L': 2, c10: 3, N: 4 }, 0)).toEqual({ 'c0.L': 2, c9: 3, N: 4 });
+  expect(freeName('甲', new Set(['甲', '甲（2）']))).toBe('甲（3）');
+});

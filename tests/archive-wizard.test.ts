@@ -1,0 +1,109 @@
+/** The wizard of the archive: a new junction by keyboard alone, and an existing one that keeps what it had. */
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
+import { expect, test } from './support.ts';
+
+declare const qv: Registry;
+
+/** Goes from control to control until one says this. */
+async function tabTo(page: Page, text: string): Promise<void> {
+  for (let i = 0; i < 90; i++) {
+    const here = await page.evaluate(() => {
+      const at = document.activeElement;
+      return at?.matches('button, input') ? `${at.textContent} ${at.getAttribute('aria-label')}` : '';
+    });
+    if (here.includes(text)) return;
+    await page.keyboard.press('Tab');
+  }
+  throw new Error(`no way to ${text}`);
+}
+
+async function press(page: Page, text: string): Promise<void> {
+  await tabTo(page, text);
+  await page.keyboard.press('Enter');
+}
+
+test('a junction is entered by keyboard, its gaps are filled, and it runs at every hour', async ({
+  open,
+}) => {
+  const { page } = await open({ map: true });
+  // What is open for editing has not been saved, and must come through.
+  await page.evaluate(() => {
+    qv.spotEnsure().yellow = 5;
+    qv.switchTab('archive');
+  });
+  await press(page, '＋ 新建路口');
+  await press(page, '确定');
+  await page.keyboard.press('Control+A');
+  await page.keyboard.type('云山路口');
+  await page.keyboard.press('Enter');
+  await tabTo(page, '北进口第1车道流量');
+  await page.keyboard.press('Control+A');
+  await page.keyboard.type('333');
+  await press(page, '下一步：生成流量图');
+  await press(page, '← 上一步');
+  expect(await page.getByLabel('北进口第1车道流量').inputValue()).toBe('333');
+  await press(page, '下一步：生成流量图');
+  await press(page, '下一步：确认生成');
+  await press(page, '确认生成 →');
+  await press(page, '同步补齐并继续');
+  await press(page, '确认生成档案');
+
+  const running = await page.evaluate(() => {
+    const entry = qv.spotLedgerFind('云山路口')!;
+    const day = (date: string) =>
+      Array.from({ length: 24 }, (_, h) => {
+        const at = new Date(`${date}T${String(h).padStart(2, '0')}:30`);
+        return qv.archRunningScheme(entry, at)?.name ?? '无';
+      });
+    return { workday: day('2026-03-04'), sunday: day('2026-03-08'), flow: entry.periodFlow?.早高峰['N.L'] };
+  });
+  expect(running.workday).not.toContain('无');
+  expect(running.sunday).not.toContain('无');
+  expect([running.workday[7], running.sunday[7]]).toEqual(['早高峰', '补齐·早高峰 07:00–09:00']);
+  expect(running.flow).toBe(333);
+  expect(await page.evaluate(() => [qv.spotEnsure().yellow, qv.spotEnsure().name])).toEqual([5, '']);
+});
+
+test('an entry keeps what the wizard did not change, and all of it when that is cancelled', async ({
+  open,
+}) => {
+  const { page } = await open();
+  await page.evaluate(() => qv.switchTab('archive'));
+  await page.evaluate(() => qv.archiveNew());
+  const foot = page.locator('#archWizModal .dialog-foot');
+  const next = () => foot.locator('.main').click();
+  await next();
+  await page.locator('#awName').fill('甲路口');
+  await next();
+  await next();
+  await page.getByRole('button', { name: '设为全天' }).click();
+  await next();
+  await next();
+  await page.getByRole('button', { name: '确认生成档案' }).click();
+  const stored = () => page.evaluate(() => JSON.stringify([qv.spotLedgerFind('甲路口'), qv.spotEnsure()]));
+  const before = await stored();
+
+  for (let steps = 0; steps < 5; steps++) {
+    await page.getByRole('button', { name: '编辑', exact: true }).click();
+    for (let i = 0; i < steps; i++) await next();
+    if (steps > 1) await page.evaluate(() => qv.archWizLaneSet('N', 0, 'q', '999'));
+    await foot.getByRole('button', { name: '取消' }).click();
+    expect(await stored()).toBe(before);
+  }
+
+  await page.getByRole('button', { name: '编辑', exact: true }).click();
+  await next();
+  await next();
+  await page.getByLabel('北进口第1车道饱和流量').fill('1700');
+  await next();
+  await next();
+  await next();
+  await page.getByRole('button', { name: '确认更新档案' }).click();
+  const [was, is] = [before, await stored()].map((text) => JSON.parse(text)[0]);
+  expect(is.plan.arms.N.lanes[0].sat).toBe(1700);
+  is.plan.arms.N.lanes[0] = was.plan.arms.N.lanes[0];
+  for (const key of ['savedAt', 'planSig', 'delay']) delete was[key] && delete is[key];
+  expect(is.plan).toEqual(was.plan);
+  expect({ ...is, periods: 0, schemes: 0 }).toEqual({ ...was, periods: 0, schemes: 0 });
+});
