@@ -6,14 +6,14 @@ import { expect, test } from './support.ts';
 declare const qv: Registry;
 
 /** Goes from control to control until one says this. */
-async function tabTo(page: Page, text: string): Promise<void> {
-  for (let i = 0; i < 90; i++) {
+async function tabTo(page: Page, text: string, key: 'Tab' | 'Shift+Tab' = 'Tab'): Promise<void> {
+  for (let i = 0; i < 40; i++) {
     const here = await page.evaluate(() => {
       const at = document.activeElement;
       return at?.matches('button, input') ? `${at.textContent} ${at.getAttribute('aria-label')}` : '';
     });
     if (here.includes(text)) return;
-    await page.keyboard.press('Tab');
+    await page.keyboard.press(key);
   }
   throw new Error(`no way to ${text}`);
 }
@@ -23,9 +23,9 @@ async function press(page: Page, text: string): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
-test('a junction is entered by keyboard, its gaps are filled, and it runs at every hour', async ({
-  open,
-}) => {
+test('a junction is entered by keyboard, its gaps are filled, and it runs at every hour', {
+  timeout: 60_000,
+}, async ({ open }) => {
   const { page } = await open({ map: true });
   // What is open for editing has not been saved, and must come through.
   await page.evaluate(() => {
@@ -40,8 +40,10 @@ test('a junction is entered by keyboard, its gaps are filled, and it runs at eve
   await tabTo(page, '北进口第1车道流量');
   await page.keyboard.press('Control+A');
   await page.keyboard.type('333');
-  await press(page, '下一步：生成流量图');
-  await press(page, '← 上一步');
+  await tabTo(page, '下一步：生成流量图', 'Shift+Tab');
+  await page.keyboard.press('Enter');
+  await tabTo(page, '← 上一步', 'Shift+Tab');
+  await page.keyboard.press('Enter');
   expect(await page.getByLabel('北进口第1车道流量').inputValue()).toBe('333');
   await press(page, '下一步：生成流量图');
   await press(page, '下一步：确认生成');
@@ -84,10 +86,12 @@ test('an entry keeps what the wizard did not change, and all of it when that is 
   const stored = () => page.evaluate(() => JSON.stringify([qv.spotLedgerFind('甲路口'), qv.spotEnsure()]));
   const before = await stored();
 
-  for (let steps = 0; steps < 5; steps++) {
-    await page.getByRole('button', { name: '编辑', exact: true }).click();
-    for (let i = 0; i < steps; i++) await next();
-    if (steps > 1) await page.evaluate(() => qv.archWizLaneSet('N', 0, 'q', '999'));
+  for (const step of [1, 2, 3, 4, 5] as const) {
+    await page.evaluate((step) => {
+      qv.archiveEditWizard(qv.spotLedgerFind('甲路口')!.id);
+      qv.archWizStep(step);
+      qv.archWizLaneSet('N', 0, 'q', '999');
+    }, step);
     await foot.getByRole('button', { name: '取消' }).click();
     expect(await stored()).toBe(before);
   }

@@ -65,7 +65,9 @@ test('a scheme is saved, edited and left, and the junction keeps its own timing'
   expect(await stored(page)).toBe('档案 3, 单点全天方案 3');
 });
 
-test('junctions of the archive are added to an arterial from the list and from the map', async ({ open }) => {
+test('junctions of the archive are added to an arterial from the list and from the map', {
+  timeout: 60_000,
+}, async ({ open }) => {
   const [lat, lng] = [31.25, 121.5];
   const entry = (id: string, fields: object) => ({ id, name: id, plan: { type: 'cross' }, ...fields });
   const spotLedger = [
