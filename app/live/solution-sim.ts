@@ -157,7 +157,7 @@ function panel(sim: SimRun): Markup {
   const basis = `时钟 qvClockSec · 相位差 绝对基准（绿波带 / 时距图 / 路口灯牌同源，base=${Math.round(cfg.base ?? 0)}s）`;
   return html`<header><b>🚦 绿波监控 · 真实信号与车辆仿真</b></header>
     <div class="qv-hud-ops"><button type="button" class="btn small" title="暂停 / 继续" aria-label="暂停 / 继续"${on('click', 'qvSimToggle')}>⏯</button><button type="button" class="btn small" title="按当前系统时刻重新发车"${on('click', 'qvSimResync')}>↻ 重新发车</button><button type="button" class="btn small" title="切换发车方式"${on('click', 'qvSimSwitchMode')}>⇄ 发车方式</button></div>
-    <p title="${TIP}"><i class="swatch" style="color:${BAND_COLOUR.up}"></i>上行（右侧车道） · <i class="swatch" style="color:${BAND_COLOUR.down}"></i>下行（右侧车道） · 两端同时出发</p>
+    <p title="${TIP}"><i class="swatch" style="color:${BAND_COLOUR.up}"></i>上行（右侧车道） · <i class="swatch" style="color:${BAND_COLOUR.down}"></i>下行（右侧车道）</p>
     <p title="${basis}">C=${Math.round(trip.C)}s · 车速 ↑${kmh(trip.vUp)}/↓${kmh(trip.vDn)} km/h · 总间距 ${(trip.total / 1000).toFixed(2)} km</p>
     <div id="qvSolSimLive"></div>`;
 }

@@ -8,6 +8,7 @@ import { num } from '../../core/model/numbers.ts';
 import type { Compass, LaneType } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { SPOT_DIR_LABEL, SPOT_LANE_TYPES } from '../../spot/solver/design.ts';
+import { archCtrlLabel } from '../entries/entry-facts.ts';
 import { archiveLatestScheme, qvSchemeNormalize } from '../schemes/schemes.ts';
 
 const DIALOG = 'qvLedgerViewModal';
@@ -18,9 +19,6 @@ const LANE_NAMES: ReadonlyMap<LaneType, string> = new Map(
 );
 
 const modeOf = ({ source }: TimingScheme): string => (source === 'arterial' ? '干线协调控制' : '单点优化');
-const controlOf = ({ ctrlMode }: ArchiveEntry): string =>
-  ctrlMode === '干线绿波' ? '干线协调控制' : ctrlMode || '单点优化';
-
 function approaches({ plan }: ArchiveEntry): Markup | false {
   const arms = plan?.type === 'custom' ? [] : Object.entries(plan?.arms ?? {});
   const rows = arms
@@ -65,7 +63,7 @@ const operations = {
     }
     qv.qvModal(
       DIALOG,
-      `查看状态 · ${entry.name}（${controlOf(entry)}）`,
+      `查看状态 · ${entry.name}（${archCtrlLabel(qv.archCtrlOf(entry))}）`,
       html`<div class="entry-view">${qv.qvSpotStatusBlocks(entry, STATUS)}${approaches(entry)}${schemeTable(entry)}</div>
         <div class="dialog-foot">
           <button type="button" class="btn"${on('click', 'qvCloseModal', DIALOG)}>关闭</button>
