@@ -10,7 +10,7 @@ test('a drawing edits its own period, by mouse and by keyboard, until its dialog
   open,
 }) => {
   const { page } = await open({ work: null, seed: true });
-  await expect.poll(() => page.evaluate(() => qv.state.spotLedger.length)).toBeGreaterThan(1);
+  await expect.poll(() => page.evaluate(() => qv.state?.spotLedger.length)).toBeGreaterThan(1);
   const flows = () => page.evaluate(() => structuredClone(qv.state.spotLedger[0].periodFlow));
   await page.evaluate(() => {
     qv.switchTab('archive');

@@ -20,8 +20,9 @@ export function windowPercent({ start, end }: TimingScheme): number {
 
 export function timelineOf(schemes: readonly TimingScheme[]): Markup {
   const segments = schemes.map((scheme, i) => {
-    // The first of the list runs where several meet, so it lies on top.
-    const at = `left: ${dayPercent(scheme.start)}%; width: ${windowPercent(scheme)}%; z-index: ${schemes.length - i}; background: ${COLOURS[i % COLOURS.length]}`;
+    // The first of the list runs where several meet, so it lies on top; the template runs where no other does.
+    const layer = scheme.fromTemplate ? 0 : schemes.length - i;
+    const at = `left: ${dayPercent(scheme.start)}%; width: ${windowPercent(scheme)}%; z-index: ${layer}; background: ${COLOURS[i % COLOURS.length]}`;
     return html`<span style="${at}" title="${scheme.name}">${scheme.name}</span>`;
   });
   return html`<div class="scheme-track">${segments}<i id="spotSchNow" style="left: ${dayPercent(clockText())}%"></i></div>

@@ -105,10 +105,6 @@ function schemeOfPeriod(entry: ArchiveEntry, period: ArchivePeriod): Partial<Tim
   };
 }
 
-/** The first scheme that covers a moment runs: the one made for the whole day must not hide what periods say. */
-const templateLast = (schemes: readonly TimingScheme[]): TimingScheme[] =>
-  schemes.toSorted((a, b) => Number(!!a.fromTemplate) - Number(!!b.fromTemplate));
-
 /**
  * Brings the schemes of an entry's periods in line with them; tells how many periods have one. Of several periods with
  * one name, each has its own.
@@ -128,7 +124,7 @@ export function qvSyncPeriodsToSchemes(entry: ArchiveEntry | null | undefined, n
     Object.assign(scheme, schemeOfPeriod(entry, period));
     taken.add(scheme);
   }
-  entry.schemes = templateLast(schemes.filter((s) => !s.fromPeriod || taken.has(s)));
+  entry.schemes = schemes.filter((s) => !s.fromPeriod || taken.has(s));
   return named.length;
 }
 
@@ -169,6 +165,6 @@ export function takeSchemes(design: SpotDesign, entry: ArchiveEntry): boolean {
   }
   const kept = schemes.filter((s) => !(s.fromPeriod && unmatched.has(s)));
   changed ||= kept.length !== schemes.length;
-  if (changed) design.schemes = templateLast(kept);
+  if (changed) design.schemes = kept;
   return changed;
 }

@@ -1,6 +1,6 @@
 /** The scheme that a junction runs by the clock: the first of its list that covers the moment, unless one is pinned. */
 import type { ArchiveEntry, ManualScheme, TimingScheme } from '../../core/model/archive.ts';
-import { clockText, spotSchemeCovers, spotSchemeDaysOk } from './windows.ts';
+import { clockText, exceptTemplate, spotSchemeCovers, spotSchemeDaysOk } from './windows.ts';
 
 type Pinned = Pick<ArchiveEntry, 'schemes' | 'manualScheme'>;
 
@@ -10,7 +10,8 @@ export function schemeAt(
   time = clockText(),
   day = new Date(),
 ): TimingScheme | null {
-  return schemes?.find((s) => spotSchemeCovers(s, time) && spotSchemeDaysOk(s, day)) ?? null;
+  const running = schemes?.filter((s) => spotSchemeCovers(s, time) && spotSchemeDaysOk(s, day)) ?? [];
+  return exceptTemplate(running)[0] ?? null;
 }
 
 /** By what a pin knows its scheme again. */

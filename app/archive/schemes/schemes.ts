@@ -7,6 +7,7 @@ import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model
 import { qvDateModeDesc } from '../../core/model/date-modes.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import {
+  exceptTemplate,
   qvSchemeSameWindow,
   qvSchemeWinKey,
   qvTimeMin,
@@ -18,14 +19,11 @@ interface Schemed {
   schemes?: TimingScheme[];
 }
 
-/**
- * Fills in place what schemes of earlier versions lack. One without any date is older than all that were issued, and so
- * is the one that every entry is given for the whole day.
- */
+/** Fills in place what schemes of earlier versions lack. One without any date is older than all that were issued. */
 export function qvSchemeNormalize<T extends TimingScheme | null | undefined>(scheme: T): T {
   if (!scheme) return scheme;
   scheme.source ||= 'self';
-  scheme.issuedAt ||= scheme.fromTemplate ? 0 : localMs(scheme.savedAt);
+  scheme.issuedAt ||= localMs(scheme.savedAt);
   scheme.active ??= true;
   return scheme;
 }
@@ -112,7 +110,7 @@ export function archiveActiveScheme(
     const inWindow = qvTimeMin(s.start) <= minute && minute < qvTimeMin(s.end);
     return s.active !== false && inWindow && spotSchemeDaysOk(s, at);
   });
-  return lastIssued(running);
+  return lastIssued(exceptTemplate(running));
 }
 
 /** The newest scheme whatever its window: an entry's cycle and control mode are its. */

@@ -1,6 +1,6 @@
 /** When a time-of-day scheme runs: its hours, its days, and whether two schemes can meet. */
 import { localDate } from '../../core/kit/local-time.ts';
-import type { DayRule } from '../../core/model/archive.ts';
+import type { DayRule, TimingScheme } from '../../core/model/archive.ts';
 import type { DateModeKey } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 
@@ -80,4 +80,10 @@ const DAY_LABELS = { workday: '工作日', holiday: '节假日' } as const;
 export function spotSchemeDayLabel({ days, startDate, endDate }: DayRule): string {
   if (days === 'custom') return startDate && endDate ? `${startDate}~${endDate}` : '自定义日期';
   return days === 'workday' || days === 'holiday' ? DAY_LABELS[days] : '全部';
+}
+
+/** Of the schemes that could run, the one that every entry is given for the whole day does so only by itself. */
+export function exceptTemplate(schemes: readonly TimingScheme[]): readonly TimingScheme[] {
+  const others = schemes.filter((scheme) => !scheme.fromTemplate);
+  return others.length ? others : schemes;
 }

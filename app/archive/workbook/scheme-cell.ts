@@ -1,11 +1,17 @@
 /** The time-of-day plans of an entry in one cell: 早高峰|07:00-09:00|workday|C=140 / 平峰|… */
 import type { DayRule, TimingScheme } from '../../core/model/archive.ts';
 
+/** Schemes that were issued say by their date mode when they run. */
+function dayRule({ days, dateMode }: TimingScheme): string {
+  return (dateMode === 'daily' ? 'all' : dateMode) || days || 'all';
+}
+
 export function archSchemesToStr(schemes: readonly TimingScheme[]): string {
   return schemes
-    .map(({ name = '', start = '', end = '', days, C }) =>
-      [name, `${start}-${end}`, days || 'all', C ? `C=${C}` : ''].join('|'),
-    )
+    .map((scheme) => {
+      const { name = '', start = '', end = '', C } = scheme;
+      return [name, `${start}-${end}`, dayRule(scheme), C ? `C=${C}` : ''].join('|');
+    })
     .join(' / ');
 }
 
