@@ -1,10 +1,16 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { unzip } from '../../archive/workbook/unzip.ts';
 import { solveArterial } from '../../core/engine/index.ts';
+import { define } from '../../core/kit/registry.ts';
 import type { Line } from '../../core/model/line.ts';
 import { Builder, makeDocx } from './docx.ts';
 import { type LineReportData, lineReportData } from './line-report.ts';
-import { qvAddNarrative, qvFallbackNarrative, qvParseReportSections } from './narrative.ts';
+import {
+  qvAddNarrative,
+  qvFallbackNarrative,
+  qvParseReportSections,
+  qvReportNarrative,
+} from './narrative.ts';
 
 /** The first bytes of a PNG, as far as its size. */
 function png(w: number, h: number): Uint8Array {
@@ -92,4 +98,29 @@ test('numbered lines of an answer are headings', () => {
   const doc = new Builder();
   qvAddNarrative(doc, '一、背景\r\n\n第一章 概述\n2.1 效果\n100 s 的周期');
   expect(doc.body.map((part) => part.includes('Heading3'))).toEqual([true, false, true, false]);
+});
+
+test('a model may think for a while before each piece, and is stopped when it falls silent', async () => {
+  vi.useFakeTimers();
+  const signals: AbortSignal[] = [];
+  let pieces = 2;
+  const create = async function* ({ signal }: { signal: AbortSignal }) {
+    signals.push(signal);
+    for (let k = 0; k < pieces; k++) {
+      await new Promise((done) => setTimeout(done, 80_000));
+      yield { choices: [{ delta: { content: k ? '优化' : '===CH1===绿波' } }] };
+    }
+    if (pieces === 1) await new Promise(() => undefined);
+  };
+  define({ aiCurModel: 'm', aiCloud: { llm: { chat: { completions: { create } } } } });
+  const patient = qvReportNarrative('');
+  await vi.advanceTimersByTimeAsync(170_000);
+  expect(await patient).toMatchObject({ ch1: '绿波优化' });
+
+  pieces = 1;
+  const silent = qvReportNarrative('');
+  await vi.advanceTimersByTimeAsync(171_000);
+  expect(await silent).toBeNull();
+  expect(signals[1].aborted).toBe(true);
+  vi.useRealTimers();
 });
