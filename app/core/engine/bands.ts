@@ -6,6 +6,9 @@ import { intervalsOf, modC, normSigned, segTravel } from './windows.ts';
 const NO_BAND = 0.5;
 const SAME = 1e-6;
 const isBand = (width: number): boolean => width > NO_BAND + SAME;
+/** Whether a band of this width counts as running through the line. */
+export const countsAsThrough = (rawWidth: number, minBandWidth: number): boolean =>
+  isBand(rawWidth) && rawWidth >= minBandWidth - SAME;
 
 export interface OffsetMerge {
   A: number;
@@ -153,7 +156,7 @@ export function bandForDir(
   const pairs = Array.from({ length: Math.max(0, n - 1) }, (_, i) =>
     pairBand(line, C, offsets, dir, wins, i),
   );
-  const ok = isBand(rawWidth) && rawWidth >= minBandWidth - SAME;
+  const ok = countsAsThrough(rawWidth, minBandWidth);
   return { ok, dir, segs, pairs, width: ok ? rawWidth : 0, rawWidth, C };
 }
 

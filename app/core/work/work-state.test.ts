@@ -107,6 +107,10 @@ test("a stored solution speaks of the line's own junctions again, or goes", () =
   const kept = read(() => {});
   expect(kept.solution?.rows[1].it).toBe(kept.intersections[1]);
   expect(read((s) => s.rows.pop()).solution).toBeUndefined();
+  // Whether a band runs through is told by the least width in force, which isn't stored.
+  takeIn({ lines: [read((s) => Object.assign(s.bandUp!, { ok: false, width: 0 }))] });
+  expect(state.lines[0].solution?.bandUp).toEqual(kept.solution?.bandUp);
+  expect(kept.solution?.bandUp?.ok).toBe(true);
   expect(read((s) => Object.assign(s.rows[0].upWin.segs, [[null]])).solution).toBeUndefined();
 });
 

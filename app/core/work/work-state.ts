@@ -1,10 +1,12 @@
 /** The work state as one package: what is stored, exported and synchronised, and the way back into `state`. */
 
+import { countsAsThrough } from '../engine/bands.ts';
 import { solveRunning } from '../engine/solver.ts';
 import { qv } from '../kit/registry.ts';
 import { changed } from '../kit/views.ts';
-import type { Line } from '../model/line.ts';
+import type { Line, Solution } from '../model/line.ts';
 import { ensureLineShape } from '../model/line-model.ts';
+import { num } from '../model/numbers.ts';
 import { soundDesign, soundEntries } from '../model/sound-archive.ts';
 import { isRecord, soundLines, soundPlans } from '../model/sound-records.ts';
 import { linkSolution } from '../model/sound-solution.ts';
@@ -43,17 +45,34 @@ const text = (value: unknown): string | undefined => (typeof value === 'string' 
 const fraction = (value: unknown): number | undefined =>
   typeof value === 'number' && value >= 0 && value <= 1 ? value : undefined;
 
+/** What the junctions run stays as it was issued. */
+function solveAgain(line: Line, { mode, wUp: outWeight, wDn: inWeight }: Solution): void {
+  const { phaseScheme, minOverlapTime, minBandWidth } = state;
+  const direction = mode as AppState['direction'];
+  line.solution = solveRunning(line, {
+    ...{ direction, outWeight, inWeight },
+    ...{ phaseScheme, minOverlapTime, minBandWidth },
+  });
+}
+
 function soundLine(line: Line): Line {
   ensureLineShape(line);
   linkSolution(line);
   const { solution } = line;
-  // Solved by an older version: what the junctions run stays as it was issued.
-  if (solution?.ok && !solution.from) {
-    const { mode, wUp, wDn } = solution;
-    const settings = { ...state, direction: mode as AppState['direction'], outWeight: wUp, inWeight: wDn };
-    line.solution = solveRunning(line, settings);
-  }
+  // Solved by an older version.
+  if (solution?.ok && !solution.from) solveAgain(line, solution);
   return line;
+}
+
+/** The least width of a band is not stored: the one in force tells which bands run through. */
+function judgeBands(lines: readonly Line[]): void {
+  const least = num(state.minBandWidth, 5);
+  for (const line of lines) {
+    const { solution } = line;
+    const bands = solution?.ok ? [solution.bandUp, solution.bandDown] : [];
+    if (bands.some((band) => band && band.ok !== countsAsThrough(band.rawWidth, least)))
+      solveAgain(line, solution!);
+  }
 }
 
 /** Checks and normalises a freshly parsed package, which must not be used otherwise afterwards. */
@@ -91,6 +110,7 @@ export function takeIn(work: Work, { keepWhenEmpty = false } = {}): void {
   if (spotLedger && (spotLedger.length || !keepWhenEmpty)) state.spotLedger = spotLedger;
   for (const [name, value] of Object.entries(settings))
     if (value !== undefined) Object.assign(state, { [name]: value });
+  judgeBands(lines ?? []);
   state.currentLineId = state.lines.length ? (work.currentLineId ?? state.lines[0].id) : null;
   // The custom approaches of another format version can't be read.
   if (work.spot?.type === 'custom' && spotVer !== QV_SPOT_VER) work.spot.carms = [];
