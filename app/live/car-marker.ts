@@ -4,6 +4,7 @@ import { html, type Markup } from '../core/kit/markup.ts';
 import type { Direction } from '../core/model/line.ts';
 import type { LatLng } from '../core/model/place.ts';
 import { divIcon, type LeafletMap, type Marker, marker } from '../shell/maps.ts';
+import { qvLiveShortestDelta } from './glide.ts';
 
 export const CAR_COLOUR: Readonly<Record<Direction, string>> = { up: '#1a9d47', down: '#2563eb' };
 const PANE = 'qvCarPane';
@@ -45,6 +46,16 @@ export function waitSeconds(whole: number, left: number): [whole: number, left: 
   return [shown(whole || left), shown(left)];
 }
 
+/** How far each car has turned: from north-north-west to north it doesn't turn round by the south. */
+const turned = new WeakMap<Marker, number>();
+
+function turn(car: Marker, heading: number): number {
+  const before = turned.get(car) ?? heading;
+  const now = before + qvLiveShortestDelta(before, heading, 360);
+  turned.set(car, now);
+  return now;
+}
+
 export function paintCar(
   car: Marker,
   at: LatLng,
@@ -56,7 +67,7 @@ export function paintCar(
   if (!box) return;
   const [drawing, label] = box.children as unknown as [SVGElement, HTMLElement];
   const angle = (heading * Math.PI) / 180;
-  drawing.style.transform = `rotate(${heading.toFixed(1)}deg)`;
+  drawing.style.transform = `rotate(${turn(car, heading).toFixed(1)}deg)`;
   box.style.transform = `translate(${(ASIDE * Math.cos(angle)).toFixed(1)}px, ${(ASIDE * Math.sin(angle)).toFixed(1)}px)`;
   box.classList.toggle('is-wait', waiting);
   box.classList.toggle('below', Math.sin(angle) > 0);
