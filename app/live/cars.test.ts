@@ -214,9 +214,11 @@ test.each(demonstration)(
   '%s: cars cross stop lines only while their direction is released',
   (_name, line, solution) => {
     const plan = asRun(solution);
-    const lamps = solution.rows.map((r) =>
-      qvLiveCtx({ phases: r.cand.phases, C: solution.C, offset: r.offset }),
+    const lamps = solution.rows.map((r, i) =>
+      qvLiveCtx({ phases: r.cand.phases, C: solution.C, offset: plan.rows[i].offset }),
     );
+    // Lamps and cars keep the distance from the first junction that the tables show.
+    expect(plan.rows.map((row) => row.offsetRel)).toEqual(solution.rows.map((row) => row.offsetShown));
     const cum = qvHcCum(line);
     let clock = clockAt(43_200);
     for (let n = 0; n < 6; n++) {

@@ -6,6 +6,7 @@ import type { Intersection, Line, SolutionRow } from '../core/model/line.ts';
 import type { LiveContext, OffsetMap } from '../core/model/live.ts';
 import { num } from '../core/model/numbers.ts';
 import type { SpotDesign } from '../core/model/spot.ts';
+import { wholeOffset } from './line-cars.ts';
 import { entriesNamed, governingPlace, namesLine, placeOfEntry, rowAt, solutionOf } from './line-timing.ts';
 import type { LiveSpec, PhaseSpec } from './signal.ts';
 
@@ -76,7 +77,7 @@ function coordinated(row: SolutionRow, line: Line, C: number, base: number): Liv
     name,
     phases: row.cand.phases,
     C,
-    offset: row.offset,
+    offset: wholeOffset(row, solutionOf(line)!.rows, C),
     src: record ? recordSource(record) : '干线相位',
   });
   return context && Object.assign(context, { base, linePlan: true, planC: C });
@@ -136,8 +137,9 @@ const operations = {
   qvLineOffsetMap(line: Line | null | undefined): OffsetMap {
     const solution = solutionOf(line);
     if (!solution) return {};
-    const offsets = solution.rows.map((row): [string, number] => [nameOf(row.it), whole(row.offset)]);
-    return { ...Object.fromEntries(offsets), __base__: whole(solution.rows[0].offset) };
+    const { rows, C } = solution;
+    const offsets = rows.map((row): [string, number] => [nameOf(row.it), wholeOffset(row, rows, C)]);
+    return { ...Object.fromEntries(offsets), __base__: whole(rows[0].offset) };
   },
 
   /** The timing that a junction of a line runs by. */

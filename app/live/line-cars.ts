@@ -6,12 +6,29 @@ import { type CoordRun, type LampTest, qvCoordEngine } from './map-cars.ts';
 import type { CarPlan, MapTrip, PlanRow, SegmentTime } from './trip.ts';
 import { qvTripKernel } from './trip-kernel.ts';
 
-/** A plan as controllers run it: offsets are whole seconds. */
+/**
+ * Where a junction's cycle begins as its controller runs it: on a whole second, and as far from the first junction's
+ * as the tables tell.
+ */
+export function wholeOffset(
+  { offset }: Pick<PlanRow, 'offset'>,
+  rows: readonly PlanRow[],
+  C: number,
+): number {
+  const [first] = rows;
+  return modC(Math.round(first.offset) + Math.round(modC(offset - first.offset, C)), C);
+}
+
+/** A plan as controllers run it. */
 export function asRun({ C, rows, bandUp, bandDown }: CarPlan): CarPlan {
-  const whole = (row: PlanRow) => modC(Math.round(row.offset), C);
   const run = rows.map((row): PlanRow => {
-    const offset = whole(row);
-    return { offset, offsetRel: modC(offset - whole(rows[0]), C), upWin: row.upWin, downWin: row.downWin };
+    const offset = wholeOffset(row, rows, C);
+    return {
+      offset,
+      offsetRel: modC(offset - Math.round(rows[0].offset), C),
+      upWin: row.upWin,
+      downWin: row.downWin,
+    };
   });
   return { C, rows: run, bandUp, bandDown };
 }
