@@ -7,6 +7,7 @@ import { define, expose, qv } from '../../core/kit/registry.ts';
 import { every, type Timer } from '../../core/kit/time.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Direction, Line, Solution } from '../../core/model/line.ts';
+import { wholeOffset } from '../../live/line-cars.ts';
 import { LAMP_WORD } from '../lamp-at.ts';
 
 const TICK = 200;
@@ -23,11 +24,13 @@ interface LiveScan {
 }
 let SOL_LIVE: LiveScan | null = null;
 
-/** The line in the diagram and its solution, as they are now. */
+/** The line in the diagram and its solution, as they are now, on the whole seconds that the lamps on maps keep. */
 function shown(): { line: Line; solution: Solution } | null {
   const line = qv.qvCurLine();
   const { solution } = line;
-  return solution?.ok && solution.rows.length === line.intersections.length ? { line, solution } : null;
+  if (!solution?.ok || solution.rows.length !== line.intersections.length) return null;
+  const rows = solution.rows.map((row) => ({ ...row, offset: wholeOffset(row, solution.rows, solution.C) }));
+  return { line, solution: { ...solution, rows } };
 }
 const spanOf = ({ line, solution }: { line: Line; solution: Solution }): number =>
   diagramLayout(line, solution).span;
