@@ -9,6 +9,7 @@ import type { Compass, LaneType } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { SPOT_DIR_LABEL, SPOT_LANE_TYPES } from '../../spot/solver/design.ts';
 import { archCtrlLabel } from '../entries/entry-facts.ts';
+import { archPeriodArmList } from '../periods/approaches.ts';
 import { archiveLatestScheme, qvSchemeNormalize } from '../schemes/schemes.ts';
 
 const DIALOG = 'qvLedgerViewModal';
@@ -20,10 +21,10 @@ const LANE_NAMES: ReadonlyMap<LaneType, string> = new Map(
 
 const modeOf = ({ source }: TimingScheme): string => (source === 'arterial' ? '干线协调控制' : '单点优化');
 function approaches({ plan }: ArchiveEntry): Markup | false {
-  const arms = plan?.type === 'custom' ? [] : Object.entries(plan?.arms ?? {});
+  const arms = plan?.type === 'custom' ? [] : archPeriodArmList(plan);
   const rows = arms
-    .filter(([, arm]) => arm?.lanes?.length)
-    .map(([ref, { name, lanes }]) => {
+    .filter(({ arm }) => arm.lanes?.length)
+    .map(({ ref, arm: { name, lanes } }) => {
       const flow = Math.round(lanes.reduce((sum, lane) => sum + num(lane.q), 0));
       const lanesText = lanes.map(({ t }) => LANE_NAMES.get(t) ?? t).join(' / ');
       return html`<tr><td class="name">${SPOT_DIR_LABEL[ref as Compass] ?? ref}</td><td>${name}</td><td class="num">${lanes.length}</td><td class="num">${flow} <small>pcu/h</small></td><td>${lanesText}</td></tr>`;

@@ -91,7 +91,7 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): number {
     Object.assign(entry, { C: cycleOfResult(res), delay: delay ?? 0, los });
     lines = qv.qvSpotPhasesToLineByName(before.name, res.phases, entry.plan);
   }
-  entry.planSig = qv.qvSpotSigOf(entry.plan);
+  if (timed || entry.planSig) entry.planSig = qv.qvSpotSigOf(entry.plan);
   writeDay(entry, w);
   if (timed || day !== JSON.stringify([entry.periods, entry.periodFlow])) entry.savedAt = localDateTime();
   return lines + (before.name.trim() === name ? 0 : renameJunctions(before, name));
