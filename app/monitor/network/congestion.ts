@@ -35,8 +35,7 @@ let congestionMarkers: CircleMarker[] = [];
 /** Counts the rankings: an overtaken one writes nothing. */
 let asked = 0;
 
-const speedText = ({ avgSpeed }: CongestionEntry, unit = ' km/h'): string =>
-  avgSpeed ? `${avgSpeed}${unit}` : '—';
+const speedText = ({ avgSpeed }: CongestionEntry): string => (avgSpeed ? `${avgSpeed} km/h` : '—');
 
 /** The worst status and the mean speed of the roads around each junction, worst first. */
 export function rank(
@@ -69,8 +68,8 @@ const kind = ({ status }: CongestionEntry): string =>
 
 function row(entry: CongestionEntry): Markup {
   const { name, lineName, statusText, status } = entry;
-  const jammed = status >= JAMMED && html` <b class="text-bad">⚠ 预警</b>`;
-  return html`<li><button type="button" class="jam-row ${kind(entry)}"${on('click', 'focusCongestionIntersection', entry.rank)}><i>${entry.rank}</i><b>${name}</b><span class="tag">${statusText}</span><small>所属：${lineName}</small><small>均速 ${speedText(entry)}${jammed}</small></button></li>`;
+  const alarm = status >= JAMMED && html`<b class="jam-alarm">⚠ 预警</b>`;
+  return html`<li><button type="button" class="jam-row ${kind(entry)}" title="${name}"${on('click', 'focusCongestionIntersection', entry.rank)}><i>${entry.rank}</i><b>${name}</b><span class="tag">${statusText}</span>${alarm}<small>所属：${lineName} · 均速 ${speedText(entry)}</small></button></li>`;
 }
 
 function panel(): SideContent {
