@@ -84,7 +84,7 @@ const operations = {
       w.hint = { look: 'warn', text: html`经纬度不完整或超出范围，该路口将没有定位` };
       // What was typed stays, so that it can be put right.
       const line = byId('awGeoLine');
-      if (line) line.textContent = w.hint.text.text;
+      if (line) Object.assign(line, { textContent: w.hint.text.text, className: 'hint aw-hint warn' });
       return;
     }
     __archWizMarker?.setLatLng(place);
