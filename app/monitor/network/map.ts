@@ -81,7 +81,7 @@ function arrangeLabels(map: LeafletMap): void {
 /** Cars drive on the lines in view, from the second zoom level on. */
 function showCars(map: LeafletMap): void {
   const on = qv.qvMonLODLampOn() && qv.qvLVOn('corridor');
-  const view = map.getBounds().pad(0.1);
+  const view = map.getBounds().pad(0.25);
   for (const corridor of corridors) {
     const visible = on && view.intersects(latLngBounds(corridor.points));
     if (visible && corridor.cars === undefined)
@@ -107,20 +107,26 @@ const operations = {
     const map = createMap(box, { city: 'monitor', minZoom: 10, maxZoom: 19 });
     qv.showTrafficLayer('monitor');
     const follow = oncePerFrame(() => qv.qvMonLODApply());
-    map.on('moveend', follow);
-    map.on('move', () => coversView(map) || follow());
-    map.on('zoomend', () => arrangeLabels(map));
+    // Within what has been put up already, moving the map changes nothing.
+    map.on('move moveend', () => coversView(map) || follow());
+    map.on('zoomend', () => {
+      arrangeLabels(map);
+      follow();
+    });
   },
 
   /** Shows what belongs to the zoom and the part in view. */
   qvMonLODApply(): void {
     const map = cityMap('monitor');
     if (!map) return;
-    map.getContainer().dataset.level = String(qv.qvMonLODLevel());
+    const { dataset } = map.getContainer();
+    const level = String(qv.qvMonLODLevel());
+    const isNew = dataset.level !== level;
+    dataset.level = level;
     tolerate('layers', () => qv.qvLVApply());
     tolerate('cars', () => showCars(map));
     tolerate('cards', () => qv.qvMonitorOverlayZoom());
-    tolerate('legend', () => qv.qvLegendSyncUI());
+    if (isNew) qv.qvLegendSyncUI();
   },
 
   /** Draws everything anew where the map stands. */
