@@ -146,9 +146,12 @@ async function openPage(
     async (route) => {
       const { pathname, search } = new URL(route.request().url());
       // The page asks the map service itself for the traffic overlay.
-      if (map && pathname.startsWith('/trafficengine/'))
-        await route.fulfill({ response: await route.fetch({ url: map.url + pathname + search }) });
-      else await route.abort();
+      const answer = async () =>
+        map && pathname.startsWith('/trafficengine/')
+          ? route.fulfill({ response: await route.fetch({ url: map.url + pathname + search }) })
+          : route.abort();
+      // A test may end before its last tiles have come.
+      await answer().catch(() => route.abort().catch(() => {}));
     },
   );
 
