@@ -2,6 +2,6 @@
 import { html, type Markup } from '../core/kit/markup.ts';
 import { type IconName, icon } from './icons.ts';
 
-export function quietTab(name: IconName, title: string, text: string, below: Markup | null = null): Markup {
-  return html`<div class="quiet-tab">${icon(name, 32)}<h2>${title}</h2><p>${text}</p>${below}</div>`;
+export function quietTab(name: IconName, title: string, text: string): Markup {
+  return html`<div class="quiet-tab">${icon(name, 32)}<h2>${title}</h2><p>${text}</p></div>`;
 }
