@@ -73,7 +73,7 @@ function recordParts(work: WorkspacePayload, list: ListName): Part[] {
 
 function historyParts(work: WorkspacePayload): Part[] {
   return work.lines.flatMap(({ id, history }) =>
-    history?.length
+    history
       ? { key: HISTORY + id, marks: history.map(snapshotMark), text: () => JSON.stringify(history) }
       : [],
   );
