@@ -103,6 +103,8 @@ const operations = {
     const city = page.congestionCity;
     const turn = ++asked;
     const say = (message: string, kind?: 'error') => byUser && qv.showToast(message, kind);
+    // Until the roads have come, the panel tells of the new city what is known here.
+    if (!byUser) qv.renderOptimizeReminder();
     const junctions = watched(city);
     if (!junctions) {
       say('线路中存在缺少经纬度的路口，无法匹配路况', 'error');
@@ -111,7 +113,7 @@ const operations = {
     if (!junctions.length) {
       congestionData = [];
       qv.renderCongestionMarkers();
-      qv.renderCongestionPanel();
+      if (byUser) qv.renderCongestionPanel();
       say(`「${city}」暂无配置路口的干线，请先在"干线配置"绘制线路`, 'error');
       return;
     }

@@ -89,8 +89,8 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-  shows(['entry', 'city'], 'congestionList', 'renderOptimizeReminder');
-  shows(['lines', 'plans', 'archive'], 'congestionList', () => {
+  shows(['entry'], 'congestionList', 'renderOptimizeReminder');
+  shows(['lines', 'plans', 'archive', 'city'], 'congestionList', () => {
     if (sideMode() === 'reminder') qv.renderOptimizeReminder();
   });
 }
