@@ -19,6 +19,8 @@ test('a lamp on the map follows the clock with its popup, and moves only after a
 
   await lamp(page).click();
   expect(await page.locator('#toastMsg').textContent()).toContain('已进入移动模式');
+  // Its tooltip has the lamp's title while the pointer rests on it.
+  await page.mouse.move(5, 5);
   // Something else changes in the meantime.
   await page.evaluate(() => qv.spotHomeInitMap());
   // Popup and lamp change in one turn: whenever they are looked at, they tell the same.
