@@ -1,0 +1,107 @@
+/**
+ * The heart of the synchronisation: what to take from the data service, and what to send to it. Every version of an
+ * object carries the time of its edit, and the latest version counts, whichever machine it comes from. Pure.
+ *
+ * Objects are told apart within an account by kind and key, as `line|L1`.
+ */
+
+/** The latest version of an object that this machine knows. */
+export interface Known {
+  /** When it was edited; 0 for an object that another account left here and this one has not changed. */
+  at: number;
+  /** Tells its contents here; empty when the object is gone. */
+  mark: string;
+  /** The time of the version that the service is known to hold; 0 for none. */
+  there: number;
+}
+
+/** What the service holds of an object, or what waits on this machine to be sent to it. */
+export interface RowHead {
+  at: number;
+  deleted: boolean;
+  /** For a version that still waits: the time of the one in the service. */
+  there?: number;
+}
+
+export interface Situation {
+  /** The marks of the objects here. */
+  here: ReadonlyMap<string, string>;
+  known: ReadonlyMap<string, Known>;
+  rows: ReadonlyMap<string, RowHead>;
+  /** These are all rows as the service has just told them. Without it they are remembered, and conclude nothing. */
+  fresh: boolean;
+  now: number;
+  /**
+   * The account has come to a work state that was not its own. `claims`: that was nobody's, and becomes the account's
+   * first data if the service holds none.
+   */
+  arrival?: { claims: boolean } | null;
+}
+
+export interface Alignment {
+  /** The documents of these rows take their place here; their marks follow with `withMarks`. */
+  take: string[];
+  /** These go here. */
+  remove: string[];
+  /** The versions here go to the service: the object, or its deletion. */
+  send: string[];
+  known: Map<string, Known>;
+}
+
+const NOTHING: Known = { at: 0, mark: '', there: 0 };
+
+/** The version that stands here now. An edit is later than what it was made from, whatever the clock says. */
+function versionHere(was: Known | undefined, mark: string, now: number): Known {
+  if (!was) return mark ? { at: now, mark, there: 0 } : NOTHING;
+  if (was.mark === mark) return was;
+  // Another account's object is not this one's to delete.
+  if (!mark && !was.at) return NOTHING;
+  return { at: Math.max(now, was.at + 1, was.there + 1), mark, there: was.there };
+}
+
+const kindOf = (key: string): string => key.slice(0, key.indexOf('|'));
+
+export function align({ here, known, rows, fresh, now, arrival }: Situation): Alignment {
+  const result: Alignment = { take: [], remove: [], send: [], known: new Map() };
+  const held = new Set<string>();
+  if (arrival) for (const [key, row] of rows) if (!row.deleted) held.add(kindOf(key));
+
+  const decide = (key: string): void => {
+    const mark = here.get(key) ?? '';
+    let version = versionHere(known.get(key), mark, now);
+    const row = rows.get(key);
+    if (!row && arrival && mark && !version.at) {
+      if (held.has(kindOf(key))) {
+        result.remove.push(key);
+        return;
+      }
+      if (fresh && arrival.claims && !held.size) version = { at: now, mark, there: 0 };
+    }
+    if (row && row.at > version.at) {
+      if (!row.deleted) result.take.push(key);
+      else if (mark) result.remove.push(key);
+      version = { at: row.at, mark: '', there: row.there ?? row.at };
+    } else if (fresh) {
+      const there = row ? (row.there ?? row.at) : 0;
+      // Also over an earlier deletion: a machine may still bring a version from between the two.
+      if (version.at > there && (mark || row)) result.send.push(key);
+      if (version.there !== there) version = { ...version, there };
+    }
+    if (version.at || version.mark) result.known.set(key, version);
+  };
+
+  for (const key of here.keys()) decide(key);
+  for (const key of known.keys()) if (!here.has(key)) decide(key);
+  for (const key of rows.keys()) if (!here.has(key) && !known.has(key)) decide(key);
+  return result;
+}
+
+/** The same versions with other contents: documents just taken, or records that were only brought into a newer form. */
+export function withMarks(
+  known: ReadonlyMap<string, Known>,
+  marks: Iterable<readonly [key: string, mark: string]>,
+): Map<string, Known> {
+  const next = new Map(known);
+  for (const [key, mark] of marks) next.set(key, { ...(next.get(key) ?? NOTHING), mark });
+  return next;
+}

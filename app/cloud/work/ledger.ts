@@ -1,0 +1,136 @@
+/**
+ * What this machine knows of the versions of its work, and whose work that is. It is stored with the work, all or
+ * none, so that a restart finds both as they were. Pure: every function gives a new ledger.
+ */
+import { type Alignment, align, type Known, type RowHead, withMarks } from './align.ts';
+
+/** An account. It keeps its id when it is renamed; its rows go by the key, made of its name. */
+export interface Account {
+  id: string;
+  key: string;
+}
+
+/** A version that the service has not got yet, of an account that somebody else has followed on this machine. */
+export interface Waiting {
+  of: Account;
+  key: string;
+  at: number;
+  there: number;
+  /** Nothing for a deletion. */
+  doc: object | null;
+}
+
+export interface Ledger {
+  /** Whose work is here; nobody's before the first sign-in. */
+  owner: Account | null;
+  /** Until the service has answered, the work of an account's predecessor stands in for its own. */
+  arrival: { claims: boolean } | null;
+  known: ReadonlyMap<string, Known>;
+  waiting: readonly Waiting[];
+}
+
+export const NEW_LEDGER: Ledger = { owner: null, arrival: null, known: new Map(), waiting: [] };
+
+/** The marks of the objects here, and their documents. */
+export type Marks = ReadonlyMap<string, string>;
+type DocumentOf = (key: string) => object;
+
+export const isSame = (a: Account | null, b: Account | null): boolean => !!a && !!b && a.id === b.id;
+
+/** Notes what has been edited, added or deleted here since the last time. */
+export function noteEdits(ledger: Ledger, here: Marks, now: number): Ledger {
+  if (!ledger.owner) return ledger;
+  return { ...ledger, known: align({ here, known: ledger.known, rows: new Map(), fresh: false, now }).known };
+}
+
+/**
+ * The work has been read from this machine's disk. Contents that reading brought into a newer form are no edit, and an
+ * object that is missing was never deleted: it got lost, and its row may bring it back.
+ */
+export function wake(ledger: Ledger, here: Marks): Ledger {
+  const found = [...ledger.known].filter(([key, { mark }]) => !mark || here.has(key));
+  return {
+    ...ledger,
+    known: new Map(found.map(([key, was]) => [key, { ...was, mark: here.get(key) ?? '' }])),
+  };
+}
+
+function unsent({ owner, known }: Ledger, docOf: DocumentOf): Waiting[] {
+  if (!owner) return [];
+  return [...known]
+    .filter(([, { at, there }]) => at > there)
+    .map(([key, { at, mark, there }]) => ({ of: owner, key, at, there, doc: mark ? docOf(key) : null }));
+}
+
+/**
+ * An account signs in. What its predecessor had not sent waits until that one is back; what he left on the screen
+ * counts as the new account's only once that has edited it.
+ */
+export function enter(ledger: Ledger, owner: Account, here: Marks, docOf: DocumentOf): Ledger {
+  if (isSame(ledger.owner, owner)) return { ...ledger, owner };
+  const edited = [...ledger.known.values()].some(({ at }) => at);
+  return {
+    owner,
+    arrival: { claims: !edited && (!ledger.owner || !!ledger.arrival?.claims) },
+    known: withMarks(new Map(), here),
+    waiting: [...ledger.waiting, ...unsent(ledger, docOf)],
+  };
+}
+
+/** The account's versions that wait here, by their keys. */
+export function waitingOf({ owner, waiting }: Ledger): Map<string, Waiting> {
+  const own = new Map<string, Waiting>();
+  for (const version of waiting)
+    if (isSame(version.of, owner) && version.at > (own.get(version.key)?.at ?? 0))
+      own.set(version.key, version);
+  return own;
+}
+
+export interface Meeting extends Alignment {
+  ledger: Ledger;
+}
+
+/**
+ * Compares the account's work with its rows in the service. `fresh` says that the service has just given all of them;
+ * rows remembered from earlier may bring something, but conclude nothing.
+ */
+export function meet(
+  ledger: Ledger,
+  here: Marks,
+  rows: ReadonlyMap<string, RowHead>,
+  { now, fresh }: { now: number; fresh: boolean },
+): Meeting {
+  const latest = new Map(rows);
+  for (const [key, { at, doc }] of waitingOf(ledger)) {
+    const row = rows.get(key);
+    if (at > (row?.at ?? 0)) latest.set(key, { at, deleted: !doc, there: row?.at ?? 0 });
+  }
+  const alignment = align({
+    ...{ here, known: ledger.known, rows: latest, fresh, now },
+    arrival: ledger.arrival,
+  });
+  return {
+    ...alignment,
+    ledger: {
+      ...ledger,
+      arrival: fresh ? null : ledger.arrival,
+      known: alignment.known,
+      waiting: ledger.waiting.filter(({ of }) => !isSame(of, ledger.owner)),
+    },
+  };
+}
+
+/** The documents that `meet` asked for are in their places, with these marks. */
+export function taken(ledger: Ledger, marks: Iterable<readonly [key: string, mark: string]>): Ledger {
+  return { ...ledger, known: withMarks(ledger.known, marks) };
+}
+
+/** The service holds these versions now. */
+export function sent(ledger: Ledger, versions: Iterable<readonly [key: string, at: number]>): Ledger {
+  const known = new Map(ledger.known);
+  for (const [key, at] of versions) {
+    const version = known.get(key);
+    if (version) known.set(key, { ...version, there: at });
+  }
+  return { ...ledger, known };
+}

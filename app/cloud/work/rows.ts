@@ -1,0 +1,77 @@
+/** The rows in which the data service keeps an account's work. Pure. */
+import { isRecord } from '../../core/model/sound-records.ts';
+import type { DataRow } from '../tables.ts';
+import type { RowHead } from './align.ts';
+
+/** Whose rows they are: the key made of the account's user name, and the name to show. */
+export interface RowOwner {
+  key: string;
+  name: string;
+}
+
+export type Kind = DataRow['kind'];
+
+/** An object's key within its account: `line|L1`. */
+export const objectKey = ({ kind, obj_key }: Pick<DataRow, 'kind' | 'obj_key'>): string =>
+  `${kind}|${obj_key}`;
+
+export const headOf = ({ updated_at, deleted }: Pick<DataRow, 'updated_at' | 'deleted'>): RowHead => ({
+  at: Date.parse(updated_at) || 0,
+  deleted: !!deleted,
+});
+
+/** Without a document, the row of a deletion. */
+export function rowOf(
+  owner: RowOwner,
+  key: string,
+  { at, name, doc }: { at: number; name: string; doc: object | null },
+): DataRow {
+  const cut = key.indexOf('|');
+  return {
+    pk: `${owner.key}|${key}`,
+    owner: owner.key,
+    owner_name: owner.name,
+    kind: key.slice(0, cut) as Kind,
+    obj_key: key.slice(cut + 1),
+    name,
+    doc: doc ?? {},
+    updated_at: new Date(at).toISOString(),
+    deleted: !doc,
+  };
+}
+
+/** The marks in a document that name the account, by its new key. Gives the same document when there are none. */
+export function renamedDocument<T extends object>(doc: T, from: string, to: string): T {
+  const names = ['__creator', '__shareBy'].filter((name) => {
+    const value = (doc as Record<string, unknown>)[name];
+    return typeof value === 'string' && value.trim().toLowerCase() === from;
+  });
+  return names.length ? { ...doc, ...Object.fromEntries(names.map((name) => [name, to])) } : doc;
+}
+
+/**
+ * Brings an account's rows under its new key. `write` goes to the service first, then `remove` goes from it. Where both
+ * keys have a row, the later one stays, so that it can be done as often as rows turn up under the former key.
+ */
+export function moveRows(
+  rows: readonly DataRow[],
+  from: string,
+  to: RowOwner,
+): { write: DataRow[]; remove: string[] } {
+  const held = new Map(
+    rows.filter(({ owner }) => owner === to.key).map((row) => [objectKey(row), headOf(row).at]),
+  );
+  const former = rows.filter(({ owner }) => owner === from && from !== to.key);
+  return {
+    write: former
+      .filter((row) => headOf(row).at > (held.get(objectKey(row)) ?? 0))
+      .map((row) => ({
+        ...row,
+        pk: `${to.key}|${objectKey(row)}`,
+        owner: to.key,
+        owner_name: to.name,
+        doc: isRecord(row.doc) ? renamedDocument(row.doc, from, to.key) : row.doc,
+      })),
+    remove: former.map(({ pk }) => pk),
+  };
+}
