@@ -4,6 +4,7 @@
  * Importing a module has no effect; everything happens in the `install` functions called here.
  */
 import './styles/index.ts';
+import * as accounts from './accounts/index.ts';
 import { accountsTab } from './accounts/tab.ts';
 import * as archive from './archive/index.ts';
 import { archiveTab } from './archive/tab.ts';
@@ -43,9 +44,23 @@ const tabs = {
 
 mountFrame(tabs, html`${arterialWizard}${spotPopups}`);
 listen();
-for (const subsystem of [core, geo, cloud, shell, live, arterial, spot, archive, monitor, video, evaluation])
+for (const subsystem of [
+  core,
+  geo,
+  cloud,
+  shell,
+  accounts,
+  live,
+  arterial,
+  spot,
+  archive,
+  monitor,
+  video,
+  evaluation,
+])
   subsystem.install();
 arterial.wrapOperations();
+accounts.wrapOperations();
 // Last, so that it lies outside all guards: a refused call leaves no gap in the history.
 evaluation.wrapOperations();
 hideUnbuiltControls();
@@ -53,3 +68,5 @@ await workAtHand();
 attempt('qvBootV2');
 attempt('init');
 runReady();
+// For whoever drives the page from outside: from here on it answers.
+document.documentElement.dataset.ready = '';

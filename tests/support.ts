@@ -16,6 +16,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { test as base } from 'vitest';
+import { qvHashPwd } from '../app/accounts/password.ts';
+import type { Known, Registry } from '../app/core/kit/registry.ts';
 import type { LatLng } from '../app/core/model/place.ts';
 import { qvKm } from '../app/geo/distance.ts';
 import { DEFAULT_CONFIG, type DesktopConfig } from '../host/config.ts';
@@ -58,7 +60,60 @@ export const WORK_STATE = {
   at: 0,
 };
 
+/** Who is signed in where a test doesn't say: an administrator. */
+const TESTER = { username: '测试员', password: 'green-wave' };
+const ACCOUNTS = {
+  users: [
+    {
+      id: 'u_1',
+      username: TESTER.username,
+      role: 'admin',
+      active: true,
+      pages: ['all'],
+      editPages: ['all'],
+      btnPages: ['all'],
+      canEdit: true,
+      salt: 'test',
+      pwdHash: qvHashPwd(TESTER.password, 'test'),
+    },
+  ],
+};
+
+/** Passes the login gate, as every user does after each start. */
+async function signIn(page: Page): Promise<void> {
+  const signedIn = ({ username, password }: typeof TESTER): boolean => {
+    const { qv, document } = globalThis as unknown as { qv: Registry; document: Document };
+    if (document.documentElement.dataset.ready === undefined) return false;
+    const cloud = (qv as Partial<Known>).qvCloudState?.();
+    if (cloud?.mode === 'cloud' && !cloud.pulled) return false;
+    if (!qv.qvLogin(username, password)) throw new Error('the test could not sign in');
+    // Nothing is to remind the test of it.
+    document.getElementById('qvGate')?.classList.add('hide');
+    document.getElementById('toast')?.setAttribute('hidden', '');
+    return true;
+  };
+  // By this side's clock: tests hold the page's.
+  while (!(await page.evaluate(signedIn, TESTER))) await new Promise((resolve) => setTimeout(resolve, 10));
+}
+
+/** Makes the page sign in again whenever a test loads it anew. */
+function staySignedIn(page: Page): void {
+  const [load, reload] = [page.goto.bind(page), page.reload.bind(page)];
+  page.goto = async (...args) => {
+    const reply = await load(...args);
+    await signIn(page);
+    return reply;
+  };
+  page.reload = async (...args) => {
+    const reply = await reload(...args);
+    await signIn(page);
+    return reply;
+  };
+}
+
 export interface OpenOptions {
+  /** True begins before the login gate, with nobody signed in and without accounts. */
+  signedOut?: boolean;
   theme?: 'light' | 'dark';
   /** Width and height of the window; 1440 × 900 unless given. */
   size?: [width: number, height: number];
@@ -125,6 +180,7 @@ async function openPage(
 
   const [width, height] = options.size ?? [1440, 900];
   const storage: Record<string, string> = { 'qv-theme': options.theme ?? 'light', ...options.storage };
+  if (!options.signedOut && !options.path) storage.quilvane_v2_platform ??= JSON.stringify(ACCOUNTS);
   if (options.work !== null)
     storage.quilvane_v2_data = JSON.stringify({ ...WORK_STATE, at: Date.now(), ...options.work });
   const context = await browser.newContext({
@@ -158,6 +214,7 @@ async function openPage(
   if (!options.seed)
     await context.route('**/data/initial_state.json*', (route) => route.fulfill({ json: {} }));
 
+  if (!options.signedOut && !options.path) context.on('page', staySignedIn);
   const page = await context.newPage();
   const problems: string[] = [];
   const allowed = [...(options.allow ?? [])];

@@ -1,6 +1,6 @@
-import { attempt, has } from '../core/kit/registry.ts';
+import { qv } from '../core/kit/registry.ts';
 
-/** Whether the signed-in user may do this; tells why not. Without accounts everybody may. */
+/** Whether the signed-in user may do this; tells why not. */
 export function allowed(page: 'archive' | 'spot' | 'config', right: 'btn' | 'edit', label: string): boolean {
-  return !has('qvGuardBtn') || attempt('qvGuardBtn', page, right, label) === true;
+  return qv.qvGuardBtn(page, right, label);
 }

@@ -39,10 +39,7 @@ const operations = {
   /** True when the switch has happened; a question about unsaved work or a missing right may hold it back. */
   switchTab(tab: string): boolean {
     if (qv.qvTabGuard(tab)) return false;
-    if (has('qvCanView') && !attempt('qvCanView', tab)) {
-      attempt('qvGateTab', tab);
-      return false;
-    }
+    if (!qv.qvGateTab(tab)) return false;
     for (const button of document.querySelectorAll<HTMLElement>('.tab-btn'))
       button.classList.toggle('active', button.dataset.tab === tab);
     for (const section of document.querySelectorAll('.tab-content'))

@@ -1,3 +1,4 @@
+import type { CloudSyncState, UserAccount } from '../model/accounts.ts';
 import type { ArchiveEntry } from '../model/archive.ts';
 import type { Markup } from './markup.ts';
 
@@ -24,16 +25,33 @@ export interface Later {
   qvOpenLogin(): void;
   /** Writes an entry of the audit log. */
   qvAudit(category: string, action: string, detail?: string): void;
-  /** True when the signed-in user may press buttons ("btn") or edit ("edit") on a page; else tells why not. */
-  qvGuardBtn(page: string, right: 'btn' | 'edit', label: string): boolean;
-  qvCanView(page: string): boolean;
-  qvGateTab(page: string): void;
-  /** The signed-in user, or none for a guest. */
-  qvCurrentUser(): object | null;
+  /** The bar with the signed-in user; drawing it also begins and ends the guest's mode. */
+  qvRenderUserBar(): void;
+  /** Holds the page to the region of the signed-in user. */
+  qvUmApplyRegion(): void;
+  /** The synchronisation of accounts: its state, and what changes here tell it. */
+  qvCloudState(): CloudSyncState;
+  qvCloudTouch(): void;
+  qvCloudSnapshotLocal(): void;
+  qvCloudPull(): Promise<boolean>;
+  qvCloudPush(): Promise<boolean>;
+  qvCloudSync(): void;
+  qvCloudUploadAll(): Promise<boolean>;
+  /** Accounts that are deleted for good, everywhere, and those whose deletion is still to be passed on. */
+  __qvPurgedIds: ReadonlySet<string>;
+  qvExplicitDelHas(id: string): boolean;
+  qvExplicitDelMark(id: string): void;
+  qvRenameMark(id: string, from: string, to: string): void;
+  qvRenameConsume(id: string): void;
+  /** The password that new accounts begin with: whether there is one, and giving it to an account. */
+  qvInitPwdIsSet(): boolean;
+  qvInitPwdApply(user: UserAccount): boolean;
   qvUmRender(): void;
   qvUmNav(pane: string): void;
   qvDataSync: {
     sync(): void;
+    onLogin(): void;
+    onLogout(): void;
     hideShared(entryId: string): void;
     /** Shares an entry or stops that; tells which, or nothing when it was refused. */
     toggleShare(entryId: string): boolean | undefined;

@@ -1,3 +1,4 @@
+import type { PlatformStore } from './accounts.ts';
 import type { ArchiveEntry } from './archive.ts';
 import type { BandPair, CoordMode, Intersection, Line, PhaseScheme, SavedPlan } from './line.ts';
 import type { SpotDesign } from './spot.ts';
@@ -36,7 +37,7 @@ export interface AppState {
   __cfgSelLine?: string | null;
   /** "root", "p:" and a province, or "c:" and province "/" city. */
   __cfgNodeSel?: string | null;
-  __platform?: unknown;
+  __platform?: PlatformStore;
 
   // Mirrors of the current line's solution: outputs, never inputs of the engine.
   cycleTime: number;

@@ -1,6 +1,6 @@
 /** Reads the work state at the start, and keeps the copy of it in local storage; the parts are the keeper's. */
 import { setText } from '../kit/markup.ts';
-import { attempt, define, has, type Known, qv, tolerate } from '../kit/registry.ts';
+import { attempt, define, type Known, qv, tolerate } from '../kit/registry.ts';
 import { debounce } from '../kit/time.ts';
 import { type Found, readHistories, readParts } from './database.ts';
 import {
@@ -87,8 +87,7 @@ const qvPersistTimer = debounce(400, () => {
   else writeLater();
   const cloud = (qv as Partial<Known>).qvDataSync;
   // A guest's work stays on this machine.
-  if (cloud && (!has('qvCurrentUser') || attempt('qvCurrentUser')))
-    tolerate('qvDataSync', () => cloud.sync());
+  if (cloud && attempt('qvCurrentUser')) tolerate('qvDataSync', () => cloud.sync());
 });
 
 function leave(): void {

@@ -35,10 +35,7 @@ const operations = {
   renderSpotHome(): void {
     show(byId('spotHome'), true);
     show(byId('spotCalc'), false);
-    if (has('qvCanView') && !attempt('qvCanView', 'spot')) {
-      attempt('qvGateTab', 'spot');
-      return;
-    }
+    if (!qv.qvGateTab('spot')) return;
     qv.renderSpotTree();
     qv.renderSpotHomeList();
     qv.spotHomeInitMap();

@@ -1,0 +1,55 @@
+/** The rows that carry each user's log entries to the service. Pure. */
+import type { AuditCarrierRow, AuditEntry } from '../core/model/accounts.ts';
+
+/** So many entries of each user are kept in his row. */
+const KEPT = 300;
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+export const qvAuditIsRow = (account: { username?: unknown }): boolean =>
+  String(account?.username ?? '').startsWith('__audit__');
+
+/** What a row carries beside its entries; rows of the service have it as text. */
+function contentOf(row: AuditCarrierRow): Record<string, unknown> {
+  let content: unknown = row.region;
+  if (typeof content === 'string')
+    try {
+      content = JSON.parse(content);
+    } catch {
+      return {};
+    }
+  return isRecord(content) ? content : {};
+}
+
+export function entriesOf(row: AuditCarrierRow): AuditEntry[] {
+  const { audit } = contentOf(row);
+  return Array.isArray(audit) ? audit.filter((entry): entry is AuditEntry => isRecord(entry)) : [];
+}
+
+/** Of two entries with one id the later one counts; the oldest first, the newest kept. */
+export function uniteEntries(...lists: readonly (readonly AuditEntry[])[]): AuditEntry[] {
+  const byId = new Map(lists.flat().map((entry) => [entry.id, entry]));
+  return [...byId.values()].sort((a, b) => (a.ts || 0) - (b.ts || 0)).slice(-KEPT);
+}
+
+/** Puts entries into a row, and leaves alone what else it carries. */
+export function withEntries(row: AuditCarrierRow, audit: AuditEntry[]): AuditCarrierRow {
+  return { ...row, region: { ...contentOf(row), audit } };
+}
+
+/** One row for each id, with the entries of all its copies and the fields of the copy that has most. */
+export function uniteRows(rows: readonly AuditCarrierRow[]): AuditCarrierRow[] {
+  const byId = new Map<string, AuditCarrierRow>();
+  for (const row of rows) {
+    if (!row.id) continue;
+    const held = byId.get(row.id);
+    if (!held) {
+      byId.set(row.id, row);
+      continue;
+    }
+    const [old, added] = [entriesOf(held), entriesOf(row)];
+    byId.set(row.id, withEntries(added.length >= old.length ? row : held, uniteEntries(old, added)));
+  }
+  return [...byId.values()];
+}

@@ -1,0 +1,131 @@
+/** The accounts of this page: read from local storage, kept in the work state's record, written back. */
+import { attempt, define } from '../core/kit/registry.ts';
+import type { AuditCarrierRow, Org, PlatformStore, UserAccount } from '../core/model/accounts.ts';
+import { state } from '../core/work/state.ts';
+import { qvAuditIsRow, uniteRows } from './log-rows.ts';
+import { mergeRecords } from './merge.ts';
+import { QV_WEAK_PWDS, qvHashPwd, qvNewSalt, qvSha256 } from './password.ts';
+
+const PLATFORM = 'quilvane_v2_platform';
+
+type Account = UserAccount & { __fallback?: unknown };
+/** Who is signed in belongs to a window, and is not written. */
+type Stored = Omit<PlatformStore, 'session'>;
+
+/** What stood in storage when this window last read or wrote it. */
+let known: string | null = null;
+
+function read(text: string | null): Stored {
+  let source: Partial<Stored> = {};
+  try {
+    source = JSON.parse(text ?? '{}') ?? {};
+  } catch {
+    // Unreadable accounts are none; those of the service come back.
+  }
+  if (!Array.isArray(source.users)) source = {};
+  const { users = [], orgs, __auditRows, ...rest } = source;
+  const accounts = (users as Account[]).filter((user) => user && !user.__fallback);
+  const rights = (given: unknown, canEdit: boolean) =>
+    Array.isArray(given) ? given : canEdit ? ['all'] : [];
+  return {
+    ...rest,
+    users: accounts
+      .filter((user) => !qvAuditIsRow(user))
+      .map((user) => ({
+        ...user,
+        pages: Array.isArray(user.pages) ? user.pages : [],
+        editPages: rights(user.editPages, user.canEdit),
+        btnPages: rights(user.btnPages, user.canEdit),
+      })),
+    orgs: Array.isArray(orgs) ? orgs.filter((org: Org | null) => org) : [],
+    __auditRows: uniteRows([
+      ...(Array.isArray(__auditRows) ? __auditRows : []),
+      ...(accounts.filter(qvAuditIsRow) as AuditCarrierRow[]),
+    ]),
+  };
+}
+
+const write = (store: Stored & { session?: unknown }): void => {
+  const { session: _, ...stored } = store;
+  const text = JSON.stringify(stored);
+  try {
+    localStorage.setItem(PLATFORM, text);
+    known = text;
+  } catch {
+    // The next save writes everything.
+  }
+};
+
+/** Another window may have changed accounts since. */
+function takeOver(store: PlatformStore): boolean {
+  const text = localStorage.getItem(PLATFORM);
+  if (text === known || text === null) return false;
+  const [base, theirs] = [read(known), read(text)];
+  store.users = mergeRecords(base.users, theirs.users, store.users);
+  store.orgs = mergeRecords(base.orgs, theirs.orgs, store.orgs);
+  store.__auditRows = uniteRows([...theirs.__auditRows, ...store.__auditRows]);
+  if (JSON.stringify(store.initPwd) === JSON.stringify(base.initPwd)) store.initPwd = theirs.initPwd;
+  known = text;
+  return true;
+}
+
+/** The accounts, loaded when nobody has asked for them yet. */
+export const platform = (): PlatformStore => state.__platform ?? operations.loadPlatform();
+
+/** How user names are compared everywhere. */
+export const sameName = (a: string, b: string): boolean => a.trim().toLowerCase() === b.trim().toLowerCase();
+
+const operations = {
+  loadPlatform(): PlatformStore {
+    known = localStorage.getItem(PLATFORM);
+    const store: PlatformStore = { ...read(known), session: state.__platform?.session ?? null };
+    const clear = store.users.filter(({ pwd, pwdHash }) => pwd && !pwdHash);
+    for (const user of clear) operations.qvSetPwd(user, user.pwd ?? '');
+    state.__platform = store;
+    if (clear.length) {
+      write(store);
+      attempt('qvCloudTouch');
+    }
+    return store;
+  },
+
+  /** `quiet`: nothing that concerns other computers has changed. */
+  savePlatform(quiet = false): void {
+    const store = platform();
+    takeOver(store);
+    write(store);
+    if (quiet) return;
+    attempt('qvCloudSnapshotLocal');
+    attempt('qvCloudTouch');
+  },
+
+  /** An account keeps its salt when its password changes. */
+  qvSetPwd(user: UserAccount, password: string): UserAccount {
+    user.salt ||= qvNewSalt();
+    user.pwdHash = qvHashPwd(password, user.salt);
+    delete user.pwd;
+    user.updated_at = new Date().toISOString();
+    return user;
+  },
+
+  qvCheckPwd(user: UserAccount | null | undefined, password: string): boolean {
+    const given = password.trim();
+    if (!user) return false;
+    if (user.pwdHash && user.salt) return qvHashPwd(given, user.salt) === user.pwdHash;
+    return !!user.pwd && user.pwd.trim() === given;
+  },
+};
+const table = { ...operations, qvNewSalt, qvHashPwd, qvSha256, QV_WEAK_PWDS };
+type StoreOperations = typeof table;
+declare module '../core/kit/registry.ts' {
+  interface Registry extends StoreOperations {}
+}
+
+export function install(): void {
+  define(table);
+  addEventListener('storage', ({ key }) => {
+    if (key !== PLATFORM || !state.__platform || !takeOver(state.__platform)) return;
+    attempt('qvApplyPageAccess');
+    attempt('qvUmRender');
+  });
+}
