@@ -10,6 +10,7 @@ import * as archive from './archive/index.ts';
 import { archiveTab } from './archive/tab.ts';
 import * as arterial from './arterial/index.ts';
 import { arterialTab, arterialWizard } from './arterial/tab.ts';
+import * as assistant from './assistant/index.ts';
 import * as cloud from './cloud/connection.ts';
 import * as core from './core/index.ts';
 import { listen } from './core/kit/events.ts';
@@ -57,6 +58,7 @@ for (const subsystem of [
   monitor,
   video,
   evaluation,
+  assistant,
 ])
   subsystem.install();
 arterial.wrapOperations();

@@ -20,6 +20,8 @@ export interface DesktopConfig {
   /** Where the data service finds a language model, and the key for it, which the page never sees. */
   modelUpstream?: string;
   modelKey?: string;
+  /** Ids of the models that the page offers while the service's own list can't be had. */
+  modelFallback?: string[];
   /** For `npm run cloud`: its port, its certificate with the private key, and whether it serves the page too. */
   servicePort?: number;
   serviceCertificate?: string;

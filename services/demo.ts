@@ -1,5 +1,6 @@
-/** Lets the program that is started next in this process use the map service's stand-in. */
+/** Lets the program that is started next in this process use the stand-ins of the map service and the model. */
 import { startMapService } from './map-service.ts';
+import { startModelService } from './model-service.ts';
 
-const { config } = await startMapService();
-process.env.QUILVANE_CONFIG = JSON.stringify(config);
+const [map, model] = await Promise.all([startMapService(), startModelService()]);
+process.env.QUILVANE_CONFIG = JSON.stringify({ ...map.config, ...model.config });

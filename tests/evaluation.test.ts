@@ -86,7 +86,7 @@ test('one set of figures from the search for a cycle to the report, and a drive 
   ]);
   await closeAll(page);
 
-  await page.evaluate(() => qv.switchTab('evaluation'));
+  await page.evaluate(() => qv.switchTab('monitor'));
   const download = page.waitForEvent('download');
   await page.getByRole('button', { name: '导出 Word' }).click();
   const text = readFileSync(await (await download).path(), 'utf8')

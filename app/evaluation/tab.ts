@@ -14,7 +14,6 @@ const head = html`<header class="eval-head">
   <button type="button" id="evalCityBtn" class="btn small" title="选择评价城市（默认同步单点/干线的城市）"${on('click', 'qvOpenEvalCityPicker')}><span id="evalCityLabel">上海市</span><i class="caret">▾</i></button>
   <button type="button" id="evalCitySyncBtn" class="btn small quiet"${on('click', 'qvEvalCitySync')}>⟳ 同步当前城市</button>
   <span id="evalWindowLabel"></span>
-  <button type="button" id="evalWordBtn" class="btn small" title="全部干线的绿波协调优化效果评估报告"${on('click', 'exportWordReport')}>导出 Word</button>
 </header>`;
 
 const linePane = html`<div id="evalPaneLine" class="eval-pane">

@@ -10,6 +10,7 @@ export function settingsHandler({ reply, options }: Exchange): void {
     publishableKey: config.publishableKey ?? '',
     // Whether another service has a model, only that service knows.
     modelConfigured: Boolean(upstreamSetting(config, 'cloudUpstream') || config.modelUpstream),
+    modelFallback: [config.modelFallback ?? []].flat().map(String),
   };
   send(reply, 200, `globalThis.QV_SETTINGS = ${JSON.stringify(settings)};`, SCRIPT);
 }

@@ -1,6 +1,5 @@
 import type { CloudSyncState, UserAccount } from '../model/accounts.ts';
 import type { ArchiveEntry } from '../model/archive.ts';
-import type { Markup } from './markup.ts';
 
 /**
  * Operations that are already called but belong to subsystems which are not built yet. They are reached
@@ -10,11 +9,6 @@ export interface Later {
   qvWizState: { open: boolean };
   /** The map of 干线优化, once it exists. */
   configMap: { setView(center: [number, number], zoom: number): unknown } | null;
-  /** The assistant: its way to the language model, the model chosen, and what it is told about the program. */
-  aiCloud: object | null;
-  aiCurModel: string | null;
-  AI_KNOWLEDGE_BASE: string;
-  addMonitorAiMessage(role: 'ai' | 'user', message: Markup): void;
   /** Asks for the key of the map service, and goes on when there is one. */
   qvAmapKeyOpen(then: () => void): void;
   qvArchReadOnly(entry: ArchiveEntry): boolean;

@@ -4,6 +4,8 @@ export interface PageSettings {
   publishableKey: string;
   /** False: no language model can answer. */
   modelConfigured: boolean;
+  /** Ids of the models to offer while their list can't be had; none for the built-in ones. */
+  modelFallback: string[];
 }
 
 type Host = typeof globalThis & { QV_SETTINGS?: Partial<PageSettings> };
@@ -12,5 +14,6 @@ type Host = typeof globalThis & { QV_SETTINGS?: Partial<PageSettings> };
 export const settings: PageSettings = {
   publishableKey: '',
   modelConfigured: false,
+  modelFallback: [],
   ...(globalThis as Host).QV_SETTINGS,
 };

@@ -1,5 +1,4 @@
 /** The report's own words: from the language model, or from the figures alone. */
-import type { CloudClient } from '../../cloud/client.ts';
 import type { ChatChunk } from '../../cloud/model-client.ts';
 import { find } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
@@ -67,7 +66,7 @@ async function read(pieces: AsyncIterator<ChatChunk>): Promise<string> {
 
 /** Nothing when no model is at hand or none answers. */
 export async function qvReportNarrative(sheet: string): Promise<ReportNarrative | null> {
-  const client = find('aiCloud') as Pick<CloudClient, 'llm'> | null | undefined;
+  const client = find('aiCloud');
   const model = find('aiCurModel');
   if (!client || !model) return null;
   const stop = new AbortController();

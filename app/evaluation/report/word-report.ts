@@ -1,11 +1,10 @@
 /** 干线绿波协调优化效果评估报告: all arterials before and after, as a Word document. */
 import { exportDate } from '../../arterial/plans/timing-sheet.ts';
-import { byId, html, show } from '../../core/kit/markup.ts';
+import { byId, html } from '../../core/kit/markup.ts';
 import { pngOf } from '../../core/kit/picture.ts';
-import { attempt, define, has, qv } from '../../core/kit/registry.ts';
+import { attempt, define, qv } from '../../core/kit/registry.ts';
 import type { CoordMode, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
-import { whenReady } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { figuresOf } from '../../live/baseline.ts';
 import type { Trip } from '../../live/trip.ts';
@@ -190,8 +189,8 @@ const operations = {
       qv.showToast('暂无可生成报告的干线（需≥2个路口且坐标完整）', 'error');
       return;
     }
-    const button = byId('evalWordBtn');
-    button?.classList.add('busy');
+    const button = byId<HTMLButtonElement>('aiWordBtn');
+    if (button) button.disabled = true;
     try {
       const written = await write(lines);
       if (!written) {
@@ -205,7 +204,7 @@ const operations = {
     } catch (error) {
       qv.showToast(`Word 报告生成失败：${error instanceof Error ? error.message : error}`, 'error');
     } finally {
-      button?.classList.remove('busy');
+      if (button) button.disabled = false;
     }
   },
 };
@@ -216,6 +215,4 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-  // The assistant's panel has a button of its own.
-  whenReady('report', () => show(byId('evalWordBtn'), !has('addMonitorAiMessage')));
 }

@@ -4,7 +4,7 @@ import type { GradedPlan } from '../../core/engine/grade.ts';
 import { bandStat, lineCycle } from '../../core/engine/index.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
-import type { Band, Heading, Intersection } from '../../core/model/line.ts';
+import type { Band, Heading, Intersection, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
@@ -50,29 +50,30 @@ function bandWidth(band: Band | undefined): number {
 }
 
 const operations = {
-  /** Lines of which every junction has its place. */
+  /** A line as the monitor shows it; none unless every junction has its place. */
+  monitorPlanOf(line: Line): MonitorPlan | null {
+    qv.ensureLineShape(line);
+    const { id, name, intersections, upDir, downDir, upSpeed, downSpeed } = line;
+    if (intersections.length < 2 || !intersections.every(placed)) return null;
+    const solution = qv.qvLineSolution(line);
+    return {
+      lineId: id,
+      name,
+      intersections,
+      cycleTime: solution?.C || lineCycle(line) || 120,
+      direction: state.direction,
+      outBand: { bandwidth: bandWidth(solution?.bandUp) },
+      inBand: { bandwidth: bandWidth(solution?.bandDown) },
+      upDir,
+      downDir,
+      upSpeed: upSpeed || 40,
+      downSpeed: downSpeed || 40,
+    };
+  },
+
+  /** Those of the city scope. */
   monitorLinePlans(): MonitorPlan[] {
-    return qv.qvCityLines().flatMap((line): MonitorPlan[] => {
-      qv.ensureLineShape(line);
-      const { id, name, intersections, upDir, downDir, upSpeed, downSpeed } = line;
-      if (intersections.length < 2 || !intersections.every(placed)) return [];
-      const solution = qv.qvLineSolution(line);
-      return [
-        {
-          lineId: id,
-          name,
-          intersections,
-          cycleTime: solution?.C || lineCycle(line) || 120,
-          direction: state.direction,
-          outBand: { bandwidth: bandWidth(solution?.bandUp) },
-          inBand: { bandwidth: bandWidth(solution?.bandDown) },
-          upDir,
-          downDir,
-          upSpeed: upSpeed || 40,
-          downSpeed: downSpeed || 40,
-        },
-      ];
-    });
+    return qv.qvCityLines().flatMap((line) => qv.monitorPlanOf(line) ?? []);
   },
 
   /** Archive entries that stand in no line, whatever its city. */

@@ -24,4 +24,5 @@ export const monitorTab = html`<div class="mon-page">
       <button type="button" class="btn small monitor-legend-reopen" id="monitorLegendReopen" hidden${on('click', 'qvToggleMonitorLegend', true)}>图例</button>
     </div>
   </section>
+  <section class="panel column" id="monitorAi" aria-labelledby="monitorAiTitle"></section>
 </div>`;

@@ -6,9 +6,10 @@ export function qvHasLL(lat: unknown, lng: unknown): boolean {
   return within(lat, 90) && within(lng, 180);
 }
 
-/** The position of a junction, an entry or a design, if it has a valid one. */
+/** The position of a junction, an entry or a design, if it has a valid one. Templates hold zeros for none. */
 export function positionOf(record: { lat?: unknown; lng?: unknown } | null | undefined): LatLng | null {
-  return record && qvHasLL(record.lat, record.lng) ? [record.lat as number, record.lng as number] : null;
+  if (!record || !qvHasLL(record.lat, record.lng)) return null;
+  return record.lat || record.lng ? [record.lat as number, record.lng as number] : null;
 }
 
 export function qvFmtLL(lat: unknown, lng: unknown): string {

@@ -1,0 +1,128 @@
+/** Questions to the language model, and its answers as they are written. */
+import { failureOf } from '../cloud/failure.ts';
+import type { ChatMessage } from '../cloud/model-client.ts';
+import { byId, html } from '../core/kit/markup.ts';
+import { define, qv } from '../core/kit/registry.ts';
+import { every } from '../core/kit/time.ts';
+import { aiFormat } from './answer.ts';
+import { aiIsLineEvalAsk } from './arterials.ts';
+import { AI_KNOWLEDGE_BASE } from './knowledge.ts';
+import { aiOfflineAnswer, localAnswer, WHERE_TO_LOOK } from './offline.ts';
+import { aiAddMsg, aiGreet, clearMessages, muted, rewrite, setAISending, warning } from './panel.ts';
+
+/** So many messages travel with a question. */
+const REMEMBERED = 20;
+/** After so many seconds without a word the user gets what the page knows. */
+const PATIENCE_S = 12;
+
+/** Whoever answers late writes into the conversation that was asked. */
+interface Conversation {
+  messages: ChatMessage[];
+  /** The replies that are being written. */
+  replies: Set<AbortController>;
+}
+const newConversation = (): Conversation => ({ messages: [], replies: new Set() });
+let conversation = newConversation();
+
+async function reply(question: string, model: string): Promise<void> {
+  const { messages, replies } = conversation;
+  const bubble = aiAddMsg('ai', html``);
+  const local = localAnswer(question);
+  const begun = Date.now();
+  let answer = '';
+  let helped = false;
+  const waiting = every(
+    1000,
+    () => !answer && !helped,
+    () => {
+      const seconds = Math.round((Date.now() - begun) / 1000);
+      helped = seconds >= PATIENCE_S;
+      rewrite(
+        bubble,
+        helped
+          ? html`${muted('先给速查步骤（模型仍在生成，稍后自动替换）：')}<br>${local ?? WHERE_TO_LOOK}`
+          : muted(`正在思考… ${seconds}s`),
+      );
+    },
+  );
+  const stop = new AbortController();
+  replies.add(stop);
+  setAISending(true);
+  try {
+    const pieces = qv.aiCloud!.llm.chat.completions.create({
+      model,
+      messages: [{ role: 'system', content: AI_KNOWLEDGE_BASE }, ...messages.slice(-REMEMBERED)],
+      stream: true,
+      temperature: 0.4,
+      signal: stop.signal,
+    });
+    for await (const { choices } of pieces) {
+      const piece = choices?.[0]?.delta?.content;
+      if (!piece) continue;
+      answer += piece;
+      rewrite(bubble, aiFormat(answer));
+    }
+    if (answer.trim()) messages.push({ role: 'assistant', content: answer });
+    else if (helped && local) rewrite(bubble, local);
+    else
+      rewrite(
+        bubble,
+        html`${warning('模型未返回正文（所选模型响应过慢，可换个模型）')}${local && html`<br>${local}`}`,
+      );
+  } catch (error) {
+    rewrite(
+      bubble,
+      stop.signal.aborted
+        ? muted('已停止。')
+        : html`<span class="ai-bad">调用失败：${failureOf(error).message}</span>${local && html`<br>${local}`}`,
+    );
+  } finally {
+    waiting.stop();
+    replies.delete(stop);
+    if (!conversation.replies.size) setAISending(false);
+  }
+}
+
+const operations = {
+  /** Asks `sent`, which may say more than what is shown, and shows the answer. */
+  async aiSend(shown: string, sent?: string): Promise<void> {
+    const question = shown.trim();
+    if (!question) return;
+    const input = byId<HTMLInputElement>('monitorAiInput');
+    if (input) input.value = '';
+    aiAddMsg('user', html`${question}`);
+    conversation.messages.push({ role: 'user', content: sent?.trim() || question });
+    if (aiIsLineEvalAsk(question)) qv.qvRealLineEval();
+    else if (!qv.aiCloud) aiAddMsg('ai', aiOfflineAnswer(question));
+    else if (!qv.aiCurModel) aiAddMsg('ai', warning('尚未获取到可用模型，请稍候或刷新页面。'));
+    else await reply(question, qv.aiCurModel);
+  },
+
+  sendMonitorAiMessage(): void {
+    const input = byId<HTMLInputElement>('monitorAiInput');
+    if (input) void qv.aiSend(input.value);
+  },
+
+  /** Stops all that is being written. */
+  aiStop(): void {
+    for (const reply of conversation.replies) reply.abort();
+  },
+
+  aiNewChat(): void {
+    qv.aiStop();
+    conversation = newConversation();
+    clearMessages();
+    setAISending(false);
+    aiGreet('已新建对话。问操作、要评价，或点下方按钮。');
+  },
+};
+type ChatOperations = typeof operations;
+declare module '../core/kit/registry.ts' {
+  interface Registry extends ChatOperations {
+    readonly AI_KNOWLEDGE_BASE: string;
+  }
+}
+
+export function install(): void {
+  define({ ...operations, AI_KNOWLEDGE_BASE });
+}

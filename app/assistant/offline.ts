@@ -1,0 +1,113 @@
+/** What the page answers by itself: three guides, the evaluation of a junction, or where to look. */
+import { html, join, type Markup } from '../core/kit/markup.ts';
+import { define, qv } from '../core/kit/registry.ts';
+import { aiCollectIntersectionData, type IntersectionBrief } from './junction.ts';
+import { warning } from './panel.ts';
+
+interface Guide {
+  /** As the user would ask. */
+  ask: string;
+  tip: Markup;
+}
+
+const steps = (title: string, list: readonly string[]): Markup =>
+  join([html`<b>${title}</b>`, ...list.map((step, i) => `${i + 1}. ${step}`)], html`<br>`);
+
+/** Labels of the page stand in 「」. */
+export const AI_GUIDE: Readonly<Record<'路口档案' | '单点优化' | '干线优化', Guide>> = {
+  路口档案: {
+    ask: '路口档案怎么建、怎么维护？',
+    tip: html`${steps('建档三步', [
+      '进入「路口档案」，点「＋ 新建路口」，把地图上的标记拖到路口实际位置。',
+      '填写名称、区域与形状（十字、T 形、多岔），以及各进口的车道功能和流量（pcu/h）。',
+      '保存后在列表中打开，可「编辑配时」或「去优化」。',
+    ])}<br>${steps('维护要点', [
+      '早高峰、平峰、晚高峰各保留一套时段方案。',
+      '路口名称与干线上的名称保持一致。',
+      '单点配时用「⇄ 同步到干线」写入干线。',
+    ])}`,
+  },
+  单点优化: {
+    ask: '单点优化怎么配时？',
+    tip: steps('配时五步', [
+      '在「单点优化」选路口，或从档案点「去优化」进入。',
+      '核对渠化与流量，看流量图分清主次流向。',
+      '选周期算法（Webster / 最短周期 / 阿克塞立克），或填「人工指定周期」。',
+      '点「计算单点配时」，核对相位图与「在线模拟」。',
+      '早高峰、平峰、晚高峰各用「＋ 存为新时段方案」存一套。',
+    ]),
+  },
+  干线优化: {
+    ask: '干线绿波怎么优化？',
+    tip: steps('绿波五步', [
+      '在「干线优化」点「+ 新建干线」，在地图上依次选起点、途经点、终点，间距由坐标算出。',
+      '设定设计速度（一般 40–60 km/h）和协调方向。',
+      '在「相位配置」中设各路口相位并勾选「协调」，公共周期随最繁忙的路口。',
+      '点「周期寻优」或「最优计算」，得到相位差表与双向绿波带。',
+      '看时距图：绿波带连续即可通过，中断处复核车速与相位差；满意后「保存方案」。',
+    ]),
+  },
+};
+
+const seconds = (C: number): string => (C ? `${C} s` : '未配置');
+
+function evaluation({ label, C, phN, los, vc, delay }: IntersectionBrief): Markup {
+  const grade = los && `，服务水平 ${los}`;
+  const load = vc === null ? '' : `，最大 v/c ${vc.toFixed(2)}`;
+  const advice = [
+    vc !== null &&
+      vc > 0.95 &&
+      '饱和度偏高 → 优先加长主流向绿灯 5–10 s，或把次要相位压到最短（行人过街时间兜底）。',
+    vc !== null && vc < 0.5 && '饱和度偏低 → 周期可减 10–20 s，减少空放；若已是最短周期，考虑感应控制。',
+    delay !== null &&
+      delay > 55 &&
+      '控制延误 >55 s/pcu，已达 E 级 → 先查绿信比分配，再看左转保护相位是否必要。',
+    !phN && '尚未配相位 → 去「单点优化」点「计算单点配时」生成相位方案。',
+    '需要按手册逐项建议，联网后点「快速评价路口」由模型出完整结论。',
+  ];
+  return join(
+    [html`<b>${label}</b>：周期 ${seconds(C)}，相位 ${phN} 个${grade}${load}`, ...advice.filter(Boolean)],
+    html`<br>`,
+  );
+}
+
+/** Nothing when the page knows nothing of what is asked. */
+export function localAnswer(question: string): Markup | null {
+  const guide = Object.entries(AI_GUIDE).find(([key, { ask }]) => question.includes(key) || question === ask);
+  if (guide) return guide[1].tip;
+  if (!question.includes('评价')) return null;
+  const junction = aiCollectIntersectionData();
+  return junction
+    ? evaluation(junction)
+    : html`先在「路口档案」或「单点优化」录入一个路口，再点「快速评价路口」。`;
+}
+
+export const WHERE_TO_LOOK = '本地可用的操作办法点下方「路口档案 / 单点优化 / 干线优化」按钮查看。';
+
+export const aiOfflineAnswer = (question: string): Markup =>
+  localAnswer(question) ?? warning(`AI 模型服务未连接（需联网）。${WHERE_TO_LOOK}`);
+
+const operations = {
+  aiQuickAsk(key: string): void {
+    void qv.aiSend(Object.hasOwn(AI_GUIDE, key) ? AI_GUIDE[key as keyof typeof AI_GUIDE].ask : key);
+  },
+
+  /** Lets the model evaluate a junction from its figures. */
+  aiQuickEval(): void {
+    const junction = aiCollectIntersectionData();
+    if (!junction) {
+      qv.showToast('暂无可评价的路口（请先在路口档案或单点优化录入路口）', 'error');
+      return;
+    }
+    const question = `评价一下「${junction.label}」的现状配时`;
+    void qv.aiSend(question, `${question}\n\n路口数据：\n${junction.block}`);
+  },
+};
+type OfflineOperations = typeof operations;
+declare module '../core/kit/registry.ts' {
+  interface Registry extends OfflineOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

@@ -1,0 +1,35 @@
+/** 快速创建模板: a blank junction in the archive, to be filled in 单点优化. */
+import { define, qv } from '../core/kit/registry.ts';
+import { changed } from '../core/kit/views.ts';
+import { soundEntries } from '../core/model/sound-archive.ts';
+import { page } from '../core/work/page.ts';
+import { state } from '../core/work/state.ts';
+import { allowed } from '../shell/rights.ts';
+
+const operations = {
+  aiCreateTemplate(): void {
+    if (!allowed('spot', 'btn', '新建单点路口')) return;
+    const blank = {
+      id: `tpl_${Date.now()}`,
+      name: '模板-新建路口',
+      sub: '',
+      // Lists and trees go by the city.
+      city: qv.qvCurCityName() || page.__qvLastRealCity,
+      plan: { arms: {}, phases: [], lat: 0, lng: 0 },
+      los: '',
+    };
+    state.spotLedger.push(...soundEntries([blank]));
+    changed('archive');
+    if (!qv.switchTab('spot')) return;
+    qv.renderSpotHome();
+    qv.showToast('已创建单点路口模板，可在「单点优化」页编辑');
+  },
+};
+type TemplateOperations = typeof operations;
+declare module '../core/kit/registry.ts' {
+  interface Registry extends TemplateOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

@@ -1,0 +1,168 @@
+/** AI 监控助手: questions to a model that the test plays, and what the page answers without one. */
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
+import { type ModelService, type Piece, startModelService } from '../services/model-service.ts';
+import { test as base, expect } from './support.ts';
+
+declare const qv: Registry;
+
+const test = base.extend<{ model: ModelService }>({
+  // biome-ignore lint/correctness/noEmptyPattern: vitest reads the wanted fixtures from the pattern
+  model: async ({}, use) => {
+    const model = await startModelService();
+    model.models = [
+      { id: 'deep-thinker' },
+      { id: 'off-chat', disabled: true },
+      { id: 'image-flash' },
+      { id: 'TURBO-2' },
+    ];
+    await use(model);
+    await model.close();
+  },
+});
+
+const ask = async (page: Page, question: string) => {
+  await page.locator('#monitorAiInput').fill(question);
+  await page.locator('#monitorAiInput').press('Enter');
+};
+const bubbles = (page: Page) => page.locator('.monitor-ai-message');
+const last = (page: Page) => bubbles(page).last();
+const text = async (page: Page) => (await last(page).innerText()).replace(/\n+/g, '\n').trim();
+
+/** Speaks one piece each time the test says so, and ends with null. */
+function prompter() {
+  const said: (Piece | null)[] = [];
+  let heard = () => {};
+  return {
+    say(piece: Piece | string | null) {
+      said.push(typeof piece === 'string' ? { content: piece } : piece);
+      heard();
+    },
+    async *write(): AsyncGenerator<Piece> {
+      for (;;) {
+        while (!said.length)
+          await new Promise<void>((done) => {
+            heard = done;
+          });
+        const piece = said.shift();
+        if (!piece) return;
+        yield piece;
+      }
+    },
+  };
+}
+
+test('an answer appears as it is written, and stopping it stops the model', async ({ open, model }) => {
+  const { page } = await open({ config: model.config });
+  const select = page.locator('#aiModelSel');
+  await expect
+    .poll(() => select.locator('option').allTextContents())
+    .toEqual(['deep-thinker', 'image-flash', 'TURBO-2']);
+  expect(await select.inputValue()).toBe('TURBO-2');
+
+  const first = prompter();
+  model.write = first.write;
+  await ask(page, '早高峰怎么配时');
+  first.say('周期 **120');
+  await expect.poll(() => text(page)).toBe('周期 **120');
+  first.say(' s** <i>\n```\n东西 40s\n```');
+  await expect.poll(() => text(page)).toBe('周期 120 s <i>\n东西 40s');
+  expect(await last(page).locator('b').textContent()).toBe('120 s');
+  first.say(null);
+  await page.getByRole('button', { name: '发送' }).waitFor();
+
+  const second = prompter();
+  model.write = second.write;
+  await ask(page, '再短一些');
+  second.say('好');
+  await expect.poll(() => text(page)).toBe('好');
+  expect(model.asked[1].messages.slice(1).map(({ role }) => role)).toEqual(['user', 'assistant', 'user']);
+  await page.getByRole('button', { name: '停止' }).click();
+  await expect.poll(() => text(page)).toBe('已停止。');
+  await expect.poll(() => model.writing).toBe(0);
+
+  // The stopped answer is not remembered.
+  model.write = first.write;
+  first.say(null);
+  await ask(page, '第三问');
+  await expect.poll(() => model.asked.length).toBe(3);
+  expect(model.asked[2].messages.map(({ content }) => content)).not.toContain('好');
+});
+
+test('two answers at once stop together, and a new conversation hears nothing of them', async ({
+  open,
+  model,
+}) => {
+  const { page } = await open({ config: model.config });
+  await expect.poll(() => page.locator('#aiModelSel').inputValue()).toBe('TURBO-2');
+  const [a, b] = [prompter(), prompter()];
+  model.write = a.write;
+  await ask(page, '甲问');
+  await expect.poll(() => model.writing).toBe(1);
+  model.write = b.write;
+  await ask(page, '乙问');
+  a.say('甲答');
+  b.say('乙答');
+  await expect.poll(() => bubbles(page).allInnerTexts()).toEqual(expect.arrayContaining(['甲答', '乙答']));
+  a.say(null);
+  await expect.poll(() => model.writing).toBe(1);
+  await page.getByRole('button', { name: '停止' }).click();
+  await page.getByRole('button', { name: '发送' }).waitFor();
+  expect((await bubbles(page).allInnerTexts()).slice(-4)).toEqual(['甲问', '甲答', '乙问', '已停止。']);
+
+  const c = prompter();
+  model.write = c.write;
+  await ask(page, '丙问');
+  c.say('丙');
+  await expect.poll(() => text(page)).toBe('丙');
+  await page.getByRole('button', { name: '新建' }).click();
+  await expect.poll(() => model.writing).toBe(0);
+  expect(await bubbles(page).allInnerTexts()).toEqual(['已新建对话。问操作、要评价，或点下方按钮。']);
+  await ask(page, '丁问');
+  await expect.poll(() => model.asked.at(-1)?.messages.slice(1)).toEqual([{ role: 'user', content: '丁问' }]);
+});
+
+test('a model that only thinks leaves the user with quick steps', async ({ open, model }) => {
+  const { page } = await open({ config: model.config, before: (p) => p.clock.install() });
+  await expect.poll(() => page.locator('#aiModelSel').inputValue()).toBe('TURBO-2');
+  const thinker = prompter();
+  model.write = thinker.write;
+  await page.getByRole('button', { name: '单点优化怎么做' }).click();
+  thinker.say({ reasoning_content: '让我想想' });
+  await page.clock.runFor(3000);
+  expect(await text(page)).toMatch(/^正在思考… \d+s$/);
+  await page.clock.runFor(10_000);
+  expect(await text(page)).toContain('先给速查步骤');
+  thinker.say(null);
+  await expect.poll(() => text(page)).toMatch(/^配时五步/);
+});
+
+test('a model that fails says why, and the page still helps', async ({ open, model }) => {
+  const { page, allow } = await open({ config: model.config });
+  allow(/\.cloud/);
+  await expect.poll(() => page.locator('#aiModelSel').inputValue()).toBe('TURBO-2');
+  await model.close();
+  await ask(page, '干线优化怎么做');
+  await expect.poll(() => text(page)).toMatch(/^调用失败：大模型服务无法连接[\s\S]+绿波五步/);
+  await page.evaluate(() => qv.refreshAIModels());
+  expect(await text(page)).toMatch(/当前使用缓存模型清单[\s\S]+重试获取模型/);
+});
+
+test('without a model the page answers at once from its own figures', async ({ open }) => {
+  const { page } = await open();
+  expect(await text(page)).toContain('未配置大模型服务');
+  expect(await page.locator('#aiModelSel').innerText()).toBe('无可用模型');
+  await ask(page, '早高峰怎么配时');
+  expect(await text(page)).toContain('AI 模型服务未连接');
+  await ask(page, '各条干线怎么样');
+  const evaluated = await last(page).locator('.ai-line').allInnerTexts();
+  await page.getByRole('button', { name: '生成报告' }).click();
+  expect(await last(page).locator('.ai-line').allInnerTexts()).toEqual(evaluated);
+  const grade = await page.evaluate(() => {
+    const [plan] = qv.monitorLinePlans();
+    const { text: word, pct } = qv.qvBandGrade(plan);
+    return `${word} ${pct.toFixed(1)}%`;
+  });
+  expect(evaluated).toHaveLength(1);
+  for (const part of grade.split(' ')) expect(evaluated[0]).toContain(part);
+});
