@@ -69,8 +69,14 @@ export const nearSaturationNote = (Y: number): Markup =>
 export const websterNote = (Y: number): Markup =>
   html`总流量比 Y=${Y.toFixed(3)}＞0.9，Webster 公式适用性下降，建议改用阿克塞立克公式。`;
 
-export const adoptedNote = (count: number): Markup =>
-  note('info', '干线同步配时：', `${count} 个相位时间已按干线方案覆写。`);
+export const adoptedNote = (count: number, othersShare: boolean, adjusted: boolean): Markup =>
+  note(
+    'info',
+    '干线同步配时：',
+    `${count} 个相位时间已按干线方案覆写${othersShare ? '，其余相位分配干线周期的剩余时间' : ''}${
+      adjusted ? '，并按干线周期作了调整' : ''
+    }。`,
+  );
 
 export const cycleCheckNote = (Cact: number, C0: number): Markup =>
   note(

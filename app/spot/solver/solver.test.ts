@@ -144,7 +144,15 @@ const cases: [name: string, design: SpotDesign, expected: string, options?: Solv
   [
     'arterial phase times',
     design({ ctrlMode: 'arterial', lineTimeMap: { ew_T: 40, ew_L: 20 }, ...synced(90) }, busy),
-    'line 90→115 | ew_T 35/40, ew_L 15/20, ew_ol 25/30, ns_perm 20/25 | 控制模式 · 干线协调, 干线同步配时, 周期核对, 周期延长, 最小行人过街强制调整, 搭接判定',
+    'line 90→90 | ew_T 33/38, ew_L 12/17, ew_ol 5/10, ns_perm 20/25 | 控制模式 · 干线协调, 干线同步配时, 最小行人过街强制调整, 搭接判定',
+  ],
+  [
+    'an arterial whose phases are others',
+    design(
+      { ctrlMode: 'arterial', lineTimeMap: { one_W: 18, ew_T: 23, one_E: 18, ns_T: 35 }, ...synced(112) },
+      full,
+    ),
+    'line 112→112 | ew_T 18/23, ew_L 29/34, ns_perm 50/55 | 控制模式 · 干线协调, 总流量比 Y=1.121 ≥ 1, 干线同步配时, 搭接判定',
   ],
   [
     'over-saturated, all times from the arterial',

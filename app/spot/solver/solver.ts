@@ -265,6 +265,24 @@ function adoptLineTimes(phases: readonly SpotPhase[], set: Settings): number {
   return adopted.length;
 }
 
+/**
+ * A junction that follows an arterial has to run its cycle, whatever phases the two have in common: those without a
+ * time from the arterial share what the others leave. True when others than they had to change for it.
+ */
+function fillLineCycle(phases: readonly SpotPhase[], set: Settings, C: number): boolean {
+  const open = phases.filter((p) => !(num(set.lineTimes[p.key]) > 0));
+  const given = new Map(phases.filter((p) => !open.includes(p)).map((p) => [p, p.g]));
+  const spare = () => seconds(C - phases.length * (set.lost + set.allRed) - sum(phases, 'g'));
+  for (const p of open) p.g = 0;
+  const rest = spare();
+  for (const p of open) p.g = Math.max(MIN_GREEN, p.gMin, Math.floor((rest * p.y) / sum(open, 'y')));
+  if (spare() > 0) giveSeconds(open.length ? open : phases, spare());
+  takeSeconds(open, -spare());
+  takeSeconds(phases, -spare());
+  for (const p of phases) if (given.get(p) !== p.g) setTimes(p, set);
+  return [...given].some(([p, g]) => p.g !== g);
+}
+
 function controlNote(set: Settings, cycle: Cycle, L: number): Markup | null {
   if (set.ctrlMode === 'standalone')
     return set.lineC > 0 || set.hasLineTimes ? text.disabledNote(set.lineC) : null;
@@ -353,11 +371,13 @@ function solve(s: SpotDesign, set: Settings, withdrawn: readonly Axis[]): SpotSo
   }
 
   const adopted = followsTimes && (!noCalc || allAdopted) ? adoptLineTimes(phases, set) : 0;
+  const fills = adopted > 0 && cycSrc === 'arterial';
+  const adjusted = fills && fillLineCycle(phases, set, C0);
   const Cact = seconds(sum(phases, 'time'));
   if (adopted) {
     cycSrc = 'line';
     formula = text.formulaText.line(set.lineName || '干线', adopted);
-    notes.push(text.adoptedNote(adopted));
+    notes.push(text.adoptedNote(adopted, fills && adopted < phases.length, adjusted));
     if (noCalc) C0 = Cact;
     noCalc = false;
     Cext = Cact;
