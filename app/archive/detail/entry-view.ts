@@ -3,14 +3,13 @@ import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
-import { qvDateModeDesc } from '../../core/model/date-modes.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { Compass, LaneType } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { SPOT_DIR_LABEL, SPOT_LANE_TYPES } from '../../spot/solver/design.ts';
 import { archCtrlLabel } from '../entries/entry-facts.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
-import { archiveLatestScheme, qvSchemeNormalize } from '../schemes/schemes.ts';
+import { archiveLatestScheme, qvSchemeNormalize, windowDays } from '../schemes/schemes.ts';
 
 const DIALOG = 'qvLedgerViewModal';
 const STATUS = { prefix: 'qvLedger' };
@@ -42,8 +41,8 @@ function schemeTable(entry: ArchiveEntry): Markup | false {
   const rows = schemes
     .toSorted((a, b) => b.issuedAt! - a.issuedAt!)
     .map((scheme) => {
-      const { name, start, end, dateDesc, dateMode, dates, C, savedAt, source } = scheme;
-      const days = dateDesc || qvDateModeDesc({ mode: dateMode, dates });
+      const { name, start, end, dateDesc, C, savedAt, source } = scheme;
+      const days = dateDesc || windowDays(scheme);
       const origin = source === 'arterial' ? ['干线', 'ok'] : ['单点', 'own'];
       return html`<tr><td class="name">${name}</td><td>${start}–${end}</td><td>${days}</td><td class="num">${C || 0}s</td>
         <td><span class="tag ${origin[1]}">${origin[0]}</span></td><td>${

@@ -31,6 +31,14 @@ export function removePeriod(entry: ArchiveEntry, index: number): boolean {
   return true;
 }
 
+/** What was optimised for a period no longer holds. A cycle that the user has fixed does. */
+export function outdate(period: ArchivePeriod): void {
+  period.outdated = true;
+  delete period.optPhases;
+  delete period.phaseCount;
+  if (period.cycleMode !== 'custom') period.C = '';
+}
+
 /** Gives a period another name, and its flows with it; refuses the name of another period. */
 export function renamePeriod(entry: ArchiveEntry, period: ArchivePeriod, name: string): boolean {
   if (name === period.name) return true;

@@ -6,7 +6,8 @@ import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
-import { archPeriodFlowMap } from '../periods/flows.ts';
+import { archPeriodFlowMap, archPeriodHasFlow } from '../periods/flows.ts';
+import { archPhaseListOf } from '../periods/period-phases.ts';
 import { given } from '../periods/periods.ts';
 
 /** What the lanes of a design carry, pcu/h. */
@@ -90,8 +91,19 @@ function flowTotal(map: PeriodFlow): number {
 
 const trimmed = ({ name }: { name?: string }): string => (name ?? '').trim();
 
+/** What a period runs: phases of the user's own, what was optimised for it, else what its flows ask for. */
+function timingOfPeriod(entry: ArchiveEntry, period: ArchivePeriod): Partial<TimingScheme> {
+  const { phaseMode, optPhases, customPhases } = period;
+  const own = phaseMode === 'custom' && (!optPhases || optPhases.length === customPhases?.length);
+  if (own || (!(num(period.C) > 0) && archPeriodHasFlow(entry, period))) {
+    const { list, C } = archPhaseListOf(entry, period);
+    if (list.length) return { C, phaseCount: list.length };
+  }
+  const phaseCount = optPhases?.length || customPhases?.length;
+  return { ...(num(period.C) > 0 && { C: num(period.C) }), ...(phaseCount && { phaseCount }) };
+}
+
 function schemeOfPeriod(entry: ArchiveEntry, period: ArchivePeriod): Partial<TimingScheme> {
-  const phaseCount = period.optPhases?.length || period.customPhases?.length;
   return {
     start: period.start || '00:00',
     end: period.end === '24:00' ? '23:59' : period.end || '23:59',
@@ -99,33 +111,60 @@ function schemeOfPeriod(entry: ArchiveEntry, period: ArchivePeriod): Partial<Tim
     startDate: period.startDate || '',
     endDate: period.endDate || '',
     fromPeriod: true,
-    ...(num(period.C) > 0 && { C: num(period.C) }),
-    ...(phaseCount && { phaseCount }),
+    ...timingOfPeriod(entry, period),
+    // The design that was saved with the scheme has other flows.
+    ...(period.outdated && { snapshot: null, planUpdated: false }),
     flowTotal: flowTotal(archPeriodFlowMap(entry, period)),
   };
 }
 
 /**
- * Brings the schemes of an entry's periods in line with them; tells how many periods have one. Of several periods with
- * one name, each has its own.
+ * The periods that have a scheme or are to get one, each with the one that it has. Of several periods with one name,
+ * each has its own.
  */
+function schemesOfPeriods({
+  periods = [],
+  schemes = [],
+}: ArchiveEntry): Map<ArchivePeriod, TimingScheme | undefined> {
+  const free = new Set(schemes);
+  const found = new Map<ArchivePeriod, TimingScheme | undefined>();
+  for (const period of periods) {
+    if (!trimmed(period) || period.noScheme) continue;
+    const scheme = [...free].find((s) => trimmed(s) === trimmed(period));
+    if (scheme) free.delete(scheme);
+    found.set(period, scheme);
+  }
+  return found;
+}
+
+/** Brings the schemes of an entry's periods in line with them; tells how many periods have one. */
 export function qvSyncPeriodsToSchemes(entry: ArchiveEntry | null | undefined, now = Date.now()): number {
   if (!entry?.periods?.length) return 0;
   const schemes = entry.schemes ?? [];
-  const named = entry.periods.filter(trimmed);
   const taken = new Set<TimingScheme>();
   let made = 0;
-  for (const period of named) {
-    let scheme = schemes.find((s) => trimmed(s) === trimmed(period) && !taken.has(s));
-    if (!scheme) {
-      scheme = { id: `SC${now}_${++made}`, name: period.name, snapshot: null };
-      schemes.push(scheme);
-    }
+  for (const [period, known] of schemesOfPeriods(entry)) {
+    const scheme = known ?? { id: `SC${now}_${++made}`, name: period.name, snapshot: null };
+    if (!known) schemes.push(scheme);
     Object.assign(scheme, schemeOfPeriod(entry, period));
+    delete period.outdated;
     taken.add(scheme);
   }
   entry.schemes = schemes.filter((s) => !s.fromPeriod || taken.has(s));
-  return named.length;
+  return taken.size;
+}
+
+/** Gives every period its scheme again, also where the user had deleted it. */
+export function renewPeriodSchemes(entry: ArchiveEntry): number {
+  for (const period of entry.periods ?? []) delete period.noScheme;
+  return qvSyncPeriodsToSchemes(entry);
+}
+
+/** Takes a scheme out of an entry. The period that it followed from stays, and gets no other by itself. */
+export function removeScheme(entry: ArchiveEntry, scheme: TimingScheme): void {
+  const [period] = [...schemesOfPeriods(entry)].find(([, own]) => own === scheme) ?? [];
+  if (period) period.noScheme = true;
+  entry.schemes = entry.schemes?.filter((s) => s !== scheme);
 }
 
 const FOLLOWED = [
@@ -141,6 +180,7 @@ const FOLLOWED = [
     'C',
     'phaseCount',
     'flowTotal',
+    'planUpdated',
   ] as const),
 ];
 
@@ -159,6 +199,7 @@ export function takeSchemes(design: SpotDesign, entry: ArchiveEntry): boolean {
       [...unmatched].find((s) => trimmed(s) === trimmed(source));
     if (own) unmatched.delete(own);
     else schemes.push(structuredClone({ ...source, snapshot: source.snapshot ?? null }));
+    if (own?.planUpdated && source.planUpdated === false) own.snapshot = null;
     const fresh = FOLLOWED.filter((key) => source[key] !== undefined && own?.[key] !== source[key]);
     if (own) for (const key of fresh) Object.assign(own, { [key]: source[key] });
     changed ||= fresh.length > 0 || !own;

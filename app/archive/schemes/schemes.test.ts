@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { spotDefault } from '../../spot/solver/design.ts';
+import { setMovementFlow } from '../periods/flows.ts';
+import { outdate } from '../periods/period-edits.ts';
+import { archPeriodAutoPhases } from '../periods/period-phases.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { qvEnsureAllDayScheme, qvSyncPeriodsToSchemes } from './period-schemes.ts';
 import { archRunningName, pinOf, schemeAt } from './running.ts';
@@ -131,4 +134,24 @@ test('the first scheme of the list runs, unless another is pinned', () => {
   expect(manualScheme).toMatchObject({ key: '夜间|19:00|07:00', nativeAllDay: false, replaced: '早高峰' });
   expect(archRunningName({ schemes, manualScheme }, at('08:00'))).toBe('夜间');
   expect(archRunningName({ schemes: schemes.slice(1), manualScheme }, at('08:00'))).toBe('早高峰');
+});
+
+test('the plan of a period has the cycle that the period shows', () => {
+  const entry: ArchiveEntry = { id: '1', name: '甲', plan: spotDefault() };
+  const period = { ...newPeriod('早高峰'), C: 83, optPhases: [{ name: '', key: 'ew_T', time: 83 }] };
+  entry.periods = [period];
+  const cycle = () => {
+    qvSyncPeriodsToSchemes(entry);
+    return [entry.schemes![0].C, entry.schemes![0].phaseCount];
+  };
+  expect(cycle()).toEqual([83, 1]);
+  setMovementFlow(entry, period, 'N', 'T', 700);
+  outdate(period);
+  const solved = archPeriodAutoPhases(entry, period);
+  expect(cycle()).toEqual([solved.C, solved.list.length]);
+  Object.assign(period, {
+    phaseMode: 'custom',
+    customPhases: [25, 31, 21].map((time) => ({ k: 'ew_str', time })),
+  });
+  expect(cycle()).toEqual([77, 3]);
 });

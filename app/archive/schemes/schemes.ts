@@ -63,9 +63,8 @@ export function schemeSnapshot(design: SpotDesign): SpotDesign {
 
 /** The days of a window in words. */
 export function windowDays({ dateMode, dates, days, startDate, endDate }: SchemeWindow): string {
-  return days === 'custom' && !dates?.length
-    ? `自定义：${startDate || '全年'} ~ ${endDate || '全年'}`
-    : qvDateModeDesc({ mode: dateMode, dates });
+  if (days === 'custom' && !dates?.length) return `自定义：${startDate || '全年'} ~ ${endDate || '全年'}`;
+  return qvDateModeDesc({ mode: dateMode || (days === 'all' ? undefined : days), dates });
 }
 
 /** What a junction's own design becomes when it is saved: the scheme of a period, or of the whole day. */

@@ -77,9 +77,10 @@ export function spotSchemeCovers(w: SchemeWindow | null | undefined, time: strin
 
 const DAY_LABELS = { workday: '工作日', holiday: '节假日' } as const;
 
-export function spotSchemeDayLabel({ days, startDate, endDate }: DayRule): string {
-  if (days === 'custom') return startDate && endDate ? `${startDate}~${endDate}` : '自定义日期';
-  return days === 'workday' || days === 'holiday' ? DAY_LABELS[days] : '全部';
+export function spotSchemeDayLabel({ dateMode, days, startDate, endDate }: SchemeWindow): string {
+  const mode = dateMode || days;
+  if (mode === 'custom') return startDate && endDate ? `${startDate}~${endDate}` : '自定义日期';
+  return mode === 'workday' || mode === 'holiday' ? DAY_LABELS[mode] : '全部';
 }
 
 /** Of the schemes that could run, the one that every entry is given for the whole day does so only by itself. */

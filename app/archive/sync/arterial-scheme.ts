@@ -10,6 +10,7 @@ import {
   archiveSchemePush,
   schemeSnapshot,
   selfSchemesActiveInWindow,
+  windowDays,
 } from '../schemes/schemes.ts';
 import type { SchemeWindow } from '../schemes/windows.ts';
 
@@ -83,8 +84,8 @@ export function issueTo(entry: ArchiveEntry, scheme: TimingScheme): ReplacedSche
   entry.ctrlMode = latest.source === 'arterial' ? '干线绿波' : '单点优化';
   return rivals
     .filter((rival) => !rival.active && !rival.fromTemplate)
-    .map(({ name = '', start = '', end = '', dateDesc = '', plan = '' }) => ({
-      ...{ name: `${entry.name} · ${name}`, start, end },
-      ...{ days: dateDesc, plan },
-    }));
+    .map((rival) => {
+      const { name = '', start = '', end = '', dateDesc, plan = '' } = rival;
+      return { name: `${entry.name} · ${name}`, start, end, days: dateDesc || windowDays(rival), plan };
+    });
 }

@@ -54,6 +54,7 @@ export function qvOptPeriodWriteBack(
   const algo = design.algo || period.algo || 'webster';
   period.algo = algo === 'shortest' ? 'min' : algo;
   takePhases(period, res.phases);
+  delete period.noScheme;
   qvSyncPeriodsToSchemes(entry);
   return true;
 }

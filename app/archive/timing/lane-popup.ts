@@ -5,7 +5,7 @@
 import { checked, on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, put, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import { changed, shows } from '../../core/kit/views.ts';
+import { shows } from '../../core/kit/views.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotLane } from '../../core/model/spot.ts';
 import { spotPhaseArrowsFull } from '../../core/phases/phase-icon.ts';
@@ -23,7 +23,7 @@ import { setMovementFlow } from '../periods/flows.ts';
 import { archAxisOfRef, archLeftPhaseKeys, archSyncLaneProToPhases } from '../periods/left-turns.ts';
 import { archLaneFlowVal, archLaneMv } from '../periods/period-edits.ts';
 import { ARCH_TIM_DEF, archTimingOf } from '../periods/periods.ts';
-import { archStageForEdit, type Stage, TIMING_DIALOG } from './open-periods.ts';
+import { archStageForEdit, edited, type Stage, TIMING_DIALOG } from './open-periods.ts';
 
 const POPUP = 'archLanePop';
 /** Least saturation flow of a lane, pcu/h. */
@@ -46,11 +46,12 @@ function openLane(): OpenLane | null {
   return lane ? { ...stage, lane, ref, li } : null;
 }
 
-function edit(work: (open: OpenLane) => void): void {
+/** Flows belong to the period, all else to every period. */
+function edit(work: (open: OpenLane) => void, all = true): void {
   const open = openLane();
   if (!open) return;
   work(open);
-  changed('archive');
+  edited(open, all);
 }
 
 const HINTS: Record<LeftMode, string> = {
@@ -124,7 +125,7 @@ const operations = {
   },
 
   archLaneSetFlow(flow: unknown): void {
-    edit(({ e, pr, ref, lane }) => setMovementFlow(e, pr, ref, archLaneMv(lane), flow));
+    edit(({ e, pr, ref, lane }) => setMovementFlow(e, pr, ref, archLaneMv(lane), flow), false);
   },
 
   archLaneSetSat(flow: unknown): void {

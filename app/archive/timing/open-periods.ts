@@ -1,7 +1,9 @@
 /** What the timing dialogs have open: an entry, and of its periods the one being edited and the one looked at. */
 import { byId } from '../../core/kit/markup.ts';
+import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
+import { outdate } from '../periods/period-edits.ts';
 
 export const TIMING_DIALOG = 'archiveTimingModal';
 export const VIEW_DIALOG = 'archPeriodViewModal';
@@ -25,6 +27,12 @@ export function periodAt(i: number): Pick<Stage, 'e' | 'pr'> | null {
   const e = openEntry();
   const pr = e?.periods?.[i];
   return e && pr ? { e, pr } : null;
+}
+
+/** After an edit: of the period alone, or of what all periods of the entry share. */
+export function edited({ e, pr }: Pick<Stage, 'e' | 'pr'>, all = false): void {
+  for (const period of all ? e.periods! : [pr]) outdate(period);
+  changed('archive');
 }
 
 /** What the ids of a stage's elements begin with. */

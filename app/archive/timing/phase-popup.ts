@@ -9,7 +9,7 @@ import { archSyncPhasesToLanePro } from '../periods/left-turns.ts';
 import { archPhaseToCustom } from '../periods/period-edits.ts';
 import { phaseSeconds } from '../periods/period-phases.ts';
 import { archTimingOf } from '../periods/periods.ts';
-import { archStageForEdit, periodAt, TIMING_DIALOG } from './open-periods.ts';
+import { archStageForEdit, edited, periodAt, TIMING_DIALOG } from './open-periods.ts';
 import { phaseChoice } from './phase-choice.ts';
 
 const POPUP = 'archPhasePop';
@@ -38,7 +38,7 @@ const operations = {
     if (!own) return;
     if (mode === 'custom') archPhaseToCustom(own.e, own.pr);
     else own.pr.phaseMode = 'auto';
-    changed('archive');
+    edited(own);
   },
 
   /** A solved phase can be edited too: all of them become the period's own then. */
@@ -47,6 +47,7 @@ const operations = {
     if (!stage) return;
     if (stage.pr.phaseMode !== 'custom') {
       archPhaseToCustom(stage.e, stage.pr);
+      edited(stage);
       qv.showToast('已转为自定义相位，可编辑相位导向');
     }
     const last = (stage.pr.customPhases?.length ?? 0) - 1;
@@ -58,6 +59,7 @@ const operations = {
     if (!stage) return;
     archPhaseToCustom(stage.e, stage.pr);
     stage.pr.customPhases!.push({ k: 'ew_str', time: 25 });
+    edited(stage);
     openAt(stage.pr.customPhases!.length - 1);
   },
 
@@ -95,26 +97,28 @@ const operations = {
     if (!stage || !phase) return;
     phase.k = key;
     archSyncPhasesToLanePro(stage.e, stage.pr);
-    changed('archive');
+    edited(stage);
   },
 
   archPhaseTimeIn(seconds: unknown): void {
+    const stage = archStageForEdit();
     const phase = ownPhases()[picked];
-    if (!phase) return;
+    if (!stage || !phase) return;
     phase.time = phaseSeconds(seconds, 180);
-    changed('archive');
+    edited(stage);
   },
 
   archPhaseDelAt(): void {
+    const stage = archStageForEdit();
     const phases = ownPhases();
-    if (!phases[picked]) return;
+    if (!stage || !phases[picked]) return;
     if (phases.length < 2) {
       qv.showToast('至少保留一个相位', 'error');
       return;
     }
     phases.splice(picked, 1);
     qv.archPhasePopClose();
-    changed('archive');
+    edited(stage);
   },
 
   archPhasePopClose(): void {

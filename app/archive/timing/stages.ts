@@ -1,6 +1,5 @@
 /** Draws a period's lanes and flows into its stage, and takes over what is entered there. */
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
-import { changed } from '../../core/kit/views.ts';
 import type { ArmRef } from '../../core/model/spot.ts';
 import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { hasLanes } from '../periods/approaches.ts';
@@ -8,7 +7,7 @@ import { archViewSeedFlow, type Movement, setArmFlow, setMovementFlow } from '..
 import { type CycleChoice, chooseCycle, enterCycle, enterTiming } from '../periods/period-edits.ts';
 import { archPeriodPlanCfg, periodMoves, qvFlowResOf } from '../periods/period-plan.ts';
 import type { Timing } from '../periods/periods.ts';
-import { frontStage, idpOfStage, periodAt, type Stage } from './open-periods.ts';
+import { edited, frontStage, idpOfStage, periodAt, type Stage } from './open-periods.ts';
 
 const operations = {
   /** The phases are part of the stage's markup; what is drawn comes once that is on the page. */
@@ -32,14 +31,14 @@ const operations = {
     if (key === 'algo') chooseCycle(e, pr, text as CycleChoice);
     else if (key === 'C') enterCycle(pr, text);
     else if (e.plan) e.plan.mode = text === 'one' ? 'one' : 'sym';
-    changed('archive');
+    edited(own, key === 'mode');
   },
 
   archHeadTiming(i: number, key: keyof Timing, text: string): void {
     const own = periodAt(i);
     if (!own) return;
     enterTiming(own.pr, key, text);
-    changed('archive');
+    edited(own);
   },
 
   /** Puts a field over a figure of the flow drawing. Enter or leaving it takes the flow over, Escape does not. */
@@ -82,7 +81,7 @@ const operations = {
     archViewSeedFlow(stage.e, stage.pr);
     if (movement === '*') setArmFlow(stage.e, stage.pr, ref, flow);
     else setMovementFlow(stage.e, stage.pr, ref, movement, flow);
-    changed('archive');
+    edited(stage);
   },
 };
 type StageOperations = typeof operations;

@@ -9,7 +9,7 @@ import { allowed } from '../../shell/rights.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { addPeriod, removePeriod, renamePeriod } from '../periods/period-edits.ts';
 import { archiveEntryPeriods, archTimingSeed } from '../periods/periods.ts';
-import { qvSyncPeriodsToSchemes } from '../schemes/period-schemes.ts';
+import { renewPeriodSchemes } from '../schemes/period-schemes.ts';
 import { open, openEntry, periodAt, TIMING_DIALOG, VIEW_DIALOG } from './open-periods.ts';
 import { periodView, timingDialog } from './period-cards.ts';
 
@@ -143,7 +143,7 @@ const operations = {
     }
     if (!isOwn(entry)) return;
     entry.periodFlow ??= {};
-    const synced = qvSyncPeriodsToSchemes(entry);
+    const synced = renewPeriodSchemes(entry);
     tellDesign(entry);
     qv.qvCloseModal(TIMING_DIALOG);
     changed('archive');

@@ -12,7 +12,7 @@ import { spotHcm } from '../../spot/solver/delay.ts';
 import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { renameJunctions } from '../entries/ledger.ts';
 import { phasesOfPeriod } from '../scheme-panel/scheme-design.ts';
-import { qvSyncPeriodsToSchemes } from '../schemes/period-schemes.ts';
+import { renewPeriodSchemes } from '../schemes/period-schemes.ts';
 import { cycleOfResult } from '../sync/period-write-back.ts';
 import { isSameJunction } from '../sync/same-junction.ts';
 import { openWizard } from './open-wizard.ts';
@@ -23,7 +23,7 @@ import type { ArchWizState } from './wizard-state.ts';
 /** Periods, flows and schemes of an entry, as the wizard has them. */
 function writeDay(entry: ArchiveEntry, w: ArchWizState): void {
   writePeriods(entry, w);
-  qvSyncPeriodsToSchemes(entry);
+  renewPeriodSchemes(entry);
   if (!entry.schemes?.length) qv.qvEnsureAllDayScheme(entry, true);
 }
 
@@ -84,6 +84,8 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): number {
   if (w.lat !== null && w.lng !== null) Object.assign(entry, { lat: w.lat, lng: w.lng });
   const { name, lat, lng, sub } = entry;
   entry.plan = { ...(timed || !entry.plan ? plan : entry.plan), name, lat, lng, sub };
+  // The first step has asked where it lies.
+  delete entry.plan.roughLL;
   let lines = 0;
   if (timed) {
     const res = spotSolveOf({ ...entry.plan });

@@ -88,6 +88,10 @@ export interface ArchivePeriod extends DayRule {
   timing?: PeriodTiming;
   optPhases?: { name: string; key: string; time: number }[];
   phaseCount?: number;
+  /** The user has deleted the scheme that followed from it. */
+  noScheme?: boolean;
+  /** It was changed after the design of its scheme was saved. */
+  outdated?: boolean;
 }
 
 /** Flows of one period in pcu/h: "N" for all of an approach, "N.L", "N.T" and "N.R" for its movements. */
