@@ -1,11 +1,11 @@
 /** Where a junction's timing comes from, and what it is on the clock of the day. */
+import { archPhaseSet } from '../archive/entries/entry-facts.ts';
 import { itEffPhases, modC } from '../core/engine/index.ts';
-import { attempt, define, qv } from '../core/kit/registry.ts';
+import { define, qv } from '../core/kit/registry.ts';
 import type { ArchiveEntry, LineSyncRecord } from '../core/model/archive.ts';
 import type { Intersection, Line, SolutionRow } from '../core/model/line.ts';
 import type { LiveContext, OffsetMap } from '../core/model/live.ts';
 import { num } from '../core/model/numbers.ts';
-import type { SpotDesign } from '../core/model/spot.ts';
 import { wholeOffset } from './line-cars.ts';
 import { entriesNamed, governingPlace, namesLine, placeOfEntry, rowAt, solutionOf } from './line-timing.ts';
 import type { LiveSpec, PhaseSpec } from './signal.ts';
@@ -17,25 +17,14 @@ const recordSource = (record: LineSyncRecord): string =>
 const hasPhases = (record: LineSyncRecord | null | undefined): record is LineSyncRecord =>
   !!record?.phases?.length;
 
-/** The timing of a single-intersection design; none where it can't be solved. */
-function designTiming(plan: SpotDesign | undefined): Pick<LiveSpec, 'phases' | 'C' | 'src' | 'plan'> | null {
-  if (!plan) return null;
-  const result = attempt('spotSolveOf', structuredClone(plan));
-  if (!result?.phases.length || !(result.Cact > 0)) return null;
-  const phases = result.phases.map((phase): PhaseSpec => {
-    const time = Math.max(1, num(phase.time, 25));
-    return {
-      key: phase.key,
-      time,
-      green: Math.max(1, Math.round(num(phase.green))),
-      yellow: Math.max(0, Math.round(num(phase.disp) - num(phase.green))),
-      red: Math.max(0, Math.round(time - num(phase.disp))),
-      label: phase.name || phase.key,
-      dir: phase.dir,
-      dkey: phase.dkey,
-    };
+/** The timing that the archive shows for an entry without that of an arterial. */
+function ownTiming(entry: ArchiveEntry | undefined): Pick<LiveSpec, 'phases' | 'C' | 'src' | 'plan'> | null {
+  const { list } = entry ? archPhaseSet({ ...entry, linePhases: null }) : { list: [] };
+  const phases = list.map(({ key, time, green, yellow, red, name, dir, dkey }): PhaseSpec => {
+    return { key, time, green, yellow, red, label: name || key, dir, dkey };
   });
-  return { phases, C: result.Cact, src: '单点配时解算', plan };
+  const C = phases.reduce((sum, phase) => sum + num(phase.time), 0);
+  return C > 0 ? { phases, C, src: '单点配时解算', plan: entry!.plan } : null;
 }
 
 /** The arterial timing issued to a junction of this name: best that of this line, and of its cycle. */
@@ -100,7 +89,7 @@ function uncoordinated(it: Intersection, line: Line | null | undefined, extras: 
   const mapped = extras.offMap?.[name];
   const timing = hasPhases(record)
     ? { phases: record.phases, src: recordSource(record) }
-    : (designTiming(entry?.plan) ?? { phases: itEffPhases(it), src: '干线相位' });
+    : (ownTiming(entry) ?? { phases: itEffPhases(it), src: '干线相位' });
   const offset = mapped ?? (hasPhases(record) ? num(record.offset) + base : 0);
   const C = [record?.C, extras.C, lineC].find((cycle) => num(cycle) > 0);
   const context = contextOf({
@@ -162,7 +151,7 @@ const operations = {
           src: recordSource(record),
           plan: entry.plan,
         }
-      : designTiming(entry.plan);
+      : ownTiming(entry);
     return timing && contextOf({ ...timing, key: `led:${entry.id}`, name: nameOf(entry) });
   },
 
