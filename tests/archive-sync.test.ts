@@ -15,6 +15,7 @@ interface InPage {
     applyLineDetail(): void;
     openSpotFromLedger(id: string): void;
     spotApplyLinePhases(): void;
+    spotCtrlToStandalone(): void;
     spotLedgerSave(): ArchiveEntry;
     spotEnsure(): SpotDesign;
     qvSpotDirty(): boolean;
@@ -56,6 +57,15 @@ test('a junction that follows its arterial goes along with every new timing', as
     const entry = qv.spotLedgerSave();
     return { followed, reopened, saved: entry.C, line: qv.itCycle(line.intersections[1]) };
   });
+  // Who controls the junction needs no saving.
+  const mode = await page.evaluate(() => {
+    const { qv } = globalThis as unknown as InPage;
+    qv.spotCtrlToStandalone();
+    const dirty = qv.qvSpotDirty();
+    qv.openSpotFromLedger(qv.state.spotLedger[1].id);
+    return [dirty, qv.spotEnsure().ctrlMode];
+  });
+  expect(mode).toEqual([false, 'standalone']);
   expect(after).toEqual({ followed: { C: 120, dirty: false }, reopened: 120, saved: 120, line: 120 });
 });
 

@@ -65,6 +65,34 @@ test('a scheme is saved, edited and left, and the junction keeps its own timing'
   expect(await stored(page)).toBe('档案 3, 单点全天方案 3');
 });
 
+test('a deleted plan stays away, and a name typed while a plan is edited is saved with it', async ({
+  open,
+}) => {
+  const { page } = await open();
+  const reopen = () =>
+    page.evaluate(() => {
+      qv.spotHomeBack();
+      qv.openSpotFromLedger(qv.state.spotLedger[0].id);
+    });
+  await page.evaluate(() => {
+    qv.spotEnsure().name = '民生路';
+    const { id } = qv.spotLedgerSave()!;
+    qv.archiveOpenTiming(id);
+    qv.archiveTimingSave(id);
+  });
+  await reopen();
+  await page.getByRole('button', { name: '删除时段方案 夜间' }).click();
+  await reopen();
+  expect(await page.locator('#spotSchemeList').innerText()).not.toContain('夜间');
+
+  await row(page, '平峰').click();
+  await page.locator('#spotJnameTop').fill('民生东路');
+  await page.keyboard.press('Tab');
+  await page.getByRole('button', { name: '保存该时段' }).click();
+  const saved = () => page.evaluate(() => [qv.state.spotLedger[0].name, qv.qvSpotDirty()]);
+  expect(await saved()).toEqual(['民生东路', false]);
+});
+
 test('junctions of the archive are added to an arterial from the list and from the map', {
   timeout: 60_000,
 }, async ({ open }) => {

@@ -135,7 +135,9 @@ function editedScheme(): TimingScheme | undefined {
 /** False when the design was refused. It then comes into sight, so that what it lacks can be added. */
 function saveDesign(): boolean {
   try {
-    if (callByName(editedScheme() ? 'spotSchemeSaveThis' : 'spotLedgerSave', [])) return true;
+    // A junction that is in no list yet has to get there, or its schemes are lost with it.
+    const saved = !editedScheme() || callByName('spotSchemeSaveThis', []);
+    if (saved && (!qv.qvSpotDirty() || callByName('spotLedgerSave', []))) return true;
   } catch (error) {
     qv.showToast(`保存失败：${messageOf(error)}`, 'error');
   }

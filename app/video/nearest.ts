@@ -2,7 +2,7 @@
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import type { Line } from '../core/model/line.ts';
 import type { LatLng } from '../core/model/place.ts';
-import { positionOf } from '../spot/design/positions.ts';
+import { knownPlaceOf, positionOf } from '../spot/design/positions.ts';
 
 export interface Match {
   name: string;
@@ -32,6 +32,6 @@ export function nearestJunction(
   for (const { name, intersections } of lines)
     for (const junction of intersections) look(junction.name, positionOf(junction), name || '');
   for (const { name, plan, ...entry } of archive)
-    look(plan?.name || name, positionOf(plan) ?? positionOf(entry), '路口档案');
+    look(plan?.name || name, knownPlaceOf(plan) ?? knownPlaceOf({ ...entry, plan }), '路口档案');
   return best <= REACH_KM ? nearest : null;
 }

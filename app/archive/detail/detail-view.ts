@@ -6,7 +6,7 @@ import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
-import { qvFmtLL } from '../../spot/design/positions.ts';
+import { isRough, qvFmtLL } from '../../spot/design/positions.ts';
 import { archCtrlLabel, archPhaseSet, cycleOf } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { archTypeLabel } from '../entries/regions.ts';
@@ -24,7 +24,7 @@ function figures(entry: ArchiveEntry, C: number): Markup {
     ['控制方式', archCtrlLabel(qv.archCtrlOf(entry))],
     ['周期', C ? html`${C} <small>s</small>` : '—'],
     ['LOS', entry.los || '—'],
-    ['位置', qvFmtLL(entry.lat, entry.lng) || '未定位'],
+    ['位置', isRough(entry) ? '未定位（暂标在地图中心）' : qvFmtLL(entry.lat, entry.lng) || '未定位'],
     ['建档时间', entry.savedAt || '—'],
   ];
   return html`<div class="figures ad-figures">${cells.map(([label, text]) => html`<div><span>${label}</span><b>${text}</b></div>`)}</div>`;

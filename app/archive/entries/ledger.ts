@@ -11,7 +11,7 @@ import { sameCity } from '../../geo/cities.ts';
 import { qvGeoCityOf } from '../../geo/ownership.ts';
 import { openedAs } from '../../shell/unsaved.ts';
 import { isOpenJunction, passDesignTo } from '../../spot/design/junction-change.ts';
-import { positionOf } from '../../spot/design/positions.ts';
+import { isRough, knownPlaceOf, placeRoughly, positionOf } from '../../spot/design/positions.ts';
 import { spotHcm } from '../../spot/solver/delay.ts';
 import { movePick } from '../list/list-state.ts';
 import { archPeriodPlanCfg } from '../periods/period-plan.ts';
@@ -32,6 +32,7 @@ import { isForeign } from './own-entries.ts';
 const PLAN_FIELDS = [
   ...(['type', 'mode', 'algo', 'k', 'allowOverlap', 'ctrlMode', 'yellow', 'allRed', 'lost'] as const),
   ...(['phf', 'satFlow', 'leftTh', 'waitArea', 'median', 'chanIsle', 'arms', 'carms', 'schemes'] as const),
+  'roughLL',
 ] satisfies (keyof SpotDesign)[];
 
 /** What a new save takes over from the entry it replaces. */
@@ -90,13 +91,31 @@ export function renameJunctions(opened: ReturnType<typeof openedAs>, name: strin
 }
 
 /**
- * Where an unplaced junction lies: where an arterial has it, else where the user works, unless it is known to belong to
- * another city.
+ * Saves the open design's name, position and sub-area without its timing. Tells why a new name can't be taken; nothing
+ * is saved then.
  */
-function likelyPlace(s: SpotDesign, city?: string): LatLng | null {
+export function saveIdentity(s: SpotDesign, entry: ArchiveEntry): string {
+  const opened = openedAs(s);
+  const name = s.name.trim();
+  if (!name) return '路口名称为空';
+  const bearer = name !== entry.name && qv.spotLedgerFind(name);
+  if (bearer && !isForeign(bearer)) return `已有名为「${name}」的路口档案`;
+  const identity = { name, lat: s.lat, lng: s.lng, sub: s.sub };
+  Object.assign(entry, identity);
+  if (entry.plan) Object.assign(entry.plan, identity, { roughLL: s.roughLL });
+  if (opened.name && opened.name !== name) renameJunctions(opened, name);
+  if (page.__qvOptFromLedgerId === entry.id) page.__qvOptFromLedgerName = name;
+  return '';
+}
+
+/** Where an arterial has the junction. */
+function placeOnLine(s: SpotDesign): LatLng | null {
   const placed = state.lines.flatMap((line) => line.intersections).filter(positionOf);
-  const junction = placed.find((it) => isSameJunction(it, s));
-  if (junction) return positionOf(junction);
+  return positionOf(placed.find((it) => isSameJunction(it, s)));
+}
+
+/** Where the user works, unless the junction is known to belong to another city. */
+function placeOfWork(city?: string): LatLng | null {
   const here = qv.qvCurrentLL();
   const isElsewhere = here && city && !sameCity(qvGeoCityOf(here.lat, here.lng)?.city ?? city, city);
   return here && !isElsewhere ? [here.lat, here.lng] : null;
@@ -104,9 +123,11 @@ function likelyPlace(s: SpotDesign, city?: string): LatLng | null {
 
 /** Position and sub-area of the design, filled from the entry it replaces or from where the user works. */
 function settlePlace(s: SpotDesign, previous: ArchiveEntry | null): void {
-  if (!positionOf(s)) {
-    const place = positionOf(previous) ?? likelyPlace(s, previous?.city);
-    if (place) [s.lat, s.lng] = place;
+  if (!knownPlaceOf(s)) {
+    const known = knownPlaceOf(previous) ?? placeOnLine(s);
+    const rough = positionOf(s) ?? positionOf(previous) ?? placeOfWork(previous?.city);
+    if (known) [s.lat, s.lng] = known;
+    else if (rough) placeRoughly(s, rough);
   }
   s.sub = s.sub?.trim() || previous?.sub || qv.qvCurCityName();
 }
@@ -244,7 +265,7 @@ const operations = {
       `路口「${name}」：周期 ${entry.C}s、${res.phases.length} 相位、服务水平 ${entry.los} 级，${lines}${followsLine ? '，控制模式：干线协调控制' : ''}`,
     );
     qv.showToast(
-      `已保存到路口台账：${name}（周期 ${entry.C}s · 服务水平 ${entry.los} 级${followsLine ? ' · 干线协调控制' : ''}）${synced > 0 ? `；已同步到干线 ${synced} 处` : ''}`,
+      `已保存到路口台账：${name}（周期 ${entry.C}s · 服务水平 ${entry.los} 级${followsLine ? ' · 干线协调控制' : ''}）${synced > 0 ? `；已同步到干线 ${synced} 处` : ''}${isRough(entry) ? '；尚未定位，暂标在当前地图中心' : ''}`,
     );
     return entry;
   },

@@ -11,7 +11,8 @@ import { state } from '../../core/work/state.ts';
 import { qvKm } from '../../geo/distance.ts';
 import { createMap, divIcon, type LeafletMap, latLngBounds, type Marker, marker } from '../../shell/maps.ts';
 import { allowed } from '../../shell/rights.ts';
-import { positionOf } from '../../spot/design/positions.ts';
+import { knownPlaceOf, positionOf } from '../../spot/design/positions.ts';
+import { archPhaseSet } from '../entries/entry-facts.ts';
 import { pickerOf, pickMark, pickPopup } from './pick-view.ts';
 
 const DIALOG = 'archPickModal';
@@ -39,12 +40,13 @@ function junctionOf(entry: ArchiveEntry, line: Line): Intersection {
   const place = positionOf(entry);
   const it = qv.newIntersection(entry.name || '路口', ...(place ?? qv.qvMapCenter()));
   const before = line.intersections.at(-1);
-  const from = positionOf(before);
-  if (before) it.distance = place && from ? Math.round(qvKm(from, place) * 1000) : USUAL_SPACING;
+  const [from, to] = [positionOf(before), knownPlaceOf(entry)];
+  if (before) it.distance = to && from ? Math.round(qvKm(from, to) * 1000) : USUAL_SPACING;
   it.outSpeed = line.upSpeed;
   it.inSpeed = line.downSpeed;
-  const phases = entry.plan?.phases;
-  if (phases?.length)
+  const stored = entry.plan?.phases;
+  const phases = stored?.length ? stored : archPhaseSet(entry).list;
+  if (phases.length)
     it.phases = phases.map(({ k, key, time, coord }) => ({
       k: k || key || 'ew_str',
       time: Math.round(num(time)) || 25,

@@ -10,7 +10,9 @@ import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { amendDesign, leaveDesign, openedAs } from '../../shell/unsaved.ts';
 import { spotDefault } from '../../spot/solver/design.ts';
+import { saveIdentity } from '../entries/ledger.ts';
 import { ownEntry } from '../entries/own-entries.ts';
+import { removeScheme } from '../schemes/period-schemes.ts';
 import { archSchemeKey, schemeAt } from '../schemes/running.ts';
 import { clockText, spotSchemeDayLabel } from '../schemes/windows.ts';
 import { schemeTiming } from '../sync/period-write-back.ts';
@@ -167,11 +169,17 @@ const operations = {
     const res = solvedDesign(s);
     Object.assign(scheme, schemeTiming(s, res, scheme));
     const stored = qv.spotSchemeLedgerUpsert(scheme);
-    if (stored && scheme.fromPeriod) qv.qvOptPeriodWriteBack(s, entryOfDesign(s), scheme.name ?? '', res);
+    const entry = stored && entryOfDesign(s);
+    if (entry && scheme.fromPeriod) qv.qvOptPeriodWriteBack(s, entry, scheme.name ?? '', res);
     markTimingSaved(s);
+    // What is left was changed beside the timing: the junction's name or place.
+    const refusal = entry && qv.qvSpotDirty() ? saveIdentity(s, entry) : '';
+    if (entry && !refusal) qv.qvSpotMarkSaved();
     changed('design');
-    qv.showToast(`已保存时段方案：${scheme.name}${stored ? '（已同步路口台账）' : ''}`);
-    return true;
+    const saved = `已保存时段方案：${scheme.name}${stored ? '（已同步路口台账）' : ''}`;
+    if (refusal) qv.showToast(`${saved}；${refusal}，路口名称和位置未保存`, 'error');
+    else qv.showToast(saved);
+    return !refusal;
   },
 
   spotSchemeExit(): void {
@@ -197,7 +205,8 @@ const operations = {
     const found = entryOfDesign(qv.spotEnsure());
     if (!found?.schemes) return false;
     const entry = ownEntry(found);
-    entry.schemes = entry.schemes!.filter((scheme) => archSchemeKey(scheme) !== id);
+    const scheme = entry.schemes!.find((own) => archSchemeKey(own) === id);
+    if (scheme) removeScheme(entry, scheme);
     changed('archive');
     return true;
   },

@@ -2,7 +2,7 @@
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
 import { qvKm } from '../../geo/distance.ts';
-import { positionOf } from '../../spot/design/positions.ts';
+import { knownPlaceOf } from '../../spot/design/positions.ts';
 
 /** Junctions of one name that lie further apart than this are different ones, km. */
 const APART = 0.5;
@@ -13,11 +13,13 @@ export interface NamedPlace {
   name?: string;
   lat?: number | null;
   lng?: number | null;
+  roughLL?: string;
+  plan?: { roughLL?: string };
 }
 
 /** Whether two records can be the same junction, whatever their names. */
 export function isSamePlace(a: NamedPlace, b: NamedPlace): boolean {
-  const [here, there] = [positionOf(a), positionOf(b)];
+  const [here, there] = [knownPlaceOf(a), knownPlaceOf(b)];
   return !here || !there || qvKm(here, there) <= APART;
 }
 
@@ -49,9 +51,9 @@ export function formerEntryOf(
   { name }: Pick<Line, 'name'>,
   lines: readonly Line[],
 ): ArchiveEntry | undefined {
-  const here = positionOf(junction);
+  const here = knownPlaceOf(junction);
   return entries.findLast((entry) => {
-    const there = positionOf(entry);
+    const there = knownPlaceOf(entry);
     const issuer = entry.linePhases?.line || entry.linePhases?.lineName;
     if (!here || !there || issuer !== name || qvKm(here, there) > AT) return false;
     return !lines.some((line) => line.intersections.some((it) => isSameJunction(it, entry)));

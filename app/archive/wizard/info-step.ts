@@ -69,7 +69,10 @@ function takeShape(w: ArchWizState): void {
         for (const { id } of w.periods)
           w.periodFlows[id] = { ...w.periodFlows[id], ...{ [dir]: lanesOf(design)[dir] } };
       }
-  if (!w.editId) nameApproaches(design, null);
+  // A name of the user's own may hold no roads; then those at its place count.
+  const isLooked = w.geoAt?.[0] === w.lat && w.geoAt?.[1] === w.lng;
+  if (!w.editId && !nameApproaches(design, null) && isLooked)
+    nameApproaches({ ...design, name: w.geoName }, null);
 }
 
 const operations = {

@@ -37,6 +37,7 @@ const DESIGN: Fields<SpotDesign> = {
   lat: 'number',
   lng: 'number',
   sub: 'text',
+  roughLL: 'text',
   src: 'record',
   linePhases: 'record',
   lineTimeMap: 'record',

@@ -64,6 +64,8 @@ export interface SpotDesign {
   lat?: number | null;
   lng?: number | null;
   sub?: string;
+  /** The position that it was given because nobody had said where it lies; counts while it still lies there. */
+  roughLL?: string;
   /** The arterial junction that the design was opened from; never copied into snapshots. */
   src?: { lineId: string; idx: number } | null;
   linePhases?: LineSyncRecord | null;

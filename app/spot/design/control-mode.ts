@@ -2,7 +2,7 @@
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { attempt, define, has, qv, tolerate } from '../../core/kit/registry.ts';
-import { prepares } from '../../core/kit/views.ts';
+import { changed, prepares } from '../../core/kit/views.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
@@ -41,6 +41,21 @@ const UNLINKED =
 function showMode(mode: SpotDesign['ctrlMode']): void {
   const select = byId<HTMLSelectElement>('spotCtrlMode');
   if (select) select.value = mode;
+}
+
+/**
+ * Who controls a junction is no part of its timing, which waits to be saved: the archive entry follows at once. While a
+ * scheme is edited, it is that scheme's.
+ */
+function setMode(mode: SpotDesign['ctrlMode']): void {
+  const s = qv.spotEnsure();
+  s.ctrlMode = mode;
+  showMode(mode);
+  edited();
+  const entry = s.__scheme ? null : qv.spotLedgerFind(openedAs(s).name);
+  if (!entry?.plan || entry.__sharedRef) return;
+  entry.plan.ctrlMode = mode;
+  changed('archive');
 }
 
 /** What the bar says in one state: the colour of the state, the words, and one way on. */
@@ -199,9 +214,7 @@ const operations = {
       return;
     }
     const s = qv.spotEnsure();
-    s.ctrlMode = 'arterial';
-    showMode('arterial');
-    edited();
+    setMode('arterial');
     const { lineC } = qv.spotCtrlState();
     qv.showToast(
       lineC > 0
@@ -215,9 +228,7 @@ const operations = {
   /** What the arterial sent stays in the design, so that switching back restores it. */
   spotCtrlToStandalone(): void {
     const s = qv.spotEnsure();
-    s.ctrlMode = 'standalone';
-    showMode('standalone');
-    edited();
+    setMode('standalone');
     qv.showToast('已切换为单点独立运行：周期按最优重新生成，干线优化对该路口将失效');
     attempt('qvAudit', '单点', '控制模式', `路口「${s.name || '未命名'}」改为单点独立运行，干线同步配时失效`);
   },

@@ -4,7 +4,7 @@ import { qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { openedAs } from '../../shell/unsaved.ts';
-import { positionOf } from './positions.ts';
+import { placeRoughly, positionOf } from './positions.ts';
 
 export interface JunctionPlace {
   name: string;
@@ -56,6 +56,6 @@ export function passDesignTo(s: SpotDesign, junction: JunctionPlace, entry?: Arc
 /** A junction that nobody has placed lies where the user is working. */
 export function placeDesign(s: SpotDesign): void {
   const here = positionOf(s) ? null : qv.qvCurrentLL();
-  if (here) [s.lat, s.lng] = [here.lat, here.lng];
+  if (here) placeRoughly(s, [here.lat, here.lng]);
   s.sub = s.sub?.trim() || qv.qvCurCityName();
 }

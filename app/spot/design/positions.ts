@@ -16,6 +16,30 @@ export function qvFmtLL(lat: unknown, lng: unknown): string {
   return qvHasLL(lat, lng) ? `${(lat as number).toFixed(6)}, ${(lng as number).toFixed(6)}` : '';
 }
 
+interface Placed {
+  lat?: unknown;
+  lng?: unknown;
+  roughLL?: string;
+  plan?: { roughLL?: string };
+}
+
+/** Whether a record was put where the user happened to be, only to be found there and moved. */
+export function isRough(record: Placed): boolean {
+  const rough = record.roughLL ?? record.plan?.roughLL;
+  return !!rough && rough === qvFmtLL(record.lat, record.lng);
+}
+
+/** The position of a record, if somebody has said where it lies. */
+export function knownPlaceOf(record: Placed | null | undefined): LatLng | null {
+  return record && !isRough(record) ? positionOf(record) : null;
+}
+
+/** Puts a design where the user works, until somebody says where it lies. */
+export function placeRoughly(design: Placed, place: LatLng): void {
+  [design.lat, design.lng] = place;
+  design.roughLL = qvFmtLL(...place);
+}
+
 export function qvParseLL(text: string): LatLng | null {
   const [lat, lng] = text
     .split(/[,，;；\s]+/)

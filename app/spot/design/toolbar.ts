@@ -162,6 +162,7 @@ const operations = {
     const position = qvParseLL(text);
     const refused = text.trim() !== '' && !position;
     if (!refused) [s.lat, s.lng] = position ?? [null, null];
+    if (position) delete s.roughLL;
     qv.spotSyncGpsInputs();
     // The text is entered, so the field shows what is stored, also while it keeps the focus.
     const field = byId<HTMLInputElement>('spotGpsTop');
