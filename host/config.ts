@@ -17,6 +17,10 @@ export interface DesktopConfig {
   cloudCertificate?: string;
   /** Opens the data service to the page. */
   publishableKey?: string;
+  /** For the administration of accounts: see `PageSettings`. */
+  factoryPassword?: string;
+  initialPasswords?: string[];
+  placeServices?: string[];
   /** Where the data service finds a language model, and the key for it, which the page never sees. */
   modelUpstream?: string;
   modelKey?: string;

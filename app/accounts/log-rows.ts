@@ -1,5 +1,5 @@
 /** The rows that carry each user's log entries to the service. Pure. */
-import type { AuditCarrierRow, AuditEntry } from '../core/model/accounts.ts';
+import type { AuditCarrierRow, AuditEntry, UserAccount } from '../core/model/accounts.ts';
 
 /** So many entries of each user are kept in his row. */
 const KEPT = 300;
@@ -52,4 +52,19 @@ export function uniteRows(rows: readonly AuditCarrierRow[]): AuditCarrierRow[] {
     byId.set(row.id, withEntries(added.length >= old.length ? row : held, uniteEntries(old, added)));
   }
   return [...byId.values()];
+}
+
+const isTombstone = ({ username }: { username?: unknown }): boolean =>
+  String(username ?? '').startsWith('__tomb__');
+
+/** Parts what comes from the service into accounts and log rows; these are united with the rows held here. */
+export function splitRows(
+  rows: readonly (UserAccount | AuditCarrierRow)[],
+  held: readonly AuditCarrierRow[] = [],
+): { real: UserAccount[]; audit: AuditCarrierRow[] } {
+  const given = rows.filter((row) => row && !isTombstone(row));
+  return {
+    real: given.filter((row) => !qvAuditIsRow(row)) as UserAccount[],
+    audit: uniteRows([...held, ...(given.filter(qvAuditIsRow) as AuditCarrierRow[])]),
+  };
 }

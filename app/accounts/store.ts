@@ -2,7 +2,8 @@
 import { attempt, define } from '../core/kit/registry.ts';
 import type { AuditCarrierRow, Org, PlatformStore, UserAccount } from '../core/model/accounts.ts';
 import { state } from '../core/work/state.ts';
-import { qvAuditIsRow, uniteRows } from './log-rows.ts';
+import { ringEntries } from './log/ring.ts';
+import { entriesOf, qvAuditIsRow, uniteRows } from './log-rows.ts';
 import { mergeRecords } from './merge.ts';
 import { QV_WEAK_PWDS, qvHashPwd, qvNewSalt, qvSha256 } from './password.ts';
 
@@ -14,6 +15,19 @@ type Stored = Omit<PlatformStore, 'session'>;
 
 /** What stood in storage when this window last read or wrote it. */
 let known: string | null = null;
+
+/**
+ * The log rows that are stored: those of accounts that wrote on this computer. The others come with each pull, and a
+ * unit's logs would fill local storage.
+ */
+const written = new Set<string>();
+export const keepOnThisComputer = (rowId: string): void => void written.add(rowId);
+
+/** Older versions have stored everybody's rows. */
+function recogniseRows(rows: readonly AuditCarrierRow[]): void {
+  const here = new Set(ringEntries().map(({ id }) => id));
+  for (const row of rows) if (entriesOf(row).some(({ id }) => here.has(id))) written.add(row.id);
+}
 
 function read(text: string | null): Stored {
   let source: Partial<Stored> = {};
@@ -47,7 +61,8 @@ function read(text: string | null): Stored {
 
 const write = (store: Stored & { session?: unknown }): void => {
   const { session: _, ...stored } = store;
-  const text = JSON.stringify(stored);
+  const __auditRows = store.__auditRows.filter(({ id }) => written.has(id));
+  const text = JSON.stringify({ ...stored, __auditRows });
   try {
     localStorage.setItem(PLATFORM, text);
     known = text;
@@ -63,6 +78,7 @@ function takeOver(store: PlatformStore): boolean {
   const [base, theirs] = [read(known), read(text)];
   store.users = mergeRecords(base.users, theirs.users, store.users);
   store.orgs = mergeRecords(base.orgs, theirs.orgs, store.orgs);
+  recogniseRows(theirs.__auditRows);
   store.__auditRows = uniteRows([...theirs.__auditRows, ...store.__auditRows]);
   if (JSON.stringify(store.initPwd) === JSON.stringify(base.initPwd)) store.initPwd = theirs.initPwd;
   known = text;
@@ -79,6 +95,7 @@ const operations = {
   loadPlatform(): PlatformStore {
     known = localStorage.getItem(PLATFORM);
     const store: PlatformStore = { ...read(known), session: state.__platform?.session ?? null };
+    recogniseRows(store.__auditRows);
     const clear = store.users.filter(({ pwd, pwdHash }) => pwd && !pwdHash);
     for (const user of clear) operations.qvSetPwd(user, user.pwd ?? '');
     state.__platform = store;

@@ -11,6 +11,9 @@ export function settingsHandler({ reply, options }: Exchange): void {
     // Whether another service has a model, only that service knows.
     modelConfigured: Boolean(upstreamSetting(config, 'cloudUpstream') || config.modelUpstream),
     modelFallback: [config.modelFallback ?? []].flat().map(String),
+    factoryPassword: config.factoryPassword ?? '',
+    initialPasswords: [config.initialPasswords ?? []].flat().map(String),
+    placeServices: [config.placeServices ?? []].flat().map(String),
   };
   send(reply, 200, `globalThis.QV_SETTINGS = ${JSON.stringify(settings)};`, SCRIPT);
 }

@@ -17,8 +17,6 @@ export interface Later {
   /** False for entries that this user has hidden or may not see. */
   qvArchVisible(entry: ArchiveEntry): boolean;
   qvOpenLogin(): void;
-  /** Writes an entry of the audit log. */
-  qvAudit(category: string, action: string, detail?: string): void;
   /** The bar with the signed-in user; drawing it also begins and ends the guest's mode. */
   qvRenderUserBar(): void;
   /** Holds the page to the region of the signed-in user. */
@@ -42,6 +40,9 @@ export interface Later {
   qvInitPwdApply(user: UserAccount): boolean;
   qvUmRender(): void;
   qvUmNav(pane: string): void;
+  /** Draws everybody's shared work into the console. */
+  qvUmRenderData(): void;
+  qvUmRenderAudit(): void;
   qvDataSync: {
     sync(): void;
     onLogin(): void;

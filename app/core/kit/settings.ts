@@ -6,6 +6,12 @@ export interface PageSettings {
   modelConfigured: boolean;
   /** Ids of the models to offer while their list can't be had; none for the built-in ones. */
   modelFallback: string[];
+  /** The password of accounts for which nobody has chosen one yet; an empty one is nobody's. */
+  factoryPassword: string;
+  /** What the console offers as an initial password. */
+  initialPasswords: readonly string[];
+  /** Two services that tell where this computer's connection comes from: the second is asked when the first fails. */
+  placeServices: readonly string[];
 }
 
 type Host = typeof globalThis & { QV_SETTINGS?: Partial<PageSettings> };
@@ -15,5 +21,8 @@ export const settings: PageSettings = {
   publishableKey: '',
   modelConfigured: false,
   modelFallback: [],
+  factoryPassword: '',
+  initialPasswords: [],
+  placeServices: [],
   ...(globalThis as Host).QV_SETTINGS,
 };
