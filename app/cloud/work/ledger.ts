@@ -43,16 +43,21 @@ export function noteEdits(ledger: Ledger, here: Marks, now: number): Ledger {
   return { ...ledger, known: align({ here, known: ledger.known, rows: new Map(), fresh: false, now }).known };
 }
 
+/** Of an object that turned up without anybody's edit: older than every row, but not to be lost if there is none. */
+const UNKNOWN_TIME = 1;
+
 /**
- * The work has been read from this machine's disk. Contents that reading brought into a newer form are no edit, and an
- * object that is missing was never deleted: it got lost, and its row may bring it back.
+ * Notes what has changed while nobody was signed in, as when the work is read from the disk. Contents in a newer form
+ * are no edit, and an object that is missing was never deleted: it got lost, and its row may bring it back.
  */
 export function wake(ledger: Ledger, here: Marks): Ledger {
-  const found = [...ledger.known].filter(([key, { mark }]) => !mark || here.has(key));
-  return {
-    ...ledger,
-    known: new Map(found.map(([key, was]) => [key, { ...was, mark: here.get(key) ?? '' }])),
-  };
+  if (!ledger.owner) return ledger;
+  const known = new Map([...ledger.known].filter(([, { mark }]) => !mark));
+  for (const [key, mark] of here) {
+    const was = ledger.known.get(key) ?? { at: UNKNOWN_TIME, mark, there: 0 };
+    known.set(key, was.mark === mark ? was : { ...was, mark });
+  }
+  return { ...ledger, known };
 }
 
 function unsent({ owner, known }: Ledger, docOf: DocumentOf): Waiting[] {
@@ -61,6 +66,21 @@ function unsent({ owner, known }: Ledger, docOf: DocumentOf): Waiting[] {
     .filter(([, { at, there }]) => at > there)
     .map(([key, { at, mark, there }]) => ({ of: owner, key, at, there, doc: mark ? docOf(key) : null }));
 }
+
+function latest(versions: readonly Waiting[]): Waiting[] {
+  const found = new Map<string, Waiting>();
+  for (const version of versions) {
+    const name = `${version.of.id}|${version.key}`;
+    if (version.at >= (found.get(name)?.at ?? 0)) found.set(name, version);
+  }
+  return [...found.values()];
+}
+
+/** Another work state has taken the place of this one, from nobody knows where. */
+export const abandon = (ledger: Ledger, docOf: DocumentOf): Ledger => ({
+  ...NEW_LEDGER,
+  waiting: latest([...ledger.waiting, ...unsent(ledger, docOf)]),
+});
 
 /**
  * An account signs in. What its predecessor had not sent waits until that one is back; what he left on the screen
@@ -73,17 +93,13 @@ export function enter(ledger: Ledger, owner: Account, here: Marks, docOf: Docume
     owner,
     arrival: { claims: !edited && (!ledger.owner || !!ledger.arrival?.claims) },
     known: withMarks(new Map(), here),
-    waiting: [...ledger.waiting, ...unsent(ledger, docOf)],
+    waiting: latest([...ledger.waiting, ...unsent(ledger, docOf)]),
   };
 }
 
 /** The account's versions that wait here, by their keys. */
 export function waitingOf({ owner, waiting }: Ledger): Map<string, Waiting> {
-  const own = new Map<string, Waiting>();
-  for (const version of waiting)
-    if (isSame(version.of, owner) && version.at > (own.get(version.key)?.at ?? 0))
-      own.set(version.key, version);
-  return own;
+  return new Map(waiting.filter(({ of }) => isSame(of, owner)).map((version) => [version.key, version]));
 }
 
 export interface Meeting extends Alignment {
@@ -133,4 +149,20 @@ export function sent(ledger: Ledger, versions: Iterable<readonly [key: string, a
     if (version) known.set(key, { ...version, there: at });
   }
   return { ...ledger, known };
+}
+
+/** What two windows know of the same work; `theirs` holds what the other has learnt last. */
+export function mergeLedgers(mine: Ledger, theirs: Ledger): Ledger {
+  const waiting = latest([...mine.waiting, ...theirs.waiting]);
+  // The last account that came to the work has it.
+  if (theirs.owner && !isSame(mine.owner, theirs.owner)) return { ...theirs, waiting };
+  const known = new Map(mine.known);
+  for (const [key, version] of theirs.known) {
+    const own = known.get(key);
+    if (!own || version.at > own.at) known.set(key, version);
+    else if (version.at === own.at && version.there > own.there)
+      known.set(key, { ...own, there: version.there });
+  }
+  const arrival = theirs.owner ? theirs.arrival : mine.arrival;
+  return { ...mine, arrival, known, waiting };
 }

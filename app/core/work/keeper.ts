@@ -2,12 +2,12 @@
  * Stores whatever has changed in the work state, without anybody asking: it compares the parts with what is in the
  * database, soon after each change that was told and twice a second for the others, and writes those that differ.
  */
-import { qv } from '../kit/registry.ts';
+import { qv, tolerate } from '../kit/registry.ts';
 import { after, every } from '../kit/time.ts';
 import { changed, heed, type Topic } from '../kit/views.ts';
 import { type Found, readOthers, writeOnLeaving, writeParts } from './database.ts';
 import { takeOver } from './other-window.ts';
-import { type Changes, type ListName, type Part, partsOf } from './parts.ts';
+import { type Changes, type ListName, type Part, partsOf, type Texts } from './parts.ts';
 import { SEED_SKIP } from './seed-rules.ts';
 import { state } from './state.ts';
 
@@ -46,6 +46,28 @@ let tell: (working: boolean) => void = () => undefined;
 /** Tells the other windows of this storage. */
 let windows: BroadcastChannel | null = null;
 
+/**
+ * Where the work state comes from at the start: as the stored parts have it, later than those, or put there by somebody
+ * who knew nothing of them.
+ */
+export type Origin = 'parts' | 'later' | 'elsewhere';
+
+/** What somebody knows of the records and keeps with them, all or none. */
+export interface Companion {
+  /** The work is here, and what was stored with it. */
+  begin(texts: Texts, origin: Origin): void;
+  /** These records may have changed, or others have gone. */
+  note(touched: readonly unknown[]): void;
+  /** Its own parts; the same list as long as nothing has changed. Their keys begin with a word of its own. */
+  parts(): readonly Part[];
+  /** Another window has written these parts, and its records are here by now. */
+  takeOver(theirs: Texts): void;
+}
+let companion: Companion | null = null;
+export function accompany(other: Companion): void {
+  companion = other;
+}
+
 /** True while the seed loader is about to replace the work state. */
 export function isReplaced(): boolean {
   try {
@@ -67,14 +89,21 @@ function mayDiffer(part: Part): boolean {
   return before.length !== part.marks.length || part.marks.some((mark, i) => mark !== before[i]);
 }
 
-function compare(part: Part, changes: Changes): void {
+/** Tells whether it differs from what is stored. */
+function compare(part: Part, changes: Changes): boolean {
   const text = part.text();
-  if (text !== stored!.texts.get(part.key)) changes.set(part.key, text);
+  const differs = text !== stored!.texts.get(part.key);
+  if (differs) changes.set(part.key, text);
   marks.set(part.key, part.marks);
+  return differs;
 }
 
-function findGone(all: readonly Part[], changes: Changes): void {
-  const keys = new Set(all.map((part) => part.key));
+/** Ends a comparison: the companion hears what has changed, and parts without records go. */
+function conclude(all: readonly Part[], touched: readonly unknown[], changes: Changes): void {
+  if (changes.size) companion?.note(touched);
+  const own = companion?.parts() ?? [];
+  for (const part of own) if (mayDiffer(part)) compare(part, changes);
+  const keys = new Set([...all, ...own].map((part) => part.key));
   for (const key of stored!.texts.keys()) if (!keys.has(key)) changes.set(key, null);
 }
 
@@ -82,16 +111,20 @@ function findGone(all: readonly Part[], changes: Changes): void {
 function* differences(changes: Changes, everything = false): Generator<void> {
   const all = parts();
   const due = all.filter((part) => (everything && part.list) || mayDiffer(part));
+  const touched: unknown[] = [];
+  const look = (part: Part) => {
+    if (compare(part, changes)) touched.push(...(part.records ?? []));
+  };
   named.clear();
   for (const part of due) {
-    compare(part, changes);
+    look(part);
     yield;
   }
   for (const end = performance.now() + SLICE_MS; left > 0 && performance.now() < end; left--) {
     const part = all[next++ % all.length];
-    if (part.list) compare(part, changes);
+    if (part.list) look(part);
   }
-  findGone(all, changes);
+  conclude(all, touched, changes);
 }
 
 /** Lets the page answer in between. */
@@ -119,9 +152,12 @@ function takeOthers({ texts, at }: Found, changes: Changes): void {
   nowStored(known, at);
   const keys = new Set(['order', ...changes.keys(), ...known.keys()]);
   changes.clear();
+  companion?.takeOver(known);
   const all = parts();
-  for (const part of all) if (keys.has(part.key)) compare(part, changes);
-  findGone(all, changes);
+  const touched: unknown[] = [];
+  for (const part of all)
+    if (keys.has(part.key) && compare(part, changes)) touched.push(...(part.records ?? []));
+  conclude(all, touched, changes);
   qv.fillParameters();
   changed('line', 'lines', 'plans', 'archive', 'design');
 }
@@ -154,7 +190,7 @@ async function keep(): Promise<void> {
 }
 
 let asked = false;
-function keepSoon(): void {
+export function keepSoon(): void {
   if (asked) return;
   asked = true;
   after(SOON_MS, () => {
@@ -205,8 +241,13 @@ export function storedSize(): number {
  * Starts to keep the work state. `found` is what the database holds by now, `sign` names the package from elsewhere
  * that has replaced it, if one has. `onOutcome` hears whether the database can be written.
  */
-export function startKeeping(found: Found, sign: string, onOutcome: (working: boolean) => void): void {
+export function startKeeping(
+  found: Found,
+  { origin, sign }: { origin: Origin; sign: string },
+  onOutcome: (working: boolean) => void,
+): void {
   stored = found;
+  if (companion) tolerate('companion', () => companion!.begin(found.texts, origin));
   taken = sign || found.texts.get('taken') || '';
   tell = onOutcome;
   heed((topics) => {

@@ -31,6 +31,8 @@ export interface Part {
    * tell. A record changed in place keeps its mark.
    */
   marks?: readonly unknown[];
+  /** The records that it tells something of. */
+  records?: readonly unknown[];
   text(): string;
 }
 
@@ -57,7 +59,7 @@ export function recordText(record: unknown): string {
 const listText = (records: readonly unknown[]): string => `[${records.map(recordText).join(',')}]`;
 
 /** Its snapshots never change, but for the time of the newest. */
-const snapshotMark = (snapshot: unknown): unknown =>
+export const snapshotMark = (snapshot: unknown): unknown =>
   isRecord(snapshot) && snapshot.id ? `${snapshot.id} ${snapshot.ts}` : snapshot;
 
 function recordParts(work: WorkspacePayload, list: ListName): Part[] {
@@ -68,15 +70,19 @@ function recordParts(work: WorkspacePayload, list: ListName): Part[] {
     if (group) group.push(record);
     else groups.set(key, [record]);
   }
-  return [...groups].map(([key, records]) => ({ key, list, marks: records, text: () => listText(records) }));
+  return [...groups].map(([key, records]) => ({
+    ...{ key, list, records, marks: records },
+    text: () => listText(records),
+  }));
 }
 
 function historyParts(work: WorkspacePayload): Part[] {
-  return work.lines.flatMap(({ id, history }) =>
-    history
-      ? { key: HISTORY + id, marks: history.map(snapshotMark), text: () => JSON.stringify(history) }
-      : [],
-  );
+  return work.lines.flatMap((line) => {
+    const { id, history } = line;
+    if (!history) return [];
+    const marks = history.map(snapshotMark);
+    return { key: HISTORY + id, records: [line], marks, text: () => JSON.stringify(history) };
+  });
 }
 
 /** The parts of a package; that of the current line has no marks, since most edits are made there. */

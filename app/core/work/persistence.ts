@@ -132,7 +132,9 @@ async function begin(): Promise<void> {
   const histories = found && (await readHistories().catch(() => null));
   if (histories && fromParts) await inSlices(joinHistories(state.lines, histories.texts));
   for (const [key, text] of histories?.texts ?? []) parts.texts.set(key, text);
-  startKeeping(parts, counts && !copy?.own ? (copy?.sign ?? '') : '', (works) => {
+  const origin = !counts ? 'parts' : copy?.own ? 'later' : 'elsewhere';
+  const sign = origin === 'elsewhere' ? (copy?.sign ?? '') : '';
+  startKeeping(parts, { origin, sign }, (works) => {
     databaseWorks = works;
     if (works) tellOutcome();
     else writeCopy();

@@ -1,0 +1,111 @@
+/** The exchange of one account's work with the data service. It knows neither the page nor its timers. */
+import type { DataRow } from '../tables.ts';
+import type { RowHead } from './align.ts';
+import {
+  type Account,
+  type Ledger,
+  type Marks,
+  type Meeting,
+  meet,
+  sent,
+  taken,
+  waitingOf,
+} from './ledger.ts';
+import { answered, type DataTable, type RowCache } from './row-cache.ts';
+import { headOf, objectKey, type RowOwner, rowOf } from './rows.ts';
+
+/** The work that is here. */
+export interface Work {
+  /** What is known of it. Whoever changes that says so to nobody: it is stored with the work. */
+  ledger: Ledger;
+  /** Notes what has been edited up to now. */
+  note(): Marks;
+  /** Notes whether one of these was edited a moment ago. */
+  noteLatest(keys: readonly string[]): Marks;
+  /** The objects as they are now. */
+  documents(keys: readonly string[]): Map<string, { name: string; doc: object }>;
+  /** Gives the marks of the documents put in. */
+  replace(take: ReadonlyMap<string, object>, remove: readonly string[], arriving: boolean): Marks;
+}
+
+export interface Taken {
+  /** How many objects have come of each kind. */
+  came: Map<string, number>;
+  left: number;
+}
+
+type Owner = Account & RowOwner;
+
+/** Large writes are made and sent in parts, so that the page can answer in between. */
+const PART = 200;
+
+function headsOf(rows: readonly DataRow[]): Map<string, RowHead> {
+  const objects = rows.filter(({ kind }) => kind !== 'config');
+  return new Map(objects.map((row) => [objectKey(row), headOf(row)]));
+}
+
+/** Brings in what is newer in the rows. `fresh`: they have just been read. */
+export function takeIn(work: Work, cache: RowCache, owner: Owner, fresh: boolean): Taken {
+  const rows = cache.of(owner.key);
+  const heads = headsOf(rows);
+  const compare = (here: Marks): Meeting => meet(work.ledger, here, heads, { now: Date.now(), fresh });
+  const first = compare(work.note());
+  // What was edited a moment ago is spared.
+  const { take, remove, ledger } = compare(work.noteLatest([...first.take, ...first.remove]));
+  const waiting = waitingOf(work.ledger);
+  const stored = new Map(rows.map((row) => [objectKey(row), row]));
+  const documents = new Map<string, object>();
+  for (const key of take) {
+    const waits = waiting.get(key);
+    const row = stored.get(key);
+    const doc = waits && (!row || waits.at > headOf(row).at) ? waits.doc : row?.doc;
+    documents.set(key, structuredClone(doc ?? {}));
+  }
+  const arriving = !!work.ledger.arrival;
+  const marks = take.length || remove.length ? work.replace(documents, remove, arriving) : new Map();
+  work.ledger = taken(ledger, marks);
+  const came = new Map<string, number>();
+  for (const key of marks.keys()) {
+    const kind = key.slice(0, key.indexOf('|'));
+    came.set(kind, (came.get(kind) ?? 0) + 1);
+  }
+  return { came, left: remove.length };
+}
+
+/** Sends what is later here than in the rows just read, and `more`. Gives how many rows went out. */
+export async function sendOut(
+  work: Work,
+  cache: RowCache,
+  owner: Owner,
+  table: DataTable,
+  more: readonly DataRow[] = [],
+): Promise<number> {
+  const { send, ledger } = meet(work.ledger, work.note(), headsOf(cache.of(owner.key)), {
+    now: Date.now(),
+    fresh: true,
+  });
+  work.ledger = ledger;
+  const isOwner = () => work.ledger.owner?.id === owner.id;
+  const upsert = async (rows: readonly DataRow[]) => {
+    if (rows.length) await answered(table.upsert(rows, { onConflict: 'pk' }));
+    cache.add(rows);
+  };
+  for (let i = 0; i < send.length && isOwner(); i += PART) {
+    const keys = send.slice(i, i + PART);
+    const documents = work.documents(keys);
+    const versions = new Map<string, number>();
+    const rows: DataRow[] = [];
+    for (const key of keys) {
+      const { at, mark } = work.ledger.known.get(key)!;
+      const object = documents.get(key);
+      // It has gone since; that is told next time.
+      if (mark && !object) continue;
+      versions.set(key, at);
+      rows.push(rowOf(owner, key, { at, name: object?.name ?? '', doc: object?.doc ?? null }));
+    }
+    await upsert(rows);
+    if (isOwner()) work.ledger = sent(work.ledger, versions);
+  }
+  await upsert(more);
+  return send.length + more.length;
+}

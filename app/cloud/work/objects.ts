@@ -1,0 +1,59 @@
+/** The records of the work state as the objects that are synchronised: their keys, marks and documents. */
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { Line, SavedPlan } from '../../core/model/line.ts';
+import { type ListName, recordText, snapshotMark } from '../../core/work/parts.ts';
+import { seedHash } from '../../core/work/seed-rules.ts';
+
+type Loose = Record<string, unknown>;
+
+export const LIST_OF: Record<string, ListName> = { line: 'lines', plan: 'savedPlans', point: 'spotLedger' };
+
+/** Only letters and digits, of whatever date format. */
+const plain = (value: unknown): string => String(value).replace(/[^A-Za-z0-9_\u4e00-\u9fa5]/g, '');
+
+/** Gives every plan a key that it keeps; two of one line may have been saved in the same second. Tells whether any was new. */
+export function keyPlans(plans: readonly SavedPlan[]): boolean {
+  const used = new Set<string>();
+  const unkeyed: [SavedPlan, number][] = [];
+  plans.forEach((plan, i) => {
+    if (plan.__sharedRef) return;
+    if (plan.__k && !used.has(plan.__k)) used.add(plan.__k);
+    else unkeyed.push([plan, i]);
+  });
+  for (const [plan, i] of unkeyed) {
+    const at = plan.savedAt || (plan as { at?: unknown }).at || i;
+    const key = `pl_${plan.lineId || 'x'}_${plain(at)}`;
+    let free = key;
+    for (let n = 2; used.has(free); n++) free = `${key}_${n}`;
+    plan.__k = free;
+    used.add(free);
+  }
+  return unkeyed.length > 0;
+}
+
+export interface Records {
+  lines: readonly Line[];
+  savedPlans: readonly SavedPlan[];
+  spotLedger: readonly ArchiveEntry[];
+}
+
+/** The account's own objects by their keys; plans must have theirs. */
+export function objectsOf({ lines, savedPlans, spotLedger }: Records): Map<string, object> {
+  const objects = new Map<string, object>();
+  for (const line of lines) {
+    const { __shared, __sharedRef } = line as Loose;
+    if (line.id && !__shared && !__sharedRef) objects.set(`line|${line.id}`, line);
+  }
+  for (const plan of savedPlans) if (!plan.__sharedRef) objects.set(`plan|${plan.__k}`, plan);
+  spotLedger.forEach((entry, i) => {
+    if (!entry.__sharedRef) objects.set(`point|${entry.id || `pt_${entry.name || i}`}`, entry);
+  });
+  return objects;
+}
+
+/** Tells one state of an object from the next. */
+export function markOf(object: object): string {
+  const { history } = object as Loose;
+  const text = recordText(object) + (Array.isArray(history) ? history.map(snapshotMark).join() : '');
+  return `${Number(seedHash(text)).toString(36)}.${text.length.toString(36)}`;
+}

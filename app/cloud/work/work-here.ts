@@ -1,0 +1,175 @@
+/**
+ * The work of this page as the synchronisation sees it. The keeper tells which records have changed; what is known of
+ * their versions is stored with them.
+ */
+import { qv } from '../../core/kit/registry.ts';
+import { changed, drawNow } from '../../core/kit/views.ts';
+import { type Companion, keepOnLeaving, keepSoon, type Origin } from '../../core/work/keeper.ts';
+import { isFirstLine } from '../../core/work/lines.ts';
+import { joinParts, type Part, type Texts } from '../../core/work/parts.ts';
+import { state } from '../../core/work/state.ts';
+import { readWork } from '../../core/work/work-state.ts';
+import type { Work } from './exchange.ts';
+import {
+  type Account,
+  abandon,
+  enter,
+  type Ledger,
+  type Marks,
+  mergeLedgers,
+  NEW_LEDGER,
+  noteEdits,
+  wake,
+} from './ledger.ts';
+import { ledgerParts, readLedger } from './ledger-parts.ts';
+import { keyPlans, LIST_OF, markOf, objectsOf } from './objects.ts';
+
+type Loose = Record<string, unknown>;
+
+let ledger: Ledger = NEW_LEDGER;
+/** Only a signed-in account edits; what else changes in the records is the program's own doing. */
+let isSignedIn = false;
+let marks = new WeakMap<object, string>();
+let parts: { of: Ledger; list: Part[] } | null = null;
+
+/** Every empty workspace begins with the same line, which is nobody's work. */
+const isUntouched = (): boolean => state.lines.length === 1 && isFirstLine(state.lines[0]);
+
+function objects(): Map<string, object> {
+  const lines = isUntouched() ? [] : state.lines;
+  if (keyPlans(state.savedPlans)) changed('plans');
+  return objectsOf({ lines, savedPlans: state.savedPlans, spotLedger: state.spotLedger });
+}
+
+/** The keeper names every record that no longer is what was stored, so that the others keep their marks. */
+function marksOf(all: ReadonlyMap<string, object>): Marks {
+  const found = new Map<string, string>();
+  for (const [key, object] of all) {
+    let mark = marks.get(object);
+    if (!mark) {
+      mark = ledger.known.get(key)?.mark || markOf(object);
+      marks.set(object, mark);
+    }
+    found.set(key, mark);
+  }
+  return found;
+}
+
+function note(): Marks {
+  const here = marksOf(objects());
+  ledger = isSignedIn ? noteEdits(ledger, here, Date.now()) : wake(ledger, here);
+  return here;
+}
+
+/** Views hold on to a record, so it stays the same object. */
+function overwrite(mine: Loose, next: Loose): void {
+  for (const name of Object.keys(mine)) if (!(name in next)) delete mine[name];
+  Object.assign(mine, next);
+}
+
+function put(key: string, doc: object, held: object | undefined): void {
+  const list = LIST_OF[key.slice(0, key.indexOf('|'))];
+  const record = list && readWork({ [list]: [doc] })[list]?.[0];
+  if (!record) return;
+  if (held) overwrite(held as Loose, record as unknown as Loose);
+  else (state[list] as unknown as object[]).push(record);
+}
+
+export const workHere: Work = {
+  get ledger() {
+    return ledger;
+  },
+  set ledger(next) {
+    if (next !== ledger) keepSoon();
+    ledger = next;
+  },
+
+  note,
+
+  noteLatest(keys) {
+    const all = objects();
+    for (const key of keys) {
+      const object = all.get(key);
+      if (object) marks.set(object, markOf(object));
+    }
+    return note();
+  },
+
+  documents(keys) {
+    const all = objects();
+    const found = keys.flatMap((key): [string, { name: string; doc: object }][] => {
+      const object = all.get(key) as { name?: string } | undefined;
+      // Rows outlive the records, which go on changing. As JSON has it, so does the service.
+      const doc = object && JSON.parse(JSON.stringify(object));
+      return object ? [[key, { name: object.name || (key.startsWith('plan|') ? '方案' : ''), doc }]] : [];
+    });
+    return new Map(found);
+  },
+
+  replace(take, remove, arriving) {
+    const before = objects();
+    const gone = new Set(remove.map((key) => before.get(key)));
+    for (const list of Object.values(LIST_OF)) {
+      const records = state[list] as unknown as object[];
+      if (records.some((record) => gone.has(record)))
+        (state as unknown as Loose)[list] = records.filter((record) => !gone.has(record));
+    }
+    const bringsLines = [...take.keys()].some((key) => key.startsWith('line|'));
+    if (bringsLines && isUntouched()) state.lines = [];
+    for (const [key, doc] of take) put(key, doc, before.get(key));
+    if ((arriving && bringsLines) || !qv.lineById(state.currentLineId)) state.currentLineId = state.lines[0]?.id ?? null;
+    qv.qvDedupeLineNames();
+    changed('line', 'lines', 'plans', 'archive');
+    // What drawing brings into order belongs to what has come, and is no edit.
+    drawNow();
+    const all = objects();
+    const found = [...take.keys()].flatMap((key): [string, string][] => {
+      const object = all.get(key);
+      if (!object) return [];
+      marks.set(object, markOf(object));
+      return [[key, marks.get(object)!]];
+    });
+    return new Map(found);
+  },
+};
+
+export const companion: Companion = {
+  begin(texts: Texts, origin: Origin) {
+    ledger = readLedger(texts);
+    if (origin === 'elsewhere') {
+      const before = joinParts(texts) as Parameters<typeof objectsOf>[0] | null;
+      const documents = before ? objectsOf(before) : new Map<string, object>();
+      ledger = abandon(ledger, (key) => documents.get(key) ?? {});
+    } else if (origin === 'later') {
+      for (const object of objects().values()) marks.set(object, markOf(object));
+      ledger = noteEdits(ledger, marksOf(objects()), Date.now());
+    }
+  },
+
+  note(touched) {
+    for (const record of touched) marks.set(record as object, markOf(record as object));
+    note();
+  },
+
+  parts() {
+    if (parts?.of !== ledger) parts = { of: ledger, list: ledgerParts(ledger) };
+    return parts.list;
+  },
+
+  takeOver(theirs: Texts) {
+    // Records have taken over fields of the other window's.
+    marks = new WeakMap();
+    ledger = mergeLedgers(ledger, readLedger(theirs));
+  },
+};
+
+/** An account begins to work here; `null` ends it. */
+export function changeAccount(account: Account | null): void {
+  // Everything up to now was the former account's.
+  keepOnLeaving();
+  isSignedIn = account !== null;
+  if (!account) return;
+  const all = objects();
+  ledger = enter(ledger, account, marksOf(all), (key) => structuredClone(all.get(key)!));
+  keepSoon();
+}
