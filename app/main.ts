@@ -11,7 +11,7 @@ import { archiveTab } from './archive/tab.ts';
 import * as arterial from './arterial/index.ts';
 import { arterialTab, arterialWizard } from './arterial/tab.ts';
 import * as assistant from './assistant/index.ts';
-import * as cloud from './cloud/connection.ts';
+import * as cloud from './cloud/index.ts';
 import * as core from './core/index.ts';
 import { listen } from './core/kit/events.ts';
 import { html } from './core/kit/markup.ts';

@@ -82,7 +82,7 @@ test('a save keeps what was entered elsewhere about the junction', async ({ open
   expect(questions.join()).toContain('已有另一个「甲」');
   const [first, second, ...more] = await ledger(page);
   expect(first).toMatchObject({ ...kept, name: '甲', lat: 31.1, lng: 121.6 });
-  expect(first.id).not.toBe('SL1');
+  expect(first.id).toBe('SL1');
   expect(first.manualScheme).toBeUndefined();
   expect([second.id, more]).toEqual(['SL2', []]);
 });

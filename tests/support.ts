@@ -130,6 +130,8 @@ export interface OpenOptions {
   map?: boolean;
   /** The desktop configuration. Nothing is fetched from outside unless it says so. */
   config?: Partial<DesktopConfig>;
+  /** Another machine on the same service: its storage is its own. */
+  beside?: Opened;
   /** Path with query; the page's start document unless given. */
   path?: string;
   /** Failures that belong to the test. */
@@ -164,19 +166,23 @@ async function openPage(
   options: OpenOptions,
   ending: (() => Promise<void>)[],
 ): Promise<Opened> {
-  const userDir = mkdtempSync(join(tmpdir(), 'quilvane-'));
-  ending.push(async () => rmSync(userDir, { recursive: true, force: true }));
+  const { beside } = options;
+  const userDir = beside?.userDir ?? mkdtempSync(join(tmpdir(), 'quilvane-'));
+  if (!beside) ending.push(async () => rmSync(userDir, { recursive: true, force: true }));
   const map = options.map ? await startMapService() : null;
   if (map) ending.push(() => map.close());
   const config = { ...DEFAULT_CONFIG, onlineTileFallback: map !== null, ...map?.config, ...options.config };
-  const server = await createDesktopServer({
-    appDir: join(root, 'build', 'app'),
-    userDataDir: userDir,
-    getAmapKey: () => config.amapKey,
-    getConfig: () => config,
-  });
-  ending.push(() => server.close());
-  const url = `http://127.0.0.1:${server.port}`;
+  const start = async (): Promise<string> => {
+    const server = await createDesktopServer({
+      appDir: join(root, 'build', 'app'),
+      userDataDir: userDir,
+      getAmapKey: () => config.amapKey,
+      getConfig: () => config,
+    });
+    ending.push(() => server.close());
+    return `http://127.0.0.1:${server.port}`;
+  };
+  const url = beside?.url ?? (await start());
 
   const [width, height] = options.size ?? [1440, 900];
   const storage: Record<string, string> = { 'qv-theme': options.theme ?? 'light', ...options.storage };

@@ -26,7 +26,7 @@ import {
 } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow, type SchemeWindow } from '../schemes/windows.ts';
 import { isSameJunction } from '../sync/same-junction.ts';
-import { isForeign } from './own-entries.ts';
+import { idsOf, isForeign, newEntryId } from './own-entries.ts';
 
 /** What an entry's plan gives to the open design. */
 const PLAN_FIELDS = [
@@ -132,11 +132,20 @@ function settlePlace(s: SpotDesign, previous: ArchiveEntry | null): void {
   s.sub = s.sub?.trim() || previous?.sub || qv.qvCurCityName();
 }
 
+/**
+ * Colleagues, other machines and hidden entries know a junction by its id, so it stays. One that other accounts hold
+ * too, as everybody does those that a workspace begins with, is the user's own from here on.
+ */
+function idAfter(previous: ArchiveEntry | null): string {
+  const stays = previous && !isForeign(previous) && !attempt('qvHeldElsewhere', previous.id);
+  return stays ? previous.id : newEntryId(idsOf(state.spotLedger));
+}
+
 function entryOf(s: SpotDesign, res: SpotSolveResult, previous: ArchiveEntry | null): ArchiveEntry {
   const { delay, los } = spotHcm(res);
   const [lat, lng] = positionOf(s) ?? [null, null];
   const entry: ArchiveEntry = {
-    id: `SL${Date.now()}`,
+    id: idAfter(previous),
     name: s.name.trim(),
     sub: s.sub,
     lat,

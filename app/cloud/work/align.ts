@@ -48,7 +48,7 @@ export interface Alignment {
   known: Map<string, Known>;
 }
 
-const NOTHING: Known = { at: 0, mark: '', there: 0 };
+export const NOTHING: Known = { at: 0, mark: '', there: 0 };
 
 /** The version that stands here now. An edit is later than what it was made from, whatever the clock says. */
 function versionHere(was: Known | undefined, mark: string, now: number): Known {

@@ -50,6 +50,7 @@ class Machine implements Work {
     const held = keys.filter((key) => this.state.has(key));
     return new Map(held.map((key) => [key, { name: key, doc: structuredClone(this.state.get(key)!) }]));
   }
+  claim(): void {}
   replace(take: ReadonlyMap<string, object>, remove: readonly string[]): Marks {
     for (const key of remove) this.state.delete(key);
     for (const [key, doc] of take) this.state.set(key, doc as Doc);

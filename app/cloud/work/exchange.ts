@@ -1,6 +1,6 @@
 /** The exchange of one account's work with the data service. It knows neither the page nor its timers. */
 import type { DataRow } from '../tables.ts';
-import type { RowHead } from './align.ts';
+import { NOTHING, type RowHead } from './align.ts';
 import {
   type Account,
   type Ledger,
@@ -12,7 +12,7 @@ import {
   waitingOf,
 } from './ledger.ts';
 import { answered, type DataTable, type RowCache } from './row-cache.ts';
-import { headOf, objectKey, type RowOwner, rowOf } from './rows.ts';
+import { headOf, objectKey, type RowOwner, renamedDocument, rowOf } from './rows.ts';
 
 /** The work that is here. */
 export interface Work {
@@ -24,20 +24,17 @@ export interface Work {
   noteLatest(keys: readonly string[]): Marks;
   /** The objects as they are now. */
   documents(keys: readonly string[]): Map<string, { name: string; doc: object }>;
+  /** Says on these archive entries that the account has made them; that is no edit. */
+  claim(keys: readonly string[], creator: string): void;
   /** Gives the marks of the documents put in. */
   replace(take: ReadonlyMap<string, object>, remove: readonly string[], arriving: boolean): Marks;
-}
-
-export interface Taken {
-  /** How many objects have come of each kind. */
-  came: Map<string, number>;
-  left: number;
 }
 
 type Owner = Account & RowOwner;
 
 /** Large writes are made and sent in parts, so that the page can answer in between. */
 const PART = 200;
+const POINT = 'point|';
 
 function headsOf(rows: readonly DataRow[]): Map<string, RowHead> {
   const objects = rows.filter(({ kind }) => kind !== 'config');
@@ -45,7 +42,7 @@ function headsOf(rows: readonly DataRow[]): Map<string, RowHead> {
 }
 
 /** Brings in what is newer in the rows. `fresh`: they have just been read. */
-export function takeIn(work: Work, cache: RowCache, owner: Owner, fresh: boolean): Taken {
+export function takeIn(work: Work, cache: RowCache, owner: Owner, fresh: boolean): void {
   const rows = cache.of(owner.key);
   const heads = headsOf(rows);
   const compare = (here: Marks): Meeting => meet(work.ledger, here, heads, { now: Date.now(), fresh });
@@ -59,17 +56,30 @@ export function takeIn(work: Work, cache: RowCache, owner: Owner, fresh: boolean
     const waits = waiting.get(key);
     const row = stored.get(key);
     const doc = waits && (!row || waits.at > headOf(row).at) ? waits.doc : row?.doc;
-    documents.set(key, structuredClone(doc ?? {}));
+    // It may have waited since before the account was renamed.
+    documents.set(key, structuredClone(renamedDocument(doc ?? {}, waits?.of.key ?? owner.key, owner.key)));
   }
   const arriving = !!work.ledger.arrival;
   const marks = take.length || remove.length ? work.replace(documents, remove, arriving) : new Map();
   work.ledger = taken(ledger, marks);
-  const came = new Map<string, number>();
-  for (const key of marks.keys()) {
-    const kind = key.slice(0, key.indexOf('|'));
-    came.set(kind, (came.get(kind) ?? 0) + 1);
-  }
-  return { came, left: remove.length };
+}
+
+/**
+ * Entries that go out for the first time are their account's. Those that every workspace begins with are held by others
+ * too, and belong to whoever sent them first.
+ */
+async function claimNew(work: Work, owner: Owner, table: DataTable, keys: readonly string[]): Promise<void> {
+  const known = work.ledger.known;
+  const added = keys.filter((key) => key.startsWith(POINT) && known.get(key)?.mark && !known.get(key)?.there);
+  const ids = added.map((key) => key.slice(POINT.length));
+  if (!ids.length) return;
+  const held = await answered(table.select('owner,kind,obj_key,deleted').in('obj_key', ids));
+  const others = held.filter((row) => row.kind === 'point' && !row.deleted && row.owner !== owner.key);
+  const taken = new Set(others.map((row) => POINT + row.obj_key));
+  work.claim(
+    added.filter((key) => !taken.has(key)),
+    owner.key,
+  );
 }
 
 /** Sends what is later here than in the rows just read, and `more`. Gives how many rows went out. */
@@ -92,11 +102,13 @@ export async function sendOut(
   };
   for (let i = 0; i < send.length && isOwner(); i += PART) {
     const keys = send.slice(i, i + PART);
+    await claimNew(work, owner, table, keys);
+    if (!isOwner()) break;
     const documents = work.documents(keys);
     const versions = new Map<string, number>();
     const rows: DataRow[] = [];
     for (const key of keys) {
-      const { at, mark } = work.ledger.known.get(key)!;
+      const { at, mark } = work.ledger.known.get(key) ?? NOTHING;
       const object = documents.get(key);
       // It has gone since; that is told next time.
       if (mark && !object) continue;

@@ -76,12 +76,6 @@ function latest(versions: readonly Waiting[]): Waiting[] {
   return [...found.values()];
 }
 
-/** Another work state has taken the place of this one, from nobody knows where. */
-export const abandon = (ledger: Ledger, docOf: DocumentOf): Ledger => ({
-  ...NEW_LEDGER,
-  waiting: latest([...ledger.waiting, ...unsent(ledger, docOf)]),
-});
-
 /**
  * An account signs in. What its predecessor had not sent waits until that one is back; what he left on the screen
  * counts as the new account's only once that has edited it.

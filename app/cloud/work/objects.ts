@@ -41,7 +41,7 @@ export interface Records {
 export function objectsOf({ lines, savedPlans, spotLedger }: Records): Map<string, object> {
   const objects = new Map<string, object>();
   for (const line of lines) {
-    const { __shared, __sharedRef } = line as Loose;
+    const { __shared, __sharedRef } = line as unknown as Loose;
     if (line.id && !__shared && !__sharedRef) objects.set(`line|${line.id}`, line);
   }
   for (const plan of savedPlans) if (!plan.__sharedRef) objects.set(`plan|${plan.__k}`, plan);

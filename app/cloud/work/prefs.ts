@@ -1,7 +1,7 @@
 /** The interface preferences that follow an account: its one row of the kind `config`. */
-import { tolerate } from '../../core/kit/registry.ts';
 import { isRecord } from '../../core/model/sound-records.ts';
 import type { DataRow } from '../tables.ts';
+import { readEntry, writeEntry } from './local-storage.ts';
 import { type RowOwner, rowOf } from './rows.ts';
 
 const KEYS = ['qv-city', 'qv-theme', 'qv-layer-vis', 'qvYlw3v1'] as const;
@@ -10,17 +10,15 @@ const KEY = 'config|prefs';
 
 export type PrefsDoc = { _v: 1; _at: number } & Partial<Record<(typeof KEYS)[number], string>>;
 
-const read = (key: string): string => tolerate(key, () => localStorage.getItem(key)) ?? '';
-
 const signatureOf = (value: (key: (typeof KEYS)[number]) => unknown): string =>
   KEYS.map((key) => `${key}=${value(key) || ''}`).join('|');
 
 /** Tells one state of the preferences here from the next. */
-export const prefsHere = (): string => signatureOf(read);
+export const prefsHere = (): string => signatureOf(readEntry);
 
 export function prefsRow(owner: RowOwner): DataRow {
   const at = Date.now();
-  const held = KEYS.map((key) => [key, read(key)]).filter(([, value]) => value);
+  const held = KEYS.map((key) => [key, readEntry(key)]).filter(([, value]) => value);
   const doc = { _v: 1, _at: at, ...Object.fromEntries(held) } as PrefsDoc;
   return rowOf(owner, KEY, { at, name: '界面配置', doc });
 }
@@ -38,16 +36,24 @@ export const holdsPrefs = (row: DataRow | undefined): boolean =>
  */
 export function applyPrefs(doc: unknown): number {
   if (!isRecord(doc)) return 0;
-  const isNewer = Number(doc._at ?? 0) > (Number(read(APPLIED_AT)) || 0);
+  const isNewer = Number(doc._at ?? 0) > (Number(readEntry(APPLIED_AT)) || 0);
   let written = 0;
-  tolerate(APPLIED_AT, () => {
-    for (const key of KEYS) {
-      const value = doc[key];
-      if (typeof value !== 'string' || !value || (read(key) && !isNewer)) continue;
-      localStorage.setItem(key, value);
-      written++;
-    }
-    localStorage.setItem(APPLIED_AT, String(Date.now()));
-  });
+  for (const key of KEYS) {
+    const value = doc[key];
+    if (typeof value !== 'string' || !value || (readEntry(key) && !isNewer)) continue;
+    writeEntry(key, value);
+    written++;
+  }
+  writeEntry(APPLIED_AT, String(Date.now()));
   return written;
+}
+
+/** The city that an account has chosen last. */
+export function cityIn(row: DataRow | undefined): string {
+  try {
+    const { city } = JSON.parse(String((row?.doc as Partial<PrefsDoc> | undefined)?.['qv-city']));
+    return typeof city === 'string' ? city : '';
+  } catch {
+    return '';
+  }
 }

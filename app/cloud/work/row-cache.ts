@@ -54,9 +54,8 @@ export class RowCache {
 
   add(rows: readonly DataRow[]): void {
     for (const row of rows) {
-      let own = this.owners.get(row.owner);
-      if (!own) this.owners.set(row.owner, (own = new Map()));
-      own.set(row.pk, row);
+      const own = this.owners.get(row.owner) ?? new Map<string, DataRow>();
+      this.owners.set(row.owner, own.set(row.pk, row));
     }
     this.sorted = null;
   }

@@ -4,25 +4,27 @@
  */
 import { qv } from '../../core/kit/registry.ts';
 import { changed, drawNow } from '../../core/kit/views.ts';
-import { type Companion, keepOnLeaving, keepSoon, type Origin } from '../../core/work/keeper.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { type Companion, keepOnLeaving, keepSoon } from '../../core/work/keeper.ts';
 import { isFirstLine } from '../../core/work/lines.ts';
-import { joinParts, type Part, type Texts } from '../../core/work/parts.ts';
+import type { Part, Texts } from '../../core/work/parts.ts';
 import { state } from '../../core/work/state.ts';
 import { readWork } from '../../core/work/work-state.ts';
 import type { Work } from './exchange.ts';
 import {
   type Account,
-  abandon,
   enter,
   type Ledger,
   type Marks,
   mergeLedgers,
   NEW_LEDGER,
   noteEdits,
+  taken,
   wake,
 } from './ledger.ts';
 import { ledgerParts, readLedger } from './ledger-parts.ts';
 import { keyPlans, LIST_OF, markOf, objectsOf } from './objects.ts';
+import { renamedDocument } from './rows.ts';
 
 type Loose = Record<string, unknown>;
 
@@ -75,6 +77,14 @@ function put(key: string, doc: object, held: object | undefined): void {
   else (state[list] as unknown as object[]).push(record);
 }
 
+/** The record has changed without an edit. */
+function remark(key: string, record: object): void {
+  const was = marks.get(record);
+  const isEdited = was !== undefined && was !== ledger.known.get(key)?.mark;
+  marks.set(record, markOf(record));
+  if (!isEdited) ledger = taken(ledger, [[key, marks.get(record)!]]);
+}
+
 export const workHere: Work = {
   get ledger() {
     return ledger;
@@ -106,6 +116,16 @@ export const workHere: Work = {
     return new Map(found);
   },
 
+  claim(keys, creator) {
+    const all = objects();
+    for (const key of keys) {
+      const entry = all.get(key) as ArchiveEntry | undefined;
+      if (!entry || entry.__creator) continue;
+      entry.__creator = creator;
+      remark(key, entry);
+    }
+  },
+
   replace(take, remove, arriving) {
     const before = objects();
     const gone = new Set(remove.map((key) => before.get(key)));
@@ -117,7 +137,8 @@ export const workHere: Work = {
     const bringsLines = [...take.keys()].some((key) => key.startsWith('line|'));
     if (bringsLines && isUntouched()) state.lines = [];
     for (const [key, doc] of take) put(key, doc, before.get(key));
-    if ((arriving && bringsLines) || !qv.lineById(state.currentLineId)) state.currentLineId = state.lines[0]?.id ?? null;
+    if ((arriving && bringsLines) || !qv.lineById(state.currentLineId))
+      state.currentLineId = state.lines[0]?.id ?? null;
     qv.qvDedupeLineNames();
     changed('line', 'lines', 'plans', 'archive');
     // What drawing brings into order belongs to what has come, and is no edit.
@@ -133,17 +154,21 @@ export const workHere: Work = {
   },
 };
 
+let begin: () => void;
+/** The work has been read from this machine's disk. */
+export const begun = new Promise<void>((resolve) => {
+  begin = resolve;
+});
+
 export const companion: Companion = {
-  begin(texts: Texts, origin: Origin) {
+  begin(texts, isReplaced) {
     ledger = readLedger(texts);
-    if (origin === 'elsewhere') {
-      const before = joinParts(texts) as Parameters<typeof objectsOf>[0] | null;
-      const documents = before ? objectsOf(before) : new Map<string, object>();
-      ledger = abandon(ledger, (key) => documents.get(key) ?? {});
-    } else if (origin === 'later') {
+    if (isReplaced) {
+      // Whoever worked here last has chosen to go on with another work state.
       for (const object of objects().values()) marks.set(object, markOf(object));
       ledger = noteEdits(ledger, marksOf(objects()), Date.now());
     }
+    begin();
   },
 
   note(touched) {
@@ -163,13 +188,38 @@ export const companion: Companion = {
   },
 };
 
-/** An account begins to work here; `null` ends it. */
-export function changeAccount(account: Account | null): void {
+/**
+ * An account begins to work here; null ends it. `claims`: work that is nobody's may become its first data. Gives the key
+ * under which the account worked here last.
+ */
+export function changeAccount(account: Account | null, claims = true): string {
   // Everything up to now was the former account's.
   keepOnLeaving();
   isSignedIn = account !== null;
-  if (!account) return;
+  if (!account) return '';
+  const former = ledger.owner?.id === account.id ? ledger.owner.key : account.key;
   const all = objects();
   ledger = enter(ledger, account, marksOf(all), (key) => structuredClone(all.get(key)!));
+  if (ledger.arrival && !claims) ledger = { ...ledger, arrival: { claims: false } };
+  if (former !== account.key) renameMarks(former, account.key);
   keepSoon();
+  return former;
 }
+
+export const isOwner = ({ id }: Account): boolean => ledger.owner?.id === id;
+
+/** The account has been renamed since it last worked here. */
+function renameMarks(from: string, to: string): void {
+  for (const [key, record] of objects()) {
+    const renamed = renamedDocument(record, from, to);
+    if (renamed === record) continue;
+    Object.assign(record, renamed);
+    remark(key, record);
+  }
+}
+
+/** What the service has not got yet. */
+export const unsentKeys = (): string[] =>
+  [...ledger.known].filter(([, { at, there }]) => at > there).map(([key]) => key);
+
+export const hasObjects = (): boolean => objects().size > 0;

@@ -12,8 +12,6 @@ export interface Later {
   /** Asks for the key of the map service, and goes on when there is one. */
   qvAmapKeyOpen(then: () => void): void;
   qvArchReadOnly(entry: ArchiveEntry): boolean;
-  /** Tells the cloud that an interface preference may have changed. */
-  qvPrefSync(): void;
   /** False for entries that this user has hidden or may not see. */
   qvArchVisible(entry: ArchiveEntry): boolean;
   qvOpenLogin(): void;
@@ -34,6 +32,8 @@ export interface Later {
   qvExplicitDelHas(id: string): boolean;
   qvExplicitDelMark(id: string): void;
   qvRenameMark(id: string, from: string, to: string): void;
+  /** Renamed accounts by their ids. */
+  qvRenameMap(): ReadonlyMap<string, { from: string; to: string }>;
   qvRenameConsume(id: string): void;
   /** The password that new accounts begin with: whether there is one, and giving it to an account. */
   qvInitPwdIsSet(): boolean;
@@ -43,17 +43,5 @@ export interface Later {
   /** Draws everybody's shared work into the console. */
   qvUmRenderData(): void;
   qvUmRenderAudit(): void;
-  qvDataSync: {
-    sync(): void;
-    onLogin(): void;
-    onLogout(): void;
-    hideShared(entryId: string): void;
-    /** Shares an entry or stops that; tells which, or nothing when it was refused. */
-    toggleShare(entryId: string): boolean | undefined;
-    /** Makes an entry the user's own; gives the id that it has then. */
-    adoptShared(entryId: string): string;
-    /** What other users share with this one. */
-    shared(): { kind: string }[];
-  };
   qvSharedOpen(): void;
 }

@@ -46,16 +46,10 @@ let tell: (working: boolean) => void = () => undefined;
 /** Tells the other windows of this storage. */
 let windows: BroadcastChannel | null = null;
 
-/**
- * Where the work state comes from at the start: as the stored parts have it, later than those, or put there by somebody
- * who knew nothing of them.
- */
-export type Origin = 'parts' | 'later' | 'elsewhere';
-
 /** What somebody knows of the records and keeps with them, all or none. */
 export interface Companion {
-  /** The work is here, and what was stored with it. */
-  begin(texts: Texts, origin: Origin): void;
+  /** The work is here, and what was stored with it. `isReplaced`: another work state has taken the place of that. */
+  begin(texts: Texts, isReplaced: boolean): void;
   /** These records may have changed, or others have gone. */
   note(touched: readonly unknown[]): void;
   /** Its own parts; the same list as long as nothing has changed. Their keys begin with a word of its own. */
@@ -243,11 +237,11 @@ export function storedSize(): number {
  */
 export function startKeeping(
   found: Found,
-  { origin, sign }: { origin: Origin; sign: string },
+  { isReplaced, sign }: { isReplaced: boolean; sign: string },
   onOutcome: (working: boolean) => void,
 ): void {
   stored = found;
-  if (companion) tolerate('companion', () => companion!.begin(found.texts, origin));
+  if (companion) tolerate('companion', () => companion!.begin(found.texts, isReplaced));
   taken = sign || found.texts.get('taken') || '';
   tell = onOutcome;
   heed((topics) => {

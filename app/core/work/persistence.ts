@@ -132,9 +132,8 @@ async function begin(): Promise<void> {
   const histories = found && (await readHistories().catch(() => null));
   if (histories && fromParts) await inSlices(joinHistories(state.lines, histories.texts));
   for (const [key, text] of histories?.texts ?? []) parts.texts.set(key, text);
-  const origin = !counts ? 'parts' : copy?.own ? 'later' : 'elsewhere';
-  const sign = origin === 'elsewhere' ? (copy?.sign ?? '') : '';
-  startKeeping(parts, { origin, sign }, (works) => {
+  const sign = counts && !copy?.own ? (copy?.sign ?? '') : '';
+  startKeeping(parts, { isReplaced: counts, sign }, (works) => {
     databaseWorks = works;
     if (works) tellOutcome();
     else writeCopy();

@@ -1,0 +1,328 @@
+/**
+ * Keeps the signed-in account's work and the data service in step: at sign-in, after each save, and from time to time.
+ * This machine's storage is always written first; a service that doesn't answer holds nothing up.
+ */
+import { attempt, define, qv, wrap } from '../../core/kit/registry.ts';
+import { after, debounce, every, type Timer } from '../../core/kit/time.ts';
+import { changed, drawNow } from '../../core/kit/views.ts';
+import { accompany } from '../../core/work/keeper.ts';
+import { page, whenReady } from '../../core/work/page.ts';
+import { state } from '../../core/work/state.ts';
+import type { DataRow } from '../tables.ts';
+import { sendOut, takeIn } from './exchange.ts';
+import type { Account } from './ledger.ts';
+import { readEntry, writeEntry } from './local-storage.ts';
+import { applyPrefs, cityIn, holdsPrefs, prefsHere, prefsRow, prefsRowIn } from './prefs.ts';
+import { followRename, moveOwner } from './rename.ts';
+import { type DataTable, RowCache } from './row-cache.ts';
+import type { RowOwner } from './rows.ts';
+import { sharedRows } from './shared-rows.ts';
+import { begun, changeAccount, companion, hasObjects, isOwner, unsentKeys, workHere } from './work-here.ts';
+
+/** Names the account that the work on this machine belongs to. */
+const OWNER = 'quilvane_data_owner';
+
+const PUSH_MS = 800;
+const RETRY_MS = 8000;
+const REFRESH_MS = 90_000;
+const PREFS_MS = 12_000;
+const FIRST_ATTEMPT_MS = 1000;
+const ATTEMPT_MS = 1200;
+const ATTEMPTS = 26;
+/** With more unsent objects, all of the account's rows are looked at. */
+const FEW = 100;
+
+export interface DataOwner extends Account, RowOwner {
+  role: 'admin' | 'user';
+}
+
+export interface DataSyncStatus {
+  online: boolean;
+  lastErr: string;
+  /** The last successful write; 0 before it. */
+  lastAt: number;
+  /** Rows of all accounts, deleted ones among them. */
+  rows: number;
+}
+
+interface Session {
+  owner: DataOwner;
+  cache: RowCache;
+  /** The service has given the account's rows: before that, nothing is sent. */
+  isRead: boolean;
+  /** The preferences as the service has them. */
+  prefs: string;
+}
+
+let session: Session | null = null;
+const status = { online: false, lastErr: '', lastAt: 0 };
+
+const tableHere = (): DataTable | null => (qv.qvCloudData.ready() ? qv.qvCloudData.table('qv_data') : null);
+const localTime = (): string => new Date().toLocaleTimeString('zh-CN', { hour12: false });
+
+/** Requests follow each other: what one decides rests on what the former has read. */
+let turn: Promise<unknown> = Promise.resolve();
+function inTurn<T>(work: () => Promise<T>): Promise<T> {
+  const result = turn.then(work);
+  turn = result.catch(() => undefined);
+  return result;
+}
+
+/** Remembers how a request to the service ended; tells whether it succeeded. */
+async function succeeds(failure: string, work: () => Promise<unknown>): Promise<boolean> {
+  try {
+    await work();
+    Object.assign(status, { online: true, lastErr: '' });
+  } catch (error) {
+    Object.assign(status, { online: false, lastErr: (error as Error).message || failure });
+  }
+  return status.online;
+}
+
+function takePrefs(now: Session): void {
+  const row = prefsRowIn(now.cache.of(now.owner.key));
+  if (!row) return;
+  const theme = document.documentElement.dataset.theme;
+  const next = applyPrefs(row.doc) && readEntry('qv-theme');
+  if (holdsPrefs(row)) now.prefs = prefsHere();
+  if (next && next !== theme) qv.setTheme(next);
+}
+
+/** Brings in what the rows have of the account's own. `fresh`: they have just been read. */
+function takeOwn(now: Session, fresh: boolean): void {
+  now.isRead ||= fresh;
+  takeIn(workHere, now.cache, now.owner, fresh);
+  if (now === session) takePrefs(now);
+}
+
+/** A guest's city, or a new machine's, would hide an account's work that lies elsewhere. */
+function showOwnCity({ owner, cache }: Session): void {
+  const { lines, spots } = qv.qvCityScopeStat();
+  const city = cityIn(prefsRowIn(cache.of(owner.key)));
+  const lock = page.__qvRegionLock;
+  if (lines + spots || !hasObjects() || !city || city === state.city || !qv.qvCityKnown(city)) return;
+  if (!lock || lock.city === city) qv.onCityChange(city);
+}
+
+function tellWork({ owner, cache }: Session): void {
+  const rows = cache.of(owner.key).filter(({ kind, deleted }) => kind !== 'config' && !deleted);
+  const mark = readEntry(OWNER);
+  if (!rows.length && mark && mark !== owner.key) {
+    qv.qvCloudTip(`云端同步：本机数据属于账号「${mark}」，未上传；当前账号暂无数据`);
+    return;
+  }
+  writeEntry(OWNER, owner.key);
+  const lines = rows.filter(({ kind }) => kind === 'line').length;
+  if (rows.length) qv.qvCloudTip(`云端同步：已加载 ${lines} 条干线（${owner.name}）`);
+}
+
+async function beginSession(owner: DataOwner): Promise<void> {
+  const now: Session = { owner, cache: new RowCache(), isRead: false, prefs: '' };
+  session = now;
+  qv.qvCloudTip(`云端同步：正在加载「${owner.name}」的云端数据…`);
+  await begun;
+  if (session !== now) return;
+  const mark = readEntry(OWNER);
+  const former = changeAccount(owner, !mark || mark === owner.key);
+  const table = tableHere();
+  const isRead = await inTurn(async () => {
+    if (!table) return false;
+    const read = async () => {
+      await moveOwner(table, owner, former);
+      await now.cache.read(table, owner.key);
+    };
+    const answered = await succeeds('拉取失败', read);
+    if (session === now) takeOwn(now, answered);
+    return answered;
+  });
+  if (session !== now) return;
+  if (isRead) {
+    showOwnCity(now);
+    tellWork(now);
+  } else if (table) qv.qvCloudTip(`云端同步失败：${status.lastErr}`);
+  operations.qvDataSync.sync();
+  await operations.qvDataSync.pull();
+}
+
+/** Sends what the service has not got yet. Gives how many rows, and fails when that fails. */
+async function send(now: Session, table: DataTable): Promise<number> {
+  const { owner, cache } = now;
+  const unsent = unsentKeys();
+  const more = now.prefs === prefsHere() || now !== session ? [] : [prefsRow(owner)];
+  if (now.isRead && !unsent.length && !more.length) return 0;
+  // Another machine may have sent a later version meanwhile.
+  if (now.isRead && unsent.length <= FEW)
+    await cache.readSome(
+      table,
+      owner.key,
+      unsent.map((key) => `${owner.key}|${key}`),
+    );
+  else await cache.read(table, owner.key);
+  if (!isOwner(owner)) return 0;
+  takeOwn(now, true);
+  const count = await sendOut(workHere, cache, owner, table, more);
+  if (more.length) now.prefs = prefsHere();
+  return count;
+}
+
+let retry: Timer | null = null;
+async function flush(now: Session | null): Promise<void> {
+  const table = tableHere();
+  if (!now || !table || !isOwner(now.owner)) return;
+  let count = 0;
+  const isSent = await succeeds('写入失败', async () => {
+    count = await send(now, table);
+  });
+  if (isSent && count) {
+    status.lastAt = Date.now();
+    qv.qvCloudTip(`云端同步：已保存 ${count} 条 · ${localTime()}`);
+  }
+  if (isSent) return;
+  qv.qvCloudTip(`云端同步失败：${status.lastErr}`);
+  retry?.stop();
+  retry = after(RETRY_MS, push);
+}
+const push = debounce(PUSH_MS, () => void inTurn(() => flush(session)));
+
+let pulling: Promise<readonly DataRow[]> | null = null;
+async function readAll(now: Session): Promise<readonly DataRow[]> {
+  const table = tableHere();
+  if (table && (await succeeds('拉取失败', () => now.cache.read(table))) && session === now) {
+    takeOwn(now, true);
+    sharedRows.applyShared();
+  }
+  return now.cache.all();
+}
+
+async function refresh(): Promise<void> {
+  if (!session || !tableHere()) return;
+  await operations.qvDataSync.pull();
+  if (session) sharedRows.applyShared(true);
+}
+
+const operations = {
+  qvDataSync: {
+    /** The signed-in account. */
+    owner(): DataOwner | null {
+      const user = qv.qvCurrentUser();
+      const key = user?.username.trim().toLowerCase();
+      if (!user || !key) return null;
+      const role = user.role === 'admin' ? 'admin' : 'user';
+      return { id: user.id, key, name: user.displayName || user.username, role };
+    },
+    isAdmin(): boolean {
+      return operations.qvDataSync.owner()?.role === 'admin';
+    },
+
+    /** Reads what has changed of all accounts' rows. Whoever asks meanwhile waits for the same answer. */
+    pull(): Promise<readonly DataRow[]> {
+      const now = session;
+      if (!now) return Promise.resolve([]);
+      pulling ??= inTurn(() => readAll(now)).finally(() => {
+        pulling = null;
+      });
+      return pulling;
+    },
+
+    /** Sends what has been edited since the last time. */
+    sync(): void {
+      if (!session) return;
+      if (!tableHere()) {
+        qv.qvCloudTip('云端同步：未连接云端（数据暂存本机）');
+        return;
+      }
+      if (!hasObjects()) qv.qvCloudTip('云端同步：本机业务数据为空，仅同步界面配置');
+      push();
+    },
+    syncPrefs(): void {
+      if (!session || !tableHere()) return;
+      session.prefs = '';
+      push();
+    },
+
+    onLogin(): void {
+      const owner = operations.qvDataSync.owner();
+      if (!owner) return;
+      operations.qvDataSync.__bootDone = true;
+      void beginSession(owner);
+    },
+    onLogout(): void {
+      const now = session;
+      session = null;
+      changeAccount(null);
+      sharedRows.applyShared(true);
+      writeEntry(OWNER, null);
+      // What was saved a moment ago is wanted on the next machine.
+      push.cancel();
+      void inTurn(() => flush(now));
+    },
+
+    /** All accounts' rows as last read, deleted ones among them. */
+    rows(): DataRow[] {
+      return [...(session?.cache.all() ?? [])];
+    },
+    ...sharedRows,
+    online: (): boolean => status.online,
+    status: (): DataSyncStatus => ({ ...status, rows: session?.cache.size ?? 0 }),
+
+    /** Takes these for the rows of the service, until it is read again. */
+    __inject(rows: readonly DataRow[] = []): void {
+      session?.cache.replace(rows);
+      sharedRows.applyShared(true);
+    },
+    canEditLine(id: string): boolean {
+      const owner = operations.qvDataSync.owner();
+      if (!owner || owner.role === 'admin') return !!owner;
+      const line = qv.lineById(id) as { __shared?: unknown } | null;
+      return !!line && !line.__shared;
+    },
+    /** The start has come to an account: from here on its rows are read from time to time. */
+    __bootDone: false,
+  },
+
+  /** Shows what has come from the service. */
+  qvApplyAfterCloud(): void {
+    changed('line', 'lines', 'plans', 'archive');
+    drawNow();
+  },
+
+  /** Whoever may have changed an interface preference calls it. */
+  qvPrefSync(): void {
+    if (session?.isRead && session.prefs !== prefsHere()) push();
+  },
+
+  /** Whether another account holds an archive entry of this id, as all do with those that a workspace begins with. */
+  qvHeldElsewhere(id: string): boolean {
+    const key = session?.owner.key;
+    const isHeld = (row: DataRow) =>
+      row.obj_key === id && row.kind === 'point' && !row.deleted && row.owner !== key;
+    return !!session?.cache.all().some(isHeld);
+  },
+};
+type DataSyncOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends DataSyncOperations {}
+}
+
+/** A page may come to an account without the operation for it. */
+function awaitAccount(attempts: number): void {
+  const { qvDataSync } = operations;
+  if (qvDataSync.__bootDone) return;
+  if (qvDataSync.owner() && tableHere()) qvDataSync.onLogin();
+  else if (attempts > 1) after(ATTEMPT_MS, () => awaitAccount(attempts - 1));
+}
+
+export function install(): void {
+  define(operations);
+  accompany(companion);
+  after(FIRST_ATTEMPT_MS, () => awaitAccount(ATTEMPTS));
+  const always = () => true;
+  every(REFRESH_MS, always, () => void refresh());
+  every(PREFS_MS, always, () => attempt('qvPrefSync'));
+  whenReady('qvDataSync', () =>
+    wrap('qvRenameMark', 'rows', (next) => (id, from, to) => {
+      next(id, from, to);
+      followRename(id, from, to);
+    }),
+  );
+}

@@ -1,0 +1,38 @@
+/** Rows go by their account's name. When that changes, they follow. */
+import { attempt, qv, survived } from '../../core/kit/registry.ts';
+import { answered, type DataTable, RowCache } from './row-cache.ts';
+import { moveRows, type RowOwner } from './rows.ts';
+
+const keyOf = (name: string): string => name.trim().toLowerCase();
+
+/** A name may have gone to another account, whose rows are its own. */
+const isFree = (key: string, owner: string): boolean =>
+  !qv.state.__platform?.users.some(({ id, username }) => id !== owner && keyOf(username) === key);
+
+/** Brings the rows that stand under former names to the account. It may be done at any time, and again. */
+export async function moveOwner(
+  table: DataTable,
+  owner: RowOwner & { id: string },
+  ...former: (string | undefined)[]
+): Promise<void> {
+  const renamed = attempt('qvRenameMap')?.get(owner.id)?.from;
+  const keys = new Set([...former, renamed].map((name) => keyOf(name ?? '')));
+  for (const from of keys) {
+    if (!from || from === owner.key || !isFree(from, owner.id)) continue;
+    const cache = new RowCache();
+    await cache.read(table, from);
+    if (!cache.size) continue;
+    await cache.read(table, owner.key);
+    const { write, remove } = moveRows(cache.all(), from, owner);
+    if (write.length) await answered(table.upsert(write, { onConflict: 'pk' }));
+    await answered(table.delete().in('pk', remove));
+  }
+}
+
+/** An administrator has renamed an account. Without the service, its rows follow at its next sign-in. */
+export function followRename(id: string, from: string, to: string): void {
+  const { qvCloudData } = qv;
+  if (!qvCloudData.ready()) return;
+  const owner = { id, key: keyOf(to), name: to };
+  moveOwner(qvCloudData.table('qv_data'), owner, from).catch((error) => survived('followRename', error));
+}
