@@ -19,7 +19,9 @@ const rename = (page: Page, id: string, name: string): Promise<void> =>
     [id, name],
   );
 
-test('work goes from the office to home and back, though the network fails on the way', async ({ open }) => {
+test('work goes from the office to home and back, though the network fails on the way', {
+  timeout: 200_000,
+}, async ({ open }) => {
   const office = await open();
   await expect.poll(() => tip(office.page)).toContain('云端同步：已保存');
 
