@@ -1,5 +1,5 @@
 /**
- * The page from its empty body to the first render, in this order: the frame, every subsystem's operations,
+ * The page from its empty body to the first render, in this order: the frame behind the login gate, every subsystem's operations,
  * wrappers and guards, the boot of the work state, the first render, and what waits for it.
  * Importing a module has no effect; everything happens in the `install` functions called here.
  */
@@ -45,6 +45,7 @@ const tabs = {
 
 mountFrame(tabs, html`${arterialWizard}${spotPopups}`);
 listen();
+accounts.standAtGate();
 for (const subsystem of [
   core,
   geo,

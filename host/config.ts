@@ -31,6 +31,12 @@ export interface DesktopConfig {
   serviceCertificate?: string;
   servicePrivateKey?: string;
   servicePage?: boolean;
+  /** Offered at the login gate: the download page of the program, and accounts with the picture files of their codes. */
+  clientDownload?: string;
+  adminContact?: string;
+  adminContactCode?: string;
+  newsChannel?: string;
+  newsChannelCode?: string;
   amapUpstream?: string;
   vectorTileUpstream?: string;
   satelliteTileUpstream?: string;

@@ -2,12 +2,16 @@
 import { attempt, define, expose, find, qv } from '../core/kit/registry.ts';
 import type { CloudSyncState } from '../core/model/accounts.ts';
 import { page } from '../core/work/page.ts';
+import { returnToOwnCity } from '../shell/visited-city.ts';
 import { qvFw2hw } from './password.ts';
 import { platform, sameName } from './store.ts';
 
 export type LoginFailure = '' | 'cloud_loading' | 'account_purged' | 'bad_credential' | 'inactive';
 
 let __qvLoginFailReason: LoginFailure = '';
+
+/** Why the last sign-in failed; empty when it didn't. */
+export const loginFailure = (): LoginFailure => __qvLoginFailReason;
 
 const LOADING = '云端账号库正在加载，请稍候 1–2 秒再登录';
 
@@ -53,6 +57,7 @@ const operations = {
       '登录成功',
       `账号「${user.username}」（${admin ? '管理员' : '用户'}）登录系统`,
     );
+    returnToOwnCity();
     attempt('qvUmApplyRegion');
     attempt('qvBootCityView', 'login');
     find('qvDataSync')?.onLogin();

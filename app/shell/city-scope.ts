@@ -106,8 +106,9 @@ const operations = {
     );
   },
 
+  /** What a guest looks at, or a region's user is held to, is nobody's choice. */
   qvCityRemember(city: string): void {
-    if (!city) return;
+    if (!city || page.__qvOwnCity !== null) return;
     const real = qv.qvIsNationwide(city) ? page.__qvLastRealCity : city;
     const chosen: RememberedCity = { city, at: Date.now(), real };
     tolerate('qv-city', () => localStorage.setItem(QV_CITY_KEY, JSON.stringify(chosen)));

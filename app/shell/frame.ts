@@ -2,8 +2,8 @@
 import { on, value } from '../core/kit/events.ts';
 import { flag, html, Markup, nothing, show } from '../core/kit/markup.ts';
 import { find, has, type Known, type OpName } from '../core/kit/registry.ts';
+import { settings } from '../core/kit/settings.ts';
 import { icon } from './icons.ts';
-import { settings } from './settings.ts';
 
 /** Keys and names of the tabs, in the order of the page. A tab that is withdrawn gives way to the first one left. */
 const TABS = [

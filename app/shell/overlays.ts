@@ -81,6 +81,9 @@ function resetFree(mask: HTMLElement): void {
   qv.qvFitModal(mask);
 }
 
+/** While the login gate is shown, only its own dialogs are in reach. */
+const inReach = (mask: HTMLElement): boolean => mask.dataset.qvTop === '1' || !gateShown();
+
 /** Open dialogs, and where the focus goes back to when they close. */
 const returnTo = new Map<HTMLElement, HTMLElement>();
 
@@ -106,12 +109,13 @@ function scan(): void {
   watch();
   const all = masks();
   const open = all.filter(isOpen);
+  const reached = open.filter(inReach);
   for (const mask of all) {
     if (open.includes(mask)) {
       if (mask.parentElement !== document.body) document.body.append(mask);
       raise(mask, all);
       qv.qvFitModal(mask);
-      if (!returnTo.has(mask) || mask === open.at(-1)) takeFocus(mask);
+      if (reached.includes(mask) && (!returnTo.has(mask) || mask === reached.at(-1))) takeFocus(mask);
     } else {
       resetFree(mask);
       giveFocusBack(mask);
@@ -190,24 +194,26 @@ function centerAgain(e: MouseEvent): void {
 function uppermost(): HTMLElement | null {
   const level = (mask: HTMLElement): number => Number(mask.style.zIndex) || 0;
   return masks()
-    .filter(isOpen)
+    .filter((mask) => isOpen(mask) && inReach(mask))
     .reduce<HTMLElement | null>((a, b) => (a && level(a) > level(b) ? a : b), null);
 }
 
 const REACHED_BY_TAB =
   ':is(a[href], button, input, select, textarea, [tabindex]):not(:disabled, [tabindex="-1"])';
 
-/** From the last control of a dialog Tab goes on to its first, not into the page behind it. */
+/** From the last control of a dialog, or of the gate, Tab goes on to its first, not into the page behind it. */
 function goRound(e: KeyboardEvent): void {
   const at = document.activeElement;
-  const dialog = e.key === 'Tab' && !e.defaultPrevented && uppermost();
-  if (!dialog || !at || !dialog.contains(at)) return;
+  if (e.key !== 'Tab' || e.defaultPrevented) return;
+  const gate = gateShown() ? document.getElementById('qvGate') : null;
+  const dialog = uppermost() ?? gate;
+  if (!dialog || !at || (dialog !== gate && !dialog.contains(at))) return;
   const controls = [...dialog.querySelectorAll<HTMLElement>(REACHED_BY_TAB)].filter((el) =>
     el.checkVisibility(),
   );
   const [first, last] = [controls[0], controls.at(-1)];
   const ends = e.shiftKey ? [first, panelOf(dialog)] : [last];
-  if (!ends.includes(at as HTMLElement)) return;
+  if (dialog.contains(at) && !ends.includes(at as HTMLElement)) return;
   e.preventDefault();
   (e.shiftKey ? last : first)?.focus();
 }

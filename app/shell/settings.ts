@@ -6,8 +6,6 @@ export const settings = {
   trafficTiles: 'https://tm.amap.com',
   /** The hosted online edition: the manual for reading and for download. Without it, help opens the local one. */
   site: '',
-  /** The page that offers the desktop program for download. */
-  clientDownload: '',
   /** Opens the hosted edition to readers without an account. */
   shareCode: 'K7TRW2PLQN',
 };

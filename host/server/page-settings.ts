@@ -1,19 +1,49 @@
 /** The few settings that the page may know, as a script that runs before it. */
-import type { PageSettings } from '../../app/core/kit/settings.ts';
+import { readFileSync } from 'node:fs';
+import { extname } from 'node:path';
+import type { Contact, PageSettings } from '../../app/core/kit/settings.ts';
 import { upstreamSetting } from '../upstreams.ts';
 import type { Exchange } from './index.ts';
 import { SCRIPT, send } from './replies.ts';
 
+const PICTURES: Record<string, string> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.svg': 'image/svg+xml',
+};
+
+/** The picture as an address that holds it; empty without one. */
+function pictureIn(file: unknown): string {
+  const type = typeof file === 'string' && PICTURES[extname(file).toLowerCase()];
+  if (!type) return '';
+  try {
+    return `data:${type};base64,${readFileSync(file as string, 'base64')}`;
+  } catch {
+    return '';
+  }
+}
+
+const text = (setting: unknown): string => (typeof setting === 'string' ? setting.trim() : '');
+const contact = (id: unknown, file: unknown): Contact => ({ id: text(id), code: pictureIn(file) });
+
 export function settingsHandler({ reply, options }: Exchange): void {
   const config = options.getConfig();
+  const elsewhere = upstreamSetting(config, 'cloudUpstream');
+  const download = text(config.clientDownload);
   const settings: PageSettings = {
     publishableKey: config.publishableKey ?? '',
-    // Whether another service has a model, only that service knows.
-    modelConfigured: Boolean(upstreamSetting(config, 'cloudUpstream') || config.modelUpstream),
     modelFallback: [config.modelFallback ?? []].flat().map(String),
     factoryPassword: config.factoryPassword ?? '',
     initialPasswords: [config.initialPasswords ?? []].flat().map(String),
     placeServices: [config.placeServices ?? []].flat().map(String),
+    // Whether another service has a model, only that service knows.
+    modelConfigured: Boolean(elsewhere || config.modelUpstream),
+    ownAccounts: !elsewhere,
+    clientDownload: /^https?:\/\//.test(download) ? download : '',
+    adminContact: contact(config.adminContact, config.adminContactCode),
+    newsChannel: contact(config.newsChannel, config.newsChannelCode),
   };
   send(reply, 200, `globalThis.QV_SETTINGS = ${JSON.stringify(settings)};`, SCRIPT);
 }

@@ -14,9 +14,6 @@ export interface Later {
   qvArchReadOnly(entry: ArchiveEntry): boolean;
   /** False for entries that this user has hidden or may not see. */
   qvArchVisible(entry: ArchiveEntry): boolean;
-  qvOpenLogin(): void;
-  /** The bar with the signed-in user; drawing it also begins and ends the guest's mode. */
-  qvRenderUserBar(): void;
   /** Holds the page to the region of the signed-in user. */
   qvUmApplyRegion(): void;
   /** The synchronisation of accounts: its state, and what changes here tell it. */

@@ -12,6 +12,18 @@ export interface PageSettings {
   initialPasswords: readonly string[];
   /** Two services that tell where this computer's connection comes from: the second is asked when the first fails. */
   placeServices: readonly string[];
+  /** The program that serves the page keeps the accounts itself, and asks for the first administrator. */
+  ownAccounts: boolean;
+  /** The page that offers the desktop program for download, with its share code; empty: none is offered. */
+  clientDownload: string;
+  /** Where users reach the administrator and read the news: the account, and its code as a picture in the page. */
+  adminContact: Contact;
+  newsChannel: Contact;
+}
+
+export interface Contact {
+  id: string;
+  code: string;
 }
 
 type Host = typeof globalThis & { QV_SETTINGS?: Partial<PageSettings> };
@@ -24,5 +36,9 @@ export const settings: PageSettings = {
   factoryPassword: '',
   initialPasswords: [],
   placeServices: [],
+  ownAccounts: false,
+  clientDownload: '',
+  adminContact: { id: '', code: '' },
+  newsChannel: { id: '', code: '' },
   ...(globalThis as Host).QV_SETTINGS,
 };

@@ -20,6 +20,8 @@ export const page = {
   __qvOptFromLedgerName: null as string | null,
   /** The region that the signed-in user is held to; the province may be empty. */
   __qvRegionLock: null as { province: string; city: string } | null,
+  /** The user's own city while the page shows another: a guest's, or a region's. Only `visitCity` writes it. */
+  __qvOwnCity: null as string | null,
   /** The city whose junctions the congestion panel ranks: stays on the last real one in the nationwide view. */
   congestionCity: '',
 };
@@ -36,12 +38,15 @@ export function optimisePeriod(
 }
 
 const afterFirstRender: { name: string; work: () => void }[] = [];
+let stands = false;
 
-/** Work that runs once the page stands: after the first render, in order of registration. */
+/** Work that runs once the page stands: after the first render, in order of registration, or at once. */
 export function whenReady(name: string, work: () => void): void {
-  afterFirstRender.push({ name, work });
+  if (stands) tolerate(name, work);
+  else afterFirstRender.push({ name, work });
 }
 
 export function runReady(): void {
+  stands = true;
   for (const { name, work } of afterFirstRender.splice(0)) tolerate(name, work);
 }

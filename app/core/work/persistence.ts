@@ -22,7 +22,7 @@ import {
   removePackage,
   writePackage,
 } from './package-copy.ts';
-import { whenReady } from './page.ts';
+import { page, whenReady } from './page.ts';
 import { joinHistories, joinParts, partsOf } from './parts.ts';
 import { WORK } from './seed-rules.ts';
 import { QV_SPOT_VER, state } from './state.ts';
@@ -151,7 +151,7 @@ const operations = {
       lines: state.lines,
       currentLineId: state.currentLineId,
       savedPlans: state.savedPlans,
-      city: state.city,
+      city: page.__qvOwnCity ?? state.city,
       direction: state.direction,
       outWeight: state.outWeight,
       inWeight: state.inWeight,

@@ -1,0 +1,211 @@
+/** The login gate: covers the page at every start and after every sign-out, until somebody signs in or looks as a guest. */
+import { on } from '../../core/kit/events.ts';
+import { byId, html, type Markup, setText } from '../../core/kit/markup.ts';
+import { attempt, define, qv, tolerate, wrap } from '../../core/kit/registry.ts';
+import { settings } from '../../core/kit/settings.ts';
+import { after } from '../../core/kit/time.ts';
+import { page, whenReady } from '../../core/work/page.ts';
+import { DEFAULT_CITY } from '../../geo/cities.ts';
+import { icon } from '../../shell/icons.ts';
+import { visitCity } from '../../shell/visited-city.ts';
+import { downloadLink, hasContacts } from '../contact.ts';
+import { loginFailure } from '../sign-in.ts';
+import { platform } from '../store.ts';
+import { forget, recall, remember } from './remembered.ts';
+import { scene, streetMap } from './scene.ts';
+
+const CHECKING_MS = 180;
+const SHAKE_MS = 380;
+
+const field = (id: string): HTMLInputElement => byId<HTMLInputElement>(id)!;
+
+const form = (): Markup => html`<div class="gate-form">
+  <p class="kicker">TRAFFIC SIGNAL TIMING</p>
+  <h1 id="qvGateTitle"><img src="./icon.svg" width="38" height="38" alt="">Quilvane</h1>
+  <p class="latin">QUILVANE</p>
+  <p class="banner info" id="qvGateNotice" hidden></p>
+  <label class="gate-field">${icon('person')}<input id="qvGateU" type="text" placeholder="用户名" aria-label="用户名" autocomplete="username" spellcheck="false"${on('input', 'qvGatePrewarm')}${on('enterkey', 'qvGateSubmit')}></label>
+  <div class="gate-field">${icon('lock')}<input id="qvGateP" type="password" placeholder="密码" aria-label="密码" autocomplete="current-password"${on('input', 'qvGatePrewarm')}${on('enterkey', 'qvGateSubmit')}><button type="button" id="qvGateEye" title="显示/隐藏密码" aria-label="显示/隐藏密码" aria-pressed="false"${on('click', 'qvGateEye')}>${icon('eye')}</button></div>
+  <div class="gate-row"><label class="check"><input type="checkbox" id="qvGateRem">记住密码</label><span id="qvGateErr" role="alert"></span></div>
+  <button type="button" class="btn main" id="qvGateBtn"${on('click', 'qvGateSubmit')}>登 录</button>
+  <button type="button" class="btn" id="qvGateGuestBtn"${on('click', 'qvGateGuest')}>游客浏览（只读查看 · 免登录）</button>
+  ${hasContacts() && html`<button type="button" class="text-btn"${on('click', 'qvGateHelp')}>忘记密码 / 账号申请</button>`}
+</div>
+${settings.clientDownload && html`<p class="gate-client">💻 Windows 客户端 v3.30.17 · 建议安装后使用<br>${downloadLink()}</p>`}
+<p id="qvGateSync" hidden></p>`;
+
+function build(): HTMLElement {
+  const gate = document.createElement('div');
+  gate.id = 'qvGate';
+  gate.className = 'qv-gate';
+  gate.setAttribute('role', 'dialog');
+  gate.setAttribute('aria-modal', 'true');
+  gate.setAttribute('aria-labelledby', 'qvGateTitle');
+  gate.innerHTML =
+    html`${streetMap()}<p class="gate-chip">AI 引擎在线 · 实时配时</p><div class="gate-card"><div>${form()}</div>${scene()}</div>`.text;
+  document.body.append(gate);
+  return gate;
+}
+
+function fillIn(): void {
+  const known = tolerate('qv.gate.rem', recall);
+  field('qvGateU').value = known?.name ?? '';
+  field('qvGateP').value = '';
+  field('qvGateRem').checked = !!known;
+  known?.password.then((password) => {
+    // The user may be typing by now.
+    if (field('qvGateU').value === known.name) field('qvGateP').value ||= password;
+  });
+}
+
+/** Opens the gate's markup at once; what needs the rest of the page follows when that stands. */
+function showGate(): void {
+  const gate = byId('qvGate') ?? build();
+  gate.classList.remove('hide');
+  tell('');
+  fillIn();
+  field(field('qvGateU').value ? 'qvGateP' : 'qvGateU').focus();
+  whenReady('gate', () => {
+    platform().session = null;
+    page.__qvRegionLock = null;
+    // A region's city was nobody's choice.
+    if (page.__qvOwnCity !== null) visitCity(DEFAULT_CITY);
+    qv.qvCityLabel();
+    qv.qvBootCityView('gate');
+    qv.qvApplyPageAccess();
+  });
+}
+
+function hideGate(): void {
+  byId('qvGate')?.classList.add('hide');
+  // Its fields must not keep the keys, nor the password.
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  field('qvGateP').value = '';
+  field('qvGateP').type = 'password';
+  qv.qvRequestMapResize();
+  after(260, () => qv.qvRequestMapResize());
+}
+
+function tell(problem: string): void {
+  setText('qvGateErr', problem);
+  const gate = byId('qvGate');
+  gate?.classList.remove('shake');
+  if (!problem) return;
+  // Read the layout, or the second shake doesn't start.
+  void gate?.offsetWidth;
+  gate?.classList.add('shake');
+  after(SHAKE_MS, () => gate?.classList.remove('shake'));
+}
+
+function busy(on: boolean): void {
+  const button = byId('qvGateBtn');
+  button?.classList.toggle('busy', on);
+  button?.setAttribute('aria-disabled', String(on));
+}
+
+function signIn(name: string, password: string): void {
+  const signedIn = tolerate('qvLogin', () => qv.qvLogin(name, password)) ?? false;
+  busy(false);
+  if (!signedIn) {
+    tell(qv.qvLoginFailText(loginFailure(), attempt('qvCloudState'), true));
+    field('qvGateP').value = '';
+    field('qvGateP').focus();
+    return;
+  }
+  if (field('qvGateRem').checked) void remember({ name, password });
+  else tolerate('qv.gate.rem', forget);
+  hideGate();
+  qv.showToast(`欢迎回来，${name || '用户'}`);
+}
+
+let submitted = false;
+let __qvGateWarm = false;
+
+const operations = {
+  qvGateShow(): void {
+    showGate();
+  },
+
+  qvGateSubmit(): void {
+    if (submitted) return;
+    submitted = true;
+    whenReady('gate', () => {
+      submitted = false;
+      const name = field('qvGateU').value.trim();
+      const password = field('qvGateP').value;
+      if (!name || !password) {
+        tell(name ? '请输入密码' : '请输入用户名');
+        field(name ? 'qvGateP' : 'qvGateU').focus();
+        return;
+      }
+      tell('');
+      busy(true);
+      submitted = true;
+      after(CHECKING_MS, () => {
+        submitted = false;
+        signIn(name, password);
+      });
+    });
+  },
+
+  /** A guest looks at the default city; the one that the last user has chosen stays remembered. */
+  qvGateGuest(): void {
+    hideGate();
+    whenReady('gate', () => {
+      platform().session = null;
+      page.__qvRegionLock = null;
+      visitCity(DEFAULT_CITY);
+      qv.qvApplyPageAccess();
+      qv.qvBootCityView('guest');
+      qv.qvGatePrewarm();
+      qv.showToast('已进入游客只读模式 · 仅可浏览，配置与试算需登录');
+    });
+  },
+
+  qvGateHelp(): void {
+    whenReady('gate', () => {
+      qv.qvModal('qvApplyModal', '账号申请 / 忘记密码', qv.qvApplyQRHtml());
+      liftOverGate('qvApplyModal');
+    });
+  },
+
+  qvGateEye(): void {
+    const password = field('qvGateP');
+    const shown = password.type === 'password';
+    password.type = shown ? 'text' : 'password';
+    byId('qvGateEye')?.setAttribute('aria-pressed', String(shown));
+    password.focus();
+  },
+
+  /** Draws the first page while the user is typing; once. */
+  qvGatePrewarm(): void {
+    if (__qvGateWarm) return;
+    __qvGateWarm = true;
+    const work = () => {
+      for (const name of ['updateAll', 'qvCityLabel', 'renderMonitorTab'] as const) attempt(name);
+    };
+    whenReady('gate', () => requestIdleCallback(work, { timeout: 1500 }));
+  },
+};
+type GateOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends GateOperations {}
+}
+
+/** Dialogs of the sign-in stand above the gate while that is shown. */
+export function liftOverGate(id: string): void {
+  const mask = byId(id);
+  if (mask) mask.dataset.qvTop = '1';
+  qv.qvFitOpenOverlays();
+}
+
+/** Before anything else of the page: nobody sees it unasked. */
+export const standAtGate = showGate;
+
+export function install(): void {
+  define(operations);
+  wrap('qvLogout', 'gate', (next) => () => {
+    tolerate('qvLogout', next);
+    qv.qvGateShow();
+  });
+}

@@ -1,0 +1,102 @@
+import type { Page } from 'playwright-core';
+import { qvHashPwd } from '../app/accounts/password.ts';
+import type { Registry } from '../app/core/kit/registry.ts';
+import { expect, type OpenOptions, test } from './support.ts';
+
+declare const qv: Registry;
+
+const account = (id: string, username: string, rights: object) => ({
+  id,
+  username,
+  role: 'user',
+  active: true,
+  pages: ['all'],
+  editPages: [],
+  btnPages: [],
+  canEdit: false,
+  salt: id,
+  pwdHash: qvHashPwd('green-wave', id),
+  ...rights,
+});
+const users = [account('u_1', '陆文涛', { role: 'admin' }), account('u_2', 'Wang', {})];
+const atGate = (more: OpenOptions = {}): OpenOptions => ({
+  signedOut: true,
+  ...more,
+  storage: { quilvane_v2_platform: JSON.stringify({ users }), ...more.storage },
+});
+
+const signIn = async (page: Page, name: string, password = 'green-wave') => {
+  await page.fill('#qvGateU', name);
+  await page.fill('#qvGateP', password);
+  await page.press('#qvGateP', 'Enter');
+};
+
+const guest = (page: Page) => page.evaluate(() => document.body.classList.contains('qv-guest'));
+const city = (page: Page) => page.locator('#cityPickLabel').textContent();
+
+test('every start begins at the gate, and the keyboard stays in it', async ({ open }) => {
+  const { page } = await open(atGate());
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe('qvGateU');
+  const reached = new Set<string>();
+  for (let i = 0; i < 12; i++) {
+    await page.keyboard.press(i < 6 ? 'Tab' : 'Shift+Tab');
+    reached.add(await page.evaluate(() => document.activeElement?.id ?? ''));
+  }
+  expect([...reached]).toEqual(
+    expect.arrayContaining(['qvGateU', 'qvGateP', 'qvGateEye', 'qvGateRem', 'qvGateBtn', 'qvGateGuestBtn']),
+  );
+  expect(reached.size).toBe(6);
+
+  await signIn(page, 'ＷＡＮＧ', 'wrong');
+  await page.getByText('用户名或密码错误，请重试').waitFor();
+  expect(await page.inputValue('#qvGateP')).toBe('');
+  await page.keyboard.type('green-wave');
+  await page.keyboard.press('Enter');
+  await page.locator('#qvGate.hide').waitFor({ state: 'attached' });
+  expect(await page.locator('#qvUserBar').innerText()).toContain('Wang');
+  expect(await guest(page)).toBe(false);
+
+  await page.click('#qvUserBar >> text=退出');
+  await page.locator('#qvGate:not(.hide)').waitFor();
+  expect(await guest(page)).toBe(true);
+  await page.reload();
+  await page.locator('#qvGate:not(.hide)').waitFor();
+});
+
+test('a guest’s city is not remembered, nor stored with the work', async ({ open }) => {
+  const chosen = JSON.stringify({ city: '苏州市', at: Date.now() + 1000, real: '苏州市' });
+  const { page } = await open(atGate({ storage: { 'qv-city': chosen }, work: { city: '苏州市' } }));
+  await page.click('#qvGateGuestBtn');
+  await page.getByText('已进入游客只读模式').waitFor();
+  expect(await city(page)).toBe('上海市');
+  await page.evaluate(() => qv.onCityChange('福州市'));
+  expect(await city(page)).toBe('福州市');
+  expect(await page.evaluate(() => qv.qvCloudPayload().city)).toBe('苏州市');
+
+  await page.reload();
+  await page.click('#qvGateGuestBtn');
+  await page.click('.qv-gb-btn');
+  await page.fill('#qvLoginU', 'wang');
+  await page.fill('#qvLoginP', 'green-wave');
+  await page.press('#qvLoginP', 'Enter');
+  await page.locator('#qvUserBar >> text=退出').waitFor();
+  expect(await city(page)).toBe('苏州市');
+});
+
+test('a remembered password comes back and can’t be read in storage', async ({ open }) => {
+  // As earlier versions kept it.
+  const old = Buffer.from(JSON.stringify({ u: '陆文涛', p: 'green-wave' })).toString('base64');
+  const { page } = await open(atGate({ storage: { 'qv.gate.rem': old } }));
+  const stored = () => page.evaluate(() => localStorage.getItem('qv.gate.rem') ?? '');
+  expect(await page.inputValue('#qvGateP')).toBe('green-wave');
+  await expect.poll(stored).not.toBe(old);
+  expect(JSON.parse(await stored())).toEqual({ u: '陆文涛', c: expect.any(String) });
+  expect(atob(JSON.parse(await stored()).c)).not.toContain('green');
+
+  await page.reload();
+  await expect.poll(() => page.inputValue('#qvGateP')).toBe('green-wave');
+  await page.uncheck('#qvGateRem');
+  await page.click('#qvGateBtn');
+  await page.locator('#qvGate.hide').waitFor({ state: 'attached' });
+  expect(await stored()).toBe('');
+});
