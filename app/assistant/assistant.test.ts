@@ -1,0 +1,58 @@
+import { expect, test, vi } from 'vitest';
+import { aiFormat } from './answer.ts';
+import { aiIsLineEvalAsk } from './arterials.ts';
+import { defaultModel, keepModels, keptModels } from './model-list.ts';
+import { evaluation } from './offline.ts';
+
+test.each([
+  ['各条干线绿波怎么样', true],
+  ['评价一下第二条干线', true],
+  ['评价一下第 2 条干线', false],
+  ['干线评价报告怎么写', false],
+  ['解放路怎么样', false],
+  ['干线绿波怎么优化？', false],
+])('%s: evaluated in the page: %s', (question, expected) => {
+  expect(aiIsLineEvalAsk(question)).toBe(expected);
+});
+
+test.each([
+  [['deep', 'image-flash', 'My-TURBO'], 'My-TURBO'],
+  [['some-chat', 'deepseek-chat', 'glm-4-flash'], 'glm-4-flash'],
+  [['deep', 'video-chat'], 'deep'],
+])('of %j the first to be asked is %s', (ids, expected) => {
+  expect(defaultModel(ids.map((id) => ({ id })))).toBe(expected);
+});
+
+test('the last list of models serves for a week', () => {
+  const stored = new Map<string, string>();
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+  });
+  vi.useFakeTimers();
+  expect(keptModels()).toEqual([]);
+  keepModels([{ id: 'a' }]);
+  vi.advanceTimersByTime(7 * 24 * 3600 * 1000 - 1);
+  expect(keptModels()).toEqual([{ id: 'a', name: 'a' }]);
+  vi.advanceTimersByTime(1);
+  expect(keptModels()).toEqual([]);
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test('marks of an answer become markup, and markup stays text', () => {
+  const told = aiFormat('**甲**<b>\n```\n**乙** & 丙\n丁```**未完').text;
+  expect(told).toBe('<b>甲</b>&lt;b&gt;<br><pre><b>乙</b> &amp; 丙<br>丁</pre>**未完');
+});
+
+test.each([
+  [0.95, 55, 0],
+  [0.96, 56, 2],
+  [0.5, 10, 0],
+  [0.49, 10, 1],
+])('a junction with v/c %f and a delay of %f s gets %i pieces of advice', (vc, delay, count) => {
+  const junction = { label: '<甲>', block: '', C: 90, phN: 4, vc, delay, los: 'E' };
+  const [head, ...advice] = evaluation(junction).text.split('<br>');
+  expect(head).toBe(`<b>&lt;甲&gt;</b>：周期 90 s，相位 4 个，服务水平 E，最大 v/c ${vc.toFixed(2)}`);
+  expect(advice).toHaveLength(count + 1);
+});
