@@ -53,7 +53,9 @@ function prompter() {
 }
 
 test('an answer appears as it is written, and stopping it stops the model', async ({ open, model }) => {
-  const { page } = await open({ config: model.config });
+  // The unit's service knows the model, and the desktop only the service.
+  const unit = await open({ config: model.config });
+  const { page } = await open({ config: { cloudUpstream: unit.url } });
   const select = page.locator('#aiModelSel');
   await expect
     .poll(() => select.locator('option').allTextContents())
@@ -149,8 +151,9 @@ test('a model that fails says why, and the page still helps', async ({ open, mod
 });
 
 test('without a model the page answers at once from its own figures', async ({ open }) => {
-  const { page } = await open();
-  expect(await text(page)).toContain('未配置大模型服务');
+  const unit = await open();
+  const { page } = await open({ config: { cloudUpstream: unit.url } });
+  for (const at of [unit.page, page]) await expect.poll(() => text(at)).toContain('未配置大模型服务');
   expect(await page.locator('#aiModelSel').innerText()).toBe('无可用模型');
   await ask(page, '早高峰怎么配时');
   expect(await text(page)).toContain('AI 模型服务未连接');

@@ -2,11 +2,13 @@
 import { archPhaseSet, cycleOf } from '../archive/entries/entry-facts.ts';
 import { archTypeLabel } from '../archive/entries/regions.ts';
 import { hasLanes } from '../archive/periods/approaches.ts';
+import { tolerate } from '../core/kit/registry.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import type { Line } from '../core/model/line.ts';
 import { num } from '../core/model/numbers.ts';
 import { state } from '../core/work/state.ts';
-import { figuresOf } from '../evaluation/spot/entry-figures.ts';
+import { type HcmResult, spotHcm } from '../spot/solver/delay.ts';
+import { spotSolveOf } from '../spot/solver/solver.ts';
 
 export interface IntersectionBrief {
   label: string;
@@ -22,16 +24,31 @@ export interface IntersectionBrief {
   los: string;
 }
 
-const isPlaced = (at: { lat?: number | null; lng?: number | null } | undefined): boolean =>
-  !!(at?.lat || at?.lng);
+interface Timing {
+  C: number;
+  phases: readonly { name: string; time: number }[];
+  hcm: HcmResult | null;
+}
 
-const hasData = (entry: ArchiveEntry): boolean =>
-  isPlaced(entry.plan) || isPlaced(entry) || hasLanes(entry.plan) || archPhaseSet(entry).list.length > 0;
+/** Cycle, phases and load belong together: they are those of 单点评价. Without lanes, phases are all that is known. */
+function timingOf(entry: ArchiveEntry): Timing {
+  const res = hasLanes(entry.plan) && tolerate('junction', () => spotSolveOf(structuredClone(entry.plan!)));
+  const hcm = res && res.phases.length ? spotHcm(res) : null;
+  if (res && hcm && !hcm.invalid) return { C: hcm.C, phases: res.phases, hcm };
+  const known = archPhaseSet(entry);
+  const phases = known.list.map(({ label, time }) => ({ name: label || '相位', time }));
+  return { C: cycleOf(known, entry), phases, hcm: null };
+}
 
 const isTimed = (entry: ArchiveEntry): boolean => {
-  const phases = archPhaseSet(entry);
-  return phases.list.length > 0 && cycleOf(phases, entry) > 0;
+  const { C, phases } = timingOf(entry);
+  return C > 0 && phases.length > 0;
 };
+
+const isPlaced = (at: { lat?: number | null; lng?: number | null } | undefined): boolean =>
+  !!(at?.lat || at?.lng);
+const hasData = (entry: ArchiveEntry): boolean =>
+  isPlaced(entry.plan) || isPlaced(entry) || hasLanes(entry.plan) || timingOf(entry).phases.length > 0;
 
 function flows({ plan }: ArchiveEntry): string {
   let total = 0;
@@ -48,15 +65,11 @@ function flows({ plan }: ArchiveEntry): string {
 }
 
 function briefOfEntry(entry: ArchiveEntry): IntersectionBrief {
-  const phases = archPhaseSet(entry);
-  const C = cycleOf(phases, entry);
-  const phN = phases.list.length;
-  const found = phN && entry.plan ? figuresOf(entry) : null;
-  const figures = found && !found.invalid ? found : null;
-  const vc = figures?.satMax ?? null;
-  const delay = figures?.delay ?? null;
-  const los = entry.los || figures?.los || '';
-  const list = phases.list.map(({ label, time }) => `${label || '相位'} ${time}s`).join('、');
+  const { C, phases, hcm } = timingOf(entry);
+  const phN = phases.length;
+  const { maxX: vc = null, delay = null } = hcm ?? {};
+  const los = entry.los || hcm?.los || '';
+  const list = phases.map(({ name, time }) => `${name} ${time}s`).join('、');
   const block = [
     `路口：${entry.name || '未命名'}；形状：${archTypeLabel(entry.plan?.type ?? 'cross')}`,
     `周期：${C ? `${C} s` : '未配置'}；相位数：${phN}${list && `（${list}）`}`,
