@@ -1,9 +1,9 @@
-/** Takes over what another window has changed since both knew the same. Pure. */
+/** Takes over what another window, or another machine, has changed since both knew the same. Pure. */
 
-const same = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
+export const same = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
 
-/** Field by field: what was changed here stays, all else is as the other window has it. */
-function mergeFields<T extends object>(base: T, theirs: T, mine: T): T {
+/** Field by field: what was changed here stays, all else is as the other side has it. */
+export function mergeFields<T extends object>(base: T, theirs: T, mine: T): T {
   const merged: Record<string, unknown> = {};
   const [b, t, m] = [base, theirs, mine] as Record<string, unknown>[];
   for (const key of new Set([...Object.keys(theirs), ...Object.keys(mine)])) {

@@ -1,22 +1,13 @@
 /** Who may see, edit and start what. Every check reads the signed-in account anew. */
 import { show } from '../core/kit/markup.ts';
 import { attempt, define, qv } from '../core/kit/registry.ts';
-import type { UserAccount } from '../core/model/accounts.ts';
+import { type PageKey, QV_TABS, type UserAccount } from '../core/model/accounts.ts';
 import { whenReady } from '../core/work/page.ts';
 import { platform } from './store.ts';
 
 export type Right = 'view' | 'edit' | 'btn';
 
-/** The pages for which rights are given, in the order of the tabs. */
-export const QV_TABS = [
-  ['monitor', '路网监控'],
-  ['solution', '绿波监控'],
-  ['archive', '路口档案'],
-  ['spot', '单点优化'],
-  ['config', '干线优化'],
-  ['evaluation', '交通评价'],
-] as const;
-export type PageKey = (typeof QV_TABS)[number][0];
+export type { PageKey };
 
 const names = (list: readonly string[], page: string): boolean => list.includes('all') || list.includes(page);
 

@@ -2,7 +2,7 @@
 import { define } from '../core/kit/registry.ts';
 import { settings } from '../core/kit/settings.ts';
 import { type CloudClient, NimbrelCloud } from './client.ts';
-import { CloudFailure } from './failure.ts';
+import { answered } from './reply.ts';
 import type { TableClient } from './table-client.ts';
 import type { CloudRows, TableName } from './tables.ts';
 import type { CloudClientConfig } from './transport.ts';
@@ -56,8 +56,7 @@ export async function upsert<N extends TableName>(
 ): Promise<void> {
   const latest = latestRows(rows, key);
   if (!latest.length) return;
-  const { error } = await operations.qvCloudData.table(table).upsert(latest, { onConflict: key });
-  if (error) throw new CloudFailure(error);
+  await answered(operations.qvCloudData.table(table).upsert(latest, { onConflict: key }));
 }
 
 export async function removeIn<N extends TableName>(
@@ -66,8 +65,7 @@ export async function removeIn<N extends TableName>(
   values: readonly string[],
 ): Promise<void> {
   if (!values.length) return;
-  const { error } = await operations.qvCloudData.table(table).delete().in(key, values);
-  if (error) throw new CloudFailure(error);
+  await answered(operations.qvCloudData.table(table).delete().in(key, values));
 }
 
 /** Makes the client; nothing is asked of the service before somebody reads or writes. */

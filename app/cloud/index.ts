@@ -1,7 +1,8 @@
 /** Registers the way to the data service, and what goes there. */
+import * as accounts from './accounts/index.ts';
 import * as connection from './connection.ts';
 import * as dataSync from './work/data-sync.ts';
 
 export function install(): void {
-  for (const part of [connection, dataSync]) part.install();
+  for (const part of [connection, accounts, dataSync]) part.install();
 }

@@ -1,4 +1,6 @@
 /** The exchange of one account's work with the data service. It knows neither the page nor its timers. */
+
+import { answered } from '../reply.ts';
 import type { DataRow } from '../tables.ts';
 import { NOTHING, type RowHead } from './align.ts';
 import {
@@ -11,7 +13,7 @@ import {
   taken,
   waitingOf,
 } from './ledger.ts';
-import { answered, type DataTable, type RowCache } from './row-cache.ts';
+import type { DataTable, RowCache } from './row-cache.ts';
 import { headOf, objectKey, type RowOwner, renamedDocument, rowOf } from './rows.ts';
 
 /** The work that is here. */

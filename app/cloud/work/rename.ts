@@ -1,6 +1,7 @@
 /** Rows go by their account's name. When that changes, they follow. */
 import { attempt, qv, survived } from '../../core/kit/registry.ts';
-import { answered, type DataTable, RowCache } from './row-cache.ts';
+import { answered } from '../reply.ts';
+import { type DataTable, RowCache } from './row-cache.ts';
 import { moveRows, type RowOwner } from './rows.ts';
 
 const keyOf = (name: string): string => name.trim().toLowerCase();

@@ -2,8 +2,7 @@
  * All rows of all accounts, as the data service last gave them. Keys and times are read first, then only the rows that
  * have changed since.
  */
-import { CloudFailure } from '../failure.ts';
-import type { CloudReply } from '../reply.ts';
+import { answered } from '../reply.ts';
 import type { TableClient } from '../table-client.ts';
 import type { DataRow } from '../tables.ts';
 
@@ -15,12 +14,6 @@ const BATCH = 300;
 
 type Head = Pick<DataRow, 'pk' | 'updated_at' | 'deleted'>;
 const HEAD = 'pk,updated_at,deleted';
-
-export async function answered<T>(reply: PromiseLike<CloudReply<T>>): Promise<T> {
-  const { data, error } = await reply;
-  if (error) throw new CloudFailure(error);
-  return data as T;
-}
 
 const isSame = (a: Head, b: Head | undefined): boolean =>
   !!b && a.updated_at === b.updated_at && !!a.deleted === !!b.deleted;

@@ -1,4 +1,4 @@
-import type { CloudSyncState, UserAccount } from '../model/accounts.ts';
+import type { UserAccount } from '../model/accounts.ts';
 import type { ArchiveEntry } from '../model/archive.ts';
 
 /**
@@ -16,22 +16,6 @@ export interface Later {
   qvArchVisible(entry: ArchiveEntry): boolean;
   /** Holds the page to the region of the signed-in user. */
   qvUmApplyRegion(): void;
-  /** The synchronisation of accounts: its state, and what changes here tell it. */
-  qvCloudState(): CloudSyncState;
-  qvCloudTouch(): void;
-  qvCloudSnapshotLocal(): void;
-  qvCloudPull(): Promise<boolean>;
-  qvCloudPush(): Promise<boolean>;
-  qvCloudSync(): void;
-  qvCloudUploadAll(): Promise<boolean>;
-  /** Accounts that are deleted for good, everywhere, and those whose deletion is still to be passed on. */
-  __qvPurgedIds: ReadonlySet<string>;
-  qvExplicitDelHas(id: string): boolean;
-  qvExplicitDelMark(id: string): void;
-  qvRenameMark(id: string, from: string, to: string): void;
-  /** Renamed accounts by their ids. */
-  qvRenameMap(): ReadonlyMap<string, { from: string; to: string }>;
-  qvRenameConsume(id: string): void;
   /** The password that new accounts begin with: whether there is one, and giving it to an account. */
   qvInitPwdIsSet(): boolean;
   qvInitPwdApply(user: UserAccount): boolean;

@@ -1,5 +1,16 @@
 /** Accounts, organisations and log entries, as the page keeps them. */
 
+/** The pages for which rights are given, in the order of the tabs. */
+export const QV_TABS = [
+  ['monitor', '路网监控'],
+  ['solution', '绿波监控'],
+  ['archive', '路口档案'],
+  ['spot', '单点优化'],
+  ['config', '干线优化'],
+  ['evaluation', '交通评价'],
+] as const;
+export type PageKey = (typeof QV_TABS)[number][0];
+
 /** "all" stands for every page, also of later versions. */
 export type PageList = string[];
 

@@ -1,0 +1,43 @@
+/** A copy of the accounts as this machine's own edits left them, for a service that has lost them. */
+import { define, qv } from '../../core/kit/registry.ts';
+import type { Org, UserAccount } from '../../core/model/accounts.ts';
+import { kept } from './kept.ts';
+
+interface AccountBackup {
+  users: UserAccount[];
+  orgs: Org[];
+  /** Epoch milliseconds. */
+  at: number;
+}
+
+const backup = kept<AccountBackup>('qv_local_accounts_bak_v1', () => ({ users: [], orgs: [], at: 0 }));
+
+/** What the page saves just after a pull is the service's copy, and no edit. */
+let suppressedUntil = 0;
+export const suppressBackup = (ms: number): void => {
+  suppressedUntil = Date.now() + ms;
+};
+
+export function backedUpUsers(): UserAccount[] {
+  const { users } = backup.read();
+  return Array.isArray(users) ? qv.qvExplicitDelFilter(users) : [];
+}
+
+export function writeBackup(): void {
+  const { users = [], orgs = [] } = qv.state.__platform ?? {};
+  backup.write({ users: qv.qvExplicitDelFilter(users), orgs, at: Date.now() });
+}
+
+const operations = {
+  qvCloudSnapshotLocal(): void {
+    if (Date.now() >= suppressedUntil) writeBackup();
+  },
+};
+type BackupOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends BackupOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

@@ -1,0 +1,138 @@
+/**
+ * Brings this machine's accounts and those of the data service together. What the service was last known to hold tells
+ * on which side something has changed: what was changed here stays and goes out, all else is as the service has it.
+ * Pure.
+ */
+import { mergeFields, mergeRecords, same } from '../../accounts/merge.ts';
+import { type Org, QV_TABS, type UserAccount } from '../../core/model/accounts.ts';
+import type { AccountRow } from '../tables.ts';
+import { type AccountContent, contentOf, contentOfRow, userOf } from './account-rows.ts';
+import { nameKey, type Rename, renamed } from './records.ts';
+
+export interface KnownAccount extends Omit<AccountContent, 'pwd_hash'> {
+  /** Missing where the password was never compared with the service's. */
+  pwd_hash?: string | null;
+  /** Another password, which counts on this machine only. */
+  stays?: string;
+}
+
+/** What the service is known to hold, by ids. */
+export interface Known {
+  users: Readonly<Record<string, KnownAccount>>;
+  orgs: Readonly<Record<string, Org>>;
+}
+
+type Pages = readonly string[];
+const EVERY_PAGE = ['all', ...QV_TABS.map(([key]) => key)];
+
+/** Pages granted here are added to the service's list, pages withdrawn here are taken from it. */
+function mergePages(base: Pages, theirs: Pages, mine: Pages): string[] {
+  if (same(base, mine)) return [...theirs];
+  if (same(base, theirs)) return [...mine];
+  const [before, there, here] = [base, theirs, mine].map(
+    (list) => new Set(list.includes('all') ? EVERY_PAGE : list),
+  );
+  const merged = EVERY_PAGE.filter((page) => (before.has(page) === here.has(page) ? there : here).has(page));
+  return merged.length === EVERY_PAGE.length ? ['all'] : merged.filter((page) => page !== 'all');
+}
+
+function mergeContent(base: KnownAccount, theirs: AccountContent, mine: AccountContent): AccountContent {
+  const edit_pages = mergePages(base.edit_pages, theirs.edit_pages, mine.edit_pages);
+  return {
+    ...mergeFields<AccountContent>({ ...theirs, ...base }, theirs, mine),
+    pages: mergePages(base.pages, theirs.pages, mine.pages),
+    edit_pages,
+    btn_pages: mergePages(base.btn_pages, theirs.btn_pages, mine.btn_pages),
+    can_edit: same(base.edit_pages, mine.edit_pages) ? theirs.can_edit : edit_pages.length > 0,
+  };
+}
+
+export type IsFactory = (password: { pwd_hash?: string | null; salt?: string | null }) => boolean;
+
+/**
+ * Whose password counts: the service's, unless this machine has a later one. That one `goes` out, or `stays` where
+ * nothing shows that somebody has chosen it since. `refused`: a new one of here gives way.
+ */
+export function choosePassword(
+  own: UserAccount,
+  base: KnownAccount | undefined,
+  row: AccountRow,
+  isFactory: IsFactory,
+): 'theirs' | 'refused' | 'stays' | 'goes' {
+  const mine = own.pwdHash;
+  if (!mine || mine === row.pwd_hash) return 'theirs';
+  const isChosen = !isFactory({ pwd_hash: mine, salt: own.salt });
+  const isUnchanged = base?.pwd_hash !== undefined && base.pwd_hash === row.pwd_hash;
+  const isNew = base?.pwd_hash !== undefined && mine !== base.pwd_hash && mine !== base.stays;
+  const [here, there] = [own.updated_at, row.updated_at].map((time) => Date.parse(time ?? '') || 0);
+  if (row.pwd_hash && !(isUnchanged && mine === base?.stays)) {
+    if (base?.pwd_hash !== undefined && !isNew) return 'theirs';
+    if (!isChosen && !isFactory(row)) return isNew ? 'refused' : 'theirs';
+    if (here && there > here && !isUnchanged) return isNew ? 'refused' : 'theirs';
+  }
+  return isChosen && (isNew || here > there) ? 'goes' : 'stays';
+}
+
+export interface AccountMerge {
+  users: UserAccount[];
+  known: Record<string, KnownAccount>;
+  /** So many new passwords of here gave way to later ones. */
+  refused: number;
+}
+
+/**
+ * `here` may name an account twice, as it does with those of the backup: the first one counts. Accounts that only this
+ * machine has are kept, unless nobody could sign in with them; `known` lacks them, so that they go out.
+ */
+export function mergeAccounts(
+  here: readonly UserAccount[],
+  known: Known['users'],
+  rows: readonly AccountRow[],
+  renames: ReadonlyMap<string, Rename>,
+  isFactory: IsFactory,
+): AccountMerge {
+  const byId = new Map<string, UserAccount>();
+  const byName = new Map<string, UserAccount>();
+  for (const user of here) {
+    if (user.id && !byId.has(user.id)) byId.set(user.id, user);
+    if (!byName.has(nameKey(user.username))) byName.set(nameKey(user.username), user);
+  }
+  const result: AccountMerge = { users: [], known: {}, refused: 0 };
+  for (const row of rows) {
+    const held = byId.get(row.id) ?? null;
+    const base = held ? known[row.id] : undefined;
+    const own = held ?? byName.get(nameKey(row.username));
+    const there = contentOfRow(row);
+    const choice = own ? choosePassword(own, base, row, isFactory) : 'theirs';
+    const merged = { ...row, ...(held && base ? mergeContent(base, there, contentOf(held)) : there) };
+    const isOwn = own && (choice === 'goes' || choice === 'stays');
+    const password = isOwn ? { pwd_hash: own.pwdHash ?? null, salt: own.salt ?? null } : row;
+    const user = userOf({ ...merged, pwd_hash: password.pwd_hash, salt: password.salt }, held);
+    if (isOwn) user.updated_at = own.updated_at;
+    if (choice === 'refused') result.refused++;
+    result.users.push(renamed(user, renames));
+    result.known[row.id] = choice === 'stays' ? { ...there, stays: own?.pwdHash } : there;
+  }
+
+  const taken = new Set(result.users.flatMap(({ id, username }) => [id, nameKey(username)]));
+  for (const user of here.map((account) => renamed(account, renames))) {
+    const name = nameKey(user.username);
+    if (!name || !user.pwdHash || taken.has(name) || taken.has(user.id)) continue;
+    taken.add(name).add(user.id);
+    result.users.push(user);
+  }
+  return result;
+}
+
+/** A service without any organisation has lost them, or never had them: those of here stay. */
+export function mergeOrgs(
+  here: readonly Org[],
+  known: Known['orgs'],
+  theirs: readonly Org[],
+): { orgs: Org[]; known: Known['orgs'] } {
+  if (!theirs.length) return { orgs: [...here], known };
+  return {
+    orgs: mergeRecords(Object.values(known), theirs, here),
+    known: Object.fromEntries(theirs.map((org) => [org.id, org])),
+  };
+}

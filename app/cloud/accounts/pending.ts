@@ -1,0 +1,101 @@
+/** Deletions and renames: those that this machine has still to pass on, and those that the service has. */
+import { define, expose } from '../../core/kit/registry.ts';
+import type { UserAccount } from '../../core/model/accounts.ts';
+import { isLogRow, qvIsRenameRow, qvIsTombRow, qvRenameRow, qvTombRow } from './account-rows.ts';
+import { kept } from './kept.ts';
+import {
+  type PendingRename,
+  qvServerDeletedIds,
+  qvServerRenames,
+  type Rename,
+  renameAgain,
+  renamed,
+} from './records.ts';
+
+/** When each deletion was registered. */
+const deletions = kept<Record<string, number>>('quilvane_v2_explicit_del_v1', () => ({}));
+const renames = kept<Record<string, PendingRename>>('quilvane_v2_rename_v1', () => ({}));
+
+/** As last read from the service. */
+let purged: ReadonlySet<string> = new Set();
+let known: ReadonlyMap<string, Rename> = new Map();
+
+export const purgedIds = (): ReadonlySet<string> => purged;
+
+export function learn(deleted: ReadonlySet<string>, serverRenames: ReadonlyMap<string, Rename>): void {
+  purged = deleted;
+  known = serverRenames;
+}
+
+function without<T>(record: Record<string, T>, id: string): Record<string, T> {
+  const { [id]: _, ...others } = record;
+  return others;
+}
+
+type Named = { id: string; username: string };
+const applyRenames = <T extends Named>(list: readonly T[], extra?: ReadonlyMap<string, Rename>): T[] => {
+  const map = operations.qvRenameMap(extra);
+  return list.map((record) => renamed(record, map));
+};
+
+const operations = {
+  qvIsTombRow,
+  qvIsRenameRow,
+  qvTombRow,
+  qvRenameRow,
+  qvServerDeletedIds,
+  qvServerRenames,
+
+  qvExplicitDelMark(id: string): void {
+    deletions.write({ ...deletions.read(), [id]: Date.now() });
+  },
+  qvExplicitDelHas(id: string): boolean {
+    return Object.hasOwn(deletions.read(), id);
+  },
+  qvExplicitDelConsume(id: string): void {
+    deletions.write(without(deletions.read(), id));
+  },
+  qvExplicitDelQueue(): string[] {
+    return Object.keys(deletions.read()).filter((id) => id && !isLogRow({ id }));
+  },
+  /** Leaves out accounts that are to be deleted, and those of the given ids. */
+  qvExplicitDelFilter<T extends Pick<UserAccount, 'id'>>(list: readonly T[], ids?: ReadonlySet<string>): T[] {
+    const pending = deletions.read();
+    return list.filter((user) => user && !Object.hasOwn(pending, user.id) && !ids?.has(user.id));
+  },
+
+  /** Called before the account is saved under its new name. */
+  qvRenameMark(id: string, from: string, to: string): void {
+    if (!id || !to.trim()) return;
+    const pending = renames.read();
+    const entry = renameAgain(pending[id], from, to, Date.now());
+    renames.write(entry ? { ...pending, [id]: entry } : without(pending, id));
+  },
+  qvRenameConsume(id: string): void {
+    renames.write(without(renames.read(), id));
+  },
+  qvRenameQueue(): string[] {
+    return Object.entries(renames.read()).flatMap(([id, { to }]) => (to ? [id] : []));
+  },
+  qvRenameAll(): Record<string, PendingRename> {
+    return renames.read();
+  },
+  /** Renamed accounts by their ids; what was renamed here counts most. */
+  qvRenameMap(extra?: ReadonlyMap<string, Rename>): ReadonlyMap<string, Rename> {
+    return new Map([...known, ...(extra ?? []), ...Object.entries(renames.read())]);
+  },
+  qvApplyRenames: applyRenames,
+  qvRenameStableRows: applyRenames,
+};
+type PendingOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends PendingOperations {
+    /** Accounts that are deleted for good, everywhere. */
+    __qvPurgedIds: ReadonlySet<string>;
+  }
+}
+
+export function install(): void {
+  define(operations);
+  expose('__qvPurgedIds', () => purged);
+}

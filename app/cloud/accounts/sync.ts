@@ -1,0 +1,196 @@
+/**
+ * Keeps the accounts and organisations of this page and those of the data service in step. Local storage is always
+ * written first; a service that doesn't answer holds nothing up, and gets the edits later.
+ */
+import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { after, every, type Timer } from '../../core/kit/time.ts';
+import type { CloudSyncState } from '../../core/model/accounts.ts';
+import { whenReady } from '../../core/work/page.ts';
+import { removeIn, upsert } from '../connection.ts';
+import { qvRenameRow, qvTombRow } from './account-rows.ts';
+import { adopt, adoptOne, known, leftoverRows, storeHere } from './adopt.ts';
+import { suppressBackup } from './backup.ts';
+import { exchange, status } from './exchange.ts';
+import { changedLogs, knowLogs, noteLogs, sendLogs, takeLogs } from './logs.ts';
+import { purgedIds } from './pending.ts';
+import { type PushPlan, planPush } from './push-plan.ts';
+import { readAccount, readAccounts } from './read.ts';
+
+const PUSH_MS = 900;
+const LEFT_MS = 200;
+const AGAIN_MS = 300;
+const AFTER_FAILURE_MS = 2000;
+const RETRIES_MS = [4000, 12_000];
+const REFRESH_MS = 90_000;
+const BACKUP_REST_MS = 3000;
+
+let pushTimer: Timer | null = null;
+function schedulePush(delay = PUSH_MS): void {
+  if (!status.ready) return;
+  pushTimer?.stop();
+  pushTimer = after(delay, () => void operations.qvCloudPush());
+}
+
+function plan(): PushPlan {
+  const { users, orgs } = storeHere();
+  const mayGo = qv.qvExplicitDelFilter(users, purgedIds());
+  return planPush(mayGo, orgs, known.read(), new Date().toISOString());
+}
+
+function hasAccountWork(): boolean {
+  const { accounts, orgs, removedOrgs } = plan();
+  const records = [...qv.qvExplicitDelQueue(), ...qv.qvRenameQueue(), ...leftoverRows()];
+  return [accounts, orgs, removedOrgs, records].some((list) => list.length);
+}
+
+async function readAndAdopt(): Promise<void> {
+  const read = await readAccounts();
+  noteLogs(read.logs);
+  adopt(read);
+  status.pulled = true;
+}
+
+/** Log entries come behind the accounts. They too may say that an account is deleted. */
+async function followLogs(): Promise<void> {
+  if (!(await takeLogs())) return;
+  const deleted = qv.qvServerDeletedIds(storeHere().__auditRows);
+  if ([...deleted].some((id) => !purgedIds().has(id))) await readAndAdopt();
+  if (qv.qvIsAdmin()) attempt('qvUmRender');
+  if (changedLogs().length) schedulePush(LEFT_MS);
+}
+
+/** In this order: whoever reads between two steps never finds a deleted account gone without its tombstone. */
+async function sendAccounts(): Promise<void> {
+  const { accounts, orgs, removedOrgs, known: after } = plan();
+  const renames = Object.entries(qv.qvRenameAll()).filter(([, { to }]) => to);
+  const deleted = qv.qvExplicitDelQueue();
+  const removed = [...new Set([...deleted, ...leftoverRows()])];
+  await upsert(
+    'qv_accounts',
+    renames.map(([id, { from, to }]) => qvRenameRow(id, from, to)),
+    'id',
+  );
+  await upsert('qv_accounts', accounts, 'id');
+  await upsert('qv_orgs', orgs, 'id');
+  await upsert('qv_accounts', removed.map(qvTombRow), 'id');
+  await removeIn('qv_accounts', 'id', removed);
+  await removeIn('qv_orgs', 'id', removedOrgs);
+
+  const users = Object.entries(after.users).filter(([id]) => !removed.includes(id));
+  known.write({ ...after, users: Object.fromEntries(users) });
+  for (const id of deleted) qv.qvExplicitDelConsume(id);
+  // Renamed once more meanwhile, it goes out again.
+  for (const [id, { ts }] of renames) if (qv.qvRenameAll()[id]?.ts === ts) qv.qvRenameConsume(id);
+  if (!deleted.length) return;
+  attempt('qvAudit', '账号', '同步删除云端账号', `管理员主动删除 ${deleted.length} 个账号，已同步删除云端行`);
+  qv.showToast(`已同步删除 ${deleted.length} 个云端账号`);
+}
+
+async function push(): Promise<void> {
+  if (hasAccountWork() || !status.pulled) {
+    // Another machine may have changed the same accounts since the last time.
+    await readAndAdopt();
+    await sendAccounts();
+  }
+  await sendLogs(new Date().toISOString()).catch(() => undefined);
+}
+
+let retries = 0;
+let pushing = false;
+let pushAgain = false;
+
+const operations = {
+  qvCloudState(): CloudSyncState {
+    return { ...status };
+  },
+
+  async qvCloudBoot(): Promise<boolean> {
+    status.mode = qv.qvCloudData.mode();
+    status.ready = qv.qvCloudData.ready();
+    qv.qvCloudRenderBar();
+    if (!status.ready) return false;
+    known.read();
+    knowLogs();
+    await operations.qvCloudPull();
+    return true;
+  },
+
+  /** Takes in what the service has. */
+  async qvCloudPull(): Promise<boolean> {
+    if (!status.ready) return false;
+    const isRead = await exchange('拉取失败', () =>
+      readAndAdopt().finally(() => {
+        status.pulled = true;
+      }),
+    );
+    if (isRead) {
+      retries = 0;
+      suppressBackup(BACKUP_REST_MS);
+      if (hasAccountWork()) schedulePush(LEFT_MS);
+      void exchange('拉取失败', followLogs);
+    } else if (retries < RETRIES_MS.length) after(RETRIES_MS[retries++], () => void operations.qvCloudPull());
+    return isRead;
+  },
+
+  /** Sends what has changed here. False also while another push is under way; one more follows that. */
+  async qvCloudPush(): Promise<boolean> {
+    if (!status.ready) return false;
+    if (pushing) {
+      pushAgain = true;
+      return false;
+    }
+    if (!hasAccountWork() && !changedLogs().length) return true;
+    pushing = true;
+    const isSent = await exchange('推送失败', push);
+    pushing = false;
+    if (pushAgain) schedulePush(isSent ? AGAIN_MS : AFTER_FAILURE_MS);
+    pushAgain = false;
+    return isSent;
+  },
+
+  /** Something has been saved here. */
+  qvCloudTouch(): void {
+    schedulePush();
+  },
+
+  async qvCloudSync(): Promise<void> {
+    if (!status.ready) {
+      qv.showToast('当前未连接云端，无法同步', 'error');
+      return;
+    }
+    qv.showToast('正在同步账号库…');
+    if (await operations.qvCloudPush()) await operations.qvCloudPull();
+  },
+};
+type SyncOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends SyncOperations {}
+}
+
+/**
+ * Rights withdrawn and accounts disabled elsewhere count soon, and edits made without a network go out. While nobody is
+ * signed in, new accounts and passwords arrive.
+ */
+async function refresh(): Promise<void> {
+  if (!status.lastSyncAt) return;
+  const isRead = await exchange('拉取失败', async () => {
+    const id = storeHere().session?.userId;
+    if (!id) return readAndAdopt();
+    const { row, isDeleted } = await readAccount(id);
+    if (row || isDeleted) adoptOne(id, isDeleted ? null : (row ?? null));
+  });
+  if (isRead && (hasAccountWork() || changedLogs().length)) schedulePush(LEFT_MS);
+}
+
+export function install(): void {
+  define(operations);
+  whenReady('qvCloudBoot', () => {
+    attempt('qvNetInit');
+    attempt('qvCloudBoot');
+  });
+  every(
+    REFRESH_MS,
+    () => true,
+    () => void refresh(),
+  );
+}

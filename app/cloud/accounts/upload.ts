@@ -1,0 +1,66 @@
+/** Writes this machine's accounts over those of the service: for one that is empty, or has lost what it had. */
+import { byId } from '../../core/kit/markup.ts';
+import { define, qv } from '../../core/kit/registry.ts';
+import type { UserAccount } from '../../core/model/accounts.ts';
+import { removeIn, upsert } from '../connection.ts';
+import { isFactory, storeHere } from './adopt.ts';
+import { backedUpUsers } from './backup.ts';
+import { exchange, status } from './exchange.ts';
+import { planUpload } from './push-plan.ts';
+import { readAccounts } from './read.ts';
+import { nameKey } from './records.ts';
+
+/** One for each name. The backup's counts: it is as this machine's own edits left it. */
+function accountsHere(): UserAccount[] {
+  const all = qv.qvExplicitDelFilter([...storeHere().users, ...backedUpUsers()]);
+  const named = qv.qvApplyRenames(all).filter(({ username }) => nameKey(username));
+  return [...new Map(named.map((user) => [nameKey(user.username), user])).values()];
+}
+
+const refuse = (text: string): false => {
+  qv.showToast(text, 'error');
+  return false;
+};
+
+const operations = {
+  async qvCloudUploadAll(): Promise<boolean> {
+    if (!status.ready) return refuse('云端未连接，无法上传');
+    const here = accountsHere();
+    if (!here.length) return refuse('本机没有可上传的账号');
+    const usable = here.filter(({ pwdHash }) => pwdHash);
+    if (!usable.length) return refuse('本机账号都没有密码，无法上传');
+    const question =
+      `将本机的 ${usable.length} 个账号写入云端账号库？\n\n` +
+      '云端没有的账号会新增；已有账号的姓名、组织、角色、权限、区域和状态改为本机备份中的内容，密码不变。';
+    if (!confirm(question)) return false;
+
+    byId('qvCloudBar')?.classList.add('busy');
+    qv.showToast(`正在上传 ${usable.length} 个账号…`);
+    let count = 0;
+    const isSent = await exchange('上传失败', async () => {
+      const { accounts, tombs } = await readAccounts();
+      const own = qv.qvExplicitDelFilter(
+        usable,
+        qv.qvServerDeletedIds([...tombs, ...storeHere().__auditRows]),
+      );
+      const plan = planUpload(own, accounts, isFactory, new Date().toISOString());
+      await upsert('qv_accounts', plan.accounts, 'id');
+      await removeIn('qv_accounts', 'id', plan.replaced);
+      count = plan.accounts.length;
+    });
+    if (!isSent) return refuse(`上传失败：${status.lastErr}`);
+    await qv.qvCloudPull();
+    const skipped = here.length - usable.length;
+    const rest = skipped ? `（跳过 ${skipped} 个无密码记录）` : '';
+    qv.showToast(`已上传 ${count} 个账号，其他人现在可以登录${rest}`);
+    return true;
+  },
+};
+type UploadOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends UploadOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

@@ -1,0 +1,111 @@
+/** Two computers of a unit and one data service: what an administrator does on one counts on the other. */
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
+import type { UserAccount } from '../app/core/model/accounts.ts';
+import { expect, type Opened, test } from './support.ts';
+
+type Host = typeof globalThis & { qv: Registry };
+
+/** Changes an account as the console does, and sends it. */
+function edit(
+  page: Page,
+  id: string,
+  changes: Partial<UserAccount> & { password?: string },
+): Promise<boolean> {
+  return page.evaluate(
+    ([key, { password, ...fields }]) => {
+      const { qv } = globalThis as Host;
+      const { users } = qv.state.__platform!;
+      let user = users.find((account) => account.id === key);
+      if (!user) {
+        const rights = { pages: ['all'], editPages: [], btnPages: [], canEdit: false };
+        user = { id: key, username: key, role: 'user', active: true, ...rights };
+        users.push(user);
+      }
+      if (fields.username) qv.qvRenameMark(key, user.username, fields.username);
+      Object.assign(user, fields);
+      if (password) qv.qvSetPwd(user, password);
+      qv.savePlatform();
+      return qv.qvCloudPush();
+    },
+    [id, changes] as const,
+  );
+}
+
+const pull = (page: Page): Promise<boolean> => page.evaluate(() => (globalThis as Host).qv.qvCloudPull());
+
+/** Reads the accounts, and tries to sign in; tells what the account may see then, or why not. */
+async function tryOut({ page }: Opened, name: string, password: string): Promise<string[] | string> {
+  await pull(page);
+  return page.evaluate(
+    ([username, secret]) => {
+      const { qv } = globalThis as Host & { qv: { __qvLoginFailReason: string } };
+      if (!qv.qvLogin(username, secret)) return qv.__qvLoginFailReason;
+      return qv.QV_TABS.map(([key]) => key).filter((key) => qv.qvCanView(key));
+    },
+    [name, password],
+  );
+}
+
+const fieldsOf = (page: Page, id: string): Promise<UserAccount | undefined> =>
+  page.evaluate((key) => (globalThis as Host).qv.state.__platform?.users.find((user) => user.id === key), id);
+
+test('what an administrator does with an account counts on the next machine', async ({ open }) => {
+  const a = await open();
+  const b = await open({ beside: a });
+
+  await edit(a.page, 'u_2', { username: '李岚', password: 'first-1', pages: ['monitor', 'spot'] });
+  expect(await tryOut(b, '李岚', 'first-1')).toEqual(['monitor', 'spot']);
+  await edit(a.page, 'u_2', { username: '李澜', displayName: '李工' });
+  expect(await tryOut(b, '李岚', 'first-1')).toBe('bad_credential');
+  expect(await tryOut(b, '李澜', 'first-1')).toEqual(['monitor', 'spot']);
+  await edit(a.page, 'u_2', { password: 'second-2' });
+  expect(await tryOut(b, '李澜', 'first-1')).toBe('bad_credential');
+  expect(await tryOut(b, '李澜', 'second-2')).toEqual(['monitor', 'spot']);
+  await edit(a.page, 'u_2', { pages: ['monitor'] });
+  expect(await tryOut(b, '李澜', 'second-2')).toEqual(['monitor']);
+
+  // He is signed in on the other machine, and is out with the next pull.
+  await edit(a.page, 'u_2', { active: false });
+  await pull(b.page);
+  expect(await b.page.evaluate(() => (globalThis as Host).qv.qvCurrentUser())).toBeNull();
+  expect(await tryOut(b, '李澜', 'second-2')).toBe('inactive');
+  await a.page.evaluate(() => {
+    const { qv } = globalThis as Host;
+    const store = qv.state.__platform!;
+    qv.qvExplicitDelMark('u_2');
+    store.users = store.users.filter(({ id }) => id !== 'u_2');
+    qv.savePlatform();
+    return qv.qvCloudPush();
+  });
+  expect(await tryOut(b, '李澜', 'second-2')).toBe('bad_credential');
+  expect(await fieldsOf(b.page, 'u_2')).toBeUndefined();
+});
+
+test('edits of two machines on one account meet, and those made without a network come later', async ({
+  open,
+}) => {
+  const a = await open();
+  const b = await open({ beside: a });
+  const start = { pages: ['monitor', 'spot'], editPages: ['spot'], canEdit: true };
+  await edit(a.page, 'u_2', { username: '李岚', password: 'first-1', ...start });
+  await pull(b.page);
+
+  await b.page.context().setOffline(true);
+  expect(await edit(b.page, 'u_2', { displayName: '李工', pages: ['monitor', 'spot', 'config'] })).toBe(
+    false,
+  );
+  expect(await edit(b.page, 'u_3', { username: '方辰', password: 'third-3' })).toBe(false);
+  await edit(a.page, 'u_2', { pages: ['spot'], editPages: [], canEdit: false, password: 'second-2' });
+  await b.page.context().setOffline(false);
+  await b.page.reload();
+
+  await expect.poll(() => tryOut(a, '方辰', 'third-3')).toHaveLength(6);
+  for (const { page } of [a, b]) {
+    await pull(page);
+    const both = { displayName: '李工', pages: ['spot', 'config'], editPages: [], canEdit: false };
+    expect(await fieldsOf(page, 'u_2')).toMatchObject(both);
+  }
+  expect(await tryOut(b, '李岚', 'first-1')).toBe('bad_credential');
+  expect(await tryOut(b, '李岚', 'second-2')).toEqual(['spot', 'config']);
+});
