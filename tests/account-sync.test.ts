@@ -21,8 +21,7 @@ function edit(
         const rights = { pages: ['all'], editPages: [], btnPages: [], canEdit: false };
         user = { id: key, username: key, role: 'user', active: true, ...rights };
         users.push(user);
-      }
-      if (fields.username) qv.qvRenameMark(key, user.username, fields.username);
+      } else if (fields.username) qv.qvRenameMark(key, user.username, fields.username);
       Object.assign(user, fields);
       if (password) qv.qvSetPwd(user, password);
       qv.savePlatform();

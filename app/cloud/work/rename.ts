@@ -1,5 +1,6 @@
 /** Rows go by their account's name. When that changes, they follow. */
 import { attempt, qv, survived } from '../../core/kit/registry.ts';
+import { CloudFailure } from '../failure.ts';
 import { answered } from '../reply.ts';
 import { type DataTable, RowCache } from './row-cache.ts';
 import { moveRows, type RowOwner } from './rows.ts';
@@ -35,5 +36,7 @@ export function followRename(id: string, from: string, to: string): void {
   const { qvCloudData } = qv;
   if (!qvCloudData.ready()) return;
   const owner = { id, key: keyOf(to), name: to };
-  moveOwner(qvCloudData.table('qv_data'), owner, from).catch((error) => survived('followRename', error));
+  moveOwner(qvCloudData.table('qv_data'), owner, from).catch((error) => {
+    if (!(error instanceof CloudFailure)) survived('followRename', error);
+  });
 }
