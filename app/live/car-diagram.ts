@@ -115,11 +115,14 @@ const roomFor = ({ width, left, right, xs }: CarDiagram): number =>
 /** Where neighbours are this close, their texts must be short. */
 export const isTight = (d: CarDiagram): boolean => roomFor(d) < 76;
 
+/** How many characters of a junction's name there is room for, beside its number where that is written too. */
+export const nameChars = (d: CarDiagram): number =>
+  Math.max(isTight(d) ? 1 : 3, Math.floor((roomFor(d) - (isTight(d) ? 4 : 26)) / d.style.nameSize));
+
 /** The number and name of a junction; in tight drawings only the beginning of its name. */
 function nameOf(d: CarDiagram, name: string, i: number, most: number): string {
-  const chars = Math.floor((roomFor(d) - (isTight(d) ? 4 : 26)) / d.style.nameSize);
-  if (isTight(d)) return [...name].slice(0, Math.max(1, chars)).join('');
-  return `${i + 1}. ${cut(name, Math.min(most, Math.max(3, chars)))}`;
+  if (isTight(d)) return [...name].slice(0, nameChars(d)).join('');
+  return `${i + 1}. ${cut(name, Math.min(most, nameChars(d)))}`;
 }
 
 /** Under each junction its name, and further lines, at these distances from the plot. */
@@ -131,7 +134,10 @@ export function junctionTexts(
 ): Markup {
   const foot = d.top + d.plotHeight;
   const names = texts.map(({ name }, i) => nameOf(d, name, i, mostChars));
-  const widths = names.map((name) => textWidth(name, d.style.nameSize) + (isTight(d) ? 4 : 8));
+  const widths = texts.map(({ more }, i) => {
+    const lines = more.map((text) => textWidth(text, d.style.textSize));
+    return Math.max(textWidth(names[i], d.style.nameSize), ...lines) + (isTight(d) ? 4 : 8);
+  });
   const centres = spread(d.xs, widths, 0, d.width);
   const labels = texts.map(({ more }, i) => {
     const line = (text: string, k: number) =>

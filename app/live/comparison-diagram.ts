@@ -14,14 +14,20 @@ import {
   isTight,
   junctionTexts,
   lampBars,
+  nameChars,
   ON_PAGE,
+  type Room,
   timeGrid,
 } from './car-diagram.ts';
 import type { CarPlan } from './trip.ts';
 
-/** Also for what is laid over the diagram. */
-export const ROOM = { width: 1140, left: 68, right: 34, top: 30, plotHeight: 430, bottom: 78 };
+const ROOM: Room = { width: 1140, left: 68, right: 34, top: 30, plotHeight: 430, bottom: 78 };
 const SMALL = { left: 58, right: 20, top: 8, bottom: 76 };
+/** Width of a drawing and height of its plot. */
+export type DrawingSize = readonly [width: number, plotHeight: number];
+/** Also for what is laid over the diagram. */
+export const roomOf = (size?: DrawingSize): Room =>
+  size ? { ...SMALL, width: size[0], plotHeight: size[1] } : ROOM;
 const NEAR = [-1, 0, 1];
 const STEPS = [10, 20, 30, 60, 120, 300, 600, 1200];
 
@@ -33,8 +39,8 @@ export interface ComparisonOptions {
   bandSol?: Pick<CarPlan, 'bandUp' | 'bandDown'>;
   /** Tells apart the diagrams of one document. */
   tag?: string;
-  /** Width of the drawing and height of its plot: about as large as it is shown, its texts can be read. */
-  size?: [width: number, plotHeight: number];
+  /** About as large as it is shown, its texts can be read. */
+  size?: DrawingSize;
   /** Pictures for other programs need `ON_PAPER`: they don't know the page's theme. */
   style?: CarDiagramStyle;
 }
@@ -66,7 +72,9 @@ function texts(d: CarDiagram, plan: ComparedPlan, line: Line, cum: readonly numb
   const { nameSize, textSize, faint } = d.style;
   const first = nameSize + 8;
   const lines = [0, 1, 2, 3].map((k) => first + k * (textSize + 3.5));
-  const names = plan.rows.map((row, i) => junctionName(row.it ?? line.intersections[i], i));
+  const whole = plan.rows.map((row, i) => junctionName(row.it ?? line.intersections[i], i));
+  const fit = !isTight(d) && whole.every((name) => [...name].length <= nameChars(d));
+  const names = fit ? whole : tellingNames(whole);
   const facts = plan.rows.map((row, i) => ({
     metres: i ? Math.round(cum[i] - cum[i - 1]) : 0,
     C: Math.round((plan.base && row.C) || plan.C),
@@ -79,9 +87,8 @@ function texts(d: CarDiagram, plan: ComparedPlan, line: Line, cum: readonly numb
     }));
     return junctionTexts(d, all, lines, 9);
   }
-  const short = tellingNames(names);
   const all = facts.map(({ metres, C, offset }, i) => ({
-    name: short[i],
+    name: names[i],
     more: [i ? String(metres) : '起点', String(C), String(offset)],
   }));
   const foot = d.top + d.plotHeight;
@@ -99,10 +106,9 @@ export function qvBaDiagram(
   options: ComparisonOptions = {},
 ): Markup {
   const { showBand, bandSol = plan, tag: id = 'x', style = ON_PAGE, size } = options;
-  const room = size ? { ...SMALL, width: size[0], plotHeight: size[1] } : ROOM;
   const span = options.TOT ?? Math.max(2 * plan.C, 120);
   const cum = runs.cum ?? chainage(line);
-  const d = carDiagram(room, plan, cum, span, style, `baClip${id}`);
+  const d = carDiagram(roomOf(size), plan, cum, span, style, `baClip${id}`);
   const strong = Math.max(30, Math.round(span / 8));
   const tag = { aside: 2.5 * style.textSize, height: style.textSize + 5 };
   const isReference = bandSol !== plan;

@@ -10,6 +10,7 @@ import type { Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
 import { type ComparedPlan, qvBaseSolution } from '../../live/baseline.ts';
+import { icon } from '../../shell/icons.ts';
 import { planOf } from '../current-plan.ts';
 import { bandedPlan, type HistorySnapshot, snapshotsOf, tagText } from '../history/snapshot.ts';
 import { changeTiles, planPanes, timingOf, timingTable } from './compare-view.ts';
@@ -123,6 +124,7 @@ const operations = {
     const panes = planPanes(line, [
       {
         side: 'before',
+        tag: 'base',
         title: html`<button type="button" class="fold-head" title="${early ? '点击查看该历史方案的完整配时记录' : '点击查看上一次优化前的方案记录（各路口现状人工配时快照）'}"${record}>① 优化前 · ${early ? `历史方案（${early.at} · ${tagText(early.tag)}）` : `现状人工方案（无协调，${fate(base)}）`}</button>`,
         buttons: html`${button('📋 查看方案记录', record, early ? '查看该历史方案记录' : '点击查看上一次优化前的方案记录')}${button('▶ 模拟头车演示（优化前）', on('click', 'qvBaDemo', 'base'), `对「${__qvBaDemo.titles.base}」跑一遍上行/下行头车演示，直观对比轨迹与绿波带的贴合程度`)}`,
         legend: `绿虚线=上行轨迹 · 蓝虚线=下行轨迹 · 「等 Ns」=停车等待秒数${uncoordinated ? ' · 绿/蓝带＝优化后协调绿波带（参照，现状无协调）' : ' · 绿/蓝带＝该方案自身的绿波带'}`,
@@ -131,6 +133,7 @@ const operations = {
       },
       {
         side: 'after',
+        tag: 'opt',
         title: html`② 优化后 · ${names[1]}（${fate(opt)}）`,
         buttons: button(
           '▶ 模拟头车演示（优化后）',
@@ -161,7 +164,7 @@ const operations = {
       html`<div class="compare">${introduction(early, late, names, now.C)}${baseChoice(line, early)}${changeTiles(comparedFigures(base, opt))}${panes}
         <h4 class="section-title">逐路口配时方案对比<span class="hint compare-note">${early ? '左为所选历史方案，右为优化后方案' : '现状周期可各不相同（无公共周期）；优化后统一为公共周期并给出相位差'}</span></h4>
         ${timing}<div class="dialog-foot"><span class="hint">「优化前方案」＝${early ? '所选历史方案的配时快照' : '各路口现状人工配时的快照'}</span>
-        <button type="button" class="btn"${save}>⬇ 生成优化前方案（Excel）</button><button type="button" class="btn"${copy}>⧉ 复制优化前方案</button><button type="button" class="btn"${on('click', 'qvOpenHistory')}>📚 历史方案</button></div></div>`,
+        <button type="button" class="btn"${save}>⬇ 生成优化前方案（Excel）</button><button type="button" class="btn"${copy}>${icon('copy', 16)} 复制优化前方案</button><button type="button" class="btn"${on('click', 'qvOpenHistory')}>📚 历史方案</button></div></div>`,
     );
     byId(DIALOG)?.classList.add('qv-mask-wide');
   },
@@ -222,7 +225,7 @@ const operations = {
       `优化前方案记录 · ${line.name}`,
       html`<div class="compare"><div class="figures">${facts.map(([label, text]) => html`<div><span>${label}</span><b>${text}</b></div>`)}</div>
         <h4 class="section-title">优化前方案记录 · 各路口现状人工配时快照<span class="hint compare-note">即上一次优化前保存的原始方案，可直接作为方案报审与效果评估的对比基准</span></h4>
-        ${recordTable(rows, '现状周期')}<div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvBaExportBase')}>⬇ 导出 Excel</button><button type="button" class="btn"${on('click', 'qvBaCopyBase')}>⧉ 复制文本</button><button type="button" class="btn"${on('click', 'qvCloseModal', RECORD)}>关闭</button></div></div>`,
+        ${recordTable(rows, '现状周期')}<div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvBaExportBase')}>⬇ 导出 Excel</button><button type="button" class="btn"${on('click', 'qvBaCopyBase')}>${icon('copy', 16)} 复制文本</button><button type="button" class="btn"${on('click', 'qvCloseModal', RECORD)}>关闭</button></div></div>`,
     );
     byId(RECORD)?.classList.add('qv-mask-wide');
   },

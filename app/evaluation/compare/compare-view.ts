@@ -15,6 +15,8 @@ export function changeTiles(figures: readonly ComparedFigure[]): Markup {
 
 export interface PlanPane {
   side: 'before' | 'after';
+  /** Names its drawing: dialogs stay in the page when they are closed. */
+  tag: string;
   title: Markup;
   buttons: Markup;
   legend: string;
@@ -29,8 +31,8 @@ const SIZE: [number, number] = [490, 224];
 /** On one axis of time. */
 export function planPanes(line: Line, panes: readonly PlanPane[]): Markup {
   const TOT = sharedSpan(...panes.map(({ shown }) => shown));
-  const diagram = ({ side, shown: { plan, runs }, bands }: PlanPane) =>
-    qvBaDiagram(line, plan, runs, { TOT, showBand: true, bandSol: bands?.plan, tag: side, size: SIZE });
+  const diagram = ({ tag, shown: { plan, runs }, bands }: PlanPane) =>
+    qvBaDiagram(line, plan, runs, { TOT, showBand: true, bandSol: bands?.plan, tag, size: SIZE });
   return html`<div class="plan-panes">${panes.map((pane) => {
     const { side, title, buttons, legend } = pane;
     return html`<section><h4 class="section-title"><i class="swatch ${side}"></i>${title}</h4><div class="pane-ops">${buttons}<span class="hint" title="${legend}">${legend}</span></div>${diagram(pane)}</section>`;

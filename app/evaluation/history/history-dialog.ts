@@ -3,6 +3,7 @@ import { element, on } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, setText } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { Line } from '../../core/model/line.ts';
+import { icon } from '../../shell/icons.ts';
 import { allowed } from '../../shell/rights.ts';
 import {
   copyRecord,
@@ -178,7 +179,7 @@ const operations = {
       `历史方案记录 · ${at}`,
       html`<div class="compare"><div class="figures record-figures">${facts.map(([label, text]) => html`<div><span>${label}</span><b>${text}</b></div>`)}</div>
         <h4 class="section-title">逐路口配时快照<span class="hint compare-note">${note}${lineName && ` · 干线：${lineName}`}</span></h4>${recordTable(rowsOf(snapshot), '周期')}
-        <div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvHistExport', id)}>⬇ 导出 Excel</button><button type="button" class="btn"${on('click', 'qvHistCopy', id)}>⧉ 复制文本</button><button type="button" class="btn"${on('click', 'qvCloseModal', RECORD)}>关闭</button><button type="button" class="btn main"${on('click', 'qvHistCompareCurrent', id)}>⚖ 与当前方案对比</button></div></div>`,
+        <div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvHistExport', id)}>⬇ 导出 Excel</button><button type="button" class="btn"${on('click', 'qvHistCopy', id)}>${icon('copy', 16)} 复制文本</button><button type="button" class="btn"${on('click', 'qvCloseModal', RECORD)}>关闭</button><button type="button" class="btn main"${on('click', 'qvHistCompareCurrent', id)}>⚖ 与当前方案对比</button></div></div>`,
     );
     byId(RECORD)?.classList.add('qv-mask-wide');
   },

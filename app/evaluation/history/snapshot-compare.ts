@@ -33,6 +33,7 @@ const operations = {
     __qvHistCmpDemo = { line, sides: { A: a, B: b } };
     const pane = (side: typeof a, key: 'A' | 'B') => ({
       side: key === 'A' ? ('before' as const) : ('after' as const),
+      tag: `history${key}`,
       title: html`<span class="${key === 'A' ? 'before' : 'after'}">${key === 'A' ? '①' : '②'} ${side.label}</span>`,
       buttons: html`<button type="button" class="btn small" title="对${key === 'A' ? '较早' : '较晚'}方案跑一遍上行/下行头车演示，直观看车辆是否沿绿波带连续通过"${on('click', 'qvHistCmpDemo', key)}>▶ 模拟头车演示（${key}）</button>`,
       legend: `周期 ${Math.round(side.plan.C)}s · 绿带=上行绿波带宽 · 蓝带=下行绿波带宽 · 绿/蓝虚线=车辆轨迹 · 「等 Ns」=停车等待`,

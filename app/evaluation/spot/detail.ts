@@ -28,7 +28,9 @@ let __evalSpotSel: string | null = null;
 let __evalSpotCtx: { res: SpotSolveResult; hcm: HcmResult } | null = null;
 
 type Tone = 'ok' | 'todo' | 'bad';
+/** How full a junction is on average, and its fullest movement, which may be fuller. */
 const loadTone = (x: number): Tone => (x >= 0.85 ? 'bad' : x >= 0.7 ? 'todo' : 'ok');
+const criticalTone = (x: number): Tone => (x >= 0.95 ? 'bad' : x >= 0.85 ? 'todo' : 'ok');
 
 function keyFigures(hcm: HcmResult, los: string): Markup {
   const tile = (label: string, value: string | Markup | undefined, tone?: Tone) =>
@@ -40,7 +42,7 @@ function keyFigures(hcm: HcmResult, los: string): Markup {
   }${tile('平均控制延误（s/pcu）', delay?.toFixed(1))}${tile(
     `服务水平（当前标准：${STANDARD_NAME[standard()]}）`,
     losBadge(los),
-  )}${tile('信号周期 C（s）', String(C))}${tile('平均饱和度 v/c（按流量加权）', satAvg?.toFixed(2), loadTone(satAvg ?? 0))}${tile('关键流向饱和度 v/c', maxX?.toFixed(2), loadTone(maxX ?? 0))}${tile('平均停车次数（次/pcu）', stops.toFixed(2))}${tile('最大排队长度（m · 估算）', String(Math.round(queueMax)))}`;
+  )}${tile('信号周期 C（s）', String(C))}${tile('平均饱和度 v/c（按流量加权）', satAvg?.toFixed(2), loadTone(satAvg ?? 0))}${tile('关键流向饱和度 v/c', maxX?.toFixed(2), criticalTone(maxX ?? 0))}${tile('平均停车次数（次/pcu）', stops.toFixed(2))}${tile('最大排队长度（m · 估算）', String(Math.round(queueMax)))}`;
 }
 
 const HEAD = [

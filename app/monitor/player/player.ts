@@ -6,10 +6,18 @@ import { define, expose, qv } from '../../core/kit/registry.ts';
 import { every, type Timer } from '../../core/kit/time.ts';
 import { clamp } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
-import { carDiagram, ON_PAGE } from '../../live/car-diagram.ts';
-import { ROOM } from '../../live/comparison-diagram.ts';
-import { qvRunLines, type RunLine, spanOf } from './run-lines.ts';
-import { cursor, MOST, paneMarkup, paneTitle, type RunPane, runFrame, runList, stateCards } from './view.ts';
+import { qvRunLines, type RunLine } from './run-lines.ts';
+import {
+  cursor,
+  MOST,
+  paneMarkup,
+  paneTitle,
+  type RunPane,
+  runFrame,
+  runList,
+  runPane,
+  stateCards,
+} from './view.ts';
 
 const DIALOG = 'qvRunModal';
 const DAY = 86_400;
@@ -61,18 +69,14 @@ function paint(r: RunState): void {
       group.id = `qvrCursor${k}`;
       svg.append(group);
     }
-    put(group, cursor(pane, r.t, clock, r.panes.length > 1 ? 1.7 : 1.2));
+    put(group, cursor(pane, r.t, clock));
   });
 }
 
 /** Shows the selected lines anew. */
 function build(r: RunState): void {
   if (!r.sel.length) r.sel = [0];
-  r.panes = r.sel.map((srcIdx): RunPane => {
-    const e = r.lines[srcIdx];
-    const TOT = spanOf(e.C);
-    return { srcIdx, e, TOT, d: carDiagram(ROOM, e.sol, e.sim.cum, TOT, ON_PAGE, '') };
-  });
+  r.panes = r.sel.map((i) => runPane(r.lines[i], i, r.sel.length > 1));
   r.TOT = Math.max(60, ...r.panes.map(({ TOT }) => TOT));
   if (r.t > r.TOT) r.t = modC(r.t, r.TOT);
   const panes = byId('qvrPanes');

@@ -8,10 +8,11 @@ import { qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Direction, SolutionRow } from '../../core/model/line.ts';
 import { lineAt } from '../../core/model/moments.ts';
-import type { CarDiagram } from '../../live/car-diagram.ts';
+import { type CarDiagram, carDiagram, ON_PAGE } from '../../live/car-diagram.ts';
+import { type DrawingSize, roomOf } from '../../live/comparison-diagram.ts';
 import type { Trip } from '../../live/trip.ts';
 import { LAMP_WORD } from '../lamp-at.ts';
-import type { RunLine } from './run-lines.ts';
+import { type RunLine, spanOf } from './run-lines.ts';
 
 export const MOST = 4;
 
@@ -21,6 +22,16 @@ export interface RunPane {
   /** Seconds that its diagram shows, and its measures. */
   TOT: number;
   d: CarDiagram;
+  size: DrawingSize;
+}
+
+/** The drawings are as large as the dialog shows them, so that texts, lamps and cars keep their size. */
+const SIZE = { alone: [720, 262], together: [476, 176] } as const;
+
+export function runPane(e: RunLine, srcIdx: number, together: boolean): RunPane {
+  const size = SIZE[together ? 'together' : 'alone'];
+  const TOT = spanOf(e.C);
+  return { srcIdx, e, TOT, size, d: carDiagram(roomOf(size), e.sol, e.sim.cum, TOT, ON_PAGE, '') };
 }
 
 const km = (metres: number): string => (metres / 1000).toFixed(2);
@@ -67,7 +78,7 @@ export function runFrame(): Markup {
   </section></div>`;
 }
 
-export function paneMarkup({ e, srcIdx, TOT }: RunPane, k: number): Markup {
+export function paneMarkup({ e, srcIdx, TOT, size }: RunPane, k: number): Markup {
   const { l, sol, sim } = e;
   const figures = `行程 ${e.trip.toFixed(1)}s · ${whole(e.kmh)}km/h · 周期 ${whole(e.C)}s · ${e.n} 路口 · ${km(e.dist)}km · 带宽 ↑${whole(e.bw.up)}s ↓${whole(e.bw.dn)}s`;
   const chips = l.intersections.map(
@@ -76,7 +87,7 @@ export function paneMarkup({ e, srcIdx, TOT }: RunPane, k: number): Markup {
   );
   let drawing: Markup;
   try {
-    drawing = qv.qvBaDiagram(l, sol, sim, { TOT, showBand: true, tag: `run${k}` });
+    drawing = qv.qvBaDiagram(l, sol, sim, { TOT, showBand: true, tag: `run${k}`, size });
   } catch (error) {
     drawing = html`<p class="empty">时距图渲染失败：${error instanceof Error ? error.message : String(error)}</p>`;
   }
@@ -116,34 +127,26 @@ export function stateCards({ e }: RunPane, t: number): Markup {
 const dot = (x: number, y: number, r: number, fill: string, edge: number): Markup =>
   html`<circle cx="${x.toFixed(1)}" cy="${y.toFixed(1)}" r="${r}" fill="${fill}" stroke="#fff" stroke-width="${edge}"/>`;
 
-/** What lies over a diagram at a moment. `size` makes up for drawings that are shown small. */
-export function cursor({ e, d }: RunPane, t: number, clock: string, size: number): Markup {
+/** What lies over a diagram at a moment. */
+export function cursor({ e, d }: RunPane, t: number, clock: string): Markup {
   const base = e.sol.rows[0]?.offset || 0;
   // The drawing counts from the first junction's cycle, the lamps from the clock.
   const time = modC(t - base, d.span);
   const y = timeY(d, time);
   const right = d.width - d.right;
   const lamps = e.sol.rows.map((row, i) => [
-    dot(d.xs[i] - 7 * size, y, 4 * size, SIG[qv.qvRunSeg(row, 'up', t, e.C).c], size),
-    dot(d.xs[i] + 7 * size, y, 4 * size, SIG[qv.qvRunSeg(row, 'down', t, e.C).c], size),
+    dot(d.xs[i] - 7, y, 4, SIG[qv.qvRunSeg(row, 'up', t, e.C).c], 1),
+    dot(d.xs[i] + 7, y, 4, SIG[qv.qvRunSeg(row, 'down', t, e.C).c], 1),
   ]);
   const car = (run: Trip | null, colour: string, arrow: string) => {
     const at = run && qv.qvHcCarXY(run.stops, lineAt(time), (i) => d.xs[i]);
     if (!at) return false;
     const cy = timeY(d, at.y);
-    return html`${dot(at.x, cy, 6 * size, colour, 1.6 * size)}<text x="${at.x.toFixed(1)}" y="${(cy - 10 * size).toFixed(1)}" font-size="${(10 * size).toFixed(1)}" fill="${colour}" class="rp-arrow">${arrow}</text>`;
+    return html`${dot(at.x, cy, 6, colour, 1.6)}<text x="${at.x.toFixed(1)}" y="${(cy - 10).toFixed(1)}" fill="${colour}" class="rp-arrow">${arrow}</text>`;
   };
-  const small = size > 1.5;
-  const foot = d.top + d.plotHeight + 15 * size;
-  const numbers =
-    small &&
-    d.xs.map(
-      (x, i) =>
-        html`<text x="${x.toFixed(1)}" y="${foot}" font-size="${12 * size}" class="rp-number">${i + 1}</text>`,
-    );
-  // Beside the lamps of a small drawing there is no room for the time.
-  const above = small ? 16 * size : 0;
   const label = `${clock} · t=${Math.floor(t)}s`;
-  const width = Math.max(96, 6.6 * label.length + 14) * size;
-  return html`<path d="M${d.left} ${y.toFixed(1)}H${right}" class="scan-line"/>${numbers}${lamps}${car(e.sim.up, '#16a34a', '↑')}${car(e.sim.dn, '#2563eb', '↓')}<rect x="${(right - 2 - width).toFixed(1)}" y="${(y - 9 * size - above).toFixed(1)}" width="${width.toFixed(1)}" height="${(18 * size).toFixed(1)}" rx="${4 * size}" class="scan-box"/><text x="${(right - 2 - width / 2).toFixed(1)}" y="${(y + 3.8 * size - above).toFixed(1)}" style="font-size:${(10.5 * size).toFixed(1)}px" class="scan-text">${label}</text>`;
+  const width = Math.max(96, 6.6 * label.length + 14);
+  // Above the lamps on the line, or below them at the top of the drawing.
+  const middle = y + (y < d.top + 26 ? 17 : -17);
+  return html`<path d="M${d.left} ${y.toFixed(1)}H${right}" class="scan-line"/>${lamps}${car(e.sim.up, '#16a34a', '↑')}${car(e.sim.dn, '#2563eb', '↓')}<rect x="${(right - 2 - width).toFixed(1)}" y="${(middle - 9).toFixed(1)}" width="${width.toFixed(1)}" height="18" rx="4" class="scan-box"/><text x="${(right - 2 - width / 2).toFixed(1)}" y="${(middle + 3.8).toFixed(1)}" class="scan-text">${label}</text>`;
 }
