@@ -128,7 +128,7 @@ const trial = html`<section id="cfgTrial">
     <button type="button" class="btn small quiet" id="qvHcQuiz" title="上行、下行各发一辆头车沿绿波带行驶，直观验证是否一路绿灯"${on('click', 'qvHeadcarTest')}>🚗 模拟头车测验</button>
     <button type="button" class="btn small quiet"${on('click', 'saveCurrentPlan', 1)}>保存方案</button>
   </header>
-  <div id="cfgSolSummary"></div>
+  <div id="cfgSolSummary" class="brief"></div>
   <div class="trial-results">
     <section class="cfg-card trial-diagram">
       <header class="diagram-header"><h3>试算时距图</h3><span class="ai-badge" data-ai-badge>AI 打分 —</span></header>

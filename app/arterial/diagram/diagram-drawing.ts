@@ -27,13 +27,14 @@ export function timeSpaceDrawing(
   solution: Solution | null | undefined,
   id: string,
   style: DiagramStyle,
+  height = 0,
 ): Drawing {
   if (!solution?.ok || line.intersections.length < 2)
     return hint('请配置干线（≥2 个路口）后点击「最优计算」', style);
   if (!Array.isArray(solution.rows) || solution.rows.length !== line.intersections.length)
     return hint('方案数据已过期，请点击「最优计算」重新计算', style);
 
-  const l = diagramLayout(line, solution);
+  const l = diagramLayout(line, solution, height);
   const twoBars = hasTwoBars(solution.rows);
   const bands = drawBands(l, line, solution, twoBars, style);
   const clip = `tsdClip_${id}`;

@@ -29,6 +29,8 @@ export const DIAGRAM_WIDTH = 1150;
 const LEFT = 66;
 const RIGHT = 36;
 const TOP = 56;
+/** Lower, bars and bands can't be told apart. */
+const LEAST_PLOT = 200;
 
 /** The longest way along the line in seconds: segment by segment, or at a design speed over the drawn distance. */
 function longestTravel(line: Line, drawnLength: number): number {
@@ -56,9 +58,11 @@ function lastArrival(bands: readonly (Band | undefined)[]): number {
   return Math.max(...ends);
 }
 
+/** `height` is that of the whole drawing where it has to fit; else it grows with the cycles shown. */
 export function diagramLayout(
   line: Line,
   { C, bandUp, bandDown }: Pick<Solution, 'C' | 'bandUp' | 'bandDown'>,
+  height = 0,
 ): DiagramLayout {
   const count = line.intersections.length;
   const along = chainage(line);
@@ -69,8 +73,10 @@ export function diagramLayout(
   const shown = Math.max(longestTravel(line, length) + 0.15 * C, lastArrival([bandUp, bandDown]) + 1);
   const wanted = Math.ceil(shown / C);
   const cycles = Number.isFinite(wanted) ? Math.min(40, Math.max(2, wanted)) : 2;
-  const plotHeight = Math.min(760, 520 + 45 * (cycles - 2));
   const bottom = count > 6 ? 120 : 104;
+  const plotHeight = height
+    ? Math.max(LEAST_PLOT, height - TOP - bottom)
+    : Math.min(760, 520 + 45 * (cycles - 2));
   return {
     width: DIAGRAM_WIDTH,
     height: TOP + plotHeight + bottom,

@@ -38,10 +38,13 @@ function palette(): Palette {
   return colours;
 }
 
-/** What an element shows, and how wide it is: asking the page for that would cost a layout at every redraw. */
-interface Shown {
+interface Size {
   width: number;
-  minText: number;
+  height: number;
+}
+/** What an element shows, and how large it is: asking the page for that would cost a layout at every redraw. */
+interface Shown extends Size {
+  look: Look;
   line: Line;
   solution: Solution | null;
 }
@@ -53,12 +56,29 @@ function legibleText(width: number): number {
   return Math.round(LEGIBLE * Math.min(1.5, Math.max(1, shrunk)) * 2) / 2;
 }
 
+interface Look {
+  minText: number;
+  /** In drawing units; 0 lets the drawing be as high as it wants. */
+  height: number;
+}
+
+/** A drawing marked with `data-fit` fills its element, whose height the page gives. */
+function lookFor(svg: Element, { width, height }: Size): Look {
+  const fits = svg.hasAttribute('data-fit') && width > 0;
+  return {
+    minText: legibleText(width),
+    height: fits ? Math.round((height / width) * DIAGRAM_WIDTH) : 0,
+  };
+}
+
 const followSize = (entries: ResizeObserverEntry[]): void => {
   for (const { target, contentRect } of entries) {
     const last = shown.get(target);
     if (!last) continue;
     last.width = contentRect.width;
-    if (last.width && legibleText(last.width) !== last.minText)
+    last.height = contentRect.height;
+    const { minText, height } = lookFor(target, last);
+    if (last.width && (minText !== last.look.minText || height !== last.look.height))
       qv.renderDiagramV2(last.line, last.solution, target.id);
   }
 };
@@ -80,16 +100,17 @@ const operations = {
   renderDiagramV2(line: Line, solution: Solution | null, id = 'diagram'): void {
     const svg = byId<SVGSVGElement>(id);
     if (!svg) return;
-    const width = shown.get(svg)?.width ?? svg.clientWidth;
-    const minText = legibleText(width);
-    const drawing = timeSpaceDrawing(line, solution, id, { ...palette(), minText });
+    const { width, height } = shown.get(svg) ?? { width: svg.clientWidth, height: svg.clientHeight };
+    const look = lookFor(svg, { width, height });
+    const style = { ...palette(), minText: look.minText };
+    const drawing = timeSpaceDrawing(line, solution, id, style, look.height);
     svg.setAttribute('viewBox', `0 0 ${drawing.width} ${drawing.height}`);
     put(svg, drawing.content);
     if (!shown.has(svg)) {
       sizes ??= new ResizeObserver(followSize);
       sizes.observe(svg);
     }
-    shown.set(svg, { line, solution, width, minText });
+    shown.set(svg, { line, solution, width, height, look });
   },
 
   renderDiagram(): void {

@@ -57,7 +57,7 @@ function paint(): void {
   const svg = byId<SVGSVGElement>('diagram');
   if (!scan || !now || !svg?.checkVisibility()) return;
   const { line, solution } = now;
-  const layout = diagramLayout(line, solution);
+  const layout = diagramLayout(line, solution, svg.viewBox.baseVal.height);
   const { span, left, right, width, xs } = layout;
   // The drawing counts from the first junction's cycle, the lamps from the clock.
   const y = timeY(layout, modC(scan.t - (solution.rows[0].offset || 0), span));

@@ -9,7 +9,7 @@ const popup = html`<section id="solmonTsdp" class="column" aria-labelledby="solm
     <span class="tag ok" title="按系统时钟实时推进，打开即播放；下方可暂停 / 逐秒回看">实时运行</span>
     <button type="button" class="close-btn" aria-label="关闭"${on('click', 'solmonCloseTsdp')}>×</button></header>
   <div class="sol-body column-body">
-    <div id="solSummary"></div>
+    <div id="solSummary" class="brief"></div>
     <p class="banner info"><span><b>相位差与搭接相位试算在「干线优化」</b> 监控页只看实时运行状态；进「干线优化」可试算相位差、搭接组合，同一页看到试算时距图，满意后再保存方案。</span>
       <button type="button" class="text-btn"${on('click', 'qvGotoConfigOptimize')}>去优化 →</button></p>
     <section class="diagram-card">
@@ -24,7 +24,7 @@ const popup = html`<section id="solmonTsdp" class="column" aria-labelledby="solm
         <button type="button" class="btn small" title="回退 1 秒"${on('click', 'solmonLiveStep', -1)}>⏮ −1s</button>
         <button type="button" class="btn small" title="前进 1 秒"${on('click', 'solmonLiveStep', 1)}>⏭ +1s</button>
         <button type="button" class="btn small" title="把扫描线对齐到当前系统时刻"${on('click', 'solmonLiveResync')}>↻ 回到实时</button></div>
-      <div class="diagram-scroll"><svg id="diagram" role="img" aria-label="绿波时距图"></svg></div>
+      <div class="diagram-scroll"><svg id="diagram" data-fit role="img" aria-label="绿波时距图"></svg></div>
     </section>
     <div id="solLiveStrip"></div>
     <section class="table-card">
