@@ -122,7 +122,14 @@ test('a snapshot is ticked, compared and deleted for its own line', async ({ ope
   await page.getByRole('button', { name: /对比所选/ }).click();
   expect(await tiles(page)).toHaveLength(8);
   expect(await page.evaluate(() => JSON.stringify(qv.qvCurLine().history))).toBe(before);
-  await page.evaluate(() => qv.qvCloseModal('qvHistCmpModal'));
+  // Closed dialogs stay in the page, and each drawing is cut by a clip area of its own.
+  await page.evaluate(() => qv.qvOpenBeforeAfter());
+  const clips = await page.locator('clipPath[id]').evaluateAll((all) => all.map(({ id }) => id));
+  expect([clips.length, new Set(clips).size]).toEqual([4, 4]);
+  await page.evaluate(() => {
+    qv.qvCloseModal('qvBeforeAfterModal');
+    qv.qvCloseModal('qvHistCmpModal');
+  });
 
   await page.getByRole('button', { name: /清空历史/ }).click();
   // An edit here, then another line: the snapshot stays with the line that was edited.

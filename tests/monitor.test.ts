@@ -182,3 +182,29 @@ test('picking a city ranks its junctions by the live traffic; a failure leaves e
   await page.evaluate(() => qv.switchTab('monitor'));
   expect(await title.textContent()).toBe('待优化提醒');
 });
+
+test('live traffic that comes late or not at all leaves the reminders where they are', async ({ open }) => {
+  const { page, map, allow } = await open({ map: true });
+  const title = page.locator('#monitorSideTitle');
+  const asked = () => map!.requests.filter((request) => request.includes('/traffic/status')).length;
+  const pickCity = () => page.evaluate(() => qv.onCityChange('上海市'));
+  map!.switches.push({ path: '/v3/traffic', delayMs: 3000 });
+  await pickCity();
+  await expect.poll(asked).toBe(1);
+  map!.switches.push({ path: '/v3/traffic' });
+  await pickCity();
+  await expect.poll(() => title.textContent()).toBe('拥堵预警');
+  await page.evaluate(() => qv.switchTab('monitor'));
+  await page.waitForTimeout(3200);
+  expect(await title.textContent()).toBe('待优化提醒');
+
+  allow(/Failed to load resource/);
+  for (const path of ['/v3/traffic', '/trafficengine']) map!.switches.push({ path, status: 503 });
+  await pickCity();
+  await page.getByText('实时路况未取到').waitFor();
+  expect(await title.textContent()).toBe('待优化提醒');
+  await page.evaluate(() => qv.refreshTrafficLayers());
+  await expect.poll(() => page.locator('#trafficBtnMonitor').getAttribute('class')).toContain('missing');
+  await page.getByRole('button', { name: '重新读取' }).click();
+  await page.getByText('实时路况服务连接超时').waitFor();
+});

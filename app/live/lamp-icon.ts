@@ -64,9 +64,9 @@ export function lampIcon(
   options: LiveMarkerOptions,
   { arrow, remain }: ZoomMode,
 ): Markup {
-  const { badge, badgeColor } = options;
+  const { badge, badgeColor, noPhase } = options;
   const lit = lampOf(state);
-  const glyph = arrow && state && qvPhaseStdGlyph(state.phase, 'currentColor', 9);
+  const glyph = arrow && !noPhase && state && qvPhaseStdGlyph(state.phase, 'currentColor', 9);
   const [top, height] = glyph ? [0, 84] : [34, 52];
   const mark = remain && glideMark(context, state);
   return html`<div class="${iconClass(lit)}" style="color:${QV_SEGCOL[lit]}" title="${iconTitle(context, state)}"><svg width="60" height="${height}" viewBox="0 ${top} 64 ${90 - top}" aria-hidden="true">${

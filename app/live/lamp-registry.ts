@@ -6,6 +6,7 @@ import type { LampSegment, LiveContext, LiveMarkerOptions, LiveState } from '../
 import type { ClockSec } from '../core/model/moments.ts';
 import type { LatLngBounds, LeafletMap, Marker } from '../shell/maps.ts';
 import { qvClockSec } from './clock.ts';
+import { crowdedLamps } from './crowding.ts';
 import { glideMark, relight, type ZoomMode } from './lamp-icon.ts';
 import { qvLiveState } from './signal.ts';
 
@@ -35,9 +36,16 @@ interface Moment {
   mode: ZoomMode;
   /** The part of each map that is in sight; null for hidden maps. */
   views: Map<LeafletMap, LatLngBounds | null>;
+  /** The lamps of each map without room for their phase. */
+  crowds: Map<LeafletMap, Set<Marker>>;
 }
 
-const momentNow = (): Moment => ({ second: qvClockSec(), mode: qv.qvIconZoomMode(), views: new Map() });
+const momentNow = (): Moment => ({
+  second: qvClockSec(),
+  mode: qv.qvIconZoomMode(),
+  views: new Map(),
+  crowds: new Map(),
+});
 
 function isInSight({ views }: Moment, map: LeafletMap, marker: Marker): boolean {
   let view = views.get(map);
@@ -48,13 +56,25 @@ function isInSight({ views }: Moment, map: LeafletMap, marker: Marker): boolean 
   return !!view?.contains(marker.getLatLng());
 }
 
+function isCrowded({ crowds }: Moment, map: LeafletMap, marker: Marker): boolean {
+  let crowd = crowds.get(map);
+  if (!crowd) {
+    const markers = [...registrations.keys()].filter((other) => mapOf(other) === map);
+    const crowded = crowdedLamps(markers.map((other) => map.latLngToLayerPoint(other.getLatLng())));
+    crowd = new Set(markers.filter((_, i) => crowded[i]));
+    crowds.set(map, crowd);
+  }
+  return crowd.has(marker);
+}
+
 /** What the icon shows beside its colour and seconds. */
 function faceOf(
   { ctx, opt }: LiveRegistration,
   state: LiveState | null,
   { arrow, remain }: ZoomMode,
+  noPhase: boolean,
 ): string {
-  return [state?.i, arrow, remain, glideMark(ctx, state), opt.badge, opt.badgeColor].join();
+  return [state?.i, arrow && !noPhase, remain, glideMark(ctx, state), opt.badge, opt.badgeColor].join();
 }
 
 function paint(entry: LiveRegistration, moment: Moment): void {
@@ -69,11 +89,12 @@ function paint(entry: LiveRegistration, moment: Moment): void {
   const open = marker.isPopupOpen();
   if (!open && !isInSight(moment, map, marker)) return;
   const state = qvLiveState(ctx, moment.second);
-  const face = faceOf(entry, state, moment.mode);
+  const noPhase = moment.mode.arrow && !opt.noLamp && isCrowded(moment, map, marker);
+  const face = faceOf(entry, state, moment.mode, noPhase);
   if (face !== entry.face || element !== entry.element) {
     // Nearly all of it differs: comparing old and new would take longer.
     element.replaceChildren();
-    put(element, qv.qvLiveIconHTML(ctx, state, opt));
+    put(element, qv.qvLiveIconHTML(ctx, state, { ...opt, noPhase }));
     Object.assign(entry, { face, element, seg: state?.seg, remain: state?.remain });
   } else if (state && !opt.noLamp && (state.remain !== entry.remain || state.seg !== entry.seg)) {
     relight(element.firstElementChild as HTMLElement, ctx, state);

@@ -15,6 +15,24 @@ const MAPS: Record<TrafficMap, { map: CityMap; button: string }> = {
 const NAMES = Object.keys(MAPS) as TrafficMap[];
 
 const trafficLayers: Record<TrafficMap, TileLayer | null> = { config: null, eval: null, monitor: null };
+/** Layers of which no tile has come. */
+const missing = new WeakSet<TileLayer>();
+
+/** Watches whether a layer's tiles come; its button tells when none does. */
+function watch(layer: TileLayer): TileLayer {
+  let errors = 0;
+  const note = (isMissing: boolean): void => {
+    if (missing.has(layer) === isMissing) return;
+    if (isMissing) missing.add(layer);
+    else missing.delete(layer);
+    qv.updateTrafficBtns();
+  };
+  layer.on('tileerror', () => ++errors >= 3 && note(true));
+  return layer.on('tileload', () => {
+    errors = 0;
+    note(false);
+  });
+}
 
 function isOn(which: TrafficMap): boolean {
   const map = qv.getTrafficMap(which);
@@ -41,7 +59,7 @@ const operations = {
     const map = qv.getTrafficMap(which);
     if (!map) return;
     trafficLayers[which]?.remove();
-    trafficLayers[which] = qv.makeTrafficLayer().addTo(map);
+    trafficLayers[which] = watch(qv.makeTrafficLayer()).addTo(map);
     qv.updateTrafficBtns();
   },
 
@@ -63,6 +81,8 @@ const operations = {
       const button = byId(MAPS[which].button);
       button?.classList.toggle('active', isOn(which));
       button?.setAttribute('aria-pressed', String(isOn(which)));
+      const layer = trafficLayers[which];
+      button?.classList.toggle('missing', isOn(which) && !!layer && missing.has(layer));
     }
   },
 

@@ -24,6 +24,8 @@ describe('the layout of a time-space diagram', () => {
   it('shows as many cycles as the longest way needs', () => {
     expect(diagramLayout(lineOf([0, 1500]), { C: 100 })).toMatchObject({ cycles: 2, plotHeight: 520 });
     expect(diagramLayout(lineOf([0, 4000]), { C: 100 })).toMatchObject({ cycles: 5, plotHeight: 655 });
+    // Where it has to fit, it is as high as it is told.
+    expect(diagramLayout(lineOf([0, 4000]), { C: 100 }, 420)).toMatchObject({ cycles: 5, height: 420 });
     expect(diagramLayout(lineOf([0, 400000]), { C: 100 })).toMatchObject({ cycles: 40, plotHeight: 760 });
   });
 

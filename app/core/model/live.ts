@@ -108,6 +108,8 @@ export interface LiveMarkerOptions {
   badgeColor?: string;
   /** Only the badge, without lamps. */
   noLamp?: boolean;
+  /** Without the phase above the lamps. */
+  noPhase?: boolean;
   /** The whole popup, or the part of it that `statusSel` finds. */
   popup?: (state: LiveState | null) => Markup;
   statusSel?: string;

@@ -8,7 +8,8 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { LiveContext, LivePhase } from '../../core/model/live.ts';
 import type { SpotSolveResult } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
-import { cityMap, divIcon, type Marker, marker } from '../../shell/maps.ts';
+import { cityMap, divIcon, type LeafletMap, type Marker, marker } from '../../shell/maps.ts';
+import { type ChipForm, placeChips, type Room } from './labels.ts';
 import { type PointLayer, showPoints } from './layers.ts';
 import { lampsOf, type Place } from './places.ts';
 
@@ -18,6 +19,7 @@ const DIALOG = 'qvMonOvStatusModal';
 
 interface Card extends PointLayer {
   place: Place;
+  form: ChipForm;
 }
 let cards: Card[] = [];
 let __qvMonOvOpenIdx: number | null = null;
@@ -34,8 +36,8 @@ function cardPane(): string {
   return PANE;
 }
 
-function chip({ name }: Place, i: number): Markup {
-  return html`<div class="qv-ov-card" data-ovidx="${i}" title="${name || '路口'}"${on('mouseenter', 'qvMonOvOpen', i)}${on('mouseleave', 'qvMonOvScheduleClose')}><div class="qv-ov-chip"><i></i><b>${name || '未命名路口'}</b><span>相位图</span></div><div class="qv-ov-body" data-live="card"></div></div>`;
+function chip({ place: { name }, form }: Card, i: number): Markup {
+  return html`<div class="qv-ov-card" data-ovidx="${i}" data-form="${form}" title="${name || '路口'}"${on('mouseenter', 'qvMonOvOpen', i)}${on('mouseleave', 'qvMonOvScheduleClose')}><div class="qv-ov-chip"><i></i><b>${name || '未命名路口'}</b><span>相位图</span></div><div class="qv-ov-body" data-live="card"></div></div>`;
 }
 
 function makeCard(place: Place, i: number): Card {
@@ -43,10 +45,11 @@ function makeCard(place: Place, i: number): Card {
     place,
     at: place.at,
     marker: null,
+    form: 'whole',
     make() {
       const icon = divIcon({
         className: 'qv-ov-icon',
-        html: chip(place, i).text,
+        html: chip(card, i).text,
         iconSize: [124, 20],
         // Beside the lamp's foot, below its seconds.
         iconAnchor: [-12, 21],
@@ -98,6 +101,17 @@ function fill(body: Element, place: Place, i: number): void {
 
 const cardElement = (card: Marker | null | undefined): HTMLElement | null =>
   (card?.getElement()?.firstElementChild as HTMLElement | null | undefined) ?? null;
+
+/** Gives each chip the room that lamps and names have left on the map. */
+export function arrangeCards(map: LeafletMap, room: Room): void {
+  const chips = cards.map(({ at, place: { name } }) => ({ foot: map.latLngToContainerPoint(at), name }));
+  placeChips(chips, room).forEach((form, i) => {
+    const card = cards[i];
+    card.form = form;
+    const element = cardElement(card.marker);
+    if (element) element.dataset.form = form;
+  });
+}
 
 /** An open card stays within the map. */
 function keepInside(card: HTMLElement): void {

@@ -9,7 +9,7 @@ import type { TrafficError } from '../../shell/map-service.ts';
 import { type CircleMarker, circleMarker, cityMap } from '../../shell/maps.ts';
 import { distToPolyline, statusOf, type TrafficRoad } from '../traffic.ts';
 import { placed } from './data.ts';
-import { type SideContent, showRefresh, showSide, sideMode } from './side-panel.ts';
+import { missingTraffic, type SideContent, showRefresh, showSide, sideMode } from './side-panel.ts';
 
 const NEAR = 300;
 const JAMMED = 3;
@@ -98,11 +98,12 @@ function watched(city: string): WatchedJunction[] | null {
 }
 
 const operations = {
-  /** Picking a city starts it too: then the panel alone tells how it went. */
+  /** Picking a city starts it too. Then a failure leaves the reminders where they are. */
   loadCongestionWarning(byUser = false): void {
     const city = page.congestionCity;
     const turn = ++asked;
     const say = (message: string, kind?: 'error') => byUser && qv.showToast(message, kind);
+    missingTraffic.why = '';
     // Until the roads have come, the panel tells of the new city what is known here.
     if (!byUser) qv.renderOptimizeReminder();
     const junctions = watched(city);
@@ -121,7 +122,7 @@ const operations = {
     say(`正在读取「${city}」实时路况...`);
     qv.gatherTrafficRoads(junctions, (roads, error) => {
       if (turn !== asked) return;
-      qv.finishCongestion(junctions, roads, error);
+      qv.finishCongestion(junctions, roads, error, byUser);
       if (!roads.length) say('实时路况未取到，请看左侧说明', 'error');
     });
   },
@@ -130,11 +131,17 @@ const operations = {
     junctions: readonly WatchedJunction[],
     roads: readonly TrafficRoad[],
     error: TrafficError | null,
+    byUser = true,
   ): void {
     congestionData = roads.length ? rank(junctions, roads) : [];
     qv.renderCongestionMarkers();
     if (roads.length) {
       qv.renderCongestionPanel();
+      return;
+    }
+    if (!byUser) {
+      missingTraffic.why = qv.qvTrafficErrText(error);
+      qv.renderOptimizeReminder();
       return;
     }
     showSide('ranking', {

@@ -1,5 +1,6 @@
-/** Where the names of the lines stand on the map, so that none covers another. */
+/** Where names stand on the map, so that none covers another name or a lamp. */
 
+/** By its middle. */
 export interface Box {
   x: number;
   y: number;
@@ -12,8 +13,42 @@ export interface Pixel {
 }
 
 const GAP = 4;
+const CELL = 160;
+
 const meet = (a: Box, b: Box): boolean =>
   Math.abs(a.x - b.x) * 2 < a.width + b.width + GAP && Math.abs(a.y - b.y) * 2 < a.height + b.height + GAP;
+
+/** What is taken of the map already. Kept by cells: a city has a thousand lamps. */
+export class Room {
+  private readonly cells = new Map<string, Box[]>();
+
+  private keys({ x, y, width, height }: Box): string[] {
+    const range = (middle: number, size: number): number[] => {
+      const [from, to] = [middle - size / 2 - GAP, middle + size / 2 + GAP].map((n) => Math.floor(n / CELL));
+      return Array.from({ length: to - from + 1 }, (_, i) => from + i);
+    };
+    return range(x, width).flatMap((column) => range(y, height).map((row) => `${column} ${row}`));
+  }
+
+  take(box: Box): void {
+    for (const key of this.keys(box)) {
+      const cell = this.cells.get(key);
+      if (cell) cell.push(box);
+      else this.cells.set(key, [box]);
+    }
+  }
+
+  isFree(box: Box): boolean {
+    return !this.keys(box).some((key) => this.cells.get(key)?.some((other) => meet(other, box)));
+  }
+
+  /** The first of these places that is free, from now on taken. */
+  find<B extends Box>(boxes: readonly B[]): B | null {
+    const free = boxes.find((box) => this.isFree(box));
+    if (free) this.take(free);
+    return free ?? null;
+  }
+}
 
 /** The middle junction first, then what lies ever farther from it. */
 function places(points: readonly Pixel[]): Pixel[] {
@@ -26,14 +61,49 @@ function places(points: readonly Pixel[]): Pixel[] {
   return all.sort((a, b) => a.far - b.far).map(({ p }) => p);
 }
 
-/** The middle of each label, in pixels; none where there is no room. */
+/** On the line, else below it or beside it. */
+const asides = (width: number): Pixel[] => [
+  { x: 0, y: 0 },
+  { x: 0, y: 20 },
+  { x: -width / 2 - 22, y: 0 },
+];
+
+/** The middle of each line's name, in pixels; none where there is no room. */
 export function placeLabels(
   labels: readonly { points: readonly Pixel[]; width: number; height: number }[],
+  room: Room = new Room(),
 ): (Pixel | null)[] {
-  const taken: Box[] = [];
   return labels.map(({ points, width, height }) => {
-    const free = places(points).find((p) => !taken.some((box) => meet(box, { ...p, width, height })));
-    if (free) taken.push({ ...free, width, height });
-    return free ?? null;
+    const along = places(points);
+    const found = room.find(
+      asides(width).flatMap((by) => along.map((p) => ({ x: p.x + by.x, y: p.y + by.y, width, height }))),
+    );
+    return found && { x: found.x, y: found.y };
+  });
+}
+
+/** Chinese characters are as wide as they are high. */
+export const nameWidth = (name: string): number =>
+  [...name].reduce((sum, c) => sum + (c > '\u2e80' ? 12 : 7.5), 0);
+
+/** A junction's chip: whole or with the name alone beside its lamp's foot, the name below it, or none. */
+export type ChipForm = 'whole' | 'name' | 'below' | 'none';
+
+const CHIP = { aside: 12, height: 20, padding: 14, dot: 11, word: 38 };
+
+export function placeChips(chips: readonly { foot: Pixel; name: string }[], room: Room): ChipForm[] {
+  return chips.map(({ foot: { x, y }, name }) => {
+    const { aside, height, padding, dot, word } = CHIP;
+    const text = nameWidth(name) + padding;
+    const beside = (form: ChipForm, width: number) => ({
+      ...{ form, width, height },
+      x: x + aside + width / 2,
+      y: y - 1 - height / 2,
+    });
+    const below = { form: 'below' as const, width: text, height, x, y: y + 8 + height / 2 };
+    return (
+      room.find([beside('whole', Math.min(160, text + dot + word)), beside('name', text + dot), below])
+        ?.form ?? 'none'
+    );
   });
 }

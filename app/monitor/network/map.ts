@@ -6,6 +6,7 @@ import { oncePerFrame } from '../../core/kit/time.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
+import { crowdedLamps, LAMP_PARTS } from '../../live/crowding.ts';
 import {
   cityMap,
   createMap,
@@ -17,8 +18,9 @@ import {
   type Polyline,
   polyline,
 } from '../../shell/maps.ts';
+import { arrangeCards } from './cards.ts';
 import { type MonitorPlan, placed } from './data.ts';
-import { placeLabels } from './labels.ts';
+import { nameWidth, placeLabels, Room } from './labels.ts';
 import { coversView } from './layers.ts';
 import { keepMarkers, lineName, type Place, placesOf } from './places.ts';
 
@@ -35,9 +37,6 @@ let corridors: Corridor[] = [];
 let places: Place[] = [];
 
 const LABEL_HEIGHT = 20;
-/** Chinese characters are as wide as they are high. */
-const labelWidth = (name: string): number =>
-  16 + [...name].reduce((sum, c) => sum + (c > '\u2e80' ? 12 : 7.5), 0);
 
 function drawCorridor(map: LeafletMap, plan: MonitorPlan, k: number): Corridor {
   const points = plan.intersections.map((it) => placed(it)!);
@@ -64,18 +63,42 @@ function drawCorridor(map: LeafletMap, plan: MonitorPlan, k: number): Corridor {
   return { plan, points, lines, label, name, cars: undefined };
 }
 
-/** Moves the names to where they cover none of the others. */
-function arrangeLabels(map: LeafletMap): void {
+/** What the junctions take of the map, in pixels of its container. */
+function roomAmongLamps(map: LeafletMap): Room {
+  const room = new Room();
+  if (!qv.qvMonLODLampOn()) return room;
+  const shown = places.filter(({ role }) => qv.qvLVOn(role.group));
+  const feet = shown.map(({ at }) => map.latLngToContainerPoint(at));
+  const crowded = crowdedLamps(feet);
+  const { post, seconds, plate } = LAMP_PARTS;
+  const badge = { left: -11, right: 11, top: -11, bottom: 11 };
+  feet.forEach(({ x, y }, i) => {
+    const parts = qv.qvLVOn('lamps') ? [post, seconds, ...(crowded[i] ? [] : [plate])] : [badge];
+    for (const { left, right, top, bottom } of parts)
+      room.take({
+        x: x + (left + right) / 2,
+        y: y + (top + bottom) / 2,
+        width: right - left,
+        height: bottom - top,
+      });
+  });
+  return room;
+}
+
+/** Moves the names to where they cover neither lamps nor each other. */
+function arrangeNames(map: LeafletMap): void {
+  const room = roomAmongLamps(map);
   const labels = corridors.map(({ points, name }) => ({
     points: points.map((at) => map.latLngToContainerPoint(at)),
-    width: labelWidth(name),
+    width: 16 + nameWidth(name),
     height: LABEL_HEIGHT,
   }));
-  placeLabels(labels).forEach((at, i) => {
+  placeLabels(labels, room).forEach((at, i) => {
     const { label } = corridors[i];
     if (at) label.setLatLng(map.containerPointToLatLng([at.x, at.y]));
     label.setOpacity(at ? 1 : 0);
   });
+  if (qv.qvMonLODLevel() === 3) arrangeCards(map, room);
 }
 
 /** Cars drive on the lines in view, from the second zoom level on. */
@@ -110,7 +133,7 @@ const operations = {
     // Within what has been put up already, moving the map changes nothing.
     map.on('move moveend', () => coversView(map) || follow());
     map.on('zoomend', () => {
-      arrangeLabels(map);
+      arrangeNames(map);
       follow();
     });
   },
@@ -148,7 +171,7 @@ const operations = {
     qv.renderMonitorLegend(plans, spots);
     qv.renderCongestionMarkers();
     qv.qvMonitorOverlayBuild(places);
-    arrangeLabels(map);
+    arrangeNames(map);
     qv.qvMonLODApply();
   },
 

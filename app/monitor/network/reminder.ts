@@ -7,7 +7,7 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
 import { QV_NATION_CITY } from '../../geo/cities.ts';
-import { showSide, sideMode } from './side-panel.ts';
+import { missingTraffic, showSide, sideMode } from './side-panel.ts';
 
 const ENOUGH = 0.4;
 const POOR = 0.2;
@@ -70,7 +70,10 @@ const operations = {
       ? '当前保存的方案质量良好，暂无待优化项。'
       : `「${state.city || '当前城市'}」暂无待优化项；档案仍完整保留，点顶栏「🌐 全国」可查看全部。`;
     showSide('reminder', {
-      stats: html`<p class="side-count"><b>共 ${items.length} 项待优化</b> · ${scope}</p>`,
+      stats: html`<p class="side-count"><b>共 ${items.length} 项待优化</b> · ${scope}</p>${
+        missingTraffic.why &&
+        html`<p class="side-note" title="${missingTraffic.why}">实时路况未取到 <button type="button" class="text-btn"${on('click', 'loadCongestionWarning', true)}>重新读取</button></p>`
+      }`,
       list: items.length
         ? html`<ul class="side-rows">${items.map(row)}</ul>`
         : html`<p class="empty">${none}</p>`,

@@ -24,6 +24,9 @@ export interface SideContent {
   list: Markup;
 }
 
+/** Why the live traffic is missing that was read by itself: told beside the reminders, which need no network. */
+export const missingTraffic = { why: '' };
+
 let mode: SideMode = 'reminder';
 export const sideMode = (): SideMode => mode;
 
