@@ -279,6 +279,18 @@ const operations = {
     return entry;
   },
 
+  /**
+   * Who controls the open junction is no part of its timing, which waits to be saved: the entry follows at once. While a
+   * scheme is edited, it is that scheme's.
+   */
+  spotLedgerTakeMode(): void {
+    const s = qv.spotEnsure();
+    const entry = s.__scheme ? null : qv.spotLedgerFind(openedAs(s).name);
+    if (!entry?.plan || isForeign(entry) || !qv.qvPermOk('spot', 'edit')) return;
+    entry.plan.ctrlMode = s.ctrlMode;
+    changed('archive');
+  },
+
   /** Brings an entry, or one of its periods, into the open design. */
   spotLedgerApplyToSpot(entry: ArchiveEntry | null | undefined, asked?: ArchivePeriod | null): void {
     if (!entry?.plan) return;

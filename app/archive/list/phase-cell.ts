@@ -23,7 +23,7 @@ function sourceText({ src, pname }: PhaseSet): string {
 /** In the list, the bar leads to the entry's detail. */
 export function phaseCell(entry: ArchiveEntry, phases: PhaseSet, detail = false): Markup {
   const { list } = phases;
-  const options = { ...sizes(list.length, detail), uniformColor: SPOT_BAR_COLOR };
+  const options = { ...sizes(list.length, detail), chipFig: true, uniformColor: SPOT_BAR_COLOR };
   const bar = list.length && tolerate('renderPhaseBar', () => qv.renderPhaseBar(list, options));
   if (!bar) return html`<span class="none">—</span>`;
   const title = `${sourceText(phases)}（共 ${list.length} 个相位）`;

@@ -2,16 +2,21 @@
 import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
-import { qvFmtLL } from '../../spot/design/positions.ts';
+import { isRough, qvFmtLL } from '../../spot/design/positions.ts';
 import { archTypeLabel } from '../entries/regions.ts';
 
 type Tab = 'list' | 'map';
 
 const nameOf = ({ name }: ArchiveEntry): string => name || '未命名路口';
-const cycleOf = ({ C }: ArchiveEntry): string => (C ? `${C}s` : '—');
+/** An arterial's timing counts before the entry's own, as in the archive's list. */
+function cycleOf({ C, linePhases }: ArchiveEntry): string {
+  const cycle = (linePhases?.phases?.length && linePhases.C) || C;
+  return cycle ? `${cycle}s` : '—';
+}
+const placeOf = (entry: ArchiveEntry): string => (isRough(entry) ? '未定位' : qvFmtLL(entry.lat, entry.lng));
 
 const row = (entry: ArchiveEntry): Markup =>
-  html`<button type="button"${on('click', 'archivePickApply', entry.id, false)}><b>${nameOf(entry)}</b><span>${archTypeLabel(entry.plan?.type)}</span><span class="num">${cycleOf(entry)}</span><span>LOS <b>${entry.los || '—'}</b></span><span class="coords">${qvFmtLL(entry.lat, entry.lng)}</span><span class="go">选取</span></button>`;
+  html`<button type="button"${on('click', 'archivePickApply', entry.id, false)}><b>${nameOf(entry)}</b><span>${archTypeLabel(entry.plan?.type)}</span><span class="num">${cycleOf(entry)}</span><span>LOS <b>${entry.los || '—'}</b></span><span class="coords">${placeOf(entry)}</span><span class="go">选取</span></button>`;
 
 const tab = (key: Tab, label: string, count: number): Markup =>
   html`<button type="button" data-pick-tab="${key}" aria-pressed="${String(key === 'list')}"${on('click', 'archivePickTab', key)}>${label}（${count}）</button>`;

@@ -82,14 +82,14 @@ const operations = {
     if (!replaced.length) return;
     const rows = replaced.map(
       ({ name, start, end, days, plan }) =>
-        html`<tr><td>${name}</td><td>${start}–${end}</td><td>${days}</td><td>${plan}</td></tr>`,
+        html`<tr><td class="name">${name}</td><td>${start}–${end}</td><td>${days}</td><td>${plan}</td></tr>`,
     );
     qv.qvModal(
       'qvSchemeReplacedModal',
       '单点方案被替换提醒',
       html`<div class="banner warn">已替换 ${replaced.length} 个单点优化方案（干线绿波方案已下发并生效）</div>
         <p>以下单点优化方案被「${line || '干线'}」下发方案覆盖，含对应时段与计划；如需恢复请在「单点优化」中重新保存该时段。</p>
-        <div class="table-scroll"><table><thead><tr><th>方案名</th><th>时段</th><th>适用日期</th><th>原计划</th></tr></thead><tbody>${rows}</tbody></table></div>
+        <div class="table-scroll"><table class="table dense"><thead><tr><th>方案名</th><th>时段</th><th>适用日期</th><th>原计划</th></tr></thead><tbody>${rows}</tbody></table></div>
         <div class="dialog-foot"><button type="button" class="btn main"${on('click', 'qvCloseModal', 'qvSchemeReplacedModal')}>我知道了</button></div>`,
     );
   },

@@ -2,10 +2,11 @@
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { attempt, define, has, qv, tolerate } from '../../core/kit/registry.ts';
-import { changed, prepares } from '../../core/kit/views.ts';
+import { prepares } from '../../core/kit/views.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
+import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { openedAs } from '../../shell/unsaved.ts';
 import { spotCtrlAlgoName } from '../solver/solver-notes.ts';
@@ -43,19 +44,11 @@ function showMode(mode: SpotDesign['ctrlMode']): void {
   if (select) select.value = mode;
 }
 
-/**
- * Who controls a junction is no part of its timing, which waits to be saved: the archive entry follows at once. While a
- * scheme is edited, it is that scheme's.
- */
 function setMode(mode: SpotDesign['ctrlMode']): void {
-  const s = qv.spotEnsure();
-  s.ctrlMode = mode;
+  qv.spotEnsure().ctrlMode = mode;
   showMode(mode);
   edited();
-  const entry = s.__scheme ? null : qv.spotLedgerFind(openedAs(s).name);
-  if (!entry?.plan || entry.__sharedRef) return;
-  entry.plan.ctrlMode = mode;
-  changed('archive');
+  attempt('spotLedgerTakeMode');
 }
 
 /** What the bar says in one state: the colour of the state, the words, and one way on. */
@@ -71,11 +64,15 @@ const barButton = (label: string, attributes: Markup): Markup =>
 
 function arterialBar(s: SpotDesign, ctrl: ControlState): Bar {
   if (ctrl.lineC > 0) {
+    // Minimum greens may need more than the arterial gives.
+    const { Cact = 0 } = page.__spotRes ?? {};
+    const longer =
+      Cact > ctrl.lineC + 1 && html`<span class="text-warn">，最短绿灯放不下，实际 ${Cact}s</span>`;
     const split = ctrl.hasLineMap ? ' · 相位时间已按干线方案覆写' : ' · 仅按各相位流量比重新分配绿信比';
     return {
       state: 'locked',
       title: '干线协调控制',
-      body: html`周期锁定 <b>${ctrl.lineC}s</b>（来自「${ctrl.lineName || '干线'}」${ctrl.lineAt && ` · ${ctrl.lineAt}`}）${split}`,
+      body: html`周期锁定 <b>${ctrl.lineC}s</b>${longer}（来自「${ctrl.lineName || '干线'}」${ctrl.lineAt && ` · ${ctrl.lineAt}`}）${split}`,
       button: has('spotClearLinePhases') && barButton('解除干线配时', on('click', 'spotClearLinePhases')),
     };
   }
