@@ -83,7 +83,13 @@ test('an entry keeps what the wizard did not change, and all of it when that is 
   await next();
   await next();
   await page.getByRole('button', { name: '确认生成档案' }).click();
-  const stored = () => page.evaluate(() => JSON.stringify([qv.spotLedgerFind('甲路口'), qv.spotEnsure()]));
+  // The synchronisation notes who made an entry whenever it gets to it.
+  const stored = () =>
+    page.evaluate(() =>
+      JSON.stringify([qv.spotLedgerFind('甲路口'), qv.spotEnsure()], (key, value) =>
+        key === '__creator' ? undefined : value,
+      ),
+    );
   const before = await stored();
 
   for (const step of [1, 2, 3, 4, 5] as const) {
