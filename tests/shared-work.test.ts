@@ -42,3 +42,100 @@ test('work goes from the office to home and back, though the network fails on th
   const fresh = await open({ beside: office, work: null });
   await expect.poll(() => lineNames(fresh.page)).toEqual(['干线1', '杨高中路（办公室）']);
 });
+
+const SECOND = { username: '李工', password: 'red-wave' };
+
+/** Always the same numbers for the same seed. */
+function dice(seed: number): (below: number) => number {
+  let value = seed;
+  return (below) => {
+    value = (Math.imul(value, 1664525) + 1013904223) >>> 0;
+    return Math.floor((value / 2 ** 32) * below);
+  };
+}
+
+const junctions = (page: Page): Promise<string[]> =>
+  page.evaluate(() => qv.state.spotLedger.map(({ id, name }) => `${id} ${name}`).sort());
+
+test('two accounts on two machines find the newest version of everything, whatever happened on the way', {
+  timeout: 400_000,
+}, async ({ open }) => {
+  const roll = dice(19);
+  const work = { lines: [], currentLineId: null };
+  const first = await open({ work });
+  const machines = [first, await open({ beside: first, work })].map(({ page }) => ({
+    page,
+    user: 0,
+    cut: false,
+  }));
+  type Machine = (typeof machines)[number];
+  const newest = [new Map<string, string>(), new Map<string, string>()];
+
+  const signIn = async (machine: Machine, user: number) => {
+    machine.user = user;
+    await machine.page.evaluate(
+      ({ user, second }) => {
+        const { users } = qv.state.__platform!;
+        if (users.length < 2)
+          users.push(
+            qv.qvSetPwd({ ...users[0], id: 'u_2', username: second.username, salt: '' }, second.password),
+          );
+        const known = user ? second : { username: '测试员', password: 'green-wave' };
+        if (!qv.qvLogin(known.username, known.password)) throw new Error('not signed in');
+      },
+      { user, second: SECOND },
+    );
+    await expect.poll(() => tip(machine.page), { timeout: 30_000 }).not.toContain('正在加载');
+  };
+  /** Edits an entry, adds one or deletes one; a deleted one has no name. */
+  const edit = async ({ page, user }: Machine, step: number) => {
+    const held = newest[user];
+    const own = [...held.keys()].filter((id) => held.get(id));
+    const id = own.length < 4 || !roll(4) ? `SL${step}` : own[roll(own.length)];
+    const name = !roll(5) && own.includes(id) ? '' : `路口${step}`;
+    const isDone = await page.evaluate(
+      ([id, name, isNew]) => {
+        const { state } = qv;
+        const entry = state.spotLedger.find((e) => e.id === id);
+        if (!entry && !isNew) return false;
+        state.spotLedger = state.spotLedger.filter((e) => e !== entry);
+        const next = { ...entry, id: String(id), name: String(name) };
+        if (name) state.spotLedger.push(next);
+        qv.qvEnsureAllDayScheme(next);
+        return true;
+      },
+      [id, name, !own.includes(id)],
+    );
+    if (isDone) held.set(id, name);
+  };
+
+  for (let step = 0; step < 500; step++) {
+    const machine = machines[roll(2)];
+    const what = roll(100);
+    if (what < 2) {
+      machine.user = 0;
+      await machine.page.context().setOffline(false);
+      machine.cut = false;
+      await machine.page.reload();
+      await signIn(machine, 0);
+    } else if (what < 8) await signIn(machine, roll(2));
+    else if (what < 12) {
+      machine.cut = !machine.cut;
+      await machine.page.context().setOffline(machine.cut);
+    } else if (what < 20) await machine.page.waitForTimeout(roll(900));
+    else await edit(machine, step);
+  }
+  for (const { page } of machines) await page.context().setOffline(false);
+  for (const machine of [...machines, ...machines])
+    for (const user of [0, 1]) {
+      await signIn(machine, user);
+      await machine.page.evaluate(() => qv.qvDataSync.sync());
+      await machine.page.waitForTimeout(1500);
+    }
+  const fresh = { ...machines[0], page: (await open({ beside: first, work })).page };
+  for (const user of [0, 1]) {
+    await signIn(fresh, user);
+    const expected = [...newest[user]].filter(([, name]) => name).map(([id, name]) => `${id} ${name}`);
+    await expect.poll(() => junctions(fresh.page)).toEqual(expected.sort());
+  }
+});

@@ -2,12 +2,13 @@
  * Keeps the signed-in account's work and the data service in step: at sign-in, after each save, and from time to time.
  * This machine's storage is always written first; a service that doesn't answer holds nothing up.
  */
-import { attempt, define, qv, wrap } from '../../core/kit/registry.ts';
+import { attempt, define, qv, survived, wrap } from '../../core/kit/registry.ts';
 import { after, debounce, every, type Timer } from '../../core/kit/time.ts';
 import { changed, drawNow } from '../../core/kit/views.ts';
 import { accompany } from '../../core/work/keeper.ts';
 import { page, whenReady } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
+import { CloudFailure } from '../failure.ts';
 import type { DataRow } from '../tables.ts';
 import { sendOut, takeIn } from './exchange.ts';
 import type { Account } from './ledger.ts';
@@ -15,9 +16,20 @@ import { readEntry, writeEntry } from './local-storage.ts';
 import { applyPrefs, cityIn, holdsPrefs, prefsHere, prefsRow, prefsRowIn } from './prefs.ts';
 import { followRename, moveOwner } from './rename.ts';
 import { type DataTable, RowCache } from './row-cache.ts';
+import { rowStore } from './row-store.ts';
 import type { RowOwner } from './rows.ts';
 import { sharedRows } from './shared-rows.ts';
-import { begun, changeAccount, companion, hasObjects, isOwner, unsentKeys, workHere } from './work-here.ts';
+import {
+  begun,
+  changeAccount,
+  companion,
+  hasObjects,
+  isOutOfSight,
+  isOwner,
+  unsentKeys,
+  whenDisplaced,
+  workHere,
+} from './work-here.ts';
 
 /** Names the account that the work on this machine belongs to. */
 const OWNER = 'quilvane_data_owner';
@@ -52,6 +64,8 @@ interface Session {
   isRead: boolean;
   /** The preferences as the service has them. */
   prefs: string;
+  /** Whoever asks for all rows meanwhile waits for the same answer. */
+  pulling: Promise<readonly DataRow[]> | null;
 }
 
 let session: Session | null = null;
@@ -74,6 +88,7 @@ async function succeeds(failure: string, work: () => Promise<unknown>): Promise<
     await work();
     Object.assign(status, { online: true, lastErr: '' });
   } catch (error) {
+    if (!(error instanceof CloudFailure)) survived('qvDataSync', error);
     Object.assign(status, { online: false, lastErr: (error as Error).message || failure });
   }
   return status.online;
@@ -81,7 +96,8 @@ async function succeeds(failure: string, work: () => Promise<unknown>): Promise<
 
 function takePrefs(now: Session): void {
   const row = prefsRowIn(now.cache.of(now.owner.key));
-  if (!row) return;
+  // What has just been chosen here is later.
+  if (!row || (now.prefs && now.prefs !== prefsHere())) return;
   const theme = document.documentElement.dataset.theme;
   const next = applyPrefs(row.doc) && readEntry('qv-theme');
   if (holdsPrefs(row)) now.prefs = prefsHere();
@@ -97,11 +113,10 @@ function takeOwn(now: Session, fresh: boolean): void {
 
 /** A guest's city, or a new machine's, would hide an account's work that lies elsewhere. */
 function showOwnCity({ owner, cache }: Session): void {
-  const { lines, spots } = qv.qvCityScopeStat();
   const city = cityIn(prefsRowIn(cache.of(owner.key)));
   const lock = page.__qvRegionLock;
-  if (lines + spots || !hasObjects() || !city || city === state.city || !qv.qvCityKnown(city)) return;
-  if (!lock || lock.city === city) qv.onCityChange(city);
+  if (!city || city === state.city || !qv.qvCityKnown(city) || (lock && lock.city !== city)) return;
+  if (isOutOfSight()) qv.onCityChange(city);
 }
 
 function tellWork({ owner, cache }: Session): void {
@@ -116,11 +131,31 @@ function tellWork({ owner, cache }: Session): void {
   if (rows.length) qv.qvCloudTip(`云端同步：已加载 ${lines} 条干线（${owner.name}）`);
 }
 
+/** The keys of the accounts whose work everybody sees. */
+export const adminKeys = (): Set<string> =>
+  new Set(
+    (state.__platform?.users ?? [])
+      .filter(({ role }) => role === 'admin')
+      .map(({ username }) => username.trim().toLowerCase()),
+  );
+
+function mayShowTo({ role }: DataOwner): (row: DataRow) => boolean {
+  if (role === 'admin') return () => true;
+  let users: unknown;
+  let admins = new Set<string>();
+  return ({ owner, doc }) => {
+    if (users !== state.__platform?.users) admins = adminKeys();
+    users = state.__platform?.users;
+    return !!(doc as { __shared?: unknown }).__shared || admins.has(owner);
+  };
+}
+
 async function beginSession(owner: DataOwner): Promise<void> {
-  const now: Session = { owner, cache: new RowCache(), isRead: false, prefs: '' };
+  const cache = new RowCache({ store: rowStore, mayShow: mayShowTo(owner) });
+  const now: Session = { owner, cache, isRead: false, prefs: '', pulling: null };
   session = now;
   qv.qvCloudTip(`云端同步：正在加载「${owner.name}」的云端数据…`);
-  await begun;
+  await Promise.all([begun, cache.recall(owner.key)]);
   if (session !== now) return;
   const mark = readEntry(OWNER);
   const former = changeAccount(owner, !mark || mark === owner.key);
@@ -129,7 +164,7 @@ async function beginSession(owner: DataOwner): Promise<void> {
     if (!table) return false;
     const read = async () => {
       await moveOwner(table, owner, former);
-      await now.cache.read(table, owner.key);
+      await now.cache.readOwn(table, owner.key);
     };
     const answered = await succeeds('拉取失败', read);
     if (session === now) takeOwn(now, answered);
@@ -157,7 +192,7 @@ async function send(now: Session, table: DataTable): Promise<number> {
       owner.key,
       unsent.map((key) => `${owner.key}|${key}`),
     );
-  else await cache.read(table, owner.key);
+  else await cache.readOwn(table, owner.key);
   if (!isOwner(owner)) return 0;
   takeOwn(now, true);
   const count = await sendOut(workHere, cache, owner, table, more);
@@ -184,14 +219,18 @@ async function flush(now: Session | null): Promise<void> {
 }
 const push = debounce(PUSH_MS, () => void inTurn(() => flush(session)));
 
-let pulling: Promise<readonly DataRow[]> | null = null;
 async function readAll(now: Session): Promise<readonly DataRow[]> {
+  const { cache, owner } = now;
   const table = tableHere();
-  if (table && (await succeeds('拉取失败', () => now.cache.read(table))) && session === now) {
-    takeOwn(now, true);
-    sharedRows.applyShared();
-  }
-  return now.cache.all();
+  if (!table) return cache.all();
+  await inTurn(async () => {
+    const isRead = await succeeds('拉取失败', () => cache.readOwn(table, owner.key));
+    if (isRead && session === now) takeOwn(now, true);
+  });
+  // Others' rows may take long the first time; what is saved meanwhile goes out.
+  if (status.online && (await succeeds('拉取失败', () => cache.readOthers(table, owner.key))))
+    if (session === now) sharedRows.applyShared();
+  return cache.all();
 }
 
 async function refresh(): Promise<void> {
@@ -214,14 +253,14 @@ const operations = {
       return operations.qvDataSync.owner()?.role === 'admin';
     },
 
-    /** Reads what has changed of all accounts' rows. Whoever asks meanwhile waits for the same answer. */
+    /** Reads what has changed of all accounts' rows. */
     pull(): Promise<readonly DataRow[]> {
       const now = session;
       if (!now) return Promise.resolve([]);
-      pulling ??= inTurn(() => readAll(now)).finally(() => {
-        pulling = null;
+      now.pulling ??= readAll(now).finally(() => {
+        now.pulling = null;
       });
-      return pulling;
+      return now.pulling;
     },
 
     /** Sends what has been edited since the last time. */
@@ -236,7 +275,7 @@ const operations = {
     },
     syncPrefs(): void {
       if (!session || !tableHere()) return;
-      session.prefs = '';
+      session.prefs = 'changed';
       push();
     },
 
@@ -244,14 +283,14 @@ const operations = {
       const owner = operations.qvDataSync.owner();
       if (!owner) return;
       operations.qvDataSync.__bootDone = true;
-      void beginSession(owner);
+      beginSession(owner).catch((error) => survived('onLogin', error));
     },
     onLogout(): void {
       const now = session;
       session = null;
       changeAccount(null);
       sharedRows.applyShared(true);
-      writeEntry(OWNER, null);
+      if (readEntry(OWNER) === now?.owner.key) writeEntry(OWNER, null);
       // What was saved a moment ago is wanted on the next machine.
       push.cancel();
       void inTurn(() => flush(now));
@@ -304,6 +343,13 @@ declare module '../../core/kit/registry.ts' {
   interface Registry extends DataSyncOperations {}
 }
 
+/** Another window has gone on with another account: there is one work state on a machine. */
+function leaveToOther(): void {
+  session = null;
+  qv.qvLogout();
+  qv.showToast('本机已在另一窗口登录其他账号，本窗口已退出登录', 'error');
+}
+
 /** A page may come to an account without the operation for it. */
 function awaitAccount(attempts: number): void {
   const { qvDataSync } = operations;
@@ -315,9 +361,13 @@ function awaitAccount(attempts: number): void {
 export function install(): void {
   define(operations);
   accompany(companion);
+  whenDisplaced(leaveToOther);
   after(FIRST_ATTEMPT_MS, () => awaitAccount(ATTEMPTS));
   const always = () => true;
   every(REFRESH_MS, always, () => void refresh());
+  // Others have worked on while this machine slept or had no network.
+  addEventListener('online', () => void refresh());
+  document.addEventListener('visibilitychange', () => document.hidden || void refresh());
   every(PREFS_MS, always, () => attempt('qvPrefSync'));
   whenReady('qvDataSync', () =>
     wrap('qvRenameMark', 'rows', (next) => (id, from, to) => {

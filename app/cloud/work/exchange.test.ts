@@ -63,7 +63,7 @@ class Machine implements Work {
   }
   /** What a refresh and a save do. */
   async exchange(table: TableClient<'qv_data'>): Promise<void> {
-    await this.cache.read(table, this.owner!.key);
+    await this.cache.readOwn(table, this.owner!.key);
     takeIn(this, this.cache, this.owner!, true);
     await sendOut(this, this.cache, this.owner!, table);
   }

@@ -100,7 +100,7 @@ export async function sendOut(
   const isOwner = () => work.ledger.owner?.id === owner.id;
   const upsert = async (rows: readonly DataRow[]) => {
     if (rows.length) await answered(table.upsert(rows, { onConflict: 'pk' }));
-    cache.add(rows);
+    await cache.add(rows);
   };
   for (let i = 0; i < send.length && isOwner(); i += PART) {
     const keys = send.slice(i, i + PART);

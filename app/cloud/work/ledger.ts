@@ -37,6 +37,17 @@ type DocumentOf = (key: string) => object;
 
 export const isSame = (a: Account | null, b: Account | null): boolean => !!a && !!b && a.id === b.id;
 
+/** An account may have got another id since; the one it had is then nobody's. */
+export function identify(ledger: Ledger, account: Account, exists: (id: string) => boolean): Ledger {
+  const isHis = (of: Account) => of.key === account.key && of.id !== account.id && !exists(of.id);
+  const { owner, waiting } = ledger;
+  return {
+    ...ledger,
+    owner: owner && isHis(owner) ? account : owner,
+    waiting: waiting.map((version) => (isHis(version.of) ? { ...version, of: account } : version)),
+  };
+}
+
 /** Notes what has been edited, added or deleted here since the last time. */
 export function noteEdits(ledger: Ledger, here: Marks, now: number): Ledger {
   if (!ledger.owner) return ledger;

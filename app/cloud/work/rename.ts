@@ -22,9 +22,9 @@ export async function moveOwner(
   for (const from of keys) {
     if (!from || from === owner.key || !isFree(from, owner.id)) continue;
     const cache = new RowCache();
-    await cache.read(table, from);
+    await cache.readOwn(table, from);
     if (!cache.size) continue;
-    await cache.read(table, owner.key);
+    await cache.readOwn(table, owner.key);
     const { write, remove } = moveRows(cache.all(), from, owner);
     if (write.length) await answered(table.upsert(write, { onConflict: 'pk' }));
     await answered(table.delete().in('pk', remove));

@@ -5,6 +5,7 @@
 import { answered } from '../reply.ts';
 import type { TableClient } from '../table-client.ts';
 import type { DataRow } from '../tables.ts';
+import type { RowStore } from './row-store.ts';
 
 export type DataTable = TableClient<'qv_data'>;
 
@@ -12,18 +13,40 @@ const PAGE = 1000;
 /** So many rows are asked for at a time: about one megabyte of archive entries. */
 const BATCH = 300;
 
+/** Of other accounts' work that the signed-in one may not see, only what tells who made it is kept. */
+export type CachedRow = DataRow & { slim?: true };
+
 type Head = Pick<DataRow, 'pk' | 'updated_at' | 'deleted'>;
 const HEAD = 'pk,updated_at,deleted';
 
-const isSame = (a: Head, b: Head | undefined): boolean =>
-  !!b && a.updated_at === b.updated_at && !!a.deleted === !!b.deleted;
+const isSame = (a: Head, b: Head): boolean => a.updated_at === b.updated_at && !!a.deleted === !!b.deleted;
 
 /** A service gives rows in the order of their code points, and so does this. */
 const byKey = (a: DataRow, b: DataRow): number => (a.pk < b.pk ? -1 : a.pk > b.pk ? 1 : 0);
 
+const slimmed = ({ doc, ...row }: DataRow): CachedRow => {
+  const { id } = doc as { id?: unknown };
+  return { ...row, doc: id === undefined ? {} : { id }, slim: true };
+};
+
+export interface CacheOptions {
+  /** Where rows stay until the next start. */
+  store?: RowStore;
+  /** Whether the signed-in account may see this row of another's. */
+  mayShow?: (row: DataRow) => boolean;
+}
+
 export class RowCache {
-  private owners = new Map<string, Map<string, DataRow>>();
+  private owners = new Map<string, Map<string, CachedRow>>();
   private sorted: DataRow[] | null = null;
+  private readonly store: RowStore | undefined;
+  private readonly mayShow: (row: DataRow) => boolean;
+  private hasLoaded = false;
+
+  constructor({ store, mayShow = () => true }: CacheOptions = {}) {
+    this.store = store;
+    this.mayShow = mayShow;
+  }
 
   /** In the order of their keys. */
   all(): readonly DataRow[] {
@@ -32,7 +55,7 @@ export class RowCache {
   }
 
   /** An account's rows, in the order of their keys. */
-  of(owner: string): DataRow[] {
+  of(owner: string): CachedRow[] {
     return [...(this.owners.get(owner)?.values() ?? [])].sort(byKey);
   }
 
@@ -42,43 +65,89 @@ export class RowCache {
 
   replace(rows: readonly DataRow[]): void {
     this.owners.clear();
-    this.add(rows);
+    this.put(rows);
   }
 
-  add(rows: readonly DataRow[]): void {
+  private put(rows: readonly CachedRow[], gone: readonly CachedRow[] = []): void {
+    for (const row of gone) this.owners.get(row.owner)?.delete(row.pk);
     for (const row of rows) {
-      const own = this.owners.get(row.owner) ?? new Map<string, DataRow>();
+      const own = this.owners.get(row.owner) ?? new Map<string, CachedRow>();
       this.owners.set(row.owner, own.set(row.pk, row));
     }
     this.sorted = null;
   }
 
-  /** Reads what has changed since the last time: everything, or one account's rows. A failure leaves all as it was. */
-  async read(table: DataTable, owner?: string): Promise<void> {
-    const heads = owner === undefined ? await allHeads(table) : await headsWith(table, 'owner', [owner]);
-    const held = owner === undefined ? this.all() : this.of(owner);
-    const changed = await this.fetch(table, heads, held);
+  private async keep(rows: readonly CachedRow[], gone: readonly CachedRow[] = []): Promise<void> {
+    const keys = gone.map(({ pk }) => pk);
+    if (rows.length || keys.length) await this.store?.write(rows, keys).catch(() => undefined);
+  }
+
+  /** What has just been written to the service. */
+  async add(rows: readonly DataRow[]): Promise<void> {
+    this.put(rows);
+    await this.keep(rows);
+  }
+
+  /** What this machine remembers of an account's rows. */
+  async recall(owner: string): Promise<void> {
+    const rows = (await this.store?.of(owner).catch(() => [])) ?? [];
+    this.put(rows.filter(({ slim }) => !slim));
+  }
+
+  /** Reads what has changed of an account's rows since the last time. A failure leaves all as it was. */
+  async readOwn(table: DataTable, owner: string): Promise<void> {
+    const heads = await headsWith(table, 'owner', [owner]);
     const there = new Set(heads.map(({ pk }) => pk));
-    for (const row of held) if (!there.has(row.pk)) this.owners.get(row.owner)?.delete(row.pk);
-    this.add(changed);
+    const held = this.of(owner);
+    const changed = await this.fetch(table, heads, held);
+    const gone = held.filter(({ pk }) => !there.has(pk));
+    this.put(changed, gone);
+    await this.keep(changed, gone);
   }
 
   /** Reads whether some of an account's rows have changed. */
   async readSome(table: DataTable, owner: string, keys: readonly string[]): Promise<void> {
-    const heads = await headsWith(table, 'pk', keys);
-    this.add(await this.fetch(table, heads, this.of(owner)));
+    await this.add(await this.fetch(table, await headsWith(table, 'pk', keys), this.of(owner)));
   }
 
+  /** Reads what has changed of all others' rows. */
+  async readOthers(table: DataTable, owner: string): Promise<void> {
+    if (!this.hasLoaded) {
+      const own = this.owners.get(owner);
+      const stored = (await this.store?.all().catch(() => [])) ?? [];
+      this.put(stored.filter((row) => row.owner !== owner || !own));
+      this.hasLoaded = true;
+    }
+    const isOwn = ({ pk }: Head): boolean => pk.startsWith(`${owner}|`);
+    const heads = (await allHeads(table)).filter((head) => !isOwn(head));
+    const there = new Set(heads.map(({ pk }) => pk));
+    const held = this.all().filter((row) => !isOwn(row));
+    const changed = await this.fetch(table, heads, held, (row) => (this.mayShow(row) ? row : slimmed(row)));
+    const gone = held.filter(({ pk }) => !there.has(pk));
+    this.put(changed, gone);
+    await this.keep([], gone);
+  }
+
+  /** Gives the rows that differ. Others' are many: each part is kept as soon as it has come. */
   private async fetch(
     table: DataTable,
     heads: readonly Head[],
-    held: readonly DataRow[],
-  ): Promise<DataRow[]> {
+    held: readonly CachedRow[],
+    reduce?: (row: DataRow) => CachedRow,
+  ): Promise<CachedRow[]> {
     const known = new Map(held.map((row) => [row.pk, row]));
-    const changed = heads.filter((head) => !isSame(head, known.get(head.pk))).map(({ pk }) => pk);
-    const rows: DataRow[] = [];
-    for (let i = 0; i < changed.length; i += BATCH)
-      rows.push(...(await answered(table.select('*').in('pk', changed.slice(i, i + BATCH)))));
+    const changed = heads.filter((head) => {
+      const row = known.get(head.pk);
+      return !row || !isSame(head, row) || (row.slim && (!reduce || this.mayShow(row)));
+    });
+    const rows: CachedRow[] = [];
+    for (let i = 0; i < changed.length; i += BATCH) {
+      const keys = changed.slice(i, i + BATCH).map(({ pk }) => pk);
+      const found = await answered(table.select('*').in('pk', keys));
+      const part = reduce ? found.map(reduce) : found;
+      if (reduce) await this.keep(part);
+      rows.push(...part);
+    }
     return rows;
   }
 }

@@ -3,6 +3,7 @@
  * their versions is stored with them.
  */
 import { qv } from '../../core/kit/registry.ts';
+import { after } from '../../core/kit/time.ts';
 import { changed, drawNow } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { type Companion, keepOnLeaving, keepSoon } from '../../core/work/keeper.ts';
@@ -14,6 +15,7 @@ import type { Work } from './exchange.ts';
 import {
   type Account,
   enter,
+  identify,
   type Ledger,
   type Marks,
   mergeLedgers,
@@ -155,10 +157,16 @@ export const workHere: Work = {
 };
 
 let begin: () => void;
-/** The work has been read from this machine's disk. */
+/** The work has been read from this machine's disk, and what the start brought into order is stored. */
 export const begun = new Promise<void>((resolve) => {
   begin = resolve;
 });
+
+let displaced: () => void;
+/** Hears when another window has taken the work over for another account. */
+export function whenDisplaced(work: () => void): void {
+  displaced = work;
+}
 
 export const companion: Companion = {
   begin(texts, isReplaced) {
@@ -168,8 +176,8 @@ export const companion: Companion = {
       for (const object of objects().values()) marks.set(object, markOf(object));
       ledger = noteEdits(ledger, marksOf(objects()), Date.now());
     }
-    begin();
   },
+  begun: () => begin(),
 
   note(touched) {
     for (const record of touched) marks.set(record as object, markOf(record as object));
@@ -184,7 +192,11 @@ export const companion: Companion = {
   takeOver(theirs: Texts) {
     // Records have taken over fields of the other window's.
     marks = new WeakMap();
+    const { owner } = ledger;
     ledger = mergeLedgers(ledger, readLedger(theirs));
+    if (!isSignedIn || ledger.owner?.id === owner?.id) return;
+    isSignedIn = false;
+    after(0, displaced);
   },
 };
 
@@ -197,6 +209,8 @@ export function changeAccount(account: Account | null, claims = true): string {
   keepOnLeaving();
   isSignedIn = account !== null;
   if (!account) return '';
+  const users = new Set(state.__platform?.users.map(({ id }) => id));
+  ledger = identify(ledger, account, (id) => users.has(id));
   const former = ledger.owner?.id === account.id ? ledger.owner.key : account.key;
   const all = objects();
   ledger = enter(ledger, account, marksOf(all), (key) => structuredClone(all.get(key)!));
@@ -223,3 +237,9 @@ export const unsentKeys = (): string[] =>
   [...ledger.known].filter(([, { at, there }]) => at > there).map(([key]) => key);
 
 export const hasObjects = (): boolean => objects().size > 0;
+
+/** Whether the account has lines or junctions, but none in the present city. */
+export function isOutOfSight(): boolean {
+  const own = [...objects()].filter(([key]) => !key.startsWith('plan|') && ledger.known.get(key)?.at);
+  return own.length > 0 && !own.some(([, record]) => qv.qvEntityInCity(record));
+}

@@ -50,6 +50,8 @@ let windows: BroadcastChannel | null = null;
 export interface Companion {
   /** The work is here, and what was stored with it. `isReplaced`: another work state has taken the place of that. */
   begin(texts: Texts, isReplaced: boolean): void;
+  /** What differed from the stored parts at the start has been looked through. */
+  begun(): void;
   /** These records may have changed, or others have gone. */
   note(touched: readonly unknown[]): void;
   /** Its own parts; the same list as long as nothing has changed. Their keys begin with a word of its own. */
@@ -269,5 +271,5 @@ export function startKeeping(
       if (!failures || ++beat % PATIENCE === 0) void keep();
     },
   );
-  void keep();
+  void keep().then(() => companion?.begun());
 }

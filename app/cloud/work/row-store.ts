@@ -1,0 +1,52 @@
+/**
+ * The rows of the data service as this machine last read them, so that each start reads only what has changed since.
+ * It is dispensable: without it, everything is read anew.
+ */
+import { type DBSchema, type IDBPDatabase, openDB } from 'idb';
+import type { CachedRow } from './row-cache.ts';
+
+interface Schema extends DBSchema {
+  rows: { key: string; value: CachedRow; indexes: { owner: string } };
+}
+
+const BATCH = 500;
+
+let opening: Promise<IDBPDatabase<Schema>> | null = null;
+function open(): Promise<IDBPDatabase<Schema>> {
+  opening ??= openDB<Schema>('quilvane-rows', 1, {
+    upgrade(db) {
+      db.createObjectStore('rows', { keyPath: 'pk' }).createIndex('owner', 'owner');
+    },
+    terminated() {
+      opening = null;
+    },
+  });
+  return opening;
+}
+
+export const rowStore = {
+  /** An account's rows. */
+  async of(owner: string): Promise<CachedRow[]> {
+    return (await open()).getAllFromIndex('rows', 'owner', owner);
+  },
+
+  /** All rows; the page can answer in between. */
+  async all(): Promise<CachedRow[]> {
+    const db = await open();
+    const found: CachedRow[] = [];
+    for (;;) {
+      const last = found.at(-1)?.pk;
+      const rows = await db.getAll('rows', last ? IDBKeyRange.lowerBound(last, true) : null, BATCH);
+      found.push(...rows);
+      if (rows.length < BATCH) return found;
+    }
+  },
+
+  async write(rows: readonly CachedRow[], gone: readonly string[] = []): Promise<void> {
+    const { store, done } = (await open()).transaction('rows', 'readwrite');
+    for (const row of rows) void store.put(row);
+    for (const pk of gone) void store.delete(pk);
+    await done;
+  },
+};
+export type RowStore = typeof rowStore;
