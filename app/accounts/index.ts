@@ -2,12 +2,22 @@
 import './accounts.css';
 import './gate/gate.css';
 import './guest/guest.css';
+import * as accountDialog from './console/account-dialog.ts';
+import * as console from './console/console.ts';
+import * as initialPassword from './console/initial-password.ts';
+import * as members from './console/members.ts';
+import * as organisations from './console/organisations.ts';
+import * as permissions from './console/permissions.ts';
+import * as regions from './console/regions.ts';
+import * as selection from './console/selection.ts';
+import * as users from './console/users.ts';
 import * as contact from './contact.ts';
 import * as gate from './gate/gate.ts';
 import { layGuards } from './guards.ts';
 import * as guestBar from './guest/bar.ts';
 import * as guestLock from './guest/lock.ts';
 import * as log from './log/log.ts';
+import * as logPane from './log/log-pane.ts';
 import * as netPlace from './log/net-place.ts';
 import * as loginDialog from './login-dialog.ts';
 import * as rights from './rights.ts';
@@ -21,6 +31,8 @@ export function install(): void {
   for (const part of [
     ...[store, rights, signIn, netPlace, log],
     ...[contact, userBar, loginDialog, guestBar, guestLock, gate],
+    ...[console, accountDialog, users, selection, organisations, members],
+    ...[permissions, regions, initialPassword, logPane],
   ])
     part.install();
 }

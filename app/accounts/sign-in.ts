@@ -3,8 +3,9 @@ import { attempt, define, expose, find, qv } from '../core/kit/registry.ts';
 import type { CloudSyncState } from '../core/model/accounts.ts';
 import { page } from '../core/work/page.ts';
 import { returnToOwnCity } from '../shell/visited-city.ts';
+import { sameName } from './names.ts';
 import { qvFw2hw } from './password.ts';
-import { platform, sameName } from './store.ts';
+import { platform } from './store.ts';
 
 export type LoginFailure = '' | 'cloud_loading' | 'account_purged' | 'bad_credential' | 'inactive';
 

@@ -88,9 +88,6 @@ function takeOver(store: PlatformStore): boolean {
 /** The accounts, loaded when nobody has asked for them yet. */
 export const platform = (): PlatformStore => state.__platform ?? operations.loadPlatform();
 
-/** How user names are compared everywhere. */
-export const sameName = (a: string, b: string): boolean => a.trim().toLowerCase() === b.trim().toLowerCase();
-
 const operations = {
   loadPlatform(): PlatformStore {
     known = localStorage.getItem(PLATFORM);
@@ -127,7 +124,8 @@ const operations = {
 
   qvCheckPwd(user: UserAccount | null | undefined, password: string): boolean {
     const given = password.trim();
-    if (!user) return false;
+    // Blanks alone are no password, even where older versions have stored them.
+    if (!user || !given) return false;
     if (user.pwdHash && user.salt) return qvHashPwd(given, user.salt) === user.pwdHash;
     return !!user.pwd && user.pwd.trim() === given;
   },

@@ -1,16 +1,8 @@
 /** What the user sees after an edit and after a switch of tabs. */
 import { byId, html } from '../core/kit/markup.ts';
-import { attempt, define, has, qv } from '../core/kit/registry.ts';
+import { define, qv } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
 import { drawNow, outdated, prepares, shows } from '../core/kit/views.ts';
-
-/**
- * Tabs of subsystems that are not built yet. Whoever builds one registers its views where they are made, and deletes
- * its lines here.
- */
-function showComingTabs(): void {
-  shows(['entry'], 'tab-usermgmt', () => has('qvUmRender') && attempt('qvUmNav', 'users'));
-}
 
 function foldable(title: HTMLElement): void {
   if (title.querySelector('.fold-arrow')) return;
@@ -69,5 +61,4 @@ export function install(): void {
   define(operations);
   prepares(['line', 'lines'], () => qv.updateAll());
   shows(['entry'], 'tab-solution', () => qv.initSolFold());
-  showComingTabs();
 }

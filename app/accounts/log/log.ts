@@ -14,6 +14,10 @@ import { ringEntries, setRing } from './ring.ts';
 
 let __qvAuditBooted = false;
 
+let united:
+  | (Record<'ring' | 'rows' | 'all', readonly unknown[]> & { all: readonly AuditEntry[] })
+  | undefined;
+
 const newId = (now: number): string => `A${now.toString(36)}${Math.random().toString(36).slice(2, 7)}`;
 
 const activeTab = (): string =>
@@ -71,12 +75,16 @@ const operations = {
     return entry;
   },
 
-  /** All entries known here, the newest first. */
-  qvAuditAll(): AuditEntry[] {
-    const byId = new Map<string, AuditEntry>();
-    for (const entry of ringEntries()) byId.set(entry.id, entry);
-    for (const row of platform().__auditRows) for (const entry of entriesOf(row)) byId.set(entry.id, entry);
-    return [...byId.values()].sort((a, b) => (b.ts || 0) - (a.ts || 0));
+  /** All entries known here, the newest first. Always the same list until there is a new one. */
+  qvAuditAll(): readonly AuditEntry[] {
+    const ring = ringEntries();
+    const rows = platform().__auditRows;
+    if (united?.ring === ring && united.rows === rows) return united.all;
+    const byId = new Map(ring.map((entry) => [entry.id, entry]));
+    for (const row of rows) for (const entry of entriesOf(row)) byId.set(entry.id, entry);
+    const all = [...byId.values()].sort((a, b) => (b.ts || 0) - (a.ts || 0));
+    united = { ring, rows, all };
+    return all;
   },
 
   qvAuditIsRow,

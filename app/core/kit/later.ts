@@ -1,4 +1,3 @@
-import type { UserAccount } from '../model/accounts.ts';
 import type { ArchiveEntry } from '../model/archive.ts';
 
 /**
@@ -16,13 +15,7 @@ export interface Later {
   qvArchVisible(entry: ArchiveEntry): boolean;
   /** Holds the page to the region of the signed-in user. */
   qvUmApplyRegion(): void;
-  /** The password that new accounts begin with: whether there is one, and giving it to an account. */
-  qvInitPwdIsSet(): boolean;
-  qvInitPwdApply(user: UserAccount): boolean;
-  qvUmRender(): void;
-  qvUmNav(pane: string): void;
   /** Draws everybody's shared work into the console. */
   qvUmRenderData(): void;
-  qvUmRenderAudit(): void;
   qvSharedOpen(): void;
 }

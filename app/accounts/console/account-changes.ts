@@ -1,0 +1,28 @@
+/** Changes of accounts that more than the accounts' own records have to follow. */
+import { attempt } from '../../core/kit/registry.ts';
+import type { UserAccount } from '../../core/model/accounts.ts';
+import { moveBinding } from '../email-map.ts';
+import { platform } from '../store.ts';
+
+export function renameAccount(user: UserAccount, name: string): void {
+  if (user.username === name) return;
+  attempt('qvRenameMark', user.id, user.username, name);
+  moveBinding(user.username, name);
+  user.username = name;
+}
+
+/** Other computers delete only what is marked, so the marks come first. */
+export function removeAccounts(ids: readonly string[]): void {
+  const store = platform();
+  for (const id of ids) {
+    attempt('qvExplicitDelMark', id);
+    attempt('qvRenameConsume', id);
+    const user = store.users.find((other) => other.id === id);
+    if (user) moveBinding(user.username, null);
+  }
+  store.users = store.users.filter(({ id }) => !ids.includes(id));
+}
+
+/** Other computers delete the accounts that a log entry names so; a user's name must not pass for such a mark. */
+export const deletionMarks = (ids: readonly string[]): string => ids.map((id) => `[id=${id}]`).join(' ');
+export const plainName = (name: string): string => name.trim().replaceAll('[', '［');

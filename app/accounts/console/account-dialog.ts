@@ -1,0 +1,158 @@
+/** The dialog that makes an account or changes one. */
+import { on } from '../../core/kit/events.ts';
+import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
+import { attempt, define, qv } from '../../core/kit/registry.ts';
+import type { UserAccount } from '../../core/model/accounts.ts';
+import { sameName } from '../names.ts';
+import { qvFw2hw } from '../password.ts';
+import { QV_TABS } from '../rights.ts';
+import { platform } from '../store.ts';
+import { renameAccount } from './account-changes.ts';
+import { hasInitialPassword } from './initial-password.ts';
+import { onlyAdmins, roleName } from './parts.ts';
+
+const DIALOG = 'qvUserEditModal';
+
+/** What the dialog writes, in the form of the record. */
+type Entries = Pick<
+  UserAccount,
+  'displayName' | 'orgId' | 'role' | 'pages' | 'editPages' | 'btnPages' | 'canEdit' | 'active'
+>;
+
+const NEW: Partial<UserAccount> = {
+  role: 'user',
+  pages: ['monitor', 'spot'],
+  editPages: [],
+  btnPages: [],
+  active: true,
+};
+
+const COLUMNS = [
+  ['qv-pv', '查看', 'pages'],
+  ['qv-pe', '编辑', 'editPages'],
+  ['qv-pb', '按键', 'btnPages'],
+] as const;
+
+function rightsTable(user: Partial<UserAccount>): Markup {
+  const has = (list: readonly string[] = [], page: string) => list.includes('all') || list.includes(page);
+  return html`<table class="table dense um-rights"><thead><tr><th>页面</th>${COLUMNS.map(([, label]) => html`<th>${label}</th>`)}</tr></thead>
+    <tbody>${QV_TABS.map(
+      ([page, name]) =>
+        html`<tr><td class="name">${name}</td>${COLUMNS.map(
+          ([cls, label, list]) =>
+            html`<td><input type="checkbox" class="${cls}" value="${page}" aria-label="${name} ${label}"${flag('checked', has(user[list], page))}></td>`,
+        )}</tr>`,
+    )}</tbody></table>`;
+}
+
+function form(id: string, user: Partial<UserAccount>): Markup {
+  const option = (value: string, label: string, chosen: string | undefined) =>
+    html`<option value="${value}"${flag('selected', value === (chosen ?? ''))}>${label}</option>`;
+  return html`<div class="um-form um-account">
+      <label class="field">用户名<input type="text" id="qvEdU" autocomplete="off" spellcheck="false" value="${user.username}"></label>
+      <label class="field">姓名（显示名）<input type="text" id="qvEdName" autocomplete="off" placeholder="如：路小安（可选，用于组织管理展示）" value="${user.displayName}"></label>
+      <label class="field">所属组织<select id="qvEdOrg">${option('', '未分配', user.orgId)}${platform().orgs.map((org) => option(org.id, org.name, user.orgId))}</select></label>
+      <label class="field">密码${id && '（留空不改）'}<input type="password" id="qvEdP" autocomplete="new-password" placeholder="${id ? '留空=不修改' : '留空=使用初始密码'}"></label>
+      <label class="field">角色<select id="qvEdRole">${option('user', '普通用户', user.role)}${option('admin', '管理员', user.role)}</select></label>
+      <div class="um-wide"><p class="field">页面权限（查看 / 编辑 / 按键）</p>${rightsTable(user)}
+        <p class="hint">查看=可见该页签；编辑=可修改并保存配置；按键=可使用计算/优化/新建/删除/模拟等操作按钮。仅管理员可设置他人权限。</p></div></div>
+    <div class="dialog-foot"><label class="check"><input type="checkbox" class="switch" id="qvEdActive"${flag('checked', user.active)}>启用</label>
+      <button type="button" class="btn"${on('click', 'qvCloseModal', DIALOG)}>取消</button><button type="button" class="btn main"${on('click', 'qvUserSave', id)}>保存</button></div>`;
+}
+
+const entryIn = (id: string): string => byId<HTMLInputElement | HTMLSelectElement>(id)?.value ?? '';
+
+function readEntries(): Entries {
+  const [pages, editPages, btnPages] = COLUMNS.map(([cls]) =>
+    [...document.querySelectorAll<HTMLInputElement>(`#${DIALOG} .${cls}:checked`)].map(({ value }) => value),
+  );
+  return {
+    displayName: entryIn('qvEdName').trim(),
+    orgId: entryIn('qvEdOrg'),
+    role: entryIn('qvEdRole') === 'admin' ? 'admin' : 'user',
+    // Who may work on a page sees it.
+    pages: [...new Set([...pages, ...editPages, ...btnPages])],
+    editPages,
+    btnPages,
+    canEdit: editPages.length > 0,
+    active: byId<HTMLInputElement>('qvEdActive')?.checked ?? false,
+  };
+}
+
+function change(user: UserAccount, username: string, password: string, entries: Entries): void {
+  renameAccount(user, username);
+  if (password) qv.qvSetPwd(user, password);
+  Object.assign(user, entries);
+  const state = entries.active ? '启用' : '停用';
+  qv.qvAudit(
+    '账号',
+    '修改账号',
+    `「${username}」角色=${roleName(entries)}，页面权限 ${entries.pages.length} 项，${password && '已重置密码，'}状态=${state}`,
+  );
+}
+
+function add(username: string, password: string, entries: Entries): void {
+  const user: UserAccount = { id: `u_${Date.now()}`, username, ...entries };
+  if (password) qv.qvSetPwd(user, password);
+  else qv.qvInitPwdApply(user);
+  platform().users.push(user);
+  const name = entries.displayName && `（${entries.displayName}）`;
+  qv.qvAudit(
+    '账号',
+    '新增账号',
+    `「${username}」${name}，角色=${roleName(entries)}，页面权限 ${entries.pages.length} 项`,
+  );
+}
+
+function problemOf(id: string, username: string, { pages }: Entries): string {
+  if (!username) return '请填写用户名';
+  if (!pages.length) return '至少勾选一个「查看」页面';
+  const taken = platform().users.some((other) => other.id !== id && sameName(other.username, username));
+  return taken ? `已存在同名用户「${username}」，请换一个用户名` : '';
+}
+
+const operations = {
+  qvUserAdd(): void {
+    qv.qvUserEdit();
+  },
+
+  /** Without an id, for a new account. */
+  qvUserEdit(id = ''): void {
+    const user = id ? qv.qvUserById(id) : NEW;
+    if (user) qv.qvModal(DIALOG, id ? '编辑用户' : '新增用户', form(id, user));
+  },
+
+  qvUserSave(id = ''): void {
+    if (!onlyAdmins('仅管理员可保存账号配置')) return;
+    const username = entryIn('qvEdU').trim();
+    // As it is read when somebody signs in; blanks alone are no password.
+    const password = qvFw2hw(entryIn('qvEdP')).trim();
+    const entries = readEntries();
+    const problem = problemOf(id, username, entries);
+    if (problem) {
+      qv.showToast(problem, 'error');
+      return;
+    }
+    if (id) {
+      const user = qv.qvUserById(id);
+      if (!user) return;
+      change(user, username, password, entries);
+    } else {
+      if (!password && !hasInitialPassword()) return;
+      add(username, password, entries);
+    }
+    qv.savePlatform();
+    qv.qvCloseModal(DIALOG);
+    qv.qvApplyPageAccess();
+    attempt('qvUmRender');
+    qv.showToast('用户已保存');
+  },
+};
+type AccountDialogOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends AccountDialogOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

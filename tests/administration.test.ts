@@ -1,0 +1,170 @@
+/** The administrator's console: a week of work with a unit's accounts, and what each step means for their users. */
+import { readFileSync } from 'node:fs';
+import type { Locator, Page } from 'playwright-core';
+import type { Known, Registry } from '../app/core/kit/registry.ts';
+import { expect, test } from './support.ts';
+
+type Host = typeof globalThis & { qv: Registry & Pick<Known, 'qvCloudPull'> };
+
+const pane = (page: Page, label: string): Promise<void> =>
+  page.locator('.um-nav').getByRole('button', { name: label }).click();
+const rowOf = (page: Page, name: string): Locator =>
+  page.locator('.um-pane:not([hidden]) tr').filter({ hasText: name });
+const press = (place: Page | Locator, name: string): Promise<void> =>
+  place.getByRole('button', { name, exact: true }).click();
+
+/** Answers the questions that come, and tells what they were. */
+function answer(page: Page): string[] {
+  const asked: string[] = [];
+  page.on('dialog', (dialog) => {
+    asked.push(dialog.message());
+    void dialog.accept();
+  });
+  return asked;
+}
+
+/** What somebody may see who signs in elsewhere, or why he can't. */
+function tryOut(page: Page, name: string, password: string): Promise<string[] | string> {
+  return page.evaluate(
+    async ([username, secret]) => {
+      const { qv } = globalThis as Host & { qv: { __qvLoginFailReason: string } };
+      await (qv as Partial<Host['qv']>).qvCloudPull?.();
+      if (!qv.qvLogin(username, secret)) return qv.__qvLoginFailReason;
+      return qv.QV_TABS.map(([key]) => key).filter((key) => qv.qvCanView(key));
+    },
+    [name, password],
+  );
+}
+
+test('a week of administration', async ({ open }) => {
+  const { page, url } = await open();
+  const other = await page.context().newPage();
+  await other.goto(url);
+  const asked = answer(page);
+  await page.evaluate(() => (globalThis as Host).qv.switchTab('usermgmt'));
+
+  // Without a password of its own an account needs the initial one.
+  await press(page, '＋ 新增用户');
+  await page.getByLabel('用户名').fill('李岚');
+  await press(page, '保存');
+  expect(await page.locator('#toastMsg').innerText()).toContain('初始密码');
+  await press(page.locator('#qvUserEditModal'), '取消');
+  await pane(page, '权限管理');
+  await page.getByRole('button', { name: '初始密码 未设置' }).click();
+  await page.getByRole('textbox', { name: '初始密码' }).fill(' first1 ');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: '初始密码 已设置' }).waitFor();
+
+  await pane(page, '组织管理');
+  await press(page, '＋ 新增组织');
+  await page.getByLabel('组织名称').fill('城东大队');
+  await page.keyboard.press('Enter');
+  await pane(page, '用户管理');
+  await press(page, '＋ 新增用户');
+  await page.getByLabel('用户名').fill(' 李岚（东） ');
+  await page.getByRole('dialog').getByLabel('所属组织').selectOption({ label: '城东大队' });
+  await page.getByRole('dialog').getByLabel('干线优化 编辑').click();
+  await press(page, '保存');
+  await rowOf(page, '李岚').getByText('城东大队').waitFor();
+  expect(await tryOut(other, '李岚(东)', 'first1')).toEqual(['monitor', 'spot', 'config']);
+
+  await pane(page, '权限管理');
+  const rights = rowOf(page, '李岚');
+  await rights.getByLabel('交通评价 操作').click();
+  await rights.getByLabel('路网监控 查看').click();
+  expect(await rights.getByLabel('交通评价 查看').isChecked()).toBe(true);
+  expect(await tryOut(other, '李岚（东）', 'first1')).toEqual(['spot', 'config', 'evaluation']);
+
+  await pane(page, '组织管理');
+  const naming = page.locator('.um-rows tr').nth(2);
+  await naming.getByRole('textbox').fill('李澜');
+  await naming.getByRole('combobox').selectOption({ label: '未分配' });
+  expect(await naming.getByRole('textbox').inputValue()).toBe('李澜');
+  await press(naming, '保存');
+  await expect.poll(() => page.locator('#toastMsg').innerText()).toContain('城东大队 → 未分配');
+  expect(await tryOut(other, '李岚（东）', 'first1')).toBe('bad_credential');
+  expect(await tryOut(other, '李澜', 'first1')).toEqual(['spot', 'config', 'evaluation']);
+
+  await pane(page, '用户管理');
+  await press(rowOf(page, '李澜'), '编辑');
+  await page.getByLabel('密码（留空不改）').fill('second2');
+  await press(page, '保存');
+  expect(await tryOut(other, '李澜', 'first1')).toBe('bad_credential');
+  await press(rowOf(page, '李澜'), '重置密码');
+  expect(await tryOut(other, '李澜', 'first1')).toHaveLength(3);
+  await press(rowOf(page, '李澜'), '停用');
+  expect(await tryOut(other, '李澜', 'first1')).toBe('inactive');
+  await press(rowOf(page, '李澜'), '删除');
+  await rowOf(page, '李澜').waitFor({ state: 'detached' });
+  expect(await tryOut(other, '李澜', 'first1')).toBe('bad_credential');
+  expect(asked.map((text) => text.split('\n', 1)[0])).toEqual([
+    '确认把账号「李澜」的登录密码重置为初始密码？',
+    '确认删除账号「李澜」？',
+  ]);
+
+  await pane(page, '操作日志');
+  await page.getByLabel('每页显示条数').first().selectOption('50');
+  await page.getByLabel('用户', { exact: true }).selectOption('测试员');
+  const acts = page.locator('.log-view td:nth-child(6)');
+  const told = [
+    '删除账号',
+    '停用账号',
+    '重置密码',
+    '修改账号',
+    '调整归属',
+    '修改账号',
+    '收回权限',
+    '授予权限',
+  ];
+  expect((await acts.allInnerTexts()).slice(0, 11)).toEqual([
+    ...told,
+    ...['新增账号', '新增组织', '设置初始密码'],
+  ]);
+  await page.getByLabel('类别').selectOption('账号');
+  const [file] = await Promise.all([page.waitForEvent('download'), press(page, '导出 CSV')]);
+  const lines = readFileSync(await file.path(), 'utf8')
+    .trimEnd()
+    .split('\r\n');
+  expect(lines).toHaveLength(1 + (await acts.count()));
+  expect(lines[1]).toMatch(
+    /"测试员","","管理员","","账号","删除账号","「李澜」及其权限配置被删除.*\[id=u_\d+\]/,
+  );
+});
+
+test('several accounts at once, across searches, with the caret where it was', async ({ open }) => {
+  const rights = { active: true, pages: ['all'], editPages: [], btnPages: [], canEdit: false };
+  const users = Array.from({ length: 200 }, (_, i) => ({
+    ...{ id: `u_${i}`, username: i ? `user${i}` : 'admin', role: i ? 'user' : 'admin', ...rights },
+    ...(i === 0 && { salt: 'test', pwdHash: '' }),
+  }));
+  const { page } = await open();
+  await page.evaluate((more) => {
+    const { qv } = globalThis as Host;
+    qv.state.__platform?.users.push(...(more as never[]));
+    qv.switchTab('usermgmt');
+  }, users.slice(1));
+  const asked = answer(page);
+  const search = page.getByPlaceholder('搜索账号 / 姓名 / 组织');
+  await search.pressSequentially('uER19');
+  await page.keyboard.press('Home');
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.type('s');
+  expect(await search.inputValue()).toBe('usER19');
+  await press(page, '☑ 一键多选');
+  expect(await page.locator('#umSelBar').innerText()).toContain('已选 11 个账号');
+
+  await search.fill('');
+  const table = page.locator('.um-table');
+  await table.hover();
+  await page.mouse.wheel(0, 3000);
+  await expect.poll(() => table.evaluate((box) => box.scrollTop)).toBeGreaterThan(1000);
+  const [head, box] = await Promise.all([table.locator('th').first().boundingBox(), table.boundingBox()]);
+  expect(head?.y).toBe(box?.y);
+  await rowOf(page, 'user150').getByRole('checkbox').click();
+  await search.fill('user42');
+  expect(await page.locator('#umSelBar').innerText()).toContain('当前筛选内 0 个');
+  await press(page, '批量删除');
+  expect(asked).toHaveLength(2);
+  expect(asked[0]).toContain('user195 等 12 个');
+  expect(await page.evaluate(() => (globalThis as Host).qv.state.__platform?.users.length)).toBe(188);
+});
