@@ -1,10 +1,10 @@
 /** The administrator's console: a week of work with a unit's accounts, and what each step means for their users. */
 import { readFileSync } from 'node:fs';
 import type { Locator, Page } from 'playwright-core';
-import type { Known, Registry } from '../app/core/kit/registry.ts';
+import type { Registry } from '../app/core/kit/registry.ts';
 import { expect, test } from './support.ts';
 
-type Host = typeof globalThis & { qv: Registry & Pick<Known, 'qvCloudPull'> };
+type Host = typeof globalThis & { qv: Registry };
 
 const pane = (page: Page, label: string): Promise<void> =>
   page.locator('.um-nav').getByRole('button', { name: label }).click();
@@ -28,7 +28,7 @@ function tryOut(page: Page, name: string, password: string): Promise<string[] | 
   return page.evaluate(
     async ([username, secret]) => {
       const { qv } = globalThis as Host & { qv: { __qvLoginFailReason: string } };
-      await (qv as Partial<Host['qv']>).qvCloudPull?.();
+      await qv.qvCloudPull();
       if (!qv.qvLogin(username, secret)) return qv.__qvLoginFailReason;
       return qv.QV_TABS.map(([key]) => key).filter((key) => qv.qvCanView(key));
     },
@@ -37,9 +37,13 @@ function tryOut(page: Page, name: string, password: string): Promise<string[] | 
 }
 
 test('a week of administration', async ({ open }) => {
-  const { page, url } = await open();
-  const other = await page.context().newPage();
-  await other.goto(url);
+  const machine = await open();
+  const { page } = machine;
+  const { page: other } = await open({ beside: machine });
+  await other.evaluate(() => (globalThis as Host).qv.qvLogout());
+  /** What he can do on the other machine, once that has heard of it. */
+  const finds = (name: string, password: string, expected: string[] | string) =>
+    expect.poll(() => tryOut(other, name, password), { timeout: 20_000 }).toEqual(expected);
   const asked = answer(page);
   await page.evaluate(() => (globalThis as Host).qv.switchTab('usermgmt'));
 
@@ -66,14 +70,14 @@ test('a week of administration', async ({ open }) => {
   await page.getByRole('dialog').getByLabel('干线优化 编辑').click();
   await press(page, '保存');
   await rowOf(page, '李岚').getByText('城东大队').waitFor();
-  expect(await tryOut(other, '李岚(东)', 'first1')).toEqual(['monitor', 'spot', 'config']);
+  await finds('李岚(东)', 'first1', ['monitor', 'spot', 'config']);
 
   await pane(page, '权限管理');
   const rights = rowOf(page, '李岚');
   await rights.getByLabel('交通评价 操作').click();
   await rights.getByLabel('路网监控 查看').click();
   expect(await rights.getByLabel('交通评价 查看').isChecked()).toBe(true);
-  expect(await tryOut(other, '李岚（东）', 'first1')).toEqual(['spot', 'config', 'evaluation']);
+  await finds('李岚（东）', 'first1', ['spot', 'config', 'evaluation']);
 
   await pane(page, '组织管理');
   const naming = page.locator('.um-rows tr').nth(2);
@@ -82,21 +86,21 @@ test('a week of administration', async ({ open }) => {
   expect(await naming.getByRole('textbox').inputValue()).toBe('李澜');
   await press(naming, '保存');
   await expect.poll(() => page.locator('#toastMsg').innerText()).toContain('城东大队 → 未分配');
-  expect(await tryOut(other, '李岚（东）', 'first1')).toBe('bad_credential');
-  expect(await tryOut(other, '李澜', 'first1')).toEqual(['spot', 'config', 'evaluation']);
+  await finds('李岚（东）', 'first1', 'bad_credential');
+  await finds('李澜', 'first1', ['spot', 'config', 'evaluation']);
 
   await pane(page, '用户管理');
   await press(rowOf(page, '李澜'), '编辑');
   await page.getByLabel('密码（留空不改）').fill('second2');
   await press(page, '保存');
-  expect(await tryOut(other, '李澜', 'first1')).toBe('bad_credential');
+  await finds('李澜', 'first1', 'bad_credential');
   await press(rowOf(page, '李澜'), '重置密码');
-  expect(await tryOut(other, '李澜', 'first1')).toHaveLength(3);
+  await finds('李澜', 'first1', ['spot', 'config', 'evaluation']);
   await press(rowOf(page, '李澜'), '停用');
-  expect(await tryOut(other, '李澜', 'first1')).toBe('inactive');
+  await finds('李澜', 'first1', 'inactive');
   await press(rowOf(page, '李澜'), '删除');
   await rowOf(page, '李澜').waitFor({ state: 'detached' });
-  expect(await tryOut(other, '李澜', 'first1')).toBe('bad_credential');
+  await finds('李澜', 'first1', 'bad_credential');
   expect(asked.map((text) => text.split('\n', 1)[0])).toEqual([
     '确认把账号「李澜」的登录密码重置为初始密码？',
     '确认删除账号「李澜」？',
