@@ -49,7 +49,7 @@ test('a week of administration', async ({ open }) => {
 
   // Without a password of its own an account needs the initial one.
   await press(page, '＋ 新增用户');
-  await page.getByLabel('用户名').fill('李岚');
+  await page.getByRole('dialog', { name: '新增用户' }).getByLabel('用户名').fill('李岚');
   await press(page, '保存');
   expect(await page.locator('#toastMsg').innerText()).toContain('初始密码');
   await press(page.locator('#qvUserEditModal'), '取消');
@@ -65,7 +65,7 @@ test('a week of administration', async ({ open }) => {
   await page.keyboard.press('Enter');
   await pane(page, '用户管理');
   await press(page, '＋ 新增用户');
-  await page.getByLabel('用户名').fill(' 李岚（东） ');
+  await page.getByRole('dialog', { name: '新增用户' }).getByLabel('用户名').fill(' 李岚（东） ');
   await page.getByRole('dialog').getByLabel('所属组织').selectOption({ label: '城东大队' });
   await page.getByRole('dialog').getByLabel('干线优化 编辑').click();
   await press(page, '保存');
@@ -111,42 +111,32 @@ test('a week of administration', async ({ open }) => {
   await page.getByLabel('用户', { exact: true }).selectOption('测试员');
   const acts = page.locator('.log-view td:nth-child(6)');
   const told = [
-    '删除账号',
-    '停用账号',
-    '重置密码',
-    '修改账号',
-    '调整归属',
-    '修改账号',
-    '收回权限',
-    '授予权限',
+    ...['同步删除云端账号', '删除账号', '停用账号', '重置密码', '修改账号', '调整归属', '修改账号'],
+    ...['收回权限', '授予权限', '新增账号', '新增组织', '设置初始密码'],
   ];
-  expect((await acts.allInnerTexts()).slice(0, 11)).toEqual([
-    ...told,
-    ...['新增账号', '新增组织', '设置初始密码'],
-  ]);
+  expect((await acts.allInnerTexts()).slice(0, told.length)).toEqual(told);
   await page.getByLabel('类别').selectOption('账号');
   const [file] = await Promise.all([page.waitForEvent('download'), press(page, '导出 CSV')]);
   const lines = readFileSync(await file.path(), 'utf8')
     .trimEnd()
     .split('\r\n');
   expect(lines).toHaveLength(1 + (await acts.count()));
-  expect(lines[1]).toMatch(
+  expect(lines[2]).toMatch(
     /"测试员","","管理员","","账号","删除账号","「李澜」及其权限配置被删除.*\[id=u_\d+\]/,
   );
 });
 
 test('several accounts at once, across searches, with the caret where it was', async ({ open }) => {
   const rights = { active: true, pages: ['all'], editPages: [], btnPages: [], canEdit: false };
-  const users = Array.from({ length: 200 }, (_, i) => ({
-    ...{ id: `u_${i}`, username: i ? `user${i}` : 'admin', role: i ? 'user' : 'admin', ...rights },
-    ...(i === 0 && { salt: 'test', pwdHash: '' }),
+  const users = Array.from({ length: 199 }, (_, i) => ({
+    ...{ id: `u_${i + 2}`, username: `user${i + 1}`, role: 'user', salt: 'a', pwdHash: 'b', ...rights },
   }));
   const { page } = await open();
   await page.evaluate((more) => {
     const { qv } = globalThis as Host;
     qv.state.__platform?.users.push(...(more as never[]));
     qv.switchTab('usermgmt');
-  }, users.slice(1));
+  }, users);
   const asked = answer(page);
   const search = page.getByPlaceholder('搜索账号 / 姓名 / 组织');
   await search.pressSequentially('uER19');
