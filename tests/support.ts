@@ -18,6 +18,7 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import { test as base } from 'vitest';
 import { qvHashPwd } from '../app/accounts/password.ts';
 import type { Known, Registry } from '../app/core/kit/registry.ts';
+import type { UserAccount } from '../app/core/model/accounts.ts';
 import type { LatLng } from '../app/core/model/place.ts';
 import { qvKm } from '../app/geo/distance.ts';
 import { DEFAULT_CONFIG, type DesktopConfig } from '../host/config.ts';
@@ -62,7 +63,7 @@ export const WORK_STATE = {
 
 /** Who is signed in where a test doesn't say: an administrator. */
 const TESTER = { username: '测试员', password: 'green-wave' };
-const ACCOUNTS = {
+const accounts = (rights: Partial<UserAccount> = {}) => ({
   users: [
     {
       id: 'u_1',
@@ -75,9 +76,10 @@ const ACCOUNTS = {
       canEdit: true,
       salt: 'test',
       pwdHash: qvHashPwd(TESTER.password, 'test'),
+      ...rights,
     },
   ],
-};
+});
 
 /** Passes the login gate, as every user does after each start. */
 async function signIn(page: Page): Promise<void> {
@@ -114,6 +116,8 @@ function staySignedIn(page: Page): void {
 export interface OpenOptions {
   /** True begins before the login gate, with nobody signed in and without accounts. */
   signedOut?: boolean;
+  /** Laid over the account that is signed in. */
+  account?: Partial<UserAccount>;
   theme?: 'light' | 'dark';
   /** Width and height of the window; 1440 × 900 unless given. */
   size?: [width: number, height: number];
@@ -186,7 +190,8 @@ async function openPage(
 
   const [width, height] = options.size ?? [1440, 900];
   const storage: Record<string, string> = { 'qv-theme': options.theme ?? 'light', ...options.storage };
-  if (!options.signedOut && !options.path) storage.quilvane_v2_platform ??= JSON.stringify(ACCOUNTS);
+  if (!options.signedOut && !options.path)
+    storage.quilvane_v2_platform ??= JSON.stringify(accounts(options.account));
   if (options.work !== null)
     storage.quilvane_v2_data = JSON.stringify({ ...WORK_STATE, at: Date.now(), ...options.work });
   const context = await browser.newContext({

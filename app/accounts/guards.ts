@@ -2,7 +2,7 @@
 import { type OpName, qv, wrap } from '../core/kit/registry.ts';
 import type { PageKey, Right } from './rights.ts';
 
-const QV_GUARDS: readonly (readonly [OpName, PageKey | readonly PageKey[], Right, string])[] = [
+export const QV_GUARDS: readonly (readonly [OpName, PageKey | readonly PageKey[], Right, string])[] = [
   ['spotHomeNew', 'spot', 'btn', '新建单点路口'],
   ['spotPickStart', 'spot', 'btn', '新建单点路口'],
   ['spotToLineSync', 'spot', 'edit', '同步到干线'],

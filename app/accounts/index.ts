@@ -12,6 +12,7 @@ import * as regions from './console/regions.ts';
 import * as selection from './console/selection.ts';
 import * as users from './console/users.ts';
 import * as contact from './contact.ts';
+import { guardControls } from './control-rights.ts';
 import * as gate from './gate/gate.ts';
 import { layGuards } from './guards.ts';
 import * as guestBar from './guest/bar.ts';
@@ -39,4 +40,5 @@ export function install(): void {
 
 export function wrapOperations(): void {
   layGuards();
+  guardControls();
 }

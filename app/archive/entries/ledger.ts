@@ -217,8 +217,9 @@ const operations = {
 
   /** Saves the open design under its name and returns the new entry; nothing when that was refused. */
   spotLedgerSave(): ArchiveEntry | null | undefined {
-    qv.spotCalcFromUI();
-    const s = qv.spotEnsure();
+    const s = qv.spotPullParams();
+    // Saving needs no right to calculate, and never stores the timing of other lanes.
+    qv.spotShow();
     const name = s.name.trim();
     if (!name) {
       qv.showToast('请先填写路口名称，再保存到路口台账', 'error');

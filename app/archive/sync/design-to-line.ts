@@ -55,8 +55,9 @@ const operations = {
 
   /** Writes the open design's phases into the arterial junctions of its name. */
   spotToLineSync(): void {
-    qv.spotCalcFromUI();
-    const s = qv.spotEnsure();
+    const s = qv.spotPullParams();
+    // Saving needs no right to calculate, and never stores the timing of other lanes.
+    qv.spotShow();
     const name = s.name.trim();
     if (!name) {
       qv.showToast('请先填写路口名称，再同步到干线', 'error');

@@ -1,10 +1,11 @@
 /** The junctions of the current line: adding, fields, deleting, spacings. */
 
-import { attempt, define, has, qv } from '../../core/kit/registry.ts';
+import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import { insertJunction, removeJunction } from '../../core/model/junction-list.ts';
 import type { Line } from '../../core/model/line.ts';
 import type { LatLng } from '../../core/model/place.ts';
+import { allowed } from '../../shell/rights.ts';
 
 /** A typed number; what is empty, unreadable or negative counts 0. */
 export const readAmount = (text: unknown): number => Math.max(0, Number.parseFloat(String(text)) || 0);
@@ -20,9 +21,9 @@ function speedOfAll(line: Line, field: 'outSpeed' | 'inSpeed', speed: number): b
   return line.intersections.every((it) => Math.round(it[field]) === Math.round(speed));
 }
 
-/** Whether the user may do what these operations do; an absent right check means allowed. */
+/** Whether the user may do what these operations do. */
 export function mayEdit(right: 'btn' | 'edit', label: string): boolean {
-  return !has('qvGuardBtn') || attempt('qvGuardBtn', 'config', right, label) === true;
+  return allowed('config', right, label);
 }
 
 const operations = {

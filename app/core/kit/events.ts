@@ -80,9 +80,20 @@ export function operationOf(el: Element, type: ControlEvent = 'click'): keyof Kn
   return el.getAttribute(`data-${type}`) as keyof Known | null;
 }
 
+let mayCall: (name: string) => boolean = () => true;
+
+/** Lets the accounts refuse what a control is about to call. Calls from code go through. */
+export function askBeforeCalls(ask: typeof mayCall): void {
+  mayCall = ask;
+}
+
 function call(el: HTMLElement, type: ControlEvent, e: Event): void {
   const name = operationOf(el, type);
   if (!name) return;
+  if (!mayCall(name)) {
+    if (type === 'change') typed(e);
+    return;
+  }
   try {
     const given = JSON.parse(el.getAttribute(`data-${type}-args`) ?? '[]') as unknown[];
     const args = given.map((a) => (isToken(a) ? READ[a.$](el, e) : a));

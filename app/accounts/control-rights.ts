@@ -1,0 +1,83 @@
+/** Controls ask for a right before they call anything: nothing has changed yet when it is refused. */
+import { askBeforeCalls } from '../core/kit/events.ts';
+import { type OpName, qv } from '../core/kit/registry.ts';
+import { changed } from '../core/kit/views.ts';
+import { QV_GUARDS } from './guards.ts';
+import type { PageKey, Right } from './rights.ts';
+
+type Row = readonly [label: string, ...operations: OpName[]];
+
+/** What only controls ask for: the program itself may call these at any time. Whatever asks by itself is not listed. */
+const CONTROLS: readonly (readonly [PageKey, Right, readonly Row[]])[] = [
+  [
+    'config',
+    'edit',
+    [
+      ['修改干线参数', 'onDirectionChange', 'onWeightChange', 'onMinBandChange', 'onMinOverlapChange'],
+      ['修改干线参数', 'onPhaseSchemeChange', 'onCommonCycleChange', 'toggleAdaptive', 'adjustSpeed'],
+      ['修改干线参数', 'toggleDirection', 'qvWizSetDir', 'qvWizSetSpeed', 'qvWizSetCycle'],
+      ['修改干线参数', 'qvWizSetScheme', 'qvWizSetOverlap'],
+      ['修改干线方向', 'ldSetUpDir', 'ldSetDownDir', 'detectDirections'],
+      ['修改路口顺序', 'ldAutoOrderAll'],
+      ['修改路口参数', 'ldSetIt', 'schSetSeg', 'ldRecalcDist', 'applyBatchSettingsV2'],
+      ['修改相位', 'ldPhaseMove', 'ldPhaseCoord', 'ldSetPhaseMode', 'ldCycleToCommon', 'clearArrangements'],
+      ['设置路口运行时段', 'ldSetItAllDay'],
+      ['设置干线运行时段', 'qvLineScheduleSet', 'qvSchedAddDate', 'qvSchedDelDate', 'qvSchedPickToday'],
+      ['修改干线名称', 'qvLineRenameStart'],
+      ['保存方案', 'saveCurrentPlanConfirmOk', 'saveCurrentPlanReplaceDo'],
+      ['删除路口', 'removeIntersection'],
+      ['重置参数', 'resetAll'],
+      ['配置指令', 'sendMessage'],
+    ],
+  ],
+  [
+    'config',
+    'btn',
+    [
+      ['添加路口', 'qvAddPtMode', 'qvWizAddPoint', 'addIntersection', 'archivePickForLine'],
+      ['加载示例', 'loadExample'],
+      ['周期寻优', 'applyAdaptive', 'unifyAllCycles'],
+      ['选择搭接组合', 'setOverlapMode', 'clearOverlapChoice', 'clearAllOverlapChoices'],
+    ],
+  ],
+  [
+    'spot',
+    'edit',
+    [
+      ['修改路口信息', 'spotSetJname', 'spotSetSub', 'spotSetGps', 'spotLocPick', 'spotLocPickConfirm'],
+      ['修改配时参数', 'onSpotTypeChange', 'onSpotModeChange', 'onSpotParamChange'],
+      ['修改控制模式', 'onSpotCtrlModeChange', 'spotCtrlToArterial', 'spotClearLinePhases'],
+      ['修改进口', 'spotSetCrossLen', 'spotSetLtMode', 'spotSetRtMode'],
+      ['修改进口', 'spotAddCustomArm', 'spotDelCustomArm', 'spotBindCustomDrag', 'spotProtractorClick'],
+      ['修改车道', 'spotPickLaneType'],
+      ['应用人工配时', 'spotApplyManualTiming', 'spotClearManualTiming'],
+    ],
+  ],
+  ['spot', 'btn', [['计算单点配时', 'spotCalcFromUI']]],
+  ['archive', 'edit', [['新建路口档案', 'archiveNew', 'archiveGotoNew']]],
+];
+
+interface Needed {
+  pages: PageKey | readonly PageKey[];
+  right: Right;
+  label: string;
+}
+
+const rights = new Map<string, Needed>(
+  QV_GUARDS.map(([name, pages, right, label]) => [name, { pages, right, label }]),
+);
+for (const [pages, right, rows] of CONTROLS)
+  for (const [label, ...names] of rows) for (const name of names) rights.set(name, { pages, right, label });
+
+export function guardControls(): void {
+  for (const name of rights.keys())
+    if (!(name in qv)) throw new Error(`${name} can't be guarded: there is no such operation`);
+  askBeforeCalls((name) => {
+    const needed = rights.get(name);
+    if (!needed || qv.qvGuardBtn(needed.pages, needed.right, needed.label)) return true;
+    // Fields show again what counts, not what was just entered.
+    changed('line');
+    qv.renderSpot();
+    return false;
+  });
+}

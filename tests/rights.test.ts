@@ -1,0 +1,98 @@
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
+import type { Line } from '../app/core/model/line.ts';
+import { SKIP, TABS, useNext } from './controls.ts';
+import { expect, type Opened, type OpenOptions, test, WORK_STATE } from './support.ts';
+
+declare const qv: Registry;
+
+/** The work without what the program calculates, and without what is merely chosen. */
+const workOf = (page: Page): Promise<Record<string, string>> =>
+  page.evaluate(() => {
+    const {
+      currentLineId: _,
+      city,
+      at,
+      ...work
+    } = structuredClone(qv.qvCloudPayload()) as {
+      lines: Partial<Line>[];
+      [part: string]: unknown;
+    };
+    for (const line of work.lines) {
+      delete line.solution;
+      delete line.history;
+    }
+    return Object.fromEntries(Object.entries(work).map(([part, value]) => [part, JSON.stringify(value)]));
+  });
+
+/** Uses every control that can be reached, and finds the work as it was after each. */
+async function useEverything(
+  who: OpenOptions,
+  open: (options: OpenOptions) => Promise<Opened>,
+): Promise<void> {
+  const line = WORK_STATE.lines[0];
+  const { page } = await open({
+    map: true,
+    ...who,
+    work: { lines: [line, { ...line, id: 'b', name: '金科路' }] },
+    // Some controls make no sense at the moment at which they are used here.
+    allow: [/./],
+  });
+  page.on('dialog', (dialog) => dialog.accept('新名称'));
+  if (who.signedOut) await page.getByRole('button', { name: '游客浏览' }).click();
+  // A line that is looked at for the first time gets what it lacks.
+  await page.evaluate(() => {
+    for (const { id } of qv.state.lines) {
+      qv.configShowDetail(id);
+      qv.openLineDetail(id);
+      qv.closeLineDetail();
+    }
+  });
+  const used = [...SKIP];
+  const before = await workOf(page);
+  for (const tab of TABS) {
+    await page.evaluate((name) => qv.switchTab(name), tab);
+    for (let name = await useNext(page, used); name; name = await useNext(page, used)) {
+      used.push(name);
+      expect(await workOf(page), `after ${name}`).toEqual(before);
+    }
+  }
+  expect(used.length).toBeGreaterThan(100);
+}
+
+test('who may only look changes nothing', async ({ open }) => {
+  await useEverything({ account: { role: 'user', editPages: [], btnPages: [] } }, open);
+}, 300_000);
+
+test('a guest changes nothing', async ({ open }) => {
+  await useEverything({ signedOut: true }, open);
+}, 300_000);
+
+test('a refused entry gives way to what counts, and a save times the lanes as they stand', async ({
+  open,
+}) => {
+  const { page } = await open({ account: { role: 'user', editPages: ['spot'], btnPages: [] } });
+  const toast = page.locator('#toast');
+
+  await page.evaluate(() => qv.switchTab('config'));
+  await page.evaluate(() => qv.configShowDetail('line-yanggao'));
+  const speed = page.locator('[data-change="ldSetSpeed"]:visible, [data-change="schSetSeg"]:visible').first();
+  const shown = await speed.inputValue();
+  await speed.fill('77');
+  await speed.press('Enter');
+  await expect.poll(() => toast.innerText()).toMatch(/^当前账号无「.+」编辑权限，请联系管理员$/);
+  await expect.poll(() => speed.inputValue()).toBe(shown);
+
+  const saved = await page.evaluate(() => {
+    qv.switchTab('spot');
+    qv.spotOpenCalc();
+    const s = qv.spotEnsure();
+    s.name = '杨高中路与金海路';
+    const before = qv.spotSolveOf(s).Cact;
+    // As if a lane had been edited, whose recalculation was refused.
+    s.manualC = 110;
+    return { before, now: qv.spotSolveOf(s).Cact, kept: qv.spotLedgerSave()?.C };
+  });
+  expect(saved.now).not.toBe(saved.before);
+  expect(saved.kept).toBe(saved.now);
+});
