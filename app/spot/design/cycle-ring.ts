@@ -34,7 +34,11 @@ function content(res: SpotSolveResult): Markup {
   if (res.noCalc)
     return html`<div class="banner warn"><b>周期环图不可用</b> 总流量比 Y = ${res.Y.toFixed(3)} ≥ 1，1−Y ≤ 0 使配时公式失效；请人工指定周期或先调整车道/流量/相位。</div>`;
   if (!res.phases.length)
-    return html`<div class="banner">自定义路口尚未添加进口：请点击量角器刻度环逐个添加进口，形成路口后此处展示周期环图。</div>`;
+    return html`<div class="banner">${
+      res.s.type === 'custom'
+        ? '自定义路口尚未添加进口：请点击量角器刻度环逐个添加进口，形成路口后此处展示周期环图。'
+        : '各进口还没有车道：点击路口底图中进口旁的「＋」逐条添加，之后此处展示周期环图。'
+    }</div>`;
   return ring(res);
 }
 

@@ -12,6 +12,7 @@ function note(kind: Kind, lead: string, body: Markup | string): Markup {
 }
 
 export const EMPTY_FORMULA = '请点击量角器刻度环添加进口后再计算';
+export const NO_LANES_FORMULA = '请先为各进口添加车道';
 export const emptyNote = html`自定义路口：先点击刻度环逐个添加进口（默认命名「方向1/2/…」，每进口 4 条车道，可在底图点击车道箭头修改），拖动进口端部手柄微调方向。`;
 
 export const archiveNote = (phases: number, cycle: number): Markup =>
