@@ -169,3 +169,17 @@ test('without a model the page answers at once from its own figures', async ({ o
   expect(evaluated).toHaveLength(1);
   for (const part of grade.split(' ')) expect(evaluated[0]).toContain(part);
 });
+
+test('a template waits in the list of its city and opens blank; a guest gets none', async ({ open }) => {
+  const { page } = await open();
+  await page.getByRole('button', { name: '快速创建模板' }).click();
+  const row = page.locator('#spotHomeList').getByText('模板-新建路口');
+  await expect.poll(() => row.count()).toBe(1);
+  await page.locator('#spotHomeList').getByRole('button', { name: '优化' }).click();
+  await expect.poll(() => page.locator('#spotJnameTop').inputValue()).toBe('模板-新建路口');
+  expect(await page.locator('#spotGpsTop').inputValue()).toBe('');
+  expect(await page.evaluate(() => qv.spotEnsure().arms.N.lanes)).toEqual([]);
+  await page.evaluate(() => qv.qvLogout());
+  await page.evaluate(() => qv.aiCreateTemplate());
+  expect(await page.evaluate(() => qv.state.spotLedger.length)).toBe(1);
+});
