@@ -87,9 +87,8 @@ test('a wizard that is broken off leaves the open design and its storage as they
   await page.locator('#spotNewWizard .close-btn').click();
   await page.getByText('不保存退出').click();
   expect(await design(page)).toEqual(before);
-  await page.waitForTimeout(600);
-  const stored = await page.evaluate(() => JSON.parse(localStorage.quilvane_v2_data).spot);
-  expect(stored.type).toBe(before.type);
+  const stored = () => page.evaluate(() => JSON.parse(localStorage.quilvane_v2_data).spot.type);
+  await expect.poll(stored).toBe(before.type);
 });
 
 test("the wizard's own figures, beyond every formula, still give a timing that is kept", async ({ open }) => {
