@@ -10,6 +10,9 @@ import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { spotSolveOf } from '../../spot/solver/solver.ts';
+import { isForeign } from '../entries/own-entries.ts';
+import { isOpenDesignOf } from './line-push.ts';
+import { completeRecord, lineRecords } from './line-timing.ts';
 import { cycleOfResult } from './period-write-back.ts';
 import { entryOfJunction, isSameJunction, type NamedPlace } from './same-junction.ts';
 
@@ -27,6 +30,21 @@ function changeLines(lines: readonly Line[], change: (line: Line) => void): void
   qv.qvSettleLines();
   for (const line of saved) qv.qvLineMarkSaved(line);
   changed('line', 'lines');
+}
+
+/** The entries that know the line's timing of a junction get the one that it has been given. */
+function tellEntries(line: Line, isIt: (it: Intersection) => boolean): void {
+  const records = lineRecords(line);
+  line.intersections.forEach((it, i) => {
+    const entry = isIt(it) ? entryOfJunction(state.spotLedger, it) : null;
+    if (!entry?.linePhases || entry.linePhases.line !== line.name || isForeign(entry)) return;
+    entry.linePhases = completeRecord(records[i], entry.linePhases);
+    changed('archive');
+    if (!isOpenDesignOf(it)) return;
+    qv.spotEnsure().linePhases = structuredClone(entry.linePhases);
+    attempt('spotLineSyncBanner');
+    attempt('spotCtrlRender');
+  });
 }
 
 const operations = {
@@ -50,6 +68,7 @@ const operations = {
         written++;
       }
     });
+    for (const line of lines) tellEntries(line, isIt);
     return written;
   },
 

@@ -18,7 +18,7 @@ const operations = {
     put(
       banner,
       html`<span>⇄ 干线同步配时：来自「${line || lineName || '干线'}」 · 保存于 ${savedAt} · 周期 ${C}s · ${phases.length} 相位${
-        !!offset && ` · 相位差 ${offset}s`
+        !!Math.round(offset) && ` · 相位差 ${Math.round(offset)}s`
       }${ctrlMode !== 'arterial' && html`<b class="text-warn">（当前为单点独立运行，该配时未生效）</b>`}</span>
       <button type="button" class="text-btn"${on('click', 'spotApplyLinePhases')}>采用干线配时</button>
       <button type="button" class="text-btn"${on('click', 'spotClearLinePhases')}>忽略</button>

@@ -86,17 +86,17 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): number {
   entry.plan = { ...(timed || !entry.plan ? plan : entry.plan), name, lat, lng, sub };
   // The first step has asked where it lies.
   delete entry.plan.roughLL;
-  let lines = 0;
+  let lines = before.name.trim() === name ? 0 : renameJunctions(before, name);
   if (timed) {
     const res = spotSolveOf({ ...entry.plan });
     const { delay, los } = spotHcm(res);
     Object.assign(entry, { C: cycleOfResult(res), delay: delay ?? 0, los });
-    lines = qv.qvSpotPhasesToLineByName(before.name, res.phases, entry.plan);
+    lines += qv.qvSpotPhasesToLineByName(name, res.phases, entry.plan);
   }
   if (timed || entry.planSig) entry.planSig = qv.qvSpotSigOf(entry.plan);
   writeDay(entry, w);
   if (timed || day !== JSON.stringify([entry.periods, entry.periodFlow])) entry.savedAt = localDateTime();
-  return lines + (before.name.trim() === name ? 0 : renameJunctions(before, name));
+  return lines;
 }
 
 /** The open design is that of the entry as it was: it follows, but what was not saved there stays. */
