@@ -3,7 +3,6 @@ import { byId, setText } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { state } from '../../core/work/state.ts';
 import { cityCenter } from '../../geo/cities.ts';
-import { cityMap } from '../../shell/maps.ts';
 
 let __qvEvalCity = '';
 
@@ -20,8 +19,8 @@ const operations = {
     setText('evalCityLabel', city);
     const center = cityCenter(city);
     if (center) {
-      const maps = [{ map: cityMap('evalSpot'), zoom: SPOT_CITY_ZOOM }, ...qv.qvCityMaps()];
-      for (const { map, zoom } of maps) tolerate('qvEvalCitySet', () => map?.setView(center, zoom));
+      for (const { map, zoom } of qv.qvCityMaps()) tolerate('qvEvalCitySet', () => map.setView(center, zoom));
+      attempt('evalSpotFitCity', city);
     }
     // Out of sight, both pages are drawn when they are opened.
     if (byId('tab-evaluation')?.checkVisibility()) qv.qvRenderEvalDash();

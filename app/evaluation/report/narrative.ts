@@ -121,7 +121,10 @@ const listed = (items: readonly string[], most = 5): string =>
   items.length > most ? `${items.slice(0, most).join('、')} 等 ${items.length} 条` : items.join('、');
 
 function overview(lines: readonly LineReportData[]): string {
-  const junctions = lines.reduce((sum, { l }) => sum + l.intersections.length, 0);
+  // Where two arterials cross, it is one junction.
+  const junctions = new Set(
+    lines.flatMap(({ l }) => l.intersections.map(({ name, lat, lng }) => [name, lat, lng].join())),
+  ).size;
   const length = lines.reduce((sum, { totalDist }) => sum + totalDist, 0);
   const stops = Math.max(0, ...lines.flatMap(({ stopsB }) => [stopsB.up, stopsB.dn]));
   const cycles = lines.map((data, k) => `${lineName(data, k)} ${Math.round(data.sol.C)} s`);

@@ -5,7 +5,6 @@ import { shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
-import { cityCenter } from '../../geo/cities.ts';
 import {
   cityMap,
   createMap,
@@ -106,6 +105,13 @@ const operations = {
     __evalSpotMarks = layerGroup().addTo(map);
   },
 
+  /** Shows the junctions of a city, so that their discs can be told apart; a city without any as a whole. */
+  evalSpotFitCity(city: string): void {
+    const points = spots().map(({ at }) => at);
+    qv.qvMapFit(cityMap('evalSpot'), points, { city, maxZoom: 15, zoom: SPOT_CITY_ZOOM });
+    shownCity = city;
+  },
+
   evalSpotRefreshMarkers(): void {
     const marks = __evalSpotMarks;
     if (!marks) return;
@@ -125,13 +131,7 @@ const operations = {
     attempt('renderEvalLedger');
     qv.evalEnsureSpotMap();
     const city = qv.qvEvalCityGet();
-    const center = cityCenter(city);
-    if (city !== shownCity) {
-      const points = spots().map(({ at }) => at);
-      if (center) cityMap('evalSpot')?.setView(center, SPOT_CITY_ZOOM);
-      else qv.qvMapFit(cityMap('evalSpot'), points, { maxZoom: 15, zoom: SPOT_CITY_ZOOM });
-      shownCity = city;
-    }
+    if (city !== shownCity) qv.evalSpotFitCity(city);
     qv.evalSpotRefreshMarkers();
     const selected = state.spotLedger.find(({ id }) => id === qv.__evalSpotSel);
     if (selected) qv.evalSpotDrawDetail(selected);

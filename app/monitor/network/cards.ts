@@ -37,7 +37,7 @@ function cardPane(): string {
 }
 
 function chip({ place: { name }, form }: Card, i: number): Markup {
-  return html`<div class="qv-ov-card" data-ovidx="${i}" data-form="${form}" title="${name || '路口'}"${on('mouseenter', 'qvMonOvOpen', i)}${on('mouseleave', 'qvMonOvScheduleClose')}><div class="qv-ov-chip"><i></i><b>${name || '未命名路口'}</b><span>相位图</span></div><div class="qv-ov-body" data-live="card"></div></div>`;
+  return html`<div class="qv-ov-card" data-ovidx="${i}" data-form="${form}"${on('mouseenter', 'qvMonOvOpen', i)}${on('mouseleave', 'qvMonOvScheduleClose')}><div class="qv-ov-chip" title="${name || '路口'}"><i></i><b>${name || '未命名路口'}</b><span>相位图</span></div><div class="qv-ov-body" data-live="card"></div></div>`;
 }
 
 function makeCard(place: Place, i: number): Card {
@@ -113,13 +113,19 @@ export function arrangeCards(map: LeafletMap, room: Room): void {
   });
 }
 
-/** An open card stays within the map. */
+/** An open card stays within the map, and above its legend where both share a column. */
 function keepInside(card: HTMLElement): void {
   const map = card.closest('.leaflet-container')?.getBoundingClientRect();
+  // As high as it becomes under the pointer.
+  card.classList.add('whole');
   const body = card.querySelector('.qv-ov-body')?.getBoundingClientRect();
+  card.classList.remove('whole');
   if (!map || !body) return;
   const aside = Math.min(0, map.right - 8 - body.right);
-  const up = Math.max(map.top + 8 - body.top, Math.min(0, map.bottom - 8 - body.bottom));
+  const legend = document.querySelector('.monitor-map-legend:not([hidden])')?.getBoundingClientRect();
+  const isAbove = legend && body.right + aside > legend.left && body.left + aside < legend.right;
+  const foot = isAbove ? legend.top : map.bottom;
+  const up = Math.max(map.top + 8 - body.top, Math.min(0, foot - 8 - body.bottom));
   card.style.translate = `${Math.round(aside)}px ${Math.round(up)}px`;
 }
 
