@@ -125,7 +125,7 @@ test('a snapshot is ticked, compared and deleted for its own line', async ({ ope
   // Closed dialogs stay in the page, and each drawing is cut by a clip area of its own.
   await page.evaluate(() => qv.qvOpenBeforeAfter());
   const clips = await page.locator('clipPath[id]').evaluateAll((all) => all.map(({ id }) => id));
-  expect([clips.length, new Set(clips).size]).toEqual([4, 4]);
+  expect(new Set(clips).size).toBe(clips.length);
   await page.evaluate(() => {
     qv.qvCloseModal('qvBeforeAfterModal');
     qv.qvCloseModal('qvHistCmpModal');

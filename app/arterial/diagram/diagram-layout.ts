@@ -73,7 +73,7 @@ export function diagramLayout(
   const shown = Math.max(longestTravel(line, length) + 0.15 * C, lastArrival([bandUp, bandDown]) + 1);
   const wanted = Math.ceil(shown / C);
   const cycles = Number.isFinite(wanted) ? Math.min(40, Math.max(2, wanted)) : 2;
-  const bottom = count > 6 ? 120 : 104;
+  const bottom = height ? 100 : count > 6 ? 120 : 104;
   const plotHeight = height
     ? Math.max(LEAST_PLOT, height - TOP - bottom)
     : Math.min(760, 520 + 45 * (cycles - 2));

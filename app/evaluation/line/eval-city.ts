@@ -20,7 +20,7 @@ const operations = {
     const center = cityCenter(city);
     if (center) {
       for (const { map, zoom } of qv.qvCityMaps()) tolerate('qvEvalCitySet', () => map.setView(center, zoom));
-      attempt('evalSpotFitCity', city);
+      if (byId('evalPaneSpot')?.checkVisibility()) attempt('evalSpotFitCity', city);
     }
     // Out of sight, both pages are drawn when they are opened.
     if (byId('tab-evaluation')?.checkVisibility()) qv.qvRenderEvalDash();
