@@ -31,6 +31,8 @@ export interface DesktopConfig {
   serviceCertificate?: string;
   servicePrivateKey?: string;
   servicePage?: boolean;
+  /** Address of the hosted online edition. */
+  hostedEdition?: string;
   /** Offered at the login gate: the download page of the program, and accounts with the picture files of their codes. */
   clientDownload?: string;
   adminContact?: string;

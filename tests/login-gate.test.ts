@@ -100,3 +100,84 @@ test('a remembered password comes back and can’t be read in storage', async ({
   await page.locator('#qvGate.hide').waitFor({ state: 'attached' });
   expect(await stored()).toBe('');
 });
+
+test('a guest can look everywhere, and the fields that the lock took come back with the sign-in', async ({
+  open,
+}) => {
+  const { page } = await open(atGate());
+  await page.click('#qvGateGuestBtn');
+  await page.click('.tab-btn[data-tab="spot"]');
+  await page.evaluate(() => qv.spotHomeBack());
+  await page.click('.tab-btn[data-tab="config"]');
+  const work = () => page.evaluate(() => JSON.stringify({ ...qv.qvCloudPayload(), at: 0 }));
+  const before = await work();
+  const lock = page.locator('[data-qv-guest-lock]');
+  await lock.first().waitFor({ state: 'attached' });
+  await page.locator('.ll-toolbar button:visible').first().click();
+  await page.locator('#toast >> text=游客模式仅可浏览').waitFor();
+  // The keyboard gets past what the lock holds.
+  await page.locator('.ll-toolbar button:visible').first().focus();
+  await page.keyboard.press('Tab');
+  expect(await page.evaluate(() => !!document.activeElement?.closest('.ll-toolbar button'))).toBe(false);
+  // A dialog that opens later is locked too, but for its "×".
+  await page.evaluate(() => {
+    document.body.insertAdjacentHTML(
+      'beforeend',
+      '<div id="late" class="param-group"><input id="free"><input id="off" disabled></div>',
+    );
+  });
+  await page.locator('#free:disabled').waitFor({ state: 'attached' });
+  expect(await work()).toBe(before);
+
+  await page.evaluate(() => qv.qvLogin('陆文涛', 'green-wave'));
+  expect(await lock.count()).toBe(0);
+  expect(await page.isEnabled('#free')).toBe(true);
+  expect(await page.isEnabled('#off')).toBe(false);
+});
+
+test('a user changes the own password, and binds an address that no later account of the name gets', async ({
+  open,
+}) => {
+  const { page } = await open(atGate());
+  await signIn(page, 'Wang');
+  await page.click('#qvUserBar >> text=修改密码');
+  const change = async (old: string, fresh: string, again = fresh) => {
+    for (const [id, text] of Object.entries({ qvPwdOld: old, qvPwdNew: fresh, qvPwdNew2: again }))
+      await page.fill(`#${id}`, text);
+    await page.press('#qvPwdNew2', 'Enter');
+    return page.locator('#toastMsg').textContent();
+  };
+  expect(await change('wrong', '1')).toBe('原密码不正确');
+  expect(await change('green-wave', '      ')).toBe('新密码至少 6 位');
+  expect(await change('green-wave', 'PassWord')).toBe('该密码过于简单，请更换');
+  expect(await change('green-wave', 'blue-wave', 'blue')).toBe('两次输入的新密码不一致');
+  expect(await change('green-wave', 'ｂｌｕｅ－ｗａｖｅ', 'blue-wave')).toBe('密码已修改，请牢记新密码');
+
+  await page.click('#qvUserBar >> text=绑定邮箱');
+  await page.fill('#qvBindEmail', 'wang@signals.example');
+  await page.click('#qvSendEmailBtn');
+  await page.fill('#qvBindCode', (await page.textContent('.own-code')) ?? '');
+  await page.fill('#qvBindEmail', 'li@signals.example');
+  await page.click('text=绑定确认');
+  await page.getByText('请先向该邮箱获取验证码').waitFor();
+  await page.fill('#qvBindEmail', 'wang@signals.example');
+  await page.click('text=绑定确认');
+  await page.getByText('邮箱已绑定并验证：wang@signals.example').waitFor();
+
+  await page.click('#qvUserBar >> text=退出');
+  await signIn(page, 'wang', 'green-wave');
+  await page.getByText('用户名或密码错误，请重试').waitFor();
+  await signIn(page, 'wang', 'blue-wave');
+  await page.locator('#qvGate.hide').waitFor({ state: 'attached' });
+
+  // What comes from the service carries no address; the administrator has renamed one account and made another.
+  const bound = await page.evaluate(() => {
+    const user = qv.qvCurrentUser()!;
+    const others = [
+      { ...user, username: 'Wang Li', email: undefined },
+      { ...user, id: 'u_3', email: undefined },
+    ];
+    return others.map((other) => qv.qvRestoreLocalEmail(other).email);
+  });
+  expect(bound).toEqual(['wang@signals.example', undefined]);
+});

@@ -21,6 +21,8 @@ import * as log from './log/log.ts';
 import * as logPane from './log/log-pane.ts';
 import * as netPlace from './log/net-place.ts';
 import * as loginDialog from './login-dialog.ts';
+import * as email from './own/email.ts';
+import * as passwordChange from './own/password-change.ts';
 import * as rights from './rights.ts';
 import * as signIn from './sign-in.ts';
 import * as store from './store.ts';
@@ -31,7 +33,7 @@ export { standAtGate } from './gate/gate.ts';
 export function install(): void {
   for (const part of [
     ...[store, rights, signIn, netPlace, log],
-    ...[contact, userBar, loginDialog, guestBar, guestLock, gate],
+    ...[contact, userBar, loginDialog, passwordChange, email, guestBar, guestLock, gate],
     ...[console, accountDialog, users, selection, organisations, members],
     ...[permissions, regions, initialPassword, logPane],
   ])

@@ -11,6 +11,8 @@ const guest = (): Markup =>
 const signedIn = ({ username, role }: UserAccount): Markup =>
   html`<b title="${username}">${username}</b><span class="tag">${role === 'admin' ? '管理员' : '用户'}</span>
     ${role === 'admin' && html`<button type="button" class="btn quiet small"${on('click', 'switchTab', 'usermgmt')}>用户管理</button>`}
+    <button type="button" class="btn quiet small"${on('click', 'qvOpenBindEmail')}>绑定邮箱</button>
+    <button type="button" class="btn quiet small"${on('click', 'qvChangePwd')}>修改密码</button>
     <button type="button" class="btn quiet small"${on('click', 'qvLogout')}>退出</button>`;
 
 /** The header leaves as much room as the bar takes. */

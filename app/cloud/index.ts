@@ -1,8 +1,9 @@
 /** Registers the way to the data service, and what goes there. */
 import * as accounts from './accounts/index.ts';
 import * as connection from './connection.ts';
+import * as publicClient from './public-client.ts';
 import * as dataSync from './work/data-sync.ts';
 
 export function install(): void {
-  for (const part of [connection, accounts, dataSync]) part.install();
+  for (const part of [connection, publicClient, accounts, dataSync]) part.install();
 }

@@ -2,6 +2,7 @@
 import { on } from '../core/kit/events.ts';
 import { html, type Markup } from '../core/kit/markup.ts';
 import { attempt, define, has, qv } from '../core/kit/registry.ts';
+import { settings as pageSettings } from '../core/kit/settings.ts';
 import { whenReady } from '../core/work/page.ts';
 import { settings } from './settings.ts';
 
@@ -42,13 +43,15 @@ const RELEASE_NOTES: readonly (readonly [title: string, text: string])[] = [
   ['[V3.30] 深色界面', '浅色系与深色系随时切换，底图与时距图一并适配。'],
 ];
 
+/** The manual for reading and for download. Without a hosted edition, help opens the local one. */
+const site = pageSettings.hostedEdition;
 const SHARED = `sharecode=${settings.shareCode}`;
-const hosted = (path: string, query = ''): string => `${settings.site}${path}?${SHARED}${query}`;
+const hosted = (path: string, query = ''): string => `${site}${path}?${SHARED}${query}`;
 const links = {
-  QV_MANUAL_URL: settings.site ? hosted('/manual/', '&v=329') : '/manual/index.html',
-  QV_MANUAL_PAGE: settings.site ? hosted('/manual/manual.html') : '/manual/manual.html',
-  QV_MANUAL_DOCX: settings.site && hosted('/manual/manual_v3.29.docx'),
-  QV_SITE_URL: settings.site && hosted('/'),
+  QV_MANUAL_URL: site ? hosted('/manual/', '&v=329') : '/manual/index.html',
+  QV_MANUAL_PAGE: site ? hosted('/manual/manual.html') : '/manual/manual.html',
+  QV_MANUAL_DOCX: site && hosted('/manual/manual_v3.29.docx'),
+  QV_SITE_URL: site && hosted('/'),
 };
 
 const section = (title: string, body: Markup): Markup =>

@@ -4,8 +4,6 @@ export const settings = {
   mapTiles: 'https://webrd0{s}.is.autonavi.com',
   /** Serves the live-traffic tiles. */
   trafficTiles: 'https://tm.amap.com',
-  /** The hosted online edition: the manual for reading and for download. Without it, help opens the local one. */
-  site: '',
   /** Opens the hosted edition to readers without an account. */
   shareCode: 'K7TRW2PLQN',
 };

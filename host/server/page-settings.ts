@@ -26,12 +26,15 @@ function pictureIn(file: unknown): string {
 }
 
 const text = (setting: unknown): string => (typeof setting === 'string' ? setting.trim() : '');
+const address = (setting: unknown): URL | null => {
+  const url = URL.canParse(text(setting)) ? new URL(text(setting)) : null;
+  return url && /^https?:$/.test(url.protocol) ? url : null;
+};
 const contact = (id: unknown, file: unknown): Contact => ({ id: text(id), code: pictureIn(file) });
 
 export function settingsHandler({ reply, options }: Exchange): void {
   const config = options.getConfig();
   const elsewhere = upstreamSetting(config, 'cloudUpstream');
-  const download = text(config.clientDownload);
   const settings: PageSettings = {
     publishableKey: config.publishableKey ?? '',
     modelFallback: [config.modelFallback ?? []].flat().map(String),
@@ -41,7 +44,8 @@ export function settingsHandler({ reply, options }: Exchange): void {
     // Whether another service has a model, only that service knows.
     modelConfigured: Boolean(elsewhere || config.modelUpstream),
     ownAccounts: !elsewhere,
-    clientDownload: /^https?:\/\//.test(download) ? download : '',
+    hostedEdition: address(config.hostedEdition)?.origin ?? '',
+    clientDownload: address(config.clientDownload)?.href ?? '',
     adminContact: contact(config.adminContact, config.adminContactCode),
     newsChannel: contact(config.newsChannel, config.newsChannelCode),
   };

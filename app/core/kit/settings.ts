@@ -14,6 +14,8 @@ export interface PageSettings {
   placeServices: readonly string[];
   /** The program that serves the page keeps the accounts itself, and asks for the first administrator. */
   ownAccounts: boolean;
+  /** Origin of the hosted online edition, which has the manual and sends codes by mail; empty: there is none. */
+  hostedEdition: string;
   /** The page that offers the desktop program for download, with its share code; empty: none is offered. */
   clientDownload: string;
   /** Where users reach the administrator and read the news: the account, and its code as a picture in the page. */
@@ -37,6 +39,7 @@ export const settings: PageSettings = {
   initialPasswords: [],
   placeServices: [],
   ownAccounts: false,
+  hostedEdition: '',
   clientDownload: '',
   adminContact: { id: '', code: '' },
   newsChannel: { id: '', code: '' },
