@@ -73,8 +73,14 @@ afterAll(async () => {
 
 test.skipIf(process.platform !== 'linux')('one window, from its start to its closing', async () => {
   const host = start(process.execPath, [program]);
+  await shows('创建管理员');
+  for (const text of ['han', 'green-1', 'green-1']) desktop('type', '--delay', '40', `${text}\t`);
+  desktop('key', 'shift+Tab', 'Return');
   await shows('Quilvane');
-  const address = `http://127.0.0.1:${readFileSync(join(home, 'port'), 'utf8')}/__qv/status`;
+  const origin = `http://127.0.0.1:${readFileSync(join(home, 'port'), 'utf8')}`;
+  const accounts = await fetch(`${origin}/.cloud/database/qv_accounts?select=username,role`);
+  expect(await accounts.json()).toEqual([{ username: 'han', role: 'admin' }]);
+  const address = `${origin}/__qv/status`;
   expect(await (await fetch(address)).json()).toMatchObject({ desktop: true, amapConfigured: false });
 
   desktop('getactivewindow', 'windowminimize');

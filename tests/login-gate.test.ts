@@ -181,3 +181,17 @@ test('a user changes the own password, and binds an address that no later accoun
   });
   expect(bound).toEqual(['wang@signals.example', undefined]);
 });
+
+test('an unsaved design is still asked about after the next start and its sign-in', async ({ open }) => {
+  const { page } = await open(atGate());
+  await signIn(page, '陆文涛');
+  await page.locator('#qvGate.hide').waitFor({ state: 'attached' });
+  await page.evaluate(() => {
+    qv.qvSpotMarkSaved();
+    qv.spotEnsure().phf = 0.81;
+  });
+  await page.reload();
+  await signIn(page, '陆文涛');
+  await page.locator('#qvGate.hide').waitFor({ state: 'attached' });
+  expect(await page.evaluate(() => [qv.spotEnsure().phf, qv.qvSpotDirty()])).toEqual([0.81, true]);
+});

@@ -3,6 +3,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { leavePasswordsAlone } from './browser-preferences.ts';
 
 interface Message {
   id?: number;
@@ -51,6 +52,7 @@ export class BrowserProcess extends EventEmitter {
     // The browser refuses to start as root with its sandbox on.
     const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
     const folders = [`--user-data-dir=${profile}`, `--disk-cache-dir=${join(profile, 'cache')}`];
+    leavePasswordsAlone(profile);
     this.child = spawn(executable, [...folders, ...FLAGS, ...asRoot, ...flags], {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       env: environment(),

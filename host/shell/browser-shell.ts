@@ -277,7 +277,7 @@ export class BrowserShell implements DesktopShell {
     // The page may reload itself while it starts; the question is then lost with it.
     while (this.browser && this.main) {
       const state = await this.evaluate(
-        `document.readyState === 'complete' && typeof qv === 'object' ? typeof qv.${operation} : ''`,
+        `'ready' in document.documentElement.dataset ? typeof qv.${operation} : ''`,
       ).catch(() => '');
       if (state) return state === 'function';
       await new Promise((resolve) => setTimeout(resolve, 250));

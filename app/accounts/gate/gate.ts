@@ -11,6 +11,7 @@ import { visitCity } from '../../shell/visited-city.ts';
 import { downloadLink, hasContacts } from '../contact.ts';
 import { loginFailure } from '../sign-in.ts';
 import { platform } from '../store.ts';
+import { showGateNotice } from './notice.ts';
 import { forget, recall, remember } from './remembered.ts';
 import { scene, streetMap } from './scene.ts';
 
@@ -204,6 +205,11 @@ export const standAtGate = showGate;
 
 export function install(): void {
   define(operations);
+  // It follows every exchange with the service, also those that change no account.
+  wrap('qvCloudRenderGate', 'gate', (next) => () => {
+    next();
+    showGateNotice();
+  });
   wrap('qvLogout', 'gate', (next) => () => {
     tolerate('qvLogout', next);
     qv.qvGateShow();

@@ -64,7 +64,7 @@ const operations = {
           ${status.ready && details()}`,
       );
     }
-    operations.qvCloudRenderGate();
+    qv.qvCloudRenderGate();
   },
 };
 type BarOperations = typeof operations;
