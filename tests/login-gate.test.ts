@@ -31,6 +31,8 @@ const signIn = async (page: Page, name: string, password = 'green-wave') => {
   await page.press('#qvGateP', 'Enter');
 };
 
+/** The message line may be hidden again by now. */
+const told = (page: Page, text: string) => expect.poll(() => page.textContent('#toastMsg')).toContain(text);
 const guest = (page: Page) => page.evaluate(() => document.body.classList.contains('qv-guest'));
 const city = (page: Page) => page.locator('#cityPickLabel').textContent();
 
@@ -67,7 +69,7 @@ test('a guest’s city is not remembered, nor stored with the work', async ({ op
   const chosen = JSON.stringify({ city: '苏州市', at: Date.now() + 1000, real: '苏州市' });
   const { page } = await open(atGate({ storage: { 'qv-city': chosen }, work: { city: '苏州市' } }));
   await page.click('#qvGateGuestBtn');
-  await page.getByText('已进入游客只读模式').waitFor();
+  await told(page, '已进入游客只读模式');
   expect(await city(page)).toBe('上海市');
   await page.evaluate(() => qv.onCityChange('福州市'));
   expect(await city(page)).toBe('福州市');
@@ -114,7 +116,7 @@ test('a guest can look everywhere, and the fields that the lock took come back w
   const lock = page.locator('[data-qv-guest-lock]');
   await lock.first().waitFor({ state: 'attached' });
   await page.locator('.ll-toolbar button:visible').first().click();
-  await page.locator('#toast >> text=游客模式仅可浏览').waitFor();
+  await told(page, '游客模式仅可浏览');
   // The keyboard gets past what the lock holds.
   await page.locator('.ll-toolbar button:visible').first().focus();
   await page.keyboard.press('Tab');
@@ -159,10 +161,10 @@ test('a user changes the own password, and binds an address that no later accoun
   await page.fill('#qvBindCode', (await page.textContent('.own-code')) ?? '');
   await page.fill('#qvBindEmail', 'li@signals.example');
   await page.click('text=绑定确认');
-  await page.getByText('请先向该邮箱获取验证码').waitFor();
+  await told(page, '请先向该邮箱获取验证码');
   await page.fill('#qvBindEmail', 'wang@signals.example');
   await page.click('text=绑定确认');
-  await page.getByText('邮箱已绑定并验证：wang@signals.example').waitFor();
+  await told(page, '邮箱已绑定并验证：wang@signals.example');
 
   await page.click('#qvUserBar >> text=退出');
   await signIn(page, 'wang', 'green-wave');
