@@ -1,25 +1,28 @@
 /** The e-mail addresses bound on this computer, by user name: the service's accounts carry none. */
+import type { UserAccount } from '../core/model/accounts.ts';
 import { sameName } from './names.ts';
 
 const MAP = 'quilvane_v2_email_map';
 
-export interface EmailBinding {
+interface EmailBinding {
   email: string;
   verified: boolean;
   /** In ms. */
   ts: number;
+  /** The account; older bindings have only its name. */
+  id?: string;
 }
 
-export function emailBindings(): Map<string, EmailBinding> {
+function qvEmailMap(): Map<string, EmailBinding> {
   try {
-    const stored: unknown = JSON.parse(localStorage.getItem(MAP) ?? '{}');
-    return new Map(Object.entries(stored ?? {}));
+    const stored: Record<string, EmailBinding | null> = JSON.parse(localStorage.getItem(MAP) ?? '{}') ?? {};
+    return new Map(Object.entries(stored).flatMap(([name, binding]) => (binding ? [[name, binding]] : [])));
   } catch {
     return new Map();
   }
 }
 
-export function storeBindings(bindings: ReadonlyMap<string, EmailBinding>): void {
+function store(bindings: ReadonlyMap<string, EmailBinding>): void {
   try {
     localStorage.setItem(MAP, JSON.stringify(Object.fromEntries(bindings)));
   } catch {
@@ -27,13 +30,31 @@ export function storeBindings(bindings: ReadonlyMap<string, EmailBinding>): void
   }
 }
 
+/** Ids of accounts tell when they were made. */
+const madeAt = ({ id }: UserAccount): number => Number(/^u_(\d{13})/.exec(id)?.[1] ?? 0);
+
+/** Also after another computer has renamed the account, or given its name to a later one. */
+export function bindingOf(user: UserAccount): EmailBinding | null {
+  const found = [...qvEmailMap()].find(([name, { id, ts }]) =>
+    id ? id === user.id : sameName(user.username, name) && madeAt(user) <= ts,
+  );
+  return found?.[1].email ? found[1] : null;
+}
+
+export function keepBinding({ id, username }: UserAccount, email: string): void {
+  const others = [...qvEmailMap()].filter(
+    ([name, binding]) => binding.id !== id && !sameName(name, username),
+  );
+  store(new Map([...others, [username, { email, verified: true, ts: Date.now(), id }]]));
+}
+
 /** A binding follows its account to another name and ends with it: a later account of the old name has none. */
 export function moveBinding(from: string, to: string | null): void {
-  const bindings = emailBindings();
+  const bindings = qvEmailMap();
   for (const [name, binding] of [...bindings]) {
     if (!sameName(name, from)) continue;
     bindings.delete(name);
     if (to) bindings.set(to, binding);
   }
-  storeBindings(bindings);
+  store(bindings);
 }

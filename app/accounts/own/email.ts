@@ -4,7 +4,7 @@ import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { attempt, define, find, qv } from '../../core/kit/registry.ts';
 import { isEmail } from '../../core/kit/texts.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
-import { bindingOf, keepBinding } from './email-map.ts';
+import { bindingOf, keepBinding } from '../email-map.ts';
 
 const VALID_MS = 300_000;
 
