@@ -82,7 +82,7 @@ const accounts = (rights: Partial<UserAccount> = {}) => ({
 });
 
 /** Passes the login gate, as every user does after each start. */
-async function signIn(page: Page): Promise<void> {
+async function signIn(page: Page, username = TESTER.username): Promise<void> {
   const signedIn = ({ username, password }: typeof TESTER): boolean => {
     const { qv, document } = globalThis as unknown as { qv: Registry; document: Document };
     if (document.documentElement.dataset.ready === undefined) return false;
@@ -95,20 +95,21 @@ async function signIn(page: Page): Promise<void> {
     return true;
   };
   // By this side's clock: tests hold the page's.
-  while (!(await page.evaluate(signedIn, TESTER))) await new Promise((resolve) => setTimeout(resolve, 10));
+  const given = { ...TESTER, username };
+  while (!(await page.evaluate(signedIn, given))) await new Promise((resolve) => setTimeout(resolve, 10));
 }
 
 /** Makes the page sign in again whenever a test loads it anew. */
-function staySignedIn(page: Page): void {
+function staySignedIn(page: Page, username?: string): void {
   const [load, reload] = [page.goto.bind(page), page.reload.bind(page)];
   page.goto = async (...args) => {
     const reply = await load(...args);
-    await signIn(page);
+    await signIn(page, username);
     return reply;
   };
   page.reload = async (...args) => {
     const reply = await reload(...args);
-    await signIn(page);
+    await signIn(page, username);
     return reply;
   };
 }
@@ -225,7 +226,8 @@ async function openPage(
   if (!options.seed)
     await context.route('**/data/initial_state.json*', (route) => route.fulfill({ json: {} }));
 
-  if (!options.signedOut && !options.path) context.on('page', staySignedIn);
+  if (!options.signedOut && !options.path)
+    context.on('page', (page) => staySignedIn(page, options.account?.username));
   const page = await context.newPage();
   const problems: string[] = [];
   const allowed = [...(options.allow ?? [])];

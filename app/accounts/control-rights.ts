@@ -54,7 +54,14 @@ const CONTROLS: readonly (readonly [PageKey, Right, readonly Row[]])[] = [
     ],
   ],
   ['spot', 'btn', [['计算单点配时', 'spotCalcFromUI']]],
-  ['archive', 'edit', [['新建路口档案', 'archiveNew', 'archiveGotoNew']]],
+  [
+    'archive',
+    'edit',
+    [
+      ['新建路口档案', 'archiveNew', 'archiveGotoNew'],
+      ['另存共享路口', 'qvAdoptSharedUI', 'qvSharedAdopt'],
+    ],
+  ],
 ];
 
 interface Needed {

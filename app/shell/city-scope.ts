@@ -3,7 +3,7 @@
  * filter for viewing and never changes, deletes or uploads a record.
  */
 import { byId, html, type Markup, nothing, setText } from '../core/kit/markup.ts';
-import { attempt, define, has, qv, tolerate } from '../core/kit/registry.ts';
+import { attempt, define, qv, tolerate } from '../core/kit/registry.ts';
 import { drawNow, outdated } from '../core/kit/views.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import type { Line } from '../core/model/line.ts';
@@ -50,10 +50,7 @@ const operations = {
 
   /** The archive entries in scope: the user's own and those that others share. */
   qvCityLedger(): ArchiveEntry[] {
-    const hides = has('qvArchVisible');
-    return state.spotLedger.filter(
-      (entry) => qv.qvEntityInCity(entry) && !(hides && attempt('qvArchVisible', entry) === false),
-    );
+    return state.spotLedger.filter((entry) => qv.qvEntityInCity(entry) && qv.qvArchVisible(entry));
   },
 
   qvCityLineIds(): Set<string> {

@@ -1,7 +1,7 @@
 /** Adds junctions of the archive to the current arterial, from a list or from a map. */
 import './pick.css';
 import { byId, show } from '../../core/kit/markup.ts';
-import { attempt, define, expose, has, qv, tolerate } from '../../core/kit/registry.ts';
+import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { insertJunction } from '../../core/model/junction-list.ts';
@@ -22,8 +22,7 @@ const USUAL_SPACING = 400;
 let __archPickMap: LeafletMap | null = null;
 const __archPickMarkers = new Map<string, Marker>();
 
-const offeredEntries = (): ArchiveEntry[] =>
-  state.spotLedger.filter((entry) => !has('qvArchVisible') || attempt('qvArchVisible', entry) !== false);
+const offeredEntries = (): ArchiveEntry[] => state.spotLedger.filter((entry) => qv.qvArchVisible(entry));
 const isOnLine = (line: Line, name: string): boolean => line.intersections.some((it) => it.name === name);
 
 const iconOf = (onLine: boolean) =>

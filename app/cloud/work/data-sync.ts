@@ -8,7 +8,9 @@ import { changed, drawNow } from '../../core/kit/views.ts';
 import { accompany } from '../../core/work/keeper.ts';
 import { page, whenReady } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
+import { adminKeys } from '../admin-keys.ts';
 import { CloudFailure } from '../failure.ts';
+import { sharedRows } from '../sharing/shared-rows.ts';
 import type { DataRow } from '../tables.ts';
 import { sendOut, takeIn } from './exchange.ts';
 import type { Account } from './ledger.ts';
@@ -18,7 +20,6 @@ import { followRename, moveOwner } from './rename.ts';
 import { type DataTable, RowCache } from './row-cache.ts';
 import { rowStore } from './row-store.ts';
 import type { RowOwner } from './rows.ts';
-import { sharedRows } from './shared-rows.ts';
 import {
   begun,
   changeAccount,
@@ -68,6 +69,7 @@ interface Session {
   pulling: Promise<readonly DataRow[]> | null;
 }
 
+const NO_ROWS: readonly DataRow[] = [];
 let session: Session | null = null;
 const status = { online: false, lastErr: '', lastAt: 0 };
 
@@ -130,14 +132,6 @@ function tellWork({ owner, cache }: Session): void {
   const lines = rows.filter(({ kind }) => kind === 'line').length;
   if (rows.length) qv.qvCloudTip(`云端同步：已加载 ${lines} 条干线（${owner.name}）`);
 }
-
-/** The keys of the accounts whose work everybody sees. */
-export const adminKeys = (): Set<string> =>
-  new Set(
-    (state.__platform?.users ?? [])
-      .filter(({ role }) => role === 'admin')
-      .map(({ username }) => username.trim().toLowerCase()),
-  );
 
 function mayShowTo({ role }: DataOwner): (row: DataRow) => boolean {
   if (role === 'admin') return () => true;
@@ -296,9 +290,9 @@ const operations = {
       void inTurn(() => flush(now));
     },
 
-    /** All accounts' rows as last read, deleted ones among them. */
-    rows(): DataRow[] {
-      return [...(session?.cache.all() ?? [])];
+    /** All accounts' rows as last read, deleted ones among them; another list whenever one has changed. */
+    rows(): readonly DataRow[] {
+      return session?.cache.all() ?? NO_ROWS;
     },
     ...sharedRows,
     online: (): boolean => status.online,

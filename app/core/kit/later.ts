@@ -1,5 +1,3 @@
-import type { ArchiveEntry } from '../model/archive.ts';
-
 /**
  * Operations that are already called but belong to subsystems which are not built yet. They are reached
  * with `attempt` or `has` only. Whoever builds one deletes its line here.
@@ -10,12 +8,6 @@ export interface Later {
   configMap: { setView(center: [number, number], zoom: number): unknown } | null;
   /** Asks for the key of the map service, and goes on when there is one. */
   qvAmapKeyOpen(then: () => void): void;
-  qvArchReadOnly(entry: ArchiveEntry): boolean;
-  /** False for entries that this user has hidden or may not see. */
-  qvArchVisible(entry: ArchiveEntry): boolean;
   /** Holds the page to the region of the signed-in user. */
   qvUmApplyRegion(): void;
-  /** Draws everybody's shared work into the console. */
-  qvUmRenderData(): void;
-  qvSharedOpen(): void;
 }

@@ -1,0 +1,87 @@
+/** The dialog with everything that other accounts share with this one. */
+import { on } from '../../core/kit/events.ts';
+import { html, type Markup } from '../../core/kit/markup.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { Line, SavedPlan } from '../../core/model/line.ts';
+import { state } from '../../core/work/state.ts';
+import type { DataRow } from '../tables.ts';
+import { qvArchDoc } from './creators.ts';
+import { ownCopy } from './shared-rows.ts';
+import './sharing.css';
+
+let __qvSharedRows: readonly DataRow[] = [];
+
+const nameOf = (row: DataRow): string => String(qvArchDoc(row).name || row.name || '-');
+const ownerOf = (row: DataRow): string => row.owner_name || row.owner;
+const from = (row: DataRow): string => `${qv.qvDataSync.sharedLabel(row)}自 ${ownerOf(row)}`;
+
+function entryRow(row: DataRow): Markup {
+  const { C } = qvArchDoc(row) as Partial<ArchiveEntry>;
+  const index = __qvSharedRows.indexOf(row);
+  return html`<tr><td class="name">${nameOf(row)}</td><td>${from(row)}</td><td>周期 ${C || '-'}s</td>
+    <td class="ops"><button type="button" class="text-btn"${on('click', 'qvSharedAdopt', index)}>另存为我的</button></td></tr>`;
+}
+
+function lineRow(row: DataRow): Markup {
+  const { intersections } = qvArchDoc(row) as Partial<Line>;
+  const count = Array.isArray(intersections) ? intersections.length : 0;
+  return html`<tr><td class="name">${nameOf(row)}</td><td>${from(row)}</td><td>路口 ${count} 个</td></tr>`;
+}
+
+function planRow(row: DataRow): Markup {
+  const { cycleTime } = qvArchDoc(row) as Partial<SavedPlan>;
+  return html`<tr><td class="name">${nameOf(row)}</td><td>周期 ${cycleTime || '-'}s</td><td>${ownerOf(row)}</td></tr>`;
+}
+
+function section(title: string, kind: DataRow['kind'], rowOf: (row: DataRow) => Markup): Markup {
+  const rows = __qvSharedRows.filter((row) => row.kind === kind);
+  const list = rows.length
+    ? html`<table class="table"><tbody>${rows.map(rowOf)}</tbody></table>`
+    : html`<p class="none">无</p>`;
+  return html`<h3>${title}（${rows.length}）</h3>${list}`;
+}
+
+function body(): Markup {
+  const shown = __qvSharedRows.filter((row) => qv.qvDataSync.sharedLabel(row) === '示范').length;
+  const head = html`<p><b>共 ${__qvSharedRows.length} 条：管理员示范 ${shown} 条（新建即自动对所有人可见）、用户主动共享 ${__qvSharedRows.length - shown} 条。</b><br>路口档案已同步显示在你的「路口档案」列表里；点「另存为我的」可变成自己的档案，之后可自由编辑并自动上云。</p>`;
+  if (!__qvSharedRows.length) return html`${head}<p class="empty">暂无共享档案。</p>`;
+  return html`${head}<div class="shared-rows">
+    <div>${section('路口档案', 'point', entryRow)}</div>
+    <div>${section('示范 / 共享干线', 'line', lineRow)}${section('示范 / 共享方案', 'plan', planRow)}
+      <p class="tip">干线 / 方案为只读展示；需要编辑时，请在自己的档案里新建或让对方共享具体路口。</p></div>
+  </div>`;
+}
+
+const operations = {
+  qvSharedOpen(): void {
+    __qvSharedRows = qv.qvDataSync.shared();
+    qv.qvModal('qvSharedModal', '共享档案', body());
+  },
+
+  /** Makes a copy of a row of the dialog the user's own. */
+  qvSharedAdopt(index: number): void {
+    const row = __qvSharedRows[index];
+    const doc = row?.kind === 'point' ? qvArchDoc(row) : {};
+    if (!Object.keys(doc).length) {
+      qv.showToast('该档案已不可用', 'error');
+      return;
+    }
+    const own = ownCopy(doc);
+    state.spotLedger.push(own);
+    // The copy takes its name, and so the other's entry leaves the list.
+    qv.qvDataSync.applyShared();
+    changed('archive');
+    qv.showToast(`已存为你的路口档案：${own.name}`);
+  },
+};
+type SharedPanelOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends SharedPanelOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('__qvSharedRows', () => __qvSharedRows);
+}

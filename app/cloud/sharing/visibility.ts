@@ -1,0 +1,117 @@
+/** Which archive entries the signed-in user sees, and which of them are somebody else's. Changes nothing. */
+import { define, expose, qv } from '../../core/kit/registry.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { adminKeys } from '../admin-keys.ts';
+import type { DataRow } from '../tables.ts';
+import {
+  type CreatorGroup,
+  type CreatorGroups,
+  groupRows,
+  isStrictlyShared,
+  qvArchDoc,
+  qvArchNorm,
+  seenByRole,
+} from './creators.ts';
+
+/** Rows and entries that the user doesn't want to see any more; until the page is loaded anew. */
+export const hidden = { rows: new Set<string>(), entries: new Set<string>() };
+
+const rowsNow = (): readonly DataRow[] => qv.qvDataSync.rows();
+
+/** The rows are another list whenever one of them has changed. */
+let grouped: { rows: readonly DataRow[]; groups: CreatorGroups } | null = null;
+export function groupsNow(): CreatorGroups {
+  const rows = rowsNow();
+  if (grouped?.rows !== rows) grouped = { rows, groups: groupRows(rows) };
+  return grouped.groups;
+}
+
+const operations = {
+  qvArchNorm,
+  qvArchDoc,
+
+  qvArchGroups(): CreatorGroups {
+    return groupsNow();
+  },
+  qvArchGroup(id: string): CreatorGroup | null {
+    return groupsNow().get(id) ?? null;
+  },
+
+  /** Empty for a guest. */
+  qvArchSelfKey(): string {
+    return qv.qvDataSync.owner()?.key ?? '';
+  },
+
+  /**
+   * The key of the account that made an entry; empty while that can't be told. What an account holds itself is its own
+   * unless it bears another's name: everybody may work on in the city that a workspace begins with.
+   */
+  qvArchCreatorKey(entry: ArchiveEntry): string {
+    const { __sharedRef, __srcOwner, __srcPk, __creator, __srcId, id } = entry;
+    if (__sharedRef) return qvArchNorm(__srcOwner || __srcPk || '#tpl');
+    if (__srcOwner || __creator) return qvArchNorm(__srcOwner || __creator);
+    const group = groupsNow().get(__srcId || id);
+    if (!group) return '';
+    const self = operations.qvArchSelfKey();
+    if (self && group.owners.has(self)) return self;
+    return group.creator || (group.n > 1 ? '#tpl' : '');
+  },
+
+  qvArchIsMine(entry: ArchiveEntry): boolean {
+    const self = operations.qvArchSelfKey();
+    const creator = self && operations.qvArchCreatorKey(entry);
+    return !creator || creator === self;
+  },
+
+  qvArchForeign(entry: ArchiveEntry): boolean {
+    if (entry.__sharedRef) return true;
+    const self = operations.qvArchSelfKey();
+    if (self && entry.__srcOwner && qvArchNorm(entry.__srcOwner) !== self) return true;
+    return !operations.qvArchIsMine(entry);
+  },
+  qvArchReadOnly(entry: ArchiveEntry): boolean {
+    return operations.qvArchForeign(entry);
+  },
+
+  qvArchStrictShared(row: DataRow | null, groups?: CreatorGroups): boolean {
+    return isStrictlyShared(row, groups ?? groupsNow());
+  },
+
+  /** The row by which an entry is shared. */
+  qvArchSharedRow({ __srcPk, __srcId, id }: ArchiveEntry): DataRow | null {
+    const groups = groupsNow();
+    const group = groups.get(__srcId || id);
+    const source = __srcPk && group?.rows.find(({ pk }) => pk === __srcPk);
+    const row = source || group?.shared;
+    return row && isStrictlyShared(row, groups) ? row : null;
+  },
+
+  qvAdminAllView(): boolean {
+    return qv.qvDataSync.isAdmin();
+  },
+  qvAdminCreator(entry: ArchiveEntry): boolean {
+    return adminKeys().has(operations.qvArchCreatorKey(entry));
+  },
+  qvAdminVisibleRows(): DataRow[] {
+    const owner = operations.qvArchSelfKey();
+    return owner ? seenByRole(rowsNow(), owner, adminKeys()) : [];
+  },
+
+  qvArchVisible(entry: ArchiveEntry | null | undefined): boolean {
+    if (!entry || hidden.entries.has(entry.id)) return false;
+    // Others' entries are in the list only as long as the user may see them.
+    if (entry.__sharedRef || !operations.qvArchForeign(entry)) return true;
+    if (operations.qvAdminAllView() || operations.qvAdminCreator(entry)) return true;
+    return !rowsNow().length || !!operations.qvArchSharedRow(entry);
+  },
+};
+type VisibilityOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends VisibilityOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  expose('__qvHiddenShared', () => hidden.rows);
+  expose('__qvHiddenArch', () => hidden.entries);
+}

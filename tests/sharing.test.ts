@@ -1,0 +1,69 @@
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
+import { expect, test } from './support.ts';
+
+declare const qv: Registry;
+
+const junction = (id: string, name: string) => ({ id, name, city: '上海市', prov: '上海市', C: 90 });
+const rowOf = (page: Page, name: string) => page.locator('#tab-archive tr', { hasText: name });
+const read = (page: Page) => page.evaluate(() => qv.qvDataSync.pull().then(() => undefined));
+const sent = (page: Page) =>
+  expect.poll(() => page.locator('#cloudSyncTip').textContent()).toContain('已保存');
+
+test('colleagues see what is shared, make it their own, and nothing else', { timeout: 200_000 }, async ({
+  open,
+}) => {
+  const boss = await open({ work: { lines: [], spotLedger: [junction('SL1', '人民广场口')] } });
+  await sent(boss.page);
+  const account = (id: string, username: string) =>
+    ({ id, username, displayName: `${username}工`, role: 'user' }) as const;
+  const li = await open({
+    beside: boss,
+    account: account('u_2', 'li'),
+    work: { lines: [], spotLedger: [junction('SL2', '东门路口'), junction('SL3', '西门路口')] },
+  });
+  await sent(li.page);
+  const wang = await open({
+    beside: boss,
+    account: account('u_3', 'wang'),
+    work: { lines: [], spotLedger: [] },
+  });
+
+  // An administrator's entries are there for everybody, to look at.
+  await wang.page.getByRole('button', { name: '路口档案', exact: true }).click();
+  await expect.poll(() => rowOf(wang.page, '人民广场口').innerText()).toContain('示范·测试员');
+  expect(await rowOf(wang.page, '东门路口').count()).toBe(0);
+
+  await li.page.getByRole('button', { name: '路口档案', exact: true }).click();
+  await rowOf(li.page, '东门路口').getByRole('button', { name: '共享', exact: true }).click();
+  await expect.poll(() => rowOf(li.page, '东门路口').innerText()).toContain('已共享');
+  await expect
+    .poll(() => li.page.evaluate(() => qv.qvDataSync.rows().some(({ doc }) => '__shared' in doc)))
+    .toBe(true);
+
+  await read(wang.page);
+  await expect.poll(() => rowOf(wang.page, '东门路口').innerText()).toContain('共享·li工');
+  expect(await rowOf(wang.page, '西门路口').count()).toBe(0);
+  await rowOf(wang.page, '东门路口').getByRole('button', { name: '另存为我的' }).click();
+  await expect.poll(() => rowOf(wang.page, '东门路口').getByRole('button', { name: '编辑' }).count()).toBe(1);
+  await sent(wang.page);
+
+  // It stays his own when the other one shares it no longer, and on his next machine.
+  await rowOf(li.page, '东门路口').getByRole('button', { name: '取消共享' }).click();
+  const next = await open({ beside: boss, account: account('u_3', 'wang'), work: null });
+  await expect
+    .poll(() =>
+      next.page.evaluate(() => qv.state.spotLedger.filter((e) => !e.__sharedRef).map(({ name }) => name)),
+    )
+    .toEqual(['东门路口']);
+
+  // The administrator finds everybody's work in the data centre.
+  await boss.page.evaluate(() => qv.switchTab('usermgmt'));
+  await read(boss.page);
+  await boss.page.locator('[data-um=data]').click();
+  await boss.page
+    .locator('#umPaneData tr', { hasText: 'wang工' })
+    .getByRole('button', { name: '查看' })
+    .click();
+  await expect.poll(() => boss.page.locator('#qvDataModal').innerText()).toContain('点位（1）');
+});
