@@ -85,10 +85,18 @@ test('an answer appears as it is written, and stopping it stops the model', asyn
 
   // The stopped answer is not remembered.
   model.write = first.write;
-  first.say(null);
   await ask(page, '第三问');
   await expect.poll(() => model.asked.length).toBe(3);
   expect(model.asked[2].messages.map(({ content }) => content)).not.toContain('好');
+
+  // Written while another tab is open, it is there when the user comes back.
+  await page.evaluate(() => qv.switchTab('archive'));
+  first.say('\n'.repeat(60));
+  await expect.poll(() => last(page).locator('br').count()).toBe(60);
+  await page.evaluate(() => qv.switchTab('monitor'));
+  const hidden = () =>
+    page.locator('#monitorAiMessages').evaluate((e) => e.scrollHeight - e.scrollTop - e.clientHeight);
+  await expect.poll(hidden).toBeLessThan(2);
 });
 
 test('two answers at once stop together, and a new conversation hears nothing of them', async ({

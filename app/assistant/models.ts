@@ -48,7 +48,10 @@ function doWithoutModel(): void {
   aiCloud = null;
   aiCurModel = null;
   offer([], '无可用模型');
-  aiAddMsg('ai', warning('未配置大模型服务。本地功能（操作办法、评价、模板）仍可使用。'));
+  aiAddMsg(
+    'ai',
+    warning('未配置大模型服务（配置文件中的 modelUpstream）。本地功能（操作办法、评价、模板）仍可使用。'),
+  );
 }
 
 function aiFetchModelsOnce(ms = PATIENCE_MS): Promise<ModelInfo[]> {

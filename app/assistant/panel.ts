@@ -3,6 +3,7 @@ import './assistant.css';
 import { on, value } from '../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../core/kit/markup.ts';
 import { define, type OpName } from '../core/kit/registry.ts';
+import { shows } from '../core/kit/views.ts';
 
 const EXAMPLES = html`输入问题即可，例如「解放路周期多少合适」「早高峰怎么配时」。<br>点下方按钮可直接看操作办法或评价当前路口。`;
 
@@ -36,6 +37,14 @@ export const warning = (text: string): Markup => html`<span class="ai-warn">${te
 
 const messages = (): HTMLElement | null => byId('monitorAiMessages');
 
+/** Something was written while another tab was open. */
+let unseen = false;
+
+function showEnd(list: HTMLElement): void {
+  list.scrollTop = list.scrollHeight;
+  unseen = !list.clientHeight;
+}
+
 export function aiAddMsg(role: string, message: Markup): HTMLElement | null {
   const list = messages();
   if (!list) return null;
@@ -44,7 +53,7 @@ export function aiAddMsg(role: string, message: Markup): HTMLElement | null {
     'beforeend',
     html`<div class="chat-msg monitor-ai-message ${from}">${message}</div>`.text,
   );
-  list.scrollTop = list.scrollHeight;
+  showEnd(list);
   return list.lastElementChild as HTMLElement;
 }
 
@@ -59,7 +68,7 @@ export function rewrite(bubble: Element | null, message: Markup): void {
   if (!list || !bubble?.isConnected) return;
   const atEnd = list.scrollHeight - list.scrollTop - list.clientHeight < 24;
   put(bubble, message);
-  if (atEnd) list.scrollTop = list.scrollHeight;
+  if (atEnd) showEnd(list);
 }
 
 export function clearMessages(): void {
@@ -94,4 +103,8 @@ declare module '../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  shows(['entry'], 'monitorAiMessages', () => {
+    const list = messages();
+    if (list && unseen) showEnd(list);
+  });
 }
