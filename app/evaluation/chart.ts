@@ -71,10 +71,10 @@ export function chartSVG({ title, unit, xs, xlabels, series, decimals }: ChartRe
     const points = vals.map((value, i) => `${x(i)} ${y(value)}`);
     return html`<path class="${color}" d="M${points.join('L')}"/><path class="${color} dots" d="${points.map((p) => `M${p}h0`).join('')}"/>`;
   });
-  // Where two curves lie on each other, one is named below them.
+  // Where two curves lie on each other, one is named at each end.
   const names = series.map(
     ({ name, color }, k) =>
-      html`<b class="${color}${k > 0 && levels[k] === levels[0] && ' below'}" style="top:${y(levels[k])}%">${name}</b>`,
+      html`<b class="${color}${k > 0 && levels[k] === levels[0] && ' twin'}" style="top:${y(levels[k])}%">${name}</b>`,
   );
   return html`<div class="chart" role="img" aria-label="${title}${unit && `（${unit}）`}：${series
     .map(({ name }, k) => `${name} ${levelText(levels[k])}`)

@@ -39,7 +39,9 @@ function passNote({ dir, bUpFull, bDnFull }: SolvedEval): string {
 
 function solvedKpis(e: SolvedEval): Markup {
   const band = (width: number, full: boolean) =>
-    `${((width / e.C) * 100).toFixed(0)}% 周期 · ${full ? '全长贯通' : '两两路口均值'}`;
+    width
+      ? `${((width / e.C) * 100).toFixed(0)}% 周期 · ${full ? '全长贯通' : '两两路口均值'}`
+      : '未形成绿波带';
   const note = passNote(e);
   return html`${kpiCard('干线长度', (e.L / 1000).toFixed(2), 'km', `${e.n} 个路口 · 公共周期 ${e.C}s`)}${kpiCard(
     '绿波带宽（上行）',

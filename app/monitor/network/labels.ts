@@ -14,39 +14,47 @@ export interface Pixel {
 
 const GAP = 4;
 const CELL = 160;
+/** Tells apart the cells of neighbouring columns, however large the map. */
+const COLUMNS = 1e6;
 
 const meet = (a: Box, b: Box): boolean =>
   Math.abs(a.x - b.x) * 2 < a.width + b.width + GAP && Math.abs(a.y - b.y) * 2 < a.height + b.height + GAP;
 
 /** What is taken of the map already. Kept by cells: a city has a thousand lamps. */
 export class Room {
-  private readonly cells = new Map<string, Box[]>();
+  private readonly cells = new Map<number, Box[]>();
 
-  private keys({ x, y, width, height }: Box): string[] {
-    const range = (middle: number, size: number): number[] => {
-      const [from, to] = [middle - size / 2 - GAP, middle + size / 2 + GAP].map((n) => Math.floor(n / CELL));
-      return Array.from({ length: to - from + 1 }, (_, i) => from + i);
-    };
-    return range(x, width).flatMap((column) => range(y, height).map((row) => `${column} ${row}`));
+  /** True as soon as `visit` says so of one of the cells that a box lies in. */
+  private some({ x, y, width, height }: Box, visit: (cell: number) => boolean): boolean {
+    const [left, right] = [x - width / 2 - GAP, x + width / 2 + GAP];
+    const [top, bottom] = [y - height / 2 - GAP, y + height / 2 + GAP];
+    for (let column = Math.floor(left / CELL); column * CELL <= right; column++)
+      for (let row = Math.floor(top / CELL); row * CELL <= bottom; row++)
+        if (visit(column * COLUMNS + row)) return true;
+    return false;
   }
 
   take(box: Box): void {
-    for (const key of this.keys(box)) {
+    this.some(box, (key) => {
       const cell = this.cells.get(key);
       if (cell) cell.push(box);
       else this.cells.set(key, [box]);
-    }
+      return false;
+    });
   }
 
   isFree(box: Box): boolean {
-    return !this.keys(box).some((key) => this.cells.get(key)?.some((other) => meet(other, box)));
+    return !this.some(box, (key) => this.cells.get(key)?.some((other) => meet(other, box)) ?? false);
   }
 
   /** The first of these places that is free, from now on taken. */
-  find<B extends Box>(boxes: readonly B[]): B | null {
-    const free = boxes.find((box) => this.isFree(box));
-    if (free) this.take(free);
-    return free ?? null;
+  find<B extends Box>(boxes: Iterable<B>): B | null {
+    for (const box of boxes) {
+      if (!this.isFree(box)) continue;
+      this.take(box);
+      return box;
+    }
+    return null;
   }
 }
 
@@ -75,9 +83,11 @@ export function placeLabels(
 ): (Pixel | null)[] {
   return labels.map(({ points, width, height }) => {
     const along = places(points);
-    const found = room.find(
-      asides(width).flatMap((by) => along.map((p) => ({ x: p.x + by.x, y: p.y + by.y, width, height }))),
-    );
+    function* wanted(): Generator<Box> {
+      for (const by of asides(width))
+        for (const p of along) yield { x: p.x + by.x, y: p.y + by.y, width, height };
+    }
+    const found = room.find(wanted());
     return found && { x: found.x, y: found.y };
   });
 }
