@@ -1,14 +1,115 @@
 /** The page in a real browser for benchmarks: one server, and a fresh browser for each workspace. */
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
 import { DEFAULT_CONFIG } from '../host/config.ts';
 import { createDesktopServer } from '../host/server/index.ts';
 import { findBrowser } from '../host/shell/find-browser.ts';
 
+declare const qv: Registry;
+
 export const FRAME_MS = 1000 / 60;
+
+/** The work state of the demonstration city. */
+export const demonstration = (): object =>
+  JSON.parse(readFileSync('app/data/initial_state.json', 'utf8')).storage.quilvane_v2_data;
+
+/**
+ * Makes a whole city of the demonstration, from copies of its districts side by side: 60 arterials of 10 junctions with
+ * 40 plans in the history of each, and 3,000 archive entries.
+ */
+export const enlarge = (page: Page): Promise<void> =>
+  page.evaluate(() => {
+    type Place = { name: string; lat?: number | null; lng?: number | null };
+    const move = <T extends Place>(place: T, district: number): T => {
+      place.name += district;
+      if (place.lat) place.lat += 0.022 * (Math.floor(district / 10) - 5);
+      if (place.lng) place.lng += 0.034 * ((district % 10) - 5);
+      return place;
+    };
+    const { lines, spotLedger } = qv.state;
+    const many = <T extends { id: string }>(
+      records: T[],
+      count: number,
+      edit: (copy: T, n: number) => void,
+    ) =>
+      Array.from({ length: count }, (_, n) => {
+        const copy = structuredClone(records[n % records.length]);
+        copy.id += `-${n}`;
+        edit(copy, Math.floor(n / records.length));
+        return copy;
+      });
+    const cities = many(lines, 60, (line, district) => {
+      delete line.solution;
+      line.name += district;
+      const last = line.intersections.at(-1)!;
+      for (let more = 1; line.intersections.length < 10; more++)
+        line.intersections.push({
+          ...structuredClone(last),
+          ...{ name: `${last.name}东${more}`, distance: 300, lng: last.lng + 0.003 * more },
+        });
+      for (const it of line.intersections) move(it, district);
+      const rows = line.intersections.map((it, i) => ({
+        ...{ i, name: it.name, C: 100, offset: 12.5, offsetShown: 13, phases: it.phases },
+        ...{ upWin: { start: 0, len: 30, segs: [[0, 30]] }, downWin: { start: 0, len: 30, segs: [[0, 30]] } },
+      }));
+      line.history = Array.from({ length: 40 }, (_, n) => ({
+        id: `h${n}`,
+        ts: n,
+        tag: 'edit',
+        C: 100,
+        rows,
+      }));
+    });
+    qv.state.spotLedger = many(spotLedger, 3000, (entry, district) => {
+      move(entry, district);
+      if (entry.plan) move(entry.plan, district);
+      for (const key of ['line', 'lineName'] as const)
+        if (entry.linePhases?.[key]) entry.linePhases[key] += district;
+    });
+    qv.state.lines = cities;
+    qv.state.currentLineId = cities[0].id;
+    qv.updateAll();
+  });
+
+interface TraceEvent {
+  name: string;
+  pid: number;
+  tid: number;
+  /** Processor time, µs: other programs on the machine don't count. */
+  tdur?: number;
+  args?: { name?: string };
+}
+
+/** The longest task of the page during `work`, in milliseconds of processor time. */
+export async function longestTask(page: Page, work: () => Promise<unknown>): Promise<number> {
+  const browser = page.context().browser()!;
+  await browser.startTracing(page, { categories: ['toplevel', '__metadata'] });
+  await work();
+  const { traceEvents } = JSON.parse((await browser.stopTracing()).toString()) as {
+    traceEvents: TraceEvent[];
+  };
+  const main = new Set(
+    traceEvents.filter((e) => e.args?.name === 'CrRendererMain').map((e) => `${e.pid} ${e.tid}`),
+  );
+  return Math.max(
+    0,
+    ...traceEvents.filter((e) => main.has(`${e.pid} ${e.tid}`)).map((e) => (e.tdur ?? 0) / 1000),
+  );
+}
+
+/** Reads how many milliseconds the page's thread has worked so far, whatever else the machine does. */
+export async function workMeter(page: Page): Promise<() => Promise<number>> {
+  const devTools = await page.context().newCDPSession(page);
+  await devTools.send('Performance.enable', { timeDomain: 'threadTicks' });
+  return async () => {
+    const { metrics } = await devTools.send('Performance.getMetrics');
+    return 1000 * metrics.find(({ name }) => name === 'TaskDuration')!.value;
+  };
+}
 
 /** Gives `measure` a function that opens the page with a work state, and clears up behind it. */
 export async function benchPages(

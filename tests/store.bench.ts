@@ -3,50 +3,13 @@
  * in the history of each, 3,000 archive entries. Printed are the page's longest tasks after a change, in milliseconds
  * of processor time and as a share of a frame, and how long the start takes.
  */
-import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { benchPages, FRAME_MS } from './bench-page.ts';
+import { benchPages, demonstration, enlarge, FRAME_MS, longestTask } from './bench-page.ts';
 
 declare const qv: Registry;
 
 const RUNS = 3;
-const seed = JSON.parse(readFileSync('app/data/initial_state.json', 'utf8'));
-const demonstration = seed.storage.quilvane_v2_data;
-
-/** Makes ten cities of one, each record as large as the real ones, with a history for each line. */
-const enlarge = (page: Page) =>
-  page.evaluate(async () => {
-    const { lines, spotLedger } = qv.state;
-    const many = <T extends { id: string; name: string }>(records: T[], count: number): T[] =>
-      Array.from({ length: count }, (_, n) => ({
-        ...structuredClone(records[n % records.length]),
-        id: `${records[n % records.length].id}-${n}`,
-        name: `${records[n % records.length].name}${n}`,
-      }));
-    const cities = many(lines, 60);
-    for (const line of cities) {
-      while (line.intersections.length < 10)
-        line.intersections.push(structuredClone(line.intersections[line.intersections.length % 4]));
-      line.intersections.length = 10;
-      delete line.solution;
-      const rows = line.intersections.map((it, i) => ({
-        ...{ i, name: it.name, C: 100, offset: 12.5, offsetShown: 13, phases: it.phases },
-        ...{ upWin: { start: 0, len: 30, segs: [[0, 30]] }, downWin: { start: 0, len: 30, segs: [[0, 30]] } },
-      }));
-      line.history = Array.from({ length: 40 }, (_, n) => ({
-        id: `h${n}`,
-        ts: n,
-        tag: 'edit',
-        C: 100,
-        rows,
-      }));
-    }
-    qv.state.lines = cities;
-    qv.state.currentLineId = cities[0].id;
-    qv.state.spotLedger = many(spotLedger, 3000);
-    qv.updateAll();
-  });
 
 /** How much is in the database, in millions of bytes, once it holds so many archive entries. */
 const storedOf = (page: Page, entries: number): Promise<number> =>
@@ -73,38 +36,18 @@ const storedOf = (page: Page, entries: number): Promise<number> =>
 const ACTS = ['nothing', 'a phase time', 'an archive entry', 'all archive entries'] as const;
 type Act = (typeof ACTS)[number];
 
-interface TraceEvent {
-  name: string;
-  pid: number;
-  tid: number;
-  /** Processor time, µs: other programs on the machine don't count. */
-  tdur?: number;
-  args?: { name?: string };
-}
-
 /** The longest task of the page in the time after `act`, in milliseconds of processor time. */
-async function longestTask(page: Page, act: Act): Promise<number> {
-  const browser = page.context().browser()!;
-  await browser.startTracing(page, { categories: ['toplevel', '__metadata'] });
-  await page.evaluate((act) => {
-    const { spotLedger } = qv.state;
-    const saved = (entry: (typeof spotLedger)[0]) => ({ ...entry, savedAt: `${performance.now()}` });
-    if (act === 'a phase time') qv.qvCurLine().intersections[0].phases[0].time++;
-    if (act === 'an archive entry') spotLedger[1] = saved(spotLedger[1]);
-    if (act === 'all archive entries') qv.state.spotLedger = spotLedger.map(saved);
-  }, act);
-  await page.waitForTimeout(3000);
-  const { traceEvents } = JSON.parse((await browser.stopTracing()).toString()) as {
-    traceEvents: TraceEvent[];
-  };
-  const main = new Set(
-    traceEvents.filter((e) => e.args?.name === 'CrRendererMain').map((e) => `${e.pid} ${e.tid}`),
-  );
-  return Math.max(
-    0,
-    ...traceEvents.filter((e) => main.has(`${e.pid} ${e.tid}`)).map((e) => (e.tdur ?? 0) / 1000),
-  );
-}
+const afterAct = (page: Page, act: Act): Promise<number> =>
+  longestTask(page, async () => {
+    await page.evaluate((act) => {
+      const { spotLedger } = qv.state;
+      const saved = (entry: (typeof spotLedger)[0]) => ({ ...entry, savedAt: `${performance.now()}` });
+      if (act === 'a phase time') qv.qvCurLine().intersections[0].phases[0].time++;
+      if (act === 'an archive entry') spotLedger[1] = saved(spotLedger[1]);
+      if (act === 'all archive entries') qv.state.spotLedger = spotLedger.map(saved);
+    }, act);
+    await page.waitForTimeout(3000);
+  });
 
 /** From the request for the page to its first picture, and to all lines. */
 async function startTimes(page: Page): Promise<number[]> {
@@ -128,7 +71,7 @@ async function startTimes(page: Page): Promise<number[]> {
 }
 
 await benchPages(async (open) => {
-  await open(demonstration, async (page) => {
+  await open(demonstration(), async (page) => {
     const table: Record<string, Record<string, string>> = {};
     for (const city of ['demonstration', 'whole city']) {
       if (city === 'whole city') await enlarge(page);
@@ -138,7 +81,7 @@ await benchPages(async (open) => {
       const row: Record<string, string> = { size: `${size.toFixed(1)} MB` };
       for (const act of ACTS) {
         const times: number[] = [];
-        for (let n = 0; n < RUNS; n++) times.push(await longestTask(page, act));
+        for (let n = 0; n < RUNS; n++) times.push(await afterAct(page, act));
         const time = times.sort((a, b) => a - b)[RUNS >> 1];
         row[act] = `${time.toFixed(1)} ms, ${Math.round((100 * time) / FRAME_MS)} %`;
       }

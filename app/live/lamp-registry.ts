@@ -1,9 +1,10 @@
 /** Keeps the lamps of every map, and the status in an open popup, at the present second. */
 import { put } from '../core/kit/markup.ts';
-import { define, qv, tolerate } from '../core/kit/registry.ts';
-import { everySecond, oncePerFrame } from '../core/kit/time.ts';
+import { define, qv } from '../core/kit/registry.ts';
+import { each, everySecond, inSlices, oncePerFrame } from '../core/kit/time.ts';
 import type { LampSegment, LiveContext, LiveMarkerOptions, LiveState } from '../core/model/live.ts';
 import type { ClockSec } from '../core/model/moments.ts';
+import { qvPhaseStdKeyOf } from '../core/phases/phase-key.ts';
 import type { LatLngBounds, LeafletMap, Marker } from '../shell/maps.ts';
 import { qvClockSec } from './clock.ts';
 import { crowdedLamps } from './crowding.ts';
@@ -74,7 +75,8 @@ function faceOf(
   { arrow, remain }: ZoomMode,
   noPhase: boolean,
 ): string {
-  return [state?.i, arrow && !noPhase, remain, glideMark(ctx, state), opt.badge, opt.badgeColor].join();
+  const phase = arrow && !noPhase && state && qvPhaseStdKeyOf(state.phase);
+  return [!!state, phase, remain, glideMark(ctx, state), opt.badge, opt.badgeColor].join();
 }
 
 function paint(entry: LiveRegistration, moment: Moment): void {
@@ -117,6 +119,20 @@ function refreshPopup(entry: LiveRegistration, state: LiveState | null): void {
 /** New markers together: asking what is in sight after each would lay out the page as often. */
 const tickSoon = oncePerFrame(() => qv.qvLiveTick());
 
+/** The lamps still to be painted; more than a few milliseconds' worth of them lets the page draw in between. */
+let painting = false;
+let again = false;
+
+async function paintAll(): Promise<void> {
+  painting = true;
+  do {
+    again = false;
+    const moment = momentNow();
+    await inSlices(each(registrations.values(), (entry) => paint(entry, moment)));
+  } while (again);
+  painting = false;
+}
+
 const isNeeded = (): boolean => {
   running = registrations.size > 0;
   return running;
@@ -136,22 +152,24 @@ function follow(map: LeafletMap): void {
 }
 
 const operations = {
-  /** Keeps a marker's lamps, and the status in its open popup, current until it is cleared or registered anew. */
+  /**
+   * Keeps a marker's lamps, and the status in its open popup, current until it is cleared or registered anew; without
+   * a context it is let go.
+   */
   qvLiveRegister(
     marker: Marker | null | undefined,
     context: LiveContext | null | undefined,
     options: LiveMarkerOptions = {},
   ): LiveRegistration | null {
-    if (!marker || !context) return null;
-    const entry: LiveRegistration = {
-      marker,
-      ctx: context,
-      opt: options,
-      map: null,
-      element: null,
-      face: '',
-      status: '',
-    };
+    if (!marker) return null;
+    const former = registrations.get(marker);
+    if (!context) {
+      registrations.delete(marker);
+      return null;
+    }
+    // What is drawn already stays.
+    const drawn = former ?? { map: null, element: null, face: '', status: '' };
+    const entry: LiveRegistration = { ...drawn, marker, ctx: context, opt: options };
     registrations.set(marker, entry);
     tickSoon();
     if (!running) everySecond(isNeeded, () => qv.qvLiveTick());
@@ -167,8 +185,8 @@ const operations = {
 
   qvLiveTick(): void {
     if (document.hidden) return;
-    const moment = momentNow();
-    for (const entry of registrations.values()) tolerate('lamp', () => paint(entry, moment));
+    if (painting) again = true;
+    else void paintAll();
   },
 
   /**

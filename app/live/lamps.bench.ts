@@ -1,6 +1,6 @@
 /** What 1,000 live lamps cost, as a share of one core: the page's task time over 20 s, with all of them in sight. */
 import type { Page } from 'playwright-core';
-import { benchPages } from '../../tests/bench-page.ts';
+import { benchPages, workMeter } from '../../tests/bench-page.ts';
 import type { Registry } from '../core/kit/registry.ts';
 import type { LeafletMap } from '../shell/maps.ts';
 
@@ -25,27 +25,16 @@ const city = (lines: number): object => ({
   city: '上海市',
 });
 
-/** Seconds that the page's thread has worked so far. */
-async function meter(page: Page): Promise<() => Promise<number>> {
-  const devTools = await page.context().newCDPSession(page);
-  // Of the thread itself, whatever else the machine does.
-  await devTools.send('Performance.enable', { timeDomain: 'threadTicks' });
-  return async () => {
-    const { metrics } = await devTools.send('Performance.getMetrics');
-    return metrics.find(({ name }) => name === 'TaskDuration')!.value;
-  };
-}
-
 async function share(page: Page, zoom?: number): Promise<string> {
   await page.evaluate((level) => {
     qv.switchTab('spot');
     if (level) (qv as unknown as { spotHomeMap: LeafletMap }).spotHomeMap.setZoom(level, { animate: false });
   }, zoom);
   await page.waitForTimeout(5000);
-  const worked = await meter(page);
+  const worked = await workMeter(page);
   const before = await worked();
   await page.waitForTimeout(SECONDS * 1000);
-  return `${((100 * ((await worked()) - before)) / SECONDS).toFixed(1)} %`;
+  return `${(((await worked()) - before) / (10 * SECONDS)).toFixed(1)} %`;
 }
 
 await benchPages(async (open) => {

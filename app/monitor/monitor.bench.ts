@@ -3,7 +3,7 @@
  * came within 20 ms, and the work of the page's thread a frame.
  */
 import type { Page } from 'playwright-core';
-import { benchPages } from '../../tests/bench-page.ts';
+import { benchPages, workMeter } from '../../tests/bench-page.ts';
 import type { Registry } from '../core/kit/registry.ts';
 
 declare const qv: Registry;
@@ -30,12 +30,7 @@ async function move(page: Page, zoom: number): Promise<{ 'within 20 ms': string;
     qv.monitorMap!.setView([31.23, 121.42], level, { animate: false });
   }, zoom);
   await page.waitForTimeout(3000);
-  const devTools = await page.context().newCDPSession(page);
-  await devTools.send('Performance.enable', { timeDomain: 'threadTicks' });
-  const worked = async (): Promise<number> => {
-    const { metrics } = await devTools.send('Performance.getMetrics');
-    return metrics.find(({ name }) => name === 'TaskDuration')!.value;
-  };
+  const worked = await workMeter(page);
   const before = await worked();
   const times = await page.evaluate(
     ([frames, level]) =>
@@ -61,7 +56,7 @@ async function move(page: Page, zoom: number): Promise<{ 'within 20 ms': string;
   const smooth = times.filter((ms) => ms <= 20).length / times.length;
   return {
     'within 20 ms': `${(100 * smooth).toFixed(0)} %`,
-    'work a frame': `${((1000 * ((await worked()) - before)) / FRAMES).toFixed(1)} ms`,
+    'work a frame': `${(((await worked()) - before) / FRAMES).toFixed(1)} ms`,
   };
 }
 

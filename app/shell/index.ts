@@ -13,6 +13,7 @@ import * as dialogs from './dialogs.ts';
 import * as districtView from './district-view.ts';
 import * as help from './help.ts';
 import * as hostMenu from './host-menu.ts';
+import * as longList from './long-list.ts';
 import * as mapService from './map-service.ts';
 import * as maps from './maps.ts';
 import * as orgTree from './org-tree.ts';
@@ -30,7 +31,7 @@ export function install(): void {
     ...[dialogs, overlays, tooltips, theme, unsaved, storageNotice],
     ...[maps, mapService, traffic],
     ...[cityView, cityScope, citySwitch, districtView, cityPicker],
-    ...[orgTree, spotTree, help, hostMenu],
+    ...[longList, orgTree, spotTree, help, hostMenu],
     ...[update, boot],
   ]) {
     part.install();

@@ -3,10 +3,11 @@
  * nodes; this draws them as one list of rows and gives them a keyboard.
  */
 import { on } from '../core/kit/events.ts';
-import { escapeHtml, html, join, type Markup, put, trusted } from '../core/kit/markup.ts';
+import { escapeHtml, html, join, type Markup, trusted } from '../core/kit/markup.ts';
 import { define } from '../core/kit/registry.ts';
 import { whenReady } from '../core/work/page.ts';
 import { cityOf, type Owned, provinceOf } from '../geo/regions.ts';
+import { longList } from './long-list.ts';
 
 export interface OrgTreeNode {
   /** Known by it within its tree: `root`, "p:" and a province, "c:" and province "/" city, or an item's own. */
@@ -117,14 +118,6 @@ function row(node: OrgTreeNode, open: boolean, reachable: boolean, toggle: strin
   }${typeof num === 'number' && html`<span class="at-num">${num}</span>`}${node.on && ops && html`<span class="at-ops">${ops}</span>`}</div>`;
 }
 
-/** A long tree draws its rows as they come into sight, so many at a time. */
-const CHUNK = 100;
-/** What each tree, known by its toggle, has not drawn yet. */
-const undrawn = new Map<string, (() => Markup)[]>();
-
-const isInSight = (chunk: Element): boolean =>
-  !!chunk.firstElementChild?.checkVisibility({ contentVisibilityAuto: true });
-
 /**
  * The rows of the nodes and of all that is open below them, for the caller to put into the tree's element.
  * `toggle` names the operation that opens and closes a node of this tree by its key.
@@ -151,41 +144,14 @@ export function orgRenderNode(
         .slice(from, to)
         .map(({ node, isOpen }, i) => row(node, isOpen, selected ? !!node.on : from + i === 0, toggle)),
     );
-  if (shown.length <= 2 * CHUNK) return draw(0, shown.length);
-
-  const later: (() => Markup)[] = [];
-  const before = container?.getElementsByClassName('at-chunk');
-  const chunks: Markup[] = [];
-  for (let from = 0; from < shown.length; from += CHUNK) {
-    const to = Math.min(from + CHUNK, shown.length);
-    const drawn = before?.[from / CHUNK];
-    const isDrawn = from === 0 || (drawn && isInSight(drawn));
-    if (isDrawn || shown.slice(from, to).some(({ node }) => node.on)) {
-      chunks.push(html`<div class="at-chunk">${draw(from, to)}</div>`);
-    } else {
-      chunks.push(
-        html`<div class="at-chunk" style="--rows:${to - from}" data-tree="${toggle}" data-chunk="${later.length}"></div>`,
-      );
-      later.push(() => draw(from, to));
-    }
-  }
-  undrawn.set(toggle, later);
-  return join(chunks);
-}
-
-function drawInSight(e: Event): void {
-  const chunk = e.target instanceof HTMLElement ? e.target : null;
-  const { tree = '', chunk: number } = chunk?.dataset ?? {};
-  const draw = undrawn.get(tree)?.[Number(number)];
-  if (!chunk || !draw || (e as ContentVisibilityAutoStateChangeEvent).skipped) return;
-  delete chunk.dataset.tree;
-  put(chunk, draw());
+  const hasSelected = (from: number, to: number) => shown.slice(from, to).some(({ node }) => node.on);
+  return longList(container, toggle, shown.length, draw, hasSelected);
 }
 
 /** Arrow keys walk through a tree, open and close its nodes. One row at a time can be reached by Tab. */
 function walkByKeys(e: KeyboardEvent): void {
   const at = e.target instanceof HTMLElement && e.target.matches('.at-row') ? e.target : null;
-  const tree = (at?.closest('.at-chunk') ?? at)?.parentElement;
+  const tree = (at?.closest('.chunk') ?? at)?.parentElement;
   if (!at || !tree) return;
   const rows = [...tree.querySelectorAll<HTMLElement>('.at-row')];
   const i = rows.indexOf(at);
@@ -208,6 +174,5 @@ export function install(): void {
   define(table);
   whenReady('trees', () => {
     document.addEventListener('keydown', walkByKeys);
-    document.addEventListener('contentvisibilityautostatechange', drawInSight, true);
   });
 }

@@ -17,7 +17,8 @@ export function alive(life: Life): boolean {
   return !!el?.isConnected && el.getClientRects().length > 0;
 }
 
-function survive(work: () => void): void {
+/** Failing work is noted, and its caller goes on. */
+export function survive(work: () => void): void {
   try {
     work();
   } catch (error) {
@@ -98,6 +99,32 @@ export function debounce(ms: number, work: () => void): Debounced {
       timer = null;
     },
   });
+}
+
+/** So long may long work hold the page at a time. */
+export const SLICE_MS = 6;
+
+/**
+ * Does long work a few milliseconds at a time, so that the page can answer and draw in between; the first of them at
+ * once. False when it ended early, because `isWanted` no longer held.
+ */
+export async function inSlices(work: Iterator<unknown>, isWanted = () => true): Promise<boolean> {
+  let end = performance.now() + SLICE_MS;
+  while (!work.next().done) {
+    if (performance.now() < end) continue;
+    await new Promise((done) => setTimeout(done));
+    if (!isWanted()) return false;
+    end = performance.now() + SLICE_MS;
+  }
+  return true;
+}
+
+/** A list's items as work for `inSlices`. A failing item doesn't hold up the others. */
+export function* each<T>(items: Iterable<T>, work: (item: T) => void): Generator<void> {
+  for (const item of items) {
+    survive(() => work(item));
+    yield;
+  }
 }
 
 /** `work` runs at most once a display frame, however often it is asked for. */

@@ -3,7 +3,7 @@
  * database, soon after each change that was told and twice a second for the others, and writes those that differ.
  */
 import { qv, tolerate } from '../kit/registry.ts';
-import { after, every } from '../kit/time.ts';
+import { after, every, inSlices, SLICE_MS } from '../kit/time.ts';
 import { changed, heed, type Topic } from '../kit/views.ts';
 import { type Found, readOthers, writeOnLeaving, writeParts } from './database.ts';
 import { takeOver } from './other-window.ts';
@@ -17,8 +17,6 @@ const BEAT_MS = 400;
 const PATIENCE = 5;
 /** So many parts can be compared at once. */
 const FEW = 12;
-/** So long may it hold the page at a time. */
-const SLICE_MS = 6;
 
 /** The records that a change may have touched. Of the lines, the current one is always looked at. */
 const LISTS_OF: Partial<Record<Topic, ListName>> = {
@@ -121,16 +119,6 @@ function* differences(changes: Changes, everything = false): Generator<void> {
     if (part.list) look(part);
   }
   conclude(all, touched, changes);
-}
-
-/** Lets the page answer in between. */
-export async function inSlices(work: Generator<void>): Promise<void> {
-  let end = performance.now() + SLICE_MS;
-  while (!work.next().done) {
-    if (performance.now() < end) continue;
-    await new Promise((done) => setTimeout(done));
-    end = performance.now() + SLICE_MS;
-  }
 }
 
 function nowStored(changes: Changes, at: number): void {

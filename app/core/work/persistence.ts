@@ -1,17 +1,9 @@
 /** Reads the work state at the start, and keeps the copy of it in local storage; the parts are the keeper's. */
 import { setText } from '../kit/markup.ts';
 import { attempt, define, type Known, qv, tolerate } from '../kit/registry.ts';
-import { debounce } from '../kit/time.ts';
+import { debounce, inSlices } from '../kit/time.ts';
 import { type Found, readHistories, readParts } from './database.ts';
-import {
-  inSlices,
-  isAhead,
-  isReplaced,
-  keepOnLeaving,
-  startKeeping,
-  storedAt,
-  storedSize,
-} from './keeper.ts';
+import { isAhead, isReplaced, keepOnLeaving, startKeeping, storedAt, storedSize } from './keeper.ts';
 import {
   isPackageReplaced,
   markOpen,

@@ -1,10 +1,10 @@
 /** What each archive entry's plan brings its junction. An entry is solved once, and again when its plan has changed. */
+import { each, inSlices, survive } from '../../core/kit/time.ts';
 import { heed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { spotHcm } from '../../spot/solver/delay.ts';
 import { spotDefault } from '../../spot/solver/design.ts';
 import { spotSolveOf } from '../../spot/solver/solver.ts';
-import { inSlices } from '../slices.ts';
 
 export interface EntryHcmFigures {
   invalid?: undefined;
@@ -85,12 +85,10 @@ export function evaluating(entries: readonly ArchiveEntry[], then: () => void): 
   const runs = waiting.size > 0;
   waiting.add(then);
   if (!runs)
-    inSlices(missing, figuresOf, {
-      done() {
-        const ready = [...waiting];
-        waiting.clear();
-        for (const work of ready) work();
-      },
+    void inSlices(each(missing, figuresOf)).then(() => {
+      const ready = [...waiting];
+      waiting.clear();
+      for (const work of ready) survive(work);
     });
   return true;
 }

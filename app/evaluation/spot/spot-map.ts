@@ -1,6 +1,7 @@
 /** 单点服务水平总览: every junction of an arterial with its grade; and the two pages of the tab. */
 import { byId, html, show } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { each, inSlices } from '../../core/kit/time.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { LatLng } from '../../core/model/place.ts';
@@ -16,7 +17,6 @@ import {
 } from '../../shell/maps.ts';
 import { gradeSoFar, losBadge, standard } from '../grades.ts';
 import { SPOT_CITY_ZOOM } from '../line/eval-city.ts';
-import { inSlices } from '../slices.ts';
 import { STANDARD_SHORT } from '../standards.ts';
 import { evaluating, figuresSoFar } from './entry-figures.ts';
 
@@ -124,7 +124,10 @@ const operations = {
       marks.removeLayer(disc);
       discs.delete(key);
     }
-    inSlices(wanted, (spot) => place(marks, spot), { current: () => own === drawing });
+    void inSlices(
+      each(wanted, (spot) => place(marks, spot)),
+      () => own === drawing,
+    );
   },
 
   renderEvalSpotPane(): void {

@@ -1,9 +1,10 @@
 /** The list of the archive's junctions beside the home map. */
 import { on } from '../../core/kit/events.ts';
-import { byId, html, type Markup, put, setText } from '../../core/kit/markup.ts';
+import { byId, html, join, type Markup, put, setText } from '../../core/kit/markup.ts';
 import { define, has, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { longList } from '../../shell/long-list.ts';
 import { spotTreeKey } from '../../shell/spot-tree.ts';
 import { qvHasLL } from '../design/positions.ts';
 
@@ -56,7 +57,13 @@ const operations = {
     const key = spotTreeKey();
     const entries = qv.spotTreeLedgerBySel(inScope).filter((e) => (e.name ?? '').toLowerCase().includes(key));
     setText('spotHomeCount', entries.length);
-    put(byId('spotHomeList'), html`${draft()}${entries.length ? entries.map(row) : empty(inScope.length)}`);
+    const list = byId('spotHomeList');
+    const draw = (from: number, to: number) =>
+      join(entries.slice(from, to).map((entry, i) => row(entry, from + i)));
+    const rows = entries.length
+      ? longList(list, 'spotHomeList', entries.length, draw)
+      : empty(inScope.length);
+    put(list, html`${draft()}${rows}`);
   },
 };
 type HomeListOperations = typeof operations;

@@ -2,6 +2,7 @@
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { attempt, define, expose, has, qv, survived } from '../../core/kit/registry.ts';
+import { after, each, inSlices } from '../../core/kit/time.ts';
 import { changed, shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
@@ -11,6 +12,8 @@ import { state } from '../../core/work/state.ts';
 import {
   cityMap,
   createMap,
+  type DivIcon,
+  divIcon,
   type Icon,
   icon,
   type LeafletMap,
@@ -31,8 +34,25 @@ export interface HomeJunction {
   lineRef: Line;
 }
 
-/** What stands on the map, by name, place and look. */
-let shown = new Map<string, { marker: Marker; spot: Spot }>();
+/** So many junctions are there with the next picture, those nearest to the middle first; the others follow. */
+const AT_ONCE = 60;
+
+/** A junction that stands on the map. */
+interface Item {
+  marker: Marker;
+  /** What it tells, or how to learn that when it is first asked for. */
+  spot: Spot | (() => Spot);
+  /** What marker and popup were drawn for. */
+  look: string;
+  buttons: string;
+}
+
+/** What stands on the map, by name and place. */
+const shown = new Map<string, Item>();
+/** Puts the junctions of the last drawing on the map, one after the other. */
+let placing: Iterator<unknown> = [].values();
+/** How many of them have lamps. */
+let live = 0;
 /** What the popups of the last drawing speak of, by index. */
 let __spotMapIdx: HomeJunction[] = [];
 export const homeJunction = (i: number): HomeJunction | undefined => __spotMapIdx[i];
@@ -45,6 +65,12 @@ const still = (lamp: 'green' | 'yellow'): Icon =>
   icon({ iconUrl: signalIconUrl(lamp), iconSize: [20, 46], iconAnchor: [10, 45], popupAnchor: [0, -42] });
 const TIMED = still('green');
 const WAITING = still('yellow');
+
+interface Site {
+  at: LatLng;
+  name: string;
+  spot: () => Spot;
+}
 
 interface Spot {
   at: LatLng;
@@ -69,47 +95,108 @@ const popupOf = (spot: Spot, now: LiveState | null): Markup =>
     spot.timed ? html`<span class="text-ok">已有配时方案</span>` : html`<span class="text-todo">待配时</span>`
   }</p><div id="${spot.statusId}">${statusOf(spot, now)}</div><div class="sh-popup-ops">${spot.buttons}</div></div>`;
 
-/** A marker that reads what it tells from `of`, whenever it is asked. */
-function markerOf(of: { spot: Spot }): Marker {
-  const { at, name, lamps, timed } = of.spot;
-  const m = marker(at, {
-    icon: lamps ? qv.qvLiveIcon(lamps) : timed ? TIMED : WAITING,
-    alt: name || '未命名',
-  });
-  m.bindPopup(() => popupOf(of.spot, qv.qvLiveState(of.spot.lamps)).text, { minWidth: 240, maxWidth: 340 });
+function spotOf(item: Pick<Item, 'spot'>): Spot {
+  if (typeof item.spot === 'function') item.spot = item.spot();
+  return item.spot;
+}
+
+/** The post of a lamp. The lamp itself is drawn when it comes into sight. */
+function lampPost(): DivIcon {
+  const { size: iconSize, anchor: iconAnchor, popup: popupAnchor } = qv.QV_LIVE_ICON;
+  return divIcon({ className: 'qv-live-icon', html: '', iconSize, iconAnchor, popupAnchor });
+}
+
+/** A marker that reads what it tells from `item`, whenever it is asked. */
+function markerOf(item: Pick<Item, 'spot'>): Marker {
+  const { at, name, lamps, timed } = spotOf(item);
+  const m = marker(at, { icon: lamps ? lampPost() : timed ? TIMED : WAITING, alt: name || '未命名' });
+  const popup = (): string => {
+    const spot = spotOf(item);
+    return popupOf(spot, qv.qvLiveState(spot.lamps)).text;
+  };
+  m.bindPopup(popup, { minWidth: 240, maxWidth: 340 });
   if (lamps)
     qv.qvLiveMovable(m, {
       label: name || '红绿灯',
-      mayMove: () => of.spot.mayMove(),
-      onDrop: (lat, lng) => of.spot.onDrop(lat, lng, m),
+      mayMove: () => spotOf(item).mayMove(),
+      onDrop: (lat, lng) => spotOf(item).onDrop(lat, lng, m),
     });
   return m;
 }
 
-/** Puts junctions on the map. Markers that still fit stay, with their open popup and while they are being moved. */
-function place(map: LeafletMap, spots: readonly Spot[]): void {
-  const before = shown;
-  shown = new Map();
-  for (const spot of spots) {
-    const { name, at, lamps, timed, statusId } = spot;
-    let key = [name, ...at, !!lamps, timed, statusId].join('|');
-    while (shown.has(key)) key += '|';
-    const kept = before.get(key);
-    before.delete(key);
-    const item = kept ?? { spot, marker: null as unknown as Marker };
-    const outdated = kept && kept.spot.buttons.text !== spot.buttons.text;
-    item.spot = spot;
-    item.marker ??= markerOf(item);
-    if (!map.hasLayer(item.marker)) item.marker.addTo(map);
-    if (outdated && item.marker.isPopupOpen()) item.marker.getPopup()?.update();
+function takeAway(key: string, { marker: m }: Item): void {
+  shown.delete(key);
+  qv.qvLiveRegister(m, null);
+  m.remove();
+}
+
+/** A marker that still fits stays, with its open popup and while it is being moved. */
+function place(map: LeafletMap, key: string, site: Site): void {
+  const before = shown.get(key);
+  const spot = spotOf(before ?? site);
+  const { lamps, timed, statusId, buttons } = spot;
+  const look = [!!lamps, timed, statusId].join();
+  if (before && before.look !== look) takeAway(key, before);
+  let item = shown.get(key);
+  if (!item) {
+    item = { spot, look, buttons: buttons.text, marker: null as unknown as Marker };
+    item.marker = markerOf(item);
     shown.set(key, item);
-    qv.qvLiveRegister(item.marker, lamps, {
-      popup: (now) => popupOf(spot, now),
-      statusSel: `#${statusId}`,
-      statusFn: (now) => statusOf(spot, now),
-    });
   }
-  for (const { marker: m } of before.values()) m.remove();
+  if (!map.hasLayer(item.marker)) item.marker.addTo(map);
+  if (item.buttons !== buttons.text && item.marker.isPopupOpen()) item.marker.getPopup()?.update();
+  item.buttons = buttons.text;
+  if (lamps) live++;
+  qv.qvLiveRegister(item.marker, lamps, {
+    popup: (now) => popupOf(spot, now),
+    statusSel: `#${statusId}`,
+    statusFn: (now) => statusOf(spot, now),
+  });
+}
+
+function tellCounts(): void {
+  put(
+    byId('spotHomeMapStat'),
+    html`· 路口 ${__spotMapIdx.length} 个${
+      live > 0 &&
+      html` · 实时运行 ${live} 个：<b class="lamp-green">绿灯</b>/<b class="lamp-yellow">黄灯</b>/<b class="lamp-red">全红</b> + 倒计时秒数`
+    }`,
+  );
+}
+
+/** Takes away what is gone, and gives the others in the order in which they are wanted. */
+function inOrder(map: LeafletMap, sites: readonly Site[]): [key: string, site: Site][] {
+  const byKey = new Map<string, Site>();
+  for (const site of sites) {
+    let key = [site.name, ...site.at].join('|');
+    while (byKey.has(key)) key += '|';
+    byKey.set(key, site);
+  }
+  for (const [key, item] of shown) {
+    const site = byKey.get(key);
+    if (site) item.spot = site.spot;
+    else takeAway(key, item);
+  }
+  const { lat, lng } = map.getCenter();
+  const rank = (key: string, { at }: Site): number =>
+    shown.get(key)?.marker.isPopupOpen() ? -1 : Math.hypot(at[0] - lat, at[1] - lng);
+  return [...byKey]
+    .map(([key, site]) => ({ key, site, rank: rank(key, site) }))
+    .sort((a, b) => a.rank - b.rank)
+    .map(({ key, site }) => [key, site]);
+}
+
+function placeAll(map: LeafletMap, sites: readonly Site[]): void {
+  const own = each(inOrder(map, sites), ([key, site]) => place(map, key, site));
+  placing = own;
+  live = 0;
+  for (let n = 0; n < AT_ONCE; n++) own.next();
+  const told = byId('spotHomeMapStat')?.firstChild;
+  if (!told || sites.length <= AT_ONCE) tellCounts();
+  if (sites.length > AT_ONCE)
+    after(0, async () => {
+      if (await inSlices(own, () => placing === own)) tellCounts();
+    });
 }
 
 const button = (label: string, control: Markup, main = false): Markup =>
@@ -139,24 +226,34 @@ function visibleEntries(): ArchiveEntry[] {
   });
 }
 
-function arterialSpots(entries: readonly ArchiveEntry[]): Spot[] {
+function arterialSites(entries: readonly ArchiveEntry[]): Site[] {
   const byName = new Map(entries.map((entry) => [nameOf(entry), entry]));
   return __spotMapIdx.map((junction, i) => {
     const { name, lat, lng, line, ref, lineRef } = junction;
     const entry = name.trim() ? byName.get(name.trim()) : undefined;
-    const lamps = qv.qvLiveCtxOfJunction(ref, lineRef);
-    return {
-      at: [lat, lng],
-      name,
-      origin: `所属干线：${line || '—'}`,
-      timed: !!(entry || lamps),
-      lamps,
-      statusId: 'qvSpotPopStatus',
-      buttons: entry ? entryButtons(entry) : junctionButtons(junction, i, lamps),
-      mayMove: () => allowed('config', 'edit', '移动路口位置'),
-      onDrop: (newLat, newLng, m) =>
-        qv.qvAskMovePoint(lineRef.intersections.indexOf(ref), ref, { lat: newLat, lng: newLng }, m, lineRef),
+    const at: LatLng = [lat, lng];
+    const spot = (): Spot => {
+      const lamps = qv.qvLiveCtxOfJunction(ref, lineRef);
+      return {
+        at,
+        name,
+        origin: `所属干线：${line || '—'}`,
+        timed: !!(entry || lamps),
+        lamps,
+        statusId: 'qvSpotPopStatus',
+        buttons: entry ? entryButtons(entry) : junctionButtons(junction, i, lamps),
+        mayMove: () => allowed('config', 'edit', '移动路口位置'),
+        onDrop: (newLat, newLng, m) =>
+          qv.qvAskMovePoint(
+            lineRef.intersections.indexOf(ref),
+            ref,
+            { lat: newLat, lng: newLng },
+            m,
+            lineRef,
+          ),
+      };
     };
+    return { at, name, spot };
   });
 }
 
@@ -168,14 +265,15 @@ function moveEntry(entry: ArchiveEntry, lat: number, lng: number): void {
 }
 
 /** Archive entries that lie on no arterial. */
-function entrySpots(entries: readonly ArchiveEntry[]): Spot[] {
+function entrySites(entries: readonly ArchiveEntry[]): Site[] {
   const drawn = new Set(__spotMapIdx.map(nameOf));
   return entries.flatMap((entry) => {
     const { lat, lng } = entry.plan ?? {};
     const name = nameOf(entry);
     if (!isPlaced(lat, lng) || (name && drawn.has(name))) return [];
-    return {
-      at: [lat!, lng!],
+    const at: LatLng = [lat!, lng!];
+    const spot = (): Spot => ({
+      at,
       name,
       origin: '单点路口台账',
       timed: true,
@@ -184,26 +282,17 @@ function entrySpots(entries: readonly ArchiveEntry[]): Spot[] {
       buttons: entryButtons(entry),
       mayMove: () => !entry.__sharedRef && allowed('spot', 'edit', '移动路口位置'),
       onDrop: (newLat, newLng) => moveEntry(entry, newLat, newLng),
-    };
+    });
+    return { at, name, spot };
   });
 }
 
 function draw(map: LeafletMap): void {
-  qv.qvLiveClear(map);
   __spotMapIdx = qv.allNetworkIntersections();
-  const entries = visibleEntries();
-  const spots = [...arterialSpots(entries), ...entrySpots(entries)];
-  place(map, spots);
-  const live = spots.filter(({ lamps }) => lamps).length;
-  put(
-    byId('spotHomeMapStat'),
-    html`· 路口 ${__spotMapIdx.length} 个${
-      live > 0 &&
-      html` · 实时运行 ${live} 个：<b class="lamp-green">绿灯</b>/<b class="lamp-yellow">黄灯</b>/<b class="lamp-red">全红</b> + 倒计时秒数`
-    }`,
-  );
   const points = __spotMapIdx.map(({ lat, lng }): LatLng => [lat, lng]);
   qv.qvMapFit(map, points, { maxZoom: 15, padding: 30, rise: 50, zoom: 12 });
+  const entries = visibleEntries();
+  placeAll(map, [...arterialSites(entries), ...entrySites(entries)]);
 }
 
 const operations = {
@@ -221,6 +310,11 @@ const operations = {
         return [{ name: name ?? '', lat, lng, line: line.name, ref, lineRef: line }];
       });
     });
+  },
+
+  /** Puts at once on the map what still waits for its turn. */
+  spotHomePlaceRest(): void {
+    while (!placing.next().done);
   },
 
   spotHomeInitMap(): void {
