@@ -96,13 +96,13 @@ function vote(points: readonly LatLng[]): string {
 export function qvGeoRepairEntity(record: Located | null | undefined): boolean {
   if (!record || record.__geoFixSkip) return false;
   const points = qvRepPtsOf(record);
-  const to = vote(points);
   const from = (record.city || record.sub || '').trim();
-  if (!to || to === from) return false;
   if (from) {
     const center = CITY_COORDS.get(from);
     if (!center || points.some((p) => qvKm(p, center) <= QV_GEO_FIX_KM)) return false;
   }
+  const to = vote(points);
+  if (!to || to === from) return false;
   record.city = to;
   const province = ARCH_CITY_PROV.get(to);
   if (province) record.prov = province;

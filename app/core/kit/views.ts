@@ -51,17 +51,21 @@ export function prepares(topics: readonly Topic[], work: () => void): void {
 
 const inSight = (place: string): boolean => !!byId(place)?.checkVisibility();
 
+const dueViews = (): View[] => views.filter((view) => view.stale && inSight(view.place));
+
 /** Draws at once what has changed and is in sight. One view's failure doesn't hold up the others. */
 export function drawNow(): void {
   const topics = [...pending];
   pending.clear();
   for (const { topics: own, work } of preparations)
     if (own.some((topic) => topics.includes(topic))) tolerate('prepares', work);
-  for (const view of views) {
-    if (!view.stale || !inSight(view.place)) continue;
-    view.stale = false;
-    tolerate(view.place, view.draw);
-  }
+  // Looking after each drawing would lay out the page as often. What a drawing brings into sight comes next.
+  for (let due = dueViews(); due.length; due = dueViews())
+    for (const view of due) {
+      if (!view.stale) continue;
+      view.stale = false;
+      tolerate(view.place, view.draw);
+    }
 }
 const drawSoon = oncePerFrame(drawNow);
 const isStale = (view: View): boolean => view.stale;

@@ -2,7 +2,6 @@
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { attempt, define, expose, has, qv, survived } from '../../core/kit/registry.ts';
-import { after, each, inSlices } from '../../core/kit/time.ts';
 import { changed, shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
@@ -21,6 +20,7 @@ import {
   marker,
 } from '../../shell/maps.ts';
 import { allowed } from '../../shell/rights.ts';
+import { crowdOn } from './crowd.ts';
 import { optimise } from './home-list.ts';
 import { signalIconUrl } from './signal-icon.ts';
 
@@ -34,9 +34,6 @@ export interface HomeJunction {
   lineRef: Line;
 }
 
-/** So many junctions are there with the next picture, those nearest to the middle first; the others follow. */
-const AT_ONCE = 60;
-
 /** A junction that stands on the map. */
 interface Item {
   marker: Marker;
@@ -49,8 +46,6 @@ interface Item {
 
 /** What stands on the map, by name and place. */
 const shown = new Map<string, Item>();
-/** Puts the junctions of the last drawing on the map, one after the other. */
-let placing: Iterator<unknown> = [].values();
 /** How many of them have lamps. */
 let live = 0;
 /** What the popups of the last drawing speak of, by index. */
@@ -131,7 +126,7 @@ function takeAway(key: string, { marker: m }: Item): void {
 }
 
 /** A marker that still fits stays, with its open popup and while it is being moved. */
-function place(map: LeafletMap, key: string, site: Site): void {
+function place(map: LeafletMap, key: string, site: Site): Marker {
   const before = shown.get(key);
   const spot = spotOf(before ?? site);
   const { lamps, timed, statusId, buttons } = spot;
@@ -143,15 +138,17 @@ function place(map: LeafletMap, key: string, site: Site): void {
     item.marker = markerOf(item);
     shown.set(key, item);
   }
-  if (!map.hasLayer(item.marker)) item.marker.addTo(map);
-  if (item.buttons !== buttons.text && item.marker.isPopupOpen()) item.marker.getPopup()?.update();
+  const { marker: m } = item;
+  if (!map.hasLayer(m)) m.addTo(map);
+  if (item.buttons !== buttons.text && m.isPopupOpen()) m.getPopup()?.update();
   item.buttons = buttons.text;
   if (lamps) live++;
-  qv.qvLiveRegister(item.marker, lamps, {
+  qv.qvLiveRegister(m, lamps, {
     popup: (now) => popupOf(spot, now),
     statusSel: `#${statusId}`,
     statusFn: (now) => statusOf(spot, now),
   });
+  return m;
 }
 
 function tellCounts(): void {
@@ -164,8 +161,8 @@ function tellCounts(): void {
   );
 }
 
-/** Takes away what is gone, and gives the others in the order in which they are wanted. */
-function inOrder(map: LeafletMap, sites: readonly Site[]): [key: string, site: Site][] {
+/** Takes away what is gone, and gives the others their keys. */
+function keyed(sites: readonly Site[]): Map<string, Site> {
   const byKey = new Map<string, Site>();
   for (const site of sites) {
     let key = [site.name, ...site.at].join('|');
@@ -177,26 +174,7 @@ function inOrder(map: LeafletMap, sites: readonly Site[]): [key: string, site: S
     if (site) item.spot = site.spot;
     else takeAway(key, item);
   }
-  const { lat, lng } = map.getCenter();
-  const rank = (key: string, { at }: Site): number =>
-    shown.get(key)?.marker.isPopupOpen() ? -1 : Math.hypot(at[0] - lat, at[1] - lng);
-  return [...byKey]
-    .map(([key, site]) => ({ key, site, rank: rank(key, site) }))
-    .sort((a, b) => a.rank - b.rank)
-    .map(({ key, site }) => [key, site]);
-}
-
-function placeAll(map: LeafletMap, sites: readonly Site[]): void {
-  const own = each(inOrder(map, sites), ([key, site]) => place(map, key, site));
-  placing = own;
-  live = 0;
-  for (let n = 0; n < AT_ONCE; n++) own.next();
-  const told = byId('spotHomeMapStat')?.firstChild;
-  if (!told || sites.length <= AT_ONCE) tellCounts();
-  if (sites.length > AT_ONCE)
-    after(0, async () => {
-      if (await inSlices(own, () => placing === own)) tellCounts();
-    });
+  return byKey;
 }
 
 const button = (label: string, control: Markup, main = false): Markup =>
@@ -292,7 +270,11 @@ function draw(map: LeafletMap): void {
   const points = __spotMapIdx.map(({ lat, lng }): LatLng => [lat, lng]);
   qv.qvMapFit(map, points, { maxZoom: 15, padding: 30, rise: 50, zoom: 12 });
   const entries = visibleEntries();
-  placeAll(map, [...arterialSites(entries), ...entrySites(entries)]);
+  const sites = keyed([...arterialSites(entries), ...entrySites(entries)]);
+  live = 0;
+  const members = [...sites].map(([key, site]) => ({ at: site.at, place: () => place(map, key, site) }));
+  crowdOn(map).show(members, tellCounts);
+  if (!byId('spotHomeMapStat')?.firstChild) tellCounts();
 }
 
 const operations = {
@@ -314,7 +296,8 @@ const operations = {
 
   /** Puts at once on the map what still waits for its turn. */
   spotHomePlaceRest(): void {
-    while (!placing.next().done);
+    const map = cityMap('spotHome');
+    if (map) crowdOn(map).finish();
   },
 
   spotHomeInitMap(): void {
