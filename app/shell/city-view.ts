@@ -29,6 +29,8 @@ export interface FitOptions {
   right?: number;
   /** For a single point. */
   oneZoom?: number;
+  /** False jumps there: moving thousands of markers takes longer than it shows. */
+  animate?: boolean;
   limitKm?: number;
 }
 
@@ -92,6 +94,7 @@ const operations = {
       rise = 0,
       left = 0,
       right = 0,
+      animate,
       oneZoom = 15,
       limitKm,
     } = options;
@@ -107,6 +110,7 @@ const operations = {
     }
     map.fitBounds(usable, {
       maxZoom,
+      animate,
       paddingTopLeft: [Math.max(padding, left), Math.max(padding, rise)],
       paddingBottomRight: [Math.max(padding, right), padding],
     });

@@ -45,6 +45,19 @@ export {
   tooltip,
 } from 'leaflet';
 
+/**
+ * Leaflet moves markers through space, which gives each of them a layer of its own: with a city's lamps, putting these
+ * together would take longer than all the rest of a picture.
+ */
+const { _setPos } = L.Marker.prototype as unknown as { _setPos(point: L.Point): void };
+L.Marker.include({
+  _setPos(this: L.Marker, point: L.Point): void {
+    _setPos.call(this, point);
+    const element = this.getElement();
+    if (element) element.style.transform = `translate(${point.x}px, ${point.y}px)`;
+  },
+});
+
 /** The maps that follow the city, in the order in which they are moved, with the zoom that shows a city. */
 const CITY_ZOOM = { config: 13, evaluation: 13, monitor: 13, solution: 13, spotHome: 12, evalSpot: 13 };
 export type CityMap = keyof typeof CITY_ZOOM;

@@ -111,7 +111,7 @@ const operations = {
     const [position] = entry ? positionOf(entry) : [];
     if (!entry || !position) return;
     tolerate('spotTreeLocate', () => map.setView(position, Math.max(map.getZoom() || 12, 14)));
-    attempt('spotHomePlaceRest');
+    attempt('spotHomeCall', entry.name);
     openPopupsWith(map, entry.name);
   },
 };

@@ -102,7 +102,8 @@ const run = (acts: Acts, name: string, n: number): Promise<unknown> =>
     [name, n] as const,
   );
 
-const middle = (times: number[]): number => times.sort((a, b) => a - b)[times.length >> 1];
+/** Whatever else the machine does only adds to it. */
+const least = (times: number[]): number => Math.min(...times);
 
 await benchPages((open) =>
   open(demonstration(), (small) =>
@@ -128,7 +129,7 @@ await benchPages((open) =>
             await run(acts, name, n);
             times[i].push((await worked()) - before);
           }
-        const [demo, city] = times.map(middle);
+        const [demo, city] = times.map(least);
         await until(cities[1].acts, name, RUNS);
         const longest = await longestTask(whole, async () => {
           await run(cities[1].acts, name, RUNS);

@@ -1,6 +1,6 @@
 /**
  * Thousands of markers on one map. With the next picture there are those nearest to its middle; the others follow while
- * the page can answer and draw. Markers out of sight are hidden, so that nothing has to lay them out.
+ * the page can answer and draw. Only those in sight are on the map, so that nothing has to move or lay out the others.
  */
 import { after, each, inSlices, oncePerFrame } from '../../core/kit/time.ts';
 import type { LatLng } from '../../core/model/place.ts';
@@ -9,17 +9,23 @@ import type { LeafletMap, Marker } from '../../shell/maps.ts';
 const AT_ONCE = 60;
 
 export interface Member {
+  name: string;
   at: LatLng;
-  /** Puts the marker on the map, or brings it up to date. */
+  /** Runs once for each, in sight or not. */
+  meet: () => void;
+  /** Makes the marker, or brings it up to date. */
   place: () => Marker;
+  /** What stands for it already. */
   marker?: Marker;
+  isMet?: boolean;
+  isCurrent?: boolean;
 }
 
 export interface Crowd {
-  /** Takes the place of what was shown before. `done` runs once all are on the map. */
+  /** Takes the place of what was shown before. `done` runs once all have had their turn. */
   show(members: Member[], done: () => void): void;
-  /** Puts at once on the map what still waits for its turn. */
-  finish(): void;
+  /** Puts those of this name on the map before their turn. */
+  call(name: string): void;
 }
 
 function hide({ marker }: Member, hidden: boolean): void {
@@ -27,15 +33,22 @@ function hide({ marker }: Member, hidden: boolean): void {
   if (element && element.hidden !== hidden) element.hidden = hidden;
 }
 
+/** Read, or about to be moved. */
+const isHeld = ({ marker }: Member): boolean =>
+  !!marker && (marker.isPopupOpen() || !!marker.dragging?.enabled());
+
 function crowdOf(map: LeafletMap): Crowd {
   let members: Member[] = [];
   let told = (): void => undefined;
   let work: Iterator<unknown> = [].values();
   let view = '';
 
-  const place = (member: Member): void => {
-    member.marker ??= member.place();
-  };
+  function place(member: Member): void {
+    if (!member.isCurrent) member.marker = member.place();
+    member.isCurrent = true;
+    if (!map.hasLayer(member.marker!)) member.marker!.addTo(map);
+    hide(member, false);
+  }
 
   /** From the middle of the map outwards; whoever has an open popup comes first. */
   function inOrder(): Member[] {
@@ -53,8 +66,10 @@ function crowdOf(map: LeafletMap): Crowd {
     view = map.getBounds().toBBoxString();
     const inSight = map.getBounds().pad(0.15);
     const own = each(inOrder(), (member) => {
-      place(member);
-      hide(member, !inSight.contains(member.at));
+      if (!member.isMet) member.meet();
+      member.isMet = true;
+      if (inSight.contains(member.at)) place(member);
+      else if (!isHeld(member)) member.marker?.remove();
     });
     work = own;
     for (let n = 0; n < AT_ONCE; n++) own.next();
@@ -90,8 +105,8 @@ function crowdOf(map: LeafletMap): Crowd {
       told = done;
       draw();
     },
-    finish() {
-      members.forEach(place);
+    call(name) {
+      for (const member of members) if (member.name === name) place(member);
     },
   };
 }

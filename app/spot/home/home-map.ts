@@ -126,7 +126,7 @@ function takeAway(key: string, { marker: m }: Item): void {
 }
 
 /** A marker that still fits stays, with its open popup and while it is being moved. */
-function place(map: LeafletMap, key: string, site: Site): Marker {
+function place(key: string, site: Site): Marker {
   const before = shown.get(key);
   const spot = spotOf(before ?? site);
   const { lamps, timed, statusId, buttons } = spot;
@@ -139,10 +139,8 @@ function place(map: LeafletMap, key: string, site: Site): Marker {
     shown.set(key, item);
   }
   const { marker: m } = item;
-  if (!map.hasLayer(m)) m.addTo(map);
   if (item.buttons !== buttons.text && m.isPopupOpen()) m.getPopup()?.update();
   item.buttons = buttons.text;
-  if (lamps) live++;
   qv.qvLiveRegister(m, lamps, {
     popup: (now) => popupOf(spot, now),
     statusSel: `#${statusId}`,
@@ -268,11 +266,19 @@ function entrySites(entries: readonly ArchiveEntry[]): Site[] {
 function draw(map: LeafletMap): void {
   __spotMapIdx = qv.allNetworkIntersections();
   const points = __spotMapIdx.map(({ lat, lng }): LatLng => [lat, lng]);
-  qv.qvMapFit(map, points, { maxZoom: 15, padding: 30, rise: 50, zoom: 12 });
+  qv.qvMapFit(map, points, { maxZoom: 15, padding: 30, rise: 50, zoom: 12, animate: false });
   const entries = visibleEntries();
   const sites = keyed([...arterialSites(entries), ...entrySites(entries)]);
   live = 0;
-  const members = [...sites].map(([key, site]) => ({ at: site.at, place: () => place(map, key, site) }));
+  const members = [...sites].map(([key, site]) => ({
+    name: site.name.trim(),
+    at: site.at,
+    marker: shown.get(key)?.marker,
+    meet() {
+      if (spotOf(shown.get(key) ?? site).lamps) live++;
+    },
+    place: () => place(key, site),
+  }));
   crowdOn(map).show(members, tellCounts);
   if (!byId('spotHomeMapStat')?.firstChild) tellCounts();
 }
@@ -294,10 +300,10 @@ const operations = {
     });
   },
 
-  /** Puts at once on the map what still waits for its turn. */
-  spotHomePlaceRest(): void {
+  /** Puts a junction on the map before it has come into sight. */
+  spotHomeCall(name: string): void {
     const map = cityMap('spotHome');
-    if (map) crowdOn(map).finish();
+    if (map) crowdOn(map).call(name.trim());
   },
 
   spotHomeInitMap(): void {
