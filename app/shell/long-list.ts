@@ -4,7 +4,7 @@ import { html, join, type Markup, put } from '../core/kit/markup.ts';
 import { whenReady } from '../core/work/page.ts';
 
 /** So many rows at a time. */
-const CHUNK = 100;
+const CHUNK = 40;
 /** What each list, known by its name, has not drawn yet. */
 const undrawn = new Map<string, (() => Markup)[]>();
 
@@ -30,7 +30,7 @@ export function longList(
     const to = Math.min(from + CHUNK, count);
     const drawn = before?.[from / CHUNK];
     if (from === 0 || (drawn && isInSight(drawn)) || isNeeded(from, to)) {
-      chunks.push(html`<div class="chunk">${draw(from, to)}</div>`);
+      chunks.push(html`<div class="chunk" style="--rows:${to - from}">${draw(from, to)}</div>`);
     } else {
       chunks.push(
         html`<div class="chunk" style="--rows:${to - from}" data-list="${name}" data-chunk="${later.length}"></div>`,

@@ -6,7 +6,7 @@ import { after, each, inSlices, oncePerFrame } from '../../core/kit/time.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import type { LeafletMap, Marker } from '../../shell/maps.ts';
 
-const AT_ONCE = 60;
+const AT_ONCE = 40;
 
 export interface Member {
   name: string;
