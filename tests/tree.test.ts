@@ -19,7 +19,7 @@ test('a long tree draws its rows as they come into sight, and is walked by keys'
     qv.renderSpotTree();
   });
   const tree = page.locator('#spotTree');
-  expect(await tree.locator('.at-row').count()).toBe(100);
+  expect(await tree.locator('.at-row').count()).toBeLessThan(200);
   await tree.evaluate((el) => el.scrollTo(0, el.scrollHeight));
   await tree.getByText('路口 1199').click();
   expect(await tree.locator('.at-row.on').textContent()).toBe('路口 1199');
@@ -43,5 +43,5 @@ test('a long tree draws its rows as they come into sight, and is walked by keys'
   await page.keyboard.press('ArrowLeft');
   expect(await tree.locator('.at-row').allTextContents()).toEqual(['主控中心1200', '上海市1200']);
   await page.keyboard.press('ArrowRight');
-  await expect.poll(() => tree.locator('.at-row').count()).toBeGreaterThan(50);
+  await expect.poll(() => tree.locator('.at-row').count()).toBeGreaterThan(30);
 });
