@@ -71,6 +71,10 @@ export const enlarge = (page: Page): Promise<void> =>
         if (entry.linePhases?.[key]) entry.linePhases[key] += district;
     });
     qv.state.lines = cities;
+    for (const { id } of cities) {
+      qv.state.currentLineId = id;
+      qv.calculate();
+    }
     qv.state.currentLineId = cities[0].id;
     qv.updateAll();
   });
