@@ -119,7 +119,6 @@ await benchPages((open) =>
       );
       const rows: Record<string, Record<string, string>> = {};
       for (const name of await small.evaluate((table) => Object.keys(table), cities[0].acts)) {
-        if (process.env.ACTS && !new RegExp(process.env.ACTS).test(name)) continue;
         const times: number[][] = [[], []];
         // In turns, so that whatever else the machine does counts for both.
         for (let n = 0; n < RUNS; n++)
@@ -141,12 +140,6 @@ await benchPages((open) =>
           'frames more': ((city - demo) / FRAME_MS).toFixed(1),
           'longest task': `${longest.toFixed(1)} ms`,
         };
-        if (process.env.ACTS)
-          console.log(
-            name,
-            times.map((t) => t.map((x) => x.toFixed(0)).join(' ')).join(' | '),
-            longest.toFixed(0),
-          );
       }
       console.table(rows);
     }),
