@@ -162,3 +162,40 @@ test('several accounts at once, across searches, with the caret where it was', a
   expect(asked[0]).toContain('user195 等 12 个');
   expect(await page.evaluate(() => (globalThis as Host).qv.state.__platform?.users.length)).toBe(188);
 });
+
+test('a user is held to a city, or to a province', async ({ open }) => {
+  const { page } = await open();
+  const hold = (province: string, city: string) =>
+    page.evaluate(
+      (region) => {
+        const { qv } = globalThis as Host;
+        const { users } = qv.state.__platform!;
+        const rights = { active: true, pages: ['all'], editPages: [], btnPages: [], canEdit: false };
+        const user = { id: 'u_9', username: '李岚', role: 'user' as const, region, ...rights };
+        qv.state.__platform!.users = [users[0], qv.qvSetPwd(user, 'first1')];
+        qv.qvLogin('李岚', 'first1');
+        return qv.state.city;
+      },
+      { province, city },
+    );
+  const choose = async (city: string): Promise<string> => {
+    await page.locator('#cityPickBtn').click();
+    await page.locator('#cityPickerSearch').fill(city);
+    const found = page.locator('.city-picker').getByRole('button', { name: city });
+    if (await found.count()) await found.first().click();
+    await page.keyboard.press('Escape');
+    return page.locator('#cityPickLabel').innerText();
+  };
+  const remembered = () => page.evaluate(() => JSON.parse(localStorage['qv-city'] ?? '{}').city);
+
+  expect(await hold('江苏省', '苏州市')).toBe('苏州市');
+  expect(await choose('无锡市')).toBe('苏州市');
+  expect(await hold('江苏省', '')).toBe('南京市');
+  expect(await choose('上海市')).toBe('南京市');
+  expect(await choose('全国')).toBe('南京市');
+  expect(await remembered()).toBe('上海市');
+  expect(await choose('无锡市')).toBe('无锡市');
+  expect(await remembered()).toBe('无锡市');
+  expect(await hold('', '')).toBe('无锡市');
+  expect(await choose('上海市')).toBe('上海市');
+});

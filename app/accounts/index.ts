@@ -23,6 +23,7 @@ import * as netPlace from './log/net-place.ts';
 import * as loginDialog from './login-dialog.ts';
 import * as email from './own/email.ts';
 import * as passwordChange from './own/password-change.ts';
+import * as regionLock from './region-lock.ts';
 import * as rights from './rights.ts';
 import * as signIn from './sign-in.ts';
 import * as store from './store.ts';
@@ -32,7 +33,7 @@ export { standAtGate } from './gate/gate.ts';
 
 export function install(): void {
   for (const part of [
-    ...[store, rights, signIn, netPlace, log],
+    ...[store, rights, signIn, regionLock, netPlace, log],
     ...[contact, userBar, loginDialog, passwordChange, email, guestBar, guestLock, gate],
     ...[console, accountDialog, users, selection, organisations, members],
     ...[permissions, regions, initialPassword, logPane],

@@ -5,6 +5,7 @@ import { page } from '../core/work/page.ts';
 import { state } from '../core/work/state.ts';
 import { cityCenter, QV_NATION_CITY } from '../geo/cities.ts';
 import { type Located, QV_GEO_FIX_KM } from '../geo/ownership.ts';
+import { inRegion } from './region.ts';
 
 const SCAN_PAUSE_MS = 1000;
 /** The time of the last scan, and the last message that one has shown. */
@@ -19,7 +20,7 @@ const operations = {
     const lock = page.__qvRegionLock;
     if (city === QV_NATION_CITY) {
       if (lock) {
-        qv.showToast(`当前账号仅可查看「${lock.city}」区域档案`, 'error');
+        qv.showToast(`当前账号仅可查看「${lock.city || lock.province}」区域档案`, 'error');
         return;
       }
       state.city = city;
@@ -30,10 +31,13 @@ const operations = {
       qv.showToast(`已切换到「${city}」：显示全部档案（绿波 ${lines} 条 / 路口与单点 ${spots} 条）`);
       return;
     }
-    if (lock && city && city !== lock.city) {
-      qv.showToast(`当前账号仅可配置「${lock.city}」区域，如需调整请联系管理员`, 'error');
+    if (lock && city && !inRegion(city)) {
+      const region = lock.city || lock.province;
+      qv.showToast(`当前账号仅可配置「${region}」区域，如需调整请联系管理员`, 'error');
       return;
     }
+    // Within a province the city is the user's own choice.
+    if (lock && !lock.city) page.__qvOwnCity = null;
     state.city = city;
     page.__qvLastRealCity = city;
     qv.qvCityRemember(city);

@@ -6,8 +6,9 @@ import { attempt, define, qv, survived, wrap } from '../../core/kit/registry.ts'
 import { after, debounce, every, type Timer } from '../../core/kit/time.ts';
 import { changed, drawNow } from '../../core/kit/views.ts';
 import { accompany } from '../../core/work/keeper.ts';
-import { page, whenReady } from '../../core/work/page.ts';
+import { whenReady } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
+import { inRegion } from '../../shell/region.ts';
 import { adminKeys } from '../admin-keys.ts';
 import { CloudFailure } from '../failure.ts';
 import { sharedRows } from '../sharing/shared-rows.ts';
@@ -116,8 +117,7 @@ function takeOwn(now: Session, fresh: boolean): void {
 /** A guest's city, or a new machine's, would hide an account's work that lies elsewhere. */
 function showOwnCity({ owner, cache }: Session): void {
   const city = cityIn(prefsRowIn(cache.of(owner.key)));
-  const lock = page.__qvRegionLock;
-  if (!city || city === state.city || !qv.qvCityKnown(city) || (lock && lock.city !== city)) return;
+  if (!city || city === state.city || !qv.qvCityKnown(city) || !inRegion(city)) return;
   if (isOutOfSight()) qv.onCityChange(city);
 }
 

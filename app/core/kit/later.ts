@@ -8,6 +8,4 @@ export interface Later {
   configMap: { setView(center: [number, number], zoom: number): unknown } | null;
   /** Asks for the key of the map service, and goes on when there is one. */
   qvAmapKeyOpen(then: () => void): void;
-  /** Holds the page to the region of the signed-in user. */
-  qvUmApplyRegion(): void;
 }

@@ -104,7 +104,9 @@ export function show(el: HTMLElement | null, on: boolean): void {
 
 export function setText(id: string, text: unknown): void {
   const el = byId(id);
-  if (el) el.textContent = text === null || text === undefined ? '' : String(text);
+  const next = text === null || text === undefined ? '' : String(text);
+  // The same text again would have the page laid out anew.
+  if (el && el.textContent !== next) el.textContent = next;
 }
 
 /** Writes a form field unless the user is in it. */

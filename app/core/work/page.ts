@@ -18,9 +18,9 @@ export const page = {
   __qvOptFromPeriod: null as ArchivePeriod | null,
   __qvOptFromLedgerId: null as string | null,
   __qvOptFromLedgerName: null as string | null,
-  /** The region that the signed-in user is held to; the province may be empty. */
+  /** The region that the signed-in user is held to. Either may be empty: the province, or the city for a whole one. */
   __qvRegionLock: null as { province: string; city: string } | null,
-  /** The user's own city while the page shows another: a guest's, or a region's. Only `visitCity` writes it. */
+  /** The user's own city while the page shows another: a guest's, or a region's. `visitCity` sets it. */
   __qvOwnCity: null as string | null,
   /** The city whose junctions the congestion panel ranks: stays on the last real one in the nationwide view. */
   congestionCity: '',

@@ -1,0 +1,36 @@
+/** Holds the page to the region of the signed-in user. Administrators have none. */
+import { define, qv } from '../core/kit/registry.ts';
+import { changed } from '../core/kit/views.ts';
+import { page } from '../core/work/page.ts';
+import { state } from '../core/work/state.ts';
+import { DEFAULT_CITY } from '../geo/cities.ts';
+import { inRegion, regionCity } from '../shell/region.ts';
+import { returnToOwnCity, visitCity } from '../shell/visited-city.ts';
+
+const operations = {
+  qvUmApplyRegion(): void {
+    const user = qv.qvCurrentUser();
+    const { province = '', city = '' } = (user?.role !== 'admin' && user?.region) || {};
+    page.__qvRegionLock = province || city ? { province, city } : null;
+    if (!user) {
+      if (page.__qvOwnCity !== null) visitCity(DEFAULT_CITY);
+      return;
+    }
+    const place = regionCity();
+    if (!place) returnToOwnCity();
+    else if (!inRegion(state.city)) {
+      visitCity(place);
+      changed('line');
+      qv.showToast(`当前账号限定区域：${place}（地图已定位）`);
+    }
+    qv.qvBootCityView('region');
+  },
+};
+type RegionLockOperations = typeof operations;
+declare module '../core/kit/registry.ts' {
+  interface Registry extends RegionLockOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}
