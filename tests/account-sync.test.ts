@@ -108,3 +108,49 @@ test('edits of two machines on one account meet, and those made without a networ
   expect(await tryOut(b, '李岚', 'first-1')).toBe('bad_credential');
   expect(await tryOut(b, '李岚', 'second-2')).toEqual(['spot', 'config']);
 });
+
+test('a machine that was away brings back neither rights nor passwords, only accounts of its own', async ({
+  open,
+}) => {
+  const a = await open();
+  await edit(a.page, 'u_2', { username: '李岚', password: 'first-1', editPages: ['spot'], canEdit: true });
+  const stored = await a.page.evaluate(() => {
+    const text = localStorage.getItem('quilvane_v2_platform') ?? '';
+    const { users, ...rest } = JSON.parse(text);
+    const own = { ...users.at(-1), id: 'u_3', username: '方辰' };
+    return JSON.stringify({ ...rest, users: [...users, own] });
+  });
+  await edit(a.page, 'u_2', { password: 'second-2', editPages: [], canEdit: false });
+
+  const b = await open({ beside: a, storage: { quilvane_v2_platform: stored } });
+  await edit(b.page, 'u_2', { displayName: '李工' });
+  await expect.poll(() => tryOut(a, '方辰', 'first-1')).toHaveLength(6);
+  expect(await fieldsOf(a.page, 'u_2')).toMatchObject({ displayName: '李工', editPages: [], canEdit: false });
+  for (const machine of [a, b]) {
+    expect(await tryOut(machine, '李岚', 'first-1')).toBe('bad_credential');
+    expect(await tryOut(machine, '李岚', 'second-2')).toHaveLength(6);
+  }
+});
+
+test('rights withdrawn elsewhere count while the page is open, and the bar tells the truth', async ({
+  open,
+}) => {
+  const a = await open();
+  await edit(a.page, 'u_2', { username: '李岚', password: 'first-1', pages: ['monitor', 'spot'] });
+  const b = await open({ beside: a, before: (page) => page.clock.install() });
+  expect(await tryOut(b, '李岚', 'first-1')).toEqual(['monitor', 'spot']);
+  await edit(a.page, 'u_2', { pages: ['monitor'] });
+  const mayView = () => b.page.evaluate(() => (globalThis as Host).qv.qvCanView('spot'));
+  expect(await mayView()).toBe(true);
+  await b.page.clock.runFor(91_000);
+  await expect.poll(mayView).toBe(false);
+
+  const told = () => a.page.locator('#qvCloudBar').textContent();
+  const summary = () => a.page.evaluate(() => (globalThis as Host).qv.qvCloudSummary());
+  await expect.poll(summary).toEqual({ local: 2, remote: 2, missing: 0, conflict: 0 });
+  expect(await told()).toContain('已同步');
+  await a.page.context().setOffline(true);
+  await edit(a.page, 'u_3', { username: '方辰', password: 'third-3' });
+  expect(await told()).toMatch(/云端同步失败：无法连接数据服务\s+本机 3 个 · 云端 2 个 · 待上传 1/);
+  await a.page.context().setOffline(false);
+});

@@ -66,8 +66,7 @@ const refuse = (count: number): void => {
 };
 
 /** Rows of deleted accounts that the service still has: some stale machine has brought them back. */
-let leftovers: string[] = [];
-export const leftoverRows = (): readonly string[] => leftovers;
+export const leftovers = new Set<string>();
 
 /** Takes in all accounts and organisations as the service has them now. */
 export function adopt({ accounts, tombs, renames, orgs }: ServiceAccounts): void {
@@ -76,7 +75,8 @@ export function adopt({ accounts, tombs, renames, orgs }: ServiceAccounts): void
   const store = storeHere();
   const deleted = qv.qvServerDeletedIds([...tombs, ...store.__auditRows]);
   learn(deleted, qv.qvServerRenames(renames));
-  leftovers = accounts.flatMap(({ id }) => (deleted.has(id) ? [id] : []));
+  leftovers.clear();
+  for (const { id } of accounts) if (deleted.has(id)) leftovers.add(id);
   if (!backedUpUsers().length) writeBackup();
 
   const held = known.read();

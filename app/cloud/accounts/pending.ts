@@ -27,6 +27,10 @@ export function learn(deleted: ReadonlySet<string>, serverRenames: ReadonlyMap<s
   known = serverRenames;
 }
 
+export function learnDeleted(ids: readonly string[]): void {
+  purged = new Set([...purged, ...ids]);
+}
+
 function without<T>(record: Record<string, T>, id: string): Record<string, T> {
   const { [id]: _, ...others } = record;
   return others;

@@ -8,11 +8,11 @@ import type { CloudSyncState } from '../../core/model/accounts.ts';
 import { whenReady } from '../../core/work/page.ts';
 import { removeIn, upsert } from '../connection.ts';
 import { qvRenameRow, qvTombRow } from './account-rows.ts';
-import { adopt, adoptOne, known, leftoverRows, storeHere } from './adopt.ts';
+import { adopt, adoptOne, known, leftovers, storeHere } from './adopt.ts';
 import { suppressBackup } from './backup.ts';
 import { exchange, status } from './exchange.ts';
 import { changedLogs, knowLogs, noteLogs, sendLogs, takeLogs } from './logs.ts';
-import { purgedIds } from './pending.ts';
+import { learnDeleted, purgedIds } from './pending.ts';
 import { type PushPlan, planPush } from './push-plan.ts';
 import { readAccount, readAccounts } from './read.ts';
 
@@ -39,7 +39,7 @@ function plan(): PushPlan {
 
 function hasAccountWork(): boolean {
   const { accounts, orgs, removedOrgs } = plan();
-  const records = [...qv.qvExplicitDelQueue(), ...qv.qvRenameQueue(), ...leftoverRows()];
+  const records = [...qv.qvExplicitDelQueue(), ...qv.qvRenameQueue(), ...leftovers];
   return [accounts, orgs, removedOrgs, records].some((list) => list.length);
 }
 
@@ -61,10 +61,10 @@ async function followLogs(): Promise<void> {
 
 /** In this order: whoever reads between two steps never finds a deleted account gone without its tombstone. */
 async function sendAccounts(): Promise<void> {
-  const { accounts, orgs, removedOrgs, known: after } = plan();
+  const { accounts, orgs, removedOrgs, known: held } = plan();
   const renames = Object.entries(qv.qvRenameAll()).filter(([, { to }]) => to);
   const deleted = qv.qvExplicitDelQueue();
-  const removed = [...new Set([...deleted, ...leftoverRows()])];
+  const removed = [...new Set([...deleted, ...leftovers])];
   await upsert(
     'qv_accounts',
     renames.map(([id, { from, to }]) => qvRenameRow(id, from, to)),
@@ -76,8 +76,10 @@ async function sendAccounts(): Promise<void> {
   await removeIn('qv_accounts', 'id', removed);
   await removeIn('qv_orgs', 'id', removedOrgs);
 
-  const users = Object.entries(after.users).filter(([id]) => !removed.includes(id));
-  known.write({ ...after, users: Object.fromEntries(users) });
+  const users = Object.entries(held.users).filter(([id]) => !removed.includes(id));
+  known.write({ ...held, users: Object.fromEntries(users) });
+  learnDeleted(removed);
+  leftovers.clear();
   for (const id of deleted) qv.qvExplicitDelConsume(id);
   // Renamed once more meanwhile, it goes out again.
   for (const [id, { ts }] of renames) if (qv.qvRenameAll()[id]?.ts === ts) qv.qvRenameConsume(id);
@@ -96,8 +98,8 @@ async function push(): Promise<void> {
 }
 
 let retries = 0;
-let pushing = false;
-let pushAgain = false;
+let pushing: Promise<boolean> | null = null;
+let nextPush: Promise<boolean> | null = null;
 
 const operations = {
   qvCloudState(): CloudSyncState {
@@ -132,20 +134,22 @@ const operations = {
     return isRead;
   },
 
-  /** Sends what has changed here. False also while another push is under way; one more follows that. */
+  /** Sends what has changed here. Whoever asks while a push is under way hears how the one after it ended. */
   async qvCloudPush(): Promise<boolean> {
     if (!status.ready) return false;
     if (pushing) {
-      pushAgain = true;
-      return false;
+      nextPush ??= pushing.then(async (isSent) => {
+        await new Promise<void>((done) => void after(isSent ? AGAIN_MS : AFTER_FAILURE_MS, done));
+        nextPush = null;
+        return operations.qvCloudPush();
+      });
+      return nextPush;
     }
     if (!hasAccountWork() && !changedLogs().length) return true;
-    pushing = true;
-    const isSent = await exchange('推送失败', push);
-    pushing = false;
-    if (pushAgain) schedulePush(isSent ? AGAIN_MS : AFTER_FAILURE_MS);
-    pushAgain = false;
-    return isSent;
+    pushing = exchange('推送失败', push).finally(() => {
+      pushing = null;
+    });
+    return pushing;
   },
 
   /** Something has been saved here. */
