@@ -1,6 +1,9 @@
 /** The local server alone, without a window: for development and for people who prefer their own browser. */
+import { askForAdministrator } from '../services/cloud/terminal.ts';
+import { readConfig } from './config.ts';
 import { startServer } from './start-server.ts';
-import { ensureUserDirs } from './user-folder.ts';
+import { upstreamSetting } from './upstreams.ts';
+import { CONFIG_PATH, ensureUserDirs } from './user-folder.ts';
 
 const asked = process.env.PORT;
 
@@ -10,6 +13,9 @@ try {
   console.log(`Quilvane: http://127.0.0.1:${server.port}/`);
   for (const signal of ['SIGINT', 'SIGTERM'] as const)
     process.once(signal, () => server.close().then(() => process.exit(0)));
+  // Without a window, the first administrator is made here.
+  if (process.stdin.isTTY && !upstreamSetting(readConfig(CONFIG_PATH), 'cloudUpstream'))
+    await askForAdministrator(await server.cloud.tables());
 } catch (error) {
   console.error((error as Error).message);
   process.exitCode = 1;

@@ -73,6 +73,8 @@ const operations = {
     qv.qvApplyPageAccess();
     page.__qvRegionLock = null;
     find('qvDataSync')?.onLogout();
+    // Whoever comes next doesn't read on.
+    attempt('aiNewChat');
     qv.showToast('已退出登录');
   },
 

@@ -39,10 +39,11 @@ export const passwordProblem = ({ password, again }: Omit<NewAdministrator, 'nam
 export function createAdministrator(
   database: CloudDatabase,
   { name, password }: Omit<NewAdministrator, 'again'>,
+  id = `u_${Date.now()}`,
 ): string {
   const salt = qvNewSalt();
   const row: AccountRow = {
-    id: `u_${Date.now()}`,
+    id,
     username: tidy(name),
     pwd_hash: qvHashPwd(qvFw2hw(password), salt),
     salt,
