@@ -8,6 +8,7 @@ import type { Registry } from '../app/core/kit/registry.ts';
 import { DEFAULT_CONFIG } from '../host/config.ts';
 import { createDesktopServer } from '../host/server/index.ts';
 import { findBrowser } from '../host/shell/find-browser.ts';
+import { accounts, staySignedIn } from './sign-in.ts';
 
 declare const qv: Registry;
 
@@ -136,9 +137,16 @@ export async function benchPages(
       });
       try {
         const context = await browser.newContext({ viewport: { width: 1440, height: 900 } });
+        context.on('page', (page) => staySignedIn(page));
         const page = await context.newPage();
         const text = JSON.stringify({ savedPlans: [], spotLedger: [], spotVer: '3.11', at: 0, ...work });
-        await page.addInitScript((stored) => localStorage.setItem('quilvane_v2_data', stored), text);
+        await page.addInitScript(
+          ([stored, platform]) => {
+            localStorage.setItem('quilvane_v2_data', stored);
+            localStorage.setItem('quilvane_v2_platform', platform);
+          },
+          [text, JSON.stringify(accounts())],
+        );
         // The example archive would take the place of a workspace without junctions.
         await page.route('**/data/initial_state.json*', (route) => route.fulfill({ json: {} }));
         await page.goto(`http://127.0.0.1:${server.port}`);

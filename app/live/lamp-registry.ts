@@ -119,6 +119,12 @@ function refreshPopup(entry: LiveRegistration, state: LiveState | null): void {
 /** New markers together: asking what is in sight after each would lay out the page as often. */
 const tickSoon = oncePerFrame(() => qv.qvLiveTick());
 
+/** On a map, with no lamp drawn yet: these come first. */
+function isBlank({ marker, element }: LiveRegistration): boolean {
+  const own = marker.getElement();
+  return !!own && own !== element;
+}
+
 /** The lamps still to be painted; more than a few milliseconds' worth of them lets the page draw in between. */
 let painting = false;
 let again = false;
@@ -128,7 +134,11 @@ async function paintAll(): Promise<void> {
   do {
     again = false;
     const moment = momentNow();
-    await inSlices(each(registrations.values(), (entry) => paint(entry, moment)));
+    const all = [...registrations.values()];
+    const order = [...all.filter(isBlank), ...all.filter((entry) => !isBlank(entry))];
+    const work = each(order, (entry) => paint(entry, moment));
+    // What has come into sight in the meantime doesn't wait for the rest.
+    await inSlices(work, () => !again);
   } while (again);
   painting = false;
 }

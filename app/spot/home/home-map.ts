@@ -269,18 +269,21 @@ function draw(map: LeafletMap): void {
   qv.qvMapFit(map, points, { maxZoom: 15, padding: 30, rise: 50, zoom: 12, animate: false });
   const entries = visibleEntries();
   const sites = keyed([...arterialSites(entries), ...entrySites(entries)]);
-  live = 0;
+  let count = 0;
   const members = [...sites].map(([key, site]) => ({
     name: site.name.trim(),
     at: site.at,
     marker: shown.get(key)?.marker,
     meet() {
-      if (spotOf(shown.get(key) ?? site).lamps) live++;
+      if (spotOf(shown.get(key) ?? site).lamps) count++;
     },
     place: () => place(key, site),
   }));
-  crowdOn(map).show(members, tellCounts);
-  if (!byId('spotHomeMapStat')?.firstChild) tellCounts();
+  crowdOn(map).show(members, () => {
+    live = count;
+    tellCounts();
+  });
+  tellCounts();
 }
 
 const operations = {

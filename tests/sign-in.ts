@@ -1,0 +1,58 @@
+/** The way through the login gate, for browser tests and benchmarks. */
+import type { Page } from 'playwright-core';
+import { qvHashPwd } from '../app/accounts/password.ts';
+import type { Known, Registry } from '../app/core/kit/registry.ts';
+import type { UserAccount } from '../app/core/model/accounts.ts';
+
+/** Who is signed in where a test doesn't say: an administrator. */
+const TESTER = { username: '测试员', password: 'green-wave' };
+export const accounts = (rights: Partial<UserAccount> = {}) => ({
+  users: [
+    {
+      id: 'u_1',
+      username: TESTER.username,
+      role: 'admin',
+      active: true,
+      pages: ['all'],
+      editPages: ['all'],
+      btnPages: ['all'],
+      canEdit: true,
+      salt: 'test',
+      pwdHash: qvHashPwd(TESTER.password, 'test'),
+      ...rights,
+    },
+  ],
+});
+
+/** Passes the login gate, as every user does after each start. */
+async function signIn(page: Page, username = TESTER.username): Promise<void> {
+  const signedIn = ({ username, password }: typeof TESTER): boolean => {
+    const { qv, document } = globalThis as unknown as { qv: Registry; document: Document };
+    if (document.documentElement.dataset.ready === undefined) return false;
+    const cloud = (qv as Partial<Known>).qvCloudState?.();
+    if (cloud?.mode === 'cloud' && !cloud.pulled) return false;
+    if (!qv.qvLogin(username, password)) throw new Error('the test could not sign in');
+    // Nothing is to remind the test of it.
+    document.getElementById('qvGate')?.classList.add('hide');
+    document.getElementById('toast')?.setAttribute('hidden', '');
+    return true;
+  };
+  // By this side's clock: tests hold the page's.
+  const given = { ...TESTER, username };
+  while (!(await page.evaluate(signedIn, given))) await new Promise((resolve) => setTimeout(resolve, 10));
+}
+
+/** Makes the page sign in again whenever a test loads it anew. */
+export function staySignedIn(page: Page, username?: string): void {
+  const [load, reload] = [page.goto.bind(page), page.reload.bind(page)];
+  page.goto = async (...args) => {
+    const reply = await load(...args);
+    await signIn(page, username);
+    return reply;
+  };
+  page.reload = async (...args) => {
+    const reply = await reload(...args);
+    await signIn(page, username);
+    return reply;
+  };
+}
