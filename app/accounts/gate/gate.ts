@@ -109,7 +109,8 @@ function signIn(name: string, password: string): void {
   busy(false);
   if (!signedIn) {
     tell(qv.qvLoginFailText(loginFailure(), attempt('qvCloudState'), true));
-    field('qvGateP').value = '';
+    // While the accounts are still on their way, nobody has judged the password.
+    if (loginFailure() !== 'cloud_loading') field('qvGateP').value = '';
     field('qvGateP').focus();
     return;
   }
@@ -125,6 +126,11 @@ let __qvGateWarm = false;
 const operations = {
   qvGateShow(): void {
     showGate();
+  },
+
+  /** For messages that the gate would cover. */
+  qvGateTell(problem: string): void {
+    tell(problem);
   },
 
   qvGateSubmit(): void {
@@ -212,6 +218,8 @@ export function install(): void {
   });
   wrap('qvLogout', 'gate', (next) => () => {
     tolerate('qvLogout', next);
+    // Whoever is signed out from elsewhere may be in the middle of something, and the next user is another one.
+    for (const { id } of document.querySelectorAll('.qv-modal-mask')) qv.qvCloseModal(id);
     qv.qvGateShow();
   });
 }

@@ -44,7 +44,7 @@ function endSession(users: readonly UserAccount[]): void {
   if (!session || user?.active) return;
   attempt('qvLogout');
   storeHere().session = null;
-  qv.showToast(user ? '该账号已被停用' : '该账号已被管理员永久删除，无法登录', 'error');
+  attempt('qvGateTell', user ? '该账号已被停用' : '该账号已被管理员永久删除，无法登录');
 }
 
 /** Replaces the accounts of the page, and applies to the signed-in one what has changed for it. */
