@@ -76,7 +76,8 @@ function paint(r: RunState): void {
 /** Shows the selected lines anew. */
 function build(r: RunState): void {
   if (!r.sel.length) r.sel = [0];
-  r.panes = r.sel.map((i) => runPane(r.lines[i], i, r.sel.length > 1));
+  const shown = r.sel.length > 1 ? 'together' : matchMedia('(height < 780px)').matches ? 'low' : 'alone';
+  r.panes = r.sel.map((i) => runPane(r.lines[i], i, shown));
   r.TOT = Math.max(60, ...r.panes.map(({ TOT }) => TOT));
   if (r.t > r.TOT) r.t = modC(r.t, r.TOT);
   const panes = byId('qvrPanes');

@@ -26,10 +26,10 @@ export interface RunPane {
 }
 
 /** The drawings are as large as the dialog shows them, so that texts, lamps and cars keep their size. */
-const SIZE = { alone: [720, 262], together: [476, 176] } as const;
+const SIZE = { alone: [720, 262], low: [720, 188], together: [476, 176] } as const;
 
-export function runPane(e: RunLine, srcIdx: number, together: boolean): RunPane {
-  const size = SIZE[together ? 'together' : 'alone'];
+export function runPane(e: RunLine, srcIdx: number, shown: keyof typeof SIZE): RunPane {
+  const size = SIZE[shown];
   const TOT = spanOf(e.C);
   return { srcIdx, e, TOT, size, d: carDiagram(roomOf(size), e.sol, e.sim.cum, TOT, ON_PAGE, '') };
 }
