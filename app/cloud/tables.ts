@@ -54,11 +54,17 @@ export type ColumnType = 'text' | 'bool' | 'json';
 
 export interface TableDefinition {
   key: string;
+  /** Further columns by which rows are looked for. */
+  indexed?: readonly string[];
   columns: Record<string, ColumnType>;
 }
 
 export const CLOUD_TABLES: {
-  [T in TableName]: { key: string; columns: Record<keyof CloudRows[T], ColumnType> };
+  [T in TableName]: {
+    key: string;
+    indexed?: readonly (keyof CloudRows[T])[];
+    columns: Record<keyof CloudRows[T], ColumnType>;
+  };
 } = {
   qv_accounts: {
     key: 'id',
@@ -85,6 +91,7 @@ export const CLOUD_TABLES: {
   },
   qv_data: {
     key: 'pk',
+    indexed: ['owner', 'obj_key'],
     columns: {
       pk: 'text',
       owner: 'text',

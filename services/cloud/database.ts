@@ -1,7 +1,12 @@
 /** The service's tables in one SQLite file. Everything that is said to the database library stands here. */
 import { closeSync, openSync } from 'node:fs';
 import type { Database } from 'libsql';
-import { CLOUD_TABLES, type ColumnType, type TableName } from '../../app/cloud/tables.ts';
+import {
+  CLOUD_TABLES,
+  type ColumnType,
+  type TableDefinition,
+  type TableName,
+} from '../../app/cloud/tables.ts';
 import { badRequest, Problem } from './problem.ts';
 import type { Filter, TableQuery } from './query.ts';
 
@@ -66,7 +71,7 @@ export class CloudDatabase {
       const database = new Library(file, { timeout: 5000 });
       // A row that was confirmed is on the disk.
       database.exec('pragma journal_mode = wal; pragma synchronous = full');
-      for (const [name, { key, columns }] of Object.entries(CLOUD_TABLES)) {
+      for (const [name, { key, indexed = [], columns }] of Object.entries<TableDefinition>(CLOUD_TABLES)) {
         // Documents last: what stands before them is read without them.
         const fields = Object.entries(columns)
           .sort(([, a], [, b]) => Number(a === 'json') - Number(b === 'json'))
@@ -75,6 +80,10 @@ export class CloudDatabase {
               `${quoted(column)} ${SQL_TYPES[type]}${column === key ? ' not null primary key' : ''}`,
           );
         database.exec(`create table if not exists ${quoted(name)} (${list(fields)})`);
+        for (const column of indexed)
+          database.exec(
+            `create index if not exists ${quoted(`${name}_${column}`)} on ${quoted(name)} (${quoted(column)})`,
+          );
       }
       return new CloudDatabase(file, database);
     } catch (error) {

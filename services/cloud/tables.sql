@@ -36,3 +36,6 @@ create table qv_data (
   updated_at text,
   deleted boolean
 );
+
+create index qv_data_owner on qv_data (owner);
+create index qv_data_obj_key on qv_data (obj_key);

@@ -194,10 +194,18 @@ async function send(now: Session, table: DataTable): Promise<number> {
   return count;
 }
 
+/** Whoever is signed in may have been renamed on another machine: then his work goes on under the new name. */
+function isRenamed(): boolean {
+  const owner = operations.qvDataSync.owner();
+  if (!owner || owner.id !== session?.owner.id || owner.key === session.owner.key) return false;
+  operations.qvDataSync.onLogin();
+  return true;
+}
+
 let retry: Timer | null = null;
 async function flush(now: Session | null): Promise<void> {
   const table = tableHere();
-  if (!now || !table || !isOwner(now.owner)) return;
+  if (isRenamed() || !now || !table || !isOwner(now.owner)) return;
   let count = 0;
   const isSent = await succeeds('写入失败', async () => {
     count = await send(now, table);
@@ -228,7 +236,7 @@ async function readAll(now: Session): Promise<readonly DataRow[]> {
 }
 
 async function refresh(): Promise<void> {
-  if (!session || !tableHere()) return;
+  if (isRenamed() || !session || !tableHere()) return;
   await operations.qvDataSync.pull();
   if (session) sharedRows.applyShared(true);
 }

@@ -54,16 +54,19 @@ export function noteEdits(ledger: Ledger, here: Marks, now: number): Ledger {
   return { ...ledger, known: align({ here, known: ledger.known, rows: new Map(), fresh: false, now }).known };
 }
 
+/** Objects that are missing were never deleted: they got lost, and their rows may bring them back. */
+export const withoutMissing = (ledger: Ledger, here: Marks): Ledger => ({
+  ...ledger,
+  known: new Map([...ledger.known].filter(([key, { mark }]) => !mark || here.has(key))),
+});
+
 /** Of an object that turned up without anybody's edit: older than every row, but not to be lost if there is none. */
 const UNKNOWN_TIME = 1;
 
-/**
- * Notes what has changed while nobody was signed in, as when the work is read from the disk. Contents in a newer form
- * are no edit, and an object that is missing was never deleted: it got lost, and its row may bring it back.
- */
+/** Notes what has changed while nobody was signed in, as when the work is read from the disk: that is no edit. */
 export function wake(ledger: Ledger, here: Marks): Ledger {
   if (!ledger.owner) return ledger;
-  const known = new Map([...ledger.known].filter(([, { mark }]) => !mark));
+  const known = new Map(withoutMissing(ledger, here).known);
   for (const [key, mark] of here) {
     const was = ledger.known.get(key) ?? { at: UNKNOWN_TIME, mark, there: 0 };
     known.set(key, was.mark === mark ? was : { ...was, mark });

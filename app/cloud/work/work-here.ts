@@ -23,6 +23,7 @@ import {
   noteEdits,
   taken,
   wake,
+  withoutMissing,
 } from './ledger.ts';
 import { ledgerParts, readLedger } from './ledger-parts.ts';
 import { keyPlans, LIST_OF, markOf, objectsOf } from './objects.ts';
@@ -169,13 +170,13 @@ export function whenDisplaced(work: () => void): void {
 }
 
 export const companion: Companion = {
-  begin(texts, isReplaced) {
+  begin(texts, origin) {
     ledger = readLedger(texts);
-    if (isReplaced) {
-      // Whoever worked here last has chosen to go on with another work state.
-      for (const object of objects().values()) marks.set(object, markOf(object));
-      ledger = noteEdits(ledger, marksOf(objects()), Date.now());
-    }
+    if (origin === 'parts') return;
+    const here = new Map([...objects()].map(([key, object]) => [key, markOf(object)]));
+    // Whoever put a package there from outside has added and changed, but knew nothing of what is missing in it.
+    if (origin === 'elsewhere') ledger = withoutMissing(ledger, here);
+    ledger = noteEdits(ledger, here, Date.now());
   },
   begun: () => begin(),
 

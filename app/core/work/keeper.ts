@@ -44,10 +44,13 @@ let tell: (working: boolean) => void = () => undefined;
 /** Tells the other windows of this storage. */
 let windows: BroadcastChannel | null = null;
 
+/** Where the work state comes from at the start: from the stored parts, or from a later package, the user's own or not. */
+export type Origin = 'parts' | 'user' | 'elsewhere';
+
 /** What somebody knows of the records and keeps with them, all or none. */
 export interface Companion {
-  /** The work is here, and what was stored with it. `isReplaced`: another work state has taken the place of that. */
-  begin(texts: Texts, isReplaced: boolean): void;
+  /** The work is here, and what was stored with it. */
+  begin(texts: Texts, origin: Origin): void;
   /** What differed from the stored parts at the start has been looked through. */
   begun(): void;
   /** These records may have changed, or others have gone. */
@@ -227,11 +230,11 @@ export function storedSize(): number {
  */
 export function startKeeping(
   found: Found,
-  { isReplaced, sign }: { isReplaced: boolean; sign: string },
+  { origin, sign }: { origin: Origin; sign: string },
   onOutcome: (working: boolean) => void,
 ): void {
   stored = found;
-  if (companion) tolerate('companion', () => companion!.begin(found.texts, isReplaced));
+  if (companion) tolerate('companion', () => companion!.begin(found.texts, origin));
   taken = sign || found.texts.get('taken') || '';
   tell = onOutcome;
   heed((topics) => {

@@ -9,6 +9,8 @@ import { seedHash, WORK } from './seed-rules.ts';
 /** The package's hash, and the time of the parts in the database that hold the same; "+" when it holds more. */
 export const MARK = 'qv-work-hash';
 const NO_PACKAGE = 'none';
+/** Begins the mark of a package that the user himself has put in the place of his work. */
+export const CHOSEN = 'chosen';
 /** Stands in local storage while a page is open, and as a cookie until the browser ends. */
 const OPEN = 'qv-work-open';
 

@@ -5,6 +5,7 @@ import { debounce, inSlices } from '../kit/time.ts';
 import { type Found, readHistories, readParts } from './database.ts';
 import { isAhead, isReplaced, keepOnLeaving, startKeeping, storedAt, storedSize } from './keeper.ts';
 import {
+  CHOSEN,
   isPackageReplaced,
   markOpen,
   mustAskFirst,
@@ -125,7 +126,8 @@ async function begin(): Promise<void> {
   if (histories && fromParts) await inSlices(joinHistories(state.lines, histories.texts));
   for (const [key, text] of histories?.texts ?? []) parts.texts.set(key, text);
   const sign = counts && !copy?.own ? (copy?.sign ?? '') : '';
-  startKeeping(parts, { isReplaced: counts, sign }, (works) => {
+  const isOwn = copy?.own || sign.startsWith(CHOSEN);
+  startKeeping(parts, { origin: !counts ? 'parts' : isOwn ? 'user' : 'elsewhere', sign }, (works) => {
     databaseWorks = works;
     if (works) tellOutcome();
     else writeCopy();

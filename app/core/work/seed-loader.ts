@@ -5,7 +5,7 @@
  */
 import { define, qv } from '../kit/registry.ts';
 import { readHead, readParts } from './database.ts';
-import { MARK, packageCounts, readPackage } from './package-copy.ts';
+import { CHOSEN, MARK, packageCounts, readPackage } from './package-copy.ts';
 import { joinParts, orderOf } from './parts.ts';
 import { mayInstall, SEED_SKIP, type SeedPack, seedHash, WORK } from './seed-rules.ts';
 
@@ -51,11 +51,11 @@ function put(entries: Record<string, string | null>): void {
 
 /**
  * Puts another work state in the place of the present one, with its marks or not at all, and reloads the page,
- * which must not write its own meanwhile.
+ * which must not write its own meanwhile. `mark` tells whether the user asked for it.
  */
-function replaceWork(work: Record<string, string | null>): void {
+function replaceWork(work: Record<string, string | null>, mark: string): void {
   // Also the same text as last time is to be taken in anew.
-  const entries = { ...work, [MARK]: `seed${Date.now()}` };
+  const entries = { ...work, [MARK]: `${mark}${Date.now()}` };
   const keys = Object.keys(entries);
   const before = Object.fromEntries(keys.map((key) => [key, localStorage.getItem(key)]));
   sessionStorage.setItem(SEED_SKIP, '1');
@@ -70,10 +70,10 @@ function replaceWork(work: Record<string, string | null>): void {
   location.reload();
 }
 
-function installSeed(seed: SeedPack): void {
+function installSeed(seed: SeedPack, mark = 'seed'): void {
   addMissing(seed.storage!);
   const text = asText(seed.storage![WORK]);
-  replaceWork({ [WORK]: text, [VERSION]: String(seed.version || 2), [HASH]: seedHash(text) });
+  replaceWork({ [WORK]: text, [VERSION]: String(seed.version || 2), [HASH]: seedHash(text) }, mark);
 }
 
 /** Backups of restores before the last one, numbered from the first. */
@@ -109,7 +109,7 @@ const operations = {
     qv.qvPersistNow();
     const present = localStorage.getItem(WORK) ?? JSON.stringify(qv.qvCloudPayload());
     if (present) keepBackup(present);
-    installSeed(seed);
+    installSeed(seed, CHOSEN);
   },
 
   qvSeedHasBackup(): boolean {
@@ -122,7 +122,7 @@ const operations = {
     if (!backup) throw new Error('没有可撤销的备份');
     const older = olderBackups();
     const next = older && { [BACKUP]: read(olderBackup(older)), [olderBackup(older)]: null };
-    replaceWork({ [WORK]: backup, [VERSION]: null, [HASH]: null, ...next });
+    replaceWork({ [WORK]: backup, [VERSION]: null, [HASH]: null, ...next }, CHOSEN);
   },
 };
 type SeedOperations = typeof operations;
