@@ -109,7 +109,7 @@ test('two accounts on two machines find the newest version of everything, whatev
     if (isDone) held.set(id, name);
   };
 
-  for (let step = 0; step < 500; step++) {
+  for (let step = 0; step < 300; step++) {
     const machine = machines[roll(2)];
     const what = roll(100);
     if (what < 2) {

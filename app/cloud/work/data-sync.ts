@@ -180,15 +180,13 @@ async function send(now: Session, table: DataTable): Promise<number> {
   const more = now.prefs === prefsHere() || now !== session ? [] : [prefsRow(owner)];
   if (now.isRead && !unsent.length && !more.length) return 0;
   // Another machine may have sent a later version meanwhile.
-  if (now.isRead && unsent.length <= FEW)
-    await cache.readSome(
-      table,
-      owner.key,
-      unsent.map((key) => `${owner.key}|${key}`),
-    );
-  else await cache.readOwn(table, owner.key);
+  let isNewer = true;
+  if (now.isRead && unsent.length <= FEW) {
+    const keys = unsent.map((key) => `${owner.key}|${key}`);
+    isNewer = await cache.readSome(table, owner.key, keys);
+  } else await cache.readOwn(table, owner.key);
   if (!isOwner(owner)) return 0;
-  takeOwn(now, true);
+  if (isNewer) takeOwn(now, true);
   const count = await sendOut(workHere, cache, owner, table, more);
   if (more.length) now.prefs = prefsHere();
   return count;

@@ -54,6 +54,17 @@ export function noteEdits(ledger: Ledger, here: Marks, now: number): Ledger {
   return { ...ledger, known: align({ here, known: ledger.known, rows: new Map(), fresh: false, now }).known };
 }
 
+/** The same where nothing but these objects can have changed. */
+export function noteSome(ledger: Ledger, here: Marks, now: number): Ledger {
+  if (!ledger.owner) return ledger;
+  const before = new Map<string, Known>();
+  for (const key of here.keys()) if (ledger.known.has(key)) before.set(key, ledger.known.get(key)!);
+  const known = new Map(ledger.known);
+  const noted = align({ here, known: before, rows: new Map(), fresh: false, now }).known;
+  for (const [key, version] of noted) known.set(key, version);
+  return { ...ledger, known };
+}
+
 /** Objects that are missing were never deleted: they got lost, and their rows may bring them back. */
 export const withoutMissing = (ledger: Ledger, here: Marks): Ledger => ({
   ...ledger,

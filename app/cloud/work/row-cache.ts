@@ -105,9 +105,11 @@ export class RowCache {
     await this.keep(changed, gone);
   }
 
-  /** Reads whether some of an account's rows have changed. */
-  async readSome(table: DataTable, owner: string, keys: readonly string[]): Promise<void> {
-    await this.add(await this.fetch(table, await headsWith(table, 'pk', keys), this.of(owner)));
+  /** Reads those of an account's rows again that have changed, and tells whether any has. */
+  async readSome(table: DataTable, owner: string, keys: readonly string[]): Promise<boolean> {
+    const changed = await this.fetch(table, await headsWith(table, 'pk', keys), this.of(owner));
+    await this.add(changed);
+    return changed.length > 0;
   }
 
   /** Reads what has changed of all others' rows. */

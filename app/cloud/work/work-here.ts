@@ -21,6 +21,7 @@ import {
   mergeLedgers,
   NEW_LEDGER,
   noteEdits,
+  noteSome,
   taken,
   wake,
   withoutMissing,
@@ -43,8 +44,16 @@ const isUntouched = (): boolean => state.lines.length === 1 && isFirstLine(state
 function objects(): Map<string, object> {
   const lines = isUntouched() ? [] : state.lines;
   if (keyPlans(state.savedPlans)) changed('plans');
-  return objectsOf({ lines, savedPlans: state.savedPlans, spotLedger: state.spotLedger });
+  const all = objectsOf({ lines, savedPlans: state.savedPlans, spotLedger: state.spotLedger });
+  for (const [key, object] of all) keys.set(object, key);
+  count = countRecords();
+  return all;
 }
+
+/** The keys of the objects as they were last looked through, and how many records there were. */
+const keys = new WeakMap<object, string>();
+let count = 0;
+const countRecords = (): number => state.lines.length + state.savedPlans.length + state.spotLedger.length;
 
 /** The keeper names every record that no longer is what was stored, so that the others keep their marks. */
 function marksOf(all: ReadonlyMap<string, object>): Marks {
@@ -181,8 +190,16 @@ export const companion: Companion = {
   begun: () => begin(),
 
   note(touched) {
-    for (const record of touched) marks.set(record as object, markOf(record as object));
-    note();
+    const some = new Map<string, string>();
+    for (const record of touched as readonly object[]) {
+      const mark = markOf(record);
+      marks.set(record, mark);
+      some.set(keys.get(record) ?? '', mark);
+    }
+    // Most edits neither add nor remove anything.
+    if (isSignedIn && count === countRecords() && !some.has('') && !isUntouched())
+      ledger = noteSome(ledger, some, Date.now());
+    else note();
   },
 
   parts() {
