@@ -126,6 +126,7 @@ function isBlank({ marker, element }: LiveRegistration): boolean {
 }
 
 /** The lamps still to be painted; more than a few milliseconds' worth of them lets the page draw in between. */
+const PER_TURN = 100;
 let painting = false;
 let again = false;
 
@@ -136,7 +137,7 @@ async function paintAll(): Promise<void> {
     const moment = momentNow();
     const all = [...registrations.values()];
     const order = [...all.filter(isBlank), ...all.filter((entry) => !isBlank(entry))];
-    const work = each(order, (entry) => paint(entry, moment));
+    const work = each(order, (entry) => paint(entry, moment), PER_TURN);
     // What has come into sight in the meantime doesn't wait for the rest.
     await inSlices(work, () => !again);
   } while (again);

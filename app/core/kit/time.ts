@@ -119,11 +119,15 @@ export async function inSlices(work: Iterator<unknown>, isWanted = () => true): 
   return true;
 }
 
-/** A list's items as work for `inSlices`. A failing item doesn't hold up the others. */
-export function* each<T>(items: Iterable<T>, work: (item: T) => void): Generator<void> {
+/**
+ * A list's items as work for `inSlices`, with a pause after so many at the earliest: more than one where the picture
+ * that follows takes longer than they do. A failing item doesn't hold up the others.
+ */
+export function* each<T>(items: Iterable<T>, work: (item: T) => void, atOnce = 1): Generator<void> {
+  let n = 0;
   for (const item of items) {
     survive(() => work(item));
-    yield;
+    if (++n % atOnce === 0) yield;
   }
 }
 

@@ -2,11 +2,13 @@
  * Thousands of markers on one map. With the next picture there are those nearest to its middle; the others follow while
  * the page can answer and draw. Only those in sight are on the map, so that nothing has to move or lay out the others.
  */
-import { after, each, inSlices, oncePerFrame } from '../../core/kit/time.ts';
+import { after, each, inSlices, oncePerFrame, survive } from '../../core/kit/time.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import type { LeafletMap, Marker } from '../../shell/maps.ts';
 
 const AT_ONCE = 40;
+/** So many follow between two pictures. */
+const PER_TURN = 100;
 
 export interface Member {
   name: string;
@@ -52,7 +54,7 @@ function crowdOf(map: LeafletMap): Crowd {
 
   /** From the middle of the map outwards; whoever has an open popup comes first. */
   function inOrder(): Member[] {
-    if (members.length <= AT_ONCE) return members;
+    if (members.length <= AT_ONCE) return [...members];
     const { lat, lng } = map.getCenter();
     const rank = ({ at, marker }: Member) =>
       marker?.isPopupOpen() ? -1 : Math.hypot(at[0] - lat, at[1] - lng);
@@ -65,14 +67,18 @@ function crowdOf(map: LeafletMap): Crowd {
   function draw(): void {
     view = map.getBounds().toBBoxString();
     const inSight = map.getBounds().pad(0.15);
-    const own = each(inOrder(), (member) => {
+    const take = (member: Member): void => {
       if (!member.isMet) member.meet();
       member.isMet = true;
       if (inSight.contains(member.at)) place(member);
       else if (!isHeld(member)) member.marker?.remove();
-    });
+    };
+    // Out of the next picture at once, off the map in their turn.
+    for (const member of members) if (!inSight.contains(member.at) && !isHeld(member)) hide(member, true);
+    const order = inOrder();
+    for (const member of order.splice(0, AT_ONCE)) survive(() => take(member));
+    const own = each(order, take, PER_TURN);
     work = own;
-    for (let n = 0; n < AT_ONCE; n++) own.next();
     if (members.length <= AT_ONCE) told();
     else
       after(0, async () => {
