@@ -153,4 +153,8 @@ test('rights withdrawn elsewhere count while the page is open, and the bar tells
   await edit(a.page, 'u_3', { username: '方辰', password: 'third-3' });
   expect(await told()).toMatch(/云端同步失败：无法连接数据服务\s+本机 3 个 · 云端 2 个 · 待上传 1/);
   await a.page.context().setOffline(false);
+
+  a.page.once('dialog', (dialog) => dialog.accept());
+  await a.page.getByText('上传本机账号').evaluate((button: HTMLElement) => button.click());
+  await expect.poll(() => tryOut(b, '方辰', 'third-3')).toHaveLength(6);
 });

@@ -9,7 +9,7 @@ import { contentOf } from './account-rows.ts';
 import { backedUpUsers, writeBackup } from './backup.ts';
 import { kept } from './kept.ts';
 import { type IsFactory, type Known, mergeAccounts, mergeOrgs } from './merge.ts';
-import { learn } from './pending.ts';
+import { learn, learnDeleted } from './pending.ts';
 import type { ServiceAccounts } from './read.ts';
 
 export const storeHere = (): PlatformStore => qv.state.__platform ?? qv.loadPlatform();
@@ -80,10 +80,11 @@ export function adopt({ accounts, tombs, renames, orgs }: ServiceAccounts): void
   if (!backedUpUsers().length) writeBackup();
 
   const held = known.read();
-  const here = qv.qvExplicitDelFilter([...store.users, ...backedUpUsers()], deleted);
-  for (const user of here) giveId(user);
+  const here = qv.qvExplicitDelFilter(store.users, deleted);
+  const backup = qv.qvExplicitDelFilter(backedUpUsers(), deleted);
+  for (const user of [...here, ...backup]) giveId(user);
   const rows = qv.qvExplicitDelFilter(accounts, deleted);
-  const merged = mergeAccounts(here, held.users, rows, qv.qvRenameMap(), isFactory);
+  const merged = mergeAccounts(here, held.users, rows, qv.qvRenameMap(), isFactory, backup);
   const organisations = mergeOrgs(store.orgs, held.orgs, orgs);
   known.write({ users: merged.known, orgs: organisations.known });
   replace(merged.users, organisations.orgs);
@@ -92,6 +93,7 @@ export function adopt({ accounts, tombs, renames, orgs }: ServiceAccounts): void
 
 /** Takes in one account; without a row it is deleted. */
 export function adoptOne(id: string, row: AccountRow | null): void {
+  if (!row) learnDeleted([id]);
   const store = storeHere();
   const held = known.read();
   const here = store.users.filter((user) => user.id === id);

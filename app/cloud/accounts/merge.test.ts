@@ -136,6 +136,11 @@ test('accounts that only this machine has go out, unless nobody can sign in with
   machine.pull([rowOf(account({ username: ' 李岚' }))]);
   expect(machine.users.map(({ id }) => id)).toEqual(['u_1', 'u_2']);
   expect(machine.plan().accounts).toMatchObject([{ id: 'u_2', pwd_hash: 'old', salt: 's' }]);
+
+  // The backup's copy of an account that the service has is an old one.
+  const backup = [account({ pages: ['all'] }), { ...own, id: 'u_5', username: '梁静' }];
+  const merged = mergeAccounts([], machine.known.users, [rowOf(account({}))], new Map(), isFactory, backup);
+  expect(merged.users).toMatchObject([{ pages: ['monitor', 'spot'] }, { id: 'u_5' }]);
 });
 
 test('organisations come and go; a service without any takes none away', () => {

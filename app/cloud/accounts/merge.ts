@@ -81,8 +81,8 @@ export interface AccountMerge {
 }
 
 /**
- * `here` may name an account twice, as it does with those of the backup: the first one counts. Accounts that only this
- * machine has are kept, unless nobody could sign in with them; `known` lacks them, so that they go out.
+ * Accounts that only this machine has are kept, those of its backup too, unless nobody could sign in with them; `known`
+ * lacks them, so that they go out.
  */
 export function mergeAccounts(
   here: readonly UserAccount[],
@@ -90,13 +90,10 @@ export function mergeAccounts(
   rows: readonly AccountRow[],
   renames: ReadonlyMap<string, Rename>,
   isFactory: IsFactory,
+  backup: readonly UserAccount[] = [],
 ): AccountMerge {
-  const byId = new Map<string, UserAccount>();
-  const byName = new Map<string, UserAccount>();
-  for (const user of here) {
-    if (user.id && !byId.has(user.id)) byId.set(user.id, user);
-    if (!byName.has(nameKey(user.username))) byName.set(nameKey(user.username), user);
-  }
+  const byId = new Map(here.map((user) => [user.id, user]));
+  const byName = new Map(here.map((user) => [nameKey(user.username), user]));
   const result: AccountMerge = { users: [], known: {}, refused: 0 };
   for (const row of rows) {
     const held = byId.get(row.id) ?? null;
@@ -115,7 +112,7 @@ export function mergeAccounts(
   }
 
   const taken = new Set(result.users.flatMap(({ id, username }) => [id, nameKey(username)]));
-  for (const user of here.map((account) => renamed(account, renames))) {
+  for (const user of [...here, ...backup].map((account) => renamed(account, renames))) {
     const name = nameKey(user.username);
     if (!name || !user.pwdHash || taken.has(name) || taken.has(user.id)) continue;
     taken.add(name).add(user.id);
