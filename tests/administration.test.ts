@@ -47,9 +47,10 @@ test('a week of administration', async ({ open }) => {
   const asked = answer(page);
   await page.evaluate(() => (globalThis as Host).qv.switchTab('usermgmt'));
 
-  // Without a password of its own an account needs the initial one.
+  // Without a password of its own an account needs the initial one; blanks are none.
   await press(page, '＋ 新增用户');
   await page.getByRole('dialog', { name: '新增用户' }).getByLabel('用户名').fill('李岚');
+  await page.getByPlaceholder('留空=使用初始密码').fill('      ');
   await press(page, '保存');
   expect(await page.locator('#toastMsg').innerText()).toContain('初始密码');
   await press(page.locator('#qvUserEditModal'), '取消');
@@ -124,6 +125,13 @@ test('a week of administration', async ({ open }) => {
   expect(lines[2]).toMatch(
     /"测试员","","管理员","","账号","删除账号","「李澜」及其权限配置被删除.*\[id=u_\d+\]/,
   );
+
+  // The other machine's entries are shown and not stored: a unit's logs would fill the storage.
+  await page.getByLabel('类别').selectOption('');
+  await press(page, '刷新同步');
+  await page.getByLabel('用户', { exact: true }).selectOption('李澜');
+  const stored = await page.evaluate(() => JSON.parse(localStorage.quilvane_v2_platform).__auditRows);
+  expect(stored.map(({ displayName }: { displayName: string }) => displayName)).toEqual(['测试员']);
 });
 
 test('several accounts at once, across searches, with the caret where it was', async ({ open }) => {

@@ -48,11 +48,12 @@ function rightsTable(user: Partial<UserAccount>): Markup {
 function form(id: string, user: Partial<UserAccount>): Markup {
   const option = (value: string, label: string, chosen: string | undefined) =>
     html`<option value="${value}"${flag('selected', value === (chosen ?? ''))}>${label}</option>`;
+  const save = on('enterkey', 'qvUserSave', id);
   return html`<div class="um-form um-account">
-      <label class="field">用户名<input type="text" id="qvEdU" autocomplete="off" spellcheck="false" value="${user.username}"></label>
-      <label class="field">姓名（显示名）<input type="text" id="qvEdName" autocomplete="off" placeholder="如：路小安（可选，用于组织管理展示）" value="${user.displayName}"></label>
+      <label class="field">用户名<input type="text" id="qvEdU" autocomplete="off" spellcheck="false" value="${user.username}"${save}></label>
+      <label class="field">姓名（显示名）<input type="text" id="qvEdName" autocomplete="off" placeholder="如：路小安（可选，用于组织管理展示）" value="${user.displayName}"${save}></label>
       <label class="field">所属组织<select id="qvEdOrg">${option('', '未分配', user.orgId)}${platform().orgs.map((org) => option(org.id, org.name, user.orgId))}</select></label>
-      <label class="field">密码${id && '（留空不改）'}<input type="password" id="qvEdP" autocomplete="new-password" placeholder="${id ? '留空=不修改' : '留空=使用初始密码'}"></label>
+      <label class="field">密码${id && '（留空不改）'}<input type="password" id="qvEdP" autocomplete="new-password" placeholder="${id ? '留空=不修改' : '留空=使用初始密码'}"${save}></label>
       <label class="field">角色<select id="qvEdRole">${option('user', '普通用户', user.role)}${option('admin', '管理员', user.role)}</select></label>
       <div class="um-wide"><p class="field">页面权限（查看 / 编辑 / 按键）</p>${rightsTable(user)}
         <p class="hint">查看=可见该页签；编辑=可修改并保存配置；按键=可使用计算/优化/新建/删除/模拟等操作按钮。仅管理员可设置他人权限。</p></div></div>

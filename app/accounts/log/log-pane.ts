@@ -61,12 +61,13 @@ const sizes = (size: number): Markup =>
 const step = (label: string, title: string, to: number, { page, pages }: LogPage): Markup =>
   html`<button type="button" class="btn small"${title && html` title="${title}" aria-label="${title}"`}${flag('disabled', to < 1 || to > pages || to === page)}${on('click', 'qvAuditPage', to)}>${label}</button>`;
 
-function filterBar(all: readonly AuditEntry[], count: number, at: LogPage): Markup {
+function tools(all: readonly AuditEntry[], count: number, at: LogPage): Markup {
   const { user, cat, kw, from, to } = __qvAuditFilter;
   const { users, categories } = choices(all);
   const day = (field: 'from' | 'to', label: string, chosen: string) =>
     html`<input type="date" class="small" aria-label="${label}" value="${chosen}"${on('change', 'qvAuditSetF', field, value)}>`;
-  return html`<div class="column-tools log-filters">
+  const pages = html`　·　第 ${at.page} / ${at.pages}页 <span class="hint">↕ 表格区可用鼠标滚轮上下滑动，表头保持可见</span>`;
+  return html`<div class="column-tools log-tools">
     <select class="small" aria-label="用户"${on('change', 'qvAuditSetF', 'user', value)}>${option('', '全部用户', user)}${users.map((name) => option(name, name, user))}</select>
     <select class="small" aria-label="类别"${on('change', 'qvAuditSetF', 'cat', value)}>${option('', '全部类别', cat)}${categories.map((name) => option(name, name, cat))}</select>
     <input type="text" class="small" id="qvAuditKw" placeholder="搜索操作/详情/账号" aria-label="搜索操作/详情/账号" autocomplete="off" value="${kw}"${on('input', 'qvAuditSetF', 'kw', value)}>
@@ -76,6 +77,7 @@ function filterBar(all: readonly AuditEntry[], count: number, at: LogPage): Mark
     <button type="button" class="btn small"${on('click', 'qvAuditExport')}>导出 CSV</button>
     <button type="button" class="btn small text danger"${on('click', 'qvAuditClear')}>清空</button>
     <span class="log-quick"><span class="hint">共 ${count} 条 · 第 ${at.page}/${at.pages} 页</span>${sizes(at.size)}${step('‹', '上一页', at.page - 1, at)}${step('›', '下一页', at.page + 1, at)}</span>
+    <p class="log-sum">共 ${all.length} 条记录，当前筛选 ${count} 条${count > 0 && pages}</p>
   </div>`;
 }
 
@@ -121,14 +123,11 @@ const operations = {
     const found = filterLog(all, __qvAuditFilter);
     const at = pageOf(found.length, __qvAuditPage.page, __qvAuditPage.size);
     Object.assign(__qvAuditPage, { page: at.page, size: at.size });
-    const pages = html`　·　第 ${at.page} / ${at.pages}页 <span class="hint">↕ 表格区可用鼠标滚轮上下滑动，表头保持可见</span>`;
     put(
       pane,
       html`<section class="panel column log"><header><h3 class="section-title">操作日志</h3>
           <p class="hint">账号库内所有用户的关键操作都会留痕：登录、账号与权限变更、单点配时保存、干线优化与保存、台账增删改。日志随账号库同步到云端，管理员在任意设备都能看到全员操作。</p></header>
-        ${filterBar(all, found.length, at)}
-        <p class="log-sum">共 ${all.length} 条记录，当前筛选 ${found.length} 条${found.length > 0 && pages}</p>
-        ${table(found.slice(at.from, at.to))}${pager(found.length, at)}</section>`,
+        ${tools(all, found.length, at)}${table(found.slice(at.from, at.to))}${pager(found.length, at)}</section>`,
     );
   },
 

@@ -138,7 +138,7 @@ const operations = {
     const before = { name: entry.name, lat: entry.lat, lng: entry.lng };
     const lines = updateEntry(entry, w);
     tellDesign(entry, before);
-    attempt('qvAudit', '台账', '编辑路口档案', `路口「${entry.name}」`);
+    attempt('qvAudit', '台账', '编辑台账', `路口「${entry.name}」`);
     const how = numbered ? `；已存在同名档案，本次保存自动改名为「${renamed}」` : '';
     finish(`已更新路口档案：${entry.name}|${lines ? `；已同步干线 ${lines} 处` : ''}${how}`, w);
   },
