@@ -16,6 +16,7 @@ import * as core from './core/index.ts';
 import { listen } from './core/kit/events.ts';
 import { html } from './core/kit/markup.ts';
 import { attempt } from './core/kit/registry.ts';
+import { firstPicture } from './core/kit/time.ts';
 import { runReady } from './core/work/page.ts';
 import { workAtHand } from './core/work/persistence.ts';
 import * as evaluation from './evaluation/index.ts';
@@ -67,6 +68,8 @@ accounts.wrapOperations();
 // Last, so that it lies outside all guards: a refused call leaves no gap in the history.
 evaluation.wrapOperations();
 hideUnbuiltControls();
+// The gate shows before the first render, which takes its time in a large city.
+await firstPicture();
 await workAtHand();
 attempt('qvBootV2');
 attempt('init');

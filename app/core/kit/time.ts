@@ -148,3 +148,16 @@ export function oncePerFrame(work: () => void): () => void {
 export function afterFrame(work: () => void): () => void {
   return oncePerFrame(() => void after(0, work));
 }
+
+/** Resolves when the window shows what stands in the page so far; at once where nobody sees it. */
+export function firstPicture(): Promise<void> {
+  if (document.hidden) return Promise.resolve();
+  return new Promise((resolve) => {
+    new PerformanceObserver((pictures, observer) => {
+      if (!pictures.getEntriesByName('first-contentful-paint').length) return;
+      observer.disconnect();
+      resolve();
+    }).observe({ type: 'paint', buffered: true });
+    after(300, resolve);
+  });
+}
