@@ -184,7 +184,9 @@ test('a user changes the own password, and binds an address that no later accoun
   expect(bound).toEqual(['wang@signals.example', undefined]);
 });
 
-test('an unsaved design is still asked about after the next start and its sign-in', async ({ open }) => {
+test('an unsaved design outlives a start, a guest and the sign-in, and is still unsaved', async ({
+  open,
+}) => {
   const { page } = await open(atGate());
   await signIn(page, '陆文涛');
   await page.locator('#qvGate.hide').waitFor({ state: 'attached' });
@@ -193,7 +195,10 @@ test('an unsaved design is still asked about after the next start and its sign-i
     qv.spotEnsure().phf = 0.81;
   });
   await page.reload();
-  await signIn(page, '陆文涛');
-  await page.locator('#qvGate.hide').waitFor({ state: 'attached' });
+  await page.click('#qvGateGuestBtn');
+  await told(page, '已进入游客只读模式');
+  await page.evaluate(() => qv.openIntersectionSpot('line-yanggao', 0));
+  await told(page, '「打开其他路口」需登录');
+  await page.evaluate(() => qv.qvLogin('陆文涛', 'green-wave'));
   expect(await page.evaluate(() => [qv.spotEnsure().phf, qv.qvSpotDirty()])).toEqual([0.81, true]);
 });

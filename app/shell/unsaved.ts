@@ -169,6 +169,8 @@ function askSpotSave(loss: string, leave: () => void, discard: () => void): void
  */
 export function leaveDesign(loss: string, next: () => void, stays = false): void {
   if (!qv.qvSpotDirty()) next();
+  // What the last user has not saved is not a guest's to give up.
+  else if (!qv.qvCurrentUser()) qv.qvNeedLogin('打开其他路口');
   else
     askSpotSave(loss, next, () => {
       if (!stays || qv.spotEnsure().__savedSig) dropChanges();
@@ -242,6 +244,8 @@ const operations = {
   qvTabGuard(tab: string): boolean {
     const current = document.querySelector<HTMLElement>('.tab-btn.active')?.dataset.tab;
     if (__qvTabAllow || current !== 'spot' || tab === 'spot' || !qv.qvSpotDirty()) return false;
+    // A guest could save nothing, and loses nothing.
+    if (!qv.qvCurrentUser()) return false;
     const next = arrival;
     const leave = (): void => {
       __qvTabAllow = true;
