@@ -57,6 +57,11 @@ const VIEWS = {
   'line editor': 'qv.openLineDetail(qv.state.lines[0].id)',
   plans: 'qv.closeLineDetail(), qv.openSchemeListPop()',
   help: "qv.qvCloseModal('schemeListModal'), qv.qvOpenHelp()",
+  accounts: "qv.qvCloseModal('qvHelpModal'), qv.switchTab('usermgmt'), qv.qvUserAdd()",
+  organisations: "qv.qvCloseModal('qvUserEditModal'), qv.qvUmNav('org')",
+  rights: "qv.qvUmNav('perm')",
+  regions: "qv.qvUmNav('region')",
+  log: "qv.qvUmNav('audit')",
 };
 
 test('no control in sight is dead, and no view is wider than the smallest window', async ({ open }) => {
