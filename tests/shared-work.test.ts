@@ -1,7 +1,7 @@
 /** One account's work on several machines, which share nothing but the data service. */
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { expect, test } from './support.ts';
+import { expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
 
@@ -41,6 +41,82 @@ test('work goes from the office to home and back, though the network fails on th
   await expect.poll(() => lineNames(office.page)).toEqual(['干线1', '杨高中路（办公室）']);
   const fresh = await open({ beside: office, work: null });
   await expect.poll(() => lineNames(fresh.page)).toEqual(['干线1', '杨高中路（办公室）']);
+});
+
+test('an account finds its city and its theme on a new machine, and its work in sight', async ({ open }) => {
+  const [line] = WORK_STATE.lines;
+  const junctions = [31.3, 31.31].map((lat, i) => ({
+    name: `人民路${i}`,
+    distance: i * 1100,
+    lat,
+    lng: 120.62,
+  }));
+  const work = {
+    lines: [{ ...line, prov: '江苏省', city: '苏州市', intersections: junctions }],
+    city: '苏州市',
+  };
+  const office = await open({ work });
+  await office.page.evaluate(() => {
+    qv.onCityChange('苏州市');
+    qv.setTheme('dark');
+  });
+  await expect.poll(() => tip(office.page)).toContain('已保存');
+  await office.page.waitForTimeout(1500);
+
+  const { page } = await open({ beside: office, work: null });
+  await expect.poll(() => page.locator('#cityPickLabel').textContent()).toBe('苏州市');
+  expect(await page.evaluate(() => document.documentElement.dataset.theme)).toBe('dark');
+  expect(await page.evaluate(() => qv.qvCityLines().map(({ name }) => name))).toEqual(['杨高中路']);
+});
+
+test('a renamed account keeps its work, also what its open page saves under the old name', async ({
+  open,
+}) => {
+  const work = { lines: [], currentLineId: null };
+  const admin = await open({ work });
+  /** As the console does it. */
+  const account = (username: string) =>
+    admin.page.evaluate((name) => {
+      const users = qv.state.__platform!.users;
+      const user = users.find(({ id }) => id === 'u_2');
+      if (user) qv.qvRenameMark(user.id, user.username, name);
+      else users.push(qv.qvSetPwd({ ...users[0], id: 'u_2', role: 'user', salt: '' }, 'red-wave'));
+      users.find(({ id }) => id === 'u_2')!.username = name;
+      qv.savePlatform();
+      return qv.qvCloudPush();
+    }, username);
+  const signIn = (page: Page, username: string) =>
+    page.evaluate(async (name) => {
+      await qv.qvCloudPull();
+      if (!qv.qvLogin(name, 'red-wave')) throw new Error(`${name} is not let in`);
+    }, username);
+  const save = (page: Page, name: string) =>
+    page.evaluate((text) => {
+      qv.state.spotLedger = [{ ...qv.state.spotLedger[0], id: 'SL1', name: text }];
+    }, name);
+  const rows = () =>
+    admin.page.evaluate(async () =>
+      (await qv.qvCloudData.table('qv_data').select('*').in('obj_key', ['SL1'])).data!.map(
+        ({ owner, doc }) =>
+          `${owner} ${(doc as { name?: string }).name} ${(doc as { __creator?: string }).__creator}`,
+      ),
+    );
+
+  await account('李岚');
+  const { page } = await open({ beside: admin, work });
+  await signIn(page, '李岚');
+  await expect.poll(() => tip(page)).not.toContain('正在加载');
+  await save(page, '甲');
+  await expect.poll(rows).toEqual(['李岚 甲 李岚']);
+  await account('李澜');
+  await expect.poll(rows).toEqual(['李澜 甲 李澜']);
+  await save(page, '乙');
+  await expect.poll(rows).toContain('李岚 乙 李岚');
+  await signIn(page, '李澜');
+  await expect.poll(rows).toEqual(['李澜 乙 李澜']);
+  expect(await page.evaluate(() => qv.state.spotLedger.map((e) => `${e.name} ${e.__creator}`))).toEqual([
+    '乙 李澜',
+  ]);
 });
 
 const SECOND = { username: '李工', password: 'red-wave' };
