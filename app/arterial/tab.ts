@@ -1,7 +1,6 @@
 /** The tab 干线优化 and the floating wizard: the elements that this folder's views and operations fill. */
 import { on, value } from '../core/kit/events.ts';
 import { html, type Markup } from '../core/kit/markup.ts';
-import { needs } from '../shell/frame.ts';
 import './tab.css';
 
 const sidebar = html`<aside class="config-sidebar panel column">
@@ -19,7 +18,7 @@ const sidebar = html`<aside class="config-sidebar panel column">
     <p class="current">当前干线：<b id="activeLineName"></b></p>
     <button type="button" class="btn small"${on('click', 'configShowDetail')}>详细配置</button>
     <button type="button" class="btn small"${on('click', 'switchTab', 'solution')}>去监控 →</button>
-    <p class="hint" id="cloudSyncTip"${needs('qvDataSync')}>云端同步：检查中…</p>
+    <p class="hint" id="cloudSyncTip">云端同步：检查中…</p>
   </footer>
 </aside>`;
 
