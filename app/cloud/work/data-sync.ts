@@ -109,9 +109,14 @@ function takePrefs(now: Session): void {
 
 /** Brings in what the rows have of the account's own. `fresh`: they have just been read. */
 function takeOwn(now: Session, fresh: boolean): void {
+  const isFirst = fresh && !now.isRead;
   now.isRead ||= fresh;
   takeIn(workHere, now.cache, now.owner, fresh);
-  if (now === session) takePrefs(now);
+  if (now !== session) return;
+  takePrefs(now);
+  if (!isFirst) return;
+  showOwnCity(now);
+  tellWork(now);
 }
 
 /** A guest's city, or a new machine's, would hide an account's work that lies elsewhere. */
@@ -154,21 +159,17 @@ async function beginSession(owner: DataOwner): Promise<void> {
   const mark = readEntry(OWNER);
   const former = changeAccount(owner, !mark || mark === owner.key);
   const table = tableHere();
-  const isRead = await inTurn(async () => {
-    if (!table) return false;
+  await inTurn(async () => {
+    if (!table) return;
     const read = async () => {
       await moveOwner(table, owner, former);
       await now.cache.readOwn(table, owner.key);
     };
     const answered = await succeeds('拉取失败', read);
     if (session === now) takeOwn(now, answered);
-    return answered;
+    if (!answered) qv.qvCloudTip(`云端同步失败：${status.lastErr}`);
   });
   if (session !== now) return;
-  if (isRead) {
-    showOwnCity(now);
-    tellWork(now);
-  } else if (table) qv.qvCloudTip(`云端同步失败：${status.lastErr}`);
   operations.qvDataSync.sync();
   await operations.qvDataSync.pull();
 }
@@ -233,8 +234,10 @@ async function readAll(now: Session): Promise<readonly DataRow[]> {
   return cache.all();
 }
 
+let refreshedAt = 0;
 async function refresh(): Promise<void> {
   if (isRenamed() || !session || !tableHere()) return;
+  refreshedAt = Date.now();
   await operations.qvDataSync.pull();
   if (session) sharedRows.applyShared(true);
 }
@@ -367,7 +370,9 @@ export function install(): void {
   every(REFRESH_MS, always, () => void refresh());
   // Others have worked on while this machine slept or had no network.
   addEventListener('online', () => void refresh());
-  document.addEventListener('visibilitychange', () => document.hidden || void refresh());
+  document.addEventListener('visibilitychange', () => {
+    if (!document.hidden && Date.now() - refreshedAt > PREFS_MS) void refresh();
+  });
   every(PREFS_MS, always, () => attempt('qvPrefSync'));
   whenReady('qvDataSync', () =>
     wrap('qvRenameMark', 'rows', (next) => (id, from, to) => {

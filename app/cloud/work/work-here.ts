@@ -179,13 +179,13 @@ export function whenDisplaced(work: () => void): void {
 }
 
 export const companion: Companion = {
-  begin(texts, origin) {
+  begin(texts, origin, at) {
     ledger = readLedger(texts);
     if (origin === 'parts') return;
     const here = new Map([...objects()].map(([key, object]) => [key, markOf(object)]));
     // Whoever put a package there from outside has added and changed, but knew nothing of what is missing in it.
     if (origin === 'elsewhere') ledger = withoutMissing(ledger, here);
-    ledger = noteEdits(ledger, here, Date.now());
+    ledger = noteEdits(ledger, here, at);
   },
   begun: () => begin(),
 

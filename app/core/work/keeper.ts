@@ -49,8 +49,8 @@ export type Origin = 'parts' | 'user' | 'elsewhere';
 
 /** What somebody knows of the records and keeps with them, all or none. */
 export interface Companion {
-  /** The work is here, and what was stored with it. */
-  begin(texts: Texts, origin: Origin): void;
+  /** The work is here, as it was at that time, and what was stored with it. */
+  begin(texts: Texts, origin: Origin, at: number): void;
   /** What differed from the stored parts at the start has been looked through. */
   begun(): void;
   /** These records may have changed, or others have gone. */
@@ -230,11 +230,11 @@ export function storedSize(): number {
  */
 export function startKeeping(
   found: Found,
-  { origin, sign }: { origin: Origin; sign: string },
+  { origin, at, sign }: { origin: Origin; at: number; sign: string },
   onOutcome: (working: boolean) => void,
 ): void {
   stored = found;
-  if (companion) tolerate('companion', () => companion!.begin(found.texts, origin));
+  if (companion) tolerate('companion', () => companion!.begin(found.texts, origin, at));
   taken = sign || found.texts.get('taken') || '';
   tell = onOutcome;
   heed((topics) => {

@@ -126,8 +126,9 @@ async function begin(): Promise<void> {
   if (histories && fromParts) await inSlices(joinHistories(state.lines, histories.texts));
   for (const [key, text] of histories?.texts ?? []) parts.texts.set(key, text);
   const sign = counts && !copy?.own ? (copy?.sign ?? '') : '';
-  const isOwn = copy?.own || sign.startsWith(CHOSEN);
-  startKeeping(parts, { origin: !counts ? 'parts' : isOwn ? 'user' : 'elsewhere', sign }, (works) => {
+  const origin = !counts ? 'parts' : copy?.own || sign.startsWith(CHOSEN) ? 'user' : 'elsewhere';
+  const at = (copy?.own && copy.at) || Date.now();
+  startKeeping(parts, { origin, at, sign }, (works) => {
     databaseWorks = works;
     if (works) tellOutcome();
     else writeCopy();
