@@ -50,7 +50,7 @@ const hosted = (path: string, query = ''): string => `${site}${path}?${SHARED}${
 const links = {
   QV_MANUAL_URL: site ? hosted('/manual/', '&v=329') : '/manual/index.html',
   QV_MANUAL_PAGE: site ? hosted('/manual/manual.html') : '/manual/manual.html',
-  QV_MANUAL_DOCX: site && hosted('/manual/manual_v3.29.docx'),
+  QV_MANUAL_DOCX: site ? hosted('/manual/manual_v3.29.docx') : '/manual/manual_v3.29.docx',
   QV_SITE_URL: site && hosted('/'),
 };
 
@@ -64,13 +64,13 @@ const link = (address: string, label: string, main = false): Markup | false =>
 
 function manual(): Markup {
   const appendices = QV_MANUAL_CH.filter(([anchor]) => anchor.startsWith('附录')).length;
-  const offline = links.QV_MANUAL_DOCX ? '，也可下载 Word 版离线阅读' : '';
-  return html`<p>共 ${QV_MANUAL_CH.length - appendices} 章、${appendices} 个附录，随平台 ${QV_VERSION} 提供。手册是静态页面，不校验账号，点开即读${offline}。</p>
+  const word = site ? '下载 Word 版（V3.29 · 2.4 MB）' : '下载 Word 版';
+  return html`<p>共 ${QV_MANUAL_CH.length - appendices} 章、${appendices} 个附录，附界面截图和数据表，随平台 ${QV_VERSION} 提供。手册是静态页面，不校验账号，点开即读，也可下载 Word 版离线阅读。</p>
     <div class="help-chapters">${QV_MANUAL_CH.map(
       ([anchor, number, title]) =>
         html`<button type="button"${on('click', 'qvManualOpen', anchor)}><b>${number}</b><span>${title}</span><i>›</i></button>`,
     )}</div>
-    <div class="help-links">${link(links.QV_MANUAL_URL, '在线阅读手册', true)}${link(links.QV_MANUAL_DOCX, '下载 Word 版（V3.29 · 2.4 MB）')}${link(links.QV_SITE_URL, '打开工具站点')}</div>`;
+    <div class="help-links">${link(links.QV_MANUAL_URL, '在线阅读手册', true)}${link(links.QV_MANUAL_DOCX, word)}${link(links.QV_SITE_URL, '打开工具站点')}</div>`;
 }
 
 const accounts =

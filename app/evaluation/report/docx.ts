@@ -44,7 +44,8 @@ function run(text: unknown, { bold, italic, size, color }: RunOptions = {}): str
     (italic ? '<w:i/>' : '') +
     (color ? `<w:color w:val="${color}"/>` : '') +
     (size ? `<w:sz w:val="${size}"/><w:szCs w:val="${size}"/>` : '');
-  return `<w:r>${look && `<w:rPr>${look}</w:rPr>`}<w:t xml:space="preserve">${xmlEsc(text)}</w:t></w:r>`;
+  const content = xmlEsc(text).replaceAll('\t', '</w:t><w:tab/><w:t xml:space="preserve">');
+  return `<w:r>${look && `<w:rPr>${look}</w:rPr>`}<w:t xml:space="preserve">${content}</w:t></w:r>`;
 }
 
 interface Layout {
@@ -52,11 +53,13 @@ interface Layout {
   before?: number;
   after?: number;
   align?: string;
+  /** The first line stands out: what follows its tab and all other lines begin further right. */
+  hanging?: boolean;
 }
 
-function paragraph(content: string, { style, before, after = 120, align }: Layout = {}): string {
+function paragraph(content: string, { style, before, after = 120, align, hanging }: Layout = {}): string {
   const lead = before === undefined ? '' : ` w:before="${before}"`;
-  return `<w:p><w:pPr>${style ? `<w:pStyle w:val="${style}"/>` : ''}<w:spacing${lead} w:after="${after}"/>${align ? `<w:jc w:val="${align}"/>` : ''}</w:pPr>${content}</w:p>`;
+  return `<w:p><w:pPr>${style ? `<w:pStyle w:val="${style}"/>` : ''}<w:spacing${lead} w:after="${after}"/>${hanging ? '<w:ind w:left="420" w:hanging="420"/>' : ''}${align ? `<w:jc w:val="${align}"/>` : ''}</w:pPr>${content}</w:p>`;
 }
 
 function cell(width: number, fill: string, content: string, align: string): string {
@@ -101,9 +104,10 @@ export class Builder {
 
   addRichParagraph(
     runs: readonly (RunOptions & { text?: string })[] = [],
-    { align }: Pick<ParagraphOptions, 'align'> = {},
+    { align, hanging }: Pick<ParagraphOptions, 'align'> & Pick<Layout, 'hanging'> = {},
   ): void {
-    this.body.push(paragraph(runs.map(({ text, ...look }) => run(text, look)).join(''), { align }));
+    const content = runs.map(({ text, ...look }) => run(text, look)).join('');
+    this.body.push(paragraph(content, { align, hanging }));
   }
 
   addPageBreak(): void {
@@ -114,19 +118,22 @@ export class Builder {
     this.body.push(paragraph('', { after: 60 }));
   }
 
-  /** The head is repeated on every page. `widths` in twentieths of a point; else all columns are equally wide. */
+  /**
+   * The head is repeated on every page. `widths` in twentieths of a point; else all columns are equally wide. `align`
+   * is that of all columns after the first.
+   */
   addTable(
     headers: readonly string[],
     rows: readonly (readonly unknown[])[],
-    { widths }: { widths?: readonly number[] } = {},
+    { widths, align = 'center' }: { widths?: readonly number[]; align?: 'left' | 'center' } = {},
   ): void {
     const columns = widths ?? headers.map(() => Math.floor(COLUMN / headers.length));
     const head = headers.map((text, k) =>
-      cell(columns[k], DARK, run(text, { bold: true, color: 'FFFFFF', size: 20 }), 'center'),
+      cell(columns[k], DARK, run(text, { bold: true, color: 'FFFFFF', size: 20 }), align),
     );
     const lines = rows.map((row, i) =>
       headers.map((_, k) =>
-        cell(columns[k], i % 2 ? 'F2F6FB' : '', run(row[k], { size: 20 }), k ? 'center' : 'left'),
+        cell(columns[k], i % 2 ? 'F2F6FB' : '', run(row[k], { size: 20 }), k ? align : 'left'),
       ),
     );
     this.body.push(
