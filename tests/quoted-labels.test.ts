@@ -42,6 +42,7 @@ const TOUR: (() => unknown)[] = [
   () => qv.qvOpenHistory(),
   () => qv.qvOpenBeforeAfter(),
   () => qv.switchTab('evaluation'),
+  () => qv.qvOpenItEval(0),
   () => qv.evalSwitchSub('spot'),
   () => qv.switchTab('videoanalysis'),
   () => qv.switchTab('usermgmt'),
