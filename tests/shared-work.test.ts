@@ -6,6 +6,8 @@ import { expect, test, WORK_STATE } from './support.ts';
 declare const qv: Registry;
 
 const tip = (page: Page): Promise<string | null> => page.locator('#cloudSyncTip').textContent();
+const junctions = (page: Page): Promise<string[]> =>
+  page.evaluate(() => qv.state.spotLedger.map(({ id, name }) => `${id} ${name}`).sort());
 const lineNames = (page: Page): Promise<string[]> =>
   page.evaluate(() => qv.state.lines.map(({ name }) => name).sort());
 
@@ -69,6 +71,40 @@ test('an account finds its city and its theme on a new machine, and its work in 
   expect(await page.evaluate(() => qv.qvCityLines().map(({ name }) => name))).toEqual(['杨高中路']);
 });
 
+test('rows of an old form are read once and for all', async ({ open }) => {
+  const work = { lines: [], currentLineId: null };
+  const { page } = await open({ signedOut: true, work });
+  const row = {
+    owner: '测试员',
+    owner_name: '',
+    name: '',
+    updated_at: '2026-01-01T00:00:00.000Z',
+    deleted: false,
+  };
+  const rows = [
+    { ...row, pk: '测试员|point|pt_甲', kind: 'point', obj_key: 'pt_甲', doc: { name: '甲' } },
+    { ...row, pk: '测试员|line|L1', kind: 'line', obj_key: 'L1', doc: {} },
+  ];
+  const keys = (): Promise<string[]> =>
+    page.evaluate(async () => {
+      const { data } = await qv.qvCloudData.table('qv_data').select('pk').order('pk');
+      return data!.map(({ pk }) => pk!).filter((pk) => !pk.includes('config'));
+    });
+  await page.evaluate(async (found) => {
+    await qv.qvCloudData.table('qv_data').upsert(found as never, { onConflict: 'pk' });
+    const rights = { pages: ['all'], editPages: ['all'], btnPages: ['all'], canEdit: true, active: true };
+    qv.state.__platform!.users = [
+      qv.qvSetPwd({ id: 'u_1', username: '测试员', role: 'admin', ...rights }, 'green-wave'),
+    ];
+    await qv.qvCloudPull();
+    qv.qvLogin('测试员', 'green-wave');
+  }, rows);
+  await expect.poll(() => junctions(page)).toEqual(['pt_甲 甲']);
+  await expect.poll(() => tip(page)).toContain('已保存 1 条');
+  await page.waitForTimeout(1500);
+  expect(await keys()).toEqual(rows.map(({ pk }) => pk).sort());
+});
+
 test('a renamed account keeps its work, also what its open page saves under the old name', async ({
   open,
 }) => {
@@ -129,9 +165,6 @@ function dice(seed: number): (below: number) => number {
     return Math.floor((value / 2 ** 32) * below);
   };
 }
-
-const junctions = (page: Page): Promise<string[]> =>
-  page.evaluate(() => qv.state.spotLedger.map(({ id, name }) => `${id} ${name}`).sort());
 
 test('two accounts on two machines find the newest version of everything, whatever happened on the way', {
   timeout: 400_000,

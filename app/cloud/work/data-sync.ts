@@ -102,7 +102,7 @@ function takePrefs(now: Session): void {
   // What has just been chosen here is later.
   if (!row || (now.prefs && now.prefs !== prefsHere())) return;
   const theme = document.documentElement.dataset.theme;
-  const next = applyPrefs(row.doc) && readEntry('qv-theme');
+  const next = applyPrefs(row.doc, inRegion) && readEntry('qv-theme');
   if (holdsPrefs(row)) now.prefs = prefsHere();
   if (next && next !== theme) qv.setTheme(next);
 }

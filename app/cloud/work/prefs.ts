@@ -32,15 +32,16 @@ export const holdsPrefs = (row: DataRow | undefined): boolean =>
 
 /**
  * Takes over an account's preferences: those missing here always, the others when they are newer than the last ones
- * taken over. Gives how many; only the theme shows at once.
+ * taken over. Gives how many; only the theme shows at once. `mayWorkIn` tells whether the account is held to another city.
  */
-export function applyPrefs(doc: unknown): number {
+export function applyPrefs(doc: unknown, mayWorkIn: (city: string) => boolean): number {
   if (!isRecord(doc)) return 0;
   const isNewer = Number(doc._at ?? 0) > (Number(readEntry(APPLIED_AT)) || 0);
   let written = 0;
   for (const key of KEYS) {
     const value = doc[key];
     if (typeof value !== 'string' || !value || (readEntry(key) && !isNewer)) continue;
+    if (key === 'qv-city' && !mayWorkIn(cityOf(value))) continue;
     writeEntry(key, value);
     written++;
   }
@@ -48,12 +49,15 @@ export function applyPrefs(doc: unknown): number {
   return written;
 }
 
-/** The city that an account has chosen last. */
-export function cityIn(row: DataRow | undefined): string {
+function cityOf(value: unknown): string {
   try {
-    const { city } = JSON.parse(String((row?.doc as Partial<PrefsDoc> | undefined)?.['qv-city']));
+    const { city } = JSON.parse(String(value));
     return typeof city === 'string' ? city : '';
   } catch {
     return '';
   }
 }
+
+/** The city that an account has chosen last. */
+export const cityIn = (row: DataRow | undefined): string =>
+  cityOf((row?.doc as Partial<PrefsDoc> | undefined)?.['qv-city']);

@@ -82,8 +82,12 @@ function overwrite(mine: Loose, next: Loose): void {
 }
 
 function put(key: string, doc: object, held: object | undefined): void {
-  const list = LIST_OF[key.slice(0, key.indexOf('|'))];
-  const record = list && readWork({ [list]: [doc] })[list]?.[0];
+  const [kind] = key.split('|', 1);
+  const name = key.slice(kind.length + 1);
+  const list = LIST_OF[kind];
+  // Old rows may be named after a record without an id. It must not get another one on each machine.
+  const source = { ...doc, ...(kind === 'plan' ? { __k: name } : { id: name }) };
+  const record = list && Object.keys(doc).length && readWork({ [list]: [source] })[list]?.[0];
   if (!record) return;
   if (held) overwrite(held as Loose, record as unknown as Loose);
   else (state[list] as unknown as object[]).push(record);
