@@ -139,6 +139,8 @@ export const workHere: Work = {
       if (!entry || entry.__creator) continue;
       entry.__creator = creator;
       remark(key, entry);
+      // It has to be stored here too.
+      changed('archive');
     }
   },
 
