@@ -109,7 +109,6 @@ await benchPages((open) =>
   open(demonstration(), (small) =>
     open(demonstration(), async (whole) => {
       await enlarge(whole);
-      await whole.waitForTimeout(5000);
       const cities = await Promise.all(
         [small, whole].map(async (page) => ({
           page,
@@ -117,6 +116,13 @@ await benchPages((open) =>
           worked: await workMeter(page),
         })),
       );
+      // Storing and sending so much for the first time goes on for a while.
+      for (const { worked } of cities)
+        for (let busy = Number.POSITIVE_INFINITY; busy > 150; ) {
+          const before = await worked();
+          await whole.waitForTimeout(1000);
+          busy = (await worked()) - before;
+        }
       const rows: Record<string, Record<string, string>> = {};
       for (const name of await small.evaluate((table) => Object.keys(table), cities[0].acts)) {
         const times: number[][] = [[], []];

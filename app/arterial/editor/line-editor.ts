@@ -22,6 +22,7 @@ function issueSchedules(): number {
 function hide(): void {
   byId('lineDetailModal')?.classList.remove('open');
   qv.calculate();
+  changed('line');
 }
 
 const junction = (index: number): Intersection | undefined => qv.qvCurLine().intersections[index];
@@ -80,7 +81,6 @@ const operations = {
       return;
     }
     hide();
-    changed('line');
     qv.qvLineMarkSaved(line);
   },
 

@@ -120,6 +120,9 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-  shows(['line'], 'cfgViewMap', 'drawRouteMap');
+  // Behind the line editor it waits until that closes.
+  shows(['line'], 'cfgViewMap', () => {
+    if (!byId('lineDetailModal')?.classList.contains('open')) qv.drawRouteMap();
+  });
   expose('mapRouteLine', () => mapRouteLine);
 }
