@@ -1,12 +1,11 @@
 /**
  * A unit of 200 accounts, each with a full log of 300 entries, on the data service. Printed are, on a machine that has
- * never seen them: the time from the request for the page until somebody can sign in, and until all logs are there; and
- * what drawing each pane of the console takes, with its layout, in milliseconds and as a share of a display frame.
+ * never seen them: the time from the request for the page until somebody is signed in, and until all logs are there; and
+ * what drawing each pane of the console takes, with its layout, in processor time and as a share of a display frame.
  */
 import type { Page } from 'playwright-core';
-import { qvHashPwd } from '../app/accounts/password.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { benchPages, FRAME_MS } from './bench-page.ts';
+import { benchPages, FRAME_MS, workMeter } from './bench-page.ts';
 
 declare const qv: Registry;
 
@@ -14,11 +13,10 @@ const RUNS = 15;
 const COUNT = 200;
 const ENTRIES = 300;
 
-const PASSWORD = 'green-wave';
 const rights = { active: true, pages: ['monitor', 'spot'], editPages: ['spot'], btnPages: [], canEdit: true };
 const users = Array.from({ length: COUNT }, (_, i) => ({
-  ...{ id: `u_${i}`, username: `user${i}`, displayName: `用户${i}`, role: i ? 'user' : 'admin', ...rights },
-  ...{ orgId: `o_${i % 12}`, salt: 'bench', pwdHash: qvHashPwd(PASSWORD, 'bench') },
+  ...{ id: `u_b${i}`, username: `user${i}`, displayName: `用户${i}`, role: 'user' as const, ...rights },
+  ...{ orgId: `o_${i % 12}`, salt: 'bench', pwdHash: 'bench' },
 }));
 const orgs = Array.from({ length: 12 }, (_, i) => ({ id: `o_${i}`, name: `第${i}大队`, parentId: null }));
 
@@ -27,6 +25,7 @@ const fill = (page: Page): Promise<void> =>
   page.evaluate(
     async ([accounts, units, count]) => {
       const store = qv.loadPlatform();
+      store.users.push(...accounts);
       const net = { ip: '203.0.113.7', prov: '江苏省', city: '苏州市', district: '姑苏区', isp: '电信' };
       const now = Date.now();
       const rowOf = ({ id, username, displayName }: (typeof accounts)[number], n: number) => ({
@@ -40,7 +39,7 @@ const fill = (page: Page): Promise<void> =>
           })),
         },
       });
-      Object.assign(store, { users: accounts, orgs: units, __auditRows: accounts.map(rowOf) });
+      Object.assign(store, { orgs: units, __auditRows: accounts.map(rowOf) });
       qv.savePlatform();
       while (!(await qv.qvCloudPush())) await new Promise((done) => setTimeout(done, 200));
     },
@@ -48,23 +47,11 @@ const fill = (page: Page): Promise<void> =>
   );
 
 /** In ms since the page was asked for. */
-const until = (page: Page, what: 'accounts' | 'logs'): Promise<number> =>
-  page.evaluate(
-    ([wanted, count, entries]) =>
-      new Promise<number>((done) => {
-        const look = () => {
-          const { users = [], __auditRows = [] } = qv.state.__platform ?? {};
-          const isThere =
-            wanted === 'accounts'
-              ? qv.qvCloudState().pulled && users.length === count
-              : __auditRows.length === count && qv.qvAuditAll().length >= count * entries;
-          if (isThere) done(performance.now());
-          else setTimeout(look, 10);
-        };
-        look();
-      }),
-    [what, COUNT, ENTRIES] as const,
-  );
+const untilLogs = (page: Page): Promise<number> =>
+  page.evaluate(async (entries) => {
+    while (qv.qvAuditAll().length < entries) await new Promise((done) => setTimeout(done, 10));
+    return performance.now();
+  }, COUNT * ENTRIES);
 
 const ACTS = {
   用户管理: () => qv.qvUmNav('users'),
@@ -77,34 +64,27 @@ const ACTS = {
   写入日志: () => qv.qvAudit('系统', '测试'),
 } as const;
 
-const middleOf = (page: Page, act: () => unknown): Promise<number> =>
-  page.evaluate(
-    ([source, runs]) => {
-      const run = new Function(`return (${source})()`);
-      const times = Array.from({ length: runs }, () => {
-        const start = performance.now();
-        run();
-        document.body.getBoundingClientRect();
-        return performance.now() - start;
-      });
-      return times.sort((a, b) => a - b)[runs >> 1];
-    },
-    [String(act), RUNS] as const,
-  );
+const workOf = async (page: Page, act: () => unknown): Promise<number> => {
+  const meter = await workMeter(page);
+  const before = await meter();
+  for (let n = 0; n < RUNS; n++)
+    await page.evaluate((source) => {
+      new Function(`(${source})()`)();
+      document.body.getBoundingClientRect();
+    }, String(act));
+  return ((await meter()) - before) / RUNS;
+};
 
 await benchPages(async (open) => {
   await open({}, fill);
   await open({}, async (page) => {
-    const [accounts, logs] = [await until(page, 'accounts'), await until(page, 'logs')];
-    console.log(`sign-in possible after ${Math.round(accounts)} ms, all logs after ${Math.round(logs)} ms`);
-    await page.evaluate((password) => {
-      qv.qvLogin('user0', password);
-      document.getElementById('qvGate')?.remove();
-      qv.switchTab('usermgmt');
-    }, PASSWORD);
+    const signedIn = await page.evaluate(() => performance.now());
+    const logs = await untilLogs(page);
+    console.log(`signed in after ${Math.round(signedIn)} ms, all logs after ${Math.round(logs)} ms`);
+    await page.evaluate(() => qv.switchTab('usermgmt'));
     const table: Record<string, string> = {};
     for (const [name, act] of Object.entries(ACTS)) {
-      const time = await middleOf(page, act);
+      const time = await workOf(page, act);
       table[name] = `${time.toFixed(1)} ms, ${Math.round((100 * time) / FRAME_MS)} %`;
     }
     console.table(table);
