@@ -43,6 +43,12 @@ test('work goes from the office to home and back, though the network fails on th
   await expect.poll(() => lineNames(office.page)).toEqual(['干线1', '杨高中路（办公室）']);
   const fresh = await open({ beside: office, work: null });
   await expect.poll(() => lineNames(fresh.page)).toEqual(['干线1', '杨高中路（办公室）']);
+
+  // Saved, closed, and gone home.
+  await rename(fresh.page, 'line-yanggao', '杨高中路（最后）');
+  await fresh.page.evaluate(() => location.assign('about:blank'));
+  await home.page.evaluate(() => qv.qvDataSync.pull());
+  await expect.poll(() => lineNames(home.page)).toEqual(['干线1', '杨高中路（最后）']);
 });
 
 test('an account finds its city and its theme on a new machine, and its work in sight', async ({ open }) => {

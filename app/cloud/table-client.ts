@@ -141,7 +141,7 @@ export class TableClient<N extends TableName> {
    */
   upsert(
     rows: readonly Partial<CloudRows[N]>[],
-    { onConflict }: { onConflict: keyof CloudRows[N] & string },
+    { onConflict, keepalive }: { onConflict: keyof CloudRows[N] & string; keepalive?: boolean },
   ): Promise<CloudReply<null>> {
     return replyOf(async () => {
       for (const group of alike(rows))
@@ -150,6 +150,7 @@ export class TableClient<N extends TableName> {
             method: 'POST',
             headers: { Prefer: 'resolution=merge-duplicates' },
             body: `[${part}]`,
+            keepalive,
           });
       return null;
     });

@@ -17,6 +17,8 @@ export interface CloudRequest {
   headers?: Record<string, string>;
   /** JSON text. */
   body?: string;
+  /** Arrives although the page ends; then it may have 64 KB at most. */
+  keepalive?: boolean;
 }
 
 export type Transport = (path: string, request?: CloudRequest) => Promise<{ text: string; headers: Headers }>;
@@ -25,7 +27,7 @@ export type Transport = (path: string, request?: CloudRequest) => Promise<{ text
 export async function openRequest(
   config: CloudClientConfig,
   path: string,
-  { method = 'GET', headers, body }: CloudRequest,
+  { method = 'GET', headers, body, keepalive }: CloudRequest,
   signal?: AbortSignal | null,
 ): Promise<Response> {
   const response = await fetch(`${config.endpoint}/.cloud/${path}`, {
@@ -36,6 +38,7 @@ export async function openRequest(
       ...headers,
     },
     body,
+    keepalive,
     signal,
   });
   if (response.ok) return response;

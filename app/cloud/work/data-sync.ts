@@ -13,7 +13,7 @@ import { adminKeys } from '../admin-keys.ts';
 import { CloudFailure } from '../failure.ts';
 import { sharedRows } from '../sharing/shared-rows.ts';
 import type { DataRow } from '../tables.ts';
-import { sendOut, takeIn } from './exchange.ts';
+import { rowsOf, sendOut, takeIn } from './exchange.ts';
 import type { Account } from './ledger.ts';
 import { readEntry, writeEntry } from './local-storage.ts';
 import { applyPrefs, cityIn, holdsPrefs, prefsHere, prefsRow, prefsRowIn } from './prefs.ts';
@@ -45,6 +45,8 @@ const ATTEMPT_MS = 1200;
 const ATTEMPTS = 26;
 /** With more unsent objects, all of the account's rows are looked at. */
 const FEW = 100;
+/** A page that ends may send 64 KB. */
+const MAX_LAST = 60_000;
 
 export interface DataOwner extends Account, RowOwner {
   role: 'admin' | 'user';
@@ -346,6 +348,16 @@ declare module '../../core/kit/registry.ts' {
   interface Registry extends DataSyncOperations {}
 }
 
+/** The last edits go along when the window is closed. If they don't arrive, they go out at the next sign-in. */
+function sendOnLeaving(): void {
+  const table = tableHere();
+  const unsent = unsentKeys();
+  if (!session?.isRead || !table || !unsent.length || unsent.length > FEW) return;
+  const rows = rowsOf(workHere, session.owner, unsent);
+  if (new Blob([JSON.stringify(rows)]).size < MAX_LAST)
+    void table.upsert(rows, { onConflict: 'pk', keepalive: true });
+}
+
 /** Another window has gone on with another account: there is one work state on a machine. */
 function leaveToOther(): void {
   session = null;
@@ -368,6 +380,7 @@ export function install(): void {
   after(FIRST_ATTEMPT_MS, () => awaitAccount(ATTEMPTS));
   const always = () => true;
   every(REFRESH_MS, always, () => void refresh());
+  addEventListener('pagehide', sendOnLeaving);
   // Others have worked on while this machine slept or had no network.
   addEventListener('online', () => void refresh());
   document.addEventListener('visibilitychange', () => {

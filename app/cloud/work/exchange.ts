@@ -84,6 +84,18 @@ async function claimNew(work: Work, owner: Owner, table: DataTable, keys: readon
   );
 }
 
+/** The rows of these objects as they are now. */
+export function rowsOf(work: Work, owner: Owner, keys: readonly string[]): DataRow[] {
+  const documents = work.documents(keys);
+  return keys.flatMap((key) => {
+    const { at, mark } = work.ledger.known.get(key) ?? NOTHING;
+    const object = documents.get(key);
+    // One that has gone since is told next time.
+    if (mark && !object) return [];
+    return rowOf(owner, key, { at, name: object?.name ?? '', doc: object?.doc ?? null });
+  });
+}
+
 /** Sends what is later here than in the rows just read, and `more`. Gives how many rows went out. */
 export async function sendOut(
   work: Work,
@@ -106,17 +118,8 @@ export async function sendOut(
     const keys = send.slice(i, i + PART);
     await claimNew(work, owner, table, keys);
     if (!isOwner()) break;
-    const documents = work.documents(keys);
-    const versions = new Map<string, number>();
-    const rows: DataRow[] = [];
-    for (const key of keys) {
-      const { at, mark } = work.ledger.known.get(key) ?? NOTHING;
-      const object = documents.get(key);
-      // It has gone since; that is told next time.
-      if (mark && !object) continue;
-      versions.set(key, at);
-      rows.push(rowOf(owner, key, { at, name: object?.name ?? '', doc: object?.doc ?? null }));
-    }
+    const rows = rowsOf(work, owner, keys);
+    const versions = rows.map((row) => [objectKey(row), headOf(row).at] as const);
     await upsert(rows);
     if (isOwner()) work.ledger = sent(work.ledger, versions);
   }
