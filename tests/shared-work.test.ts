@@ -7,7 +7,12 @@ declare const qv: Registry;
 
 const tip = (page: Page): Promise<string | null> => page.locator('#cloudSyncTip').textContent();
 const junctions = (page: Page): Promise<string[]> =>
-  page.evaluate(() => qv.state.spotLedger.map(({ id, name }) => `${id} ${name}`).sort());
+  page.evaluate(() =>
+    qv.state.spotLedger
+      .filter((entry) => !entry.__sharedRef)
+      .map(({ id, name }) => `${id} ${name}`)
+      .sort(),
+  );
 const lineNames = (page: Page): Promise<string[]> =>
   page.evaluate(() => qv.state.lines.map(({ name }) => name).sort());
 

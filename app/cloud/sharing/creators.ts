@@ -31,6 +31,7 @@ export interface CreatorGroup {
   shared: DataRow | null;
 }
 export type CreatorGroups = ReadonlyMap<string, CreatorGroup>;
+export type CreatorLookup = Pick<CreatorGroups, 'get'>;
 
 export const idOfRow = (row: DataRow): string => String(qvArchDoc(row).id || row.obj_key || '');
 
@@ -69,7 +70,7 @@ export function groupRows(rows: readonly DataRow[]): CreatorGroups {
 }
 
 /** Shared by the account that made it. */
-export function isStrictlyShared(row: DataRow | null | undefined, groups: CreatorGroups): boolean {
+export function isStrictlyShared(row: DataRow | null | undefined, groups: CreatorLookup): boolean {
   if (!row || row.deleted || !bearsOwnShare(row)) return false;
   if (row.kind !== 'point') return true;
   const group = groups.get(idOfRow(row));
@@ -77,7 +78,7 @@ export function isStrictlyShared(row: DataRow | null | undefined, groups: Creato
 }
 
 /** What other accounts share with this one. */
-export const sharedWith = (rows: readonly DataRow[], groups: CreatorGroups, owner: string): DataRow[] =>
+export const sharedWith = (rows: readonly DataRow[], groups: CreatorLookup, owner: string): DataRow[] =>
   rows.filter((row) => row.kind !== 'config' && row.owner !== owner && isStrictlyShared(row, groups));
 
 /** An administrator sees everybody's work, and everybody sees an administrator's. */

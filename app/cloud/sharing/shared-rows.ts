@@ -68,7 +68,7 @@ export const sharedRows = {
   /** What other accounts share with this one. */
   shared(): DataRow[] {
     const owner = qv.qvArchSelfKey();
-    return owner ? sharedWith(qv.qvDataSync.rows(), groupsNow(), owner) : [];
+    return owner ? sharedWith(qv.qvMarkedRows(), groupsNow(), owner) : [];
   },
 
   /** What each account has, for the administrator. */

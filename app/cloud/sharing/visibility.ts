@@ -6,6 +6,7 @@ import type { DataRow } from '../tables.ts';
 import {
   type CreatorGroup,
   type CreatorGroups,
+  type CreatorLookup,
   groupRows,
   isStrictlyShared,
   qvArchDoc,
@@ -18,20 +19,22 @@ export const hidden = { rows: new Set<string>(), entries: new Set<string>() };
 
 const rowsNow = (): readonly DataRow[] => qv.qvDataSync.rows();
 
-/** The rows are another list whenever one of them has changed. */
-let grouped: { rows: readonly DataRow[]; groups: CreatorGroups } | null = null;
-export function groupsNow(): CreatorGroups {
-  const rows = rowsNow();
-  if (grouped?.rows !== rows) grouped = { rows, groups: groupRows(rows) };
-  return grouped.groups;
-}
+/** Each group is made once, until one of its rows changes. */
+const groups = new WeakMap<readonly DataRow[], CreatorGroup>();
+const groupOf = (id: string): CreatorGroup | undefined => {
+  const rows = qv.qvEntryRows(id);
+  const group = groups.get(rows) ?? groupRows(rows).get(id);
+  if (group) groups.set(rows, group);
+  return group;
+};
+export const groupsNow = (): CreatorLookup => ({ get: groupOf });
 
 const operations = {
   qvArchNorm,
   qvArchDoc,
 
   qvArchGroups(): CreatorGroups {
-    return groupsNow();
+    return groupRows(rowsNow());
   },
   qvArchGroup(id: string): CreatorGroup | null {
     return groupsNow().get(id) ?? null;
@@ -73,7 +76,7 @@ const operations = {
     return operations.qvArchForeign(entry);
   },
 
-  qvArchStrictShared(row: DataRow | null, groups?: CreatorGroups): boolean {
+  qvArchStrictShared(row: DataRow | null, groups?: CreatorLookup): boolean {
     return isStrictlyShared(row, groups ?? groupsNow());
   },
 
@@ -102,7 +105,7 @@ const operations = {
     // Others' entries are in the list only as long as the user may see them.
     if (entry.__sharedRef || !operations.qvArchForeign(entry)) return true;
     if (operations.qvAdminAllView() || operations.qvAdminCreator(entry)) return true;
-    return !rowsNow().length || !!operations.qvArchSharedRow(entry);
+    return !qv.qvDataSync.status().rows || !!operations.qvArchSharedRow(entry);
   },
 };
 type VisibilityOperations = typeof operations;

@@ -45,6 +45,8 @@ const ATTEMPT_MS = 1200;
 const ATTEMPTS = 26;
 /** With more unsent objects, all of the account's rows are looked at. */
 const FEW = 100;
+/** Nobody works on two machines within that time. */
+const JUST_MS = 3000;
 /** A page that ends may send 64 KB. */
 const MAX_LAST = 60_000;
 
@@ -324,6 +326,15 @@ const operations = {
     __bootDone: false,
   },
 
+  /** All accounts' rows of an archive entry: another list only when one of them has changed. */
+  qvEntryRows(id: string): readonly DataRow[] {
+    return session?.cache.holdersOf(id) ?? NO_ROWS;
+  },
+  /** All accounts' rows that are marked as shared, likewise. */
+  qvMarkedRows(): readonly DataRow[] {
+    return session?.cache.shared() ?? NO_ROWS;
+  },
+
   /** Shows what has come from the service. */
   qvApplyAfterCloud(): void {
     changed('line', 'lines', 'plans', 'archive');
@@ -337,10 +348,7 @@ const operations = {
 
   /** Whether another account holds an archive entry of this id, as all do with those that a workspace begins with. */
   qvHeldElsewhere(id: string): boolean {
-    const key = session?.owner.key;
-    const isHeld = (row: DataRow) =>
-      row.obj_key === id && row.kind === 'point' && !row.deleted && row.owner !== key;
-    return !!session?.cache.all().some(isHeld);
+    return operations.qvEntryRows(id).some(({ owner }) => owner !== session?.owner.key);
   },
 };
 type DataSyncOperations = typeof operations;
@@ -348,10 +356,13 @@ declare module '../../core/kit/registry.ts' {
   interface Registry extends DataSyncOperations {}
 }
 
-/** The last edits go along when the window is closed. If they don't arrive, they go out at the next sign-in. */
+/**
+ * The last edits go along when the window is closed. Older ones wait for the next sign-in, and so do these if they don't
+ * arrive: there is no time to ask whether another machine has sent a later version.
+ */
 function sendOnLeaving(): void {
   const table = tableHere();
-  const unsent = unsentKeys();
+  const unsent = unsentKeys(Date.now() - JUST_MS);
   if (!session?.isRead || !table || !unsent.length || unsent.length > FEW) return;
   const rows = rowsOf(workHere, session.owner, unsent);
   if (new Blob([JSON.stringify(rows)]).size < MAX_LAST)

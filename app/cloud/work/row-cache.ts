@@ -3,6 +3,7 @@
  * have changed since.
  */
 import { answered } from '../reply.ts';
+import { idOfRow } from '../sharing/creators.ts';
 import type { TableClient } from '../table-client.ts';
 import type { DataRow } from '../tables.ts';
 import type { RowStore } from './row-store.ts';
@@ -24,6 +25,9 @@ const isSame = (a: Head, b: Head): boolean => a.updated_at === b.updated_at && !
 /** A service gives rows in the order of their code points, and so does this. */
 const byKey = (a: DataRow, b: DataRow): number => (a.pk < b.pk ? -1 : a.pk > b.pk ? 1 : 0);
 
+const NOBODY: readonly DataRow[] = [];
+const isMarked = ({ doc }: DataRow): boolean => !!(doc as { __shared?: unknown } | null)?.__shared;
+
 const slimmed = ({ doc, ...row }: DataRow): CachedRow => {
   const { id } = doc as { id?: unknown };
   return { ...row, doc: id === undefined ? {} : { id }, slim: true };
@@ -37,8 +41,12 @@ export interface CacheOptions {
 }
 
 export class RowCache {
-  private owners = new Map<string, Map<string, CachedRow>>();
-  private sorted: DataRow[] | null = null;
+  /** Each account's rows in the order of their keys, made anew only when one of them has changed. */
+  private owners = new Map<string, { rows: Map<string, CachedRow>; sorted: CachedRow[] | null }>();
+  private everything: readonly DataRow[] | null = null;
+  /** The rows of each archive entry, by its id; another list whenever one of them has changed. */
+  private holders = new Map<string, readonly CachedRow[]>();
+  private marked: readonly DataRow[] | null = null;
   private readonly store: RowStore | undefined;
   private readonly mayShow: (row: DataRow) => boolean;
   private hasLoaded = false;
@@ -50,31 +58,65 @@ export class RowCache {
 
   /** In the order of their keys. */
   all(): readonly DataRow[] {
-    this.sorted ??= [...this.owners.values()].flatMap((rows) => [...rows.values()]).sort(byKey);
-    return this.sorted;
+    this.everything ??= [...this.owners.keys()]
+      .map((owner) => `${owner}|`)
+      .sort()
+      .flatMap((start) => this.of(start.slice(0, -1)));
+    return this.everything;
+  }
+
+  /** All accounts' rows of one archive entry: the same list until one of them changes. */
+  holdersOf(id: string): readonly DataRow[] {
+    return this.holders.get(id) ?? NOBODY;
+  }
+
+  /** Rows that are marked as shared: the same list until one of them changes. */
+  shared(): readonly DataRow[] {
+    this.marked ??= this.all().filter(isMarked);
+    return this.marked;
   }
 
   /** An account's rows, in the order of their keys. */
-  of(owner: string): CachedRow[] {
-    return [...(this.owners.get(owner)?.values() ?? [])].sort(byKey);
+  of(owner: string): readonly CachedRow[] {
+    const own = this.owners.get(owner);
+    if (!own) return [];
+    own.sorted ??= [...own.rows.values()].sort(byKey);
+    return own.sorted;
   }
 
   get size(): number {
-    return this.all().length;
+    let size = 0;
+    for (const { rows } of this.owners.values()) size += rows.size;
+    return size;
   }
 
   replace(rows: readonly DataRow[]): void {
     this.owners.clear();
+    this.holders.clear();
+    this.marked = null;
+    this.everything = null;
     this.put(rows);
   }
 
   private put(rows: readonly CachedRow[], gone: readonly CachedRow[] = []): void {
-    for (const row of gone) this.owners.get(row.owner)?.delete(row.pk);
-    for (const row of rows) {
-      const own = this.owners.get(row.owner) ?? new Map<string, CachedRow>();
-      this.owners.set(row.owner, own.set(row.pk, row));
+    if (rows.length || gone.length) this.everything = null;
+    for (const row of gone) this.change(row, null);
+    for (const row of rows) this.change(row, row);
+  }
+
+  private change({ owner, pk }: CachedRow, row: CachedRow | null): void {
+    const own = this.owners.get(owner) ?? { rows: new Map<string, CachedRow>(), sorted: null };
+    const before = own.rows.get(pk);
+    this.owners.set(owner, own);
+    own.sorted = null;
+    if (row) own.rows.set(pk, row);
+    else own.rows.delete(pk);
+    if ((before && isMarked(before)) || (row && isMarked(row))) this.marked = null;
+    for (const id of new Set([before, row].flatMap((one) => (one?.kind === 'point' ? idOfRow(one) : [])))) {
+      const others = this.holdersOf(id).filter((other) => other.pk !== pk);
+      const stays = row && !row.deleted && idOfRow(row) === id;
+      this.holders.set(id, stays ? [...others, row].sort(byKey) : others);
     }
-    this.sorted = null;
   }
 
   private async keep(rows: readonly CachedRow[], gone: readonly CachedRow[] = []): Promise<void> {

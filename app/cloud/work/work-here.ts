@@ -256,9 +256,9 @@ function renameMarks(from: string, to: string): void {
   }
 }
 
-/** What the service has not got yet. */
-export const unsentKeys = (): string[] =>
-  [...ledger.known].filter(([, { at, there }]) => at > there).map(([key]) => key);
+/** What has been edited since then and the service has not got yet. */
+export const unsentKeys = (since = 0): string[] =>
+  [...ledger.known].filter(([, { at, there }]) => at > there && at > since).map(([key]) => key);
 
 export const hasObjects = (): boolean => objects().size > 0;
 
