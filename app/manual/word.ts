@@ -14,13 +14,13 @@ const words = (runs: Runs): (RunOptions & { text: string })[] =>
 /** Chinese characters are twice as wide as others. */
 const lengthOf = (text: string): number => text.length + (text.match(/[^ -\u00ff]/g)?.length ?? 0);
 
-/** Columns by the longest text in them, none narrower than a sixth of the page. */
+/** Columns by the longest text in them, none narrower than a fifth of the page. */
 function widthsOf(cells: readonly (readonly string[])[]): number[] {
   const lengths = cells[0].map((_, k) =>
     Math.max(...cells.map((row) => Math.min(80, lengthOf(row[k] ?? '')))),
   );
   const sumOf = (list: readonly number[]) => list.reduce((a, b) => a + b, 0);
-  const shares = lengths.map((length) => Math.max(1 / 6, length / sumOf(lengths)));
+  const shares = lengths.map((length) => Math.max(1 / 5, length / sumOf(lengths)));
   return shares.map((share) => Math.floor((COLUMN * share) / sumOf(shares)));
 }
 
@@ -48,7 +48,7 @@ function add(doc: Builder, part: Block, pictureOf: (name: string) => Uint8Array)
       break;
     case 'table': {
       const rows = part.rows.map((row) => row.map(plainText));
-      doc.addParagraph(`表：${part.caption}`, { size: 18, color: '595959' });
+      doc.addParagraph(`表：${part.caption}`, { size: 18, color: '595959', keepNext: true });
       doc.addTable(part.head, rows, { widths: widthsOf([part.head, ...rows]), align: 'left' });
       break;
     }

@@ -36,6 +36,8 @@ export interface RunOptions {
 }
 export interface ParagraphOptions extends RunOptions {
   align?: 'left' | 'center' | 'right';
+  /** Stays on one page with what follows. */
+  keepNext?: boolean;
 }
 
 function run(text: unknown, { bold, italic, size, color }: RunOptions = {}): string {
@@ -53,13 +55,17 @@ interface Layout {
   before?: number;
   after?: number;
   align?: string;
+  keepNext?: boolean;
   /** The first line stands out: what follows its tab and all other lines begin further right. */
   hanging?: boolean;
 }
 
-function paragraph(content: string, { style, before, after = 120, align, hanging }: Layout = {}): string {
+function paragraph(
+  content: string,
+  { style, before, after = 120, align, keepNext, hanging }: Layout = {},
+): string {
   const lead = before === undefined ? '' : ` w:before="${before}"`;
-  return `<w:p><w:pPr>${style ? `<w:pStyle w:val="${style}"/>` : ''}<w:spacing${lead} w:after="${after}"/>${hanging ? '<w:ind w:left="420" w:hanging="420"/>' : ''}${align ? `<w:jc w:val="${align}"/>` : ''}</w:pPr>${content}</w:p>`;
+  return `<w:p><w:pPr>${style ? `<w:pStyle w:val="${style}"/>` : ''}${keepNext ? '<w:keepNext/>' : ''}<w:spacing${lead} w:after="${after}"/>${hanging ? '<w:ind w:left="420" w:hanging="420"/>' : ''}${align ? `<w:jc w:val="${align}"/>` : ''}</w:pPr>${content}</w:p>`;
 }
 
 function cell(width: number, fill: string, content: string, align: string): string {
@@ -98,8 +104,8 @@ export class Builder {
     );
   }
 
-  addParagraph(text?: string, { align, ...look }: ParagraphOptions = {}): void {
-    this.body.push(paragraph(run(text, look), { align }));
+  addParagraph(text?: string, { align, keepNext, ...look }: ParagraphOptions = {}): void {
+    this.body.push(paragraph(run(text, look), { align, keepNext }));
   }
 
   addRichParagraph(
@@ -155,7 +161,7 @@ export class Builder {
     this.images.push(picture);
     const named = `id="${number + 1}" name="Picture ${number + 1}"`;
     const drawing = `<w:drawing><wp:inline distT="0" distB="0" distL="0" distR="0"><wp:extent cx="${cx}" cy="${cy}"/><wp:effectExtent l="0" t="0" r="0" b="0"/><wp:docPr ${named} descr="${xmlEsc(caption)}"/><wp:cNvGraphicFramePr><a:graphicFrameLocks xmlns:a="${DRAWING}/main" noChangeAspect="1"/></wp:cNvGraphicFramePr><a:graphic xmlns:a="${DRAWING}/main"><a:graphicData uri="${DRAWING}/picture"><pic:pic xmlns:pic="${DRAWING}/picture"><pic:nvPicPr><pic:cNvPr ${named}/><pic:cNvPicPr/></pic:nvPicPr><pic:blipFill><a:blip r:embed="${picture.rid}"/><a:stretch><a:fillRect/></a:stretch></pic:blipFill><pic:spPr><a:xfrm><a:off x="0" y="0"/><a:ext cx="${cx}" cy="${cy}"/></a:xfrm><a:prstGeom prst="rect"><a:avLst/></a:prstGeom></pic:spPr></pic:pic></a:graphicData></a:graphic></wp:inline></w:drawing>`;
-    this.body.push(paragraph(`<w:r>${drawing}</w:r>`, { after: 60, align: 'center' }));
+    this.body.push(paragraph(`<w:r>${drawing}</w:r>`, { after: 60, align: 'center', keepNext: !!caption }));
     if (caption)
       this.body.push(
         paragraph(run(`图：${caption}`, { italic: true, size: 18, color: GREY }), { align: 'center' }),

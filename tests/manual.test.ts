@@ -1,0 +1,26 @@
+import { expect, test } from './support.ts';
+
+test('help leads to a chapter of the manual, whose pictures can be enlarged, and to its Word edition', async ({
+  open,
+}) => {
+  const { page, url } = await open();
+  await page.keyboard.press('F1');
+  const [manual] = await Promise.all([
+    page.context().waitForEvent('page'),
+    page.getByRole('button', { name: '单点路口配时' }).click(),
+  ]);
+  const chapter = manual.locator('h1', { hasText: '单点路口配时' });
+  await expect.poll(async () => (await chapter.boundingBox())?.y).toBeLessThan(100);
+
+  const picture = manual.locator('figure img').nth(3);
+  await picture.click();
+  const enlarged = manual.locator('#lbi');
+  expect(await enlarged.getAttribute('src')).toBe(await picture.getAttribute('src'));
+  await enlarged.click();
+  expect(await enlarged.isVisible()).toBe(false);
+
+  const address = await page.getByRole('link', { name: '下载 Word 版' }).getAttribute('href');
+  const word = await page.request.get(url + address);
+  expect(word.headers()['content-type']).toContain('wordprocessingml');
+  expect((await word.body()).subarray(0, 2).toString()).toBe('PK');
+});
