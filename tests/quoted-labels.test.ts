@@ -33,7 +33,7 @@ const TOUR: (() => unknown)[] = [
   () => qv.spotLedgerLoad(qv.state.spotLedger[0].id),
   () => qv.openSpotFromLedger(qv.state.spotLedger[0].id, qv.state.spotLedger[0].periods?.[0] ?? null),
   () => qv.switchTab('config'),
-  () => qv.configMap?.fire('dblclick', { latlng: qv.configMap.getCenter() }),
+  () => qv.qvAskAddPoint({ lat: 31.2304, lng: 121.4737 }, null),
   () => qv.openLineDetail(qv.state.lines[0].id),
   () => qv.closeLineDetail(),
   () => qv.qvWizOpen(5),
