@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { expect, test } from './support.ts';
 
 test('help leads to a chapter of the manual, whose pictures can be enlarged, and to its Word edition', async ({
@@ -19,8 +20,14 @@ test('help leads to a chapter of the manual, whose pictures can be enlarged, and
   await enlarged.click();
   expect(await enlarged.isVisible()).toBe(false);
 
-  const address = await page.getByRole('link', { name: '下载 Word 版' }).getAttribute('href');
-  const word = await page.request.get(url + address);
-  expect(word.headers()['content-type']).toContain('wordprocessingml');
-  expect((await word.body()).subarray(0, 2).toString()).toBe('PK');
+  const [word] = await Promise.all([
+    page.waitForEvent('download'),
+    page.getByRole('link', { name: '下载 Word 版' }).click(),
+  ]);
+  expect(word.suggestedFilename()).toBe('Quilvane 用户手册.docx');
+  expect(
+    readFileSync(await word.path())
+      .subarray(0, 2)
+      .toString(),
+  ).toBe('PK');
 });

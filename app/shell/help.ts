@@ -57,10 +57,10 @@ const links = {
 const section = (title: string, body: Markup): Markup =>
   html`<section class="qv-help-sec"><h3>${title}</h3>${body}</section>`;
 
-/** A link out of the page; none while its address is not set. */
-const link = (address: string, label: string, main = false): Markup | false =>
+/** A link out of the page; none while its address is not set. A file is saved without opening a window for it. */
+const link = (address: string, label: string, main = false, file = ''): Markup | false =>
   address !== '' &&
-  html`<a class="btn${main && ' main'}" href="${address}" target="_blank" rel="noopener noreferrer">${label}</a>`;
+  html`<a class="btn${main && ' main'}" href="${address}"${file && html` download="${file}"`} target="_blank" rel="noopener noreferrer">${label}</a>`;
 
 function manual(): Markup {
   const appendices = QV_MANUAL_CH.filter(([anchor]) => anchor.startsWith('附录')).length;
@@ -70,7 +70,7 @@ function manual(): Markup {
       ([anchor, number, title]) =>
         html`<button type="button"${on('click', 'qvManualOpen', anchor)}><b>${number}</b><span>${title}</span><i>›</i></button>`,
     )}</div>
-    <div class="help-links">${link(links.QV_MANUAL_URL, '在线阅读手册', true)}${link(links.QV_MANUAL_DOCX, word)}${link(links.QV_SITE_URL, '打开工具站点')}</div>`;
+    <div class="help-links">${link(links.QV_MANUAL_URL, '在线阅读手册', true)}${link(links.QV_MANUAL_DOCX, word, false, 'Quilvane 用户手册.docx')}${link(links.QV_SITE_URL, '打开工具站点')}</div>`;
 }
 
 const accounts =
