@@ -4,7 +4,7 @@ import { expect, test } from './support.ts';
 test('help leads to a chapter of the manual, whose pictures can be enlarged, and to its Word edition', async ({
   open,
 }) => {
-  const { page, url } = await open();
+  const { page } = await open();
   await page.keyboard.press('F1');
   const [manual] = await Promise.all([
     page.context().waitForEvent('page'),
