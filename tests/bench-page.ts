@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
+import type { UserAccount } from '../app/core/model/accounts.ts';
 import { DEFAULT_CONFIG } from '../host/config.ts';
 import { createDesktopServer } from '../host/server/index.ts';
 import { findBrowser } from '../host/shell/find-browser.ts';
@@ -116,9 +117,11 @@ export async function workMeter(page: Page): Promise<() => Promise<number>> {
   };
 }
 
-/** Gives `measure` a function that opens the page with a work state, and clears up behind it. */
+/** Gives `measure` a function that opens the page with a work state and an account, and clears up behind it. */
 export async function benchPages(
-  measure: (open: <T>(work: object, run: (page: Page) => Promise<T>) => Promise<T>) => Promise<void>,
+  measure: (
+    open: <T>(work: object, run: (page: Page) => Promise<T>, rights?: Partial<UserAccount>) => Promise<T>,
+  ) => Promise<void>,
 ): Promise<void> {
   execFileSync(process.execPath, ['scripts/build.mjs']);
   const userDataDir = mkdtempSync(join(tmpdir(), 'quilvane-'));
@@ -130,7 +133,7 @@ export async function benchPages(
     getConfig: () => config,
   });
   try {
-    await measure(async (work, run) => {
+    await measure(async (work, run, rights) => {
       const browser = await chromium.launch({
         executablePath: findBrowser() ?? undefined,
         ignoreDefaultArgs: ['--hide-scrollbars'],
@@ -145,7 +148,7 @@ export async function benchPages(
             localStorage.setItem('quilvane_v2_data', stored);
             localStorage.setItem('quilvane_v2_platform', platform);
           },
-          [text, JSON.stringify(accounts())],
+          [text, JSON.stringify(accounts(rights))],
         );
         // The example archive would take the place of a workspace without junctions.
         await page.route('**/data/initial_state.json*', (route) => route.fulfill({ json: {} }));

@@ -7,7 +7,7 @@ import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { NimbrelCloud } from '../app/cloud/client.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { benchPages } from './bench-page.ts';
+import { benchPages, workMeter } from './bench-page.ts';
 
 declare const qv: Registry;
 
@@ -23,7 +23,7 @@ const { lines, spotLedger } = seed.storage.quilvane_v2_data;
 async function fill(endpoint: string): Promise<void> {
   const cloud = NimbrelCloud.createNimbrelCloud({ endpoint, publishableKey: '', oauthRelayBaseUrl: '' });
   for (let account = 0; account < ACCOUNTS; account++) {
-    const owner = `user${account}`;
+    const owner = account ? `user${account}` : '测试员';
     const rows = Array.from({ length: ENTRIES }, (_, n) => {
       const { periods: _periods, schemes: _schemes, ...entry } = spotLedger[n % spotLedger.length];
       const id = `SL${account}-${n}`;
@@ -38,18 +38,10 @@ async function fill(endpoint: string): Promise<void> {
   }
 }
 
-/** Signs in, waits until everything has been read, and tells how many bytes that were. */
-const signIn = (page: Page): Promise<number> =>
+/** Waits until everything has been read, and tells how many bytes that were. */
+const readAll = (page: Page): Promise<number> =>
   page.evaluate(async () => {
     performance.setResourceTimingBufferSize(1e5);
-    while (document.documentElement.dataset.ready === undefined)
-      await new Promise((done) => setTimeout(done, 50));
-    const { users } = qv.state.__platform!;
-    const rights = { pages: ['all'], editPages: ['all'], btnPages: ['all'], canEdit: true, active: true };
-    if (!users.some(({ id }) => id === 'u_0'))
-      users.push(qv.qvSetPwd({ id: 'u_0', username: 'user0', role: 'user', ...rights }, 'green-wave'));
-    while (!qv.qvLogin('user0', 'green-wave')) await new Promise((done) => setTimeout(done, 200));
-    document.getElementById('qvGate')?.remove();
     await new Promise((done) => setTimeout(done, 1000));
     await qv.qvDataSync.pull();
     const requests = performance.getEntriesByType('resource') as PerformanceResourceTiming[];
@@ -79,22 +71,28 @@ const editTimes = (page: Page): Promise<number[]> =>
 
 await benchPages(async (open) => {
   const work = { lines, currentLineId: lines[0].id, spotLedger: [] };
-  await open(work, async (page) => {
+  const measure = async (page: Page) => {
     await fill(new URL(page.url()).origin);
     for (const start of ['first', 'next']) {
+      await page.reload();
       const begin = Date.now();
-      const read = await signIn(page);
-      console.log(
-        `${start} sign-in: ${((Date.now() - begin) / 1000).toFixed(1)} s, ${(read / 1e6).toFixed(1)} MB read`,
-      );
-      if (start === 'first') await page.reload();
+      const read = await readAll(page);
+      const seconds = ((Date.now() - begin) / 1000).toFixed(1);
+      console.log(`${start} sign-in: ${seconds} s, ${(read / 1e6).toFixed(1)} MB read`);
     }
+    const meter = await workMeter(page);
     const times: Record<string, number[]> = { with: [], without: [] };
+    const work: Record<string, number> = { with: 0, without: 0 };
+    const edit = async (service: string) => {
+      const before = await meter();
+      times[service].push(...(await editTimes(page)));
+      work[service] += (await meter()) - before;
+    };
     // In turns, so that both suffer alike from whatever else runs here.
     for (let round = 0; round < ROUNDS; round++) {
-      times.with.push(...(await editTimes(page)));
+      await edit('with');
       await page.route('**/.cloud/**', (route) => route.abort());
-      times.without.push(...(await editTimes(page)));
+      await edit('without');
       await page.unroute('**/.cloud/**');
     }
     const share = (list: number[], part: number) =>
@@ -103,9 +101,14 @@ await benchPages(async (open) => {
       Object.fromEntries(
         Object.entries(times).map(([service, list]) => [
           `${service} the service`,
-          { 'edit, middle': share(list, 0.5), 'edit, slowest tenth': share(list, 0.9) },
+          {
+            'edit, middle': share(list, 0.5),
+            'edit, slowest tenth': share(list, 0.9),
+            'processor time an edit': `${(work[service] / list.length).toFixed(0)} ms`,
+          },
         ]),
       ),
     );
-  });
+  };
+  await open(work, measure, { role: 'user' });
 });
