@@ -116,6 +116,40 @@ test('rows of an old form are read once and for all', async ({ open }) => {
   expect(await keys()).toEqual(rows.map(({ pk }) => pk).sort());
 });
 
+test('a window leaves the work to another account that signs in beside it, and deletes nothing', async ({
+  open,
+}) => {
+  const work = { lines: [], currentLineId: null, spotLedger: [{ id: 'SL1', name: '甲' }] };
+  const { page, url } = await open({ work });
+  await expect.poll(() => tip(page)).toContain('已保存');
+  const other = await page.context().newPage();
+  await other.goto(url);
+  await other.evaluate(async () => {
+    const { users } = qv.state.__platform!;
+    users.push(qv.qvSetPwd({ ...users[0], id: 'u_2', username: '李岚', role: 'user', salt: '' }, 'red-wave'));
+    const row = {
+      pk: '李岚|point|SL2',
+      owner: '李岚',
+      kind: 'point' as const,
+      obj_key: 'SL2',
+      deleted: false,
+    };
+    const doc = { id: 'SL2', name: '乙' };
+    await qv.qvCloudData
+      .table('qv_data')
+      .upsert([{ ...row, doc, updated_at: new Date().toISOString() }], { onConflict: 'pk' });
+    qv.qvLogin('李岚', 'red-wave');
+  });
+  await expect.poll(() => junctions(other)).toEqual(['SL2 乙']);
+  await expect.poll(() => page.evaluate(() => qv.qvCurrentUser())).toBeNull();
+  await page.waitForTimeout(2500);
+  const rows = await other.evaluate(async () => {
+    const { data } = await qv.qvCloudData.table('qv_data').select('*').in('obj_key', ['SL1', 'SL2']);
+    return data!.map(({ pk, deleted }) => `${pk} ${deleted}`).sort();
+  });
+  expect(rows).toEqual(['李岚|point|SL2 false', '测试员|point|SL1 false'].sort());
+});
+
 test('a renamed account keeps its work, also what its open page saves under the old name', async ({
   open,
 }) => {
