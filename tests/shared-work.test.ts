@@ -85,6 +85,8 @@ test('an account finds its city and its theme on a new machine, and its work in 
 test('rows of an old form are read once and for all', async ({ open }) => {
   const work = { lines: [], currentLineId: null };
   const { page } = await open({ signedOut: true, work });
+  await page.waitForSelector('html[data-ready]');
+  await expect.poll(() => page.evaluate(() => qv.qvCloudState().pulled)).toBe(true);
   const row = {
     owner: '测试员',
     owner_name: '',
@@ -242,9 +244,15 @@ test('two accounts on two machines find the newest version of everything, whatev
     await expect.poll(() => tip(machine.page), { timeout: 30_000 }).not.toContain('正在加载');
   };
   /** Edits an entry, adds one or deletes one; a deleted one has no name. */
+  const edited = new Map<string, { page: Page; at: number }>();
   const edit = async ({ page, user }: Machine, step: number) => {
     const held = newest[user];
-    const own = [...held.keys()].filter((id) => held.get(id));
+    // An edit is dated when it is noticed: nobody edits the same entry on two machines within a second.
+    const isFree = (id: string) => {
+      const last = edited.get(id);
+      return !last || last.page === page || Date.now() - last.at > 1000;
+    };
+    const own = [...held.keys()].filter((id) => held.get(id) && isFree(id));
     const id = own.length < 4 || !roll(4) ? `SL${step}` : own[roll(own.length)];
     const name = !roll(5) && own.includes(id) ? '' : `路口${step}`;
     const isDone = await page.evaluate(
@@ -260,7 +268,9 @@ test('two accounts on two machines find the newest version of everything, whatev
       },
       [id, name, !own.includes(id)],
     );
-    if (isDone) held.set(id, name);
+    if (!isDone) return;
+    held.set(id, name);
+    edited.set(id, { page, at: Date.now() });
   };
 
   for (let step = 0; step < 300; step++) {
