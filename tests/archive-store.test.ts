@@ -68,7 +68,7 @@ test('a save keeps what was entered elsewhere about the junction', async ({ open
     prov: '上海市',
     city: '上海市',
     group: '浦东支队',
-    __creator: 'lu',
+    __creator: '测试员',
     periods: [{ name: '早高峰' }],
   };
   const old = { id: 'SL1', name: '甲', ...kept, manualScheme: { id: 'x' }, lat: 31.1, lng: 121.6 };

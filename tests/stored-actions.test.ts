@@ -2,7 +2,6 @@
  * Uses every control that can be reached, and finds each change of the work state in the database soon after, without
  * leaving the page: operations don't ask for storage. New controls are found by themselves.
  */
-import { isDeepStrictEqual } from 'node:util';
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { Line } from '../app/core/model/line.ts';
@@ -11,6 +10,16 @@ import { SKIP, TABS, useNext } from './controls.ts';
 import { expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
+
+/** Where two values differ. */
+function differences(a: unknown, b: unknown, path = ''): string[] {
+  if (!a || !b || typeof a !== 'object' || typeof b !== 'object')
+    return Object.is(a, b) ? [] : [`${path}: ${JSON.stringify(a)} and ${JSON.stringify(b)}`];
+  const [x, y] = [a, b] as Record<string, unknown>[];
+  return [...new Set([...Object.keys(x), ...Object.keys(y)])].flatMap((key) =>
+    differences(x[key], y[key], `${path}/${key}`),
+  );
+}
 
 const workOf = (page: Page): Promise<string> =>
   page.evaluate(() => JSON.stringify({ ...qv.qvCloudPayload(), at: 0 }));
@@ -66,8 +75,8 @@ test('whatever a control changes is stored without being asked, and there after 
       used.push(name);
       if ((await workOf(page)) === before) continue;
       changing.push(name);
-      const isStored = async () => isDeepStrictEqual(await storedWork(page), JSON.parse(await workOf(page)));
-      await expect.poll(isStored, { message: `stored after ${name}`, timeout: 15_000 }).toBe(true);
+      const unstored = async () => differences(await storedWork(page), JSON.parse(await workOf(page)));
+      await expect.poll(unstored, { message: `stored after ${name}`, timeout: 15_000 }).toEqual([]);
       before = await workOf(page);
     }
   }

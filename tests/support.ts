@@ -16,7 +16,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { test as base } from 'vitest';
-import type { Known, Registry } from '../app/core/kit/registry.ts';
 import type { UserAccount } from '../app/core/model/accounts.ts';
 import type { LatLng } from '../app/core/model/place.ts';
 import { qvKm } from '../app/geo/distance.ts';

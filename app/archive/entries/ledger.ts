@@ -17,13 +17,7 @@ import { movePick } from '../list/list-state.ts';
 import { archPeriodPlanCfg } from '../periods/period-plan.ts';
 import { fixedCycle } from '../periods/periods.ts';
 import { phasesOfPeriod } from '../scheme-panel/scheme-design.ts';
-import {
-  archiveLatestScheme,
-  archiveSchemePush,
-  ownScheme,
-  qvPeriodWindow,
-  qvSchemeNormalize,
-} from '../schemes/schemes.ts';
+import { archiveLatestScheme, archiveSchemePush, ownScheme, qvPeriodWindow } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow, type SchemeWindow } from '../schemes/windows.ts';
 import { isSameJunction } from '../sync/same-junction.ts';
 import { idsOf, isForeign, newEntryId } from './own-entries.ts';
@@ -56,10 +50,9 @@ function periodOf(entry: ArchiveEntry | null): ArchivePeriod | null {
 
 /** The scheme that an arterial runs in the same window. */
 function arterialScheme(entry: ArchiveEntry | null, window: SchemeWindow): TimingScheme | undefined {
-  return entry?.schemes?.find((s) => {
-    qvSchemeNormalize(s);
-    return s.active && s.source === 'arterial' && qvSchemeSameWindow(s, window);
-  });
+  return entry?.schemes?.find(
+    (s) => s.active !== false && s.source === 'arterial' && qvSchemeSameWindow(s, window),
+  );
 }
 
 /** Asks before the design takes the place of another junction, or of a scheme that an arterial runs. */

@@ -19,11 +19,13 @@ interface Schemed {
   schemes?: TimingScheme[];
 }
 
+const issuedAt = (scheme: TimingScheme): number => scheme.issuedAt || localMs(scheme.savedAt);
+
 /** Fills in place what schemes of earlier versions lack. One without any date is older than all that were issued. */
 export function qvSchemeNormalize<T extends TimingScheme | null | undefined>(scheme: T): T {
   if (!scheme) return scheme;
   scheme.source ||= 'self';
-  scheme.issuedAt ||= localMs(scheme.savedAt);
+  scheme.issuedAt ||= issuedAt(scheme);
   scheme.active ??= true;
   return scheme;
 }
@@ -93,7 +95,7 @@ export function ownScheme(
 
 function lastIssued(schemes: readonly TimingScheme[]): TimingScheme | null {
   return schemes.reduce<TimingScheme | null>(
-    (last, s) => (last && last.issuedAt! >= s.issuedAt! ? last : s),
+    (last, s) => (last && issuedAt(last) >= issuedAt(s) ? last : s),
     null,
   );
 }
@@ -105,7 +107,6 @@ export function archiveActiveScheme(
 ): TimingScheme | null {
   const minute = at.getHours() * 60 + at.getMinutes();
   const running = (record?.schemes ?? []).filter((s) => {
-    qvSchemeNormalize(s);
     const inWindow = qvTimeMin(s.start) <= minute && minute < qvTimeMin(s.end);
     return s.active !== false && inWindow && spotSchemeDaysOk(s, at);
   });
@@ -114,15 +115,14 @@ export function archiveActiveScheme(
 
 /** The newest scheme whatever its window: an entry's cycle and control mode are its. */
 export function archiveLatestScheme(record: Schemed | null | undefined): TimingScheme | null {
-  return lastIssued((record?.schemes ?? []).map((s) => qvSchemeNormalize(s)));
+  return lastIssued(record?.schemes ?? []);
 }
 
 /** The junction's own schemes that run in a window. */
 export function selfSchemesActiveInWindow(record: Schemed, window: SchemeWindow): TimingScheme[] {
-  return (record.schemes ?? []).filter((s) => {
-    qvSchemeNormalize(s);
-    return s.source !== 'arterial' && s.active !== false && qvSchemeSameWindow(s, window);
-  });
+  return (record.schemes ?? []).filter(
+    (s) => s.source !== 'arterial' && s.active !== false && qvSchemeSameWindow(s, window),
+  );
 }
 
 /** The window of a period, or the whole day. */
