@@ -117,6 +117,16 @@ export async function workMeter(page: Page): Promise<() => Promise<number>> {
   };
 }
 
+/** Waits until the page has little left to do: storing and sending much for the first time goes on for a while. */
+export async function calm(page: Page): Promise<void> {
+  const worked = await workMeter(page);
+  for (let busy = Number.POSITIVE_INFINITY; busy > 150; ) {
+    const before = await worked();
+    await page.waitForTimeout(1000);
+    busy = (await worked()) - before;
+  }
+}
+
 /** Gives `measure` a function that opens the page with a work state and an account, and clears up behind it. */
 export async function benchPages(
   measure: (

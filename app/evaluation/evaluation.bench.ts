@@ -1,6 +1,6 @@
 /** 单点评价 in a large city: how long its first opening holds the page, and what later ones cost. */
 import type { Page } from 'playwright-core';
-import { benchPages, FRAME_MS } from '../../tests/bench-page.ts';
+import { benchPages, calm, FRAME_MS } from '../../tests/bench-page.ts';
 import type { Registry } from '../core/kit/registry.ts';
 import { spotDefault } from '../spot/solver/design.ts';
 
@@ -51,9 +51,10 @@ async function opening(page: Page): Promise<{ longest: number; filled: number }>
 await benchPages(async (open) => {
   const rows = await open(workspace, async (page) => {
     await page.evaluate(() => qv.switchTab('evaluation'));
-    await page.waitForTimeout(2000);
+    await calm(page);
     const first = await opening(page);
     await page.evaluate(() => qv.evalSwitchSub('line'));
+    await page.waitForTimeout(1000);
     return { first, again: await opening(page) };
   });
   console.table(

@@ -6,6 +6,7 @@
 import type { JSHandle, Page } from 'playwright-core';
 import {
   benchPages,
+  calm,
   demonstration,
   enlarge,
   FRAME_MS,
@@ -116,13 +117,7 @@ await benchPages((open) =>
           worked: await workMeter(page),
         })),
       );
-      // Storing and sending so much for the first time goes on for a while.
-      for (const { worked } of cities)
-        for (let busy = Number.POSITIVE_INFINITY; busy > 150; ) {
-          const before = await worked();
-          await whole.waitForTimeout(1000);
-          busy = (await worked()) - before;
-        }
+      for (const { page } of cities) await calm(page);
       const rows: Record<string, Record<string, string>> = {};
       for (const name of await small.evaluate((table) => Object.keys(table), cities[0].acts)) {
         const times: number[][] = [[], []];

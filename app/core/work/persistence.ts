@@ -28,6 +28,9 @@ const ROOM = 5_000_000;
 /** Writing more than this would be felt, and waits until the user pauses or leaves. */
 const LARGE = 150_000;
 const PAUSE_MS = 2000;
+/** Writing that much takes a fifth of a second. */
+const HUGE = 1_000_000;
+const LONG_PAUSE_MS = 30_000;
 
 /** The package as the page found it, and the parts in the database once they have been read. */
 let copy: PackageCopy | null = null;
@@ -73,11 +76,13 @@ function writeCopy(): void {
 
 /** A large package waits for a quiet moment. */
 const writeLater = debounce(PAUSE_MS, writeCopy);
+const writeMuchLater = debounce(LONG_PAUSE_MS, writeCopy);
 
 const qvPersistTimer = debounce(400, () => {
   if (isReplaced()) return;
   if (storedSize() < LARGE) writeCopy();
-  else writeLater();
+  else if (storedSize() < HUGE) writeLater();
+  else writeMuchLater();
   const cloud = (qv as Partial<Known>).qvDataSync;
   // A guest's work stays on this machine.
   if (cloud && attempt('qvCurrentUser')) tolerate('qvDataSync', () => cloud.sync());
@@ -171,6 +176,7 @@ const operations = {
   qvPersistNow(): void {
     qvPersistTimer.flush();
     writeLater.flush();
+    writeMuchLater.flush();
   },
 
   /** Fills `state` from storage; false when there is nothing usable. */

@@ -1,27 +1,17 @@
 /** 单点服务水平总览: every junction of an arterial with its grade; and the two pages of the tab. */
 import { byId, html, show } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
-import { each, inSlices } from '../../core/kit/time.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
-import {
-  cityMap,
-  createMap,
-  divIcon,
-  type LayerGroup,
-  layerGroup,
-  type Marker,
-  marker,
-} from '../../shell/maps.ts';
+import { crowdOn } from '../../shell/crowd.ts';
+import { cityMap, createMap, divIcon, layerGroup, type Marker, marker } from '../../shell/maps.ts';
 import { gradeSoFar, losBadge, standard } from '../grades.ts';
 import { SPOT_CITY_ZOOM } from '../line/eval-city.ts';
 import { STANDARD_SHORT } from '../standards.ts';
 import { evaluating, figuresSoFar } from './entry-figures.ts';
 
-let __evalSpotMarks: LayerGroup | null = null;
-let drawing = 0;
 /** The city that the map was put on last: within it, the user's own view stays. */
 let shownCity = '';
 
@@ -55,14 +45,14 @@ function told({ name, entry }: Spot, los: string): string {
 /** The discs on the map, with what they show: only those that differ are drawn anew. */
 const discs = new Map<string, { disc: Marker; face: string }>();
 
-function place(marks: LayerGroup, spot: Spot): void {
+function discOf(spot: Spot): Marker {
   const { key, name, at, entry } = spot;
   const los = entry ? gradeSoFar(entry) : '?';
   const text = told(spot, los);
   const face = `${at} ${los} ${text}`;
   const former = discs.get(key);
-  if (former?.face === face) return;
-  if (former) marks.removeLayer(former.disc);
+  if (former?.face === face) return former.disc;
+  former?.disc.remove();
   const disc = marker(at, {
     icon: divIcon({ html: losBadge(los).text, className: 'los-tag large', iconSize: [26, 26] }),
     riseOnHover: true,
@@ -74,8 +64,8 @@ function place(marks: LayerGroup, spot: Spot): void {
     if (current) qv.evalSpotShowDetail(current);
     else qv.showToast(`「${name}」还没有台账配时：在单点优化页配置后点「💾 保存到路口台账」`);
   });
-  marks.addLayer(disc);
   discs.set(key, { disc, face });
+  return disc;
 }
 
 const drawAgain = (): void => qv.evalSpotRefreshMarkers();
@@ -101,8 +91,7 @@ const operations = {
   evalEnsureSpotMap(): void {
     const box = byId('evalSpotMap');
     if (!box || cityMap('evalSpot')) return;
-    const map = createMap(box, { city: 'evalSpot', zoom: SPOT_CITY_ZOOM });
-    __evalSpotMarks = layerGroup().addTo(map);
+    createMap(box, { city: 'evalSpot', zoom: SPOT_CITY_ZOOM });
   },
 
   /** Shows the junctions of a city, so that their discs can be told apart; a city without any as a whole. */
@@ -113,21 +102,22 @@ const operations = {
   },
 
   evalSpotRefreshMarkers(): void {
-    const marks = __evalSpotMarks;
-    if (!marks) return;
-    if (evaluating(state.spotLedger, drawAgain)) return;
-    const own = ++drawing;
+    const map = cityMap('evalSpot');
+    if (!map || evaluating(state.spotLedger, drawAgain)) return;
     const wanted = spots();
     const keys = new Set(wanted.map(({ key }) => key));
     for (const [key, { disc }] of discs) {
       if (keys.has(key)) continue;
-      marks.removeLayer(disc);
+      disc.remove();
       discs.delete(key);
     }
-    void inSlices(
-      each(wanted, (spot) => place(marks, spot)),
-      () => own === drawing,
-    );
+    const members = wanted.map((spot) => ({
+      name: spot.name,
+      at: spot.at,
+      marker: discs.get(spot.key)?.disc,
+      place: () => discOf(spot),
+    }));
+    crowdOn(map).show(members);
   },
 
   renderEvalSpotPane(): void {
@@ -152,5 +142,5 @@ export function install(): void {
   define(operations);
   shows(['entry', 'line', 'lines', 'archive', 'city'], 'evalPaneSpot', 'renderEvalSpotPane');
   expose('__evalSpotMap', () => cityMap('evalSpot'));
-  expose('__evalSpotMarks', () => __evalSpotMarks);
+  expose('__evalSpotMarks', () => layerGroup([...discs.values()].map(({ disc }) => disc)));
 }

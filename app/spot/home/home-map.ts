@@ -8,6 +8,7 @@ import type { Intersection, Line } from '../../core/model/line.ts';
 import type { LiveContext, LiveState } from '../../core/model/live.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
+import { crowdOn } from '../../shell/crowd.ts';
 import {
   cityMap,
   createMap,
@@ -20,7 +21,6 @@ import {
   marker,
 } from '../../shell/maps.ts';
 import { allowed } from '../../shell/rights.ts';
-import { crowdOn } from './crowd.ts';
 import { optimise } from './home-list.ts';
 import { signalIconUrl } from './signal-icon.ts';
 

@@ -2,9 +2,9 @@
  * Thousands of markers on one map. With the next picture there are those nearest to its middle; the others follow while
  * the page can answer and draw. Only those in sight are on the map, so that nothing has to move or lay out the others.
  */
-import { after, each, inSlices, oncePerFrame, survive } from '../../core/kit/time.ts';
-import type { LatLng } from '../../core/model/place.ts';
-import type { LeafletMap, Marker } from '../../shell/maps.ts';
+import { after, each, inSlices, oncePerFrame, survive } from '../core/kit/time.ts';
+import type { LatLng } from '../core/model/place.ts';
+import type { LeafletMap, Marker } from './maps.ts';
 
 const AT_ONCE = 40;
 /** So many follow between two pictures. */
@@ -14,7 +14,7 @@ export interface Member {
   name: string;
   at: LatLng;
   /** Runs once for each, in sight or not. */
-  meet: () => void;
+  meet?: () => void;
   /** Makes the marker, or brings it up to date. */
   place: () => Marker;
   /** What stands for it already. */
@@ -25,7 +25,7 @@ export interface Member {
 
 export interface Crowd {
   /** Takes the place of what was shown before. `done` runs once all have had their turn. */
-  show(members: Member[], done: () => void): void;
+  show(members: Member[], done?: () => void): void;
   /** Puts those of this name on the map before their turn. */
   call(name: string): void;
 }
@@ -68,7 +68,7 @@ function crowdOf(map: LeafletMap): Crowd {
     view = map.getBounds().toBBoxString();
     const inSight = map.getBounds().pad(0.15);
     const take = (member: Member): void => {
-      if (!member.isMet) member.meet();
+      if (!member.isMet) member.meet?.();
       member.isMet = true;
       if (inSight.contains(member.at)) place(member);
       else if (!isHeld(member)) member.marker?.remove();
@@ -106,7 +106,7 @@ function crowdOf(map: LeafletMap): Crowd {
   map.on('unload', () => watch.disconnect());
 
   return {
-    show(next, done) {
+    show(next, done = () => undefined) {
       members = next;
       told = done;
       draw();
