@@ -86,11 +86,15 @@ test('local storage that is full costs nothing: the package goes, the work stays
 test('a package that somebody else puts into local storage always counts', async ({ open }) => {
   const { page } = await open();
   for (const name of ['世纪大道', '世纪大道']) {
+    await page.evaluate(() => {
+      const { qv } = globalThis as unknown as InPage;
+      qv.state.lines[0].name = '本机的改动';
+    });
+    // The edit has been noted, here and at the data service.
+    await page.waitForTimeout(1500);
     await page.evaluate(
       ([key, text]) => {
-        const { qv } = globalThis as unknown as InPage;
-        qv.state.lines[0].name = '本机的改动';
-        qv.qvPersist();
+        (globalThis as unknown as InPage).qv.qvPersist();
         localStorage.setItem(key, text);
       },
       [WORK, JSON.stringify({ ...WORK_STATE, lines: [{ ...WORK_STATE.lines[0], name }] })],
