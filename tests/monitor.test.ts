@@ -55,7 +55,7 @@ test('the map shows corridors from afar, then lamps and cars, then cards that op
 test('the popup of a lamp leads into the design, and says so when its junction is gone', async ({ open }) => {
   const { page } = await open();
   const toast = () => page.locator('#toastMsg').textContent();
-  const design = () => page.evaluate(() => JSON.stringify(qv.state.spot));
+  const design = () => page.evaluate(() => JSON.stringify({ ...qv.state.spot, __savedSig: '' }));
   const before = await design();
   await page.evaluate(() => qv.openIntersectionSpot('line-yanggao', 9));
   expect(await toast()).toContain('打开单点配置失败');
