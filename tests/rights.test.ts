@@ -96,3 +96,52 @@ test('a refused entry gives way to what counts, and a save times the lanes as th
   expect(saved.now).not.toBe(saved.before);
   expect(saved.kept).toBe(saved.now);
 });
+
+test('who may only look opens junctions and lanes without changing them, and loads no file', async ({
+  open,
+}) => {
+  const periods = ['早高峰', '晚高峰'].map((name, i) => ({
+    name,
+    start: `0${7 + i}:00`,
+    end: `0${8 + i}:00`,
+  }));
+  const lanes = [{ t: 'straight', q: 300 }];
+  const plan = { type: 'cross', arms: Object.fromEntries([...'NESW'].map((d) => [d, { lanes }])) };
+  const entry = (id: string, more: object) => ({
+    id,
+    name: `路口${id}`,
+    city: '上海市',
+    plan,
+    periods,
+    ...more,
+  });
+  const { page } = await open({
+    account: { role: 'user', editPages: [], btnPages: ['spot'] },
+    work: { spotLedger: [entry('own', {}), entry('other', { __creator: 'u_other' })] },
+  });
+  const toast = page.locator('#toast');
+  const ledger = () => page.evaluate(() => JSON.stringify(qv.state.spotLedger));
+
+  await page.evaluate(() => qv.switchTab('archive'));
+  const before = await ledger();
+  for (const id of ['own', 'other']) {
+    await page.evaluate((entryId) => qv.archiveGoOptimize(entryId), id);
+    await page.locator('#archOptPeriodModal .op-row').first().click();
+    await expect.poll(() => page.locator('#spotCalcName').innerText()).toBe(`路口${id}`);
+    expect(await ledger()).toBe(before);
+  }
+
+  const design = () => page.evaluate(() => JSON.stringify(qv.spotEnsure().arms));
+  const arms = await design();
+  await page.locator('#spotDiagram [data-click="qvLaneClick"]').first().dispatchEvent('click');
+  await page.locator('#spotPopFlow').fill('999');
+  await expect.poll(() => toast.innerText()).toContain('编辑权限');
+  expect(await design()).toBe(arms);
+  await expect.poll(() => page.locator('#spotLanePop').isVisible()).toBe(false);
+
+  await page.evaluate(() => {
+    const lines = [{ id: 'x', name: '外来干线', intersections: [] }];
+    return qv.importConfigFile(new File([JSON.stringify({ lines })], 'a.json'));
+  });
+  expect(await page.evaluate(() => qv.state.lines.map(({ name }) => name))).toEqual(['杨高中路']);
+});

@@ -27,6 +27,7 @@ const CONTROLS: readonly (readonly [PageKey, Right, readonly Row[]])[] = [
       ['保存方案', 'saveCurrentPlanConfirmOk', 'saveCurrentPlanReplaceDo'],
       ['删除路口', 'removeIntersection'],
       ['重置参数', 'resetAll'],
+      ['打开文件', 'importConfig'],
       ['配置指令', 'sendMessage'],
     ],
   ],
@@ -49,7 +50,8 @@ const CONTROLS: readonly (readonly [PageKey, Right, readonly Row[]])[] = [
       ['修改控制模式', 'onSpotCtrlModeChange', 'spotCtrlToArterial', 'spotClearLinePhases'],
       ['修改进口', 'spotSetCrossLen', 'spotSetLtMode', 'spotSetRtMode'],
       ['修改进口', 'spotAddCustomArm', 'spotDelCustomArm', 'spotBindCustomDrag', 'spotProtractorClick'],
-      ['修改车道', 'spotPickLaneType'],
+      ['修改车道', 'spotPickLaneType', 'spotPopFlowChange', 'spotPopSatChange', 'spotPopExpChange'],
+      ['修改车道', 'spotPopTaperChange', 'spotPopWaChange'],
       ['应用人工配时', 'spotApplyManualTiming', 'spotClearManualTiming'],
     ],
   ],
@@ -85,6 +87,7 @@ export function guardControls(): void {
     // Fields show again what counts, not what was just entered.
     changed('line');
     qv.renderSpot();
+    qv.spotCloseLanePop();
     return false;
   });
 }

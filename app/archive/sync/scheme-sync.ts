@@ -36,10 +36,13 @@ const operations = {
   /** Takes the schemes of the design's entry into the design; tells how many periods the entry has. */
   spotSchemesHydrate(): number {
     const s = qv.spotEnsure();
-    const entry = qv.spotLedgerFind(s.name);
-    if (!entry) return 0;
+    const found = qv.spotLedgerFind(s.name);
+    if (!found) return 0;
+    // Who may only look sees the schemes of the periods too, in a copy, each time under the same keys.
+    const mayEdit = qv.qvPermOk(['archive', 'spot'], 'edit');
+    const entry = mayEdit ? found : structuredClone(found);
     if (qv.qvEnsureAllDayScheme(entry)) changed('archive');
-    const periods = qvSyncPeriodsToSchemes(entry);
+    const periods = qvSyncPeriodsToSchemes(entry, mayEdit ? undefined : 0);
     takeSchemes(s, entry);
     if (!s.schemes.some((scheme) => archSchemeKey(scheme) === s.__scheme)) delete s.__scheme;
     return periods;

@@ -117,11 +117,11 @@ export const sharedRows = {
     return shares;
   },
 
-  /** Makes an entry the user's own; gives the id that it has then. */
+  /** Makes an entry the user's own, unless the user may only look; gives the id that it has then. */
   adoptShared(entryId: string): string {
     const at = state.spotLedger.findIndex(({ id }) => id === String(entryId));
     const entry = state.spotLedger[at];
-    if (!entry || !qv.qvArchReadOnly(entry)) return entryId;
+    if (!entry || !qv.qvArchReadOnly(entry) || !qv.qvPermOk(['archive', 'spot'], 'edit')) return entryId;
     const own = ownCopy(entry, ['tplSeeded', '__migrated']);
     own.__creator = qv.qvArchSelfKey() || undefined;
     // An entry of another's among the account's own data stays: without it, its row would be deleted.

@@ -43,6 +43,12 @@ function replacedBy(work: Work): string {
     .join('、');
 }
 
+/** A file needs the right to edit each part of the work that it brings. */
+const mayReplace = (work: Work): boolean =>
+  qv.qvGuardBtn('config', 'edit', '打开文件') &&
+  (!work.spot || qv.qvGuardBtn('spot', 'edit', '打开文件')) &&
+  (!work.spotLedger || qv.qvGuardBtn('archive', 'edit', '打开文件'));
+
 const operations = {
   exportConfig(): void {
     const { city, direction, outWeight, inWeight, phaseScheme, minOverlapTime } = state;
@@ -74,6 +80,7 @@ const operations = {
         qv.showToast('文件格式无法识别', 'error');
         return;
       }
+      if (!mayReplace(work)) return;
       const replaced = replacedBy(work);
       const question = `打开「${file.name}」会替换当前工作区的 ${replaced}。\n\n需要留底请先取消并「导出配置」。确认替换？`;
       if (replaced && !confirm(question)) return;
