@@ -139,6 +139,7 @@ test('who may only look opens junctions and lanes without changing them, and loa
   expect(await design()).toBe(arms);
   await expect.poll(() => page.locator('#spotLanePop').isVisible()).toBe(false);
 
+  page.on('dialog', (dialog) => dialog.accept());
   await page.evaluate(() => {
     const lines = [{ id: 'x', name: '外来干线', intersections: [] }];
     return qv.importConfigFile(new File([JSON.stringify({ lines })], 'a.json'));
