@@ -202,3 +202,15 @@ test('an unsaved design outlives a start, a guest and the sign-in, and is still 
   await page.evaluate(() => qv.qvLogin('陆文涛', 'green-wave'));
   expect(await page.evaluate(() => [qv.spotEnsure().phf, qv.qvSpotDirty()])).toEqual([0.81, true]);
 });
+
+test('the login dialog leaves the keyboard to who already types the password', async ({ open }) => {
+  const { page } = await open(atGate());
+  await page.click('#qvGateGuestBtn');
+  const focused = await page.evaluate(async () => {
+    qv.qvOpenLogin();
+    document.getElementById('qvLoginP')!.focus();
+    await new Promise((done) => setTimeout(done, 200));
+    return document.activeElement?.id;
+  });
+  expect(focused).toBe('qvLoginP');
+});

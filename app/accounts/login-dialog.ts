@@ -25,7 +25,8 @@ const operations = {
         </div>`,
     );
     liftOverGate('qvLoginModal');
-    after(50, () => byId('qvLoginU')?.focus());
+    // Who already types the password must not go on in the name, where it can be read.
+    after(50, () => document.activeElement?.id === 'qvLoginP' || byId('qvLoginU')?.focus());
   },
 
   qvDoLogin(): void {
