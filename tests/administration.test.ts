@@ -128,8 +128,14 @@ test('a week of administration', async ({ open }) => {
 
   // The other machine's entries are shown and not stored: a unit's logs would fill the storage.
   await page.getByLabel('类别').selectOption('');
-  await press(page, '刷新同步');
-  await page.getByLabel('用户', { exact: true }).selectOption('李澜');
+  const user = page.getByLabel('用户', { exact: true });
+  const refreshed = async () => {
+    await press(page, '刷新同步');
+    return user.textContent();
+  };
+  // They are sent a moment after they were written.
+  await expect.poll(refreshed, { timeout: 20_000, interval: 2000 }).toContain('李澜');
+  await user.selectOption('李澜');
   const stored = await page.evaluate(() => JSON.parse(localStorage.quilvane_v2_platform).__auditRows);
   expect(stored.map(({ displayName }: { displayName: string }) => displayName)).toEqual(['测试员']);
 });

@@ -52,18 +52,13 @@ const CONTROLS: readonly (readonly [PageKey, Right, readonly Row[]])[] = [
       ['修改进口', 'spotAddCustomArm', 'spotDelCustomArm', 'spotBindCustomDrag', 'spotProtractorClick'],
       ['修改车道', 'spotPickLaneType', 'spotPopFlowChange', 'spotPopSatChange', 'spotPopExpChange'],
       ['修改车道', 'spotPopTaperChange', 'spotPopWaChange'],
+      // What the wizard saves is a design with its timing.
+      ['编辑路口档案', 'archiveNew', 'archiveGotoNew', 'archiveEditWizard'],
       ['应用人工配时', 'spotApplyManualTiming', 'spotClearManualTiming'],
     ],
   ],
   ['spot', 'btn', [['计算单点配时', 'spotCalcFromUI']]],
-  [
-    'archive',
-    'edit',
-    [
-      ['新建路口档案', 'archiveNew', 'archiveGotoNew'],
-      ['另存共享路口', 'qvAdoptSharedUI', 'qvSharedAdopt'],
-    ],
-  ],
+  ['archive', 'edit', [['另存共享路口', 'qvAdoptSharedUI', 'qvSharedAdopt']]],
 ];
 
 interface Needed {

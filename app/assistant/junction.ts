@@ -33,7 +33,7 @@ interface Timing {
 /** Cycle, phases and load belong together: they are those of 单点评价. Without lanes, phases are all that is known. */
 function timingOf(entry: ArchiveEntry): Timing {
   const res = hasLanes(entry.plan) && tolerate('junction', () => spotSolveOf(structuredClone(entry.plan!)));
-  const hcm = res && res.phases.length ? spotHcm(res) : null;
+  const hcm = res && res.phases.length > 0 ? spotHcm(res) : null;
   if (res && hcm && !hcm.invalid) return { C: hcm.C, phases: res.phases, hcm };
   const known = archPhaseSet(entry);
   const phases = known.list.map(({ label, time }) => ({ name: label || '相位', time }));

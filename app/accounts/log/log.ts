@@ -82,7 +82,8 @@ const operations = {
     if (united?.ring === ring && united.rows === rows) return united.all;
     const byId = new Map(ring.map((entry) => [entry.id, entry]));
     for (const row of rows) for (const entry of entriesOf(row)) byId.set(entry.id, entry);
-    const all = [...byId.values()].sort((a, b) => (b.ts || 0) - (a.ts || 0));
+    // Of two within one millisecond the later one comes first too.
+    const all = [...byId.values()].sort((a, b) => (a.ts || 0) - (b.ts || 0)).reverse();
     united = { ring, rows, all };
     return all;
   },

@@ -1,6 +1,6 @@
 /** The junctions of the current line: adding, fields, deleting, spacings. */
 
-import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import { insertJunction, removeJunction } from '../../core/model/junction-list.ts';
 import type { Line } from '../../core/model/line.ts';
