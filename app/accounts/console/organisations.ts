@@ -66,8 +66,12 @@ const operations = {
       return;
     }
     const org = store.orgs.find((other) => other.id === id);
+    if (id && !org) {
+      qv.showToast('组织已不存在，无法保存', 'error');
+      return;
+    }
     if (org) Object.assign(org, { name, parentId });
-    else if (!id) store.orgs.push({ id: `o_${Date.now().toString(36)}`, name, parentId });
+    else store.orgs.push({ id: `o_${Date.now().toString(36)}`, name, parentId });
     qv.savePlatform();
     qv.qvCloseModal(DIALOG);
     qv.qvUmRenderOrg();
