@@ -37,7 +37,7 @@ const QV_GUEST_VIEW_SEL = [
 const BROWSING = [
   ...['qvCloseModal', 'switchTab', 'configBackToMap', 'openLineDetail', 'qvOpenHelp', 'qvGateHelp'],
   ...['qvToggleGuestContact', 'qvOpenLogin', 'qvOpenManual', 'qvMonOv', 'qvOpenApply', 'qvLogout', 'qvGuest'],
-  ...['closeModals', 'qvCloseAll'],
+  ...['closeModals', 'qvCloseAll', 'configShowDetail', 'openItPhaseDetail'],
 ];
 
 const HINT_PAUSE_MS = 2500;
