@@ -124,6 +124,13 @@ test('who may only look opens junctions and lanes without changing them, and loa
 
   await page.evaluate(() => qv.switchTab('archive'));
   const before = await ledger();
+  // The wizard would refuse only after its last step.
+  await page.evaluate(() => qv.archiveOpenDetail('own'));
+  const detail = page.locator('#archDetailModal');
+  await detail.getByRole('button', { name: '编辑档案（5 步）' }).click();
+  await expect.poll(() => toast.innerText()).toBe('当前账号无「编辑路口档案」编辑权限，请联系管理员');
+  expect(await page.locator('#archWizModal').isVisible()).toBe(false);
+  await detail.getByRole('button', { name: '关闭', exact: true }).last().click();
   for (const id of ['own', 'other']) {
     await page.evaluate((entryId) => qv.archiveGoOptimize(entryId), id);
     await page.locator('#archOptPeriodModal .op-row').first().click();

@@ -1,5 +1,6 @@
 /** The dialog 路口档案 of one entry: opening it, its drawings, and the chart that follows the running plan. */
 import './detail.css';
+import { controlMayCall } from '../../core/kit/events.ts';
 import { byId, setText } from '../../core/kit/markup.ts';
 import { callByName, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { everySecond, type Timer } from '../../core/kit/time.ts';
@@ -73,6 +74,7 @@ const operations = {
 
   /** Closes the dialog and goes on with its entry. */
   archDetailLeave(operation: string, id: string): void {
+    if (!controlMayCall(operation)) return;
     qv.qvCloseModal(DIALOG);
     callByName(operation, [id]);
   },

@@ -87,6 +87,9 @@ export function askBeforeCalls(ask: typeof mayCall): void {
   mayCall = ask;
 }
 
+/** For operations whose control names another one, which they are to call. */
+export const controlMayCall = (name: string): boolean => mayCall(name);
+
 function call(el: HTMLElement, type: ControlEvent, e: Event): void {
   const name = operationOf(el, type);
   if (!name) return;
