@@ -95,6 +95,15 @@ test('a refused entry gives way to what counts, and a save times the lanes as th
   });
   expect(saved.now).not.toBe(saved.before);
   expect(saved.kept).toBe(saved.now);
+
+  // A page that is withdrawn closes, also over unsaved work.
+  await page.evaluate(() => {
+    qv.spotEnsure().phf = 0.7;
+    Object.assign(qv.qvCurrentUser()!, { pages: ['monitor'], editPages: [] });
+    qv.qvApplyPageAccess();
+  });
+  expect(await page.locator('.tab-btn.active').getAttribute('data-tab')).toBe('monitor');
+  expect(await page.evaluate(() => qv.qvSpotDirty())).toBe(true);
 });
 
 test('who may only look opens junctions and lanes without changing them, and loads no file', async ({

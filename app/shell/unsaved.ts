@@ -244,8 +244,8 @@ const operations = {
   qvTabGuard(tab: string): boolean {
     const current = document.querySelector<HTMLElement>('.tab-btn.active')?.dataset.tab;
     if (__qvTabAllow || current !== 'spot' || tab === 'spot' || !qv.qvSpotDirty()) return false;
-    // A guest could save nothing, and loses nothing.
-    if (!qv.qvCurrentUser()) return false;
+    // Who may not save loses nothing either: the design stays open. Rights may have been withdrawn just now.
+    if (!qv.qvPermOk('spot', 'edit')) return false;
     const next = arrival;
     const leave = (): void => {
       __qvTabAllow = true;
