@@ -52,8 +52,11 @@ test('work goes from the office to home and back, though the network fails on th
   // Saved, closed, and gone home.
   await rename(fresh.page, 'line-yanggao', '杨高中路（最后）');
   await fresh.page.evaluate(() => location.assign('about:blank'));
-  await home.page.evaluate(() => qv.qvDataSync.pull());
-  await expect.poll(() => lineNames(home.page)).toEqual(['干线1', '杨高中路（最后）']);
+  const pulled = async () => {
+    await home.page.evaluate(() => qv.qvDataSync.pull().then(() => undefined));
+    return lineNames(home.page);
+  };
+  await expect.poll(pulled).toEqual(['干线1', '杨高中路（最后）']);
 });
 
 test('an account finds its city and its theme on a new machine, and its work in sight', async ({ open }) => {
