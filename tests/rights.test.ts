@@ -126,7 +126,7 @@ test('who may only look opens junctions and lanes without changing them, and loa
   });
   const { page } = await open({
     account: { role: 'user', editPages: [], btnPages: ['spot'] },
-    work: { spotLedger: [entry('own', {}), entry('other', { __creator: 'u_other' })] },
+    work: { spotLedger: [entry('own', { __creator: '测试员' }), entry('other', { __creator: 'u_other' })] },
   });
   const toast = page.locator('#toast');
   const ledger = () => page.evaluate(() => JSON.stringify(qv.state.spotLedger));

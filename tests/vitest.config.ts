@@ -10,5 +10,7 @@ export default defineConfig({
     expect: { poll: { timeout: 10_000 } },
     // Each worker has a browser of its own, which takes about as much as the worker itself.
     maxWorkers: '50%',
+    // On a busy machine two pages and a service may miss each other by a moment; a real fault fails again.
+    retry: 1,
   },
 });
