@@ -165,3 +165,32 @@ test('a junction is judged by lane, by another standard, and opened in its desig
   await page.locator('#spotCalc').waitFor();
   expect(await page.evaluate(() => qv.spotEnsure().name)).toBe(LINE.intersections[1].name);
 });
+
+test('of many discs on one spot the worst is in sight, and the others from nearby', async ({ open }) => {
+  const [{ lat, lng }] = LINE.intersections as { lat: number; lng: number }[];
+  const intersections = Array.from({ length: 240 }, (_, i) => ({
+    name: `路口${i}`,
+    distance: i ? 20 : 0,
+    lat: lat + 0.0002 * Math.floor(i / 20),
+    lng: lng + 0.0002 * (i % 20),
+  }));
+  const spotLedger = intersections.map((it, i) => ({ ...it, id: `E${i}` }));
+  const { page } = await open({ work: { lines: [{ ...LINE, intersections }], spotLedger } });
+  const grades = await page.evaluate(() => {
+    const [first, , worst] = qv.state.spotLedger.slice(128);
+    worst.plan = qv.spotDefault();
+    for (const { lanes } of Object.values(worst.plan.arms)) for (const lane of lanes) lane.q = 2 * lane.q!;
+    qv.switchTab('evaluation');
+    qv.evalSwitchSub('spot');
+    return [first, worst].map(qv.qvLosOfEntry);
+  });
+  expect(grades[0] < grades[1]).toBe(true);
+  const discs = page.locator('#evalSpotMap .los-tag:visible');
+  await expect.poll(async () => new Set(await discs.allTextContents())).toEqual(new Set(grades));
+  expect(await discs.count()).toBeLessThan(100);
+  const closer = async () => {
+    await page.locator('#evalSpotMap').getByTitle('放大').click();
+    return discs.count();
+  };
+  await expect.poll(closer, { interval: 700 }).toBeGreaterThan(150);
+});

@@ -1,6 +1,6 @@
 /** 单点评价 in a large city: how long its first opening holds the page, and what later ones cost. */
 import type { Page } from 'playwright-core';
-import { benchPages, calm, FRAME_MS } from '../../tests/bench-page.ts';
+import { benchPages, calm, FRAME_MS, longestTask } from '../../tests/bench-page.ts';
 import type { Registry } from '../core/kit/registry.ts';
 import { spotDefault } from '../spot/solver/design.ts';
 
@@ -27,25 +27,23 @@ const workspace = {
   city: '上海市',
 };
 
-/** The longest time between two frames while the page is being opened and filled. */
+/** How long the page takes to open and to be filled; and its longest task on the way, which holds everything else. */
 async function opening(page: Page): Promise<{ longest: number; filled: number }> {
-  return page.evaluate(async () => {
-    let longest = 0;
-    let then = performance.now();
-    const start = then;
-    const shown = () => document.getElementById('evalSpotKpis')?.textContent ?? '';
-    qv.evalSwitchSub('spot');
-    longest = performance.now() - start;
-    let [last, since] = ['', performance.now()];
-    while (performance.now() - since < 800) {
-      await new Promise(requestAnimationFrame);
-      const now = performance.now();
-      longest = Math.max(longest, now - then);
-      then = now;
-      if (shown() !== last) [last, since] = [shown(), now];
-    }
-    return { longest, filled: since - start };
+  let filled = 0;
+  const longest = await longestTask(page, async () => {
+    filled = await page.evaluate(async () => {
+      const start = performance.now();
+      const shown = () => document.getElementById('evalSpotKpis')?.textContent ?? '';
+      qv.evalSwitchSub('spot');
+      let [last, since] = ['', performance.now()];
+      while (performance.now() - since < 800) {
+        await new Promise(requestAnimationFrame);
+        if (shown() !== last) [last, since] = [shown(), performance.now()];
+      }
+      return since - start;
+    });
   });
+  return { longest, filled };
 }
 
 await benchPages(async (open) => {
@@ -62,7 +60,7 @@ await benchPages(async (open) => {
       Object.entries(rows).map(([name, { longest, filled }]) => [
         name,
         {
-          'longest hold': `${longest.toFixed(0)} ms`,
+          'longest task': `${longest.toFixed(0)} ms`,
           frames: (longest / FRAME_MS).toFixed(1),
           'all figures after': `${filled.toFixed(0)} ms`,
         },

@@ -4,7 +4,7 @@
  */
 import { after, each, inSlices, oncePerFrame, survive } from '../core/kit/time.ts';
 import type { LatLng } from '../core/model/place.ts';
-import type { LeafletMap, Marker } from './maps.ts';
+import type { LeafletMap, Marker, Point } from './maps.ts';
 
 const AT_ONCE = 40;
 /** So many follow between two pictures. */
@@ -24,8 +24,11 @@ export interface Member {
 }
 
 export interface Crowd {
-  /** Takes the place of what was shown before. `done` runs once all have had their turn. */
-  show(members: Member[], done?: () => void): void;
+  /**
+   * Takes the place of what was shown before. `done` runs once all have had their turn. With `apart`, many members keep
+   * so many pixels from each other: the first of the list are shown, the others as soon as the map is close enough.
+   */
+  show(members: Member[], options?: { done?: () => void; apart?: number }): void;
   /** Puts those of this name on the map before their turn. */
   call(name: string): void;
 }
@@ -39,8 +42,31 @@ function hide({ marker }: Member, hidden: boolean): void {
 const isHeld = ({ marker }: Member): boolean =>
   !!marker && (marker.isPopupOpen() || !!marker.dragging?.enabled());
 
+/** So few are all shown, even if some cover others. */
+const FEW = 200;
+
+/** The members that others would cover at this zoom. */
+function covered(map: LeafletMap, members: Member[], apart: number): Set<Member> {
+  const taken = new Map<string, Point[]>();
+  return new Set(
+    members.filter(({ at }) => {
+      const point = map.project(at);
+      const [column, row] = [Math.floor(point.x / apart), Math.floor(point.y / apart)];
+      for (let x = column - 1; x <= column + 1; x++)
+        for (let y = row - 1; y <= row + 1; y++)
+          if (taken.get(`${x} ${y}`)?.some((other) => other.distanceTo(point) < apart)) return true;
+      const cell = `${column} ${row}`;
+      taken.set(cell, [...(taken.get(cell) ?? []), point]);
+      return false;
+    }),
+  );
+}
+
 function crowdOf(map: LeafletMap): Crowd {
   let members: Member[] = [];
+  let hidden = new Set<Member>();
+  let zoom = Number.NaN;
+  let apart = 0;
   let told = (): void => undefined;
   let work: Iterator<unknown> = [].values();
   let view = '';
@@ -66,15 +92,20 @@ function crowdOf(map: LeafletMap): Crowd {
 
   function draw(): void {
     view = map.getBounds().toBBoxString();
-    const inSight = map.getBounds().pad(0.15);
+    if (zoom !== map.getZoom()) {
+      zoom = map.getZoom();
+      hidden = apart && members.length > FEW ? covered(map, members, apart) : new Set();
+    }
+    const bounds = map.getBounds().pad(0.15);
+    const inSight = (member: Member): boolean => bounds.contains(member.at) && !hidden.has(member);
     const take = (member: Member): void => {
       if (!member.isMet) member.meet?.();
       member.isMet = true;
-      if (inSight.contains(member.at)) place(member);
+      if (inSight(member)) place(member);
       else if (!isHeld(member)) member.marker?.remove();
     };
     // Out of the next picture at once, off the map in their turn.
-    for (const member of members) if (!inSight.contains(member.at) && !isHeld(member)) hide(member, true);
+    for (const member of members) if (!inSight(member) && !isHeld(member)) hide(member, true);
     const order = inOrder();
     for (const member of order.splice(0, AT_ONCE)) survive(() => take(member));
     const own = each(order, take, PER_TURN);
@@ -106,8 +137,10 @@ function crowdOf(map: LeafletMap): Crowd {
   map.on('unload', () => watch.disconnect());
 
   return {
-    show(next, done = () => undefined) {
+    show(next, { done = () => undefined, apart: distance = 0 } = {}) {
       members = next;
+      zoom = Number.NaN;
+      apart = distance;
       told = done;
       draw();
     },

@@ -23,6 +23,7 @@ export type {
   LeafletMouseEvent,
   Map as LeafletMap,
   Marker,
+  Point,
   Polygon,
   Polyline,
   Popup,

@@ -1,6 +1,7 @@
 /** 单点服务水平总览: every junction of an arterial with its grade; and the two pages of the tab. */
 import { byId, html, show } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { afterFrame } from '../../core/kit/time.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { LatLng } from '../../core/model/place.ts';
@@ -47,7 +48,7 @@ const discs = new Map<string, { disc: Marker; face: string }>();
 
 function discOf(spot: Spot): Marker {
   const { key, name, at, entry } = spot;
-  const los = entry ? gradeSoFar(entry) : '?';
+  const los = gradeOf(spot);
   const text = told(spot, los);
   const face = `${at} ${los} ${text}`;
   const former = discs.get(key);
@@ -69,6 +70,20 @@ function discOf(spot: Spot): Marker {
 }
 
 const drawAgain = (): void => qv.evalSpotRefreshMarkers();
+
+const gradeOf = ({ entry }: Spot): string => (entry ? gradeSoFar(entry) : '?');
+
+/** Where a whole city's discs would cover each other, the worst grade is the one to see. */
+const WORST_FIRST = 'FEDCBA?';
+const APART_PX = 20;
+
+function drawMap(): void {
+  qv.evalEnsureSpotMap();
+  const city = qv.qvEvalCityGet();
+  if (city !== shownCity) qv.evalSpotFitCity(city);
+  qv.evalSpotRefreshMarkers();
+}
+const drawMapSoon = afterFrame(drawMap);
 
 function mark(id: string, on: boolean): void {
   byId(id)?.classList.toggle('active', on);
@@ -105,6 +120,8 @@ const operations = {
     const map = cityMap('evalSpot');
     if (!map || evaluating(state.spotLedger, drawAgain)) return;
     const wanted = spots();
+    const rank = new Map(wanted.map((spot) => [spot, WORST_FIRST.indexOf(gradeOf(spot))]));
+    wanted.sort((a, b) => rank.get(a)! - rank.get(b)!);
     const keys = new Set(wanted.map(({ key }) => key));
     for (const [key, { disc }] of discs) {
       if (keys.has(key)) continue;
@@ -117,20 +134,19 @@ const operations = {
       marker: discs.get(spot.key)?.disc,
       place: () => discOf(spot),
     }));
-    crowdOn(map).show(members);
+    crowdOn(map).show(members, { apart: APART_PX });
   },
 
   renderEvalSpotPane(): void {
     attempt('renderEvalLedger');
-    qv.evalEnsureSpotMap();
-    const city = qv.qvEvalCityGet();
-    if (city !== shownCity) qv.evalSpotFitCity(city);
-    qv.evalSpotRefreshMarkers();
+    // The first picture of the page doesn't wait for a map to be made.
+    if (cityMap('evalSpot')) drawMap();
+    else drawMapSoon();
     const selected = state.spotLedger.find(({ id }) => id === qv.__evalSpotSel);
     if (selected) qv.evalSpotDrawDetail(selected);
     attempt('qvRenderSpotDash');
     const label = byId('evalCityLabel');
-    if (label) label.textContent = city;
+    if (label) label.textContent = qv.qvEvalCityGet();
   },
 };
 type SpotMapOperations = typeof operations;

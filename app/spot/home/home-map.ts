@@ -279,9 +279,11 @@ function draw(map: LeafletMap): void {
     },
     place: () => place(key, site),
   }));
-  crowdOn(map).show(members, () => {
-    live = count;
-    tellCounts();
+  crowdOn(map).show(members, {
+    done() {
+      live = count;
+      tellCounts();
+    },
   });
   tellCounts();
 }
