@@ -2,8 +2,10 @@
 import { html, type Markup } from '../core/kit/markup.ts';
 
 /** Every second piece stood between the marks. */
+export const boldPieces = (line: string): string[] => line.split(/\*\*(.+?)\*\*/);
+
 const bold = (line: string): (Markup | string)[] =>
-  line.split(/\*\*(.+?)\*\*/).map((piece, i) => (i % 2 ? html`<b>${piece}</b>` : piece));
+  boldPieces(line).map((piece, i) => (i % 2 ? html`<b>${piece}</b>` : piece));
 
 const lines = (text: string): Markup[] =>
   text.split(/\r?\n/).map((line, i) => html`${i > 0 && html`<br>`}${bold(line)}`);

@@ -1,6 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import { define } from '../core/kit/registry.ts';
+import type { ArchiveEntry } from '../core/model/archive.ts';
+import { state } from '../core/work/state.ts';
+import { spotDefault } from '../spot/solver/design.ts';
 import { aiFormat } from './answer.ts';
 import { aiIsLineEvalAsk } from './arterials.ts';
+import { aiCollectIntersectionData } from './junction.ts';
 import { defaultModel, keepModels, keptModels } from './model-list.ts';
 import { evaluation } from './offline.ts';
 
@@ -55,4 +60,21 @@ test.each([
   const [head, ...advice] = evaluation(junction).text.split('<br>');
   expect(head).toBe(`<b>&lt;甲&gt;</b>：周期 90 s，相位 4 个，服务水平 E，最大 v/c ${vc.toFixed(2)}`);
   expect(advice).toHaveLength(count + 1);
+});
+
+test('the junction that is judged lies in the city in view, and has only the approaches of its shape', () => {
+  const flowing = (name: string, type: string): ArchiveEntry => {
+    const plan = Object.assign(spotDefault(), { name, type });
+    for (const [i, side] of (['N', 'E', 'S', 'W'] as const).entries())
+      plan.arms[side].lanes = [{ t: 'straight', q: 100 * (i + 1) }] as never;
+    return { id: name, name, plan } as ArchiveEntry;
+  };
+  const [far, near, secret] = [flowing('远', 'cross'), flowing('近', 'T_east'), flowing('密', 'cross')];
+  state.spotLedger = [secret, far, near];
+  let inView = [near];
+  define({ qvCityLedger: () => inView, qvArchVisible: (entry: ArchiveEntry) => entry !== secret });
+  expect(aiCollectIntersectionData()).toMatchObject({ label: '近' });
+  expect(aiCollectIntersectionData()!.block).toContain('总需求 600 pcu/h，3 条车道');
+  inView = [];
+  expect(aiCollectIntersectionData()!.block).toContain('总需求 1000 pcu/h，4 条车道');
 });

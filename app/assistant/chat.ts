@@ -9,6 +9,7 @@ import { aiIsLineEvalAsk } from './arterials.ts';
 import { AI_KNOWLEDGE_BASE } from './knowledge.ts';
 import { aiOfflineAnswer, localAnswer, WHERE_TO_LOOK } from './offline.ts';
 import { aiAddMsg, aiGreet, clearMessages, muted, rewrite, setAISending, warning } from './panel.ts';
+import { endDictation } from './voice.ts';
 
 /** So many messages travel with a question. */
 const REMEMBERED = 20;
@@ -89,6 +90,7 @@ const operations = {
     const question = shown.trim();
     if (!question) return;
     const input = byId<HTMLInputElement>('monitorAiInput');
+    endDictation();
     if (input) input.value = '';
     aiAddMsg('user', html`${question}`);
     conversation.messages.push({ role: 'user', content: sent?.trim() || question });

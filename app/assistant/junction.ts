@@ -1,8 +1,8 @@
 /** One junction of the workspace in figures, for the model and for answers without one. */
 import { archPhaseSet, cycleOf } from '../archive/entries/entry-facts.ts';
 import { archTypeLabel } from '../archive/entries/regions.ts';
-import { hasLanes } from '../archive/periods/approaches.ts';
-import { tolerate } from '../core/kit/registry.ts';
+import { archPeriodArmList, hasLanes } from '../archive/periods/approaches.ts';
+import { qv, tolerate } from '../core/kit/registry.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import type { Line } from '../core/model/line.ts';
 import { num } from '../core/model/numbers.ts';
@@ -50,11 +50,13 @@ const isPlaced = (at: { lat?: number | null; lng?: number | null } | undefined):
 const hasData = (entry: ArchiveEntry): boolean =>
   isPlaced(entry.plan) || isPlaced(entry) || hasLanes(entry.plan) || timingOf(entry).phases.length > 0;
 
+/** Approaches that the shape doesn't have keep their lanes, but bring no traffic. */
 function flows({ plan }: ArchiveEntry): string {
   let total = 0;
   let count = 0;
+  const open = archPeriodArmList(plan);
   const approaches = (['N', 'E', 'S', 'W'] as const).map((side) => {
-    const arm = plan?.arms?.[side];
+    const arm = open.find(({ ref }) => ref === side)?.arm;
     if (!arm?.lanes?.length) return '';
     const flow = arm.lanes.reduce((sum, { q }) => sum + num(q, 0), 0);
     total += flow;
@@ -68,7 +70,7 @@ function briefOfEntry(entry: ArchiveEntry): IntersectionBrief {
   const { C, phases, hcm } = timingOf(entry);
   const phN = phases.length;
   const { maxX: vc = null, delay = null } = hcm ?? {};
-  const los = entry.los || hcm?.los || '';
+  const los = hcm?.los || entry.los?.replace('—', '') || '';
   const list = phases.map(({ name, time }) => `${name} ${time}s`).join('、');
   const block = [
     `路口：${entry.name || '未命名'}；形状：${archTypeLabel(entry.plan?.type ?? 'cross')}`,
@@ -90,9 +92,14 @@ function briefOfLine(line: Line, j: number): IntersectionBrief {
   return { label, block, C: 0, phN: 0, vc: null, delay: null, los: '' };
 }
 
-/** The first junction that has a timing, else the first of which anything is known. */
+/**
+ * The first junction that has a timing, else the first of which anything is known. Those of the city in view come before
+ * all others.
+ */
 export function aiCollectIntersectionData(): IntersectionBrief | null {
-  const entry = state.spotLedger.find(isTimed) ?? state.spotLedger.find(hasData);
+  const elsewhere = state.spotLedger.filter((entry) => qv.qvArchVisible(entry));
+  const entries = [...qv.qvCityLedger(), ...elsewhere];
+  const entry = entries.find(isTimed) ?? entries.find(hasData);
   if (entry) return briefOfEntry(entry);
   const j = state.lines.findIndex((line) => line.intersections.length > 0);
   return j < 0 ? null : briefOfLine(state.lines[j], j);

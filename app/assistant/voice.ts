@@ -23,6 +23,13 @@ function listening(recognition: Recognition | null): void {
   byId('aiMicBtn')?.setAttribute('aria-pressed', String(recognition !== null));
 }
 
+/** What has been sent doesn't come back with the last words that are heard. */
+export function endDictation(): void {
+  if (!aiRec) return;
+  aiRec.onresult = () => {};
+  aiRec.stop();
+}
+
 const operations = {
   /** Listens to one utterance; a second press ends it. */
   aiToggleVoice(): void {

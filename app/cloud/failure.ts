@@ -34,20 +34,26 @@ const UNREACHABLE: [pattern: RegExp, message: string][] = [
 const fieldOf = (value: unknown, name: string): unknown =>
   typeof value === 'object' && value !== null ? (value as Record<string, unknown>)[name] : undefined;
 
-/** The failure that a reply tells, whoever wrote it: the service, a model, or the local server on the way. */
-export function failureIn(status: number, body: string): CloudError {
+/**
+ * The failure that a reply tells, whoever wrote it: the service, a model, or the local server on the way. `asked` names
+ * the one that was asked, for replies without a word of their own.
+ */
+export function failureIn(status: number, body: string, asked = '数据服务'): CloudError {
+  const unnamed = `${asked}返回错误 ${status}`;
   let told: unknown;
   try {
     told = JSON.parse(body);
   } catch {
     const known = UNREACHABLE.find(([pattern]) => pattern.test(body));
-    return { message: known?.[1] ?? (body.trim().slice(0, 200) || `数据服务返回错误 ${status}`) };
+    // Web servers answer with pages of their own.
+    const words = body.trim().startsWith('<') ? '' : body.trim().slice(0, 200);
+    return { message: known?.[1] ?? (words || unnamed) };
   }
   const inner = fieldOf(told, 'error') ?? told;
   const message = fieldOf(inner, 'message') ?? fieldOf(told, 'error_description') ?? inner;
   const code = fieldOf(inner, 'code');
   return {
-    message: typeof message === 'string' && message ? message : `数据服务返回错误 ${status}`,
+    message: typeof message === 'string' && message ? message : unnamed,
     ...(typeof code === 'string' && { code }),
   };
 }

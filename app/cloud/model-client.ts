@@ -25,15 +25,24 @@ export interface ChatChunk {
   choices?: { delta?: { content?: string | null; reasoning_content?: string | null } }[];
 }
 
-/** The data of each server-sent event, as it becomes complete. */
+/** The data of each server-sent event, as it becomes complete. Empty ones only keep the connection alive. */
 export async function* eventsOf(pieces: AsyncIterable<string>): AsyncGenerator<string> {
   let rest = '';
+  const dataOf = (line: string) => (line.startsWith('data:') ? line.slice(5).trim() : '');
   for await (const piece of pieces) {
     const lines = (rest + piece).split(/\r?\n/);
     rest = lines.pop() ?? '';
-    for (const line of lines) if (line.startsWith('data:')) yield line.slice(5).trim();
+    yield* lines.map(dataOf).filter(Boolean);
   }
-  if (rest.startsWith('data:')) yield rest.slice(5).trim();
+  if (dataOf(rest)) yield dataOf(rest);
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    throw new CloudFailure({ message: '大模型服务的应答无法识别' });
+  }
 }
 
 async function* textOf(response: Response): AsyncGenerator<string> {
@@ -57,17 +66,21 @@ async function* chat(
   { signal, ...asked }: ChatRequest,
 ): AsyncGenerator<ChatChunk> {
   const request = { method: 'POST', body: JSON.stringify(asked), headers: { Accept: 'text/event-stream' } };
+  let begun = false;
   try {
     const response = await openRequest(config, 'llm/chat/completions', request, signal);
+    begun = true;
     for await (const event of eventsOf(textOf(response))) {
       if (event === '[DONE]') return;
-      const chunk = JSON.parse(event) as ChatChunk & { error?: unknown };
+      const chunk = parse(event) as ChatChunk & { error?: unknown };
       if (chunk.error) throw new CloudFailure(failureIn(response.status, event));
       yield chunk;
     }
   } catch (error) {
     // An abort keeps its own words: by them it is told from a failure.
-    throw signal?.aborted ? error : new CloudFailure(failureOf(error));
+    if (signal?.aborted) throw error;
+    const isCut = begun && error instanceof TypeError;
+    throw new CloudFailure(isCut ? { message: '回答中断，请重试' } : failureOf(error));
   }
 }
 
@@ -81,7 +94,7 @@ export function modelClient(config: CloudClientConfig, send: Transport): ModelCl
     models: {
       async list() {
         const { text } = await send('llm/models');
-        const told: unknown = JSON.parse(text);
+        const told = parse(text);
         const models = Array.isArray(told) ? told : (told as { data?: unknown } | null)?.data;
         return Array.isArray(models) ? models : [];
       },

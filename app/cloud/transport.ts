@@ -40,9 +40,12 @@ export async function openRequest(
     body,
     keepalive,
     signal,
+    // Else a request that is repeated would wait behind the first one for as long as that hangs.
+    cache: 'no-store',
   });
   if (response.ok) return response;
-  throw new CloudFailure(failureIn(response.status, await response.text()));
+  const asked = path.startsWith('llm/') ? '大模型服务' : undefined;
+  throw new CloudFailure(failureIn(response.status, await response.text(), asked));
 }
 
 /** For whole replies. */

@@ -11,15 +11,21 @@ const IDLE_MS = 300_000;
 
 export const modelConfigured = (config: Partial<DesktopConfig>): boolean => Boolean(config.modelUpstream);
 
+/** The key must not travel in the clear; without one, a model on the unit's own network may. */
+function addressOf(setting: string, key: string | undefined): string {
+  try {
+    return (key ? secureUrl(setting, 'modelUpstream') : new URL(setting)).href;
+  } catch {
+    const message = `配置文件中的 modelUpstream 不是有效的地址${key ? '（有 modelKey 时须以 https 开头）' : ''}`;
+    throw new Problem(500, 'bad_model_address', message);
+  }
+}
+
 export function askModel({ request, reply, options }: Exchange, route: string): void {
   const config = options.getConfig();
   if (ROUTES[route] !== request.method) throw new Problem(404, 'unknown_route', `没有接口 ${route}`);
   if (!config.modelUpstream) throw new Problem(503, 'no_model', '未配置大模型服务');
-  // The key must not travel in the clear; without one, a model on the unit's own network may.
-  const address = config.modelKey
-    ? secureUrl(config.modelUpstream, 'modelUpstream')
-    : new URL(config.modelUpstream);
-  const upstream = openUpstream(address.href.replace(/\/$/, '') + route, {
+  const upstream = openUpstream(addressOf(config.modelUpstream, config.modelKey).replace(/\/$/, '') + route, {
     method: request.method,
     headers: {
       Accept: request.headers.accept ?? '*/*',

@@ -263,7 +263,7 @@ describe('the language model', () => {
       }
       // Cut within a character and within an event.
       const text = Buffer.from(
-        'data: {"choices":[{"delta":{"content":"九十"}}]}\r\n\r\ndata: {"choices":[{"delta":{"content":"秒"}}]}\n\ndata: [DONE]\n\n',
+        'data: {"choices":[{"delta":{"content":"九十"}}]}\r\n\r\ndata: {"choices":[{"delta":{"content":"秒"}}]}\n\ndata:\n\ndata: [DONE]\n\n',
       );
       reply.write(text.subarray(0, 41));
       setTimeout(() => reply.end(text.subarray(41)), 20);
@@ -301,7 +301,17 @@ describe('the language model', () => {
       (_request, reply) => reply.writeHead(429).end('{"error":{"message":"too many"}}'),
       'too many',
     ],
+    [
+      'a web server answers for it',
+      (_request, reply) => reply.writeHead(502).end('<html>'),
+      '大模型服务返回错误 502',
+    ],
     ['it breaks off', (request) => request.socket.destroy(), '大模型服务无法连接'],
+    [
+      'it breaks off midway',
+      (request, reply) => reply.write('data: ', () => request.socket.destroy()),
+      '回答中断',
+    ],
     [
       'it fails midway',
       (_request, reply) => reply.end('data: {"error":{"message":"overloaded"}}\n\n'),

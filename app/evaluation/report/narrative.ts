@@ -1,4 +1,5 @@
 /** The report's own words: from the language model, or from the figures alone. */
+import { boldPieces } from '../../assistant/answer.ts';
 import type { ChatChunk } from '../../cloud/model-client.ts';
 import { find } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
@@ -174,10 +175,14 @@ export function qvFallbackNarrative(lines: readonly LineReportData[]): ReportNar
 
 const HEADING = /^(?:[一二三四第][、.．）)]|\d+[.、][\d\s]*\S)/;
 
-/** Each line a paragraph; numbered ones are headings. */
+/** Each line a paragraph; numbered ones are headings. Models mark words as **bold** whatever they are told. */
 export function qvAddNarrative(builder: Builder, text: string | null | undefined): void {
-  for (const piece of (text ?? '').split(/[\r\n]+/).map((line) => line.trim())) {
-    if (HEADING.test(piece)) builder.addHeading(piece, 3);
-    else if (piece) builder.addParagraph(piece);
+  for (const line of (text ?? '').split(/[\r\n]+/)) {
+    const pieces = boldPieces(line.trim());
+    const plain = pieces.join('');
+    if (HEADING.test(plain)) builder.addHeading(plain, 3);
+    else if (pieces.length > 1)
+      builder.addRichParagraph(pieces.map((piece, i) => ({ text: piece, bold: i % 2 === 1 })));
+    else if (plain) builder.addParagraph(plain);
   }
 }

@@ -94,10 +94,12 @@ test.each([
   expect(qvParseReportSections(answer)).toEqual(chapters);
 });
 
-test('numbered lines of an answer are headings', () => {
+test('numbered lines of an answer are headings, and marked words are bold', () => {
   const doc = new Builder();
-  qvAddNarrative(doc, '一、背景\r\n\n第一章 概述\n2.1 效果\n100 s 的周期');
+  qvAddNarrative(doc, '一、背景\r\n\n第一章 概述\n**2.1 效果**\n100 s 的**周期**');
   expect(doc.body.map((part) => part.includes('Heading3'))).toEqual([true, false, true, false]);
+  expect(doc.body.join('')).not.toContain('*');
+  expect(doc.body[3].match(/<w:b\/>/g)).toHaveLength(1);
 });
 
 test('a model may think for a while before each piece, and is stopped when it falls silent', async () => {

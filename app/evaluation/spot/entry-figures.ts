@@ -39,8 +39,10 @@ const evaluated = new WeakMap<ArchiveEntry, Evaluated>();
 let archiveState = 0;
 function evaluate({ plan }: ArchiveEntry): EntryFigures {
   try {
-    const hcm = spotHcm(spotSolveOf(structuredClone(plan ?? spotDefault())));
-    if (hcm.invalid) return { invalid: true };
+    const res = spotSolveOf(structuredClone(plan ?? spotDefault()));
+    const hcm = spotHcm(res);
+    // A blank junction has no delay, but that is no merit of its timing.
+    if (hcm.invalid || !res.phases.length) return { invalid: true };
     const { delay, satAvg, maxX, rows, C, los, stops, queueMax } = hcm;
     const flow = rows.reduce((sum, { v }) => sum + v, 0);
     return {
