@@ -64,6 +64,12 @@ test('three recordings are put in order, merged and analysed; the files bring th
   const kml = await save(page, '下载 track.kml');
   expect([json.name, kml.name]).toEqual(['analysis.json', 'track.kml']);
 
+  // What is said of the merged video holds for the merged list only.
+  const use = page.getByText('将解析合并后的录像');
+  await use.waitFor();
+  await page.getByText('移除选中').click();
+  await use.waitFor({ state: 'hidden' });
+
   const shown = () => page.locator('.va-column').allInnerTexts();
   const before = (await shown()).join().replace('自动解析 · 合并视频.mp4', 'analysis.json');
   await page.reload();
@@ -81,7 +87,9 @@ test('three recordings are put in order, merged and analysed; the files bring th
     return page.locator('.leaflet-popup-content').last().textContent();
   };
   await expect.poll(track).toBe('行车轨迹 · 10 个定位点');
-  const kmlFile = { name: kml.name, mimeType: 'text/xml', buffer: Buffer.from(kml.text) };
+  // Other programs' files open with a blank line and use prefixes that they don't declare.
+  const foreign = `\n${kml.text.replace('<Document>', '<Document xsi:type="trip"><gx:Tour/>')}`;
+  const kmlFile = { name: kml.name, mimeType: 'text/xml', buffer: Buffer.from(foreign) };
   await page.getByLabel('导入 track.kml').setInputFiles(kmlFile);
   await page.getByText('轨迹已载入：12 个坐标点').waitFor();
 }, 90_000);

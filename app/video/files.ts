@@ -1,7 +1,7 @@
 /** The recordings that the user picked, in driving order. */
-import { byId, put } from '../core/kit/markup.ts';
+import { byId, put, show } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
-import { type Recorded, tab } from './state.ts';
+import { mergedList, type Recorded, tab } from './state.ts';
 import { fileList } from './views/file-list.ts';
 
 const isVideo = ({ name, type }: File): boolean =>
@@ -9,12 +9,14 @@ const isVideo = ({ name, type }: File): boolean =>
 
 function draw(): void {
   put(byId('vaList'), fileList(tab));
+  show(byId('vaMergeUse'), !!mergedList());
 }
 
 const operations = {
-  qvVaAddFiles(picked: readonly File[]): void {
-    if (!picked.length) return;
-    const taken = picked.filter(isVideo);
+  qvVaAddFiles(picked: Iterable<File> | null | undefined): void {
+    const given = [...(picked ?? [])];
+    if (!given.length) return;
+    const taken = given.filter(isVideo);
     for (const file of taken)
       tab.files.push({ name: file.name || `视频${tab.files.length + 1}`, size: file.size, file });
     if (tab.sel < 0 && tab.files.length) tab.sel = 0;
@@ -50,12 +52,17 @@ declare module '../core/kit/registry.ts' {
   interface Registry extends FileOperations {}
 }
 
-/** Recordings may also be dropped anywhere in the tab; elsewhere the browser would open them in the page's place. */
+/** Whether files are being dragged; a file field takes those dropped on it by itself. */
+const bringsFiles = ({ dataTransfer, target }: DragEvent): boolean =>
+  !!dataTransfer?.types.includes('Files') && !(target instanceof HTMLInputElement && target.type === 'file');
+
+/** Recordings may be dropped anywhere in the tab. Beside it, the browser would open them in the page's place. */
 function takeDrops(place: HTMLElement): void {
-  place.addEventListener('dragover', (e) => e.preventDefault());
-  place.addEventListener('drop', (e) => {
+  document.addEventListener('dragover', (e) => bringsFiles(e) && e.preventDefault());
+  document.addEventListener('drop', (e) => {
+    if (!bringsFiles(e)) return;
     e.preventDefault();
-    qv.qvVaAddFiles([...(e.dataTransfer?.files ?? [])]);
+    if (place.contains(e.target as Node)) qv.qvVaAddFiles(e.dataTransfer?.files);
   });
 }
 

@@ -39,11 +39,21 @@ export function placesIn(texts: readonly string[]): LatLng[] {
     .filter(([lat, lng]) => Math.abs(lat) <= 90 && Math.abs(lng) <= 180);
 }
 
+/** Some programs use prefixes that they never declare; by itself that makes a file unreadable. */
+function withPrefixes(text: string): string {
+  const used = new Set(
+    [...text.matchAll(/[<\s]([a-z][\w.-]*):[\w.-]+(?=[\s=/>])/gi)].map(([, prefix]) => prefix),
+  );
+  const missing = [...used].filter((prefix) => !/^xml/i.test(prefix) && !text.includes(`xmlns:${prefix}=`));
+  const declared = missing.map((prefix) => ` xmlns:${prefix}="${prefix}"`).join('');
+  return text.trimStart().replace(/<[a-z][\w:.-]*/i, (root) => root + declared);
+}
+
 /** Every position of a KML file, in the order of the file. */
 export function readKml(text: string): LatLng[] {
-  const file = new DOMParser().parseFromString(text, 'application/xml');
-  if (file.querySelector('parsererror')) throw new Error('文件不完整或不是 KML 格式');
+  const file = new DOMParser().parseFromString(withPrefixes(text), 'application/xml');
   const places = placesIn([...file.getElementsByTagNameNS('*', 'coordinates')].map((el) => el.textContent));
   if (!places.length) throw new Error('未找到有效坐标');
+  if (file.querySelector('parsererror')) throw new Error('文件不完整或不是 KML 格式');
   return places;
 }

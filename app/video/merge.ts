@@ -1,10 +1,10 @@
 /** Joins the listed recordings into one video, which the automatic analysis then reads. */
-import { byId, html, type Markup, put } from '../core/kit/markup.ts';
+import { byId, flag, html, type Markup, put } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
 import { whenReady } from '../core/work/page.ts';
 import type { MergedVideo } from './joiner.ts';
 import { sweepMerged } from './merged-files.ts';
-import { type Recorded, tab } from './state.ts';
+import { mergedList, type Recorded, tab } from './state.ts';
 import { clockText, LOCAL_TOOL } from './texts.ts';
 
 const TITLE = '合并视频.mp4';
@@ -39,7 +39,7 @@ const operations = {
       keep(video, files);
       const size = (video.file.size / 1024 / 1024).toFixed(1);
       say(html`✅ 合并完成（${size}MB）：<a href="${tab.mergedUrl}" download="${TITLE}">下载${TITLE}</a>
-        <br>「开始自动解析」将解析合并后的录像。
+        <span id="vaMergeUse"${flag('hidden', !mergedList())}>「开始自动解析」将解析合并后的录像。</span>
         ${video.broken.map(({ part, brokenAt }) => html`<br><em>第 ${part} 段「${files[part - 1].name}」在 ${clockText(brokenAt)} 处中断，已合并到此处。</em>`)}`);
       qv.showToast('合并完成，请下载后按本地命令解析');
     } catch (error) {

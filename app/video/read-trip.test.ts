@@ -37,3 +37,12 @@ test('a recording that breaks off ends there; an empty speed row gives way to th
   );
   expect(reading).toMatchObject({ brokenAt: 7, samples: [{ t: 0, kmh: 50, lat: 31.230416 }, { t: 4 }] });
 });
+
+test('zeros are no position', async () => {
+  const { samples } = await readTrip(
+    recording(4),
+    async () => ({ time: TIME, speed: '00.000000,000.0000000KM/H' }),
+    () => {},
+  );
+  expect(samples).toMatchObject([{ kmh: 0, lat: null, lng: null }]);
+});

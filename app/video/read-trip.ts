@@ -16,7 +16,9 @@ export interface Reading {
 
 function sampleOf(t: number, text: OcrText): TrackSample {
   const overlay = text.speed || text.time;
-  const { lat, lng } = parseGps(overlay) ?? { lat: null, lng: null };
+  const place = parseGps(overlay);
+  // Cameras print zeros until they have found their position.
+  const { lat, lng } = place?.lat || place?.lng ? place : { lat: null, lng: null };
   return { t, kmh: parseSpeed(overlay), lat, lng, wall: parseTime(text.time) };
 }
 

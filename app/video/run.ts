@@ -8,9 +8,10 @@ import type { OcrKernel } from './ocr-kernel.ts';
 import { placesOf } from './read-analysis.ts';
 import { INTERVAL, type Reading, readTrip } from './read-trip.ts';
 import { openRecording } from './recording.ts';
-import { tab } from './state.ts';
+import { mergedList, tab } from './state.ts';
+import { leapIn, withoutStrays } from './strays.ts';
 import { clockText } from './texts.ts';
-import { computeAnalysis } from './track.ts';
+import { computeAnalysis, type TrackSample } from './track.ts';
 
 let running = false;
 /** The files of the last successful run. */
@@ -53,10 +54,9 @@ async function recogniser(): Promise<OcrKernel> {
 
 /** The merged video while the list is still the one that was merged; otherwise the first recording. */
 async function chosenVideo(): Promise<{ name: string; file: File; release?: () => void }> {
-  const { files, merged } = tab;
-  const isMerged =
-    merged?.parts.length === files.length && merged.parts.every((part, i) => part === files[i].file);
-  if (isMerged) return { name: merged.file.name, file: merged.file, release: await holdMerged(merged.name) };
+  const { files } = tab;
+  const merged = mergedList();
+  if (merged) return { name: merged.file.name, file: merged.file, release: await holdMerged(merged.name) };
   if (files.length > 1) remark(`多段录像尚未合并，本次只解析第 1 段「${files[0].name}」`);
   return files[0];
 }
@@ -72,13 +72,17 @@ async function readVideo(file: File, { recognizeText }: OcrKernel): Promise<Read
   }
 }
 
-function checked({ samples, brokenAt }: Reading): Reading {
+function checked({ samples: read, brokenAt }: Reading): TrackSample[] {
+  const samples = withoutStrays(read);
   if (!samples.length) throw new Error('视频读取失败');
   if (samples.every(({ lat }) => lat === null))
     throw new Error('未识别到 GPS 位置，请确认画面左上角印有时间、经纬度与车速');
   if (brokenAt !== null) remark(`录像在 ${clockText(brokenAt)} 处中断，只解析到此处`);
+  const leap = leapIn(samples);
+  if (leap !== null)
+    remark(`位置在 ${clockText(leap)} 后跳变：录像可能缺段或顺序有误，里程、速度与评价不可靠`);
   if (samples.every(({ kmh }) => kmh === null)) remark('未识别到车速：停车、速度与评价不可用，轨迹有效');
-  return { samples, brokenAt };
+  return samples;
 }
 
 async function analyse({ name, file }: { name: string; file: File }): Promise<void> {
@@ -86,7 +90,7 @@ async function analyse({ name, file }: { name: string; file: File }): Promise<vo
   reveal('vaProg');
   const kernel = await recogniser();
   progress(8, '读取视频…');
-  const { samples } = checked(await readVideo(file, kernel));
+  const samples = checked(await readVideo(file, kernel));
   progress(94, '计算轨迹与统计…');
   const analysis = computeAnalysis(samples, INTERVAL);
   lastKml = buildKml(analysis);

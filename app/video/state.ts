@@ -38,6 +38,14 @@ export const tab: VideoTabState = {
   mergedUrl: null,
 };
 
+/** The merged video, while the list is still the one that was merged. */
+export function mergedList(): VideoTabState['merged'] {
+  const { files, merged } = tab;
+  const isSame =
+    merged?.parts.length === files.length && merged.parts.every((part, i) => part === files[i].file);
+  return isSame ? merged : null;
+}
+
 /** Shows a trip. Without a track of its own it is drawn by its points, or over a track from a KML file. */
 export function show(data: Trip, src: string, track?: LatLng[]): void {
   Object.assign(tab, { data, src });
