@@ -158,3 +158,83 @@ test('rights withdrawn elsewhere count while the page is open, and the bar tells
   await a.page.getByText('上传本机账号').evaluate((button: HTMLElement) => button.click());
   await expect.poll(() => tryOut(b, '方辰', 'third-3')).toHaveLength(6);
 });
+
+test('a password set just before the window closes counts elsewhere, and each machine adds to the log', async ({
+  open,
+}) => {
+  const a = await open();
+  const b = await open({ beside: a });
+  await edit(a.page, 'u_2', { username: '李岚', password: 'first-1' });
+  const note = (page: Page, act: string) =>
+    page.evaluate((text) => {
+      const { qv } = globalThis as Host;
+      qv.qvAudit('系统', text);
+      return qv.qvCloudPush();
+    }, act);
+  for (const [machine, act] of [[a, '一'] as const, [b, '二'] as const, [a, '三'] as const])
+    await note(machine.page, act);
+  const acts = await b.page.evaluate(async () => {
+    const rows = await (globalThis as Host).qv.qvCloudData
+      .table('qv_accounts')
+      .select('*')
+      .in('id', ['__audit__u_1']);
+    const { audit } = rows.data![0].region as { audit: { act: string }[] };
+    return audit.map(({ act }) => act).filter((act) => act.length === 1);
+  });
+  expect(acts).toEqual(['一', '二', '三']);
+
+  await a.page.evaluate(() => {
+    const { qv } = globalThis as Host;
+    qv.qvSetPwd(qv.qvUserById('u_2')!, 'second-2');
+    qv.savePlatform();
+  });
+  await a.page.close();
+  await expect.poll(() => tryOut(b, '李岚', 'second-2')).toHaveLength(6);
+});
+
+test('a service that has lost its tables gets them back, without deleted accounts', async ({ open }) => {
+  const a = await open();
+  const b = await open({ beside: a });
+  await a.page.evaluate(() => {
+    const { qv } = globalThis as Host;
+    for (const id of ['o_1', 'o_2']) qv.state.__platform!.orgs.push({ id, name: id, parentId: null });
+  });
+  for (const id of ['u_2', 'u_3']) await edit(a.page, id, { username: id, password: 'first-1' });
+  await pull(b.page);
+  const remove = () => {
+    const { qv } = globalThis as Host;
+    const store = qv.state.__platform!;
+    qv.qvExplicitDelMark('u_3');
+    store.users = store.users.filter(({ id }) => id !== 'u_3');
+    qv.savePlatform();
+    return qv.qvCloudPush();
+  };
+  await a.page.evaluate(remove);
+  const service = (page: Page) =>
+    page.evaluate(async () => {
+      const { qvCloudData } = (globalThis as Host).qv;
+      const [accounts, orgs] = [qvCloudData.table('qv_accounts'), qvCloudData.table('qv_orgs')];
+      const ids = async (table: typeof accounts | typeof orgs) =>
+        ((await table.select('id')).data ?? [])
+          .map(({ id }) => id ?? '')
+          .filter((id) => !id.startsWith('__'));
+      return { accounts: await ids(accounts), orgs: await ids(orgs) };
+    });
+  await a.page.evaluate(async () => {
+    const { qvCloudData } = (globalThis as Host).qv;
+    const accounts = qvCloudData.table('qv_accounts');
+    const rows = (await accounts.select('id')).data ?? [];
+    await accounts.delete().in(
+      'id',
+      rows.map(({ id }) => id ?? ''),
+    );
+    await qvCloudData.table('qv_orgs').delete().in('id', ['o_1', 'o_2']);
+  });
+
+  // This one has not heard of the deletion.
+  await b.page.reload();
+  await expect.poll(() => service(b.page)).toEqual({ accounts: ['u_1', 'u_2', 'u_3'], orgs: ['o_1', 'o_2'] });
+  await a.page.reload();
+  await expect.poll(() => service(a.page)).toEqual({ accounts: ['u_1', 'u_2'], orgs: ['o_1', 'o_2'] });
+  expect(await tryOut(b, 'u_3', 'first-1')).toBe('bad_credential');
+});

@@ -36,12 +36,14 @@ const operations = {
     const name = qvFw2hw(username).trim().toLowerCase();
     const purged = find('__qvPurgedIds');
     const named = users.filter((user) => sameName(user.username, name));
-    const user = named.find(({ id }) => !purged?.has(id) && !attempt('qvExplicitDelHas', id));
+    const existing = named.filter(({ id }) => !purged?.has(id) && !attempt('qvExplicitDelHas', id));
+    // Two administrators may have given one name at the same time.
+    const user = existing.find((account) => qv.qvCheckPwd(account, qvFw2hw(password))) ?? existing[0];
     if (named.length && !user) return fail('account_purged', '该账号已被管理员永久删除，无法登录');
     if (!user || !qv.qvCheckPwd(user, qvFw2hw(password))) {
       attempt('qvAudit', '登录', '登录失败', `账号「${name}」用户名或密码错误`);
-      // Without any accounts, only the service can help, and nobody else asks it again.
-      if (!users.length && cloud?.ready) attempt('qvCloudPull');
+      // The account, or its new password, may be so fresh that this page hasn't heard of it: the next try finds it.
+      if (cloud?.ready) attempt('qvCloudPull');
       return fail('bad_credential', operations.qvLoginFailText('bad_credential', cloud, false));
     }
     if (!user.active) {

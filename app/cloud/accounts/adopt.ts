@@ -6,11 +6,12 @@ import { settings } from '../../core/kit/settings.ts';
 import type { Org, PlatformStore, UserAccount } from '../../core/model/accounts.ts';
 import type { AccountRow } from '../tables.ts';
 import { contentOf } from './account-rows.ts';
-import { backedUpUsers, writeBackup } from './backup.ts';
+import { backedUpUsers, dropFromBackup, writeBackup } from './backup.ts';
 import { kept } from './kept.ts';
 import { type IsFactory, type Known, mergeAccounts, mergeOrgs } from './merge.ts';
-import { learn, learnDeleted } from './pending.ts';
+import { learn, learnDeleted, purgedIds, rememberedDeletions } from './pending.ts';
 import type { ServiceAccounts } from './read.ts';
+import { nameKey } from './records.ts';
 
 export const storeHere = (): PlatformStore => qv.state.__platform ?? qv.loadPlatform();
 
@@ -32,19 +33,33 @@ export const known = kept<Known>('quilvane_v2_cloud_known', () => {
 export const isFactory: IsFactory = ({ pwd_hash, salt }) =>
   !!settings.factoryPassword && pwd_hash === qvHashPwd(settings.factoryPassword, salt ?? '');
 
-/** Accounts that came here from old versions without a key. */
-function giveId(user: UserAccount): void {
-  user.id ||= `u_${Date.now().toString(36)}${100 + Math.floor(Math.random() * 900)}`;
+/** Accounts that came here from old versions without a key have only their name to be known by. */
+function giveId(user: UserAccount, rows: readonly AccountRow[]): void {
+  user.id ||=
+    rows.find(({ username }) => nameKey(username) === nameKey(user.username))?.id ??
+    `u_${Date.now().toString(36)}${100 + Math.floor(Math.random() * 900)}`;
 }
 
 /** Somebody who may no longer work here is signed out while the log can still tell who it was. */
 function endSession(users: readonly UserAccount[]): void {
   const { session } = storeHere();
-  const user = session && users.find(({ id }) => id === session.userId);
-  if (!session || user?.active) return;
+  if (!session) return;
+  const own = qv.qvUserById(session.userId);
+  const namesake = users.find(({ username }) => nameKey(username) === nameKey(own?.username));
+  // A whole upload may have given the account another key.
+  const isSame = !!own?.pwdHash && namesake?.pwdHash === own.pwdHash && namesake.salt === own.salt;
+  const user = users.find(({ id }) => id === session.userId) ?? (isSame ? namesake : undefined);
+  if (user?.active) {
+    session.userId = user.id;
+    return;
+  }
   attempt('qvLogout');
   storeHere().session = null;
-  attempt('qvGateTell', user ? '该账号已被停用' : '该账号已被管理员永久删除，无法登录');
+  const isDeleted = purgedIds().has(session.userId) || !namesake;
+  const reason = isDeleted
+    ? '该账号已被管理员永久删除，无法登录'
+    : '云端账号库中的同名账号密码不同，请重新登录';
+  attempt('qvGateTell', user ? '该账号已被停用' : reason);
 }
 
 /** Replaces the accounts of the page, and applies to the signed-in one what has changed for it. */
@@ -65,7 +80,7 @@ const refuse = (count: number): void => {
   if (count) qv.showToast(`已阻止 ${count} 个账号的密码被同步覆盖；改密请用「修改密码 / 用户管理」`, 'error');
 };
 
-/** Rows of deleted accounts that the service still has: some stale machine has brought them back. */
+/** Deleted accounts that the service doesn't know as such, or still has: some stale machine has brought them back. */
 export const leftovers = new Set<string>();
 
 /** Takes in all accounts and organisations as the service has them now. */
@@ -73,19 +88,25 @@ export function adopt({ accounts, tombs, renames, orgs }: ServiceAccounts): void
   // Takes over what another window has changed.
   qv.savePlatform(true);
   const store = storeHere();
-  const deleted = qv.qvServerDeletedIds([...tombs, ...store.__auditRows]);
+  const deletedThere = qv.qvServerDeletedIds(tombs);
+  const deletedHere = [...qv.qvServerDeletedIds(store.__auditRows), ...rememberedDeletions()];
+  const deleted = new Set([...deletedThere, ...deletedHere]);
   learn(deleted, qv.qvServerRenames(renames));
   leftovers.clear();
+  for (const id of deletedHere) if (!deletedThere.has(id)) leftovers.add(id);
   for (const { id } of accounts) if (deleted.has(id)) leftovers.add(id);
+  dropFromBackup(deleted);
   if (!backedUpUsers().length) writeBackup();
 
   const held = known.read();
   const here = qv.qvExplicitDelFilter(store.users, deleted);
   const backup = qv.qvExplicitDelFilter(backedUpUsers(), deleted);
-  for (const user of [...here, ...backup]) giveId(user);
+  for (const user of [...here, ...backup]) giveId(user, accounts);
   const rows = qv.qvExplicitDelFilter(accounts, deleted);
   const merged = mergeAccounts(here, held.users, rows, qv.qvRenameMap(), isFactory, backup);
-  const organisations = mergeOrgs(store.orgs, held.orgs, orgs);
+  // A service that has none of the accounts that it is known to hold is a new one, and has removed nothing.
+  const isNew = !accounts.some(({ id }) => held.users[id]);
+  const organisations = mergeOrgs(store.orgs, isNew ? {} : held.orgs, orgs);
   known.write({ users: merged.known, orgs: organisations.known });
   replace(merged.users, organisations.orgs);
   refuse(merged.refused);

@@ -28,6 +28,13 @@ export function writeBackup(): void {
   backup.write({ users: qv.qvExplicitDelFilter(users), orgs, at: Date.now() });
 }
 
+/** Accounts that are deleted for good leave the copy too, and their passwords with them. */
+export function dropFromBackup(ids: ReadonlySet<string>): void {
+  const { users = [], ...rest } = backup.read();
+  if (users.some(({ id }) => ids.has(id)))
+    backup.write({ ...rest, users: users.filter(({ id }) => !ids.has(id)) });
+}
+
 const operations = {
   qvCloudSnapshotLocal(): void {
     if (Date.now() >= suppressedUntil) writeBackup();

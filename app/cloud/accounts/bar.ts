@@ -28,8 +28,12 @@ const operations = {
     const { pulled, lastSyncAt } = qv.qvCloudState();
     const there = lastSyncAt ? Object.values(known.read().users) : [];
     const hashes = new Map(there.map(({ username, pwd_hash }) => [nameKey(username), pwd_hash]));
-    const all = qv.qvExplicitDelFilter([...backedUpUsers(), ...storeHere().users], purgedIds());
-    const here = [...new Map(all.map((user) => [nameKey(user.username), user])).values()];
+    const { users } = storeHere();
+    // The backup knows an account by the name that it had then.
+    const ids = new Set(users.map(({ id }) => id));
+    const all = [...backedUpUsers().filter(({ id }) => !ids.has(id)), ...users];
+    const existing = qv.qvExplicitDelFilter(all, purgedIds());
+    const here = [...new Map(existing.map((user) => [nameKey(user.username), user])).values()];
     const named = pulled ? here.filter(({ username }) => nameKey(username)) : [];
     const differs = named.filter(({ username, pwdHash, salt }) => {
       const hash = hashes.get(nameKey(username));

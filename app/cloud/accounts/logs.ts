@@ -5,14 +5,14 @@ import type { AuditCarrierRow } from '../../core/model/accounts.ts';
 import { upsert } from '../connection.ts';
 import type { AccountRow } from '../tables.ts';
 import { rowOfLog } from './account-rows.ts';
-import { readLogs } from './read.ts';
+import { readLogHeads, readLogs } from './read.ts';
 
 /** When the service's rows were written, as last read or written here. */
 const times = new Map<string, string>();
 /** What the service has of each row; entries never change once they are written. */
 const marks = new Map<string, string>();
-/** Rows that the service has and this page hasn't read yet: writing them would drop what another machine has added. */
-let unread = new Set<string>();
+/** Rows that the service has and this page hasn't read yet. */
+const unread = new Set<string>();
 
 const rowsHere = (): AuditCarrierRow[] => qv.state.__platform?.__auditRows ?? [];
 
@@ -26,31 +26,39 @@ export function knowLogs(): void {
   for (const row of rowsHere()) marks.set(row.id, markOf(row));
 }
 
-export function noteLogs(heads: readonly AccountRow[]): void {
-  unread = new Set(heads.filter((row) => times.get(row.id) !== row.updated_at).map(({ id }) => id));
+export function noteLogs(heads: readonly Pick<AccountRow, 'id' | 'updated_at'>[]): void {
+  for (const { id, updated_at } of heads)
+    if (times.get(id) === updated_at) unread.delete(id);
+    else unread.add(id);
 }
 
-/** Tells whether there was anything new. */
-export async function takeLogs(): Promise<boolean> {
-  if (!unread.size) return false;
-  const rows = await readLogs([...unread]);
+/** Reads those of these rows that are new here, or all such rows; tells whether there were any. */
+export async function takeLogs(wanted: Iterable<string> = [...unread]): Promise<boolean> {
+  const ids = [...wanted].filter((id) => unread.has(id));
+  if (!ids.length) return false;
+  const rows = await readLogs(ids);
   const store = qv.state.__platform;
   if (!store) return false;
-  const unsent = new Set(changedLogs(true).map(({ id }) => id));
+  const unsent = new Set(changedLogs().map(({ id }) => id));
   store.__auditRows = uniteRows([...store.__auditRows, ...rows]);
   for (const { id, updated_at } of rows) times.set(id, updated_at ?? '');
   for (const row of store.__auditRows) if (!unsent.has(row.id)) marks.set(row.id, markOf(row));
-  unread = new Set();
+  for (const id of ids) unread.delete(id);
   return true;
 }
 
-export function changedLogs(withUnread = false): AuditCarrierRow[] {
-  return rowsHere().filter((row) => (withUnread || !unread.has(row.id)) && marks.get(row.id) !== markOf(row));
+export function changedLogs(): AuditCarrierRow[] {
+  return rowsHere().filter((row) => marks.get(row.id) !== markOf(row));
 }
 
 /** What fails here goes out with the next push. */
 export async function sendLogs(now: string): Promise<void> {
-  const rows = changedLogs();
+  const changed = changedLogs().map(({ id }) => id);
+  if (!changed.length) return;
+  // The same user may have worked on another machine, whose entries would be written over.
+  noteLogs(await readLogHeads(changed));
+  await takeLogs(changed);
+  const rows = changedLogs().filter(({ id }) => changed.includes(id));
   const sent = rows.map((row) => [row.id, markOf(row)]);
   await upsert(
     'qv_accounts',

@@ -143,6 +143,15 @@ test('accounts that only this machine has go out, unless nobody can sign in with
   expect(merged.users).toMatchObject([{ pages: ['monitor', 'spot'] }, { id: 'u_5' }]);
 });
 
+test('an account that another one has displaced leaves it no password', () => {
+  const machine = new Machine();
+  machine.users = [account({ id: 'u_2', ...NEW })];
+  const merged = mergeAccounts(machine.users, {}, [rowOf(account(OLD))], new Map(), isFactory);
+  expect(merged).toMatchObject({ users: [{ id: 'u_1', pwdHash: 'old' }], refused: 1 });
+  const { accounts } = planUpload(machine.users, [rowOf(account(OLD))], isFactory, timeAt(30));
+  expect(accounts).toMatchObject([{ id: 'u_2', pwd_hash: 'old' }]);
+});
+
 test('organisations come and go; a service without any takes none away', () => {
   const machine = new Machine();
   const [a, b, c] = ['a', 'b', 'c'].map((id) => ({ id, name: id, parentId: null }));

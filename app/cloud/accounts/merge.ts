@@ -93,18 +93,16 @@ export function mergeAccounts(
   backup: readonly UserAccount[] = [],
 ): AccountMerge {
   const byId = new Map(here.map((user) => [user.id, user]));
-  const byName = new Map(here.map((user) => [nameKey(user.username), user]));
   const result: AccountMerge = { users: [], known: {}, refused: 0 };
   for (const row of rows) {
-    const held = byId.get(row.id) ?? null;
-    const base = held ? known[row.id] : undefined;
-    const own = held ?? byName.get(nameKey(row.username));
+    const own = byId.get(row.id) ?? null;
+    const base = own ? known[row.id] : undefined;
     const there = contentOfRow(row);
     const choice = own ? choosePassword(own, base, row, isFactory) : 'theirs';
-    const merged = { ...row, ...(held && base ? mergeContent(base, there, contentOf(held)) : there) };
+    const merged = { ...row, ...(own && base ? mergeContent(base, there, contentOf(own)) : there) };
     const isOwn = own && (choice === 'goes' || choice === 'stays');
     const password = isOwn ? { pwd_hash: own.pwdHash ?? null, salt: own.salt ?? null } : row;
-    const user = userOf({ ...merged, pwd_hash: password.pwd_hash, salt: password.salt }, held);
+    const user = userOf({ ...merged, pwd_hash: password.pwd_hash, salt: password.salt }, own);
     if (isOwn) user.updated_at = own.updated_at;
     if (choice === 'refused') result.refused++;
     result.users.push(renamed(user, renames));
@@ -114,7 +112,12 @@ export function mergeAccounts(
   const taken = new Set(result.users.flatMap(({ id, username }) => [id, nameKey(username)]));
   for (const user of [...here, ...backup].map((account) => renamed(account, renames))) {
     const name = nameKey(user.username);
-    if (!name || !user.pwdHash || taken.has(name) || taken.has(user.id)) continue;
+    if (!name || !user.pwdHash || taken.has(user.id)) continue;
+    // Another account's password never opens the service's account of this name.
+    if (taken.has(name)) {
+      if (byId.has(user.id) && !known[user.id]) result.refused++;
+      continue;
+    }
     taken.add(name).add(user.id);
     result.users.push(user);
   }

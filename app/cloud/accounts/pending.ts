@@ -16,6 +16,10 @@ import {
 const deletions = kept<Record<string, number>>('quilvane_v2_explicit_del_v1', () => ({}));
 const renames = kept<Record<string, PendingRename>>('quilvane_v2_rename_v1', () => ({}));
 
+/** Deletions that the service has had once: if it loses them, machines that were away would bring the accounts back. */
+const remembered = kept<{ ids: readonly string[] }>('quilvane_v2_purged', () => ({ ids: [] }));
+export const rememberedDeletions = (): readonly string[] => remembered.read().ids;
+
 /** As last read from the service. */
 let purged: ReadonlySet<string> = new Set();
 let known: ReadonlyMap<string, Rename> = new Map();
@@ -25,10 +29,11 @@ export const purgedIds = (): ReadonlySet<string> => purged;
 export function learn(deleted: ReadonlySet<string>, serverRenames: ReadonlyMap<string, Rename>): void {
   purged = deleted;
   known = serverRenames;
+  if (rememberedDeletions().length !== deleted.size) remembered.write({ ids: [...deleted] });
 }
 
 export function learnDeleted(ids: readonly string[]): void {
-  purged = new Set([...purged, ...ids]);
+  if (ids.length) learn(new Set([...purged, ...ids]), known);
 }
 
 function without<T>(record: Record<string, T>, id: string): Record<string, T> {

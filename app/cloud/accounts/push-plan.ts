@@ -3,7 +3,7 @@ import { same } from '../../accounts/merge.ts';
 import type { Org, UserAccount } from '../../core/model/accounts.ts';
 import type { AccountRow, OrgRow } from '../tables.ts';
 import { type AccountContent, contentOf, rowOfOrg } from './account-rows.ts';
-import { choosePassword, type IsFactory, type Known, type KnownAccount } from './merge.ts';
+import type { IsFactory, Known, KnownAccount } from './merge.ts';
 import { nameKey } from './records.ts';
 
 export interface PushPlan {
@@ -25,6 +25,22 @@ function changed(
   const { pwd_hash: knownHash, salt: _, stays, ...knownRest } = known;
   if (pwd_hash && knownHash !== undefined && pwd_hash !== knownHash && pwd_hash !== stays) return content;
   return same(rest, knownRest) ? null : rest;
+}
+
+/** What can be written over without having read it first: rights are lists, to which another machine may have added. */
+const WHOLE = ['pwd_hash', 'username', 'role', 'display_name', 'org_id', 'active', 'region'] as const;
+
+/** Of a row to write, what may go out unread. */
+export function unreadColumns(
+  row: Partial<AccountRow>,
+  known: KnownAccount | undefined,
+): Partial<AccountRow> | null {
+  if (!known) return row;
+  const changed = WHOLE.filter((column) => column in row && !same(row[column], known[column]));
+  if (!changed.length) return null;
+  const columns = changed.map((column) => [column, row[column]]);
+  const { id, salt, updated_at } = row;
+  return { id, ...Object.fromEntries(columns), ...(changed.includes('pwd_hash') && { salt }), updated_at };
 }
 
 export function planPush(
@@ -76,8 +92,10 @@ export function planUpload(
       ({ id, username }) => !ids.has(id) && nameKey(username) === nameKey(user.username),
     );
     const [other] = namesakes;
-    const isTheirs = other?.pwd_hash && choosePassword(user, undefined, other, isFactory) !== 'goes';
-    const password = isTheirs ? { pwd_hash: other.pwd_hash, salt: other.salt } : { pwd_hash, salt };
+    const password =
+      other?.pwd_hash && !isFactory(other)
+        ? { pwd_hash: other.pwd_hash, salt: other.salt }
+        : { pwd_hash, salt };
     const isHeld = rows.some((held) => held.id === user.id && held.pwd_hash);
     plan.accounts.push(isHeld ? row : { ...row, ...password });
     plan.replaced.push(...namesakes.map(({ id }) => id));

@@ -62,6 +62,12 @@ export async function readAccount(id: string): Promise<{ row: AccountRow | undef
   return { row: rows.find((row) => row.id === id), isDeleted: rows.some(qvIsTombRow) };
 }
 
+/** When each of these log rows was last written. */
+export async function readLogHeads(ids: readonly string[]): Promise<AccountRow[]> {
+  const table = qv.qvCloudData.table('qv_accounts');
+  return sound(await answered(table.select('id,updated_at').in('id', ids)), soundRow);
+}
+
 export async function readLogs(ids: readonly string[]): Promise<AuditCarrierRow[]> {
   const rows = await answered(qv.qvCloudData.table('qv_accounts').select('*').in('id', ids));
   return sound(rows, soundRow).map(logRowOf);

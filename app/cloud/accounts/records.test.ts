@@ -29,9 +29,11 @@ test.each([
   expect(nameAfter(name, qvServerRenames([qvRenameRow('u_1', from, to)]).get('u_1'))).toBe(after);
 });
 
-test('renames that wait become one, and none when the first name is back', () => {
+test('renames that wait become one', () => {
   const first = renameAgain(undefined, 'A', ' B ', 1);
   expect(first).toEqual({ from: 'A', to: 'B', ts: 1 });
   expect(renameAgain(first ?? undefined, 'B', 'C', 2)).toEqual({ from: 'A', to: 'C', ts: 2 });
-  expect(renameAgain(first ?? undefined, 'B', 'a', 2)).toBeNull();
+  // The rename to B may have arrived.
+  expect(renameAgain(first ?? undefined, 'B', 'A', 2)).toEqual({ from: 'A', to: 'A', ts: 2 });
+  expect(renameAgain(undefined, 'A', 'a', 2)).toBeNull();
 });

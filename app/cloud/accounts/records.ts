@@ -68,8 +68,8 @@ export function renamed<T extends { id: string; username: string }>(
 }
 
 /**
- * What is to be passed on after a further rename: the name that the service knows counts as the former one. Nothing
- * when the account is called that again.
+ * What is to be passed on after a further rename: the name that the service knows counts as the former one. An account
+ * that gets this name back passes that on too, because the rename before may have arrived.
  */
 export function renameAgain(
   pending: Rename | undefined,
@@ -78,5 +78,7 @@ export function renameAgain(
   now: number,
 ): PendingRename | null {
   const first = pending?.from || from.trim();
-  return first && nameKey(first) !== nameKey(to) ? { from: first, to: to.trim(), ts: now } : null;
+  return first && (pending || nameKey(first) !== nameKey(to))
+    ? { from: first, to: to.trim(), ts: now }
+    : null;
 }

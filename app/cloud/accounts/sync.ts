@@ -13,7 +13,7 @@ import { suppressBackup } from './backup.ts';
 import { exchange, status } from './exchange.ts';
 import { changedLogs, knowLogs, noteLogs, sendLogs, takeLogs } from './logs.ts';
 import { learnDeleted, purgedIds } from './pending.ts';
-import { type PushPlan, planPush } from './push-plan.ts';
+import { type PushPlan, planPush, unreadColumns } from './push-plan.ts';
 import { readAccount, readAccounts } from './read.ts';
 
 const PUSH_MS = 900;
@@ -23,6 +23,8 @@ const AFTER_FAILURE_MS = 2000;
 const RETRIES_MS = [4000, 12_000];
 const REFRESH_MS = 90_000;
 const BACKUP_REST_MS = 3000;
+/** So many rows may be on their way when the page ends. */
+const FEW = 50;
 
 let pushTimer: Timer | null = null;
 function schedulePush(delay = PUSH_MS): void {
@@ -43,10 +45,14 @@ function hasAccountWork(): boolean {
   return [accounts, orgs, removedOrgs, records].some((list) => list.length);
 }
 
+/** This page has read all accounts. Until then the service isn't in step, however well it answers. */
+let isRead = false;
+
 async function readAndAdopt(): Promise<void> {
   const read = await readAccounts();
   noteLogs(read.logs);
   adopt(read);
+  isRead = true;
   status.pulled = true;
 }
 
@@ -56,7 +62,7 @@ async function followLogs(): Promise<void> {
   const deleted = qv.qvServerDeletedIds(storeHere().__auditRows);
   if ([...deleted].some((id) => !purgedIds().has(id))) await readAndAdopt();
   if (qv.qvIsAdmin()) attempt('qvUmRender');
-  if (changedLogs().length) schedulePush(LEFT_MS);
+  if (hasAccountWork() || changedLogs().length) schedulePush(LEFT_MS);
 }
 
 /** In this order: whoever reads between two steps never finds a deleted account gone without its tombstone. */
@@ -71,6 +77,8 @@ async function sendAccounts(): Promise<void> {
     'id',
   );
   await upsert('qv_accounts', accounts, 'id');
+  // What has arrived is known, also when a later step fails: what is edited meanwhile is told from it.
+  known.write({ ...known.read(), users: held.users });
   await upsert('qv_orgs', orgs, 'id');
   await upsert('qv_accounts', removed.map(qvTombRow), 'id');
   await removeIn('qv_accounts', 'id', removed);
@@ -89,7 +97,7 @@ async function sendAccounts(): Promise<void> {
 }
 
 async function push(): Promise<void> {
-  if (hasAccountWork() || !status.pulled) {
+  if (hasAccountWork() || !isRead) {
     // Another machine may have changed the same accounts since the last time.
     await readAndAdopt();
     await sendAccounts();
@@ -120,18 +128,18 @@ const operations = {
   /** Takes in what the service has. */
   async qvCloudPull(): Promise<boolean> {
     if (!status.ready) return false;
-    const isRead = await exchange('拉取失败', () =>
+    const isDone = await exchange('拉取失败', () =>
       readAndAdopt().finally(() => {
         status.pulled = true;
       }),
     );
-    if (isRead) {
+    if (isDone) {
       retries = 0;
       suppressBackup(BACKUP_REST_MS);
       if (hasAccountWork()) schedulePush(LEFT_MS);
       void exchange('拉取失败', followLogs);
     } else if (retries < RETRIES_MS.length) after(RETRIES_MS[retries++], () => void operations.qvCloudPull());
-    return isRead;
+    return isDone;
   },
 
   /** Sends what has changed here. Whoever asks while a push is under way hears how the one after it ended. */
@@ -176,18 +184,38 @@ declare module '../../core/kit/registry.ts' {
  * signed in, new accounts and passwords arrive.
  */
 async function refresh(): Promise<void> {
-  if (!status.lastSyncAt) return;
-  const isRead = await exchange('拉取失败', async () => {
+  if (!status.online && (hasAccountWork() || changedLogs().length)) {
+    await operations.qvCloudPush();
+    return;
+  }
+  if (!isRead) return;
+  const isDone = await exchange('拉取失败', async () => {
     const id = storeHere().session?.userId;
     if (!id) return readAndAdopt();
     const { row, isDeleted } = await readAccount(id);
     if (row || isDeleted) adoptOne(id, isDeleted ? null : (row ?? null));
   });
-  if (isRead && (hasAccountWork() || changedLogs().length)) schedulePush(LEFT_MS);
+  if (isDone && (hasAccountWork() || changedLogs().length)) schedulePush(LEFT_MS);
+}
+
+/**
+ * The last edits go along when the window is closed: a new password is to count where its user goes next. There is no
+ * time to ask what others have changed; what depends on it waits for the next start.
+ */
+function sendOnLeaving(): void {
+  if (!isRead || !status.online) return;
+  const { users } = known.read();
+  const edits = plan().accounts.map((row) => unreadColumns(row, users[row.id ?? '']));
+  const rows = [...edits.filter((row) => row !== null), ...qv.qvExplicitDelQueue().map(qvTombRow)];
+  if (rows.length > FEW) return;
+  const table = qv.qvCloudData.table('qv_accounts');
+  for (const row of rows) void table.upsert([row], { onConflict: 'id', keepalive: true });
 }
 
 export function install(): void {
   define(operations);
+  addEventListener('pagehide', sendOnLeaving);
+  addEventListener('online', () => void (isRead ? refresh() : operations.qvCloudPull()));
   whenReady('qvCloudBoot', () => {
     attempt('qvNetInit');
     attempt('qvCloudBoot');
