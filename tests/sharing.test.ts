@@ -67,3 +67,39 @@ test('colleagues see what is shared, make it their own, and nothing else', { tim
     .click();
   await expect.poll(() => boss.page.locator('#qvDataModal').innerText()).toContain('点位（1）');
 });
+
+test('what an account holds stays its own, whoever else has it and whatever the account is called', {
+  timeout: 200_000,
+}, async ({ open }) => {
+  // All workspaces begin with the same junctions.
+  const work = { lines: [], spotLedger: [junction('SL1', '东门路口')] };
+  const account = (id: string, username: string) => ({ id, username, role: 'user' }) as const;
+  const li = await open({ account: account('u_2', 'li'), work });
+  await sent(li.page);
+  const boss = await open({ beside: li, account: { id: 'u_1' }, work: { lines: [], spotLedger: [] } });
+  const wang = await open({
+    ...{ beside: li, account: account('u_3', 'wang'), work },
+    before: (page) =>
+      page.route('**/qv_data*', (route) =>
+        route.request().method() === 'POST' ? route.abort() : route.continue(),
+      ),
+  });
+  await read(wang.page);
+  const edits = (page: Page) => rowOf(page, '东门路口').getByRole('button', { name: '编辑' }).count();
+  await wang.page.getByRole('button', { name: '路口档案', exact: true }).click();
+  expect(await edits(wang.page)).toBe(1);
+
+  await li.page.getByRole('button', { name: '路口档案', exact: true }).click();
+  await boss.page.evaluate(async () => {
+    await qv.qvCloudPull();
+    qv.switchTab('usermgmt');
+    qv.qvUserEdit('u_2');
+  });
+  await boss.page.locator('#qvEdU').fill('lihua');
+  await boss.page.locator('#qvUserEditModal').getByRole('button', { name: '保存' }).click();
+  const renamed = () =>
+    li.page.evaluate(() => qv.qvCloudPull().then(() => qv.qvCurrentUser()?.username === 'lihua'));
+  await expect.poll(renamed, { timeout: 20_000 }).toBe(true);
+  await li.page.evaluate(() => qv.renderArchiveTab());
+  expect(await edits(li.page)).toBe(1);
+});

@@ -85,7 +85,9 @@ const operations = {
     const now = performance.now();
     if (now - __qvGeoRepairAt < SCAN_PAUSE_MS) return 0;
     __qvGeoRepairAt = now;
-    const records = new Set<Located>([...state.lines, ...state.spotLedger]);
+    // Others' entries are theirs to correct.
+    const own = state.spotLedger.filter((entry) => !entry.__sharedRef);
+    const records = new Set<Located>([...state.lines, ...own]);
     const repaired = [...records].filter((record) => qv.qvGeoRepairEntity(record));
     if (!repaired.length) return 0;
 

@@ -102,11 +102,13 @@ const wayOut = (label: string, op: WayOut, id: string, look = '', title = ''): M
   html`<button type="button" class="btn ${look}"${title && html` title="${title}"`}${on('click', 'archDetailLeave', op, id)}>${label}</button>`;
 
 function foot(entry: ArchiveEntry): Markup {
-  const { id, __srcLabel = '共享', __srcName = '' } = entry;
+  const { id } = entry;
   const close = html`<button type="button" class="btn"${on('click', 'qvCloseModal', 'archDetailModal')}>关闭</button>`;
   const optimise = wayOut('去优化', 'archiveGoOptimize', id, 'main');
-  if (isForeign(entry))
-    return html`${close}<span class="ad-source">${__srcLabel}档案 · 来自 ${__srcName}（只读）</span>${wayOut('另存为我的路口', 'qvAdoptSharedUI', id)}${optimise}`;
+  if (isForeign(entry)) {
+    const { label, name } = qv.qvArchSource(entry);
+    return html`${close}<span class="ad-source">${label}档案 · 来自 ${name}（只读）</span>${wayOut('另存为我的路口', 'qvAdoptSharedUI', id)}${optimise}`;
+  }
   const steps = '5 步向导：定位 → 基础信息 → 车道流量 → 时段 → 相位';
   return html`${close}<button type="button" class="btn danger"${on('click', 'archiveDelete', id)}>删除</button>
     ${wayOut('编辑档案（5 步）', 'archiveEditWizard', id, '', steps)}${wayOut('编辑配时', 'archiveOpenTiming', id)}${optimise}`;

@@ -57,8 +57,8 @@ function operations(entry: ArchiveEntry): Markup {
 /** Who shares the entry, or that the user shares it. */
 function sharing(entry: ArchiveEntry): Markup | false {
   if (isForeign(entry)) {
-    const { __srcLabel: kind = '共享', __srcName: owner = '' } = entry;
-    return html`<span class="tag c-spot" title="来自 ${owner} 的${kind}档案">${kind}·${owner}</span>`;
+    const { label, name } = qv.qvArchSource(entry);
+    return html`<span class="tag c-spot" title="来自 ${name} 的${label}档案">${label}·${name}</span>`;
   }
   return !!entry.__shared && html`<span class="tag ok" title="已共享给全部用户">已共享</span>`;
 }

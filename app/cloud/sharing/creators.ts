@@ -82,12 +82,19 @@ export const sharedWith = (rows: readonly DataRow[], groups: CreatorLookup, owne
   rows.filter((row) => row.kind !== 'config' && row.owner !== owner && isStrictlyShared(row, groups));
 
 /** An administrator sees everybody's work, and everybody sees an administrator's. */
-export const seenByRole = (rows: readonly DataRow[], owner: string, admins: ReadonlySet<string>): DataRow[] =>
-  rows.filter(({ kind, deleted, owner: other }) => {
+export function seenByRole(rows: readonly DataRow[], owner: string, admins: ReadonlySet<string>): DataRow[] {
+  const self = qvArchNorm(owner);
+  const seen = new Map<string, boolean>();
+  const sees = (other: string): boolean => {
     const key = qvArchNorm(other);
-    if (deleted || kind === 'config' || !key || key === qvArchNorm(owner)) return false;
-    return admins.has(qvArchNorm(owner)) || admins.has(key);
+    return !!key && key !== self && (admins.has(self) || admins.has(key));
+  };
+  return rows.filter(({ kind, deleted, owner: other }) => {
+    if (deleted || kind === 'config') return false;
+    if (!seen.has(other)) seen.set(other, sees(other));
+    return seen.get(other);
   });
+}
 
 /** Short, and the same for the same row at every start. */
 export function referenceId(pk: string): string {

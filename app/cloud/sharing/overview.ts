@@ -1,6 +1,7 @@
 /** What each account has in the data service, for the administrator. Pure. */
 import type { DataRow } from '../tables.ts';
-import { qvArchDoc, qvArchNorm } from './creators.ts';
+import { qvArchDoc } from './creators.ts';
+import type { People } from './people.ts';
 
 export interface OwnerOverview {
   owner: string;
@@ -18,14 +19,14 @@ export interface OwnerOverview {
 
 const LISTS = { line: 'lines', plan: 'plans', point: 'points' } as const;
 
-export function overviewOf(rows: readonly DataRow[], admins: ReadonlySet<string>): OwnerOverview[] {
+export function overviewOf(rows: readonly DataRow[], people: People): OwnerOverview[] {
   const found = new Map<string, OwnerOverview>();
   for (const row of rows) {
     if (row.deleted) continue;
     const { owner, owner_name, kind, updated_at } = row;
     const of: OwnerOverview = found.get(owner) ?? {
-      ...{ owner, owner_name: owner, prefs: null, sharedCount: 0, lastAt: 0 },
-      ...{ lines: [], plans: [], points: [], isAdmin: admins.has(qvArchNorm(owner)) },
+      ...{ owner, owner_name: '', prefs: null, sharedCount: 0, lastAt: 0 },
+      ...{ lines: [], plans: [], points: [], isAdmin: people.isAdmin(owner) },
     };
     found.set(owner, of);
     if (owner_name) of.owner_name = owner_name;
@@ -34,5 +35,6 @@ export function overviewOf(rows: readonly DataRow[], admins: ReadonlySet<string>
     if (qvArchDoc(row).__shared) of.sharedCount++;
     of.lastAt = Math.max(of.lastAt, Date.parse(updated_at) || 0);
   }
+  for (const of of found.values()) of.owner_name = people.nameOf(of);
   return [...found.values()].sort((a, b) => b.lastAt - a.lastAt);
 }

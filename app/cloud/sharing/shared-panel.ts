@@ -8,43 +8,49 @@ import type { Line, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import type { DataRow } from '../tables.ts';
 import { qvArchDoc } from './creators.ts';
+import { peopleNow } from './people.ts';
 import { ownCopy } from './shared-rows.ts';
+import { labelOf } from './visibility.ts';
 import './sharing.css';
 
 let __qvSharedRows: readonly DataRow[] = [];
 
-const nameOf = (row: DataRow): string => String(qvArchDoc(row).name || row.name || '-');
-const ownerOf = (row: DataRow): string => row.owner_name || row.owner;
-const from = (row: DataRow): string => `${qv.qvDataSync.sharedLabel(row)}自 ${ownerOf(row)}`;
+type RowOf = (row: DataRow, from: string, owner: string) => Markup;
 
-function entryRow(row: DataRow): Markup {
+const nameOf = (row: DataRow): string => String(qvArchDoc(row).name || row.name || '-');
+
+const entryRow: RowOf = (row, from) => {
   const { C } = qvArchDoc(row) as Partial<ArchiveEntry>;
   const index = __qvSharedRows.indexOf(row);
-  return html`<tr><td class="name">${nameOf(row)}</td><td>${from(row)}</td><td>周期 ${C || '-'}s</td>
+  return html`<tr><td class="name">${nameOf(row)}</td><td>${from}</td><td>周期 ${C || '-'}s</td>
     <td class="ops"><button type="button" class="text-btn"${on('click', 'qvSharedAdopt', index)}>另存为我的</button></td></tr>`;
-}
+};
 
-function lineRow(row: DataRow): Markup {
+const lineRow: RowOf = (row, from) => {
   const { intersections } = qvArchDoc(row) as Partial<Line>;
   const count = Array.isArray(intersections) ? intersections.length : 0;
-  return html`<tr><td class="name">${nameOf(row)}</td><td>${from(row)}</td><td>路口 ${count} 个</td></tr>`;
-}
+  return html`<tr><td class="name">${nameOf(row)}</td><td>${from}</td><td>路口 ${count} 个</td></tr>`;
+};
 
-function planRow(row: DataRow): Markup {
+const planRow: RowOf = (row, _from, owner) => {
   const { cycleTime } = qvArchDoc(row) as Partial<SavedPlan>;
-  return html`<tr><td class="name">${nameOf(row)}</td><td>周期 ${cycleTime || '-'}s</td><td>${ownerOf(row)}</td></tr>`;
-}
-
-function section(title: string, kind: DataRow['kind'], rowOf: (row: DataRow) => Markup): Markup {
-  const rows = __qvSharedRows.filter((row) => row.kind === kind);
-  const list = rows.length
-    ? html`<table class="table"><tbody>${rows.map(rowOf)}</tbody></table>`
-    : html`<p class="none">无</p>`;
-  return html`<h3>${title}（${rows.length}）</h3>${list}`;
-}
+  return html`<tr><td class="name">${nameOf(row)}</td><td>周期 ${cycleTime || '-'}s</td><td>${owner}</td></tr>`;
+};
 
 function body(): Markup {
-  const shown = __qvSharedRows.filter((row) => qv.qvDataSync.sharedLabel(row) === '示范').length;
+  const people = peopleNow();
+  const shown = __qvSharedRows.filter((row) => people.isAdmin(row.owner)).length;
+  const section = (title: string, kind: DataRow['kind'], rowOf: RowOf): Markup => {
+    const rows = __qvSharedRows.filter((row) => row.kind === kind);
+    const rowsOf = rows.map((row) => {
+      const owner = people.nameOf(row);
+      return rowOf(row, `${labelOf(people.isAdmin(row.owner))}自 ${owner}`, owner);
+    });
+    const list = rows.length
+      ? html`<table class="table"><tbody>${rowsOf}</tbody></table>`
+      : html`<p class="none">无</p>`;
+    return html`<h3>${title}（${rows.length}）</h3>${list}`;
+  };
   const head = html`<p><b>共 ${__qvSharedRows.length} 条：管理员示范 ${shown} 条（新建即自动对所有人可见）、用户主动共享 ${__qvSharedRows.length - shown} 条。</b><br>路口档案已同步显示在你的「路口档案」列表里；点「另存为我的」可变成自己的档案，之后可自由编辑并自动上云。</p>`;
   if (!__qvSharedRows.length) return html`${head}<p class="empty">暂无共享档案。</p>`;
   return html`${head}<div class="shared-rows">

@@ -1,13 +1,16 @@
 /** Sharing entries, and working with those that others share. The operations belong to `qvDataSync`. */
 import { attempt, qv } from '../../core/kit/registry.ts';
+import { each, inSlices } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { soundEntries } from '../../core/model/sound-archive.ts';
 import { state } from '../../core/work/state.ts';
 import { adminKeys } from '../admin-keys.ts';
 import type { DataRow } from '../tables.ts';
 import { qvArchDoc, qvArchNorm, referenceId, sharedWith } from './creators.ts';
 import { type OwnerOverview, overviewOf } from './overview.ts';
-import { groupsNow, hidden } from './visibility.ts';
+import { type People, peopleNow } from './people.ts';
+import { groupsNow, hidden, labelOf } from './visibility.ts';
 
 const localTime = (): string => new Date().toLocaleString('zh-CN', { hour12: false });
 const newId = (): string => `SL${Date.now()}${Math.floor(Math.random() * 1_000_000)}`;
@@ -22,47 +25,56 @@ const MARKS = [
 export function ownCopy(source: object, without: readonly string[] = []): ArchiveEntry {
   const copy = structuredClone(source) as Record<string, unknown>;
   for (const name of [...MARKS, '__creator', ...without]) delete copy[name];
-  return { ...(copy as unknown as ArchiveEntry), id: newId(), savedAt: localTime() };
+  return { ...soundEntries([copy])[0], id: newId(), savedAt: localTime() };
 }
 
-/** An entry of others stays the same as long as its row does. */
-const made = new WeakMap<DataRow, ArchiveEntry>();
+/** What a row is in the archive's list: the same record until its row or the name of its account changes. */
+const made = new WeakMap<DataRow, ArchiveEntry | null>();
 
-/** Its contents are the row's own: nobody writes into others' entries. */
-function referenceTo(row: DataRow): ArchiveEntry {
-  const held = made.get(row);
-  const __srcLabel = sharedRows.sharedLabel(row);
-  if (held?.__srcLabel === __srcLabel) return held;
-  const doc = qvArchDoc(row) as unknown as ArchiveEntry;
-  const reference: ArchiveEntry = {
-    ...doc,
-    id: referenceId(row.pk),
-    __sharedRef: true,
-    __srcPk: row.pk,
-    __srcOwner: row.owner,
-    __srcName: row.owner_name || row.owner,
-    __srcLabel,
-    __srcId: String(doc.id ?? ''),
-  };
+/** Nobody writes into others' entries, so that the contents can be the row's own. */
+function entryOf(row: DataRow): ArchiveEntry | null {
+  const doc = qvArchDoc(row);
+  // Other versions of the program write rows as well.
+  const [entry] = Object.keys(doc).length ? soundEntries([doc]) : [];
+  if (!entry) return null;
+  const source = { __srcPk: row.pk, __srcOwner: row.owner, __srcId: entry.id };
+  return { ...entry, id: referenceId(row.pk), __sharedRef: true, ...source };
+}
+
+function referenceTo(row: DataRow, people: People): ArchiveEntry | null {
+  let reference = made.get(row);
+  const __srcName = people.nameOf(row);
+  const __srcLabel = labelOf(people.isAdmin(row.owner));
+  if (reference === undefined) reference = entryOf(row);
+  else if (!reference || (reference.__srcName === __srcName && reference.__srcLabel === __srcLabel))
+    return reference;
+  if (reference) reference = { ...reference, __srcName, __srcLabel };
   made.set(row, reference);
   return reference;
 }
 
-/** The rows of others that belong into the archive's list: an entry of the user's own of the same name comes first. */
+/** The rows of others that may come into the archive's list. */
+const rowsOfOthers = (): Set<DataRow> =>
+  new Set([...qv.qvAdminVisibleRows(), ...sharedRows.shared()].filter(({ kind }) => kind === 'point'));
+
+/** An entry of the user's own comes before others' of the same name. */
 function referencesFor(own: readonly ArchiveEntry[]): ArchiveEntry[] {
-  const rows = new Set([...qv.qvAdminVisibleRows(), ...sharedRows.shared()]);
-  const names = new Set(own.filter((entry) => qv.qvArchVisible(entry)).map(({ name }) => name?.trim()));
-  return [...rows].flatMap((row) => {
-    const doc = row.kind === 'point' ? qvArchDoc(row) : {};
-    if (!Object.keys(doc).length) return [];
-    const name = String(doc.name ?? '').trim();
-    if (hidden.rows.has(row.pk) || (name && names.has(name))) return [];
-    names.add(name);
-    return [referenceTo(row)];
-  });
+  const people = peopleNow();
+  const names = new Set(own.map(({ name }) => name.trim()));
+  names.delete('');
+  const references: ArchiveEntry[] = [];
+  for (const row of rowsOfOthers()) {
+    const reference = hidden.rows.has(row.pk) ? null : referenceTo(row, people);
+    const name = reference?.name.trim();
+    if (!reference || (name && names.has(name))) continue;
+    if (name) names.add(name);
+    references.push(reference);
+  }
+  return references;
 }
 
-let signature = '';
+/** What the list showed the last time, and what was shared. */
+let shown: readonly unknown[] = [];
 
 export const sharedRows = {
   /** What other accounts share with this one. */
@@ -73,21 +85,28 @@ export const sharedRows = {
 
   /** What each account has, for the administrator. */
   overview(): OwnerOverview[] {
-    return overviewOf(qv.qvDataSync.rows(), adminKeys());
+    return overviewOf(qv.qvDataSync.rows(), peopleNow());
   },
 
   sharedLabel(row: DataRow): '示范' | '共享' {
-    return adminKeys().has(qvArchNorm(row.owner)) ? '示范' : '共享';
+    return labelOf(adminKeys().has(qvArchNorm(row.owner)));
+  },
+
+  /** Makes others' entries ready for `applyShared`: an administrator sees tens of thousands. */
+  async prepareShared(): Promise<void> {
+    const people = peopleNow();
+    await inSlices(each(rowsOfOthers(), (row) => referenceTo(row, people), 20));
   },
 
   /** Puts others' entries into the archive's list; tells how many there are. Everything is drawn anew when `force`d. */
   applyShared(force = false): number {
     const own = state.spotLedger.filter((entry) => !entry.__sharedRef);
-    const references = qv.qvArchSelfKey() ? referencesFor(own) : [];
-    const now = references.map(({ __srcPk, savedAt }) => `${__srcPk}|${savedAt}`).join(';');
+    const visible = own.filter((entry) => qv.qvArchVisible(entry));
+    const references = qv.qvArchSelfKey() ? referencesFor(visible) : [];
     if (references.length || own.length < state.spotLedger.length) state.spotLedger = [...own, ...references];
-    if (force || now !== signature) {
-      signature = now;
+    const now = [qv.qvMarkedRows(), ...visible, ...references];
+    if (force || now.length !== shown.length || now.some((item, i) => item !== shown[i])) {
+      shown = now;
       attempt('renderSharedEntry');
       changed('archive');
     }
@@ -124,9 +143,7 @@ export const sharedRows = {
     if (!entry || !qv.qvArchReadOnly(entry) || !qv.qvPermOk(['archive', 'spot'], 'edit')) return entryId;
     const own = ownCopy(entry, ['tplSeeded', '__migrated']);
     own.__creator = qv.qvArchSelfKey() || undefined;
-    // An entry of another's among the account's own data stays: without it, its row would be deleted.
-    if (entry.__sharedRef) state.spotLedger[at] = own;
-    else state.spotLedger.push(own);
+    state.spotLedger[at] = own;
     attempt('qvAudit', '台账', '另存共享路口', `共享路口「${entry.name}」已存为本人档案`);
     changed('archive');
     return own.id;

@@ -3,6 +3,7 @@ import { define, expose, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { adminKeys } from '../admin-keys.ts';
 import type { DataRow } from '../tables.ts';
+import { workHere } from '../work/work-here.ts';
 import {
   type CreatorGroup,
   type CreatorGroups,
@@ -13,9 +14,12 @@ import {
   qvArchNorm,
   seenByRole,
 } from './creators.ts';
+import { peopleNow } from './people.ts';
 
 /** Rows and entries that the user doesn't want to see any more; until the page is loaded anew. */
 export const hidden = { rows: new Set<string>(), entries: new Set<string>() };
+
+export const labelOf = (isAdmin: boolean): '示范' | '共享' => (isAdmin ? '示范' : '共享');
 
 const rowsNow = (): readonly DataRow[] => qv.qvDataSync.rows();
 
@@ -40,24 +44,43 @@ const operations = {
     return groupsNow().get(id) ?? null;
   },
 
-  /** Empty for a guest. */
+  /**
+   * Empty for a guest. Whoever has just been renamed has the former key until the marks on the work here bear the new
+   * one: otherwise his own entries would be another's meanwhile.
+   */
   qvArchSelfKey(): string {
-    return qv.qvDataSync.owner()?.key ?? '';
+    const owner = qv.qvDataSync.owner();
+    const { owner: worker } = workHere.ledger;
+    return (owner?.id === worker?.id && worker?.key) || owner?.key || '';
   },
 
   /**
    * The key of the account that made an entry; empty while that can't be told. What an account holds itself is its own
    * unless it bears another's name: everybody may work on in the city that a workspace begins with.
    */
-  qvArchCreatorKey(entry: ArchiveEntry): string {
-    const { __sharedRef, __srcOwner, __srcPk, __creator, __srcId, id } = entry;
+  qvArchCreatorKey({ __sharedRef, __srcOwner, __srcPk, __creator }: ArchiveEntry): string {
     if (__sharedRef) return qvArchNorm(__srcOwner || __srcPk || '#tpl');
-    if (__srcOwner || __creator) return qvArchNorm(__srcOwner || __creator);
-    const group = groupsNow().get(__srcId || id);
-    if (!group) return '';
+    return qvArchNorm(__srcOwner || __creator) || operations.qvArchSelfKey();
+  },
+
+  /** Work that the user opens from a file is his own, whoever wrote the file. */
+  qvArchTakeOver(entries: readonly ArchiveEntry[]): void {
     const self = operations.qvArchSelfKey();
-    if (self && group.owners.has(self)) return self;
-    return group.creator || (group.n > 1 ? '#tpl' : '');
+    for (const entry of entries) {
+      const { __srcOwner, __creator } = entry;
+      if (entry.__sharedRef || [self, ''].includes(qvArchNorm(__srcOwner || __creator))) continue;
+      for (const name of ['__srcOwner', '__creator', '__shared', '__shareBy', '__shareAt'] as const)
+        delete entry[name];
+    }
+  },
+
+  /** Whose entry it is, in words. */
+  qvArchSource(entry: ArchiveEntry): { label: string; name: string } {
+    const { __srcLabel, __srcName } = entry;
+    if (__srcLabel && __srcName) return { label: __srcLabel, name: __srcName };
+    const owner = operations.qvArchCreatorKey(entry);
+    const people = peopleNow();
+    return { label: labelOf(people.isAdmin(owner)), name: people.nameOf({ owner, owner_name: '' }) };
   },
 
   qvArchIsMine(entry: ArchiveEntry): boolean {

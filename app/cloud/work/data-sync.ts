@@ -233,8 +233,10 @@ async function readAll(now: Session): Promise<readonly DataRow[]> {
     if (isRead && session === now) takeOwn(now, true);
   });
   // Others' rows may take long the first time; what is saved meanwhile goes out.
-  if (status.online && (await succeeds('拉取失败', () => cache.readOthers(table, owner.key))))
+  if (status.online && (await succeeds('拉取失败', () => cache.readOthers(table, owner.key)))) {
+    if (session === now) await sharedRows.prepareShared();
     if (session === now) sharedRows.applyShared();
+  }
   return cache.all();
 }
 
@@ -243,7 +245,6 @@ async function refresh(): Promise<void> {
   if (isRenamed() || !session || !tableHere()) return;
   refreshedAt = Date.now();
   await operations.qvDataSync.pull();
-  if (session) sharedRows.applyShared(true);
 }
 
 const operations = {

@@ -35,7 +35,13 @@ export async function moveOwner(
 export function followRename(id: string, from: string, to: string): void {
   const { qvCloudData } = qv;
   if (!qvCloudData.ready()) return;
-  const owner = { id, key: keyOf(to), name: to };
+  const owner = {
+    ...{ id, key: keyOf(to) },
+    // The dialog may bring another name to show as well.
+    get name() {
+      return attempt('qvUserById', id)?.displayName || to;
+    },
+  };
   moveOwner(qvCloudData.table('qv_data'), owner, from).catch((error) => {
     if (!(error instanceof CloudFailure)) survived('followRename', error);
   });

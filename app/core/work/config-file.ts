@@ -1,7 +1,7 @@
 /** Carries a whole workspace from one installation to another as a file. */
 import { offerFile } from '../kit/download.ts';
 import { localDateTime } from '../kit/local-time.ts';
-import { define, qv } from '../kit/registry.ts';
+import { attempt, define, qv } from '../kit/registry.ts';
 import type { Line } from '../model/line.ts';
 import { ensureLineShape } from '../model/line-model.ts';
 import { isRecord, soundJunctions } from '../model/sound-records.ts';
@@ -84,6 +84,7 @@ const operations = {
       const replaced = replacedBy(work);
       const question = `打开「${file.name}」会替换当前工作区的 ${replaced}。\n\n需要留底请先取消并「导出配置」。确认替换？`;
       if (replaced && !confirm(question)) return;
+      attempt('qvArchTakeOver', work.spotLedger ?? []);
       takeIn(work);
     } catch {
       qv.showToast('文件解析失败', 'error');

@@ -117,7 +117,7 @@ function makeMovable(place: Place, m: Marker): void {
     label: place.name || (place.it ? '红绿灯' : '单点路口'),
     mayMove: () =>
       place.spot
-        ? !place.spot.entry.__sharedRef && allowed('spot', 'edit', '移动路口位置')
+        ? !qv.qvArchReadOnly(place.spot.entry) && allowed('spot', 'edit', '移动路口位置')
         : allowed('config', 'edit', '移动路口位置'),
     onDrop(lat, lng) {
       const { it, plan, spot, j } = place;

@@ -256,7 +256,7 @@ function entrySites(entries: readonly ArchiveEntry[]): Site[] {
       lamps: qv.qvLiveCtxOfLedger(entry),
       statusId: 'qvLedPopStatus',
       buttons: entryButtons(entry),
-      mayMove: () => !entry.__sharedRef && allowed('spot', 'edit', '移动路口位置'),
+      mayMove: () => !qv.qvArchReadOnly(entry) && allowed('spot', 'edit', '移动路口位置'),
       onDrop: (newLat, newLng) => moveEntry(entry, newLat, newLng),
     });
     return { at, name, spot };
