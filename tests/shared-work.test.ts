@@ -59,6 +59,55 @@ test('work goes from the office to home and back, though the network fails on th
   await expect.poll(pulled).toEqual(['干线1', '杨高中路（最后）']);
 });
 
+test('what is open follows the other machine, and neither looking at work nor receiving it is an edit', async ({
+  open,
+}) => {
+  const [line] = WORK_STATE.lines;
+  const office = await open({ work: { lines: [line, { ...line, id: 'line-2', name: '张杨路' }] } });
+  const id = await office.page.evaluate(() => {
+    qv.openLineDetail('line-2');
+    qv.closeLineDetail();
+    // As lines come that nobody has looked at.
+    const { intersections } = qv.qvCurLine();
+    qv.selectLine('line-yanggao');
+    for (const it of intersections) delete it.greenTime;
+    qv.lineToSpotSync(qv.qvCurLine());
+    const [entry] = qv.state.spotLedger;
+    qv.openSpotFromLedger(entry.id);
+    return entry.id;
+  });
+  await expect.poll(() => tip(office.page)).toContain('已保存');
+  const home = await open({ beside: office, work: null });
+  await expect.poll(() => lineNames(home.page)).toEqual(['张杨路', '杨高中路']);
+  const versions = () =>
+    home.page.evaluate(async () => {
+      const { data } = await qv.qvCloudData.table('qv_data').select('pk,updated_at').order('pk');
+      return data!.filter(({ pk }) => !pk!.includes('config'));
+    });
+
+  const before = await versions();
+  await home.page.evaluate(() => {
+    qv.openLineDetail('line-2');
+    qv.closeLineDetail();
+  });
+  await home.page.waitForTimeout(1500);
+  expect(await versions()).toEqual(before);
+
+  await home.page.evaluate((id) => {
+    qv.ldPhaseTime(0, 0, '41');
+    qv.openSpotFromLedger(id);
+    qv.state.spot!.yellow = 4;
+    qv.spotLedgerSave();
+  }, id);
+  // The plan history notes a change a moment later.
+  await home.page.waitForTimeout(3500);
+  const edited = await versions();
+  await office.page.evaluate(() => qv.qvDataSync.pull().then(() => undefined));
+  expect(await office.page.evaluate(() => [qv.spotEnsure().yellow, qv.qvSpotDirty()])).toEqual([4, false]);
+  await office.page.waitForTimeout(3500);
+  expect(await versions()).toEqual(edited);
+});
+
 test('an account finds its city and its theme on a new machine, and its work in sight', async ({ open }) => {
   const [line] = WORK_STATE.lines;
   const junctions = [31.3, 31.31].map((lat, i) => ({

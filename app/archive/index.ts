@@ -10,6 +10,7 @@ import * as evaluationList from './list/evaluation-list.ts';
 import * as list from './list/list.ts';
 import * as pick from './pick/pick.ts';
 import * as schemePanel from './scheme-panel/panel.ts';
+import * as designFollow from './sync/design-follow.ts';
 import * as designToLine from './sync/design-to-line.ts';
 import * as lineBanner from './sync/line-banner.ts';
 import * as linePush from './sync/line-push.ts';
@@ -41,5 +42,5 @@ export function install(): void {
   for (const part of [entryActions, list, evaluationList, exchangeFiles, pick]) part.install();
   for (const part of [placeName, placeStep, infoStep, laneStep, periodTabs, drawingPopups]) part.install();
   for (const part of [periodStep, wizardPhasePopup, confirmStep, storeWizard, wizard]) part.install();
-  for (const part of [linePush, lineBanner, scheduleIssue, designToLine]) part.install();
+  for (const part of [linePush, lineBanner, scheduleIssue, designToLine, designFollow]) part.install();
 }

@@ -51,9 +51,14 @@ export function objectsOf({ lines, savedPlans, spotLedger }: Records): Map<strin
   return objects;
 }
 
+/** What the program adds to a line by itself when somebody first looks at it. That is no edit. */
+const ADDED =
+  /,"(greenTime":[\d.]+|__autoOrdered":true|schedule":{"start":"00:00","end":"23:59","mode":"daily","dates":\[],"autoLedger":true,"allDay":false})/g;
+
 /** Tells one state of an object from the next. */
 export function markOf(object: object): string {
   const { history } = object as Loose;
-  const text = recordText(object) + (Array.isArray(history) ? history.map(snapshotMark).join() : '');
+  const text =
+    recordText(object).replace(ADDED, '') + (Array.isArray(history) ? history.map(snapshotMark).join() : '');
   return `${Number(seedHash(text)).toString(36)}.${text.length.toString(36)}`;
 }

@@ -2,9 +2,9 @@
  * The work of this page as the synchronisation sees it. The keeper tells which records have changed; what is known of
  * their versions is stored with them.
  */
-import { qv } from '../../core/kit/registry.ts';
+import { attempt, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
-import { changed, drawNow } from '../../core/kit/views.ts';
+import { arrived, changed, drawNow } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { type Companion, keepOnLeaving, keepSoon } from '../../core/work/keeper.ts';
 import { isFirstLine } from '../../core/work/lines.ts';
@@ -146,6 +146,7 @@ export const workHere: Work = {
 
   replace(take, remove, arriving) {
     const before = objects();
+    const shown = attempt('spotUntouchedEntry');
     const gone = new Set(remove.map((key) => before.get(key)));
     for (const list of Object.values(LIST_OF)) {
       const records = state[list] as unknown as object[];
@@ -158,9 +159,14 @@ export const workHere: Work = {
     if ((arriving && bringsLines) || !qv.lineById(state.currentLineId))
       state.currentLineId = state.lines[0]?.id ?? null;
     qv.qvDedupeLineNames();
-    changed('line', 'lines', 'plans', 'archive');
+    const hasCome = (record: object | null | undefined): boolean =>
+      !!record && take.has(keys.get(record) ?? '');
+    if (hasCome(shown)) attempt('spotFollowEntry', shown!);
+    arrived('line', 'lines', 'plans', 'archive');
     // What drawing brings into order belongs to what has come, and is no edit.
     drawNow();
+    // Closing the line's editor must not bring the former version back.
+    if (hasCome(qv.lineById(state.currentLineId))) qv.qvLineMarkSaved();
     const all = objects();
     const found = [...take.keys()].flatMap((key): [string, string][] => {
       const object = all.get(key);

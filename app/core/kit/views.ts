@@ -25,7 +25,8 @@ const wrapAny = wrap as unknown as (name: OpName, mark: string, make: (next: Wor
 
 const views: View[] = [];
 const pending = new Set<Topic>();
-const listeners: ((topics: readonly Topic[]) => void)[] = [];
+type Listener = (topics: readonly Topic[], arrived: boolean) => void;
+const listeners: Listener[] = [];
 const preparations: { topics: readonly Topic[]; work: () => void }[] = [];
 
 /**
@@ -96,14 +97,19 @@ export function outdated(...topics: Topic[]): void {
   for (const view of views) if (view.topics.some((topic) => topics.includes(topic))) view.stale = true;
 }
 
-/** Hears of every change at once, whatever is in sight. */
-export function heed(work: (topics: readonly Topic[]) => void): void {
+/** Hears of every change at once, whatever is in sight, and whether it only arrived here. */
+export function heed(work: Listener): void {
   listeners.push(work);
 }
 
-export function changed(...topics: Topic[]): void {
+function tell(topics: readonly Topic[], hasArrived: boolean): void {
   for (const topic of topics) pending.add(topic);
-  for (const work of listeners) work(topics);
+  for (const work of listeners) work(topics, hasArrived);
   outdated(...topics);
   if (views.some(isStale)) drawSoon();
 }
+
+export const changed = (...topics: Topic[]): void => tell(topics, false);
+
+/** The same for what another window or machine has changed: nobody has edited it here. */
+export const arrived = (...topics: Topic[]): void => tell(topics, true);

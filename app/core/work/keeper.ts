@@ -4,7 +4,7 @@
  */
 import { qv, tolerate } from '../kit/registry.ts';
 import { after, every, inSlices, SLICE_MS } from '../kit/time.ts';
-import { changed, heed, type Topic } from '../kit/views.ts';
+import { arrived, heed, type Topic } from '../kit/views.ts';
 import { type Found, readOthers, writeOnLeaving, writeParts } from './database.ts';
 import { takeOver } from './other-window.ts';
 import { type Changes, type ListName, type Part, partsOf, type Texts } from './parts.ts';
@@ -146,7 +146,7 @@ function takeOthers({ texts, at }: Found, changes: Changes): void {
     if (keys.has(part.key) && compare(part, changes)) touched.push(...(part.records ?? []));
   conclude(all, touched, changes);
   qv.fillParameters();
-  changed('line', 'lines', 'plans', 'archive', 'design');
+  arrived('line', 'lines', 'plans', 'archive', 'design');
 }
 
 async function keep(): Promise<void> {

@@ -93,13 +93,16 @@ function ask(request: Request): void {
 /** The note of a change until the operation that made it gives its own. */
 const NOTICED = '方案调整';
 
-/** Whatever has changed a plan, on the list or not: the assistant, another tab, an imported file. */
-function noticeChange(lines: readonly Line[]): void {
+/**
+ * Whatever has changed a plan, on the list or not: the assistant, another tab, an imported file. What has `arrived` from
+ * another machine brings its own history.
+ */
+function noticeChange(lines: readonly Line[], arrived = false): void {
   for (const line of lines) {
     const now = entered(line);
     const before = seen.get(line.id);
     seen.set(line.id, now);
-    if (before !== undefined && before !== now && waiting?.line !== line)
+    if (!arrived && before !== undefined && before !== now && waiting?.line !== line)
       ask({ line, tag: 'edit', note: NOTICED });
   }
 }
@@ -144,9 +147,9 @@ export function install(): void {
   define(operations);
   whenReady('history', () => {
     noticeChange(state.lines);
-    heed((topics) => {
-      if (topics.includes('lines')) noticeChange(state.lines);
-      else if (topics.includes('line')) noticeChange([qv.qvCurLine()]);
+    heed((topics, arrived) => {
+      if (topics.includes('lines')) noticeChange(state.lines, arrived);
+      else if (topics.includes('line')) noticeChange([qv.qvCurLine()], arrived);
     });
   });
 }
