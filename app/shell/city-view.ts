@@ -7,6 +7,7 @@ import { page } from '../core/work/page.ts';
 import { state } from '../core/work/state.ts';
 import { cityCenter, cityCenters, DEFAULT_CENTER, QV_NATION_CITY, setCityCenter } from '../geo/cities.ts';
 import { qvKm } from '../geo/distance.ts';
+import type { Part } from './free-part.ts';
 import type { LeafletMap } from './maps.ts';
 
 /** A map may show surroundings up to this far from the city's centre. */
@@ -24,9 +25,8 @@ export interface FitOptions {
   padding?: number;
   /** How far the markers rise above their points, in pixels. */
   rise?: number;
-  /** What lies over the map at its sides, in pixels. */
-  left?: number;
-  right?: number;
+  /** The part of the map that they are to be seen in, where panels lie over the rest. */
+  free?: Part;
   /** For a single point. */
   oneZoom?: number;
   /** False jumps there: moving thousands of markers takes longer than it shows. */
@@ -92,8 +92,7 @@ const operations = {
       maxZoom = 16,
       padding = 30,
       rise = 0,
-      left = 0,
-      right = 0,
+      free,
       animate,
       oneZoom = 15,
       limitKm,
@@ -108,11 +107,13 @@ const operations = {
       map.setView(usable[0], oneZoom);
       return 'one';
     }
+    const { x, y } = map.getSize();
+    const { left, top, right, bottom } = free ?? { left: 0, top: 0, right: x, bottom: y };
     map.fitBounds(usable, {
       maxZoom,
       animate,
-      paddingTopLeft: [Math.max(padding, left), Math.max(padding, rise)],
-      paddingBottomRight: [Math.max(padding, right), padding],
+      paddingTopLeft: [left + padding, top + Math.max(padding, rise)],
+      paddingBottomRight: [x - right + padding, y - bottom + padding],
     });
     return 'fit';
   },

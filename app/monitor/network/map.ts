@@ -7,6 +7,7 @@ import { shows } from '../../core/kit/views.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
 import { crowdedLamps, LAMP_PARTS } from '../../live/crowding.ts';
+import { freePart } from '../../shell/free-part.ts';
 import {
   cityMap,
   createMap,
@@ -181,7 +182,7 @@ const operations = {
     const map = cityMap('monitor');
     if (!map) return;
     qv.qvMapFit(map, [...corridors.flatMap(({ points }) => points), ...places.map(({ at }) => at)], {
-      ...{ maxZoom: 13, padding: 30, zoom: 13 },
+      ...{ maxZoom: 13, padding: 30, zoom: 13, free: freePart(map, '.monitor-map-legend') },
     });
   },
 };

@@ -10,6 +10,7 @@ import type { Intersection, Line } from '../../core/model/line.ts';
 import type { LiveContext, LiveState } from '../../core/model/live.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { LatLng } from '../../core/model/place.ts';
+import { freePart } from '../../shell/free-part.ts';
 import {
   circleMarker,
   cityMap,
@@ -225,7 +226,7 @@ const operations = {
     const points = qv.solmonRedraw();
     const map = cityMap('solution');
     const fit = { maxZoom: 16, padding: 34, zoom: 13, limitKm: 80, rise: picked.lineId ? 90 : 34 };
-    if (map && points.length) qv.qvMapFit(map, points, fit);
+    if (map && points.length) qv.qvMapFit(map, points, { ...fit, free: freePart(map, '.qv-legend') });
     qv.solmonResults();
   },
 
