@@ -36,17 +36,18 @@ function blocksOf(lines: readonly Line[]): Markup[] {
     .map(({ line, plan }, i) => block(line, plan ?? undefined, i));
 }
 
+/** Every arterial that is placed as a whole, whatever the question names. */
+export function arterialEvaluation(): Markup {
+  const blocks = blocksOf(state.lines);
+  return blocks.length
+    ? html`<b>干线绿波评价（前端按真实方案计算）</b><br>${muted('带宽占比 = 较不利方向绿波带宽 ÷ 沿线最小协调相位；与监控页统计卡同源。')}
+      ${blocks}${muted('评级：≥80% 优秀 · 50–80% 良好 · 20–50% 一般 · 10–20% 较差 · <10% 差。')}`
+    : html`当前没有可评价的干线（需≥2个路口且坐标完整），请先在「干线优化」创建并绘制线路。`;
+}
+
 const operations = {
-  /** Every arterial that is placed as a whole, whatever the question names. */
   qvRealLineEval(): void {
-    const blocks = blocksOf(state.lines);
-    aiAddMsg(
-      'ai',
-      blocks.length
-        ? html`<b>干线绿波评价（前端按真实方案计算）</b><br>${muted('带宽占比 = 较不利方向绿波带宽 ÷ 沿线最小协调相位；与监控页统计卡同源。')}
-          ${blocks}${muted('评级：≥80% 优秀 · 50–80% 良好 · 20–50% 一般 · 10–20% 较差 · <10% 差。')}`
-        : html`当前没有可评价的干线（需≥2个路口且坐标完整），请先在「干线优化」创建并绘制线路。`,
-    );
+    aiAddMsg('ai', arterialEvaluation());
   },
 
   /** The arterials that the map shows. */

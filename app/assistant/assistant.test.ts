@@ -75,6 +75,7 @@ test('the junction that is judged lies in the city in view, and has only the app
   define({ qvCityLedger: () => inView, qvArchVisible: (entry: ArchiveEntry) => entry !== secret });
   expect(aiCollectIntersectionData()).toMatchObject({ label: '近' });
   expect(aiCollectIntersectionData()!.block).toContain('总需求 600 pcu/h，3 条车道');
+  expect(aiCollectIntersectionData('评价一下远')).toMatchObject({ label: '远' });
   inView = [];
   expect(aiCollectIntersectionData()!.block).toContain('总需求 1000 pcu/h，4 条车道');
 });

@@ -93,13 +93,14 @@ function briefOfLine(line: Line, j: number): IntersectionBrief {
 }
 
 /**
- * The first junction that has a timing, else the first of which anything is known. Those of the city in view come before
- * all others.
+ * The junction that a question names, else the first that has a timing, else the first of which anything is known. Those
+ * of the city in view come before all others.
  */
-export function aiCollectIntersectionData(): IntersectionBrief | null {
+export function aiCollectIntersectionData(question = ''): IntersectionBrief | null {
   const elsewhere = state.spotLedger.filter((entry) => qv.qvArchVisible(entry));
   const entries = [...qv.qvCityLedger(), ...elsewhere];
-  const entry = entries.find(isTimed) ?? entries.find(hasData);
+  const isNamed = ({ name }: ArchiveEntry) => !!name && question.includes(name);
+  const entry = entries.find(isNamed) ?? entries.find(isTimed) ?? entries.find(hasData);
   if (entry) return briefOfEntry(entry);
   const j = state.lines.findIndex((line) => line.intersections.length > 0);
   return j < 0 ? null : briefOfLine(state.lines[j], j);

@@ -1,6 +1,7 @@
 /** What the page answers by itself: three guides, the evaluation of a junction, or where to look. */
 import { html, join, type Markup } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
+import { arterialEvaluation } from './arterials.ts';
 import { aiCollectIntersectionData, type IntersectionBrief } from './junction.ts';
 import { warning } from './panel.ts';
 
@@ -41,9 +42,9 @@ export const AI_GUIDE: Readonly<Record<'路口档案' | '单点优化' | '干线
     ask: '干线绿波怎么优化？',
     tip: steps('绿波五步', [
       '在「干线优化」点「+ 新建干线」，再点「＋ 路口」，在地图上从起点到终点逐个双击路口，间距由坐标算出。',
-      '点干线右侧的「编辑」，设「上行设计速度」与「下行设计速度」（一般 40–60 km/h）；方向在「协调方向」中选。',
-      '在同一窗口设各路口的相位并勾选「协调相位」，公共周期随最繁忙的路口。',
-      '点「下一步 → 计算」，再用「周期寻优」或「最优计算」，得到相位差表与双向绿波带。',
+      '点干线名称下的「编辑」，设「上行设计速度」与「下行设计速度」（一般 40–60 km/h）。',
+      '在同一窗口把路口的「相位模式」改为「自定义」，设相位时间并勾选「协调相位」；公共周期随最繁忙的路口。',
+      '点「下一步 → 计算」，在右侧选「协调方向」，点「最优计算」，得到相位差表与双向绿波带；打开「周期自适应」后可用「周期寻优」换周期。',
       '看时距图：绿波带连续即可通过，中断处复核车速与相位差；满意后「保存方案」。',
     ]),
   },
@@ -76,7 +77,8 @@ export function localAnswer(question: string): Markup | null {
   const guide = Object.entries(AI_GUIDE).find(([key, { ask }]) => question.includes(key) || question === ask);
   if (guide) return guide[1].tip;
   if (!question.includes('评价')) return null;
-  const junction = aiCollectIntersectionData();
+  if (question.includes('干线')) return arterialEvaluation();
+  const junction = aiCollectIntersectionData(question);
   return junction
     ? evaluation(junction)
     : html`先在「路口档案」或「单点优化」录入一个路口，再点「快速评价路口」。`;
