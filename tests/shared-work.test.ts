@@ -247,11 +247,14 @@ test('a renamed account keeps its work, also what its open page saves under the 
   await expect.poll(rows).toEqual(['李澜 甲 李澜']);
   await save(page, '乙');
   await expect.poll(rows).toContain('李岚 乙 李岚');
-  await signIn(page, '李澜');
-  await expect.poll(rows).toEqual(['李澜 乙 李澜']);
-  expect(await page.evaluate(() => qv.state.spotLedger.map((e) => `${e.name} ${e.__creator}`))).toEqual([
-    '乙 李澜',
-  ]);
+  // Renamed once more, it finds that on any machine.
+  await account('李蓝');
+  await signIn(admin.page, '李蓝');
+  await expect.poll(rows).toEqual(['李蓝 乙 李蓝']);
+  await signIn(page, '李蓝');
+  await expect
+    .poll(() => page.evaluate(() => qv.state.spotLedger.map((e) => `${e.name} ${e.__creator}`)))
+    .toEqual(['乙 李蓝']);
 });
 
 const SECOND = { username: '李工', password: 'red-wave' };

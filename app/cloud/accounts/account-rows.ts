@@ -46,8 +46,8 @@ export const qvTombRow = (id: string): AccountRow =>
   specialRow(tombIdOf(id), { tomb: { id, permanent: true } }, '2026-11-14T00:00:00.000Z');
 
 /** Says for good how an account is called now. */
-export const qvRenameRow = (id: string, from = '', to = ''): AccountRow =>
-  specialRow(RENAME + id, { rename: { id, from, to, permanent: true } }, '2026-11-17T00:00:00.000Z');
+export const qvRenameRow = (id: string, from = '', to = '', former: readonly string[] = []): AccountRow =>
+  specialRow(RENAME + id, { rename: { id, from, to, former, permanent: true } }, '2026-11-17T00:00:00.000Z');
 
 const textOr = <T>(value: unknown, none: T): string | T =>
   (typeof value === 'string' && value) || (typeof value === 'number' ? String(value) : none);

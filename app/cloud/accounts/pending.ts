@@ -4,6 +4,7 @@ import type { UserAccount } from '../../core/model/accounts.ts';
 import { isLogRow, qvIsRenameRow, qvIsTombRow, qvRenameRow, qvTombRow } from './account-rows.ts';
 import { kept } from './kept.ts';
 import {
+  namesBefore,
   type PendingRename,
   qvServerDeletedIds,
   qvServerRenames,
@@ -92,6 +93,9 @@ const operations = {
   /** Renamed accounts by their ids; what was renamed here counts most. */
   qvRenameMap(extra?: ReadonlyMap<string, Rename>): ReadonlyMap<string, Rename> {
     return new Map([...known, ...(extra ?? []), ...Object.entries(renames.read())]);
+  },
+  qvFormerNames(id: string): string[] {
+    return namesBefore(renames.read()[id], known.get(id));
   },
   qvApplyRenames: applyRenames,
   qvRenameStableRows: applyRenames,

@@ -10,6 +10,8 @@ import { qvIsTombRow, recordIn, subjectOf } from './account-rows.ts';
 export interface Rename {
   from: string;
   to: string;
+  /** All names that the account had before. */
+  former?: readonly string[];
 }
 
 /** One that the service has not got yet. */
@@ -44,9 +46,10 @@ export function qvServerDeletedIds(rows: readonly Row[]): Set<string> {
 
 export function qvServerRenames(rows: readonly Row[]): Map<string, Rename> {
   const renames = rows.map((row): [string, Rename] => {
-    const { id, from, to } = recordIn(recordIn(row.region)?.rename) ?? {};
+    const { id, from, to, former } = recordIn(recordIn(row.region)?.rename) ?? {};
     const text = (value: unknown) => String(value ?? '').trim();
-    return [text(id) || subjectOf(row), { from: text(from), to: text(to) }];
+    const names = Array.isArray(former) ? former.map(text) : [];
+    return [text(id) || subjectOf(row), { from: text(from), to: text(to), former: names }];
   });
   return new Map(renames.filter(([id]) => id));
 }
@@ -65,6 +68,18 @@ export function renamed<T extends { id: string; username: string }>(
 ): T {
   const username = nameAfter(record.username, renames.get(record.id));
   return username === record.username ? record : { ...record, username };
+}
+
+/**
+ * Every name that an account had before the latest of its renames. A page that has not heard of one goes on saving work
+ * under the old name, so none is forgotten.
+ */
+export function namesBefore(latest: Rename | undefined, earlier: Rename | undefined): string[] {
+  const names = [earlier, latest].flatMap((rename) => [...(rename?.former ?? []), rename?.from, rename?.to]);
+  const now = nameKey((latest ?? earlier)?.to);
+  return [...new Set(names)].filter(
+    (name) => name !== undefined && name !== '' && nameKey(name) !== now,
+  ) as string[];
 }
 
 /**

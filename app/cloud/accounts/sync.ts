@@ -73,7 +73,7 @@ async function sendAccounts(): Promise<void> {
   const removed = [...new Set([...deleted, ...leftovers])];
   await upsert(
     'qv_accounts',
-    renames.map(([id, { from, to }]) => qvRenameRow(id, from, to)),
+    renames.map(([id, { from, to }]) => qvRenameRow(id, from, to, qv.qvFormerNames(id))),
     'id',
   );
   await upsert('qv_accounts', accounts, 'id');

@@ -17,13 +17,14 @@ export async function moveOwner(
   owner: RowOwner & { id: string },
   ...former: (string | undefined)[]
 ): Promise<void> {
-  const renamed = attempt('qvRenameMap')?.get(owner.id)?.from;
-  const keys = new Set([...former, renamed].map((name) => keyOf(name ?? '')));
-  for (const from of keys) {
-    if (!from || from === owner.key || !isFree(from, owner.id)) continue;
+  const names = [...former, ...(attempt('qvFormerNames', owner.id) ?? [])];
+  const keys = new Set(names.map((name) => keyOf(name ?? '')));
+  const free = [...keys].filter((key) => key && key !== owner.key && isFree(key, owner.id));
+  if (!free.length) return;
+  const left = await answered(table.select('owner').in('owner', free));
+  for (const from of new Set(left.map((row) => row.owner!))) {
     const cache = new RowCache();
     await cache.readOwn(table, from);
-    if (!cache.size) continue;
     await cache.readOwn(table, owner.key);
     const { write, remove } = moveRows(cache.all(), from, owner);
     if (write.length) await answered(table.upsert(write, { onConflict: 'pk' }));
