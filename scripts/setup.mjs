@@ -20,8 +20,9 @@ function packagesComplete() {
 }
 
 export function ensurePackages() {
-  const [major] = process.versions.node.split('.').map(Number);
-  if (major < 20) fail(`Quilvane needs Node 20 or newer; this is ${process.version}.`);
+  const [major, minor] = process.versions.node.split('.').map(Number);
+  if (major < 20 || (major === 20 && minor < 19))
+    fail(`Quilvane needs Node 20.19 or newer; this is ${process.version}.`);
   // A linked folder belongs to another checkout.
   if ((existsSync(modules) && lstatSync(modules).isSymbolicLink()) || packagesComplete()) return;
   console.log('Installing packages …');

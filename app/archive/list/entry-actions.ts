@@ -1,7 +1,7 @@
 /** What the list and the detail offer for an entry: deleting, sharing, taking over; and for all: the initial archive. */
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, show } from '../../core/kit/markup.ts';
-import { define, find, qv, tolerate } from '../../core/kit/registry.ts';
+import { attempt, define, find, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
@@ -39,8 +39,10 @@ const operations = {
 
   archiveDeleteDo(id: string): void {
     qv.qvCloseModal('archDeleteModal');
+    const entry = state.spotLedger.find((e) => e.id === id);
     state.spotLedger = state.spotLedger.filter((e) => e.id !== id);
     changed('archive');
+    if (entry) attempt('qvAudit', '台账', '删除台账', `路口「${entry.name || id}」的档案已删除`);
     qv.showToast('已删除路口档案');
   },
 

@@ -128,7 +128,9 @@ const operations = {
 };
 type ConfigMapOperations = typeof operations;
 declare module '../../core/kit/registry.ts' {
-  interface Registry extends ConfigMapOperations {}
+  interface Registry extends ConfigMapOperations {
+    readonly configMap: LeafletMap | null;
+  }
 }
 
 export function install(): void {

@@ -3,9 +3,6 @@
  * with `attempt` or `has` only. Whoever builds one deletes its line here.
  */
 export interface Later {
-  qvWizState: { open: boolean };
-  /** The map of 干线优化, once it exists. */
-  configMap: { setView(center: [number, number], zoom: number): unknown } | null;
   /** Asks for the key of the map service, and goes on when there is one. */
   qvAmapKeyOpen(then: () => void): void;
 }
