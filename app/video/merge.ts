@@ -32,7 +32,10 @@ const operations = {
     }
     say(html`正在加载浏览器内合并组件…（首次较慢，请稍候）`);
     try {
-      const { joinVideos } = await import('./joiner.ts');
+      const { joinVideos } = await import('./joiner.ts').catch(({ message }: Error) => {
+        // The browser's message ends with the address.
+        throw new Error(`加载失败：${message.split(' ').at(-1)}`);
+      });
       const video = await joinVideos(files, TITLE, (part) =>
         say(part ? html`正在读取第 ${part}/${files.length} 段…` : html`正在合并…`),
       );

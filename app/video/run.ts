@@ -80,7 +80,7 @@ function checked({ samples: read, brokenAt }: Reading): TrackSample[] {
   if (brokenAt !== null) remark(`录像在 ${clockText(brokenAt)} 处中断，只解析到此处`);
   const leap = leapIn(samples);
   if (leap !== null)
-    remark(`位置在 ${clockText(leap)} 后跳变：录像可能缺段或顺序有误，里程、速度与评价不可靠`);
+    remark(`位置在 ${clockText(leap)} 后跳变（录像缺段、顺序有误或定位中断），里程、速度与评价请核对`);
   if (samples.every(({ kmh }) => kmh === null)) remark('未识别到车速：停车、速度与评价不可用，轨迹有效');
   return samples;
 }

@@ -1,4 +1,7 @@
-/** Positions that no vehicle can have reached: a misread digit lies kilometres off, and a missing part leaves a leap. */
+/**
+ * Positions that no vehicle can have reached: a misread digit lies kilometres off, and the track leaps where a part is
+ * missing, stands in the wrong place, or the camera didn't know where it was.
+ */
 import { haversine, type TrackSample } from './track.ts';
 
 type Placed = TrackSample & { lat: number; lng: number };
