@@ -8,7 +8,8 @@ import { allowed } from '../shell/rights.ts';
 
 const operations = {
   aiCreateTemplate(): void {
-    if (!allowed('spot', 'btn', '新建单点路口')) return;
+    // Whoever may not see the page where it is edited gets none.
+    if (!allowed('spot', 'btn', '新建单点路口') || !qv.switchTab('spot')) return;
     const blank = {
       id: `tpl_${Date.now()}`,
       name: '模板-新建路口',
@@ -20,7 +21,6 @@ const operations = {
     };
     state.spotLedger.push(...soundEntries([blank]));
     changed('archive');
-    if (!qv.switchTab('spot')) return;
     qv.renderSpotHome();
     qv.showToast('已创建单点路口模板，可在「单点优化」页编辑');
   },
