@@ -16,7 +16,17 @@ import type { DataRow } from '../tables.ts';
 import { rowsOf, sendOut, takeIn } from './exchange.ts';
 import type { Account } from './ledger.ts';
 import { readEntry, writeEntry } from './local-storage.ts';
-import { applyPrefs, cityIn, holdsPrefs, prefsHere, prefsRow, prefsRowIn } from './prefs.ts';
+import {
+  applyPrefs,
+  cityIn,
+  holdsPrefs,
+  type PrefValues,
+  prefsHere,
+  prefsRow,
+  prefsRowIn,
+  prefValues,
+  settlePrefs,
+} from './prefs.ts';
 import { followRename, moveOwner } from './rename.ts';
 import { type DataTable, RowCache } from './row-cache.ts';
 import { rowStore } from './row-store.ts';
@@ -26,6 +36,7 @@ import {
   changeAccount,
   companion,
   hasObjects,
+  hasOwnWork,
   isOutOfSight,
   isOwner,
   unsentKeys,
@@ -70,6 +81,8 @@ interface Session {
   isRead: boolean;
   /** The preferences as the service has them. */
   prefs: string;
+  /** What they were here when the service was last asked for them, or told. */
+  were: PrefValues;
   /** Whoever asks for all rows meanwhile waits for the same answer. */
   pulling: Promise<readonly DataRow[]> | null;
 }
@@ -101,13 +114,19 @@ async function succeeds(failure: string, work: () => Promise<unknown>): Promise<
   return status.online;
 }
 
+/** The service holds this row: what has been chosen here since is still to be sent. */
+function comparePrefs(now: Session, row: DataRow): void {
+  if (!holdsPrefs(row)) return;
+  now.prefs = prefsHere();
+  now.were = prefValues();
+}
+
 function takePrefs(now: Session): void {
   const row = prefsRowIn(now.cache.of(now.owner.key));
-  // What has just been chosen here is later.
-  if (!row || (now.prefs && now.prefs !== prefsHere())) return;
+  if (!row) return;
   const theme = document.documentElement.dataset.theme;
-  const next = applyPrefs(row.doc, inRegion) && readEntry('qv-theme');
-  if (holdsPrefs(row)) now.prefs = prefsHere();
+  const next = applyPrefs(row.doc, now.were, inRegion) && readEntry('qv-theme');
+  comparePrefs(now, row);
   if (next && next !== theme) qv.setTheme(next);
 }
 
@@ -117,7 +136,8 @@ function takeOwn(now: Session, fresh: boolean): void {
   now.isRead ||= fresh;
   takeIn(workHere, now.cache, now.owner, fresh);
   if (now !== session) return;
-  takePrefs(now);
+  // Remembered ones have been taken over when they were read.
+  if (fresh) takePrefs(now);
   if (!isFirst) return;
   showOwnCity(now);
   tellWork(now);
@@ -128,6 +148,12 @@ function showOwnCity({ owner, cache }: Session): void {
   const city = cityIn(prefsRowIn(cache.of(owner.key)));
   if (!city || city === state.city || !qv.qvCityKnown(city) || !inRegion(city)) return;
   if (isOutOfSight()) qv.onCityChange(city);
+}
+
+/** Whether the work here is a former account's, and this one has none. */
+function isLent({ owner }: Session): boolean {
+  const mark = readEntry(OWNER);
+  return !!mark && mark !== owner.key && hasObjects() && !hasOwnWork();
 }
 
 function tellWork({ owner, cache }: Session): void {
@@ -155,13 +181,14 @@ function mayShowTo({ role }: DataOwner): (row: DataRow) => boolean {
 
 async function beginSession(owner: DataOwner): Promise<void> {
   const cache = new RowCache({ store: rowStore, mayShow: mayShowTo(owner) });
-  const now: Session = { owner, cache, isRead: false, prefs: '', pulling: null };
+  const now: Session = { owner, cache, isRead: false, prefs: '', were: prefValues(), pulling: null };
   session = now;
   qv.qvCloudTip(`云端同步：正在加载「${owner.name}」的云端数据…`);
   await Promise.all([begun, cache.recall(owner.key)]);
   if (session !== now) return;
   const mark = readEntry(OWNER);
-  const former = changeAccount(owner, !mark || mark === owner.key);
+  const { former, lender } = changeAccount(owner, !mark || mark === owner.key);
+  if (lender && !mark) writeEntry(OWNER, lender);
   const table = tableHere();
   await inTurn(async () => {
     if (!table) return;
@@ -182,8 +209,9 @@ async function beginSession(owner: DataOwner): Promise<void> {
 async function send(now: Session, table: DataTable): Promise<number> {
   const { owner, cache } = now;
   const unsent = unsentKeys();
-  const more = now.prefs === prefsHere() || now !== session ? [] : [prefsRow(owner)];
-  if (now.isRead && !unsent.length && !more.length) return 0;
+  // Those of a session that has ended may be another user's by now.
+  const hasPrefs = () => now === session && now.prefs !== prefsHere();
+  if (now.isRead && !unsent.length && !hasPrefs()) return 0;
   // Another machine may have sent a later version meanwhile.
   let isNewer = true;
   if (now.isRead && unsent.length <= FEW) {
@@ -192,8 +220,12 @@ async function send(now: Session, table: DataTable): Promise<number> {
   } else await cache.readOwn(table, owner.key);
   if (!isOwner(owner)) return 0;
   if (isNewer) takeOwn(now, true);
+  const more = hasPrefs() ? [prefsRow(owner)] : [];
   const count = await sendOut(workHere, cache, owner, table, more);
-  if (more.length) now.prefs = prefsHere();
+  for (const row of more) {
+    settlePrefs();
+    comparePrefs(now, row);
+  }
   return count;
 }
 
@@ -210,13 +242,17 @@ async function flush(now: Session | null): Promise<void> {
   const table = tableHere();
   if (isRenamed() || !now || !table || !isOwner(now.owner)) return;
   let count = 0;
+  const wasOnline = status.online;
   const isSent = await succeeds('写入失败', async () => {
     count = await send(now, table);
   });
   if (isSent && count) {
     status.lastAt = Date.now();
-    qv.qvCloudTip(`云端同步：已保存 ${count} 条 · ${localTime()}`);
+    if (now === session && hasOwnWork()) writeEntry(OWNER, now.owner.key);
   }
+  // Preferences alone don't make the work here the account's.
+  if (isSent && count && !isLent(now)) qv.qvCloudTip(`云端同步：已保存 ${count} 条 · ${localTime()}`);
+  else if (isSent && !wasOnline) tellWork(now);
   if (isSent) return;
   qv.qvCloudTip(`云端同步失败：${status.lastErr}`);
   retry?.stop();
@@ -278,7 +314,7 @@ const operations = {
         qv.qvCloudTip('云端同步：未连接云端（数据暂存本机）');
         return;
       }
-      if (!hasObjects()) qv.qvCloudTip('云端同步：本机业务数据为空，仅同步界面配置');
+      if (!hasObjects() && !unsentKeys().length) qv.qvCloudTip('云端同步：本机业务数据为空，仅同步界面配置');
       push();
     },
     syncPrefs(): void {

@@ -5,16 +5,22 @@ import { readEntry, writeEntry } from './local-storage.ts';
 import { type RowOwner, rowOf } from './rows.ts';
 
 const KEYS = ['qv-city', 'qv-theme', 'qv-layer-vis', 'qvYlw3v1'] as const;
+type Key = (typeof KEYS)[number];
 const APPLIED_AT = 'qv-prefs-cloud-at';
 const KEY = 'config|prefs';
 
-export type PrefsDoc = { _v: 1; _at: number } & Partial<Record<(typeof KEYS)[number], string>>;
+export type PrefsDoc = { _v: 1; _at: number } & Partial<Record<Key, string>>;
 
-const signatureOf = (value: (key: (typeof KEYS)[number]) => unknown): string =>
+const signatureOf = (value: (key: Key) => unknown): string =>
   KEYS.map((key) => `${key}=${value(key) || ''}`).join('|');
 
 /** Tells one state of the preferences here from the next. */
 export const prefsHere = (): string => signatureOf(readEntry);
+
+/** What each of them is here. */
+export type PrefValues = Record<Key, string>;
+export const prefValues = (): PrefValues =>
+  Object.fromEntries(KEYS.map((key) => [key, readEntry(key)])) as PrefValues;
 
 export function prefsRow(owner: RowOwner): DataRow {
   const at = Date.now();
@@ -30,22 +36,28 @@ export const prefsRowIn = (rows: readonly DataRow[]): DataRow | undefined =>
 export const holdsPrefs = (row: DataRow | undefined): boolean =>
   isRecord(row?.doc) && signatureOf((key) => (row.doc as Partial<PrefsDoc>)[key]) === prefsHere();
 
+/** The service and this page hold the same from now on. */
+export const settlePrefs = (): void => writeEntry(APPLIED_AT, String(Date.now()));
+
 /**
  * Takes over an account's preferences: those missing here always, the others when they are newer than the last ones
- * taken over. Gives how many; only the theme shows at once. `mayWorkIn` tells whether the account is held to another city.
+ * taken over. What is no longer as it `was` has just been chosen here, and stays. Gives how many; only the theme shows at
+ * once. `mayWorkIn` tells whether the account is held to another city.
  */
-export function applyPrefs(doc: unknown, mayWorkIn: (city: string) => boolean): number {
+export function applyPrefs(doc: unknown, was: PrefValues, mayWorkIn: (city: string) => boolean): number {
   if (!isRecord(doc)) return 0;
   const isNewer = Number(doc._at ?? 0) > (Number(readEntry(APPLIED_AT)) || 0);
   let written = 0;
   for (const key of KEYS) {
     const value = doc[key];
-    if (typeof value !== 'string' || !value || (readEntry(key) && !isNewer)) continue;
+    const here = readEntry(key);
+    if (typeof value !== 'string' || !value || (here && !isNewer) || here !== was[key]) continue;
     if (key === 'qv-city' && !mayWorkIn(cityOf(value))) continue;
     writeEntry(key, value);
+    was[key] = value;
     written++;
   }
-  writeEntry(APPLIED_AT, String(Date.now()));
+  settlePrefs();
   return written;
 }
 

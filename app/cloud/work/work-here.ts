@@ -232,22 +232,24 @@ export const companion: Companion = {
 
 /**
  * An account begins to work here; null ends it. `claims`: work that is nobody's may become its first data. Gives the key
- * under which the account worked here last.
+ * under which the account worked here last, and that of another one whose work it finds.
  */
-export function changeAccount(account: Account | null, claims = true): string {
+export function changeAccount(account: Account | null, claims = true): { former: string; lender: string } {
   // Everything up to now was the former account's.
   keepOnLeaving();
   isSignedIn = account !== null;
-  if (!account) return '';
+  if (!account) return { former: '', lender: '' };
   const users = new Set(state.__platform?.users.map(({ id }) => id));
   ledger = identify(ledger, account, (id) => users.has(id));
-  const former = ledger.owner?.id === account.id ? ledger.owner.key : account.key;
+  const { owner } = ledger;
+  const former = owner?.id === account.id ? owner.key : account.key;
   const all = objects();
   ledger = enter(ledger, account, marksOf(all), (key) => structuredClone(all.get(key)!));
   if (ledger.arrival && !claims) ledger = { ...ledger, arrival: { claims: false } };
   if (former !== account.key) renameMarks(former, account.key);
   keepSoon();
-  return former;
+  const isLent = owner && owner.id !== account.id && !ledger.arrival?.claims;
+  return { former, lender: isLent ? owner.key : '' };
 }
 
 export const isOwner = ({ id }: Account): boolean => ledger.owner?.id === id;
@@ -265,6 +267,9 @@ function renameMarks(from: string, to: string): void {
 /** What has been edited since then and the service has not got yet. */
 export const unsentKeys = (since = 0): string[] =>
   [...ledger.known].filter(([, { at, there }]) => at > there && at > since).map(([key]) => key);
+
+/** Whether any of the work here is the account's own. */
+export const hasOwnWork = (): boolean => [...ledger.known.values()].some(({ at, mark }) => at && mark);
 
 export const hasObjects = (): boolean => objects().size > 0;
 
