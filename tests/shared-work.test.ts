@@ -49,14 +49,25 @@ test('work goes from the office to home and back, though the network fails on th
   const fresh = await open({ beside: office, work: null });
   await expect.poll(() => lineNames(fresh.page)).toEqual(['干线1', '杨高中路（办公室）']);
 
-  // Saved, closed, and gone home.
+  // Saved, closed, and gone home. A long plan history is more than a page can send while it closes.
+  const pulled = async (): Promise<unknown[]> => {
+    await home.page.evaluate(() => qv.qvDataSync.pull().then(() => undefined));
+    const count = await home.page.evaluate(() => qv.lineById('line-yanggao')!.history?.length);
+    return [...(await lineNames(home.page)), count];
+  };
+  await fresh.page.evaluate(() => {
+    const note = '。'.repeat(3000);
+    qv.lineById('line-yanggao')!.history = Array.from({ length: 40 }, (_, n) => ({
+      id: `h${n}`,
+      ts: n,
+      note,
+    }));
+    qv.selectLine('line-yanggao');
+  });
+  await expect.poll(pulled).toEqual(['干线1', '杨高中路（办公室）', 40]);
   await rename(fresh.page, 'line-yanggao', '杨高中路（最后）');
   await fresh.page.evaluate(() => location.assign('about:blank'));
-  const pulled = async () => {
-    await home.page.evaluate(() => qv.qvDataSync.pull().then(() => undefined));
-    return lineNames(home.page);
-  };
-  await expect.poll(pulled).toEqual(['干线1', '杨高中路（最后）']);
+  await expect.poll(pulled).toEqual(['干线1', '杨高中路（最后）', 40]);
 });
 
 test('what is open follows the other machine, and neither looking at work nor receiving it is an edit', async ({

@@ -30,7 +30,7 @@ import {
 import { followRename, moveOwner } from './rename.ts';
 import { type DataTable, RowCache } from './row-cache.ts';
 import { rowStore } from './row-store.ts';
-import type { RowOwner } from './rows.ts';
+import { type RowOwner, rowsThatFit } from './rows.ts';
 import {
   begun,
   changeAccount,
@@ -58,8 +58,8 @@ const ATTEMPTS = 26;
 const FEW = 100;
 /** Nobody works on two machines within that time. */
 const JUST_MS = 3000;
-/** A page that ends may send 64 KB. */
-const MAX_LAST = 60_000;
+/** A page that ends may send 64 KB, and accounts may have changed too. */
+const MAX_LAST = 50_000;
 
 export interface DataOwner extends Account, RowOwner {
   role: 'admin' | 'user';
@@ -401,9 +401,8 @@ function sendOnLeaving(): void {
   const table = tableHere();
   const unsent = unsentKeys(Date.now() - JUST_MS);
   if (!session?.isRead || !table || !unsent.length || unsent.length > FEW) return;
-  const rows = rowsOf(workHere, session.owner, unsent);
-  if (new Blob([JSON.stringify(rows)]).size < MAX_LAST)
-    void table.upsert(rows, { onConflict: 'pk', keepalive: true });
+  const rows = rowsThatFit(rowsOf(workHere, session.owner, unsent), MAX_LAST);
+  if (rows.length) void table.upsert(rows, { onConflict: 'pk', keepalive: true });
 }
 
 /** Another window has gone on with another account: there is one work state on a machine. */

@@ -75,3 +75,45 @@ export function moveRows(
     remove: former.map(({ pk }) => pk),
   };
 }
+
+const sizeOf = (rows: readonly DataRow[]): number => new Blob([JSON.stringify(rows)]).size;
+
+/**
+ * As if saved a moment earlier, so that the whole version follows from here, and marked: whoever reads it keeps the plan
+ * history that he holds.
+ */
+function withoutHistory(row: DataRow): DataRow {
+  const { history, ...doc } = row.doc as { history?: unknown };
+  const updated_at = new Date(headOf(row).at - 1).toISOString();
+  return history ? { ...row, doc: { ...doc, __historyStays: true }, updated_at } : row;
+}
+
+/** Those of these rows that can still be sent when there is only room for so many bytes: arterials first. */
+export function rowsThatFit(rows: readonly DataRow[], room: number): DataRow[] {
+  if (sizeOf(rows) <= room) return [...rows];
+  const kinds = ['line', 'plan', 'point'];
+  const fitting: DataRow[] = [];
+  let left = room;
+  for (const row of rows.map(withoutHistory).sort((a, b) => kinds.indexOf(a.kind) - kinds.indexOf(b.kind))) {
+    const size = sizeOf([row]);
+    if (size > left) continue;
+    left -= size;
+    fitting.push(row);
+  }
+  return fitting;
+}
+
+interface WithHistory {
+  history?: unknown[];
+  __historyStays?: boolean;
+}
+
+/** Gives a line that came without its plan history the one held here. */
+export function keepHistory(line: WithHistory, held: WithHistory | undefined): void {
+  if (!line.__historyStays) return;
+  const idOf = (snapshot: unknown) => (isRecord(snapshot) ? snapshot.id : undefined);
+  const own = line.history ?? [];
+  const known = new Set(own.map(idOf));
+  line.history = [...(held?.history ?? []).filter((snapshot) => !known.has(idOf(snapshot))), ...own];
+  if (held && !held.__historyStays) delete line.__historyStays;
+}

@@ -6,6 +6,7 @@ import { attempt, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import { arrived, changed, drawNow } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { Line } from '../../core/model/line.ts';
 import { type Companion, keepOnLeaving, keepSoon } from '../../core/work/keeper.ts';
 import { isFirstLine } from '../../core/work/lines.ts';
 import type { Part, Texts } from '../../core/work/parts.ts';
@@ -28,7 +29,7 @@ import {
 } from './ledger.ts';
 import { ledgerParts, readLedger } from './ledger-parts.ts';
 import { keyPlans, LIST_OF, markOf, objectsOf } from './objects.ts';
-import { renamedDocument } from './rows.ts';
+import { keepHistory, renamedDocument } from './rows.ts';
 
 type Loose = Record<string, unknown>;
 
@@ -89,6 +90,7 @@ function put(key: string, doc: object, held: object | undefined): void {
   const source = { ...doc, ...(kind === 'plan' ? { __k: name } : { id: name }) };
   const record = list && Object.keys(doc).length && readWork({ [list]: [source] })[list]?.[0];
   if (!record) return;
+  if (kind === 'line') keepHistory(record as Line, held);
   if (held) overwrite(held as Loose, record as unknown as Loose);
   else (state[list] as unknown as object[]).push(record);
 }
