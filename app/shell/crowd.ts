@@ -33,6 +33,9 @@ export interface Crowd {
   call(name: string): void;
 }
 
+/** More members than any map has. */
+const MOST = 2 ** 22;
+
 function hide({ marker }: Member, hidden: boolean): void {
   const element = marker?.getElement();
   if (element && element.hidden !== hidden) element.hidden = hidden;
@@ -83,11 +86,10 @@ function crowdOf(map: LeafletMap): Crowd {
     if (members.length <= AT_ONCE) return [...members];
     const { lat, lng } = map.getCenter();
     const rank = ({ at, marker }: Member) =>
-      marker?.isPopupOpen() ? -1 : Math.hypot(at[0] - lat, at[1] - lng);
-    return members
-      .map((member) => ({ member, rank: rank(member) }))
-      .sort((a, b) => a.rank - b.rank)
-      .map(({ member }) => member);
+      marker?.isPopupOpen() ? 0 : 1 + Math.round(1e6 * Math.hypot(at[0] - lat, at[1] - lng));
+    // Numbers that hold rank and index are sorted many times as fast as objects.
+    const ranks = Float64Array.from(members, (member, i) => rank(member) * MOST + i);
+    return Array.from(ranks.sort(), (both) => members[both % MOST]);
   }
 
   function draw(): void {
@@ -97,7 +99,14 @@ function crowdOf(map: LeafletMap): Crowd {
       hidden = apart && members.length > FEW ? covered(map, members, apart) : new Set();
     }
     const bounds = map.getBounds().pad(0.15);
-    const inSight = (member: Member): boolean => bounds.contains(member.at) && !hidden.has(member);
+    const [south, west, north, east] = [
+      ...[bounds.getSouth(), bounds.getWest()],
+      ...[bounds.getNorth(), bounds.getEast()],
+    ];
+    const inSight = (member: Member): boolean => {
+      const [lat, lng] = member.at;
+      return lat >= south && lat <= north && lng >= west && lng <= east && !hidden.has(member);
+    };
     const take = (member: Member): void => {
       if (!member.isMet) member.meet?.();
       member.isMet = true;
@@ -105,7 +114,8 @@ function crowdOf(map: LeafletMap): Crowd {
       else if (!isHeld(member)) member.marker?.remove();
     };
     // Out of the next picture at once, off the map in their turn.
-    for (const member of members) if (!inSight(member) && !isHeld(member)) hide(member, true);
+    for (const member of members)
+      if (member.marker && !inSight(member) && !isHeld(member)) hide(member, true);
     const order = inOrder();
     for (const member of order.splice(0, AT_ONCE)) survive(() => take(member));
     const own = each(order, take, PER_TURN);

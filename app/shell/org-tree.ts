@@ -29,7 +29,10 @@ export interface OrgTreeNode {
   /** The control of the label, where that can be edited in place. */
   rename?: Markup;
   children?: OrgTreeNode[];
+  /** Items below it, in place of children where there may be many: their nodes are made as they are drawn. */
+  items?: readonly OrgTreeItem[];
 }
+type OrgTreeItem = { on: boolean; node: () => OrgTreeNode };
 
 /** A node is open unless its entry is false. */
 export type OrgTreeOpen = Record<string, boolean>;
@@ -74,23 +77,28 @@ export function groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Map
 
 /** Whether an item's name, city or province contains a search text, which is in lower case. */
 export const matchesPlace = (item: Owned & { name?: string }, text: string): boolean =>
-  `${item.name} ${cityOf(item)} ${provinceOf(item)}`.toLowerCase().includes(text);
+  !text || `${item.name} ${cityOf(item)} ${provinceOf(item)}`.toLowerCase().includes(text);
 
 /**
  * The tree 主控中心 › province › city › item. `branch` says of each node above the items whether it is selected
- * and what a click on it does.
+ * and what a click on it does. With `isOn`, which says it of an item, there may be any number of items.
  */
 export function placeTree<T extends Owned>(
   items: readonly T[],
   branch: (key: string, city?: string) => Pick<OrgTreeNode, 'on' | 'onClick'>,
   item: (item: T) => OrgTreeNode,
+  isOn?: (item: T) => boolean,
 ): OrgTreeNode {
+  const below = (inCity: readonly T[]): Pick<OrgTreeNode, 'children' | 'items'> =>
+    isOn
+      ? { items: inCity.map((one) => ({ on: isOn(one), node: () => item(one) })) }
+      : { children: inCity.map(item) };
   const provinces = [...groupBy(items, provinceOf)].map(([province, inProvince]): OrgTreeNode => {
     const key = `p:${province}`;
     const cities = [...groupBy(inProvince, cityOf)].map(([city, inCity]): OrgTreeNode => {
       const cityKey = `c:${province}/${city}`;
       const look = { cls: 'at-l2', ico: ARCH_ICO_CITY, label: city, num: inCity.length };
-      return { key: cityKey, ...look, ...branch(cityKey, city), children: inCity.map(item) };
+      return { key: cityKey, ...look, ...branch(cityKey, city), ...below(inCity) };
     });
     const look = { cls: 'at-l1', ico: ARCH_ICO_PROV, label: province, num: inProvince.length };
     return { key, ...look, ...branch(key), children: cities };
@@ -101,7 +109,7 @@ export function placeTree<T extends Owned>(
 
 function row(node: OrgTreeNode, open: boolean, reachable: boolean, toggle: string): Markup {
   const { key, cls, label, num, title, tag, tagCls = '', ops, rename } = node;
-  const parent = !!node.children?.length;
+  const parent = !!(node.children ?? node.items)?.length;
   const caret = parent
     ? html`<button type="button" class="at-caret" tabindex="-1" aria-label="${open ? '收起' : '展开'}"${on('click', toggle as 'spotTreeToggle', key)}>${ARCH_ICO_CARE_D}</button>`
     : html`<span class="at-caret"></span>`;
@@ -128,23 +136,25 @@ export function orgRenderNode(
   open: OrgTreeOpen,
   toggle: string,
 ): Markup {
-  const shown: { node: OrgTreeNode; isOpen: boolean }[] = [];
+  const shown: OrgTreeItem[] = [];
+  const isOpen = ({ key }: OrgTreeNode): boolean => open[key] !== false;
   const walk = (list: readonly OrgTreeNode[]): void => {
     for (const node of list) {
-      const isOpen = open[node.key] !== false;
-      shown.push({ node, isOpen });
-      if (isOpen && node.children) walk(node.children);
+      shown.push({ on: !!node.on, node: () => node });
+      if (isOpen(node) && node.children) walk(node.children);
+      if (isOpen(node) && node.items) for (const item of node.items) shown.push(item);
     }
   };
   walk(nodes);
-  const selected = shown.some(({ node }) => node.on);
+  const selected = shown.some((item) => item.on);
   const draw = (from: number, to: number): Markup =>
     join(
-      shown
-        .slice(from, to)
-        .map(({ node, isOpen }, i) => row(node, isOpen, selected ? !!node.on : from + i === 0, toggle)),
+      shown.slice(from, to).map((item, i) => {
+        const node = item.node();
+        return row(node, isOpen(node), selected ? item.on : from + i === 0, toggle);
+      }),
     );
-  const hasSelected = (from: number, to: number) => shown.slice(from, to).some(({ node }) => node.on);
+  const hasSelected = (from: number, to: number) => selected && shown.slice(from, to).some((item) => item.on);
   return longList(container, toggle, shown.length, draw, hasSelected);
 }
 

@@ -32,15 +32,17 @@ function treeOf(entries: readonly ArchiveEntry[]): OrgTreeNode {
     on: JSON.stringify(selectionOf(key)) === JSON.stringify(sel),
     onClick: on('click', 'spotTreeSelect', key, city),
   });
-  return placeTree(entries, branch, ({ id, name }) => ({
-    key: `i:${id}`,
+  const isSelected = ({ id }: ArchiveEntry): boolean => sel?.kind === 'id' && sel.id === id;
+  const nodeOf = (entry: ArchiveEntry): OrgTreeNode => ({
+    key: `i:${entry.id}`,
     cls: 'at-l3',
     ico: ORG_ICO_LINE,
-    label: name || '未命名',
-    title: name,
-    on: sel?.kind === 'id' && sel.id === id,
-    onClick: on('click', 'spotTreeSelect', `i:${id}`),
-  }));
+    label: entry.name || '未命名',
+    title: entry.name,
+    on: isSelected(entry),
+    onClick: on('click', 'spotTreeSelect', `i:${entry.id}`),
+  });
+  return placeTree(entries, branch, nodeOf, isSelected);
 }
 
 function selectionOf(key: string): SpotTreeSelection | null {

@@ -7,7 +7,13 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { cityOf } from '../../geo/regions.ts';
 import { icon } from '../../shell/icons.ts';
-import { ARCH_ICO_ROOT, matchesPlace, type OrgTreeOpen, placeTree } from '../../shell/org-tree.ts';
+import {
+  ARCH_ICO_ROOT,
+  matchesPlace,
+  type OrgTreeNode,
+  type OrgTreeOpen,
+  placeTree,
+} from '../../shell/org-tree.ts';
 import { lineJunctionNames } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { filterEntries, readFilters, type TreePick, view } from './list-state.ts';
@@ -52,15 +58,17 @@ const operations = {
     if (!tree) return;
     const entries = qv.qvCityLedger();
     const found = entries.filter((entry) => matchesPlace(entry, view.treeKey));
-    const root = placeTree(found, branch, ({ id, name }) => ({
-      key: `i:${id}`,
+    const isPicked = ({ id }: ArchiveEntry): boolean => view.pick?.kind === 'junc' && view.pick.val === id;
+    const nodeOf = (entry: ArchiveEntry): OrgTreeNode => ({
+      key: `i:${entry.id}`,
       cls: 'at-l3',
       ico: icon('spot', 14),
-      label: name || '未命名路口',
-      title: name,
-      on: view.pick?.kind === 'junc' && view.pick.val === id,
-      onClick: on('click', 'archTreePick', 'junc', id, ''),
-    }));
+      label: entry.name || '未命名路口',
+      title: entry.name,
+      on: isPicked(entry),
+      onClick: on('click', 'archTreePick', 'junc', entry.id, ''),
+    });
+    const root = placeTree(found, branch, nodeOf, isPicked);
     setText('archTreeCnt', entries.length);
     put(byId('archTreeIco'), ARCH_ICO_ROOT);
     const nodes = [{ ...root, num: entries.length }];

@@ -28,7 +28,7 @@ const operations = {
   qvEnsureSchemesAll(): number {
     const seed = (entry: ArchiveEntry) =>
       tolerate('qvEnsureAllDayScheme', () => qv.qvEnsureAllDayScheme(entry));
-    const made = state.spotLedger.filter(seed).length;
+    const made = state.spotLedger.filter((entry) => !entry.tplSeeded && seed(entry)).length;
     if (made) changed('archive');
     return made;
   },

@@ -1,10 +1,13 @@
 /** The administrator's view of what all accounts have in the data service. */
+import { archPhaseSet } from '../../archive/entries/entry-facts.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, join, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
-import { phaseLabel } from '../../core/phases/phase-names.ts';
+import { soundEntries } from '../../core/model/sound-archive.ts';
+import { type NamedPhase, qvPhaseCnName } from '../../core/phases/phase-names.ts';
+import { longList } from '../../shell/long-list.ts';
 import type { DataRow } from '../tables.ts';
 import { qvArchDoc } from './creators.ts';
 import type { OwnerOverview } from './overview.ts';
@@ -34,20 +37,10 @@ function cityOf(prefs: Record<string, unknown>): string {
 const hasPrefs = (prefs: OwnerOverview['prefs']): prefs is Record<string, unknown> =>
   !!prefs && Object.keys(prefs).length > 0;
 
-interface ToldPhase {
-  k?: string;
-  key?: string;
-  name?: string;
-  label?: string;
-  time?: number;
-}
-
 function phasesText(phases: unknown): string {
-  const list = Array.isArray(phases) ? (phases as ToldPhase[]) : [];
-  const named = ({ name, label, k, key }: ToldPhase) => name || label || phaseLabel(k ?? key) || k || key;
-  return (
-    list.map((phase) => `${named(phase) ?? ''} ${Math.round(phase.time ?? 0)}s`).join(' / ') || '未配置相位'
-  );
+  const list = Array.isArray(phases) ? (phases as (NamedPhase & { time?: number })[]) : [];
+  const told = list.map((phase) => `${qvPhaseCnName(phase)} ${Math.round(phase?.time ?? 0)}s`);
+  return told.join(' / ') || '未配置相位';
 }
 
 function accountRow(of: OwnerOverview): Markup {
@@ -98,9 +91,10 @@ function planOf(row: DataRow): Markup {
   return html`<p><b>${nameOf(row)}</b> · 周期 ${text(cycleTime)}s · 保存于 ${text(savedAt)}</p>`;
 }
 
+/** Designs don't hold their phases: these are the ones that the archive shows. */
 function pointOf(row: DataRow): Markup {
-  const { plan } = docOf<ArchiveEntry & { plan: { phases?: unknown } }>(row);
-  return html`<p><b>${nameOf(row)}</b> · ${phasesText((plan as { phases?: unknown } | undefined)?.phases)}</p>`;
+  const [entry] = soundEntries([structuredClone(qvArchDoc(row))]);
+  return html`<p><b>${nameOf(row)}</b> · ${phasesText(archPhaseSet(entry).list)}</p>`;
 }
 
 function sharedOf(row: DataRow, of: OwnerOverview): Markup {
@@ -114,22 +108,28 @@ function prefsOf({ prefs }: OwnerOverview): Markup {
   return html`<p>主题：${text(prefs['qv-theme'])} · 地市：${cityOf(prefs)} · 黄闪提示：${text(prefs.qvYlw3v1)} · 图层：${layers}</p>`;
 }
 
-function section(title: string, rows: readonly Markup[], none = '无'): Markup {
-  return html`<h3>${title}（${rows.length}）</h3>${rows.length ? join(rows, '') : html`<p class="none">${none}</p>`}`;
+/** An account may have thousands. */
+function section(
+  title: string,
+  rows: readonly DataRow[],
+  rowOf: (row: DataRow) => Markup,
+  none = '无',
+): Markup {
+  const draw = (from: number, to: number) => join(rows.slice(from, to).map(rowOf), '');
+  const list = rows.length
+    ? longList(null, `data ${title}`, rows.length, draw)
+    : html`<p class="none">${none}</p>`;
+  return html`<h3>${title}（${rows.length}）</h3>${list}`;
 }
 
 function detail(of: OwnerOverview): Markup {
   const shared = [...of.lines, ...of.plans, ...of.points].filter((row) => qvArchDoc(row).__shared);
   return html`<p>账号：<b>${of.owner_name}</b>（${of.owner}）· 最近更新 ${timeText(of.lastAt)}</p>
     <div class="data-detail">
-      <div>${section('干线', of.lines.map(lineOf))}${section('方案档案', of.plans.map(planOf))}</div>
-      <div>${section('点位', of.points.map(pointOf))}
+      <div>${section('干线', of.lines, lineOf)}${section('方案档案', of.plans, planOf)}</div>
+      <div>${section('点位', of.points, pointOf)}
         <h3>界面配置（自动上云，换站点登录同一账号自动跟随）</h3>${prefsOf(of)}
-        ${section(
-          '已共享给全部用户',
-          shared.map((row) => sharedOf(row, of)),
-          '无主动共享',
-        )}</div>
+        ${section('已共享给全部用户', shared, (row) => sharedOf(row, of), '无主动共享')}</div>
     </div>`;
 }
 

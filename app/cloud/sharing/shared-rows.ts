@@ -95,7 +95,11 @@ export const sharedRows = {
   /** Makes others' entries ready for `applyShared`: an administrator sees tens of thousands. */
   async prepareShared(): Promise<void> {
     const people = peopleNow();
-    await inSlices(each(rowsOfOthers(), (row) => referenceTo(row, people), 20));
+    const make = (row: DataRow): void => {
+      const reference = referenceTo(row, people);
+      if (reference && !reference.tplSeeded) attempt('qvEnsureAllDayScheme', reference);
+    };
+    await inSlices(each(rowsOfOthers(), make, 20));
   },
 
   /** Puts others' entries into the archive's list; tells how many there are. Everything is drawn anew when `force`d. */

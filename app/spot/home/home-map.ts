@@ -1,7 +1,8 @@
 /** The home map: every signalised junction that the work knows, with its lamps where they can be simulated. */
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
-import { attempt, define, expose, has, qv, survived } from '../../core/kit/registry.ts';
+import { define, expose, has, qv, survived } from '../../core/kit/registry.ts';
+import { inSlices } from '../../core/kit/time.ts';
 import { changed, shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
@@ -159,22 +160,6 @@ function tellCounts(): void {
   );
 }
 
-/** Takes away what is gone, and gives the others their keys. */
-function keyed(sites: readonly Site[]): Map<string, Site> {
-  const byKey = new Map<string, Site>();
-  for (const site of sites) {
-    let key = [site.name, ...site.at].join('|');
-    while (byKey.has(key)) key += '|';
-    byKey.set(key, site);
-  }
-  for (const [key, item] of shown) {
-    const site = byKey.get(key);
-    if (site) item.spot = site.spot;
-    else takeAway(key, item);
-  }
-  return byKey;
-}
-
 const button = (label: string, control: Markup, main = false): Markup =>
   html`<button type="button" class="btn small${main && ' main'}"${control}>${label}</button>`;
 
@@ -189,21 +174,16 @@ function junctionButtons(junction: HomeJunction, i: number, lamps: LiveContext |
   return html`${button('查看路口', on('click', 'spotJunctionViewFromMap', i))}${button('优化', on('click', 'spotMapJunctionCalc', i), true)}`;
 }
 
-/** The entries that the user may see. Of several of one name the first counts. */
-function visibleEntries(): ArchiveEntry[] {
-  const names = new Set<string>();
-  return state.spotLedger.filter((entry) => {
-    if (has('qvArchVisible') && attempt('qvArchVisible', entry) === false) return false;
-    const name = nameOf(entry);
-    if (!name) return true;
-    const first = !names.has(name);
-    names.add(name);
-    return first;
-  });
+/** The entries that the user may see, by name: of several of one name the first counts. */
+function* visibleEntries(found: Map<string | ArchiveEntry, ArchiveEntry>): Generator<void> {
+  for (const entry of state.spotLedger) {
+    const key = nameOf(entry) || entry;
+    if (!found.has(key) && qv.qvArchVisible(entry)) found.set(key, entry);
+    yield;
+  }
 }
 
-function arterialSites(entries: readonly ArchiveEntry[]): Site[] {
-  const byName = new Map(entries.map((entry) => [nameOf(entry), entry]));
+function arterialSites(byName: ReadonlyMap<unknown, ArchiveEntry>): Site[] {
   return __spotMapIdx.map((junction, i) => {
     const { name, lat, lng, line, ref, lineRef } = junction;
     const entry = name.trim() ? byName.get(name.trim()) : undefined;
@@ -240,38 +220,51 @@ function moveEntry(entry: ArchiveEntry, lat: number, lng: number): void {
   qv.showToast(`路口「${entry.name}」位置已更新`);
 }
 
-/** Archive entries that lie on no arterial. */
-function entrySites(entries: readonly ArchiveEntry[]): Site[] {
-  const drawn = new Set(__spotMapIdx.map(nameOf));
-  return entries.flatMap((entry) => {
-    const { lat, lng } = entry.plan ?? {};
-    const name = nameOf(entry);
-    if (!isPlaced(lat, lng) || (name && drawn.has(name))) return [];
-    const at: LatLng = [lat!, lng!];
-    const spot = (): Spot => ({
-      at,
-      name,
-      origin: '单点路口台账',
-      timed: true,
-      lamps: qv.qvLiveCtxOfLedger(entry),
-      statusId: 'qvLedPopStatus',
-      buttons: entryButtons(entry),
-      mayMove: () => !qv.qvArchReadOnly(entry) && allowed('spot', 'edit', '移动路口位置'),
-      onDrop: (newLat, newLng) => moveEntry(entry, newLat, newLng),
-    });
-    return { at, name, spot };
+function entrySite(entry: ArchiveEntry, at: LatLng): Site {
+  const name = nameOf(entry);
+  const spot = (): Spot => ({
+    at,
+    name,
+    origin: '单点路口台账',
+    timed: true,
+    lamps: qv.qvLiveCtxOfLedger(entry),
+    statusId: 'qvLedPopStatus',
+    buttons: entryButtons(entry),
+    mayMove: () => !qv.qvArchReadOnly(entry) && allowed('spot', 'edit', '移动路口位置'),
+    onDrop: (newLat, newLng) => moveEntry(entry, newLat, newLng),
   });
+  return { at, name, spot };
 }
 
-function draw(map: LeafletMap): void {
-  __spotMapIdx = qv.allNetworkIntersections();
-  const points = __spotMapIdx.map(({ lat, lng }): LatLng => [lat, lng]);
-  qv.qvMapFit(map, points, { maxZoom: 15, padding: 30, rise: 50, zoom: 12, animate: false });
-  const entries = visibleEntries();
-  const sites = keyed([...arterialSites(entries), ...entrySites(entries)]);
+/** Every junction that belongs on the map, by a key that it keeps. Gives way after each. */
+function* gather(sites: Map<string, Site>): Generator<void> {
+  const add = (site: Site): void => {
+    let key = [site.name, ...site.at].join('|');
+    while (sites.has(key)) key += '|';
+    sites.set(key, site);
+  };
+  const entries = new Map<string | ArchiveEntry, ArchiveEntry>();
+  yield* visibleEntries(entries);
+  arterialSites(entries).forEach(add);
+  // The others lie on no arterial.
+  const drawn = new Set(__spotMapIdx.map(nameOf));
+  for (const entry of entries.values()) {
+    const { lat, lng } = entry.plan ?? {};
+    const name = nameOf(entry);
+    if (isPlaced(lat, lng) && !(name && drawn.has(name))) add(entrySite(entry, [lat!, lng!]));
+    yield;
+  }
+}
+
+function show(map: LeafletMap, sites: ReadonlyMap<string, Site>): void {
+  for (const [key, item] of shown) {
+    const site = sites.get(key);
+    if (site) item.spot = site.spot;
+    else takeAway(key, item);
+  }
   let count = 0;
-  const members = [...sites].map(([key, site]) => ({
-    name: site.name.trim(),
+  const members = Array.from(sites, ([key, site]) => ({
+    name: site.name,
     at: site.at,
     marker: shown.get(key)?.marker,
     meet() {
@@ -280,12 +273,34 @@ function draw(map: LeafletMap): void {
     place: () => place(key, site),
   }));
   crowdOn(map).show(members, {
-    done() {
+    done: () => {
       live = count;
       tellCounts();
     },
   });
   tellCounts();
+}
+
+/** With more entries, the page answers while their places are gathered. */
+const MANY = 5000;
+let latest: Iterator<unknown> | null = null;
+
+function draw(map: LeafletMap): void {
+  __spotMapIdx = qv.allNetworkIntersections();
+  const points = __spotMapIdx.map(({ lat, lng }): LatLng => [lat, lng]);
+  qv.qvMapFit(map, points, { maxZoom: 15, padding: 30, rise: 50, zoom: 12, animate: false });
+  const sites = new Map<string, Site>();
+  const work = gather(sites);
+  latest = work;
+  if (state.spotLedger.length < MANY) {
+    Array.from(work);
+    show(map, sites);
+    return;
+  }
+  const isWanted = (): boolean => latest === work && cityMap('spotHome') === map;
+  void inSlices(work, isWanted).then((isDone) => {
+    if (isDone && isWanted()) show(map, sites);
+  });
 }
 
 const operations = {
