@@ -178,6 +178,35 @@ test('without a model the page answers at once from its own figures', async ({ o
   for (const part of grade.split(' ')) expect(evaluated[0]).toContain(part);
 });
 
+test('templates of one name are designed and saved each for itself', async ({ open }) => {
+  const { page } = await open();
+  const design = async (i: number, lanes: number) => {
+    await page.getByRole('button', { name: '快速创建模板' }).click();
+    await page.locator('#spotHomeList').getByRole('button', { name: '优化' }).nth(i).click();
+    await page.evaluate((count) => {
+      const s = qv.spotEnsure();
+      for (const arm of Object.values(s.arms)) arm.lanes = Array(count).fill({ t: 'straight', q: 200 });
+      qv.renderSpot();
+    }, lanes);
+  };
+  const save = () => page.getByRole('button', { name: '保存到路口台账' }).click();
+  await design(0, 3);
+  await save();
+  await page.evaluate(() => qv.switchTab('monitor'));
+  await design(1, 1);
+  await page.reload();
+  await page.evaluate(() => qv.switchTab('spot'));
+  await page.evaluate(() => qv.spotOpenCalc());
+  await page.locator('#spotJnameTop').fill('乙路口');
+  await save();
+  const kept = () =>
+    page.evaluate(() => qv.state.spotLedger.map(({ name, plan }) => [name, plan?.arms.N.lanes.length]));
+  await expect.poll(kept).toEqual([
+    ['模板-新建路口', 3],
+    ['乙路口', 1],
+  ]);
+});
+
 test('a template waits in the list of its city and opens blank; a guest gets none', async ({ open }) => {
   const { page } = await open();
   await page.getByRole('button', { name: '快速创建模板' }).click();

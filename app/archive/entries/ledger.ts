@@ -195,6 +195,13 @@ function applyOwnTiming(s: SpotDesign, { plan, linePhases }: ArchiveEntry): void
   s.linePhases = structuredClone(linePhases ?? plan!.linePhases);
 }
 
+/** The entry that the open design belongs to. Templates share a name until they get their own. */
+function openedEntry(s: SpotDesign): ArchiveEntry | null {
+  const { name } = openedAs(s);
+  const own = state.spotLedger.find((entry) => entry.id === s.__entry && entry.name === name);
+  return own ?? qv.spotLedgerFind(name);
+}
+
 const operations = {
   /** The first entry of this name. */
   spotLedgerFind(name: string | null | undefined): ArchiveEntry | null {
@@ -204,7 +211,7 @@ const operations = {
 
   /** The open design as the archive keeps it. */
   spotLedgerSnapshot(): SpotDesign {
-    const { src: _, __savedSig, __period, __scheme, ...design } = qv.spotEnsure();
+    const { src: _, __savedSig, __period, __scheme, __entry, ...design } = qv.spotEnsure();
     return structuredClone(design);
   },
 
@@ -231,8 +238,8 @@ const operations = {
       return undefined;
     }
     const opened = openedAs(s);
-    const own = qv.spotLedgerFind(opened.name);
-    const named = qv.spotLedgerFind(name);
+    const own = openedEntry(s);
+    const named = name === opened.name ? own : qv.spotLedgerFind(name);
     const previous = own ?? named;
     const period = periodOf(previous);
     const window = qvPeriodWindow(period);
@@ -252,6 +259,7 @@ const operations = {
     entry.C = latest?.C ?? entry.C;
     entry.ctrlMode = latest?.source === 'arterial' ? '干线绿波' : '单点优化';
     store(entry, [previous, named]);
+    s.__entry = entry.id;
     if (opened.name && opened.name !== name) renameJunctions(opened, name);
     changed('archive');
     attempt('renderEvalLedger');
@@ -279,7 +287,7 @@ const operations = {
    */
   spotLedgerTakeMode(): void {
     const s = qv.spotEnsure();
-    const entry = s.__scheme ? null : qv.spotLedgerFind(openedAs(s).name);
+    const entry = s.__scheme ? null : openedEntry(s);
     if (!entry?.plan || isForeign(entry) || !qv.qvPermOk('spot', 'edit')) return;
     entry.plan.ctrlMode = s.ctrlMode;
     changed('archive');
@@ -290,9 +298,11 @@ const operations = {
     if (!entry?.plan) return;
     const s = qv.spotEnsure();
     const { plan, period } = planFor(entry, asked);
-    if (!isOpenJunction(s, entry.name)) passDesignTo(s, entry, entry);
+    const isOther = !!s.__entry && s.__entry !== entry.id;
+    if (isOther || !isOpenJunction(s, entry.name)) passDesignTo(s, entry, entry);
     copyFields(plan, s, PLAN_FIELDS);
     s.__period = period?.name;
+    s.__entry = entry.id;
     delete s.__scheme;
     if (period) applyPeriod(s, period);
     else {

@@ -78,6 +78,8 @@ export interface SpotDesign {
   __syncHidden?: boolean;
   /** The archive period that the design is optimised for. */
   __period?: string;
+  /** Id of the archive entry that it was opened from. */
+  __entry?: string;
   /** The scheme whose timing the design holds while it is edited, by its id. */
   __scheme?: string;
   /** Its signature as last saved or opened; empty for a new junction that is in no list yet. */
