@@ -92,8 +92,14 @@ test('a week of administration', async ({ open }) => {
 
   await pane(page, '用户管理');
   await press(rowOf(page, '李澜'), '编辑');
+  // Another administrator's change arrives while the dialog is open.
+  await page.evaluate(() => {
+    const { users } = (globalThis as Host).qv.state.__platform!;
+    for (const user of users) if (user.username === '李澜') user.displayName = '李工';
+  });
   await page.getByLabel('密码（留空不改）').fill('second2');
   await press(page, '保存');
+  await rowOf(page, '李澜').getByText('李工').waitFor();
   await finds('李澜', 'first1', 'bad_credential');
   await press(rowOf(page, '李澜'), '重置密码');
   await finds('李澜', 'first1', ['spot', 'config', 'evaluation']);

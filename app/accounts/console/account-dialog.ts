@@ -4,6 +4,7 @@ import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
 import { QV_TABS } from '../../core/model/accounts.ts';
+import { same } from '../merge.ts';
 import { sameName } from '../names.ts';
 import { qvFw2hw } from '../password.ts';
 import { platform } from '../store.ts';
@@ -80,10 +81,22 @@ function readEntries(): Entries {
   };
 }
 
-function change(user: UserAccount, username: string, password: string, entries: Entries): void {
+/** The account when the dialog opened, and what the dialog said of it. */
+let opened: { user: Partial<UserAccount>; entries: Partial<UserAccount> } = { user: {}, entries: {} };
+
+/** What another administrator has changed since the dialog opened stays, unless it was changed here too. */
+function latest(user: UserAccount, entries: Partial<UserAccount>): Partial<UserAccount> {
+  const fields = Object.entries(entries) as [keyof UserAccount, unknown][];
+  const isTheirs = (field: keyof UserAccount, entry: unknown): boolean =>
+    same(entry, opened.entries[field]) && !same(user[field], opened.user[field]);
+  return Object.fromEntries(fields.filter(([field, entry]) => !isTheirs(field, entry)));
+}
+
+function change(user: UserAccount, typed: string, password: string, entries: Entries): void {
+  const { username = user.username, ...changes } = latest(user, { ...entries, username: typed });
   renameAccount(user, username);
   if (password) qv.qvSetPwd(user, password);
-  Object.assign(user, entries);
+  Object.assign(user, changes);
   const state = entries.active ? '启用' : '停用';
   qv.qvAudit(
     '账号',
@@ -120,7 +133,9 @@ const operations = {
   /** Without an id, for a new account. */
   qvUserEdit(id = ''): void {
     const user = id ? qv.qvUserById(id) : NEW;
-    if (user) qv.qvModal(DIALOG, id ? '编辑用户' : '新增用户', form(id, user));
+    if (!user) return;
+    qv.qvModal(DIALOG, id ? '编辑用户' : '新增用户', form(id, user));
+    opened = { user: { ...user }, entries: { ...readEntries(), username: entryIn('qvEdU').trim() } };
   },
 
   qvUserSave(id = ''): void {

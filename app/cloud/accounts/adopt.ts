@@ -29,6 +29,15 @@ export const known = kept<Known>('quilvane_v2_cloud_known', () => {
   return found;
 });
 
+/** A service that has none of the accounts that it is known to hold is a new one: what it lacks, nobody has removed. */
+export function knownOf(accounts: readonly AccountRow[]): Known {
+  const held = known.read();
+  if (accounts.some(({ id }) => held.users[id])) return held;
+  const nothing: Known = { users: {}, orgs: {} };
+  known.write(nothing);
+  return nothing;
+}
+
 /** The password of accounts for which nobody has chosen one. */
 export const isFactory: IsFactory = ({ pwd_hash, salt }) =>
   !!settings.factoryPassword && pwd_hash === qvHashPwd(settings.factoryPassword, salt ?? '');
@@ -98,15 +107,13 @@ export function adopt({ accounts, tombs, renames, orgs }: ServiceAccounts): void
   dropFromBackup(deleted);
   if (!backedUpUsers().length) writeBackup();
 
-  const held = known.read();
+  const held = knownOf(accounts);
   const here = qv.qvExplicitDelFilter(store.users, deleted);
   const backup = qv.qvExplicitDelFilter(backedUpUsers(), deleted);
   for (const user of [...here, ...backup]) giveId(user, accounts);
   const rows = qv.qvExplicitDelFilter(accounts, deleted);
   const merged = mergeAccounts(here, held.users, rows, qv.qvRenameMap(), isFactory, backup);
-  // A service that has none of the accounts that it is known to hold is a new one, and has removed nothing.
-  const isNew = !accounts.some(({ id }) => held.users[id]);
-  const organisations = mergeOrgs(store.orgs, isNew ? {} : held.orgs, orgs);
+  const organisations = mergeOrgs(store.orgs, held.orgs, orgs);
   known.write({ users: merged.known, orgs: organisations.known });
   replace(merged.users, organisations.orgs);
   refuse(merged.refused);

@@ -15,32 +15,19 @@ export interface PushPlan {
   known: Known;
 }
 
-/** The columns to write; a password that the service has, or that stays here, is none of them. */
-function changed(
-  content: AccountContent,
-  known: KnownAccount | undefined,
-): AccountContent | Omit<AccountContent, 'pwd_hash' | 'salt'> | null {
+/**
+ * The columns to write. Whole rows would take back what another machine has written since this one has read; a
+ * password that the service has, or that stays here, goes out neither way.
+ */
+function changed(content: AccountContent, known: KnownAccount | undefined): Partial<AccountContent> | null {
   if (!known) return content;
   const { pwd_hash, salt, ...rest } = content;
-  const { pwd_hash: knownHash, salt: _, stays, ...knownRest } = known;
-  if (pwd_hash && knownHash !== undefined && pwd_hash !== knownHash && pwd_hash !== stays) return content;
-  return same(rest, knownRest) ? null : rest;
-}
-
-/** What can be written over without having read it first: rights are lists, to which another machine may have added. */
-const WHOLE = ['pwd_hash', 'username', 'role', 'display_name', 'org_id', 'active', 'region'] as const;
-
-/** Of a row to write, what may go out unread. */
-export function unreadColumns(
-  row: Partial<AccountRow>,
-  known: KnownAccount | undefined,
-): Partial<AccountRow> | null {
-  if (!known) return row;
-  const changed = WHOLE.filter((column) => column in row && !same(row[column], known[column]));
-  if (!changed.length) return null;
-  const columns = changed.map((column) => [column, row[column]]);
-  const { id, salt, updated_at } = row;
-  return { id, ...Object.fromEntries(columns), ...(changed.includes('pwd_hash') && { salt }), updated_at };
+  const fields = Object.entries(rest).filter(
+    ([column, value]) => !same(value, known[column as keyof typeof rest]),
+  );
+  const isNew = pwd_hash && known.pwd_hash !== undefined && ![known.pwd_hash, known.stays].includes(pwd_hash);
+  if (!fields.length && !isNew) return null;
+  return { ...Object.fromEntries(fields), ...(isNew && { pwd_hash, salt }) };
 }
 
 export function planPush(
@@ -56,7 +43,8 @@ export function planPush(
     const columns = user.id && content.username && changed(content, known.users[user.id]);
     if (!columns) continue;
     plan.accounts.push({ id: user.id, ...columns, updated_at: now });
-    knownUsers[user.id] = 'pwd_hash' in columns ? columns : { ...known.users[user.id], ...columns };
+    const { stays, ...held } = known.users[user.id] ?? content;
+    knownUsers[user.id] = { ...held, ...('pwd_hash' in columns ? {} : { stays }), ...columns };
   }
   for (const org of orgs) {
     if (!org.id || same(rowOfOrg(org, ''), known.orgs[org.id] && rowOfOrg(known.orgs[org.id], ''))) continue;
@@ -68,6 +56,17 @@ export function planPush(
   for (const id of plan.removedOrgs) delete knownOrgs[id];
   plan.known = { users: knownUsers, orgs: knownOrgs };
   return plan;
+}
+
+/** Of rows to write, what may go out without another look at the service: others may have added to the lists of rights. */
+export function unreadRows(rows: PushPlan['accounts'], { users }: Known): PushPlan['accounts'] {
+  const lists = ['pages', 'edit_pages', 'btn_pages', 'can_edit'];
+  return rows.flatMap((row) => {
+    if (!users[row.id ?? '']) return [row];
+    const columns = Object.entries(row).filter(([column]) => !lists.includes(column));
+    // The key and the time say nothing.
+    return columns.length > 2 ? [Object.fromEntries(columns)] : [];
+  });
 }
 
 export interface UploadPlan {

@@ -40,7 +40,9 @@ export async function readAccounts(): Promise<ServiceAccounts> {
   const regionOf = new Map(sound(regions, soundRow).map(({ id, region }) => [id, region]));
   const whole = rows.map((row) => ({ ...row, region: regionOf.get(row.id) ?? null }));
   return {
-    accounts: whole.filter((row) => !row.id.startsWith('__') && !row.username.startsWith('__')),
+    accounts: whole.filter(
+      (row) => row.username && !row.id.startsWith('__') && !row.username.startsWith('__'),
+    ),
     tombs: whole.filter(qvIsTombRow),
     renames: whole.filter(qvIsRenameRow),
     logs: whole.filter(isLogRow),

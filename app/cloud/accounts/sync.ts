@@ -13,7 +13,7 @@ import { suppressBackup } from './backup.ts';
 import { exchange, status } from './exchange.ts';
 import { changedLogs, knowLogs, noteLogs, sendLogs, takeLogs } from './logs.ts';
 import { learnDeleted, purgedIds } from './pending.ts';
-import { type PushPlan, planPush, unreadColumns } from './push-plan.ts';
+import { type PushPlan, planPush, unreadRows } from './push-plan.ts';
 import { readAccount, readAccounts } from './read.ts';
 
 const PUSH_MS = 900;
@@ -204,9 +204,8 @@ async function refresh(): Promise<void> {
  */
 function sendOnLeaving(): void {
   if (!isRead || !status.online) return;
-  const { users } = known.read();
-  const edits = plan().accounts.map((row) => unreadColumns(row, users[row.id ?? '']));
-  const rows = [...edits.filter((row) => row !== null), ...qv.qvExplicitDelQueue().map(qvTombRow)];
+  const edits = unreadRows(plan().accounts, known.read());
+  const rows = [...edits, ...qv.qvExplicitDelQueue().map(qvTombRow)];
   if (rows.length > FEW) return;
   const table = qv.qvCloudData.table('qv_accounts');
   for (const row of rows) void table.upsert([row], { onConflict: 'id', keepalive: true });

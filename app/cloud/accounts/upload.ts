@@ -3,16 +3,26 @@ import { byId } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
 import { removeIn, upsert } from '../connection.ts';
-import { isFactory, storeHere } from './adopt.ts';
+import { isFactory, knownOf, storeHere } from './adopt.ts';
 import { backedUpUsers } from './backup.ts';
 import { exchange, status } from './exchange.ts';
 import { planUpload } from './push-plan.ts';
 import { readAccounts } from './read.ts';
 import { nameKey } from './records.ts';
 
-/** One for each name. The backup's counts: it is as this machine's own edits left it. */
+/**
+ * One for each name. The backup's counts: it is as this machine's own edits left it. Names and passwords may have
+ * changed elsewhere since, and never go back.
+ */
 function accountsHere(): UserAccount[] {
-  const all = qv.qvExplicitDelFilter([...storeHere().users, ...backedUpUsers()]);
+  const { users } = storeHere();
+  const latest = new Map(users.map((user) => [user.id, user]));
+  const backup = backedUpUsers().map((user) => {
+    const { username, ...now } = latest.get(user.id) ?? user;
+    const { pwdHash, salt } = now.pwdHash ? now : user;
+    return { ...user, username, pwdHash, salt };
+  });
+  const all = qv.qvExplicitDelFilter([...users, ...backup]);
   const named = qv.qvApplyRenames(all).filter(({ username }) => nameKey(username));
   return [...new Map(named.map((user) => [nameKey(user.username), user])).values()];
 }
@@ -39,6 +49,7 @@ const operations = {
     let count = 0;
     const isSent = await exchange('上传失败', async () => {
       const { accounts, tombs } = await readAccounts();
+      knownOf(accounts);
       const own = qv.qvExplicitDelFilter(
         usable,
         qv.qvServerDeletedIds([...tombs, ...storeHere().__auditRows]),
