@@ -19,8 +19,14 @@ export const suppressBackup = (ms: number): void => {
 };
 
 export function backedUpUsers(): UserAccount[] {
-  const { users } = backup.read();
-  return Array.isArray(users) ? qv.qvExplicitDelFilter(users) : [];
+  const held = backup.read();
+  if (!Array.isArray(held.users)) return [];
+  const users = qv.qvExplicitDelFilter(held.users);
+  // Very old copies have passwords in the clear.
+  const clear = users.filter(({ pwd, pwdHash }) => pwd && !pwdHash);
+  for (const user of clear) qv.qvSetPwd(user, user.pwd ?? '');
+  if (clear.length) backup.write({ ...held, users });
+  return users;
 }
 
 export function writeBackup(): void {
@@ -30,9 +36,9 @@ export function writeBackup(): void {
 
 /** Accounts that are deleted for good leave the copy too, and their passwords with them. */
 export function dropFromBackup(ids: ReadonlySet<string>): void {
-  const { users = [], ...rest } = backup.read();
+  const users = backedUpUsers();
   if (users.some(({ id }) => ids.has(id)))
-    backup.write({ ...rest, users: users.filter(({ id }) => !ids.has(id)) });
+    backup.write({ ...backup.read(), users: users.filter(({ id }) => !ids.has(id)) });
 }
 
 const operations = {

@@ -53,12 +53,14 @@ export function changedLogs(): AuditCarrierRow[] {
 
 /** What fails here goes out with the next push. */
 export async function sendLogs(now: string): Promise<void> {
-  const changed = changedLogs().map(({ id }) => id);
-  if (!changed.length) return;
-  // The same user may have worked on another machine, whose entries would be written over.
-  noteLogs(await readLogHeads(changed));
-  await takeLogs(changed);
-  const rows = changedLogs().filter(({ id }) => changed.includes(id));
+  const changed = new Set(changedLogs().map(({ id }) => id));
+  // The same user may have worked on another machine, whose entries would be written over. Rows without any were cleared.
+  const growing = changedLogs().flatMap((row) => (entriesOf(row).length ? [row.id] : []));
+  if (growing.length) {
+    noteLogs(await readLogHeads(growing));
+    await takeLogs(growing);
+  }
+  const rows = changedLogs().filter(({ id }) => changed.has(id));
   const sent = rows.map((row) => [row.id, markOf(row)]);
   await upsert(
     'qv_accounts',
