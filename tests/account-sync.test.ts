@@ -54,6 +54,8 @@ test('what an administrator does with an account counts on the next machine', as
   const b = await open({ beside: a });
 
   await edit(a.page, 'u_2', { username: '李岚', password: 'first-1', pages: ['monitor', 'spot'] });
+  await b.page.evaluate(() => (globalThis as Host).qv.switchTab('usermgmt'));
+  await b.page.getByRole('row', { name: '李岚' }).waitFor();
   expect(await tryOut(b, '李岚', 'first-1')).toEqual(['monitor', 'spot']);
   await edit(a.page, 'u_2', { username: '李澜', displayName: '李工' });
   expect(await tryOut(b, '李岚', 'first-1')).toBe('bad_credential');

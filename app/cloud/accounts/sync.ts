@@ -4,6 +4,7 @@
  */
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { after, every, type Timer } from '../../core/kit/time.ts';
+import { shows } from '../../core/kit/views.ts';
 import type { CloudSyncState } from '../../core/model/accounts.ts';
 import { whenReady } from '../../core/work/page.ts';
 import { removeIn, upsert } from '../connection.ts';
@@ -180,8 +181,8 @@ declare module '../../core/kit/registry.ts' {
 }
 
 /**
- * Rights withdrawn and accounts disabled elsewhere count soon, and edits made without a network go out. While nobody is
- * signed in, new accounts and passwords arrive.
+ * Rights withdrawn and accounts disabled elsewhere count soon, and edits made without a network go out. All accounts
+ * are read for administrators, who would work on old ones, and for whoever signs in next.
  */
 async function refresh(): Promise<void> {
   if (!status.online && (hasAccountWork() || changedLogs().length)) {
@@ -191,7 +192,7 @@ async function refresh(): Promise<void> {
   if (!isRead) return;
   const isDone = await exchange('拉取失败', async () => {
     const id = storeHere().session?.userId;
-    if (!id) return readAndAdopt();
+    if (!id || qv.qvIsAdmin()) return readAndAdopt();
     const { row, isDeleted } = await readAccount(id);
     if (row || isDeleted) adoptOne(id, isDeleted ? null : (row ?? null));
   });
@@ -213,6 +214,7 @@ function sendOnLeaving(): void {
 
 export function install(): void {
   define(operations);
+  shows(['entry'], 'qvCloudBar', () => void refresh());
   addEventListener('pagehide', sendOnLeaving);
   addEventListener('online', () => void (isRead ? refresh() : operations.qvCloudPull()));
   whenReady('qvCloudBoot', () => {
