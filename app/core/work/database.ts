@@ -117,9 +117,12 @@ function* requests(tx: Transaction, changes: Changes, at: number): Generator<Pro
   }
 }
 
+/** The write under way. */
+let writing: Transaction | null = null;
+
 /**
  * Writes the changes, all or none, and gives their time. What other windows have written after `seen` is handed to
- * `takeOver` first, which may alter the changes.
+ * `takeOver` first, which may alter the changes. Fails with an `AbortError` when `writeOnLeaving` overtakes it.
  */
 export async function writeParts(
   changes: Changes,
@@ -127,6 +130,7 @@ export async function writeParts(
   takeOver: (others: Found) => void,
 ): Promise<number> {
   const tx = (await open()).transaction('parts', 'readwrite', { durability: 'strict' });
+  writing = tx;
   const ended = tx.done;
   ended.catch(() => undefined);
   const others = found(byOthers(await tx.store.index('at').getAll(later(seen))), seen);
@@ -146,6 +150,12 @@ export async function writeParts(
 /** Begins a write that the end of the page does not stop, and gives its time. */
 export function writeOnLeaving(changes: Changes, seen: number, onFailure: () => void): number {
   const at = nextTime(seen);
+  try {
+    // The end of the page ends a write that is still being put together, and with it all that wait behind.
+    writing?.abort();
+  } catch {
+    // It has been handed over, and ends by itself.
+  }
   try {
     const tx = database!.transaction('parts', 'readwrite', { durability: 'strict' });
     tx.done.catch(onFailure);

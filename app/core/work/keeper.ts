@@ -169,6 +169,7 @@ async function keep(): Promise<void> {
     windows?.postMessage(at);
   } catch (error) {
     for (const key of changes.keys()) marks.delete(key);
+    if ((error as Error).name === 'AbortError') return;
     if (!failures++) console.warn("The database can't be written:", error);
     tell(false);
   } finally {
