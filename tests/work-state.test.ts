@@ -51,6 +51,33 @@ test('what is done in the first moment after the start stays', async ({ open }) 
   await expect.poll(current, { timeout: 8000 }).toBe('line-yanggao');
 });
 
+test('an arterial that goes and comes back keeps its plan history', async ({ open }) => {
+  const history = [{ id: 'h1', ts: 1, tag: 'edit', C: 100, rows: [{ i: 0 }] }];
+  const { page } = await open({ work: { lines: [{ ...WORK_STATE.lines[0], history }] } });
+  const stored = () =>
+    page.evaluate(
+      () =>
+        new Promise<boolean>((resolve) => {
+          const opening = indexedDB.open('quilvane');
+          opening.onsuccess = () => {
+            const reading = opening.result
+              .transaction('parts')
+              .objectStore('parts')
+              .getKey('history/line-yanggao');
+            reading.onsuccess = () => {
+              opening.result.close();
+              resolve(reading.result !== undefined);
+            };
+          };
+        }),
+    );
+  await expect.poll(stored).toBe(true);
+  const lines = await page.evaluateHandle(() => (globalThis as unknown as InPage).qv.state.lines.splice(0));
+  await expect.poll(stored).toBe(false);
+  await lines.evaluate((own) => (globalThis as unknown as InPage).qv.state.lines.splice(0, 1, ...own));
+  await expect.poll(stored).toBe(true);
+});
+
 test('a damaged work state does not stop the start, and its text is kept', async ({ open }) => {
   const { page } = await open({ work: null, storage: { [WORK]: '{"lines":[{"name":"杨高' } });
   expect(await lineNames(page)).toHaveLength(1);

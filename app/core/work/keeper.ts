@@ -101,7 +101,12 @@ function conclude(all: readonly Part[], touched: readonly unknown[], changes: Ch
   const own = companion?.parts() ?? [];
   for (const part of own) if (mayDiffer(part)) compare(part, changes);
   const keys = new Set([...all, ...own].map((part) => part.key));
-  for (const key of stored!.texts.keys()) if (!keys.has(key)) changes.set(key, null);
+  for (const key of stored!.texts.keys()) {
+    if (keys.has(key)) continue;
+    changes.set(key, null);
+    // It may come back the same.
+    marks.delete(key);
+  }
 }
 
 /** Collects what differs from the stored parts; gives way after each part. `everything` looks into each record. */
