@@ -35,6 +35,7 @@ import {
   begun,
   changeAccount,
   companion,
+  hasBegun,
   hasObjects,
   hasOwnWork,
   isOutOfSight,
@@ -184,11 +185,14 @@ async function beginSession(owner: DataOwner): Promise<void> {
   const now: Session = { owner, cache, isRead: false, prefs: '', were: prefValues(), pulling: null };
   session = now;
   qv.qvCloudTip(`云端同步：正在加载「${owner.name}」的云端数据…`);
-  await Promise.all([begun, cache.recall(owner.key)]);
+  // At once where that is possible: the first edit is the new account's.
+  if (!hasBegun()) await begun;
   if (session !== now) return;
   const mark = readEntry(OWNER);
   const { former, lender } = changeAccount(owner, !mark || mark === owner.key);
   if (lender && !mark) writeEntry(OWNER, lender);
+  await cache.recall(owner.key);
+  if (session !== now) return;
   const table = tableHere();
   await inTurn(async () => {
     if (!table) return;

@@ -181,10 +181,12 @@ export const workHere: Work = {
 };
 
 let begin: () => void;
-/** The work has been read from this machine's disk, and what the start brought into order is stored. */
+let isBegun = false;
+/** The work has been read from this machine's disk. */
 export const begun = new Promise<void>((resolve) => {
   begin = resolve;
 });
+export const hasBegun = (): boolean => isBegun;
 
 let displaced: () => void;
 /** Hears when another window has taken the work over for another account. */
@@ -194,6 +196,8 @@ export function whenDisplaced(work: () => void): void {
 
 export const companion: Companion = {
   begin(texts, origin, at) {
+    isBegun = true;
+    begin();
     ledger = readLedger(texts);
     if (origin === 'parts') return;
     const here = new Map([...objects()].map(([key, object]) => [key, markOf(object)]));
@@ -201,7 +205,6 @@ export const companion: Companion = {
     if (origin === 'elsewhere') ledger = withoutMissing(ledger, here);
     ledger = noteEdits(ledger, here, at);
   },
-  begun: () => begin(),
 
   note(touched) {
     const some = new Map<string, string>();
@@ -238,6 +241,7 @@ export const companion: Companion = {
  */
 export function changeAccount(account: Account | null, claims = true): { former: string; lender: string } {
   // Everything up to now was the former account's.
+  attempt('qvHistStore');
   keepOnLeaving();
   isSignedIn = account !== null;
   if (!account) return { former: '', lender: '' };

@@ -51,8 +51,6 @@ export type Origin = 'parts' | 'user' | 'elsewhere';
 export interface Companion {
   /** The work is here, as it was at that time, and what was stored with it. */
   begin(texts: Texts, origin: Origin, at: number): void;
-  /** What differed from the stored parts at the start has been looked through. */
-  begun(): void;
   /** These records may have changed, or others have gone. */
   note(touched: readonly unknown[]): void;
   /** Its own parts; the same list as long as nothing has changed. Their keys begin with a word of its own. */
@@ -268,5 +266,5 @@ export function startKeeping(
       if (!failures || ++beat % PATIENCE === 0) void keep();
     },
   );
-  void keep().then(() => companion?.begun());
+  void keep();
 }

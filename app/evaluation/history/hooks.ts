@@ -130,6 +130,11 @@ const operations = {
     else ask({ line: qv.qvCurLine(), tag, note });
   },
 
+  /** Stores what still waits for the end of a burst of edits. */
+  qvHistStore(): void {
+    storeWaiting();
+  },
+
   qvHistFind(line: Line | null | undefined, id: string | null | undefined): HistorySnapshot | null {
     return snapshotsOf(line).find((snapshot) => snapshot.id === id) ?? null;
   },
