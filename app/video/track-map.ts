@@ -44,14 +44,11 @@ function drawTrackLine(map: LeafletMap, places: LatLng[]): void {
   lineLayer = polyline(places, { color: COLOURS.track, weight: 4, opacity: 0.85 })
     .bindPopup(`行车轨迹 · ${places.length} 个定位点`)
     .addTo(map);
+  // A trip often begins or ends with a stop. The rim stays in sight around its marker.
   const end = (place: LatLng, name: string) =>
-    circleMarker(place, {
-      radius: 7,
-      color: '#fff',
-      weight: 2,
-      fillColor: COLOURS.end,
-      fillOpacity: 0.9,
-    }).bindPopup(name);
+    circleMarker(place, { radius: 7, color: COLOURS.end, weight: 5, opacity: 1, fillOpacity: 0.9 }).bindPopup(
+      name,
+    );
   pointLayer = featureGroup([end(places[0], '起点'), end(places[places.length - 1], '终点')]).addTo(map);
 }
 
