@@ -29,6 +29,8 @@ const GRID = 'qvAnimGrid';
 
 let items: string[] = [];
 let sims = new Map<string, AnimSim>();
+/** How many of the items have had their turn. */
+let drawn = 0;
 let timer: Timer | null = null;
 
 /** A part of an element's id. */
@@ -61,8 +63,35 @@ export const isInSight = (element: Element): boolean => {
   return bottom > -innerHeight && top < 2 * innerHeight;
 };
 
+/** So many cards at a time: the archive may hold thousands of junctions. */
+const PART = 24;
+let isDual = false;
+
+/** Finds out what the next junctions do, and gives their cards. */
+function nextCards(): Markup[] {
+  const next = items.slice(drawn, drawn + PART);
+  drawn += next.length;
+  return next.flatMap((id) => {
+    const entry = state.spotLedger.find((known) => known.id === id);
+    const sim = id === CURRENT ? currentSim() : entry && qvAnimSimOf(entry);
+    if (!sim) return [];
+    sims.set(id, sim);
+    return card(id, sim, !isDual && sims.size > 1);
+  });
+}
+
+/** More cards follow as the last one comes into sight. */
+function grow(grid: Element): void {
+  while (drawn < items.length && grid.lastElementChild && isInSight(grid.lastElementChild)) {
+    const part = document.createElement('div');
+    put(part, html`${nextCards()}`);
+    grid.append(...part.children);
+  }
+}
+
 function open(dual: boolean): void {
-  const cards = [...sims].map(([id, sim], i) => card(id, sim, !dual && i > 0));
+  isDual = dual;
+  const cards = nextCards();
   const missing = items.length ? '暂无可模拟路口。' : '暂无可模拟路口：请先在单点优化中保存路口台账。';
   const grid = html`<div id="${GRID}" class="an-grid${dual && ' dual'}">${cards.length ? cards : html`<p class="empty">${missing}</p>`}</div>`;
   // Both dialogs use the same names inside: the other one is emptied.
@@ -87,17 +116,13 @@ function open(dual: boolean): void {
 const operations = {
   /** Shows the lamps of the open design, or of the given archive entries, through a cycle. */
   qvAnimOpen(ids?: readonly string[] | null, { dual = false }: { dual?: boolean } = {}): void {
-    const all = state.spotLedger.map((entry) => entry.id);
+    const all = state.spotLedger.filter((entry) => qv.qvArchVisible(entry)).map((entry) => entry.id);
     const chosen = ids?.length ? ids : qv.qvSimItemsGet();
     items = [...(chosen.length ? chosen : all)];
     if (byId('spotCalc')?.checkVisibility() && state.spot && !items.includes(CURRENT)) items.unshift(CURRENT);
     if (dual) for (const id of all) if (items.length < 2 && !items.includes(id)) items.push(id);
     sims = new Map();
-    for (const id of items) {
-      const entry = state.spotLedger.find((known) => known.id === id);
-      if (id === CURRENT) sims.set(id, currentSim());
-      else if (entry) sims.set(id, qvAnimSimOf(entry));
-    }
+    drawn = 0;
     open(dual);
     timer?.stop();
     qv.qvAnimRender();
@@ -112,7 +137,9 @@ const operations = {
   },
 
   qvAnimRender(): void {
-    if (!byId(GRID)) return;
+    const grid = byId(GRID);
+    if (!grid) return;
+    grow(grid);
     const now = new Date();
     for (const [id, sim] of sims) {
       const key = idKey(id);

@@ -4,7 +4,7 @@ import { schemeAt } from '../archive/schemes/running.ts';
 import { on } from '../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../core/kit/registry.ts';
-import { everySecond, type Timer } from '../core/kit/time.ts';
+import { each, everySecond, inSlices, type Timer } from '../core/kit/time.ts';
 import type { ArchiveEntry, TimingScheme } from '../core/model/archive.ts';
 import { state } from '../core/work/state.ts';
 import { LAMP_WORD, qvAnimCardSVG, qvAnimTLInner } from './anim-drawing.ts';
@@ -21,8 +21,12 @@ let qvSimItems: string[] = [];
 /** What each entry does under each of its schemes, found once an opening. */
 const __qvSimSims = new Map<string, AnimSim | null>();
 let timer: Timer | null = null;
+/** So many cards at a time: the archive may hold thousands of junctions. */
+const PART = 24;
+let drawn = PART;
 
-const allIds = (): string[] => state.spotLedger.map((entry) => entry.id);
+const offered = (): ArchiveEntry[] => state.spotLedger.filter((entry) => qv.qvArchVisible(entry));
+const allIds = (): string[] => offered().map((entry) => entry.id);
 const entryOf = (id: string): ArchiveEntry | undefined => state.spotLedger.find((entry) => entry.id === id);
 
 function content(entry: ArchiveEntry, now: Date): Markup {
@@ -44,16 +48,21 @@ function content(entry: ArchiveEntry, now: Date): Markup {
 const operations = {
   qvSimOpen(): void {
     attempt('qvEnsureSchemesAll');
-    qvSimItems = qvSimItems.filter(entryOf);
-    if (!qvSimItems.length) qvSimItems = allIds();
+    const ids = new Set(allIds());
+    qvSimItems = qvSimItems.filter((id) => ids.has(id));
+    if (!qvSimItems.length) qvSimItems = [...ids];
+    drawn = PART;
     __qvSimSims.clear();
-    const choices = state.spotLedger.map(({ id, name }) => html`<option value="${id}">${name}</option>`);
+    const choices = offered();
     qv.qvModal(
       DIALOG,
       '多路口在线运行模拟',
-      html`<div class="sm-ops"><select id="${CHOICE}" aria-label="路口">${choices.length ? choices : html`<option value="">（暂无台账路口）</option>`}</select><button type="button" class="btn small secondary"${on('click', 'qvSimAdd')}>＋ 加入模拟</button><button type="button" class="btn small"${on('click', 'qvSimAddAll')}>全部加入</button></div><div id="${GRID}" class="sm-grid"></div>`,
+      html`<div class="sm-ops"><select id="${CHOICE}" aria-label="路口">${!choices.length && html`<option value="">（暂无台账路口）</option>`}</select><button type="button" class="btn small secondary"${on('click', 'qvSimAdd')}>＋ 加入模拟</button><button type="button" class="btn small"${on('click', 'qvSimAddAll')}>全部加入</button></div><div id="${GRID}" class="sm-grid"></div>`,
     );
     byId(DIALOG)?.classList.add('qv-mask-wide');
+    const select = byId<HTMLSelectElement>(CHOICE);
+    const offer = ({ id, name }: ArchiveEntry) => select?.append(new Option(name, id));
+    void inSlices(each(choices, offer), () => !!select?.isConnected);
     timer?.stop();
     qv.qvSimRender();
     timer = everySecond(GRID, () => qv.qvSimRender());
@@ -76,7 +85,10 @@ const operations = {
 
   qvSimRender(): void {
     const now = new Date();
-    const entries = qvSimItems.flatMap((id) => entryOf(id) ?? []);
+    // More follow as the last one comes into sight.
+    const last = byId(GRID)?.lastElementChild;
+    if (last?.matches('.sm-card') && isInSight(last)) drawn += PART;
+    const entries = qvSimItems.slice(0, drawn).flatMap((id) => entryOf(id) ?? []);
     const none = html`<p class="empty">请先加入路口进行在线运行模拟（可「全部加入」）。</p>`;
     // Cards fill themselves as they come into sight.
     const cards = entries.map(

@@ -50,7 +50,14 @@ const operations = {
 
   /** The archive entries in scope: the user's own and those that others share. */
   qvCityLedger(): ArchiveEntry[] {
-    return state.spotLedger.filter((entry) => qv.qvEntityInCity(entry) && qv.qvArchVisible(entry));
+    // Every view asks for them, and an administrator's archive holds everybody's.
+    const answers = new Map<string, boolean>();
+    const isInCity = (entry: ArchiveEntry): boolean => {
+      const city = qv.qvEntityCity(entry);
+      if (!answers.has(city)) answers.set(city, qv.qvEntityInCity(entry));
+      return answers.get(city)!;
+    };
+    return state.spotLedger.filter((entry) => isInCity(entry) && qv.qvArchVisible(entry));
   },
 
   qvCityLineIds(): Set<string> {

@@ -1,7 +1,8 @@
 /** The entries that can be added to an arterial, as a list and as marks on a map. */
 import { on } from '../../core/kit/events.ts';
-import { html, type Markup } from '../../core/kit/markup.ts';
+import { html, join, type Markup } from '../../core/kit/markup.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { longList } from '../../shell/long-list.ts';
 import { isRough, qvFmtLL } from '../../spot/design/positions.ts';
 import { archTypeLabel } from '../entries/regions.ts';
 
@@ -26,7 +27,7 @@ export function pickerOf(offered: readonly ArchiveEntry[], located: readonly Arc
     <p class="hint">从已建立的路口档案中选取路口，加入当前干线的路口序列（名称 / 坐标 / 配时将一并带入）。</p>
     <div id="archPickList">${
       offered.length
-        ? html`<div class="pick-rows">${offered.map(row)}</div>`
+        ? html`<div class="pick-rows">${longList(null, 'archPickList', offered.length, (from, to) => join(offered.slice(from, to).map(row)))}</div>`
         : html`<p class="empty">暂无可选取的路口档案。<br>请先在「路口档案」中新建并归档路口。</p>`
     }</div>
     <div id="archPickMapPane" hidden>${

@@ -9,6 +9,7 @@ import type { Intersection, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
 import { qvKm } from '../../geo/distance.ts';
+import { crowdOn } from '../../shell/crowd.ts';
 import { createMap, divIcon, type LeafletMap, latLngBounds, type Marker, marker } from '../../shell/maps.ts';
 import { allowed } from '../../shell/rights.ts';
 import { knownPlaceOf, positionOf } from '../../spot/design/positions.ts';
@@ -18,6 +19,8 @@ import { pickerOf, pickMark, pickPopup } from './pick-view.ts';
 const DIALOG = 'archPickModal';
 /** Between junctions of which one has no place, m. */
 const USUAL_SPACING = 400;
+/** Marks of many entries keep this distance on the map. */
+const APART_PX = 24;
 
 let __archPickMap: LeafletMap | null = null;
 const __archPickMarkers = new Map<string, Marker>();
@@ -92,12 +95,21 @@ const operations = {
         zoom: entries.length > 1 ? 13 : 15,
       });
       __archPickMap = map;
-      for (const entry of entries) {
-        const mark = qv.archivePickMakeMarker(entry, isOnLine(line, entry.name)).addTo(map);
-        __archPickMarkers.set(entry.id, mark);
-      }
       if (entries.length > 1)
         map.fitBounds(latLngBounds(entries.map((entry) => positionOf(entry)!)).pad(0.25), { animate: false });
+      const place = (entry: ArchiveEntry): Marker => {
+        const mark = qv.archivePickMakeMarker(entry, isOnLine(line, entry.name));
+        __archPickMarkers.set(entry.id, mark);
+        return mark;
+      };
+      crowdOn(map).show(
+        entries.map((entry) => ({
+          name: entry.name,
+          at: positionOf(entry)!,
+          place: () => place(entry),
+        })),
+        { apart: APART_PX },
+      );
     });
   },
 

@@ -2,7 +2,7 @@
 import { archPhaseSet } from '../../archive/entries/entry-facts.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, join, type Markup, nothing, put } from '../../core/kit/markup.ts';
-import { define, qv } from '../../core/kit/registry.ts';
+import { attempt, define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
 import { soundEntries } from '../../core/model/sound-archive.ts';
@@ -131,6 +131,11 @@ function detail(of: OwnerOverview): Markup {
         <h3>界面配置（自动上云，换站点登录同一账号自动跟随）</h3>${prefsOf(of)}
         ${section('已共享给全部用户', shared, (row) => sharedOf(row, of), '无主动共享')}</div>
     </div>`;
+}
+
+/** The rows have been read anew, or could not be. */
+export function tellDataCentre(): void {
+  if (byId('umPaneData')?.checkVisibility()) attempt('qvUmRenderData');
 }
 
 const operations = {

@@ -10,7 +10,7 @@ import type { DataRow } from '../tables.ts';
 import { qvArchDoc, qvArchNorm, referenceId, sharedWith } from './creators.ts';
 import { type OwnerOverview, overviewOf } from './overview.ts';
 import { type People, peopleNow } from './people.ts';
-import { groupsNow, hidden, labelOf } from './visibility.ts';
+import { groupsNow, hidden, hideFor, labelOf } from './visibility.ts';
 
 const localTime = (): string => new Date().toLocaleString('zh-CN', { hour12: false });
 const newId = (): string => `SL${Date.now()}${Math.floor(Math.random() * 1_000_000)}`;
@@ -104,6 +104,7 @@ export const sharedRows = {
 
   /** Puts others' entries into the archive's list; tells how many there are. Everything is drawn anew when `force`d. */
   applyShared(force = false): number {
+    hideFor(qv.qvDataSync.owner()?.id);
     const own = state.spotLedger.filter((entry) => !entry.__sharedRef);
     const visible = own.filter((entry) => qv.qvArchVisible(entry));
     const references = qv.qvArchSelfKey() ? referencesFor(visible) : [];

@@ -18,6 +18,13 @@ import { peopleNow } from './people.ts';
 
 /** Rows and entries that the user doesn't want to see any more; until the page is loaded anew. */
 export const hidden = { rows: new Set<string>(), entries: new Set<string>() };
+let hiddenBy = '';
+
+/** What one account doesn't want to see is no matter of the next one. */
+export function hideFor(account = hiddenBy): void {
+  if (account !== hiddenBy) for (const list of Object.values(hidden)) list.clear();
+  hiddenBy = account;
+}
 
 export const labelOf = (isAdmin: boolean): '示范' | '共享' => (isAdmin ? '示范' : '共享');
 

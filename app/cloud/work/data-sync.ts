@@ -11,6 +11,7 @@ import { state } from '../../core/work/state.ts';
 import { inRegion } from '../../shell/region.ts';
 import { adminKeys } from '../admin-keys.ts';
 import { CloudFailure } from '../failure.ts';
+import { tellDataCentre } from '../sharing/data-centre.ts';
 import { sharedRows } from '../sharing/shared-rows.ts';
 import type { DataRow } from '../tables.ts';
 import { rowsOf, sendOut, takeIn } from './exchange.ts';
@@ -277,6 +278,7 @@ async function readAll(now: Session): Promise<readonly DataRow[]> {
     if (session === now) await sharedRows.prepareShared();
     if (session === now) sharedRows.applyShared();
   }
+  tellDataCentre();
   return cache.all();
 }
 

@@ -2,6 +2,8 @@
 import { offerFile } from '../kit/download.ts';
 import { localDateTime } from '../kit/local-time.ts';
 import { attempt, define, qv } from '../kit/registry.ts';
+import { inSlices } from '../kit/time.ts';
+import type { ArchiveEntry } from '../model/archive.ts';
 import type { Line } from '../model/line.ts';
 import { ensureLineShape } from '../model/line-model.ts';
 import { isRecord, soundJunctions } from '../model/sound-records.ts';
@@ -49,8 +51,21 @@ const mayReplace = (work: Work): boolean =>
   (!work.spot || qv.qvGuardBtn('spot', 'edit', '打开文件')) &&
   (!work.spotLedger || qv.qvGuardBtn('archive', 'edit', '打开文件'));
 
+/** The text of a file in parts: an administrator's archive holds everybody's entries. Gives way after each. */
+function* textOf(content: { spotLedger: readonly ArchiveEntry[] }, parts: string[]): Generator<void> {
+  const frame = JSON.stringify({ ...content, spotLedger: [] }, null, 2);
+  const [before, after] = frame.split(/(?<=\n {2}"spotLedger": \[)(?=\])/);
+  parts.push(before);
+  for (const entry of content.spotLedger) {
+    const text = JSON.stringify(entry, null, 2).replaceAll('\n', '\n    ');
+    parts.push(`${parts.length > 1 ? ',' : ''}\n    ${text}`);
+    yield;
+  }
+  parts.push(parts.length > 1 ? '\n  ' : '', after);
+}
+
 const operations = {
-  exportConfig(): void {
+  async exportConfig(): Promise<void> {
     const { city, direction, outWeight, inWeight, phaseScheme, minOverlapTime } = state;
     const { lines, currentLineId, savedPlans, spot, spotLedger } = state;
     const content = {
@@ -58,7 +73,9 @@ const operations = {
       ...{ lines, currentLineId, savedPlans, spot, spotLedger, spotVer: QV_SPOT_VER },
       exportedAt: localDateTime(),
     };
-    offerFile(FILE_NAME, new Blob([JSON.stringify(content, null, 2)], { type: 'application/json' }));
+    const parts: string[] = [];
+    await inSlices(textOf(content, parts));
+    offerFile(FILE_NAME, new Blob(parts, { type: 'application/json' }));
     qv.showToast(`配置已导出（含 ${lines.length} 条干线）`);
   },
 
