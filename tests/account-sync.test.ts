@@ -191,7 +191,11 @@ test('a password set just before the window closes counts elsewhere, and each ma
     qv.savePlatform();
   });
   await a.page.close();
-  await expect.poll(() => tryOut(b, '李岚', 'second-2')).toHaveLength(6);
+  await b.page.evaluate(() => (globalThis as Host).qv.qvLogout());
+  await b.page.locator('#qvGateU').fill('李岚');
+  await b.page.locator('#qvGateP').fill('second-2');
+  await b.page.keyboard.press('Enter');
+  await b.page.locator('#qvGate.hide').waitFor({ state: 'attached' });
 });
 
 test('a service that has lost its tables gets them back, without deleted accounts', async ({ open }) => {

@@ -9,6 +9,8 @@ import { DEFAULT_CITY } from '../../geo/cities.ts';
 import { icon } from '../../shell/icons.ts';
 import { visitCity } from '../../shell/visited-city.ts';
 import { downloadLink, hasContacts } from '../contact.ts';
+import { sameName } from '../names.ts';
+import { qvFw2hw } from '../password.ts';
 import { loginFailure } from '../sign-in.ts';
 import { platform } from '../store.ts';
 import { showGateNotice } from './notice.ts';
@@ -16,6 +18,8 @@ import { forget, recall, remember } from './remembered.ts';
 import { scene, streetMap } from './scene.ts';
 
 const CHECKING_MS = 180;
+/** So long may a sign-in wait for newer accounts. */
+const PATIENCE_MS = 3000;
 const SHAKE_MS = 380;
 
 const field = (id: string): HTMLInputElement => byId<HTMLInputElement>(id)!;
@@ -120,6 +124,16 @@ function signIn(name: string, password: string): void {
   qv.showToast(`欢迎回来，${name || '用户'}`);
 }
 
+/** The account, or its new password, may be so fresh that this page hasn't heard of it. */
+async function hearOf(name: string, password: string): Promise<void> {
+  const isKnown = platform().users.some(
+    (user) => sameName(user.username, name) && qv.qvCheckPwd(user, qvFw2hw(password)),
+  );
+  if (isKnown || !attempt('qvCloudState')?.pulled) return;
+  const enough = new Promise<void>((done) => void after(PATIENCE_MS, done));
+  await Promise.race([attempt('qvCloudPull'), enough]);
+}
+
 let submitted = false;
 let __qvGateWarm = false;
 
@@ -148,9 +162,12 @@ const operations = {
       tell('');
       busy(true);
       submitted = true;
-      after(CHECKING_MS, () => {
+      after(CHECKING_MS, async () => {
+        await hearOf(name, password);
         submitted = false;
-        signIn(name, password);
+        // Whoever has gone on as a guest meanwhile stays one.
+        if (byId('qvGate')?.classList.contains('hide')) busy(false);
+        else signIn(name, password);
       });
     });
   },
