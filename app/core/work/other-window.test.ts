@@ -73,3 +73,13 @@ test('a database that can only be read later loses nothing to what was done mean
   expect(late.lines.map(({ name }) => name)).toEqual(['甲', '乙', '新干线']);
   expect(late.spotLedger).toHaveLength(300);
 });
+
+test('windows agree on the text of a record that one of them has made anew', () => {
+  const before = textsOf(open());
+  const [one, two] = [open(), open()];
+  const { id, name, ...rest } = one.spotLedger[7];
+  one.spotLedger[7] = { savedAt: '2026-12-23 09:00', name, id, ...rest };
+  const theirs = [...textsOf(one)].filter(([key, text]) => before.get(key) !== text);
+  takeOver(two, before, new Map(theirs));
+  expect(textsOf(two)).toEqual(textsOf(one));
+});

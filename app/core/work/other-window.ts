@@ -28,6 +28,13 @@ function merge(mine: Loose, was: Loose, theirs: Loose): void {
     if (name in theirs) mine[name] = theirs[name];
     else delete mine[name];
   }
+  // In the same order: otherwise each window would store its own for ever.
+  for (const name of Object.keys(theirs)) {
+    if (!(name in mine)) continue;
+    const value = mine[name];
+    delete mine[name];
+    mine[name] = value;
+  }
 }
 
 /** Those of `ids` that are not in `others`. */
