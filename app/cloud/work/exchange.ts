@@ -38,15 +38,19 @@ type Owner = Account & RowOwner;
 const PART = 200;
 const POINT = 'point|';
 
-function headsOf(rows: readonly DataRow[]): Map<string, RowHead> {
-  const objects = rows.filter(({ kind }) => kind !== 'config');
-  return new Map(objects.map((row) => [objectKey(row), headOf(row)]));
+function headsOf(work: Work, cache: RowCache, owner: Owner): Map<string, RowHead> {
+  const objects = cache.of(owner.key).filter(({ kind }) => kind !== 'config');
+  const heads = new Map(objects.map((row) => [objectKey(row), headOf(row)]));
+  // Of rows that have not been read again, another window may know or have sent later versions.
+  for (const [key, { there, mark }] of cache.isWhole ? [] : work.ledger.known)
+    if (there > (heads.get(key)?.at ?? 0)) heads.set(key, { at: there, deleted: !mark });
+  return heads;
 }
 
 /** Brings in what is newer in the rows. `fresh`: they have just been read. */
 export function takeIn(work: Work, cache: RowCache, owner: Owner, fresh: boolean): void {
   const rows = cache.of(owner.key);
-  const heads = headsOf(rows);
+  const heads = headsOf(work, cache, owner);
   const compare = (here: Marks): Meeting => meet(work.ledger, here, heads, { now: Date.now(), fresh });
   const first = compare(work.note());
   // What was edited a moment ago is spared.
@@ -104,10 +108,9 @@ export async function sendOut(
   table: DataTable,
   more: readonly DataRow[] = [],
 ): Promise<number> {
-  const { send, ledger } = meet(work.ledger, work.note(), headsOf(cache.of(owner.key)), {
-    now: Date.now(),
-    fresh: true,
-  });
+  const here = work.note();
+  const heads = headsOf(work, cache, owner);
+  const { send, ledger } = meet(work.ledger, here, heads, { now: Date.now(), fresh: true });
   work.ledger = ledger;
   const isOwner = () => work.ledger.owner?.id === owner.id;
   const upsert = async (rows: readonly DataRow[]) => {

@@ -50,6 +50,8 @@ export class RowCache {
   private readonly store: RowStore | undefined;
   private readonly mayShow: (row: DataRow) => boolean;
   private hasLoaded = false;
+  /** Whether all of the account's rows were read the last time, or only some. */
+  isWhole = false;
 
   constructor({ store, mayShow = () => true }: CacheOptions = {}) {
     this.store = store;
@@ -144,12 +146,14 @@ export class RowCache {
     const changed = await this.fetch(table, heads, held);
     const gone = held.filter(({ pk }) => !there.has(pk));
     this.put(changed, gone);
+    this.isWhole = true;
     await this.keep(changed, gone);
   }
 
   /** Reads those of an account's rows again that have changed, and tells whether any has. */
   async readSome(table: DataTable, owner: string, keys: readonly string[]): Promise<boolean> {
     const changed = await this.fetch(table, await headsWith(table, 'pk', keys), this.of(owner));
+    this.isWhole = false;
     await this.add(changed);
     return changed.length > 0;
   }
