@@ -122,7 +122,7 @@ let writing: Transaction | null = null;
 
 /**
  * Writes the changes, all or none, and gives their time. What other windows have written after `seen` is handed to
- * `takeOver` first, which may alter the changes. Fails with an `AbortError` when `writeOnLeaving` overtakes it.
+ * `takeOver` first, which may alter the changes. Fails when `writeOnLeaving` overtakes it.
  */
 export async function writeParts(
   changes: Changes,

@@ -33,7 +33,7 @@ const named = new Set<ListName>();
 /** Parts still to be looked through since the user's last action, for changes that nobody told; and which is next. */
 let left = 0;
 let next = 0;
-/** What is being written. */
+/** What `keep` is comparing or writing. */
 let pending: Changes | null = null;
 let failures = 0;
 /** Another window has written, or may have while this one began. */
@@ -163,20 +163,23 @@ async function keep(): Promise<void> {
       if (others.texts.size) takeOthers(others, changes);
     }
     await inSlices(differences(changes));
-    if (!changes.size) return;
+    if (!changes.size || pending !== changes) return;
     qv.qvPersist();
     const at = await writeParts(changes, stored.at, (others) => takeOthers(others, changes));
+    if (pending !== changes) return;
     nowStored(changes, at);
     failures = 0;
     tell(true);
     windows?.postMessage(at);
   } catch (error) {
+    if (pending !== changes) return;
     for (const key of changes.keys()) marks.delete(key);
-    if ((error as Error).name === 'AbortError') return;
     if (!failures++) console.warn("The database can't be written:", error);
     tell(false);
   } finally {
-    pending = null;
+    if (pending === changes) pending = null;
+    // `keepOnLeaving` has written everything meanwhile; what differs by now is found anew.
+    else for (const key of changes.keys()) marks.delete(key);
   }
 }
 
@@ -194,6 +197,7 @@ export function keepSoon(): void {
 export function keepOnLeaving(): boolean {
   if (!stored || isReplaced()) return false;
   for (const key of pending?.keys() ?? []) marks.delete(key);
+  pending = null;
   const changes: Changes = new Map();
   Array.from(differences(changes, true));
   if (!changes.size) return false;
