@@ -215,6 +215,28 @@ test('a window leaves the work to another account that signs in beside it, and d
   expect(rows).toEqual(['李岚|point|SL2 false', '测试员|point|SL1 false'].sort());
 });
 
+test('what is deleted just before somebody else signs in stays deleted, also when something has taken its place', async ({
+  open,
+}) => {
+  const spotLedger = ['甲', '乙'].map((name) => ({ id: name, name }));
+  const { page } = await open({ work: { spotLedger } });
+  await expect.poll(() => tip(page)).toContain('已保存');
+  await page.evaluate(() => {
+    qv.state.spotLedger = [qv.state.spotLedger[0], { id: '丙', name: '丙' }];
+    qv.qvDataSync.sync();
+    const { users } = qv.state.__platform!;
+    users.push(qv.qvSetPwd({ ...users[0], id: 'u_2', username: '李岚', salt: '' }, 'red-wave'));
+    qv.qvLogin('李岚', 'red-wave');
+    qv.qvLogin('测试员', 'green-wave');
+  });
+  const rows = () =>
+    page.evaluate(async () => {
+      const { data } = await qv.qvCloudData.table('qv_data').select('*').in('obj_key', ['甲', '乙', '丙']);
+      return data!.map(({ obj_key, deleted }) => `${obj_key} ${deleted}`).sort();
+    });
+  await expect.poll(rows).toEqual(['丙 false', '乙 true', '甲 false']);
+});
+
 test('a renamed account keeps its work, also what its open page saves under the old name', async ({
   open,
 }) => {

@@ -47,14 +47,15 @@ function objects(): Map<string, object> {
   if (keyPlans(state.savedPlans)) changed('plans');
   const all = objectsOf({ lines, savedPlans: state.savedPlans, spotLedger: state.spotLedger });
   for (const [key, object] of all) keys.set(object, key);
-  count = countRecords();
   return all;
 }
 
-/** The keys of the objects as they were last looked through, and how many records there were. */
+/** The keys of the objects as they were last looked through. */
 const keys = new WeakMap<object, string>();
-let count = 0;
-const countRecords = (): number => state.lines.length + state.savedPlans.length + state.spotLedger.length;
+/** How many there were when edits were last noted; less than none when others have come or gone since. */
+let count = -1;
+const countOwn = (): number =>
+  state.lines.length + state.savedPlans.length + state.spotLedger.filter((e) => !e.__sharedRef).length;
 
 /** The keeper names every record that no longer is what was stored, so that the others keep their marks. */
 function marksOf(all: ReadonlyMap<string, object>): Marks {
@@ -72,6 +73,7 @@ function marksOf(all: ReadonlyMap<string, object>): Marks {
 
 function note(): Marks {
   const here = marksOf(objects());
+  count = countOwn();
   ledger = isSignedIn ? noteEdits(ledger, here, Date.now()) : wake(ledger, here);
   return here;
 }
@@ -147,6 +149,7 @@ export const workHere: Work = {
   },
 
   replace(take, remove, arriving) {
+    count = -1;
     const before = objects();
     const shown = attempt('spotUntouchedEntry');
     const gone = new Set(remove.map((key) => before.get(key)));
@@ -214,7 +217,8 @@ export const companion: Companion = {
       some.set(keys.get(record) ?? '', mark);
     }
     // Most edits neither add nor remove anything.
-    if (isSignedIn && count === countRecords() && !some.has('') && !isUntouched())
+    const isKnown = [...some.keys()].every((key) => ledger.known.get(key)?.mark);
+    if (isSignedIn && isKnown && count === countOwn() && !isUntouched())
       ledger = noteSome(ledger, some, Date.now());
     else note();
   },
