@@ -4,6 +4,7 @@ import { changed, prepares } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import { page, whenReady } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
+import { isForeign } from '../entries/own-entries.ts';
 import {
   qvEnsureAllDayScheme,
   qvMakeAllDayScheme,
@@ -39,7 +40,7 @@ const operations = {
     const found = qv.spotLedgerFind(s.name);
     if (!found) return 0;
     // Who may only look sees the schemes of the periods too, in a copy, each time under the same keys.
-    const mayEdit = qv.qvPermOk(['archive', 'spot'], 'edit');
+    const mayEdit = qv.qvPermOk(['archive', 'spot'], 'edit') && !isForeign(found);
     const entry = mayEdit ? found : structuredClone(found);
     if (qv.qvEnsureAllDayScheme(entry)) changed('archive');
     const periods = qvSyncPeriodsToSchemes(entry, mayEdit ? undefined : 0);

@@ -14,6 +14,8 @@ import { labelOf } from './visibility.ts';
 import './sharing.css';
 
 let __qvSharedRows: readonly DataRow[] = [];
+/** The names of the copies made since the dialog was opened: pressing twice makes one. */
+const copied = new Map<DataRow, string>();
 
 type RowOf = (row: DataRow, from: string, owner: string) => Markup;
 
@@ -63,6 +65,7 @@ function body(): Markup {
 const operations = {
   qvSharedOpen(): void {
     __qvSharedRows = qv.qvDataSync.shared();
+    copied.clear();
     qv.qvModal('qvSharedModal', '共享档案', body());
   },
 
@@ -74,12 +77,15 @@ const operations = {
       qv.showToast('该档案已不可用', 'error');
       return;
     }
-    const own = ownCopy(doc);
-    state.spotLedger.push(own);
-    // The copy takes its name, and so the other's entry leaves the list.
-    qv.qvDataSync.applyShared();
-    changed('archive');
-    qv.showToast(`已存为你的路口档案：${own.name}`);
+    if (!copied.has(row)) {
+      const own = ownCopy(doc);
+      copied.set(row, own.name);
+      state.spotLedger.push(own);
+      // The copy takes its name, and so the other's entry leaves the list.
+      qv.qvDataSync.applyShared();
+      changed('archive');
+    }
+    qv.showToast(`已存为你的路口档案：${copied.get(row)}`);
   },
 };
 type SharedPanelOperations = typeof operations;
