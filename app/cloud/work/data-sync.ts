@@ -91,6 +91,8 @@ interface Session {
 
 const NO_ROWS: readonly DataRow[] = [];
 let session: Session | null = null;
+/** When the account's rows were last asked for without an edit. */
+let refreshedAt = 0;
 const status = { online: false, lastErr: '', lastAt: 0 };
 
 const tableHere = (): DataTable | null => (qv.qvCloudData.ready() ? qv.qvCloudData.table('qv_data') : null);
@@ -185,6 +187,7 @@ async function beginSession(owner: DataOwner): Promise<void> {
   const cache = new RowCache({ store: rowStore, mayShow: mayShowTo(owner) });
   const now: Session = { owner, cache, isRead: false, prefs: '', were: prefValues(), pulling: null };
   session = now;
+  refreshedAt = Date.now();
   qv.qvCloudTip(`云端同步：正在加载「${owner.name}」的云端数据…`);
   // At once where that is possible: the first edit is the new account's.
   if (!hasBegun()) await begun;
@@ -282,7 +285,6 @@ async function readAll(now: Session): Promise<readonly DataRow[]> {
   return cache.all();
 }
 
-let refreshedAt = 0;
 async function refresh(): Promise<void> {
   if (isRenamed() || !session || !tableHere()) return;
   refreshedAt = Date.now();
@@ -439,6 +441,11 @@ export function install(): void {
   document.addEventListener('visibilitychange', () => {
     if (!document.hidden && Date.now() - refreshedAt > PREFS_MS) void refresh();
   });
+  // The timers of a machine that has slept are late: it asks before its user edits what others have changed.
+  for (const type of ['pointermove', 'keydown'])
+    addEventListener(type, () => {
+      if (session && Date.now() - refreshedAt > REFRESH_MS + PREFS_MS) void refresh();
+    });
   every(PREFS_MS, always, () => attempt('qvPrefSync'));
   whenReady('qvDataSync', () =>
     wrap('qvRenameMark', 'rows', (next) => (id, from, to) => {
