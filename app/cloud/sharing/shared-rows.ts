@@ -7,6 +7,7 @@ import { soundEntries } from '../../core/model/sound-archive.ts';
 import { state } from '../../core/work/state.ts';
 import { adminKeys } from '../admin-keys.ts';
 import type { DataRow } from '../tables.ts';
+import type { CachedRow } from '../work/row-cache.ts';
 import { qvArchDoc, qvArchNorm, referenceId, sharedWith } from './creators.ts';
 import { type OwnerOverview, overviewOf } from './overview.ts';
 import { type People, peopleNow } from './people.ts';
@@ -53,9 +54,11 @@ function referenceTo(row: DataRow, people: People): ArchiveEntry | null {
   return reference;
 }
 
-/** The rows of others that may come into the archive's list. */
-const rowsOfOthers = (): Set<DataRow> =>
-  new Set([...qv.qvAdminVisibleRows(), ...sharedRows.shared()].filter(({ kind }) => kind === 'point'));
+/** The rows of others that may come into the archive's list. Who has just got the right to see some has to read them first. */
+function rowsOfOthers(): Set<DataRow> {
+  const rows: CachedRow[] = [...qv.qvAdminVisibleRows(), ...sharedRows.shared()];
+  return new Set(rows.filter(({ kind, slim }) => kind === 'point' && !slim));
+}
 
 /** An entry of the user's own comes before others' of the same name. */
 function referencesFor(own: readonly ArchiveEntry[]): ArchiveEntry[] {

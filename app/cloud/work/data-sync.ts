@@ -172,14 +172,14 @@ function tellWork({ owner, cache }: Session): void {
   if (rows.length) qv.qvCloudTip(`云端同步：已加载 ${lines} 条干线（${owner.name}）`);
 }
 
-function mayShowTo({ role }: DataOwner): (row: DataRow) => boolean {
-  if (role === 'admin') return () => true;
+/** Roles change while somebody is signed in. */
+function mayShowTo({ key }: DataOwner): (row: DataRow) => boolean {
   let users: unknown;
   let admins = new Set<string>();
   return ({ owner, doc }) => {
     if (users !== state.__platform?.users) admins = adminKeys();
     users = state.__platform?.users;
-    return !!(doc as { __shared?: unknown }).__shared || admins.has(owner);
+    return !!(doc as { __shared?: unknown }).__shared || admins.has(key) || admins.has(owner);
   };
 }
 
