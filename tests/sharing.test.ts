@@ -103,3 +103,31 @@ test('what an account holds stays its own, whoever else has it and whatever the 
   await li.page.evaluate(() => qv.renderArchiveTab());
   expect(await edits(li.page)).toBe(1);
 });
+
+test('who signs in after somebody else on one computer does not see that one’s junctions', {
+  timeout: 100_000,
+}, async ({ open }) => {
+  const li = { id: 'u_2', username: 'li', role: 'user' } as const;
+  const { page } = await open({ account: li, work: { spotLedger: [junction('SL1', '东门路口')] } });
+  await sent(page);
+  await page.evaluate(() => {
+    const [user] = qv.state.__platform!.users;
+    qv.state.__platform!.users.push({ ...user, id: 'u_3', username: 'wang' });
+    qv.savePlatform();
+    qv.qvLogout();
+    qv.qvLogin('wang', 'green-wave');
+  });
+  await read(page);
+  const seen = () =>
+    page.evaluate(async () => {
+      qv.switchTab('evaluation');
+      qv.evalSwitchSub('spot');
+      const tabs = ['archive', 'spot', 'evaluation'].map((tab) => document.getElementById(`tab-${tab}`));
+      for (const tab of ['archive', 'spot', 'evaluation']) {
+        qv.switchTab(tab);
+        await new Promise((done) => setTimeout(done, 100));
+      }
+      return tabs.map((tab) => tab!.textContent!.includes('东门路口'));
+    });
+  await expect.poll(seen).toEqual([false, false, false]);
+});

@@ -116,7 +116,7 @@ function open(dual: boolean): void {
 const operations = {
   /** Shows the lamps of the open design, or of the given archive entries, through a cycle. */
   qvAnimOpen(ids?: readonly string[] | null, { dual = false }: { dual?: boolean } = {}): void {
-    const all = state.spotLedger.filter((entry) => qv.qvArchVisible(entry)).map((entry) => entry.id);
+    const all = qv.qvVisibleLedger().map((entry) => entry.id);
     const chosen = ids?.length ? ids : qv.qvSimItemsGet();
     items = [...(chosen.length ? chosen : all)];
     if (byId('spotCalc')?.checkVisibility() && state.spot && !items.includes(CURRENT)) items.unshift(CURRENT);

@@ -25,8 +25,7 @@ let timer: Timer | null = null;
 const PART = 24;
 let drawn = PART;
 
-const offered = (): ArchiveEntry[] => state.spotLedger.filter((entry) => qv.qvArchVisible(entry));
-const allIds = (): string[] => offered().map((entry) => entry.id);
+const allIds = (): string[] => qv.qvVisibleLedger().map((entry) => entry.id);
 const entryOf = (id: string): ArchiveEntry | undefined => state.spotLedger.find((entry) => entry.id === id);
 
 function content(entry: ArchiveEntry, now: Date): Markup {
@@ -53,7 +52,7 @@ const operations = {
     if (!qvSimItems.length) qvSimItems = [...ids];
     drawn = PART;
     __qvSimSims.clear();
-    const choices = offered();
+    const choices = qv.qvVisibleLedger();
     qv.qvModal(
       DIALOG,
       '多路口在线运行模拟',

@@ -48,7 +48,12 @@ const operations = {
     return state.lines.filter((line) => qv.qvEntityInCity(line) && !lineCrossCity(line, state.city).bad);
   },
 
-  /** The archive entries in scope: the user's own and those that others share. */
+  /** The archive entries that the user may see, wherever they lie: another account may have left its own here. */
+  qvVisibleLedger(): ArchiveEntry[] {
+    return state.spotLedger.filter((entry) => qv.qvArchVisible(entry));
+  },
+
+  /** Those in scope: the user's own and those that others share. */
   qvCityLedger(): ArchiveEntry[] {
     // Every view asks for them, and an administrator's archive holds everybody's.
     const answers = new Map<string, boolean>();
@@ -69,7 +74,7 @@ const operations = {
       lines: qv.qvCityLines().length,
       spots: qv.qvCityLedger().length,
       linesAll: state.lines.length,
-      spotsAll: state.spotLedger.length,
+      spotsAll: qv.qvVisibleLedger().length,
     };
   },
 

@@ -5,7 +5,6 @@ import { define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
-import { state } from '../../core/work/state.ts';
 import { qvLedgerEffective } from '../sync/line-timing.ts';
 
 function row(entry: ArchiveEntry): Markup {
@@ -33,14 +32,15 @@ let most = STEP;
 
 const operations = {
   renderEvalLedger(): void {
-    const entries = state.spotLedger.slice(0, most);
-    const rest = state.spotLedger.length - entries.length;
+    const all = qv.qvVisibleLedger();
+    const entries = all.slice(0, most);
+    const rest = all.length - entries.length;
     put(
       byId('evalLedgerList'),
       entries.length
         ? html`<ul class="eval-ledger">${entries.map(row)}</ul>${
             rest > 0 &&
-            html`<p class="pager"><span>共 ${state.spotLedger.length} 条，已显示 ${entries.length} 条</span><button type="button" class="btn small quiet"${on('click', 'qvEvalLedgerMore')}>显示更多</button></p>`
+            html`<p class="pager"><span>共 ${all.length} 条，已显示 ${entries.length} 条</span><button type="button" class="btn small quiet"${on('click', 'qvEvalLedgerMore')}>显示更多</button></p>`
           }`
         : html`<p class="hint">暂无台账记录：在单点优化页点击「💾 保存到路口台账」，即可按路口名称归档当前配时方案。</p>`,
     );

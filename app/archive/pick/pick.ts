@@ -25,7 +25,6 @@ const APART_PX = 24;
 let __archPickMap: LeafletMap | null = null;
 const __archPickMarkers = new Map<string, Marker>();
 
-const offeredEntries = (): ArchiveEntry[] => state.spotLedger.filter((entry) => qv.qvArchVisible(entry));
 const isOnLine = (line: Line, name: string): boolean => line.intersections.some((it) => it.name === name);
 
 const iconOf = (onLine: boolean) =>
@@ -60,7 +59,7 @@ function junctionOf(entry: ArchiveEntry, line: Line): Intersection {
 const operations = {
   archivePickForLine(): void {
     dropMap();
-    const offered = offeredEntries();
+    const offered = qv.qvVisibleLedger();
     qv.qvModal(
       DIALOG,
       '从路口档案选取路口',
@@ -85,7 +84,7 @@ const operations = {
     const box = byId('archPickMap');
     if (!box || __archPickMap) return;
     const line = qv.qvCurLine();
-    const entries = offeredEntries().filter((entry) => positionOf(entry));
+    const entries = qv.qvVisibleLedger().filter((entry) => positionOf(entry));
     tolerate('archivePickMapInit', () => {
       const map = createMap(box, {
         minZoom: 10,

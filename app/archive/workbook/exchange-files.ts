@@ -33,7 +33,7 @@ function outcome({ entries, skipped, errors }: Imported): string {
 const operations = {
   archExportExcel(): void {
     try {
-      const rows = rowsOfEntries(state.spotLedger, state.lines);
+      const rows = rowsOfEntries(qv.qvVisibleLedger(), state.lines);
       offerFile(`路口档案_${Date.now()}.xlsx`, buildWorkbook([{ name: '路口档案', rows }]));
       qv.showToast(`已导出 ${rows.length - 1} 个路口到 Excel（.xlsx）`);
     } catch (error) {

@@ -110,7 +110,8 @@ function listed(): ListedJunction[] {
   const taken = new Set(own.map(({ entry }) => entry));
   return [
     ...own,
-    ...state.spotLedger
+    ...qv
+      .qvVisibleLedger()
       .filter((entry) => !taken.has(entry))
       .map((entry) => ({ name: entry.name, entry, archiveOnly: true })),
   ];

@@ -1,7 +1,6 @@
 /** 单点评价: the figures of all archive entries. */
 import { byId, html, join, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import { state } from '../../core/work/state.ts';
 import { type ChartSeries, chartSVG, kpiCard, metricBlock } from '../chart.ts';
 import { gradeSoFar, standard } from '../grades.ts';
 import { STANDARD_NAME } from '../standards.ts';
@@ -45,7 +44,7 @@ const drawAgain = (): void => qv.qvRenderSpotDash();
 
 const operations = {
   qvSpotEval(): SpotEvalResult | null {
-    const figures = spotEval(state.spotLedger, figuresSoFar, gradeSoFar);
+    const figures = spotEval(qv.qvVisibleLedger(), figuresSoFar, gradeSoFar);
     return (
       figures && {
         ...figures,
@@ -58,7 +57,7 @@ const operations = {
 
   qvRenderSpotDash(): void {
     // Until then it shows what is known so far.
-    evaluating(state.spotLedger, drawAgain);
+    evaluating(qv.qvVisibleLedger(), drawAgain);
     const e = qv.qvSpotEval();
     const none = html`<p class="empty">暂无台账配时</p>`;
     put(byId('evalSpotKpis'), e ? keyFigures(e) : nothing);

@@ -27,7 +27,7 @@ interface Spot {
 /** A junction of two lines is marked for each. */
 function spots(): Spot[] {
   const byName = new Map<string, ArchiveEntry>();
-  for (const entry of state.spotLedger) if (!byName.has(entry.name)) byName.set(entry.name, entry);
+  for (const entry of qv.qvVisibleLedger()) if (!byName.has(entry.name)) byName.set(entry.name, entry);
   return state.lines.flatMap((line) =>
     line.intersections.flatMap(({ name = '', lat, lng }, i): Spot[] =>
       Number.isFinite(lat) && Number.isFinite(lng)
@@ -47,7 +47,7 @@ function told({ name, entry }: Spot, los: string): string {
 const discs = new Map<string, { disc: Marker; face: string }>();
 
 function discOf(spot: Spot): Marker {
-  const { key, name, at, entry } = spot;
+  const { key, name, at } = spot;
   const los = gradeOf(spot);
   const text = told(spot, los);
   const face = `${at} ${los} ${text}`;
@@ -118,7 +118,7 @@ const operations = {
 
   evalSpotRefreshMarkers(): void {
     const map = cityMap('evalSpot');
-    if (!map || evaluating(state.spotLedger, drawAgain)) return;
+    if (!map || evaluating(qv.qvVisibleLedger(), drawAgain)) return;
     const wanted = spots();
     const rank = new Map(wanted.map((spot) => [spot, WORST_FIRST.indexOf(gradeOf(spot))]));
     wanted.sort((a, b) => rank.get(a)! - rank.get(b)!);

@@ -5,7 +5,6 @@ import { attempt, define, expose, type OpResult, qv, tolerate } from '../../core
 import { oncePerFrame } from '../../core/kit/time.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { LatLng } from '../../core/model/place.ts';
-import { state } from '../../core/work/state.ts';
 import { crowdedLamps, LAMP_PARTS } from '../../live/crowding.ts';
 import { freePart } from '../../shell/free-part.ts';
 import {
@@ -164,7 +163,7 @@ const operations = {
     put(
       byId('monitorSummary'),
       html`<span title="已完成协调设计的干线绿波走廊条数"><b>${plans.length}</b> 条绿波</span>
-        <span class="spot" title="已通过单点优化处置的路口数（单点优化台账条目数）"><b>${state.spotLedger.length}</b> 个单点优化路口</span>`,
+        <span class="spot" title="已通过单点优化处置的路口数（单点优化台账条目数）"><b>${qv.qvVisibleLedger().length}</b> 个单点优化路口</span>`,
     );
     corridors = plans.map((plan, k) => drawCorridor(map, plan, k));
     places = keepMarkers(map, places, placesOf(plans, spots));
