@@ -42,9 +42,13 @@ let parts: { of: Ledger; list: Part[] } | null = null;
 /** Every empty workspace begins with the same line, which is nobody's work. */
 const isUntouched = (): boolean => state.lines.length === 1 && isFirstLine(state.lines[0]);
 
+function keyNewPlans(): void {
+  if (keyPlans(state.savedPlans)) changed('plans');
+}
+
 function objects(): Map<string, object> {
   const lines = isUntouched() ? [] : state.lines;
-  if (keyPlans(state.savedPlans)) changed('plans');
+  keyNewPlans();
   const all = objectsOf({ lines, savedPlans: state.savedPlans, spotLedger: state.spotLedger });
   for (const [key, object] of all) keys.set(object, key);
   return all;
@@ -211,6 +215,8 @@ export const companion: Companion = {
 
   note(touched) {
     const some = new Map<string, string>();
+    // Their keys belong to what is marked.
+    keyNewPlans();
     for (const record of touched as readonly object[]) {
       const mark = markOf(record);
       marks.set(record, mark);
