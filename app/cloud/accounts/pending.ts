@@ -4,7 +4,7 @@ import type { UserAccount } from '../../core/model/accounts.ts';
 import { isLogRow, qvIsRenameRow, qvIsTombRow, qvRenameRow, qvTombRow } from './account-rows.ts';
 import { kept } from './kept.ts';
 import {
-  namesBefore,
+  namesIn,
   type PendingRename,
   qvServerDeletedIds,
   qvServerRenames,
@@ -95,7 +95,7 @@ const operations = {
     return new Map([...known, ...(extra ?? []), ...Object.entries(renames.read())]);
   },
   qvFormerNames(id: string): string[] {
-    return namesBefore(renames.read()[id], known.get(id));
+    return namesIn(known.get(id), renames.read()[id]);
   },
   qvApplyRenames: applyRenames,
   qvRenameStableRows: applyRenames,

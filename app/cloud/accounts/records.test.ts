@@ -32,8 +32,18 @@ test.each([
 test('renames that wait become one', () => {
   const first = renameAgain(undefined, 'A', ' B ', 1);
   expect(first).toEqual({ from: 'A', to: 'B', ts: 1 });
-  expect(renameAgain(first ?? undefined, 'B', 'C', 2)).toEqual({ from: 'A', to: 'C', ts: 2 });
+  expect(renameAgain(first ?? undefined, 'B', 'C', 2)).toEqual({
+    from: 'A',
+    to: 'C',
+    ts: 2,
+    former: ['A', 'B'],
+  });
   // The rename to B may have arrived.
-  expect(renameAgain(first ?? undefined, 'B', 'A', 2)).toEqual({ from: 'A', to: 'A', ts: 2 });
+  expect(renameAgain(first ?? undefined, 'B', 'A', 2)).toEqual({
+    from: 'A',
+    to: 'A',
+    ts: 2,
+    former: ['A', 'B'],
+  });
   expect(renameAgain(undefined, 'A', 'a', 2)).toBeNull();
 });

@@ -10,7 +10,7 @@ import { qvIsTombRow, recordIn, subjectOf } from './account-rows.ts';
 export interface Rename {
   from: string;
   to: string;
-  /** All names that the account had before. */
+  /** Every name that the account has had. */
   former?: readonly string[];
 }
 
@@ -71,20 +71,19 @@ export function renamed<T extends { id: string; username: string }>(
 }
 
 /**
- * Every name that an account had before the latest of its renames. A page that has not heard of one goes on saving work
- * under the old name, so none is forgotten.
+ * All names that an account has had, by what is known of its renames. A page that has not heard of one goes on saving
+ * work under the old name, so none is forgotten.
  */
-export function namesBefore(latest: Rename | undefined, earlier: Rename | undefined): string[] {
-  const names = [earlier, latest].flatMap((rename) => [...(rename?.former ?? []), rename?.from, rename?.to]);
-  const now = nameKey((latest ?? earlier)?.to);
-  return [...new Set(names)].filter(
-    (name) => name !== undefined && name !== '' && nameKey(name) !== now,
-  ) as string[];
+export function namesIn(...renames: (Rename | undefined)[]): string[] {
+  const names = renames.flatMap((rename) =>
+    rename ? [...(rename.former ?? []), rename.from, rename.to] : [],
+  );
+  return [...new Set(names)].filter(Boolean);
 }
 
 /**
  * What is to be passed on after a further rename: the name that the service knows counts as the former one. An account
- * that gets this name back passes that on too, because the rename before may have arrived.
+ * that gets this name back passes that on too, because the rename before may have arrived, and work with it.
  */
 export function renameAgain(
   pending: Rename | undefined,
@@ -93,7 +92,6 @@ export function renameAgain(
   now: number,
 ): PendingRename | null {
   const first = pending?.from || from.trim();
-  return first && (pending || nameKey(first) !== nameKey(to))
-    ? { from: first, to: to.trim(), ts: now }
-    : null;
+  if (!first || (!pending && nameKey(first) === nameKey(to))) return null;
+  return { from: first, to: to.trim(), ts: now, ...(pending && { former: namesIn(pending) }) };
 }
