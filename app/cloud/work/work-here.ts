@@ -6,7 +6,7 @@ import { attempt, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import { arrived, changed, drawNow } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
-import type { Line, SavedPlan } from '../../core/model/line.ts';
+import type { Line } from '../../core/model/line.ts';
 import { type Companion, keepOnLeaving, keepSoon } from '../../core/work/keeper.ts';
 import { isFirstLine } from '../../core/work/lines.ts';
 import type { Part, Texts } from '../../core/work/parts.ts';
@@ -97,11 +97,7 @@ function put(key: string, doc: object, held: object | undefined): void {
   const record = list && Object.keys(doc).length && readWork({ [list]: [source] })[list]?.[0];
   if (!record) return;
   if (kind === 'line') keepHistory(record as Line, held);
-  // The account has saved plans of one arterial on two machines in the same second: the one here gets another key.
-  const isOwn = kind === 'plan' && !!ledger.known.get(key)?.at;
-  const isOther = isOwn && held && (held as SavedPlan).id !== (record as SavedPlan).id;
-  if (isOther) delete (held as SavedPlan).__k;
-  if (held && !isOther) overwrite(held as Loose, record as unknown as Loose);
+  if (held) overwrite(held as Loose, record as unknown as Loose);
   else (state[list] as unknown as object[]).push(record);
 }
 
