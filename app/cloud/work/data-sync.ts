@@ -28,7 +28,7 @@ import {
   prefValues,
   settlePrefs,
 } from './prefs.ts';
-import { followRename, moveOwner } from './rename.ts';
+import { followRename, moveOwner, tellRename } from './rename.ts';
 import { type DataTable, RowCache } from './row-cache.ts';
 import { rowStore } from './row-store.ts';
 import { type RowOwner, rowsThatFit } from './rows.ts';
@@ -220,6 +220,7 @@ async function send(now: Session, table: DataTable): Promise<number> {
   // Those of a session that has ended may be another user's by now.
   const hasPrefs = () => now === session && now.prefs !== prefsHere();
   if (now.isRead && !unsent.length && !hasPrefs()) return 0;
+  await tellRename(owner.id);
   // Another machine may have sent a later version meanwhile.
   let isNewer = true;
   if (now.isRead && unsent.length <= FEW) {

@@ -11,12 +11,19 @@ const keyOf = (name: string): string => name.trim().toLowerCase();
 const isFree = (key: string, owner: string): boolean =>
   !qv.state.__platform?.users.some(({ id, username }) => id !== owner && keyOf(username) === key);
 
+/** Rows under a name that nobody else has heard of would be lost with this machine: the service hears of it first. */
+export async function tellRename(id: string): Promise<void> {
+  if (!attempt('qvRenameQueue')?.includes(id) || (await qv.qvCloudPush())) return;
+  throw new CloudFailure({ message: qv.qvCloudState().lastErr || '推送失败' });
+}
+
 /** Brings the rows that stand under former names to the account. It may be done at any time, and again. */
 export async function moveOwner(
   table: DataTable,
   owner: RowOwner & { id: string },
   ...former: (string | undefined)[]
 ): Promise<void> {
+  await tellRename(owner.id);
   const names = [...former, ...(attempt('qvFormerNames', owner.id) ?? [])];
   const keys = new Set(names.map((name) => keyOf(name ?? '')));
   const free = [...keys].filter((key) => key && key !== owner.key && isFree(key, owner.id));
@@ -43,7 +50,10 @@ export function followRename(id: string, from: string, to: string): void {
       return attempt('qvUserById', id)?.displayName || to;
     },
   };
-  moveOwner(qvCloudData.table('qv_data'), owner, from).catch((error) => {
-    if (!(error instanceof CloudFailure)) survived('followRename', error);
-  });
+  // Once the account is saved under that name.
+  Promise.resolve()
+    .then(() => moveOwner(qvCloudData.table('qv_data'), owner, from))
+    .catch((error) => {
+      if (!(error instanceof CloudFailure)) survived('followRename', error);
+    });
 }
