@@ -18,6 +18,9 @@ function issueSchedules(): number {
   return issued === -1 ? (attempt('syncLineSchedulesToSpot', line) ?? 0) : issued;
 }
 
+/** The line that the dialog was opened for. */
+let opened = '';
+
 /** The phases are complete: the line is solved for them before anything else reads it. */
 function hide(): void {
   byId('lineDetailModal')?.classList.remove('open');
@@ -31,6 +34,7 @@ const operations = {
   openLineDetail(id?: string): void {
     if (id) state.currentLineId = id;
     const line = qv.qvCurLine();
+    opened = line.id;
     if (line.intersections.length >= 2 && !line.dirManuallySet) qv.autoDetectDirs(line, true);
     if (!line.__autoOrdered) {
       qv.autoOrderLine(line);
@@ -66,6 +70,12 @@ const operations = {
     const body = byId('ldBody');
     if (!body) return;
     const line = qv.qvCurLine();
+    // What is typed next must not go into another line.
+    if (line.id !== opened && !qv.lineById(opened)) {
+      after(0, () => qv.closeLineDetail(true));
+      qv.showToast('该干线已在其他窗口或设备上删除', 'error');
+      return;
+    }
     setText('ldTitle', `步骤 1/2 · 干线详情 · ${line.name}`);
     put(body, lineEditorBody(line));
   },

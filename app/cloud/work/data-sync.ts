@@ -4,7 +4,7 @@
  */
 import { attempt, define, qv, survived, wrap } from '../../core/kit/registry.ts';
 import { after, debounce, every, type Timer } from '../../core/kit/time.ts';
-import { changed, drawNow } from '../../core/kit/views.ts';
+import { arrived, drawNow } from '../../core/kit/views.ts';
 import { accompany } from '../../core/work/keeper.ts';
 import { whenReady } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
@@ -383,7 +383,7 @@ const operations = {
 
   /** Shows what has come from the service. */
   qvApplyAfterCloud(): void {
-    changed('line', 'lines', 'plans', 'archive');
+    arrived('line', 'lines', 'plans', 'archive');
     drawNow();
   },
 
