@@ -1,7 +1,7 @@
 /** The records of the work state as the objects that are synchronised: their keys, marks and documents. */
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Line, SavedPlan } from '../../core/model/line.ts';
-import { type ListName, recordText, snapshotMark } from '../../core/work/parts.ts';
+import { type ListName, recordText } from '../../core/work/parts.ts';
 import { seedHash } from '../../core/work/seed-rules.ts';
 
 type Loose = Record<string, unknown>;
@@ -53,12 +53,13 @@ export function objectsOf({ lines, savedPlans, spotLedger }: Records): Map<strin
 
 /** What the program adds to a line by itself when somebody first looks at it. That is no edit. */
 const ADDED =
-  /,"(greenTime":[\d.]+|__autoOrdered":true|schedule":{"start":"00:00","end":"23:59","mode":"daily","dates":\[],"autoLedger":true,"allDay":false})/g;
+  /,"(greenTime":[\d.]+|__(?:autoOrdered|nameTried)":true|schedule":{"start":"00:00","end":"23:59","mode":"daily","dates":\[],"autoLedger":true,"allDay":false})/g;
 
 /** Tells one state of an object from the next. */
 export function markOf(object: object): string {
-  const { history } = object as Loose;
-  const text =
-    recordText(object).replace(ADDED, '') + (Array.isArray(history) ? history.map(snapshotMark).join() : '');
+  const { history } = object as { history?: unknown };
+  // A plan that was only seen again is the same.
+  const plans = Array.isArray(history) ? history.map((plan) => plan?.id) : [];
+  const text = recordText(object).replace(ADDED, '') + plans.join();
   return `${Number(seedHash(text)).toString(36)}.${text.length.toString(36)}`;
 }
