@@ -143,6 +143,21 @@ test('accounts that only this machine has go out, unless nobody can sign in with
   expect(merged.users).toMatchObject([{ pages: ['monitor', 'spot'] }, { id: 'u_5' }]);
 });
 
+test('a service restored from an older copy brings back no password; one set with a slow clock is the later one', () => {
+  const machine = new Machine();
+  machine.pull([rowOf(account(NEW))]);
+  machine.pull([rowOf(account(OLD))]);
+  expect(machine.plan(30).accounts).toEqual([
+    { id: 'u_1', pwd_hash: 'new', salt: 's', updated_at: timeAt(10) },
+  ]);
+
+  machine.pull([rowOf(account(NEW))]);
+  Object.assign(machine.users[0], { pwdHash: 'slow', updated_at: timeAt(5) });
+  machine.pull([rowOf(account(NEW))]);
+  const [{ updated_at = '' }] = machine.plan(30).accounts;
+  expect(updated_at > timeAt(10)).toBe(true);
+});
+
 test('an account that another one has displaced leaves it no password', () => {
   const machine = new Machine();
   machine.users = [account({ id: 'u_2', ...NEW })];

@@ -49,9 +49,12 @@ function mergeContent(base: KnownAccount, theirs: AccountContent, mine: AccountC
 
 export type IsFactory = (password: { pwd_hash?: string | null; salt?: string | null }) => boolean;
 
+const timeOf = ({ updated_at }: { updated_at?: string }): number => Date.parse(updated_at ?? '') || 0;
+
 /**
  * Whose password counts: the service's, unless this machine has a later one. That one `goes` out, or `stays` where
- * nothing shows that somebody has chosen it since. `refused`: a new one of here gives way.
+ * nothing shows that somebody has chosen it since. `refused`: a new one of here gives way. A service that has gone back
+ * to an older one gets the later one again.
  */
 export function choosePassword(
   own: UserAccount,
@@ -64,13 +67,19 @@ export function choosePassword(
   const isChosen = !isFactory({ pwd_hash: mine, salt: own.salt });
   const isUnchanged = base?.pwd_hash !== undefined && base.pwd_hash === row.pwd_hash;
   const isNew = base?.pwd_hash !== undefined && mine !== base.pwd_hash && mine !== base.stays;
-  const [here, there] = [own.updated_at, row.updated_at].map((time) => Date.parse(time ?? '') || 0);
+  const [here, there] = [timeOf(own), timeOf(row)];
   if (row.pwd_hash && !(isUnchanged && mine === base?.stays)) {
-    if (base?.pwd_hash !== undefined && !isNew) return 'theirs';
+    if (base?.pwd_hash !== undefined && !isNew && here <= there) return 'theirs';
     if (!isChosen && !isFactory(row)) return isNew ? 'refused' : 'theirs';
     if (here && there > here && !isUnchanged) return isNew ? 'refused' : 'theirs';
   }
   return isChosen && (isNew || here > there) ? 'goes' : 'stays';
+}
+
+/** A password is later than the one that it replaces, whatever the clocks say. */
+function timeAfter(own: UserAccount, row: AccountRow): string | undefined {
+  const there = timeOf(row);
+  return there && there >= timeOf(own) ? new Date(there + 1).toISOString() : own.updated_at;
 }
 
 export interface AccountMerge {
@@ -103,7 +112,7 @@ export function mergeAccounts(
     const isOwn = own && (choice === 'goes' || choice === 'stays');
     const password = isOwn ? { pwd_hash: own.pwdHash ?? null, salt: own.salt ?? null } : row;
     const user = userOf({ ...merged, pwd_hash: password.pwd_hash, salt: password.salt }, own);
-    if (isOwn) user.updated_at = own.updated_at;
+    if (isOwn) user.updated_at = choice === 'goes' ? timeAfter(own, row) : own.updated_at;
     if (choice === 'refused') result.refused++;
     result.users.push(renamed(user, renames));
     result.known[row.id] = choice === 'stays' ? { ...there, stays: own?.pwdHash } : there;

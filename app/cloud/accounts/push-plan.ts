@@ -42,7 +42,9 @@ export function planPush(
     const content = contentOf(user);
     const columns = user.id && content.username && changed(content, known.users[user.id]);
     if (!columns) continue;
-    plan.accounts.push({ id: user.id, ...columns, updated_at: now });
+    // The time is that of the password: whose is later counts.
+    const time = 'pwd_hash' in columns && { updated_at: user.updated_at || now };
+    plan.accounts.push({ id: user.id, ...columns, ...time });
     const { stays, ...held } = known.users[user.id] ?? content;
     knownUsers[user.id] = { ...held, ...('pwd_hash' in columns ? {} : { stays }), ...columns };
   }
@@ -64,8 +66,7 @@ export function unreadRows(rows: PushPlan['accounts'], { users }: Known): PushPl
   return rows.flatMap((row) => {
     if (!users[row.id ?? '']) return [row];
     const columns = Object.entries(row).filter(([column]) => !lists.includes(column));
-    // The key and the time say nothing.
-    return columns.length > 2 ? [Object.fromEntries(columns)] : [];
+    return columns.length > 1 ? [Object.fromEntries(columns)] : [];
   });
 }
 
@@ -86,7 +87,7 @@ export function planUpload(
   const plan: UploadPlan = { accounts: [], replaced: [] };
   for (const user of users) {
     const { pwd_hash, salt, ...content } = contentOf(user);
-    const row = { id: user.id, ...content, updated_at: now };
+    const row = { id: user.id, ...content };
     const namesakes = rows.filter(
       ({ id, username }) => !ids.has(id) && nameKey(username) === nameKey(user.username),
     );
@@ -96,7 +97,7 @@ export function planUpload(
         ? { pwd_hash: other.pwd_hash, salt: other.salt }
         : { pwd_hash, salt };
     const isHeld = rows.some((held) => held.id === user.id && held.pwd_hash);
-    plan.accounts.push(isHeld ? row : { ...row, ...password });
+    plan.accounts.push(isHeld ? row : { ...row, ...password, updated_at: user.updated_at || now });
     plan.replaced.push(...namesakes.map(({ id }) => id));
   }
   return plan;
