@@ -39,19 +39,27 @@ test('work goes from the office to home and back, though the network fails on th
   // The office goes on without a network, and its page is closed before that is back.
   await office.page.context().setOffline(true);
   await rename(office.page, 'line-yanggao', '杨高中路（办公室）');
+  await office.page.evaluate(() => void qv.qvBeginLine('上海市'));
   await expect.poll(() => tip(office.page)).toContain('云端同步失败');
   await home.page.evaluate(() => void qv.qvBeginLine('上海市'));
   await expect.poll(() => tip(home.page)).toContain('已保存 1 条');
 
   await office.page.context().setOffline(false);
   await office.page.reload();
-  await expect.poll(() => lineNames(office.page)).toEqual(['干线1', '杨高中路（办公室）']);
+  // Both have made a first line of that name; which of them keeps it is the same everywhere.
+  const all = ['干线1', '干线2', '杨高中路（办公室）'];
+  await expect.poll(() => lineNames(office.page)).toEqual(all);
+  const pull = (page: Page) => page.evaluate(() => qv.qvDataSync.pull().then(() => undefined));
+  const named = (page: Page) =>
+    page.evaluate(() => qv.state.lines.map(({ id, name }) => `${id} ${name}`).sort());
+  await expect.poll(() => pull(home.page).then(() => lineNames(home.page))).toEqual(all);
   const fresh = await open({ beside: office, work: null });
-  await expect.poll(() => lineNames(fresh.page)).toEqual(['干线1', '杨高中路（办公室）']);
+  await expect.poll(() => lineNames(fresh.page)).toEqual(all);
+  for (const { page } of [office, home]) expect(await named(page)).toEqual(await named(fresh.page));
 
   // Saved, closed, and gone home. A long plan history is more than a page can send while it closes.
   const pulled = async (): Promise<unknown[]> => {
-    await home.page.evaluate(() => qv.qvDataSync.pull().then(() => undefined));
+    await pull(home.page);
     const count = await home.page.evaluate(() => qv.lineById('line-yanggao')!.history?.length);
     return [...(await lineNames(home.page)), count];
   };
@@ -64,10 +72,10 @@ test('work goes from the office to home and back, though the network fails on th
     }));
     qv.selectLine('line-yanggao');
   });
-  await expect.poll(pulled).toEqual(['干线1', '杨高中路（办公室）', 40]);
+  await expect.poll(pulled).toEqual([...all, 40]);
   await rename(fresh.page, 'line-yanggao', '杨高中路（最后）');
   await fresh.page.evaluate(() => location.assign('about:blank'));
-  await expect.poll(pulled).toEqual(['干线1', '杨高中路（最后）', 40]);
+  await expect.poll(pulled).toEqual(['干线1', '干线2', '杨高中路（最后）', 40]);
 });
 
 test('what is open follows the other machine, and neither looking at work nor receiving it is an edit', async ({

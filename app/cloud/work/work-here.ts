@@ -165,6 +165,9 @@ export const workHere: Work = {
     const bringsLines = [...take.keys()].some((key) => key.startsWith('line|'));
     if (bringsLines && isUntouched()) state.lines = [];
     for (const [key, doc] of take) put(key, doc, before.get(key));
+    // In one order on all machines: of two lines with the same name the same one keeps it everywhere.
+    if ([...take.keys()].some((key) => key.startsWith('line|') && !before.has(key)))
+      state.lines.sort((a, b) => (a.id < b.id ? -1 : 1));
     if ((arriving && bringsLines) || !qv.lineById(state.currentLineId))
       state.currentLineId = state.lines[0]?.id ?? null;
     qv.qvDedupeLineNames();
