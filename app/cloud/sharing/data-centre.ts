@@ -5,6 +5,7 @@ import { byId, html, join, type Markup, nothing, put } from '../../core/kit/mark
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
+import { num } from '../../core/model/numbers.ts';
 import { soundEntries } from '../../core/model/sound-archive.ts';
 import { type NamedPhase, qvPhaseCnName } from '../../core/phases/phase-names.ts';
 import { longList } from '../../shell/long-list.ts';
@@ -39,7 +40,7 @@ const hasPrefs = (prefs: OwnerOverview['prefs']): prefs is Record<string, unknow
 
 function phasesText(phases: unknown): string {
   const list = Array.isArray(phases) ? (phases as (NamedPhase & { time?: number })[]) : [];
-  const told = list.map((phase) => `${qvPhaseCnName(phase)} ${Math.round(phase?.time ?? 0)}s`);
+  const told = list.map((phase) => `${qvPhaseCnName(phase)} ${Math.round(num(phase?.time))}s`);
   return told.join(' / ') || '未配置相位';
 }
 

@@ -148,7 +148,7 @@ export function soundDesign(value: unknown): SpotDesign | undefined {
   }
   if ('carms' in value) value.carms = records(value.carms).map(soundArm);
   if ('schemes' in value) value.schemes = soundSchemes(value.schemes);
-  soundPhases(value, '__archCustomPhases');
+  soundPhases(value, 'phases', '__archCustomPhases');
   soundPhases(value.linePhases, 'phases');
   return value as unknown as SpotDesign;
 }
