@@ -2,6 +2,7 @@
 import { setText } from '../kit/markup.ts';
 import { attempt, define, type Known, qv, tolerate } from '../kit/registry.ts';
 import { debounce, inSlices } from '../kit/time.ts';
+import { arrived } from '../kit/views.ts';
 import { type Found, readHistories, readParts } from './database.ts';
 import { isAhead, isReplaced, keepOnLeaving, startKeeping, storedAt, storedSize } from './keeper.ts';
 import {
@@ -125,7 +126,7 @@ async function begin(): Promise<void> {
   const isNewer = !counts && !fromParts && !isSame(parts);
   if (isNewer && tolerate('qvRestore', () => restore(workOf(parts)))) {
     fromParts = true;
-    workReplaced();
+    workReplaced(arrived);
   }
   const histories = found && (await readHistories().catch(() => null));
   if (histories && fromParts) await inSlices(joinHistories(state.lines, histories.texts));

@@ -117,9 +117,9 @@ export function takeIn(work: Work, { keepWhenEmpty = false } = {}): void {
   qv.qvDedupeLineNames();
 }
 
-/** Shows the work state after all of it has been replaced. */
-export function workReplaced(): void {
+/** Shows the work state after all of it has been replaced: `arrived` when nobody has edited it. */
+export function workReplaced(tell = changed): void {
   qv.fillParameters();
   qv.qvCityLabel();
-  changed('line', 'lines', 'plans', 'archive', 'design', 'city');
+  tell('line', 'lines', 'plans', 'archive', 'design', 'city');
 }
