@@ -7,7 +7,7 @@ import { type DataTable, RowCache } from './row-cache.ts';
 import { moveRows } from './rows.ts';
 
 /** Always the same numbers for the same seed. */
-function dice(seed: number): (below: number) => number {
+export function dice(seed: number): (below: number) => number {
   let value = seed;
   return (below) => {
     value = (Math.imul(value, 1664525) + 1013904223) >>> 0;

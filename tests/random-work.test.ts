@@ -1,0 +1,237 @@
+/**
+ * An administrator and two colleagues work on two machines with one data service: anything in any order, while networks
+ * are cut, accounts renamed, and browsers and service killed. `SEED=7` plays another day.
+ */
+import { afterEach, expect, test } from 'vitest';
+import { dice } from '../app/cloud/work/random-days.ts';
+import type { Registry } from '../app/core/kit/registry.ts';
+import { endMachines, Machine, Service, USERS, wait } from './machines.ts';
+import { ACTS, type Act, type Did, doIn, objectsIn, prepare, type Texts } from './random-acts.ts';
+
+declare const qv: Registry;
+
+const SEED = Number(process.env.SEED) || 11;
+const STEPS = 500;
+
+/** Nobody can tell which of two edits was later that were made on two machines within that time. */
+const JUST_MS = 1500;
+/** What was edited so shortly before a kill may not have been stored. */
+const LATE_MS = 5000;
+
+interface Version {
+  text: string;
+  by: Machine;
+  at: number;
+  story: string;
+  /** It may have been lost, and the one before may count. */
+  unsure: boolean;
+}
+
+/** What an account has saved: each object's versions, as its user has seen them. */
+class Saved {
+  private readonly objects = new Map<string, Version[]>();
+
+  note({ changes, lent }: Did, by: Machine, story: string): void {
+    const at = Date.now();
+    for (const [key, text] of Object.entries(changes))
+      this.objects.set(key, [
+        ...(this.objects.get(key) ?? []),
+        { text, by, at, story: `${story} (${by.name})`, unsure: lent.includes(key) },
+      ]);
+  }
+
+  /** A machine was killed at that time, and these objects stood there when it was started again. */
+  doubt(machine: Machine, killedAt: number, found: Texts): void {
+    for (const [key, versions] of this.objects)
+      for (const version of versions)
+        if (version.by === machine && killedAt - version.at < LATE_MS && found[key] !== version.text)
+          version.unsure = true;
+  }
+
+  /** What may be found of an object in the end: usually its last version alone. */
+  private possible(key: string): string[] {
+    const found: string[] = [];
+    const versions = this.objects.get(key) ?? [];
+    for (const [i, { text, by, at, unsure }] of [...versions.entries()].reverse()) {
+      found.push(text);
+      const before = versions[i - 1];
+      const isClose = before && before.by !== by && at - before.at < JUST_MS;
+      if (!unsure && !isClose) return found;
+    }
+    return [...found, ''];
+  }
+
+  /** Tells what is not as it was saved last. */
+  differences(found: Texts): string[] {
+    const keys = new Set([...this.objects.keys(), ...Object.keys(found)]);
+    return [...keys].flatMap((key) => {
+      const wanted = this.possible(key);
+      if (wanted.includes(found[key] ?? '')) return [];
+      const story = this.objects.get(key)?.map((version) => version.story);
+      return `${key} after ${story?.slice(-3).join(', ')}: ${found[key] ?? 'gone'} instead of ${wanted[0]}`;
+    });
+  }
+}
+
+/** A junction of an account's own. A share in another's name counts for nothing. */
+interface Entry {
+  id: string;
+  name: string;
+  title: string;
+  isShared: boolean;
+}
+
+/**
+ * The names of others' junctions that an account has to see, and what may stand under them: of several with one name it
+ * sees the first, and one that several hold nobody shares.
+ */
+function shared(all: readonly Entry[][], user: number): { must: string[]; may: string[] } {
+  const names = new Set(all[user].map(({ name }) => name));
+  const isHeldBy = (id: string) => all.filter((entries) => entries.some((entry) => entry.id === id)).length;
+  const others = all.flatMap((entries, owner) =>
+    entries
+      .filter((entry) => owner !== user && !names.has(entry.name))
+      .map((entry) => ({ entry, byRole: !owner || !user })),
+  );
+  const may = others.filter(({ entry, byRole }) => byRole || entry.isShared);
+  const must = may.filter(({ entry, byRole }) => byRole || isHeldBy(entry.id) === 1);
+  return { must: must.map(({ entry }) => entry.name), may: may.map(({ entry }) => entry.title) };
+}
+
+afterEach(endMachines);
+
+test('everybody finds the newest version of everything, whatever happened on the way', {
+  timeout: 900_000,
+}, async () => {
+  const roll = dice(SEED);
+  const service = new Service();
+  await service.addUsers();
+  await service.start();
+  const machines = ['office', 'home'].map((name) => new Machine(name, service));
+  await Promise.all(machines.map((machine) => machine.start(prepare)));
+  const saved = USERS.map(() => new Saved());
+
+  let lastPlan = { by: machines[0], at: 0 };
+  const act = async (machine: Machine, step: number, what: Act) => {
+    if (what === 'savePlan') {
+      // An arterial's plans go by the second in which they were saved.
+      if (lastPlan.by !== machine) await wait(lastPlan.at + 1000 - Date.now());
+      lastPlan = { by: machine, at: Date.now() };
+    }
+    const did = await doIn(machine.page, { what, step, pick: roll(1000) });
+    saved[machine.user].note(did, machine, `${step} ${what}`);
+  };
+  const choose = <T extends string>(weights: Record<T, number>): T => {
+    const names = Object.keys(weights) as T[];
+    return names.flatMap((name) => Array<T>(weights[name]).fill(name))[
+      roll(names.reduce((sum, name) => sum + weights[name], 0))
+    ];
+  };
+  /** The administrator seldom comes. */
+  const someone = () => (roll(5) ? 1 + roll(2) : 0);
+
+  const happenings = {
+    pause: () => wait(roll(600)),
+    signIn: (machine: Machine) => machine.signIn(someone()),
+    async signOut(machine: Machine) {
+      await machine.page.evaluate(() => qv.qvLogout());
+      await wait(roll(300));
+      await machine.signIn(someone());
+    },
+    network(machine: Machine) {
+      machine.isCut = !machine.isCut;
+    },
+    service: () => (service.isUp ? service.kill() : service.start()),
+    /** Its page may be open under the former name on the other machine. */
+    async renameAccount(machine: Machine, step: number) {
+      await machine.signIn(0);
+      const user = someone();
+      const name = `${'韩李王'[user]}${['工', '岚', '澜', step][roll(4)]}`;
+      await machine.page.evaluate(
+        ({ id, name }) => {
+          qv.qvUserEdit(id);
+          document.querySelector<HTMLInputElement>('#qvEdU')!.value = name;
+          qv.qvUserSave(id);
+        },
+        { id: USERS[user], name },
+      );
+    },
+    async reload(machine: Machine) {
+      await machine.load();
+      await machine.signIn(someone());
+    },
+    async kill(machine: Machine) {
+      const at = Date.now();
+      await machine.kill();
+      await machine.start(prepare);
+      const found = await objectsIn(machine.page);
+      for (const own of saved) own.doubt(machine, at, found);
+      await machine.signIn(someone());
+    },
+  };
+  const weights = {
+    ...{ pause: 12, signIn: 6, signOut: 3, network: 3 },
+    ...{ service: 2, renameAccount: 1, reload: 1, kill: 1 },
+  };
+
+  for (const [i, machine] of machines.entries()) {
+    await machine.signIn(i + 1);
+    // Arterials of one name would get others.
+    await act(machine, -i, 'renameLine');
+  }
+  for (let step = 1; step <= STEPS; step++) {
+    const machine = machines[roll(machines.length)];
+    if (roll(10) < 7) await act(machine, step, choose(ACTS));
+    else await happenings[choose(weights)](machine, step);
+  }
+
+  if (!service.isUp) await service.start();
+  for (const machine of machines) machine.isCut = false;
+  // Twice, because a deletion is told only once the other's older version has come out.
+  for (let turn = 0; turn < 2 * USERS.length; turn++)
+    await Promise.all(
+      machines.map(async (machine, i) => {
+        await machine.signIn((turn + i) % USERS.length);
+        await machine.settle();
+      }),
+    );
+
+  const fresh = new Machine('fresh', service);
+  await fresh.start(prepare);
+  const all: Entry[][] = [];
+  for (const user of USERS.keys()) {
+    await fresh.signIn(user);
+    const found = async () => {
+      await fresh.page.evaluate(() => qv.qvDataSync.pull().then(() => undefined));
+      return objectsIn(fresh.page);
+    };
+    await expect.poll(async () => saved[user].differences(await found()), { timeout: 20_000 }).toEqual([]);
+    const entries = fresh.page.evaluate(() =>
+      qv.state.spotLedger
+        .filter((entry) => !entry.__sharedRef)
+        .map(({ id, name, group, __shared, __shareBy }) => ({
+          ...{ id, name, title: `${name} ${group}` },
+          isShared: !!__shared && __shareBy === qv.qvArchSelfKey(),
+        })),
+    );
+    all.push(await entries);
+  }
+  for (const user of USERS.keys()) {
+    await fresh.signIn(user);
+    const { must, may } = shared(all, user);
+    const seen = async () => {
+      const others = await fresh.page.evaluate(() =>
+        qv.state.spotLedger
+          .filter((entry) => entry.__sharedRef)
+          .map(({ name, group }) => ({ name, title: `${name} ${group}` })),
+      );
+      const names = new Set(others.map(({ name }) => name));
+      const wrong = others.filter(({ title }) => !may.includes(title));
+      return { missing: must.filter((name) => !names.has(name)), wrong };
+    };
+    await expect
+      .poll(seen, { timeout: 20_000, message: `shared with ${USERS[user]}` })
+      .toEqual({ missing: [], wrong: [] });
+  }
+  expect([...machines, fresh].flatMap(({ problems }) => problems)).toEqual([]);
+});
