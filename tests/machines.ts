@@ -44,7 +44,7 @@ export class Service {
   }
 
   async addUsers(): Promise<void> {
-    mkdirSync(this.home);
+    mkdirSync(this.home, { recursive: true });
     const database = await CloudDatabase.open(join(this.home, 'cloud.db'));
     createAdministrator(database, { name: '韩工', password: PASSWORD }, USERS[0]);
     const pages = ['all'];

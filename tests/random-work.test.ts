@@ -51,14 +51,13 @@ class Saved {
   /** What may be found of an object in the end: usually its last version alone. */
   private possible(key: string): string[] {
     const found: string[] = [];
-    const versions = this.objects.get(key) ?? [];
-    for (const [i, { text, by, at, unsure }] of [...versions.entries()].reverse()) {
-      found.push(text);
-      const before = versions[i - 1];
-      const isClose = before && before.by !== by && at - before.at < JUST_MS;
-      if (!unsure && !isClose) return found;
+    let last: Version | null = null;
+    for (const version of this.objects.get(key)?.toReversed() ?? []) {
+      const isClose = last && version.by !== last.by && last.at - version.at < JUST_MS;
+      if (!last || isClose) found.push(version.text);
+      if (!last && !version.unsure) last = version;
     }
-    return [...found, ''];
+    return last ? found : [...found, ''];
   }
 
   /** Tells what is not as it was saved last. */
