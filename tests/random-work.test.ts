@@ -78,6 +78,8 @@ interface Entry {
   name: string;
   title: string;
   isShared: boolean;
+  /** One that a colleague made may be the account's by now, and yet out of its sight. */
+  isVisible: boolean;
 }
 
 /**
@@ -85,7 +87,7 @@ interface Entry {
  * sees the first, and one that several hold nobody shares.
  */
 function shared(all: readonly Entry[][], user: number): { must: string[]; may: string[] } {
-  const names = new Set(all[user].map(({ name }) => name));
+  const names = new Set(all[user].filter(({ isVisible }) => isVisible).map(({ name }) => name));
   const isHeldBy = (id: string) => all.filter((entries) => entries.some((entry) => entry.id === id)).length;
   const others = all.flatMap((entries, owner) =>
     entries
@@ -208,9 +210,10 @@ test('everybody finds the newest version of everything, whatever happened on the
     const entries = fresh.page.evaluate(() =>
       qv.state.spotLedger
         .filter((entry) => !entry.__sharedRef)
-        .map(({ id, name, group, __shared, __shareBy }) => ({
-          ...{ id, name, title: `${name} ${group}` },
-          isShared: !!__shared && __shareBy === qv.qvArchSelfKey(),
+        .map((entry) => ({
+          ...{ id: entry.id, name: entry.name, title: `${entry.name} ${entry.group}` },
+          isShared: !!entry.__shared && entry.__shareBy === qv.qvArchSelfKey(),
+          isVisible: qv.qvArchVisible(entry),
         })),
     );
     all.push(await entries);
