@@ -127,49 +127,49 @@ export async function calm(page: Page): Promise<void> {
   }
 }
 
-/** Gives `measure` a function that opens the page with a work state and an account, and clears up behind it. */
+/**
+ * Gives `measure` a function that opens the page with a work state and an account, and clears up behind it. Each page
+ * has a server of its own: through a common one, the pages of an account would take over each other's work.
+ */
 export async function benchPages(
   measure: (
     open: <T>(work: object, run: (page: Page) => Promise<T>, rights?: Partial<UserAccount>) => Promise<T>,
   ) => Promise<void>,
 ): Promise<void> {
   execFileSync(process.execPath, ['scripts/build.mjs']);
-  const userDataDir = mkdtempSync(join(tmpdir(), 'quilvane-'));
   const config = { ...DEFAULT_CONFIG, onlineTileFallback: false };
-  const server = await createDesktopServer({
-    appDir: join('build', 'app'),
-    userDataDir,
-    getAmapKey: () => '',
-    getConfig: () => config,
-  });
-  try {
-    await measure(async (work, run, rights) => {
-      const browser = await chromium.launch({
-        executablePath: findBrowser() ?? undefined,
-        ignoreDefaultArgs: ['--hide-scrollbars'],
-      });
-      try {
-        const context = await browser.newContext({ viewport: { width: 1440, height: 900 } });
-        context.on('page', (page) => staySignedIn(page));
-        const page = await context.newPage();
-        const text = JSON.stringify({ savedPlans: [], spotLedger: [], spotVer: '3.11', at: 0, ...work });
-        await page.addInitScript(
-          ([stored, platform]) => {
-            localStorage.setItem('quilvane_v2_data', stored);
-            localStorage.setItem('quilvane_v2_platform', platform);
-          },
-          [text, JSON.stringify(accounts(rights))],
-        );
-        // The example archive would take the place of a workspace without junctions.
-        await page.route('**/data/initial_state.json*', (route) => route.fulfill({ json: {} }));
-        await page.goto(`http://127.0.0.1:${server.port}`);
-        return await run(page);
-      } finally {
-        await browser.close();
-      }
+  await measure(async (work, run, rights) => {
+    const userDataDir = mkdtempSync(join(tmpdir(), 'quilvane-'));
+    const server = await createDesktopServer({
+      appDir: join('build', 'app'),
+      userDataDir,
+      getAmapKey: () => '',
+      getConfig: () => config,
     });
-  } finally {
-    await server.close();
-    rmSync(userDataDir, { recursive: true, force: true });
-  }
+    const browser = await chromium.launch({
+      executablePath: findBrowser() ?? undefined,
+      ignoreDefaultArgs: ['--hide-scrollbars'],
+    });
+    try {
+      const context = await browser.newContext({ viewport: { width: 1440, height: 900 } });
+      context.on('page', (page) => staySignedIn(page));
+      const page = await context.newPage();
+      const text = JSON.stringify({ savedPlans: [], spotLedger: [], spotVer: '3.11', at: 0, ...work });
+      await page.addInitScript(
+        ([stored, platform]) => {
+          localStorage.setItem('quilvane_v2_data', stored);
+          localStorage.setItem('quilvane_v2_platform', platform);
+        },
+        [text, JSON.stringify(accounts(rights))],
+      );
+      // The example archive would take the place of a workspace without junctions.
+      await page.route('**/data/initial_state.json*', (route) => route.fulfill({ json: {} }));
+      await page.goto(`http://127.0.0.1:${server.port}`);
+      return await run(page);
+    } finally {
+      await browser.close();
+      await server.close();
+      rmSync(userDataDir, { recursive: true, force: true });
+    }
+  });
 }

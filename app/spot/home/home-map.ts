@@ -273,13 +273,17 @@ function show(map: LeafletMap, sites: ReadonlyMap<string, Site>): void {
     place: () => place(key, site),
   }));
   crowdOn(map).show(members, {
-    done: () => {
+    apart: LAMP_PX,
+    done() {
       live = count;
       tellCounts();
     },
   });
   tellCounts();
 }
+
+/** Of a whole city's lamps, those closer together than this would only cover each other. */
+const LAMP_PX = 40;
 
 /** With more entries, the page answers while their places are gathered. */
 const MANY = 5000;
