@@ -123,7 +123,7 @@ function crowdOf(map: LeafletMap): Crowd {
     if (members.length <= AT_ONCE) told();
     else
       after(0, async () => {
-        if (await inSlices(own, () => work === own)) told();
+        if (work === own && (await inSlices(own, () => work === own))) told();
       });
   }
 
