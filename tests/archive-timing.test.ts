@@ -47,7 +47,8 @@ test('a drawing edits its own period, by mouse and by keyboard, until its dialog
   await page.keyboard.press('Escape');
   expect([await popup.isVisible(), await dialog.isVisible()]).toEqual([false, true]);
   await page.keyboard.press('Escape');
-  expect(await dialog.isVisible()).toBe(false);
+  await page.getByRole('button', { name: '不保存关闭' }).click();
+  expect([await dialog.isVisible(), await flows()]).toEqual([false, before]);
   await page.evaluate(() => qv.openSpotFromLedger(qv.state.spotLedger[1].id));
   await page.locator('#spotDiagram .sp-lane-ic').first().click();
   expect(await page.locator('#spotLanePop').isVisible()).toBe(true);
@@ -61,4 +62,76 @@ test('a drawing edits its own period, by mouse and by keyboard, until its dialog
     return [qv.state.spot!.__period, Object.keys(entry.periodFlow!).includes('早间')];
   });
   expect(opened).toEqual(['早间', true]);
+}, 60_000);
+
+test('what is typed for the periods is there after a crash, and gone after 取消', async ({ open }) => {
+  const { page } = await open({ work: null, seed: true });
+  const begin = async () => {
+    await expect.poll(() => page.evaluate(() => qv.state?.spotLedger.length)).toBeGreaterThan(1);
+    await page.evaluate(() => {
+      qv.switchTab('archive');
+      qv.archiveOpenTiming(qv.state.spotLedger[0].id);
+    });
+  };
+  const day = () =>
+    page.evaluate(() => {
+      const { periods, periodFlow, plan } = qv.state.spotLedger[0];
+      return structuredClone({ periods, periodFlow, arms: plan!.arms, median: plan!.median });
+    });
+  await begin();
+  const dialog = page.locator('#archiveTimingModal');
+  const times = dialog.locator('.pt-card').first().locator('input.start, input.end');
+  const type = async (i: number, text: string) => {
+    await times.nth(i).fill(text);
+    await times.nth(i).press('Enter');
+    return times.nth(i).inputValue();
+  };
+  expect([await type(0, '630'), await type(1, '09：15'), await type(1, '9.30')]).toEqual([
+    '06:30',
+    '09:15',
+    '09:15',
+  ]);
+  // The work is stored within half a second.
+  await page.waitForTimeout(1000);
+  await page.reload();
+  await begin();
+  expect(await times.first().inputValue()).toBe('06:30');
+  const before = await day();
+
+  const asked: string[] = [];
+  page.on('dialog', (question) => {
+    asked.push(question.message());
+    void (asked.length > 1 ? question.accept() : question.dismiss());
+  });
+  const cards = dialog.locator('.pt-card');
+  const count = await cards.count();
+  await cards.nth(1).getByRole('button', { name: '删' }).click();
+  expect(await cards.count()).toBe(count);
+  await cards.nth(1).getByRole('button', { name: '删' }).click();
+  expect(await cards.count()).toBe(count - 1);
+  expect(asked[0]).toContain('流量');
+
+  await cards.first().getByRole('button', { name: '编辑' }).click();
+  await dialog.locator('#aeDiag .sp-lane-ic').first().click();
+  const popup = page.locator('#archLanePop');
+  await popup.getByLabel('中央分隔带').check();
+  await popup.getByLabel('饱和流率').fill('1700');
+  await popup.getByLabel('饱和流率').press('Enter');
+  await page.keyboard.press('Escape');
+  // A movement without traffic can get some again.
+  const total = dialog.locator('.flow-edit[data-ref="E"][data-mv="*"]');
+  for (const flow of ['0', '640']) {
+    await total.press('Enter');
+    await page.keyboard.type(flow);
+    await page.keyboard.press('Enter');
+    await expect.poll(() => total.textContent()).toBe(flow);
+  }
+  expect((await day()).median).toBe(true);
+  await page.evaluate(() => {
+    qv.state.spotLedger[0].delay = 12.5;
+  });
+  await dialog.getByRole('button', { name: '取消' }).click();
+  expect(await dialog.isVisible()).toBe(false);
+  expect(await day()).toEqual(before);
+  expect(await page.evaluate(() => qv.state.spotLedger[0].delay)).toBe(12.5);
 }, 60_000);

@@ -5,6 +5,7 @@ import { define, find, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
+import { separatePeriods } from '../periods/period-edits.ts';
 
 const DIALOG = 'archOptPeriodModal';
 
@@ -37,6 +38,7 @@ const operations = {
     // What others share becomes the user's own first.
     const entry = entryById(find('qvDataSync')?.adoptShared(id) ?? id);
     if (!entry) return;
+    separatePeriods(entry);
     const periods = namedPeriods(entry);
     if (periods.length > 1) qv.archOptPeriodPickOpen(entry.id, periods);
     else qv.openSpotFromLedger(entry.id, periods[0] ?? null);

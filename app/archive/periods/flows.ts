@@ -25,17 +25,17 @@ export function archPeriodFlowMap(entry: Flowing, period: Named): PeriodFlow {
   return (Object.hasOwn(entry.periodFlow ?? {}, period.name) && entry.periodFlow?.[period.name]) || {};
 }
 
-const flows = (map: PeriodFlow): boolean => Object.values(map).some((value) => num(value) > 0);
-
+/** Whether flows have been entered for the period, also such of 0. */
 export function archPeriodHasFlow(entry: Flowing, period: Named): boolean {
-  return flows(archPeriodFlowMap(entry, period));
+  return Object.values(archPeriodFlowMap(entry, period)).some(given);
 }
 
-/** The first period that has flows. */
+/** The first period that has traffic. */
 export function archiveAnyPeriodFlow(
   entry: Flowing & Pick<ArchiveEntry, 'periods'>,
 ): { name: string; map: PeriodFlow } | null {
-  const period = entry.periods?.find((p) => archPeriodHasFlow(entry, p));
+  const flows = (p: Named) => Object.values(archPeriodFlowMap(entry, p)).some((value) => num(value) > 0);
+  const period = entry.periods?.find(flows);
   return period ? { name: period.name, map: archPeriodFlowMap(entry, period) } : null;
 }
 
@@ -115,23 +115,23 @@ export function setMovementFlow(
   writeMoves(entry, period, ref, { ...moves, [movement]: whole(flow) });
 }
 
-/** An approach without flow gets back what its lanes carry. */
+/** Where nothing flows, a total is split as the lanes' own flows are. */
 export function setArmFlow(entry: Flowing, period: Named, ref: ArmRef, flow: unknown): void {
-  const total = whole(flow);
-  const moves = archViewAlloc(archPeriodArmMoves(entry, period, ref), total);
-  writeMoves(entry, period, ref, moves);
-  if (total) return;
-  const map = archPeriodFlowMap(entry, period);
-  for (const m of MOVEMENTS) delete map[`${ref}.${m}`];
+  const now = archPeriodArmMoves(entry, period, ref);
+  const moves = sumOf(now) > 0 ? now : (archArmMoveOf(entry, ref) ?? now);
+  writeMoves(entry, period, ref, archViewAlloc(moves, whole(flow)));
 }
 
-/** Before its first edit, a period takes over what the lanes carry, and keeps that when the lanes change. */
+/**
+ * At its first edit a period takes over what the lanes carry, for every approach that it says nothing of, and keeps
+ * that when the lanes change.
+ */
 export function archViewSeedFlow(entry: Flowing, period: Named): boolean {
-  if (archPeriodHasFlow(entry, period)) return false;
-  const map = ownFlows(entry, period);
-  for (const { ref, fallback } of archiveArmRefs(entry)) {
-    const base = fallback ? null : archArmMoveOf(entry, ref);
-    for (const m of MOVEMENTS) if (base && base[m] > 0) map[`${ref}.${m}`] = base[m];
-  }
-  return true;
+  const map = archPeriodFlowMap(entry, period);
+  const silent = archiveArmRefs(entry).filter(
+    ({ ref, fallback }) =>
+      !fallback && ![ref, ...MOVEMENTS.map((m) => `${ref}.${m}`)].some((key) => given(map[key])),
+  );
+  for (const { ref } of silent) writeMoves(entry, period, ref, archPeriodArmMoves(entry, period, ref));
+  return silent.length > 0;
 }

@@ -1,4 +1,5 @@
 /** Edits of an entry's periods. Those that can be refused tell whether they were carried out. */
+import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotLane } from '../../core/model/spot.ts';
@@ -12,9 +13,10 @@ function bearerOf(entry: ArchiveEntry, name: string, except?: ArchivePeriod): Ar
   return entry.periods?.find((p) => p !== except && p.name.trim() === name.trim());
 }
 
+const namesIn = (entry: ArchiveEntry): Set<string> => new Set(entry.periods?.map((p) => p.name.trim()));
+
 export function addPeriod(entry: ArchiveEntry): ArchivePeriod {
-  let name = '新时段';
-  for (let n = 2; bearerOf(entry, name); n++) name = `新时段${n}`;
+  const name = freeName('新时段', namesIn(entry));
   const period = newPeriod(name);
   archTimingSeed(period, entry.plan);
   entry.periods = [...(entry.periods ?? []), period];
@@ -49,6 +51,16 @@ export function renamePeriod(entry: ArchiveEntry, period: ArchivePeriod, name: s
   entry.periodFlow = { ...(shared ? entry.periodFlow : rest), [name]: shared ? { ...map } : map };
   period.name = name;
   return true;
+}
+
+/** Numbers periods that bear the name of another, as older versions let them. Each goes on with the flows they shared. */
+export function separatePeriods(entry: ArchiveEntry): void {
+  const seen = new Set<string>();
+  for (const period of entry.periods ?? []) {
+    const name = period.name.trim();
+    if (seen.has(name)) renamePeriod(entry, period, freeName(name, namesIn(entry)));
+    seen.add(period.name.trim());
+  }
 }
 
 /** Turns the solved phases of a period into a list of its own, unless it has one. */

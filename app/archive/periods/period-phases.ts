@@ -56,6 +56,8 @@ export function archCustomPhaseList(entry: ArchiveEntry, period: ArchivePeriod):
   return archNormPhaseList(phases, { yellow, allRed });
 }
 
+export const BEYOND_FORMULA = '总流量比 Y≥1，自动配时无法求解；请改用「自定义相位」或先调整车道 / 流量。';
+
 function solve(plan: SpotDesign): SpotSolveResult | null {
   try {
     return spotSolveOf(plan);
@@ -70,7 +72,7 @@ export function archPeriodAutoPhases(entry: ArchiveEntry, period: ArchivePeriod)
   if (!hasLanes(plan))
     return none('该路口档案还没有渠化（路口形状 + 车道），先在档案里画好路口再回来看自动相位。');
   const res = solve(plan);
-  if (res?.noCalc) return none('总流量比 Y≥1，自动配时无法求解；请改用「自定义相位」或先调整车道 / 流量。');
+  if (res?.noCalc) return none(BEYOND_FORMULA);
   if (!res?.phases.length) return none('该时段还没有流量，录入后自动生成相位。');
   return { list: archNormPhaseList(res.phases, plan), C: Math.round(res.Cact), auto: true, note: '' };
 }

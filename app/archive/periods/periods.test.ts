@@ -11,10 +11,18 @@ import {
   setArmFlow,
   setMovementFlow,
 } from './flows.ts';
-import { addPeriod, archPhaseToCustom, chooseCycle, removePeriod, renamePeriod } from './period-edits.ts';
+import {
+  addPeriod,
+  archPhaseToCustom,
+  chooseCycle,
+  removePeriod,
+  renamePeriod,
+  separatePeriods,
+} from './period-edits.ts';
 import { archPhaseListOf } from './period-phases.ts';
 import { archPeriodPlanCfg, archPeriodPlanOf, qvFlowResOf } from './period-plan.ts';
 import { archiveEntryPeriods, archTimingOf, newPeriod } from './periods.ts';
+import { timeOfDay } from './times.ts';
 
 const peak = newPeriod('早高峰', '07:00', '09:00');
 
@@ -78,7 +86,18 @@ test('edits of flows', () => {
   expect(northern(entry)).toBe('200,600,0');
   expect(archPeriodSum(entry, peak)).toBe(800);
   setArmFlow(entry, peak, 'N', 0);
-  expect(entry.periodFlow).toEqual({ 早高峰: {} });
+  expect([northern(entry), archPeriodSum(entry, peak)]).toEqual(['0,0,0', 0]);
+  expect(archPeriodPlanOf(entry, peak)!.arms.N.lanes.map(({ q }) => q)).toEqual([0, 0, 0]);
+  setArmFlow(entry, peak, 'N', 1399);
+  expect(northern(entry)).toBe('999,300,100');
+});
+
+test('an approach that a period says nothing of keeps what it carries when the period’s first flow is entered', () => {
+  const entry = entryWith(lanes(100, 300, 100), { periodFlow: { 早高峰: { 'E.T': 50 } } });
+  entry.plan!.arms.E = { name: '', crossLen: 20, lanes: lanes(0, 200, 0) };
+  expect([archViewSeedFlow(entry, peak), archViewSeedFlow(entry, peak)]).toEqual([true, false]);
+  entry.plan!.arms.N.lanes = lanes(1, 1, 1);
+  expect([northern(entry), archPeriodSum(entry, peak)]).toEqual(['100,300,100', 550]);
 });
 
 test('flows reach the lanes that serve them', () => {
@@ -119,10 +138,17 @@ test('names and flows of periods stay together', () => {
   removePeriod(entry, 1);
   expect(entry.periodFlow).toHaveProperty('平峰');
   expect(renamePeriod(entry, entry.periods!.at(-1)!, '平峰2')).toBe(true);
-  expect([addPeriod(entry).name, addPeriod(entry).name]).toEqual(['新时段', '新时段2']);
+  expect([addPeriod(entry).name, addPeriod(entry).name]).toEqual(['新时段', '新时段（2）']);
   while (removePeriod(entry, 0));
-  expect(entry.periods!.map((p) => p.name)).toEqual(['新时段2']);
+  expect(entry.periods!.map((p) => p.name)).toEqual(['新时段（2）']);
   expect(entry.periodFlow).toEqual({});
+
+  entry.periods = ['新时段', '平峰', '新时段', '新时段'].map((name) => newPeriod(name));
+  entry.periodFlow = { 新时段: { N: 5 } };
+  separatePeriods(entry);
+  setArmFlow(entry, entry.periods[2], 'N', 7);
+  expect(entry.periods.map((p) => p.name)).toEqual(['新时段', '平峰', '新时段（2）', '新时段（3）']);
+  expect(entry.periods.map((p) => archPeriodSum(entry, p))).toEqual([5, 0, 7, 5]);
 });
 
 test('only a cycle that the user fixed is kept by the solver', () => {
@@ -151,4 +177,15 @@ test('solved phases become the user’s own, and protect the left turns that the
     'pro',
     undefined,
   ]);
+});
+
+test.each([
+  ['7:00', '07:00', '07:00'],
+  ['700', '07:00', '07:00'],
+  [' 0900 ', '09:00', '09:00'],
+  ['17：30', '17:30', '17:30'],
+  ['24:00', null, '24:00'],
+  ...['', '7', '07:3', '17.00', '25:00', '7:75', '24:01', '-7:00'].map((text) => [text, null, null] as const),
+] as const)('“%s” as a time of day', (text, start, end) => {
+  expect([timeOfDay(text, 'start'), timeOfDay(text, 'end')]).toEqual([start, end]);
 });

@@ -1,14 +1,13 @@
 /** Schemes that follow from the rest of an entry: one for each named period, and one for the whole day. */
 import { localDateTime } from '../../core/kit/local-time.ts';
-import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
+import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import { defaultPhases } from '../../core/model/line-model.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
-import { archPeriodFlowMap, archPeriodHasFlow } from '../periods/flows.ts';
+import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { archPhaseListOf } from '../periods/period-phases.ts';
-import { given } from '../periods/periods.ts';
 
 /** What the lanes of a design carry, pcu/h. */
 export function qvPlanFlowTotal(plan: SpotDesign | null | undefined): number {
@@ -82,13 +81,6 @@ export function qvEnsureAllDayScheme(
   return true;
 }
 
-/** An approach counts by its total, or by its movements where it has none. */
-function flowTotal(map: PeriodFlow): number {
-  const counts = ([key]: [string, unknown]) => !key.includes('.') || !given(map[key.split('.')[0]]);
-  const flows = Object.entries(map).filter(counts);
-  return flows.reduce((sum, [, flow]) => sum + num(flow), 0);
-}
-
 const trimmed = ({ name }: { name?: string }): string => (name ?? '').trim();
 
 /** What a period runs: phases of the user's own, what was optimised for it, else what its flows ask for. */
@@ -114,7 +106,7 @@ function schemeOfPeriod(entry: ArchiveEntry, period: ArchivePeriod): Partial<Tim
     ...timingOfPeriod(entry, period),
     // The design that was saved with the scheme has other flows.
     ...(period.outdated && { snapshot: null, planUpdated: false }),
-    flowTotal: flowTotal(archPeriodFlowMap(entry, period)),
+    flowTotal: archPeriodHasFlow(entry, period) ? archPeriodSum(entry, period) : 0,
   };
 }
 

@@ -19,7 +19,7 @@ import {
   spotArmRef,
   spotLaneName,
 } from '../../spot/solver/design.ts';
-import { setMovementFlow } from '../periods/flows.ts';
+import { archViewSeedFlow, setMovementFlow } from '../periods/flows.ts';
 import { archAxisOfRef, archLeftPhaseKeys, archSyncLaneProToPhases } from '../periods/left-turns.ts';
 import { archLaneFlowVal, archLaneMv } from '../periods/period-edits.ts';
 import { ARCH_TIM_DEF, archTimingOf } from '../periods/periods.ts';
@@ -125,7 +125,10 @@ const operations = {
   },
 
   archLaneSetFlow(flow: unknown): void {
-    edit(({ e, pr, ref, lane }) => setMovementFlow(e, pr, ref, archLaneMv(lane), flow), false);
+    edit(({ e, pr, ref, lane }) => {
+      archViewSeedFlow(e, pr);
+      setMovementFlow(e, pr, ref, archLaneMv(lane), flow);
+    }, false);
   },
 
   archLaneSetSat(flow: unknown): void {

@@ -4,6 +4,7 @@ import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { outdate } from '../periods/period-edits.ts';
+import { noteEdit } from './taken-back.ts';
 
 export const TIMING_DIALOG = 'archiveTimingModal';
 export const VIEW_DIALOG = 'archPeriodViewModal';
@@ -31,7 +32,8 @@ export function periodAt(i: number): Pick<Stage, 'e' | 'pr'> | null {
 
 /** After an edit: of the period alone, or of what all periods of the entry share. */
 export function edited({ e, pr }: Pick<Stage, 'e' | 'pr'>, all = false): void {
-  for (const period of all ? e.periods! : [pr]) outdate(period);
+  if (noteEdit(e)) for (const period of all ? e.periods! : [pr]) outdate(period);
+  noteEdit(e);
   changed('archive');
 }
 

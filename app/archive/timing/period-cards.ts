@@ -3,8 +3,8 @@ import { on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup } from '../../core/kit/markup.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
-import { archPeriodHasBaseTiming, archTimingOf } from '../periods/periods.ts';
-import { TIMING_DIALOG } from './open-periods.ts';
+import { archPhaseListOf } from '../periods/period-phases.ts';
+import { archPeriodHasBaseTiming, archTimingOf, fixedCycle } from '../periods/periods.ts';
 import { archStageHTML } from './stage-view.ts';
 
 const DAYS = [
@@ -63,21 +63,28 @@ export function timingDialog(entry: ArchiveEntry, edited: number): Markup {
     <div id="archPeriods">${cards}${edited >= 0 && detail(entry, periods[edited], edited)}</div>
     <div class="dialog-foot pt-foot">
       <button type="button" class="btn secondary"${on('click', 'archPeriodAdd')}>＋ 添加时段</button>
-      <button type="button" class="btn"${on('click', 'qvCloseModal', TIMING_DIALOG)}>取消</button>
+      <button type="button" class="btn"${on('click', 'archTimingCancel')}>取消</button>
       <button type="button" class="btn main"${on('click', 'archiveTimingSave', entry.id)}>保存档案配时</button>
     </div>`;
 }
 
+function datesOf({ days = 'all', startDate, endDate }: ArchivePeriod): string {
+  if (days === 'workday' || days === 'holiday') return DAYS.find(([key]) => key === days)![1];
+  return `${startDate || '全年'} ~ ${endDate || '全年'}`;
+}
+
 export function periodView(entry: ArchiveEntry, period: ArchivePeriod, i: number): Markup {
   const { yellow, allRed, lost, phf, satFlow, leftTh } = archTimingOf(period, entry.plan);
-  const { startDate, endDate, start, end, phaseMode, customPhases, cycleMode, C } = period;
+  const { start, end, phaseMode, customPhases } = period;
+  const custom = phaseMode === 'custom';
+  const C = custom ? archPhaseListOf(entry, period).C : fixedCycle(period);
   const rows: [string, Markup | string][] = [
     ['时段名称', period.name],
-    ['日期区间', `${startDate || '全年'} ~ ${endDate || '全年'}`],
+    ['日期区间', datesOf(period)],
     ['时间', `${start} – ${end}`],
     ['状态', html`<span id="archViewTags">${archPeriodTagHTML(entry, period)}</span>`],
-    ['相位配置', phaseMode === 'custom' ? `自定义（${customPhases?.length ?? 0} 相位）` : '自适应'],
-    ['周期', cycleMode === 'custom' ? `${C || '—'}s（自定义）` : '自适应'],
+    ['相位配置', custom ? `自定义（${customPhases?.length ?? 0} 相位）` : '自适应'],
+    ['周期', C ? `${C}s（${custom ? '相位时长之和' : '自定义'}）` : '自适应'],
     ['基础配时', `黄 ${yellow}s · 全红 ${allRed}s · 损失 ${lost}s · PHF ${phf}`],
     ['饱和流 / 左转阈值', `${satFlow} pcu/h/车道 · ${leftTh} pcu/h`],
   ];

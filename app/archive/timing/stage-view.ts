@@ -5,9 +5,9 @@ import { qv } from '../../core/kit/registry.ts';
 import { segmented } from '../../core/kit/segmented.ts';
 import { SPOT_BAR_COLOR } from '../../core/phases/phase-names.ts';
 import { archiveArmRefs, hasLanes } from '../periods/approaches.ts';
+import { archPeriodSum } from '../periods/flows.ts';
 import type { CycleChoice } from '../periods/period-edits.ts';
 import { archPhaseListOf } from '../periods/period-phases.ts';
-import { archPeriodTotalQ } from '../periods/period-plan.ts';
 import { archTimingOf, type Timing } from '../periods/periods.ts';
 import { idpOfStage, type Stage } from './open-periods.ts';
 
@@ -75,7 +75,7 @@ function figures(stage: Stage): Markup {
   const { e, pr, ro } = stage;
   const idp = idpOfStage(stage);
   return html`<div class="pt-pair">
-    <section><h4 class="section-title">路口渠化图 <span class="hint">${ro ? '车道箭头按饱和度着色' : '点车道箭头 → 流量 / 导向属性'}</span><span id="${idp}Sum" class="tag">合计 ${archPeriodTotalQ(e, pr)} pcu/h</span></h4>
+    <section><h4 class="section-title">路口渠化图 <span class="hint">${ro ? '车道箭头按饱和度着色' : '点车道箭头 → 流量 / 导向属性'}</span><span id="${idp}Sum" class="tag">合计 ${archPeriodSum(e, pr)} pcu/h</span></h4>
       ${
         hasLanes(e.plan)
           ? html`<div class="pt-drawing" data-live="${idp}Lanes"><svg id="${idp}Diag" viewBox="0 0 560 560"></svg></div>`

@@ -19,8 +19,14 @@ const operations = {
       if (hasLanes(plan)) qv.renderSpotDiagram(spotSolveOf(plan), `${idp}Diag`);
     });
     tolerate(`${idp}Flow`, () => {
-      const res = qvFlowResOf(e, null, periodMoves(e, pr));
-      if (res) qv.renderSpotFlow({ ...res, __flowEdit: true }, `${idp}Flow`);
+      const entered = periodMoves(e, pr);
+      const res = qvFlowResOf(e, null, entered);
+      if (!res) return;
+      // Lanes carry whole vehicles: their sums can be off by one from what was entered.
+      const moves = Object.fromEntries(
+        Object.entries(entered).map(([ref, { L, T, R }]) => [ref, { L, T, R, total: L + T + R }]),
+      );
+      qv.renderSpotFlow({ ...res, moves, __flowEdit: true }, `${idp}Flow`);
     });
   },
 

@@ -1,17 +1,20 @@
 /** The dialog 档案配时: the periods of an entry. Every control writes into the entry at once. */
 import './timing.css';
-import { byId } from '../../core/kit/markup.ts';
+import { byId, html } from '../../core/kit/markup.ts';
 import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { isForeign } from '../entries/own-entries.ts';
-import { addPeriod, removePeriod, renamePeriod } from '../periods/period-edits.ts';
+import { archPeriodHasFlow } from '../periods/flows.ts';
+import { addPeriod, removePeriod, renamePeriod, separatePeriods } from '../periods/period-edits.ts';
 import { archiveEntryPeriods, archTimingSeed } from '../periods/periods.ts';
+import { refusedTime, settleTimes, timeOfDay, timesProblem } from '../periods/times.ts';
 import { renewPeriodSchemes } from '../schemes/period-schemes.ts';
 import { open, openEntry, periodAt, TIMING_DIALOG, VIEW_DIALOG } from './open-periods.ts';
 import { periodView, timingDialog } from './period-cards.ts';
+import { beginEdits, hasEdits, noteEdit, noteOthers, takeBack } from './taken-back.ts';
 
 const SCHEDULE = ['days', 'startDate', 'endDate', 'start', 'end'] as const;
 
@@ -23,6 +26,9 @@ function isOwn(entry: ArchiveEntry): boolean {
 }
 
 const isOpenDesign = (entry: ArchiveEntry): boolean => state.spot?.name?.trim() === entry.name.trim();
+
+/** The period that the open design was for when the dialog opened. */
+let designedFor: string | undefined;
 
 /** The open design goes on with the period that it was opened for. */
 function rename(entry: ArchiveEntry, period: ArchivePeriod, name: string): void {
@@ -39,11 +45,22 @@ function tellDesign(entry: ArchiveEntry): void {
   attempt('spotRenderSchemes');
 }
 
+/** Flows and plans are work; an empty period goes without a question. */
+function mayRemove(entry: ArchiveEntry, period: ArchivePeriod): boolean {
+  const planned = entry.schemes?.some((s) => s.fromPeriod && s.name?.trim() === period.name.trim());
+  const work = [archPeriodHasFlow(entry, period) && '流量', planned && '配时方案'].filter(Boolean).join('和');
+  return !work || confirm(`时段「${period.name}」已有${work}，确定删除吗？`);
+}
+
 const operations = {
   archiveOpenTiming(id: string): void {
     const entry = state.spotLedger.find((e) => e.id === id);
     if (!entry || !isOwn(entry)) return;
     for (const period of archiveEntryPeriods(entry)) archTimingSeed(period, entry.plan);
+    separatePeriods(entry);
+    for (const period of entry.periods!) settleTimes(period);
+    beginEdits(entry);
+    designedFor = state.spot?.__period;
     open.entry = id;
     qv.archiveReopenTiming();
     changed('archive');
@@ -63,9 +80,11 @@ const operations = {
   archTimingRender(): void {
     const entry = openEntry();
     if (!entry) return;
+    noteOthers(entry);
     const own = periodAt(open.edited);
     if (!own) open.edited = -1;
-    qv.qvModal(TIMING_DIALOG, `档案配时 · ${entry.name}`, timingDialog(entry, open.edited));
+    const title = `档案配时 · ${entry.name}`;
+    qv.qvModal(TIMING_DIALOG, title, timingDialog(entry, open.edited), () => qv.archTimingLeave());
     byId(TIMING_DIALOG)?.classList.add('qv-mask-wide');
     if (own) qv.archStagePaint({ ...own, i: open.edited, ro: false });
   },
@@ -73,22 +92,52 @@ const operations = {
   archPeriodSet(i: number, field: 'name' | (typeof SCHEDULE)[number], text: string): void {
     const own = periodAt(i);
     if (!own) return;
+    const time = field === 'start' || field === 'end' ? timeOfDay(text, field) : text;
     if (field === 'name') rename(own.e, own.pr, text);
-    else Object.assign(own.pr, { [field]: text } satisfies Partial<ArchivePeriod>);
+    else if (time === null) qv.showToast(refusedTime(text, field as 'start' | 'end'), 'error');
+    else Object.assign(own.pr, { [field]: time } satisfies Partial<ArchivePeriod>);
+    noteEdit(own.e);
     changed('archive');
+  },
+
+  /** Closes the dialog and takes back what was changed in it. */
+  archTimingCancel(): void {
+    const entry = openEntry();
+    qv.qvCloseModal(TIMING_DIALOG);
+    if (!entry || !hasEdits()) return;
+    takeBack(entry);
+    if (isOpenDesign(entry)) state.spot!.__period = designedFor;
+    changed('archive');
+  },
+
+  /** Before "×" or Escape closes the dialog; false keeps it open. */
+  archTimingLeave(): boolean {
+    const entry = openEntry();
+    if (!entry || !hasEdits()) return true;
+    qv.qvAskSave({
+      title: '档案配时未保存',
+      msg: html`路口「${entry.name}」的时段改动还没保存。<br>是否先保存档案配时？`,
+      okText: '保存并关闭',
+      discardText: '不保存关闭',
+      onSave: () => qv.archiveTimingSave(entry.id),
+      onDiscard: qv.archTimingCancel,
+    });
+    return false;
   },
 
   archPeriodAdd(): void {
     const entry = openEntry();
     if (!entry) return;
     addPeriod(entry);
+    noteEdit(entry);
     qv.archiveReopenTiming();
     changed('archive');
   },
 
   archPeriodDel(i: number): void {
-    const entry = openEntry();
-    if (!entry || !removePeriod(entry, i)) return;
+    const own = periodAt(i);
+    if (!own || !mayRemove(own.e, own.pr) || !removePeriod(own.e, i)) return;
+    noteEdit(own.e);
     qv.archiveReopenTiming();
     changed('archive');
   },
@@ -142,6 +191,11 @@ const operations = {
       return;
     }
     if (!isOwn(entry)) return;
+    const problem = entry.periods?.map(timesProblem).find(Boolean);
+    if (problem) {
+      qv.showToast(problem, 'error');
+      return;
+    }
     entry.periodFlow ??= {};
     const synced = renewPeriodSchemes(entry);
     tellDesign(entry);

@@ -1,5 +1,6 @@
 /** Whether the periods of a junction cover every hour of every kind of day. */
 import type { ArchivePeriod, DayRule } from '../../core/model/archive.ts';
+import { awFmtMin, awIntervals, type Stretch } from '../periods/times.ts';
 
 const DAY = 1440;
 
@@ -15,9 +16,6 @@ export function archWizDaysLabel({ days }: DayRule): string {
   return ARCH_WIZ_DAYS.find(([key]) => key === days)?.[1] ?? ARCH_WIZ_DAYS[0][1];
 }
 
-/** A stretch of the day in minutes; its end is not part of it. */
-type Stretch = [from: number, to: number];
-
 export interface ArchWizGap {
   group: string;
   key: Exclude<Days, 'all'>;
@@ -29,32 +27,6 @@ export interface ArchWizGap {
 export interface ArchWizCoverage {
   ok: boolean;
   gaps: ArchWizGap[];
-}
-
-/** The minute of a time of day; none for anything else. */
-export function awMinOf(time: string | undefined): number | null {
-  const [, hours, minutes] = /^\s*(\d{1,2}):(\d{2})\s*$/.exec(time ?? '') ?? [];
-  const minute = Number(hours) * 60 + Number(minutes);
-  return Number(minutes) < 60 && minute <= DAY ? minute : null;
-}
-
-export function awFmtMin(minute: number): string {
-  const m = Math.min(DAY, Math.max(0, Math.round(minute)));
-  return [Math.floor(m / 60), m % 60].map((n) => String(n).padStart(2, '0')).join(':');
-}
-
-/** A period that ends at 23:59, or where it begins, runs to the end of the day. */
-export function awIntervals(periods: readonly Pick<ArchivePeriod, 'start' | 'end'>[]): Stretch[] {
-  return periods.flatMap(({ start, end }): Stretch[] => {
-    const [from, until] = [awMinOf(start), awMinOf(end)];
-    if (from === null || until === null) return [];
-    const to = until === DAY - 1 || until === from ? DAY : until;
-    if (to > from) return [[from, to]];
-    return [
-      [from, DAY],
-      [0, to],
-    ];
-  });
 }
 
 export function awUncovered(stretches: readonly Stretch[]): Stretch[] {

@@ -3,16 +3,20 @@ import { on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { segmented } from '../../core/kit/segmented.ts';
+import { freeName } from '../../core/kit/texts.ts';
 import type { ArmRef } from '../../core/model/spot.ts';
 import { SPOT_BAR_COLOR, spotPhaseLabel } from '../../core/phases/phase-names.ts';
 import { spotArmLabel, spotArmRef } from '../../spot/solver/design.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
+import { BEYOND_FORMULA } from '../periods/period-phases.ts';
+import { refusedTime, timeOfDay } from '../periods/times.ts';
 import { ARCH_WIZ_DAYS, archWizDaysLabel } from './coverage.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
 import {
   addWizPeriod,
   armTotal,
   laneFlows,
+  namesBeside,
   periodById,
   periodProblem,
   periodTotal,
@@ -55,7 +59,7 @@ function form(w: ArchWizState, p: ArchWizPeriod): Markup {
 }
 
 function phaseFigure(w: ArchWizState, p: ArchWizPeriod): Markup {
-  const { list, C, custom } = phasesIn(w, p);
+  const { list, C, custom, beyond } = phasesIn(w, p);
   const mode = p.phaseMode === 'custom' ? 'custom' : 'auto';
   const clickable = custom && ((i: number) => on('click', 'archWizPeriodPhasePopOpen', p.id, i));
   const note = custom
@@ -74,7 +78,7 @@ function phaseFigure(w: ArchWizState, p: ArchWizPeriod): Markup {
           (phase, i) =>
             html`<tr><td>${i + 1}</td><td>${phase.name || spotPhaseLabel(phase)}</td><td class="num">${Math.round(phase.time)} s</td></tr>`,
         )}</tbody></table>`
-        : html`<p class="banner warn">该时段暂无流量，无法生成相位；请回第 3 步录入流量。</p>`
+        : html`<p class="banner warn">${beyond ? BEYOND_FORMULA : '该时段暂无流量，无法生成相位；请回第 3 步录入流量。'}</p>`
     }</section>`;
 }
 
@@ -145,10 +149,17 @@ const operations = {
 
   archWizPeriodSetBy(id: string, field: Field, typed: string): void {
     const text = typed.trim();
-    editPeriod(id, (p) => {
-      if (field === 'name') p.name = text || '未命名时段';
-      else if (field === 'days') p.days = (text || 'all') as ArchWizPeriod['days'];
-      else if (text || !['start', 'end'].includes(field)) p[field] = text;
+    editPeriod(id, (p, w) => {
+      const taken = namesBeside(w, id);
+      if (field === 'name') {
+        if (taken.has(text)) qv.showToast(`已有名为「${text}」的时段，请换一个名称`, 'error');
+        else p.name = text || freeName('未命名时段', taken);
+      } else if (field === 'days') p.days = (text || 'all') as ArchWizPeriod['days'];
+      else if (field === 'start' || field === 'end') {
+        const time = timeOfDay(text, field);
+        if (time) p[field] = time;
+        else if (text) qv.showToast(refusedTime(text, field), 'error');
+      } else p[field] = text;
     });
   },
 

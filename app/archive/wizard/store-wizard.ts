@@ -2,6 +2,7 @@
 
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { freeName } from '../../core/kit/texts.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
@@ -17,7 +18,7 @@ import { cycleOfResult } from '../sync/period-write-back.ts';
 import { isSameJunction } from '../sync/same-junction.ts';
 import { openWizard } from './open-wizard.ts';
 import { currentPeriod, designIn, solvePeriod } from './wizard-periods.ts';
-import { designChanged, freeName, planOf, writeInfo, writePeriods } from './wizard-save.ts';
+import { designChanged, planOf, writeInfo, writePeriods } from './wizard-save.ts';
 import type { ArchWizState } from './wizard-state.ts';
 
 /** Periods, flows and schemes of an entry, as the wizard has them. */

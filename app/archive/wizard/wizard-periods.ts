@@ -1,4 +1,5 @@
 /** Periods and lane flows while they are being entered, and what the solver makes of them. */
+import { freeName } from '../../core/kit/texts.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import type { ArmRef, LaneType, SpotDesign, SpotLane, SpotSolveResult } from '../../core/model/spot.ts';
 import { spotArmRef } from '../../spot/solver/design.ts';
@@ -6,6 +7,7 @@ import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { archPeriodArmList, workingCopy } from '../periods/approaches.ts';
 import { archNormPhaseList, type PhaseRow, phaseSeconds } from '../periods/period-phases.ts';
 import { archTimingOf, fixedCycle } from '../periods/periods.ts';
+import { timesProblem } from '../periods/times.ts';
 import { phasesOfPeriod } from '../scheme-panel/scheme-design.ts';
 import type { ArchWizCoverage } from './coverage.ts';
 import {
@@ -63,6 +65,8 @@ export interface WizPhases {
   /** Cycle, s. */
   C: number;
   custom: boolean;
+  /** The flows are beyond what a cycle can be calculated for. */
+  beyond?: boolean;
 }
 
 export function phasesIn(w: ArchWizState, period: ArchWizPeriod): WizPhases {
@@ -73,7 +77,8 @@ export function phasesIn(w: ArchWizState, period: ArchWizPeriod): WizPhases {
   }
   const res = solvePeriod(w, period);
   const list = archNormPhaseList(res?.noCalc ? [] : (res?.phases ?? []), w.design);
-  return { list, C: Math.round(res?.Cact || res?.C0 || sum(list.map(({ time }) => time))), custom: false };
+  const C = Math.round(res?.Cact || res?.C0 || sum(list.map(({ time }) => time)));
+  return { list, C, custom: false, beyond: !!res?.noCalc };
 }
 
 const SHARES: Partial<Record<LaneType, number>> = { left: 0.25, right: 0.15 };
@@ -110,18 +115,24 @@ export function withoutApproach<T>(record: Record<string, T>, gone: number): Rec
   );
 }
 
+/** The names of the periods, but for one. No two may be the same: the archive keeps flows and plans under them. */
+export const namesBeside = (w: ArchWizState, id?: string): Set<string> =>
+  new Set(w.periods.filter((p) => p.id !== id).map((p) => p.name.trim()));
+
 /** Adds a period with the flows of the current one and makes it current. */
 export function addWizPeriod(w: ArchWizState, name = '新时段', start = '10:00', end = '16:00'): void {
-  const period = newWizPeriod(name, start, end);
+  const period = newWizPeriod(freeName(name, namesBeside(w)), start, end);
   w.periodFlows[period.id] = structuredClone(lanesOf(designIn(w, w.curPeriod)));
   w.periods.push(period);
   w.curPeriod = period.id;
   w.openPeriod = period.id;
 }
 
-/** False for the last one, which has to stay. */
+/** Asks first when the period has flows. False for the last one, which has to stay. */
 export function removeWizPeriod(w: ArchWizState, id: string): boolean {
   if (w.periods.length < 2) return false;
+  const question = `时段「${periodById(w, id)?.name}」已有流量，确定删除吗？`;
+  if (periodTotal(w, id) > 0 && !confirm(question)) return true;
   w.periods = w.periods.filter((p) => p.id !== id);
   delete w.periodFlows[id];
   if (w.curPeriod === id) w.curPeriod = w.periods[0].id;
@@ -133,7 +144,7 @@ export function removeWizPeriod(w: ArchWizState, id: string): boolean {
 export function wholeDay(w: ArchWizState): void {
   addWizPeriod(w, '全天', '00:00', '23:59');
   const period = currentPeriod(w);
-  w.periods = [period];
+  w.periods = [{ ...period, name: '全天' }];
   w.periodFlows = { [period.id]: w.periodFlows[period.id] };
 }
 
@@ -147,7 +158,7 @@ export function fillGaps(w: ArchWizState, reference: ArchWizPeriod, { gaps }: Ar
       ...structuredClone(reference),
       ...dates,
       id,
-      name: `补齐·${reference.name} ${start}–${end}`,
+      name: freeName(`补齐·${reference.name} ${start}–${end}`, namesBeside(w)),
       days: key,
       start,
       end: end === '24:00' ? '23:59' : end,
@@ -170,9 +181,10 @@ export function toCustomPhases(w: ArchWizState, period: ArchWizPeriod): void {
 
 /** The first thing that is wrong with the periods' times and dates. */
 export function periodProblem(w: ArchWizState): { id: string; text: string } | null {
-  for (const { id, name, start, end, days, startDate, endDate } of w.periods) {
-    if (![start, end].every((time) => /^\d{1,2}:\d{2}$/.test(time)))
-      return { id, text: `时段「${name || '未命名'}」的时间格式应为 HH:MM` };
+  for (const period of w.periods) {
+    const { id, name, days, startDate, endDate } = period;
+    const text = timesProblem(period);
+    if (text) return { id, text };
     if (days === 'custom' && !startDate && !endDate)
       return { id, text: `时段「${name || '未命名'}」选了自定义日期，请填写日期区间` };
   }

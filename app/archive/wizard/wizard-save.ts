@@ -45,7 +45,8 @@ export function archivePeriodOf(w: ArchWizState, p: ArchWizPeriod): ArchivePerio
   if (own && sameTiming(w, p)) return { ...own, ...times };
   const { optPhases, phaseCount, ...kept } = own ?? newPeriod(name);
   const res = solvePeriod(w, p);
-  const phases = phaseMode === 'custom' && customPhases.length ? customPhases : (res?.phases ?? []);
+  const phases =
+    phaseMode === 'custom' && customPhases.length ? customPhases : res?.noCalc ? [] : (res?.phases ?? []);
   const period: ArchivePeriod = {
     ...kept,
     ...times,
@@ -106,11 +107,4 @@ export function writeInfo(entry: ArchiveEntry, w: ArchWizState): void {
   }
   if (group !== before?.group) entry.group = group;
   if (ctrl !== before?.ctrl) entry.ctrlMode = ctrl;
-}
-
-/** The name, or the first numbered one that nobody has taken. */
-export function freeName(name: string, taken: ReadonlySet<string>): string {
-  if (!taken.has(name)) return name;
-  const numbers = Array.from({ length: 98 }, (_, i) => `${name}（${i + 2}）`);
-  return numbers.find((candidate) => !taken.has(candidate)) ?? numbers[97];
 }

@@ -8,9 +8,11 @@ import { positionOf } from '../../spot/design/positions.ts';
 import { normaliseDesign, spotDefault } from '../../spot/solver/design.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { archPeriodFlowMap } from '../periods/flows.ts';
+import { separatePeriods } from '../periods/period-edits.ts';
 import { phaseSeconds } from '../periods/period-phases.ts';
 import { archPeriodPlanOf } from '../periods/period-plan.ts';
 import { newPeriod } from '../periods/periods.ts';
+import { settleTimes } from '../periods/times.ts';
 
 /** Lane flows by approach, in the order of its lanes, pcu/h. */
 export type ArmLaneFlows = Record<ArmRef, number[]>;
@@ -110,6 +112,7 @@ function wizPeriodOf(entry: ArchiveEntry, period: ArchivePeriod): ArchWizPeriod 
     time: phaseSeconds(p.time),
   }));
   const custom = period.phaseMode === 'custom' && customPhases.length > 0;
+  settleTimes(period);
   return {
     ...newWizPeriod(period.name || '时段', period.start || '00:00', period.end || '23:59'),
     days: period.days || 'all',
@@ -129,8 +132,13 @@ function wizPeriodOf(entry: ArchiveEntry, period: ArchivePeriod): ArchWizPeriod 
 export function wizardOf(entry: ArchiveEntry, ctrl: string): ArchWizState {
   const design = normaliseDesign({ ...spotDefault(), ...structuredClone(entry.plan) });
   const [lat, lng] = positionOf(entry) ?? positionOf(entry.plan) ?? [null, null];
-  const full = { ...entry, plan: design };
-  const stored = entry.periods?.length ? entry.periods : [newPeriod('全天')];
+  const { periods: own, periodFlow } = structuredClone({
+    periods: entry.periods,
+    periodFlow: entry.periodFlow,
+  });
+  const full = { ...entry, periods: own, periodFlow, plan: design };
+  separatePeriods(full);
+  const stored = full.periods?.length ? full.periods : [newPeriod('全天')];
   const periods = stored.map((period) => wizPeriodOf(full, period));
   const info: ArchWizInfo = {
     name: entry.name ?? '',

@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
+import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
 import { normaliseDesign, spotDefault } from '../../spot/solver/design.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { qvSyncPeriodsToSchemes } from '../schemes/period-schemes.ts';
 import { coverageOf } from './coverage.ts';
 import { fillGaps, inEveryPeriod, spreadTotal, withoutApproach } from './wizard-periods.ts';
-import { designChanged, freeName, planOf, writeInfo, writePeriods } from './wizard-save.ts';
+import { designChanged, planOf, writeInfo, writePeriods } from './wizard-save.ts';
 import { newWizard, wizardOf } from './wizard-state.ts';
 
 const period = (times: string, days: ArchivePeriod['days'] = 'all'): ArchivePeriod => {
@@ -18,9 +19,10 @@ test.each([
   ['over midnight', [period('19:00-07:00'), period('07:00-19:00')], ''],
   ['workdays only', [period('00:00-00:00', 'workday')], 'holiday 00:00-24:00'],
   ['no time of day', [period('25:00-07:00')], 'workday 00:00-24:00 holiday 00:00-24:00'],
+  ['equal times', [period('08:00-08:00'), period('0800-2400')], 'workday 00:00-08:00 holiday 00:00-08:00'],
   [
     'chosen days beside the others',
-    [period('08:00-08:00'), period('00:00-08:00'), period('08:00-18:00', 'custom')],
+    [period('08:00-00:00'), period('00:00-08:00'), period('08:00-18:00', 'custom')],
     'custom 00:00-08:00 custom 18:00-24:00',
   ],
 ] as const)('what periods leave uncovered: %s', (_, periods, gaps) => {

@@ -66,9 +66,20 @@ function body(w: ArchWizState): Markup {
       <button type="button" class="btn main"${on('click', next[1] as 'archWizSave')}>${next[0]}</button></div>`;
 }
 
+/** What the user has entered. The first step finds a place and a name by itself. */
+function workIn(w: ArchWizState): string {
+  const { lat, lng, group, prov, city, ctrl, type, design, periods, periodFlows } = w;
+  const info = [w.nameManual && w.name, lat, lng, group, prov, city, ctrl, type];
+  return JSON.stringify([info, design.arms, design.carms, periods, periodFlows]);
+}
+
+/** The same as the wizard opened. */
+let begun = '';
+
 function begin(w: ArchWizState): void {
   setWizard(w);
   qv.archWizStep(1);
+  begun = workIn(w);
 }
 
 function closePopups(): void {
@@ -135,7 +146,7 @@ const operations = {
     const w = openWizard();
     if (!w) return;
     const title = `${w.editId ? '编辑' : '新建'}路口 · 第 ${w.step} 步 · ${STEPS[w.step].title}`;
-    qv.qvModal(WIZARD, title, body(w), () => qv.archWizCancel());
+    qv.qvModal(WIZARD, title, body(w), () => qv.archWizLeave());
     byId(WIZARD)?.classList.add('qv-mask-wide');
     if (w.step === 3) {
       qv.archWizDrawDiag();
@@ -154,6 +165,15 @@ const operations = {
     qv.archWizMapCleanup();
     setWizard(null);
     for (const id of ['awCoverModal', 'awFinalModal', 'awTakenModal', WIZARD]) qv.qvCloseModal(id);
+  },
+
+  /** Before "×" or Escape closes the wizard; false keeps it open. */
+  archWizLeave(): boolean {
+    const w = openWizard();
+    const question = `路口「${w?.name || '未命名'}」的内容还没保存，关闭后将丢失。确定关闭吗？`;
+    if (w && workIn(w) !== begun && !confirm(question)) return false;
+    qv.archWizCancel();
+    return true;
   },
 
   archWizCancel(): void {

@@ -10,6 +10,13 @@ export function isEmail(text: string): boolean {
   return /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
 }
 
+/** The name, or the first numbered one that nobody has taken. */
+export function freeName(name: string, taken: ReadonlySet<string>): string {
+  let free = name;
+  for (let n = 2; taken.has(free); n++) free = `${name}（${n}）`;
+  return free;
+}
+
 const operations = {
   /** Each message has its own time to hide the line, also when another one stands there by then. */
   showToast(text: string, kind?: 'error' | 'warn'): void {

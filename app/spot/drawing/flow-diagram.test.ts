@@ -33,11 +33,12 @@ test('traffic towards a missing road stands out, on custom junctions it takes th
   expect(exits(draw({ type: 'custom', carms }, { c0: [100, 100, 0] }))).toEqual([E, palette.flowPal[2]]);
 });
 
-test('only the figures of the entries can be edited', () => {
+test('only the figures of the entries can be edited, also those of movements without traffic', () => {
   const marks = draw({}, { N: [10, 20.4, 0] }, true).match(/class="flow-edit"[^>]*/g);
   expect(marks).toEqual([
     'class="flow-edit" data-ref="N" data-mv="L" data-v="10"',
     'class="flow-edit" data-ref="N" data-mv="T" data-v="20"',
+    'class="flow-edit" data-ref="N" data-mv="R" data-v="0"',
     'class="flow-edit" data-ref="N" data-mv="*" data-v="30"',
   ]);
 });

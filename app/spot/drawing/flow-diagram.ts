@@ -6,6 +6,7 @@ import { element, on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { clamp } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotDesign, SpotMove } from '../../core/model/spot.ts';
+import { spotLaneShare } from '../solver/movements.ts';
 import { type Approach, approachesOf } from './approach.ts';
 import { CENTRE, cornersOf, pavedGround, pointAt, short } from './kerbs.ts';
 import type { DiagramPalette } from './palette.ts';
@@ -136,7 +137,12 @@ export function flowDiagram(input: FlowInput, palette: DiagramPalette): Markup {
     };
     for (const { key, turn, slot } of MOVEMENTS) {
       const flow = move[key];
-      if (!(flow > 0.5)) continue;
+      if (!(flow > 0.5)) {
+        // Where flows are edited, a movement without any can get some again.
+        const served = __flowEdit && approach.lanes.some(({ t }) => spotLaneShare({ t }, key) > 0);
+        if (served) box(LF_R, slot / spread - HALF, MOVEMENT_BOX(angle), 0, key);
+        continue;
+      }
       const aside = slot - HALF;
       const exit = exitOf(approach, turn, approaches);
       lines.push(
@@ -145,7 +151,8 @@ export function flowDiagram(input: FlowInput, palette: DiagramPalette): Markup {
       exits.set(whole(exit), (exits.get(whole(exit)) ?? 0) + flow);
       box(LF_R, slot / spread - HALF, MOVEMENT_BOX(angle), flow, key);
     }
-    if (move.total > 0.5) box(SUM_R, -HALF, TOTAL_BOX(angle), move.total, '*');
+    if (move.total > 0.5 || (__flowEdit && approach.lanes.length))
+      box(SUM_R, -HALF, TOTAL_BOX(angle), move.total, '*');
   }
 
   const arrows = [...exits]

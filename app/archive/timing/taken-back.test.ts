@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { spotDefault } from '../../spot/solver/design.ts';
+import { newPeriod } from '../periods/periods.ts';
+import { beginEdits, hasEdits, noteEdit, noteOthers, takeBack } from './taken-back.ts';
+
+test('what came from elsewhere while periods were edited stays when the edits are taken back', () => {
+  const periods = [newPeriod('早高峰'), newPeriod('夜间')];
+  const entry: ArchiveEntry = { id: '1', name: '甲', plan: spotDefault(), periods };
+  entry.periodFlow = { 早高峰: { N: 5 }, constructor: { N: 6 } };
+  const opened = structuredClone(entry);
+  beginEdits(entry);
+  entry.periods![0].start = '07:00';
+  entry.periodFlow.早高峰.N = 900;
+  entry.plan!.arms.N.lanes[0].sat = 1800;
+  expect([noteEdit(entry), noteEdit(entry), hasEdits()]).toEqual([true, false, true]);
+
+  entry.C = 112;
+  entry.periods![1].C = 60;
+  entry.plan!.arms.N.lanes[1].q = 7;
+  noteOthers(entry);
+  entry.periods!.push(newPeriod('新时段'));
+  entry.periodFlow = { 早高峰: entry.periodFlow.早高峰 };
+  noteEdit(entry);
+  takeBack(entry);
+
+  opened.C = 112;
+  opened.periods![1].C = 60;
+  opened.plan!.arms.N.lanes[1].q = 7;
+  expect(entry).toEqual(opened);
+  expect(hasEdits()).toBe(false);
+});

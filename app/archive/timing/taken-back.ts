@@ -1,0 +1,61 @@
+/**
+ * What the dialog 档案配时 has changed of its entry. Each edit is in the entry at once, so that a crash loses none;
+ * taking them back leaves alone what has reached the entry from elsewhere meanwhile.
+ */
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+
+type Held = Pick<ArchiveEntry, 'periods' | 'periodFlow' | 'plan'>;
+
+/** The entry without the dialog's edits, and as they left it. */
+let before: Held = {};
+let after: Held = {};
+
+const held = ({ periods, periodFlow, plan }: ArchiveEntry): Held =>
+  structuredClone({ periods, periodFlow, plan });
+const same = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
+
+type Tree = Record<string, unknown>;
+const isTree = (value: unknown): value is Tree => typeof value === 'object' && value !== null;
+const at = (tree: Tree, key: string): unknown => (Object.hasOwn(tree, key) ? tree[key] : undefined);
+
+/** Takes the step from one state to another, except where the value has gone its own way. */
+function follow(value: unknown, from: unknown, to: unknown): unknown {
+  if (same(from, to)) return value;
+  if (same(value, from)) return to;
+  if (!isTree(value) || !isTree(from) || !isTree(to)) return value;
+  const part = (key: string): unknown => follow(at(value, key), at(from, key), at(to, key));
+  if (Array.isArray(value))
+    return value.length === from.length && value.length === to.length
+      ? value.map((_, i) => part(String(i)))
+      : value;
+  const keys = new Set([value, from, to].flatMap((tree) => Object.keys(tree)));
+  return Object.fromEntries([...keys].map((key) => [key, part(key)]).filter(([, v]) => v !== undefined));
+}
+
+export function beginEdits(entry: ArchiveEntry): void {
+  before = held(entry);
+  after = before;
+}
+
+/** What the entry holds now is the dialog's work. False when nothing has changed. */
+export function noteEdit(entry: ArchiveEntry): boolean {
+  const now = held(entry);
+  const changed = !same(now, after);
+  after = now;
+  return changed;
+}
+
+/** What the entry holds now beyond the dialog's edits has come from elsewhere, and stays. */
+export function noteOthers(entry: ArchiveEntry): void {
+  const now = held(entry);
+  before = follow(before, after, now) as Held;
+  after = now;
+}
+
+export const hasEdits = (): boolean => !same(before, after);
+
+export function takeBack(entry: ArchiveEntry): void {
+  noteOthers(entry);
+  Object.assign(entry, structuredClone(before));
+  after = before;
+}
