@@ -63,9 +63,9 @@ function savedFields(s: SpotDesign): Partial<SpotDesign> {
 }
 
 /** The junction that the design was opened as, whatever it is being renamed to. */
-export function openedAs(s: SpotDesign): Pick<SpotDesign, 'name' | 'lat' | 'lng'> {
+export function openedAs(s: SpotDesign): Pick<SpotDesign, 'name' | 'lat' | 'lng' | 'roughLL'> {
   const { name = '', lat, lng } = savedFields(s);
-  return { name: name.trim(), lat, lng };
+  return { name: name.trim(), lat, lng, roughLL: s.roughLL };
 }
 
 /** Changes the open design in a way that is no edit of the user's: what was saved changes with it. */
@@ -99,6 +99,15 @@ export function switchTabThen(tab: string, next: () => void): void {
   } finally {
     arrival = undefined;
   }
+}
+
+/** The same for a line: what is unsaved there stays unsaved, and going back to what was saved keeps the change. */
+export function amendLine(line: Line, change: (line: Omit<Line, 'history'>) => void): void {
+  change(line);
+  const base = __lineBaseSig.get(line.id);
+  if (!base) return;
+  change(base.copy);
+  base.sig = lineSig(base.copy as Line);
 }
 
 /** Puts a line back as it was last saved. Its plan history goes on. */

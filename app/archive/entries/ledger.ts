@@ -19,7 +19,7 @@ import { fixedCycle } from '../periods/periods.ts';
 import { phasesOfPeriod } from '../scheme-panel/scheme-design.ts';
 import { archiveLatestScheme, archiveSchemePush, ownScheme, qvPeriodWindow } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow, type SchemeWindow } from '../schemes/windows.ts';
-import { isSameJunction } from '../sync/same-junction.ts';
+import { entryOfJunction, isSameJunction, type NamedPlace } from '../sync/same-junction.ts';
 import { idsOf, isForeign, newEntryId } from './own-entries.ts';
 
 /** What an entry's plan gives to the open design. */
@@ -197,9 +197,9 @@ function applyOwnTiming(s: SpotDesign, { plan, linePhases }: ArchiveEntry): void
 
 /** The entry that the open design belongs to. Templates share a name until they get their own. */
 function openedEntry(s: SpotDesign): ArchiveEntry | null {
-  const { name } = openedAs(s);
-  const own = state.spotLedger.find((entry) => entry.id === s.__entry && entry.name === name);
-  return own ?? qv.spotLedgerFind(name);
+  const opened = openedAs(s);
+  const own = state.spotLedger.find((entry) => entry.id === s.__entry && entry.name === opened.name);
+  return own ?? qv.qvEntryOf(opened);
 }
 
 const operations = {
@@ -207,6 +207,17 @@ const operations = {
   spotLedgerFind(name: string | null | undefined): ArchiveEntry | null {
     const wanted = (name ?? '').trim();
     return (wanted && state.spotLedger.find((entry) => entry.name === wanted)) || null;
+  },
+
+  /** The entry of an arterial's junction, or of whatever else has a name and a place. */
+  qvEntryOf(junction: NamedPlace): ArchiveEntry | null {
+    return entryOfJunction(state.spotLedger, junction) ?? null;
+  },
+
+  /** The entry of the open design, whatever the junction is being renamed to. */
+  spotOpenEntry(): ArchiveEntry | null {
+    const s = qv.spotEnsure();
+    return openedEntry(s) ?? (openedAs(s).name ? null : qv.qvEntryOf(s));
   },
 
   /** The open design as the archive keeps it. */
@@ -299,7 +310,7 @@ const operations = {
     const s = qv.spotEnsure();
     const { plan, period } = planFor(entry, asked);
     const isOther = !!s.__entry && s.__entry !== entry.id;
-    if (isOther || !isOpenJunction(s, entry.name)) passDesignTo(s, entry, entry);
+    if (isOther || !isOpenJunction(s, entry)) passDesignTo(s, entry, entry);
     copyFields(plan, s, PLAN_FIELDS);
     s.__period = period?.name;
     s.__entry = entry.id;

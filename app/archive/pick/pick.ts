@@ -14,6 +14,7 @@ import { createMap, divIcon, type LeafletMap, latLngBounds, type Marker, marker 
 import { allowed } from '../../shell/rights.ts';
 import { knownPlaceOf, positionOf } from '../../spot/design/positions.ts';
 import { archPhaseSet } from '../entries/entry-facts.ts';
+import { isSameJunction } from '../sync/same-junction.ts';
 import { pickerOf, pickMark, pickPopup } from './pick-view.ts';
 
 const DIALOG = 'archPickModal';
@@ -25,7 +26,8 @@ const APART_PX = 24;
 let __archPickMap: LeafletMap | null = null;
 const __archPickMarkers = new Map<string, Marker>();
 
-const isOnLine = (line: Line, name: string): boolean => line.intersections.some((it) => it.name === name);
+const isOnLine = (line: Line, entry: ArchiveEntry): boolean =>
+  line.intersections.some((it) => isSameJunction(it, entry));
 
 const iconOf = (onLine: boolean) =>
   divIcon({ className: 'pick-icon', html: pickMark(onLine).text, iconSize: [28, 28], iconAnchor: [14, 14] });
@@ -97,7 +99,7 @@ const operations = {
       if (entries.length > 1)
         map.fitBounds(latLngBounds(entries.map((entry) => positionOf(entry)!)).pad(0.25), { animate: false });
       const place = (entry: ArchiveEntry): Marker => {
-        const mark = qv.archivePickMakeMarker(entry, isOnLine(line, entry.name));
+        const mark = qv.archivePickMakeMarker(entry, isOnLine(line, entry));
         __archPickMarkers.set(entry.id, mark);
         return mark;
       };
@@ -123,7 +125,7 @@ const operations = {
     const entry = state.spotLedger.find((e) => e.id === id);
     if (!entry || !allowed('config', 'edit', '从路口档案选取')) return;
     const line = qv.qvCurLine();
-    if (isOnLine(line, entry.name)) {
+    if (isOnLine(line, entry)) {
       qv.showToast(`「${entry.name}」已在当前干线中`, 'error');
       return;
     }

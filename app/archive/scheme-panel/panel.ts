@@ -3,7 +3,7 @@ import './panel.css';
 import { byId, put, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
-import type { ArchiveEntry, ArchivePeriod, DayRule, TimingScheme } from '../../core/model/archive.ts';
+import type { ArchivePeriod, DayRule, TimingScheme } from '../../core/model/archive.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
@@ -16,15 +16,8 @@ import { removeScheme } from '../schemes/period-schemes.ts';
 import { archSchemeKey, schemeAt } from '../schemes/running.ts';
 import { clockText, spotSchemeDayLabel } from '../schemes/windows.ts';
 import { schemeTiming } from '../sync/period-write-back.ts';
-import { entryOfJunction } from '../sync/same-junction.ts';
 import { dayPercent, listOf, statusOf, timelineOf } from './panel-view.ts';
 import { designOfScheme, takeTiming } from './scheme-design.ts';
-
-/** The archive entry of the open design, whatever the junction is being renamed to. */
-function entryOfDesign(s: SpotDesign): ArchiveEntry | null {
-  const opened = openedAs(s);
-  return entryOfJunction(state.spotLedger, opened.name ? opened : s) ?? null;
-}
 
 /** The period that the open design is optimised for. */
 function optimised(s: SpotDesign): ArchivePeriod | null {
@@ -52,7 +45,7 @@ function markTimingSaved(s: SpotDesign): void {
 
 /** Gives the junction its own timing back. */
 function leaveScheme(s: SpotDesign): void {
-  const plan = entryOfDesign(s)?.plan;
+  const plan = qv.spotOpenEntry()?.plan;
   if (plan) takeTiming(s, plan);
   delete s.__scheme;
   leavePeriod(s);
@@ -146,7 +139,7 @@ const operations = {
       // Saving first may have renewed the schemes.
       const scheme = schemeOf(s, id);
       if (!scheme) return;
-      takeTiming(s, designOfScheme(scheme, entryOfDesign(s)) ?? spotDefault());
+      takeTiming(s, designOfScheme(scheme, qv.spotOpenEntry()) ?? spotDefault());
       if (optimised(s)?.name.trim() !== scheme.name?.trim()) leavePeriod(s);
       s.__scheme = id;
       qv.spotOpenCalc();
@@ -169,7 +162,7 @@ const operations = {
     const res = solvedDesign(s);
     Object.assign(scheme, schemeTiming(s, res, scheme));
     const stored = qv.spotSchemeLedgerUpsert(scheme);
-    const entry = stored && entryOfDesign(s);
+    const entry = stored && qv.spotOpenEntry();
     if (entry && scheme.fromPeriod) qv.qvOptPeriodWriteBack(s, entry, scheme.name ?? '', res);
     markTimingSaved(s);
     // What is left was changed beside the timing: the junction's name or place.
@@ -190,7 +183,7 @@ const operations = {
 
   /** Puts a scheme into the design's archive entry. False when there is none. */
   spotSchemeLedgerUpsert(scheme: TimingScheme): boolean {
-    const found = entryOfDesign(qv.spotEnsure());
+    const found = qv.spotOpenEntry();
     if (!found) return false;
     const entry = ownEntry(found);
     entry.schemes ??= [];
@@ -202,7 +195,7 @@ const operations = {
   },
 
   spotSchemeLedgerRemove(id: string): boolean {
-    const found = entryOfDesign(qv.spotEnsure());
+    const found = qv.spotOpenEntry();
     if (!found?.schemes) return false;
     const entry = ownEntry(found);
     const scheme = entry.schemes!.find((own) => archSchemeKey(own) === id);

@@ -6,16 +6,15 @@ import { attempt, define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
-import { amendDesign, openedAs } from '../../shell/unsaved.ts';
+import { amendDesign } from '../../shell/unsaved.ts';
 import { designOfScheme, takeTiming } from '../scheme-panel/scheme-design.ts';
 import { archSchemeKey } from '../schemes/running.ts';
-import { entryOfJunction } from './same-junction.ts';
 
 const operations = {
   /** The entry of the open design, as long as the user has not changed anything there. */
   spotUntouchedEntry(): ArchiveEntry | null {
     if (!state.spot || qv.qvSpotDirty()) return null;
-    return entryOfJunction(state.spotLedger, openedAs(state.spot)) ?? null;
+    return qv.spotOpenEntry();
   },
 
   /** Opens it once more as it is now, with the period or the scheme that was being looked at. */

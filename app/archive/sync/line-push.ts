@@ -9,11 +9,11 @@ import { isOpenJunction } from '../../spot/design/junction-change.ts';
 import { idsOf, isForeign, newEntryId, ownEntry } from '../entries/own-entries.ts';
 import { qvEnsureAllDayScheme } from '../schemes/period-schemes.ts';
 import { completeRecord, entryOfLineJunction, lineRecords, renewTimes } from './line-timing.ts';
-import { entryOfJunction, formerEntryOf, isSamePlace } from './same-junction.ts';
+import { entryOfJunction, formerEntryOf } from './same-junction.ts';
 
 /** Whether the open design is the one of an arterial's junction. */
 export const isOpenDesignOf = (it: Intersection): boolean =>
-  !!state.spot && !!it.name.trim() && isOpenJunction(state.spot, it.name) && isSamePlace(state.spot, it);
+  !!state.spot && !!it.name.trim() && isOpenJunction(state.spot, it);
 
 function giveEntry(entry: ArchiveEntry, record: Partial<LineSyncRecord>): void {
   const own = ownEntry(entry);
@@ -36,10 +36,10 @@ function giveDesign(record: Partial<LineSyncRecord>): void {
 }
 
 /** A junction's entry, which takes the junction's new name with all that it holds; so does the open design. */
-function entryFor(it: Intersection, line: Line): ArchiveEntry | null | undefined {
+function entryFor(it: Intersection, line: Line): ArchiveEntry | undefined {
   const known = entryOfJunction(state.spotLedger, it);
   const name = it.name.trim();
-  if (known !== undefined || !name) return known;
+  if (known || !name) return known;
   const own = state.spotLedger.filter((entry) => !isForeign(entry));
   const entry = formerEntryOf(own, it, line, state.lines);
   if (!entry) return undefined;
@@ -65,8 +65,7 @@ const operations = {
       if (!record.phases?.length) return;
       const entry = entryFor(it, line);
       if (entry) giveEntry(entry, record);
-      if (entry || (entry === undefined && qv.qvLedgerAutoCreate(it, line, completeRecord(record, null))))
-        written++;
+      if (entry || qv.qvLedgerAutoCreate(it, line, completeRecord(record, null))) written++;
       if (isOpenDesignOf(it)) giveDesign(record);
     });
     if (written) changed('archive');
@@ -75,9 +74,8 @@ const operations = {
 
   /** The entry of an arterial's junction, made when there is none. A junction without a name has none. */
   qvLedgerAutoCreate(it: Intersection, line: Line, record: LineSyncRecord): ArchiveEntry | null {
-    const name = it.name.trim();
-    if (!name) return null;
-    const known = qv.spotLedgerFind(name);
+    if (!it.name.trim()) return null;
+    const known = entryOfJunction(state.spotLedger, it);
     if (known) return known;
     const id = newEntryId(idsOf(state.spotLedger));
     const entry = entryOfLineJunction(it, line, record, { id, city: qv.qvCurCityName() });

@@ -1,4 +1,7 @@
-/** Designs, entries and arterial junctions meet by name. Many arterials have a 路口1: those are not the same. */
+/**
+ * Which records are the same junction. Designs, entries and arterial junctions meet by name and place: many arterials
+ * have a 路口1, and cities have a 人民路口 each.
+ */
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
 import { qvKm } from '../../geo/distance.ts';
@@ -28,17 +31,32 @@ export function isSameJunction(a: NamedPlace, b: NamedPlace): boolean {
   return !!name && name === b.name?.trim() && isSamePlace(a, b);
 }
 
-/**
- * The entry of a junction. `undefined` when its name is free; `null` when the name belongs to another junction, which
- * has to be left alone.
- */
-export function entryOfJunction(
+/** The entry of a junction. Others of its name that lie elsewhere are left alone. */
+export const entryOfJunction = (
   entries: readonly ArchiveEntry[],
   junction: NamedPlace,
-): ArchiveEntry | null | undefined {
-  const name = junction.name?.trim();
-  const named = entries.filter((entry) => entry.name.trim() === name);
-  return named.find((entry) => isSamePlace(entry, junction)) ?? (named.length ? null : undefined);
+): ArchiveEntry | undefined => entries.find((entry) => isSameJunction(entry, junction));
+
+/** Junctions among which others are looked for, many times over. */
+export class JunctionSet<T extends NamedPlace> {
+  readonly #named = new Map<string, T[]>();
+
+  constructor(junctions: Iterable<T> = []) {
+    for (const junction of junctions) this.add(junction);
+  }
+
+  add(junction: T): void {
+    const name = junction.name?.trim() ?? '';
+    const named = this.#named.get(name);
+    if (named) named.push(junction);
+    else this.#named.set(name, [junction]);
+  }
+
+  /** The first that is the same junction. One without a name is like no other. */
+  find(junction: NamedPlace): T | undefined {
+    const name = junction.name?.trim();
+    return name ? this.#named.get(name)?.find((other) => isSamePlace(other, junction)) : undefined;
+  }
 }
 
 /**

@@ -37,7 +37,7 @@ const operations = {
   /** Takes the schemes of the design's entry into the design; tells how many periods the entry has. */
   spotSchemesHydrate(): number {
     const s = qv.spotEnsure();
-    const found = qv.spotLedgerFind(s.name);
+    const found = qv.spotOpenEntry();
     if (!found) return 0;
     // Who may only look sees the schemes of the periods too, in a copy, each time under the same keys.
     const mayEdit = qv.qvPermOk(['archive', 'spot'], 'edit') && !isForeign(found);

@@ -63,7 +63,7 @@ test('entries of other junctions that bear the same name are left alone', () => 
   const [far, near, unplaced] = [at('far', 28.9), at('near', 28.684), at('unplaced', null)];
   expect(found([far, near], 28.68)?.id).toBe('near');
   expect(found([far, unplaced], 28.68)?.id).toBe('unplaced');
-  expect([found([far], 28.68), found([], 28.68)]).toEqual([null, undefined]);
+  expect(found([far], 28.68)).toBe(undefined);
 });
 
 test('a junction that its line renames keeps its entry', () => {

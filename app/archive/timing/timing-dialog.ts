@@ -6,6 +6,7 @@ import { changed, shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
+import { isOpenJunction } from '../../spot/design/junction-change.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { archPeriodHasFlow } from '../periods/flows.ts';
 import { addPeriod, removePeriod, renamePeriod, separatePeriods } from '../periods/period-edits.ts';
@@ -25,7 +26,7 @@ function isOwn(entry: ArchiveEntry): boolean {
   return false;
 }
 
-const isOpenDesign = (entry: ArchiveEntry): boolean => state.spot?.name?.trim() === entry.name.trim();
+const isOpenDesign = (entry: ArchiveEntry): boolean => !!state.spot && isOpenJunction(state.spot, entry);
 
 /** The period that the open design was for when the dialog opened. */
 let designedFor: string | undefined;

@@ -117,7 +117,7 @@ const operations = {
   },
 
   spotGotoArchiveEditCur(): void {
-    const entry = qv.spotLedgerFind(qv.spotEnsure().name);
+    const entry = qv.spotOpenEntry();
     if (entry) {
       qv.spotGotoArchiveEdit(entry.id);
       return;

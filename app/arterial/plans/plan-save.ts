@@ -48,7 +48,7 @@ function tooFew(line: Line): boolean {
 }
 
 function archiveNote(line: Line): Markup {
-  const missing = line.intersections.filter((it) => !qv.spotLedgerFind(it.name));
+  const missing = line.intersections.filter((it) => !qv.qvEntryOf(it));
   if (!missing.length)
     return html`<p class="banner ok">✓ 全部 ${line.intersections.length} 个路口均已在路口档案中，无需新建档案。</p>`;
   const names = join(

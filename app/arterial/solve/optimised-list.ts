@@ -14,7 +14,7 @@ const operations = {
     if (!list) return;
     const { intersections } = qv.qvCurLine();
     const entries = intersections.map((it, i) => {
-      const archived = !!qv.spotLedgerFind(it.name);
+      const archived = !!qv.qvEntryOf(it);
       return html`<button type="button" class="qv-entry"${on('click', 'qvQvShowIntersection', i)}>
         <span class="no">${i + 1}</span>
         <span class="name"><b>${junctionName(it, i)}</b><small>周期 ${itCycle(it) || '-'}s · ${it.phases.length} 相位${archived && ' · 已优化'}</small></span>
@@ -27,7 +27,7 @@ const operations = {
   qvQvShowIntersection(index: number): void {
     const it = qv.qvCurLine().intersections[index];
     if (!it) return;
-    const entry = qv.spotLedgerFind(it.name);
+    const entry = qv.qvEntryOf(it);
     const phases = it.phases.map((p) => html`<tr><td>${p.k}</td><td class="num">${p.time || 0}s</td></tr>`);
     qv.qvModal(
       DIALOG,

@@ -1,4 +1,6 @@
 /** Sharing entries, and working with those that others share. The operations belong to `qvDataSync`. */
+
+import { JunctionSet } from '../../archive/sync/same-junction.ts';
 import { attempt, qv } from '../../core/kit/registry.ts';
 import { each, inSlices } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
@@ -60,17 +62,15 @@ function rowsOfOthers(): Set<DataRow> {
   return new Set(rows.filter(({ kind, slim }) => kind === 'point' && !slim));
 }
 
-/** An entry of the user's own comes before others' of the same name. */
+/** An entry of the user's own comes before others' of the same junction. */
 function referencesFor(own: readonly ArchiveEntry[]): ArchiveEntry[] {
   const people = peopleNow();
-  const names = new Set(own.map(({ name }) => name.trim()));
-  names.delete('');
+  const known = new JunctionSet(own);
   const references: ArchiveEntry[] = [];
   for (const row of rowsOfOthers()) {
     const reference = hidden.rows.has(row.pk) ? null : referenceTo(row, people);
-    const name = reference?.name.trim();
-    if (!reference || (name && names.has(name))) continue;
-    if (name) names.add(name);
+    if (!reference || known.find(reference)) continue;
+    known.add(reference);
     references.push(reference);
   }
   return references;

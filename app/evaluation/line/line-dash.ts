@@ -199,7 +199,7 @@ const operations = {
   /** Grade, flow and delay of each junction of the current line. */
   qvLineRealRows(): Markup {
     return html`${qv.qvCurLine().intersections.map((it, i) => {
-      const entry = qv.spotLedgerFind(it.name);
+      const entry = qv.qvEntryOf(it);
       const figures = qv.qvItHcmOf(entry);
       const { flow = 0, delay = 0 } = figures && !figures.invalid ? figures : {};
       const facts = [

@@ -122,7 +122,7 @@ const operations = {
     if (!map) return;
     qv.qvCurLine().intersections.forEach((it, i) => {
       if (!isPlaced(it)) return;
-      const entry = qv.spotLedgerFind(it.name);
+      const entry = qv.qvEntryOf(it);
       const figures = qv.qvItHcmOf(entry);
       const { delay = 0, flow = 0 } = figures && !figures.invalid ? figures : {};
       const facts = [

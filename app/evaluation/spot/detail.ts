@@ -104,7 +104,7 @@ interface ListedJunction {
 function listed(): ListedJunction[] {
   const own = qv.qvCurLine().intersections.map((it, i) => ({
     name: junctionName(it, i),
-    entry: qv.spotLedgerFind(it.name),
+    entry: qv.qvEntryOf(it),
     archiveOnly: false,
   }));
   const taken = new Set(own.map(({ entry }) => entry));

@@ -82,7 +82,7 @@ const operations = {
       return;
     }
     const name = junctionName(it, index);
-    const entry = qv.spotLedgerFind(it.name);
+    const entry = qv.qvEntryOf(it);
     const plan = planOf(line);
     const row = plan?.rows[index];
     const C = plan?.C || qv.lineCycle(line);

@@ -1,4 +1,6 @@
 /** 单点服务水平总览: every junction of an arterial with its grade; and the two pages of the tab. */
+
+import { JunctionSet } from '../../archive/sync/same-junction.ts';
 import { byId, html, show } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
 import { afterFrame } from '../../core/kit/time.ts';
@@ -26,14 +28,13 @@ interface Spot {
 
 /** A junction of two lines is marked for each. */
 function spots(): Spot[] {
-  const byName = new Map<string, ArchiveEntry>();
-  for (const entry of qv.qvVisibleLedger()) if (!byName.has(entry.name)) byName.set(entry.name, entry);
+  const entries = new JunctionSet(qv.qvVisibleLedger());
   return state.lines.flatMap((line) =>
-    line.intersections.flatMap(({ name = '', lat, lng }, i): Spot[] =>
-      Number.isFinite(lat) && Number.isFinite(lng)
-        ? [{ key: `${line.id} ${i}`, name, at: [lat, lng], entry: byName.get(name.trim()) }]
-        : [],
-    ),
+    line.intersections.flatMap((it, i): Spot[] => {
+      const { name = '', lat, lng } = it;
+      const isPlaced = Number.isFinite(lat) && Number.isFinite(lng);
+      return isPlaced ? [{ key: `${line.id} ${i}`, name, at: [lat, lng], entry: entries.find(it) }] : [];
+    }),
   );
 }
 
@@ -47,7 +48,12 @@ function told({ name, entry }: Spot, los: string): string {
 const discs = new Map<string, { disc: Marker; face: string }>();
 
 function discOf(spot: Spot): Marker {
-  const { key, name, at } = spot;
+  const {
+    key,
+    name,
+    at,
+    at: [lat, lng],
+  } = spot;
   const los = gradeOf(spot);
   const text = told(spot, los);
   const face = `${at} ${los} ${text}`;
@@ -61,7 +67,7 @@ function discOf(spot: Spot): Marker {
   });
   disc.bindTooltip(html`${text}`.text, { direction: 'top', offset: [0, -12] });
   disc.on('click', () => {
-    const current = qv.spotLedgerFind(name);
+    const current = qv.qvEntryOf({ name, lat, lng });
     if (current) qv.evalSpotShowDetail(current);
     else qv.showToast(`「${name}」还没有台账配时：在单点优化页配置后点「💾 保存到路口台账」`);
   });

@@ -7,7 +7,6 @@ import { after, everySecond, type Timer } from '../../core/kit/time.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { LiveContext, LivePhase } from '../../core/model/live.ts';
 import type { SpotSolveResult } from '../../core/model/spot.ts';
-import { state } from '../../core/work/state.ts';
 import { cityMap, divIcon, type LeafletMap, type Marker, marker } from '../../shell/maps.ts';
 import { type ChipForm, placeChips, type Room } from './labels.ts';
 import { type PointLayer, showPoints } from './layers.ts';
@@ -25,9 +24,7 @@ let cards: Card[] = [];
 let __qvMonOvOpenIdx: number | null = null;
 let closing: Timer | null = null;
 
-/** Of several entries with one name the last counts. */
-const entryOf = ({ spot, name }: Place): ArchiveEntry | undefined =>
-  spot?.entry ?? state.spotLedger.findLast((entry) => name.trim() && entry.name?.trim() === name.trim());
+const entryOf = ({ spot, it }: Place): ArchiveEntry | null => spot?.entry ?? (it ? qv.qvEntryOf(it) : null);
 
 /** Cards lie above the cars. */
 function cardPane(): string {

@@ -1,5 +1,6 @@
 /** What the monitor shows: the lines of the city scope as they are now, and the junctions outside them. */
 
+import { JunctionSet, type NamedPlace } from '../../archive/sync/same-junction.ts';
 import type { GradedPlan } from '../../core/engine/grade.ts';
 import { bandStat, lineCycle } from '../../core/engine/index.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -33,8 +34,6 @@ export interface MonitorFreeSpot {
   C: number;
   los: string;
 }
-
-const nameOf = ({ name }: { name?: string }): string => (name ?? '').trim();
 
 /** A position on the map; none for what was never placed. */
 export function placed(point: { lat?: unknown; lng?: unknown } | null | undefined): LatLng | null {
@@ -78,18 +77,19 @@ const operations = {
 
   /** Archive entries that stand in no line, whatever its city. */
   monitorFreeSpots(): MonitorFreeSpot[] {
-    const used = new Set<string>();
-    const use = (name: string, at: LatLng | null): void => {
-      if (name) used.add(name);
-      if (at) used.add(placeKey(at));
+    const used = new JunctionSet<NamedPlace>();
+    const places = new Set<string>();
+    const use = (junction: NamedPlace, at: LatLng | null): void => {
+      used.add(junction);
+      if (at) places.add(placeKey(at));
     };
-    for (const line of state.lines) for (const it of line.intersections) use(nameOf(it), placed(it));
+    for (const line of state.lines) for (const it of line.intersections) use(it, placed(it));
     const spots: MonitorFreeSpot[] = [];
     for (const entry of qv.qvCityLedger()) {
       const at = placed(entry.plan);
-      const name = nameOf(entry);
-      if (!at || used.has(name) || used.has(placeKey(at))) continue;
-      use(name, at);
+      if (!at || used.find(entry) || places.has(placeKey(at))) continue;
+      use(entry, at);
+      const name = entry.name?.trim();
       spots.push({
         id: entry.id,
         name: name || `单点路口${spots.length + 1}`,

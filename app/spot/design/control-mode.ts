@@ -1,4 +1,6 @@
 /** Whether the junction times itself or follows an arterial, and the bar that says so. */
+
+import { isSameJunction, type NamedPlace } from '../../archive/sync/same-junction.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { attempt, define, has, qv, tolerate } from '../../core/kit/registry.ts';
@@ -111,20 +113,19 @@ function standaloneBar(s: SpotDesign, ctrl: ControlState): Bar {
 }
 
 const operations = {
-  /** The arterials that hold a junction of this name. */
-  spotLineLinks(name: string): LineLink[] {
-    const wanted = name.trim();
-    if (!wanted) return [];
+  /** The arterials that hold a junction. Where only its name is known, all that hold one of this name. */
+  spotLineLinks(junction: string | NamedPlace): LineLink[] {
+    const wanted = typeof junction === 'string' ? { name: junction } : junction;
     return state.lines
-      .filter((line) => line.intersections.some((it) => it.name.trim() === wanted))
+      .filter((line) => line.intersections.some((it) => isSameJunction(it, wanted)))
       .map(({ id, name, savedAt }) => ({ id, name, savedAt }));
   },
 
   spotArterialEligible(): ArterialEligibility {
     const s = qv.spotEnsure();
-    const renamed = qv.spotLineLinks(s.name);
+    const renamed = qv.spotLineLinks(s);
     // Arterials know a junction by its old name until the new one is saved.
-    const links = renamed.length ? renamed : qv.spotLineLinks(openedAs(s).name);
+    const links = renamed.length ? renamed : qv.spotLineLinks(openedAs(s));
     const srcLine = sourceLine(s) !== null;
     return {
       ok: links.length > 0 || srcLine,
@@ -235,8 +236,8 @@ const operations = {
     const s = qv.spotEnsure();
     const src = { lineId: lineId || '', idx: Math.trunc(num(index)) };
     const name = junction.name ?? '';
-    const entry = qv.spotLedgerFind(name);
-    if (!isOpenJunction(s, name, src)) passDesignTo(s, junction, entry);
+    const entry = qv.qvEntryOf(junction);
+    if (!isOpenJunction(s, junction, src)) passDesignTo(s, junction, entry);
     if (entry) {
       qv.spotLedgerApplyToSpot(entry);
       qv.showToast(`已载入「${name}」的路口台账配时方案`);

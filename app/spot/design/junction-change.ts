@@ -1,5 +1,6 @@
 /** What stays and what goes when the open design passes to another junction. */
 
+import { isSamePlace, type NamedPlace } from '../../archive/sync/same-junction.ts';
 import { qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
@@ -13,13 +14,11 @@ export interface JunctionPlace {
   sub?: string;
 }
 
-/**
- * Junctions are the same when they bear the same name; nameless ones when they are the same place of a line. A new
- * name counts once it is saved.
- */
-export function isOpenJunction(s: SpotDesign, name: string, src?: SpotDesign['src']): boolean {
-  const [open, asked] = [openedAs(s).name || s.name.trim(), name.trim()];
-  if (open || asked) return open === asked;
+/** Nameless junctions are the same when they are the same place of a line. A new name counts once it is saved. */
+export function isOpenJunction(s: SpotDesign, junction: NamedPlace, src?: SpotDesign['src']): boolean {
+  const opened = openedAs(s);
+  const [open, asked] = [opened.name || s.name.trim(), junction.name?.trim() ?? ''];
+  if (open || asked) return open === asked && isSamePlace(opened.name ? opened : s, junction);
   return !!src && s.src?.lineId === src.lineId && s.src.idx === src.idx;
 }
 

@@ -1,4 +1,6 @@
 /** The home map: every signalised junction that the work knows, with its lamps where they can be simulated. */
+
+import { JunctionSet } from '../../archive/sync/same-junction.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { define, expose, has, qv, survived } from '../../core/kit/registry.ts';
@@ -174,19 +176,21 @@ function junctionButtons(junction: HomeJunction, i: number, lamps: LiveContext |
   return html`${button('查看路口', on('click', 'spotJunctionViewFromMap', i))}${button('优化', on('click', 'spotMapJunctionCalc', i), true)}`;
 }
 
-/** The entries that the user may see, by name: of several of one name the first counts. */
-function* visibleEntries(found: Map<string | ArchiveEntry, ArchiveEntry>): Generator<void> {
+/** The entries that the user may see: of several of one junction the first counts. */
+function* visibleEntries(found: JunctionSet<ArchiveEntry>, list: ArchiveEntry[]): Generator<void> {
   for (const entry of state.spotLedger) {
-    const key = nameOf(entry) || entry;
-    if (!found.has(key) && qv.qvArchVisible(entry)) found.set(key, entry);
+    if (!found.find(entry) && qv.qvArchVisible(entry)) {
+      found.add(entry);
+      list.push(entry);
+    }
     yield;
   }
 }
 
-function arterialSites(byName: ReadonlyMap<unknown, ArchiveEntry>): Site[] {
+function arterialSites(entries: JunctionSet<ArchiveEntry>): Site[] {
   return __spotMapIdx.map((junction, i) => {
     const { name, lat, lng, line, ref, lineRef } = junction;
-    const entry = name.trim() ? byName.get(name.trim()) : undefined;
+    const entry = entries.find(ref);
     const at: LatLng = [lat, lng];
     const spot = (): Spot => {
       const lamps = qv.qvLiveCtxOfJunction(ref, lineRef);
@@ -243,15 +247,15 @@ function* gather(sites: Map<string, Site>): Generator<void> {
     while (sites.has(key)) key += '|';
     sites.set(key, site);
   };
-  const entries = new Map<string | ArchiveEntry, ArchiveEntry>();
-  yield* visibleEntries(entries);
+  const entries = new JunctionSet<ArchiveEntry>();
+  const list: ArchiveEntry[] = [];
+  yield* visibleEntries(entries, list);
   arterialSites(entries).forEach(add);
   // The others lie on no arterial.
-  const drawn = new Set(__spotMapIdx.map(nameOf));
-  for (const entry of entries.values()) {
+  const drawn = new JunctionSet(__spotMapIdx);
+  for (const entry of list) {
     const { lat, lng } = entry.plan ?? {};
-    const name = nameOf(entry);
-    if (isPlaced(lat, lng) && !(name && drawn.has(name))) add(entrySite(entry, [lat!, lng!]));
+    if (isPlaced(lat, lng) && !drawn.find(entry)) add(entrySite(entry, [lat!, lng!]));
     yield;
   }
 }

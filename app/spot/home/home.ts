@@ -130,7 +130,7 @@ export function install(): void {
   // A design that was left open goes on with its archive period.
   whenReady('spotPeriod', () => {
     const s = qv.spotEnsure();
-    const entry = qv.spotLedgerFind(openedAs(s).name);
+    const entry = qv.spotOpenEntry();
     const period = entry?.periods?.find(({ name }) => name === s.__period);
     if (entry && period) optimisePeriod(period, entry.id, entry.name);
   });
