@@ -80,6 +80,48 @@ test('a demand beyond every formula is timed by hand', async ({ open }) => {
   expect(await timing(page)).toBe('东西直行 30s, 东西左转 30s, 南北直行 30s, 南北左转 30s = 120s');
 });
 
+test('the page says what a design lacks and what counts of what was typed', async ({ open }) => {
+  const { page } = await open();
+  await openTab(page);
+  await page.evaluate(() => qv.spotOpenCalc());
+  for (const [label, typed, counted] of [
+    ['黄灯(s)', '', '3'],
+    ['高峰系数', '7', '1'],
+    ['饱和流率(pcu/h/车道)', '-5', '300'],
+    ['人工指定周期', '500', '300'],
+  ]) {
+    const field = page.getByLabel(label).first();
+    await field.fill(typed);
+    await field.press('Enter');
+    expect([label, await field.inputValue()]).toEqual([label, counted]);
+  }
+  expect(await page.locator('#spotSummary').innerText()).toContain('周期由人工指定');
+
+  // Another shape is only looked at.
+  const shape = page.getByLabel('路口类型');
+  await shape.selectOption('custom');
+  await page.evaluate(() => {
+    for (const angle of [0, 120, 240]) qv.spotAddCustomArm(angle);
+  });
+  await shape.selectOption('T_east');
+  await shape.selectOption('custom');
+  expect(await page.evaluate(() => qv.spotEnsure().carms?.map(({ ang }) => ang))).toEqual([0, 120, 240]);
+
+  await page.evaluate(() => {
+    for (const arm of qv.spotEnsure().carms!) for (const lane of arm.lanes) lane.q = 0;
+    qv.spotCalc();
+  });
+  for (const type of ['custom', 'cross']) {
+    await shape.selectOption(type);
+    await page.evaluate(() => {
+      for (const arm of Object.values(qv.spotEnsure().arms)) for (const lane of arm.lanes) lane.q = 0;
+      qv.spotCalc();
+    });
+    expect(await page.locator('#spotCycleRing').innerText()).toContain('还没有流量');
+    expect(await page.locator('#spotSummary').innerText()).toContain('尚无配时');
+  }
+});
+
 test('a junction follows its arterial as long as that holds it', async ({ open }) => {
   const { page } = await open();
   await openTab(page);

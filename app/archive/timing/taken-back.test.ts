@@ -8,16 +8,19 @@ test('what came from elsewhere while periods were edited stays when the edits ar
   const periods = [newPeriod('早高峰'), newPeriod('夜间')];
   const entry: ArchiveEntry = { id: '1', name: '甲', plan: spotDefault(), periods };
   entry.periodFlow = { 早高峰: { N: 5 }, constructor: { N: 6 } };
+  entry.schemes = [{ id: 'SC1', name: '早高峰', fromPeriod: true, C: 80 }];
   const opened = structuredClone(entry);
   beginEdits(entry);
   entry.periods![0].start = '07:00';
   entry.periodFlow.早高峰.N = 900;
   entry.plan!.arms.N.lanes[0].sat = 1800;
+  entry.schemes[0].name = '早峰';
   expect([noteEdit(entry), noteEdit(entry), hasEdits()]).toEqual([true, false, true]);
 
   entry.C = 112;
   entry.periods![1].C = 60;
   entry.plan!.arms.N.lanes[1].q = 7;
+  entry.schemes.unshift({ id: 'SC2', source: 'arterial' });
   noteOthers(entry);
   entry.periods!.push(newPeriod('新时段'));
   entry.periodFlow = { 早高峰: entry.periodFlow.早高峰 };
@@ -27,6 +30,7 @@ test('what came from elsewhere while periods were edited stays when the edits ar
   opened.C = 112;
   opened.periods![1].C = 60;
   opened.plan!.arms.N.lanes[1].q = 7;
+  opened.schemes!.unshift({ id: 'SC2', source: 'arterial' });
   expect(entry).toEqual(opened);
   expect(hasEdits()).toBe(false);
 });

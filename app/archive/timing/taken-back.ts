@@ -2,16 +2,21 @@
  * What the dialog 档案配时 has changed of its entry. Each edit is in the entry at once, so that a crash loses none;
  * taking them back leaves alone what has reached the entry from elsewhere meanwhile.
  */
-import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 
-type Held = Pick<ArchiveEntry, 'periods' | 'periodFlow' | 'plan'>;
+type Held = Pick<ArchiveEntry, 'periods' | 'periodFlow' | 'plan'> & {
+  /** The periods' plans by their ids: arterials issue others beside them. */
+  plans?: Record<string, TimingScheme>;
+};
 
 /** The entry without the dialog's edits, and as they left it. */
 let before: Held = {};
 let after: Held = {};
 
-const held = ({ periods, periodFlow, plan }: ArchiveEntry): Held =>
-  structuredClone({ periods, periodFlow, plan });
+const held = ({ periods, periodFlow, plan, schemes = [] }: ArchiveEntry): Held => {
+  const plans = Object.fromEntries(schemes.filter((s) => s.fromPeriod && s.id).map((s) => [s.id, s]));
+  return structuredClone({ periods, periodFlow, plan, plans });
+};
 const same = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
 
 type Tree = Record<string, unknown>;
@@ -56,6 +61,8 @@ export const hasEdits = (): boolean => !same(before, after);
 
 export function takeBack(entry: ArchiveEntry): void {
   noteOthers(entry);
-  Object.assign(entry, structuredClone(before));
+  const { plans, ...rest } = structuredClone(before);
+  Object.assign(entry, rest);
+  if (entry.schemes) entry.schemes = entry.schemes.map((s) => plans?.[s.id ?? ''] ?? s);
   after = before;
 }

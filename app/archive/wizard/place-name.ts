@@ -2,6 +2,7 @@
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { attempt, define, has, qv } from '../../core/kit/registry.ts';
+import { state } from '../../core/work/state.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
 import type { ArchWizState } from './wizard-state.ts';
 
@@ -36,8 +37,13 @@ function take(w: ArchWizState, name: string): void {
 
 function offer(w: ArchWizState, name: string): void {
   const now = w.name.trim();
-  if (!name) say(w, html`该位置未识别到道路名，请手工填写路口名称`, 'warn');
-  else if (!now || now === w.lastAutoName || !w.nameManual) take(w, name);
+  const isOwn = !!now && now !== w.lastAutoName && w.nameManual;
+  if (!w.editId && !isOwn && name && state.spotLedger.some((e) => e.name.trim() === name)) {
+    // A new junction is not the one that stands here already.
+    [w.name, w.lastAutoName] = ['', ''];
+    say(w, html`该位置已有路口档案「${name}」，请填写新路口的名称；${useFound}`, 'warn');
+  } else if (!name) say(w, html`该位置未识别到道路名，请手工填写路口名称`, 'warn');
+  else if (!isOwn) take(w, name);
   else say(w, html`位置识别为「${name}」，已保留你填写的名称；${useFound}`);
 }
 

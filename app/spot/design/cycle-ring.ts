@@ -2,6 +2,7 @@
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { define } from '../../core/kit/registry.ts';
 import type { SpotSolveResult } from '../../core/model/spot.ts';
+import { missingIn } from '../solver/solver-notes.ts';
 
 const COLOURS = ['#409eff', '#67c23a', '#e6a23c', '#e74c3c', '#9b59b6', '#00b8a9', '#f06eaa', '#8d6e63'];
 const [CENTRE, RADIUS, NUMBERS] = [78, 52, 69];
@@ -30,15 +31,16 @@ function ring({ phases, Cact, C0 }: SpotSolveResult): Markup {
     <text x="${CENTRE}" y="77" font-size="13.5" font-weight="700" style="fill:var(--ink)">C = ${cycle}s</text><text x="${CENTRE}" y="92" font-size="9.5" style="fill:var(--ink-3)">信号周期</text></svg>`;
 }
 
+const MISSING = {
+  approaches: '自定义路口尚未添加进口：请点击量角器刻度环逐个添加进口，形成路口后此处展示周期环图。',
+  lanes: '各进口还没有车道：点击路口底图中进口旁的「＋」逐条添加，之后此处展示周期环图。',
+  flows: '各进口还没有流量：点击路口底图中的车道箭头填写，之后此处展示周期环图。',
+} as const;
+
 function content(res: SpotSolveResult): Markup {
   if (res.noCalc)
     return html`<div class="banner warn"><b>周期环图不可用</b> 总流量比 Y = ${res.Y.toFixed(3)} ≥ 1，1−Y ≤ 0 使配时公式失效；请人工指定周期或先调整车道/流量/相位。</div>`;
-  if (!res.phases.length)
-    return html`<div class="banner">${
-      res.s.type === 'custom'
-        ? '自定义路口尚未添加进口：请点击量角器刻度环逐个添加进口，形成路口后此处展示周期环图。'
-        : '各进口还没有车道：点击路口底图中进口旁的「＋」逐条添加，之后此处展示周期环图。'
-    }</div>`;
+  if (!res.phases.length) return html`<div class="banner">${MISSING[missingIn(res.s)]}</div>`;
   return ring(res);
 }
 

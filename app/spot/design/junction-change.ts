@@ -49,6 +49,8 @@ export function passDesignTo(s: SpotDesign, junction: JunctionPlace, entry?: Arc
     '__scheme',
   ] as const)
     delete s[key];
+  // What another junction was drawn as shows only in this one's shape.
+  if (s.type !== 'custom') delete s.carms;
   s.__savedSig = '';
   if (entry?.linePhases) s.linePhases = structuredClone(entry.linePhases);
 }

@@ -8,7 +8,14 @@ import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, LaneType, SpotLane } from '../../core/model/spot.ts';
 import { closeFromOutside, placeBesidePoint } from '../../shell/point-popup.ts';
 import { spotArrowIcon } from '../drawing/lane-glyphs.ts';
-import { SPOT_LANE_TYPES, SPOT_WA_TYPES, spotArmLabel, spotArmRef } from '../solver/design.ts';
+import {
+  defaultSatFlow,
+  laneSatFlow,
+  SPOT_LANE_TYPES,
+  SPOT_WA_TYPES,
+  spotArmLabel,
+  spotArmRef,
+} from '../solver/design.ts';
 import { edited, laneAt } from './design-edit.ts';
 import { chosenLeftMode, type LeftMode, leftModeOf, leftTurnChoices } from './left-turn.ts';
 
@@ -63,6 +70,8 @@ function rightTurn(lane: SpotLane): Markup {
     <p class="hint">右转${how}，仅显示红绿状态，不参与计算</p></div>`;
 }
 
+const satOf = (lane: SpotLane): number => Math.round(laneSatFlow(lane, defaultSatFlow(qv.spotEnsure())));
+
 const operations = {
   /** The button picture of a lane type. */
   spotLaneIconSVG(type: LaneType, current?: boolean): Markup {
@@ -87,8 +96,8 @@ const operations = {
             ([type, label]) =>
               html`<button type="button" title="${label}" aria-pressed="${String(type === lane.t)}"${on('click', 'spotPickLaneType', type)}>${qv.spotLaneIconSVG(type, type === lane.t)}</button>`,
           )}</div>
-          <label>流量<input id="spotPopFlow" type="number" min="0" step="10" value="${num(lane.q)}"${on('input', 'spotPopFlowChange', value)}><span class="unit">pcu/h</span></label>
-          <label>饱和流率<input id="spotPopSat" type="number" min="300" step="50" value="${Math.round(num(lane.sat, num(s.satFlow, 1550)))}"${on('change', 'spotPopSatChange', value)}><span class="unit">pcu/h/车道</span></label>
+          <label>流量<input id="spotPopFlow" type="number" min="0" step="10" value="${num(lane.q)}"${on('input', 'spotPopFlowChange', value)}${on('change', 'spotPopSettle')}><span class="unit">pcu/h</span></label>
+          <label>饱和流率<input id="spotPopSat" type="number" min="300" step="50" value="${satOf(lane)}"${on('change', 'spotPopSatChange', value)}><span class="unit">pcu/h/车道</span></label>
           <label class="tick"><input id="spotPopExp" type="checkbox"${flag('checked', isFlared)}${on('change', 'spotPopExpChange', checked)}>拓展车道<span class="unit">渐变引入（展宽渐变段）</span></label>
           <label id="spotPopTaperWrap"${flag('hidden', !isFlared)}>渐变段长度<input id="spotPopTaper" type="number" min="5" max="80" step="5" value="${num(lane.taper) || 30}"${on('change', 'spotPopTaperChange', value)}><span class="unit">m</span></label>
           <label id="spotPopWaWrap" class="tick"${flag('hidden', !SPOT_WA_TYPES.includes(lane.t))}><input id="spotPopWa" type="checkbox"${flag('checked', lane.wa)}${on('change', 'spotPopWaChange', checked)}>待行区</label>
@@ -145,8 +154,24 @@ const operations = {
     edited();
   },
 
+  /** Shows in every field what counts, whatever was typed there. */
+  spotPopSettle(): void {
+    const lane = picked();
+    if (!lane) return;
+    const counted = {
+      spotPopFlow: num(lane.q),
+      spotPopSat: satOf(lane),
+      spotPopTaper: num(lane.taper) || 30,
+    };
+    for (const [id, shown] of Object.entries(counted)) {
+      const field = byId<HTMLInputElement>(id);
+      if (field) field.value = String(shown);
+    }
+  },
+
   spotPopSatChange(flow: unknown): void {
     if (__spotPick) qv.spotSetLaneSat(__spotPick.ref, __spotPick.index, flow);
+    qv.spotPopSettle();
   },
 
   spotPopExpChange(isFlared: boolean): void {
@@ -157,6 +182,7 @@ const operations = {
 
   spotPopTaperChange(metres: unknown): void {
     if (__spotPick) qv.spotSetLaneTaper(__spotPick.ref, __spotPick.index, metres);
+    qv.spotPopSettle();
   },
 
   spotPopWaChange(has: boolean): void {

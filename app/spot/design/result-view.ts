@@ -32,10 +32,15 @@ function controlLine(res: SpotSolveResult): Markup {
     return html`<span class="tag ok">干线协调控制</span> ${
       res.lineC > 0
         ? `周期锁定 ${res.lineC} s · ${line}${split}`
-        : '干线尚未同步配时 · 暂按最优周期生成（待同步）'
+        : `干线尚未同步配时 · 暂按${res.cycSrc === 'manual' ? '人工指定' : '最优'}周期生成（待同步）`
     }`;
   }
-  const how = res.archPhases ? html`按<b>台账自定义相位</b>配时（周期 = Σ相位时长）` : '周期由单点最优生成';
+  const sources: Partial<Record<SpotSolveResult['cycSrc'], Markup | string>> = {
+    arch: html`按<b>台账自定义相位</b>配时（周期 = Σ相位时长）`,
+    manual: res.manualTiming ? '各相位绿灯由人工指定' : '周期由人工指定',
+    none: '尚无周期',
+  };
+  const how = sources[res.cycSrc] ?? '周期由单点最优生成';
   return html`<span class="tag">单点独立运行</span> ${how}${
     res.lineC > 0 && ` · 干线同步配时 ${res.lineC} s 已停用`
   }`;
@@ -54,7 +59,8 @@ const CYCLE_CARD: Record<SpotSolveResult['cycSrc'], [label: string, below: strin
 };
 
 function cards(res: SpotSolveResult): Markup {
-  const open = res.noCalc;
+  const empty = !res.phases.length;
+  const open = res.noCalc || empty;
   const card = (
     label: string,
     value: Markup | string | number,
@@ -64,13 +70,19 @@ function cards(res: SpotSolveResult): Markup {
   ) =>
     html`<div><span class="label">${label}</span><b class="value" data-tone="${tone}">${value}${unit && html` <small>${unit}</small>`}</b><span class="hint">${below}</span></div>`;
   const timed = (label: string, value: number, below: string, openBelow: string, tone: Tone = '') =>
-    card(label, open ? NONE : value, open ? '' : 's', open ? openBelow : below, tone);
+    card(
+      label,
+      open ? NONE : value,
+      open ? '' : 's',
+      open ? (empty ? '尚无配时' : openBelow) : below,
+      empty ? '' : tone,
+    );
   const [cycleLabel, cycleBelow] = CYCLE_CARD[res.cycSrc];
   const followsLine = res.cycSrc === 'arterial' || res.cycSrc === 'line';
   const release = res.s.mode === 'sym' ? '对称放行' : '单口放行';
   return html`<div class="spot-cards">
     ${timed(cycleLabel, res.C0, cycleBelow, '未指定周期', followsLine ? 'good' : res.overY ? 'bad' : 'info')}
-    ${card('总流量比 Y', res.Y.toFixed(3), '', open ? 'Y ≥ 1（须<1 才能计算）' : '各相位关键流量比之和', res.Y >= 0.95 ? 'bad' : '')}
+    ${card('总流量比 Y', res.Y.toFixed(3), '', res.noCalc ? 'Y ≥ 1（须<1 才能计算）' : '各相位关键流量比之和', res.Y >= 0.95 ? 'bad' : '')}
     ${card('总损失时间 L', res.L, 's', '各相位启动损失与全红之和')}
     ${timed('总有效绿灯 Σg', res.sumG, '有效绿灯时长合计', '待指定周期后分配')}
     ${timed('周期 C', res.Cact, '各相位配时之和', '未指定周期', open ? 'bad' : res.Cext > res.C0 ? 'fair' : 'good')}

@@ -1,7 +1,7 @@
 /** The toolbar of the design view: fills its controls from the open design, and reads them back into it. */
 import { byId, setField, setText, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import { num } from '../../core/model/numbers.ts';
+import { clamp, num } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotShape } from '../../core/model/spot.ts';
 import { spotArmDefault, spotArmsOf } from '../solver/design.ts';
 import { nameApproaches } from '../solver/road-names.ts';
@@ -9,15 +9,15 @@ import { edited } from './design-edit.ts';
 import { sourceLine } from './open-design.ts';
 import { qvFmtLL, qvParseLL } from './positions.ts';
 
-/** Number fields, with the value that an empty one stands for. */
+/** Number fields, with the value that an empty one stands for and the least and the most that the solver counts. */
 const PARAMETERS = [
-  ['spotYellow', 'yellow', 3],
-  ['spotAllRed', 'allRed', 2],
-  ['spotLost', 'lost', 3],
-  ['spotPhf', 'phf', 0.8],
-  ['spotSat', 'satFlow', 1550],
-  ['spotLeftTh', 'leftTh', 100],
-] as const satisfies readonly (readonly [string, keyof SpotDesign, number])[];
+  ['spotYellow', 'yellow', 3, 1, 99],
+  ['spotAllRed', 'allRed', 2, 0, 99],
+  ['spotLost', 'lost', 3, 0, 99],
+  ['spotPhf', 'phf', 0.8, 0.3, 1],
+  ['spotSat', 'satFlow', 1550, 300, 9999],
+  ['spotLeftTh', 'leftTh', 100, 20, 9999],
+] as const satisfies readonly (readonly [string, keyof SpotDesign, number, number, number])[];
 
 type Control = HTMLInputElement | HTMLSelectElement;
 
@@ -37,9 +37,9 @@ function isTypedIn(el: Control): boolean {
   return el === document.activeElement && el instanceof HTMLInputElement && !isTick(el);
 }
 
-function fill(id: string, value: string | number | boolean): void {
+function fillControl(id: string, value: string | number | boolean, committed: boolean): void {
   const el = byId<Control>(id);
-  if (!el || isTypedIn(el)) return;
+  if (!el || (isTypedIn(el) && !committed)) return;
   if (isTick(el)) (el as HTMLInputElement).checked = value === true;
   else el.value = String(value);
   shown.set(id, contentOf(el));
@@ -62,8 +62,10 @@ function showNames(s: SpotDesign): void {
   setText('spotCalcName', s.name || '未命名路口');
 }
 
-function fillToolbar(): void {
+/** Shows what counts; with an entry that is `committed`, also in the field that it was typed into. */
+function fillToolbar(committed = false): void {
   const s = qv.spotEnsure();
+  const fill = (id: string, value: string | number | boolean) => fillControl(id, value, committed);
   const custom = s.type === 'custom';
   fill('spotType', s.type);
   fill('spotMode', s.mode);
@@ -98,13 +100,13 @@ const operations = {
     if (algo) s.algo = algo as SpotDesign['algo'];
     const k = entered('spotK')?.value;
     if (k && Number.isFinite(Number(k))) s.k = Number(k);
-    for (const [id, key, empty] of PARAMETERS) {
+    for (const [id, key, empty, least, most] of PARAMETERS) {
       const field = entered(id, committed);
-      if (field) s[key] = num(field.value, empty);
+      if (field) s[key] = clamp(num(field.value, empty), least, most);
     }
     // A cycle is typed and "计算" pressed at once.
     const cycle = entered('spotManualC', true);
-    if (cycle) s.manualC = Math.max(0, Math.round(num(cycle.value)));
+    if (cycle) s.manualC = num(cycle.value) > 0 ? clamp(Math.round(num(cycle.value)), 30, 300) : 0;
     const overlap = entered('spotAllowOl');
     if (overlap) s.allowOverlap = (overlap as HTMLInputElement).checked;
     show(byId('spotKWrap'), s.algo === 'akcelik');
@@ -118,7 +120,7 @@ const operations = {
 
   onSpotParamChange(): void {
     qv.spotPullParams(true);
-    fillToolbar();
+    fillToolbar(true);
     edited();
   },
 
@@ -127,11 +129,12 @@ const operations = {
     edited();
   },
 
-  /** Each shape keeps its approaches; a custom junction is drawn anew whenever it is chosen. */
+  /** Each shape keeps its approaches, also while the user looks at another. */
   onSpotTypeChange(type: SpotShape): void {
     const s = qv.spotEnsure();
-    if (type === 'custom' && (s.type !== 'custom' || !s.carms)) s.carms = [];
     s.type = type;
+    if (type === 'custom') s.carms ??= [];
+    else if (!s.carms?.length) delete s.carms;
     if (type !== 'custom') for (const dir of spotArmsOf(type)) s.arms[dir] ??= spotArmDefault('', dir);
     qv.spotAutoArmNames(s);
     fillToolbar();

@@ -6,6 +6,7 @@ import type { ArmRef, SpotArm, SpotCustomArm, SpotDesign, SpotLane } from '../..
 import { armRefs, spotArmLabel, spotArmRef } from '../solver/design.ts';
 import { CENTRE, cornersOf, meeting, type Road } from './kerbs.ts';
 import type { DiagramPalette } from './palette.ts';
+import type { LaneLoad } from './result-loads.ts';
 
 /** A figure that a view shows at a lane in place of the lane's load. */
 export interface SpotLaneMark {
@@ -50,6 +51,7 @@ export interface Drawing {
   options: SpotDiagramOptions;
   /** The approaches of a custom junction can be added, turned and deleted here. */
   editable: boolean;
+  loadOf: LaneLoad;
   approaches: Approach[];
 }
 

@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest';
 import type { SpotDesign, SpotLane } from '../../core/model/spot.ts';
 import { spotDefault } from '../solver/design.ts';
+import { spotSolveOf } from '../solver/solver.ts';
 import { approachesOf, crossingOf } from './approach.ts';
 import { channelisation } from './channelisation.ts';
-import { paletteOf } from './palette.ts';
+import { spotSatColor } from './lane-colours.ts';
+import { paletteOf, qvDimRgb } from './palette.ts';
+import { resultLoads } from './result-loads.ts';
 
 const palette = paletteOf(true);
 const draw = (change: (s: SpotDesign) => void, options = {}) => {
@@ -28,6 +31,23 @@ test('a mark takes the place of a lane’s load only when it says something', ()
   const text = draw(() => {}, { laneMap: { N: [{ txt: '<b>' }, { txt: '' }] } });
   expect([count(text, 'class="sp-lane-m"'), count(text, 'class="sp-lane-q"')]).toEqual([1, 15]);
   expect(text).toContain('&lt;b&gt;');
+});
+
+test('lanes whose green is not enough are red, however little they carry', () => {
+  const s = spotDefault();
+  for (const arm of Object.values(s.arms))
+    arm.lanes = [
+      { t: 'left', q: 10 },
+      { t: 'straight', q: 700 },
+    ];
+  const colours = (manualC: number) => {
+    const loadOf = resultLoads(spotSolveOf({ ...s, mode: 'one', manualC }));
+    const text = channelisation(s, palette, {}, false, loadOf).text;
+    return [...text.matchAll(/class="sp-lane-q".*?fill="(.*?)"/g)].map(([, colour]) => colour);
+  };
+  const red = qvDimRgb(spotSatColor(1), palette.satDim);
+  // With a cycle, and with the greens that would be proposed.
+  for (const manualC of [120, 0]) expect(colours(manualC).filter((c) => c === red)).toHaveLength(4);
 });
 
 const eight = Array(8).fill('straight');

@@ -28,6 +28,7 @@ import {
 import { flowColour, spotSatColor } from './lane-colours.ts';
 import { addLaneButton, laneFigures } from './lane-figures.ts';
 import { qvDimRgb } from './palette.ts';
+import type { LaneLoad } from './result-loads.ts';
 
 /** Roads end at this distance from the centre. Where there is more room than the frame takes, they go on. */
 const reachOf = (custom: boolean): number => (custom ? 280 : 600);
@@ -91,7 +92,7 @@ function junctionName({ s, palette, options }: Drawing): Markup | false {
 function legend({ palette, options }: Drawing): Markup {
   const [title, ...figures] = options.flowMode
     ? ['车道流量（pcu/h）', '0', '350', '≥700']
-    : ['车道饱和度（负荷）', '0', '0.6', '≥1.2 超饱和'];
+    : ['车道饱和度（未计绿信比）', '0', '0.6', '≥1.2 超饱和'];
   const colour = (k: number) =>
     options.flowMode ? flowColour((700 * k) / 120) : qvDimRgb(spotSatColor((1.2 * k) / 120), palette.satDim);
   return html`<g class="sp-sat-legend" transform="translate(14 518)" font-size="12.8"><rect x="-6" y="-20" width="164" height="50" rx="6" fill="${palette.bg}" opacity=".9"/><text y="-6" font-weight="600" fill="${palette.label}">${title}</text>
@@ -108,8 +109,9 @@ export function channelisation(
   palette: Drawing['palette'],
   options: SpotDiagramOptions = {},
   editable = false,
+  loadOf: LaneLoad = () => 0,
 ): Markup {
-  const drawing: Drawing = { s, palette, options, editable, approaches: approachesOf(s) };
+  const drawing: Drawing = { s, palette, options, editable, loadOf, approaches: approachesOf(s) };
   const { approaches } = drawing;
   const custom = s.type === 'custom';
   return html`<rect width="560" height="560" fill="${palette.bg}"/>${custom && protractor(drawing)}

@@ -7,6 +7,7 @@ import type { SpotDesign } from '../../core/model/spot.ts';
 import type { SpotDiagramOptions } from './approach.ts';
 import { channelisation } from './channelisation.ts';
 import { type FlowInput, flowDiagram } from './flow-diagram.ts';
+import { resultLoads } from './result-loads.ts';
 
 /** What was drawn last into an element: by reference, so that a redraw shows its latest state. */
 type DiagramRegistration =
@@ -20,7 +21,7 @@ const operations = {
     const el = byId<SVGSVGElement>(svgId);
     if (!el) return;
     const palette = qv.qvDiagPal();
-    put(el, channelisation(res.s, palette, options, svgId === 'spotDiagram'));
+    put(el, channelisation(res.s, palette, options, svgId === 'spotDiagram', resultLoads(res)));
     el.style.setProperty('--ground', palette.bg);
     __qvDiagRes.set(svgId, { kind: 'diag', res, opt: options });
   },

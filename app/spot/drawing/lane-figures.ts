@@ -58,14 +58,22 @@ function variableSign(x: number, angle: number): Markup {
   })}`;
 }
 
-function lane({ s, palette, options }: Drawing, approach: Approach, item: SpotLane, i: number): Markup {
+function lane(
+  { s, palette, options, loadOf }: Drawing,
+  approach: Approach,
+  item: SpotLane,
+  i: number,
+): Markup {
   const { ref, angle, label } = approach;
   const x = laneMiddle(i);
   const q = num(item.q);
   const ratio = laneRatio(s, item);
-  const load = qvDimRgb(spotSatColor(ratio), palette.satDim);
+  // However little a lane carries, its green may not be enough.
+  const vc = loadOf(ref, item);
+  const over = vc >= 1;
+  const load = qvDimRgb(spotSatColor(over ? vc : ratio), palette.satDim);
   const sat = laneSatFlow(item, defaultSatFlow(s));
-  const tip = `${label} · ${spotLaneName(item.t)} · 流量 ${Math.round(q)} pcu/h · 饱和流率 ${Math.round(sat)} · 饱和度 ${ratio.toFixed(2)}（点击修改转向/流量/饱和流率）`;
+  const tip = `${label} · ${spotLaneName(item.t)} · 流量 ${Math.round(q)} pcu/h · 饱和流率 ${Math.round(sat)} · 饱和度 ${ratio.toFixed(2)}${over ? `，按配时 v/c ${vc.toFixed(2)}` : ''}（点击修改转向/流量/饱和流率）`;
   const [px, py] = pointAt(angle, 280 - ARROW_Y, x - 280);
   const click = on('click', (options.clickFn ?? 'qvLaneClick') as 'qvLaneClick', ref, i, px, py);
 

@@ -80,8 +80,11 @@ const operations = {
     qv.showToast('正在按地图位置取名…');
     const name = await nameOf([lat, lng]);
     if (pick !== picks) return;
-    qv.spotWizStart(name, lat, lng);
-    if (name) qv.showToast(`已自动取名为「${name}」（可修改）`);
+    // Where a junction stands already, the new one is another.
+    const taken = !!qv.spotLedgerFind(name);
+    qv.spotWizStart(taken ? '' : name, lat, lng);
+    if (taken) qv.showToast(`此处已有路口「${name}」，请为新路口填写名称`);
+    else if (name) qv.showToast(`已自动取名为「${name}」（可修改）`);
   },
 
   spotHomeNew(): void {

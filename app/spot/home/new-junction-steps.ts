@@ -3,6 +3,7 @@ import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { Compass, SpotShape, SpotSolveResult } from '../../core/model/spot.ts';
 import { SPOT_DIR_LABEL, spotArmsOf } from '../solver/design.ts';
+import { missingIn } from '../solver/solver-notes.ts';
 
 export interface WizardArm {
   lanes: number;
@@ -54,10 +55,22 @@ export function lanesStep(shape: SpotShape, arms: Partial<Record<Compass, Wizard
     <div class="dialog-foot"><button type="button" class="btn"${on('click', 'spotWizStep1')}>← 上一步</button><button type="button" class="btn main"${on('click', 'spotWizGoStep3')}>下一步：生成配时 →</button></div>`;
 }
 
+/** What a new junction without timing needs next. */
+export const NEXT = {
+  approaches: '完成后请在配时视图的底图上点击刻度添加进口',
+  lanes: '请先为各进口添加车道',
+  flows: '各进口流量均为 0，请填写流量',
+} as const;
+
 export function resultStep(shape: SpotShape, res: SpotSolveResult | null): Markup {
   const figures = [
     ['路口类型', SHAPES.find(([key]) => key === shape)?.[2] ?? shape],
-    ['信号周期 C', res?.noCalc ? '—' : html`${res?.Cact || res?.C0 || 0} <span class="unit">s</span>`],
+    [
+      '信号周期 C',
+      res?.noCalc || !res?.phases.length
+        ? '—'
+        : html`${res?.Cact || res?.C0 || 0} <span class="unit">s</span>`,
+    ],
     ['总流量比 Y', res ? res.Y.toFixed(3) : '—'],
     ['相位数', res ? res.phases.length : '—'],
   ] as const;
@@ -70,6 +83,6 @@ export function resultStep(shape: SpotShape, res: SpotSolveResult | null): Marku
   return html`<p class="tip">第 3 / 3 步：已调用 <code>spotCalcFromUI()</code> 解算，完整结果同时展示在下方「配时视图」。</p>
     <div class="figures">${figures.map(([label, value]) => html`<div><span>${label}</span><b>${value}</b></div>`)}</div>
     ${res?.overY && html`<p class="banner warn">总流量比 Y ≥ 1：流量超出通行能力，公式得不出周期${!res.noCalc && `，暂按 ${res.Cact} s 配时`}。请返回增加车道或减少流量，或完成后在配时视图中调整。</p>`}
-    ${table || html`<p class="tip">暂无可用相位（可能 Y≥1 过饱和或进口未配置），可在下方配时视图人工指定周期后重新计算。</p>`}
+    ${table || html`<p class="tip">尚无配时：${res ? NEXT[missingIn(res.s)] : '该路口无法计算，请返回修改'}。</p>`}
     <div class="dialog-foot"><button type="button" class="btn"${on('click', 'spotWizStep2')}>← 返回修改</button><button type="button" class="btn main"${on('click', 'spotWizFinish')}>完成并保存</button></div>`;
 }

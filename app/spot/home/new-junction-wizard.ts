@@ -18,7 +18,8 @@ import { state } from '../../core/work/state.ts';
 import { edited } from '../design/design-edit.ts';
 import { passDesignTo, placeDesign } from '../design/junction-change.ts';
 import { SPOT_DIR_LABEL, spotArmsOf } from '../solver/design.ts';
-import { lanesStep, resultStep, shapeStep, type WizardArm } from './new-junction-steps.ts';
+import { missingIn } from '../solver/solver-notes.ts';
+import { lanesStep, NEXT, resultStep, shapeStep, type WizardArm } from './new-junction-steps.ts';
 
 interface WizardState {
   /** The open design as it was before. */
@@ -112,6 +113,7 @@ const operations = {
 
   spotWizStep1(): void {
     if (!__spotWiz) return;
+    readArms(__spotWiz);
     __spotWiz.reopen = qv.spotWizStep1;
     qv.spotWizModal('新建路口 · 第 1 步 选择形状', shapeStep(__spotWiz.type));
   },
@@ -120,7 +122,7 @@ const operations = {
     if (!__spotWiz) return;
     qv.spotEnsure().type = type;
     __spotWiz.type = type;
-    __spotWiz.arms = Object.fromEntries(spotArmsOf(type).map((dir) => [dir, { ...DEFAULT_ARM }]));
+    for (const dir of spotArmsOf(type)) __spotWiz.arms[dir] ??= { ...DEFAULT_ARM };
     qv.spotWizStep2();
   },
 
@@ -164,12 +166,14 @@ const operations = {
   spotWizFinish(): void {
     if (!__spotWiz) return;
     qv.spotWizBuildArms();
-    timeJunction();
-    const { name } = qv.spotEnsure();
+    const res = timeJunction();
+    const s = qv.spotEnsure();
+    const { name } = s;
     attempt('qvAudit', '单点', '新建路口', `向导完成并保存路口「${name || '未命名'}」类型=${__spotWiz.type}`);
     __spotWiz.finished = true;
     qv.spotWizCloseModal();
-    if (name) qv.showToast(`新建路口「${name}」已生成配时并保存，尚未列入路口台账`);
+    const how = res?.phases.length ? '已生成配时并保存，尚未列入路口台账' : `尚无配时：${NEXT[missingIn(s)]}`;
+    if (name) qv.showToast(`新建路口「${name}」${how}`);
   },
 
   spotWizAbort(): void {

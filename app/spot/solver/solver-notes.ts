@@ -1,7 +1,7 @@
 /** What the solver tells the engineer about its result: short texts, each led in by a word in its kind's colour. */
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { Axis, Compass, SpotDesign, SpotMove, SpotPhase } from '../../core/model/spot.ts';
-import { SPOT_DIR_NAME, SPOT_OPP_DIR } from './design.ts';
+import { armRefs, SPOT_DIR_NAME, SPOT_OPP_DIR, spotArmRef } from './design.ts';
 import { spotOvAvg } from './movements.ts';
 
 /** `info` adopted or archive timing, `lock` the arterial's cycle, `off` arterial timing that is not in use. */
@@ -11,8 +11,18 @@ function note(kind: Kind, lead: string, body: Markup | string): Markup {
   return html`<b class="spot-note-${kind}">${lead}</b>${body}`;
 }
 
-export const EMPTY_FORMULA = '请点击量角器刻度环添加进口后再计算';
-export const NO_LANES_FORMULA = '请先为各进口添加车道';
+/** What a junction without any phase lacks. */
+export function missingIn(s: SpotDesign): 'approaches' | 'lanes' | 'flows' {
+  const arms = armRefs(s).flatMap((ref) => spotArmRef(s, ref) ?? []);
+  if (s.type === 'custom' && !arms.length) return 'approaches';
+  return arms.some((arm) => arm.lanes?.length) ? 'flows' : 'lanes';
+}
+
+export const EMPTY_FORMULAS = {
+  approaches: '请点击量角器刻度环添加进口后再计算',
+  lanes: '请先为各进口添加车道',
+  flows: '各进口流量均为 0，请先填写车道流量',
+} as const;
 export const emptyNote = html`自定义路口：先点击刻度环逐个添加进口（默认命名「方向1/2/…」，每进口 4 条车道，可在底图点击车道箭头修改），拖动进口端部手柄微调方向。`;
 
 export const archiveNote = (phases: number, cycle: number): Markup =>
@@ -32,17 +42,20 @@ export const lockedNote = (C0: number, line: string, idleManualC: number): Marku
     }`,
   );
 
-export const waitingNote = note(
-  'caution',
-  '控制模式 · 干线协调（待同步）：',
-  html`干线尚未对本路口同步配时，当前仍按<b>最优周期</b>生成；待干线优化同步周期后，本路口周期会自动重置为干线周期，届时只需重新分配绿信比。`,
-);
+const ownCycle = (manual: boolean): string => (manual ? '人工指定周期' : '最优周期');
 
-export const disabledNote = (lineC: number): Markup =>
+export const waitingNote = (manual: boolean): Markup =>
+  note(
+    'caution',
+    '控制模式 · 干线协调（待同步）：',
+    html`干线尚未对本路口同步配时，当前仍按<b>${ownCycle(manual)}</b>生成；待干线优化同步周期后，本路口周期会自动重置为干线周期，届时只需重新分配绿信比。`,
+  );
+
+export const disabledNote = (lineC: number, manual: boolean): Markup =>
   note(
     'off',
     '控制模式 · 单点独立运行：',
-    `干线同步配时（周期 ${lineC}s）已停用，本路口按最优周期独立生成；如需继续跟随干线，请在「控制模式」中切回干线协调控制。`,
+    `干线同步配时（周期 ${lineC}s）已停用，本路口按${ownCycle(manual)}独立生成；如需继续跟随干线，请在「控制模式」中切回干线协调控制。`,
   );
 
 const beyondFormula = {

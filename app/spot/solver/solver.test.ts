@@ -207,6 +207,15 @@ test.each(cases)('%s', (_name, s, expected, options) => {
   expect(summary(spotSolveOf(s, options))).toBe(expected);
 });
 
+test('the totals of an archive period’s phases are those of its table', () => {
+  const __archCustomPhases = ['ew_perm', 'ns_perm'].map((k) => ({ k, time: 40 }));
+  const { phases, Y, L, sumG, Cact, overY } = spotSolveOf(design({ __archCustomPhases }, full), {
+    archPhases: true,
+  });
+  expect(Y).toBeCloseTo(phases[0].y + phases[1].y);
+  expect([L + sumG, overY]).toEqual([Cact, Y >= 1]);
+});
+
 test('a solved design stays as it was, but for manual greens that are no longer needed', () => {
   const s = design({ ...synced(90), __manualGreen: { 东西通行: 30 } }, busy);
   const { __manualGreen, ...rest } = structuredClone(s);

@@ -124,12 +124,13 @@ function solveArchivePhases(s: SpotDesign, set: Settings): SpotSolveResult {
   });
   const C = sum(phases, 'time');
   const sumG = seconds(sum(phases, 'g'));
+  const Y = sum(phases, 'y');
   return {
     s,
     moves,
     phases,
-    L: 0,
-    Y: 0,
+    L: seconds(C - sumG),
+    Y,
     C0: C,
     formula: text.formulaText.archive(C),
     gTotal: sumG,
@@ -138,7 +139,7 @@ function solveArchivePhases(s: SpotDesign, set: Settings): SpotSolveResult {
     Cact: C,
     notes: [text.archiveNote(phases.length, C)],
     K: set.K,
-    overY: false,
+    overY: Y >= 1,
     noCalc: false,
     cycSrc: 'arch',
     manualC: 0,
@@ -151,6 +152,7 @@ function solveArchivePhases(s: SpotDesign, set: Settings): SpotSolveResult {
 }
 
 function emptyResult(s: SpotDesign, moves: Record<ArmRef, SpotMove>, set: Settings): SpotSolveResult {
+  const missing = text.missingIn(s);
   return {
     s,
     moves,
@@ -158,12 +160,12 @@ function emptyResult(s: SpotDesign, moves: Record<ArmRef, SpotMove>, set: Settin
     L: 0,
     Y: 0,
     C0: 0,
-    formula: s.type === 'custom' ? text.EMPTY_FORMULA : text.NO_LANES_FORMULA,
+    formula: text.EMPTY_FORMULAS[missing],
     gTotal: 0,
     sumG: 0,
     Cext: 0,
     Cact: 0,
-    notes: s.type === 'custom' ? [text.emptyNote] : [],
+    notes: missing === 'approaches' ? [text.emptyNote] : [],
     K: set.K,
     overY: false,
     noCalc: false,
@@ -284,9 +286,10 @@ function fillLineCycle(phases: readonly SpotPhase[], set: Settings, C: number): 
 }
 
 function controlNote(set: Settings, cycle: Cycle, L: number): Markup | null {
+  const manual = cycle.cycSrc === 'manual';
   if (set.ctrlMode === 'standalone')
-    return set.lineC > 0 || set.hasLineTimes ? text.disabledNote(set.lineC) : null;
-  if (cycle.cycSrc !== 'arterial') return text.waitingNote;
+    return set.lineC > 0 || set.hasLineTimes ? text.disabledNote(set.lineC, manual) : null;
+  if (cycle.cycSrc !== 'arterial') return text.waitingNote(manual);
   const idleManualC = set.manualC > L && set.manualC !== cycle.C0 ? set.manualC : 0;
   return text.lockedNote(cycle.C0, set.lineName || '干线', idleManualC);
 }
