@@ -20,6 +20,7 @@ import { phasesOfPeriod } from '../scheme-panel/scheme-design.ts';
 import { archiveLatestScheme, archiveSchemePush, ownScheme, qvPeriodWindow } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow, type SchemeWindow } from '../schemes/windows.ts';
 import { entryOfJunction, isSameJunction, type NamedPlace } from '../sync/same-junction.ts';
+import { renameJunctions } from './junction-name.ts';
 import { idsOf, isForeign, newEntryId } from './own-entries.ts';
 
 /** What an entry's plan gives to the open design. */
@@ -63,24 +64,6 @@ function mayReplace(name: string, loss: string, scheme?: TimingScheme): boolean 
       `确认用本次单点优化方案覆盖该时段已有的干线协调方案吗？\n\n路口「${name}」时段 ${scheme.start}–${scheme.end} 已有干线下发方案（${scheme.dateDesc || '每日'}）。\n替换后将影响该路口的干线绿波通行，是否继续？`,
   ].filter(Boolean);
   return !questions.length || confirm(questions.join('\n\n'));
-}
-
-/**
- * The arterials' junctions take a new name with the entry; tells how many. Others that merely bear the same name keep
- * it.
- */
-export function renameJunctions(opened: ReturnType<typeof openedAs>, name: string): number {
-  let count = 0;
-  for (const line of state.lines) {
-    const junctions = line.intersections.filter((it) => isSameJunction(it, opened));
-    if (!junctions.length) continue;
-    const saved = !qv.qvLineDirty(line);
-    for (const it of junctions) it.name = name;
-    if (saved) qv.qvLineMarkSaved(line);
-    count += junctions.length;
-  }
-  if (count) changed('line', 'lines');
-  return count;
 }
 
 /**

@@ -5,7 +5,7 @@ import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { insertJunction } from '../../core/model/junction-list.ts';
-import type { Intersection, Line } from '../../core/model/line.ts';
+import type { Intersection, Line, Phase } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
 import { qvKm } from '../../geo/distance.ts';
@@ -47,18 +47,23 @@ function junctionOf(entry: ArchiveEntry, line: Line): Intersection {
   if (before) it.distance = to && from ? Math.round(qvKm(from, to) * 1000) : USUAL_SPACING;
   it.outSpeed = line.upSpeed;
   it.inSpeed = line.downSpeed;
-  const stored = entry.plan?.phases;
-  const phases = stored?.length ? stored : archPhaseSet(entry).list;
-  if (phases.length)
-    it.phases = phases.map(({ k, key, time, coord }) => ({
-      k: k || key || 'ew_str',
-      time: Math.round(num(time)) || 25,
-      coord: !!coord,
-    }));
+  const phases = qv.archiveLinePhases(entry);
+  if (phases.length) it.phases = phases;
   return it;
 }
 
 const operations = {
+  /** The phases that an arterial takes over of an entry. */
+  archiveLinePhases(entry: ArchiveEntry): Phase[] {
+    const stored = entry.plan?.phases;
+    const phases = stored?.length ? stored : archPhaseSet(entry).list;
+    return phases.map(({ k, key, time, coord }) => ({
+      k: k || key || 'ew_str',
+      time: Math.round(num(time)) || 25,
+      coord: !!coord,
+    }));
+  },
+
   archivePickForLine(): void {
     dropMap();
     const offered = qv.qvVisibleLedger();

@@ -20,15 +20,36 @@ export interface NamedPlace {
   plan?: { roughLL?: string };
 }
 
-/** Whether two records can be the same junction, whatever their names. */
-export function isSamePlace(a: NamedPlace, b: NamedPlace): boolean {
+/** Nothing when it isn't known where one of them lies. */
+function kmBetween(a: NamedPlace, b: NamedPlace): number | null {
   const [here, there] = [knownPlaceOf(a), knownPlaceOf(b)];
-  return !here || !there || qvKm(here, there) <= APART;
+  return here && there && qvKm(here, there);
 }
+
+/** Whether two records can be the same junction, whatever their names. */
+export const isSamePlace = (a: NamedPlace, b: NamedPlace): boolean => (kmBetween(a, b) ?? 0) <= APART;
+
+/** Whether two records stand on one spot. */
+export const isAt = (a: NamedPlace, b: NamedPlace): boolean => (kmBetween(a, b) ?? APART) <= AT;
+
+/** A name that only counts the junctions of a line. */
+export const isPlaceholderName = (name: string | undefined): boolean =>
+  /^路口\s*\d+$/.test(name?.trim() ?? '');
 
 export function isSameJunction(a: NamedPlace, b: NamedPlace): boolean {
   const name = a.name?.trim();
   return !!name && name === b.name?.trim() && isSamePlace(a, b);
+}
+
+/**
+ * Which of several records takes a new name with a junction: of those that are the same, the one beside it. Two lines
+ * that count their junctions mean the same one only on one spot.
+ */
+export function namesake<T extends NamedPlace>(records: readonly T[], junction: NamedPlace): T | undefined {
+  const counted = isPlaceholderName(junction.name);
+  const same = records.filter((it) => isSameJunction(it, junction) && (!counted || isAt(it, junction)));
+  const away = (it: T): number => kmBetween(it, junction) ?? APART;
+  return same.reduce<T | undefined>((best, it) => (best && away(best) <= away(it) ? best : it), undefined);
 }
 
 /** The entry of a junction. Others of its name that lie elsewhere are left alone. */

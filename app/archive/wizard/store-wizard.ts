@@ -11,7 +11,7 @@ import { allowed } from '../../shell/rights.ts';
 import { amendDesign, openedAs } from '../../shell/unsaved.ts';
 import { spotHcm } from '../../spot/solver/delay.ts';
 import { spotSolveOf } from '../../spot/solver/solver.ts';
-import { renameJunctions } from '../entries/ledger.ts';
+import { renameJunctions } from '../entries/junction-name.ts';
 import { phasesOfPeriod } from '../scheme-panel/scheme-design.ts';
 import { renewPeriodSchemes } from '../schemes/period-schemes.ts';
 import { cycleOfResult } from '../sync/period-write-back.ts';

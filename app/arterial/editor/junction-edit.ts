@@ -31,7 +31,8 @@ const operations = {
     const line = qv.qvCurLine();
     const previous = line.intersections.at(-1);
     const [lat, lng] = placeForNext(line);
-    const it = qv.newIntersection(`路口${line.intersections.length + 1}`, lat, lng);
+    const name = qv.qvJunctionNextName(line, { lat, lng }, line.intersections.length + 1);
+    const it = qv.newIntersection(name, lat, lng);
     if (previous) it.distance = 400;
     it.outSpeed = line.upSpeed;
     it.inSpeed = line.downSpeed;
@@ -53,8 +54,9 @@ const operations = {
     if (!it) return;
     if (field !== 'name') it[field] = readAmount(text);
     else if (mayEdit('edit', '修改路口名称')) {
-      it.name = text;
-      it.nameAuto = false;
+      const name = text.replace(/\s+/g, ' ').trim();
+      if (!name) qv.showToast('路口名称不能为空', 'error');
+      else if (qv.qvJunctionRename(it, name)) it.nameAuto = false;
     }
     changed('line');
   },

@@ -1,5 +1,6 @@
 /** Junctions placed on the map get the real name of their crossing. A name typed by the user is never replaced. */
 
+import { isPlaceholderName } from '../../archive/sync/same-junction.ts';
 import { define, expose, qv, tolerate, wrap } from '../../core/kit/registry.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
@@ -13,9 +14,6 @@ interface RegeoReply {
 
 /** Above 0 while the views are redrawn after a naming: that update must not start another one. */
 let busy = 0;
-
-const PLACEHOLDER = /^路口\s*\d+$/;
-export const isPlaceholderName = (name: string | undefined): boolean => PLACEHOLDER.test((name ?? '').trim());
 
 const isPosition = (degrees: unknown): boolean =>
   Number.isFinite(degrees) && Math.abs(degrees as number) > 0.5;
@@ -48,13 +46,13 @@ const operations = {
       done('');
       return;
     }
-    qv.qvAmapRegeoName(it.lat, it.lng, (name) => {
-      const free = !!name && it.nameAuto !== false;
-      if (free) {
-        it.name = name;
+    qv.qvAmapRegeoName(it.lat, it.lng, (found) => {
+      const name = found && it.nameAuto !== false ? qv.qvJunctionFreeName(it, found) : '';
+      if (name) {
+        qv.qvJunctionRename(it, name);
         it.nameAuto = true;
       }
-      done(free ? name : '');
+      done(name);
     });
   },
 

@@ -1,11 +1,14 @@
 /** A double-click on the configuration map asks before it adds a junction to the current line. */
+
+import type { KnownJunction } from '../../archive/entries/junction-name.ts';
+import { isPlaceholderName } from '../../archive/sync/same-junction.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, nothing } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
 import { insertJunction, junctionName, removeJunction } from '../../core/model/junction-list.ts';
-import type { Intersection, Line, PointType } from '../../core/model/line.ts';
+import type { Intersection, Line, Phase, PointType } from '../../core/model/line.ts';
 import type { AppState } from '../../core/model/state.ts';
 import { qvKm } from '../../geo/distance.ts';
 import { lineCrossCity, qvGeoCityOf } from '../../geo/ownership.ts';
@@ -20,6 +23,8 @@ interface Position {
 interface AddRequest extends Position {
   mode: Mode;
   defaultName: string;
+  /** What stands there already. */
+  known: KnownJunction | null;
 }
 
 /** What an addition does, told before it is confirmed. */
@@ -32,11 +37,12 @@ interface Addition {
   replaces: number | null;
 }
 
-export function describeAddition(line: Line, mode: Mode): Addition {
+function describeAddition(line: Line, mode: Mode, at: Position): Addition {
   const its = line.intersections;
   const n = its.length;
   const found = mode === 'start' || mode === 'end' ? its.findIndex((it) => it.pointType === mode) : -1;
-  const base = { total: n + 1, name: `路口${n + 1}`, replaces: null };
+  const next = qv.qvJunctionNextName(line, at, mode === 'start' ? 1 : n + 1);
+  const base = { total: n + 1, name: next, replaces: null };
   if (mode === 'start' || mode === 'end') {
     const label = mode === 'start' ? '起点' : '终点';
     const confirm = `确认设为${label}`;
@@ -50,7 +56,7 @@ export function describeAddition(line: Line, mode: Mode): Addition {
       };
     }
     return mode === 'start'
-      ? { ...base, action: '插入为新的起点', name: '路口1', confirm }
+      ? { ...base, action: '插入为新的起点', confirm }
       : { ...base, action: '追加为终点', confirm };
   }
   if (mode === 'waypoint') return { ...base, action: '添加为途径点', confirm: '确认添加途径点' };
@@ -90,7 +96,8 @@ const operations = {
     const current = qv.qvCurLine();
     const beyond = cityBeyond(current, at);
     const line = beyond ? { ...qv.newLine(), city: beyond } : current;
-    const plan = describeAddition(line, mode);
+    const plan = describeAddition(line, mode, at);
+    const known = qv.qvJunctionAt(at, line.intersections);
     const found = beyond ? null : qv.qvNearestItOf(at.lat, at.lng, plan.replaces);
     const nearest = found && { name: junctionName(found.it, found.i), d: found.d };
     const nearestText = nearest
@@ -101,7 +108,7 @@ const operations = {
     const warning = beyond
       ? `落点在「${beyond}」，干线「${current.name}」在「${current.city}」：将在落点处新建一条干线。`
       : warningFor(nearest, getConfigMap()?.getZoom());
-    pending = { lat: at.lat, lng: at.lng, mode, defaultName: plan.name };
+    pending = { lat: at.lat, lng: at.lng, mode, defaultName: plan.name, known };
     qv.qvModal(
       'qvAddPtModal',
       '确认添加路口',
@@ -109,7 +116,10 @@ const operations = {
         <dl class="pt-grid">
           <dt>操作</dt><dd><b>${beyond ? '新建干线，设为第一个路口' : plan.action}</b>${line.name ? `　干线「${line.name}」` : ''}</dd>
           <dt><label for="qvAddPtName">路口名称</label></dt>
-          <dd><input type="text" id="qvAddPtName" maxlength="30" value="${plan.name}" placeholder="可在此直接改名"${on('enterkey', 'qvAddPointConfirm')} /></dd>
+          <dd><input type="text" id="qvAddPtName" maxlength="30" value="${known?.name ?? plan.name}" placeholder="可在此直接改名"${on('enterkey', 'qvAddPointConfirm')} />${
+            known &&
+            html`<p class="hint">此处已有路口「${known.name}」：沿用该名称即为同一路口，共用档案和位置。<button type="button" class="text-btn"${on('click', 'qvAddPointOther')}>是另一个路口</button></p>`
+          }</dd>
           <dt>落点坐标</dt><dd class="coords">${qv.qvFmtLL(at.lat, at.lng)}</dd>
           <dt>最近路口</dt><dd>${nearestText}</dd>
           <dt>添加后</dt><dd>共 <b>${plan.total}</b> 个路口</dd>
@@ -124,14 +134,26 @@ const operations = {
     after(60, () => byId<HTMLInputElement>('qvAddPtName')?.select());
   },
 
+  /** The user says that it isn't the junction that is known there. */
+  qvAddPointOther(): void {
+    const field = byId<HTMLInputElement>('qvAddPtName');
+    if (!field || !pending) return;
+    field.value = pending.defaultName;
+    field.select();
+  },
+
   qvAddPointConfirm(): void {
     const request = pending;
     const typed = byId<HTMLInputElement>('qvAddPtName')?.value ?? '';
     if (request && !mayEdit('btn', '添加路口')) return;
+    const name = typed.replace(/\s+/g, ' ').trim() || request?.defaultName || '';
+    const known = request?.known?.name === name ? request.known : null;
+    // The name offered may be that of the point that gives way.
+    const isNew = !!request && !known && name !== request.defaultName && !isPlaceholderName(name);
+    if (isNew && qv.qvJunctionNameTaken(request, name, qv.qvCurLine().intersections)) return;
     pending = null;
     qv.qvCloseModal('qvAddPtModal');
-    if (request)
-      qv.qvDoAddPoint(request, request.mode, typed.replace(/\s+/g, ' ').trim() || request.defaultName);
+    if (request) qv.qvDoAddPoint(known ?? request, request.mode, name, known?.phases);
   },
 
   qvAddPointCancel(): void {
@@ -140,17 +162,17 @@ const operations = {
     qv.showToast('已取消，未添加路口');
   },
 
-  qvDoAddPoint(at: Position, mode: Mode, name: string): void {
+  qvDoAddPoint(at: Position, mode: Mode, name: string, phases: Phase[] = []): void {
     const city = cityBeyond(qv.qvCurLine(), at);
     if (city) qv.qvBeginLine(city);
     const line = qv.qvCurLine();
-    const { replaces } = describeAddition(line, mode);
+    const { replaces } = describeAddition(line, mode, at);
     const it: Intersection = {
       ...qv.newIntersection(name, at.lat, at.lng),
       greenTime: 35,
       lat: at.lat,
       lng: at.lng,
-      phases: [],
+      phases,
     };
     if (replaces !== null) removeJunction(line, replaces);
     const typed = mode === 'start' || mode === 'end' || mode === 'waypoint' ? (mode as PointType) : null;
@@ -159,6 +181,7 @@ const operations = {
     insertJunction(line, mode === 'start' ? 0 : line.intersections.length, it);
     if (typed) qv.recalcDistances();
     qv.ensureLineShape(line);
+    if (phases.length) qv.autoCoordFlags(it, line);
     qv.qvGeoRepairEntity(line);
     const label = { start: '已设置起点', end: '已设置终点', waypoint: '已添加途径点' };
     qv.showToast(`${typed ? label[typed] : '已添加路口'}：${name}`);

@@ -1,4 +1,6 @@
 /** A junction dragged on the configuration map is moved only when the user confirms it. */
+
+import { isPlaceholderName } from '../../archive/sync/same-junction.ts';
 import { on } from '../../core/kit/events.ts';
 import { html, type Markup, nothing } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
@@ -8,7 +10,6 @@ import type { Intersection, Line } from '../../core/model/line.ts';
 import { qvKm } from '../../geo/distance.ts';
 import type { Marker } from '../../shell/maps.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
-import { isPlaceholderName } from './naming.ts';
 
 interface Position {
   lat: number;

@@ -1,0 +1,131 @@
+/** A junction has one name: in every arterial, saved plan and entry of the user's own, and in the open design. */
+import { define, qv } from '../../core/kit/registry.ts';
+import { freeName } from '../../core/kit/texts.ts';
+import { changed } from '../../core/kit/views.ts';
+import type { Intersection, Line } from '../../core/model/line.ts';
+import { page } from '../../core/work/page.ts';
+import { state } from '../../core/work/state.ts';
+import { amendDesign, amendLine } from '../../shell/unsaved.ts';
+import { isOpenJunction } from '../../spot/design/junction-change.ts';
+import { positionOf } from '../../spot/design/positions.ts';
+import {
+  entryOfJunction,
+  isAt,
+  isSameJunction,
+  isSamePlace,
+  type NamedPlace,
+  namesake,
+} from '../sync/same-junction.ts';
+import { isForeign, ownEntry } from './own-entries.ts';
+
+/** What an arterial takes over of a junction that is known already. */
+export type KnownJunction = Pick<Intersection, 'name' | 'lat' | 'lng' | 'phases'>;
+
+interface HasJunctions {
+  intersections: Intersection[];
+}
+
+/** The arterials' junctions take a new name; tells in how many. Others that merely bear the same name keep it. */
+export function renameJunctions({ name: former, lat, lng, roughLL }: NamedPlace, name: string): number {
+  const before = { name: former, lat, lng, roughLL };
+  let count = 0;
+  const rename = ({ intersections }: HasJunctions): void => {
+    const it = namesake(intersections, before);
+    if (it) it.name = name;
+  };
+  for (const line of state.lines) {
+    if (!namesake(line.intersections, before)) continue;
+    amendLine(line, rename);
+    count++;
+  }
+  // Loaded once more, a plan would bring the former name back.
+  state.savedPlans.forEach(rename);
+  if (count) changed('line', 'lines', 'plans');
+  return count;
+}
+
+const namesIn = (junctions: readonly NamedPlace[]): Set<string> =>
+  new Set(junctions.map(({ name }) => name?.trim() ?? ''));
+const onAllLines = (): Intersection[] => state.lines.flatMap(({ intersections }) => intersections);
+const lineOf = (it: Intersection): readonly Intersection[] =>
+  state.lines.find(({ intersections }) => intersections.includes(it))?.intersections ?? [];
+
+/** Names that an arterial's junction can't have, because another junction bears them. */
+function namesOfOthers(it: NamedPlace, line: readonly Intersection[]): Set<string> {
+  const entries = state.spotLedger.filter((entry) => !isForeign(entry));
+  const elsewhere = [...onAllLines(), ...entries].filter((other) => !isSamePlace(other, it));
+  return namesIn([...line, ...elsewhere].filter((other) => other !== it));
+}
+
+/** The junction's entry and the open design go on under its new name. Colleagues keep theirs: the user gets a copy. */
+function renameEntry(before: NamedPlace, name: string): void {
+  if (state.spot && isOpenJunction(state.spot, before))
+    amendDesign((design) => {
+      if (design.name?.trim() === before.name) design.name = name;
+    });
+  const known = entryOfJunction(state.spotLedger, { ...before, name });
+  const former = known ? undefined : namesake(state.spotLedger, before);
+  if (!former) return;
+  const entry = ownEntry(former);
+  entry.name = name;
+  if (entry.plan) entry.plan.name = name;
+  if (page.__qvOptFromLedgerId === entry.id) page.__qvOptFromLedgerName = name;
+  changed('archive');
+}
+
+const operations = {
+  /** Names an arterial's junction, wherever it stands. False when another junction bears the name. */
+  qvJunctionRename(it: Intersection, name: string): boolean {
+    const { lat, lng } = it;
+    const before = { name: it.name.trim(), lat, lng };
+    if (name === before.name) return true;
+    if (qv.qvJunctionNameTaken(it, name, lineOf(it))) return false;
+    if (before.name) {
+      renameEntry(before, name);
+      renameJunctions(before, name);
+    }
+    it.name = name;
+    changed('line', 'lines');
+    return true;
+  },
+
+  /** Whether another junction bears a name: one of the same line, or one that lies elsewhere. Says so. */
+  qvJunctionNameTaken(it: NamedPlace, name: string, line: readonly Intersection[]): boolean {
+    const isTaken = namesOfOthers(it, line).has(name);
+    if (isTaken) qv.showToast(`已有名为「${name}」的另一个路口，请换一个名称`, 'error');
+    return isTaken;
+  },
+
+  /** A name that nobody has chosen: one that another junction bears gets a number. */
+  qvJunctionFreeName(it: Intersection, name: string): string {
+    return freeName(name, namesOfOthers(it, lineOf(it)));
+  },
+
+  /** 路口N for the next junction of a line. What lies near it and bears the same number would pass for it. */
+  qvJunctionNextName({ intersections }: Pick<Line, 'intersections'>, at: NamedPlace, count: number): string {
+    const near = [...onAllLines(), ...state.spotLedger].filter((other) => isSamePlace(other, at));
+    const taken = namesIn([...intersections, ...near]);
+    let n = count;
+    while (taken.has(`路口${n}`)) n++;
+    return `路口${n}`;
+  },
+
+  /** The junction that is known to stand on a spot, on an arterial or in the archive. */
+  qvJunctionAt(at: NamedPlace, except: readonly Intersection[]): KnownJunction | null {
+    const onLine = onAllLines().find((it) => it.name.trim() && isAt(it, at) && !except.includes(it));
+    const entry = onLine ? qv.qvEntryOf(onLine) : qv.qvVisibleLedger().find((e) => e.name && isAt(e, at));
+    const known = onLine ?? entry;
+    const place = positionOf(known);
+    if (!known || !place || except.some((it) => isSameJunction(it, known))) return null;
+    const phases = onLine ? structuredClone(onLine.phases) : qv.archiveLinePhases(entry!);
+    return { name: known.name.trim(), lat: place[0], lng: place[1], phases };
+  },
+};
+type JunctionNameOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends JunctionNameOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

@@ -1,0 +1,108 @@
+/** One junction has one name and one archive entry, wherever it stands; a stranger of its name keeps its own. */
+import type { Registry } from '../app/core/kit/registry.ts';
+import { expect, test, WORK_STATE } from './support.ts';
+
+declare const qv: Registry & { __qvItEval: { ledId: string } | null };
+
+const [LINE] = WORK_STATE.lines as {
+  name: string;
+  intersections: { name: string; lat: number; lng: number }[];
+}[];
+const [, CROSSING] = LINE.intersections;
+/** An arterial that crosses the other one at its second junction, and has one of the same name 6 km away. */
+const SIDE = {
+  ...LINE,
+  id: 'line-side',
+  name: '支路',
+  intersections: [
+    { ...CROSSING, name: '南口', lat: CROSSING.lat - 0.005 },
+    { ...CROSSING, lat: CROSSING.lat + 0.0001 },
+    { ...CROSSING, name: '北口', lat: CROSSING.lat + 0.005 },
+    { ...CROSSING, name: LINE.intersections[0].name, lat: CROSSING.lat + 0.054 },
+  ],
+};
+
+test('a crossing keeps one entry when it is renamed, and when a new arterial is laid over it', async ({
+  open,
+}) => {
+  const { page } = await open({ work: { lines: [...WORK_STATE.lines, SIDE] } });
+  const entries = () =>
+    page.evaluate((name) => {
+      for (const line of qv.state.lines) qv.lineToSpotSync(line, qv.solveLine(line));
+      const named = qv.state.spotLedger.filter((entry) => entry.name === name).length;
+      return [qv.state.spotLedger.length, named];
+    }, '世纪路口');
+  // Four and five junctions, of which they share one.
+  expect(await entries()).toEqual([8, 0]);
+
+  await page.evaluate(() => {
+    qv.switchTab('config');
+    qv.openLineDetail('line-side');
+  });
+  const field = page.locator('#ldBody .ld-card').nth(1).getByLabel('路口名称').first();
+  await field.fill('北口');
+  await field.press('Enter');
+  await expect.poll(() => page.locator('#toastMsg').textContent()).toContain('已有名为「北口」的另一个路口');
+  await expect.poll(() => field.inputValue()).toBe(CROSSING.name);
+  await field.fill('世纪路口');
+  await field.press('Enter');
+  await page.evaluate(() => qv.closeLineDetail());
+  const names = await page.evaluate(() => qv.state.lines.map((line) => line.intersections[1].name));
+  expect(names).toEqual(['世纪路口', '世纪路口']);
+  expect(await entries()).toEqual([8, 1]);
+
+  // A new arterial over the crossing.
+  await page.evaluate(({ lat, lng }) => {
+    qv.addLine();
+    qv.qvAskAddPoint({ lat: lat + 0.0001, lng }, 'add');
+  }, CROSSING);
+  const name = page.locator('#qvAddPtName');
+  await expect.poll(() => name.inputValue()).toBe('世纪路口');
+  await page.getByRole('button', { name: '是另一个路口' }).click();
+  expect(await name.inputValue()).toBe('路口1');
+  await name.fill('世纪路口');
+  await page.getByRole('button', { name: '确认添加' }).click();
+  await page.evaluate(
+    ({ lat, lng }) => qv.qvDoAddPoint({ lat: lat + 0.006, lng: lng + 0.004 }, 'add', '新口'),
+    CROSSING,
+  );
+  expect(await entries()).toEqual([9, 1]);
+});
+
+test('every view leaves a stranger of the same name its own figures', async ({ open }) => {
+  const { page } = await open({ work: { lines: [...WORK_STATE.lines, SIDE] } });
+  const [near, far] = await page.evaluate(() => {
+    for (const line of qv.state.lines) qv.lineToSpotSync(line, qv.solveLine(line));
+    const [first] = qv.state.lines[0].intersections;
+    const stranger = qv.state.lines[1].intersections[3];
+    const entries = [first, stranger].map((it) => qv.qvEntryOf(it)!);
+    // Twice the traffic, so that grades and delays differ.
+    for (const { lanes } of Object.values(entries[1].plan!.arms))
+      for (const lane of lanes) lane.q = 2 * lane.q!;
+    return entries.map(({ id }) => id);
+  });
+  expect(near).not.toBe(far);
+  const shown = await page.evaluate(() => {
+    const opened: (string | undefined)[] = [];
+    for (const [i, at] of [0, 3].entries()) {
+      qv.selectLine(qv.state.lines[i].id);
+      qv.switchTab('evaluation');
+      qv.qvOpenItEval(at);
+      opened.push(qv.__qvItEval?.ledId);
+      qv.qvCloseModal('qvItEvalModal');
+    }
+    return opened;
+  });
+  expect(shown).toEqual([near, far]);
+  // Opening the one after the other brings its own design.
+  const flows = await page.evaluate(
+    (ids) =>
+      ids.map((id) => {
+        qv.openSpotFromLedger(id, null);
+        const { plan } = qv.state.spotLedger.find((entry) => entry.id === id)!;
+        return qv.spotEnsure().arms.N.lanes[0].q === plan!.arms.N.lanes[0].q && qv.spotOpenEntry()?.id === id;
+      }),
+    [near, far],
+  );
+  expect(flows).toEqual([true, true]);
+});
