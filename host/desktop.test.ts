@@ -1,8 +1,18 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createDesktopServer } from './server/index.ts';
 import type { Box, DesktopShell, FormValues, MenuSpec } from './shell/desktop-shell.ts';
 
 /** A desktop without one: notes what it was asked for, and answers boxes as the test says. */
@@ -23,6 +33,7 @@ function recorder(answer: (box: Box) => number | Promise<number> = () => 0) {
         closed: Promise.resolve(),
         has: async () => false,
         run: async () => {},
+        ask: async () => undefined,
       };
     },
     setMenu: (given) => {
@@ -64,16 +75,20 @@ test('the first start makes the user folder; later ones keep its port and the ed
     'onlineTileFallback',
   ]);
   expect(existsSync(join(home, 'tiles'))).toBe(true);
+  const mode = () => (process.platform === 'win32' ? 0 : statSync(config).mode & 0o077);
+  expect(mode()).toBe(0);
   expect(first.boxes[0].detail).toMatch(/未配置（路况不可用）\n本地缓存瓦片：0 张\n在线回源：开/);
 
   // As a Windows editor saves it.
   const edited = '\uFEFF{"amapKey":"mine","onlineTileFallback":0}';
   writeFileSync(config, edited);
+  chmodSync(config, 0o644);
   const second = recorder();
   await runDesktop(second.shell);
   expect(second.urls).toEqual(first.urls);
   expect(second.boxes[0].detail).toMatch(/高德 Key：已配置\n本地缓存瓦片：0 张\n在线回源：关/);
   expect(readFileSync(config, 'utf8')).toBe(edited);
+  expect(mode()).toBe(0);
 });
 
 test.each(['null', '[1]', '{"amapKey":'])(
@@ -104,19 +119,24 @@ test('a taken port is named and tried again, never replaced: the work belongs to
   expect(blocked.urls).toEqual(start.urls);
 });
 
-test('what keeps the program from starting is shown', async () => {
+test('what keeps the program from starting is shown, with the folder and the reason', async () => {
   writeFileSync(join(home, 'tiles'), 'a file where the folder should be');
   const { shell, boxes, urls } = recorder();
   await runDesktop(shell);
   expect(boxes).toMatchObject([
     { kind: 'error', title: '启动失败', detail: expect.stringContaining('EEXIST') },
   ]);
+  expect(boxes[0].message).toContain(`${home}\n原因：同名文件占用了该位置`);
   expect(urls).toEqual([]);
 });
 
-test('a computer with accounts of its own is asked for their first administrator until there is one', async () => {
+test('the first administrator is asked for where nobody knows an account, and told when the service refuses', async () => {
   const { offerFirstAdministrator } = await import('./first-administrator.ts');
   const { startServer } = await import('./start-server.ts');
+  // A unit's service, which this desktop uses in place of its own.
+  mkdirSync(join(home, 'unit'));
+  const unit = await createDesktopServer({ appDir: home, userDataDir: join(home, 'unit') });
+  const config = { cloudUpstream: `http://127.0.0.1:${unit.port}` };
   const server = await startServer();
   const entries: FormValues[] = [
     { name: ' ', password: 'green-1', again: 'green-1' },
@@ -125,25 +145,46 @@ test('a computer with accounts of its own is asked for their first administrator
   ];
   const asked: unknown[] = [];
   const ran: string[] = [];
-  const offer = (gate: boolean, answer: DesktopShell['showForm']) => {
+  const offer = async (gate: boolean, answer: DesktopShell['showForm'], known: string[] = []) => {
     const window = {
       focus: async () => {},
       closed: new Promise<void>(() => {}),
       has: async () => gate,
       run: async (name: string) => void ran.push(name),
+      ask: async () => known,
     };
-    return offerFirstAdministrator({ ...recorder().shell, showForm: answer }, window, server);
+    const { shell, boxes } = recorder();
+    await offerFirstAdministrator({ ...shell, showForm: answer }, window, server);
+    return boxes.map(({ message }) => message);
   };
   const answer: DesktopShell['showForm'] = async (_form, check) => {
     asked.push(...entries.map((values) => check(values)?.field ?? 'fine'));
     return entries[2];
   };
-  await offer(false, answer);
-  await offer(true, async () => null);
-  expect(asked).toEqual([]);
-  await offer(true, answer);
-  await offer(true, answer);
-  expect(asked).toEqual(['name', 'again', 'fine']);
-  expect(ran).toEqual(['qvCloudPull']);
+  for (const settings of [{}, config]) {
+    writeFileSync(join(home, 'config.json'), JSON.stringify(settings));
+    asked.length = 0;
+    await offer(false, answer);
+    await offer(true, async () => null);
+    await offer(true, answer, ['u_1']);
+    expect(asked).toEqual([]);
+    expect(await offer(true, answer)).toEqual([]);
+    await offer(true, answer);
+    expect(asked).toEqual(['name', 'again', 'fine']);
+  }
+  expect(ran).toEqual(['qvCloudPull', 'qvCloudPull']);
+
+  // Another computer was faster, or the service takes nothing.
+  const tables = await unit.cloud.tables();
+  const [first] = JSON.parse(
+    tables.read('qv_accounts', { columns: ['id'], order: [], offset: 0, limit: null, filters: [] }).rows,
+  );
+  tables.remove('qv_accounts', [{ column: 'id', values: [first.id] }]);
+  const late: DesktopShell['showForm'] = async () => {
+    tables.upsert('qv_accounts', [first]);
+    return entries[2];
+  };
+  expect(await offer(true, late)).toEqual(['数据服务中已经有账号，请用已有的账号登录。']);
   await server.close();
+  await unit.close();
 });

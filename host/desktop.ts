@@ -99,9 +99,9 @@ async function serve(shell: DesktopShell): Promise<DesktopServer | null> {
 export async function runDesktop(shell: DesktopShell): Promise<void> {
   let window: ShellWindow | null = null;
   let server: DesktopServer | null = null;
-  if (!(await shell.claimSingleInstance(() => window?.focus()))) return;
   try {
     ensureUserDirs();
+    if (!(await shell.claimSingleInstance(() => window?.focus()))) return;
     server = await serve(shell);
     if (!server) return;
     shell.setMenu(buildMenu(shell, server.port));
@@ -115,7 +115,7 @@ export async function runDesktop(shell: DesktopShell): Promise<void> {
       kind: 'error',
       title: '启动失败',
       message: error instanceof UserProblem ? message : '程序未能启动',
-      detail: error instanceof UserProblem ? '' : (stack ?? message),
+      detail: error instanceof UserProblem ? error.detail : (stack ?? message),
     });
   } finally {
     await shell.quit();

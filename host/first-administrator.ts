@@ -1,6 +1,10 @@
-/** On a computer that keeps its own accounts: asks for the administrator who makes all others. */
+/** Asks for the administrator who makes all other accounts, where the data service has nobody yet. */
+import { NimbrelCloud } from '../app/cloud/client.ts';
+import { failureOf } from '../app/cloud/failure.ts';
+import { answered } from '../app/cloud/reply.ts';
 import {
-  createAdministrator,
+  type Accounts,
+  administratorRow,
   lacksAdministrator,
   nameProblem,
   passwordProblem,
@@ -23,25 +27,53 @@ const FORM = {
   buttons: ['以后再说', '创建管理员'],
 } satisfies Form;
 
+/** The accounts of the service that this desktop uses, its own or the unit's. */
+function accountTable(port: number) {
+  const { publishableKey = '' } = readConfig(CONFIG_PATH);
+  const endpoint = `http://127.0.0.1:${port}`;
+  const config = { endpoint, publishableKey, oauthRelayBaseUrl: '' };
+  const table = NimbrelCloud.createNimbrelCloud(config).database.from('qv_accounts');
+  return {
+    async read(): Promise<Accounts> {
+      const rows = await answered(table.select('id,username,role,active,pwd_hash'));
+      return rows.filter(({ id }) => !id?.startsWith('__'));
+    },
+    add: (row: ReturnType<typeof administratorRow>) => answered(table.upsert([row], { onConflict: 'id' })),
+  };
+}
+
+/** A unit's service has an administrator as soon as it has anybody: no desktop may add another one unasked. */
+function lacksOne(accounts: Accounts): boolean {
+  return upstreamSetting(readConfig(CONFIG_PATH), 'cloudUpstream')
+    ? !accounts.length
+    : lacksAdministrator(accounts);
+}
+
 export async function offerFirstAdministrator(
   shell: DesktopShell,
   window: ShellWindow,
-  { cloud }: DesktopServer,
+  { port }: DesktopServer,
 ): Promise<void> {
+  const table = accountTable(port);
+  // Accounts are of use once there is a gate to sign in at.
+  if (!(await window.has('qvGateShow'))) return;
+  const found = await table.read().catch(() => null);
+  if (!found || !lacksOne(found)) return;
+  // The page gives back what the service has lost.
+  const here = (await window.ask('qvCloudKnownIds')) as string[] | undefined;
+  if (!here || here.some((known) => !found.some(({ id }) => id === known))) return;
   try {
-    // Accounts are of use once there is a gate to sign in at.
-    if (upstreamSetting(readConfig(CONFIG_PATH), 'cloudUpstream') || !(await window.has('qvGateShow')))
-      return;
-    const tables = await cloud.tables();
-    if (!lacksAdministrator(tables)) return;
     const given = await shell.showForm(FORM, ({ name, password, again }) => {
-      const text = nameProblem(tables, name);
+      const text = nameProblem(found, name);
       return text ? { field: 'name', text } : passwordProblem({ password, again });
     });
     if (!given) return;
-    createAdministrator(tables, { name: given.name, password: given.password });
-    if (await window.has('qvCloudPull')) await window.run('qvCloudPull');
+    // Somebody may have done the same on another computer meanwhile.
+    if (!lacksOne(await table.read())) throw new Error('数据服务中已经有账号，请用已有的账号登录。');
+    await table.add(administratorRow({ name: given.name, password: given.password }));
   } catch (error) {
-    await shell.showBox({ kind: 'error', title: '未能创建管理员', message: (error as Error).message });
+    const { message, detail } = failureOf(error);
+    await shell.showBox({ kind: 'error', title: '未能创建管理员', message, detail });
   }
+  if (await window.has('qvCloudPull')) await window.run('qvCloudPull');
 }

@@ -43,7 +43,6 @@ export function settingsHandler({ reply, options }: Exchange): void {
     placeServices: [config.placeServices ?? []].flat().map(String),
     // Whether another service has a model, only that service knows.
     modelConfigured: Boolean(elsewhere || config.modelUpstream),
-    ownAccounts: !elsewhere,
     hostedEdition: address(config.hostedEdition)?.origin ?? '',
     clientDownload: address(config.clientDownload)?.href ?? '',
     adminContact: contact(config.adminContact, config.adminContactCode),

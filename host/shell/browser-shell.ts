@@ -1,5 +1,7 @@
 /** The desktop by way of the user's own browser: its application mode gives a window without tabs or address. */
 import { spawn } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { BrowserProcess } from './browser-process.ts';
 import {
@@ -80,12 +82,12 @@ export class BrowserShell implements DesktopShell {
     );
   }
 
-  private launch(flags: string[]): BrowserProcess {
+  private launch(flags: string[], profile = join(this.userDir, 'browser')): BrowserProcess {
     const setting = this.browserSetting();
     const executable = findBrowser(setting);
     if (!executable)
       throw this.browserProblem(setting ? `设置的浏览器不存在：${setting}` : '未找到可用的浏览器。');
-    const browser = new BrowserProcess(executable, join(this.userDir, 'browser'), flags);
+    const browser = new BrowserProcess(executable, profile, flags);
     browser.on('Runtime.bindingCalled', ({ name, payload }, sessionId) => {
       if (name === MENU_BELL) this.openMenu();
       else this.asked.get(sessionId)?.(JSON.parse(payload));
@@ -152,6 +154,7 @@ export class BrowserShell implements DesktopShell {
       run: async (operation) => {
         await this.evaluate(`void qv.${operation}()`);
       },
+      ask: (operation) => this.evaluate(`qv.${operation}()`),
     };
   }
 
@@ -209,15 +212,18 @@ export class BrowserShell implements DesktopShell {
   ): Promise<Answer> {
     if (this.browser && this.main)
       return this.answer(this.browser, await this.popup(page, where), page, check);
-    // Before there is a main window, the box is a program of its own.
-    const browser = this.launch([
-      '--app=data:text/html,<title>Quilvane</title>',
-      `--window-size=${page.width},${page.height}`,
-    ]);
+    // Before there is a main window, the box is a program of its own. The user folder may be what it complains of.
+    const profile = mkdtempSync(join(tmpdir(), 'quilvane-box-'));
+    let browser: BrowserProcess | null = null;
     try {
+      browser = this.launch(
+        ['--app=data:text/html,<title>Quilvane</title>', `--window-size=${page.width},${page.height}`],
+        profile,
+      );
       return await this.answer(browser, await this.firstPage(browser), page, check);
     } finally {
-      await browser.close();
+      await browser?.close();
+      rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
     }
   }
 
@@ -290,7 +296,7 @@ export class BrowserShell implements DesktopShell {
     if (!this.browser || !this.main) return undefined;
     const { result } = await this.browser.send<{ result: { value?: unknown } }>(
       'Runtime.evaluate',
-      { expression, userGesture: true },
+      { expression, userGesture: true, awaitPromise: true, returnByValue: true },
       this.main.sessionId,
     );
     return result.value;

@@ -58,6 +58,8 @@ export interface ShellWindow {
   /** Whether the page, once it is loaded, has an operation of this name. */
   has(operation: string): Promise<boolean>;
   run(operation: string): Promise<void>;
+  /** What an operation of the page gives; undefined when it fails. */
+  ask(operation: string): Promise<unknown>;
 }
 
 export interface DesktopShell {
@@ -75,4 +77,11 @@ export interface DesktopShell {
 }
 
 /** A failure that the user can do something about: shown with its own words, not as a stack trace. */
-export class UserProblem extends Error {}
+export class UserProblem extends Error {
+  /** What the system says of it. */
+  readonly detail: string;
+  constructor(message: string, detail = '') {
+    super(message);
+    this.detail = detail;
+  }
+}

@@ -9,40 +9,40 @@ export interface NewAdministrator {
   again: string;
 }
 
-function accounts(database: CloudDatabase): Partial<AccountRow>[] {
+export type Accounts = readonly Partial<AccountRow>[];
+
+export function accountsIn(database: CloudDatabase): Accounts {
   const columns = ['username', 'pwd_hash', 'role', 'active'];
   const { rows } = database.read('qv_accounts', { columns, order: [], offset: 0, limit: null, filters: [] });
   return JSON.parse(rows);
 }
 
 /** Whether nobody can sign in and administer. */
-export function lacksAdministrator(database: CloudDatabase): boolean {
-  return !accounts(database).some(({ role, active, pwd_hash }) => role === 'admin' && active && pwd_hash);
+export function lacksAdministrator(accounts: Accounts): boolean {
+  return !accounts.some(({ role, active, pwd_hash }) => role === 'admin' && active && pwd_hash);
 }
 
 /** Signing in reads the name in the same way. */
 const tidy = (name: string) => qvFw2hw(name).trim();
 
 /** Why the service takes no such name; null when it does. */
-export function nameProblem(database: CloudDatabase, typed: string): string | null {
+export function nameProblem(accounts: Accounts, typed: string): string | null {
   const name = tidy(typed);
   if (!name) return '请填写用户名';
   if (name.startsWith('__')) return '用户名不能以 __ 开头';
-  const taken = accounts(database).some(({ username }) => username?.toLowerCase() === name.toLowerCase());
+  const taken = accounts.some(({ username }) => username?.toLowerCase() === name.toLowerCase());
   return taken ? `已存在同名用户「${name}」，请换一个用户名` : null;
 }
 
 export const passwordProblem = ({ password, again }: Omit<NewAdministrator, 'name'>) =>
   newPasswordProblem(qvFw2hw(password), qvFw2hw(again));
 
-/** Gives the name as it was stored. */
-export function createAdministrator(
-  database: CloudDatabase,
+export function administratorRow(
   { name, password }: Omit<NewAdministrator, 'again'>,
   id = `u_${Date.now()}`,
-): string {
+): AccountRow {
   const salt = qvNewSalt();
-  const row: AccountRow = {
+  return {
     id,
     username: tidy(name),
     pwd_hash: qvHashPwd(qvFw2hw(password), salt),
@@ -58,6 +58,15 @@ export function createAdministrator(
     region: null,
     updated_at: new Date().toISOString(),
   };
+}
+
+/** Gives the name as it was stored. */
+export function createAdministrator(
+  database: CloudDatabase,
+  given: Omit<NewAdministrator, 'again'>,
+  id?: string,
+): string {
+  const row = administratorRow(given, id);
   database.upsert('qv_accounts', [{ ...row }]);
   return row.username;
 }

@@ -8,6 +8,7 @@ import { Problem } from './problem.ts';
 
 const ROUTES: Record<string, string> = { '/models': 'GET', '/chat/completions': 'POST' };
 const IDLE_MS = 300_000;
+const UNREACHABLE = '大模型服务无法连接，请检查网络与 modelUpstream';
 
 export const modelConfigured = (config: Partial<DesktopConfig>): boolean => Boolean(config.modelUpstream);
 
@@ -45,7 +46,7 @@ export function askModel({ request, reply, options }: Exchange, route: string): 
     (message, unanswered) => {
       options.log('llm', message);
       if (!unanswered) return;
-      const problem = { code: 'model_unreachable', message: `大模型服务无法连接（${message}）` };
+      const problem = { code: 'model_unreachable', message: UNREACHABLE, detail: message };
       send(reply, 502, JSON.stringify(problem), JSON_TYPE);
     },
   );

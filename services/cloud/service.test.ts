@@ -218,7 +218,7 @@ describe('what is wrong is said', () => {
       const told = problem();
       await reached;
       vi.advanceTimersByTime(15_000);
-      expect(await told).toBe('数据服务没有应答');
+      expect(await told).toContain('数据服务没有应答');
     } finally {
       vi.useRealTimers();
     }
@@ -299,7 +299,7 @@ describe('the language model', () => {
     [
       'it refuses',
       (_request, reply) => reply.writeHead(429).end('{"error":{"message":"too many"}}'),
-      'too many',
+      '请稍后重试',
     ],
     [
       'a web server answers for it',
@@ -315,7 +315,7 @@ describe('the language model', () => {
     [
       'it fails midway',
       (_request, reply) => reply.end('data: {"error":{"message":"overloaded"}}\n\n'),
-      'overloaded',
+      '请稍后重试',
     ],
   ])('says so when %s', async (_what, answer, message) => {
     serviceConfig = { modelUpstream: answer ? worldUrl : '' };

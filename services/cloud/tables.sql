@@ -1,5 +1,9 @@
 -- The tables for a PostgreSQL server with a REST interface that takes the place of the data service.
 -- `json` keeps the order of members, and "C" sorts by code point, as the program expects.
+--
+-- The interface answers as the role `quilvane`: name it there as the role of requests (PostgREST: `db-anon-role`, or the
+-- member `role` of the token that the desktops have as `publishableKey`), and let the interface's own login take it on:
+--     grant quilvane to LOGIN;
 
 create table qv_accounts (
   id text collate "C" primary key,
@@ -39,3 +43,14 @@ create table qv_data (
 
 create index qv_data_owner on qv_data (owner);
 create index qv_data_obj_key on qv_data (obj_key);
+
+do $$
+begin
+  if not exists (select from pg_roles where rolname = 'quilvane') then
+    create role quilvane nologin;
+  end if;
+end
+$$;
+
+grant usage on schema public to quilvane;
+grant select, insert, update, delete on qv_accounts, qv_orgs, qv_data to quilvane;

@@ -2,6 +2,7 @@
 import { createInterface } from 'node:readline';
 import { Writable } from 'node:stream';
 import {
+  accountsIn,
   createAdministrator,
   lacksAdministrator,
   type NewAdministrator,
@@ -40,7 +41,7 @@ async function typed(database: CloudDatabase, ask: ReturnType<typeof questions>[
   for (;;) {
     const name = await ask('用户名：');
     if (name === null) return null;
-    const unfit = nameProblem(database, name);
+    const unfit = nameProblem(accountsIn(database), name);
     if (unfit) {
       console.log(unfit);
       continue;
@@ -58,7 +59,7 @@ async function typed(database: CloudDatabase, ask: ReturnType<typeof questions>[
 }
 
 export async function askForAdministrator(database: CloudDatabase): Promise<void> {
-  if (!lacksAdministrator(database)) return;
+  if (!lacksAdministrator(accountsIn(database))) return;
   console.log('\n这里还没有管理员。管理员可以新增用户、分配权限和重置密码。');
   const { ask, end } = questions();
   const administrator = await typed(database, ask);

@@ -1,7 +1,6 @@
 /** What the gate says while there is nobody who could sign in. */
 import { byId, show } from '../../core/kit/markup.ts';
 import { attempt } from '../../core/kit/registry.ts';
-import { settings } from '../../core/kit/settings.ts';
 import { platform } from '../store.ts';
 
 function lacking(): string {
@@ -9,9 +8,7 @@ function lacking(): string {
   const cloud = attempt('qvCloudState');
   if (cloud?.ready && !cloud.pulled) return '正在读取账号…';
   if (cloud?.ready && !cloud.online) return '暂时读不到账号。可以先以游客身份浏览，登录时会再次读取。';
-  return settings.ownAccounts
-    ? '这里还没有账号。重新启动程序即可创建第一个管理员；也可以先以游客身份浏览。'
-    : '数据服务中还没有账号，请联系管理员；也可以先以游客身份浏览。';
+  return '这里还没有账号。重新启动程序即可创建第一个管理员；也可以先以游客身份浏览。';
 }
 
 /** Drawn anew with every change of accounts. */

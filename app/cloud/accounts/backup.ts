@@ -42,6 +42,12 @@ export function dropFromBackup(ids: ReadonlySet<string>): void {
 }
 
 const operations = {
+  /** The accounts with which somebody could sign in on this machine, or that it would give back to the service. */
+  qvCloudKnownIds(): string[] {
+    const known = [...(qv.state.__platform?.users ?? []), ...backedUpUsers()];
+    return known.flatMap(({ id, pwdHash }) => (pwdHash ? [id] : []));
+  },
+
   qvCloudSnapshotLocal(): void {
     if (Date.now() >= suppressedUntil) writeBackup();
   },

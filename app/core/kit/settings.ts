@@ -12,8 +12,6 @@ export interface PageSettings {
   initialPasswords: readonly string[];
   /** Two services that tell where this computer's connection comes from: the second is asked when the first fails. */
   placeServices: readonly string[];
-  /** The program that serves the page keeps the accounts itself, and asks for the first administrator. */
-  ownAccounts: boolean;
   /** Origin of the hosted online edition, which has the manual and sends codes by mail; empty: there is none. */
   hostedEdition: string;
   /** The page that offers the desktop program for download, with its share code; empty: none is offered. */
@@ -38,7 +36,6 @@ export const settings: PageSettings = {
   factoryPassword: '',
   initialPasswords: [],
   placeServices: [],
-  ownAccounts: false,
   hostedEdition: '',
   clientDownload: '',
   adminContact: { id: '', code: '' },
