@@ -153,7 +153,7 @@ test('rights withdrawn elsewhere count while the page is open, and the bar tells
   expect(await told()).toContain('已同步');
   await a.page.context().setOffline(true);
   await edit(a.page, 'u_3', { username: '方辰', password: 'third-3' });
-  expect(await told()).toMatch(/云端同步失败：无法连接数据服务\s+本机 3 个 · 云端 2 个 · 待上传 1/);
+  expect(await told()).toMatch(/云端同步失败：无法连接数据服务\S*\s+本机 3 个 · 云端 2 个 · 待上传 1/);
   await a.page.context().setOffline(false);
 
   a.page.once('dialog', (dialog) => dialog.accept());

@@ -6,6 +6,10 @@ import { settings } from '../core/kit/settings.ts';
 import { after } from '../core/kit/time.ts';
 import { downloadLink, hasContacts } from './contact.ts';
 import { liftOverGate } from './gate/gate.ts';
+import { hearOf, refusalOf } from './sign-in.ts';
+
+/** The service is being asked about whoever signs in. */
+let isAsking = false;
 
 const HELP = '联系管理员 / 账号申请 · 忘记密码';
 
@@ -21,7 +25,7 @@ const operations = {
         ${settings.clientDownload && html`<p class="banner"><span><b>💻 Windows 客户端 v3.30.17</b><br>建议安装桌面版，地图加载与本地缓存更稳定；下载页仅提供官方安装包（绿色免安装版已下架）。<br>${downloadLink()}</span></p>`}</div>
         <div class="dialog-foot">
           <button type="button" class="btn"${on('click', 'qvCloseModal', 'qvLoginModal')}>取消</button>
-          <button type="button" class="btn main"${on('click', 'qvDoLogin')}>登录</button>
+          <button type="button" class="btn main" id="qvLoginBtn"${on('click', 'qvDoLogin')}>登录</button>
         </div>`,
     );
     liftOverGate('qvLoginModal');
@@ -29,9 +33,19 @@ const operations = {
     after(50, () => document.activeElement?.id === 'qvLoginP' || byId('qvLoginU')?.focus());
   },
 
-  qvDoLogin(): void {
-    const [name, password] = ['qvLoginU', 'qvLoginP'].map((id) => byId<HTMLInputElement>(id)?.value ?? '');
-    if (qv.qvLogin(name.trim(), password)) qv.qvCloseModal('qvLoginModal');
+  async qvDoLogin(): Promise<void> {
+    if (isAsking) return;
+    const value = (id: string) => byId<HTMLInputElement>(id)?.value ?? '';
+    const [name, password] = [value('qvLoginU').trim(), value('qvLoginP')];
+    isAsking = true;
+    byId('qvLoginBtn')?.classList.add('busy');
+    await hearOf(name, password);
+    isAsking = false;
+    byId('qvLoginBtn')?.classList.remove('busy');
+    // Whoever has closed the dialog meanwhile, or signed in at the gate, wants nothing more of it.
+    if (!byId('qvLoginModal')?.checkVisibility()) return;
+    if (qv.qvLogin(name, password)) qv.qvCloseModal('qvLoginModal');
+    else qv.showToast(refusalOf(name, password, false), 'error');
   },
 
   qvToggleLoginHelp(link: HTMLElement): void {

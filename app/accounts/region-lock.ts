@@ -7,6 +7,11 @@ import { DEFAULT_CITY } from '../geo/cities.ts';
 import { inRegion, regionCity } from '../shell/region.ts';
 import { returnToOwnCity, visitCity } from '../shell/visited-city.ts';
 
+const told = (place: string): string => `当前账号限定区域：${place}（地图已定位）`;
+
+/** For the message that greets a user; empty without a region. */
+export const regionNote = (): string => (regionCity() ? `。${told(regionCity())}` : '');
+
 const operations = {
   qvUmApplyRegion(): void {
     const user = qv.qvCurrentUser();
@@ -21,7 +26,7 @@ const operations = {
     else if (!inRegion(state.city)) {
       visitCity(place);
       changed('line');
-      qv.showToast(`当前账号限定区域：${place}（地图已定位）`);
+      qv.showToast(told(place));
     }
     qv.qvBootCityView('region');
   },

@@ -5,6 +5,7 @@ import { page } from '../core/work/page.ts';
 import { returnToOwnCity } from '../shell/visited-city.ts';
 import { sameName } from './names.ts';
 import { qvFw2hw } from './password.ts';
+import { regionNote } from './region-lock.ts';
 import { platform } from './store.ts';
 
 export type LoginFailure = '' | 'cloud_loading' | 'account_purged' | 'bad_credential' | 'inactive';
@@ -13,6 +14,21 @@ let __qvLoginFailReason: LoginFailure = '';
 
 /** Why the last sign-in failed; empty when it didn't. */
 export const loginFailure = (): LoginFailure => __qvLoginFailReason;
+
+/** What to say to somebody whom `qvLogin` has just refused. */
+export function refusalOf(name: string, password: string, gate: boolean): string {
+  const reason = loginFailure();
+  const dropped = reason === 'bad_credential' && attempt('qvCloudDropped', name, password);
+  return dropped || qv.qvLoginFailText(reason, attempt('qvCloudState'), gate);
+}
+
+/**
+ * To be awaited before a sign-in: the password may have been changed, or the account withdrawn, since this machine has
+ * heard of it.
+ */
+export async function hearOf(name: string, password: string): Promise<void> {
+  await attempt('qvCloudAsk', name, password)?.catch(() => undefined);
+}
 
 const LOADING = '云端账号库正在加载，请稍候 1–2 秒再登录';
 
@@ -52,7 +68,7 @@ const operations = {
     }
 
     const admin = user.role === 'admin';
-    platform().session = { userId: user.id };
+    platform().session = { userId: user.id, pwdHash: user.pwdHash };
     qv.qvApplyPageAccess();
     attempt(
       'qvAudit',
@@ -64,7 +80,7 @@ const operations = {
     attempt('qvUmApplyRegion');
     attempt('qvBootCityView', 'login');
     find('qvDataSync')?.onLogin();
-    qv.showToast(`已登录：${user.username}${admin ? '（管理员）' : ''}`);
+    qv.showToast(`已登录：${user.username}${admin ? '（管理员）' : ''}${regionNote()}`);
     return true;
   },
 

@@ -5,7 +5,7 @@ import { state } from '../core/work/state.ts';
 import { ringEntries } from './log/ring.ts';
 import { entriesOf, qvAuditIsRow, uniteRows } from './log-rows.ts';
 import { mergeRecords } from './merge.ts';
-import { QV_WEAK_PWDS, qvHashPwd, qvNewSalt, qvSha256 } from './password.ts';
+import { passwordTime, QV_WEAK_PWDS, qvHashPwd, qvNewSalt, qvSha256 } from './password.ts';
 
 const PLATFORM = 'quilvane_v2_platform';
 
@@ -118,7 +118,7 @@ const operations = {
     user.salt ||= qvNewSalt();
     user.pwdHash = qvHashPwd(password, user.salt);
     delete user.pwd;
-    user.updated_at = new Date().toISOString();
+    user.updated_at = passwordTime(user.updated_at);
     return user;
   },
 

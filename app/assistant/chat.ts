@@ -71,11 +71,13 @@ async function reply(question: string, model: string): Promise<void> {
         html`${warning('模型未返回正文（所选模型响应过慢，可换个模型）')}${local && html`<br>${local}`}`,
       );
   } catch (error) {
+    const { message, detail } = failureOf(error);
+    if (detail && !stop.signal.aborted) console.warn(message, detail);
     rewrite(
       bubble,
       stop.signal.aborted
         ? muted('已停止。')
-        : html`<span class="ai-bad">调用失败：${failureOf(error).message}</span>${local && html`<br>${local}`}`,
+        : html`<span class="ai-bad" title="${detail}">调用失败：${message}</span>${local && html`<br>${local}`}`,
     );
   } finally {
     waiting.stop();

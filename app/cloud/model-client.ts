@@ -41,7 +41,7 @@ function parse(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
-    throw new CloudFailure({ message: '大模型服务的应答无法识别' });
+    throw new CloudFailure({ message: '大模型服务的应答无法识别，请换个模型重试' });
   }
 }
 
@@ -73,7 +73,7 @@ async function* chat(
     for await (const event of eventsOf(textOf(response))) {
       if (event === '[DONE]') return;
       const chunk = parse(event) as ChatChunk & { error?: unknown };
-      if (chunk.error) throw new CloudFailure(failureIn(response.status, event));
+      if (chunk.error) throw new CloudFailure(failureIn(response.status, event, '大模型服务'));
       yield chunk;
     }
   } catch (error) {

@@ -56,7 +56,7 @@ export function transport(config: CloudClientConfig): Transport {
     const listen = () => {
       clearTimeout(timer);
       timer = setTimeout(() => {
-        control.abort(new CloudFailure({ message: '数据服务没有应答', code: 'timeout' }));
+        control.abort(new CloudFailure({ message: '数据服务没有应答，请检查网络后重试', code: 'timeout' }));
       }, SILENCE_MS);
     };
     listen();

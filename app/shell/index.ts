@@ -13,6 +13,7 @@ import * as dialogs from './dialogs.ts';
 import * as districtView from './district-view.ts';
 import * as help from './help.ts';
 import * as hostMenu from './host-menu.ts';
+import * as leftDesign from './left-design.ts';
 import * as longList from './long-list.ts';
 import * as mapService from './map-service.ts';
 import * as maps from './maps.ts';
@@ -28,7 +29,7 @@ import * as update from './update.ts';
 
 export function install(): void {
   for (const part of [
-    ...[dialogs, overlays, tooltips, theme, unsaved, storageNotice],
+    ...[dialogs, overlays, tooltips, theme, unsaved, leftDesign, storageNotice],
     ...[maps, mapService, traffic],
     ...[cityView, cityScope, citySwitch, districtView, cityPicker],
     ...[longList, orgTree, spotTree, help, hostMenu],

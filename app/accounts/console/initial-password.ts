@@ -4,7 +4,7 @@ import { byId, html } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { settings } from '../../core/kit/settings.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
-import { qvFw2hw, qvHashPwd, qvNewSalt } from '../password.ts';
+import { passwordTime, qvFw2hw, qvHashPwd, qvNewSalt } from '../password.ts';
 import { platform } from '../store.ts';
 import { onlyAdmins } from './parts.ts';
 
@@ -42,7 +42,7 @@ const operations = {
   qvInitPwdApply(user: UserAccount): boolean {
     const initial = initialPassword();
     if (!initial) return false;
-    Object.assign(user, initial, { updated_at: new Date().toISOString() });
+    Object.assign(user, initial, { updated_at: passwordTime(user.updated_at) });
     delete user.pwd;
     return true;
   },

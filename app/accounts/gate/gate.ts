@@ -9,17 +9,14 @@ import { DEFAULT_CITY } from '../../geo/cities.ts';
 import { icon } from '../../shell/icons.ts';
 import { visitCity } from '../../shell/visited-city.ts';
 import { downloadLink, hasContacts } from '../contact.ts';
-import { sameName } from '../names.ts';
-import { qvFw2hw } from '../password.ts';
-import { loginFailure } from '../sign-in.ts';
+import { regionNote } from '../region-lock.ts';
+import { hearOf, loginFailure, refusalOf } from '../sign-in.ts';
 import { platform } from '../store.ts';
 import { showGateNotice } from './notice.ts';
 import { forget, recall, remember } from './remembered.ts';
 import { scene, streetMap } from './scene.ts';
 
 const CHECKING_MS = 180;
-/** So long may a sign-in wait for newer accounts. */
-const PATIENCE_MS = 3000;
 const SHAKE_MS = 380;
 
 const field = (id: string): HTMLInputElement => byId<HTMLInputElement>(id)!;
@@ -112,7 +109,7 @@ function signIn(name: string, password: string): void {
   const signedIn = tolerate('qvLogin', () => qv.qvLogin(name, password)) ?? false;
   busy(false);
   if (!signedIn) {
-    tell(qv.qvLoginFailText(loginFailure(), attempt('qvCloudState'), true));
+    tell(refusalOf(name, password, true));
     // While the accounts are still on their way, nobody has judged the password.
     if (loginFailure() !== 'cloud_loading') field('qvGateP').value = '';
     field('qvGateP').focus();
@@ -121,17 +118,25 @@ function signIn(name: string, password: string): void {
   if (field('qvGateRem').checked) void remember({ name, password });
   else tolerate('qv.gate.rem', forget);
   hideGate();
-  qv.showToast(`欢迎回来，${name || '用户'}`);
+  qv.showToast(`欢迎回来，${name || '用户'}${regionNote()}`);
 }
 
-/** The account, or its new password, may be so fresh that this page hasn't heard of it. */
-async function hearOf(name: string, password: string): Promise<void> {
-  const isKnown = platform().users.some(
-    (user) => sameName(user.username, name) && qv.qvCheckPwd(user, qvFw2hw(password)),
-  );
-  if (isKnown || !attempt('qvCloudState')?.pulled) return;
-  const enough = new Promise<void>((done) => void after(PATIENCE_MS, done));
-  await Promise.race([attempt('qvCloudPull'), enough]);
+/** Whose dialogs may lie below the gate: a session that was ended from elsewhere waits there as it was, for him alone. */
+let last = '';
+let isInterrupted = false;
+
+/** Dialogs belong to whoever has opened them. */
+function closeDialogs(): void {
+  for (const { id } of document.querySelectorAll('.qv-modal-mask')) qv.qvCloseModal(id);
+}
+
+function enters(id: string): void {
+  if (last && id !== last) {
+    closeDialogs();
+    for (const dialog of document.querySelectorAll('.modal.open')) dialog.classList.remove('open');
+  }
+  last = id;
+  isInterrupted = false;
 }
 
 let submitted = false;
@@ -140,6 +145,13 @@ let __qvGateWarm = false;
 const operations = {
   qvGateShow(): void {
     showGate();
+  },
+
+  /** Signs out whoever the accounts no longer let in. He may be in the middle of something. */
+  qvEndSession(reason: string): void {
+    isInterrupted = true;
+    qv.qvLogout();
+    tell(reason);
   },
 
   /** For messages that the gate would cover. */
@@ -175,6 +187,7 @@ const operations = {
   /** A guest looks at the default city; the one that the last user has chosen stays remembered. */
   qvGateGuest(): void {
     hideGate();
+    enters('');
     whenReady('gate', () => {
       platform().session = null;
       page.__qvRegionLock = null;
@@ -235,8 +248,12 @@ export function install(): void {
   });
   wrap('qvLogout', 'gate', (next) => () => {
     tolerate('qvLogout', next);
-    // Whoever is signed out from elsewhere may be in the middle of something, and the next user is another one.
-    for (const { id } of document.querySelectorAll('.qv-modal-mask')) qv.qvCloseModal(id);
+    if (!isInterrupted) closeDialogs();
     qv.qvGateShow();
+  });
+  wrap('qvLogin', 'gate', (next) => (name, password) => {
+    const isIn = next(name, password);
+    if (isIn) enters(platform().session?.userId ?? '');
+    return isIn;
   });
 }

@@ -1,6 +1,7 @@
 /** Puts what has come from the service into the page, and keeps what the service is known to hold. */
 import { same } from '../../accounts/merge.ts';
-import { qvHashPwd } from '../../accounts/password.ts';
+import { sameName } from '../../accounts/names.ts';
+import { qvFw2hw, qvHashPwd } from '../../accounts/password.ts';
 import { attempt, qv } from '../../core/kit/registry.ts';
 import { settings } from '../../core/kit/settings.ts';
 import type { Org, PlatformStore, UserAccount } from '../../core/model/accounts.ts';
@@ -49,6 +50,15 @@ function giveId(user: UserAccount, rows: readonly AccountRow[]): void {
     `u_${Date.now().toString(36)}${100 + Math.floor(Math.random() * 900)}`;
 }
 
+const DROPPED = '你在本机离线修改的密码未生效：密码已在别处重新设置，请用新密码登录';
+
+/** Why a session must end whose account has this password now; empty when it goes on, as after a change made here. */
+function passwordProblem({ id, pwdHash }: UserAccount, opened: string | undefined): string {
+  const there = known.read().users[id];
+  if (!opened || pwdHash === opened || there?.pwd_hash !== pwdHash || there?.isOwn) return '';
+  return there.dropped ? DROPPED : '密码已在别处修改，请用新密码登录';
+}
+
 /** Somebody who may no longer work here is signed out while the log can still tell who it was. */
 function endSession(users: readonly UserAccount[]): void {
   const { session } = storeHere();
@@ -58,17 +68,17 @@ function endSession(users: readonly UserAccount[]): void {
   // A whole upload may have given the account another key.
   const isSame = !!own?.pwdHash && namesake?.pwdHash === own.pwdHash && namesake.salt === own.salt;
   const user = users.find(({ id }) => id === session.userId) ?? (isSame ? namesake : undefined);
-  if (user?.active) {
-    session.userId = user.id;
+  const changed = user?.active ? passwordProblem(user, session.pwdHash) : '';
+  if (user?.active && !changed) {
+    Object.assign(session, { userId: user.id, pwdHash: user.pwdHash });
     return;
   }
-  attempt('qvLogout');
-  storeHere().session = null;
   const isDeleted = purgedIds().has(session.userId) || !namesake;
   const reason = isDeleted
     ? '该账号已被管理员永久删除，无法登录'
     : '云端账号库中的同名账号密码不同，请重新登录';
-  attempt('qvGateTell', user ? '该账号已被停用' : reason);
+  attempt('qvEndSession', changed || (user ? '该账号已被停用' : reason));
+  storeHere().session = null;
 }
 
 /** Replaces the accounts of the page, and applies to the signed-in one what has changed for it. */
@@ -117,6 +127,20 @@ export function adopt({ accounts, tombs, renames, orgs }: ServiceAccounts): void
   known.write({ users: merged.known, orgs: organisations.known });
   replace(merged.users, organisations.orgs);
   refuse(merged.refused);
+}
+
+/** Tells somebody that the password was set here without a network and gave way; empty for any other. */
+export function droppedText(username: string, password: string): string {
+  const { users } = known.read();
+  const isDropped = storeHere().users.some((user) => {
+    const dropped = users[user.id]?.dropped;
+    return (
+      dropped &&
+      sameName(user.username, username) &&
+      qvHashPwd(qvFw2hw(password), dropped.salt) === dropped.pwd_hash
+    );
+  });
+  return isDropped ? DROPPED : '';
 }
 
 /** Takes in one account; without a row it is deleted. */

@@ -64,7 +64,7 @@ const operations = {
       bar.className = `qv-cloud-bar ${style}`;
       put(
         bar,
-        html`<span class="qv-cloud-dot ${style}"></span><span class="qv-cloud-txt">${text}</span>
+        html`<span class="qv-cloud-dot ${style}"></span><span class="qv-cloud-txt" title="${status.lastDetail}">${text}</span>
           ${status.ready && details()}`,
       );
     }

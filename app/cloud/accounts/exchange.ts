@@ -1,6 +1,7 @@
 /** How the accounts stand to the data service, and the order of what is asked of it. */
-import { attempt } from '../../core/kit/registry.ts';
+import { attempt, survived } from '../../core/kit/registry.ts';
 import type { CloudSyncState } from '../../core/model/accounts.ts';
+import { CloudFailure, statusOf } from '../failure.ts';
 
 export const status: CloudSyncState = {
   mode: 'init',
@@ -8,6 +9,7 @@ export const status: CloudSyncState = {
   online: false,
   pulled: false,
   lastErr: '',
+  lastDetail: '',
   lastSyncAt: 0,
 };
 
@@ -17,14 +19,15 @@ let turn: Promise<unknown> = Promise.resolve();
  * Runs after all that was asked before: what one exchange decides rests on what the former has read or written. Never
  * fails; the bar tells how it ended, and so does the result.
  */
-export function exchange(failure: string, work: () => Promise<unknown>): Promise<boolean> {
+export function exchange(work: () => Promise<unknown>): Promise<boolean> {
   const result = turn.then(async () => {
     try {
       await work();
-      Object.assign(status, { online: true, lastErr: '', lastSyncAt: Date.now() });
+      Object.assign(status, { online: true, lastErr: '', lastDetail: '', lastSyncAt: Date.now() });
       return true;
     } catch (error) {
-      Object.assign(status, { online: false, lastErr: (error as Error).message || failure });
+      if (!(error instanceof CloudFailure)) survived('exchange', error);
+      Object.assign(status, { online: false }, statusOf(error));
       return false;
     } finally {
       attempt('qvCloudRenderBar');

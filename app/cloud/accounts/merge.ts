@@ -14,6 +14,10 @@ export interface KnownAccount extends Omit<AccountContent, 'pwd_hash'> {
   pwd_hash?: string | null;
   /** Another password, which counts on this machine only. */
   stays?: string;
+  /** The password was set on this machine. */
+  isOwn?: boolean;
+  /** One that was set on this machine and gave way to the service's. */
+  dropped?: { pwd_hash: string; salt?: string };
 }
 
 /** What the service is known to hold, by ids. */
@@ -52,9 +56,9 @@ export type IsFactory = (password: { pwd_hash?: string | null; salt?: string | n
 const timeOf = ({ updated_at }: { updated_at?: string }): number => Date.parse(updated_at ?? '') || 0;
 
 /**
- * Whose password counts: the service's, unless this machine has a later one. That one `goes` out, or `stays` where
- * nothing shows that somebody has chosen it since. `refused`: a new one of here gives way. A service that has gone back
- * to an older one gets the later one again.
+ * Whose password counts: the service's, unless one of here `goes` out. A new one does so only while the service still has
+ * the one that it replaced; else it is `refused`, because that one may have been withdrawn. One that nobody has chosen
+ * since `stays`. A service that has gone back to an older password gets the later one again.
  */
 export function choosePassword(
   own: UserAccount,
@@ -63,23 +67,46 @@ export function choosePassword(
   isFactory: IsFactory,
 ): 'theirs' | 'refused' | 'stays' | 'goes' {
   const mine = own.pwdHash;
+  const was = base?.pwd_hash;
   if (!mine || mine === row.pwd_hash) return 'theirs';
   const isChosen = !isFactory({ pwd_hash: mine, salt: own.salt });
-  const isUnchanged = base?.pwd_hash !== undefined && base.pwd_hash === row.pwd_hash;
-  const isNew = base?.pwd_hash !== undefined && mine !== base.pwd_hash && mine !== base.stays;
+  const isNew = was !== undefined && mine !== was && mine !== base?.stays;
   const [here, there] = [timeOf(own), timeOf(row)];
-  if (row.pwd_hash && !(isUnchanged && mine === base?.stays)) {
-    if (base?.pwd_hash !== undefined && !isNew && here <= there) return 'theirs';
-    if (!isChosen && !isFactory(row)) return isNew ? 'refused' : 'theirs';
-    if (here && there > here && !isUnchanged) return isNew ? 'refused' : 'theirs';
+  if (!row.pwd_hash) return isChosen && (isNew || here > there) ? 'goes' : 'stays';
+  const isAllowed = isChosen || isFactory(row);
+  if (isNew) {
+    if (was !== row.pwd_hash || !isAllowed) return 'refused';
+    return isChosen ? 'goes' : 'stays';
   }
-  return isChosen && (isNew || here > there) ? 'goes' : 'stays';
+  if (mine === was) return isChosen && here > there ? 'goes' : 'theirs';
+  // Nobody knows what a password replaced that was never compared.
+  if (was === undefined) {
+    if (here > there && isChosen) return 'refused';
+    return here && here === there && isAllowed ? 'stays' : 'theirs';
+  }
+  return was === row.pwd_hash ? 'stays' : 'theirs';
 }
 
 /** A password is later than the one that it replaces, whatever the clocks say. */
 function timeAfter(own: UserAccount, row: AccountRow): string | undefined {
   const there = timeOf(row);
   return there && there >= timeOf(own) ? new Date(there + 1).toISOString() : own.updated_at;
+}
+
+function passwordNotes(
+  own: UserAccount | null,
+  base: KnownAccount | undefined,
+  row: AccountRow,
+  choice: ReturnType<typeof choosePassword>,
+): Pick<KnownAccount, 'stays' | 'isOwn' | 'dropped'> {
+  const mine = own?.pwdHash;
+  if (choice === 'stays') return { stays: mine };
+  if (choice === 'refused') return { dropped: { pwd_hash: mine ?? '', salt: own?.salt } };
+  if (base?.pwd_hash !== row.pwd_hash)
+    // One that was here before the service's rows were read has been sent by a page that ended.
+    return base?.pwd_hash !== undefined && mine === row.pwd_hash ? { isOwn: true } : {};
+  const { isOwn, dropped } = base;
+  return { ...(isOwn && { isOwn }), ...(dropped && { dropped }) };
 }
 
 export interface AccountMerge {
@@ -115,7 +142,7 @@ export function mergeAccounts(
     if (isOwn) user.updated_at = choice === 'goes' ? timeAfter(own, row) : own.updated_at;
     if (choice === 'refused') result.refused++;
     result.users.push(renamed(user, renames));
-    result.known[row.id] = choice === 'stays' ? { ...there, stays: own?.pwdHash } : there;
+    result.known[row.id] = { ...there, ...passwordNotes(own, base, row, choice) };
   }
 
   const taken = new Set(result.users.flatMap(({ id, username }) => [id, nameKey(username)]));

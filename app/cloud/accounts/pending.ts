@@ -1,9 +1,11 @@
 /** Deletions and renames: those that this machine has still to pass on, and those that the service has. */
-import { define, expose } from '../../core/kit/registry.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
+import { putAway } from '../work/rename.ts';
 import { isLogRow, qvIsRenameRow, qvIsTombRow, qvRenameRow, qvTombRow } from './account-rows.ts';
 import { kept } from './kept.ts';
 import {
+  nameKey,
   namesIn,
   type PendingRename,
   qvServerDeletedIds,
@@ -16,6 +18,17 @@ import {
 /** When each deletion was registered. */
 const deletions = kept<Record<string, number>>('quilvane_v2_explicit_del_v1', () => ({}));
 const renames = kept<Record<string, PendingRename>>('quilvane_v2_rename_v1', () => ({}));
+
+/** What deleted accounts were called whose work is still to be put away, and when they were deleted. */
+const leaving = kept<Record<string, { names: string[]; at: number }>>('quilvane_v2_leaving', () => ({}));
+
+/** Puts the work of deleted accounts away, under names that no later account can have. Done again where it has failed. */
+export async function clearNames(): Promise<void> {
+  for (const [id, { names, at }] of Object.entries(leaving.read())) {
+    await putAway(qv.qvCloudData.table('qv_data'), id, names, at);
+    leaving.write(without(leaving.read(), id));
+  }
+}
 
 /** Deletions that the service has had once: if it loses them, machines that were away would bring the accounts back. */
 const remembered = kept<{ ids: readonly string[] }>('quilvane_v2_purged', () => ({ ids: [] }));
@@ -57,6 +70,12 @@ const operations = {
   qvServerRenames,
 
   qvExplicitDelMark(id: string): void {
+    const { users } = qv.state.__platform ?? { users: [] };
+    const own = users.find((user) => user.id === id)?.username ?? '';
+    const others = new Set(users.flatMap((user) => (user.id === id ? [] : [nameKey(user.username)])));
+    // Two accounts may have had one name: then its work is the other's too.
+    const names = [own, ...operations.qvFormerNames(id)].filter((name) => name && !others.has(nameKey(name)));
+    if (names.length) leaving.write({ ...leaving.read(), [id]: { names, at: Date.now() } });
     deletions.write({ ...deletions.read(), [id]: Date.now() });
   },
   qvExplicitDelHas(id: string): boolean {

@@ -45,8 +45,13 @@ export function planPush(
     // The time is that of the password: whose is later counts.
     const time = 'pwd_hash' in columns && { updated_at: user.updated_at || now };
     plan.accounts.push({ id: user.id, ...columns, ...time });
-    const { stays, ...held } = known.users[user.id] ?? content;
-    knownUsers[user.id] = { ...held, ...('pwd_hash' in columns ? {} : { stays }), ...columns };
+    const held: KnownAccount = { ...(known.users[user.id] ?? content), ...columns };
+    if ('pwd_hash' in columns) {
+      delete held.stays;
+      delete held.dropped;
+      held.isOwn = true;
+    }
+    knownUsers[user.id] = held;
   }
   for (const org of orgs) {
     if (!org.id || same(rowOfOrg(org, ''), known.orgs[org.id] && rowOfOrg(known.orgs[org.id], ''))) continue;

@@ -2,18 +2,21 @@
  * Keeps the accounts and organisations of this page and those of the data service in step. Local storage is always
  * written first; a service that doesn't answer holds nothing up, and gets the edits later.
  */
-import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { sameName } from '../../accounts/names.ts';
+import { qvFw2hw } from '../../accounts/password.ts';
+import { attempt, define, qv, survived } from '../../core/kit/registry.ts';
 import { after, every, type Timer } from '../../core/kit/time.ts';
 import { shows } from '../../core/kit/views.ts';
-import type { CloudSyncState } from '../../core/model/accounts.ts';
+import type { CloudSyncState, UserAccount } from '../../core/model/accounts.ts';
 import { whenReady } from '../../core/work/page.ts';
 import { removeIn, upsert } from '../connection.ts';
+import { CloudFailure } from '../failure.ts';
 import { qvRenameRow, qvTombRow } from './account-rows.ts';
-import { adopt, adoptOne, known, leftovers, storeHere } from './adopt.ts';
+import { adopt, adoptOne, droppedText, known, leftovers, storeHere } from './adopt.ts';
 import { suppressBackup } from './backup.ts';
 import { exchange, status } from './exchange.ts';
 import { changedLogs, knowLogs, noteLogs, sendLogs, takeLogs } from './logs.ts';
-import { learnDeleted, purgedIds } from './pending.ts';
+import { clearNames, learnDeleted, purgedIds } from './pending.ts';
 import { type PushPlan, planPush, unreadRows } from './push-plan.ts';
 import { readAccount, readAccounts } from './read.ts';
 
@@ -24,6 +27,8 @@ const AFTER_FAILURE_MS = 2000;
 const RETRIES_MS = [4000, 12_000];
 const REFRESH_MS = 90_000;
 const BACKUP_REST_MS = 3000;
+/** So long may a sign-in wait for the service. */
+const SIGN_IN_MS = 3000;
 /** So many rows may be on their way when the page ends. */
 const FEW = 50;
 
@@ -57,11 +62,11 @@ async function readAndAdopt(): Promise<void> {
   status.pulled = true;
 }
 
-/** Log entries come behind the accounts. They too may say that an account is deleted. */
+/** Log entries come behind the accounts, and nobody waits for them. They too may say that an account is deleted. */
 async function followLogs(): Promise<void> {
   if (!(await takeLogs())) return;
   const deleted = qv.qvServerDeletedIds(storeHere().__auditRows);
-  if ([...deleted].some((id) => !purgedIds().has(id))) await readAndAdopt();
+  if ([...deleted].some((id) => !purgedIds().has(id))) await exchange(readAndAdopt);
   if (qv.qvIsAdmin()) attempt('qvUmRender');
   if (hasAccountWork() || changedLogs().length) schedulePush(LEFT_MS);
 }
@@ -83,6 +88,7 @@ async function sendAccounts(): Promise<void> {
   await upsert('qv_orgs', orgs, 'id');
   await upsert('qv_accounts', removed.map(qvTombRow), 'id');
   await removeIn('qv_accounts', 'id', removed);
+  await clearNames();
   await removeIn('qv_orgs', 'id', removedOrgs);
 
   const users = Object.entries(held.users).filter(([id]) => !removed.includes(id));
@@ -104,6 +110,23 @@ async function push(): Promise<void> {
     await sendAccounts();
   }
   await sendLogs(new Date().toISOString()).catch(() => undefined);
+}
+
+async function readOne(id: string): Promise<void> {
+  const { row, isDeleted } = await readAccount(id);
+  if (row || isDeleted) adoptOne(id, isDeleted ? null : (row ?? null));
+}
+
+const namesakes = (name: string): UserAccount[] =>
+  storeHere().users.filter(({ username }) => sameName(username, name));
+
+/** Reads as little as a sign-in needs. Whom this machine doesn't know, or not by this password, may be new to it. */
+async function readForSignIn(name: string, password: string): Promise<void> {
+  const isAnswered = await exchange(async () => {
+    for (const { id } of namesakes(name)) await readOne(id);
+  });
+  const isKnown = namesakes(name).some((user) => qv.qvCheckPwd(user, qvFw2hw(password)));
+  if (isAnswered && !(isRead && isKnown)) await operations.qvCloudPull();
 }
 
 let retries = 0;
@@ -129,7 +152,7 @@ const operations = {
   /** Takes in what the service has. */
   async qvCloudPull(): Promise<boolean> {
     if (!status.ready) return false;
-    const isDone = await exchange('拉取失败', () =>
+    const isDone = await exchange(() =>
       readAndAdopt().finally(() => {
         status.pulled = true;
       }),
@@ -138,10 +161,23 @@ const operations = {
       retries = 0;
       suppressBackup(BACKUP_REST_MS);
       if (hasAccountWork()) schedulePush(LEFT_MS);
-      void exchange('拉取失败', followLogs);
+      followLogs().catch((error) => {
+        if (!(error instanceof CloudFailure)) survived('followLogs', error);
+      });
     } else if (retries < RETRIES_MS.length) after(RETRIES_MS[retries++], () => void operations.qvCloudPull());
     return isDone;
   },
+
+  /** Takes in what the service has of whoever signs in. When it doesn't answer in time, what is known here counts. */
+  async qvCloudAsk(name: string, password: string): Promise<void> {
+    if (!status.ready) return;
+    const isKnown = namesakes(name).length > 0;
+    const enough = new Promise<void>((done) => void after(SIGN_IN_MS, done));
+    await Promise.race([readForSignIn(name, password), enough]);
+    status.pulled ||= isKnown;
+  },
+
+  qvCloudDropped: droppedText,
 
   /** Sends what has changed here. Whoever asks while a push is under way hears how the one after it ended. */
   async qvCloudPush(): Promise<boolean> {
@@ -155,7 +191,7 @@ const operations = {
       return nextPush;
     }
     if (!hasAccountWork() && !changedLogs().length) return true;
-    pushing = exchange('推送失败', push).finally(() => {
+    pushing = exchange(push).finally(() => {
       pushing = null;
     });
     return pushing;
@@ -190,11 +226,10 @@ async function refresh(): Promise<void> {
     return;
   }
   if (!isRead) return;
-  const isDone = await exchange('拉取失败', async () => {
+  const isDone = await exchange(async () => {
     const id = storeHere().session?.userId;
     if (!id || qv.qvIsAdmin()) return readAndAdopt();
-    const { row, isDeleted } = await readAccount(id);
-    if (row || isDeleted) adoptOne(id, isDeleted ? null : (row ?? null));
+    await readOne(id);
   });
   if (isDone && (hasAccountWork() || changedLogs().length)) schedulePush(LEFT_MS);
 }

@@ -47,7 +47,7 @@ const operations = {
     byId('qvCloudBar')?.classList.add('busy');
     qv.showToast(`正在上传 ${usable.length} 个账号…`);
     let count = 0;
-    const isSent = await exchange('上传失败', async () => {
+    const isSent = await exchange(async () => {
       const { accounts, tombs } = await readAccounts();
       knownOf(accounts);
       const own = qv.qvExplicitDelFilter(

@@ -59,11 +59,11 @@ function accountRow(of: OwnerOverview): Markup {
 
 function pane(): Markup {
   if (!qv.qvDataSync.isAdmin()) return html`<p class="panel empty">仅管理员可查看全量数据。</p>`;
-  const { rows, online, lastErr } = qv.qvDataSync.status();
+  const { rows, online, lastErr, lastDetail } = qv.qvDataSync.status();
   const all = qv.qvDataSync.overview();
   const state = `云端 ${rows} 行 · ${online ? '已连接' : '离线'}${lastErr && ` · ${lastErr}`}`;
   return html`<section class="panel column data-centre">
-    <header><h3 class="section-title">数据中心 · 全账号业务数据</h3><span class="data-state${online && ' online'}">${state}</span></header>
+    <header><h3 class="section-title">数据中心 · 全账号业务数据</h3><span class="data-state${online && ' online'}" title="${lastDetail}">${state}</span></header>
     <div class="column-body um-table">${
       all.length
         ? html`<table class="table sticky">

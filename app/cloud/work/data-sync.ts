@@ -2,7 +2,7 @@
  * Keeps the signed-in account's work and the data service in step: at sign-in, after each save, and from time to time.
  * This machine's storage is always written first; a service that doesn't answer holds nothing up.
  */
-import { attempt, define, qv, survived, wrap } from '../../core/kit/registry.ts';
+import { attempt, define, find, qv, survived, wrap } from '../../core/kit/registry.ts';
 import { after, debounce, every, type Timer } from '../../core/kit/time.ts';
 import { arrived, drawNow } from '../../core/kit/views.ts';
 import { accompany } from '../../core/work/keeper.ts';
@@ -10,7 +10,8 @@ import { whenReady } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { inRegion } from '../../shell/region.ts';
 import { adminKeys } from '../admin-keys.ts';
-import { CloudFailure } from '../failure.ts';
+import { CloudFailure, statusOf } from '../failure.ts';
+import { answered } from '../reply.ts';
 import { tellDataCentre } from '../sharing/data-centre.ts';
 import { sharedRows } from '../sharing/shared-rows.ts';
 import type { DataRow } from '../tables.ts';
@@ -28,7 +29,7 @@ import {
   prefValues,
   settlePrefs,
 } from './prefs.ts';
-import { followRename, moveOwner, tellRename } from './rename.ts';
+import { afterDeletion, followRename, moveOwner, tellRename } from './rename.ts';
 import { type DataTable, RowCache } from './row-cache.ts';
 import { rowStore } from './row-store.ts';
 import { type RowOwner, rowsThatFit } from './rows.ts';
@@ -70,6 +71,7 @@ export interface DataOwner extends Account, RowOwner {
 export interface DataSyncStatus {
   online: boolean;
   lastErr: string;
+  lastDetail: string;
   /** The last successful write; 0 before it. */
   lastAt: number;
   /** Rows of all accounts, deleted ones among them. */
@@ -93,7 +95,7 @@ const NO_ROWS: readonly DataRow[] = [];
 let session: Session | null = null;
 /** When the account's rows were last asked for without an edit. */
 let refreshedAt = 0;
-const status = { online: false, lastErr: '', lastAt: 0 };
+const status = { online: false, lastErr: '', lastDetail: '', lastAt: 0 };
 
 const tableHere = (): DataTable | null => (qv.qvCloudData.ready() ? qv.qvCloudData.table('qv_data') : null);
 const localTime = (): string => new Date().toLocaleTimeString('zh-CN', { hour12: false });
@@ -107,16 +109,18 @@ function inTurn<T>(work: () => Promise<T>): Promise<T> {
 }
 
 /** Remembers how a request to the service ended; tells whether it succeeded. */
-async function succeeds(failure: string, work: () => Promise<unknown>): Promise<boolean> {
+async function succeeds(work: () => Promise<unknown>): Promise<boolean> {
   try {
     await work();
-    Object.assign(status, { online: true, lastErr: '' });
+    Object.assign(status, { online: true, lastErr: '', lastDetail: '' });
   } catch (error) {
     if (!(error instanceof CloudFailure)) survived('qvDataSync', error);
-    Object.assign(status, { online: false, lastErr: (error as Error).message || failure });
+    Object.assign(status, { online: false }, statusOf(error));
   }
   return status.online;
 }
+
+const tellFailure = (): void => qv.qvCloudTip(`云端同步失败：${status.lastErr}`, status.lastDetail);
 
 /** The service holds this row: what has been chosen here since is still to be sent. */
 function comparePrefs(now: Session, row: DataRow): void {
@@ -204,9 +208,9 @@ async function beginSession(owner: DataOwner): Promise<void> {
       await moveOwner(table, owner, former);
       await now.cache.readOwn(table, owner.key);
     };
-    const answered = await succeeds('拉取失败', read);
+    const answered = await succeeds(read);
     if (session === now) takeOwn(now, answered);
-    if (!answered) qv.qvCloudTip(`云端同步失败：${status.lastErr}`);
+    if (!answered) tellFailure();
   });
   if (session !== now) return;
   operations.qvDataSync.sync();
@@ -246,13 +250,23 @@ function isRenamed(): boolean {
   return true;
 }
 
+/** The account has been deleted in the middle of its work: its name may be another's by now. */
+async function sendAfterDeletion({ owner }: Session, table: DataTable): Promise<void> {
+  const rows = rowsOf(workHere, { ...owner, ...afterDeletion(owner.id, owner.name) }, unsentKeys());
+  if (rows.length) await succeeds(() => answered(table.upsert(rows, { onConflict: 'pk' })));
+}
+
 let retry: Timer | null = null;
 async function flush(now: Session | null): Promise<void> {
   const table = tableHere();
   if (isRenamed() || !now || !table || !isOwner(now.owner)) return;
+  if (find('__qvPurgedIds')?.has(now.owner.id)) {
+    await sendAfterDeletion(now, table);
+    return;
+  }
   let count = 0;
   const wasOnline = status.online;
-  const isSent = await succeeds('写入失败', async () => {
+  const isSent = await succeeds(async () => {
     count = await send(now, table);
   });
   if (isSent && count) {
@@ -263,7 +277,7 @@ async function flush(now: Session | null): Promise<void> {
   if (isSent && count && !isLent(now)) qv.qvCloudTip(`云端同步：已保存 ${count} 条 · ${localTime()}`);
   else if (isSent && !wasOnline) tellWork(now);
   if (isSent) return;
-  qv.qvCloudTip(`云端同步失败：${status.lastErr}`);
+  tellFailure();
   retry?.stop();
   retry = after(RETRY_MS, push);
 }
@@ -274,11 +288,11 @@ async function readAll(now: Session): Promise<readonly DataRow[]> {
   const table = tableHere();
   if (!table) return cache.all();
   await inTurn(async () => {
-    const isRead = await succeeds('拉取失败', () => cache.readOwn(table, owner.key));
+    const isRead = await succeeds(() => cache.readOwn(table, owner.key));
     if (isRead && session === now) takeOwn(now, true);
   });
   // Others' rows may take long the first time; what is saved meanwhile goes out.
-  if (status.online && (await succeeds('拉取失败', () => cache.readOthers(table, owner.key)))) {
+  if (status.online && (await succeeds(() => cache.readOthers(table, owner.key)))) {
     if (session === now) await sharedRows.prepareShared();
     if (session === now) sharedRows.applyShared();
   }

@@ -1,15 +1,47 @@
-/** Rows go by their account's name. When that changes, they follow. */
+/** Rows go by their account's name. When that changes, or the account is deleted, they follow. */
 import { attempt, qv, survived } from '../../core/kit/registry.ts';
 import { CloudFailure } from '../failure.ts';
 import { answered } from '../reply.ts';
 import { type DataTable, RowCache } from './row-cache.ts';
-import { moveRows, type RowOwner } from './rows.ts';
+import { headOf, moveRows, type RowOwner } from './rows.ts';
 
 const keyOf = (name: string): string => name.trim().toLowerCase();
 
 /** A name may have gone to another account, whose rows are its own. */
 const isFree = (key: string, owner: string): boolean =>
   !qv.state.__platform?.users.some(({ id, username }) => id !== owner && keyOf(username) === key);
+
+/** Whose rows a deleted account's are: nobody can sign in with a name like this. */
+export const afterDeletion = (id: string, name: string): RowOwner => ({
+  key: `__deleted__${id.toLowerCase()}`,
+  name: `${name}（已删除）`,
+});
+
+/** Brings the rows of one account under another key; those after `until` are somebody else's by now. */
+async function bring(table: DataTable, from: string, to: RowOwner, until = Number.POSITIVE_INFINITY) {
+  const cache = new RowCache();
+  await cache.readOwn(table, from);
+  await cache.readOwn(table, to.key);
+  const rows = cache.all().filter((row) => row.owner !== from || headOf(row).at <= until);
+  const { write, remove } = moveRows(rows, from, to);
+  if (write.length) await answered(table.upsert(write, { onConflict: 'pk' }));
+  if (remove.length) await answered(table.delete().in('pk', remove));
+}
+
+/**
+ * A later account may get the name of a deleted one, but not its work. `at`: the time of the deletion. It may be done
+ * again.
+ */
+export async function putAway(
+  table: DataTable,
+  id: string,
+  names: readonly string[],
+  at: number,
+): Promise<void> {
+  const to = afterDeletion(id, names[0]);
+  for (const from of new Set(names.map(keyOf)))
+    await bring(table, from, to, isFree(from, id) ? undefined : at);
+}
 
 /** Rows under a name that nobody else has heard of would be lost with this machine: the service hears of it first. */
 export async function tellRename(id: string): Promise<void> {
@@ -29,14 +61,7 @@ export async function moveOwner(
   const free = [...keys].filter((key) => key && key !== owner.key && isFree(key, owner.id));
   if (!free.length) return;
   const left = await answered(table.select('owner').in('owner', free));
-  for (const from of new Set(left.map((row) => row.owner!))) {
-    const cache = new RowCache();
-    await cache.readOwn(table, from);
-    await cache.readOwn(table, owner.key);
-    const { write, remove } = moveRows(cache.all(), from, owner);
-    if (write.length) await answered(table.upsert(write, { onConflict: 'pk' }));
-    await answered(table.delete().in('pk', remove));
-  }
+  for (const from of new Set(left.map((row) => row.owner!))) await bring(table, from, owner);
 }
 
 /** An administrator has renamed an account. Without the service, its rows follow at its next sign-in. */

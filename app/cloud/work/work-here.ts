@@ -261,6 +261,7 @@ export function changeAccount(account: Account | null, claims = true): { former:
   const users = new Set(state.__platform?.users.map(({ id }) => id));
   ledger = identify(ledger, account, (id) => users.has(id));
   const { owner } = ledger;
+  if (owner && owner.id !== account.id) attempt('qvHandOverDesign', owner.id, account.id);
   const former = owner?.id === account.id ? owner.key : account.key;
   const all = objects();
   ledger = enter(ledger, account, marksOf(all), (key) => structuredClone(all.get(key)!));

@@ -83,8 +83,8 @@ export interface AuditCarrierRow extends Omit<UserAccount, 'region'> {
 export interface PlatformStore {
   users: UserAccount[];
   orgs: Org[];
-  /** Who is signed in in this window; null for a guest. */
-  session: { userId: string } | null;
+  /** Who is signed in in this window, and the password hash that opened it; null for a guest. */
+  session: { userId: string; pwdHash?: string } | null;
   __auditRows: AuditCarrierRow[];
   /** What new accounts begin with; clear text in old stores only. */
   initPwd?: { salt: string; pwdHash: string } | string;
@@ -100,6 +100,8 @@ export interface CloudSyncState {
   /** The first attempt to read has ended, with or without success. */
   pulled: boolean;
   lastErr: string;
+  /** What was said originally of the last failure. */
+  lastDetail: string;
   /** 0 when there has been no exchange yet. */
   lastSyncAt: number;
 }

@@ -1,5 +1,5 @@
 /** Reads the work state at the start, and keeps the copy of it in local storage; the parts are the keeper's. */
-import { setText } from '../kit/markup.ts';
+import { byId, setText } from '../kit/markup.ts';
 import { attempt, define, type Known, qv, tolerate } from '../kit/registry.ts';
 import { debounce, inSlices } from '../kit/time.ts';
 import { arrived } from '../kit/views.ts';
@@ -201,9 +201,10 @@ const operations = {
     return fromParts;
   },
 
-  /** The line in which the cloud synchronisation reports. */
-  qvCloudTip(text: string): void {
+  /** The line in which the cloud synchronisation reports; `detail` is its tooltip. */
+  qvCloudTip(text: string, detail = ''): void {
     setText('cloudSyncTip', text);
+    byId('cloudSyncTip')?.setAttribute('title', detail);
   },
 };
 type PersistenceOperations = typeof operations;

@@ -1,0 +1,55 @@
+/** The open design is its user's: who has left it unsaved finds it again, whoever has worked here meanwhile. */
+import { attempt, define, qv } from '../core/kit/registry.ts';
+import { arrived } from '../core/kit/views.ts';
+import type { SpotDesign } from '../core/model/spot.ts';
+import { optimisePeriod, page } from '../core/work/page.ts';
+import { state } from '../core/work/state.ts';
+import { readWork } from '../core/work/work-state.ts';
+
+const LEFT = 'quilvane_v2_left_designs';
+
+/** By account. What storage has no room for counts until the page closes. */
+let left: Record<string, SpotDesign | undefined> = {};
+
+function read(): void {
+  try {
+    left = { ...left, ...JSON.parse(localStorage.getItem(LEFT) ?? '{}') };
+  } catch {
+    // Damaged: nobody has left anything.
+  }
+}
+
+function write(): void {
+  try {
+    localStorage.setItem(LEFT, JSON.stringify(left));
+  } catch {
+    localStorage.removeItem(LEFT);
+  }
+}
+
+const operations = {
+  /** The work on this machine goes from one account to another. */
+  qvHandOverDesign(from: string, to: string): void {
+    read();
+    const isUnsaved = qv.qvSpotDirty();
+    left[from] = isUnsaved ? state.spot : undefined;
+    // It stays on record until this account leaves: the work state may not be on the disk yet.
+    const own = left[to] && readWork({ spot: structuredClone(left[to]) }).spot;
+    write();
+    if (!own && !isUnsaved) return;
+    if (own) state.spot = own;
+    else delete state.spot;
+    page.__spotRes = null;
+    optimisePeriod();
+    attempt('renderSpot');
+    arrived('design');
+  },
+};
+type LeftDesignOperations = typeof operations;
+declare module '../core/kit/registry.ts' {
+  interface Registry extends LeftDesignOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

@@ -1,0 +1,184 @@
+/** Who may no longer sign in, or no longer by that password, on a machine that has known him. */
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
+import type { UserAccount } from '../app/core/model/accounts.ts';
+import { expect, type Opened, type OpenOptions, test } from './support.ts';
+
+declare const qv: Registry;
+
+/** Changes an account at the administrator's, and sends it. */
+const edit = ({ page }: Opened, id: string, changes: Partial<UserAccount> & { password?: string }) =>
+  page.evaluate(
+    ([key, { password, ...fields }]) => {
+      const { users } = qv.state.__platform!;
+      const rights = { pages: ['all'], editPages: ['all'], btnPages: ['all'], canEdit: true };
+      if (!qv.qvUserById(key)) users.push({ id: key, username: key, role: 'user', active: true, ...rights });
+      const user = qv.qvUserById(key)!;
+      Object.assign(user, fields);
+      if (password) qv.qvSetPwd(user, password);
+      qv.savePlatform();
+      return qv.qvCloudPush();
+    },
+    [id, changes] as const,
+  );
+
+const signIn = async (page: Page, name: string, password: string) => {
+  await page.fill('#qvGateU', name);
+  await page.fill('#qvGateP', password);
+  await page.press('#qvGateP', 'Enter');
+};
+const isIn = (page: Page) => page.locator('#qvGate.hide').waitFor({ state: 'attached' });
+const told = (page: Page, text: string) =>
+  expect.poll(() => page.locator('#qvGateErr').textContent()).toContain(text);
+const user = (page: Page) => page.evaluate(() => qv.qvCurrentUser()?.username ?? null);
+const pull = (page: Page) => page.evaluate(() => qv.qvCloudPull());
+
+/** An administrator's machine, and one at whose gate an account stands that it knows. */
+async function twoMachines(open: (options?: OpenOptions) => Promise<Opened>) {
+  const a = await open();
+  await edit(a, 'u_2', { username: '李岚', password: 'first-1' });
+  const b = await open({ beside: a, signedOut: true });
+  await expect.poll(() => b.page.evaluate(() => !!qv.qvUserById('u_2'))).toBe(true);
+  return { a, b };
+}
+
+test('a reset, disabled or deleted account is refused where it was known, at the gate and in the dialog', async ({
+  open,
+}) => {
+  const { a, b } = await twoMachines(open);
+  await edit(a, 'u_2', { password: 'second-2' });
+  await signIn(b.page, '李岚', 'first-1');
+  await told(b.page, '用户名或密码错误');
+  await signIn(b.page, '李岚', 'second-2');
+  await isIn(b.page);
+
+  // The user's own change ends no session, also once the service has it.
+  await b.page.evaluate(() => {
+    qv.qvSetPwd(qv.qvCurrentUser()!, 'third-3');
+    qv.savePlatform();
+    return qv.qvCloudPush();
+  });
+  await pull(b.page);
+  expect(await user(b.page)).toBe('李岚');
+  await edit(a, 'u_2', { active: false });
+  await pull(b.page);
+  await told(b.page, '该账号已被停用');
+
+  await edit(a, 'u_2', { active: true });
+  await b.page.click('#qvGateGuestBtn');
+  await b.page.click('.qv-gb-btn');
+  await a.page.evaluate(() => {
+    qv.qvExplicitDelMark('u_2');
+    qv.state.__platform!.users = qv.state.__platform!.users.filter(({ id }) => id !== 'u_2');
+    qv.savePlatform();
+    return qv.qvCloudPush();
+  });
+  await b.page.fill('#qvLoginU', '李岚');
+  await b.page.fill('#qvLoginP', 'third-3');
+  await b.page.press('#qvLoginP', 'Enter');
+  await expect.poll(() => b.page.textContent('#toastMsg')).toContain('用户名或密码错误');
+  expect(await user(b.page)).toBeNull();
+});
+
+test('a password changed without a network undoes no reset, and unsaved work waits for its user', async ({
+  open,
+}) => {
+  const { a, b } = await twoMachines(open);
+  await b.page.context().setOffline(true);
+  await signIn(b.page, '李岚', 'first-1');
+  await isIn(b.page);
+  await b.page.evaluate(() => {
+    qv.qvSpotMarkSaved();
+    qv.spotEnsure().phf = 0.81;
+    const own = qv.qvCurrentUser()!;
+    qv.qvSetPwd(own, 'mine-99');
+    own.displayName = '李工';
+    qv.savePlatform();
+    qv.qvOpenBindEmail();
+  });
+  await b.page.fill('#qvBindEmail', 'li@signals.example');
+  await edit(a, 'u_2', { password: 'second-2' });
+  await b.page.context().setOffline(false);
+  await told(b.page, '离线修改的密码未生效');
+  await signIn(b.page, '李岚', 'mine-99');
+  await told(b.page, '离线修改的密码未生效');
+
+  const design = () => b.page.evaluate(() => [qv.spotEnsure().phf, qv.qvSpotDirty()]);
+  await signIn(b.page, '李岚', 'second-2');
+  await isIn(b.page);
+  expect(await b.page.inputValue('#qvBindEmail')).toBe('li@signals.example');
+  expect(await design()).toEqual([0.81, true]);
+  await expect
+    .poll(() => pull(a.page).then(() => a.page.evaluate(() => qv.qvUserById('u_2')?.displayName)))
+    .toBe('李工');
+
+  // Somebody else works here meanwhile.
+  await b.page.evaluate(() => qv.qvLogout());
+  await edit(a, 'u_3', { username: '方辰', password: 'third-3' });
+  await signIn(b.page, '方辰', 'third-3');
+  await isIn(b.page);
+  await expect.poll(design).toEqual([expect.not.closeTo(0.81), false]);
+  expect(await b.page.isVisible('#qvBindEmail')).toBe(false);
+  await b.page.reload();
+  await signIn(b.page, '李岚', 'second-2');
+  await isIn(b.page);
+  await expect.poll(design).toEqual([0.81, true]);
+});
+
+test('a service that is slow to answer counts as none, and its answer counts when it comes', async ({
+  open,
+}) => {
+  const { a, b } = await twoMachines(open);
+  await edit(a, 'u_2', { password: 'second-2' });
+  let answer = (): void => undefined;
+  const held = new Promise<void>((done) => {
+    answer = done;
+  });
+  await b.page.route('**/.cloud/**', (route) => held.then(() => route.continue()));
+  await b.page.reload();
+  await signIn(b.page, '李岚', 'first-1');
+  await isIn(b.page);
+  answer();
+  await told(b.page, '密码已在别处修改');
+  await signIn(b.page, '李岚', 'second-2');
+  await isIn(b.page);
+});
+
+test('a later account gets a deleted one’s name, but not its work, which the administrator still finds', async ({
+  open,
+}) => {
+  const { a, b } = await twoMachines(open);
+  await signIn(b.page, '李岚', 'first-1');
+  await isIn(b.page);
+  const owners = () =>
+    a.page.evaluate(async () => {
+      const { data } = await qv.qvCloudData.table('qv_data').select('owner,kind');
+      return [...new Set(data?.flatMap(({ owner, kind }) => (kind === 'line' ? [owner] : [])))].sort();
+    });
+  await expect.poll(owners).toContain('李岚');
+  a.page.on('dialog', (dialog) => dialog.accept());
+  await a.page.evaluate(() => qv.qvUmUserDelete('u_2'));
+  await expect.poll(owners).toEqual(['__deleted__u_2', '测试员']);
+
+  // He is still at work where nobody has heard of it.
+  await b.page.evaluate(() => {
+    qv.qvCurLine().name = '世纪大道';
+  });
+  await pull(b.page);
+  await told(b.page, '永久删除');
+  const found = () =>
+    a.page.evaluate(async () => {
+      await qv.qvDataSync.pull();
+      return qv.qvDataSync.overview().find(({ owner }) => owner === '__deleted__u_2');
+    });
+  await expect.poll(async () => (await found())?.lines[0]?.name).toBe('世纪大道');
+  expect((await found())?.owner_name).toBe('李岚（已删除）');
+
+  await edit(a, 'u_9', { username: '李岚', password: 'second-2' });
+  const c = await open({ beside: a, signedOut: true, work: null });
+  await signIn(c.page, '李岚', 'second-2');
+  await isIn(c.page);
+  await c.page.evaluate(() => qv.qvDataSync.pull());
+  expect(await c.page.evaluate(() => qv.state.lines.map(({ name }) => name))).not.toContain('世纪大道');
+  expect(await owners()).not.toContain('李岚');
+});
