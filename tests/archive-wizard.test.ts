@@ -102,7 +102,40 @@ test('an entry keeps what the wizard did not change, and all of it when that is 
     expect(await stored()).toBe(before);
   }
 
-  await page.getByRole('button', { name: '编辑', exact: true }).click();
+  const edit = () => page.getByRole('button', { name: '编辑', exact: true }).click();
+  const wizard = page.locator('#archWizModal');
+  const asked: string[] = [];
+  page.on('dialog', (question) => {
+    asked.push(question.message());
+    void (asked.length > 2 ? question.accept() : question.dismiss());
+  });
+  await edit();
+  await page.keyboard.press('Escape');
+  expect([await wizard.isVisible(), asked]).toEqual([false, []]);
+  await edit();
+  await page.evaluate(() => qv.archWizStep(4));
+  const field = (label: string) => wizard.getByLabel(label, { exact: true });
+  const enter = async (label: string, text: string) => {
+    await field(label).fill(text);
+    await field(label).press('Enter');
+    return field(label).inputValue();
+  };
+  expect([await enter('时段开始', '700'), await enter('时段结束', '24：00')]).toEqual(['07:00', '24:00']);
+  expect(await enter('时段结束', '9点')).toBe('24:00');
+  await field('北进口pcu/h').fill('9000');
+  await field('北进口pcu/h').press('Enter');
+  expect(await wizard.innerText()).toContain('总流量比 Y≥1');
+  await wizard.getByRole('button', { name: '＋ 添加时段' }).click();
+  expect(await enter('时段名', '全天')).toBe('新时段');
+  await wizard.getByRole('button', { name: '删除时段 新时段' }).click();
+  expect(await wizard.locator('.aw-card').count()).toBe(2);
+  for (const open of [true, false]) {
+    await page.keyboard.press('Escape');
+    expect([await wizard.isVisible(), asked.length]).toEqual([open, open ? 2 : 3]);
+  }
+  expect(await stored()).toBe(before);
+
+  await edit();
   await next();
   await next();
   await page.getByLabel('北进口第1车道饱和流量').fill('1700');

@@ -5,7 +5,15 @@ import { normaliseDesign, spotDefault } from '../../spot/solver/design.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { qvSyncPeriodsToSchemes } from '../schemes/period-schemes.ts';
 import { coverageOf } from './coverage.ts';
-import { fillGaps, inEveryPeriod, spreadTotal, withoutApproach } from './wizard-periods.ts';
+import {
+  addWizPeriod,
+  armTotal,
+  fillGaps,
+  inEveryPeriod,
+  spreadTotal,
+  wholeDay,
+  withoutApproach,
+} from './wizard-periods.ts';
 import { designChanged, planOf, writeInfo, writePeriods } from './wizard-save.ts';
 import { newWizard, wizardOf } from './wizard-state.ts';
 
@@ -46,6 +54,32 @@ test('the gaps of a usual day are filled, and each period has a scheme of its ow
     '19:00-23:59 workday',
     '00:00-23:59 holiday',
   ]);
+});
+
+test('no two periods of the wizard share a name, however they came about', () => {
+  const w = newWizard('上海市', '上海市');
+  addWizPeriod(w);
+  addWizPeriod(w);
+  w.periods = w.periods.filter(({ name }) => name.startsWith('新'));
+  w.periods[0].days = 'custom';
+  w.periods[1].days = 'custom';
+  // Workdays and weekends lack the same hours.
+  fillGaps(w, w.periods[0], coverageOf(w.periods));
+  const names = w.periods.map(({ name }) => name);
+  expect(names).toContain('补齐·新时段 00:00–24:00（2）');
+  expect(new Set(names).size).toBe(names.length);
+  wholeDay(w);
+  expect(w.periods.map(({ name }) => name)).toEqual(['全天']);
+
+  const entry = { ...stored(), periodFlow: { 早高峰: { N: 600 } } };
+  entry.periods = [entry.periods![0], { ...entry.periods![1], name: '早高峰', start: '1900', end: '0700' }];
+  const opened = wizardOf(entry, '单点优化');
+  expect(opened.periods.map(({ name, start }) => `${name} ${start}`)).toEqual([
+    '早高峰 07:00',
+    '早高峰（2） 19:00',
+  ]);
+  expect(armTotal(opened, opened.periods[1].id, 'N')).toBe(armTotal(opened, opened.periods[0].id, 'N'));
+  expect(entry.periods[1].name).toBe('早高峰');
 });
 
 /** An entry with a cycle of the user's own, and with flows that its lanes can't give back exactly. */
