@@ -7,30 +7,27 @@ import { qvOptPeriodWriteBack } from '../../app/archive/sync/period-write-back.t
 import { orderPhases } from '../../app/arterial/editor/phase-order.ts';
 import { defaultPlanName, planRecord } from '../../app/arterial/plans/plan-record.ts';
 import {
-  applyOverlapPolicy,
   autoCoordFlags,
-  commitSolution,
   DIR_OPPOSITE,
   ensureLineShape,
   itEffPhases,
   type SolveSettings,
   searchAdaptiveCycle,
   searchMark,
-  solveArterial,
-  unifyCycle,
 } from '../../app/core/engine/index.ts';
 import { localDateTime } from '../../app/core/kit/local-time.ts';
 import type { ArchiveEntry } from '../../app/core/model/archive.ts';
-import type { Line, SavedPlan, Solution } from '../../app/core/model/line.ts';
+import type { Line, SavedPlan } from '../../app/core/model/line.ts';
 import { type SeedPack, seedHash, WORK } from '../../app/core/work/seed-rules.ts';
 import { QV_SPOT_VER } from '../../app/core/work/state.ts';
 import type { WorkspacePayload } from '../../app/core/work/work-state.ts';
 import { qvKm } from '../../app/geo/distance.ts';
 import { spotHcm } from '../../app/spot/solver/delay.ts';
 import { spotSolveOf } from '../../app/spot/solver/solver.ts';
-import { ARTERIALS, type Arterial, CITY, DAY_PERIODS, PLANS, SAVED_AT } from './city.ts';
+import { ARTERIALS, CITY, CYCLES, DAY_PERIODS, PLANS, SAVED_AT, SPEED_DIFFERENCE, SPEEDS } from './city.ts';
 import { arterialName, type Junction, junctionAt } from './junctions.ts';
 import { sampleTrip } from './sample-trip.ts';
+import { type Crossings, optimise, type Speeds, searchWaves } from './waves.ts';
 
 const FILE = 'app/data/initial_state.json';
 const MINUTE = 60_000;
@@ -45,15 +42,16 @@ const SETTINGS: SolveSettings = {
   minBandWidth: 5,
 };
 
-const junctions = new Map<string, Junction>();
-
-function lineOf(arterial: Arterial, index: number): Line {
-  const { leads, street, from, to, speed } = arterial;
-  const upDir = leads === 'east' ? '东' : '北';
-  const places = Array.from({ length: to - from + 1 }, (_, n) =>
+const PLACES = ARTERIALS.map(({ leads, street, from, to }) =>
+  Array.from({ length: to - from + 1 }, (_, n) =>
     leads === 'east' ? junctionAt(from + n, street) : junctionAt(street, from + n),
-  );
-  for (const place of places) junctions.set(place.name, place);
+  ),
+);
+const junctions = new Map(PLACES.flat().map((place) => [place.name, place]));
+
+function lineOf(index: number, speed: Speeds, crossings: Crossings): Line {
+  const { leads, street } = ARTERIALS[index];
+  const upDir = leads === 'east' ? '东' : '北';
   const line: Line = {
     id: `L${SAVED_AT}_${index + 1}`,
     name: arterialName(leads, street),
@@ -69,7 +67,7 @@ function lineOf(arterial: Arterial, index: number): Line {
     commonCycle: null,
     savedAt: localDateTime(new Date(SAVED_AT)),
     solutionAt: localDateTime(new Date(SAVED_AT)),
-    intersections: places.map(({ name, lat, lng, roadWidth, phases }, i) => ({
+    intersections: PLACES[index].map(({ name, lat, lng, roadWidth, phases }, i, places) => ({
       name,
       nameAuto: false,
       distance: i && Math.round(qvKm([lat, lng], [places[i - 1].lat, places[i - 1].lng]) * 1000),
@@ -78,25 +76,18 @@ function lineOf(arterial: Arterial, index: number): Line {
       inSpeed: speed[1],
       lat,
       lng,
-      phases: structuredClone(phases),
+      phases: structuredClone(crossings.get(name) ?? phases),
     })),
+    __autoOrdered: true,
   };
   ensureLineShape(line);
   for (const it of line.intersections) {
     autoCoordFlags(it, line);
-    orderPhases(it, line);
+    // At a crossing, both arterials have to mean the same timing.
+    if (crossings.has(it.name)) Object.assign(it, { overlap: false, overlapTouched: true });
+    else orderPhases(it, line);
   }
   return line;
-}
-
-/** Searches the best common cycle and optimises the line, as 周期寻优 does. */
-function optimise(line: Line): Solution {
-  unifyCycle(line, searchAdaptiveCycle(line, SETTINGS));
-  applyOverlapPolicy(line, SETTINGS);
-  commitSolution(line, solveArterial(line, SETTINGS));
-  line.solution = solveArterial(line, SETTINGS);
-  line.searched = searchMark(line, SETTINGS);
-  return line.solution;
 }
 
 /** The entry of a junction, with the timing that its arterial last sent. */
@@ -156,17 +147,38 @@ function dayOf(entry: ArchiveEntry, now: number): void {
   qvSyncPeriodsToSchemes(entry, now);
 }
 
+/** Where two arterials meet. */
+const crossings = PLACES.flat().filter(
+  ({ name }, i, all) => all.findIndex((place) => place.name === name) < i,
+);
+const speeds = SPEEDS.flatMap((up) =>
+  SPEEDS.filter((down) => Math.abs(up - down) <= SPEED_DIFFERENCE).map((down): Speeds => [up, down]),
+);
+
 function work(): WorkspacePayload {
-  const lines = ARTERIALS.map(lineOf);
+  const waves = searchWaves({
+    arterials: ARTERIALS.length,
+    crossings: new Map(crossings.map(({ name, phases }) => [name, phases])),
+    cycles: CYCLES,
+    speeds,
+    settings: SETTINGS,
+    lineOf,
+  });
+  const lines = ARTERIALS.map((_, l) => lineOf(l, waves.speeds[l], waves.crossings));
   const savedPlans: SavedPlan[] = [];
   const total = ARTERIALS.reduce((sum, { plans }) => sum + plans, 0);
   ARTERIALS.forEach((arterial, l) => {
     const untimed = structuredClone(lines[l]);
-    for (const { cycles, entry } of PLANS.slice(-arterial.plans)) {
+    for (const { citywide, cycles, entry } of PLANS.slice(-arterial.plans)) {
       Object.assign(lines[l], structuredClone(untimed), { cycleMin: cycles[0], cycleMax: cycles[1] });
       const id = SAVED_AT - (total - savedPlans.length) * DAY + savedPlans.length * 7 * MINUTE;
       const name = defaultPlanName(lines[l], savedPlans.length);
-      const solution = optimise(lines[l]);
+      const solution = optimise(
+        lines[l],
+        citywide ? waves.C : searchAdaptiveCycle(lines[l], SETTINGS),
+        SETTINGS,
+      );
+      lines[l].searched = searchMark(lines[l], SETTINGS);
       const moment = { id, savedAt: localDateTime(new Date(id)) };
       savedPlans.push(
         planRecord(lines[l], solution, { ...SETTINGS, city: CITY }, { ...entry, name }, moment),

@@ -17,30 +17,41 @@ export interface Arterial {
   street: number;
   from: number;
   to: number;
-  /** km/h, up and down. */
-  speed: [up: number, down: number];
   /** It has so many of the plans below, the latest ones. */
   plans: number;
 }
 
-/** They cross at seven junctions, and differ in the grade of their green waves. */
+/** They cross at seven junctions, where one timing serves both: what they can be driven at is searched (`waves.ts`). */
 export const ARTERIALS: Arterial[] = [
-  { leads: 'east', street: 0, from: -4, to: 4, speed: [35, 35], plans: 6 },
-  { leads: 'north', street: -1, from: -3, to: 3, speed: [35, 30], plans: 6 },
-  { leads: 'east', street: 3, from: -1, to: 5, speed: [35, 45], plans: 6 },
-  { leads: 'north', street: 2, from: -1, to: 3, speed: [35, 40], plans: 6 },
-  { leads: 'east', street: -3, from: -4, to: 0, speed: [35, 35], plans: 6 },
-  { leads: 'north', street: -4, from: -3, to: 0, speed: [40, 40], plans: 5 },
+  { leads: 'east', street: 0, from: -4, to: 4, plans: 6 },
+  { leads: 'north', street: -1, from: -3, to: 3, plans: 6 },
+  { leads: 'east', street: 3, from: -1, to: 5, plans: 6 },
+  { leads: 'north', street: 2, from: -1, to: 3, plans: 6 },
+  { leads: 'east', street: -3, from: -4, to: 0, plans: 6 },
+  { leads: 'north', street: -4, from: -3, to: 0, plans: 5 },
 ];
 
-/** Range of the common cycle and occasion of every plan, the oldest first. The last one runs now. */
-export const PLANS: { cycles: [min: number, max: number]; entry: Omit<PlanEntry, 'name'> }[] = [
+/** Common cycles that the whole city may run, s. */
+export const CYCLES = [80, 85, 90, 95, 100, 105, 110, 115, 120, 125, 130];
+/** Speeds that a green wave may ask for, km/h, and how far those of an arterial's two directions may differ. */
+export const SPEEDS = [30, 35, 40, 45, 50];
+export const SPEED_DIFFERENCE = 10;
+
+/**
+ * Range of the common cycle and occasion of every plan, the oldest first. Those of the whole city share its cycle; the
+ * last one runs now. The others were made for one arterial alone.
+ */
+export const PLANS: {
+  citywide?: true;
+  cycles: [min: number, max: number];
+  entry: Omit<PlanEntry, 'name'>;
+}[] = [
   { cycles: [80, 120], entry: { slot: '全天', execStart: '2026-01-01', execEnd: '2026-06-30' } },
-  { cycles: [100, 120], entry: { slot: '早高峰' } },
+  { citywide: true, cycles: [60, 120], entry: { slot: '早高峰' } },
   { cycles: [80, 100], entry: { slot: '平峰' } },
-  { cycles: [100, 120], entry: { slot: '晚高峰' } },
+  { citywide: true, cycles: [60, 120], entry: { slot: '晚高峰' } },
   { cycles: [60, 80], entry: { slot: '夜间' } },
-  { cycles: [60, 120], entry: { slot: '全天' } },
+  { citywide: true, cycles: [60, 120], entry: { slot: '全天' } },
 ];
 
 /** How junctions share a cycle of 100 s: where two main roads cross, and where a main road crosses a street. */
