@@ -3,6 +3,7 @@ import { byId, html, type Markup } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
 import { changed } from '../core/kit/views.ts';
+import { FIELD_MAX } from '../core/model/limits.ts';
 import type { CoordMode, Intersection, PhaseScheme } from '../core/model/line.ts';
 import type { LatLng } from '../core/model/place.ts';
 import { EXAMPLE_JUNCTIONS, state } from '../core/work/state.ts';
@@ -82,7 +83,8 @@ const numbers = (list: string): number[] =>
   list
     .split(/[,，、]/)
     .map(Number)
-    .filter((n) => n > 0);
+    .filter((n) => n > 0)
+    .map((n) => Math.min(n, FIELD_MAX.distance));
 
 /**
  * Tried in this order; the first that matches acts. The answer goes to the message line and the page update
@@ -108,7 +110,7 @@ const COMMANDS: [pattern: RegExp, act: (found: string[]) => string | undefined][
   [
     /(?:速度|车速|设计速度)\s*(\d+)/,
     ([, n]) => {
-      state.designSpeed = Number(n);
+      state.designSpeed = Math.min(90, Math.max(10, Number(n)));
       return `设计速度 ${state.designSpeed}km/h`;
     },
   ],

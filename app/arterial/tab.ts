@@ -109,7 +109,7 @@ const parameters = html`<section class="cfg-card cfg-params-card">
     <div class="param-group switch-row wide"><span id="adaptiveLabel">周期自适应</span><span id="adaptiveBtnTxt">已关闭</span>
       <button type="button" id="adaptiveBtn" class="switch" role="switch" aria-checked="false" aria-labelledby="adaptiveLabel"${on('click', 'toggleAdaptive')}></button></div>
     <div id="cycleGroup" class="field param-group wide" hidden><span id="cycleLabel">公共周期范围（自适应）</span>
-      <div class="range"><input type="number" id="cycleMin" value="60" aria-label="最小周期"><span>–</span><input type="number" id="cycleMax" value="180" aria-label="最大周期">
+      <div class="range"><input type="number" id="cycleMin" min="30" max="300" value="60" aria-label="最小周期"><span>–</span><input type="number" id="cycleMax" min="30" max="300" value="180" aria-label="最大周期">
       <button type="button" class="btn"${on('click', 'applyAdaptive')}>周期寻优</button></div></div>
   </div>
   <footer>

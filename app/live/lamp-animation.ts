@@ -1,4 +1,5 @@
 /** 信号动画: the lamps of the open design and of archive entries, each played from 0:00 of the day. */
+import { FIELD_MAX } from '../core/model/limits.ts';
 import './animation.css';
 import { on, value } from '../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put, setText } from '../core/kit/markup.ts';
@@ -53,7 +54,7 @@ function card(id: string, sim: AnimSim, small: boolean): Markup {
   const key = idKey(id);
   const timing = sim.C ? `C=${sim.C}s · ${sim.phases.length} 相位` : '无可用配时';
   return html`<article class="an-card" id="qvAnim_${key}"><header><b title="${sim.name}">${sim.name || '未命名'}</b><time id="qvAnimC_${key}"></time></header>
-    <p>${timing} · 相位差 <input type="number" min="0" value="${sim.offset}" aria-label="相位差"${on('change', 'qvAnimSetOff', id, value)}> s${sim.src && ` · ${sim.src}`}</p>
+    <p>${timing} · 相位差 <input type="number" min="0" max="${FIELD_MAX.seconds}" value="${sim.offset}" aria-label="相位差"${on('change', 'qvAnimSetOff', id, value)}> s${sim.src && ` · ${sim.src}`}</p>
     <svg id="qvAnimD_${key}" viewBox="${small ? '0 54 560 452' : '0 0 560 560'}"></svg><div class="an-line" id="qvAnimT_${key}"></div></article>`;
 }
 

@@ -1,8 +1,10 @@
 /** What the user sees after an edit and after a switch of tabs. */
+
 import { byId, html } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
 import { drawNow, outdated, prepares, shows } from '../core/kit/views.ts';
+import { withoutEdit } from '../core/model/limits.ts';
 
 function foldable(title: HTMLElement): void {
   if (title.querySelector('.fold-arrow')) return;
@@ -21,9 +23,11 @@ const operations = {
    * say `changed('line')`, and it runs once before the next picture.
    */
   updateAll(): void {
-    qv.qvCurLine();
-    qv.qvSettleLines();
-    qv.calculate();
+    withoutEdit(() => {
+      qv.qvCurLine();
+      qv.qvSettleLines();
+      qv.calculate();
+    });
     outdated('line', 'lines', 'plans');
     drawNow();
   },

@@ -3,6 +3,7 @@ import { on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup } from '../../core/kit/markup.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { segmented } from '../../core/kit/segmented.ts';
+import { FIELD_MAX } from '../../core/model/limits.ts';
 import { SPOT_BAR_COLOR } from '../../core/phases/phase-names.ts';
 import { archiveArmRefs, hasLanes } from '../periods/approaches.ts';
 import { archPeriodSum } from '../periods/flows.ts';
@@ -29,6 +30,7 @@ const TIMING: readonly (readonly [keyof Timing, string])[] = [
   ['satFlow', '饱和流率(pcu/h/车道)'],
   ['leftTh', '左转阈值(pcu/h)'],
 ];
+const MOST: Partial<Record<keyof Timing, number>> = { satFlow: FIELD_MAX.saturation, leftTh: FIELD_MAX.flow };
 const PHASE_MODES = [
   ['auto', '自适应相位'],
   ['custom', '自定义相位'],
@@ -67,7 +69,7 @@ function head(stage: Stage): Markup {
     }
     ${TIMING.map(
       ([key, label]) =>
-        html`<label class="field">${label}<input type="number" class="small" min="0" step="${key === 'phf' ? 0.05 : 1}" value="${timing[key]}"${flag('readonly', ro)}${on('change', 'archHeadTiming', i, key, value)}></label>`,
+        html`<label class="field">${label}<input type="number" class="small" min="0" max="${MOST[key] ?? FIELD_MAX.seconds}" step="${key === 'phf' ? 0.05 : 1}" value="${timing[key]}"${flag('readonly', ro)}${on('change', 'archHeadTiming', i, key, value)}></label>`,
     )}</div>`;
 }
 

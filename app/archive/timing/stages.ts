@@ -1,5 +1,6 @@
 /** Draws a period's lanes and flows into its stage, and takes over what is entered there. */
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
+import { FIELD_MAX } from '../../core/model/limits.ts';
 import type { ArmRef } from '../../core/model/spot.ts';
 import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { hasLanes } from '../periods/approaches.ts';
@@ -54,7 +55,14 @@ const operations = {
     const { ref, mv, v } = figure.dataset;
     const [box, frame] = [figure.getBoundingClientRect(), home.getBoundingClientRect()];
     const field = document.createElement('input');
-    Object.assign(field, { id: 'archFlowInlineInp', type: 'number', min: '0', step: '1', value: v });
+    Object.assign(field, {
+      id: 'archFlowInlineInp',
+      type: 'number',
+      min: '0',
+      max: FIELD_MAX.flow,
+      step: '1',
+      value: v,
+    });
     field.ariaLabel = '流量 pcu/h';
     field.style.left = `${box.left + box.width / 2 - frame.left}px`;
     field.style.top = `${box.top + box.height / 2 - frame.top}px`;

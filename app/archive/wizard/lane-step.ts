@@ -2,6 +2,7 @@
 import { checked, on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
+import { FIELD_MAX } from '../../core/model/limits.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, LaneType, SpotLane } from '../../core/model/spot.ts';
 import { flowColour } from '../../spot/drawing/lane-colours.ts';
@@ -45,8 +46,8 @@ export function laneControls(
     t: html`<select class="small" aria-label="${name}类型"${on('change', 'archWizLaneSet', ref, i, 't', value)}>${SPOT_LANE_TYPES.map(
       ([key, label]) => html`<option value="${key}"${flag('selected', key === lane.t)}>${label}</option>`,
     )}</select>`,
-    q: html`<input type="number" class="small" min="0" step="10" aria-label="${name}流量" value="${Math.round(laneFlows(w, w.curPeriod, ref)[i])}"${on('change', 'archWizLaneSet', ref, i, 'q', value)}>`,
-    sat: html`<input type="number" class="small" min="${LEAST}" step="50" aria-label="${name}饱和流量" value="${sat}"${on('change', 'archWizLaneSet', ref, i, 'sat', value)}>`,
+    q: html`<input type="number" class="small" min="0" max="${FIELD_MAX.flow}" step="10" aria-label="${name}流量" value="${Math.round(laneFlows(w, w.curPeriod, ref)[i])}"${on('change', 'archWizLaneSet', ref, i, 'q', value)}>`,
+    sat: html`<input type="number" class="small" min="${LEAST}" max="${FIELD_MAX.saturation}" step="50" aria-label="${name}饱和流量" value="${sat}"${on('change', 'archWizLaneSet', ref, i, 'sat', value)}>`,
     wa: html`<input type="checkbox" aria-label="${name}待行区"${flag('checked', lane.wa)}${on('change', 'archWizLaneSet', ref, i, 'wa', checked)}>`,
   };
 }
@@ -66,7 +67,7 @@ function approach(w: ArchWizState, ref: ArmRef, lanes: readonly SpotLane[]): Mar
 }
 
 const newApproach = html`<div class="aw-new-arm"><input type="text" id="awNewArmName" class="small" placeholder="进口名称" aria-label="进口名称">
-  <input type="number" id="awNewArmAng" class="small" placeholder="角度" aria-label="角度" value="0">
+  <input type="number" id="awNewArmAng" class="small" min="-360" max="360" placeholder="角度" aria-label="角度" value="0">
   <input type="number" id="awNewArmLanes" class="small" min="1" max="8" aria-label="车道数" value="3">
   <button type="button" class="btn small secondary"${on('click', 'archWizArmAdd')}>＋ 添加进口</button></div>`;
 

@@ -4,6 +4,7 @@ import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { segmented } from '../../core/kit/segmented.ts';
 import { freeName } from '../../core/kit/texts.ts';
+import { FIELD_MAX } from '../../core/model/limits.ts';
 import type { ArmRef } from '../../core/model/spot.ts';
 import { SPOT_BAR_COLOR, spotPhaseLabel } from '../../core/phases/phase-names.ts';
 import { spotArmLabel, spotArmRef } from '../../spot/solver/design.ts';
@@ -52,7 +53,7 @@ function form(w: ArchWizState, p: ArchWizPeriod): Markup {
       approaches.length
         ? approaches.map(
             ({ ref }) =>
-              html`<label class="aw-arm">${spotArmLabel(w.design, ref)}<input type="number" min="0" step="10" value="${Math.round(armTotal(w, p.id, ref))}"${on('change', 'archWizPeriodArmSet', p.id, ref, value)}><span class="unit">pcu/h</span></label>`,
+              html`<label class="aw-arm">${spotArmLabel(w.design, ref)}<input type="number" min="0" max="${FIELD_MAX.flow}" step="10" value="${Math.round(armTotal(w, p.id, ref))}"${on('change', 'archWizPeriodArmSet', p.id, ref, value)}><span class="unit">pcu/h</span></label>`,
           )
         : html`<p class="hint">暂无进口</p>`
     }</div>`;

@@ -2,6 +2,7 @@
 import { checked, on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup, nothing } from '../../core/kit/markup.ts';
 import { has, qv } from '../../core/kit/registry.ts';
+import { FIELD_MAX } from '../../core/model/limits.ts';
 import type { Heading, Intersection, Line, Phase } from '../../core/model/line.ts';
 import { phaseStrip } from '../solve/phase-strip.ts';
 
@@ -89,7 +90,7 @@ function cycleGap(it: Intersection, line: Line): number {
 function head(it: Intersection, i: number, line: Line): Markup {
   const gap = cycleGap(it, line);
   const metres = (field: 'distance' | 'roadWidth', label: string, shown: number) =>
-    html`<label class="inline">${label}<input type="number" class="small" min="0" value="${shown}"${on('change', 'ldSetIt', i, field, value)} /><i>m</i></label>`;
+    html`<label class="inline">${label}<input type="number" class="small" min="0" max="${field === 'distance' ? FIELD_MAX.distance : FIELD_MAX.width}" value="${shown}"${on('change', 'ldSetIt', i, field, value)} /><i>m</i></label>`;
   const cycle = gap
     ? html`<b class="bad" title="与公共周期不一致，绿波协调要求各路口周期相同">${qv.itCycle(it)} s <span class="tag bad">≠${round(line.commonCycle)}s</span></b>`
     : html`<b>${qv.itCycle(it)} s</b>`;

@@ -4,6 +4,7 @@ import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
+import { FIELD_MAX } from '../../core/model/limits.ts';
 import type { Heading, Intersection, Line, OverlapArrangement, Phase } from '../../core/model/line.ts';
 
 /** The phase order of one junction before it was ordered automatically. */
@@ -13,10 +14,10 @@ interface PhaseOrder {
 }
 
 const BATCH = [
-  { key: 'rw', ticked: 'cr', id: 'RoadWidth', label: '路口宽度', unit: 'm' },
-  { key: 'os', ticked: 'co', id: 'OutSpeed', label: '正向速度', unit: 'km/h' },
-  { key: 'is', ticked: 'ci', id: 'InSpeed', label: '反向速度', unit: 'km/h' },
-  { key: 'gt', ticked: 'cg', id: 'GreenTime', label: '绿灯时间', unit: 's' },
+  { key: 'rw', ticked: 'cr', id: 'RoadWidth', label: '路口宽度', unit: 'm', max: FIELD_MAX.width },
+  { key: 'os', ticked: 'co', id: 'OutSpeed', label: '正向速度', unit: 'km/h', max: 90 },
+  { key: 'is', ticked: 'ci', id: 'InSpeed', label: '反向速度', unit: 'km/h', max: 90 },
+  { key: 'gt', ticked: 'cg', id: 'GreenTime', label: '绿灯时间', unit: 's', max: FIELD_MAX.seconds },
 ] as const;
 type Batch = Record<(typeof BATCH)[number]['key'], number> &
   Record<(typeof BATCH)[number]['ticked'], boolean>;
@@ -60,11 +61,11 @@ const operations = {
       is: line.downSpeed,
       gt: first.greenTime ?? 35,
     };
-    const rows = BATCH.map(({ key, ticked, id, label, unit }) => {
+    const rows = BATCH.map(({ key, ticked, id, label, unit, max }) => {
       const value = lastBatch ? lastBatch[key] : shown[key];
       return html`<span class="ld-batch-row">
         <label class="check"><input type="checkbox" id="ldBatchChk${id}"${flag('checked', lastBatch?.[ticked] ?? true)} />${label}</label>
-        <input type="number" class="small" id="ldBatch${id}" aria-label="${label}" value="${Number.isFinite(value) ? value : ''}" />
+        <input type="number" class="small" min="0" max="${max}" id="ldBatch${id}" aria-label="${label}" value="${Number.isFinite(value) ? value : ''}" />
         <span class="unit">${unit}</span>
       </span>`;
     });

@@ -2,6 +2,7 @@
 import { on, value } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
+import { FIELD_MAX } from '../../core/model/limits.ts';
 import type { Heading, Intersection, Line, Phase } from '../../core/model/line.ts';
 import { headingOptions } from './line-editor-view.ts';
 import './schematic.css';
@@ -60,7 +61,7 @@ function segment(i: number, line: Line): Markup {
   return html`<div class="sch-seg">
     <span class="sch-lanes" aria-hidden="true"><i class="down"></i><i class="up"></i></span>
     <label>${speed('downSpeed', '下行速度', it.inSpeed || line.downSpeed)} km/h <b class="down">↑ 下行</b></label>
-    <label><input type="number" class="small" min="0" aria-label="间距" value="${it.distance || 0}"${on('change', 'schSetSeg', i, 'dist', value)} /> m <small>间距可修改</small></label>
+    <label><input type="number" class="small" min="0" max="${FIELD_MAX.distance}" aria-label="间距" value="${it.distance || 0}"${on('change', 'schSetSeg', i, 'dist', value)} /> m <small>间距可修改</small></label>
     <label>${speed('upSpeed', '上行速度', before.outSpeed || line.upSpeed)} km/h <b class="up">↓ 上行</b></label>
   </div>`;
 }

@@ -3,6 +3,7 @@ import { soundCycle } from '../../core/engine/scaling.ts';
 import { byId, setField, setText, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
+import { withoutEdit } from '../../core/model/limits.ts';
 import type { CoordMode, PhaseScheme } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { solveAndCommit } from './optimise.ts';
@@ -59,8 +60,11 @@ const operations = {
   updateCycleInputVisibility(): void {
     const line = qv.qvCurLine();
     show(byId('cycleGroup'), line.adaptive);
-    line.commonCycle = soundCycle(line.commonCycle, line);
-    setField('cycleSingle', line.commonCycle);
+    const cycle = soundCycle(line.commonCycle, line);
+    withoutEdit(() => {
+      line.commonCycle = cycle;
+    });
+    setField('cycleSingle', cycle);
     setField('cycleMin', line.cycleMin || 60);
     setField('cycleMax', line.cycleMax || 180);
     setText('cycleLabel', '公共周期范围（自适应）');

@@ -6,6 +6,7 @@ import { attempt, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import { arrived, changed, drawNow } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { inheritAsides } from '../../core/model/limits.ts';
 import type { Line } from '../../core/model/line.ts';
 import { type Companion, keepOnLeaving, keepSoon } from '../../core/work/keeper.ts';
 import { isFirstLine } from '../../core/work/lines.ts';
@@ -86,6 +87,7 @@ function note(): Marks {
 function overwrite(mine: Loose, next: Loose): void {
   for (const name of Object.keys(mine)) if (!(name in next)) delete mine[name];
   Object.assign(mine, next);
+  inheritAsides(next, mine);
 }
 
 function put(key: string, doc: object, held: object | undefined): void {

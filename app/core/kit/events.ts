@@ -146,9 +146,18 @@ function followFocus(root: Document): void {
   on('pointercancel', arriveSoon);
 }
 
+/** No operation ever reads more from a number field than its `max`. */
+function holdToBounds({ type, target }: Event): void {
+  if (!(target instanceof HTMLInputElement) || target.type !== 'number' || !target.max) return;
+  // Where only the end of the typing counts, nothing changes under the user's hands.
+  if (type === 'input' && !operationOf(target, 'input')) return;
+  if (Number(target.value) > Number(target.max)) target.value = target.max;
+}
+
 /** Starts the delegated listeners; once, before the first render. */
 export function listen(root: Document = document): void {
   followFocus(root);
+  for (const type of ['change', 'input']) root.addEventListener(type, holdToBounds, true);
   root.addEventListener('input', typing, true);
   for (const type of ['click', 'dblclick', 'contextmenu', 'mousedown', 'change', 'input'] as const) {
     root.addEventListener(type, (e) => {

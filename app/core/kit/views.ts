@@ -2,6 +2,7 @@
  * Which view shows what. Each view says so once; whoever changes something names it with `changed`. The views that
  * show it are drawn at most once a frame, and only in sight: the others follow when they come into sight.
  */
+import { withoutEdit } from '../model/limits.ts';
 import { byId } from './markup.ts';
 import { callByName, type OpName, tolerate, wrap } from './registry.ts';
 import { oncePerFrame } from './time.ts';
@@ -54,8 +55,7 @@ const inSight = (place: string): boolean => !!byId(place)?.checkVisibility();
 
 const dueViews = (): View[] => views.filter((view) => view.stale && inSight(view.place));
 
-/** Draws at once what has changed and is in sight. One view's failure doesn't hold up the others. */
-export function drawNow(): void {
+function draw(): void {
   const topics = [...pending];
   pending.clear();
   for (const { topics: own, work } of preparations)
@@ -68,6 +68,9 @@ export function drawNow(): void {
       tolerate(view.place, view.draw);
     }
 }
+
+/** Draws at once what has changed and is in sight. One view's failure doesn't hold up the others. */
+export const drawNow = (): void => withoutEdit(draw);
 const drawSoon = oncePerFrame(drawNow);
 const isStale = (view: View): boolean => view.stale;
 

@@ -1,5 +1,6 @@
 /** Designs and archive entries of foreign origin, made fit to work with like all others (`sound-records.ts`). */
 import type { ArchiveEntry, ArchivePeriod, PeriodTiming, TimingScheme } from './archive.ts';
+import { LIMITS, limitAll, readingOf } from './limits.ts';
 import {
   convert,
   distinctIds,
@@ -19,23 +20,23 @@ const LANES: readonly unknown[] = [
 ];
 
 const TIMING: Fields<PeriodTiming> = {
-  yellow: 'number',
-  allRed: 'number',
-  lost: 'number',
-  phf: 'number',
-  satFlow: 'number',
-  leftTh: 'number',
+  yellow: LIMITS.seconds,
+  allRed: LIMITS.seconds,
+  lost: LIMITS.seconds,
+  phf: LIMITS.factor,
+  satFlow: LIMITS.saturation,
+  leftTh: LIMITS.flow,
 };
 const DESIGN: Fields<SpotDesign> = {
   ...TIMING,
   name: 'text',
   mode: 'text',
   algo: 'text',
-  manualC: 'number',
-  ovMinDiff: 'number',
-  ovMinPhase: 'number',
-  lat: 'number',
-  lng: 'number',
+  manualC: LIMITS.cycle,
+  ovMinDiff: LIMITS.flow,
+  ovMinPhase: LIMITS.seconds,
+  lat: LIMITS.latitude,
+  lng: LIMITS.longitude,
   sub: 'text',
   roughLL: 'text',
   src: 'record',
@@ -45,8 +46,17 @@ const DESIGN: Fields<SpotDesign> = {
   __manualGreen: 'record',
   __archCustomPhases: 'list',
 };
-const ARM: Fields<SpotCustomArm> = { name: 'text', crossLen: 'number', ang: 'number' };
-const LANE: Fields<SpotLane> = { q: 'number', sat: 'number', ltBan: 'list', taper: 'number' };
+const ARM: Fields<SpotCustomArm> = {
+  name: 'text',
+  crossLen: { ...LIMITS.metres, instead: 20 },
+  ang: LIMITS.angle,
+};
+const LANE: Fields<SpotLane> = {
+  q: LIMITS.flow,
+  sat: LIMITS.saturation,
+  ltBan: 'list',
+  taper: LIMITS.metres,
+};
 const SCHEME: Fields<TimingScheme> = {
   id: 'text',
   name: 'text',
@@ -56,7 +66,7 @@ const SCHEME: Fields<TimingScheme> = {
   endDate: 'text',
   dates: 'list',
   dateDesc: 'text',
-  C: 'number',
+  C: LIMITS.cycle,
   phaseCount: 'number',
   flowTotal: 'number',
   plan: 'text',
@@ -81,10 +91,10 @@ const ENTRY: Fields<ArchiveEntry> = {
   city: 'city',
   sub: 'city',
   group: 'text',
-  lat: 'number',
-  lng: 'number',
+  lat: LIMITS.latitude,
+  lng: LIMITS.longitude,
   savedAt: 'text',
-  C: 'number',
+  C: LIMITS.cycle,
   delay: 'number',
   los: 'text',
   ctrlMode: 'text',
@@ -105,7 +115,7 @@ const PHASE: Fields<{ k: string; key: string; name: string; time: number }> = {
   k: 'text',
   key: 'text',
   name: 'text',
-  time: 'number',
+  time: LIMITS.phase,
 };
 function soundPhases(record: unknown, ...names: string[]): void {
   if (!isRecord(record)) return;
@@ -148,6 +158,8 @@ export function soundDesign(value: unknown): SpotDesign | undefined {
   }
   if ('carms' in value) value.carms = records(value.carms).map(soundArm);
   if ('schemes' in value) value.schemes = soundSchemes(value.schemes);
+  limitAll(value.__manualGreen, LIMITS.seconds);
+  limitAll(value.lineTimeMap, LIMITS.seconds);
   soundPhases(value, 'phases', '__archCustomPhases');
   soundPhases(value.linePhases, 'phases');
   return value as unknown as SpotDesign;
@@ -157,6 +169,7 @@ function soundPeriods(value: unknown): ArchivePeriod[] {
   const periods = recordsWith(value, PERIOD);
   for (const period of periods) {
     period.name ??= '新时段';
+    limitAll(period, LIMITS.cycle, ['C']);
     if (isRecord(period.timing)) convert(period.timing, TIMING);
     soundPhases(period, 'customPhases', 'optPhases');
   }
@@ -166,17 +179,17 @@ function soundPeriods(value: unknown): ArchivePeriod[] {
 export function soundEntries(value: unknown): ArchiveEntry[] {
   const entries = records(value);
   for (const entry of entries) {
+    readingOf(entry);
     convert(entry, ENTRY, EMPTY);
     entry.name ??= '';
     if ('plan' in entry && !soundDesign(entry.plan)) delete entry.plan;
     if ('schemes' in entry) entry.schemes = soundSchemes(entry.schemes);
     if ('periods' in entry) entry.periods = soundPeriods(entry.periods);
-    if ('periodFlow' in entry)
-      entry.periodFlow = Object.fromEntries(
-        Object.entries(isRecord(entry.periodFlow) ? entry.periodFlow : {}).filter(([, flows]) =>
-          isRecord(flows),
-        ),
-      );
+    if ('periodFlow' in entry) {
+      const flows = Object.entries(isRecord(entry.periodFlow) ? entry.periodFlow : {});
+      entry.periodFlow = Object.fromEntries(flows.filter(([, ofPeriod]) => isRecord(ofPeriod)));
+      for (const [, ofPeriod] of flows) limitAll(ofPeriod, LIMITS.flow);
+    }
     soundPhases(entry.linePhases, 'phases');
   }
   distinctIds(entries, (n) => `J${Date.now()}_r${n}`);

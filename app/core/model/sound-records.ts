@@ -3,12 +3,14 @@
  * dropped, known fields of a wrong type are converted or removed, unknown fields stay as found. The records
  * given are changed in place, so hand in freshly parsed ones.
  */
+import { endReading, isWithin, LIMITS, type Limit, limitAll, readingOf, setAside } from './limits.ts';
 import type { Heading, Intersection, Line, Phase, SavedPlan } from './line.ts';
 import { recordCity } from './place.ts';
 
 export type Loose = Record<string, unknown>;
 type Kind = 'text' | 'city' | 'number' | 'flag' | 'list' | 'record';
-export type Fields<T> = { [K in keyof T]?: Kind };
+/** What each field holds; a number may have its limits. */
+export type Fields<T> = { [K in keyof T]?: Kind | Limit };
 
 export const isRecord = (value: unknown): value is Loose =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
@@ -30,12 +32,18 @@ const CONVERT: Record<Kind, (value: unknown) => unknown> = {
 
 export function convert<T>(record: Loose, fields: Fields<T>, mayBeNull?: ReadonlySet<string>): void {
   // A whole city has a hundred thousand of these records, nearly all of them sound.
+  let isBeyond = false;
   for (const name in fields) {
     if (!(name in record) || (record[name] === null && mayBeNull?.has(name))) continue;
-    const value = CONVERT[fields[name]!](record[name]);
+    const field: Kind | Limit = fields[name]!;
+    const value = CONVERT[typeof field === 'string' ? field : 'number'](record[name]);
     if (value === undefined) delete record[name];
-    else if (value !== record[name]) record[name] = value;
+    else if (typeof field !== 'string' && !isWithin(value as number, field)) {
+      setAside(record, name, field);
+      isBeyond = true;
+    } else if (value !== record[name]) record[name] = value;
   }
+  if (isBeyond) endReading(record, fields);
 }
 
 export const records = (value: unknown): Loose[] => (Array.isArray(value) ? value.filter(isRecord) : []);
@@ -50,37 +58,37 @@ export function recordsWith<T>(value: unknown, fields: Fields<T>): Partial<T>[] 
 const PHASE: Fields<Phase> = {
   k: 'text',
   coord: 'flag',
-  time: 'number',
+  time: LIMITS.phase,
   overlap: 'flag',
-  formerTime: 'number',
-  scaledTime: 'number',
+  formerTime: LIMITS.seconds,
+  scaledTime: LIMITS.seconds,
 };
 const JUNCTION: Fields<Intersection> = {
   name: 'text',
-  distance: 'number',
-  roadWidth: 'number',
-  outSpeed: 'number',
-  inSpeed: 'number',
-  lat: 'number',
-  lng: 'number',
+  distance: LIMITS.distance,
+  roadWidth: LIMITS.width,
+  outSpeed: LIMITS.speed,
+  inSpeed: LIMITS.speed,
+  lat: LIMITS.latitude,
+  lng: LIMITS.longitude,
   overlapChoice: 'text',
   overlapArrangement: 'record',
   schedule: 'record',
-  greenTime: 'number',
-  upSpeed: 'number',
-  downSpeed: 'number',
+  greenTime: LIMITS.seconds,
+  upSpeed: LIMITS.speed,
+  downSpeed: LIMITS.speed,
 };
 const LINE: Fields<Line> = {
   id: 'text',
   name: 'text',
   city: 'city',
   prov: 'text',
-  upSpeed: 'number',
-  downSpeed: 'number',
+  upSpeed: LIMITS.speed,
+  downSpeed: LIMITS.speed,
   adaptive: 'flag',
-  cycleMin: 'number',
-  cycleMax: 'number',
-  commonCycle: 'number',
+  cycleMin: { ...LIMITS.cycle, instead: 60 },
+  cycleMax: { ...LIMITS.cycle, instead: 180 },
+  commonCycle: { ...LIMITS.cycle, instead: null },
   savedAt: 'text',
   solutionAt: 'text',
   solution: 'record',
@@ -104,7 +112,9 @@ const PLAN: Fields<SavedPlan> = {
   name: 'text',
   lineId: 'text',
   city: 'city',
-  cycleTime: 'number',
+  cycleTime: LIMITS.cycle,
+  cycleMin: LIMITS.cycle,
+  cycleMax: LIMITS.cycle,
   offsets: 'list',
   outOffsets: 'list',
   inOffsets: 'list',
@@ -125,6 +135,7 @@ function soundPhases(value: unknown): Phase[] {
 export function soundJunctions(value: unknown): Intersection[] {
   const junctions = records(value);
   for (const it of junctions) {
+    readingOf(it);
     convert(it, JUNCTION);
     it.name ??= '路口';
     it.distance ??= 0;
@@ -155,6 +166,7 @@ export function soundLines(value: unknown): Line[] {
       line.intersections = line.ints;
       delete line.ints;
     }
+    readingOf(line);
     convert(line, LINE);
     for (const end of ['upDir', 'downDir']) if (!HEADINGS.includes(line[end])) delete line[end];
     for (const [name, value] of Object.entries(LINE_DEFAULTS)) line[name] ??= value;
@@ -168,7 +180,9 @@ export function soundPlans(value: unknown): SavedPlan[] {
   const plans = records(value);
   const now = Date.now();
   for (const plan of plans) {
+    readingOf(plan);
     convert(plan, PLAN);
+    for (const offsets of [plan.offsets, plan.outOffsets, plan.inOffsets]) limitAll(offsets, LIMITS.offset);
     plan.name ??= '干线';
     plan.intersections = soundJunctions(plan.intersections);
   }

@@ -1,4 +1,5 @@
 /** Stored solutions: fit to be shown with their line again, or dropped, since they can be calculated anew. */
+import { isWithin, LIMITS } from './limits.ts';
 import type { Band, GreenWindow, Line, Solution, SolutionRow } from './line.ts';
 import { isRecord } from './sound-records.ts';
 
@@ -31,6 +32,7 @@ function fits(solution: Solution, line: Line): boolean {
   if (!solution.ok) return Array.isArray(solution.rows) && !solution.rows.length;
   return (
     numbers(solution, 'C', 'wUp', 'wDn', 'travelUp', 'travelDown', 'cost') &&
+    isWithin(solution.C, LIMITS.cycle) &&
     every(solution.rows, isRow) &&
     solution.rows.length === line.intersections.length &&
     solution.rows.every((row) => !!line.intersections[row.i]) &&

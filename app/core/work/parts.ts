@@ -3,6 +3,7 @@
  * `settings`, `view` (what this window works on), `design`, `order` (the ids in each list), and the records of the lists.
  * Pure.
  */
+import { asStored } from '../model/limits.ts';
 import type { Line } from '../model/line.ts';
 import { isRecord } from '../model/sound-records.ts';
 import { seedHash } from './seed-rules.ts';
@@ -53,7 +54,9 @@ export function partKey(list: ListName, id: string): string {
 
 /** A line's plan history is stored apart: it is many times as long as the line, and seldom changes. */
 export function recordText(record: unknown): string {
-  return JSON.stringify(isRecord(record) && record.history ? { ...record, history: undefined } : record);
+  return JSON.stringify(
+    isRecord(record) && record.history ? { ...asStored(record), history: undefined } : record,
+  );
 }
 
 const listText = (records: readonly unknown[]): string => `[${records.map(recordText).join(',')}]`;

@@ -4,6 +4,7 @@ import { countsAsThrough } from '../engine/bands.ts';
 import { solveRunning } from '../engine/solver.ts';
 import { qv } from '../kit/registry.ts';
 import { changed } from '../kit/views.ts';
+import { isWithin, LIMITS } from '../model/limits.ts';
 import type { Line, Solution } from '../model/line.ts';
 import { ensureLineShape } from '../model/line-model.ts';
 import { num } from '../model/numbers.ts';
@@ -91,7 +92,8 @@ export function readWork(source: unknown): Work {
     phaseScheme: SCHEMES.includes(source.phaseScheme)
       ? (source.phaseScheme as AppState['phaseScheme'])
       : undefined,
-    minOverlapTime: minOverlapTime > 0 ? Math.round(minOverlapTime) : undefined,
+    minOverlapTime:
+      minOverlapTime > 0 && isWithin(minOverlapTime, LIMITS.seconds) ? Math.round(minOverlapTime) : undefined,
     spot: soundDesign(source.spot),
     spotLedger: Array.isArray(source.spotLedger) ? soundEntries(source.spotLedger) : undefined,
     spotVer: text(source.spotVer),

@@ -1,4 +1,5 @@
 /** The popup of one lane: its type, flow and options, each taken over as soon as it changes. */
+import { FIELD_MAX } from '../../core/model/limits.ts';
 import './popups.css';
 import { checked, on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, nothing, put, show } from '../../core/kit/markup.ts';
@@ -96,8 +97,8 @@ const operations = {
             ([type, label]) =>
               html`<button type="button" title="${label}" aria-pressed="${String(type === lane.t)}"${on('click', 'spotPickLaneType', type)}>${qv.spotLaneIconSVG(type, type === lane.t)}</button>`,
           )}</div>
-          <label>流量<input id="spotPopFlow" type="number" min="0" step="10" value="${num(lane.q)}"${on('input', 'spotPopFlowChange', value)}${on('change', 'spotPopSettle')}><span class="unit">pcu/h</span></label>
-          <label>饱和流率<input id="spotPopSat" type="number" min="300" step="50" value="${satOf(lane)}"${on('change', 'spotPopSatChange', value)}><span class="unit">pcu/h/车道</span></label>
+          <label>流量<input id="spotPopFlow" type="number" min="0" max="${FIELD_MAX.flow}" step="10" value="${num(lane.q)}"${on('input', 'spotPopFlowChange', value)}${on('change', 'spotPopSettle')}><span class="unit">pcu/h</span></label>
+          <label>饱和流率<input id="spotPopSat" type="number" min="300" max="${FIELD_MAX.saturation}" step="50" value="${satOf(lane)}"${on('change', 'spotPopSatChange', value)}><span class="unit">pcu/h/车道</span></label>
           <label class="tick"><input id="spotPopExp" type="checkbox"${flag('checked', isFlared)}${on('change', 'spotPopExpChange', checked)}>拓展车道<span class="unit">渐变引入（展宽渐变段）</span></label>
           <label id="spotPopTaperWrap"${flag('hidden', !isFlared)}>渐变段长度<input id="spotPopTaper" type="number" min="5" max="80" step="5" value="${num(lane.taper) || 30}"${on('change', 'spotPopTaperChange', value)}><span class="unit">m</span></label>
           <label id="spotPopWaWrap" class="tick"${flag('hidden', !SPOT_WA_TYPES.includes(lane.t))}><input id="spotPopWa" type="checkbox"${flag('checked', lane.wa)}${on('change', 'spotPopWaChange', checked)}>待行区</label>

@@ -1,6 +1,7 @@
 /** The three steps of the new-junction wizard as markup. */
 import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
+import { FIELD_MAX } from '../../core/model/limits.ts';
 import type { Compass, SpotShape, SpotSolveResult } from '../../core/model/spot.ts';
 import { SPOT_DIR_LABEL, spotArmsOf } from '../solver/design.ts';
 import { missingIn } from '../solver/solver-notes.ts';
@@ -48,7 +49,7 @@ export function lanesStep(shape: SpotShape, arms: Partial<Record<Compass, Wizard
     const { lanes, flow } = arms[dir] ?? { lanes: 3, flow: 800 };
     return html`<div class="wiz-arm"><b>${SPOT_DIR_LABEL[dir]}</b>
       <label>车道数 <input type="number" id="sw_lane_${dir}" min="1" max="8" value="${lanes}"></label>
-      <label>进口流量 <input type="number" id="sw_flow_${dir}" min="0" step="10" value="${flow}"> <span class="unit">pcu/h</span></label></div>`;
+      <label>进口流量 <input type="number" id="sw_flow_${dir}" min="0" max="${FIELD_MAX.flow}" step="10" value="${flow}"> <span class="unit">pcu/h</span></label></div>`;
   });
   return html`<p class="tip">第 2 / 3 步：配置各进口车道数与进口流量（pcu/h），将写入 <code>s.arms</code>。已预填默认，可修改。</p>
     ${shape === 'custom' ? html`<p class="tip">自定义路口的进口在下一步「配时视图」底图中点击刻度添加，此处跳过车道录入。</p>` : rows}
