@@ -47,7 +47,13 @@ const CONTROLS: readonly (readonly [PageKey, Right, readonly Row[]])[] = [
     [
       ['修改路口信息', 'spotSetJname', 'spotSetSub', 'spotSetGps', 'spotLocPick', 'spotLocPickConfirm'],
       ['修改配时参数', 'onSpotTypeChange', 'onSpotModeChange', 'onSpotParamChange'],
-      ['修改控制模式', 'onSpotCtrlModeChange', 'spotCtrlToArterial', 'spotClearLinePhases'],
+      [
+        '修改控制模式',
+        'onSpotCtrlModeChange',
+        'spotCtrlLeaveLine',
+        'spotCtrlToArterial',
+        'spotClearLinePhases',
+      ],
       ['修改进口', 'spotSetCrossLen', 'spotSetLtMode', 'spotSetRtMode'],
       ['修改进口', 'spotAddCustomArm', 'spotDelCustomArm', 'spotBindCustomDrag', 'spotProtractorClick'],
       ['修改车道', 'spotPickLaneType', 'spotPopFlowChange', 'spotPopSatChange', 'spotPopExpChange'],

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { define } from '../core/kit/registry.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import { state } from '../core/work/state.ts';
+import * as running from '../live/running.ts';
 import { spotDefault } from '../spot/solver/design.ts';
 import { aiFormat } from './answer.ts';
 import { aiIsLineEvalAsk } from './arterials.ts';
@@ -71,6 +72,7 @@ test('the junction that is judged lies in the city in view, and has only the app
   };
   const [far, near, secret] = [flowing('远', 'cross'), flowing('近', 'T_east'), flowing('密', 'cross')];
   state.spotLedger = [secret, far, near];
+  running.install();
   let inView = [near];
   define({ qvCityLedger: () => inView, qvArchVisible: (entry: ArchiveEntry) => entry !== secret });
   expect(aiCollectIntersectionData()).toMatchObject({ label: '近' });

@@ -1,11 +1,11 @@
 /** One junction of the workspace in figures, for the model and for answers without one. */
-import { archPhaseSet, cycleOf } from '../archive/entries/entry-facts.ts';
 import { archTypeLabel } from '../archive/entries/regions.ts';
 import { archPeriodArmList, hasLanes } from '../archive/periods/approaches.ts';
 import { qv, tolerate } from '../core/kit/registry.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import type { Line } from '../core/model/line.ts';
 import { num } from '../core/model/numbers.ts';
+import { phaseLabel } from '../core/phases/phase-names.ts';
 import { state } from '../core/work/state.ts';
 import { type HcmResult, spotHcm } from '../spot/solver/delay.ts';
 import { spotSolveOf } from '../spot/solver/solver.ts';
@@ -25,19 +25,19 @@ export interface IntersectionBrief {
 }
 
 interface Timing {
+  plan: string;
   C: number;
   phases: readonly { name: string; time: number }[];
   hcm: HcmResult | null;
 }
 
-/** Cycle, phases and load belong together: they are those of 单点评价. Without lanes, phases are all that is known. */
+/** What runs now. The load is that of the junction's own design, as in 单点评价. */
 function timingOf(entry: ArchiveEntry): Timing {
+  const { name: plan, C, phases } = qv.qvRunsNow(entry);
   const res = hasLanes(entry.plan) && tolerate('junction', () => spotSolveOf(structuredClone(entry.plan!)));
   const hcm = res && res.phases.length > 0 ? spotHcm(res) : null;
-  if (res && hcm && !hcm.invalid) return { C: hcm.C, phases: res.phases, hcm };
-  const known = archPhaseSet(entry);
-  const phases = known.list.map(({ label, time }) => ({ name: label || '相位', time }));
-  return { C: cycleOf(known, entry), phases, hcm: null };
+  const list = phases.list.map(({ name, k, time }) => ({ name: name || phaseLabel(k), time }));
+  return { plan, C, phases: list, hcm: hcm?.invalid ? null : hcm };
 }
 
 const isTimed = (entry: ArchiveEntry): boolean => {
@@ -67,16 +67,16 @@ function flows({ plan }: ArchiveEntry): string {
 }
 
 function briefOfEntry(entry: ArchiveEntry): IntersectionBrief {
-  const { C, phases, hcm } = timingOf(entry);
+  const { plan, C, phases, hcm } = timingOf(entry);
   const phN = phases.length;
   const { maxX: vc = null, delay = null } = hcm ?? {};
   const los = hcm?.los || entry.los?.replace('—', '') || '';
   const list = phases.map(({ name, time }) => `${name} ${time}s`).join('、');
   const block = [
     `路口：${entry.name || '未命名'}；形状：${archTypeLabel(entry.plan?.type ?? 'cross')}`,
-    `周期：${C ? `${C} s` : '未配置'}；相位数：${phN}${list && `（${list}）`}`,
+    `现状运行：${plan || '路口自身配时'}；周期：${C ? `${C} s` : '未配置'}；相位数：${phN}${list && `（${list}）`}`,
     `各进口流量：${flows(entry)}`,
-    `服务水平：${los || '未评价'}${vc === null ? '' : `；最大饱和度 v/c≈${vc.toFixed(2)}`}${delay === null ? '' : `；控制延误≈${delay.toFixed(1)} s/pcu`}`,
+    `服务水平：${los || '未评价'}${vc === null ? '' : `；最大饱和度 v/c≈${vc.toFixed(2)}`}${delay === null ? '' : `；控制延误≈${delay.toFixed(1)} s/pcu`}${hcm && Math.round(hcm.C) !== C ? `（按单点配时周期 ${Math.round(hcm.C)} s 计算）` : ''}`,
   ].join('\n');
   return { label: entry.name || '当前路口', block, C, phN, vc, delay, los };
 }

@@ -7,7 +7,7 @@ import type { Intersection, Line, SolutionRow } from '../core/model/line.ts';
 import type { LiveContext, OffsetMap } from '../core/model/live.ts';
 import { num } from '../core/model/numbers.ts';
 import { wholeOffset } from './line-cars.ts';
-import { entriesNamed, governingPlace, namesLine, placeOfEntry, rowAt, solutionOf } from './line-timing.ts';
+import { entriesOf, governingPlace, namesLine, rowAt, solutionOf } from './line-timing.ts';
 import type { LiveSpec, PhaseSpec } from './signal.ts';
 
 const nameOf = ({ name }: { name?: string }): string => (name ?? '').trim();
@@ -27,9 +27,9 @@ function ownTiming(entry: ArchiveEntry | undefined): Pick<LiveSpec, 'phases' | '
   return C > 0 ? { phases, C, src: '单点配时解算', plan: entry!.plan } : null;
 }
 
-/** The arterial timing issued to a junction of this name: best that of this line, and of its cycle. */
+/** The arterial timing issued to a junction: best that of this line, and of its cycle. */
 function issuedTiming(
-  name: string,
+  it: Intersection,
   line: Line | null | undefined,
   cycles: number[],
 ): ArchiveEntry | undefined {
@@ -39,7 +39,7 @@ function issuedTiming(
     return (line && namesLine(record, line) ? 100 : 0) + (sameCycle[0] ? 40 : 0) + (sameCycle[1] ? 20 : 0);
   };
   let best: ArchiveEntry | undefined;
-  for (const entry of entriesNamed(name)) if (!best || score(entry) >= score(best)) best = entry;
+  for (const entry of entriesOf(it)) if (!best || score(entry) >= score(best)) best = entry;
   return best;
 }
 
@@ -58,7 +58,7 @@ function contextOf(spec: LiveSpec): LiveContext | null {
 /** What the solution of its line has a junction do. */
 function coordinated(row: SolutionRow, line: Line, C: number, base: number): LiveContext | null {
   const name = nameOf(row.it);
-  const record = entriesNamed(name).findLast(
+  const record = entriesOf(row.it).findLast(
     ({ linePhases }) => hasPhases(linePhases) && namesLine(linePhases, line) && sameTiming(linePhases, row),
   )?.linePhases;
   const context = contextOf({
@@ -84,7 +84,7 @@ function uncoordinated(it: Intersection, line: Line | null | undefined, extras: 
   const name = nameOf(it);
   const lineC = line ? qv.qvLineLiveC(line) : 0;
   const base = extras.offMap?.__base__ ?? extras.base ?? (line ? qv.qvCoordBase(line) : 0);
-  const entry = issuedTiming(name, line, [lineC, num(extras.C)]);
+  const entry = issuedTiming(it, line, [lineC, num(extras.C)]);
   const record = entry?.linePhases;
   const mapped = extras.offMap?.[name];
   const timing = hasPhases(record)
@@ -155,11 +155,20 @@ const operations = {
     return timing && contextOf({ ...timing, key: `led:${entry.id}`, name: nameOf(entry) });
   },
 
-  /** What the junction of an archive entry shows on the street: the timing of its line, if it stands in one. */
+  /** What the junction of an archive entry shows on the street at this moment. */
   qvLiveCtxOfEntry(entry: ArchiveEntry): LiveContext | null {
-    const place = placeOfEntry(entry);
-    if (!place) return qv.qvLiveCtxOfLedger(entry);
-    return qv.qvLiveCtxOfJunction(place.line.intersections[place.i], place.line);
+    const { by, name, place, phases, C, offset } = qv.qvRunsNow(entry);
+    if (place) return qv.qvLiveCtxOfJunction(place.line.intersections[place.i], place.line);
+    const src = by === 'arterial' ? recordSource(entry.linePhases!) : name || '单点配时解算';
+    // A plan of another cycle begins its own glide.
+    const key = `led:${entry.id}:${C}`;
+    return contextOf({ key, name: nameOf(entry), phases: phases.list, C, offset, src, plan: entry.plan });
+  },
+
+  /** The same for a junction of a line, which `qvLiveCtxOfJunction` shows as the line's plan has it. */
+  qvLiveCtxNow(it: Intersection, line?: Line | null): LiveContext | null {
+    const [entry] = entriesOf(it);
+    return entry ? qv.qvLiveCtxOfEntry(entry) : qv.qvLiveCtxOfJunction(it, line);
   },
 
   /** Offset from the line's first junction, s. */

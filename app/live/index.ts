@@ -9,12 +9,13 @@ import * as lampAnimation from './lamp-animation.ts';
 import * as lampRegistry from './lamp-registry.ts';
 import * as lineTiming from './line-timing.ts';
 import * as multiSimulation from './multi-simulation.ts';
+import * as running from './running.ts';
 import * as solutionSim from './solution-sim.ts';
 import * as status from './status.ts';
 import * as statusView from './status-view.ts';
 
 export function install(): void {
-  for (const part of [calculations, lineTiming, contexts]) part.install();
+  for (const part of [calculations, lineTiming, running, contexts]) part.install();
   for (const part of [status, icon, lampRegistry, junctionViews, statusView]) part.install();
   for (const part of [greenBands, headCarDialog, solutionSim, multiSimulation, lampAnimation]) part.install();
 }

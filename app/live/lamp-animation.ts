@@ -5,6 +5,7 @@ import { on, value } from '../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put, setText } from '../core/kit/markup.ts';
 import { attempt, define, qv } from '../core/kit/registry.ts';
 import { everySecond, type Timer } from '../core/kit/time.ts';
+import type { ArchiveEntry } from '../core/model/archive.ts';
 import { num } from '../core/model/numbers.ts';
 import type { SpotSolveResult } from '../core/model/spot.ts';
 import { page } from '../core/work/page.ts';
@@ -20,6 +21,7 @@ import {
   withTiming,
 } from './anim-model.ts';
 import { qvClockSec, qvClockText } from './clock.ts';
+import { qvLiveOffsetAt } from './glide.ts';
 import { qvLiveLamps } from './lamps.ts';
 
 /** Stands for the open design among the ids of archive entries. */
@@ -36,6 +38,15 @@ let timer: Timer | null = null;
 
 /** A part of an element's id. */
 export const idKey = (id: string): string => id.replace(/[^\w-]/g, '_');
+
+/** What an entry's lamps show everywhere else. */
+export function simNow(entry: ArchiveEntry): AnimSim {
+  const sim = untimed(entry.name, entry.plan ?? null);
+  const lamps = qv.qvLiveCtxOfEntry(entry);
+  if (!lamps) return sim;
+  const { phases, C, src } = lamps;
+  return { ...sim, phases, C, src, offset: Math.round(qvLiveOffsetAt(lamps)) };
+}
 
 function currentSim(): AnimSim {
   const design = structuredClone(qv.spotEnsure());
@@ -74,7 +85,7 @@ function nextCards(): Markup[] {
   drawn += next.length;
   return next.flatMap((id) => {
     const entry = state.spotLedger.find((known) => known.id === id);
-    const sim = id === CURRENT ? currentSim() : entry && qvAnimSimOf(entry);
+    const sim = id === CURRENT ? currentSim() : entry && simNow(entry);
     if (!sim) return [];
     sims.set(id, sim);
     return card(id, sim, !isDual && sims.size > 1);

@@ -12,11 +12,12 @@ import * as contexts from './contexts.ts';
 import * as junctionViews from './junction-views.ts';
 import { lampIcon } from './lamp-icon.ts';
 import * as lineTiming from './line-timing.ts';
+import * as running from './running.ts';
 import * as status from './status.ts';
 
 beforeAll(() => {
   vi.stubGlobal('requestAnimationFrame', () => 0);
-  for (const part of [phaseFigures, calculations, lineTiming, contexts, status, junctionViews])
+  for (const part of [phaseFigures, calculations, lineTiming, running, contexts, status, junctionViews])
     part.install();
 });
 beforeEach(() => void vi.useFakeTimers());

@@ -2,9 +2,10 @@
  * Which line a junction runs with, and what the line's solution has it do. Lamps, cars, bands and figures of a line
  * all read the one solution that it has now.
  */
+import { isSamePlace, type NamedPlace } from '../archive/sync/same-junction.ts';
 import { solveArterial } from '../core/engine/index.ts';
 import { heed } from '../core/kit/views.ts';
-import type { ArchiveEntry, LineSyncRecord } from '../core/model/archive.ts';
+import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../core/model/archive.ts';
 import type { Intersection, Line, Solution, SolutionRow } from '../core/model/line.ts';
 import { state } from '../core/work/state.ts';
 
@@ -33,6 +34,9 @@ export interface Place {
   i: number;
 }
 
+/** Lines of which it is known whether they have issued schemes. */
+let issuing = new WeakMap<Line, boolean>();
+
 /** Where every junction stands, by name; crossings stand in several lines. */
 let places: Map<string, Place[]> | null = null;
 /** The archive's entries by name. */
@@ -48,9 +52,10 @@ function grouped<T>(items: Iterable<[name: string, item: T]>): Map<string, T[]> 
   return groups;
 }
 
-export function entriesNamed(name: string): readonly ArchiveEntry[] {
+/** The entries of a junction; those of others that bear its name elsewhere are left out. */
+export function entriesOf(junction: NamedPlace): readonly ArchiveEntry[] {
   entries ??= grouped((state.spotLedger ?? []).map((entry) => [nameOf(entry), entry]));
-  return entries.get(name) ?? [];
+  return (entries.get(nameOf(junction)) ?? []).filter((entry) => isSamePlace(entry, junction));
 }
 
 function placesNamed(name: string): readonly Place[] {
@@ -85,14 +90,25 @@ export function governingPlace(it: Intersection, line: Line): Place {
   });
   if (!crossing.length || !state.lines.includes(line)) return own;
   const all = [own, ...crossing].sort((a, b) => state.lines.indexOf(a.line) - state.lines.indexOf(b.line));
-  const records = entriesNamed(name).flatMap(({ linePhases }) => linePhases ?? []);
+  const records = entriesOf(it).flatMap(({ linePhases }) => linePhases ?? []);
   return all.find((place) => records.some((record) => namesLine(record, place.line))) ?? all[0];
 }
 
-/** A line that the junction of an archive entry stands in. */
-export function placeOfEntry(entry: Pick<ArchiveEntry, 'name'>): Place | null {
-  const [first] = placesNamed(nameOf(entry));
+/** Where the junction of an archive entry stands in the line that times it. */
+export function placeOfEntry(entry: NamedPlace): Place | null {
+  const first = placesNamed(nameOf(entry)).find(({ line, i }) => isSamePlace(line.intersections[i], entry));
   return first ? governingPlace(first.line.intersections[first.i], first.line) : null;
+}
+
+/** Whether a line has issued schemes to its junctions; else it runs all day. */
+export function issuesSchemes(line: Line): boolean {
+  let issues = issuing.get(line);
+  if (issues === undefined) {
+    const isIts = ({ source, fromLine }: TimingScheme) => source === 'arterial' && fromLine === line.name;
+    issues = line.intersections.some((it) => entriesOf(it)[0]?.schemes?.some(isIts));
+    issuing.set(line, issues);
+  }
+  return issues;
 }
 
 export const rowAt = ({ line, i }: Place): SolutionRow | null => solutionOf(line)?.rows[i] ?? null;
@@ -102,5 +118,6 @@ export function install(): void {
     places = null;
     entries = null;
     solved = new WeakMap();
+    issuing = new WeakMap();
   });
 }

@@ -1,6 +1,5 @@
 /** 在线模拟: archive entries side by side, each under the scheme that is in force now. */
 import './animation.css';
-import { schemeAt } from '../archive/schemes/running.ts';
 import { on } from '../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../core/kit/registry.ts';
@@ -10,7 +9,7 @@ import { state } from '../core/work/state.ts';
 import { LAMP_WORD, qvAnimCardSVG, qvAnimTLInner } from './anim-drawing.ts';
 import { type AnimSim, qvAnimState, schemeSim } from './anim-model.ts';
 import { qvClockSec, qvClockText } from './clock.ts';
-import { isInSight } from './lamp-animation.ts';
+import { isInSight, simNow } from './lamp-animation.ts';
 
 const DIALOG = 'qvSimModal';
 const GRID = 'qvSimGrid';
@@ -29,19 +28,19 @@ const allIds = (): string[] => qv.qvVisibleLedger().map((entry) => entry.id);
 const entryOf = (id: string): ArchiveEntry | undefined => state.spotLedger.find((entry) => entry.id === id);
 
 function content(entry: ArchiveEntry, now: Date): Markup {
-  const scheme = qv.spotSchemeActiveForLedger(entry);
-  const sim = qv.qvSimSimOf(entry, scheme);
+  const { name, scheme, C, phases } = qv.qvRunsNow(entry);
+  const sim = simNow(entry);
   const shown = qvAnimState(sim, qvClockSec(now));
-  const figure = sim
+  const figure = sim.C
     ? qvAnimCardSVG(sim, shown, { light: qv.qvDiagIsLight() })
     : html`<span class="hint">无动画</span>`;
-  const timing = scheme
-    ? `C=${scheme.C || '-'}s · ${scheme.phaseCount ?? 0} 相位${scheme.fromTemplate ? ' · 模板方案' : ''}`
-    : '当前无生效时段方案';
+  const timing = name
+    ? `C=${C || '-'}s · ${phases.list.length} 相位${scheme?.fromTemplate ? ' · 模板方案' : ''}`
+    : `当前无生效时段方案${C ? `（路口自身配时 C=${C}s）` : ''}`;
   return html`<header><b title="${entry.name}">${entry.name}</b><time>${qvClockText(now)}</time></header>
-    <div class="sm-body"><div class="sm-figure">${figure}</div><div><b class="${!scheme && 'lamp-red'}">${scheme ? `生效：${scheme.name ?? ''}` : '无方案'}</b><p class="hint">${timing}</p>
+    <div class="sm-body"><div class="sm-figure">${figure}</div><div><b class="${!name && 'lamp-red'}">${name ? `生效：${name}` : '无方案'}</b><p class="hint">${timing}</p>
     <p class="sm-phase">${shown && html`${shown.phase.label} · <b class="lamp-${shown.seg}">${LAMP_WORD[shown.seg]} ${shown.remain}s</b>`}</p></div></div>
-    <footer><div class="an-line">${sim && qvAnimTLInner(sim, shown)}</div><button type="button" class="text-btn"${on('click', 'qvSimRemove', entry.id)}>移除</button></footer>`;
+    <footer><div class="an-line">${sim.C > 0 && qvAnimTLInner(sim, shown)}</div><button type="button" class="text-btn"${on('click', 'qvSimRemove', entry.id)}>移除</button></footer>`;
 }
 
 const operations = {
@@ -97,14 +96,9 @@ const operations = {
     const shown = [...(byId(GRID)?.querySelectorAll('.sm-card') ?? [])];
     for (const [i, element] of shown.entries()) {
       if (!isInSight(element)) continue;
-      element.classList.toggle('none', !qv.spotSchemeActiveForLedger(entries[i]));
+      element.classList.toggle('none', !qv.qvRunsNow(entries[i]).name);
       put(element, content(entries[i], now));
     }
-  },
-
-  /** The scheme that an entry runs by the clock, whatever is pinned. */
-  spotSchemeActiveForLedger(entry: ArchiveEntry, time?: string): TimingScheme | null {
-    return schemeAt(entry.schemes, time);
   },
 
   qvSimSimOf(entry: ArchiveEntry | null, scheme: TimingScheme | null): AnimSim | null {

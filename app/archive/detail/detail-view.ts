@@ -6,12 +6,13 @@ import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
+import type { Running } from '../../live/running.ts';
 import { isRough, qvFmtLL } from '../../spot/design/positions.ts';
-import { archCtrlLabel, archPhaseSet, cycleOf } from '../entries/entry-facts.ts';
+import { archCtrlLabel } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { archTypeLabel } from '../entries/regions.ts';
 import { phaseCell } from '../list/phase-cell.ts';
-import { archManualScheme, archRunningScheme, archSchemeCoversAllDay } from '../schemes/running.ts';
+import { archSchemeCoversAllDay } from '../schemes/running.ts';
 import { clockText, spotSchemeDayLabel } from '../schemes/windows.ts';
 
 export const STATUS = { prefix: 'archDetailSt', skipKpis: true, noPhaseTable: true };
@@ -21,7 +22,7 @@ function figures(entry: ArchiveEntry, C: number): Markup {
     ['路口名称', entry.name || '未命名'],
     ['所属区域', `${provinceOf(entry)} · ${cityOf(entry)}`],
     ['路口形状', archTypeLabel(entry.plan?.type)],
-    ['控制方式', archCtrlLabel(qv.archCtrlOf(entry))],
+    ['控制方式', archCtrlLabel(qv.archControlNow(entry))],
     ['周期', C ? html`${C} <small>s</small>` : '—'],
     ['LOS', entry.los || '—'],
     ['位置', isRough(entry) ? '未定位（暂标在地图中心）' : qvFmtLL(entry.lat, entry.lng) || '未定位'],
@@ -68,22 +69,24 @@ function statusOf(entry: ArchiveEntry, scheme: TimingScheme, running: boolean, p
   return html`<button type="button" class="btn tiny quiet" title="点击启用该计划：置顶运行，原运行计划自动停用"${on('click', 'archEnableScheme', entry.id, index)}>启用</button>`;
 }
 
-function runningNote(scheme: TimingScheme, pinned: boolean): Markup {
-  const { name, start, end } = scheme;
+function runningNote({ name, scheme, pinned, C }: Running): Markup {
+  const window = scheme
+    ? `（${spotSchemeDayLabel(scheme)} ${scheme.start}–${scheme.end}）`
+    : `（全天 · 周期 ${C}s）`;
   const span = archSchemeCoversAllDay(scheme)
     ? '本计划原为全天方案，全天执行。'
     : '时段未覆盖全天且无其它启用计划接续，已扩展为全天执行，避免任何时刻出现无方案空档。';
-  return html`当前 ${clockText()} 生效计划：<b>${name}</b>（${spotSchemeDayLabel(scheme)} ${start}–${end}）${
+  return html`当前 ${clockText()} 生效计划：<b>${name}</b>${window}${
     pinned && html` · <b>手动启用</b>，原自动计划已停用；${span}`
   }`;
 }
 
-function schemeTable(entry: ArchiveEntry): Markup {
+function schemeTable(entry: ArchiveEntry, run: Running): Markup {
   const { schemes = [] } = entry;
   if (!schemes.length)
     return html`<p class="hint">暂无配时计划（时段方案）。可在「编辑配时」中配置时段并保存。</p>`;
-  const running = archRunningScheme(entry);
-  const pinned = archManualScheme(entry);
+  const { scheme: running, name: runningName } = run;
+  const pinned = run.pinned ? running : null;
   const ordered = pinned ? [pinned, ...schemes.filter((s) => s !== pinned)] : schemes;
   const rows = ordered.map((scheme) => {
     const isRunning = scheme === running;
@@ -91,7 +94,7 @@ function schemeTable(entry: ArchiveEntry): Markup {
     return html`<tr${isRunning && html` class="running"`}><td${isRunning && html` class="name"`}>${name}</td><td>${start || '-'}–${end || '-'}</td><td>${spotSchemeDayLabel(scheme)}</td><td class="num">${C ? `${C} s` : '—'}</td><td class="ops">${statusOf(entry, scheme, isRunning, scheme === pinned)}</td></tr>`;
   });
   return html`<table class="table dense"><thead><tr><th>计划名称</th><th>适用时间</th><th>适用日期</th><th class="num">周期</th><th class="ops">状态</th></tr></thead><tbody>${rows}</tbody></table>
-    <p class="hint">${running && runningNote(running, !!pinned)} ${!pinned && '点击任一计划右侧「启用」可手动指定执行计划（单选）。'}</p>`;
+    <p class="hint">${runningName && runningNote(run)} ${!pinned && '点击任一计划右侧「启用」可手动指定执行计划（单选）。'}</p>`;
 }
 
 type WayOut = 'archiveEditWizard' | 'archiveOpenTiming' | 'archiveGoOptimize' | 'qvAdoptSharedUI';
@@ -115,11 +118,11 @@ function foot(entry: ArchiveEntry): Markup {
 }
 
 export function detailOf(entry: ArchiveEntry, flowPeriod: string | undefined, shown: string): Markup {
-  const phases = archPhaseSet(entry);
-  const C = cycleOf(phases, entry);
+  const run = qv.qvRunsNow(entry);
+  const { phases, C } = run;
   return html`${figures(entry, C)}${drawings(entry, flowPeriod, shown)}
     <h4 class="section-title">方案相位条</h4>${phaseCell(entry, phases, true)}
     <div class="ad-tables"><div>${phaseTable(entry, C)}</div>
-      <div><h4 class="section-title">配时计划（时段方案）</h4>${schemeTable(entry)}</div></div>
+      <div><h4 class="section-title">配时计划（时段方案）</h4>${schemeTable(entry, run)}</div></div>
     <div class="dialog-foot">${foot(entry)}</div>`;
 }

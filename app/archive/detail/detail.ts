@@ -9,7 +9,6 @@ import { state } from '../../core/work/state.ts';
 import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { archiveAnyPeriodFlow } from '../periods/flows.ts';
 import { periodMoves, qvFlowResOf } from '../periods/period-plan.ts';
-import { archRunningScheme } from '../schemes/running.ts';
 import { chartNames, detailOf, STATUS } from './detail-view.ts';
 
 const DIALOG = 'archDetailModal';
@@ -23,7 +22,8 @@ let __adFlowTimer: Timer | null = null;
 const entryById = (id: string): ArchiveEntry | undefined => state.spotLedger.find((e) => e.id === id);
 
 /** The running plan's name, or the first that the chart can show. */
-const followedName = (entry: ArchiveEntry): string => archRunningScheme(entry)?.name || chartNames(entry)[0];
+const followedName = (entry: ArchiveEntry): string =>
+  qv.archRunningScheme(entry)?.name || chartNames(entry)[0];
 
 function drawFlow(entry: ArchiveEntry, name: string | undefined, svgId: string): void {
   tolerate(svgId, () => {

@@ -2,14 +2,14 @@
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { Compass, LaneType } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { SPOT_DIR_LABEL, SPOT_LANE_TYPES } from '../../spot/solver/design.ts';
 import { archCtrlLabel } from '../entries/entry-facts.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
-import { archiveLatestScheme, qvSchemeNormalize, windowDays } from '../schemes/schemes.ts';
+import { qvSchemeNormalize, windowDays } from '../schemes/schemes.ts';
 
 const DIALOG = 'qvLedgerViewModal';
 const STATUS = { prefix: 'qvLedger' };
@@ -18,7 +18,6 @@ const LANE_NAMES: ReadonlyMap<LaneType, string> = new Map(
   SPOT_LANE_TYPES.map(([type, label]) => [type, label.slice(label.indexOf(' ') + 1)]),
 );
 
-const modeOf = ({ source }: TimingScheme): string => (source === 'arterial' ? '干线协调控制' : '单点优化');
 function approaches({ plan }: ArchiveEntry): Markup | false {
   const arms = plan?.type === 'custom' ? [] : archPeriodArmList(plan);
   const rows = arms
@@ -35,22 +34,22 @@ function approaches({ plan }: ArchiveEntry): Markup | false {
 }
 
 function schemeTable(entry: ArchiveEntry): Markup | false {
-  const schemes = (entry.schemes ?? []).map((scheme) => qvSchemeNormalize({ ...scheme }));
-  const latest = archiveLatestScheme({ schemes });
-  if (!latest) return false;
-  const rows = schemes
+  if (!entry.schemes?.length) return false;
+  const { scheme: running, name: runningName, C: runningC } = qv.qvRunsNow(entry);
+  const rows = entry.schemes
+    .map((scheme) => ({ ...qvSchemeNormalize({ ...scheme }), runs: scheme === running }))
     .toSorted((a, b) => b.issuedAt! - a.issuedAt!)
     .map((scheme) => {
-      const { name, start, end, dateDesc, C, savedAt, source } = scheme;
+      const { name, start, end, dateDesc, C, savedAt, source, runs } = scheme;
       const days = dateDesc || windowDays(scheme);
       const origin = source === 'arterial' ? ['干线', 'ok'] : ['单点', 'own'];
       return html`<tr><td class="name">${name}</td><td>${start}–${end}</td><td>${days}</td><td class="num">${C || 0}s</td>
         <td><span class="tag ${origin[1]}">${origin[0]}</span></td><td>${
-          scheme === latest ? html`<span class="tag ok">生效中</span>` : html`<span class="tag">已替换</span>`
+          runs ? html`<span class="tag ok">生效中</span>` : html`<span class="tag">未生效</span>`
         }</td><td>${savedAt}</td></tr>`;
     });
-  return html`<h4 class="section-title">时段配时档案（${schemes.length} 套 · 最后下发生效）</h4>
-    <p class="hint">当前生效：<b>${latest.name}</b> · 控制模式：<b>${modeOf(latest)}</b></p>
+  return html`<h4 class="section-title">时段配时档案（${rows.length} 套）</h4>
+    <p class="hint">当前生效：<b>${runningName || '无时段方案（按路口自身配时）'}</b> · 周期 ${runningC}s · 控制模式：<b>${archCtrlLabel(qv.archControlNow(entry))}</b></p>
     <table class="table dense"><thead><tr><th>方案名</th><th>时段</th><th>适用日期</th><th class="num">周期</th><th>来源</th><th>状态</th><th>保存时间</th></tr></thead><tbody>${rows}</tbody></table>`;
 }
 
@@ -63,7 +62,7 @@ const operations = {
     }
     qv.qvModal(
       DIALOG,
-      `查看状态 · ${entry.name}（${archCtrlLabel(qv.archCtrlOf(entry))}）`,
+      `查看状态 · ${entry.name}（${archCtrlLabel(qv.archControlNow(entry))}）`,
       html`<div class="entry-view">${qv.qvSpotStatusBlocks(entry, STATUS)}${approaches(entry)}${schemeTable(entry)}</div>
         <div class="dialog-foot">
           <button type="button" class="btn"${on('click', 'qvCloseModal', DIALOG)}>关闭</button>

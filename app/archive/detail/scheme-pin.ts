@@ -25,8 +25,10 @@ const operations = {
       qv.showToast('该配时计划不存在', 'error');
       return;
     }
-    const pin = pinOf(scheme, entry.schemes!);
+    const clock = { ...entry, manualScheme: undefined };
+    const pin = pinOf(scheme, qv.archRunningScheme(clock)?.name ?? '');
     entry.manualScheme = pin;
+    if (scheme.source === 'arterial') delete entry.standalone;
     changed('archive');
     const stopped = pin.replaced && pin.replaced !== pin.name ? `，原自动计划「${pin.replaced}」停用` : '';
     const detail = `路口「${entry.name}」：手动启用「${pin.name}」${stopped}，全天执行`;

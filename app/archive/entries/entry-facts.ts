@@ -2,9 +2,10 @@
  * What every view says of an entry: who controls it, the phases that stand for its timing, and the cycle that
  * goes with them.
  */
-import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { ArchiveEntry, LineSyncRecord, StoredPhase } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
+import type { SpotDesign } from '../../core/model/spot.ts';
 import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { hasLanes } from '../periods/approaches.ts';
 import { archNormPhaseList, type PhaseRow } from '../periods/period-phases.ts';
@@ -33,8 +34,8 @@ export function archCtrlLabel(mode: string): string {
 export interface PhaseSet {
   list: PhaseRow[];
   /** Where the phases come from; nothing when there are none. */
-  src: 'line' | 'plan' | 'period' | 'solve' | '';
-  /** The line with its stamp, or the period. */
+  src: 'line' | 'scheme' | 'plan' | 'period' | 'solve' | '';
+  /** The line with its stamp, or the scheme or the period. */
   pname?: string;
 }
 
@@ -65,17 +66,20 @@ function solved(entry: ArchiveEntry): PhaseSet {
   }
 }
 
-/** The phases that stand for an entry's timing, from the first source that has any. */
+/** Phases that come from an arterial. */
+export function lineSet(
+  { line, lineName, savedAt }: Partial<LineSyncRecord>,
+  phases: readonly StoredPhase[],
+  plan?: SpotDesign,
+): PhaseSet {
+  const pname = [lineName || line || '干线', savedAt].filter(Boolean).join(' · ');
+  return { list: archNormPhaseList(phases, plan), src: 'line', pname };
+}
+
+/** The phases that stand for an entry's stored timing, from the first source that has any. */
 export function archPhaseSet(entry: ArchiveEntry): PhaseSet {
   const { linePhases, plan, periods } = entry;
-  if (linePhases?.phases?.length) {
-    const pname = [linePhases.lineName || linePhases.line || '干线', linePhases.savedAt];
-    return {
-      list: archNormPhaseList(linePhases.phases, plan),
-      src: 'line',
-      pname: pname.filter(Boolean).join(' · '),
-    };
-  }
+  if (linePhases?.phases?.length) return lineSet(linePhases, linePhases.phases, plan);
   if (plan?.phases?.length) return { list: archNormPhaseList(plan.phases, plan), src: 'plan' };
   const period = periods?.find((p) => p.phaseMode === 'custom' && p.customPhases?.length);
   if (period)

@@ -5,20 +5,20 @@ import { define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
-import { qvLedgerEffective } from '../sync/line-timing.ts';
 
 function row(entry: ArchiveEntry): Markup {
-  const { id, name, C, delay, los, savedAt, linePhases, autoFromLine } = entry;
-  const fromLine = qvLedgerEffective(entry).effective === 'line';
+  const { id, name, delay, los, savedAt, linePhases, autoFromLine } = entry;
+  const run = qv.qvRunsNow(entry);
+  const fromLine = run.by === 'arterial';
   const given = linePhases?.savedAt && linePhases;
   return html`<li data-key="${id}"><div><b>${name}</b>
       ${autoFromLine && html`<span class="tag">干线自动</span>`}
       ${
         given &&
         html`<span class="tag">来自干线${given.line || given.lineName} · ${given.savedAt}</span>
-        <span class="tag ${fromLine ? 'ok' : 'c-spot'}">生效：${fromLine ? '干线绿波' : '单点配时'}</span>`
+        <span class="tag ${fromLine ? 'ok' : 'c-spot'}">生效：${fromLine ? '干线绿波' : '单点配时'} ${run.C}s</span>`
       }
-      <p class="hint">周期 ${C || 0}s · 平均控制延误 ${num(delay).toFixed(1)} s/pcu · 服务水平 ${los || '—'} 级 · 保存于 ${savedAt}${
+      <p class="hint">单点配时周期 ${qv.qvDesignCycle(entry)}s · 平均控制延误 ${num(delay).toFixed(1)} s/pcu · 服务水平 ${los || '—'} 级 · 保存于 ${savedAt}${
         given && fromLine && ` · 绿波覆盖于 ${given.savedAt}`
       }</p></div>
     <button type="button" class="btn small quiet"${on('click', 'spotLedgerView', id)}>查看</button>
@@ -58,5 +58,5 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-  shows(['archive'], 'evalLedgerList', 'renderEvalLedger');
+  shows(['archive', 'line', 'moment'], 'evalLedgerList', 'renderEvalLedger');
 }

@@ -2,7 +2,6 @@
 import { byId } from '../../core/kit/markup.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
-import { controlOf } from '../entries/entry-facts.ts';
 
 export interface TreePick {
   kind: 'all' | 'prov' | 'city' | 'junc';
@@ -51,14 +50,14 @@ export function filterEntries(
   entries: readonly ArchiveEntry[],
   { name, city, mode, source, pick }: ListFilters,
   isForeign: (entry: ArchiveEntry) => boolean,
-  onLines: ReadonlySet<string>,
+  controlOf: (entry: ArchiveEntry) => string,
 ): ArchiveEntry[] {
   return entries.filter(
     (entry) =>
       (!source || isForeign(entry) === (source === 'shared')) &&
       (!name || entry.name.toLowerCase().includes(name)) &&
       (!city || cityOf(entry) === city) &&
-      (!mode || controlOf(entry, onLines) === mode) &&
+      (!mode || controlOf(entry) === mode) &&
       (!pick || isPicked(entry, pick)),
   );
 }

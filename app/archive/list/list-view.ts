@@ -5,9 +5,8 @@ import { find, has, type OpName, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { cityOf } from '../../geo/regions.ts';
 import { icon } from '../../shell/icons.ts';
-import { archCtrlCls, archCtrlLabel, archPhaseSet, controlOf, cycleOf } from '../entries/entry-facts.ts';
+import { archCtrlCls, archCtrlLabel } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
-import { archRunningName } from '../schemes/running.ts';
 import { phaseCell } from './phase-cell.ts';
 
 const HEADINGS = ['序号', '路口名', '运行计划', '子区', '控制方式', '周期', '相位图', '创建时间', '操作'];
@@ -66,17 +65,15 @@ function sharing(entry: ArchiveEntry): Markup | false {
 export const modeTag = (mode: string): Markup =>
   html`<span class="tag ${archCtrlCls(mode)}">${archCtrlLabel(mode)}</span>`;
 
-function row(entry: ArchiveEntry, no: number, onLines: ReadonlySet<string>): Markup {
+function row(entry: ArchiveEntry, no: number): Markup {
   const name = entry.name || '未命名路口';
-  const running = archRunningName(entry);
-  const phases = archPhaseSet(entry);
-  const C = cycleOf(phases, entry);
+  const { name: running, phases, C } = qv.qvRunsNow(entry);
   return html`<tr>
     <td class="no">${no}</td>
     <td class="name"><button type="button" class="arch-name" title="${name}"${on('click', 'archiveOpenDetail', entry.id)}>${icon('spot', 14)}<b>${name}</b></button>${sharing(entry)}</td>
-    <td>${running === '—' ? html`<span class="none">—</span>` : html`<b class="running">${running}</b>`}</td>
+    <td>${running ? html`<b class="running" title="${running}">${running}</b>` : html`<span class="none">—</span>`}</td>
     <td>${cityOf(entry)}</td>
-    <td>${modeTag(controlOf(entry, onLines))}</td>
+    <td>${modeTag(qv.archControlNow(entry))}</td>
     <td class="num">${C > 0 ? html`<b>${C}</b> <small>s</small>` : '—'}</td>
     <td class="phases">${phaseCell(entry, phases)}</td>
     <td class="at">${entry.savedAt || '—'}</td>
@@ -88,16 +85,12 @@ const empty = (): Markup =>
   html`<tr><td colspan="${HEADINGS.length}"><div class="empty">暂无路口档案，点击右上角「＋ 新建路口」开始建档${qv.qvCityScopeEmpty('spot')}</div></td></tr>`;
 
 /** `first` is the place of the first entry among all that the filters leave, from 0. */
-export function tableOf(
-  entries: readonly ArchiveEntry[],
-  first: number,
-  onLines: ReadonlySet<string>,
-): Markup {
+export function tableOf(entries: readonly ArchiveEntry[], first: number): Markup {
   const heads = HEADINGS.map((text) => {
     const look = LOOKS[text];
     return html`<th${look && html` class="${look}"`}>${text}</th>`;
   });
-  const rows = entries.map((entry, i) => row(entry, first + i + 1, onLines));
+  const rows = entries.map((entry, i) => row(entry, first + i + 1));
   return html`<table class="table"><thead><tr>${heads}</tr></thead><tbody>${rows.length ? rows : empty()}</tbody></table>`;
 }
 

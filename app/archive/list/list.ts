@@ -4,7 +4,6 @@ import { byId, html, put, setText } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
-import { state } from '../../core/work/state.ts';
 import { cityOf } from '../../geo/regions.ts';
 import { icon } from '../../shell/icons.ts';
 import {
@@ -14,7 +13,6 @@ import {
   type OrgTreeOpen,
   placeTree,
 } from '../../shell/org-tree.ts';
-import { lineJunctionNames } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { filterEntries, readFilters, type TreePick, view } from './list-state.ts';
 import { pagerOf, tableOf } from './list-view.ts';
@@ -98,12 +96,11 @@ const operations = {
     qv.qvArchiveSeedBtnCheck();
     const inScope = qv.qvCityLedger();
     offerCities(inScope);
-    const onLines = lineJunctionNames(state.lines);
-    const entries = filterEntries(inScope, readFilters(), isForeign, onLines);
+    const entries = filterEntries(inScope, readFilters(), isForeign, qv.archControlNow);
     const pages = Math.max(1, Math.ceil(entries.length / view.size));
     view.page = Math.min(view.page, pages);
     const first = (view.page - 1) * view.size;
-    put(byId('archTable'), tableOf(entries.slice(first, first + view.size), first, onLines));
+    put(byId('archTable'), tableOf(entries.slice(first, first + view.size), first));
     put(byId('archPager'), pagerOf(entries.length, view.page, pages, view.size));
   },
 
@@ -125,5 +122,5 @@ declare module '../../core/kit/registry.ts' {
 export function install(): void {
   define(operations);
   shows(['archive', 'city'], 'archTree', 'archTreeRender');
-  shows(['entry', 'archive', 'lines', 'city'], 'archTable', 'archListRender');
+  shows(['entry', 'archive', 'line', 'lines', 'city', 'moment'], 'archTable', 'archListRender');
 }

@@ -16,6 +16,7 @@ function sizes(count: number, detail: boolean): BarOptions {
 function sourceText({ src, pname }: PhaseSet): string {
   if (src === 'plan') return '已存方案相位';
   if (src === 'period') return `取自时段「${pname}」的自定义相位`;
+  if (src === 'scheme') return `时段方案「${pname}」的相位`;
   if (src === 'line') return `取自干线同步配时（与「查看状态」同源）· ${pname}`;
   return '按当前渠化与流量实时计算的相位方案（已按档案周期折算）';
 }

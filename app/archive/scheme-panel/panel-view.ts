@@ -3,7 +3,8 @@ import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import { clamp } from '../../core/model/numbers.ts';
-import { schemeAt } from '../schemes/running.ts';
+import type { Running } from '../../live/running.ts';
+import { before } from '../schemes/running.ts';
 import { clockText, qvTimeMin, spotSchemeDayLabel } from '../schemes/windows.ts';
 
 const COLOURS = ['#409eff', '#67c23a', '#e6a23c', '#f56c6c', '#9b59b6'];
@@ -19,9 +20,10 @@ export function windowPercent({ start, end }: TimingScheme): number {
 }
 
 export function timelineOf(schemes: readonly TimingScheme[]): Markup {
+  // The one that runs where several meet lies on top.
+  const ranked = schemes.toSorted(before);
   const segments = schemes.map((scheme, i) => {
-    // The first of the list runs where several meet, so it lies on top; the template runs where no other does.
-    const layer = scheme.fromTemplate ? 0 : schemes.length - i;
+    const layer = schemes.length - ranked.indexOf(scheme);
     const at = `left: ${dayPercent(scheme.start)}%; width: ${windowPercent(scheme)}%; z-index: ${layer}; background: ${COLOURS[i % COLOURS.length]}`;
     return html`<span style="${at}" title="${scheme.name}">${scheme.name}</span>`;
   });
@@ -29,15 +31,14 @@ export function timelineOf(schemes: readonly TimingScheme[]): Markup {
     <div class="scheme-hours">${HOURS.map((hour) => html`<span>${hour}:00</span>`)}</div>`;
 }
 
-const figuresOf = ({ C, phaseCount }: TimingScheme, unit: string): string =>
+const figuresOf = ({ C, phaseCount }: Pick<TimingScheme, 'C' | 'phaseCount'>, unit: string): string =>
   `C=${C || '-'}s · ${phaseCount || 0}${unit}`;
 
-export function statusOf(schemes: readonly TimingScheme[], at = new Date()): Markup {
+export function statusOf({ name, scheme, C, phases }: Running, at = new Date()): Markup {
   const clock = html`<b class="clock">${clockText(at)}</b>`;
-  const scheme = schemeAt(schemes, clockText(at), at);
-  if (!scheme) return html`${clock} <b class="none">无方案</b>（当前时刻无生效时段方案）`;
-  const { name, start, end } = scheme;
-  return html`${clock} 当前生效：<b>${name}</b>（${spotSchemeDayLabel(scheme)} ${start}–${end}）· ${figuresOf(scheme, ' 相位')}`;
+  if (!name) return html`${clock} <b class="none">无方案</b>（当前时刻无生效时段方案）`;
+  const window = scheme && `（${spotSchemeDayLabel(scheme)} ${scheme.start}–${scheme.end}）`;
+  return html`${clock} 当前生效：<b>${name}</b>${window}· ${figuresOf({ C, phaseCount: phases.list.length }, ' 相位')}`;
 }
 
 export interface PanelMarks {

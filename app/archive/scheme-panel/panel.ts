@@ -13,7 +13,7 @@ import { spotDefault } from '../../spot/solver/design.ts';
 import { saveIdentity } from '../entries/ledger.ts';
 import { ownEntry } from '../entries/own-entries.ts';
 import { removeScheme } from '../schemes/period-schemes.ts';
-import { archSchemeKey, schemeAt } from '../schemes/running.ts';
+import { archSchemeKey } from '../schemes/running.ts';
 import { clockText, spotSchemeDayLabel } from '../schemes/windows.ts';
 import { schemeTiming } from '../sync/period-write-back.ts';
 import { dayPercent, listOf, statusOf, timelineOf } from './panel-view.ts';
@@ -56,9 +56,13 @@ function leaveScheme(s: SpotDesign): void {
 const field = (id: string): HTMLInputElement => byId<HTMLInputElement>(id)!;
 
 const operations = {
+  /** The archive entry of the open design. */
+  spotEntry: (): ArchiveEntry | null => entryOfDesign(qv.spotEnsure()),
+
   /** The scheme that runs now in the open design. */
   spotSchemeActive(): TimingScheme | null {
-    return schemeAt(qv.spotEnsure().schemes);
+    const s = qv.spotEnsure();
+    return qv.archiveActiveScheme(entryOfDesign(s) ?? s);
   },
 
   spotSchemeSnapshot(): SpotDesign {
@@ -215,7 +219,8 @@ const operations = {
 
   /** Names the scheme that runs now, and moves the timeline's mark. */
   spotSchemeClockTick(): void {
-    put(byId('spotLiveStatus'), statusOf(qv.spotEnsure().schemes));
+    const s = qv.spotEnsure();
+    put(byId('spotLiveStatus'), statusOf(qv.qvRunsNow(entryOfDesign(s) ?? s)));
     const mark = byId('spotSchNow');
     if (mark) mark.style.left = `${dayPercent(clockText())}%`;
   },

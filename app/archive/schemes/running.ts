@@ -1,49 +1,98 @@
-/** The scheme that a junction runs by the clock: the first of its list that covers the moment, unless one is pinned. */
+/**
+ * What a junction runs at a moment. Every view and every lamp takes its answer from here: a pinned plan, else the
+ * arterial, else the junction's own plans, else its design as it stands.
+ */
 import type { ArchiveEntry, ManualScheme, TimingScheme } from '../../core/model/archive.ts';
-import { clockText, exceptTemplate, spotSchemeCovers, spotSchemeDaysOk } from './windows.ts';
+import { num } from '../../core/model/numbers.ts';
+import { clockText, dayRank, spotSchemeCovers, spotSchemeDaysOk, windowLength } from './windows.ts';
 
 type Pinned = Pick<ArchiveEntry, 'schemes' | 'manualScheme'>;
-
-/** `time` is a time of day ("07:30"); the day is that of `day`. */
-export function schemeAt(
-  schemes: readonly TimingScheme[] | undefined,
-  time = clockText(),
-  day = new Date(),
-): TimingScheme | null {
-  const running = schemes?.filter((s) => spotSchemeCovers(s, time) && spotSchemeDaysOk(s, day)) ?? [];
-  return exceptTemplate(running)[0] ?? null;
-}
+export type Timed = Pinned & Pick<ArchiveEntry, 'standalone'>;
 
 /** By what a pin knows its scheme again. */
 export function archSchemeKey({ id, name = '', start = '', end = '' }: TimingScheme): string {
   return id || `${name}|${start}|${end}`;
 }
 
-export function archSchemeCoversAllDay(scheme: TimingScheme | null | undefined): boolean {
-  return scheme?.start?.trim() === '00:00' && ['23:59', '24:00', '00:00'].includes(scheme.end?.trim() ?? '');
-}
+export const archSchemeCoversAllDay = (scheme: TimingScheme | null | undefined): boolean =>
+  !!scheme && windowLength(scheme) === 1440;
 
 /** The pinned scheme; none when it is gone. */
 export function archManualScheme({ schemes, manualScheme }: Pinned): TimingScheme | null {
   return (manualScheme && schemes?.find((s) => archSchemeKey(s) === manualScheme.key)) || null;
 }
 
-export function archRunningScheme(entry: Pinned, at = new Date()): TimingScheme | null {
-  return archManualScheme(entry) ?? schemeAt(entry.schemes, clockText(at), at);
+const covers = (scheme: TimingScheme, at: Date): boolean =>
+  spotSchemeCovers(scheme, clockText(at)) && spotSchemeDaysOk(scheme, at);
+
+/** A period that was never solved has a scheme without a timing. */
+const hasTiming = ({ C, phases }: TimingScheme): boolean => num(C) > 0 || !!phases?.length;
+
+/** Sorts schemes as they take precedence: by how closely they name their days, then the shorter, then the last issued. */
+export function before(a: TimingScheme, b: TimingScheme): number {
+  return (
+    Number(!!a.fromTemplate) - Number(!!b.fromTemplate) ||
+    dayRank(a) - dayRank(b) ||
+    windowLength(a) - windowLength(b) ||
+    num(b.issuedAt) - num(a.issuedAt)
+  );
 }
 
-export function archRunningName(entry: Pinned, at = new Date()): string {
-  return archRunningScheme(entry, at)?.name || '—';
+/** The scheme that a junction runs by the clock when it times itself. */
+function ownSchemeAt(schemes: readonly TimingScheme[] = [], at = new Date()): TimingScheme | null {
+  const own = schemes.filter((s) => s.source !== 'arterial' && hasTiming(s) && covers(s, at));
+  return own.sort(before)[0] ?? null;
+}
+
+/** The arterial that times a junction. */
+export interface GoverningLine {
+  name: string;
+  /** It runs only in the windows that it has issued to its junctions. */
+  issues: boolean;
+}
+
+export interface RunningPlan {
+  by: 'arterial' | 'scheme' | 'design';
+  /** Nothing for the design. */
+  name: string;
+  scheme: TimingScheme | null;
+  pinned: boolean;
+}
+
+function issuedSchemeAt({ schemes = [] }: Timed, line: GoverningLine, at: Date): TimingScheme | null {
+  const issued = schemes.filter((s) => s.source === 'arterial' && s.fromLine === line.name && covers(s, at));
+  return issued.sort(before)[0] ?? null;
+}
+
+/** `line` is the arterial in which the junction stands, if any. */
+export function planAt(entry: Timed, line: GoverningLine | null, at = new Date()): RunningPlan {
+  const pin = archManualScheme(entry);
+  const byLine = (scheme: TimingScheme | null, pinned = false): RunningPlan => ({
+    by: 'arterial',
+    name: scheme?.name || `干线同步配时 · ${line?.name || '干线'}`,
+    scheme,
+    pinned,
+  });
+  if (pin && pin.source !== 'arterial')
+    return { by: 'scheme', name: pin.name ?? '', scheme: pin, pinned: true };
+  if (pin && line) return byLine(pin, true);
+  if (line && !entry.standalone) {
+    const issued = issuedSchemeAt(entry, line, at);
+    if (issued || !line.issues) return byLine(issued);
+  }
+  const own = ownSchemeAt(entry.schemes, at);
+  if (own) return { by: 'scheme', name: own.name ?? '', scheme: own, pinned: false };
+  return { by: 'design', name: '', scheme: null, pinned: false };
 }
 
 /** The pin that lets a scheme run all day, and what it stops. */
-export function pinOf(scheme: TimingScheme, schemes: readonly TimingScheme[], at = new Date()): ManualScheme {
+export function pinOf(scheme: TimingScheme, replaced: string, at = new Date()): ManualScheme {
   return {
     key: archSchemeKey(scheme),
     name: scheme.name ?? '',
     at: at.toISOString(),
     allDay: true,
     nativeAllDay: archSchemeCoversAllDay(scheme),
-    replaced: schemeAt(schemes, clockText(at), at)?.name ?? '',
+    replaced,
   };
 }

@@ -5,15 +5,9 @@ import { setMovementFlow } from '../periods/flows.ts';
 import { outdate } from '../periods/period-edits.ts';
 import { archPeriodAutoPhases } from '../periods/period-phases.ts';
 import { newPeriod } from '../periods/periods.ts';
-import { qvEnsureAllDayScheme, qvSyncPeriodsToSchemes } from './period-schemes.ts';
-import { archRunningName, pinOf, schemeAt } from './running.ts';
-import {
-  archiveActiveScheme,
-  archiveLatestScheme,
-  archiveSchemePush,
-  ownScheme,
-  qvPeriodWindow,
-} from './schemes.ts';
+import { qvSyncPeriodsToSchemes } from './period-schemes.ts';
+import { planAt } from './running.ts';
+import { archiveLatestScheme, archiveSchemePush, ownScheme, qvPeriodWindow } from './schemes.ts';
 import { qvSchemeSameWindow, qvSchemeWinKey, spotSchemeCovers, spotSchemeDaysOk } from './windows.ts';
 
 const scheme = (name: string, fields: TimingScheme = {}): TimingScheme => ({
@@ -27,7 +21,9 @@ const scheme = (name: string, fields: TimingScheme = {}): TimingScheme => ({
 
 test.each([
   ['one begins where the other ends', {}, { start: '09:00', end: '11:00' }, false],
-  ['over midnight', {}, { start: '22:00', end: '08:00' }, false],
+  ['over midnight', {}, { start: '22:00', end: '08:00' }, true],
+  ['over midnight, before it', {}, { start: '22:00', end: '07:00' }, false],
+  ['midnight to midnight', {}, { start: '00:00', end: '00:00' }, true],
   ['whole day', {}, { start: '00:00', end: '24:00' }, true],
   ['workdays and weekends', { dateMode: 'workday' }, { dateMode: 'holiday' }, false],
   [
@@ -41,7 +37,7 @@ test.each([
   expect(qvSchemeSameWindow(scheme('a', a), scheme('b', b))).toBe(meet);
 });
 
-test('the scheme issued last runs, and a save replaces the save before it', () => {
+test('a save replaces the save before it', () => {
   const entry = {
     schemes: [scheme('模板', { source: undefined, issuedAt: undefined, savedAt: '2026/3/2 08:00:00' })],
   };
@@ -50,28 +46,21 @@ test('the scheme issued last runs, and a save replaces the save before it', () =
   archiveSchemePush(entry, scheme('单点一', { issuedAt: later + 1 }));
   archiveSchemePush(entry, scheme('单点二', { issuedAt: later + 2 }));
   expect(entry.schemes.map((s) => `${s.name} ${s.active}`)).toEqual(['干线 false', '单点二 true']);
-  const at = (time: string) => archiveActiveScheme(entry, new Date(`2026-03-04T${time}`))?.name;
-  expect([at('07:00'), at('08:59'), at('09:00')]).toEqual(['单点二', '单点二', undefined]);
+  expect(archiveLatestScheme(entry)?.name).toBe('单点二');
   expect(archiveLatestScheme({ schemes: [] })).toBe(null);
-});
-
-test('what was never issued gives way to what was', () => {
-  const entry = { schemes: [scheme('早高峰', { issuedAt: undefined, fromPeriod: true })] };
-  archiveSchemePush(entry, scheme('干线', { source: 'arterial', issuedAt: 5, end: '08:30' }));
-  entry.schemes.push(scheme('平峰', { issuedAt: undefined }));
-  expect(archiveLatestScheme(entry)?.name).toBe('干线');
-  expect(archiveActiveScheme(entry, new Date('2026-03-04T07:30'))?.name).toBe('干线');
 });
 
 test.each([
   ['07:00', '09:00', '07:00 08:59', '06:59 09:00'],
   ['7:00', '10:00', '09:30', '06:59'],
   ['22:00', '06:00', '23:30 05:59', '06:00 12:00'],
-  ['00:00', '24:00', '00:00 23:58', '23:59'],
+  ['19:00', '23:59', '23:59', '00:00'],
+  ['00:00', '00:00', '00:00 23:59', '-'],
   ['08:00', '08:00', '', '08:00'],
   ['', '09:00', '', '08:00'],
 ])('%s to %s', (start, end, inside, outside) => {
-  const covered = (times: string) => times.split(' ').filter((t) => spotSchemeCovers({ start, end }, t));
+  const covered = (times: string) =>
+    times.split(' ').filter((t) => t !== '-' && spotSchemeCovers({ start, end }, t));
   expect([covered(inside).join(' '), covered(outside)]).toEqual([inside, []]);
 });
 
@@ -96,44 +85,12 @@ test('a design saved for a period runs on the days of the period', () => {
   expect(new Set(windows.map(qvSchemeWinKey)).size).toBe(2);
   expect(qvSchemeSameWindow(windows[0], windows[1])).toBe(false);
   expect(entry.schemes).toHaveLength(2);
-  const running = (date: string) => archiveActiveScheme(entry, new Date(`${date}T12:00`))?.dateDesc;
+  const running = (date: string) => planAt(entry, null, new Date(`${date}T12:00`)).scheme?.dateDesc;
   expect([running('2026-02-20'), running('2026-03-01'), running('2026-07-01')]).toEqual([
     '自定义：2026-01-20 ~ 2026-02-20',
     undefined,
     '自定义：2026-07-01 ~ 2026-08-31',
   ]);
-});
-
-test('the plan that every entry is given for the whole day runs where no period does', () => {
-  const entry: ArchiveEntry = { id: '1', name: '甲', plan: spotDefault() };
-  qvEnsureAllDayScheme(entry);
-  entry.periods = [newPeriod('早高峰', '07:00', '09:00')];
-  qvSyncPeriodsToSchemes(entry);
-  for (const [time, name] of [
-    ['07:30', '早高峰'],
-    ['09:30', '全天'],
-  ]) {
-    const at = new Date(`2026-03-04T${time}`);
-    expect([archRunningName(entry, at), archiveActiveScheme(entry, at)?.name]).toEqual([name, name]);
-  }
-});
-
-test('the first scheme of the list runs, unless another is pinned', () => {
-  const schemes = [
-    scheme('夜间', { start: '19:00', end: '07:00' }),
-    scheme('早高峰', { days: 'workday' }),
-    scheme('全天', { start: '00:00', end: '23:59' }),
-  ];
-  const at = (time: string) => new Date(`2026-03-04T${time}`);
-  expect(['06:59', '07:00', '12:00'].map((t) => schemeAt(schemes, t, at('12:00'))?.name)).toEqual([
-    '夜间',
-    '早高峰',
-    '全天',
-  ]);
-  const manualScheme = pinOf(schemes[0], schemes, at('08:00'));
-  expect(manualScheme).toMatchObject({ key: '夜间|19:00|07:00', nativeAllDay: false, replaced: '早高峰' });
-  expect(archRunningName({ schemes, manualScheme }, at('08:00'))).toBe('夜间');
-  expect(archRunningName({ schemes: schemes.slice(1), manualScheme }, at('08:00'))).toBe('早高峰');
 });
 
 test('the plan of a period has the cycle that the period shows', () => {

@@ -6,14 +6,7 @@ import { localMs } from '../../core/kit/local-time.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import { qvDateModeDesc } from '../../core/model/date-modes.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
-import {
-  exceptTemplate,
-  qvSchemeSameWindow,
-  qvSchemeWinKey,
-  qvTimeMin,
-  type SchemeWindow,
-  spotSchemeDaysOk,
-} from './windows.ts';
+import { qvSchemeSameWindow, qvSchemeWinKey, type SchemeWindow } from './windows.ts';
 
 interface Schemed {
   schemes?: TimingScheme[];
@@ -32,12 +25,20 @@ export function qvSchemeNormalize<T extends TimingScheme | null | undefined>(sch
 
 const modeOf = (scheme: TimingScheme): string => scheme.dateMode || 'daily';
 
+/**
+ * A line's new schedule replaces what that line issued for the same hours, so that it can be narrowed too. Only those
+ * for chosen dates, for workdays and for weekends stand side by side.
+ */
 function replacedBy(scheme: TimingScheme): (old: TimingScheme) => boolean {
-  const same = (old: TimingScheme): boolean =>
-    old.start === scheme.start && old.end === scheme.end && modeOf(old) === modeOf(scheme);
-  if (scheme.source === 'arterial')
-    return (old) => old.source === 'arterial' && old.fromLine === scheme.fromLine && same(old);
-  return (old) => old.source === 'self' && qvSchemeWinKey(old) === qvSchemeWinKey(scheme);
+  if (scheme.source !== 'arterial')
+    return (old) => old.source === 'self' && qvSchemeWinKey(old) === qvSchemeWinKey(scheme);
+  const apart = (old: TimingScheme): boolean =>
+    modeOf(old) !== modeOf(scheme) && ![modeOf(old), modeOf(scheme)].includes('daily');
+  return (old) =>
+    old.source === 'arterial' &&
+    old.fromLine === scheme.fromLine &&
+    qvSchemeSameWindow(old, scheme) &&
+    !apart(old);
 }
 
 /** Adds a scheme in place of its predecessor, and leaves only the last issued one of each window active. */
@@ -98,19 +99,6 @@ function lastIssued(schemes: readonly TimingScheme[]): TimingScheme | null {
     (last, s) => (last && issuedAt(last) >= issuedAt(s) ? last : s),
     null,
   );
-}
-
-/** The scheme that runs at a moment. */
-export function archiveActiveScheme(
-  record: Schemed | null | undefined,
-  at: Date = new Date(),
-): TimingScheme | null {
-  const minute = at.getHours() * 60 + at.getMinutes();
-  const running = (record?.schemes ?? []).filter((s) => {
-    const inWindow = qvTimeMin(s.start) <= minute && minute < qvTimeMin(s.end);
-    return s.active !== false && inWindow && spotSchemeDaysOk(s, at);
-  });
-  return lastIssued(exceptTemplate(running));
 }
 
 /** The newest scheme whatever its window: an entry's cycle and control mode are its. */

@@ -1,6 +1,6 @@
 /** When a time-of-day scheme runs: its hours, its days, and whether two schemes can meet. */
 import { localDate } from '../../core/kit/local-time.ts';
-import type { DayRule, TimingScheme } from '../../core/model/archive.ts';
+import type { DayRule } from '../../core/model/archive.ts';
 import type { DateModeKey } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 
@@ -33,10 +33,32 @@ function spansOf({ dates, days, startDate, endDate }: SchemeWindow): [first: str
   return days === 'custom' ? [[startDate || '', endDate || '9999']] : [];
 }
 
-/** Windows don't run over midnight here, and one may begin where another ends. */
+/**
+ * The hours of a window as spans of one day, in minutes; over midnight there are two. An end at 23:59 means midnight.
+ * One that begins and ends at midnight is the whole day, any other without length is none.
+ */
+function hoursOf({ start, end }: Pick<SchemeWindow, 'start' | 'end'>): [from: number, to: number][] {
+  if (!start || !end) return [];
+  const from = qvTimeMin(start) % DAY;
+  const to = qvTimeMin(end) >= DAY - 1 ? 0 : qvTimeMin(end);
+  if (from === to) return from ? [] : [[0, DAY]];
+  const parts: [number, number][] =
+    to && to < from
+      ? [
+          [from, DAY],
+          [0, to],
+        ]
+      : [[from, to || DAY]];
+  return parts;
+}
+
+/** The length of a window, in minutes. */
+export const windowLength = (w: SchemeWindow): number =>
+  hoursOf(w).reduce((sum, [from, to]) => sum + to - from, 0);
+
+/** One may begin where another ends. */
 export function qvWinOverlap(a: SchemeWindow, b: SchemeWindow): boolean {
-  const [a0, a1, b0, b1] = [a.start, a.end, b.start, b.end].map(qvTimeMin);
-  return a1 > a0 && b1 > b0 && a0 < b1 && b0 < a1;
+  return hoursOf(a).some(([a0, a1]) => hoursOf(b).some(([b0, b1]) => a0 < b1 && b0 < a1));
 }
 
 export function qvDateOverlap(a: SchemeWindow, b: SchemeWindow): boolean {
@@ -70,9 +92,15 @@ export function spotSchemeDaysOk(w: SchemeWindow, day = new Date()): boolean {
 
 /** Whether a window holds a time of day; one that begins later than it ends runs over midnight. */
 export function spotSchemeCovers(w: SchemeWindow | null | undefined, time: string): boolean {
-  if (!w?.start || !w.end) return false;
-  const [start, end, at] = [w.start, w.end, time].map((t) => Math.min(qvTimeMin(t), DAY - 1));
-  return start <= end ? start <= at && at < end : at >= start || at < end;
+  const minute = qvTimeMin(time);
+  return !!w && hoursOf(w).some(([from, to]) => from <= minute && minute < to);
+}
+
+/** Of two windows that hold a day, the one that names it more closely comes first: dates, kinds of day, every day. */
+export function dayRank({ dateMode, days }: SchemeWindow): number {
+  const mode = dateMode || days;
+  if (mode === 'custom') return 0;
+  return mode === 'workday' || mode === 'holiday' ? 1 : 2;
 }
 
 const DAY_LABELS = { workday: '工作日', holiday: '节假日' } as const;
@@ -81,10 +109,4 @@ export function spotSchemeDayLabel({ dateMode, days, startDate, endDate }: Schem
   const mode = dateMode || days;
   if (mode === 'custom') return startDate && endDate ? `${startDate}~${endDate}` : '自定义日期';
   return mode === 'workday' || mode === 'holiday' ? DAY_LABELS[mode] : '全部';
-}
-
-/** Of the schemes that could run, the one that every entry is given for the whole day does so only by itself. */
-export function exceptTemplate(schemes: readonly TimingScheme[]): readonly TimingScheme[] {
-  const others = schemes.filter((scheme) => !scheme.fromTemplate);
-  return others.length ? others : schemes;
 }

@@ -1,13 +1,25 @@
 /** The banner about the timing that an arterial has sent to the open design, and what can be done with it. */
 import { on } from '../../core/kit/events.ts';
-import { byId, html, put, show } from '../../core/kit/markup.ts';
+import { byId, html, type Markup, put, show } from '../../core/kit/markup.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { shows } from '../../core/kit/views.ts';
+import type { SpotDesign } from '../../core/model/spot.ts';
 import { designTimes } from './line-timing.ts';
+
+/** Whether the junction runs the arterial's timing at this moment, and what it runs instead. */
+function inForce(s: SpotDesign): Markup {
+  const entry = qv.spotEntry();
+  const { by, name } = qv.qvRunsNow(entry ?? s);
+  if (by === 'arterial') return html`<b class="text-ok">（生效中）</b>`;
+  const instead = entry?.standalone ? '当前为单点独立运行' : `当前运行「${name || '路口自身配时'}」`;
+  return html`<b class="text-warn">（${instead}，该配时未生效）</b>`;
+}
 
 const operations = {
   spotLineSyncBanner(): void {
     const banner = byId('spotLineSyncTip');
-    const { linePhases, __syncHidden, ctrlMode } = qv.spotEnsure();
+    const s = qv.spotEnsure();
+    const { linePhases, __syncHidden } = s;
     const shown = !!linePhases?.phases?.length && !__syncHidden;
     show(banner, shown);
     if (!shown) {
@@ -19,7 +31,7 @@ const operations = {
       banner,
       html`<span>⇄ 干线同步配时：来自「${line || lineName || '干线'}」 · 保存于 ${savedAt} · 周期 ${C}s · ${phases.length} 相位${
         !!Math.round(offset) && ` · 相位差 ${Math.round(offset)}s`
-      }${ctrlMode !== 'arterial' && html`<b class="text-warn">（当前为单点独立运行，该配时未生效）</b>`}</span>
+      }${inForce(s)}</span>
       <button type="button" class="text-btn"${on('click', 'spotApplyLinePhases')}>采用干线配时</button>
       <button type="button" class="text-btn"${on('click', 'spotClearLinePhases')}>忽略</button>
       <button type="button" class="text-btn" title="关闭提示（保留同步数据）" aria-label="关闭提示"${on('click', 'spotDismissSyncBanner')}>×</button>`,
@@ -40,6 +52,7 @@ const operations = {
       return;
     }
     Object.assign(s, { lineTimeMap: times, ctrlMode: 'arterial' });
+    qv.spotFollowLine(true);
     qv.spotCtrlSyncSelect();
     qv.spotCalc();
     qv.spotLineSyncBanner();
@@ -73,4 +86,5 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  shows(['moment', 'archive', 'line'], 'spotLineSyncTip', 'spotLineSyncBanner');
 }

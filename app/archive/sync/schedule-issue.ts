@@ -8,7 +8,7 @@ import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { ownEntry } from '../entries/own-entries.ts';
-import { archiveActiveScheme, archiveSchemePush } from '../schemes/schemes.ts';
+import { archiveSchemePush } from '../schemes/schemes.ts';
 import { arterialScheme, issueTo, type ReplacedScheme, scheduleFields } from './arterial-scheme.ts';
 import { isOpenDesignOf } from './line-push.ts';
 import { entryOfJunction } from './same-junction.ts';
@@ -24,7 +24,7 @@ function junctionEntries(line: Line): { it: Intersection; i: number; entry: Arch
 function giveDesign(scheme: TimingScheme): void {
   const s = qv.spotEnsure();
   archiveSchemePush(s, structuredClone(scheme));
-  if (archiveActiveScheme(s)?.source === 'arterial') s.ctrlMode = 'arterial';
+  if (qv.archiveActiveScheme(s)?.source === 'arterial') s.ctrlMode = 'arterial';
   attempt('spotLineSyncBanner');
   attempt('spotRenderSchemes');
 }

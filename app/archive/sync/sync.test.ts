@@ -6,7 +6,8 @@ import type { SpotDesign } from '../../core/model/spot.ts';
 import { spotDefault } from '../../spot/solver/design.ts';
 import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { newPeriod } from '../periods/periods.ts';
-import { archiveActiveScheme, archiveSchemePush, ownScheme, qvPeriodWindow } from '../schemes/schemes.ts';
+import { planAt } from '../schemes/running.ts';
+import { archiveSchemePush, ownScheme, qvPeriodWindow } from '../schemes/schemes.ts';
 import { arterialScheme, issueTo, scheduleFields } from './arterial-scheme.ts';
 import {
   completeRecord,
@@ -102,7 +103,8 @@ test('an issued schedule replaces the junction’s own scheme of the same window
   const scheme = arterialScheme(entry, line.intersections[0], issue, scheduleFields(line, schedule));
   expect(issueTo(entry, scheme)).toMatchObject([{ name: '甲 · 早高峰（单点优化）', start: '07:00' }]);
   expect(entry).toMatchObject({ ctrlMode: '干线绿波', C: 90 });
-  const at = (time: string) => archiveActiveScheme(entry, new Date(`2026-03-04T${time}`))?.name;
+  const governing = { name: line.name, issues: true };
+  const at = (time: string) => planAt(entry, governing, new Date(`2026-03-04T${time}`)).name;
   expect([at('06:59'), at('07:00'), at('09:00')]).toEqual([
     '单点全天方案',
     '学府路 07:00–09:00（干线下发）',

@@ -9,7 +9,7 @@ const MAX_LENGTH = 24;
 interface NamesLine {
   linePhases?: { line?: string; lineName?: string } | null;
   autoFromLine?: string;
-  schemes?: { lineName?: string; fromLine?: string }[];
+  schemes?: { name?: string; lineName?: string; fromLine?: string }[];
 }
 
 const squeeze = (name: unknown): string =>
@@ -37,6 +37,9 @@ function renameIn(record: NamesLine | null | undefined, from: string, to: string
   let count = replaceIn(record.linePhases, ['line', 'lineName'], from, to);
   count += replaceIn(record, ['autoFromLine'], from, to);
   for (const scheme of Array.isArray(record.schemes) ? record.schemes : []) {
+    // An issued scheme begins with the name of its line.
+    if (scheme.fromLine === from && scheme.name?.startsWith(`${from} `))
+      scheme.name = to + scheme.name.slice(from.length);
     count += replaceIn(scheme, ['lineName', 'fromLine'], from, to);
   }
   return count;

@@ -10,9 +10,9 @@ import { oncePerFrame } from './time.ts';
 /**
  * `line`: the current line and the settings that it is solved with. `lines`: which lines there are, their names and
  * cities. `design`: the open single-intersection design. `archive`: the archive's entries. `entry`: a tab has been
- * entered; for what is drawn anew each time.
+ * entered; for what is drawn anew each time. `moment`: a minute has brought another plan to some junction.
  */
-export type Topic = 'line' | 'lines' | 'plans' | 'archive' | 'design' | 'city' | 'theme' | 'entry';
+export type Topic = 'line' | 'lines' | 'plans' | 'archive' | 'design' | 'city' | 'theme' | 'entry' | 'moment';
 
 interface View {
   topics: readonly Topic[];

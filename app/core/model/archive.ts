@@ -133,6 +133,8 @@ export interface ArchiveEntry {
   tplSeeded?: boolean;
   autoFromLine?: string;
   manualScheme?: ManualScheme;
+  /** The user has taken the junction out of its arterial's coordination (单点独立运行). */
+  standalone?: boolean;
   /** What entries held before they had periods, and whether the periods have taken it over. */
   phaseMode?: ArchivePeriod['phaseMode'];
   customPhases?: StoredPhase[];

@@ -148,10 +148,14 @@ const operations = {
     }
     const plans = state.savedPlans.filter((plan) => plan.lineId === id).length;
     const kept = plans ? `\n\n该干线下的 ${plans} 条绿波方案档案保留在数据中心，地图上不再显示。` : '';
-    if (!confirm(`确认删除该干线及其路口配置？${kept}`)) return;
+    const line = qv.lineById(id);
+    const governed = line ? attempt('qvLineGoverned', line)?.length : 0;
+    const freed = governed ? `\n\n${governed} 个路口现按该干线运行，删除后恢复各自的时段方案。` : '';
+    if (!confirm(`确认删除该干线及其路口配置？${kept}${freed}`)) return;
     state.lines = state.lines.filter((line) => line.id !== id);
     if (state.currentLineId === id) state.currentLineId = state.lines[0].id;
     if (state.__cfgSelLine === id) state.__cfgSelLine = null;
+    if (line) attempt('qvLineRelease', line);
     changed('line', 'lines');
     qv.showToast('干线已删除');
     attempt('qvAudit', '干线', '删除干线', `干线 id=${id}`);

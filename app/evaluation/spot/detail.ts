@@ -153,7 +153,7 @@ const operations = {
     const los = hcm.invalid ? hcm.los : qv.qvLosOf(hcm.delay, hcm.satAvg);
     setText(
       'evalSpotDetailTitle',
-      `路口详情评价 · ${entry.name}（台账 ${entry.savedAt || '—'} · 周期 ${entry.C || '—'}s · 服务水平 ${los}）`,
+      `路口详情评价 · ${entry.name}（台账 ${entry.savedAt || '—'} · 周期 ${hcm.C || '—'}s · 服务水平 ${los}）`,
     );
     put(byId('evalSpotDetailKpis'), keyFigures(hcm, los));
     show(byId('evalSpotDiagWrap'), true);

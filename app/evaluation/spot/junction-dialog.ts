@@ -93,7 +93,7 @@ const operations = {
       prefix: 'qvItEval',
       skipKpis: true,
       noPhaseTable: true,
-      context: qv.qvLiveCtxOfJunction(it, line),
+      context: qv.qvLiveCtxNow(it, line),
       beside: html`${linePhases(it, C)}`,
     };
     const record = entry ?? { id: '', name };

@@ -107,8 +107,9 @@ function showCars(map: LeafletMap): void {
   const view = map.getBounds().pad(0.25);
   for (const corridor of corridors) {
     const visible = on && view.intersects(latLngBounds(corridor.points));
-    if (visible && corridor.cars === undefined)
-      corridor.cars = attempt('qvQuilvaneCarsForLine', map, qv.lineById(corridor.plan.lineId));
+    const line = qv.lineById(corridor.plan.lineId);
+    if (visible && line && corridor.cars === undefined)
+      corridor.cars = qv.qvLineRuns(line) ? attempt('qvQuilvaneCarsForLine', map, line) : null;
     corridor.cars?.setVisible(visible);
   }
 }
@@ -200,5 +201,5 @@ export function install(): void {
   expose('monitorMarkers', () => places.flatMap(({ marker: m }) => m ?? []));
   expose('__monSims', () => corridors.flatMap(({ cars }) => cars ?? []));
   shows(['entry', 'city'], 'monitorMap', 'renderMonitorTab');
-  shows(['line', 'lines', 'archive'], 'monitorMap', 'qvMonRerender');
+  shows(['line', 'lines', 'archive', 'moment'], 'monitorMap', 'qvMonRerender');
 }

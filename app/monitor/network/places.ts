@@ -47,8 +47,8 @@ export function lampsOf(place: Place): LiveContext | null {
   place.lamps ??=
     tolerate('lamps', () =>
       place.it
-        ? qv.qvLiveCtxOfJunction(place.it, qv.lineById(place.plan!.lineId))
-        : qv.qvLiveCtxOfLedger(place.spot!.entry),
+        ? qv.qvLiveCtxNow(place.it, qv.lineById(place.plan!.lineId))
+        : qv.qvLiveCtxOfEntry(place.spot!.entry),
     ) ?? null;
   return place.lamps;
 }
@@ -61,11 +61,12 @@ function popupOf(place: Place, now: LiveState | null): Markup {
   const status = html`<div class="mon-status">${statusOf(place, now)}</div>`;
   if (it && plan) {
     const way = j && it.distance ? `${Math.round(it.distance)}m` : '—';
-    return html`<div class="mon-popup"><b>${name}</b><p>周期: ${itCycle(it)}s | 距上路口: ${way}</p>
+    return html`<div class="mon-popup"><b>${name}</b><p>周期: ${lampsOf(place)?.C ?? itCycle(it)}s | 距上路口: ${way}</p>
       <p>所属干线：${lineName(plan, k)}（与干线配置实时联动）</p>${status}
       <button type="button" class="btn small main"${on('click', 'openIntersectionSpot', plan.lineId, j)}>单点路口配置</button></div>`;
   }
-  const { C = 0, los = '' } = spot ?? {};
+  const C = lampsOf(place)?.C ?? spot?.C ?? 0;
+  const los = spot?.los;
   return html`<div class="mon-popup"><b>${name}</b><p>${C ? `周期: ${C}s${los && ` · 服务水平 ${los}`}` : '单点路口台账'}</p>
     <p class="spot">单点路口 · 未纳入绿波带（按自身配时独立运行）</p>${status}
     <button type="button" class="btn small main"${on('click', 'qvMonitorSpotStatus', j)}>查看状态</button></div>`;

@@ -4,7 +4,7 @@ import { isSameJunction, type NamedPlace } from '../../archive/sync/same-junctio
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { attempt, define, has, qv, tolerate } from '../../core/kit/registry.ts';
-import { prepares } from '../../core/kit/views.ts';
+import { prepares, shows } from '../../core/kit/views.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
@@ -90,6 +90,13 @@ function arterialBar(s: SpotDesign, ctrl: ControlState): Bar {
   };
 }
 
+/** The line that times the junction although the design is one of its own. */
+function governingLine(): { name: string; C: number } | null {
+  const entry = qv.spotEntry();
+  const run = entry && qv.qvRunsNow(entry);
+  return run?.place ? { name: run.place.line.name, C: run.C } : null;
+}
+
 function standaloneBar(s: SpotDesign, ctrl: ControlState): Bar {
   const phases = s.__archCustomPhases?.length;
   const manualC = Math.round(num(s.manualC));
@@ -102,6 +109,14 @@ function standaloneBar(s: SpotDesign, ctrl: ControlState): Bar {
       ...bar,
       body: html`${how}<span class="text-quiet">该路口未在「干线优化」中关联，暂不参与干线协调</span>，只能单点独立运行。`,
       button: barButton('前往干线优化关联', on('click', 'switchTab', 'config')),
+    };
+  const line = governingLine();
+  if (line)
+    return {
+      state: 'waiting',
+      title: '干线协调运行',
+      body: html`路口现随「${line.name}」运行（周期 <b>${line.C}s</b>）；此处是它的单点配时：${how}`,
+      button: barButton('单点独立运行', on('click', 'spotCtrlLeaveLine')),
     };
   if (ctrl.lineC > 0 || ctrl.hasLineMap)
     return {
@@ -148,6 +163,9 @@ const operations = {
     option.textContent = eligible.ok
       ? `干线协调控制（跟随干线周期${line}）`
       : '干线协调控制（该路口未在干线优化中关联，不可选）';
+    const governing = governingLine();
+    const alone = select.querySelector<HTMLOptionElement>('option[value="standalone"]')!;
+    alone.textContent = governing ? `单点配时（路口现随「${governing.name}」运行）` : '单点独立运行';
     select.title = eligible.ok ? FOLLOWS : UNLINKED;
     showMode(qv.spotEnsure().ctrlMode);
     return eligible;
@@ -181,15 +199,18 @@ const operations = {
 
   onSpotCtrlModeChange(mode: string): void {
     qv.spotCtrlSyncSelect();
-    const { mode: current, lineC, hasLineMap } = qv.spotCtrlState();
+    const { mode: current } = qv.spotCtrlState();
     if (mode === current) {
       showMode(current);
       return;
     }
-    if (mode === 'arterial') {
-      qv.spotCtrlToArterial();
-      return;
-    }
+    if (mode === 'arterial') qv.spotCtrlToArterial();
+    else qv.spotCtrlLeaveLine();
+  },
+
+  /** Takes the junction out of its arterial, once the user has agreed to what that ends. */
+  spotCtrlLeaveLine(): void {
+    const { mode, lineC, hasLineMap } = qv.spotCtrlState();
     const question = [
       '切换为「单点独立运行」后，本路口退出干线协调，以下内容将立即失效：',
       '',
@@ -199,8 +220,7 @@ const operations = {
       '',
       '确认切换为单点独立运行？',
     ].join('\n');
-    if ((lineC > 0 || hasLineMap) && tolerate('confirm', () => confirm(question)) === false)
-      showMode('arterial');
+    if ((lineC > 0 || hasLineMap) && tolerate('confirm', () => confirm(question)) === false) showMode(mode);
     else qv.spotCtrlToStandalone();
   },
 
@@ -212,6 +232,7 @@ const operations = {
       return;
     }
     const s = qv.spotEnsure();
+    qv.spotFollowLine(true);
     setMode('arterial');
     const { lineC } = qv.spotCtrlState();
     qv.showToast(
@@ -226,6 +247,7 @@ const operations = {
   /** What the arterial sent stays in the design, so that switching back restores it. */
   spotCtrlToStandalone(): void {
     const s = qv.spotEnsure();
+    qv.spotFollowLine(false);
     setMode('standalone');
     qv.showToast('已切换为单点独立运行：周期按最优重新生成，干线优化对该路口将失效');
     attempt('qvAudit', '单点', '控制模式', `路口「${s.name || '未命名'}」改为单点独立运行，干线同步配时失效`);
@@ -256,6 +278,7 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  shows(['moment', 'archive'], 'spotCtrlTip', 'spotCtrlRender');
   prepares(['line', 'lines'], () => {
     if (state.spot && leaveLostArterial() && byId('spotCalc')?.checkVisibility()) qv.spotShow();
   });

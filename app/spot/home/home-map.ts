@@ -193,7 +193,7 @@ function arterialSites(entries: JunctionSet<ArchiveEntry>): Site[] {
     const entry = entries.find(ref);
     const at: LatLng = [lat, lng];
     const spot = (): Spot => {
-      const lamps = qv.qvLiveCtxOfJunction(ref, lineRef);
+      const lamps = qv.qvLiveCtxNow(ref, lineRef);
       return {
         at,
         name,
@@ -231,7 +231,7 @@ function entrySite(entry: ArchiveEntry, at: LatLng): Site {
     name,
     origin: '单点路口台账',
     timed: true,
-    lamps: qv.qvLiveCtxOfLedger(entry),
+    lamps: qv.qvLiveCtxOfEntry(entry),
     statusId: 'qvLedPopStatus',
     buttons: entryButtons(entry),
     mayMove: () => !qv.qvArchReadOnly(entry) && allowed('spot', 'edit', '移动路口位置'),
@@ -356,7 +356,7 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-  shows(['archive', 'lines', 'city'], 'spotHomeMap', 'spotHomeInitMap');
+  shows(['archive', 'line', 'lines', 'city', 'moment'], 'spotHomeMap', 'spotHomeInitMap');
   expose('spotHomeMap', () => cityMap('spotHome'));
   expose('__spotHomeMarkers', () => [...shown.values()].map((item) => item.marker));
   expose('__spotMapIdx', () => __spotMapIdx);

@@ -3,28 +3,17 @@ import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { everySecond } from '../../core/kit/time.ts';
-import type { Intersection, Line, Phase } from '../../core/model/line.ts';
-import { num } from '../../core/model/numbers.ts';
-import { phaseType } from '../../core/model/phase-types.ts';
+import type { LivePhase } from '../../core/model/live.ts';
 import { type HomeJunction, homeJunction } from './home-map.ts';
 
-/** What a phase that names none has, s. */
-const YELLOW = 3;
-const ALL_RED = 2;
-
-/** Phases from files may carry a name and slices of their own. */
-type ShownPhase = Phase & { name?: string; yellow?: number; red?: number };
-
-function phaseTable(phases: readonly ShownPhase[], cycle: number, it: Intersection, line: Line): Markup {
-  const rows = phases.map((phase, i) => {
-    const time = num(phase.time);
-    const green = Math.max(0, Math.round(time - (num(phase.yellow) || YELLOW) - (num(phase.red) || ALL_RED)));
-    const coordinated = qv.isCoordPhase(it, i, line) ?? phase.coord;
-    return html`<tr><td>${i + 1}</td><td>${phase.name || phaseType(phase.k).n}</td><td>${
-      coordinated ? html`<b class="text-brand">协调</b>` : '非协调'
-    }</td><td class="num">${time} s</td><td class="num">${(cycle ? (green / cycle) * 100 : 0).toFixed(1)}%</td></tr>`;
-  });
-  const total = phases.reduce((sum, { time }) => sum + num(time), 0);
+function phaseTable(phases: readonly LivePhase[], C: number): Markup {
+  const rows = phases.map(
+    ({ label, coord, time, green }, i) =>
+      html`<tr><td>${i + 1}</td><td>${label}</td><td>${
+        coord ? html`<b class="text-brand">协调</b>` : '非协调'
+      }</td><td class="num">${time} s</td><td class="num">${(C ? (green / C) * 100 : 0).toFixed(1)}%</td></tr>`,
+  );
+  const total = phases.reduce((sum, { time }) => sum + time, 0);
   return html`<table class="table"><thead><tr><th>#</th><th>相位</th><th>属性</th><th class="num">相位时间</th><th class="num">绿信比</th></tr></thead>
     <tbody>${rows.length ? rows : html`<tr><td colspan="5">该路口尚未配置相位</td></tr>`}</tbody>
     <tfoot><tr><td colspan="3">合计</td><td class="num">${total} s</td><td class="num">—</td></tr></tfoot></table>`;
@@ -38,9 +27,8 @@ const operations = {
   },
 
   spotJunctionViewPopup({ name, line, ref, lineRef }: HomeJunction, index?: number): void {
-    const phases: ShownPhase[] = qv.itEffPhases(ref) ?? ref.phases ?? [];
-    const context = qv.qvLiveCtxOfJunction(ref, lineRef);
-    const cycle = context?.C || Math.round(phases.reduce((sum, { time }) => sum + num(time), 0));
+    const context = qv.qvLiveCtxNow(ref, lineRef);
+    const cycle = context?.C ?? 0;
     const offset = Math.round(qv.qvLiveOffsetAt(context));
     const figures = [
       ['路口名称', name || '未命名'],
@@ -53,7 +41,7 @@ const operations = {
       `路口查看 · ${name || '未命名'}`,
       html`<div class="figures">${figures.map(([label, value]) => html`<div><span>${label}</span><b>${value}</b></div>`)}</div>
         ${context && html`<h4>实时运行状态 · 路口状态图</h4><div class="jn-live"><div id="qvJnJunc"></div><div id="qvJnStat"></div></div>`}
-        ${phaseTable(phases, cycle, ref, lineRef)}
+        ${phaseTable(context?.phases ?? [], cycle)}
         ${
           index !== undefined &&
           html`<div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvCloseModal', 'spotJunctionViewModal')}>关闭</button><button type="button" class="btn main"${on('click', 'spotViewedJunctionCalc', index)}>进入配时</button></div>`
