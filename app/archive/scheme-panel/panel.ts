@@ -56,13 +56,9 @@ function leaveScheme(s: SpotDesign): void {
 const field = (id: string): HTMLInputElement => byId<HTMLInputElement>(id)!;
 
 const operations = {
-  /** The archive entry of the open design. */
-  spotEntry: (): ArchiveEntry | null => entryOfDesign(qv.spotEnsure()),
-
   /** The scheme that runs now in the open design. */
   spotSchemeActive(): TimingScheme | null {
-    const s = qv.spotEnsure();
-    return qv.archiveActiveScheme(entryOfDesign(s) ?? s);
+    return qv.archiveActiveScheme(qv.spotOpenEntry() ?? qv.spotEnsure());
   },
 
   spotSchemeSnapshot(): SpotDesign {
@@ -219,8 +215,7 @@ const operations = {
 
   /** Names the scheme that runs now, and moves the timeline's mark. */
   spotSchemeClockTick(): void {
-    const s = qv.spotEnsure();
-    put(byId('spotLiveStatus'), statusOf(qv.qvRunsNow(entryOfDesign(s) ?? s)));
+    put(byId('spotLiveStatus'), statusOf(qv.qvRunsNow(qv.spotOpenEntry() ?? qv.spotEnsure())));
     const mark = byId('spotSchNow');
     if (mark) mark.style.left = `${dayPercent(clockText())}%`;
   },

@@ -8,7 +8,7 @@ import { designTimes } from './line-timing.ts';
 
 /** Whether the junction runs the arterial's timing at this moment, and what it runs instead. */
 function inForce(s: SpotDesign): Markup {
-  const entry = qv.spotEntry();
+  const entry = qv.spotOpenEntry();
   const { by, name } = qv.qvRunsNow(entry ?? s);
   if (by === 'arterial') return html`<b class="text-ok">（生效中）</b>`;
   const instead = entry?.standalone ? '当前为单点独立运行' : `当前运行「${name || '路口自身配时'}」`;

@@ -33,7 +33,7 @@ function release(record: Governed | null | undefined, { name }: Line): boolean {
 const operations = {
   /** Lets the open design's junction follow its arterial, or takes it out of it. */
   spotFollowLine(follows: boolean): void {
-    const found = qv.spotEntry();
+    const found = qv.spotOpenEntry();
     if (!found) return;
     const entry = ownEntry(found);
     if (follows) delete entry.standalone;

@@ -92,7 +92,7 @@ function arterialBar(s: SpotDesign, ctrl: ControlState): Bar {
 
 /** The line that times the junction although the design is one of its own. */
 function governingLine(): { name: string; C: number } | null {
-  const entry = qv.spotEntry();
+  const entry = qv.spotOpenEntry();
   const run = entry && qv.qvRunsNow(entry);
   return run?.place ? { name: run.place.line.name, C: run.C } : null;
 }
