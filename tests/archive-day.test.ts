@@ -135,8 +135,8 @@ test('a day in the life of an entry', async ({ open }) => {
     );
   }, NAME);
   expect(running).toEqual([
-    ['早高峰（单点优化）', '杨高中路 08:00–20:00（干线下发）', undefined],
-    ['全天', '全天', undefined],
+    ['早高峰（单点优化）', '杨高中路 08:00–20:00（干线下发）', '全天'],
+    ['全天', '全天', '全天'],
   ]);
 
   await page.evaluate(show, 'archive');
