@@ -8,7 +8,7 @@ export const QV_GUARDS: readonly (readonly [OpName, PageKey | readonly PageKey[]
   ['spotToLineSync', 'spot', 'edit', '同步到干线'],
   ['spotApplyLinePhases', 'spot', 'edit', '采用干线配时'],
   ['spotLedgerSave', 'spot', 'edit', '保存到路口台账'],
-  ['spotLedgerDelete', 'spot', 'edit', '删除台账方案'],
+  ['spotLedgerDelete', 'spot', 'edit', '删除路口档案'],
   ['spotSchemeAddOpen', 'spot', 'edit', '存为新时段方案'],
   ['spotSchemeSave', 'spot', 'edit', '保存时段方案'],
   ['spotSchemeDelete', 'spot', 'edit', '删除时段方案'],

@@ -59,6 +59,14 @@ function weigh(up: number, down: number): string {
   return `权重 正${state.outWeight.toFixed(2)} : 反${state.inWeight.toFixed(2)}`;
 }
 
+/** Whether the chosen city has an arterial to act on; says so when it has none. */
+function hasLine(): boolean {
+  qv.qvFollowCity();
+  if (qv.qvLineHere()) return true;
+  qv.showToast(`「${state.city}」还没有干线，请先在「干线优化」新建`, 'error');
+  return false;
+}
+
 /** Asks before junctions of the current line go. */
 function mayRemove(count: number): boolean {
   const line = qv.qvCurLine();
@@ -90,7 +98,7 @@ const numbers = (list: string): number[] =>
  * Tried in this order; the first that matches acts. The answer goes to the message line and the page update
  * follows, unless the command has seen to both itself.
  */
-const COMMANDS: [pattern: RegExp, act: (found: string[]) => string | undefined][] = [
+const COMMANDS: [pattern: RegExp, act: (found: string[]) => string | undefined, needsLine?: false][] = [
   [
     /(?<![\d.])0*([1-9]|1\d|20)\s*个路口/,
     ([, n]) => {
@@ -188,6 +196,7 @@ const COMMANDS: [pattern: RegExp, act: (found: string[]) => string | undefined][
       qv.loadExample();
       return undefined;
     },
+    false,
   ],
   [
     /重置|清空|reset/,
@@ -231,9 +240,10 @@ const operations = {
   },
 
   parseCommand(text: string): void {
-    for (const [pattern, act] of COMMANDS) {
+    for (const [pattern, act, needsLine = true] of COMMANDS) {
       const found = text.match(pattern);
       if (!found) continue;
+      if (needsLine && !hasLine()) return;
       const reply = act(found);
       if (!reply) return;
       qv.showToast(reply);
@@ -253,6 +263,7 @@ const operations = {
   },
 
   addIntersection(): void {
+    if (!hasLine()) return;
     const { length } = state.intersections;
     if (length >= MAX_JUNCTIONS) {
       qv.showToast('最多支持20个路口', 'error');
@@ -264,6 +275,7 @@ const operations = {
   },
 
   removeIntersection(): void {
+    if (!hasLine()) return;
     if (state.intersections.length <= 1) {
       qv.showToast('至少需要1个路口', 'error');
       return;
@@ -274,6 +286,7 @@ const operations = {
   },
 
   toggleDirection(): void {
+    if (!hasLine()) return;
     const next: Partial<Record<CoordMode, CoordMode>> = { 'two-way': 'outbound', outbound: 'inbound' };
     setDirection(next[state.direction] ?? 'two-way');
     qv.showToast('方向已切换');
@@ -281,6 +294,7 @@ const operations = {
   },
 
   adjustSpeed(change: number): void {
+    if (!hasLine()) return;
     state.designSpeed = Math.min(80, Math.max(20, state.designSpeed + change));
     for (const it of state.intersections) it.outSpeed = it.inSpeed = state.designSpeed;
     changed('line');
@@ -288,13 +302,17 @@ const operations = {
 
   /** A line of its own: the example's streets are in Shanghai. */
   loadExample(): void {
+    if (!qv.qvCityAllowed(DEFAULT_CITY)) {
+      qv.showToast(`示例干线在「${DEFAULT_CITY}」，不在当前账号的区域内`, 'error');
+      return;
+    }
     qv.qvBeginLine(DEFAULT_CITY);
     if (!qv.qvIsNationwide() && state.city !== DEFAULT_CITY) qv.onCityChange(DEFAULT_CITY);
     startAfresh(structuredClone(EXAMPLE_JUNCTIONS), '已加载示例干线');
   },
 
   resetAll(): void {
-    if (!mayRemove(state.intersections.length)) return;
+    if (!hasLine() || !mayRemove(state.intersections.length)) return;
     const [lat, lng] = qv.qvMapCenter(qv.qvCurLine().city);
     const first = {
       name: '路口1',

@@ -45,10 +45,7 @@ const mapView = html`<section id="cfgViewMap" class="panel column">
   </header>
   <div class="column-body bare">
     <div id="mapContainer"></div>
-    <div id="cfgMapEmpty" class="map-card" hidden>
-      <b>这条干线还没有路口</b>
-      <span>在地图上双击路口位置添加，或先点上方的「＋ 路口」，再逐个双击落点</span>
-    </div>
+    <div id="cfgMapEmpty" class="map-card" hidden></div>
     <div id="mapPlaceholder" class="map-card">地图加载中...</div>
   </div>
 </section>`;

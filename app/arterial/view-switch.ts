@@ -14,6 +14,8 @@ const operations = {
 
   configShowDetail(lineId?: string): void {
     if (lineId) qv.selectLine(lineId);
+    // Its second step belongs to the map.
+    qv.qvWizLeaveMap();
     put(byId('cfgDetailTitle'), html`<small>步骤 2/2 · 计算确认 · </small>${qv.qvCurLine().name}`);
     show(byId('cfgViewMap'), false);
     show(byId('cfgViewDetail'), true);

@@ -17,6 +17,7 @@ const head = html`<header class="eval-head">
 </header>`;
 
 const linePane = html`<div id="evalPaneLine" class="eval-pane">
+  <div id="evalLineNone" class="panel" hidden></div>
   <div id="evalLineKpis" class="panel eval-kpis"></div>
   <div class="eval-columns">
     <section id="evalLineLeft" class="panel eval-side"></section>

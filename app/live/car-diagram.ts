@@ -142,7 +142,7 @@ export function junctionTexts(
   const labels = texts.map(({ more }, i) => {
     const line = (text: string, k: number) =>
       html`<text x="${fix(centres[i])}" y="${foot + lines[k + 1]}">${text}</text>`;
-    return html`<text x="${fix(centres[i])}" y="${foot + lines[0]}" font-size="${d.style.nameSize}" font-weight="600" fill="${d.style.ink}">${names[i]}</text>${more.map(line)}`;
+    return html`<text x="${fix(centres[i])}" y="${foot + lines[0]}" font-size="${d.style.nameSize}" font-weight="600" fill="${d.style.ink}"><title>${texts[i].name}</title>${names[i]}</text>${more.map(line)}`;
   });
   const upright = d.xs.map((x) => `M${fix(x)} ${d.top - 5}V${foot}`).join('');
   return html`<path d="${upright}" stroke="${d.style.gridStrong}" stroke-dasharray="4 4" fill="none"/><g text-anchor="middle" font-size="${d.style.textSize}" fill="${d.style.faint}">${labels}</g>`;

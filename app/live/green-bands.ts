@@ -167,7 +167,8 @@ const operations = {
     const map = cityMap('config');
     if (!map) return;
     qv.clearQuilvaneBands();
-    const set = startCars(map, qv.qvCurLine(), refreshHud);
+    const line = qv.qvLineHere();
+    const set = line && startCars(map, line, refreshHud);
     if (!set) return;
     cars = set;
     for (const dir of ['up', 'down'] as const) {

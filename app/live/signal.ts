@@ -10,7 +10,7 @@ import type {
 } from '../core/model/live.ts';
 import type { ClockSec } from '../core/model/moments.ts';
 import { num } from '../core/model/numbers.ts';
-import { phaseLabel } from '../core/phases/phase-names.ts';
+import { qvPhaseCnName } from '../core/phases/phase-names.ts';
 import { qvClockSec } from './clock.ts';
 import { qvLiveOffsetAt } from './glide.ts';
 import { qvLiveLamps } from './lamps.ts';
@@ -63,7 +63,7 @@ function livePhase(phase: PhaseSpec, plan: ClearanceTimes): LivePhase {
   const key = phase.k ?? phase.key ?? '';
   return {
     key,
-    label: phase.label || phase.name || phaseLabel(key),
+    label: qvPhaseCnName({ ...phase, key }),
     time: phaseSeconds(phase.time),
     ...qvLiveSegOf(phase, plan),
     coord: !!phase.coord,

@@ -2,15 +2,18 @@
  * The page works in one city at a time, or in all. The scope decides what lists, trees and maps show; it is a
  * filter for viewing and never changes, deletes or uploads a record.
  */
+import { on } from '../core/kit/events.ts';
 import { byId, html, type Markup, nothing, setText } from '../core/kit/markup.ts';
 import { attempt, define, qv, tolerate } from '../core/kit/registry.ts';
-import { drawNow, outdated } from '../core/kit/views.ts';
+import { arrived, drawNow, outdated } from '../core/kit/views.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import type { Line } from '../core/model/line.ts';
-import { page } from '../core/work/page.ts';
+import { page, whenReady } from '../core/work/page.ts';
 import { state } from '../core/work/state.ts';
 import { cityCenter, DEFAULT_CITY, QV_NATION_CITY, sameCity } from '../geo/cities.ts';
 import { type Located, lineCrossCity } from '../geo/ownership.ts';
+import { inRegion } from './region.ts';
+import { switchTabThen } from './unsaved.ts';
 
 /** Not with the work state: an older copy of that must not bring back an older city. */
 const QV_CITY_KEY = 'qv-city';
@@ -46,6 +49,49 @@ const operations = {
   /** The lines in scope. Lines through several prefecture cities are in none. */
   qvCityLines(): Line[] {
     return state.lines.filter((line) => qv.qvEntityInCity(line) && !lineCrossCity(line, state.city).bad);
+  },
+
+  /** The current line, while it lies in the chosen city. */
+  qvLineHere(): Line | null {
+    const line = qv.qvCurLine();
+    return !line.city || qv.qvEntityInCity(line) ? line : null;
+  },
+
+  /** Goes on with a line of the chosen city, where the current one lies in another. */
+  qvFollowCity(): void {
+    if (qv.qvLineHere()) return;
+    state.__cfgSelLine = null;
+    const [line] = qv.qvCityLines();
+    if (!line) return;
+    state.currentLineId = line.id;
+    arrived('line', 'lines');
+  },
+
+  /** What stands in place of a city's arterials, or of its junctions, while there are none; with the way to the first. */
+  qvCityNone(kind: 'line' | 'spot'): Markup {
+    const [what, rest, mayAdd, label, way] =
+      kind === 'line'
+        ? [
+            '干线',
+            '新建干线并添加路口后，这里显示它的绿波和指标。',
+            qv.qvPermOk('config', 'btn'),
+            '+ 新建干线',
+            on('click', 'qvFirstLine'),
+          ]
+        : [
+            '路口档案',
+            '新建路口并完成配时后，这里显示服务水平和延误。',
+            qv.qvPermOk('spot', 'edit'),
+            '＋ 新建路口',
+            on('click', 'archiveGotoNew'),
+          ];
+    return html`<div class="empty"><b>「${state.city}」还没有${what}</b>${
+      mayAdd && html`<span>${rest}</span><button type="button" class="btn main"${way}>${label}</button>`
+    }${qv.qvCityScopeEmpty(kind)}</div>`;
+  },
+
+  qvFirstLine(): void {
+    switchTabThen('config', () => qv.addLine());
   },
 
   /** The archive entries that the user may see, wherever they lie: another account may have left its own here. */
@@ -91,6 +137,11 @@ const operations = {
     const [seen, all] = kind === 'spot' ? [stat.spots, stat.spotsAll] : [stat.lines, stat.linesAll];
     if (!all || seen) return nothing;
     return html`<p class="scope-hint">当前「${state.city}」无该市档案；全部 ${all} 条档案仍完整保留。<br>点击顶栏城市选择「🌐 ${QV_NATION_CITY}」即可查看全部。</p>`;
+  },
+
+  /** Whether the signed-in user may work in a city. */
+  qvCityAllowed(city: string): boolean {
+    return qv.qvIsNationwide(city) ? !page.__qvRegionLock : inRegion(city);
   },
 
   qvIsVirtualRegion(name: string | null | undefined): boolean {
@@ -169,4 +220,5 @@ declare module '../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  whenReady('lineOfCity', () => qv.qvFollowCity());
 }

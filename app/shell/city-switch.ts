@@ -26,6 +26,7 @@ const operations = {
       state.city = city;
       qv.qvCityRemember(city);
       qv.qvCityLabel();
+      qv.qvFollowCity();
       changed('city', 'line');
       const { lines, spots } = qv.qvCityScopeStat();
       qv.showToast(`已切换到「${city}」：显示全部档案（绿波 ${lines} 条 / 路口与单点 ${spots} 条）`);
@@ -57,6 +58,7 @@ const operations = {
         else qv.showToast(`暂未获取到「${city}」的中心坐标，地图保持原位`, 'error');
       });
     }
+    qv.qvFollowCity();
     changed('city', 'line');
     const { lines, spots } = qv.qvCityScopeStat();
     qv.showToast(

@@ -105,6 +105,8 @@ export function createMap(
   if (city) cityMaps.set(city, map);
   map.on('unload', () => {
     if (city && cityMaps.get(city) === map) cityMaps.delete(city);
+    // Else the end of a running zoom would move a map that is gone.
+    (map as L.Map & { _animatingZoom?: boolean })._animatingZoom = false;
   });
   qv.qvWatchMapSize(map);
   qv.qvFixMapSize(map);

@@ -17,13 +17,25 @@ import {
   placeTree,
 } from './org-tree.ts';
 
-export type SpotTreeSelection = { kind: 'prov' | 'city'; val: string } | { kind: 'id'; id: string };
+/** An entry is picked with its city, which takes its place when it is deleted. */
+export type SpotTreeSelection =
+  { kind: 'prov' | 'city'; val: string } | { kind: 'id'; id: string; city: string };
 
 const __spotTreeOpen: OrgTreeOpen = { root: true };
 /** The search text, in lower case, and the selection: the list of single intersections applies both too. */
 let __spotTreeKey = '';
 let __spotTreeSel: SpotTreeSelection | null = null;
+/** The city scope in which it was made. */
+let selectedIn = '';
 export const spotTreeKey = (): string => __spotTreeKey;
+
+/** Lets go of a selection that has nothing left to show: the list must not look empty while there are junctions. */
+function refreshSelection(entries: readonly ArchiveEntry[]): void {
+  const sel = __spotTreeSel;
+  if (sel?.kind === 'id' && !entries.some(({ id }) => id === sel.id))
+    __spotTreeSel = { kind: 'city', val: sel.city };
+  if (state.city !== selectedIn || !qv.spotTreeLedgerBySel(entries).length) __spotTreeSel = null;
+}
 
 function treeOf(entries: readonly ArchiveEntry[]): OrgTreeNode {
   const sel = __spotTreeSel;
@@ -50,7 +62,9 @@ function selectionOf(key: string): SpotTreeSelection | null {
   const rest = key.slice(2);
   if (key.startsWith('p:')) return { kind: 'prov', val: rest };
   if (key.startsWith('c:')) return { kind: 'city', val: rest.slice(rest.lastIndexOf('/') + 1) };
-  return key.startsWith('i:') ? { kind: 'id', id: rest } : __spotTreeSel;
+  if (!key.startsWith('i:')) return __spotTreeSel;
+  const entry = state.spotLedger.find(({ id }) => id === rest);
+  return { kind: 'id', id: rest, city: entry ? cityOf(entry) : '' };
 }
 
 /** Where an entry's design lies, if it is known. */
@@ -64,7 +78,9 @@ const operations = {
     const tree = byId('spotTree');
     if (!tree) return;
     qv.qvGeoRepairAll();
-    const entries = qv.qvCityLedger().filter((entry) => matchesPlace(entry, __spotTreeKey));
+    const inScope = qv.qvCityLedger();
+    refreshSelection(inScope);
+    const entries = inScope.filter((entry) => matchesPlace(entry, __spotTreeKey));
     setText('spotTreeCnt', entries.length);
     put(byId('spotTreeIco'), ARCH_ICO_ROOT);
     put(tree, qv.orgRenderNode(tree, [treeOf(entries)], __spotTreeOpen, 'spotTreeToggle'));
@@ -77,6 +93,8 @@ const operations = {
 
   spotTreeFilter(text: string): void {
     __spotTreeKey = text.trim().toLowerCase();
+    // The list shows what the tree finds.
+    if (__spotTreeKey) __spotTreeSel = null;
     qv.renderSpotTree();
     qv.renderSpotHomeList();
   },
@@ -85,6 +103,7 @@ const operations = {
   spotTreeSelect(key: string, city?: string): void {
     __spotTreeSel = selectionOf(key);
     const place = city || (key.startsWith('c:') && __spotTreeSel?.kind === 'city' ? __spotTreeSel.val : '');
+    selectedIn = place || state.city;
     if (place) qv.qvTreeFocusCity(place);
     qv.renderSpotTree();
     qv.renderSpotHomeList();

@@ -1,6 +1,6 @@
 /**
- * Shows titles in the page's own look, without the browser's long delay. While the pointer rests on an element, its
- * title is kept here, so that the browser doesn't show it as well.
+ * Shows titles in the page's own look, without the browser's long delay, and texts that are cut off as a whole. While
+ * the pointer rests on an element, its title is kept here, so that the browser doesn't show it as well.
  */
 import { after, type Timer } from '../core/kit/time.ts';
 import { whenReady } from '../core/work/page.ts';
@@ -9,6 +9,8 @@ const DELAY_MS = 300;
 /** Distance from the window's edges, and from what the pointer covers. */
 const GAP = 8;
 const POINTER = 24;
+/** Characters. */
+const MOST = 400;
 
 let bubble: HTMLElement;
 let held: { host: Element; text: string } | null = null;
@@ -41,9 +43,23 @@ function giveBack({ host, text }: { host: Element; text: string }): void {
   } else host.setAttribute('title', text);
 }
 
+/** What an element under the pointer has no room for: a long name in a list, or in a field. */
+function cutText(): string {
+  let el = document.elementFromPoint(pointer.x, pointer.y);
+  for (let up = 0; up < 3 && el instanceof HTMLElement; up++, el = el.parentElement) {
+    if (el.scrollWidth <= el.clientWidth) continue;
+    if (el instanceof HTMLInputElement) return /^(text|search)$/.test(el.type) ? el.value : '';
+    if (getComputedStyle(el).textOverflow === 'ellipsis') return el.textContent.trim();
+  }
+  return '';
+}
+
 function show(): void {
   if (!held?.host.isConnected) return;
-  bubble.textContent = held.text;
+  const whole = cutText();
+  const text = [!held.text.includes(whole) && whole, held.text].filter(Boolean).join('\n');
+  if (!text) return;
+  bubble.textContent = text.length > MOST ? `${text.slice(0, MOST)}…` : text;
   bubble.showPopover();
   const box = held.host.getBoundingClientRect();
   const { offsetWidth: width, offsetHeight: height } = bubble;
@@ -65,7 +81,7 @@ function end(): void {
   waiting?.stop();
   redrawn.disconnect();
   bubble.hidePopover();
-  if (held) giveBack(held);
+  if (held?.text) giveBack(held);
   held = null;
 }
 
@@ -74,12 +90,12 @@ function enter(e: PointerEvent): void {
   const at = e.target instanceof Element ? e.target : null;
   const host = titledAt(at);
   // Its own title is taken, so that only one further in would be found.
-  if (held?.host.contains(at) && !(host && held.host.contains(host))) return;
+  if (held?.text && held.host.contains(at) && !(host && held.host.contains(host))) return;
   end();
-  if (!host || e.pointerType === 'touch') return;
-  held = { host, text: take(host) };
-  redrawn.observe(host, { attributeFilter: ['title'], childList: true });
-  if (held.text) waiting = after(DELAY_MS, show);
+  if (!at || e.pointerType === 'touch') return;
+  held = { host: host ?? at, text: host ? take(host) : '' };
+  redrawn.observe(held.host, { attributeFilter: ['title'], childList: true });
+  waiting = after(DELAY_MS, show);
 }
 
 function start(): void {

@@ -15,6 +15,7 @@ function showCity(city: string): void {
   const center = cityCenter(city);
   if (center) qv.qvApplyCityCenter(city, center);
   qv.qvCityLabel();
+  qv.qvFollowCity();
   changed('city');
 }
 

@@ -1,6 +1,6 @@
 /** The archive's store: one entry a junction name, saved from the open design and brought back into it. */
 import { localDateTime } from '../../core/kit/local-time.ts';
-import { attempt, define, has, type Known, qv, tolerate } from '../../core/kit/registry.ts';
+import { attempt, define, has, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import type { LatLng } from '../../core/model/place.ts';
@@ -325,22 +325,6 @@ const operations = {
       `路口「${entry.name}」台账方案载入到单点优化（周期 ${entry.C ?? 0}s）`,
     );
     qv.showToast(`已载入台账配时：${entry.name}`);
-  },
-
-  /** Deletes an entry of the user's own. Others' entries only leave the user's list. */
-  spotLedgerDelete(id: string): void {
-    const entry = state.spotLedger.find((e) => e.id === id);
-    if (entry && isForeign(entry)) {
-      tolerate('hideShared', () => (qv as Partial<Known>).qvDataSync?.hideShared(id));
-      qv.showToast(`已从你的列表移除「${entry.name}」（不影响原作者）`);
-      return;
-    }
-    if (!confirm('确认删除台账中该路口的配时方案？') || !entry) return;
-    state.spotLedger = state.spotLedger.filter((e) => e.id !== id);
-    attempt('renderEvalLedger');
-    changed('archive');
-    attempt('qvAudit', '台账', '删除台账', `路口「${entry.name || id}」的配时方案从台账中删除`);
-    qv.showToast('台账方案已删除');
   },
 
   spotLedgerEdit(id: string): void {

@@ -1,8 +1,9 @@
 /** What the list and the detail offer for an entry: deleting, sharing, taking over; and for all: the initial archive. */
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, show } from '../../core/kit/markup.ts';
-import { attempt, define, find, qv, tolerate } from '../../core/kit/registry.ts';
+import { attempt, define, find, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { isForeign } from '../entries/own-entries.ts';
@@ -18,32 +19,53 @@ function ask(id: string, title: string, body: Markup, yes: Markup): void {
   );
 }
 
+/** What goes with a junction. */
+function holdings({ periods, schemes }: ArchiveEntry): string {
+  const parts = [
+    periods?.length && `${periods.length} 个时段`,
+    schemes?.length && `${schemes.length} 套方案`,
+    '车道与流量',
+  ];
+  return parts.filter(Boolean).join('、');
+}
+
+/** Deletes an entry after asking. Those of others only leave the user's list. */
+function remove(id: string, mayDelete: () => boolean): void {
+  const entry = state.spotLedger.find((e) => e.id === id);
+  if (!entry) return;
+  if (isForeign(entry)) {
+    qv.qvDataSync.hideShared(id);
+    qv.showToast(`已从你的列表移除「${entry.name}」（不影响原作者）`);
+    return;
+  }
+  if (!mayDelete()) return;
+  ask(
+    'archDeleteModal',
+    '删除路口档案',
+    html`<p>确定删除路口「${entry.name}」的档案？该操作不可恢复。</p><p class="tip">一并删除：${holdings(entry)}。干线中的同一路口不受影响。</p>`,
+    html`<button type="button" class="btn danger"${on('click', 'archiveDeleteDo', id)}>删除</button>`,
+  );
+}
+
 const operations = {
-  /** Deletes an entry after asking. Those of others only leave the user's list. */
   archiveDelete(id: string): void {
-    const entry = state.spotLedger.find((e) => e.id === id);
-    if (entry && isForeign(entry)) {
-      tolerate('hideShared', () => find('qvDataSync')?.hideShared(id));
-      changed('archive');
-      qv.showToast(`已从你的列表移除「${entry.name}」（不影响原作者）`);
-      return;
-    }
-    if (!allowed('archive', 'edit', '删除路口档案')) return;
-    ask(
-      'archDeleteModal',
-      '删除路口档案',
-      html`<p>确定删除路口「${entry?.name}」的档案？该操作不可恢复。</p>`,
-      html`<button type="button" class="btn danger"${on('click', 'archiveDeleteDo', id)}>删除</button>`,
-    );
+    remove(id, () => allowed('archive', 'edit', '删除路口档案'));
+  },
+
+  /** The same from 单点优化 and 交通评价, with their right. */
+  spotLedgerDelete(id: string): void {
+    remove(id, () => true);
   },
 
   archiveDeleteDo(id: string): void {
     qv.qvCloseModal('archDeleteModal');
     const entry = state.spotLedger.find((e) => e.id === id);
-    state.spotLedger = state.spotLedger.filter((e) => e.id !== id);
+    if (!entry) return;
+    state.spotLedger = state.spotLedger.filter((e) => e !== entry);
     changed('archive');
-    if (entry) attempt('qvAudit', '台账', '删除台账', `路口「${entry.name || id}」的档案已删除`);
-    qv.showToast('已删除路口档案');
+    const name = entry.name || id;
+    attempt('qvAudit', '台账', '删除路口', `路口「${name}」的档案已删除（含${holdings(entry)}）`);
+    qv.showToast(`已删除路口档案：${name}`);
   },
 
   qvToggleShareUI(id: string): void {

@@ -32,7 +32,7 @@ let most = STEP;
 
 const operations = {
   renderEvalLedger(): void {
-    const all = qv.qvVisibleLedger();
+    const all = qv.qvCityLedger();
     const entries = all.slice(0, most);
     const rest = all.length - entries.length;
     put(

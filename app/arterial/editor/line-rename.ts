@@ -123,6 +123,11 @@ const operations = {
       return;
     }
     if (!host || host.dataset.live !== undefined) return;
+    if (state.__cfgSelLine !== id) {
+      // Its row offers 详情 and 编辑 from now on.
+      qv.selectLine(id);
+      qv.renderLineList();
+    }
     const width = Math.round(Math.min(260, Math.max(104, (host.offsetWidth || 80) + 56)));
     const input = document.createElement('input');
     Object.assign(input, {

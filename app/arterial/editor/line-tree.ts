@@ -23,7 +23,8 @@ function lineRow(line: Line): OrgTreeNode {
     num: line.intersections.length,
     on: state.__cfgSelLine === id,
     onClick: on('click', 'selectLine', id),
-    rename: on('click', 'qvLineRenameStart', event, id),
+    // Others select the line with a click on its name as well.
+    rename: qv.qvPermOk('config', 'edit') ? on('click', 'qvLineRenameStart', event, id) : undefined,
     tag: optimised ? '已优化' : undefined,
     tagCls: 'ok',
     ops: html`<button type="button" title="详情（优化与相位）"${on('click', 'configShowDetail', id)}>详情</button>

@@ -1,11 +1,11 @@
 /** A junction's phase plan as a table: in its dialog 路口相位方案 and as a spreadsheet. */
+import { isCoordPhase, itEffPhases } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, setText } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { fileNamePart, sheetDownload } from '../plans/html-sheet.ts';
-import { isBaseCoord } from './line-editor-view.ts';
 
 interface PhaseRow {
   no: number;
@@ -16,13 +16,14 @@ interface PhaseRow {
   ratio: string;
 }
 
+/** Those that run: an overlap that was chosen takes the place of the junction's own. */
 function rowsOf(it: Intersection, line: Line): PhaseRow[] {
-  return it.phases.map((phase, i) => ({
+  return itEffPhases(it).map((phase, i) => ({
     no: i + 1,
-    label: qv.phaseLabel(phase.k),
-    coord: isBaseCoord(it, i, line),
+    label: qv.phaseLabel(phase.k) + (phase.overlap ? '（搭接）' : ''),
+    coord: isCoordPhase(it, i, line),
     serve: qv.serveText(phase.k, line),
-    time: phase.time || 0,
+    time: Math.round(phase.time || 0),
     ratio: (qv.greenRatio(it, phase) * 100).toFixed(1),
   }));
 }

@@ -1,5 +1,5 @@
 /** Draws the current line on the configuration map: its route, a marker for every junction, its green bands. */
-import { byId, html, type Markup, show } from '../../core/kit/markup.ts';
+import { byId, html, type Markup, put, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection, PointType } from '../../core/model/line.ts';
@@ -89,6 +89,13 @@ function drawJunction(it: Intersection, i: number): void {
   lamps?.register(m);
 }
 
+const NO_JUNCTIONS = html`<b>这条干线还没有路口</b><span>在地图上双击路口位置添加，或先点上方的「＋ 路口」，再逐个双击落点</span>`;
+const noLine = (): Markup =>
+  html`<b>「${state.city}」还没有干线</b>${
+    qv.qvPermOk('config', 'btn') &&
+    html`<span>点左侧「+ 新建干线」，或直接在地图上双击第一个路口的位置</span>`
+  }`;
+
 const operations = {
   drawRouteMap(): void {
     qv.initConfigMap();
@@ -98,8 +105,10 @@ const operations = {
     removeShapes(() => true);
     mapRouteLine?.remove();
     mapRouteLine = null;
-    const its = state.intersections;
+    const line = qv.qvLineHere();
+    const its = line ? state.intersections : [];
     const points = its.filter(isPlaced).map((it): LatLng => [it.lat, it.lng]);
+    put(byId('cfgMapEmpty'), line ? NO_JUNCTIONS : noLine());
     show(byId('cfgMapEmpty'), !its.length);
     show(byId('mapPlaceholder'), false);
     if (points.length >= 2) {
@@ -109,7 +118,7 @@ const operations = {
       if (isPlaced(it)) drawJunction(it, i);
     });
     qv.drawQuilvaneBands();
-    showLine(map, points);
+    if (line) showLine(map, points);
     spreadNames(map.getContainer());
   },
 };
@@ -123,6 +132,10 @@ export function install(): void {
   // Behind the line editor it waits until that closes.
   shows(['line'], 'cfgViewMap', () => {
     if (!byId('lineDetailModal')?.classList.contains('open')) qv.drawRouteMap();
+  });
+  // The detail of a line in another city closes.
+  shows(['city'], 'cfgViewDetail', () => {
+    if (!qv.qvLineHere()) qv.configBackToMap();
   });
   expose('mapRouteLine', () => mapRouteLine);
 }

@@ -5,6 +5,7 @@ import { byId, html, put } from '../../core/kit/markup.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
+import { qvPhaseCnName } from '../../core/phases/phase-names.ts';
 
 const DIALOG = 'qvQvModal';
 
@@ -28,13 +29,15 @@ const operations = {
     const it = qv.qvCurLine().intersections[index];
     if (!it) return;
     const entry = qv.qvEntryOf(it);
-    const phases = it.phases.map((p) => html`<tr><td>${p.k}</td><td class="num">${p.time || 0}s</td></tr>`);
+    const phases = it.phases.map(
+      (p) => html`<tr><td title="${p.k}">${qvPhaseCnName(p)}</td><td class="num">${p.time || 0}s</td></tr>`,
+    );
     qv.qvModal(
       DIALOG,
       `优化路口：${junctionName(it, index)}`,
       html`<div class="figures"><div><span>周期</span><b>${itCycle(it) || '-'} <small>s</small></b></div><div><span>相位</span><b>${phases.length} <small>个</small></b></div></div>
         <table class="table">
-          <thead><tr><th>相位键</th><th class="num">时间</th></tr></thead>
+          <thead><tr><th>相位</th><th class="num">时间</th></tr></thead>
           <tbody>${phases.length ? phases : html`<tr><td colspan="2">无相位数据</td></tr>`}</tbody>
         </table>
         ${

@@ -106,6 +106,11 @@ const operations = {
     hide();
   },
 
+  /** Adding junctions needs the map. */
+  qvWizLeaveMap(): void {
+    if (wizard.step === 2) hide();
+  },
+
   /** A click that only ends a drag does not fold the panel. */
   qvWizTitleClick(): void {
     if (wizard.dragTs && Date.now() - wizard.dragTs < 400) return;

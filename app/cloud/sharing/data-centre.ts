@@ -35,6 +35,9 @@ function cityOf(prefs: Record<string, unknown>): string {
   }
 }
 
+const themeOf = ({ 'qv-theme': theme }: Record<string, unknown>): string =>
+  theme === 'dark' ? '深色' : theme === 'light' ? '浅色' : text(theme);
+
 const hasPrefs = (prefs: OwnerOverview['prefs']): prefs is Record<string, unknown> =>
   !!prefs && Object.keys(prefs).length > 0;
 
@@ -47,7 +50,7 @@ function phasesText(phases: unknown): string {
 function accountRow(of: OwnerOverview): Markup {
   const { owner, owner_name, isAdmin, prefs } = of;
   const count = (n: number) => html`<td class="num${!n && ' none'}">${n}</td>`;
-  const shown = hasPrefs(prefs) ? `主题 ${text(prefs['qv-theme'])} · 地市 ${cityOf(prefs)}` : '—';
+  const shown = hasPrefs(prefs) ? `主题 ${themeOf(prefs)} · 地市 ${cityOf(prefs)}` : '—';
   return html`<tr data-key="${owner}">
     <td><b>${owner_name}</b><small>${owner}</small></td>
     <td><span class="tag${isAdmin && ' info'}">${isAdmin ? '管理员' : '用户'}</span></td>
@@ -106,7 +109,7 @@ function sharedOf(row: DataRow, of: OwnerOverview): Markup {
 function prefsOf({ prefs }: OwnerOverview): Markup {
   if (!hasPrefs(prefs)) return html`<p>该账号尚未同步界面配置</p>`;
   const layers = text(prefs['qv-layer-vis']).slice(0, 180);
-  return html`<p>主题：${text(prefs['qv-theme'])} · 地市：${cityOf(prefs)} · 黄闪提示：${text(prefs.qvYlw3v1)} · 图层：${layers}</p>`;
+  return html`<p>主题：${themeOf(prefs)} · 地市：${cityOf(prefs)} · 黄闪提示：${text(prefs.qvYlw3v1)} · 图层：${layers}</p>`;
 }
 
 /** An account may have thousands. */

@@ -102,6 +102,8 @@ const operations = {
       const question = `打开「${file.name}」会替换当前工作区的 ${replaced}。\n\n需要留底请先取消并「导出配置」。确认替换？`;
       if (replaced && !confirm(question)) return;
       attempt('qvArchTakeOver', work.spotLedger ?? []);
+      // Who is held to a region stays there; the file's records of other places are kept.
+      if (work.city && !qv.qvCityAllowed(work.city)) delete work.city;
       takeIn(work);
     } catch {
       qv.showToast('文件解析失败', 'error');
@@ -109,10 +111,13 @@ const operations = {
     }
     // Otherwise the next start would go back to the former city and hide what was loaded.
     qv.qvCityRemember(state.city);
+    qv.qvFollowCity();
     workReplaced();
     const tab = document.querySelector<HTMLElement>('.tab-btn.active')?.dataset.tab;
     if (tab) qv.switchTab(tab);
-    qv.showToast(`配置已加载：${state.lines.length} 条干线`);
+    const elsewhere = state.lines.filter(({ city }) => city && !qv.qvCityAllowed(city)).length;
+    const kept = elsewhere ? `（其中 ${elsewhere} 条在当前账号的区域外，已保留）` : '';
+    qv.showToast(`配置已加载：${state.lines.length} 条干线${kept}`);
   },
 };
 type ConfigFileOperations = typeof operations;

@@ -1,6 +1,6 @@
 /** 干线评价: the arterial's key figures, its indicators and the table of its sections. */
 import { on } from '../../core/kit/events.ts';
-import { byId, html, join, type Markup, nothing, put, setText } from '../../core/kit/markup.ts';
+import { byId, html, join, type Markup, nothing, put, setText, show } from '../../core/kit/markup.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
@@ -232,6 +232,16 @@ const operations = {
   },
 
   renderEvaluationTab(): void {
+    const hasLine = !!qv.qvLineHere();
+    const none = byId('evalLineNone');
+    for (const part of none?.parentElement?.children ?? [])
+      show(part as HTMLElement, (part === none) !== hasLine);
+    if (!hasLine) {
+      put(none, qv.qvCityNone('line'));
+      setText('evalCityLabel', state.city);
+      setText('evalWindowLabel', '');
+      return;
+    }
     attempt('renderEvaluationMap');
     attempt('qvRenderLineDash');
     attempt('renderBandGrade');

@@ -111,7 +111,7 @@ function listed(): ListedJunction[] {
   return [
     ...own,
     ...qv
-      .qvVisibleLedger()
+      .qvCityLedger()
       .filter((entry) => !taken.has(entry))
       .map((entry) => ({ name: entry.name, entry, archiveOnly: true })),
   ];

@@ -1,4 +1,4 @@
-/** 单点评价: the figures of all archive entries. */
+/** 单点评价: the figures of the archive entries in scope. */
 import { byId, html, join, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { type ChartSeries, chartSVG, kpiCard, metricBlock } from '../chart.ts';
@@ -44,7 +44,7 @@ const drawAgain = (): void => qv.qvRenderSpotDash();
 
 const operations = {
   qvSpotEval(): SpotEvalResult | null {
-    const figures = spotEval(qv.qvVisibleLedger(), figuresSoFar, gradeSoFar);
+    const figures = spotEval(qv.qvCityLedger(), figuresSoFar, gradeSoFar);
     return (
       figures && {
         ...figures,
@@ -57,9 +57,9 @@ const operations = {
 
   qvRenderSpotDash(): void {
     // Until then it shows what is known so far.
-    evaluating(qv.qvVisibleLedger(), drawAgain);
+    evaluating(qv.qvCityLedger(), drawAgain);
     const e = qv.qvSpotEval();
-    const none = html`<p class="empty">暂无台账配时</p>`;
+    const none = qv.qvCityNone('spot');
     put(byId('evalSpotKpis'), e ? keyFigures(e) : nothing);
     put(
       byId('evalSpotLeft'),
@@ -71,7 +71,7 @@ const operations = {
       byId('evalSpotRight'),
       e
         ? html`${heading('控制效益指标')}${indicator(e.win, '平均停车次数', '次', e.stops, 2)}${indicator(e.win, '平均进口流量', 'pcu/h', e.flow, 0, 'blue')}`
-        : none,
+        : nothing,
     );
     const facts = e && [
       html`<span>城市：<b>${qv.qvEvalCityGet()}</b>`,

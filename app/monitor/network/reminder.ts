@@ -16,9 +16,12 @@ interface ReminderItem {
   key: string;
   name: string;
   type: string;
+  tip?: string;
   severity: 'bad' | 'warn' | 'todo';
   go: Markup;
 }
+/** The map's grades divide by something else. */
+const BASIS = '带宽占比 = 上下行平均带宽 ÷ 信号周期；地图的五档颜色按协调绿灯时长计算，数值更高';
 const WORD = { bad: '较差', warn: '一般', todo: '需配时' } as const;
 
 function arterials(): ReminderItem[] {
@@ -34,6 +37,7 @@ function arterials(): ReminderItem[] {
         key: `line:${key}`,
         name: p.name.replace(/ · 方案\d+$/, '') || lineName,
         type: `干线绿波 · 带宽占比 ${Math.round(ratio * 100)}%`,
+        tip: BASIS,
         severity: ratio < POOR ? 'bad' : 'warn',
         go: on('click', 'qvGotoConfigOptimize', p.lineId ?? ''),
       },
@@ -58,12 +62,13 @@ function junctions(): ReminderItem[] {
     }));
 }
 
-const row = ({ key, name, type, severity, go }: ReminderItem): Markup =>
-  html`<li class="side-row ${severity}" data-key="${key}"><b title="${name}">${name}</b><span class="tag ${severity}">${WORD[severity]}</span><small>${type}</small><button type="button" class="text-btn"${go}>去优化</button></li>`;
+const row = ({ key, name, type, tip, severity, go }: ReminderItem): Markup =>
+  html`<li class="side-row ${severity}" data-key="${key}"><b title="${name}">${name}</b><span class="tag ${severity}">${WORD[severity]}</span><small${tip && html` title="${tip}"`}>${type}</small><button type="button" class="text-btn"${go}>去优化</button></li>`;
 
 const operations = {
   renderOptimizeReminder(): void {
-    const items = [...arterials(), ...junctions()];
+    const waves = arterials();
+    const items = [...waves, ...junctions()];
     const everywhere = qv.qvIsNationwide();
     const scope = everywhere ? QV_NATION_CITY : state.city || '未选城市';
     const none = everywhere
@@ -71,6 +76,9 @@ const operations = {
       : `「${state.city || '当前城市'}」暂无待优化项；档案仍完整保留，点顶栏「🌐 全国」可查看全部。`;
     showSide('reminder', {
       stats: html`<p class="side-count"><b>共 ${items.length} 项待优化</b> · ${scope}</p>${
+        waves.length > 0 &&
+        html`<p class="side-note" title="${BASIS}">带宽占比 = 带宽 ÷ 周期（地图按协调绿灯）</p>`
+      }${
         missingTraffic.why &&
         html`<p class="side-note" title="${missingTraffic.why}">实时路况未取到 <button type="button" class="text-btn"${on('click', 'loadCongestionWarning', true)}>重新读取</button></p>`
       }`,

@@ -228,6 +228,11 @@ const operations = {
   },
 
   renderSolutionTab(): void {
+    const line = picked.lineId ? qv.lineById(picked.lineId) : qv.qvLineHere();
+    if (!line || (line.city && !qv.qvEntityInCity(line))) {
+      qv.solmonCloseTsdp();
+      Object.assign(picked, { lineId: null, plan: -1 });
+    }
     const points = qv.solmonRedraw();
     const map = cityMap('solution');
     const fit = { maxZoom: 16, padding: 34, zoom: 13, limitKm: 80, rise: picked.lineId ? 90 : 34 };
@@ -237,8 +242,8 @@ const operations = {
 
   /** The figures of the picked arterial, else of the current one. */
   solmonResults(): void {
-    const line = (picked.lineId && qv.lineById(picked.lineId)) || qv.qvCurLine();
-    const solution = qv.qvLineSolution(line);
+    const line = (picked.lineId && qv.lineById(picked.lineId)) || qv.qvLineHere();
+    const solution = line && qv.qvLineSolution(line);
     put(
       byId('resultsBar'),
       html`${solution && html`<b class="rb-name">${line.name}</b>${resultsBar(line, solution)}`}`,

@@ -91,10 +91,7 @@ const operations = {
     setText('solmonCount', items.length);
     const shown = __solKey ? items.filter((item) => matches(item, __solKey)) : items;
     if (!items.length) {
-      put(
-        tree,
-        html`<div class="empty"><b>暂无干线</b>先在「干线清单」新建干线，再回到这里查看绿波带${qv.qvCityScopeEmpty('line')}</div>`,
-      );
+      put(tree, qv.qvCityNone('line'));
     } else if (!shown.length) put(tree, html`<p class="empty">未匹配到「${__solKey}」</p>`);
     else {
       const branch = (key: string, city = '') => ({

@@ -5,6 +5,7 @@ import { define, has, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { longList } from '../../shell/long-list.ts';
+import { matchesPlace } from '../../shell/org-tree.ts';
 import { spotTreeKey } from '../../shell/spot-tree.ts';
 import { qvHasLL } from '../design/positions.ts';
 
@@ -40,7 +41,10 @@ function row(entry: ArchiveEntry, index: number): Markup {
 function empty(inScope: number): Markup {
   return inScope
     ? html`<p class="empty">未匹配到符合条件的单点路口。</p>`
-    : html`<p class="empty">暂无已建立单点路口。<br>点击右上角「＋ 新建单点路口」开始设计，或在路网监控中右键路口选择「单点路口配置」。</p>${qv.qvCityScopeEmpty('spot')}`;
+    : html`<div class="empty"><span>暂无已建立单点路口。${
+        qv.qvPermOk('spot', 'edit') &&
+        html`<br>点击右上角「＋ 新建单点路口」开始设计，或在路网监控中右键路口选择「单点路口配置」。`
+      }</span>${qv.qvCityScopeEmpty('spot')}</div>`;
 }
 
 /** An open design that is not saved yet: the way back to it. */
@@ -55,7 +59,7 @@ const operations = {
   renderSpotHomeList(): void {
     const inScope = qv.qvCityLedger();
     const key = spotTreeKey();
-    const entries = qv.spotTreeLedgerBySel(inScope).filter((e) => (e.name ?? '').toLowerCase().includes(key));
+    const entries = qv.spotTreeLedgerBySel(inScope).filter((entry) => matchesPlace(entry, key));
     setText('spotHomeCount', entries.length);
     const list = byId('spotHomeList');
     const draw = (from: number, to: number) =>

@@ -176,10 +176,10 @@ function junctionButtons(junction: HomeJunction, i: number, lamps: LiveContext |
   return html`${button('查看路口', on('click', 'spotJunctionViewFromMap', i))}${button('优化', on('click', 'spotMapJunctionCalc', i), true)}`;
 }
 
-/** The entries that the user may see: of several of one junction the first counts. */
-function* visibleEntries(found: JunctionSet<ArchiveEntry>, list: ArchiveEntry[]): Generator<void> {
-  for (const entry of state.spotLedger) {
-    if (!found.find(entry) && qv.qvArchVisible(entry)) {
+/** The entries in scope: of several of one junction the first counts. */
+function* entriesInScope(found: JunctionSet<ArchiveEntry>, list: ArchiveEntry[]): Generator<void> {
+  for (const entry of qv.qvCityLedger()) {
+    if (!found.find(entry)) {
       found.add(entry);
       list.push(entry);
     }
@@ -249,7 +249,7 @@ function* gather(sites: Map<string, Site>): Generator<void> {
   };
   const entries = new JunctionSet<ArchiveEntry>();
   const list: ArchiveEntry[] = [];
-  yield* visibleEntries(entries, list);
+  yield* entriesInScope(entries, list);
   arterialSites(entries).forEach(add);
   // The others lie on no arterial.
   const drawn = new JunctionSet(__spotMapIdx);
@@ -294,7 +294,9 @@ const MANY = 5000;
 let latest: Iterator<unknown> | null = null;
 
 function draw(map: LeafletMap): void {
-  __spotMapIdx = qv.allNetworkIntersections();
+  __spotMapIdx = qv
+    .allNetworkIntersections()
+    .filter(({ lineRef }) => !lineRef.city || qv.qvEntityInCity(lineRef));
   const points = __spotMapIdx.map(({ lat, lng }): LatLng => [lat, lng]);
   qv.qvMapFit(map, points, { maxZoom: 15, padding: 30, rise: 50, zoom: 12, animate: false });
   const sites = new Map<string, Site>();
