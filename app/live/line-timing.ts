@@ -2,7 +2,7 @@
  * Which line a junction runs with, and what the line's solution has it do. Lamps, cars, bands and figures of a line
  * all read the one solution that it has now.
  */
-import { isSamePlace, type NamedPlace } from '../archive/sync/same-junction.ts';
+import { isAt, isSamePlace, type NamedPlace } from '../archive/sync/same-junction.ts';
 import { solveArterial } from '../core/engine/index.ts';
 import { heed } from '../core/kit/views.ts';
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../core/model/archive.ts';
@@ -67,8 +67,6 @@ function placesNamed(name: string): readonly Place[] {
   return places.get(name) ?? [];
 }
 
-const near = (a: number, b: number): boolean => Math.abs(a - b) < 1e-5;
-
 export const namesLine = (record: LineSyncRecord, { name }: Line): boolean =>
   record.line === name || record.lineName === name;
 
@@ -86,7 +84,7 @@ export function governingPlace(it: Intersection, line: Line): Place {
   if (!name) return own;
   const crossing = placesNamed(name).filter((place) => {
     const other = place.line.intersections[place.i];
-    return place.line !== line && near(other.lat, it.lat) && near(other.lng, it.lng);
+    return place.line !== line && isAt(other, it);
   });
   if (!crossing.length || !state.lines.includes(line)) return own;
   const all = [own, ...crossing].sort((a, b) => state.lines.indexOf(a.line) - state.lines.indexOf(b.line));

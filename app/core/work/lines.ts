@@ -156,7 +156,7 @@ const operations = {
     if (state.currentLineId === id) state.currentLineId = state.lines[0].id;
     if (state.__cfgSelLine === id) state.__cfgSelLine = null;
     if (line) attempt('qvLineRelease', line);
-    qv.qvFollowCity();
+    attempt('qvFollowCity');
     changed('line', 'lines');
     qv.showToast('干线已删除');
     attempt('qvAudit', '干线', '删除干线', `干线 id=${id}`);

@@ -1,0 +1,68 @@
+/** A city without work shows none of another city's, and leads to the first piece of its own. */
+import type { Registry } from '../app/core/kit/registry.ts';
+import { expect, test, WORK_STATE } from './support.ts';
+
+declare const qv: Registry;
+
+const [LINE] = WORK_STATE.lines as { name: string; intersections: { name: string }[] }[];
+const spotLedger = LINE.intersections.map((it, i) => ({ ...it, id: `E${i}`, city: '上海市' }));
+
+test('every tab of a city without work is empty, and the first arterial is made from there', async ({
+  open,
+}) => {
+  const { page } = await open({ work: { spotLedger } });
+  await page.evaluate(() => qv.onCityChange('福州市'));
+  for (const [tab, id] of [
+    ['config', 'tab-config'],
+    ['evaluation', 'tab-evaluation'],
+    ['solution', 'tab-solution'],
+    ['spot', 'tab-spot'],
+    ['archive', 'tab-archive'],
+  ]) {
+    await page.evaluate((name) => qv.switchTab(name), tab);
+    const text = () => page.locator(`#${id}`).innerText();
+    await expect.poll(text, { message: tab }).toMatch(/福州市/);
+    expect(await text(), tab).not.toMatch(new RegExp(`${LINE.name}|AI 打分 \\d|路口 5 个`));
+  }
+  // The chat panel leaves the other city's arterial alone.
+  await page.evaluate(() => qv.parseCommand('3个路口'));
+  expect(await page.locator('#toastMsg').textContent()).toContain('「福州市」还没有干线');
+  expect(await page.evaluate(() => qv.state.lines[0].intersections.length)).toBe(5);
+
+  await page.evaluate(() => qv.switchTab('evaluation'));
+  await page.getByRole('button', { name: '+ 新建干线' }).click();
+  await expect.poll(() => page.evaluate(() => qv.qvCurLine().city)).toBe('福州市');
+  // Back home, the city's own arterial is the current one again.
+  await page.evaluate(() => qv.onCityChange('上海市'));
+  expect(await page.evaluate(() => qv.qvCurLine().name)).toBe(LINE.name);
+});
+
+test('the list of junctions shows what there is, whatever was picked before', async ({ open }) => {
+  const { page } = await open({ work: { spotLedger } });
+  await page.evaluate(() => qv.switchTab('spot'));
+  const rows = page.locator('#spotHomeList .sh-row');
+  await page.locator('#spotTree').getByText(spotLedger[1].name).click();
+  await expect.poll(() => rows.count()).toBe(1);
+  await rows.getByRole('button', { name: '删除' }).click();
+  const question = page.getByRole('dialog', { name: '删除路口档案' });
+  expect(await question.innerText()).toContain('车道与流量');
+  await question.getByRole('button', { name: '删除' }).click();
+  await expect.poll(() => rows.count()).toBe(4);
+  await page.locator('#spotTree').getByText(spotLedger[2].name).click();
+  await expect.poll(() => rows.count()).toBe(1);
+  await page.evaluate(() => qv.onCityChange('全国'));
+  await expect.poll(() => rows.count()).toBe(4);
+  await page.locator('#spotTreeSearch').fill('上海');
+  await expect.poll(() => rows.count()).toBe(4);
+});
+
+test('a dialog with a map closes while the map is zooming', async ({ open }) => {
+  const { page } = await open();
+  await page.evaluate(() => qv.archiveGotoNew());
+  const map = page.locator('#archWizMap');
+  await map.getByTitle('放大').click();
+  await map.locator('.leaflet-zoom-anim').waitFor({ state: 'attached' });
+  await page.evaluate(() => qv.archWizCancel());
+  await page.waitForTimeout(600);
+  expect(await map.isVisible()).toBe(false);
+});
