@@ -9,6 +9,7 @@ import type { ChatMessage, ModelInfo } from '../app/cloud/model-client.ts';
 export interface Piece {
   content?: string;
   reasoning_content?: string;
+  finish_reason?: string;
 }
 type Writer = (messages: readonly ChatMessage[]) => AsyncIterable<Piece>;
 
@@ -35,9 +36,9 @@ async function* speak(): AsyncGenerator<Piece> {
 
 async function stream(reply: ServerResponse, pieces: AsyncIterable<Piece>): Promise<void> {
   reply.writeHead(200, { 'Content-Type': 'text/event-stream' }).flushHeaders();
-  for await (const delta of pieces) {
+  for await (const { finish_reason, ...delta } of pieces) {
     if (reply.destroyed) return;
-    reply.write(`data: ${JSON.stringify({ choices: [{ delta }] })}\n\n`);
+    reply.write(`data: ${JSON.stringify({ choices: [{ delta, finish_reason }] })}\n\n`);
   }
   reply.end('data: [DONE]\n\n');
 }

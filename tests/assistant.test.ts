@@ -99,6 +99,30 @@ test('an answer appears as it is written, and stopping it stops the model', asyn
   await expect.poll(hidden).toBeLessThan(2);
 });
 
+test('an answer that runs away can be stopped, and one that was cut off says so', async ({ open, model }) => {
+  const { page } = await open({ config: model.config });
+  await expect.poll(() => page.locator('#aiModelSel').inputValue()).toBe('TURBO-2');
+  model.write = async function* () {
+    yield { content: '```\n' };
+    for (let n = 0; ; n++) {
+      yield { content: n % 9 ? '东西' : '\n' };
+      if (n % 200 === 0) await new Promise((done) => setTimeout(done));
+    }
+  };
+  await ask(page, '早高峰怎么配时');
+  await expect.poll(async () => (await text(page)).length).toBeGreaterThan(20_000);
+  expect(await text(page)).not.toContain('`');
+  await page.getByRole('button', { name: '停止' }).click();
+  await expect.poll(() => text(page)).toBe('已停止。');
+
+  model.write = async function* () {
+    yield { content: '周期 120 s，' };
+    yield { finish_reason: 'length' };
+  };
+  await ask(page, '再短一些');
+  await expect.poll(() => text(page)).toMatch(/^周期 120 s，\n回答在此中断/);
+});
+
 test('two answers at once stop together, and a new conversation hears nothing of them', async ({
   open,
   model,

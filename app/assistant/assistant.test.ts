@@ -4,7 +4,7 @@ import type { ArchiveEntry } from '../core/model/archive.ts';
 import { state } from '../core/work/state.ts';
 import * as running from '../live/running.ts';
 import { spotDefault } from '../spot/solver/design.ts';
-import { aiFormat } from './answer.ts';
+import { aiFormat, partsWriter } from './answer.ts';
 import { aiIsLineEvalAsk } from './arterials.ts';
 import { aiCollectIntersectionData } from './junction.ts';
 import { defaultModel, keepModels, keptModels } from './model-list.ts';
@@ -80,4 +80,18 @@ test('the junction that is judged lies in the city in view, and has only the app
   expect(aiCollectIntersectionData('评价一下远')).toMatchObject({ label: '远' });
   inView = [];
   expect(aiCollectIntersectionData()!.block).toContain('总需求 1000 pcu/h，4 条车道');
+});
+
+test('a growing answer is written in parts that read like the whole', () => {
+  const parts: string[] = [];
+  const write = partsWriter((part, { text }) => {
+    parts[part] = text;
+  });
+  const line = `东西 **40** s${'，'.repeat(90)}\n`;
+  const answer = `${line.repeat(30)}\`\`\`\n${line.repeat(50)}\`\`\`\n${line}`;
+  for (let length = 0; length <= answer.length; length += 700) write(answer.slice(0, length));
+  write(answer);
+  const plain = (text: string) => text.replace(/<br>|<\/?pre>/g, '');
+  expect(parts.length).toBeGreaterThan(3);
+  expect(plain(parts.join(''))).toBe(plain(aiFormat(answer).text));
 });

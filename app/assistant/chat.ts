@@ -1,20 +1,22 @@
 /** Questions to the language model, and its answers as they are written. */
 import { failureOf } from '../cloud/failure.ts';
-import type { ChatMessage } from '../cloud/model-client.ts';
+import { type ChatMessage, isCutOff } from '../cloud/model-client.ts';
 import { byId, html } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
-import { every } from '../core/kit/time.ts';
+import { every, oncePerFrame, SLICE_MS } from '../core/kit/time.ts';
 import { aiFormat } from './answer.ts';
 import { aiIsLineEvalAsk } from './arterials.ts';
 import { AI_KNOWLEDGE_BASE } from './knowledge.ts';
 import { aiOfflineAnswer, localAnswer, WHERE_TO_LOOK } from './offline.ts';
-import { aiAddMsg, aiGreet, clearMessages, muted, rewrite, setAISending, warning } from './panel.ts';
+import { aiAddMsg, aiGreet, clearMessages, growing, muted, rewrite, setAISending, warning } from './panel.ts';
 import { endDictation } from './voice.ts';
 
 /** So many messages travel with a question. */
 const REMEMBERED = 20;
 /** After so many seconds without a word the user gets what the page knows. */
 const PATIENCE_S = 12;
+
+const CUT_OFF = '回答在此中断，没有写完；可发送「继续」接着写。';
 
 /** Whoever answers late writes into the conversation that was asked. */
 interface Conversation {
@@ -49,6 +51,11 @@ async function reply(question: string, model: string): Promise<void> {
   const stop = new AbortController();
   replies.add(stop);
   setAISending(true);
+  let isWritten = false;
+  const show = growing(bubble);
+  const showSoon = oncePerFrame(() => {
+    if (!isWritten) show(answer);
+  });
   try {
     const pieces = qv.aiCloud!.llm.chat.completions.create({
       model,
@@ -57,20 +64,31 @@ async function reply(question: string, model: string): Promise<void> {
       temperature: 0.4,
       signal: stop.signal,
     });
-    for await (const { choices } of pieces) {
-      const piece = choices?.[0]?.delta?.content;
+    let isCut = false;
+    let pause = performance.now() + SLICE_MS;
+    for await (const chunk of pieces) {
+      isCut ||= isCutOff(chunk);
+      const piece = chunk.choices?.[0]?.delta?.content;
       if (!piece) continue;
       answer += piece;
-      rewrite(bubble, aiFormat(answer));
+      showSoon();
+      // Pieces that are there already follow each other without a gap in which the user could stop them.
+      if (performance.now() < pause) continue;
+      await new Promise((done) => setTimeout(done));
+      pause = performance.now() + SLICE_MS;
     }
-    if (answer.trim()) messages.push({ role: 'assistant', content: answer });
-    else if (helped && local) rewrite(bubble, local);
+    isWritten = true;
+    if (answer.trim()) {
+      messages.push({ role: 'assistant', content: answer });
+      rewrite(bubble, html`${aiFormat(answer)}${isCut && html`<br>${warning(CUT_OFF)}`}`);
+    } else if (helped && local) rewrite(bubble, local);
     else
       rewrite(
         bubble,
         html`${warning('模型未返回正文（所选模型响应过慢，可换个模型）')}${local && html`<br>${local}`}`,
       );
   } catch (error) {
+    isWritten = true;
     const { message, detail } = failureOf(error);
     if (detail && !stop.signal.aborted) console.warn(message, detail);
     rewrite(

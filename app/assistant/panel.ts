@@ -4,6 +4,7 @@ import { on, value } from '../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../core/kit/markup.ts';
 import { define, type OpName } from '../core/kit/registry.ts';
 import { shows } from '../core/kit/views.ts';
+import { partsWriter } from './answer.ts';
 
 const EXAMPLES = html`输入问题即可，例如「解放路周期多少合适」「早高峰怎么配时」。<br>点下方按钮可直接看操作办法或评价当前路口。`;
 
@@ -62,13 +63,32 @@ export function aiGreet(text: Markup | string): void {
   aiAddMsg('ai', muted(text))?.classList.add('bare');
 }
 
-/** Writes an answer anew. Who reads its end goes on reading there; who has scrolled up stays where they are. */
-export function rewrite(bubble: Element | null, message: Markup): void {
+/** Who reads the end of an answer goes on reading there; who has scrolled up stays where they are. */
+function stayingAtEnd(bubble: Element | null, write: (bubble: Element) => void): void {
   const list = messages();
   if (!list || !bubble?.isConnected) return;
   const atEnd = list.scrollHeight - list.scrollTop - list.clientHeight < 24;
-  put(bubble, message);
+  write(bubble);
   if (atEnd) showEnd(list);
+}
+
+/** Writes an answer anew. */
+export function rewrite(bubble: Element | null, message: Markup): void {
+  stayingAtEnd(bubble, (place) => put(place, message));
+}
+
+/** Shows an answer while it is being written. */
+export function growing(bubble: Element | null): (answer: string) => void {
+  const parts: Element[] = [];
+  const write = partsWriter((part, content) => {
+    if (!parts[part]) {
+      parts[part] = document.createElement('div');
+      if (part) bubble?.append(parts[part]);
+      else bubble?.replaceChildren(parts[part]);
+    }
+    put(parts[part], content);
+  });
+  return (answer) => stayingAtEnd(bubble, () => write(answer));
 }
 
 export function clearMessages(): void {

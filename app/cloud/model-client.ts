@@ -22,8 +22,14 @@ export interface ChatRequest {
 }
 
 export interface ChatChunk {
-  choices?: { delta?: { content?: string | null; reasoning_content?: string | null } }[];
+  choices?: {
+    delta?: { content?: string | null; reasoning_content?: string | null };
+    /** With the last piece: `length` when the answer was cut off. */
+    finish_reason?: string | null;
+  }[];
 }
+
+export const isCutOff = ({ choices }: ChatChunk): boolean => choices?.[0]?.finish_reason === 'length';
 
 /** The data of each server-sent event, as it becomes complete. Empty ones only keep the connection alive. */
 export async function* eventsOf(pieces: AsyncIterable<string>): AsyncGenerator<string> {
@@ -67,6 +73,7 @@ async function* chat(
 ): AsyncGenerator<ChatChunk> {
   const request = { method: 'POST', body: JSON.stringify(asked), headers: { Accept: 'text/event-stream' } };
   let begun = false;
+  let finished = false;
   try {
     const response = await openRequest(config, 'llm/chat/completions', request, signal);
     begun = true;
@@ -74,8 +81,10 @@ async function* chat(
       if (event === '[DONE]') return;
       const chunk = parse(event) as ChatChunk & { error?: unknown };
       if (chunk.error) throw new CloudFailure(failureIn(response.status, event, '大模型服务'));
+      finished ||= !!chunk.choices?.[0]?.finish_reason;
       yield chunk;
     }
+    if (!finished) yield { choices: [{ finish_reason: 'length' }] };
   } catch (error) {
     // An abort keeps its own words: by them it is told from a failure.
     if (signal?.aborted) throw error;

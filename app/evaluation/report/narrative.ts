@@ -1,6 +1,6 @@
 /** The report's own words: from the language model, or from the figures alone. */
 import { boldPieces } from '../../assistant/answer.ts';
-import type { ChatChunk } from '../../cloud/model-client.ts';
+import { type ChatChunk, isCutOff } from '../../cloud/model-client.ts';
 import { find } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import type { Builder } from './docx.ts';
@@ -61,6 +61,8 @@ async function read(pieces: AsyncIterator<ChatChunk>): Promise<string> {
   for (;;) {
     const { done, value } = await inTime(pieces.next());
     if (done) return text;
+    // Half a chapter is no chapter.
+    if (isCutOff(value)) throw new Error('The narrative was cut off');
     text += value.choices?.[0]?.delta?.content ?? '';
   }
 }
