@@ -52,9 +52,13 @@ async function measure(page: Page): Promise<Record<string, number>> {
         return createObjectURL(file);
       };
       const start = performance.now();
-      qv.archExportExcel();
+      await qv.archExportExcel();
       const out = performance.now() - start;
-      await qv.archImportExcel(new File(offered, 'x.xlsx'));
+      const imported = qv.archImportExcel(new File(offered, 'x.xlsx'));
+      // It asks about junctions that are there already.
+      while (!document.getElementById('archImportHeldModal')) await new Promise((done) => setTimeout(done));
+      qv.archImportTake('all');
+      await imported;
       const back = performance.now() - start - out;
       if (qv.qvCityLedger().length !== 2 * count) throw new Error('not all rows came back');
       return { ...result, 'all entries out': out, 'all rows in': back };

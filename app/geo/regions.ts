@@ -93,7 +93,8 @@ export interface Owned {
   city?: string;
   sub?: string;
 }
-const UNKNOWN = '未分配';
+/** Stands where nobody knows the province or city. */
+export const UNKNOWN = '未分配';
 
 export function provinceOf({ prov, city, sub }: Owned): string {
   return prov || ARCH_CITY_PROV.get(city || sub || '') || UNKNOWN;

@@ -32,6 +32,9 @@ export const ARCH_EXCEL_COLS: readonly { key: string; label: string }[] = [
   { key: 'savedAt', label: '建档时间' },
 ];
 
+export const headingOf = (key: string): string =>
+  ARCH_EXCEL_COLS.find((column) => column.key === key)?.label ?? key;
+
 const SHARED: Partial<Record<LaneType, string>> = {
   left: 'L',
   leftU: 'L',

@@ -1,3 +1,16 @@
+/** What a CSV file says: in UTF-8, or in GBK, as a spreadsheet program on a Chinese Windows writes it. */
+export function csvText(content: ArrayBuffer): string {
+  for (const encoding of ['utf-8', 'gb18030']) {
+    try {
+      const text = new TextDecoder(encoding, { fatal: true }).decode(content);
+      if (!text.includes('\0')) return text;
+    } catch {
+      // It is in another encoding, or no text at all.
+    }
+  }
+  throw new Error('无法识别文件的文字编码，请另存为 .xlsx 或 UTF-8 编码的 .csv');
+}
+
 /** Rows of a text with commas between its cells. Quoted cells may hold commas, line breaks and doubled quotes. */
 export function archCsvParse(text: string): string[][] {
   const rows: string[][] = [];

@@ -1,6 +1,7 @@
 /** An archive entry as a row of the workbook, and back. */
 import { localDateTime } from '../../core/kit/local-time.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { MOST_FLOW } from '../../core/model/limits.ts';
 import type { Compass, SpotArm, SpotDesign, SpotLane, SpotShape } from '../../core/model/spot.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
 import { positionOf } from '../../spot/design/positions.ts';
@@ -10,7 +11,7 @@ import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { archCycleOf, CONTROL_MODES, controlOf } from '../entries/entry-facts.ts';
 import { ARCH_TYPE_LABEL, archProvOfCity, archTypeLabel } from '../entries/regions.ts';
 import { qvMakeAllDayScheme } from '../schemes/period-schemes.ts';
-import { archLaneFold, SIDES, TURNS } from './columns.ts';
+import { archLaneFold, headingOf, SIDES, TURNS } from './columns.ts';
 import { archParseSchemes, archSchemesToStr } from './scheme-cell.ts';
 
 export function entryToRow(entry: ArchiveEntry, onLines: ReadonlySet<string>): (string | number)[] {
@@ -35,9 +36,12 @@ export function entryToRow(entry: ArchiveEntry, onLines: ReadonlySet<string>): (
 /** Reads the cell of a column; empty where the file lacks the column. */
 export type CellReader = (key: string) => string;
 
-function wholeOf(cell: string): number {
-  const n = Number(cell.trim() || 0);
-  return Number.isFinite(n) ? Math.round(n) : 0;
+/** Empty cells count 0. */
+function wholeOf(cell: CellReader, key: string): number {
+  const text = cell(key).trim();
+  const n = Number(text || 0);
+  if (!Number.isFinite(n)) throw new Error(`${headingOf(key)}「${text}」不是数字`);
+  return Math.round(n);
 }
 
 /** Of one movement. More are flows that stand in the wrong column. */
@@ -45,9 +49,10 @@ const MAX_LANES = 20;
 
 function lanesOf(cell: CellReader, side: Compass): SpotLane[] {
   return TURNS.flatMap(({ key, label, lane: t }) => {
-    const flow = wholeOf(cell(`${side}_${key}q`));
-    const count = Math.max(wholeOf(cell(`${side}_${key}`)), flow > 0 ? 1 : 0);
+    const flow = wholeOf(cell, `${side}_${key}q`);
+    const count = Math.max(wholeOf(cell, `${side}_${key}`), flow > 0 ? 1 : 0);
     if (count > MAX_LANES) throw new Error(`${SPOT_DIR_LABEL[side]}的${label}车道数（${count}）过大`);
+    if (flow > count * MOST_FLOW) throw new Error(`${SPOT_DIR_LABEL[side]}的${label}流量（${flow}）过大`);
     return Array.from({ length: count }, () => ({ t, q: Math.max(0, Math.round(flow / count)) }));
   });
 }

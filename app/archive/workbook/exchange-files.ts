@@ -4,13 +4,14 @@ import { offerFile } from '../../core/kit/download.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
+import { resultInSlices } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
-import { archCsvParse } from './csv.ts';
-import { entriesOfRows, type Imported, rowsOfEntries } from './exchange.ts';
+import { archCsvParse, csvText } from './csv.ts';
+import { entriesOfRows, heldAlready, type Imported, rowsOfEntries } from './exchange.ts';
 import { readWorkbook } from './workbook-read.ts';
-import { buildWorkbook } from './workbook-write.ts';
+import { writeWorkbook } from './workbook-write.ts';
 
 const MOST_ERRORS = 60;
 const reasonOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
@@ -21,21 +22,51 @@ async function rowsOfFile(file: File): Promise<string[][]> {
   const content = await file.arrayBuffer().catch(() => {
     throw new Error('读取文件失败');
   });
-  return kind === 'csv' ? archCsvParse(new TextDecoder().decode(content)) : readWorkbook(content);
+  return kind === 'csv' ? archCsvParse(csvText(content)) : readWorkbook(content);
 }
 
-function outcome({ entries, skipped, errors }: Imported): string {
-  return `成功导入 ${entries.length} 个路口${skipped ? `，跳过 ${skipped} 个空行` : ''}${
+function outcome({ entries, skipped, errors }: Imported, taken: number): string {
+  const left = entries.length - taken;
+  return `成功导入 ${taken} 个路口${left ? `，未导入已有的 ${left} 个` : ''}${skipped ? `，跳过 ${skipped} 个空行` : ''}${
     errors.length ? `，${errors.length} 行失败` : ''
   }。位置未自动配置，请在列表中逐个移动定位。`;
 }
 
+const QUESTION = 'archImportHeldModal';
+/** Which rows the user takes; nothing when the import is called off. */
+type Take = 'all' | 'new' | null;
+let answer: (take: Take) => void = () => undefined;
+
+function askForHeld(held: number, all: number): Promise<Take> {
+  qv.qvModal(
+    QUESTION,
+    '导入的路口已在档案中',
+    html`<p>文件中的 ${all} 个路口里，有 ${held} 个与路口档案中的已有路口同名。</p>
+      <div class="dialog-foot"><button type="button" class="btn"${on('click', 'archImportTake', null)}>取消导入</button>
+        <button type="button" class="btn"${on('click', 'archImportTake', 'all')}>作为新路口再次导入</button>
+        <button type="button" class="btn main"${on('click', 'archImportTake', 'new')}>${
+          held < all ? `跳过，只导入其余 ${all - held} 个` : '跳过已有路口'
+        }</button></div>`,
+    () => answer(null),
+  );
+  return new Promise((resolve) => {
+    answer = resolve;
+  });
+}
+
 const operations = {
-  archExportExcel(): void {
+  async archExportExcel(): Promise<void> {
+    let count = -1;
+    function* rows() {
+      for (const row of rowsOfEntries([...qv.qvVisibleLedger()], state.lines)) {
+        count++;
+        yield row;
+      }
+    }
     try {
-      const rows = rowsOfEntries(qv.qvVisibleLedger(), state.lines);
-      offerFile(`路口档案_${Date.now()}.xlsx`, buildWorkbook([{ name: '路口档案', rows }]));
-      qv.showToast(`已导出 ${rows.length - 1} 个路口到 Excel（.xlsx）`);
+      const file = await resultInSlices(writeWorkbook({ name: '路口档案', rows: rows() }));
+      offerFile(`路口档案_${Date.now()}.xlsx`, file);
+      qv.showToast(`已导出 ${count} 个路口到 Excel（.xlsx）`);
     } catch (error) {
       qv.showToast(`导出失败：${reasonOf(error)}`, 'error');
     }
@@ -61,16 +92,25 @@ const operations = {
       if (field) field.value = '';
     }
     try {
-      const imported = entriesOfRows(rows);
-      const { entries, errors } = imported;
+      const imported = await resultInSlices(entriesOfRows(rows));
+      const held = heldAlready(imported.entries, qv.qvVisibleLedger());
+      const take = held.size ? await askForHeld(held.size, imported.entries.length) : 'all';
+      if (!take) return;
+      const entries = imported.entries.filter((entry) => take === 'all' || !held.has(entry));
+      const { errors } = imported;
       state.spotLedger.push(...entries);
       if (entries.length) changed('archive');
-      if (entries.length) qv.showToast(outcome(imported));
+      if (entries.length || take === 'new') qv.showToast(outcome(imported, entries.length));
       else qv.showToast('没有成功导入任何路口', 'error');
       if (errors.length) qv.archImportErrModal(errors);
     } catch (error) {
       qv.showToast(reasonOf(error), 'error');
     }
+  },
+
+  archImportTake(take: Take): void {
+    qv.qvCloseModal(QUESTION);
+    answer(take);
   },
 
   archImportErrModal(errors: readonly string[]): void {

@@ -1,6 +1,7 @@
 /** The whole archive as rows of a workbook, and what rows from outside bring into it. */
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
+import { cityOf, UNKNOWN } from '../../geo/regions.ts';
 import { lineJunctionNames } from '../entries/entry-facts.ts';
 import { newEntryId } from '../entries/own-entries.ts';
 import { ARCH_EXCEL_COLS } from './columns.ts';
@@ -8,16 +9,21 @@ import { entryToRow, rowToEntry } from './entry-row.ts';
 import type { CellValue } from './workbook-write.ts';
 
 /** The headings, and a row for each entry that can be written. */
-export function rowsOfEntries(entries: readonly ArchiveEntry[], lines: readonly Line[]): CellValue[][] {
+export function* rowsOfEntries(
+  entries: readonly ArchiveEntry[],
+  lines: readonly Line[],
+): Generator<CellValue[]> {
   const onLines = lineJunctionNames(lines);
-  const rows = entries.flatMap((entry) => {
+  yield ARCH_EXCEL_COLS.map(({ label }) => label);
+  for (const entry of entries) {
+    let row: CellValue[];
     try {
-      return [entryToRow(entry, onLines)];
+      row = entryToRow(entry, onLines);
     } catch {
-      return [];
+      continue;
     }
-  });
-  return [ARCH_EXCEL_COLS.map(({ label }) => label), ...rows];
+    yield row;
+  }
 }
 
 export interface Imported {
@@ -29,7 +35,10 @@ export interface Imported {
 }
 
 /** Makes entries of rows whose first one holds the headings. Throws when there is nothing to read in them. */
-export function entriesOfRows(rows: readonly (readonly string[])[], now = new Date()): Imported {
+export function* entriesOfRows(
+  rows: readonly (readonly string[])[],
+  now = new Date(),
+): Generator<void, Imported> {
   if (rows.length < 2) throw new Error('文件中没有可导入的数据行');
   const headings = rows[0].map((text) => text.trim());
   const places = new Map(ARCH_EXCEL_COLS.map(({ key, label }) => [key, headings.indexOf(label)]));
@@ -37,19 +46,39 @@ export function entriesOfRows(rows: readonly (readonly string[])[], now = new Da
     throw new Error('Excel 表头缺少「路口名」列，无法导入。请先用「导出 Excel」获取模板。');
   const imported: Imported = { entries: [], skipped: 0, errors: [] };
   const ids = new Set<string>();
-  rows.slice(1).forEach((row, i) => {
+  for (const [i, row] of rows.entries()) {
+    if (!i) continue;
     const cell = (key: string): string => row[places.get(key) ?? -1] ?? '';
     const name = cell('name').trim();
     if (!name) {
       imported.skipped++;
-      return;
+      continue;
     }
     try {
       imported.entries.push(rowToEntry(cell, newEntryId(ids), now));
     } catch (error) {
       const reason = error instanceof Error ? error.message : String(error);
-      imported.errors.push(`第${i + 2}行「${name}」：${reason}`);
+      imported.errors.push(`第${i + 1}行「${name}」：${reason}`);
     }
-  });
+    yield;
+  }
   return imported;
+}
+
+/** Those whose junction the archive holds already; a row may leave the city open. */
+export function heldAlready(
+  entries: readonly ArchiveEntry[],
+  held: readonly ArchiveEntry[],
+): Set<ArchiveEntry> {
+  const cities = new Map<string, Set<string>>();
+  for (const entry of held) {
+    const name = entry.name.trim();
+    if (!cities.has(name)) cities.set(name, new Set());
+    cities.get(name)!.add(cityOf(entry));
+  }
+  const isHeld = (entry: ArchiveEntry): boolean => {
+    const found = cities.get(entry.name);
+    return !!found && (found.has(cityOf(entry)) || found.has(UNKNOWN) || cityOf(entry) === UNKNOWN);
+  };
+  return new Set(entries.filter(isHeld));
 }

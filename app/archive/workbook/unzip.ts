@@ -54,20 +54,51 @@ function inflater(): DecompressionStream {
   }
 }
 
-async function inflate(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
-  const stream = new Blob([bytes]).stream().pipeThrough(inflater());
-  try {
-    return new Uint8Array(await new Response(stream).arrayBuffer());
-  } catch (error) {
-    throw new WorkbookError(`解压 Excel 失败：${reasonOf(error)}`);
-  }
-}
+/** A workbook of 60,000 junctions takes a third of it. What a small file claims to hold tells nothing. */
+const MOST_BYTES = 400_000_000;
 
-export async function unzip(buffer: ArrayBuffer): Promise<Map<string, Uint8Array>> {
-  const files = new Map<string, Uint8Array>();
-  for (const { name, method, bytes } of reading('读取 Excel 失败', () => members(buffer))) {
-    if (method !== 0 && method !== 8) throw new WorkbookError('不支持的 Excel 压缩方式');
-    files.set(name, method ? await inflate(bytes) : bytes);
+/** The texts of an archive's members; only those that are asked for are unpacked. */
+export class Archive {
+  readonly #members: ReadonlyMap<string, Member>;
+  #room: number;
+
+  constructor(buffer: ArrayBuffer, mostBytes = MOST_BYTES) {
+    this.#members = new Map(reading('读取 Excel 失败', () => members(buffer)).map((m) => [m.name, m]));
+    this.#room = mostBytes;
   }
-  return files;
+
+  get names(): string[] {
+    return [...this.#members.keys()];
+  }
+
+  has(name: string): boolean {
+    return this.#members.has(name);
+  }
+
+  /** Empty for a member that is not there. */
+  async text(name: string): Promise<string> {
+    const member = this.#members.get(name);
+    if (!member) return '';
+    const { method, bytes } = member;
+    if (method !== 0 && method !== 8) throw new WorkbookError('不支持的 Excel 压缩方式');
+    const stored = new Blob([bytes]).stream();
+    const unpacked = method ? stored.pipeThrough(inflater()) : stored;
+    const decoder = new TextDecoder();
+    const pieces: string[] = [];
+    const reader = unpacked.getReader();
+    try {
+      for (;;) {
+        const { done, value } = await reader.read();
+        if (done) break;
+        this.#room -= value.length;
+        if (this.#room < 0) throw new WorkbookError('Excel 解压后过大，无法读取');
+        pieces.push(decoder.decode(value, { stream: true }));
+      }
+    } catch (error) {
+      await reader.cancel().catch(() => undefined);
+      if (error instanceof WorkbookError) throw error;
+      throw new WorkbookError(`解压 Excel 失败：${reasonOf(error)}`);
+    }
+    return pieces.join('');
+  }
 }

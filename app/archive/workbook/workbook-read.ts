@@ -1,5 +1,6 @@
 /** Reads the first sheet of any workbook, whoever wrote it, as rows of texts. */
-import { reading, unzip, WorkbookError } from './unzip.ts';
+import { resultInSlices } from '../../core/kit/time.ts';
+import { Archive, reading, WorkbookError } from './unzip.ts';
 
 const ENTITY = /&(?:#x([0-9a-f]+)|#(\d+)|(amp|lt|gt|quot|apos));/gi;
 const NAMED: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
@@ -31,12 +32,10 @@ function patternOf(name: string): RegExp {
   return pattern;
 }
 
-function elements(xml: string, name: string): Element[] {
-  return Array.from(xml.matchAll(patternOf(name)), ([, attributes, content = '']) => ({
-    attributes,
-    content,
-  }));
+function* eachElement(xml: string, name: string): Generator<Element> {
+  for (const [, attributes, content = ''] of xml.matchAll(patternOf(name))) yield { attributes, content };
 }
+const elements = (xml: string, name: string): Element[] => [...eachElement(xml, name)];
 
 function attribute({ attributes }: Element, name: string): string | null {
   const found = new RegExp(`\\s${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)')`).exec(attributes);
@@ -55,11 +54,23 @@ function columnOf(reference: string | null): number {
   return [...letters].reduce((n, letter) => n * 26 + letter.charCodeAt(0) - 64, 0) - 1;
 }
 
-function rowsOf(xml: string, shared: readonly string[]): string[][] {
-  return elements(xml, 'row').map(({ content }) => {
+function* sharedTexts(xml: string): Generator<void, string[]> {
+  const texts: string[] = [];
+  for (const { content } of eachElement(xml, 'si')) {
+    texts.push(textOf(content));
+    yield;
+  }
+  return texts;
+}
+
+function* rowsOf(xml: string, shared: readonly string[]): Generator<void, string[][]> {
+  const rows: string[][] = [];
+  for (const { content } of eachElement(xml, 'row')) {
     const row: string[] = [];
-    for (const cell of elements(content, 'c')) {
-      const column = columnOf(attribute(cell, 'r'));
+    for (const cell of eachElement(content, 'c')) {
+      const reference = attribute(cell, 'r');
+      // Without a reference, a cell follows the one before.
+      const column = reference === null ? row.length : columnOf(reference);
       if (column < 0) continue;
       while (row.length < column) row.push('');
       const type = attribute(cell, 't');
@@ -67,8 +78,10 @@ function rowsOf(xml: string, shared: readonly string[]): string[][] {
       if (type === 'inlineStr') row[column] = textOf(cell.content);
       else row[column] = type === 's' ? (shared[Number.parseInt(value, 10)] ?? '') : value;
     }
-    return row;
-  });
+    rows.push(row);
+    yield;
+  }
+  return rows;
 }
 
 /** The name of the member that holds the first sheet. */
@@ -83,13 +96,21 @@ function firstSheet(workbook: string, relationships: string, names: readonly str
 }
 
 export async function readWorkbook(buffer: ArrayBuffer): Promise<string[][]> {
-  const files = await unzip(buffer);
-  return reading('解析 Excel 失败', () => {
-    const utf8 = new TextDecoder();
-    const text = (name: string): string => utf8.decode(files.get(name));
-    const name = firstSheet(text('xl/workbook.xml'), text('xl/_rels/workbook.xml.rels'), [...files.keys()]);
-    if (!name || !files.has(name)) throw new WorkbookError('未找到工作表');
-    const shared = elements(text('xl/sharedStrings.xml'), 'si').map((si) => textOf(si.content));
-    return rowsOf(text(name), shared);
-  });
+  const archive = new Archive(buffer);
+  const what = '解析 Excel 失败';
+  const workbook = await archive.text('xl/workbook.xml');
+  const relationships = await archive.text('xl/_rels/workbook.xml.rels');
+  const name = reading(what, () => firstSheet(workbook, relationships, archive.names));
+  if (!name || !archive.has(name)) throw new WorkbookError('未找到工作表');
+  const [strings, sheet] = [await archive.text('xl/sharedStrings.xml'), await archive.text(name)];
+  function* rows(): Generator<void, string[][]> {
+    return yield* rowsOf(sheet, yield* sharedTexts(strings));
+  }
+  try {
+    return await resultInSlices(rows());
+  } catch (error) {
+    return reading(what, () => {
+      throw error;
+    });
+  }
 }

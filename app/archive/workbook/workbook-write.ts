@@ -1,10 +1,10 @@
 /** Writes one sheet of rows as a workbook that spreadsheet programs open. */
-import { officeFile, xmlText } from '../../core/kit/office-file.ts';
+import { xmlContent, xmlText, type ZipContent, zipPieces } from '../../core/kit/office-file.ts';
 
 export type CellValue = string | number | boolean | null | undefined;
 export interface Sheet {
   name?: string;
-  rows?: readonly (readonly CellValue[])[];
+  rows?: Iterable<readonly CellValue[]>;
 }
 
 const TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet';
@@ -27,15 +27,16 @@ function cell(at: string, value: CellValue): string {
   return `<c r="${at}" t="inlineStr"><is><t xml:space="preserve">${xmlText(String(value))}</t></is></c>`;
 }
 
-function sheetXml(rows: readonly (readonly CellValue[])[]): string {
-  const letters = Array.from({ length: Math.max(0, ...rows.map((row) => row.length)) }, (_, c) =>
-    colLetter(c),
-  );
-  const body = rows.map((row, r) => {
-    const cells = row.map((value, c) => cell(`${letters[c]}${r + 1}`, value));
-    return `<row r="${r + 1}">${cells.join('')}</row>`;
-  });
-  return `<worksheet xmlns="${MAIN}"><sheetData>${body.join('')}</sheetData></worksheet>`;
+function* sheetXml(rows: Iterable<readonly CellValue[]>): Generator<string> {
+  const letters: string[] = [];
+  yield `<worksheet xmlns="${MAIN}"><sheetData>`;
+  let r = 0;
+  for (const row of rows) {
+    r++;
+    while (letters.length < row.length) letters.push(colLetter(letters.length));
+    yield `<row r="${r}">${row.map((value, c) => cell(letters[c] + r, value)).join('')}</row>`;
+  }
+  yield '</sheetData></worksheet>';
 }
 
 function sheetName(name: string): string {
@@ -45,25 +46,37 @@ function sheetName(name: string): string {
 const relationship = (type: string, target: string): string =>
   `<Relationships xmlns="${PACKAGE}/relationships"><Relationship Id="rId1" Type="${DOCUMENT}/${type}" Target="${target}"/></Relationships>`;
 
-/** Only the first sheet is written. */
-export function buildWorkbook(sheets?: readonly Sheet[] | null): Blob {
-  const { name = '', rows = [] } = sheets?.[0] ?? { name: 'Sheet1' };
+/** Writes a sheet, whose rows may be made as they are written; gives way after each. */
+export function* writeWorkbook({ name = '', rows = [] }: Sheet): Generator<void, Blob> {
   const part = (path: string, kind: string) =>
     `<Override PartName="/xl/${path}.xml" ContentType="${TYPE.replace(/sheet$/, '')}${kind}+xml"/>`;
-  return officeFile(
+  const members: [name: string, xml: Iterable<string>][] = [
     [
+      '[Content_Types].xml',
       [
-        '[Content_Types].xml',
         `<Types xmlns="${PACKAGE}/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Default Extension="xml" ContentType="application/xml"/>${part('workbook', 'sheet.main')}${part('worksheets/sheet1', 'worksheet')}</Types>`,
       ],
-      ['_rels/.rels', relationship('officeDocument', 'xl/workbook.xml')],
+    ],
+    ['_rels/.rels', [relationship('officeDocument', 'xl/workbook.xml')]],
+    [
+      'xl/workbook.xml',
       [
-        'xl/workbook.xml',
         `<workbook xmlns="${MAIN}" xmlns:r="${DOCUMENT}"><sheets><sheet name="${xmlText(sheetName(name))}" sheetId="1" r:id="rId1"/></sheets></workbook>`,
       ],
-      ['xl/_rels/workbook.xml.rels', relationship('worksheet', 'worksheets/sheet1.xml')],
-      ['xl/worksheets/sheet1.xml', sheetXml(rows)],
     ],
-    TYPE,
-  );
+    ['xl/_rels/workbook.xml.rels', [relationship('worksheet', 'worksheets/sheet1.xml')]],
+    ['xl/worksheets/sheet1.xml', sheetXml(rows)],
+  ];
+  const contents: ZipContent[] = [];
+  for (const [path, xml] of members) contents.push(yield* xmlContent(path, xml));
+  return new Blob(zipPieces(contents), { type: TYPE });
+}
+
+/** Only the first sheet is written. */
+export function buildWorkbook(sheets?: readonly Sheet[] | null): Blob {
+  const work = writeWorkbook(sheets?.[0] ?? { name: 'Sheet1' });
+  for (;;) {
+    const { done, value } = work.next();
+    if (done) return value;
+  }
 }

@@ -3,10 +3,18 @@ import { expect, test } from 'vitest';
 import { officeFile } from '../../core/kit/office-file.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { spotDefault } from '../../spot/solver/design.ts';
-import { archCsvParse } from './csv.ts';
-import { entriesOfRows, rowsOfEntries } from './exchange.ts';
+import { archCsvParse, csvText } from './csv.ts';
+import { entriesOfRows, heldAlready, rowsOfEntries } from './exchange.ts';
+import { Archive } from './unzip.ts';
 import { readWorkbook } from './workbook-read.ts';
 import { buildWorkbook, type CellValue } from './workbook-write.ts';
+
+function resultOf<T>(work: Generator<unknown, T>): T {
+  for (;;) {
+    const { done, value } = work.next();
+    if (done) return value as T;
+  }
+}
 
 const rewrite = async (rows: CellValue[][]) => readWorkbook(await buildWorkbook([{ rows }]).arrayBuffer());
 
@@ -41,7 +49,7 @@ const bytes = (from: Uint8Array): ArrayBuffer => new Uint8Array(from).buffer;
 test('what a spreadsheet program wrote becomes entries', async () => {
   const rows = await readWorkbook(bytes(stored));
   expect(rows[1][2]).toBe("原名“甲&乙”, '丙'\n<待核>");
-  const { entries, skipped, errors } = entriesOfRows(rows);
+  const { entries, skipped, errors } = resultOf(entriesOfRows(rows));
   expect([skipped, errors]).toEqual([1, ['第5行「错列路口」：北进口的左转车道数（450）过大']]);
   const [stem, cross] = entries;
   expect(stem).toMatchObject({
@@ -79,7 +87,7 @@ test('an export reads back as it was', async () => {
     时间计划: '全天|00:00-23:59|all|C=120 / 早高峰|07:00-09:00|workday|',
     '位置(纬度,经度)': '38.9,121.6',
   });
-  const { entries } = entriesOfRows(await rewrite([headings, row]));
+  const { entries } = resultOf(entriesOfRows(await rewrite([headings, row])));
   const [, again] = rowsOfEntries(entries, []);
   const placed = ['周期(s)', '位置(纬度,经度)', '建档时间'];
   const lasting = (values: CellValue[]) => values.filter((_, i) => !placed.includes(String(headings[i])));
@@ -90,15 +98,77 @@ test.each([
   ['', '文件不是有效的 Excel(xlsx)'],
   ['PK, but no archive at all', '文件不是有效的 Excel(xlsx)'],
   [stored.subarray(2000), '读取 Excel 失败：'],
-  [Uint8Array.from(stored, (byte, i) => (i > 60 && i < 90 ? 255 : byte)), '解压 Excel 失败：'],
+  [Uint8Array.from(stored, (byte, i) => (i > 330 && i < 360 ? 255 : byte)), '解压 Excel 失败：'],
 ])('damaged files are refused with their reason', async (file, message) => {
   const content = typeof file === 'string' ? new TextEncoder().encode(file) : file;
   await expect(readWorkbook(bytes(content))).rejects.toThrow(message);
 });
 
 test('rows that hold nothing to import', () => {
-  expect(() => entriesOfRows([['路口名']])).toThrow('没有可导入的数据行');
-  expect(() => entriesOfRows([['名称'], ['甲']])).toThrow('缺少「路口名」列');
+  expect(() => resultOf(entriesOfRows([['路口名']]))).toThrow('没有可导入的数据行');
+  expect(() => resultOf(entriesOfRows([['名称'], ['甲']]))).toThrow('缺少「路口名」列');
+});
+
+test('unreadable and impossible cells fail by name and column; empty ones count nothing', () => {
+  const cells = [
+    ['甲', '两', '', ''],
+    ['乙', '2条', '600', ''],
+    ['丙', '2', '600辆', ''],
+    ['丁', '1', '1000000000000', ''],
+    ['戊', '1', '', '早高峰|99:99-09:00|all|C=90'],
+    ['己', '1', '', '全天|00:00-23:59|all|C=99999999999'],
+    ['庚', '', ' ', ''],
+  ];
+  const rows = [['路口名', '北进口_直行车道数', '北进口_直行流量', '时间计划'], ...cells];
+  const { entries, errors } = resultOf(entriesOfRows(rows));
+  expect(entries.map(({ name, plan }) => [name, plan!.arms.N.lanes.length])).toEqual([['庚', 0]]);
+  expect(errors).toEqual([
+    '第2行「甲」：北进口_直行车道数「两」不是数字',
+    '第3行「乙」：北进口_直行车道数「2条」不是数字',
+    '第4行「丙」：北进口_直行流量「600辆」不是数字',
+    '第5行「丁」：北进口的直行流量（1000000000000）过大',
+    '第6行「戊」：时间计划「早高峰」的时间「99:99」无法识别',
+    '第7行「己」：时间计划「全天」的周期（99999999999 s）过大',
+  ]);
+});
+
+test('whatever an entry holds, its row reads back', () => {
+  const schemes = [{ name: '早|高峰 / 雨天', start: '坏', end: '', C: 90 }];
+  const entry = { id: '1', name: '甲', city: '大连市', plan: spotDefault(), schemes } as ArchiveEntry;
+  const rows = [...rowsOfEntries([entry], [])].map((row) => row.map(String));
+  const { entries, errors } = resultOf(entriesOfRows(rows));
+  expect(errors).toEqual([]);
+  expect(entries[0].schemes).toMatchObject([{ name: '早｜高峰 ／ 雨天', start: '00:00', C: 90 }]);
+});
+
+test('the junctions that the archive holds already are known by name and city', () => {
+  const of = (name: string, city?: string) => ({ id: name + city, name, city }) as ArchiveEntry;
+  const rows = [of('甲', '大连市'), of('甲', '沈阳市'), of('甲'), of('乙', '大连市')];
+  expect([...heldAlready(rows, [of('甲', '大连市')])]).toEqual([rows[0], rows[2]]);
+});
+
+test('cells without a reference follow each other', async () => {
+  const sheet = '<row><c><v>1</v></c><c/><c r="E1"><v>5</v></c><c><v>6</v></c></row>';
+  const file = officeFile([['xl/worksheets/sheet1.xml', sheet]], '');
+  expect(await readWorkbook(await file.arrayBuffer())).toEqual([['1', '', '', '', '5', '6']]);
+});
+
+test('only what is read of an archive is unpacked, and no more than fits', async () => {
+  const long = ['xl/worksheets/sheet1.xml', ' '.repeat(5000)] as const;
+  const content = await officeFile([long, ['b.xml', '<b/>']], '').arrayBuffer();
+  const archive = new Archive(content, 1000);
+  expect(await archive.text('b.xml')).toContain('<b/>');
+  await expect(archive.text(long[0])).rejects.toThrow('过大');
+  // A damaged member that nobody reads harms nobody.
+  const spoilt = Uint8Array.from(stored, (byte, i) => (i > 60 && i < 90 ? 255 : byte));
+  expect((await readWorkbook(bytes(spoilt))).length).toBeGreaterThan(3);
+});
+
+test('text in UTF-8 and in GBK', () => {
+  const gbk = Uint8Array.from([0xc2, 0xb7, 0xbf, 0xda, 0xc3, 0xfb, 0x0a]);
+  expect(csvText(gbk.buffer)).toBe('路口名\n');
+  expect(csvText(new TextEncoder().encode('\ufeff路口名').buffer)).toBe('路口名');
+  expect(() => csvText(Uint8Array.from([0x50, 0, 0xff, 0xff]).buffer)).toThrow('文字编码');
 });
 
 test('comma-separated text', () => {

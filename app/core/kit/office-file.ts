@@ -20,8 +20,9 @@ const CRC_TABLE = Uint32Array.from({ length: 256 }, (_, n) => {
   return n;
 });
 
-export function crc32(bytes: Uint8Array): number {
-  let crc = 0xffffffff;
+/** Goes on from what comes `before` these bytes. */
+export function crc32(bytes: Uint8Array, before = 0): number {
+  let crc = ~before;
   for (const byte of bytes) crc = (crc >>> 8) ^ CRC_TABLE[(crc ^ byte) & 0xff];
   return ~crc >>> 0;
 }
@@ -47,19 +48,52 @@ export interface ZipEntry {
   data: Uint8Array;
 }
 
-/** An archive of the given files, in their order. */
-export function buildZip(entries: readonly ZipEntry[]): Uint8Array<ArrayBuffer> {
-  const utf8 = new TextEncoder();
-  const files = entries.map(({ name, data }) => ({
-    name: utf8.encode(name),
-    content: data,
-    crc: crc32(data),
-    at: 0,
-  }));
-  const size = files.reduce((sum, { name, content }) => sum + 76 + 2 * name.length + content.length, 22);
-  const bytes = new Uint8Array(size);
+type Bytes = Uint8Array<ArrayBuffer>;
+const utf8 = new TextEncoder();
+
+/** A long text is turned into bytes this much at a time. */
+const PIECE = 100_000;
+
+/** A file of an archive while it is being written, so that a long one need not be held as one text. */
+export class ZipContent {
+  readonly pieces: Bytes[] = [];
+  length = 0;
+  crc = 0;
+  #waiting = '';
+
+  readonly name: string;
+
+  constructor(name: string) {
+    this.name = name;
+  }
+
+  add(data: Uint8Array): this {
+    this.pieces.push(data as Bytes);
+    this.length += data.length;
+    this.crc = crc32(data, this.crc);
+    return this;
+  }
+
+  write(text: string): void {
+    this.#waiting += text;
+    if (this.#waiting.length > PIECE) this.end();
+  }
+
+  end(): this {
+    const text = this.#waiting;
+    this.#waiting = '';
+    return this.add(utf8.encode(text));
+  }
+}
+
+/** An archive of the given files, in their order, as the pieces of a `Blob`. */
+export function zipPieces(contents: readonly ZipContent[]): Bytes[] {
+  const files = contents.map((content) => ({ name: utf8.encode(content.name), content, at: 0 }));
+  const headers = files.reduce((sum, { name }) => sum + 76 + 2 * name.length, 22);
+  const bytes = new Uint8Array(headers);
   const view = new DataView(bytes.buffer);
-  const facts = ({ name, content, crc }: (typeof files)[number]) =>
+  const pieces: Bytes[] = [];
+  const facts = ({ name, content }: (typeof files)[number]) =>
     [
       ...([
         [2, VERSION],
@@ -69,7 +103,7 @@ export function buildZip(entries: readonly ZipEntry[]): Uint8Array<ArrayBuffer> 
         [2, 0],
       ] as const),
       ...([
-        [4, crc],
+        [4, content.crc],
         [4, content.length],
         [4, content.length],
         [2, name.length],
@@ -78,14 +112,18 @@ export function buildZip(entries: readonly ZipEntry[]): Uint8Array<ArrayBuffer> 
     ] as const;
 
   let at = 0;
+  /** Where the file that comes next lies in the archive. */
+  let place = 0;
   for (const file of files) {
-    file.at = at;
+    const start = at;
+    file.at = place;
     at = write(view, at, [[4, 0x04034b50], ...facts(file)]);
     bytes.set(file.name, at);
-    bytes.set(file.content, at + file.name.length);
-    at += file.name.length + file.content.length;
+    at += file.name.length;
+    pieces.push(bytes.subarray(start, at), ...file.content.pieces);
+    place += at - start + file.content.length;
   }
-  const directory = at;
+  const start = at;
   for (const file of files) {
     at = write(view, at, [[4, 0x02014b50], [2, VERSION], ...facts(file)]);
     at = write(view, at, [
@@ -105,17 +143,43 @@ export function buildZip(entries: readonly ZipEntry[]): Uint8Array<ArrayBuffer> 
     [2, 0],
     [2, count],
     [2, count],
-    [4, at - directory],
-    [4, directory],
+    [4, at - start],
+    [4, place],
     [2, 0],
   ]);
+  pieces.push(bytes.subarray(start));
+  return pieces;
+}
+
+/** The same in one piece. */
+export function buildZip(entries: readonly ZipEntry[]): Bytes {
+  const pieces = zipPieces(entries.map(({ name, data }) => new ZipContent(name).add(data)));
+  const bytes = new Uint8Array(pieces.reduce((sum, { length }) => sum + length, 0));
+  let at = 0;
+  for (const piece of pieces) {
+    bytes.set(piece, at);
+    at += piece.length;
+  }
   return bytes;
 }
 
+const DECLARATION = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n';
+
 export const xmlPart = (name: string, xml: string): ZipEntry => ({
   name,
-  data: new TextEncoder().encode(`<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n${xml}`),
+  data: utf8.encode(DECLARATION + xml),
 });
+
+/** A member of an office file, of XML without its declaration in pieces. Gives way after each. */
+export function* xmlContent(name: string, xml: Iterable<string>): Generator<void, ZipContent> {
+  const content = new ZipContent(name);
+  content.write(DECLARATION);
+  for (const text of xml) {
+    content.write(text);
+    yield;
+  }
+  return content.end();
+}
 
 /** An archive of the given members, in their order: names, and XML without its declaration. */
 export function officeFile(members: readonly (readonly [name: string, xml: string])[], type: string): Blob {

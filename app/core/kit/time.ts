@@ -119,6 +119,16 @@ export async function inSlices(work: Iterator<unknown>, isWanted = () => true): 
   return true;
 }
 
+/** The same for work that has a result. */
+export async function resultInSlices<T>(work: Generator<unknown, T>): Promise<T> {
+  let result: T;
+  function* all(): Generator<unknown> {
+    result = yield* work;
+  }
+  await inSlices(all());
+  return result!;
+}
+
 /**
  * A list's items as work for `inSlices`, with a pause after so many at the earliest: more than one where the picture
  * that follows takes longer than they do. A failing item doesn't hold up the others.

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { unzip } from '../../archive/workbook/unzip.ts';
+import { Archive } from '../../archive/workbook/unzip.ts';
 import { solveArterial } from '../../core/engine/index.ts';
 import { define } from '../../core/kit/registry.ts';
 import type { Line } from '../../core/model/line.ts';
@@ -28,18 +28,18 @@ test('a document holds its pictures at the width of the text, and nothing that a
   doc.addImage(png(2280, 1080), '时距图');
   doc.addImage(png(500, 300));
   doc.addTable(['#', '路口'], [[1], [2, '"东门"']]);
-  const files = await unzip(makeDocx(doc).buffer);
-  expect([...files.keys()].slice(-3)).toEqual([
+  const files = new Archive(makeDocx(doc).buffer);
+  expect(files.names.slice(-3)).toEqual([
     'word/_rels/document.xml.rels',
     'word/media/image1.png',
     'word/media/image2.png',
   ]);
-  const text = new TextDecoder().decode(files.get('word/document.xml'));
+  const text = await files.text('word/document.xml');
   expect(text).toContain('甲 &amp; 乙 &lt;丙&gt;');
   expect(text).toContain(`<wp:extent cx="${9026 * 635}" cy="${Math.round((9026 * 635 * 1080) / 2280)}"/>`);
   expect(text).toContain(`<wp:extent cx="${500 * 9525}" cy="${300 * 9525}"/>`);
   expect(text.match(/<w:tc>/g)).toHaveLength(6);
-  const links = new TextDecoder().decode(files.get('word/_rels/document.xml.rels'));
+  const links = await files.text('word/_rels/document.xml.rels');
   for (const id of text.match(/r:embed="\w+"/g)!) expect(links).toContain(id.replace('r:embed', 'Id'));
 });
 
