@@ -105,4 +105,16 @@ test('every view leaves a stranger of the same name its own figures', async ({ o
     [near, far],
   );
   expect(flows).toEqual([true, true]);
+
+  // A new design at a third place leaves both alone.
+  const kept = await page.evaluate(() => {
+    const before = qv.state.spotLedger.length;
+    const [{ name }] = qv.state.lines[0].intersections;
+    qv.state.spot = { ...qv.spotDefault(), name, lat: 31.4, lng: 121.6 };
+    qv.state.spot.__savedSig = '';
+    qv.renderSpot();
+    const entry = qv.spotLedgerSave();
+    return [qv.state.spotLedger.length - before, entry?.periods ?? null];
+  });
+  expect(kept).toEqual([1, null]);
 });

@@ -102,7 +102,7 @@ const table = {
   archParseSchemes,
 
   archCtrlOf: (entry: ArchiveEntry): string =>
-    facts.controlOf(entry, facts.lineJunctionNames(entry.ctrlMode ? [] : state.lines)),
+    facts.controlOf(entry, facts.lineJunctions(entry.ctrlMode ? [] : state.lines)),
   archCtrlCls: facts.archCtrlCls,
   archCtrlLabel: facts.archCtrlLabel,
   archPhaseSet: facts.archPhaseSet,

@@ -4,7 +4,7 @@ import type { Line } from '../../core/model/line.ts';
 import { provinceOf } from '../../geo/regions.ts';
 import { spotDefault } from '../../spot/solver/design.ts';
 import { newPeriod } from '../periods/periods.ts';
-import { archCycleOf, archPhaseSet, controlOf, lineJunctionNames } from './entry-facts.ts';
+import { archCycleOf, archPhaseSet, controlOf, lineJunctions } from './entry-facts.ts';
 import { ARCH_PROVS, archProvOfCity, archTypeLabel } from './regions.ts';
 
 const entry = (fields: Partial<ArchiveEntry> = {}): ArchiveEntry => ({
@@ -39,7 +39,7 @@ test('the phases that stand for an entry, and the cycle that goes with them', ()
 });
 
 test('who controls an entry', () => {
-  const names = lineJunctionNames([{ intersections: [{ name: '甲' }] } as Line]);
+  const names = lineJunctions([{ intersections: [{ name: '甲' }] } as Line]);
   expect(controlOf(entry(), names)).toBe('干线绿波');
   expect(controlOf(entry({ name: '乙' }), names)).toBe('单点优化');
   expect(controlOf(entry({ ctrlMode: '感应控制' }), names)).toBe('感应控制');

@@ -3,23 +3,23 @@
  * goes with them.
  */
 import type { ArchiveEntry, LineSyncRecord, StoredPhase } from '../../core/model/archive.ts';
-import type { Line } from '../../core/model/line.ts';
+import type { Intersection, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { hasLanes } from '../periods/approaches.ts';
 import { archNormPhaseList, type PhaseRow } from '../periods/period-phases.ts';
+import { JunctionSet } from '../sync/same-junction.ts';
 
 /** Control modes as entries store them. Imported ones may hold any text. */
 export const CONTROL_MODES = ['单点优化', '干线绿波', '单点定时控制'] as const;
 
-/** The names of all junctions that lie on a line. */
-export function lineJunctionNames(lines: readonly Line[]): Set<string> {
-  return new Set(lines.flatMap((line) => line.intersections.map((it) => it.name)));
-}
+/** All junctions that lie on a line. */
+export const lineJunctions = (lines: readonly Line[]): JunctionSet<Intersection> =>
+  new JunctionSet(lines.flatMap((line) => line.intersections));
 
-export function controlOf(entry: ArchiveEntry, onLines: ReadonlySet<string>): string {
-  return entry.ctrlMode || (onLines.has(entry.name) ? '干线绿波' : '单点优化');
+export function controlOf(entry: ArchiveEntry, onLines: JunctionSet<Intersection>): string {
+  return entry.ctrlMode || (onLines.find(entry) ? '干线绿波' : '单点优化');
 }
 
 export function archCtrlCls(mode: string): 'c-line' | 'c-timed' | 'c-spot' {

@@ -74,6 +74,18 @@ function renameEntry(before: NamedPlace, name: string): void {
 }
 
 const operations = {
+  /** An arterial's junction is about to move: its entry and the open design go along, unless they were elsewhere. */
+  qvJunctionMoves(it: NamedPlace, to: { lat: number; lng: number }): void {
+    const goesAlong = (record: NamedPlace): boolean => isAt(record, it) || !isSamePlace(record, to);
+    const entry = entryOfJunction(state.spotLedger, it);
+    if (state.spot && isOpenJunction(state.spot, it) && goesAlong(state.spot))
+      amendDesign((design) => Object.assign(design, to));
+    if (!entry || isForeign(entry) || !goesAlong(entry)) return;
+    Object.assign(entry, to);
+    if (entry.plan) Object.assign(entry.plan, to);
+    changed('archive');
+  },
+
   /** Names an arterial's junction, wherever it stands. False when another junction bears the name. */
   qvJunctionRename(it: Intersection, name: string): boolean {
     const { lat, lng } = it;

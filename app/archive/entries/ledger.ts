@@ -233,7 +233,7 @@ const operations = {
     }
     const opened = openedAs(s);
     const own = openedEntry(s);
-    const named = name === opened.name ? own : qv.spotLedgerFind(name);
+    const named = name === opened.name ? own : qv.qvEntryOf(s);
     const previous = own ?? named;
     const period = periodOf(previous);
     const window = qvPeriodWindow(period);

@@ -2,6 +2,7 @@
 import { localDateTime } from '../../core/kit/local-time.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { MOST_FLOW } from '../../core/model/limits.ts';
+import type { Intersection } from '../../core/model/line.ts';
 import type { Compass, SpotArm, SpotDesign, SpotLane, SpotShape } from '../../core/model/spot.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
 import { positionOf } from '../../spot/design/positions.ts';
@@ -11,10 +12,11 @@ import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { archCycleOf, CONTROL_MODES, controlOf } from '../entries/entry-facts.ts';
 import { ARCH_TYPE_LABEL, archProvOfCity, archTypeLabel } from '../entries/regions.ts';
 import { qvMakeAllDayScheme } from '../schemes/period-schemes.ts';
+import type { JunctionSet } from '../sync/same-junction.ts';
 import { archLaneFold, headingOf, SIDES, TURNS } from './columns.ts';
 import { archParseSchemes, archSchemesToStr } from './scheme-cell.ts';
 
-export function entryToRow(entry: ArchiveEntry, onLines: ReadonlySet<string>): (string | number)[] {
+export function entryToRow(entry: ArchiveEntry, onLines: JunctionSet<Intersection>): (string | number)[] {
   const { plan } = entry;
   return [
     entry.name ?? '',

@@ -2,7 +2,7 @@
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
 import { cityOf, UNKNOWN } from '../../geo/regions.ts';
-import { lineJunctionNames } from '../entries/entry-facts.ts';
+import { lineJunctions } from '../entries/entry-facts.ts';
 import { newEntryId } from '../entries/own-entries.ts';
 import { ARCH_EXCEL_COLS } from './columns.ts';
 import { entryToRow, rowToEntry } from './entry-row.ts';
@@ -13,7 +13,7 @@ export function* rowsOfEntries(
   entries: readonly ArchiveEntry[],
   lines: readonly Line[],
 ): Generator<CellValue[]> {
-  const onLines = lineJunctionNames(lines);
+  const onLines = lineJunctions(lines);
   yield ARCH_EXCEL_COLS.map(({ label }) => label);
   for (const entry of entries) {
     let row: CellValue[];

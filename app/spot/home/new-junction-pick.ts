@@ -81,7 +81,7 @@ const operations = {
     const name = await nameOf([lat, lng]);
     if (pick !== picks) return;
     // Where a junction stands already, the new one is another.
-    const taken = !!qv.spotLedgerFind(name);
+    const taken = !!qv.qvEntryOf({ name, lat, lng });
     qv.spotWizStart(taken ? '' : name, lat, lng);
     if (taken) qv.showToast(`此处已有路口「${name}」，请为新路口填写名称`);
     else if (name) qv.showToast(`已自动取名为「${name}」（可修改）`);
