@@ -51,6 +51,15 @@ test('a crossing keeps one entry when it is renamed, and when a new arterial is 
   expect(names).toEqual(['世纪路口', '世纪路口']);
   expect(await entries()).toEqual([8, 1]);
 
+  // Its entry goes along when it is moved, so that it doesn't get another.
+  await page.evaluate(() => {
+    const { intersections } = qv.state.lines[0];
+    const [it] = intersections;
+    qv.qvAskMovePoint(0, it, { lat: it.lat, lng: it.lng - 0.01 }, null, qv.state.lines[0]);
+    qv.qvMovePointConfirm();
+  });
+  expect(await entries()).toEqual([8, 1]);
+
   // A new arterial over the crossing.
   await page.evaluate(({ lat, lng }) => {
     qv.addLine();

@@ -33,3 +33,26 @@ test('a title shows in the look of the page, and is back when the pointer leaves
   await expect.poll(() => bubble.isVisible()).toBe(false);
   expect([await titles.count(), await button.getAttribute('title')]).toEqual([before, title]);
 });
+
+test('a name that is cut off shows as a whole, in lists and fields', async ({ open }) => {
+  const { page } = await open({ size: [1100, 680] });
+  const name = await page.evaluate(() => {
+    const [line] = qv.state.lines;
+    qv.qvJunctionRename(line.intersections[0], '杨高中路与很长很长很长的中山东一路交叉口');
+    qv.switchTab('solution');
+    qv.qvOpenQuilvaneRun();
+    return line.intersections[0].name;
+  });
+  const bubble = page.locator('.tooltip');
+  await page.locator('#qvrList li span').first().hover();
+  await expect.poll(() => bubble.textContent()).toContain(name);
+
+  await page.evaluate(() => {
+    qv.qvCloseModal('qvRunModal');
+    qv.switchTab('monitor');
+  });
+  const question = page.locator('#monitorAiInput');
+  await question.fill(name.repeat(3));
+  await question.hover();
+  await expect.poll(() => bubble.textContent()).toBe(name.repeat(3));
+});

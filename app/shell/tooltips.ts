@@ -48,7 +48,8 @@ function cutText(): string {
   let el = document.elementFromPoint(pointer.x, pointer.y);
   for (let up = 0; up < 3 && el instanceof HTMLElement; up++, el = el.parentElement) {
     if (el.scrollWidth <= el.clientWidth) continue;
-    if (el instanceof HTMLInputElement) return /^(text|search)$/.test(el.type) ? el.value : '';
+    if (el instanceof HTMLInputElement)
+      return /^(text|search)$/.test(el.type) ? el.value || el.placeholder : '';
     if (getComputedStyle(el).textOverflow === 'ellipsis') return el.textContent.trim();
   }
   return '';
