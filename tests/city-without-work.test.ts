@@ -18,6 +18,7 @@ test('every tab of a city without work is empty, and the first arterial is made 
     ['solution', 'tab-solution'],
     ['spot', 'tab-spot'],
     ['archive', 'tab-archive'],
+    ['monitor', 'tab-monitor'],
   ]) {
     await page.evaluate((name) => qv.switchTab(name), tab);
     const text = () => page.locator(`#${id}`).innerText();

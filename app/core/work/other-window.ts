@@ -98,7 +98,8 @@ export function takeOver(state: AppState, before: Texts, theirs: Texts): Map<str
   }
 
   const { spot } = readWork({ spot: readPart(theirs.get('design')) });
-  if (spot && spot.name === state.spot?.name)
+  const [here, there] = [state.spot?.__entry, spot?.__entry];
+  if (spot && spot.name === state.spot?.name && (!here || !there || here === there))
     merge(
       state.spot as unknown as Loose,
       (readPart(before.get('design')) ?? {}) as Loose,

@@ -71,7 +71,7 @@ const operations = {
       byId('evalSpotRight'),
       e
         ? html`${heading('控制效益指标')}${indicator(e.win, '平均停车次数', '次', e.stops, 2)}${indicator(e.win, '平均进口流量', 'pcu/h', e.flow, 0, 'blue')}`
-        : nothing,
+        : html`<p class="empty">暂无台账配时</p>`,
     );
     const facts = e && [
       html`<span>城市：<b>${qv.qvEvalCityGet()}</b>`,

@@ -164,7 +164,7 @@ const operations = {
     put(
       byId('monitorSummary'),
       html`<span title="已完成协调设计的干线绿波走廊条数"><b>${plans.length}</b> 条绿波</span>
-        <span class="spot" title="已通过单点优化处置的路口数（单点优化台账条目数）"><b>${qv.qvVisibleLedger().length}</b> 个单点优化路口</span>`,
+        <span class="spot" title="已通过单点优化处置的路口数（单点优化台账条目数）"><b>${qv.qvCityLedger().length}</b> 个单点优化路口</span>`,
     );
     corridors = plans.map((plan, k) => drawCorridor(map, plan, k));
     places = keepMarkers(map, places, placesOf(plans, spots));

@@ -71,6 +71,7 @@ const operations = {
     const items = [...waves, ...junctions()];
     const everywhere = qv.qvIsNationwide();
     const scope = everywhere ? QV_NATION_CITY : state.city || '未选城市';
+    const { lines, spots } = qv.qvCityScopeStat();
     const none = everywhere
       ? '当前保存的方案质量良好，暂无待优化项。'
       : `「${state.city || '当前城市'}」暂无待优化项；档案仍完整保留，点顶栏「🌐 全国」可查看全部。`;
@@ -84,7 +85,9 @@ const operations = {
       }`,
       list: items.length
         ? html`<ul class="side-rows">${items.map(row)}</ul>`
-        : html`<p class="empty">${none}</p>`,
+        : !everywhere && lines + spots === 0
+          ? qv.qvCityNone('line')
+          : html`<p class="empty">${none}</p>`,
     });
   },
 
