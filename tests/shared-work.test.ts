@@ -78,6 +78,78 @@ test('work goes from the office to home and back, though the network fails on th
   await expect.poll(pulled).toEqual(['干线1', '干线2', '杨高中路（最后）', 40]);
 });
 
+test('the later edit counts although a clock is a day ahead, and after a lost answer the line tells that all is well', {
+  timeout: 100_000,
+}, async ({ open }) => {
+  const ahead = await open({
+    before: (page) =>
+      page.addInitScript(() => {
+        const { now } = Date;
+        Date.now = () => now() + 86_400_000;
+      }),
+  });
+  await expect.poll(() => tip(ahead.page)).toContain('已保存');
+  const home = await open({ beside: ahead, work: null });
+  await expect.poll(() => lineNames(home.page)).toEqual(['杨高中路']);
+  const saved = await tip(ahead.page);
+  await rename(ahead.page, 'line-yanggao', '杨高中路（早）');
+  await expect.poll(() => tip(ahead.page)).not.toBe(saved);
+  await home.page.waitForTimeout(1500);
+
+  // It arrives, but nobody hears of it.
+  let isLost = false;
+  await home.page.route('**/qv_data*', async (route) => {
+    if (!isLost && route.request().method() === 'POST') {
+      isLost = true;
+      await route.fetch();
+      await route.abort();
+    } else await route.continue();
+  });
+  await rename(home.page, 'line-yanggao', '杨高中路（晚）');
+  await expect.poll(() => tip(home.page)).toContain('云端同步失败');
+  await expect.poll(() => tip(home.page), { timeout: 20_000 }).toContain('已加载 1 条干线');
+  for (const { page } of [ahead, home]) {
+    await page.evaluate(() => qv.qvDataSync.pull().then(() => undefined));
+    expect(await lineNames(page)).toEqual(['杨高中路（晚）']);
+  }
+});
+
+test('what an account could not send when it left goes with whoever signs in next on that machine', {
+  timeout: 100_000,
+}, async ({ open }) => {
+  const lines = [...'abcdef'].map((id) => ({ ...WORK_STATE.lines[0], id, name: `${id}路` }));
+  const account = { id: 'u_2', username: 'li', role: 'user' } as const;
+  let hasBegun = false;
+  const { page, ...first } = await open({
+    ...{ account, work: { lines } },
+    before: (page) =>
+      page.route('**/qv_data*', async (route) => {
+        if (route.request().method() !== 'POST') return route.continue();
+        const rows = (route.request().postDataJSON() as unknown[]).slice(0, 3);
+        if (!hasBegun) await route.fetch({ postData: JSON.stringify(rows) });
+        hasBegun = true;
+        return route.abort();
+      }),
+  });
+  await expect.poll(() => tip(page)).toContain('云端同步失败');
+  await page.evaluate(() => {
+    const [user] = qv.state.__platform!.users;
+    qv.state.__platform!.users.push({ ...user, id: 'u_3', username: 'wang' });
+    qv.savePlatform();
+    qv.qvLogout();
+  });
+  await page.unroute('**/qv_data*');
+  await page.evaluate(() => qv.qvLogin('wang', 'green-wave'));
+  const there = () =>
+    page.evaluate(async () => {
+      const { data } = await qv.qvCloudData.table('qv_data').select('pk').order('pk');
+      return data!.map(({ pk }) => pk).filter((pk) => pk!.includes('line'));
+    });
+  await expect.poll(there, { timeout: 20_000 }).toEqual(lines.map(({ id }) => `li|line|${id}`));
+  const home = await open({ beside: { page, ...first }, account, work: null });
+  await expect.poll(() => lineNames(home.page)).toEqual(lines.map(({ name }) => name));
+});
+
 test('what is open follows the other machine, and neither looking at work nor receiving it is an edit', async ({
   open,
 }) => {

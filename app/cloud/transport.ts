@@ -1,4 +1,5 @@
 /** Requests to the data service. They go to the page's own server, which answers or passes them on. */
+import { heedClock } from './clock.ts';
 import { CloudFailure, failureIn } from './failure.ts';
 
 /** So long may the service be silent, before its answer and between its parts. */
@@ -61,7 +62,9 @@ export function transport(config: CloudClientConfig): Transport {
     };
     listen();
     try {
+      const askedAt = Date.now();
       const response = await openRequest(config, path, request, control.signal);
+      heedClock(response.headers.get('Date'), askedAt);
       const decoder = new TextDecoder();
       let text = '';
       if (response.body)

@@ -20,7 +20,8 @@ const REQ_HEADERS = [
   'Range',
   'X-Retry-Count',
 ];
-const RESP_HEADERS = ['Content-Type', 'X-Request-Id', 'X-Trace-Id', 'Content-Range'];
+/** By the date, machines learn how far their clocks are off. */
+const RESP_HEADERS = ['Content-Type', 'X-Request-Id', 'X-Trace-Id', 'Content-Range', 'Date'];
 const IDLE_MS = 300_000;
 
 function pick(from: IncomingMessage, names: string[]): OutgoingHttpHeaders {

@@ -94,7 +94,15 @@ test('rights granted here and withdrawn there are both as they should be', () =>
   machine.pull([rowOf(account({ pages: ['all'], editPages: ['spot'], canEdit: true }))]);
   machine.users[0].pages = ['monitor', 'solution', 'archive', 'spot', 'config'];
   machine.users[0].displayName = '李工';
-  machine.pull([rowOf(account({ pages: ['monitor', 'evaluation'], active: false, updated_at: timeAt(5) }))]);
+  const elsewhere = {
+    pages: ['monitor', 'evaluation'],
+    active: false,
+    displayName: '李',
+    updated_at: timeAt(5),
+  };
+  machine.pull([rowOf(account(elsewhere))]);
+  // Of a name changed on both sides, the service has the older one.
+  expect(machine.plan().accounts).toMatchObject([{ display_name: '李工' }]);
   const both = { pages: ['monitor'], editPages: [], canEdit: false, active: false, displayName: '李工' };
   expect(machine.users).toMatchObject([both]);
 });

@@ -50,12 +50,15 @@ export interface Alignment {
 
 export const NOTHING: Known = { at: 0, mark: '', there: 0 };
 
+/** Of what turned up or went without its account's edit: older than every row, but it counts if there is none. */
+export const UNKNOWN_TIME = 1;
+
 /** The version that stands here now. An edit is later than what it was made from, whatever the clock says. */
 function versionHere(was: Known | undefined, mark: string, now: number): Known {
   if (!was) return mark ? { at: now, mark, there: 0 } : NOTHING;
   if (was.mark === mark) return was;
-  // Another account's object is not this one's to delete.
-  if (!mark && !was.at) return NOTHING;
+  // Another account's object is not this one's to delete: its own version of it may be on its way.
+  if (!mark && !was.at) return { at: UNKNOWN_TIME, mark, there: 0 };
   return { at: Math.max(now, was.at + 1, was.there + 1), mark, there: was.there };
 }
 
@@ -65,17 +68,20 @@ export function align({ here, known, rows, fresh, now, arrival }: Situation): Al
   const result: Alignment = { take: [], remove: [], send: [], known: new Map() };
   const held = new Set<string>();
   if (arrival) for (const [key, row] of rows) if (!row.deleted) held.add(kindOf(key));
+  // With rows of the very same objects, the account has begun with this work, and not all of it has been sent: what is
+  // missing was never deleted, because that is said.
+  const claims = !!arrival?.claims && (!held.size || [...rows.keys()].some((key) => here.has(key)));
 
   const decide = (key: string): void => {
     const mark = here.get(key) ?? '';
     let version = versionHere(known.get(key), mark, now);
     const row = rows.get(key);
     if (!row && arrival && mark && !version.at) {
-      if (held.has(kindOf(key))) {
+      if (claims && fresh) version = { at: now, mark, there: 0 };
+      else if (!claims && held.has(kindOf(key))) {
         result.remove.push(key);
         return;
       }
-      if (fresh && arrival.claims && !held.size) version = { at: now, mark, there: 0 };
     }
     if (row && row.at > version.at) {
       if (!row.deleted) result.take.push(key);
@@ -83,8 +89,9 @@ export function align({ here, known, rows, fresh, now, arrival }: Situation): Al
       version = { at: row.at, mark: '', there: row.there ?? row.at };
     } else if (fresh) {
       const there = row ? (row.there ?? row.at) : 0;
-      // Also over an earlier deletion: a machine may still bring a version from between the two.
-      if (version.at > there && (mark || row)) result.send.push(key);
+      // Also over an earlier deletion: a machine may still bring a version from between the two. And every workspace
+      // begins with the same objects: what is gone of an account's first data has to be said.
+      if (version.at > there && (mark || row || claims)) result.send.push(key);
       if (version.there !== there) version = { ...version, there };
     }
     if (version.at || version.mark) result.known.set(key, version);

@@ -5,18 +5,20 @@
 import { attempt, define, find, qv, survived, wrap } from '../../core/kit/registry.ts';
 import { after, debounce, every, type Timer } from '../../core/kit/time.ts';
 import { arrived, drawNow } from '../../core/kit/views.ts';
+import type { UserAccount } from '../../core/model/accounts.ts';
 import { accompany } from '../../core/work/keeper.ts';
 import { whenReady } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { inRegion } from '../../shell/region.ts';
 import { adminKeys } from '../admin-keys.ts';
+import { serviceTime } from '../clock.ts';
 import { CloudFailure, statusOf } from '../failure.ts';
 import { answered } from '../reply.ts';
 import { tellDataCentre } from '../sharing/data-centre.ts';
 import { sharedRows } from '../sharing/shared-rows.ts';
 import type { DataRow } from '../tables.ts';
-import { rowsOf, sendOut, takeIn } from './exchange.ts';
-import type { Account } from './ledger.ts';
+import { rowsOf, sendOut, sendWaiting, takeIn } from './exchange.ts';
+import { type Account, othersWaiting } from './ledger.ts';
 import { readEntry, writeEntry } from './local-storage.ts';
 import {
   applyPrefs,
@@ -97,6 +99,13 @@ let session: Session | null = null;
 let refreshedAt = 0;
 const status = { online: false, lastErr: '', lastDetail: '', lastAt: 0 };
 
+function ownerOf(user: UserAccount | null | undefined): DataOwner | null {
+  const key = user?.username.trim().toLowerCase();
+  if (!user || !key) return null;
+  const role = user.role === 'admin' ? 'admin' : 'user';
+  return { id: user.id, key, name: user.displayName || user.username, role };
+}
+
 const tableHere = (): DataTable | null => (qv.qvCloudData.ready() ? qv.qvCloudData.table('qv_data') : null);
 const localTime = (): string => new Date().toLocaleTimeString('zh-CN', { hour12: false });
 
@@ -107,6 +116,15 @@ function inTurn<T>(work: () => Promise<T>): Promise<T> {
   turn = result.catch(() => undefined);
   return result;
 }
+
+const FAILED = '云端同步失败';
+/** What the status line says. */
+let told = '';
+function tip(text: string, detail?: string): void {
+  told = text;
+  qv.qvCloudTip(text, detail);
+}
+const tellFailure = (): void => tip(`${FAILED}：${status.lastErr}`, status.lastDetail);
 
 /** Remembers how a request to the service ended; tells whether it succeeded. */
 async function succeeds(work: () => Promise<unknown>): Promise<boolean> {
@@ -119,8 +137,6 @@ async function succeeds(work: () => Promise<unknown>): Promise<boolean> {
   }
   return status.online;
 }
-
-const tellFailure = (): void => qv.qvCloudTip(`云端同步失败：${status.lastErr}`, status.lastDetail);
 
 /** The service holds this row: what has been chosen here since is still to be sent. */
 function comparePrefs(now: Session, row: DataRow): void {
@@ -168,12 +184,12 @@ function tellWork({ owner, cache }: Session): void {
   const rows = cache.of(owner.key).filter(({ kind, deleted }) => kind !== 'config' && !deleted);
   const mark = readEntry(OWNER);
   if (!rows.length && mark && mark !== owner.key) {
-    qv.qvCloudTip(`云端同步：本机数据属于账号「${mark}」，未上传；当前账号暂无数据`);
+    tip(`云端同步：本机数据属于账号「${mark}」，未上传；当前账号暂无数据`);
     return;
   }
   writeEntry(OWNER, owner.key);
   const lines = rows.filter(({ kind }) => kind === 'line').length;
-  if (rows.length) qv.qvCloudTip(`云端同步：已加载 ${lines} 条干线（${owner.name}）`);
+  if (rows.length || told.startsWith(FAILED)) tip(`云端同步：已加载 ${lines} 条干线（${owner.name}）`);
 }
 
 /** Roles change while somebody is signed in. */
@@ -192,7 +208,7 @@ async function beginSession(owner: DataOwner): Promise<void> {
   const now: Session = { owner, cache, isRead: false, prefs: '', were: prefValues(), pulling: null };
   session = now;
   refreshedAt = Date.now();
-  qv.qvCloudTip(`云端同步：正在加载「${owner.name}」的云端数据…`);
+  tip(`云端同步：正在加载「${owner.name}」的云端数据…`);
   // At once where that is possible: the first edit is the new account's.
   if (!hasBegun()) await begun;
   if (session !== now) return;
@@ -223,11 +239,13 @@ async function send(now: Session, table: DataTable): Promise<number> {
   const unsent = unsentKeys();
   // Those of a session that has ended may be another user's by now.
   const hasPrefs = () => now === session && now.prefs !== prefsHere();
-  if (now.isRead && !unsent.length && !hasPrefs()) return 0;
+  // After a failure the service is asked in any case: whoever says that it answers has to know.
+  const isKnown = now.isRead && status.online;
+  if (isKnown && !unsent.length && !hasPrefs()) return 0;
   await tellRename(owner.id);
   // Another machine may have sent a later version meanwhile.
   let isNewer = true;
-  if (now.isRead && unsent.length <= FEW) {
+  if (isKnown && unsent.length <= FEW) {
     const keys = unsent.map((key) => `${owner.key}|${key}`);
     isNewer = await cache.readSome(table, owner.key, keys);
   } else await cache.readOwn(table, owner.key);
@@ -240,6 +258,14 @@ async function send(now: Session, table: DataTable): Promise<number> {
     comparePrefs(now, row);
   }
   return count;
+}
+
+/** What other accounts had not sent when they left this machine goes with whoever comes next. */
+async function sendOthers(table: DataTable): Promise<void> {
+  for (const id of othersWaiting(workHere.ledger).keys()) await tellRename(id);
+  await sendWaiting(workHere, table, ({ id, key }) =>
+    find('__qvPurgedIds')?.has(id) ? { id, ...afterDeletion(id, key) } : ownerOf(attempt('qvUserById', id)),
+  );
 }
 
 /** Whoever is signed in may have been renamed on another machine: then his work goes on under the new name. */
@@ -268,14 +294,15 @@ async function flush(now: Session | null): Promise<void> {
   const wasOnline = status.online;
   const isSent = await succeeds(async () => {
     count = await send(now, table);
+    await sendOthers(table);
   });
   if (isSent && count) {
     status.lastAt = Date.now();
     if (now === session && hasOwnWork()) writeEntry(OWNER, now.owner.key);
   }
   // Preferences alone don't make the work here the account's.
-  if (isSent && count && !isLent(now)) qv.qvCloudTip(`云端同步：已保存 ${count} 条 · ${localTime()}`);
-  else if (isSent && !wasOnline) tellWork(now);
+  if (isSent && count && !isLent(now)) tip(`云端同步：已保存 ${count} 条 · ${localTime()}`);
+  else if (isSent && (!wasOnline || told.startsWith(FAILED))) tellWork(now);
   if (isSent) return;
   tellFailure();
   retry?.stop();
@@ -290,6 +317,8 @@ async function readAll(now: Session): Promise<readonly DataRow[]> {
   await inTurn(async () => {
     const isRead = await succeeds(() => cache.readOwn(table, owner.key));
     if (isRead && session === now) takeOwn(now, true);
+    // What could not be sent goes out, and the status line hears that all is well.
+    if (isRead && told.startsWith(FAILED)) push();
   });
   // Others' rows may take long the first time; what is saved meanwhile goes out.
   if (status.online && (await succeeds(() => cache.readOthers(table, owner.key)))) {
@@ -310,11 +339,7 @@ const operations = {
   qvDataSync: {
     /** The signed-in account. */
     owner(): DataOwner | null {
-      const user = qv.qvCurrentUser();
-      const key = user?.username.trim().toLowerCase();
-      if (!user || !key) return null;
-      const role = user.role === 'admin' ? 'admin' : 'user';
-      return { id: user.id, key, name: user.displayName || user.username, role };
+      return ownerOf(qv.qvCurrentUser());
     },
     isAdmin(): boolean {
       return operations.qvDataSync.owner()?.role === 'admin';
@@ -334,10 +359,10 @@ const operations = {
     sync(): void {
       if (!session) return;
       if (!tableHere()) {
-        qv.qvCloudTip('云端同步：未连接云端（数据暂存本机）');
+        tip('云端同步：未连接云端（数据暂存本机）');
         return;
       }
-      if (!hasObjects() && !unsentKeys().length) qv.qvCloudTip('云端同步：本机业务数据为空，仅同步界面配置');
+      if (!hasObjects() && !unsentKeys().length) tip('云端同步：本机业务数据为空，仅同步界面配置');
       push();
     },
     syncPrefs(): void {
@@ -369,6 +394,8 @@ const operations = {
     },
     ...sharedRows,
     online: (): boolean => status.online,
+    /** Whether the service has the newest version of the account's lines, plans and archive entries. */
+    holdsAll: (): boolean => !!session?.isRead && status.online && !unsentKeys().length && hasOwnWork(),
     status: (): DataSyncStatus => ({ ...status, rows: session?.cache.size ?? 0 }),
 
     /** Takes these for the rows of the service, until it is read again. */
@@ -422,7 +449,7 @@ declare module '../../core/kit/registry.ts' {
  */
 function sendOnLeaving(): void {
   const table = tableHere();
-  const unsent = unsentKeys(Date.now() - JUST_MS);
+  const unsent = unsentKeys(serviceTime(Date.now() - JUST_MS));
   if (!session?.isRead || !table || !unsent.length || unsent.length > FEW) return;
   const rows = rowsThatFit(rowsOf(workHere, session.owner, unsent), MAX_LAST);
   if (rows.length) void table.upsert(rows, { onConflict: 'pk', keepalive: true });

@@ -5,8 +5,9 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createDesktopServer, type DesktopServer } from '../../../host/server/index.ts';
 import { type CloudClient, NimbrelCloud } from '../client.ts';
-import { sendOut, type Work } from './exchange.ts';
-import { NEW_LEDGER } from './ledger.ts';
+import type { Known } from './align.ts';
+import { sendOut, sendWaiting, type Work } from './exchange.ts';
+import { type Account, enter, NEW_LEDGER } from './ledger.ts';
 import { memoryTable, playDays } from './random-days.ts';
 import { RowCache } from './row-cache.ts';
 import { objectKey, rowOf } from './rows.ts';
@@ -32,8 +33,18 @@ test('random days leave the newest versions in the real service too', async () =
   for (let seed = 1; seed <= 5; seed++) await playDays(cloud.database.from('qv_data'), seed, 500);
 }, 120_000);
 
+const owner = { id: 'u_1', key: 'han', name: 'Han' };
+
+const workOf = (known: ReadonlyMap<string, Known>): Work => ({
+  ledger: { ...NEW_LEDGER, owner, known },
+  note: () => new Map([...known].map(([key, { mark }]) => [key, mark])),
+  noteLatest: () => new Map(),
+  documents: (keys) => new Map(keys.map((key) => [key, { name: '', doc: {} }])),
+  claim: () => undefined,
+  replace: () => new Map(),
+});
+
 test('what another window has sent is not sent again over what has come since', async () => {
-  const owner = { id: 'u_1', key: 'han', name: 'Han' };
   const version = (key: string, at: number) => rowOf(owner, key, { at, name: '', doc: { at } });
   const [table, cache] = [memoryTable(), new RowCache()];
   await table.upsert([version('point|P', 5)], { onConflict: 'pk' });
@@ -44,19 +55,59 @@ test('what another window has sent is not sent again over what has come since', 
     ['point|Q', { at: 8, mark: 'q', there: 0 }],
   ]);
   await table.upsert([version('point|P', 9)], { onConflict: 'pk' });
-  const work: Work = {
-    ledger: { ...NEW_LEDGER, owner, known },
-    note: () => new Map([...known].map(([key, { mark }]) => [key, mark])),
-    noteLatest: () => new Map(),
-    documents: (keys) => new Map(keys.map((key) => [key, { name: '', doc: {} }])),
-    claim: () => undefined,
-    replace: () => new Map(),
-  };
   await cache.readSome(table, owner.key, ['han|point|Q']);
-  await sendOut(work, cache, owner, table);
+  await sendOut(workOf(known), cache, owner, table);
   const { data } = await table.select('*').in('owner', [owner.key]);
   expect(data!.map((row) => `${objectKey(row)} ${Date.parse(row.updated_at)}`)).toEqual([
     'point|P 9',
     'point|Q 8',
   ]);
+});
+
+test('an object that vanishes while it is being sent does not go out as deleted', async () => {
+  const [table, cache] = [memoryTable(), new RowCache()];
+  const kept = { at: 7, mark: 'p', there: 0 };
+  const work = workOf(
+    new Map([
+      ['line|A', kept],
+      ['line|B', kept],
+    ]),
+  );
+  work.documents = () => new Map([['line|A', { name: '', doc: {} }]]);
+  await cache.readOwn(table, owner.key);
+  await sendOut(work, cache, owner, table);
+  const { data } = await table.select('*').in('owner', [owner.key]);
+  expect(data!.map(({ pk, deleted }) => [pk, deleted])).toEqual([['han|line|A', false]]);
+  // It is told next time.
+  expect(work.ledger.known.get('line|B')).toEqual(kept);
+});
+
+test('what an account could not send goes with whoever comes next, and never over later work', async () => {
+  const table = memoryTable();
+  const versions = ['line|A', 'line|B', 'line|C'].map((key): [string, Known] => [
+    key,
+    { at: 7, mark: key === 'line|C' ? '' : key, there: 0 },
+  ]);
+  const work = workOf(new Map(versions));
+  const gone = { id: 'u_9', key: 'han', name: '' };
+  work.ledger = enter(work.ledger, gone, new Map(), (key) => ({ name: key }));
+  work.ledger = enter(
+    { ...work.ledger, known: new Map([['line|D', { at: 7, mark: 'd', there: 0 }]]) },
+    { id: 'u_2', key: 'li' },
+    new Map(),
+    () => ({}),
+  );
+  const later = rowOf({ ...owner, key: 'hanhua' }, 'line|B', { at: 9, name: '', doc: { name: 'later' } });
+  await table.upsert([later], { onConflict: 'pk' });
+  // He has been renamed since; and the account that had his name after him has been deleted.
+  const ownerOf = ({ id }: Account) => (id === owner.id ? { ...owner, key: 'hanhua' } : null);
+  await sendWaiting(work, table, ownerOf);
+  const { data } = await table.select('*').in('owner', ['han', 'hanhua']);
+  const told = data!.map(({ pk, doc, deleted }) => [pk, deleted || (doc as { name: string }).name]);
+  expect(told.sort()).toEqual([
+    ['hanhua|line|A', 'line|A'],
+    ['hanhua|line|B', 'later'],
+    ['hanhua|line|C', true],
+  ]);
+  expect(work.ledger.waiting.map(({ key }) => key)).toEqual(['line|D']);
 });

@@ -1,5 +1,6 @@
 /** The exchange of one account's work with the data service. It knows neither the page nor its timers. */
 
+import { serviceTime } from '../clock.ts';
 import { answered } from '../reply.ts';
 import type { DataRow } from '../tables.ts';
 import { NOTHING, type RowHead } from './align.ts';
@@ -9,6 +10,7 @@ import {
   type Marks,
   type Meeting,
   meet,
+  othersWaiting,
   sent,
   taken,
   waitingOf,
@@ -51,7 +53,7 @@ function headsOf(work: Work, cache: RowCache, owner: Owner): Map<string, RowHead
 export function takeIn(work: Work, cache: RowCache, owner: Owner, fresh: boolean): void {
   const rows = cache.of(owner.key);
   const heads = headsOf(work, cache, owner);
-  const compare = (here: Marks): Meeting => meet(work.ledger, here, heads, { now: Date.now(), fresh });
+  const compare = (here: Marks): Meeting => meet(work.ledger, here, heads, { now: serviceTime(), fresh });
   const first = compare(work.note());
   // What was edited a moment ago is spared.
   const { take, remove, ledger } = compare(work.noteLatest([...first.take, ...first.remove]));
@@ -88,6 +90,37 @@ async function claimNew(work: Work, owner: Owner, table: DataTable, keys: readon
   );
 }
 
+/**
+ * Sends what other accounts had not sent when somebody else came to this machine. `ownerOf` tells under which name
+ * their rows go by now; nothing while that isn't known.
+ */
+export async function sendWaiting(
+  work: Work,
+  table: DataTable,
+  ownerOf: (account: Account) => Owner | null,
+): Promise<void> {
+  for (const versions of othersWaiting(work.ledger).values()) {
+    const owner = ownerOf(versions[0].of);
+    if (!owner) continue;
+    for (let i = 0; i < versions.length; i += PART) {
+      const part = versions.slice(i, i + PART);
+      const keys = part.map(({ key }) => `${owner.key}|${key}`);
+      const held = await answered(table.select('pk,updated_at').in('pk', keys));
+      const times = new Map(held.map((row) => [row.pk, Date.parse(row.updated_at ?? '') || 0]));
+      const rows = part.flatMap(({ of, key, at, doc }) => {
+        // Deletions also of what the service never had: another machine may still bring it.
+        if (at <= (times.get(`${owner.key}|${key}`) ?? 0)) return [];
+        const { name = '' } = (doc ?? {}) as { name?: string };
+        return rowOf(owner, key, { at, name, doc: doc && renamedDocument(doc, of.key, owner.key) });
+      });
+      if (rows.length) await answered(table.upsert(rows, { onConflict: 'pk' }));
+      const done = new Set(part);
+      const { ledger } = work;
+      work.ledger = { ...ledger, waiting: ledger.waiting.filter((version) => !done.has(version)) };
+    }
+  }
+}
+
 /** The rows of these objects as they are now. */
 export function rowsOf(work: Work, owner: Owner, keys: readonly string[]): DataRow[] {
   const documents = work.documents(keys);
@@ -110,7 +143,7 @@ export async function sendOut(
 ): Promise<number> {
   const here = work.note();
   const heads = headsOf(work, cache, owner);
-  const { send, ledger } = meet(work.ledger, here, heads, { now: Date.now(), fresh: true });
+  const { send, ledger } = meet(work.ledger, here, heads, { now: serviceTime(), fresh: true });
   work.ledger = ledger;
   const isOwner = () => work.ledger.owner?.id === owner.id;
   const upsert = async (rows: readonly DataRow[]) => {

@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import type { RowHead } from './align.ts';
 import {
   type Account,
+  deletedAt,
   enter,
   type Ledger,
   type Marks,
@@ -22,6 +23,7 @@ describe('what an account finds when it signs in', () => {
   const li: Account = { id: 'u_2', key: 'li' };
   const here = new Map([
     ['line|A', 'a'],
+    ['line|B', 'b'],
     ['point|P', 'p'],
   ]);
   const docOf = (key: string) => ({ text: here.get(key) });
@@ -34,19 +36,32 @@ describe('what an account finds when it signs in', () => {
   const first = enter(NEW_LEDGER, han, here, docOf);
 
   test.each<[what: string, rows: [string, RowHead][], expected: ReturnType<typeof meeting>]>([
-    ["nobody's work is its first data", [], { take: [], remove: [], send: ['line|A', 'point|P'] }],
+    ["nobody's work is its first data", [], { take: [], remove: [], send: [...here.keys()] }],
     [
       'of each kind that it has, its own objects alone',
-      [['line|B', row(7)]],
-      { take: ['line|B'], remove: ['line|A'], send: [] },
+      [['line|C', row(7)]],
+      { take: ['line|C'], remove: ['line|A', 'line|B'], send: [] },
+    ],
+    [
+      'the rest of its first data, which a closed window has not sent',
+      [['line|A', row(7)]],
+      { take: ['line|A'], remove: [], send: ['line|B', 'point|P'] },
     ],
     [
       'what it has deleted stays away',
       [['point|P', row(7, true)]],
-      { take: [], remove: ['point|P'], send: ['line|A'] },
+      { take: [], remove: ['point|P'], send: ['line|A', 'line|B'] },
     ],
   ])('%s', (_, rows, expected) => {
     expect(meeting(first, rows)).toEqual(expected);
+  });
+
+  test('what it has deleted of its first data before the service answered is said', () => {
+    const left = new Map([...here].filter(([key]) => key !== 'line|B'));
+    const { send, ledger } = meet(noteEdits(first, left, 40), left, new Map(), fresh);
+    expect([send.sort(), deletedAt(ledger, 'line|B') > 0]).toEqual([[...here.keys()], true]);
+    // The account's own version of it, made elsewhere, is another matter.
+    expect(meeting(noteEdits(first, left, 40), [['line|B', row(7)]], left).take).toEqual(['line|B']);
   });
 
   test("a predecessor's work is sent only as far as the account has edited it", () => {
@@ -70,7 +85,10 @@ describe('what an account finds when it signs in', () => {
   test('objects that could not be read are fetched again, not deleted', () => {
     const { ledger } = meet(first, here, new Map(), fresh);
     const rows: [string, RowHead][] = [...here.keys()].map((key) => [key, row(50)]);
-    const damaged = new Map([['line|A', 'in a newer form']]);
+    const damaged = new Map([
+      ['line|A', 'in a newer form'],
+      ['line|B', 'b'],
+    ]);
     expect(meeting(wake(ledger, damaged), rows, damaged)).toEqual({
       take: ['point|P'],
       remove: [],

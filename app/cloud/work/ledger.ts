@@ -2,7 +2,15 @@
  * What this machine knows of the versions of its work, and whose work that is. It is stored with the work, all or
  * none, so that a restart finds both as they were. Pure: every function gives a new ledger.
  */
-import { type Alignment, align, type Known, type RowHead, withMarks } from './align.ts';
+import {
+  type Alignment,
+  align,
+  type Known,
+  NOTHING,
+  type RowHead,
+  UNKNOWN_TIME,
+  withMarks,
+} from './align.ts';
 
 /** An account. It keeps its id when it is renamed; its rows go by the key, made of its name. */
 export interface Account {
@@ -71,9 +79,6 @@ export const withoutMissing = (ledger: Ledger, here: Marks): Ledger => ({
   known: new Map([...ledger.known].filter(([key, { mark }]) => !mark || here.has(key))),
 });
 
-/** Of an object that turned up without anybody's edit: older than every row, but not to be lost if there is none. */
-const UNKNOWN_TIME = 1;
-
 /** Notes what has changed while nobody was signed in, as when the work is read from the disk: that is no edit. */
 export function wake(ledger: Ledger, here: Marks): Ledger {
   if (!ledger.owner) return ledger;
@@ -107,13 +112,27 @@ function latest(versions: readonly Waiting[]): Waiting[] {
  */
 export function enter(ledger: Ledger, owner: Account, here: Marks, docOf: DocumentOf): Ledger {
   if (isSame(ledger.owner, owner)) return { ...ledger, owner };
-  const edited = [...ledger.known.values()].some(({ at }) => at);
+  const edited = [...ledger.known.values()].some(({ at, mark }) => at && mark);
   return {
     owner,
     arrival: { claims: !edited && (!ledger.owner || !!ledger.arrival?.claims) },
     known: withMarks(new Map(), here),
     waiting: latest([...ledger.waiting, ...unsent(ledger, docOf)]),
   };
+}
+
+/** Whether the account has deleted an object or, before its own work had come, seen it go. Gives when; else 0. */
+export function deletedAt({ known }: Ledger, key: string): number {
+  const { at, mark } = known.get(key) ?? NOTHING;
+  return mark ? 0 : at;
+}
+
+/** The versions of other accounts that wait here, by the id of their account. */
+export function othersWaiting({ owner, waiting }: Ledger): Map<string, Waiting[]> {
+  const found = new Map<string, Waiting[]>();
+  for (const version of waiting)
+    if (!isSame(version.of, owner)) found.set(version.of.id, [...(found.get(version.of.id) ?? []), version]);
+  return found;
 }
 
 /** The account's versions that wait here, by their keys. */

@@ -1,5 +1,6 @@
 /** The interface preferences that follow an account: its one row of the kind `config`. */
 import { isRecord } from '../../core/model/sound-records.ts';
+import { serviceTime } from '../clock.ts';
 import type { DataRow } from '../tables.ts';
 import { readEntry, writeEntry } from './local-storage.ts';
 import { type RowOwner, rowOf } from './rows.ts';
@@ -23,7 +24,7 @@ export const prefValues = (): PrefValues =>
   Object.fromEntries(KEYS.map((key) => [key, readEntry(key)])) as PrefValues;
 
 export function prefsRow(owner: RowOwner): DataRow {
-  const at = Date.now();
+  const at = serviceTime();
   const held = KEYS.map((key) => [key, readEntry(key)]).filter(([, value]) => value);
   const doc = { _v: 1, _at: at, ...Object.fromEntries(held) } as PrefsDoc;
   return rowOf(owner, KEY, { at, name: '界面配置', doc });
@@ -37,7 +38,7 @@ export const holdsPrefs = (row: DataRow | undefined): boolean =>
   isRecord(row?.doc) && signatureOf((key) => (row.doc as Partial<PrefsDoc>)[key]) === prefsHere();
 
 /** The service and this page hold the same from now on. */
-export const settlePrefs = (): void => writeEntry(APPLIED_AT, String(Date.now()));
+export const settlePrefs = (): void => writeEntry(APPLIED_AT, String(serviceTime()));
 
 /**
  * Takes over an account's preferences: those missing here always, the others when they are newer than the last ones

@@ -1,7 +1,8 @@
 /** Plays random days of two accounts on three machines without a page, for tests, and checks what a fresh machine finds. */
 import { expect, vi } from 'vitest';
 import type { DataRow } from '../tables.ts';
-import { sendOut, takeIn, type Work } from './exchange.ts';
+import { UNKNOWN_TIME } from './align.ts';
+import { sendOut, sendWaiting, takeIn, type Work } from './exchange.ts';
 import { type Account, enter, type Ledger, type Marks, NEW_LEDGER, noteEdits } from './ledger.ts';
 import { type DataTable, RowCache } from './row-cache.ts';
 import { moveRows } from './rows.ts';
@@ -88,7 +89,9 @@ class Machine implements Work {
     const before = this.ledger.known;
     this.note();
     this.disk = { state: new Map(this.state), ledger: this.ledger };
-    const edits = [...this.ledger.known].filter(([key, { at }]) => at !== (before.get(key)?.at ?? 0));
+    const edits = [...this.ledger.known].filter(
+      ([key, { at }]) => at > UNKNOWN_TIME && at !== (before.get(key)?.at ?? 0),
+    );
     return edits.map(([key, { mark }]) => [key, mark]);
   }
   kill(): void {
@@ -109,10 +112,12 @@ class Machine implements Work {
     takeIn(this, this.cache, owned(this.user), true);
     this.save();
   }
-  async push(table: DataTable, sending = table): Promise<void> {
+  async push(table: DataTable, users: readonly Account[], sending = table): Promise<void> {
     if (!this.user || !this.online) return;
     await this.pull(table);
     await sendOut(this, this.cache, owned(this.user), sending).catch(() => undefined);
+    const ownerOf = ({ id }: Account) => owned(users.find((user) => user.id === id)!);
+    await sendWaiting(this, sending, ownerOf).catch(() => undefined);
     this.save();
   }
 }
@@ -168,7 +173,7 @@ export async function playDays(table: DataTable, seed: number, steps: number): P
     (machine) => {
       keep(machine);
       const fails = roll(4);
-      return machine.push(table, fails < 2 ? table : failing(table, fails === 2));
+      return machine.push(table, users, fails < 2 ? table : failing(table, fails === 2));
     },
     (machine) => {
       keep(machine);
@@ -199,7 +204,7 @@ export async function playDays(table: DataTable, seed: number, steps: number): P
   for (const machine of [...machines, ...machines])
     for (const i of users.keys()) {
       await signIn(machine, i);
-      await machine.push(table);
+      await machine.push(table, users);
     }
   for (const i of users.keys()) {
     const fresh = new Machine();

@@ -13,6 +13,7 @@ import { isFirstLine } from '../../core/work/lines.ts';
 import type { Part, Texts } from '../../core/work/parts.ts';
 import { state } from '../../core/work/state.ts';
 import { readWork } from '../../core/work/work-state.ts';
+import { serviceTime } from '../clock.ts';
 import type { Work } from './exchange.ts';
 import {
   type Account,
@@ -79,7 +80,7 @@ function marksOf(all: ReadonlyMap<string, object>): Marks {
 function note(): Marks {
   const here = marksOf(objects());
   count = countOwn();
-  ledger = isSignedIn ? noteEdits(ledger, here, Date.now()) : wake(ledger, here);
+  ledger = isSignedIn ? noteEdits(ledger, here, serviceTime()) : wake(ledger, here);
   return here;
 }
 
@@ -215,7 +216,7 @@ export const companion: Companion = {
     const here = new Map([...objects()].map(([key, object]) => [key, markOf(object)]));
     // Whoever put a package there from outside has added and changed, but knew nothing of what is missing in it.
     if (origin === 'elsewhere') ledger = withoutMissing(ledger, here);
-    ledger = noteEdits(ledger, here, at);
+    ledger = noteEdits(ledger, here, serviceTime(at));
   },
 
   note(touched) {
@@ -230,7 +231,7 @@ export const companion: Companion = {
     // Most edits neither add nor remove anything.
     const isKnown = [...some.keys()].every((key) => ledger.known.get(key)?.mark);
     if (isSignedIn && isKnown && count === countOwn() && !isUntouched())
-      ledger = noteSome(ledger, some, Date.now());
+      ledger = noteSome(ledger, some, serviceTime());
     else note();
   },
 
