@@ -83,3 +83,49 @@ test('windows agree on the text of a record that one of them has made anew', () 
   takeOver(two, before, new Map(theirs));
   expect(textsOf(two)).toEqual(textsOf(one));
 });
+
+test("two windows keep each other's edits of one arterial's junctions", () => {
+  const junctions = ['一路口', '二路口', '二路口', '三路口'].map((name, i) => ({ name, distance: i * 100 }));
+  const lines = [{ id: 'a', name: '甲', intersections: junctions }];
+  const start = () => readWork(structuredClone({ lines, savedPlans: [], spotLedger: [] })) as AppState;
+  const told = (state: AppState) =>
+    state.lines[0].intersections.map(({ name, distance }) => [name, distance]);
+  const [mine, theirs] = [start(), start()];
+  const meet = (edit: () => void) => {
+    const before = textsOf(mine);
+    edit();
+    takeOver(mine, before, textsOf(theirs));
+    Object.assign(theirs, structuredClone({ lines: mine.lines }));
+    return told(mine);
+  };
+
+  const edited = meet(() => {
+    mine.lines[0].intersections[1].distance = 150;
+    theirs.lines[0].intersections[2].distance = 250;
+  });
+  expect(edited.map(([, distance]) => distance)).toEqual([0, 150, 250, 300]);
+
+  const longer = meet(() => {
+    mine.lines[0].intersections[0].distance = 10;
+    theirs.lines[0].intersections.splice(1, 1);
+    theirs.lines[0].intersections.push({
+      ...theirs.lines[0].intersections[0],
+      name: '四路口',
+      distance: 400,
+    });
+  });
+  expect(longer.map(([name]) => name)).toEqual(['一路口', '二路口', '三路口', '四路口']);
+  expect(longer[0][1]).toBe(10);
+
+  const [first] = meet(() => {
+    mine.lines[0].intersections.splice(2, 1);
+    theirs.lines[0].intersections[0].distance = 20;
+    theirs.lines[0].intersections.pop();
+  });
+  expect([
+    first,
+    ...told(mine)
+      .slice(1)
+      .map(([name]) => name),
+  ]).toEqual([['一路口', 20], '二路口', '四路口']);
+});

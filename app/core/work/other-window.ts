@@ -1,4 +1,5 @@
 /** Takes over what another window has changed in the lists. What this one has changed in the same record stays. */
+import { isRecord } from '../model/sound-records.ts';
 import type { AppState } from '../model/state.ts';
 import {
   HISTORY,
@@ -17,6 +18,31 @@ type Loose = Record<string, unknown>;
 const sound = (list: ListName, record: Loose): object | undefined =>
   readWork({ [list]: [record] })[list]?.[0];
 
+/** Junctions have no ids: they go by their names and, among equal names, by their order. */
+function junctionsByName(junctions: unknown): Map<string, Loose> {
+  const counts = new Map<string, number>();
+  const list = Array.isArray(junctions) ? junctions.filter(isRecord) : [];
+  return new Map(
+    list.map((junction) => {
+      const name = String(junction.name);
+      const count = counts.get(name) ?? 0;
+      counts.set(name, count + 1);
+      return [JSON.stringify([name, count]), junction];
+    }),
+  );
+}
+
+/** Both windows have edited junctions of one arterial. Where both have changed which there are, this one came later. */
+function mergeJunctions(...lists: [mine: unknown, was: unknown, theirs: unknown]): Loose[] {
+  const [mine, was, theirs] = lists.map(junctionsByName);
+  const isListSame = String([...mine.keys()]) === String([...was.keys()]);
+  return [...(isListSame ? theirs : mine)].map(([name, junction]) => {
+    const [own, base, other] = [mine, was, theirs].map((list) => list.get(name));
+    if (own && base && other) merge(own, base, other);
+    return own ?? junction;
+  });
+}
+
 /**
  * Takes over the fields that have changed since `was`, but for those that this window has changed as well. Views hold
  * on to the record, so it stays the same object.
@@ -24,7 +50,11 @@ const sound = (list: ListName, record: Loose): object | undefined =>
 function merge(mine: Loose, was: Loose, theirs: Loose): void {
   const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
   for (const name of new Set([...Object.keys(was), ...Object.keys(theirs)])) {
-    if (name === 'history' || same(theirs[name], was[name]) || !same(mine[name], was[name])) continue;
+    if (name === 'history' || same(theirs[name], was[name])) continue;
+    if (!same(mine[name], was[name])) {
+      if (name === 'intersections') mine[name] = mergeJunctions(mine[name], was[name], theirs[name]);
+      continue;
+    }
     if (name in theirs) mine[name] = theirs[name];
     else delete mine[name];
   }
