@@ -9,16 +9,34 @@ const NAME = (WORK_STATE.lines[0] as { name: string }).name;
 interface InPage {
   qv: {
     state: {
-      lines: { name: string; upDir: string; intersections: unknown[] }[];
+      lines: { name: string; upDir: string; intersections: { roadWidth: number }[] }[];
       city: string;
       savedPlans: unknown[];
     };
     qvPersist(): void;
+    saveCurrentPlanExec(): void;
     selectLine(id: string): void;
   };
 }
 const lineNames = (page: Page): Promise<string[]> =>
   page.evaluate(() => (globalThis as unknown as InPage).qv.state.lines.map((line) => line.name));
+
+/** Its text; empty when there is none. */
+const partInDatabase = (page: Page, key: string): Promise<string> =>
+  page.evaluate(
+    (key) =>
+      new Promise<string>((resolve) => {
+        const opening = indexedDB.open('quilvane');
+        opening.onsuccess = () => {
+          const reading = opening.result.transaction('parts').objectStore('parts').get(key);
+          reading.onsuccess = () => {
+            opening.result.close();
+            resolve(new TextDecoder().decode(reading.result?.bytes));
+          };
+        };
+      }),
+    key,
+  );
 
 test('an edit is there again after a reload, also one made just before it', async ({ open }) => {
   const { page } = await open();
@@ -54,23 +72,7 @@ test('what is done in the first moment after the start stays', async ({ open }) 
 test('an arterial that goes and comes back keeps its plan history', async ({ open }) => {
   const history = [{ id: 'h1', ts: 1, tag: 'edit', C: 100, rows: [{ i: 0 }] }];
   const { page } = await open({ work: { lines: [{ ...WORK_STATE.lines[0], history }] } });
-  const stored = () =>
-    page.evaluate(
-      () =>
-        new Promise<boolean>((resolve) => {
-          const opening = indexedDB.open('quilvane');
-          opening.onsuccess = () => {
-            const reading = opening.result
-              .transaction('parts')
-              .objectStore('parts')
-              .getKey('history/line-yanggao');
-            reading.onsuccess = () => {
-              opening.result.close();
-              resolve(reading.result !== undefined);
-            };
-          };
-        }),
-    );
+  const stored = async () => (await partInDatabase(page, 'history/line-yanggao')) !== '';
   await expect.poll(stored).toBe(true);
   const lines = await page.evaluateHandle(() => (globalThis as unknown as InPage).qv.state.lines.splice(0));
   await expect.poll(stored).toBe(false);
@@ -138,31 +140,37 @@ test('while nothing can be written a notice stays, closing asks first, and then 
   open,
 }) => {
   const { page } = await open();
-  const storage = (works: boolean) =>
-    page.evaluate((works) => {
+  const storage = (works: { database: boolean; local: boolean }) =>
+    page.evaluate(({ database, local }) => {
       const refused = () => {
         throw new DOMException('full', 'QuotaExceededError');
       };
       const own = globalThis as unknown as { put: IDBObjectStore['put']; set: Storage['setItem'] };
       own.put ??= IDBObjectStore.prototype.put;
       own.set ??= Storage.prototype.setItem;
-      IDBObjectStore.prototype.put = works ? own.put : refused;
-      Storage.prototype.setItem = works ? own.set : refused;
+      IDBObjectStore.prototype.put = database ? own.put : refused;
+      Storage.prototype.setItem = local ? own.set : refused;
     }, works);
-  await storage(false);
+  // On a full disk local storage takes everything, and nothing of it is there after a crash.
+  await storage({ database: false, local: true });
   await page.evaluate(() => {
     (globalThis as unknown as InPage).qv.state.lines[0].name = '世纪大道';
   });
   const notice = page.locator('#storageNotice');
   await notice.getByText('无法保存').waitFor();
+  await notice.getByText('最新改动已在数据服务中').waitFor();
+  await page.evaluate(() => (globalThis as unknown as InPage).qv.saveCurrentPlanExec());
+  await page.locator('#toast').getByText('（尚未写入磁盘）').waitFor();
+  await storage({ database: false, local: false });
   await page.mouse.click(700, 400);
   const asked = page.waitForEvent('dialog');
   void page.close({ runBeforeUnload: true });
   await (await asked).dismiss();
   expect(await notice.isVisible()).toBe(true);
 
-  await storage(true);
+  await storage({ database: true, local: true });
   await notice.waitFor({ state: 'hidden' });
+  expect(await partInDatabase(page, 'lines/line-yanggao')).toContain('世纪大道');
   await page.reload();
   expect(await lineNames(page)).toEqual(['世纪大道']);
 });
@@ -187,6 +195,20 @@ test("two windows on one work state keep each other's edits", async ({ open }) =
   await Promise.all([edit(one, 0, '浦东大道'), edit(two, 1, '锦绣路')]);
   await two.evaluate(() => (globalThis as unknown as InPage).qv.selectLine('b'));
   for (const page of [one, two]) await shows(page, ['浦东大道', '锦绣路']);
+  // Two junctions of one arterial.
+  const widen = (page: Page, index: number) =>
+    page.evaluate((index) => {
+      (globalThis as unknown as InPage).qv.state.lines[0].intersections[index].roadWidth = 44;
+    }, index);
+  await Promise.all([widen(one, 1), widen(two, 2)]);
+  for (const page of [one, two])
+    await expect
+      .poll(() =>
+        page.evaluate(() =>
+          (globalThis as unknown as InPage).qv.state.lines[0].intersections.map((it) => it.roadWidth),
+        ),
+      )
+      .toEqual([30, 44, 44, 30, 30]);
   await one.close();
   await two.reload();
   expect(await lineNames(two)).toEqual(['浦东大道', '锦绣路']);

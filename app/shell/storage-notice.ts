@@ -2,16 +2,25 @@
 import { offerFile } from '../core/kit/download.ts';
 import { on } from '../core/kit/events.ts';
 import { byId, html, put, show } from '../core/kit/markup.ts';
-import { define, qv } from '../core/kit/registry.ts';
+import { define, qv, wrap } from '../core/kit/registry.ts';
 import { debounce } from '../core/kit/time.ts';
 import { heedAsides } from '../core/model/limits.ts';
 import { icon } from './icons.ts';
 
 let works = true;
+let isInService = false;
 let damaged = '';
 /** Stored values that are left out of account, and how many of them are named. */
 const aside = new Set<string>();
 const NAMED = 3;
+
+const LOST = '关闭页面后改动会丢失';
+const HELD = '干线、方案和路口档案的最新改动已在数据服务中，其余改动关闭页面后会丢失';
+
+/** Messages that something has been saved; while nothing reaches the disk, they say so. */
+const SAVED = /[已并](保存|存[为入回])/;
+const UNWRITTEN = '（尚未写入磁盘）';
+const isHalfTrue = (text: string): boolean => !works && SAVED.test(text) && !text.endsWith(UNWRITTEN);
 
 function draw(): void {
   let notice = byId('storageNotice');
@@ -27,7 +36,7 @@ function draw(): void {
     notice,
     html`${
       !works &&
-      html`<p>${icon('alarm')}<span>无法保存：本机存储空间已满或不可用，关闭页面后改动会丢失。</span>
+      html`<p>${icon('alarm')}<span>无法保存：本机存储空间已满或不可用，${isInService ? HELD : LOST}。</span>
         <button type="button" class="btn"${on('click', 'exportConfig')}>导出配置</button></p>`
     }${
       damaged &&
@@ -46,11 +55,15 @@ function draw(): void {
 }
 
 const operations = {
-  /** Tells whether the work state can be stored. */
-  qvStorageNotice(canStore: boolean): void {
-    if (canStore === works) return;
+  /** Tells whether the work state can be stored and, if not, whether the data service has its newest version. */
+  qvStorageNotice(canStore: boolean, inService = false): void {
+    if (canStore === works && inService === isInService) return;
     works = canStore;
+    isInService = inService;
     draw();
+    // What has just been saved is still being told.
+    const said = byId('toast')?.checkVisibility() && byId('toastMsg')?.textContent;
+    if (said && isHalfTrue(said)) qv.showToast(said);
   },
 
   /** Offers the text of a work state that could not be read; no text ends the offer. */
@@ -81,5 +94,8 @@ export function install(): void {
   heedAsides((what) => {
     aside.add(what);
     drawSoon();
+  });
+  wrap('showToast', 'disk', (next) => (text, kind) => {
+    next(!kind && isHalfTrue(text) ? text + UNWRITTEN : text, kind);
   });
 }

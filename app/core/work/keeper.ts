@@ -163,7 +163,13 @@ async function keep(): Promise<void> {
       if (others.texts.size) takeOthers(others, changes);
     }
     await inSlices(differences(changes));
-    if (!changes.size || pending !== changes) return;
+    if (pending !== changes) return;
+    if (!changes.size) {
+      // What could not be written has been taken back.
+      if (failures) tell(true);
+      failures = 0;
+      return;
+    }
     qv.qvPersist();
     const at = await writeParts(changes, stored.at, (others) => takeOthers(others, changes));
     if (pending !== changes) return;
@@ -174,6 +180,7 @@ async function keep(): Promise<void> {
   } catch (error) {
     if (pending !== changes) return;
     for (const key of changes.keys()) marks.delete(key);
+    behind = true;
     if (!failures++) console.warn("The database can't be written:", error);
     tell(false);
   } finally {

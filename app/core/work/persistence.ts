@@ -42,7 +42,6 @@ let reading: Promise<void> | null = null;
 let fromParts = false;
 let unreadable: string | null = null;
 let databaseWorks = true;
-let packageWorks = true;
 
 function keepUnreadable(): void {
   if (unreadable === null) return;
@@ -56,7 +55,11 @@ function keepUnreadable(): void {
   unreadable = null;
 }
 
-const tellOutcome = (): void => qv.qvStorageNotice(databaseWorks || packageWorks);
+const isInService = (): boolean =>
+  !!tolerate('qvDataSync', () => (qv as Partial<Known>).qvDataSync?.holdsAll());
+
+/** Local storage takes everything in memory, whatever becomes of it: only the database tells whether work is on disk. */
+const tellOutcome = (): void => qv.qvStorageNotice(databaseWorks, !databaseWorks && isInService());
 
 function writeCopy(): void {
   if (isReplaced()) return;
@@ -67,12 +70,9 @@ function writeCopy(): void {
     keepUnreadable();
     if (dispensable && storedSize() > ROOM) removePackage();
     else writePackage(JSON.stringify(qv.qvCloudPayload()), at, isAhead());
-    packageWorks = true;
   } catch {
-    packageWorks = false;
     if (dispensable) tolerate(WORK, removePackage);
   }
-  tellOutcome();
 }
 
 /** A large package waits for a quiet moment. */
@@ -135,9 +135,10 @@ async function begin(): Promise<void> {
   const origin = !counts ? 'parts' : copy?.own || sign.startsWith(CHOSEN) ? 'user' : 'elsewhere';
   const at = (copy?.own && copy.at) || Date.now();
   startKeeping(parts, { origin, at, sign }, (works) => {
+    const isNews = databaseWorks !== works;
     databaseWorks = works;
-    if (works) tellOutcome();
-    else writeCopy();
+    tellOutcome();
+    if (isNews && !works) writeCopy();
   });
   markOpen(true);
   // They may be large.
@@ -232,7 +233,7 @@ export function install(): void {
   });
   document.addEventListener('visibilitychange', () => document.hidden && leave());
   addEventListener('beforeunload', (e) => {
-    if (databaseWorks || packageWorks || isReplaced()) return;
+    if (databaseWorks || isReplaced()) return;
     e.preventDefault();
   });
 }
