@@ -104,6 +104,44 @@ test('what an account holds stays its own, whoever else has it and whatever the 
   expect(await edits(li.page)).toBe(1);
 });
 
+test('of the junctions that everybody begins with, a shared one reaches colleagues and a deleted one stays away', {
+  timeout: 200_000,
+}, async ({ open }) => {
+  const common = ['东门路口', '西门路口'].map((name, i) => junction(`SL176325660000${i}`, name));
+  const work = { lines: [], spotLedger: common };
+  const account = (id: string, username: string) =>
+    ({ id, username, displayName: `${username}工`, role: 'user' }) as const;
+  const boss = await open({ work });
+  await sent(boss.page);
+  const li = await open({ beside: boss, account: account('u_2', 'li'), work });
+  await sent(li.page);
+  const wang = await open({ beside: boss, account: account('u_3', 'wang'), work });
+  await sent(wang.page);
+  const listed = async ({ page }: typeof li) => {
+    await read(page);
+    const rows = await page.locator('#tab-archive tr', { hasText: '门路口' }).allInnerTexts();
+    return rows.map((row) => `${/.门/.exec(row)?.[0]}${/(共享|示范)·\S+/.exec(row)?.[0] ?? ''}`).sort();
+  };
+
+  for (const { page } of [li, wang])
+    await page.getByRole('button', { name: '路口档案', exact: true }).click();
+  await li.page.evaluate((id) => qv.archiveGoOptimize(id), common[0].id);
+  await li.page.getByRole('button', { name: '路口档案', exact: true }).click();
+  await rowOf(li.page, '东门路口').getByRole('button', { name: '共享', exact: true }).click();
+  await expect.poll(() => rowOf(li.page, '东门路口').innerText()).toContain('已共享');
+  // The design that li had opened before belongs to the entry still.
+  await li.page.evaluate(() => qv.spotLedgerSave());
+  await expect.poll(() => listed(wang)).toEqual(['东门', '东门共享·li工', '西门']);
+  expect(await listed(li)).toEqual(['东门', '西门']);
+
+  await wang.page.context().setOffline(true);
+  await rowOf(wang.page, '西门路口').getByRole('button', { name: '删除' }).click();
+  await wang.page.locator('#archDeleteModal').getByRole('button', { name: '删除' }).click();
+  await expect.poll(() => rowOf(wang.page, '西门路口').count()).toBe(0);
+  await wang.page.context().setOffline(false);
+  await expect.poll(() => listed(wang)).toEqual(['东门', '东门共享·li工']);
+});
+
 test('who signs in after somebody else on one computer does not see that one’s junctions', {
   timeout: 100_000,
 }, async ({ open }) => {

@@ -13,7 +13,6 @@ import { openedAs } from '../../shell/unsaved.ts';
 import { isOpenJunction, passDesignTo } from '../../spot/design/junction-change.ts';
 import { isRough, knownPlaceOf, placeRoughly, positionOf } from '../../spot/design/positions.ts';
 import { spotHcm } from '../../spot/solver/delay.ts';
-import { movePick } from '../list/list-state.ts';
 import { archPeriodPlanCfg } from '../periods/period-plan.ts';
 import { fixedCycle } from '../periods/periods.ts';
 import { phasesOfPeriod } from '../scheme-panel/scheme-design.ts';
@@ -21,7 +20,7 @@ import { archiveLatestScheme, archiveSchemePush, ownScheme, qvPeriodWindow } fro
 import { qvSchemeSameWindow, type SchemeWindow } from '../schemes/windows.ts';
 import { entryOfJunction, isSameJunction, type NamedPlace } from '../sync/same-junction.ts';
 import { renameJunctions } from './junction-name.ts';
-import { idsOf, isForeign, newEntryId } from './own-entries.ts';
+import { followEntry, idsOf, isForeign, newEntryId } from './own-entries.ts';
 
 /** What an entry's plan gives to the open design. */
 const PLAN_FIELDS = [
@@ -150,9 +149,7 @@ function store(entry: ArchiveEntry, replaced: readonly (ArchiveEntry | null)[]):
   if (at >= 0) state.spotLedger[at] = entry;
   else state.spotLedger.push(entry);
   state.spotLedger = state.spotLedger.filter((e) => !replaced.includes(e));
-  if (previous) movePick(previous.id, entry.id);
-  if (previous && page.__qvOptFromLedgerId === previous.id)
-    [page.__qvOptFromLedgerId, page.__qvOptFromLedgerName] = [entry.id, entry.name];
+  if (previous) followEntry(previous, entry);
 }
 
 /** The plan that a period runs, or the entry's own. A period whose plan can't be built counts as none. */
@@ -325,6 +322,13 @@ const operations = {
       `路口「${entry.name}」台账方案载入到单点优化（周期 ${entry.C ?? 0}s）`,
     );
     qv.showToast(`已载入台账配时：${entry.name}`);
+  },
+
+  /** Gives an entry that other accounts hold too an id of its own, and the entry as it is then. */
+  spotLedgerRenew(entry: ArchiveEntry): ArchiveEntry {
+    const own = { ...entry, id: newEntryId(idsOf(state.spotLedger)) };
+    store(own, [entry]);
+    return own;
   },
 
   spotLedgerEdit(id: string): void {

@@ -1,6 +1,7 @@
 /** Entries that the user may change, and what takes the place of those that they may not. */
 import { attempt } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { movePick } from '../list/list-state.ts';
 
@@ -17,6 +18,14 @@ export function newEntryId(taken: Set<string>): string {
   return id;
 }
 
+/** Whatever the user has open of an entry goes on with the one that takes its place. */
+export function followEntry(from: ArchiveEntry, to: ArchiveEntry): void {
+  movePick(from.id, to.id);
+  if (page.__qvOptFromLedgerId === from.id)
+    [page.__qvOptFromLedgerId, page.__qvOptFromLedgerName] = [to.id, to.name];
+  if (state.spot?.__entry === from.id) state.spot.__entry = to.id;
+}
+
 export const idsOf = (entries: readonly ArchiveEntry[]): Set<string> => new Set(entries.map(({ id }) => id));
 
 /** The entry itself or, if it is somebody else's, a copy of the user's own in its place. */
@@ -27,6 +36,6 @@ export function ownEntry(entry: ArchiveEntry): ArchiveEntry {
   const { __shared, __shareBy, __shareAt, __creator, ...fields } = rest;
   const own = { ...structuredClone(fields), id: newEntryId(idsOf(state.spotLedger)) };
   state.spotLedger[at] = own;
-  movePick(entry.id, own.id);
+  followEntry(entry, own);
   return own;
 }

@@ -81,8 +81,11 @@ const operations = {
       return;
     }
     changed('archive');
+    const later = sync.online() ? '' : '连接云端后，';
     qv.showToast(
-      shared ? '已共享，其他用户可在自己的路口档案中看到并使用' : '已取消共享，其他用户将不再看到该路口',
+      shared
+        ? `已共享，${later}其他用户可在自己的路口档案中看到并使用`
+        : `已取消共享，${later}其他用户将不再看到该路口`,
     );
   },
 

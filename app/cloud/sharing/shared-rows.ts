@@ -6,11 +6,14 @@ import { each, inSlices } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { soundEntries } from '../../core/model/sound-archive.ts';
+import { isSeedEntry } from '../../core/work/seed-rules.ts';
 import { state } from '../../core/work/state.ts';
 import { adminKeys } from '../admin-keys.ts';
 import type { DataRow } from '../tables.ts';
+import { deletedAt } from '../work/ledger.ts';
 import type { CachedRow } from '../work/row-cache.ts';
-import { qvArchDoc, qvArchNorm, referenceId, sharedWith } from './creators.ts';
+import { workHere } from '../work/work-here.ts';
+import { idOfRow, qvArchDoc, qvArchNorm, referenceId, sharedWith } from './creators.ts';
 import { type OwnerOverview, overviewOf } from './overview.ts';
 import { type People, peopleNow } from './people.ts';
 import { groupsNow, hidden, hideFor, labelOf } from './visibility.ts';
@@ -57,20 +60,34 @@ function referenceTo(row: DataRow, people: People): ArchiveEntry | null {
 }
 
 /** The rows of others that may come into the archive's list. Who has just got the right to see some has to read them first. */
-function rowsOfOthers(): Set<DataRow> {
-  const rows: CachedRow[] = [...qv.qvAdminVisibleRows(), ...sharedRows.shared()];
+function rowsOfOthers(shared: Iterable<DataRow> = sharedRows.shared()): Set<DataRow> {
+  const rows: CachedRow[] = [...qv.qvAdminVisibleRows(), ...shared];
   return new Set(rows.filter(({ kind, slim }) => kind === 'point' && !slim));
 }
 
-/** An entry of the user's own comes before others' of the same junction. */
+/** What the user has deleted stays away, whoever else holds it, unless it has been shared since. */
+function isUnwanted(row: DataRow, isShared: boolean): boolean {
+  const goneAt = deletedAt(workHere.ledger, `point|${idOfRow(row)}`);
+  if (!goneAt || !isShared) return goneAt > 0;
+  return (Date.parse(String(qvArchDoc(row).__shareAt)) || Date.parse(row.updated_at)) < goneAt;
+}
+
+/**
+ * An entry of the user's own comes before others' of the same junction. But everybody has those that a workspace begins
+ * with: what a colleague shares of them stands beside it.
+ */
 function referencesFor(own: readonly ArchiveEntry[]): ArchiveEntry[] {
   const people = peopleNow();
+  const shared = new Set(sharedRows.shared());
   const known = new JunctionSet(own);
+  const ownMade = new JunctionSet(own.filter(({ id }) => !isSeedEntry(id)));
   const references: ArchiveEntry[] = [];
-  for (const row of rowsOfOthers()) {
-    const reference = hidden.rows.has(row.pk) ? null : referenceTo(row, people);
-    if (!reference || known.find(reference)) continue;
-    known.add(reference);
+  for (const row of rowsOfOthers(shared)) {
+    const isShared = shared.has(row);
+    if (hidden.rows.has(row.pk) || isUnwanted(row, isShared)) continue;
+    const reference = referenceTo(row, people);
+    if (!reference || (isShared ? ownMade : known).find(reference)) continue;
+    for (const set of [known, ownMade]) set.add(reference);
     references.push(reference);
   }
   return references;
@@ -135,9 +152,12 @@ export const sharedRows = {
     }
     if (!found) return undefined;
     const shares = !found.__shared;
+    // Nobody could tell whose it is while others hold one of the same id.
+    const isCommon = isSeedEntry(found.id) || qv.qvHeldElsewhere(found.id);
+    const entry = shares && isCommon ? qv.spotLedgerRenew(found) : found;
     // The mark counts by the key of the account: names change, and several have the same.
-    if (shares) Object.assign(found, { __shared: true, __shareBy: owner, __shareAt: localTime() });
-    else for (const name of ['__shared', '__shareBy', '__shareAt'] as const) delete found[name];
+    if (shares) Object.assign(entry, { __shared: true, __shareBy: owner, __shareAt: localTime() });
+    else for (const name of ['__shared', '__shareBy', '__shareAt'] as const) delete entry[name];
     const detail = `路口「${found.name}」${shares ? '已共享给全部用户' : '已取消共享'}`;
     attempt('qvAudit', '台账', shares ? '共享路口' : '取消共享', detail);
     changed('archive');

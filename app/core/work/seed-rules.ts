@@ -15,6 +15,12 @@ export interface SeedPack {
   storage?: Record<string, unknown>;
 }
 
+/**
+ * Every workspace begins with the same archive entries, and so many accounts hold them. Their ids are a time alone; all
+ * others have a random number behind it.
+ */
+export const isSeedEntry = (id: string): boolean => /^SL\d{13}$/.test(id);
+
 /** A mark of a text, by which earlier seeds are known again. */
 export function seedHash(text: string): string {
   let hash = 5381;
