@@ -91,7 +91,7 @@ const operations = {
     const isSet = !!(region.province || region.city);
     store(user, isSet ? region : null);
     qv.qvAudit('区域', '设置区域', `账号「${user.username}」限定为：${nameOf(region)}`);
-    if (isSelf(user)) attempt('qvUmApplyRegion');
+    if (isSelf(user)) qv.qvUmApplyRegion();
     const own = isSet ? `区域已保存并生效：${nameOf(region)}` : '区域已保存：不限';
     qv.showToast(isSelf(user) ? own : `已保存 ${user.username} 的区域限定：${nameOf(region)}`);
   },

@@ -9,7 +9,7 @@
  */
 import { typed, typing } from './entries.ts';
 import { escapeHtml, Markup } from './markup.ts';
-import { callByName, type Known, type OpArgs, type OpName, survived } from './registry.ts';
+import { attempt, callByName, type Known, type OpArgs, type OpName, survived } from './registry.ts';
 import { settle } from './views.ts';
 
 /** Stands in an argument list for something that is only known when the event happens. */
@@ -104,6 +104,7 @@ function call(el: HTMLElement, type: ControlEvent, e: Event): void {
     callByName(name, args);
   } catch (error) {
     survived(name, error);
+    attempt('showToast', '操作未完成，请重试', 'error');
   }
   settle();
 }

@@ -29,8 +29,8 @@ const operations = {
   qvEvalCitySync(): void {
     __qvEvalCity = '';
     const city = qv.qvEvalCityGet();
-    qv.showToast(`评价城市已同步为：${city}`);
     qv.qvEvalCitySet(city);
+    qv.showToast(`评价城市已同步为：${city}`);
   },
 
   qvOpenEvalCityPicker(): void {

@@ -1,7 +1,7 @@
 /** 路口详情评价: what a junction of the current line does now, in its green wave and by itself. */
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection } from '../../core/model/line.ts';
@@ -126,8 +126,8 @@ const operations = {
     }
     const entry = state.spotLedger.find((e) => e.id === id);
     if (!entry) return false;
-    attempt('evalSwitchSub', 'spot');
-    attempt('evalSpotShowDetail', entry);
+    qv.evalSwitchSub('spot');
+    qv.evalSpotShowDetail(entry);
     if (!silent) {
       qv.qvCloseModal(DIALOG);
       qv.showToast(`已把「${entry.name}」同步到单点评价`);
