@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { Line } from '../app/core/model/line.ts';
@@ -5,6 +7,11 @@ import { SKIP, TABS, useNext } from './controls.ts';
 import { expect, type Opened, type OpenOptions, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
+
+/** With arterials, saved plans and archive entries. */
+const STORED = JSON.parse(
+  readFileSync(join(import.meta.dirname, 'stored', 'work-state-2026-12-23.json'), 'utf8'),
+) as typeof WORK_STATE;
 
 /** The work without what the program calculates, and without what is merely chosen. */
 const workOf = (page: Page): Promise<Record<string, string>> =>
@@ -30,11 +37,10 @@ async function useEverything(
   who: OpenOptions,
   open: (options: OpenOptions) => Promise<Opened>,
 ): Promise<void> {
-  const line = WORK_STATE.lines[0];
   const { page } = await open({
     map: true,
     ...who,
-    work: { lines: [line, { ...line, id: 'b', name: '金科路' }] },
+    work: { ...STORED, lines: [...STORED.lines, WORK_STATE.lines[0]] },
     // Some controls make no sense at the moment at which they are used here.
     allow: [/./],
   });
