@@ -84,9 +84,13 @@ interface Entry {
 
 /**
  * The names of others' junctions that an account has to see, and what may stand under them: of several with one name it
- * sees the first, and one that several hold nobody shares.
+ * sees the first, one that several hold nobody shares, and what it has deleted itself (`gone`) stays away.
  */
-function shared(all: readonly Entry[][], user: number): { must: string[]; may: string[] } {
+function shared(
+  all: readonly Entry[][],
+  gone: readonly string[],
+  user: number,
+): { must: string[]; may: string[] } {
   const names = new Set(all[user].filter(({ isVisible }) => isVisible).map(({ name }) => name));
   const isHeldBy = (id: string) => all.filter((entries) => entries.some((entry) => entry.id === id)).length;
   const others = all.flatMap((entries, owner) =>
@@ -95,7 +99,9 @@ function shared(all: readonly Entry[][], user: number): { must: string[]; may: s
       .map((entry) => ({ entry, byRole: !owner || !user })),
   );
   const may = others.filter(({ entry, byRole }) => byRole || entry.isShared);
-  const must = may.filter(({ entry, byRole }) => byRole || isHeldBy(entry.id) === 1);
+  const must = may.filter(
+    ({ entry, byRole }) => !gone.includes(entry.id) && (byRole || isHeldBy(entry.id) === 1),
+  );
   return { must: must.map(({ entry }) => entry.name), may: may.map(({ entry }) => entry.title) };
 }
 
@@ -220,7 +226,12 @@ test('everybody finds the newest version of everything, whatever happened on the
   }
   for (const user of USERS.keys()) {
     await fresh.signIn(user);
-    const { must, may } = shared(all, user);
+    const gone = await fresh.page.evaluate(async () => {
+      await qv.qvDataSync.pull();
+      const own = qv.qvDataSync.rows().filter(({ owner }) => owner === qv.qvArchSelfKey());
+      return own.filter(({ deleted }) => deleted).map((row) => row.obj_key);
+    });
+    const { must, may } = shared(all, gone, user);
     const seen = async () => {
       const others = await fresh.page.evaluate(() =>
         qv.state.spotLedger

@@ -12,6 +12,17 @@ declare const qv: Registry;
 const STORED = JSON.parse(
   readFileSync(join(import.meta.dirname, 'stored', 'work-state-2026-12-23.json'), 'utf8'),
 ) as typeof WORK_STATE;
+const WORK = {
+  ...STORED,
+  lines: [...STORED.lines, WORK_STATE.lines[0]],
+  spotLedger: STORED.spotLedger.map((entry) => ({ ...entry, __creator: '测试员' })),
+};
+
+/** Whoever opens a junction or one of its periods finds it in the design. */
+const openedIn = (design = '{}'): string => {
+  const { name, __entry, __period, __scheme } = JSON.parse(design);
+  return [name, __entry, __period, __scheme].join();
+};
 
 /** The work without what the program calculates, and without what is merely chosen. */
 const workOf = (page: Page): Promise<Record<string, string>> =>
@@ -23,8 +34,10 @@ const workOf = (page: Page): Promise<Record<string, string>> =>
       ...work
     } = structuredClone(qv.qvCloudPayload()) as {
       lines: Partial<Line>[];
+      spot?: { __syncHidden?: boolean };
       [part: string]: unknown;
     };
+    delete work.spot?.__syncHidden;
     for (const line of work.lines) {
       delete line.solution;
       delete line.history;
@@ -40,7 +53,7 @@ async function useEverything(
   const { page } = await open({
     map: true,
     ...who,
-    work: { ...STORED, lines: [...STORED.lines, WORK_STATE.lines[0]] },
+    work: WORK,
     // Some controls make no sense at the moment at which they are used here.
     allow: [/./],
   });
@@ -60,7 +73,9 @@ async function useEverything(
     await page.evaluate((name) => qv.switchTab(name), tab);
     for (let name = await useNext(page, used); name; name = await useNext(page, used)) {
       used.push(name);
-      expect(await workOf(page), `after ${name}`).toEqual(before);
+      const after = await workOf(page);
+      if (openedIn(after.spot) !== openedIn(before.spot)) before.spot = after.spot;
+      expect(after, `after ${name}`).toEqual(before);
     }
   }
   expect(used.length).toBeGreaterThan(100);

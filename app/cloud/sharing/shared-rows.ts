@@ -10,6 +10,7 @@ import { isSeedEntry } from '../../core/work/seed-rules.ts';
 import { state } from '../../core/work/state.ts';
 import { adminKeys } from '../admin-keys.ts';
 import type { DataRow } from '../tables.ts';
+import { UNKNOWN_TIME } from '../work/align.ts';
 import { deletedAt } from '../work/ledger.ts';
 import type { CachedRow } from '../work/row-cache.ts';
 import { workHere } from '../work/work-here.ts';
@@ -65,10 +66,15 @@ function rowsOfOthers(shared: Iterable<DataRow> = sharedRows.shared()): Set<Data
   return new Set(rows.filter(({ kind, slim }) => kind === 'point' && !slim));
 }
 
-/** What the user has deleted stays away, whoever else holds it, unless it has been shared since. */
+/**
+ * What the user has deleted stays away, whoever else holds it, unless it has been shared since. What another account had
+ * left on the screen was not the user's to delete, unless it is one of those that everybody begins with.
+ */
 function isUnwanted(row: DataRow, isShared: boolean): boolean {
-  const goneAt = deletedAt(workHere.ledger, `point|${idOfRow(row)}`);
-  if (!goneAt || !isShared) return goneAt > 0;
+  const id = idOfRow(row);
+  const goneAt = deletedAt(workHere.ledger, `point|${id}`);
+  if (!goneAt || (goneAt === UNKNOWN_TIME && !isSeedEntry(id))) return false;
+  if (!isShared) return true;
   return (Date.parse(String(qvArchDoc(row).__shareAt)) || Date.parse(row.updated_at)) < goneAt;
 }
 
