@@ -3,6 +3,7 @@
  * are cut, accounts renamed, and browsers and service killed. `SEED=7` plays another day.
  */
 import { afterEach, expect, test } from 'vitest';
+import { isSameJunction, type NamedPlace } from '../app/archive/sync/same-junction.ts';
 import { dice } from '../app/cloud/work/random-days.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { endMachines, Machine, Service, USERS, wait } from './machines.ts';
@@ -73,7 +74,7 @@ class Saved {
 }
 
 /** A junction of an account's own. A share in another's name counts for nothing. */
-interface Entry {
+interface Entry extends NamedPlace {
   id: string;
   name: string;
   title: string;
@@ -83,7 +84,7 @@ interface Entry {
 }
 
 /**
- * The names of others' junctions that an account has to see, and what may stand under them: of several with one name it
+ * The names of others' junctions that an account has to see, and what may stand under them: of several at one place it
  * sees the first, one that several hold nobody shares, and what it has deleted itself (`gone`) stays away.
  */
 function shared(
@@ -91,11 +92,11 @@ function shared(
   gone: readonly string[],
   user: number,
 ): { must: string[]; may: string[] } {
-  const names = new Set(all[user].filter(({ isVisible }) => isVisible).map(({ name }) => name));
+  const own = all[user].filter(({ isVisible }) => isVisible);
   const isHeldBy = (id: string) => all.filter((entries) => entries.some((entry) => entry.id === id)).length;
   const others = all.flatMap((entries, owner) =>
     entries
-      .filter((entry) => owner !== user && !names.has(entry.name))
+      .filter((entry) => owner !== user && !own.some((held) => isSameJunction(held, entry)))
       .map((entry) => ({ entry, byRole: !owner || !user })),
   );
   const may = others.filter(({ entry, byRole }) => byRole || entry.isShared);
@@ -218,6 +219,7 @@ test('everybody finds the newest version of everything, whatever happened on the
         .filter((entry) => !entry.__sharedRef)
         .map((entry) => ({
           ...{ id: entry.id, name: entry.name, title: `${entry.name} ${entry.group}` },
+          ...{ lat: entry.lat, lng: entry.lng, plan: { roughLL: entry.plan?.roughLL } },
           isShared: !!entry.__shared && entry.__shareBy === qv.qvArchSelfKey(),
           isVisible: qv.qvArchVisible(entry),
         })),

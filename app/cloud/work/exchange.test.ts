@@ -7,7 +7,7 @@ import { createDesktopServer, type DesktopServer } from '../../../host/server/in
 import { type CloudClient, NimbrelCloud } from '../client.ts';
 import type { Known } from './align.ts';
 import { sendOut, sendWaiting, type Work } from './exchange.ts';
-import { type Account, enter, NEW_LEDGER } from './ledger.ts';
+import { type Account, enter, NEW_LEDGER, othersWaiting } from './ledger.ts';
 import { memoryTable, playDays } from './random-days.ts';
 import { RowCache } from './row-cache.ts';
 import { objectKey, rowOf } from './rows.ts';
@@ -109,5 +109,5 @@ test('what an account could not send goes with whoever comes next, and never ove
     ['hanhua|line|B', 'later'],
     ['hanhua|line|C', true],
   ]);
-  expect(work.ledger.waiting.map(({ key }) => key)).toEqual(['line|D']);
+  expect([...othersWaiting(work.ledger).values()].flat().map(({ key }) => key)).toEqual(['line|D']);
 });

@@ -116,7 +116,11 @@ export async function sendWaiting(
       if (rows.length) await answered(table.upsert(rows, { onConflict: 'pk' }));
       const done = new Set(part);
       const { ledger } = work;
-      work.ledger = { ...ledger, waiting: ledger.waiting.filter((version) => !done.has(version)) };
+      // They stay until their account is back, which may be without a network.
+      const waiting = ledger.waiting.map((version) =>
+        done.has(version) ? { ...version, there: version.at } : version,
+      );
+      work.ledger = { ...ledger, waiting };
     }
   }
 }

@@ -18,7 +18,7 @@ export interface Account {
   key: string;
 }
 
-/** A version that the service has not got yet, of an account that somebody else has followed on this machine. */
+/** A version that the service had not got when somebody else followed its account on this machine. */
 export interface Waiting {
   of: Account;
   key: string;
@@ -127,11 +127,12 @@ export function deletedAt({ known }: Ledger, key: string): number {
   return mark ? 0 : at;
 }
 
-/** The versions of other accounts that wait here, by the id of their account. */
+/** The versions of other accounts that the service has not got yet, by the id of their account. */
 export function othersWaiting({ owner, waiting }: Ledger): Map<string, Waiting[]> {
   const found = new Map<string, Waiting[]>();
   for (const version of waiting)
-    if (!isSame(version.of, owner)) found.set(version.of.id, [...(found.get(version.of.id) ?? []), version]);
+    if (!isSame(version.of, owner) && version.at > version.there)
+      found.set(version.of.id, [...(found.get(version.of.id) ?? []), version]);
   return found;
 }
 
