@@ -1,6 +1,7 @@
 /** Deletions and renames: those that this machine has still to pass on, and those that the service has. */
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
+import { serviceTime } from '../clock.ts';
 import { putAway } from '../work/rename.ts';
 import { isLogRow, qvIsRenameRow, qvIsTombRow, qvRenameRow, qvTombRow } from './account-rows.ts';
 import { kept } from './kept.ts';
@@ -75,7 +76,7 @@ const operations = {
     const others = new Set(users.flatMap((user) => (user.id === id ? [] : [nameKey(user.username)])));
     // Two accounts may have had one name: then its work is the other's too.
     const names = [own, ...operations.qvFormerNames(id)].filter((name) => name && !others.has(nameKey(name)));
-    if (names.length) leaving.write({ ...leaving.read(), [id]: { names, at: Date.now() } });
+    if (names.length) leaving.write({ ...leaving.read(), [id]: { names, at: serviceTime() } });
     deletions.write({ ...deletions.read(), [id]: Date.now() });
   },
   qvExplicitDelHas(id: string): boolean {
