@@ -21,7 +21,7 @@ export const demonstration = (): object =>
 
 /**
  * Makes a whole city of the demonstration, from copies of its districts side by side: 60 arterials of 10 junctions with
- * 40 plans in the history of each, and 3,000 archive entries.
+ * their saved plans and 40 more in the history of each, and 3,000 archive entries.
  */
 export const enlarge = (page: Page): Promise<void> =>
   page.evaluate(() => {
@@ -32,7 +32,7 @@ export const enlarge = (page: Page): Promise<void> =>
       if (place.lng) place.lng += 0.034 * ((district % 10) - 5);
       return place;
     };
-    const { lines, spotLedger } = qv.state;
+    const { lines, savedPlans, spotLedger } = qv.state;
     const many = <T extends { id: string }>(
       records: T[],
       count: number,
@@ -71,6 +71,19 @@ export const enlarge = (page: Page): Promise<void> =>
       if (entry.plan) move(entry.plan, district);
       for (const key of ['line', 'lineName'] as const)
         if (entry.linePhases?.[key]) entry.linePhases[key] += district;
+    });
+    qv.state.savedPlans = cities.flatMap((line, n) => {
+      const { id } = lines[n % lines.length];
+      const district = Math.floor(n / lines.length);
+      return savedPlans
+        .filter(({ lineId }) => lineId === id)
+        .map((saved) => {
+          const { __k, ...plan } = structuredClone(saved);
+          for (const it of plan.intersections) move(it, district);
+          for (const row of plan.rows) row.name += district;
+          const name = plan.name.replace(lines[n % lines.length].name, line.name);
+          return { ...plan, id: plan.id + n, lineId: line.id, name };
+        });
     });
     qv.state.lines = cities;
     for (const { id } of cities) {

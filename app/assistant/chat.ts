@@ -3,7 +3,7 @@ import { failureOf } from '../cloud/failure.ts';
 import { type ChatMessage, isCutOff } from '../cloud/model-client.ts';
 import { byId, html } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
-import { every, oncePerFrame, SLICE_MS } from '../core/kit/time.ts';
+import { breather, every, oncePerFrame } from '../core/kit/time.ts';
 import { aiFormat } from './answer.ts';
 import { aiIsLineEvalAsk } from './arterials.ts';
 import { AI_KNOWLEDGE_BASE } from './knowledge.ts';
@@ -65,17 +65,14 @@ async function reply(question: string, model: string): Promise<void> {
       signal: stop.signal,
     });
     let isCut = false;
-    let pause = performance.now() + SLICE_MS;
+    const breathe = breather();
     for await (const chunk of pieces) {
       isCut ||= isCutOff(chunk);
       const piece = chunk.choices?.[0]?.delta?.content;
       if (!piece) continue;
       answer += piece;
       showSoon();
-      // Pieces that are there already follow each other without a gap in which the user could stop them.
-      if (performance.now() < pause) continue;
-      await new Promise((done) => setTimeout(done));
-      pause = performance.now() + SLICE_MS;
+      await breathe();
     }
     isWritten = true;
     if (answer.trim()) {

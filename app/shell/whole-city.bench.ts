@@ -17,7 +17,7 @@ import type { Registry } from '../core/kit/registry.ts';
 
 declare const qv: Registry;
 
-const RUNS = 5;
+const RUNS = 7;
 
 interface Act {
   /** Brings the page to where the act happens, before each run. */
@@ -47,8 +47,29 @@ const actsIn = (page: Page): Promise<Acts> =>
       if (!document.getElementById('spotCalc')?.checkVisibility())
         qv.openSpotFromLedger(qv.state.spotLedger[3].id);
     };
+    const changing = (name: string): Act => ({
+      from: () => {
+        tab(name)();
+        qv.onCityChange('苏州市');
+      },
+      act: () => qv.onCityChange('上海市'),
+    });
     const entering = (name: string): Act => ({ from: tab('videoanalysis'), act: tab(name) });
     return {
+      'open the detail of a line': {
+        from: () => {
+          tab('config')();
+          qv.configBackToMap();
+        },
+        act: () => qv.qvGotoConfigOptimize(qv.state.lines[0].id),
+      },
+      'open 干线详情': {
+        from: () => {
+          tab('config')();
+          qv.closeLineDetail(true);
+        },
+        act: () => qv.openLineDetail(qv.state.lines[0].id),
+      },
       'a phase time in 干线详情': { from: editor, act: (n) => qv.ldPhaseTime(1, 0, String(30 + (n % 5))) },
       'a distance beside the diagram': { from: detail, act: (n) => qv.schSetSeg(1, 'dist', String(400 + n)) },
       'select a line': { from: tab('config'), act: (n) => qv.selectLine(qv.state.lines[n % 2].id) },
@@ -68,13 +89,9 @@ const actsIn = (page: Page): Promise<Acts> =>
         },
         act: tab('spot'),
       },
-      'change the city on 单点优化': {
-        from: () => {
-          tab('spot')();
-          qv.onCityChange('苏州市');
-        },
-        act: () => qv.onCityChange('上海市'),
-      },
+      'change the city on 路网监控': changing('monitor'),
+      'change the city on 单点优化': changing('spot'),
+      'change the city on 路口档案': changing('archive'),
       'a lane in a design': {
         from: design,
         act: (n) => qv.spotSetLaneType('N', 1, n % 2 ? 'straight' : 'sr'),
@@ -103,8 +120,7 @@ const run = (acts: Acts, name: string, n: number): Promise<unknown> =>
     [name, n] as const,
   );
 
-/** Whatever else the machine does only adds to it. */
-const least = (times: number[]): number => Math.min(...times);
+const median = (times: number[]): number => times.sort((a, b) => a - b)[times.length >> 1];
 
 await benchPages((open) =>
   open(demonstration(), (small) =>
@@ -129,7 +145,7 @@ await benchPages((open) =>
             await run(acts, name, n);
             times[i].push((await worked()) - before);
           }
-        const [demo, city] = times.map(least);
+        const [demo, city] = times.map(median);
         await until(cities[1].acts, name, RUNS);
         const longest = await longestTask(whole, async () => {
           await run(cities[1].acts, name, RUNS);

@@ -1,5 +1,7 @@
 /** The members of a workbook's ZIP archive, stored or deflated. */
 
+import { breather } from '../../core/kit/time.ts';
+
 const END_RECORD = 0x06054b50;
 const DIRECTORY_HEADER = 0x02014b50;
 const latin = new TextDecoder('latin1');
@@ -85,6 +87,7 @@ export class Archive {
     const unpacked = method ? stored.pipeThrough(inflater()) : stored;
     const decoder = new TextDecoder();
     const pieces: string[] = [];
+    const breathe = breather();
     const reader = unpacked.getReader();
     try {
       for (;;) {
@@ -93,6 +96,7 @@ export class Archive {
         this.#room -= value.length;
         if (this.#room < 0) throw new WorkbookError('Excel 解压后过大，无法读取');
         pieces.push(decoder.decode(value, { stream: true }));
+        await breathe();
       }
     } catch (error) {
       await reader.cancel().catch(() => undefined);

@@ -119,7 +119,20 @@ export async function inSlices(work: Iterator<unknown>, isWanted = () => true): 
   return true;
 }
 
-/** The same for work that has a result. */
+/**
+ * For work that waits for its pieces by itself: called after each, it gives way once the time is up. Pieces that are
+ * there already follow each other without a gap in which the page could answer.
+ */
+export function breather(): () => Promise<void> {
+  let end = performance.now() + SLICE_MS;
+  return async () => {
+    if (performance.now() < end) return;
+    await new Promise((done) => setTimeout(done));
+    end = performance.now() + SLICE_MS;
+  };
+}
+
+/** Does work that has a result, as `inSlices` does. */
 export async function resultInSlices<T>(work: Generator<unknown, T>): Promise<T> {
   let result: T;
   function* all(): Generator<unknown> {
