@@ -44,7 +44,7 @@ test('an arterial is optimised, tried out, saved and loaded again', async ({ ope
   await button(page, '最优计算').click();
   expect(await message(page)).toContain('已生成方案：周期 100s · 绿波带 双向全长贯通');
   const diagram = page.locator('#cfgDiagram');
-  expect(await diagram.textContent()).toContain('上行 40km/h');
+  expect(await diagram.textContent()).toContain('上行 50km/h');
   expect(await page.locator('[data-ai-badge]').first().textContent()).toMatch(/^AI 打分 \d+$/);
 
   // Another arrangement at the second junction: table and diagram follow, and the view stays where it is.

@@ -9,6 +9,7 @@ import type { LatLng } from '../core/model/place.ts';
 import { EXAMPLE_JUNCTIONS, state } from '../core/work/state.ts';
 import { DEFAULT_CITY } from '../geo/cities.ts';
 import { placeForNext } from './editor/junction-edit.ts';
+import { settingsMeantFor } from './solve/optimise.ts';
 import { setWeights } from './solve/parameters.ts';
 
 const MAX_JUNCTIONS = 20;
@@ -44,6 +45,7 @@ function setJunctions(list: readonly ShortJunction[]): void {
 
 function setDirection(direction: CoordMode): void {
   state.direction = direction;
+  settingsMeantFor(qv.qvCurLine());
   qv.fillParameters();
 }
 
@@ -295,8 +297,18 @@ const operations = {
 
   adjustSpeed(change: number): void {
     if (!hasLine()) return;
-    state.designSpeed = Math.min(80, Math.max(20, state.designSpeed + change));
-    for (const it of state.intersections) it.outSpeed = it.inSpeed = state.designSpeed;
+    // Within 20 to 80 km/h; a speed outside stays where it is.
+    const adjusted = (speed: number) =>
+      change > 0
+        ? Math.max(speed, Math.min(80, speed + change))
+        : Math.min(speed, Math.max(20, speed + change));
+    const line = qv.qvCurLine();
+    line.upSpeed = adjusted(line.upSpeed);
+    line.downSpeed = adjusted(line.downSpeed);
+    for (const it of line.intersections) {
+      it.outSpeed = adjusted(it.outSpeed);
+      it.inSpeed = adjusted(it.inSpeed);
+    }
     changed('line');
   },
 

@@ -4,21 +4,24 @@ import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import { insertJunction, removeJunction } from '../../core/model/junction-list.ts';
 import type { Line } from '../../core/model/line.ts';
+import { clamp, num } from '../../core/model/numbers.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { allowed } from '../../shell/rights.ts';
 
-/** A typed number; what is empty, unreadable or negative counts 0. */
-export const readAmount = (text: unknown): number => Math.max(0, Number.parseFloat(String(text)) || 0);
-const readSpeed = (text: unknown): number => Math.min(90, Math.max(10, readAmount(text)));
+/** A typed number that is not negative; the former value where the field was left empty or can't be read. */
+export function readAmount(text: unknown, former: unknown): number {
+  const typed = Number.parseFloat(String(text));
+  return typed >= 0 ? typed : num(former, 0);
+}
+/** A design speed, km/h. */
+export function readSpeed(text: unknown, former: unknown): number {
+  return clamp(readAmount(text, former), 10, 90);
+}
 
 /** Beside the last junction; the first one in the middle of the line's city. */
 export function placeForNext({ city, intersections }: Line): LatLng {
   const last = intersections.findLast((it) => it.lat && it.lng);
   return last ? [last.lat - 0.004, last.lng - 0.003] : city ? qv.qvMapCenter(city) : qv.qvCityCenterOf();
-}
-
-function speedOfAll(line: Line, field: 'outSpeed' | 'inSpeed', speed: number): boolean {
-  return line.intersections.every((it) => Math.round(it[field]) === Math.round(speed));
 }
 
 /** Whether the user may do what these operations do. */
@@ -33,6 +36,7 @@ const operations = {
     const [lat, lng] = placeForNext(line);
     const name = qv.qvJunctionNextName(line, { lat, lng }, line.intersections.length + 1);
     const it = qv.newIntersection(name, lat, lng);
+    it.unplaced = true;
     if (previous) it.distance = 400;
     it.outSpeed = line.upSpeed;
     it.inSpeed = line.downSpeed;
@@ -52,7 +56,7 @@ const operations = {
   ldSetIt(index: number, field: 'name' | 'distance' | 'roadWidth', text: string): void {
     const it = qv.qvCurLine().intersections[index];
     if (!it) return;
-    if (field !== 'name') it[field] = readAmount(text);
+    if (field !== 'name') it[field] = readAmount(text, it[field]);
     else if (mayEdit('edit', '修改路口名称')) {
       const name = text.replace(/\s+/g, ' ').trim();
       if (!name) qv.showToast('路口名称不能为空', 'error');
@@ -87,18 +91,10 @@ const operations = {
     const line = qv.qvCurLine();
     const it = line.intersections[index];
     const before = line.intersections[index - 1];
-    if (field === 'dist') {
-      if (it) it.distance = index === 0 ? 0 : readAmount(text);
-    } else {
-      const speed = readSpeed(text);
-      if (field === 'upSpeed' && before) {
-        before.outSpeed = speed;
-        if (speedOfAll(line, 'outSpeed', speed)) line.upSpeed = speed;
-      } else if (field === 'downSpeed' && it) {
-        it.inSpeed = speed;
-        if (speedOfAll(line, 'inSpeed', speed)) line.downSpeed = speed;
-      }
-    }
+    if (!it || !before) return;
+    if (field === 'dist') it.distance = readAmount(text, it.distance);
+    else if (field === 'upSpeed') before.outSpeed = readSpeed(text, before.outSpeed);
+    else it.inSpeed = readSpeed(text, it.inSpeed);
     changed('line');
   },
 };

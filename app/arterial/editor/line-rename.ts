@@ -62,7 +62,7 @@ const operations = {
     if (!from || !to || from === to) return 0;
     let count = 0;
     const sources: (NamesLine | null | undefined)[] = [state.spot];
-    for (const entry of state.spotLedger) sources.push(entry, entry?.plan);
+    for (const entry of state.spotLedger) if (!entry.__sharedRef) sources.push(entry, entry.plan);
     for (const source of sources)
       count += tolerate('qvLineRenameSyncRefs', () => renameIn(source, from, to)) ?? 0;
     return count;
@@ -72,7 +72,7 @@ const operations = {
     if (!from || !to || from === to) return 0;
     let count = 0;
     for (const plan of state.savedPlans) {
-      if ((plan.lineId && plan.lineId !== lineId) || !plan.name?.trim()) continue;
+      if (plan.__sharedRef || (plan.lineId && plan.lineId !== lineId) || !plan.name?.trim()) continue;
       const next = planNameAfterRename(plan.name, from, to);
       if (next === plan.name) continue;
       plan.name = next;

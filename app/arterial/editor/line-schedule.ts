@@ -47,6 +47,14 @@ export function qvLineSchedule(line?: Line | null): SoundSchedule {
   return schedule as SoundSchedule;
 }
 
+/** The window in which a line's timing is issued to its junctions, in words; none when it isn't issued. */
+export function issuedWindow(line: Line): string {
+  const { mode, dates, start, end, allDay, autoLedger } = qvLineSchedule(line);
+  if (!autoLedger) return '';
+  if (!start || !end) return '各路口自己的运行时段';
+  return `${allDay ? '00:00–24:00' : `${start}–${end}`} · ${qvDateModeDesc({ mode, dates })}`;
+}
+
 const BOXES = [
   ['qvSchedBoxLd', 'detail'],
   ['qvSchedBoxSol', 'solution'],

@@ -1,4 +1,6 @@
 /** Line-wide settings: batch values, directions, design speeds, phase order with its undo, cycle alignment. */
+
+import { MIN_PHASE, qvScaleTimesToC, soundCycle } from '../../core/engine/index.ts';
 import { element, on } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
@@ -6,6 +8,22 @@ import { changed } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import { FIELD_MAX } from '../../core/model/limits.ts';
 import type { Heading, Intersection, Line, OverlapArrangement, Phase } from '../../core/model/line.ts';
+import { clamp } from '../../core/model/numbers.ts';
+
+/** Brings phases into the order that others of their types have. One that is new stays behind the one before it. */
+function orderedLike(phases: readonly Phase[], former: readonly Phase[]): Phase[] {
+  const keys: (string | null)[] = former.map((p) => p.k);
+  let last = -1;
+  const ranked = phases.map((phase) => {
+    const found = keys.indexOf(phase.k);
+    if (found >= 0) {
+      keys[found] = null;
+      last = found;
+    }
+    return { phase, rank: last };
+  });
+  return ranked.sort((a, b) => a.rank - b.rank).map(({ phase }) => phase);
+}
 
 /** The phase order of one junction before it was ordered automatically. */
 interface PhaseOrder {
@@ -22,8 +40,55 @@ const BATCH = [
 type Batch = Record<(typeof BATCH)[number]['key'], number> &
   Record<(typeof BATCH)[number]['ticked'], boolean>;
 
-/** What the batch panel last applied; none until then. */
+/** What the batch panel last applied; none until then. Its ticks stay, its values are the line's business. */
 let lastBatch: Batch | null = null;
+
+const coordinated = ({ phases }: Intersection): Phase | undefined => phases.find((p) => p.coord);
+
+/** What all junctions have in common, as the panel shows it: applying what nobody has typed must change nothing. */
+function sharedValues(line: Line): Record<(typeof BATCH)[number]['key'], number | undefined> {
+  const { intersections: all } = line;
+  const shared = (values: (number | undefined)[], without: number) =>
+    values.length ? (values.every((v) => v === values[0]) ? values[0] : undefined) : without;
+  return {
+    rw: shared(
+      all.map((it) => it.roadWidth),
+      30,
+    ),
+    os: shared(
+      all.slice(0, -1).map((it) => it.outSpeed),
+      line.upSpeed,
+    ),
+    is: shared(
+      all.slice(1).map((it) => it.inSpeed),
+      line.downSpeed,
+    ),
+    gt: shared(
+      all.map((it) => coordinated(it)?.time),
+      35,
+    ),
+  };
+}
+
+/**
+ * Gives a junction's coordinated phase a time within the line's cycle, which the other phases fill in the proportion that
+ * they had. Tells whether it could have all that was asked for.
+ */
+function setGreen(it: Intersection, line: Line, seconds: number): boolean {
+  const phase = coordinated(it);
+  if (!phase) return false;
+  const others = it.phases.filter((p) => p !== phase);
+  const C = soundCycle(line.commonCycle, line);
+  const most = C - MIN_PHASE * others.length;
+  const wanted = Math.round(seconds);
+  const time = others.length ? clamp(wanted, MIN_PHASE, most) : C;
+  if (time !== phase.time) {
+    phase.time = time;
+    qvScaleTimesToC(others, C - time);
+    qv.ldTouchBase(it);
+  }
+  return time === wanted;
+}
 
 function readBatch(): Batch {
   const batch = {} as Batch;
@@ -54,18 +119,11 @@ const timesOf = (phases: Phase[]): number[] => phases.map((p) => qv.num(p.time, 
 
 const operations = {
   ldBatchPanelHTML(line: Line): Markup {
-    const first: Partial<Intersection> = line.intersections[0] ?? {};
-    const shown = {
-      rw: first.roadWidth ?? 30,
-      os: line.upSpeed,
-      is: line.downSpeed,
-      gt: first.greenTime ?? 35,
-    };
+    const shown = sharedValues(line);
     const rows = BATCH.map(({ key, ticked, id, label, unit, max }) => {
-      const value = lastBatch ? lastBatch[key] : shown[key];
       return html`<span class="ld-batch-row">
         <label class="check"><input type="checkbox" id="ldBatchChk${id}"${flag('checked', lastBatch?.[ticked] ?? true)} />${label}</label>
-        <input type="number" class="small" min="0" max="${max}" id="ldBatch${id}" aria-label="${label}" value="${Number.isFinite(value) ? value : ''}" />
+        <input type="number" class="small" min="0" max="${max}" id="ldBatch${id}" aria-label="${label}" value="${shown[key] ?? ''}" placeholder="${shown[key] === undefined && '各不相同'}" />
         <span class="unit">${unit}</span>
       </span>`;
     });
@@ -93,17 +151,19 @@ const operations = {
     const line = qv.qvCurLine();
     const batch = readBatch();
     const use = (value: number, ticked: boolean) => ticked && Number.isFinite(value);
+    let short = 0;
     for (const it of line.intersections) {
       if (use(batch.rw, batch.cr)) it.roadWidth = batch.rw;
       if (use(batch.os, batch.co)) it.outSpeed = batch.os;
       if (use(batch.is, batch.ci)) it.inSpeed = batch.is;
-      if (use(batch.gt, batch.cg)) it.greenTime = batch.gt;
+      if (use(batch.gt, batch.cg) && !setGreen(it, line, batch.gt)) short++;
     }
     if (use(batch.os, batch.co)) line.upSpeed = batch.os;
     if (use(batch.is, batch.ci)) line.downSpeed = batch.is;
     lastBatch = batch;
     changed('line');
-    qv.showToast(`批量设置已应用到 ${line.intersections.length} 个路口`);
+    const limits = short ? `；其中 ${short} 个路口受周期或相位所限，绿灯时间未能完全采用` : '';
+    qv.showToast(`批量设置已应用到 ${line.intersections.length} 个路口${limits}`);
   },
 
   ldSetUpDir(dir: Heading): void {
@@ -132,11 +192,14 @@ const operations = {
   },
 
   ldSetSpeed(which: string, text: string): void {
-    const speed = Math.min(90, Math.max(10, Number.parseFloat(text) || 40));
     const line = qv.qvCurLine();
     const up = which === 'up';
-    line[up ? 'upSpeed' : 'downSpeed'] = speed;
-    for (const it of line.intersections) it[up ? 'outSpeed' : 'inSpeed'] = speed;
+    const typed = Number.parseFloat(text);
+    if (typed >= 0) {
+      const speed = clamp(typed, 10, 90);
+      line[up ? 'upSpeed' : 'downSpeed'] = speed;
+      for (const it of line.intersections) it[up ? 'outSpeed' : 'inSpeed'] = speed;
+    }
     changed('line');
   },
 
@@ -157,9 +220,7 @@ const operations = {
     backup.forEach((order, i) => {
       const it = line.intersections[i];
       if (!it || !order) return;
-      it.phases = order.phases.map((p) => ({ ...p }));
-      if (order.arrangement) it.overlapArrangement = structuredClone(order.arrangement);
-      else delete it.overlapArrangement;
+      it.phases = orderedLike(it.phases, order.phases);
     });
     delete line.__phaseOrderBackup;
     // It stays when the editor opens again.

@@ -83,6 +83,13 @@ const operations = {
     qv.renderLineList();
   },
 
+  /** A new line has to be in sight. */
+  cfgTreeFilterClear(): void {
+    filter = '';
+    const field = byId<HTMLInputElement>('cfgTreeSearch');
+    if (field) field.value = '';
+  },
+
   cfgFootShow(on: boolean): void {
     show(byId('cfgSidebarFoot'), on);
   },

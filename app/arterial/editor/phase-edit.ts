@@ -1,10 +1,9 @@
 /** The phases of a junction of the current line. Every edit drops the overlap arrangement built from them. */
 
-import { solveRunning } from '../../core/engine/index.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { Intersection, Phase } from '../../core/model/line.ts';
-import { state } from '../../core/work/state.ts';
+import { solveAsStored } from '../solve/optimise.ts';
 
 const FALLBACK_TIME = 25;
 
@@ -75,7 +74,7 @@ const operations = {
   clearArrangements(): void {
     const line = qv.qvCurLine();
     for (const it of line.intersections) delete it.overlapArrangement;
-    line.solution = solveRunning(line, state);
+    solveAsStored(line);
     changed('line');
     qv.showToast('已清除所有路口已应用的搭接组合');
   },

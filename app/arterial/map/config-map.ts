@@ -4,19 +4,8 @@ import { define, expose, qv } from '../../core/kit/registry.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { qvKm } from '../../geo/distance.ts';
-import {
-  type BaseLayer,
-  circleMarker,
-  createMap,
-  type Layer,
-  type LeafletMap,
-  polyline,
-  setBaseLayer,
-} from '../../shell/maps.ts';
+import { type BaseLayer, createMap, type Layer, type LeafletMap, setBaseLayer } from '../../shell/maps.ts';
 import { spreadNames } from './name-places.ts';
-
-/** Measuring layers are known by this colour. */
-export const MEASURE_COLOUR = '#8e44ad';
 
 let configMap: LeafletMap | null = null;
 /** Every shape that a redraw of the route takes away. */
@@ -30,10 +19,8 @@ export function addShape<T extends Layer>(shape: T): T {
   return shape;
 }
 
-export function removeShapes(which: (shape: Layer) => boolean): void {
-  for (let i = mapMarkers.length - 1; i >= 0; i--) {
-    if (which(mapMarkers[i])) mapMarkers.splice(i, 1)[0].remove();
-  }
+export function removeShapes(): void {
+  for (const shape of mapMarkers.splice(0)) shape.remove();
 }
 
 const modeButtons = (): HTMLElement[] => [...document.querySelectorAll<HTMLElement>('.map-mode-btn')];
@@ -59,11 +46,17 @@ function addMeasurePoint(at: { lat: number; lng: number }): void {
   // A double-click also fires two clicks.
   if (previous?.lat === at.lat && previous.lng === at.lng) return;
   state.measurePoints.push(at);
-  addShape(
-    circleMarker(at, { radius: 5, color: '#fff', weight: 2, fillColor: MEASURE_COLOUR, fillOpacity: 0.9 }),
-  );
-  if (previous) addShape(polyline([previous, at], { color: MEASURE_COLOUR, weight: 3, dashArray: '6,4' }));
   qv.qvMeasureRefresh();
+}
+
+/** While distances are measured, a click on a junction means its place, not its popup. */
+function measureJunction(map: LeafletMap, e: MouseEvent): void {
+  if (state.mapMode !== 'measure' || !(e.target as Element).closest('.leaflet-marker-icon')) return;
+  const { lat, lng } = map.mouseEventToLatLng(e);
+  const junction = qv.qvNearestItOf(lat, lng)?.it;
+  if (!junction) return;
+  e.stopPropagation();
+  addMeasurePoint({ lat: junction.lat, lng: junction.lng });
 }
 
 const operations = {
@@ -82,6 +75,8 @@ const operations = {
     configMap.on('click', (e) => {
       if (state.mapMode === 'measure') addMeasurePoint({ lat: e.latlng.lat, lng: e.latlng.lng });
     });
+    const map = configMap;
+    container.addEventListener('click', (e) => measureJunction(map, e), true);
     configMap.on('dblclick', (e) => {
       if (state.mapMode === 'measure') qv.finishMeasure();
       else qv.qvAskAddPoint({ lat: e.latlng.lat, lng: e.latlng.lng }, state.mapMode);
@@ -100,10 +95,11 @@ const operations = {
 
   /** The button ＋ 路口: every double-click places a junction until it is pressed again. */
   qvAddPtMode(): void {
-    state.mapMode = state.mapMode === 'add' ? null : 'add';
+    const adds = state.mapMode !== 'add';
+    if (adds) qv.clearMeasure();
+    state.mapMode = adds ? 'add' : null;
     showMapMode();
-    if (state.mapMode !== 'add') return;
-    state.measurePoints = [];
+    if (!adds) return;
     qv.showToast('添加路口：在地图上双击选择路口位置（一次一个，再点按钮退出）');
   },
 

@@ -6,9 +6,21 @@ import type { Intersection } from '../../core/model/line.ts';
 import type { AppState } from '../../core/model/state.ts';
 import { state } from '../../core/work/state.ts';
 import { qvKm } from '../../geo/distance.ts';
-import { divIcon, type Marker, marker } from '../../shell/maps.ts';
-import { getConfigMap, MEASURE_COLOUR, removeShapes, showMapMode } from './config-map.ts';
+import {
+  circleMarker,
+  DomEvent,
+  divIcon,
+  type Layer,
+  type Marker,
+  marker,
+  polyline,
+} from '../../shell/maps.ts';
+import { getConfigMap, showMapMode } from './config-map.ts';
 
+const COLOUR = '#8e44ad';
+
+/** The points and lines of the measurement, and its labels. They come and go together, whatever else is drawn anew. */
+const drawing: Layer[] = [];
 const labels: Marker[] = [];
 
 export function qvMeasureFmt(metres: number): string {
@@ -21,8 +33,8 @@ function legs(): number[] {
   return points.slice(1).map((p, i) => qvKm([points[i].lat, points[i].lng], [p.lat, p.lng]) * 1000);
 }
 
-function removeLabels(): void {
-  for (const label of labels.splice(0)) label.remove();
+function removeDrawing(): void {
+  for (const layer of [...drawing.splice(0), ...labels.splice(0)]) layer.remove();
 }
 
 const operations = {
@@ -42,8 +54,14 @@ const operations = {
   qvMeasureRefresh(): void {
     const map = getConfigMap();
     if (!map) return;
-    removeLabels();
+    removeDrawing();
     const points = state.measurePoints;
+    if (points.length > 1) drawing.push(polyline(points, { color: COLOUR, weight: 3, dashArray: '6,4' }));
+    for (const at of points)
+      drawing.push(
+        circleMarker(at, { radius: 5, color: '#fff', weight: 2, fillColor: COLOUR, fillOpacity: 0.9 }),
+      );
+    for (const shape of drawing) shape.addTo(map);
     legs().forEach((d, i) => {
       const [a, b] = [points[i], points[i + 1]];
       const icon = divIcon({
@@ -66,6 +84,7 @@ const operations = {
       panel = document.createElement('div');
       panel.id = 'qvMeasurePanel';
       panel.className = 'qv-map-ovl qv-measure-panel';
+      DomEvent.disableClickPropagation(panel);
       (byId('mapContainer') ?? document.body).append(panel);
     }
     put(
@@ -87,11 +106,7 @@ const operations = {
   },
 
   clearMeasure(): void {
-    removeShapes((shape) => {
-      const { color, fillColor } = shape.options as { color?: string; fillColor?: string };
-      return color === MEASURE_COLOUR || fillColor === MEASURE_COLOUR;
-    });
-    removeLabels();
+    removeDrawing();
     byId('qvMeasurePanel')?.remove();
     state.measurePoints = [];
     state.mapMode = null;

@@ -91,13 +91,16 @@ const operations = {
       return;
     }
     qv.showToast('正在按地图位置取名…');
-    delete it.__nameTried;
-    it.nameAuto = true;
-    qv.qvAutoNameIt(it, (name) => {
-      if (!name) {
+    const former = it.name;
+    qv.qvAmapRegeoName(it.lat, it.lng, (found) => {
+      // What was typed while the service was thinking stays.
+      if (!found || it.name !== former) {
         qv.showToast('该位置未取到道路名，请手工填写', 'error');
         return;
       }
+      const name = qv.qvJunctionFreeName(it, found);
+      qv.qvJunctionRename(it, name);
+      it.nameAuto = true;
       qv.qvNameRefreshUI();
       qv.showToast(`已取名为「${name}」（可直接修改）`);
     });

@@ -170,6 +170,8 @@ const operations = {
     const it: Intersection = {
       ...qv.newIntersection(name, at.lat, at.lng),
       greenTime: 35,
+      outSpeed: line.upSpeed,
+      inSpeed: line.downSpeed,
       lat: at.lat,
       lng: at.lng,
       phases,

@@ -2,13 +2,15 @@
 
 import { isPlaceholderName } from '../../archive/sync/same-junction.ts';
 import { on } from '../../core/kit/events.ts';
-import { html, type Markup, nothing } from '../../core/kit/markup.ts';
+import { html } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
+import { num } from '../../core/model/numbers.ts';
 import { qvKm } from '../../geo/distance.ts';
 import type { Marker } from '../../shell/maps.ts';
+import { positionOf } from '../../spot/design/positions.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 
 interface Position {
@@ -28,12 +30,42 @@ let pending: MoveRequest | null = null;
 
 const metres = (a: Position, b: Position): number => qvKm([a.lat, a.lng], [b.lat, b.lng]) * 1000;
 
-/** One line of the dialog: the spacing to a neighbour before and after the move. */
-function spacingRow(line: Line, label: string, index: number, from: Position, to: Position): Markup {
-  const it = line.intersections[index];
-  if (!it) return nothing;
-  const text = (at: Position) => (Number.isFinite(it.lat) ? `${Math.round(metres(it, at))} m` : '—');
-  return html`<dt>${label}</dt><dd>${text(from)} → <b>${text(to)}</b>　${junctionName(it, index)}</dd>`;
+/** Neighbouring junctions are never nearer to each other, m. */
+const NEAREST = 10;
+
+/**
+ * The spacing to a neighbour after a junction has moved. What was measured or typed stays, but for the change on the map;
+ * where that leaves nothing sensible, or nobody had placed the junction before, the map alone counts.
+ */
+function movedSpacing(spacing: number, it: Intersection, neighbour: Intersection, to: Position): number {
+  const [from, there] = [it, neighbour].map((x) => (x.unplaced ? null : positionOf(x)));
+  if (!there) return spacing;
+  const after = qvKm(there, [to.lat, to.lng]) * 1000;
+  const moved = from && Math.round(spacing + after - qvKm(there, from) * 1000);
+  return moved && spacing > 0 && moved >= NEAREST ? moved : Math.round(after);
+}
+
+/** The way to a neighbour of a junction that moves; `end` is the junction at which it ends, and which keeps its length. */
+interface MovedWay {
+  label: string;
+  neighbour: number;
+  end: Intersection;
+  spacing: number;
+}
+
+function movedWays(line: Line, it: Intersection, to: Position): MovedWay[] {
+  const { intersections } = line;
+  const i = intersections.indexOf(it);
+  const ways = [
+    { label: '上一路口间距', neighbour: i - 1, end: it },
+    { label: '下一路口间距', neighbour: i + 1, end: intersections[i + 1] },
+  ];
+  return ways
+    .filter(({ neighbour }) => i >= 0 && intersections[neighbour])
+    .map((way) => ({
+      ...way,
+      spacing: movedSpacing(num(way.end.distance, 0), it, intersections[way.neighbour], to),
+    }));
 }
 
 function putBack({ marker, from }: Pick<MoveRequest, 'marker' | 'from'>): void {
@@ -44,10 +76,11 @@ const operations = {
   /** Stores a junction's new place. */
   qvJunctionMoved(it: Intersection | null | undefined, line: Line | null, lat: number, lng: number): void {
     if (!it) return;
+    for (const { end, spacing } of line ? movedWays(line, it, { lat, lng }) : []) end.distance = spacing;
     Object.assign(it, { lat, lng });
-    if (line) qv.qvLineRecalcDist(line);
+    delete it.unplaced;
     changed('line', 'lines');
-    qv.showToast(`路口「${it.name}」位置已更新并重算间距`);
+    qv.showToast(`路口「${it.name}」位置已更新，与相邻路口的间距随之调整`);
   },
 
   qvAskMovePoint(
@@ -74,9 +107,12 @@ const operations = {
           <dt>移动路口</dt><dd><b>${junctionName(it, idx)}</b>（第 ${idx + 1} 个）</dd>
           <dt>原坐标</dt><dd class="coords">${qv.qvFmtLL(from.lat, from.lng)}</dd>
           <dt>新坐标</dt><dd class="coords">${qv.qvFmtLL(to.lat, to.lng)}　<span class="tag warn">位移 ${Math.round(moved)} m</span></dd>
-          ${spacingRow(line, '上一路口间距', idx - 1, from, to)}${spacingRow(line, '下一路口间距', idx + 1, from, to)}
+          ${movedWays(line, it, to).map(
+            ({ label, neighbour, end, spacing }) =>
+              html`<dt>${label}</dt><dd>${end.distance || 0} m → <b>${spacing} m</b>　${junctionName(line.intersections[neighbour], neighbour)}</dd>`,
+          )}
         </dl>
-        <p class="hint">确认后间距按新坐标重算，路口名称保持不变（自动取名的路口会按新位置重新识别路名）。</p>
+        <p class="hint">确认后只改与相邻路口的间距，按两点在地图上的距离变化增减；路口名称保持不变（自动取名的路口会按新位置重新识别路名）。</p>
         <div class="dialog-foot">
           <button type="button" class="btn"${on('click', 'qvMovePointCancel')}>取消并还原</button>
           <button type="button" class="btn main"${on('click', 'qvMovePointConfirm')}>确认移动</button>

@@ -102,7 +102,7 @@ const operations = {
     const map = getConfigMap();
     if (!map) return;
     qv.qvLiveClear(map);
-    removeShapes(() => true);
+    removeShapes();
     mapRouteLine?.remove();
     mapRouteLine = null;
     const line = qv.qvLineHere();

@@ -2,18 +2,21 @@
 import { solveRunning } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, setField } from '../../core/kit/markup.ts';
-import { define, has, qv } from '../../core/kit/registry.ts';
+import { attempt, define, has, qv } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
-import type { Line, SavedPlan } from '../../core/model/line.ts';
+import { junctionName } from '../../core/model/junction-list.ts';
+import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { recordCity } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
+import { qvKm } from '../../geo/distance.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { offerSheet, SHEET_TYPE, sheetText } from './html-sheet.ts';
 import { planLineName } from './plan-record.ts';
 import { exportDate } from './timing-sheet.ts';
 
 const POPUP = 'schemeListModal';
+const QUESTION = 'planLoadModal';
 const EMPTY = '暂无已保存方案（在「干线优化」页点「保存方案」后，记录会出现在这里）';
 
 /** The line that a plan belongs to; a new one with the plan's line id when it has been deleted. */
@@ -23,6 +26,7 @@ function lineOf(plan: SavedPlan): Line {
   const line = qv.newLine(planLineName(plan.name || '') || '载入干线');
   if (plan.lineId) line.id = plan.lineId;
   state.lines.push(line);
+  qv.cfgTreeFilterClear();
   return line;
 }
 
@@ -36,6 +40,31 @@ function nameAfterPlan(line: Line, plan: SavedPlan): void {
   const before = line.name;
   line.name = qv.qvLineUniqueName(wanted, line.id);
   qv.qvLineRenameSyncRefs(before, line.name);
+}
+
+/** Nearer to each other than this, two junctions are one. */
+const SAME_KM = 0.03;
+
+/** The junctions that an arterial has and a plan of it hasn't, under whatever name. */
+function missingIn(plan: SavedPlan, line: Line): string[] {
+  const isSame = (a: Intersection, b: Intersection) =>
+    a.name === b.name || qvKm([a.lat, a.lng], [b.lat, b.lng]) < SAME_KM;
+  return line.intersections.flatMap((it, i) =>
+    plan.intersections?.some((other) => isSame(it, other)) ? [] : [junctionName(it, i)],
+  );
+}
+
+function askRemoval(index: number, plan: SavedPlan, names: readonly string[]): void {
+  qv.qvModal(
+    QUESTION,
+    '载入方案？',
+    html`<p>方案「${plan.name}」里没有干线现有的 ${names.length} 个路口：<b>${names.join('、')}</b>。载入方案会<b>用它覆盖干线现在的配置</b>，这些路口将从干线中移除。</p>
+      <p class="tip">干线现在的方案会留在「历史方案」中。</p>
+      <div class="dialog-foot">
+        <button type="button" class="btn main"${on('click', 'qvCloseModal', QUESTION)}>取消</button>
+        <button type="button" class="btn"${on('click', 'applyPlan', index)}>载入方案</button>
+      </div>`,
+  );
 }
 
 function planItem(plan: SavedPlan, index: number): Markup {
@@ -53,13 +82,19 @@ function planItem(plan: SavedPlan, index: number): Markup {
 const operations = {
   /** The button 载入. Viewing a plan goes through `applyPlan` as well, and needs no right. */
   qvPlanLoad(index: number): void {
-    if (mayEdit('edit', '载入方案')) qv.applyPlan(index);
+    if (!mayEdit('edit', '载入方案')) return;
+    const plan = state.savedPlans[index];
+    const line = plan?.lineId && qv.lineById(plan.lineId);
+    const missing = line ? missingIn(plan, line) : [];
+    if (missing.length) askRemoval(index, plan, missing);
+    else qv.applyPlan(index);
   },
 
   applyPlan(index: number): void {
     const plan = state.savedPlans[index];
     if (!plan) return;
     const line = lineOf(plan);
+    if (line.intersections.length) attempt('qvHistSave', 'edit', '载入方案前', false, line);
     nameAfterPlan(line, plan);
     line.city = plan.city || line.city || recordCity(state.city);
     line.upDir = plan.upDir || line.upDir;
@@ -81,6 +116,7 @@ const operations = {
     setField('selDirection', state.direction);
     qv.updateWeightSliderVisibility();
     qv.selectLine(line.id);
+    qv.qvCloseModal(QUESTION);
     qv.qvCloseModal(POPUP);
     qv.showToast(`已载入方案：${plan.name}`);
   },

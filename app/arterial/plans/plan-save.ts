@@ -7,15 +7,9 @@ import { after } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { Line, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
+import { issuedWindow } from '../editor/line-schedule.ts';
 import { trueSolution } from '../solve/optimise.ts';
-import {
-  ALL_DATES,
-  CUSTOM_SLOT,
-  defaultPlanName,
-  entryFault,
-  type PlanEntry,
-  planRecord,
-} from './plan-record.ts';
+import { CUSTOM_SLOT, defaultPlanName, entryFault, type PlanEntry, planRecord } from './plan-record.ts';
 
 const DIALOG = 'savePlanModal';
 const REPLACE_DIALOG = 'savePlanReplaceModal';
@@ -58,9 +52,17 @@ function archiveNote(line: Line): Markup {
   return html`<div class="banner warn"><span>⚠ 以下 ${missing.length} 个路口不在路口档案中，保存时将自动生成其单点档案：<br>${names}</span></div>`;
 }
 
+/** What the archive will be told, whatever is noted of the plan. */
+function issueNote(line: Line): Markup {
+  const issued = issuedWindow(line);
+  return issued
+    ? html`<p class="tip">配时将按干线的总运行时段下发到路口台账：<b>${issued}</b>。如需改动，请先在「优化参数」或「干线详情」中设置总运行时段。</p>`
+    : html`<p class="tip">干线已关闭「配置完成后自动保存到路口台账」，本次不下发运行时段。</p>`;
+}
+
 function form(line: Line, name: string, back: number): Markup {
   return html`<button type="button" class="btn secondary"${on('click', 'qvExportTimingXls', 'plan')}>⬇ 导出 Excel（配时信息 / 两两速度 / 头车等待）</button>
-    <p class="tip">确认绿波方案的名称、时间段与执行日期后保存。不在路口档案中的路口将自动生成其单点档案。</p>
+    <p class="tip">确认绿波方案的名称后保存；时间段与执行日期是方案的备注。不在路口档案中的路口将自动生成其单点档案。</p>
     <div class="plan-form"${on('enterkey', 'saveCurrentPlanConfirmOk', back)}>
       <label class="field wide">方案名称<input id="cfgPlanName" type="text" value="${name}"></label>
       <label class="field">时间段<select id="cfgPlanSlot"${on('change', 'cfgPlanSlotChange')}>${SLOTS.map(
@@ -72,7 +74,7 @@ function form(line: Line, name: string, back: number): Markup {
       <label class="field start">执行开始日期<input id="cfgPlanStart" type="date"></label>
       <label class="field">执行结束日期<input id="cfgPlanEnd" type="date"></label>
     </div>
-    ${archiveNote(line)}
+    ${issueNote(line)}${archiveNote(line)}
     <div class="dialog-foot">
       <button type="button" class="btn"${on('click', 'qvCloseModal', DIALOG)}>取消</button>
       <button type="button" class="btn main"${on('click', 'saveCurrentPlanConfirmOk', back)}>确定并保存</button>
@@ -106,12 +108,9 @@ function returnToMap(lineId: string): void {
   });
 }
 
-function savedMessage(plan: SavedPlan, back: boolean, issued: number): string {
-  const parts = [`方案已保存：${plan.name}${back ? '，已返回地图' : '（可在绿波监控页查看）'}`];
-  if (issued > 0) parts.push(`${issued} 个路口配时已按该时段写入路口台账`);
-  if (plan.timeSlot !== ALL_DATES) parts.push(`时间段 ${plan.timeSlot}`);
-  if (plan.execStart || plan.execEnd) parts.push(`执行期 ${plan.execStart || '—'} ~ ${plan.execEnd || '—'}`);
-  return parts.join('，');
+function savedMessage(plan: SavedPlan, line: Line, back: boolean, issued: number): string {
+  const saved = `方案已保存：${plan.name}${back ? '，已返回地图' : '（可在绿波监控页查看）'}`;
+  return issued > 0 ? `${saved}，${issued} 个路口配时已按 ${issuedWindow(line)} 写入路口台账` : saved;
 }
 
 const operations = {
@@ -226,7 +225,7 @@ const operations = {
       `「${line.name}」${plan.name}：周期 ${plan.cycleTime}s、绿波带 ${Math.round(plan.outBand.bandwidth)}s${schedule}`,
     );
     changed('plans');
-    qv.showToast(savedMessage(plan, !!back, issued));
+    qv.showToast(savedMessage(plan, line, !!back, issued));
     if (back) returnToMap(line.id);
   },
 };

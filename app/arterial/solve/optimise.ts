@@ -8,6 +8,8 @@ import {
   ensureLineShape,
   greenWindowOfPhases,
   itEffPhases,
+  phasesChanged,
+  type Searched,
   type SolveSettings,
   searchMark,
   solutionFits,
@@ -31,7 +33,7 @@ const MAX_CYCLE = 300;
 const TOO_FEW = '生成方案需要至少 2 个路口';
 
 /** Writes a field that the user has just left or confirmed, also when the caret is still in it. */
-function answerField(id: string, value: number): void {
+export function answerField(id: string, value: number): void {
   const field = byId<HTMLInputElement>(id);
   if (field) field.value = String(value);
 }
@@ -43,28 +45,50 @@ function cycleOf(line: Line): number {
   return Math.max(MIN_CYCLE, Math.round(num(line.commonCycle, qv.lineCycle(line) || 100)));
 }
 
-/**
- * Chooses each junction's phases and offset, makes that choice the junctions' own, and solves again, so that
- * offsets and bands belong to the phases that will run.
- */
-export function solveAndCommit(line: Line, settings: SolveSettings = state): Solution {
-  ensureLineShape(line);
-  commitSolution(line, solveArterial(line, settings));
-  line.solution = solveArterial(line, settings);
-  return line.solution;
-}
+/** The line for which the settings on the panel were changed last. */
+let setFor: string | null = null;
 
-/** The settings that a line was last solved with. Those on the panel are for the current line. */
-function settingsOf(line: Line): SolveSettings {
+export function settingsMeantFor(line: Line | null): void {
+  setFor = line?.id ?? null;
+}
+export const areSettingsFor = (line: Line): boolean => setFor === line.id;
+
+/** Those that a line was last solved with, unless the user has changed the panel for it since. */
+export function settingsOf(line: Line): SolveSettings {
   const { solution } = line;
-  if (!solution?.ok || line.id === state.currentLineId) return state;
+  if (!solution?.ok || areSettingsFor(line)) return state;
   const { mode, wUp, wDn } = solution;
   return { ...state, direction: mode as CoordMode, outWeight: wUp, inWeight: wDn };
 }
 
-/** A line's solution, solved anew when the line has changed since. */
+/**
+ * Chooses the phases of all junctions, or of some, and makes that choice the junctions' own. Offsets and bands belong to
+ * the phases that will run.
+ */
+export function solveAndCommit(line: Line, settings: SolveSettings = state, searched?: Searched): Solution {
+  ensureLineShape(line);
+  commitSolution(line, solveArterial(line, settings, searched));
+  return solveAsStored(line, settings);
+}
+
+/** Solves a line for the phases that its junctions run. */
+export function solveAsStored(line: Line, settings = settingsOf(line)): Solution {
+  line.solution = solveRunning(line, settings);
+  if (line.solutionAt) line.solutionAt = localDateTime();
+  return line.solution;
+}
+
+/**
+ * A line's solution, solved anew when the line has changed since. What runs stays, but at junctions that got other phases
+ * of their own.
+ */
 export function trueSolution(line: Line): Solution {
-  return line.solution && solutionFits(line) ? line.solution : solveAndCommit(line, settingsOf(line));
+  if (line.solution && solutionFits(line)) return line.solution;
+  const changed = phasesChanged(line);
+  line.intersections.forEach((it, i) => {
+    if (changed[i]) delete it.overlapArrangement;
+  });
+  return solveAndCommit(line, settingsOf(line), (i) => changed[i]);
 }
 
 /** Phases are typed one after the other: until the editor closes, they add up to no cycle. */
@@ -78,7 +102,9 @@ export function optimise(line: Line, cycle = cycleOf(line)): Solution {
   line.commonCycle = cycle;
   qv.unifyCycle(line, cycle);
   qv.applyOverlapPolicy(line);
-  return solveAndCommit(line);
+  const solution = solveAndCommit(line);
+  line.solutionAt = localDateTime();
+  return solution;
 }
 
 function showResult(): void {
@@ -121,7 +147,6 @@ const operations = {
       return;
     }
     const solution = optimise(line);
-    line.solutionAt = localDateTime();
     const archived = attempt('lineToSpotSync', line, solution) ?? 0;
     showResult();
 
@@ -208,7 +233,7 @@ const operations = {
     state.minBandWidth = width;
     answerField('minBandWidth', width);
     const line = qv.qvCurLine();
-    line.solution = solveRunning(line, state);
+    solveAsStored(line);
     showResult();
     qv.showToast(`最小绿波带宽：${width}s（低于该值不视为全长贯通）`);
   },
@@ -220,7 +245,7 @@ const operations = {
     it.overlap = !it.overlap;
     it.overlapTouched = true;
     if (!it.overlap) delete it.overlapChoice;
-    solveAndCommit(line);
+    solveAndCommit(line, settingsOf(line), (i) => i === index);
     showResult();
     qv.showToast(
       `${junctionName(it, index)} 搭接相位：${it.overlap ? '开启（试算后将采用更优相位组合）' : '关闭'}`,

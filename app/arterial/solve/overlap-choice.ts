@@ -4,7 +4,7 @@ import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { changed, drawNow } from '../../core/kit/views.ts';
 import type { Intersection, Line, Solution, SolutionRow } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
-import { solveAndCommit } from './optimise.ts';
+import { settingsOf, solveAndCommit } from './optimise.ts';
 import { candidateTrials, cheapest } from './overlap-trials.ts';
 
 /** Adopts an arrangement at a junction. An overlap needs the junction's trial; "none" leaves the trial as it is. */
@@ -34,9 +34,10 @@ function keepingScroll(work: () => void): void {
 }
 
 const operations = {
-  recomputeAfterOverlapChoice(line: Line, message: string): void {
+  /** Solves the line after another choice: everywhere, or at these junctions alone. All others run what they ran. */
+  recomputeAfterOverlapChoice(line: Line, message: string, at?: readonly number[]): void {
     keepingScroll(() => {
-      const solution = solveAndCommit(line);
+      const solution = solveAndCommit(line, settingsOf(line), at && ((i) => at.includes(i)));
       changed('line');
       drawNow();
       attempt('lineToSpotSync', line, solution);
@@ -58,7 +59,7 @@ const operations = {
         : released
           ? `已恢复 ${released} 个路口的系统推荐组合`
           : '已切换为「系统推荐（默认）」';
-    qv.recomputeAfterOverlapChoice(line, message);
+    qv.recomputeAfterOverlapChoice(line, message, mode === 'manual' ? [] : undefined);
   },
 
   /** The least-cost arrangement of a junction; `withinTrial` leaves out overlaps where the trial is off. */
@@ -108,6 +109,7 @@ const operations = {
     qv.recomputeAfterOverlapChoice(
       line,
       `已采用${key === 'none' ? '「不搭接」' : '搭接组合'}，左侧方案与时距图已同步`,
+      [index],
     );
   },
 
@@ -116,7 +118,7 @@ const operations = {
     const it = line.intersections[index];
     if (!it) return;
     delete it.overlapChoice;
-    qv.recomputeAfterOverlapChoice(line, '已恢复系统推荐组合');
+    qv.recomputeAfterOverlapChoice(line, '已恢复系统推荐组合', [index]);
   },
 
   clearAllOverlapChoices(): void {

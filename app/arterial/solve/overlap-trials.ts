@@ -8,7 +8,7 @@ export interface CandidateTrial {
   trial: Trial | null;
 }
 
-/** All candidates of a row's junction; the first is its own phases. */
+/** All candidates of a row's junction, with the one that it runs as it runs; the first is its own phases. */
 export function candidateTrials(
   line: Line,
   solution: Solution,
@@ -16,7 +16,11 @@ export function candidateTrials(
   minOverlapTime: number,
 ): CandidateTrial[] {
   const it = line.intersections[row.i];
-  return overlapCandidates(it, line, minOverlapTime).map((cand) => ({
+  const running = row.cand;
+  const offered = overlapCandidates(it, line, minOverlapTime);
+  const i = offered.findIndex(({ key }) => key === running.key);
+  offered.splice(i < 0 ? offered.length : i, 1, running);
+  return offered.map((cand) => ({
     cand,
     trial: bestTrial(line, cand, row.aUp, row.aDn, solution.C, solution.wUp, solution.wDn),
   }));

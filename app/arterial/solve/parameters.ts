@@ -5,8 +5,9 @@ import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import { withoutEdit } from '../../core/model/limits.ts';
 import type { CoordMode, PhaseScheme } from '../../core/model/line.ts';
+import { clamp, num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
-import { solveAndCommit } from './optimise.ts';
+import { answerField, areSettingsFor, settingsMeantFor, solveAndCommit } from './optimise.ts';
 
 const fieldValue = (id: string): string => byId<HTMLInputElement | HTMLSelectElement>(id)?.value ?? '';
 
@@ -15,11 +16,8 @@ function upShare(): number {
   return { 'two-way': Math.round(state.outWeight * 100), outbound: 100, inbound: 0 }[state.direction];
 }
 
-/** The line that is to be solved with the settings that were last changed. */
-let meantFor: string | null = null;
-
 function settingsChanged(): void {
-  meantFor = qv.qvCurLine().id;
+  settingsMeantFor(qv.qvCurLine());
   changed('line');
 }
 
@@ -29,6 +27,12 @@ export function setWeights(up: number, down: number): void {
   if (!(up >= 0 && down >= 0 && sum > 0 && sum < Infinity)) return;
   state.outWeight = up / sum;
   state.inWeight = down / sum;
+}
+
+/** Takes 5 to 60 s. What can't be read leaves the setting as it was; the field shows what counts. */
+export function setMinOverlap(text: string): void {
+  state.minOverlapTime = clamp(Math.round(num(text, state.minOverlapTime)), 5, 60);
+  answerField('minOverlapTime', state.minOverlapTime);
 }
 
 const operations = {
@@ -91,15 +95,15 @@ const operations = {
   },
 
   onMinOverlapChange(): void {
-    state.minOverlapTime = Number.parseInt(fieldValue('minOverlapTime'), 10) || 15;
+    setMinOverlap(fieldValue('minOverlapTime'));
     settingsChanged();
   },
 
   /** 绿波监控 shows the line as the settings ask for it, when they were changed for this line. */
   qvSolveAsSet(): void {
     const line = qv.qvCurLine();
-    if (meantFor === line.id) solveAndCommit(line);
-    meantFor = null;
+    if (areSettingsFor(line)) solveAndCommit(line);
+    settingsMeantFor(null);
   },
 };
 type ParameterOperations = typeof operations;

@@ -8,9 +8,9 @@ import { state } from '../../core/work/state.ts';
 import { courseOf } from '../editor/directions.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { optimise } from '../solve/optimise.ts';
+import { setMinOverlap } from '../solve/parameters.ts';
 import { type Preview, stepBody } from './wizard-steps.ts';
 import './wizard.css';
-import { localDateTime } from '../../core/kit/local-time.ts';
 import { changed, shows } from '../../core/kit/views.ts';
 
 const POSITION = 'qvWizPos';
@@ -43,7 +43,6 @@ function savePlan(): void {
   if (!mayEdit('edit', '保存方案')) return;
   const line = take();
   optimise(line);
-  line.solutionAt = localDateTime();
   changed('line');
   qv.saveCurrentPlan();
 }
@@ -184,12 +183,11 @@ const operations = {
 
   qvWizSetCycle(which: 'min' | 'max', text: string): void {
     const seconds = Number.parseInt(text, 10);
-    if (!Number.isFinite(seconds)) return;
     const line = take();
-    if (which === 'min') {
+    if (Number.isFinite(seconds) && which === 'min') {
       line.cycleMin = clamp(seconds, 30, 180);
       line.cycleMax = Math.max(line.cycleMax, line.cycleMin + 10);
-    } else {
+    } else if (Number.isFinite(seconds)) {
       line.cycleMax = clamp(seconds, 60, 300);
       if (line.cycleMax < line.cycleMin + 10) line.cycleMin = Math.max(30, line.cycleMax - 10);
     }
@@ -204,11 +202,8 @@ const operations = {
   },
 
   qvWizSetOverlap(text: string): void {
-    const seconds = Number.parseInt(text, 10);
-    if (!Number.isFinite(seconds)) return;
     take();
-    state.minOverlapTime = clamp(seconds, 5, 60);
-    setField('minOverlapTime', state.minOverlapTime);
+    setMinOverlap(text);
     store();
   },
 

@@ -1,6 +1,7 @@
 /** Offsets that suit both directions, and the green bands that the offsets of a line leave. */
 import type { Band, BandPair, BandStat, Direction, GreenWindow, Line, SolutionRow } from '../model/line.ts';
-import { intervalsOf, modC, normSigned, segTravel } from './windows.ts';
+import { segTravel } from '../model/line-model.ts';
+import { intervalsOf, modC, normSigned } from './windows.ts';
 
 /** A band must be wider than this to be one. */
 const NO_BAND = 0.5;

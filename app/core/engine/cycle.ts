@@ -88,9 +88,12 @@ function setTimes(phases: readonly Phase[] = [], from: readonly Phase[] = []): v
 export function applyOverlapPolicy(line: Line, settings: SolveSettings): void {
   const { phaseScheme } = settings;
   if (phaseScheme === 'single-side' || phaseScheme === 'sync') {
+    const on = phaseScheme === 'single-side';
     for (const it of line.intersections) {
-      it.overlap = phaseScheme === 'single-side';
-      it.overlapTouched = true;
+      it.overlap = on;
+      // "auto" decides anew afterwards, but for phases that were set by hand: their overlap has been asked for.
+      if (on && it.phaseMode === 'custom') it.overlapTouched = true;
+      else delete it.overlapTouched;
     }
     return;
   }

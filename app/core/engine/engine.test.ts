@@ -1,5 +1,7 @@
+import { readFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
 import type { Direction, Intersection, Line, Phase, Solution } from '../model/line.ts';
+import type { AppState } from '../model/state.ts';
 import {
   applyOverlapPolicy,
   arterialSolver,
@@ -13,6 +15,7 @@ import {
   ensureLineShape,
   enteredPhases,
   greenWindowOfPhases,
+  itEffPhases,
   modC,
   overlapCandidates,
   qvScaleTimesToC,
@@ -21,6 +24,7 @@ import {
   segTravel,
   solutionFits,
   solveArterial,
+  solveRunning,
   unifyCycle,
 } from './index.ts';
 
@@ -390,4 +394,46 @@ test.each([
 
 test('head-car deviations in words', () => {
   expect([0.2, 0.5, -12.6, Number.NaN].map(delayPlain)).toEqual(['0s', '等红灯 1s', '提前放行 13s', '—']);
+});
+
+const demonstration = JSON.parse(readFileSync('app/data/initial_state.json', 'utf8')).storage
+  .quilvane_v2_data as Pick<AppState, 'lines' | 'savedPlans' | 'direction' | 'outWeight' | 'inWeight'>;
+const FOREIGN: [string, Partial<SolveSettings>][] = [
+  ['a low least overlap', { minOverlapTime: 5 }],
+  ['a high one', { minOverlapTime: 60 }],
+  ['all overlaps off', { phaseScheme: 'sync' }],
+];
+
+test.each(FOREIGN)('what is stored runs as it was stored, whatever the panel says: %s', (_case, panel) => {
+  const runningTimes = ({ intersections }: Pick<Line, 'intersections'>) =>
+    intersections.map((it) => itEffPhases(it).map((p) => [p.k, p.time]));
+  const { lines, savedPlans } = structuredClone(demonstration);
+  for (const line of lines) {
+    const solution = line.solution!;
+    const before = runningTimes(line);
+    const again = solveRunning(line, {
+      ...{ ...settings, ...panel, outWeight: solution.wUp, inWeight: solution.wDn },
+      direction: solution.mode as SolveSettings['direction'],
+    });
+    const offsets = ({ rows }: Solution) => rows.map((row) => [row.offset, row.cand.key]);
+    expect([line.name, offsets(again)]).toEqual([line.name, offsets(solution)]);
+    expect([again.bandUp, again.bandDown]).toEqual([solution.bandUp, solution.bandDown]);
+    expect(runningTimes(line)).toEqual(before);
+  }
+  for (const plan of savedPlans) {
+    const { direction, outWeight, inWeight, outBand, inBand } = plan;
+    const before = runningTimes(plan);
+    const line = { ...plan, id: '', commonCycle: plan.cycleTime } as unknown as Line;
+    const again = solveRunning(line, { ...settings, ...panel, direction, outWeight, inWeight });
+    expect([plan.name, again.rows.map((row) => Math.round(row.offsetRel))]).toEqual([
+      plan.name,
+      plan.offsets,
+    ]);
+    expect([again.bandUp!.width, again.bandDown!.width]).toEqual([outBand.bandwidth, inBand.bandwidth]);
+    expect(runningTimes(plan)).toEqual(before);
+  }
+  const overlaps = savedPlans.flatMap(({ intersections }) =>
+    intersections.filter((it) => it.overlapArrangement),
+  );
+  expect(overlaps.length).toBeGreaterThan(0);
 });

@@ -5,7 +5,7 @@ import { num } from '../model/numbers.ts';
 import { itEffPhases } from '../model/phase-serve.ts';
 
 export const MIN_CYCLE = 40;
-const MIN_PHASE = 5;
+export const MIN_PHASE = 5;
 
 /** A cycle as the engine takes it: whole seconds, at least 40. */
 export const soundCycle = (value: unknown, line: Line): number =>

@@ -1,13 +1,13 @@
 /** Whether a solution is still true of its line. */
 import type { Intersection, Line, Phase } from '../model/line.ts';
+import { segTravel } from '../model/line-model.ts';
 import { phaseTime, soundCycle } from './scaling.ts';
-import { segTravel } from './windows.ts';
 
 const textOf = (phases: readonly Phase[]): string =>
   phases.map((p) => `${p.k}${p.coord ? '+' : '-'}${phaseTime(p)}`).join();
 
 /** The key of the candidate that a junction runs. */
-export const runningKey = (it: Intersection): string => it.overlapArrangement?.key ?? 'none';
+const runningKey = (it: Intersection): string => it.overlapArrangement?.key ?? 'none';
 
 /** What a solve takes from a line itself, in short: changed in any way that matters, the text differs. */
 export function solvedFrom(line: Line): string {
@@ -17,6 +17,16 @@ export function solvedFrom(line: Line): string {
     return way + textOf(it.phases) + arranged;
   });
   return [line.upDir, ...junctions].join('|');
+}
+
+/** Which junctions have other phases of their own than those that the line was solved with last. */
+export function phasesChanged(line: Line): boolean[] {
+  const [upDir, ...junctions] = line.solution?.from?.split('|') ?? [];
+  const known = junctions.length === line.intersections.length;
+  return line.intersections.map((it, i) => {
+    const own = known && junctions[i].replace(/^\S+ /, '').split('>')[0];
+    return known && (upDir !== line.upDir || own !== textOf(it.phases));
+  });
 }
 
 /**

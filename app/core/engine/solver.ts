@@ -11,14 +11,14 @@ import type {
   Solution,
   SolutionRow,
 } from '../model/line.ts';
-import { ensureLineShape } from '../model/line-model.ts';
+import { ensureLineShape, segTravel } from '../model/line-model.ts';
 import { num } from '../model/numbers.ts';
 import type { AppState } from '../model/state.ts';
 import { bandForDir, mergePair, type OffsetMerge } from './bands.ts';
 import { candidateSource } from './overlap.ts';
 import { phaseTime, qvNormalizeLinePhases, soundCycle } from './scaling.ts';
-import { runningKey, solvedFrom } from './solved-from.ts';
-import { greenWindowOfPhases, intervalsOf, modC, segTravel } from './windows.ts';
+import { solvedFrom } from './solved-from.ts';
+import { greenWindowOfPhases, intervalsOf, modC } from './windows.ts';
 
 export type SolveSettings = Pick<
   AppState,
@@ -91,7 +91,12 @@ function loneTrial(line: Line, cand: OverlapCandidate, aUp: number, aDn: number,
 type Base = SolutionRow['base'];
 /** Whether overlaps are tried at a junction. */
 export type OverlapRule = (it: Intersection, base: Base, C: number) => boolean;
-const asMarked: OverlapRule = (it) => !!it.overlap;
+/** Phases that were set by hand get an overlap only where the user has asked for one. */
+const asMarked: OverlapRule = (it) => !!it.overlap && (it.phaseMode !== 'custom' || !!it.overlapTouched);
+
+/** At which junctions the best phases are searched. The others run those that are stored. */
+export type Searched = (i: number) => boolean;
+const everywhere: Searched = () => true;
 
 /** Where the strategy in the settings tries overlaps. What the user decided stays under "auto". */
 export function overlapRule({ phaseScheme, minOverlapTime }: SolveSettings): OverlapRule {
@@ -99,6 +104,7 @@ export function overlapRule({ phaseScheme, minOverlapTime }: SolveSettings): Ove
   const least = num(minOverlapTime, 15) - TIE;
   return (it, base, C) => {
     if (it.overlapTouched) return !!it.overlap;
+    if (it.phaseMode === 'custom') return false;
     const conflict = modC(base.rUp - base.rDn, C);
     return Math.min(conflict, C - conflict) >= least;
   };
@@ -111,12 +117,21 @@ interface Stop {
   aDn: number;
   /** Its own sequence, and the others where overlaps may be tried or one was chosen. */
   candidates: () => OverlapCandidate[];
+  searched: boolean;
+}
+
+/** The overlap that a junction runs, whatever it would be offered today. */
+function runningOverlap({ overlapArrangement }: Intersection): OverlapCandidate | undefined {
+  if (!overlapArrangement) return undefined;
+  const { key, label, phases } = overlapArrangement;
+  return { key, label, phases: phases.map(({ formerTime, scaledTime, ...phase }) => phase) };
 }
 
 function stopsOf(
   line: Line,
   minOverlapTime: number,
   rule: OverlapRule,
+  searchedAt: Searched,
 ): { stops: Stop[]; up: number; down: number } {
   const n = line.intersections.length;
   const aUp = [0];
@@ -130,8 +145,10 @@ function stopsOf(
     down += way;
   }
   const stops = line.intersections.map((it, i) => {
-    const onlyOwn = rule === asMarked && !it.overlap && !it.overlapChoice;
+    const searched = searchedAt(i);
+    const onlyOwn = !searched || (rule === asMarked && !it.overlap && !it.overlapChoice);
     return {
+      searched,
       it,
       aUp: aUp[i],
       aDn: aDn[i],
@@ -141,16 +158,31 @@ function stopsOf(
   return { stops, up: aUp[n - 1], down };
 }
 
+/** The sequences among which a junction's best one is looked for; the first of `all` is its own. */
+function allowedAt(
+  { it, searched }: Stop,
+  all: OverlapCandidate[],
+  isTried: () => boolean,
+): OverlapCandidate[] {
+  const running = runningOverlap(it);
+  if (!searched) return [running ?? all[0]];
+  const { overlapChoice } = it;
+  if (!overlapChoice) return isTried() ? all : [all[0]];
+  const chosen = all.find(({ key }) => key === overlapChoice);
+  return [chosen ?? (running?.key === overlapChoice ? running : all[0])];
+}
+
 function solveStop(
   line: Line,
   i: number,
-  { it, aUp, aDn, candidates }: Stop,
+  stop: Stop,
   C: number,
   wUp: number,
   wDn: number,
   rule: OverlapRule,
 ): SolutionRow {
-  const all = candidates();
+  const { it, aUp, aDn } = stop;
+  const all = stop.candidates();
   const own = all[0];
   const plain = mergePair(
     aUp - greenWindowOfPhases(own.phases, line, 'up').start,
@@ -160,8 +192,7 @@ function solveStop(
     wDn,
   );
   const base: Base = { rUp: plain.rUp, rDn: plain.rDn, cost: plain.cost };
-  const chosen = it.overlapChoice && (all.find((c) => c.key === it.overlapChoice) ?? own);
-  const allowed = chosen ? [chosen] : rule(it, base, C) ? all : [own];
+  const allowed = allowedAt(stop, all, () => rule(it, base, C));
   let best: Trial | null = null;
   for (const cand of allowed) {
     const trial = bestTrial(line, cand, aUp, aDn, C, wUp, wDn);
@@ -169,7 +200,7 @@ function solveStop(
     const green = trial.upWin.len + trial.downWin.len;
     if (!best || isBetter(trial.cost, green, best.cost, best.upWin.len + best.downWin.len)) best = trial;
   }
-  const { cand, cost, f, rUp, rDn, upWin, downWin } = best ?? loneTrial(line, own, aUp, aDn, C);
+  const { cand, cost, f, rUp, rDn, upWin, downWin } = best ?? loneTrial(line, allowed[0], aUp, aDn, C);
   return {
     i,
     it,
@@ -211,9 +242,10 @@ export function arterialSolver(
   line: Line,
   settings: SolveSettings,
   rule: OverlapRule = asMarked,
+  searched: Searched = everywhere,
 ): () => Solution {
   const [wUp, wDn] = weightsOf(settings);
-  const { stops, up: travelUp, down: travelDown } = stopsOf(line, settings.minOverlapTime, rule);
+  const { stops, up: travelUp, down: travelDown } = stopsOf(line, settings.minOverlapTime, rule, searched);
   const minBand = num(settings.minBandWidth, 5);
   return () => {
     const C = soundCycle(line.commonCycle, line);
@@ -247,23 +279,17 @@ export function arterialSolver(
 }
 
 /** Solves a line. The line itself is only normalised and its phase times scaled to the common cycle. */
-export function solveArterial(line: Line, settings: SolveSettings): Solution {
+export function solveArterial(line: Line, settings: SolveSettings, searched?: Searched): Solution {
   ensureLineShape(line);
   if (line.intersections.length < 2) return noSolution(settings.direction);
-  const solution = arterialSolver(line, settings)();
+  const solution = arterialSolver(line, settings, asMarked, searched)();
   solution.from = solvedFrom(line);
   return solution;
 }
 
 /** Solves a line for the phases that its junctions run, in place of choosing new ones. */
 export function solveRunning(line: Line, settings: SolveSettings): Solution {
-  const intersections = line.intersections.map((it) => ({ ...it, overlapChoice: runningKey(it) }));
-  const solution = solveArterial({ ...line, intersections }, settings);
-  for (const row of solution.rows) {
-    row.it = line.intersections[row.i];
-    row.manualChoice = !!row.it.overlapChoice;
-  }
-  return solution;
+  return solveArterial(line, settings, () => false);
 }
 
 /** Stores the chosen sequences on the junctions. Their own phases stay as they are. */

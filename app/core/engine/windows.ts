@@ -1,5 +1,5 @@
 /** When a direction of a line has green at a junction, and how long the road to the next one takes. */
-import type { Direction, GreenWindow, Heading, Intersection, Line, Phase } from '../model/line.ts';
+import type { Direction, GreenWindow, Heading, Intersection, Phase } from '../model/line.ts';
 import { num } from '../model/numbers.ts';
 import { type Headed, itEffPhases, phaseServe } from '../model/phase-serve.ts';
 import { lineAxis, phaseType } from '../model/phase-types.ts';
@@ -24,14 +24,6 @@ export function normSigned(x: number, C: number): number {
 /** The phase that releases a heading as a whole. */
 export function thruKeyFor(dir: Heading | string): string {
   return { 东: 'e_thru', 西: 'w_thru', 南: 's_thru' }[dir as '东' | '西' | '南'] ?? 'n_thru';
-}
-
-/** Seconds from junction `i - 1` to `i` ("up") or back. */
-export function segTravel(line: Line, i: number, dir: Direction): number {
-  const up = dir === 'up';
-  const set = up ? line.intersections[i - 1]?.outSpeed : line.intersections[i]?.inSpeed;
-  const speed = num(set, (up ? line.upSpeed : line.downSpeed) || 40);
-  return num(line.intersections[i]?.distance, 0) / ((speed > 0 ? speed : 40) / 3.6);
 }
 
 function serves(phase: Phase, line: Headed, dir: Direction): boolean {

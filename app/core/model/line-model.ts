@@ -1,5 +1,5 @@
 /** The arterial record: its defaults, its normal form, and the small quantities that every view reads. */
-import type { Intersection, Line, Phase } from './line.ts';
+import type { Direction, Intersection, Line, Phase } from './line.ts';
 import { num } from './numbers.ts';
 import { itEffPhases, phaseServe } from './phase-serve.ts';
 import { DIR_OPPOSITE, lineAxis, phaseType } from './phase-types.ts';
@@ -37,6 +37,25 @@ function shapeJunction(it: Intersection, line: Line): void {
   }
 }
 
+/** Seconds from junction `i - 1` to `i` ("up") or back. */
+export function segTravel(line: Line, i: number, dir: Direction): number {
+  const up = dir === 'up';
+  const set = up ? line.intersections[i - 1]?.outSpeed : line.intersections[i]?.inSpeed;
+  const speed = num(set, (up ? line.upSpeed : line.downSpeed) || 40);
+  return num(line.intersections[i]?.distance, 0) / ((speed > 0 ? speed : 40) / 3.6);
+}
+
+/** Its length by its travel time, km/h; none of a line without a way. */
+function speedOf(line: Line, dir: Direction): number | undefined {
+  let metres = 0;
+  let seconds = 0;
+  for (let i = 1; i < line.intersections.length; i++) {
+    metres += num(line.intersections[i].distance, 0);
+    seconds += segTravel(line, i, dir);
+  }
+  return metres > 0 ? Math.round((metres / seconds) * 36) / 10 : undefined;
+}
+
 /** Brings a line into its normal form, in place. */
 export function ensureLineShape<T extends Line | null | undefined>(line: T): T {
   if (!line) return line;
@@ -46,6 +65,9 @@ export function ensureLineShape<T extends Line | null | undefined>(line: T): T {
   line.downSpeed ||= 40;
   if (!Array.isArray(line.intersections)) line.intersections = [];
   for (const it of line.intersections) shapeJunction(it, line);
+  // The segments have the speeds; the line's own are for those to come.
+  line.upSpeed = speedOf(line, 'up') ?? line.upSpeed;
+  line.downSpeed = speedOf(line, 'down') ?? line.downSpeed;
   return line;
 }
 

@@ -54,6 +54,8 @@ export interface Intersection {
   inSpeed: number;
   lat: number;
   lng: number;
+  /** It lies where the program has put it until somebody says where it is. */
+  unplaced?: boolean;
   pointType?: PointType | null;
   phases: Phase[];
   phaseMode?: 'system' | 'custom';

@@ -71,6 +71,7 @@ const JUNCTION: Fields<Intersection> = {
   inSpeed: LIMITS.speed,
   lat: LIMITS.latitude,
   lng: LIMITS.longitude,
+  unplaced: 'flag',
   overlapChoice: 'text',
   overlapArrangement: 'record',
   schedule: 'record',

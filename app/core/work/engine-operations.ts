@@ -67,8 +67,9 @@ const calculations = {
 const lineOf = (plan: engine.GradedPlan): Line | null => (plan.lineId ? qv.lineById(plan.lineId) : null);
 
 const operations = {
+  /** For the phases that the line runs. */
   solveLine(line: Line): Solution {
-    return engine.solveArterial(line, state);
+    return engine.solveRunning(line, state);
   },
   searchAdaptiveCycle(line: Line): number {
     return engine.searchAdaptiveCycle(line, state);

@@ -129,6 +129,7 @@ const operations = {
     state.currentLineId = line.id;
     state.__cfgSelLine = line.id;
     state.__cfgNodeSel = null;
+    attempt('cfgTreeFilterClear');
     changed('line', 'lines');
     return line;
   },

@@ -2,7 +2,6 @@
 import { on } from '../../core/kit/events.ts';
 import { byId, html, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import { changed } from '../../core/kit/views.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
@@ -70,16 +69,11 @@ const operations = {
       return;
     }
     if (!allowed('config', 'edit', '新建干线')) return;
-    const line = qv.newLine();
-    if (!line) return;
+    const line = qv.qvBeginLine();
     const { overlapArrangement: _, ...start } = structuredClone(junction);
     line.intersections = [{ ...start, pointType: 'start', distance: 0 }];
     qv.ensureLineShape(line);
     qv.autoCoordFlags(line.intersections[0], line);
-    state.lines.push(line);
-    state.currentLineId = line.id;
-    state.__cfgSelLine = line.id;
-    changed('line', 'lines');
     qv.switchTab('config');
     qv.showToast(`已以路口「${junction.name}」为起点新建干线绿波带「${line.name}」，继续点击地图添加路口`);
   },
