@@ -71,7 +71,11 @@ const operations = {
         html: html`<span>${qvMeasureFmt(d)}</span>`.text,
       });
       labels.push(
-        marker([(a.lat + b.lat) / 2, (a.lng + b.lng) / 2], { icon, interactive: false }).addTo(map),
+        marker([(a.lat + b.lat) / 2, (a.lng + b.lng) / 2], {
+          icon,
+          interactive: false,
+          zIndexOffset: 1000,
+        }).addTo(map),
       );
     });
     qv.qvMeasureShowPanel();

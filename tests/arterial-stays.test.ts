@@ -1,0 +1,129 @@
+/** What an engineer has set on an arterial stays as it was set, whatever else is done. */
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
+import { expect, test, WORK_STATE } from './support.ts';
+
+declare const qv: Registry;
+
+const [first] = WORK_STATE.lines as { intersections: object[] }[];
+const other = {
+  ...first,
+  id: 'line-other',
+  name: '世纪大道',
+  intersections: first.intersections.slice(0, 3),
+};
+
+/** What was set on the arterial, and what follows from it. */
+const facts = (page: Page) =>
+  page.evaluate(() => {
+    const line = qv.lineById('line-yanggao')!;
+    return {
+      cycle: line.commonCycle,
+      spacings: line.intersections.map((it) => it.distance),
+      times: line.intersections.map((it) => it.phases.map((p) => `${p.k} ${p.time}`)),
+      running: line.intersections.map((it) => qv.itEffPhases(it).map((p) => `${p.k} ${p.time}`)),
+      overlaps: line.intersections.map((it) => it.overlapArrangement?.label ?? ''),
+    };
+  });
+const offsets = (page: Page) =>
+  page.evaluate(() => qv.lineById('line-yanggao')!.solution!.rows.map((row) => row.offsetShown));
+
+test('typed spacings, times, overlap and cycle outlast moves, other settings, a reload and 载入', {
+  timeout: 90_000,
+}, async ({ open }) => {
+  const { page } = await open({ work: { lines: [first, other] } });
+  const enter = async (field: ReturnType<Page['locator']>, text: string) => {
+    await field.fill(text);
+    await field.press('Enter');
+  };
+  await page.evaluate(() => {
+    const line = qv.qvCurLine();
+    qv.autoDetectDirs(line, true);
+    line.dirManuallySet = true;
+  });
+  await page.locator('.tab-btn[data-tab="config"]').click();
+
+  // A junction's own times, typed in the editor. They add up to the cycle that is set next.
+  await page.evaluate(() => qv.openLineDetail());
+  for (const junction of [0, 1, 2, 3, 4]) {
+    const card = page.locator('#ldBody .ld-card').nth(junction);
+    await card.getByRole('button', { name: '自定义' }).click();
+    for (const [row, time] of [48, 18, 30, 14].entries())
+      await enter(card.locator('tbody tr').nth(row).locator('input[type="number"]'), String(time));
+  }
+  await page.getByRole('button', { name: '下一步 → 计算' }).click();
+  await enter(page.locator('#cycleSingle'), '110');
+  const spacing = (i: number) =>
+    page
+      .locator('#schematicBody')
+      .getByLabel('间距')
+      .nth(i - 1);
+  for (const [i, metres] of [620, 455, 710, 530].entries()) await enter(spacing(i + 1), String(metres));
+  // An emptied field keeps what it held.
+  await enter(spacing(2), '');
+  expect(await spacing(2).inputValue()).toBe('455');
+
+  // Phases that were set by hand run as they were set, until an overlap is asked for.
+  expect((await facts(page)).overlaps).toEqual(['', '', '', '', '']);
+  const junction = page.locator('#cfgSolOverlap .ol-junction').nth(2);
+  await junction.getByTitle('上行搭接·通行在前').locator('..').getByRole('radio').click();
+  const set = await facts(page);
+  expect(set).toMatchObject({
+    cycle: 110,
+    spacings: [0, 620, 455, 710, 530],
+    times: Array(5).fill([expect.stringMatching(/ 48$/), ...Array(3).fill(expect.anything())]),
+    overlaps: ['', '', '上行搭接·通行在前', '', ''],
+  });
+
+  await page.getByRole('button', { name: '保存方案' }).first().click();
+  const issued = await page.locator('#savePlanModal .tip b').last().textContent();
+  await page.getByRole('button', { name: '确定并保存' }).click();
+  expect(issued).toBe('00:00–23:59 · 每日');
+  expect(await page.locator('#toastMsg').textContent()).toContain(`已按 ${issued} 写入路口台账`);
+  const saved = await offsets(page);
+
+  // A move changes the way to the neighbours alone, by as much as on the map.
+  await expect.poll(() => page.locator('#mapContainer .leaflet-marker-icon').count()).toBeGreaterThan(4);
+  // The map comes to rest after the way back to it.
+  await page.waitForTimeout(800);
+  const marker = (await page.locator('#mapContainer .leaflet-marker-icon').nth(1).boundingBox())!;
+  const [x, y] = [marker.x + marker.width / 2, marker.y + 14];
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + 6, y, { steps: 4 });
+  await page.mouse.move(x + 12, y, { steps: 4 });
+  await page.mouse.up();
+  const promised = await page.locator('#qvMovePtModal dd b').allTextContents();
+  await page.getByRole('button', { name: '确认移动' }).click();
+  const moved = await facts(page);
+  const [, before, after] = moved.spacings;
+  expect(promised).toEqual(expect.arrayContaining([`${before} m`, `${after} m`]));
+  expect(Math.abs(before - 620)).toBeLessThan(60);
+  expect(before).not.toBe(620);
+  expect(Math.abs(before + after - 620 - 455)).toBeLessThan(3);
+  expect({ ...moved, spacings: 0 }).toEqual({ ...set, spacings: 0 });
+  expect(moved.spacings.slice(3)).toEqual([710, 530]);
+  const offsetsMoved = await offsets(page);
+
+  // Settings are changed for another arterial, which is then optimised with them.
+  await page.locator('#lineList .at-label', { hasText: '世纪大道' }).locator('..').click();
+  await page.evaluate(() => qv.configShowDetail('line-other'));
+  await enter(page.locator('#minOverlapTime'), '3');
+  expect(await page.locator('#minOverlapTime').inputValue()).toBe('5');
+  await page.locator('#selDirection').selectOption('outbound');
+  await page.locator('#selPhaseScheme').selectOption('sync');
+  await page.getByRole('button', { name: '最优计算' }).first().click();
+  expect(await facts(page)).toEqual(moved);
+
+  await page.reload();
+  expect(await facts(page)).toEqual(moved);
+  expect(await offsets(page)).toEqual(offsetsMoved);
+
+  await page.evaluate(() => {
+    qv.switchTab('solution');
+    qv.openSchemeListPop();
+  });
+  await page.locator('#schemeListModal').getByRole('button', { name: '载入' }).first().click();
+  expect(await facts(page)).toEqual(set);
+  expect(await offsets(page)).toEqual(saved);
+});
