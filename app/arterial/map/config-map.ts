@@ -1,6 +1,7 @@
 /** The map of 干线优化: its pick modes, clicks and base layers. What stands on it is drawn by the route map. */
 import { byId, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
+import { shows } from '../../core/kit/views.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { qvKm } from '../../geo/distance.ts';
@@ -71,7 +72,16 @@ const operations = {
       doubleClickZoom: false,
     });
     qv.showTrafficLayer('config');
-    configMap.on('moveend', () => spreadNames(container));
+    // The city moves the map in a hidden tab as well, where there is nothing to measure.
+    let isDue = false;
+    configMap.on('moveend', () => {
+      isDue = !container.closest('.tab-content.active');
+      if (!isDue) spreadNames(container);
+    });
+    shows(['entry'], 'cfgViewMap', () => {
+      if (isDue) spreadNames(container);
+      isDue = false;
+    });
     configMap.on('click', (e) => {
       if (state.mapMode === 'measure') addMeasurePoint({ lat: e.latlng.lat, lng: e.latlng.lng });
     });
