@@ -72,3 +72,28 @@ test('an entry is deleted only after a question', async ({ open }) => {
   await expect.poll(() => rows.count()).toBe(1);
   expect(await rows.textContent()).toContain('乙');
 });
+
+test('junctions that the archive holds already are imported again only when the user says so', async ({
+  open,
+}) => {
+  const { page } = await open();
+  await page.evaluate(show, 'archive');
+  const choose = (...names: string[]) =>
+    page.locator('#archExcelFile').setInputFiles({
+      name: '路口.csv',
+      mimeType: 'text/csv',
+      buffer: Buffer.from(['路口名,城市', ...names.map((name) => `${name},上海市`)].join('\n')),
+    });
+  const names = () => page.locator('#archTable tbody tr td:nth-child(2)').allInnerTexts();
+  const answer = (button: string) => page.getByRole('button', { name: button }).click();
+  await choose('甲', '乙');
+  await expect.poll(names).toHaveLength(2);
+  await choose('甲', '乙', '丙');
+  await answer('跳过，只导入其余 1 个');
+  await expect.poll(names).toHaveLength(3);
+  await choose('甲');
+  await answer('取消导入');
+  await choose('甲');
+  await answer('作为新路口再次导入');
+  await expect.poll(names).toHaveLength(4);
+});
