@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
 import type { Direction, Intersection, Line, Phase, Solution } from '../model/line.ts';
 import type { AppState } from '../model/state.ts';
+import { mergePair } from './bands.ts';
 import {
   applyOverlapPolicy,
   arterialSolver,
@@ -346,6 +347,15 @@ test('the cycle search, which prepares a line once, finds the cycle that optimis
     }
     expect(searchAdaptiveCycle(line, settings)).toBe(best.C);
   }
+});
+
+test('waiting counts against a cycle, and the offset against the direction that weighs less', () => {
+  const line = arterial(2, { cycleMin: 60, cycleMax: 120 });
+  line.intersections[1].distance = 500;
+  // Were waiting a merit, 120 s would win.
+  expect(searchAdaptiveCycle(line, settings)).toBe(112);
+  expect(mergePair(0, 20, 100, 0.7, 0.3)).toMatchObject({ f: 6, rUp: 6, rDn: -14 });
+  expect(mergePair(0, 20, 100, 0.7, 0.3).cost).toBeCloseTo(0.7 * 6 + 0.3 * 14);
 });
 
 test('the cycle search leaves the line as it was and prefers the shorter of equal cycles', () => {

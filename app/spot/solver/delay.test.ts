@@ -37,6 +37,8 @@ test('a nearly full movement waits for the red and for its own queue', () => {
   expect(row.c).toBeCloseTo(413.33, 2);
   expect(row.d).toBeCloseTo(66.42, 1);
   expect(row).toMatchObject({ mv: '直行', los: 'E' });
+  // What arrives in the 60 s without green, at 6.5 m each.
+  expect(row.q).toBeCloseTo((row.v * 60 * 6.5) / 3600, 5);
 });
 
 test('each grade holds up to its bound', () => {
