@@ -146,6 +146,21 @@ describe('solving a line', () => {
     expect(line.intersections[0].phases.map((p) => p.time)).toEqual([50, 20, 20, 10]);
   });
 
+  test('with overlaps tried again after they were all off, but not where phases were set by hand', () => {
+    const line = arterial(3);
+    line.intersections[1].phaseMode = 'custom';
+    const triedWith = (phaseScheme: SolveSettings['phaseScheme']) => {
+      applyOverlapPolicy(line, { ...settings, phaseScheme });
+      return line.intersections.map((it) => !!it.overlap);
+    };
+    expect(triedWith('auto')).toEqual([true, false, false]);
+    expect(triedWith('sync')).toEqual([false, false, false]);
+    expect(triedWith('auto')).toEqual([true, false, false]);
+    // Asked for at all junctions, it stays where only the user's word counts.
+    expect(triedWith('single-side')).toEqual([true, true, true]);
+    expect(triedWith('auto')).toEqual([true, true, false]);
+  });
+
   test('with a chosen sequence that the junction no longer offers', () => {
     const line = arterial(2);
     Object.assign(line.intersections[0], { overlap: true, overlapChoice: 'tl_up' });
