@@ -65,7 +65,12 @@ const operations = {
     page.__qvCityCenter = center;
     page.__qvCityCenterCity = city;
     const maps = qv.qvCityMaps();
-    for (const { map, zoom } of maps) tolerate('qvApplyCityCenter', () => map.setView(center, zoom));
+    for (const { map, zoom } of maps)
+      tolerate('qvApplyCityCenter', () => {
+        // Moving a map to where it stands would have all that follows it drawn anew.
+        const stands = map.getZoom() === zoom && map.distance(map.getCenter(), center) < 1;
+        if (!stands) map.setView(center, zoom);
+      });
     return maps.length;
   },
 
