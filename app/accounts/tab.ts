@@ -22,7 +22,7 @@ export const accountsTab: Markup = html`<div class="um">
   <aside class="panel column um-nav">
     <header><h2 class="panel-title">管理控制台</h2></header>
     <nav class="column-body rows" aria-label="管理控制台">${PANES.map(entry)}</nav>
-    <p class="hint">本页连同账号、组织、权限、区域配置与操作日志<b>仅管理员可见</b>。普通账号看不到入口，程序也不为其执行这里的操作。权限用来规范日常使用，拦不住能直接连接数据服务的其他程序，请把数据服务放在可信的网络中。所有配置保存在云端，访问者共用同一套账号库，修改后自动同步。干线、方案档案与点位台账也按账号存于云端，「数据中心」可按账号查看全体用户的数据。</p>
+    <p class="hint">本页连同账号、组织、权限、区域配置与操作日志<b>仅管理员可见</b>。普通账号看不到入口，程序也拒绝其操作；直接访问数据服务的其他程序不受此限。所有配置保存在云端，访问者共用同一套账号库，修改后自动同步。干线、方案档案与点位台账也按账号存于云端，「数据中心」可按账号查看全体用户的数据。</p>
   </aside>
   <div class="um-main">
     <div class="panel um-cloud"><div id="qvCloudBar"></div></div>

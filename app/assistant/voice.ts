@@ -1,5 +1,6 @@
 /** Dictates a question into the input box. The user reads it and sends it. */
 import { byId } from '../core/kit/markup.ts';
+import { reasonOf } from '../core/kit/reasons.ts';
 import { define, qv } from '../core/kit/registry.ts';
 
 interface Recognition {
@@ -59,7 +60,7 @@ const operations = {
       listening(recognition);
     } catch (error) {
       listening(null);
-      qv.showToast(`无法启动语音：${error instanceof Error ? error.message : error}`, 'error');
+      qv.showToast(`无法启动语音：${reasonOf(error)}`, 'error');
     }
   },
 };

@@ -1,4 +1,5 @@
 /** Why the data service or the model did not answer as hoped, in words for the status lines. */
+import { isChinese, UNEXPECTED } from '../core/kit/reasons.ts';
 
 export interface CloudError {
   /** For the user: what is wrong, and what to do. */
@@ -50,7 +51,6 @@ function refusalOf(status: number, asked: string): string {
 }
 
 const SERVICE = '数据服务';
-const isChinese = (text: string): boolean => /\p{Script=Han}/u.test(text);
 
 const fieldOf = (value: unknown, name: string): unknown =>
   typeof value === 'object' && value !== null ? (value as Record<string, unknown>)[name] : undefined;
@@ -89,15 +89,13 @@ export function failureOf(error: unknown): CloudError {
   if (error instanceof SyntaxError) return { message: '数据服务的应答无法识别，请联系管理员', detail };
   return isChinese(detail)
     ? { message: error instanceof Error ? error.message : detail }
-    : { message: '程序出现意外错误，请重试', detail };
+    : { message: UNEXPECTED, detail };
 }
 
 /** For status lines: how an exchange has failed. What is no failure of the service's is the program's own. */
 export function statusOf(error: unknown): { lastErr: string; lastDetail: string } {
   const { message, detail = '' } =
-    error instanceof CloudFailure
-      ? error.error
-      : { message: '程序出现意外错误，请重试', detail: String(error) };
+    error instanceof CloudFailure ? error.error : { message: UNEXPECTED, detail: String(error) };
   if (detail) console.warn(message, detail);
   return { lastErr: message, lastDetail: detail };
 }

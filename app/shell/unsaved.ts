@@ -2,8 +2,10 @@
  * Notices unsaved work by comparing a signature of its inputs with the one of the last save, and asks before the
  * work is left: the open single-intersection design, and the line in the detail editor.
  */
+
 import { on } from '../core/kit/events.ts';
 import { byId, html, type Markup } from '../core/kit/markup.ts';
+import { reasonOf } from '../core/kit/reasons.ts';
 import { callByName, define, type OpName, qv, tolerate, wrap } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
 import type { TimingScheme } from '../core/model/archive.ts';
@@ -148,7 +150,7 @@ function saveDesign(): boolean {
     const saved = !editedScheme() || callByName('spotSchemeSaveThis', []);
     if (saved && (!qv.qvSpotDirty() || callByName('spotLedgerSave', []))) return true;
   } catch (error) {
-    qv.showToast(`保存失败：${messageOf(error)}`, 'error');
+    qv.showToast(`保存失败：${reasonOf(error)}`, 'error');
   }
   if (!byId('spotCalc')?.checkVisibility() && qv.switchTab('spot')) qv.spotOpenCalc();
   return false;
@@ -192,8 +194,6 @@ const REPLACING = [
   ...(['openSpotFromLedger', 'spotLedgerLoad', 'openIntersectionSpot', 'spotMapJunctionCalc'] as const),
   ...(['juncOpenSpot', 'spotPickStart'] as const),
 ] satisfies OpName[];
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 const operations = {
   qvSpotDirty(): boolean {
@@ -244,7 +244,7 @@ const operations = {
     try {
       return { save: onSave, discard: onDiscard, cancel: onCancel }[answer]?.();
     } catch (error) {
-      qv.showToast(`执行失败：${messageOf(error)}`, 'error');
+      qv.showToast(`执行失败：${reasonOf(error)}`, 'error');
       return undefined;
     }
   },

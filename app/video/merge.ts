@@ -1,5 +1,6 @@
 /** Joins the listed recordings into one video, which the automatic analysis then reads. */
 import { byId, flag, html, type Markup, put } from '../core/kit/markup.ts';
+import { reasonOf } from '../core/kit/reasons.ts';
 import { define, qv } from '../core/kit/registry.ts';
 import { whenReady } from '../core/work/page.ts';
 import type { MergedVideo } from './joiner.ts';
@@ -47,7 +48,7 @@ const operations = {
       qv.showToast('合并完成，请下载后按本地命令解析');
     } catch (error) {
       say(
-        html`⚠ 浏览器内合并不可用：${(error as Error).message}<br>请改用本地工具（更稳）：<code>${LOCAL_TOOL}</code>`,
+        html`⚠ 浏览器内合并不可用：${reasonOf(error)}<br>请改用本地工具（更稳）：<code>${LOCAL_TOOL}</code>`,
       );
       qv.showToast('浏览器合并不可用，请用本地工具合并', 'error');
     }

@@ -1,5 +1,6 @@
 /** The trip that the tab shows: from a file, the shipped sample or the automatic analysis, and its views. */
 import { byId, put, setText } from '../core/kit/markup.ts';
+import { reasonOf } from '../core/kit/reasons.ts';
 import { define, find, qv } from '../core/kit/registry.ts';
 import { shows } from '../core/kit/views.ts';
 import type { LatLng } from '../core/model/place.ts';
@@ -20,7 +21,7 @@ async function importFile(file: File, kind: string, take: (text: string) => stri
   try {
     qv.showToast(take(await file.text()));
   } catch (error) {
-    qv.showToast(`${kind} 解析失败：${(error as Error).message}`, 'error');
+    qv.showToast(`${kind} 解析失败：${reasonOf(error)}`, 'error');
   }
 }
 

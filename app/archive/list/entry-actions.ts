@@ -1,14 +1,14 @@
 /** What the list and the detail offer for an entry: deleting, sharing, taking over; and for all: the initial archive. */
+
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, show } from '../../core/kit/markup.ts';
+import { reasonOf } from '../../core/kit/reasons.ts';
 import { attempt, define, find, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { isForeign } from '../entries/own-entries.ts';
-
-const reasonOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 /** A question with a way out. The dialog closes before `yes` runs. */
 function ask(id: string, title: string, body: Markup, yes: Markup): void {

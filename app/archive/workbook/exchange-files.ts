@@ -3,6 +3,7 @@
 import { offerFile } from '../../core/kit/download.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html } from '../../core/kit/markup.ts';
+import { reasonOf } from '../../core/kit/reasons.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { resultInSlices } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
@@ -14,7 +15,6 @@ import { readWorkbook } from './workbook-read.ts';
 import { writeWorkbook } from './workbook-write.ts';
 
 const MOST_ERRORS = 60;
-const reasonOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 async function rowsOfFile(file: File): Promise<string[][]> {
   const kind = /\.(csv|xlsx?)$/i.exec(file.name)?.[1].toLowerCase();

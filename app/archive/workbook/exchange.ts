@@ -1,4 +1,5 @@
 /** The whole archive as rows of a workbook, and what rows from outside bring into it. */
+import { reasonOf } from '../../core/kit/reasons.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
 import { cityOf, UNKNOWN } from '../../geo/regions.ts';
@@ -57,7 +58,7 @@ export function* entriesOfRows(
     try {
       imported.entries.push(rowToEntry(cell, newEntryId(ids), now));
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = reasonOf(error);
       imported.errors.push(`第${i + 1}行「${name}」：${reason}`);
     }
     yield;

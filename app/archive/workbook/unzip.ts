@@ -1,12 +1,11 @@
 /** The members of a workbook's ZIP archive, stored or deflated. */
+import { reasonOf } from '../../core/kit/reasons.ts';
 
 import { breather } from '../../core/kit/time.ts';
 
 const END_RECORD = 0x06054b50;
 const DIRECTORY_HEADER = 0x02014b50;
 const latin = new TextDecoder('latin1');
-
-const reasonOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 /** Does a piece of the reading; its failure gets `what` in front. Failures that are told already pass through. */
 export class WorkbookError extends Error {}

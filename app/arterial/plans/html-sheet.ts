@@ -4,6 +4,7 @@
  */
 import { fileNamePart, offerFile } from '../../core/kit/download.ts';
 import { html, join, type Markup } from '../../core/kit/markup.ts';
+import { reasonOf } from '../../core/kit/reasons.ts';
 import { qv } from '../../core/kit/registry.ts';
 
 export { fileNamePart };
@@ -48,7 +49,7 @@ export function offerSheet(
     offerFile(name, new Blob([build()], { type }));
     qv.showToast(done);
   } catch (error) {
-    qv.showToast(`导出失败：${error instanceof Error ? error.message : error}`, 'error');
+    qv.showToast(`导出失败：${reasonOf(error)}`, 'error');
   }
 }
 

@@ -2,6 +2,7 @@
 import { exportDate } from '../../arterial/plans/timing-sheet.ts';
 import { byId, html } from '../../core/kit/markup.ts';
 import { pngOf } from '../../core/kit/picture.ts';
+import { reasonOf } from '../../core/kit/reasons.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import type { CoordMode, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
@@ -202,7 +203,7 @@ const operations = {
       qv.showToast(`Word 报告已生成：${name}`);
       tell(`✅ 已生成纸质 Word 报告（${written.count} 条干线，含封面/目录/配时对比表/时距图/指标对比图）。`);
     } catch (error) {
-      qv.showToast(`Word 报告生成失败：${error instanceof Error ? error.message : error}`, 'error');
+      qv.showToast(`Word 报告生成失败：${reasonOf(error)}`, 'error');
     } finally {
       if (button) button.disabled = false;
     }

@@ -4,6 +4,7 @@ import { SIG } from '../../arterial/diagram/signal-bars.ts';
 import { modC } from '../../core/engine/index.ts';
 import { numberValue, on } from '../../core/kit/events.ts';
 import { flag, html, type Markup } from '../../core/kit/markup.ts';
+import { reasonOf } from '../../core/kit/reasons.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Direction, SolutionRow } from '../../core/model/line.ts';
@@ -89,7 +90,7 @@ export function paneMarkup({ e, srcIdx, TOT, size }: RunPane, k: number): Markup
   try {
     drawing = qv.qvBaDiagram(l, sol, sim, { TOT, showBand: true, tag: `run${k}`, size });
   } catch (error) {
-    drawing = html`<p class="empty">时距图渲染失败：${error instanceof Error ? error.message : String(error)}</p>`;
+    drawing = html`<p class="empty" title="${String(error)}">时距图渲染失败：${reasonOf(error)}</p>`;
   }
   return html`<article data-key="${e.lineId}"><header><b>${e.name} 绿波带</b><span class="hint">${figures}</span>
       <button type="button" class="text-btn" title="只看这条"${on('click', 'qvRunOnly', srcIdx)}>单看</button><button type="button" class="text-btn" title="从同屏对比中移出"${on('click', 'qvRunToggleSel', srcIdx)}>移出</button></header>

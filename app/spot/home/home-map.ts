@@ -3,6 +3,7 @@
 import { JunctionSet } from '../../archive/sync/same-junction.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
+import { reasonOf } from '../../core/kit/reasons.ts';
 import { define, expose, has, qv, survived } from '../../core/kit/registry.ts';
 import { inSlices } from '../../core/kit/time.ts';
 import { changed, shows } from '../../core/kit/views.ts';
@@ -344,10 +345,7 @@ const operations = {
     } catch (error) {
       survived('spotHomeInitMap', error);
       cityMap('spotHome')?.remove();
-      put(
-        box,
-        html`<p class="empty">地图初始化失败：${error instanceof Error ? error.message : String(error)}</p>`,
-      );
+      put(box, html`<p class="empty" title="${String(error)}">地图初始化失败：${reasonOf(error)}</p>`);
     }
   },
 };

@@ -1,4 +1,5 @@
 /** The two views of the tab, the home map with its list and the open design, and the ways between them. */
+import { reasonOf } from '../../core/kit/reasons.ts';
 import './home.css';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put, setText, show } from '../../core/kit/markup.ts';
@@ -111,7 +112,7 @@ const operations = {
       qv.spotSyncFromJunction(ref, lineRef.id, index);
       qv.spotOpenCalc();
     } catch (error) {
-      qv.showToast(`打开失败：${error instanceof Error ? error.message : String(error)}`, 'error');
+      qv.showToast(`打开失败：${reasonOf(error)}`, 'error');
     }
   },
 
