@@ -5,6 +5,7 @@ import { on, value } from '../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put, setText } from '../core/kit/markup.ts';
 import { attempt, define, qv } from '../core/kit/registry.ts';
 import { everySecond, type Timer } from '../core/kit/time.ts';
+import { followMoment } from '../core/kit/views.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import { num } from '../core/model/numbers.ts';
 import type { SpotSolveResult } from '../core/model/spot.ts';
@@ -88,8 +89,24 @@ function nextCards(): Markup[] {
     const sim = id === CURRENT ? currentSim() : entry && simNow(entry);
     if (!sim) return [];
     sims.set(id, sim);
-    return card(id, sim, !isDual && sims.size > 1);
+    return card(id, sim, isSmall());
   });
+}
+
+const isSmall = (): boolean => !isDual && sims.size > 1;
+
+/** Junctions that run another plan now get a new card. */
+function renew(): void {
+  for (const [id, { C, src }] of sims) {
+    const entry = state.spotLedger.find((known) => known.id === id);
+    const sim = entry && simNow(entry);
+    if (!sim || (sim.C === C && sim.src === src)) continue;
+    sims.set(id, sim);
+    const fresh = document.createElement('div');
+    put(fresh, card(id, sim, isSmall()));
+    byId(`qvAnim_${idKey(id)}`)?.replaceWith(...fresh.children);
+  }
+  qv.qvAnimRender();
 }
 
 /** More cards follow as the last one comes into sight. */
@@ -136,6 +153,7 @@ const operations = {
     sims = new Map();
     drawn = 0;
     open(dual);
+    followMoment(GRID, renew);
     timer?.stop();
     qv.qvAnimRender();
     timer = everySecond(GRID, () => qv.qvAnimRender());

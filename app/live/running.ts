@@ -8,7 +8,7 @@ import { archiveLatestScheme } from '../archive/schemes/schemes.ts';
 import { clockText } from '../archive/schemes/windows.ts';
 import { modC } from '../core/engine/index.ts';
 import { define, qv } from '../core/kit/registry.ts';
-import { each, everySecond, inSlices } from '../core/kit/time.ts';
+import { everySecond, resultInSlices } from '../core/kit/time.ts';
 import { heed, outdated, settle } from '../core/kit/views.ts';
 import type { ArchiveEntry, TimingScheme } from '../core/model/archive.ts';
 import type { Intersection, Line } from '../core/model/line.ts';
@@ -28,6 +28,8 @@ export interface PhaseTiming {
 }
 
 export interface Running extends RunningPlan, PhaseTiming {
+  /** The arterial that times the junction in its hours, unless the junction has been taken out of it. */
+  follows: GoverningLine | null;
   /** Where the junction stands in the arterial that times it now. */
   place: Place | null;
 }
@@ -109,7 +111,7 @@ const operations = {
   qvRunsNow(record: ArchiveEntry | SpotDesign, at = new Date()): Running {
     const entry = entryOfRecord(record);
     const { line, place } = lineOf(entry);
-    const plan = planAt(entry, line, at);
+    const plan = { ...planAt(entry, line, at), follows: entry.standalone ? null : line };
     if (plan.by === 'arterial') return { ...plan, ...line!.timing(), place };
     const own = plan.scheme;
     const timing = own
@@ -166,23 +168,27 @@ declare module '../core/kit/registry.ts' {
   interface Registry extends RunningOperations {}
 }
 
-/** What ran a minute ago, by entry. */
-let plans = new Map<string, string>();
+/** When the views were last known to tell what runs. */
+let toldAt = new Date();
+
+const planKey = (entry: ArchiveEntry, at: Date): string => {
+  const { by, name, scheme } = planOfEntry(entry, at);
+  return [by, name, scheme?.id].join();
+};
+
+function* findOther(before: Date, now: Date): Generator<void, boolean> {
+  for (const entry of [...state.spotLedger]) {
+    if (planKey(entry, before) !== planKey(entry, now)) return true;
+    yield;
+  }
+  return false;
+}
 
 /** Views that tell what runs now are drawn anew when a minute brings another plan to one of the junctions. */
 async function followClock(): Promise<void> {
-  const at = new Date();
-  const next = new Map<string, string>();
-  let differs = false;
-  const look = (entry: ArchiveEntry): void => {
-    const { by, name, scheme } = planOfEntry(entry, at);
-    const plan = [by, name, scheme?.id].join();
-    differs ||= plan !== (plans.get(entry.id) ?? plan);
-    next.set(entry.id, plan);
-  };
-  await inSlices(each([...state.spotLedger], look, 50));
-  plans = next;
-  if (!differs) return;
+  const [before, now] = [toldAt, new Date()];
+  toldAt = now;
+  if (!(await resultInSlices(findOther(before, now)))) return;
   outdated('moment');
   settle();
 }
@@ -192,7 +198,8 @@ export function install(): void {
   heed(() => {
     solved = new WeakMap();
   });
-  let minute = '';
+  toldAt = new Date();
+  let minute = clockText(toldAt);
   everySecond(
     () => true,
     () => {

@@ -4,6 +4,7 @@ import { controlMayCall } from '../../core/kit/events.ts';
 import { byId, setText } from '../../core/kit/markup.ts';
 import { callByName, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { everySecond, type Timer } from '../../core/kit/time.ts';
+import { followMoment } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { spotSolveOf } from '../../spot/solver/solver.ts';
@@ -37,17 +38,20 @@ const operations = {
     const entry = entryById(id);
     if (!entry) return;
     const flowPeriod = archiveAnyPeriodFlow(entry)?.name;
-    const shown = followedName(entry);
+    const isAgain = id === __adFlowEid && !!byId(CHART)?.checkVisibility();
+    const chosen = isAgain && __adFlowManual && byId<HTMLSelectElement>('archDetailPeriodPick')?.value;
+    const shown = chosen || followedName(entry);
     qv.qvModal(DIALOG, `路口档案 · ${entry.name || '未命名'}`, detailOf(entry, flowPeriod, shown));
     byId(DIALOG)?.classList.add('qv-mask-wide');
     __adFlowEid = id;
-    __adFlowManual = false;
+    __adFlowManual = !!chosen;
     qv.qvSpotStatusBind(entry, STATUS);
     tolerate('archDetailDiag', () => {
       if (entry.plan) qv.renderSpotDiagram(spotSolveOf({ ...entry.plan }), 'archDetailDiag');
     });
     drawFlow(entry, flowPeriod, 'archDetailFlow');
     qv.archDetailFlowRender(entry, shown);
+    followMoment(DIALOG, () => qv.archiveOpenDetail(id));
     __adFlowTimer?.stop();
     __adFlowTimer = everySecond(CHART, () => {
       const name = followedName(entry);

@@ -2,6 +2,7 @@
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
+import { followMoment } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { Compass, LaneType } from '../../core/model/spot.ts';
@@ -71,6 +72,7 @@ const operations = {
     );
     byId(DIALOG)?.classList.add('qv-mask-wide');
     qv.qvSpotStatusBind(entry, STATUS);
+    followMoment(DIALOG, () => qv.spotLedgerView(id));
   },
 
   spotLedgerViewLoad(id: string): void {

@@ -46,6 +46,18 @@ export function shows(topics: readonly Topic[], place: string, draw: OpName | ((
   views.push(view);
 }
 
+const followers = new Map<string, View>();
+
+/**
+ * Lets something that has just been drawn go along when a minute brings another plan to some junction: a dialog, or a
+ * map whose section the user has chosen. `renew` brings in what is new, and leaves all else as the user has it.
+ */
+export function followMoment(place: string, renew: () => void): void {
+  const view = followers.get(place) ?? { topics: ['moment'], place, stale: false, draw: renew };
+  if (!followers.has(place)) views.push(view);
+  followers.set(place, Object.assign(view, { stale: false, draw: renew }));
+}
+
 /** Work that a change of these topics asks for before anything is drawn. */
 export function prepares(topics: readonly Topic[], work: () => void): void {
   preparations.push({ topics, work });

@@ -8,6 +8,7 @@ import { state } from '../../core/work/state.ts';
 import { type ChartSeries, chartSVG, kpiCard, metricBlock, qvMapSum } from '../chart.ts';
 import { planOf } from '../current-plan.ts';
 import { losBadge } from '../grades.ts';
+import { delayText } from '../spot/entry-figures.ts';
 import { type EvalWindow, evalWindow } from '../window.ts';
 import {
   type CurveName,
@@ -201,10 +202,10 @@ const operations = {
     return html`${qv.qvCurLine().intersections.map((it, i) => {
       const entry = qv.qvEntryOf(it);
       const figures = qv.qvItHcmOf(entry);
-      const { flow = 0, delay = 0 } = figures && !figures.invalid ? figures : {};
+      const { flow = 0 } = figures && !figures.invalid ? figures : {};
       const facts = [
         flow > 0 ? `${Math.round(flow)} pcu/h` : '无台账流量',
-        delay > 0 && `延误 ${delay.toFixed(1)}s`,
+        delayText(figures),
         it.phases.length > 0 && `${it.phases.length} 相位`,
       ].filter(Boolean);
       return html`<div class="real-row">${losBadge(qv.qvLosOfEntry(entry))}<b>${junctionName(it, i)}</b><span>${facts.join(' · ')}</span></div>`;

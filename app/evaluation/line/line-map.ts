@@ -16,6 +16,7 @@ import {
 } from '../../shell/maps.ts';
 import { planOf } from '../current-plan.ts';
 import { losBadge } from '../grades.ts';
+import { delayText } from '../spot/entry-figures.ts';
 import { segmentColours } from './segment-grades.ts';
 
 let evalMapRouteLines: Polyline[] = [];
@@ -124,10 +125,10 @@ const operations = {
       if (!isPlaced(it)) return;
       const entry = qv.qvEntryOf(it);
       const figures = qv.qvItHcmOf(entry);
-      const { delay = 0, flow = 0 } = figures && !figures.invalid ? figures : {};
+      const { flow = 0 } = figures && !figures.invalid ? figures : {};
       const facts = [
         `路口 ${i + 1}`,
-        delay > 0 && `延误 ${delay.toFixed(1)}s`,
+        delayText(figures),
         flow > 0 && `流量 ${Math.round(flow)} pcu/h`,
       ].filter(Boolean);
       const name = junctionName(it, i);

@@ -13,7 +13,7 @@ import { spotDefault } from '../../spot/solver/design.ts';
 import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { gradeSoFar, losBadge, standard } from '../grades.ts';
 import { STANDARD_NAME } from '../standards.ts';
-import { figuresSoFar } from './entry-figures.ts';
+import { delayText, figuresSoFar } from './entry-figures.ts';
 import {
   type ArmMetricChip,
   evalMetricDef,
@@ -123,9 +123,7 @@ function sideRow({ name, entry, archiveOnly }: ListedJunction): Markup {
   const figures = known && !known.invalid ? known : null;
   const facts = [
     figures && figures.flow > 0 ? `${Math.round(figures.flow)} pcu/h` : '无流量',
-    figures && figures.delay > 0
-      ? `延误 ${figures.delay.toFixed(1)}s`
-      : figures?.satAvg !== undefined && `v/c ${figures.satAvg.toFixed(2)}`,
+    delayText(figures) || (figures?.satAvg !== undefined && `v/c ${figures.satAvg.toFixed(2)}`),
     archiveOnly && '台账',
   ].filter(Boolean);
   return html`<button type="button" class="real-row${entry.id === __evalSpotSel && ' on'}" data-key="${entry.id}"${on('click', 'qvEvalSpotPick', entry.id)}>${losBadge(gradeSoFar(entry))}<b>${name}</b><span>${facts.join(' · ')}</span></button>`;

@@ -69,6 +69,12 @@ export function figuresOf(entry: ArchiveEntry): EntryFigures {
   return figures;
 }
 
+/** A delay belongs to the junction's own timing, whatever runs now. */
+export function delayText(figures: EntryFigures): string {
+  if (!figures || figures.invalid || !(figures.delay > 0)) return '';
+  return `延误 ${figures.delay.toFixed(1)}s（周期 ${Math.round(figures.C)}s）`;
+}
+
 const isCurrent = (entry: ArchiveEntry): boolean => evaluated.get(entry)?.seen === archiveState;
 
 /** What is known by now; for views of all entries, which are drawn again when the rest has been evaluated. */

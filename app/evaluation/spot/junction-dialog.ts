@@ -2,6 +2,7 @@
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import { followMoment } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection } from '../../core/model/line.ts';
@@ -102,7 +103,7 @@ const operations = {
       `路口详情评价 · ${name}`,
       html`<div class="it-eval"><div class="figures">${tile('路口名称', name, '')}${tile('公共周期', C, 's')}${tile('相位差', seconds(row?.offsetShown), 's')}${tile('上行协调窗口', seconds(row?.upWin.len), 's')}${tile('下行协调窗口', seconds(row?.downWin.len), 's')}${
         entry ? tile('服务水平', los, '级', losText(los)) : tile('服务水平', '无台账', '')
-      }${own && !own.hcm.invalid && tile('平均控制延误', own.hcm.delay?.toFixed(1) ?? '0.0', 's/pcu')}</div>
+      }${own && !own.hcm.invalid && tile(`平均控制延误（单点配时 ${Math.round(own.hcm.C)}s）`, own.hcm.delay?.toFixed(1) ?? '0.0', 's/pcu')}</div>
         ${qv.qvSpotStatusBlocks(record, live)}${own && archiveTiming(own.res)}${
           !entry &&
           html`<p class="banner info">该路口暂无台账配时：在「单点优化」页配置同名单点路口后点「💾 保存到路口台账」，此处即可显示服务水平与延误等单点指标，并可同步到单点评价。</p>`
@@ -115,6 +116,7 @@ const operations = {
     qv.qvSpotStatusBind(record, live);
     __qvItEval = { idx: index, name, ledId: entry?.id ?? null };
     if (entry) qv.qvItEvalToSpot(true);
+    followMoment(DIALOG, () => qv.qvOpenItEval(index));
   },
 
   /** Shows the dialog's junction in 单点评价. */

@@ -2,6 +2,7 @@
 import { on } from '../../core/kit/events.ts';
 import { byId, html } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
+import { followMoment } from '../../core/kit/views.ts';
 import { state } from '../../core/work/state.ts';
 import { cityMap } from '../../shell/maps.ts';
 import type { MonitorFreeSpot } from './data.ts';
@@ -53,6 +54,7 @@ const operations = {
     );
     byId(DIALOG)?.classList.add('qv-mask-mid');
     qv.qvSpotStatusBind(spot.entry, VIEW);
+    followMoment(DIALOG, () => qv.qvMonitorSpotStatus(i));
   },
 
   qvMonitorSpotLocate(i: number): void {

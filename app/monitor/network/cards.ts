@@ -4,6 +4,7 @@ import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
 import { after, everySecond, type Timer } from '../../core/kit/time.ts';
+import { followMoment } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { LiveContext, LivePhase } from '../../core/model/live.ts';
 import type { SpotSolveResult } from '../../core/model/spot.ts';
@@ -78,9 +79,9 @@ function solved(place: Place): SpotSolveResult | null {
 function fill(body: Element, place: Place, i: number): void {
   const lamps = lampsOf(place);
   const result = solved(place);
-  const status = () =>
-    lamps
-      ? qv.qvLiveStatusHTML(lamps, qv.qvLiveState(lamps))
+  const status = (now = lampsOf(place)) =>
+    now
+      ? qv.qvLiveStatusHTML(now, qv.qvLiveState(now))
       : html`<p class="lv-none">该路口暂无可用配时（灰灯 · 不参与实时运行）</p>`;
   const drawing = result
     ? html`<svg id="qvMonOvDiag_${i}" viewBox="0 0 560 560"></svg>`
@@ -176,6 +177,14 @@ const operations = {
     cards = places.map(makeCard);
   },
 
+  /** Fills an open card anew. */
+  qvMonOvRenew(): void {
+    const i = __qvMonOvOpenIdx;
+    if (i === null) return;
+    const body = cardElement(cards[i].marker)?.querySelector('.qv-ov-body');
+    if (body) fill(body, cards[i].place, i);
+  },
+
   /** Puts up the cards in view, or takes all away. */
   qvMonitorOverlayZoom(): void {
     const map = cityMap('monitor');
@@ -209,6 +218,7 @@ const operations = {
     );
     byId(DIALOG)?.classList.add('qv-mask-mid');
     if (view) qv.qvSpotStatusBind(record, options);
+    followMoment(DIALOG, () => qv.qvMonOvStatus(i));
   },
 };
 type CardOperations = typeof operations;

@@ -3,7 +3,7 @@ import './network.css';
 import { byId, html, put } from '../../core/kit/markup.ts';
 import { attempt, define, expose, type OpResult, qv, tolerate } from '../../core/kit/registry.ts';
 import { oncePerFrame } from '../../core/kit/time.ts';
-import { shows } from '../../core/kit/views.ts';
+import { followMoment, shows } from '../../core/kit/views.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { crowdedLamps, LAMP_PARTS } from '../../live/crowding.ts';
 import { freePart } from '../../shell/free-part.ts';
@@ -114,6 +114,19 @@ function showCars(map: LeafletMap): void {
   }
 }
 
+/** Lamps, popups, cards and cars go along with what runs now, where the user has them. */
+function renew(map: LeafletMap): void {
+  places = keepMarkers(map, places, places);
+  qv.qvMonOvRenew();
+  for (const corridor of corridors) {
+    const line = qv.lineById(corridor.plan.lineId);
+    if (corridor.cars === undefined || !line || qv.qvLineRuns(line) === !!corridor.cars) continue;
+    tolerate('cars', () => corridor.cars?.stop());
+    corridor.cars = undefined;
+  }
+  tolerate('cars', () => showCars(map));
+}
+
 function clear(): void {
   for (const { lines, label, cars } of corridors) {
     for (const line of lines) line.remove();
@@ -174,6 +187,7 @@ const operations = {
     qv.qvMonitorOverlayBuild(places);
     arrangeNames(map);
     qv.qvMonLODApply();
+    followMoment('monitorMap', () => renew(map));
   },
 
   /** Draws the tab as one that is entered: the whole city, and what there is to do. */
@@ -201,5 +215,5 @@ export function install(): void {
   expose('monitorMarkers', () => places.flatMap(({ marker: m }) => m ?? []));
   expose('__monSims', () => corridors.flatMap(({ cars }) => cars ?? []));
   shows(['entry', 'city'], 'monitorMap', 'renderMonitorTab');
-  shows(['line', 'lines', 'archive', 'moment'], 'monitorMap', 'qvMonRerender');
+  shows(['line', 'lines', 'archive'], 'monitorMap', 'qvMonRerender');
 }

@@ -1,6 +1,6 @@
 /** The junctions on the monitor map: a lamp or a badge each, with a popup that leads on. */
 import { on } from '../../core/kit/events.ts';
-import { html, type Markup } from '../../core/kit/markup.ts';
+import { html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { Intersection } from '../../core/model/line.ts';
@@ -201,6 +201,9 @@ export function keepMarkers(map: LeafletMap, before: readonly Place[], now: read
     const { it, plan, spot, k, j } = place;
     Object.assign(kept, { it, plan, spot, k, j, lamps: undefined });
     goLive(kept);
+    const popup = kept.marker?.isPopupOpen() && kept.marker.getPopup()?.getElement();
+    if (popup)
+      put(popup.querySelector('.leaflet-popup-content'), popupOf(kept, qv.qvLiveState(lampsOf(kept))));
     return kept;
   });
   for (const { marker: m } of old.values()) m?.remove();

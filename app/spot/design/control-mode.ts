@@ -10,6 +10,7 @@ import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
+import type { Running } from '../../live/running.ts';
 import { openedAs } from '../../shell/unsaved.ts';
 import { spotCtrlAlgoName } from '../solver/solver-notes.ts';
 import { edited } from './design-edit.ts';
@@ -70,11 +71,13 @@ function arterialBar(s: SpotDesign, ctrl: ControlState): Bar {
     const { Cact = 0 } = page.__spotRes ?? {};
     const longer =
       Cact > ctrl.lineC + 1 && html`<span class="text-warn">，最短绿灯放不下，实际 ${Cact}s</span>`;
+    const run = runningNow(s);
+    const instead = run.by !== 'arterial' && html`；<span class="text-warn">${planNow(run)}</span>`;
     const split = ctrl.hasLineMap ? ' · 相位时间已按干线方案覆写' : ' · 仅按各相位流量比重新分配绿信比';
     return {
       state: 'locked',
       title: '干线协调控制',
-      body: html`周期锁定 <b>${ctrl.lineC}s</b>${longer}（来自「${ctrl.lineName || '干线'}」${ctrl.lineAt && ` · ${ctrl.lineAt}`}）${split}`,
+      body: html`周期锁定 <b>${ctrl.lineC}s</b>${longer}（来自「${ctrl.lineName || '干线'}」${ctrl.lineAt && ` · ${ctrl.lineAt}`}）${split}${instead}`,
       button: has('spotClearLinePhases') && barButton('解除干线配时', on('click', 'spotClearLinePhases')),
     };
   }
@@ -90,11 +93,26 @@ function arterialBar(s: SpotDesign, ctrl: ControlState): Bar {
   };
 }
 
-/** The line that times the junction although the design is one of its own. */
-function governingLine(): { name: string; C: number } | null {
-  const entry = qv.spotOpenEntry();
-  const run = entry && qv.qvRunsNow(entry);
-  return run?.place ? { name: run.place.line.name, C: run.C } : null;
+/** What the lamps do, whatever the design is meant for. */
+const runningNow = (s: SpotDesign): Running => qv.qvRunsNow(qv.spotOpenEntry() ?? s);
+
+const planNow = ({ name, pinned, C }: Running): Markup =>
+  html`路口现${pinned ? '手动启用' : '运行'}「${name || '路口自身配时'}」（周期 <b>${C}s</b>）`;
+
+/** The design is the junction's own, while the junction follows its arterial. */
+function followingBar(run: Running, line: string, how: Markup): Bar {
+  const isCoordinated = run.by === 'arterial';
+  const beside = run.pinned ? '手动启用计划' : '干线时段外单点运行';
+  return {
+    state: 'waiting',
+    title: isCoordinated ? '干线协调运行' : beside,
+    body: html`${
+      isCoordinated
+        ? html`路口现随「${line}」运行（周期 <b>${run.C}s</b>）`
+        : html`${planNow(run)}，未退出「${line}」的协调`
+    }；此处是它的单点配时：${how}`,
+    button: barButton('单点独立运行', on('click', 'spotCtrlLeaveLine')),
+  };
 }
 
 function standaloneBar(s: SpotDesign, ctrl: ControlState): Bar {
@@ -110,14 +128,8 @@ function standaloneBar(s: SpotDesign, ctrl: ControlState): Bar {
       body: html`${how}<span class="text-quiet">该路口未在「干线优化」中关联，暂不参与干线协调</span>，只能单点独立运行。`,
       button: barButton('前往干线优化关联', on('click', 'switchTab', 'config')),
     };
-  const line = governingLine();
-  if (line)
-    return {
-      state: 'waiting',
-      title: '干线协调运行',
-      body: html`路口现随「${line.name}」运行（周期 <b>${line.C}s</b>）；此处是它的单点配时：${how}`,
-      button: barButton('单点独立运行', on('click', 'spotCtrlLeaveLine')),
-    };
+  const run = runningNow(s);
+  if (run.follows) return followingBar(run, run.follows.name, how);
   if (ctrl.lineC > 0 || ctrl.hasLineMap)
     return {
       ...bar,
@@ -163,11 +175,13 @@ const operations = {
     option.textContent = eligible.ok
       ? `干线协调控制（跟随干线周期${line}）`
       : '干线协调控制（该路口未在干线优化中关联，不可选）';
-    const governing = governingLine();
+    const s = qv.spotEnsure();
+    const { follows } = runningNow(s);
     const alone = select.querySelector<HTMLOptionElement>('option[value="standalone"]')!;
-    alone.textContent = governing ? `单点配时（路口现随「${governing.name}」运行）` : '单点独立运行';
+    const isChoice = !follows || s.ctrlMode === 'arterial';
+    alone.textContent = isChoice ? '单点独立运行' : `单点配时（路口随「${follows.name}」协调）`;
     select.title = eligible.ok ? FOLLOWS : UNLINKED;
-    showMode(qv.spotEnsure().ctrlMode);
+    showMode(s.ctrlMode);
     return eligible;
   },
 
@@ -220,7 +234,8 @@ const operations = {
       '',
       '确认切换为单点独立运行？',
     ].join('\n');
-    if ((lineC > 0 || hasLineMap) && tolerate('confirm', () => confirm(question)) === false) showMode(mode);
+    const isTied = lineC > 0 || hasLineMap || !!runningNow(qv.spotEnsure()).follows;
+    if (isTied && tolerate('confirm', () => confirm(question)) === false) showMode(mode);
     else qv.spotCtrlToStandalone();
   },
 

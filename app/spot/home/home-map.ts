@@ -6,7 +6,7 @@ import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts'
 import { reasonOf } from '../../core/kit/reasons.ts';
 import { define, expose, has, qv, survived } from '../../core/kit/registry.ts';
 import { inSlices } from '../../core/kit/time.ts';
-import { changed, shows } from '../../core/kit/views.ts';
+import { changed, followMoment, shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import type { LiveContext, LiveState } from '../../core/model/live.ts';
@@ -294,12 +294,12 @@ const LAMP_PX = 40;
 const MANY = 5000;
 let latest: Iterator<unknown> | null = null;
 
-function draw(map: LeafletMap): void {
+function draw(map: LeafletMap, isRenewal = false): void {
   __spotMapIdx = qv
     .allNetworkIntersections()
     .filter(({ lineRef }) => !lineRef.city || qv.qvEntityInCity(lineRef));
   const points = __spotMapIdx.map(({ lat, lng }): LatLng => [lat, lng]);
-  qv.qvMapFit(map, points, { maxZoom: 15, padding: 30, rise: 50, zoom: 12, animate: false });
+  if (!isRenewal) qv.qvMapFit(map, points, { maxZoom: 15, padding: 30, rise: 50, zoom: 12, animate: false });
   const sites = new Map<string, Site>();
   const work = gather(sites);
   latest = work;
@@ -341,7 +341,9 @@ const operations = {
     const box = byId('spotHomeMap');
     if (!box) return;
     try {
-      draw(cityMap('spotHome') ?? createMap(box, { city: 'spotHome' }));
+      const map = cityMap('spotHome') ?? createMap(box, { city: 'spotHome' });
+      draw(map);
+      followMoment(box.id, () => draw(map, true));
     } catch (error) {
       survived('spotHomeInitMap', error);
       cityMap('spotHome')?.remove();
@@ -356,7 +358,7 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-  shows(['archive', 'line', 'lines', 'city', 'moment'], 'spotHomeMap', 'spotHomeInitMap');
+  shows(['archive', 'line', 'lines', 'city'], 'spotHomeMap', 'spotHomeInitMap');
   expose('spotHomeMap', () => cityMap('spotHome'));
   expose('__spotHomeMarkers', () => [...shown.values()].map((item) => item.marker));
   expose('__spotMapIdx', () => __spotMapIdx);

@@ -3,6 +3,7 @@ import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { everySecond } from '../../core/kit/time.ts';
+import { followMoment } from '../../core/kit/views.ts';
 import type { LivePhase } from '../../core/model/live.ts';
 import { type HomeJunction, homeJunction } from './home-map.ts';
 
@@ -26,7 +27,8 @@ const operations = {
     else qv.showToast('地图数据已刷新，请重新点击该路口', 'error');
   },
 
-  spotJunctionViewPopup({ name, line, ref, lineRef }: HomeJunction, index?: number): void {
+  spotJunctionViewPopup(junction: HomeJunction, index?: number): void {
+    const { name, line, ref, lineRef } = junction;
     const context = qv.qvLiveCtxNow(ref, lineRef);
     const cycle = context?.C ?? 0;
     const offset = Math.round(qv.qvLiveOffsetAt(context));
@@ -48,6 +50,7 @@ const operations = {
         }`,
     );
     byId('spotJunctionViewModal')?.classList.add('qv-mask-mid');
+    followMoment('spotJunctionViewModal', () => qv.spotJunctionViewPopup(junction, index));
     if (!context) return;
     qv.qvLiveJunctionMount('qvJnJunc', context);
     const status = () => put(byId('qvJnStat'), qv.qvLiveStatusHTML(context, qv.qvLiveState(context)));
