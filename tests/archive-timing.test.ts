@@ -62,6 +62,12 @@ test('a drawing edits its own period, by mouse and by keyboard, until its dialog
     return [qv.state.spot!.__period, Object.keys(entry.periodFlow!).includes('早间')];
   });
   expect(opened).toEqual(['早间', true]);
+  const back = await page.evaluate(() => {
+    qv.archTimingCancel();
+    return [qv.state.spot!.__period, qv.state.spotLedger[0].periods![0].name];
+  });
+  expect(back).toEqual([first, first]);
+  expect(await page.locator('#spotCalcTip').textContent()).toContain(first);
 }, 60_000);
 
 test('what is typed for the periods is there after a crash, and gone after 取消', async ({ open }) => {

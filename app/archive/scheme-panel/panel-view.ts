@@ -5,7 +5,7 @@ import type { ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import { clamp } from '../../core/model/numbers.ts';
 import type { Running } from '../../live/running.ts';
 import { before } from '../schemes/running.ts';
-import { clockText, qvTimeMin, spotSchemeDayLabel } from '../schemes/windows.ts';
+import { clockText, qvTimeMin, spotSchemeDayLabel, windowLength } from '../schemes/windows.ts';
 
 const COLOURS = ['#409eff', '#67c23a', '#e6a23c', '#f56c6c', '#9b59b6'];
 const HOURS = [0, 6, 12, 18, 24];
@@ -14,9 +14,8 @@ const HOURS = [0, 6, 12, 18, 24];
 export const dayPercent = (time: string | undefined): number => clamp((qvTimeMin(time) / 1440) * 100, 0, 100);
 
 /** A window over midnight is drawn up to midnight. */
-export function windowPercent({ start, end }: TimingScheme): number {
-  const width = dayPercent(end) - dayPercent(start);
-  return Math.max(1.5, width < 0 ? 100 - dayPercent(start) : width);
+export function windowPercent(scheme: TimingScheme): number {
+  return clamp((windowLength(scheme) / 1440) * 100, 1.5, 100 - dayPercent(scheme.start));
 }
 
 export function timelineOf(schemes: readonly TimingScheme[]): Markup {

@@ -4,6 +4,7 @@ import { byId, html } from '../../core/kit/markup.ts';
 import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
+import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { isOpenJunction } from '../../spot/design/junction-change.ts';
@@ -107,7 +108,12 @@ const operations = {
     qv.qvCloseModal(TIMING_DIALOG);
     if (!entry || !hasEdits()) return;
     takeBack(entry);
-    if (isOpenDesign(entry)) state.spot!.__period = designedFor;
+    if (isOpenDesign(entry)) {
+      state.spot!.__period = designedFor;
+      // The period that the page goes on with is the one that was put back.
+      const period = entry.periods?.find(({ name }) => name === designedFor);
+      if (period && page.__qvOptFromPeriod) optimisePeriod(period, entry.id, entry.name);
+    }
     changed('archive');
   },
 
