@@ -58,7 +58,7 @@ export function lanesStep(shape: SpotShape, arms: Partial<Record<Compass, Wizard
 
 /** What a new junction without timing needs next. */
 export const NEXT = {
-  approaches: '完成后请在配时视图的底图上点击刻度添加进口',
+  approaches: '请在配时视图的底图上点击刻度添加进口',
   lanes: '请先为各进口添加车道',
   flows: '各进口流量均为 0，请填写流量',
 } as const;
