@@ -4,6 +4,7 @@ import { attempt, define, qv } from '../core/kit/registry.ts';
 import type { CoordMode, Line } from '../core/model/line.ts';
 import { num } from '../core/model/numbers.ts';
 import { state } from '../core/work/state.ts';
+import { waveText } from '../live/wave.ts';
 import type { MonitorPlan } from '../monitor/network/data.ts';
 import { aiAddMsg, muted } from './panel.ts';
 
@@ -25,7 +26,7 @@ function block(line: Line, plan: MonitorPlan | undefined, i: number): Markup {
   const metres = line.intersections.reduce((sum, { distance }) => sum + num(distance, 0), 0);
   return html`<section class="ai-line">${title} <span class="tag grade-${level}">${text}</span>
     <p>方向：${qv.qvDirText(plan.direction as CoordMode)} · 周期：${Math.round(plan.cycleTime)}s · 里程：${(metres / 1000).toFixed(2)}km</p>
-    <p>正向带宽：${s(outBand)} · 反向带宽：${s(inBand)} · 带宽占比：<b>${pct.toFixed(1)}%</b>（${s(band)} ÷ 最小协调相位 ${s(coordMin)}）</p></section>`;
+    <p>正向带宽：${s(outBand)} · 反向带宽：${s(inBand)} · 带宽占比：<b>${pct.toFixed(1)}%</b>（${s(band)} ÷ 最小协调相位 ${s(coordMin)}）</p>${waveText(line)}</section>`;
 }
 
 /** Those that are placed as a whole. One that can't be evaluated doesn't hold up the others. */

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { define } from '../core/kit/registry.ts';
 import type { Line } from '../core/model/line.ts';
 import { ensureLineShape } from '../core/model/line-model.ts';
 import type { LeafletMap } from '../shell/maps.ts';
@@ -17,6 +18,9 @@ const map = {
   hasLayer: () => true,
   getContainer: () => ({ clientWidth: 100 }),
 } as unknown as LeafletMap;
+
+// Every junction runs with the line.
+define({ qvWaveNow: () => ({ up: true, down: true, ends: [], brief: '', text: '' }) });
 
 afterEach(() => {
   vi.useRealTimers();

@@ -13,6 +13,7 @@ import { type CarState, type CoordRun, qvCoordEngine } from './map-cars.ts';
 import { qvSimCore } from './solution-cars.ts';
 import { type CarPlan, DEFAULT_SPEED, type ParityRecord } from './trip.ts';
 import { lastParity } from './trip-kernel.ts';
+import { lampsMet } from './wave.ts';
 
 /** Metres from a stop line to the middle of its junction. */
 const GAP = 19;
@@ -72,7 +73,8 @@ export function startCars(
   const plan = solution ? asRun(solution) : { C: 100, rows: [] };
 
   const build = (clock: ClockSec, past: boolean): CoordRun => {
-    const run = runOf({ line, plan, cum, upV: speeds.up, dnV: speeds.down, gap: GAP, clock, past });
+    const met = lampsMet(line);
+    const run = runOf({ line, plan, cum, upV: speeds.up, dnV: speeds.down, gap: GAP, clock, past, ...met });
     set.parity = solution && lastParity;
     return run;
   };

@@ -9,6 +9,7 @@ import { waitSeconds } from './car-marker.ts';
 import { type CarSet, type MapCar, startCars } from './car-set.ts';
 import { greensOf, type MapTrip } from './trip.ts';
 import { qvTripKernel } from './trip-kernel.ts';
+import { waveText } from './wave.ts';
 
 const BAND_COLOUR: Readonly<Record<Direction, string>> = { up: '#16a34a', down: '#2563eb' };
 const NAME: Readonly<Record<Direction, string>> = { up: '上行', down: '下行' };
@@ -23,7 +24,7 @@ const bandOf = ({ solution }: CarSet, dir: Direction): Band | undefined =>
 /** Seconds of a band that runs through the whole line; else 0. */
 const throughWidth = (set: CarSet, dir: Direction): number => {
   const band = bandOf(set, dir);
-  return band?.ok ? (band.segs.at(-1)?.width ?? 0) : 0;
+  return band?.ok && qv.qvWaveNow(set.line)[dir] ? (band.segs.at(-1)?.width ?? 0) : 0;
 };
 
 const INFO = html`<svg class="icon" width="16" height="16" viewBox="0 0 20 20" aria-hidden="true"><path d="M3 10a7 7 0 1 0 14 0 7 7 0 1 0-14 0M10 9.4v4.2M10 6.6v.1"/></svg>`;
@@ -46,7 +47,7 @@ function hudFrame(set: CarSet): Markup {
   const anchor = `发车锚点 = 绿波带下沿 + base（绿波带 / 时距图按相对相位差 offsetRel 绘制，判灯 / 现状灯牌按绝对相位差，base=${base}s）`;
   return html`<header><b>🚗 车辆仿真 · 统一协调基准</b></header>
     <div class="qv-hud-ops"><button type="button" class="btn small" title="暂停 / 继续" aria-label="暂停 / 继续"${on('click', 'qvCoordToggle')}>⏯</button><button type="button" class="btn small" title="按当前系统时刻重新发车"${on('click', 'qvCoordResync')}>↻ 重新发车</button><b id="qvCarHudHead"></b></div>
-    <dl id="qvCarHudBody"></dl>
+    <dl id="qvCarHudBody"></dl><div id="qvCarHudWave"></div>
     <p title="${anchor}">C=${Math.round(set.plan.C)}s · 车速 ↑${up}/↓${down} km/h · 总间距 ${(set.total / 1000).toFixed(2)} km</p>
     <p id="qvCarHudClock" title="${RULES}"></p>`;
 }
@@ -65,13 +66,15 @@ function carText(set: CarSet, { state, v }: MapCar): Markup | string {
 
 function throughText(set: CarSet, dir: Direction): Markup {
   if (!bandOf(set, dir)?.ok) return html`${ARROW[dir]} 未贯通`;
+  if (!qv.qvWaveNow(set.line)[dir]) return html`<b class="lamp-red">${ARROW[dir]} 中断</b>`;
   const { wait } = set.run.trips[dir];
   return wait < 0.51
     ? html`<b class="lamp-green">${ARROW[dir]} 一路绿灯</b>`
     : html`<b class="lamp-red">${ARROW[dir]} 仍需等 ${Math.round(wait)}s</b>`;
 }
 
-function parityText({ parity }: CarSet): Markup | string {
+function parityText({ parity, line }: CarSet): Markup | string {
+  if (qv.qvWaveNow(line).text) return '绿波中断，按真实灯态行驶';
   if (!parity) return '等待首班车计算';
   const difference = `（偏差 ${parity.maxDiff.toFixed(2)}s）`;
   return parity.ok
@@ -91,6 +94,7 @@ function refreshHud(set: CarSet): void {
     byId('qvCarHudBody'),
     html`${rows}<dt>贯通</dt><dd>${throughText(set, 'up')} / ${throughText(set, 'down')}</dd><dt>头车一致</dt><dd>${parityText(set)}</dd>`,
   );
+  put(byId('qvCarHudWave'), html`${waveText(set.line)}`);
   const position = qvTripKernel.mod(clock, plan.C).toFixed(1);
   setText(
     'qvCarHudClock',

@@ -13,9 +13,10 @@ import * as running from './running.ts';
 import * as solutionSim from './solution-sim.ts';
 import * as status from './status.ts';
 import * as statusView from './status-view.ts';
+import * as wave from './wave.ts';
 
 export function install(): void {
-  for (const part of [calculations, lineTiming, running, contexts]) part.install();
+  for (const part of [calculations, lineTiming, running, contexts, wave]) part.install();
   for (const part of [status, icon, lampRegistry, junctionViews, statusView]) part.install();
   for (const part of [greenBands, headCarDialog, solutionSim, multiSimulation, lampAnimation]) part.install();
 }

@@ -66,14 +66,17 @@ export interface LineCarsConfig {
   gap: number;
   clock: ClockSec;
   past: boolean;
+  /** What the lamps show where a junction runs something else than the plan. */
   liveGreen?: LampTest;
+  /** The directions whose bands end there: their cars meet the lamps as they are. */
+  ended?: readonly Direction[];
 }
 
 /**
  * The run of both cars at a moment. Each leaves with its band where one runs through, else both as the first green
  * begins. Their waits are the kernel's.
  */
-export function runOf({ line, plan, cum, ...config }: LineCarsConfig): CoordRun {
+export function runOf({ line, plan, cum, ended = [], ...config }: LineCarsConfig): CoordRun {
   const segT = segmentTimes(line);
   const from = (anchor: ClockSec) =>
     qvCoordEngine.build({
@@ -94,8 +97,9 @@ export function runOf({ line, plan, cum, ...config }: LineCarsConfig): CoordRun 
     const { base } = qvTripKernel.basis(plan);
     for (const dir of ['up', 'down'] as const) {
       const departure = bandStart(plan, dir);
-      if (departure === null) continue;
-      run.trips[dir] = from(toClock(departure, base)).trips[dir];
+      if (departure !== null) run.trips[dir] = from(toClock(departure, base)).trips[dir];
+      else if (ended.includes(dir)) run.trips[dir] = from(qvTripKernel.anchorAbs(plan)).trips[dir];
+      if (departure === null || ended.includes(dir)) continue;
       qvTripKernel.alignTrip(run.trips[dir], plan, line, dir, { cum, segT, departure });
     }
   }

@@ -126,8 +126,11 @@ const operations = {
   /** What a junction of a line runs in place of the line's solution; nothing when it runs that. */
   qvRunsInstead(it: Intersection, line: Line, at = new Date()): Running | null {
     const [entry] = entriesOf(it);
-    const running = entry && qv.qvRunsNow(entry, at);
-    return running && running.place?.line !== line ? running : null;
+    // A crossing may be missing in the archive.
+    if (!entry && qv.qvGoverningPlace(it, line).line === line) return null;
+    const { name, lat, lng } = it;
+    const running = qv.qvRunsNow(entry ?? { id: '', name, lat, lng }, at);
+    return running.place?.line === line ? null : running;
   },
 
   /** Whether no junction of a line runs a plan of its own. Those that another line governs count as coordinated. */

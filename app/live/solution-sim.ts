@@ -81,10 +81,11 @@ const follows = (ctx: LiveContext | null | undefined, { id, name }: Line): boole
 
 /** The same lamps as on the icons: yellow, all-red and other phases stop a car. */
 function lampTest({ lamps, lineRef }: SimConfig): NonNullable<SimTripConfig['liveGreen']> {
+  const ends = new Set(qv.qvWaveNow(lineRef).ends.map(({ i }) => i));
   const approach = { up: qvLiveApproachOf(lineRef.upDir), down: qvLiveApproachOf(lineRef.downDir) };
   return (i, dir, time) => {
     const ctx = lamps[i]?.ctx;
-    return follows(ctx, lineRef) ? qvLiveCoordGreen(ctx, approach[dir], time) : null;
+    return follows(ctx, lineRef) || ends.has(i) ? qvLiveCoordGreen(ctx, approach[dir], time) : null;
   };
 }
 
@@ -96,19 +97,26 @@ function drive(
 ): Pick<SimRun, 'trips' | 'endAt'> {
   const { trip, plan, cfg, mode } = sim;
   const { cum, C } = trip;
+  const now = qv.qvWaveNow(cfg.lineRef);
   const together = plan.rows.length ? qvTripKernel.anchorAbs(plan) : 0;
   const one = (dir: Direction): SimTrip => {
     const withBand = mode === 'band' ? bandStart(plan, dir) : null;
     if (withBand === null) return qvSimCore.trip(trip, dir, qvSimCore.departSync(clock, C, together));
     // A car that goes with its band counts on the bands' own greens.
     const leave = toClock(withBand, qvTripKernel.basis(plan).base);
-    return qvSimCore.trip({ ...trip, liveGreen: null }, dir, qvCoordEngine.depart(clock, leave, C, !next));
+    return qvSimCore.trip(
+      now[dir] ? { ...trip, liveGreen: null } : trip,
+      dir,
+      qvCoordEngine.depart(clock, leave, C, !next),
+    );
   };
   const trips = { up: one('up'), down: one('down') };
   if (mode === 'sync' && plan.rows.length) {
     const segT: SegmentTime = (from, to, dir, metres) =>
       cfg.segT?.(from, to, dir, metres, dir === 'up' ? trip.vUp : trip.vDn) ?? 0;
     qvTripKernel.alignTrips(trips, plan, cfg.lineRef, { cum, segT });
+    // The kernel knows the plan alone.
+    for (const dir of DIRECTIONS) if (!now[dir]) trips[dir] = one(dir);
   }
   for (const dir of DIRECTIONS) easeOff(trips[dir]);
   return { trips, endAt: clockAt(Math.max(trips.up.end, trips.down.end) + 2) };

@@ -52,6 +52,22 @@ function entryFor(it: Intersection, line: Line): ArchiveEntry | undefined {
   return entry;
 }
 
+/** Tells which crossings now run with this line, and which lines have lost them. */
+function tellTaken(line: Line, former: readonly Line[]): void {
+  const taken = new Map<Line, string[]>();
+  line.intersections.forEach((it, i) => {
+    const loser = former[i];
+    if (loser === line || qv.qvGoverningPlace(it, line).line !== line) return;
+    taken.set(loser, [...(taken.get(loser) ?? []), it.name.trim()]);
+  });
+  if (!taken.size) return;
+  const parts = [...taken].map(([loser, names]) => {
+    const ends = names.some((name) => qv.qvWaveNow(loser).ends.some((end) => end.name === name));
+    return `「${names.join('、')}」改随本干线运行，不再随「${loser.name}」${ends ? '，后者的绿波在此中断' : ''}`;
+  });
+  qv.toastAlso(parts.join('；'));
+}
+
 const operations = {
   /** Tells how many entries were written. Entries of other junctions that bear the same name are left alone. */
   lineToSpotSync(line: Line | null | undefined, solution?: Solution | null): number {
@@ -59,6 +75,7 @@ const operations = {
     qv.qvLineStampSaved(line);
     qv.qvLineStampSolution(line);
     const records = lineRecords(line, solution);
+    const former = line.intersections.map((it) => qv.qvGoverningPlace(it, line).line);
     let written = 0;
     line.intersections.forEach((it, i) => {
       const record = records[i];
@@ -69,6 +86,7 @@ const operations = {
       if (isOpenDesignOf(it)) giveDesign(record);
     });
     if (written) changed('archive');
+    tellTaken(line, former);
     return written;
   },
 

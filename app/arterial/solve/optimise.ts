@@ -153,7 +153,7 @@ const operations = {
     const stays = qv.configIsDetail() === true;
     if (!stays) qv.switchTab('solution');
     const overlaps = solution.rows.filter((row) => row.overlapApplied).length;
-    const verdict = bandVerdict(solution);
+    const verdict = qv.qvWaveNow(line).brief || bandVerdict(solution);
     attempt(
       'qvAudit',
       '干线',

@@ -97,7 +97,7 @@ const operations = {
       return;
     }
     const score = qv.qvAiScoreCardHTML(qv.qvAiScoreFromSolution(line, solution));
-    put(box, html`${summaryCards(solution, score)}${segmentTable(line)}`);
+    put(box, html`${summaryCards(line, solution, score)}${segmentTable(line)}`);
     put(byId('resultsBar'), resultsBar(line, solution));
   },
 
@@ -130,5 +130,5 @@ export function install(): void {
   define(operations);
   // One solution, shown in two places.
   for (const place of ['diagram', 'cfgDiagram'])
-    shows(['line', 'theme'], place, () => qv.renderSolution(false));
+    shows(['line', 'archive', 'moment', 'theme'], place, () => qv.renderSolution(false));
 }

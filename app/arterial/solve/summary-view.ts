@@ -1,9 +1,11 @@
 /** A solution in a few figures: the cards over the results, the table of segments, the bar under the map. */
 import { bandStat, segTravel } from '../../core/engine/index.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
+import { qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Band, BandStat, Line, Solution } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
+import { type WaveNow, waveText } from '../../live/wave.ts';
 import { effectiveWidth } from './band-verdict.ts';
 import { qvSegSpeedTxt } from './segment-speed.ts';
 
@@ -11,7 +13,8 @@ export function bandValue(stat: BandStat): number {
   return Math.round(effectiveWidth(stat));
 }
 
-function bandNote(stat: BandStat, C: number): string {
+function bandNote(stat: BandStat, C: number, ends: string): string {
+  if (ends) return `按方案计 · ${ends}`;
   if (stat.ok) return `${Math.round((stat.full / C) * 100)}% C · 全长贯通`;
   if (!(stat.avg > 0)) return '未形成有效绿波带';
   return `两两路口均值 · 最小 ${Math.round(stat.min)}s · ${stat.pairs.length} 段`;
@@ -30,7 +33,8 @@ function coordination({ wUp, wDn }: Solution): string {
   return wUp > 0 ? '仅上行单向绿波' : '仅下行单向绿波';
 }
 
-function reach({ fullBandUp, fullBandDown }: Solution): Markup {
+function reach({ fullBandUp, fullBandDown }: Solution, { ends }: WaveNow): Markup {
+  if (ends.length) return words(`到「${ends[0].name}」中断`, 'band-ends');
   if (fullBandUp && fullBandDown) return words('双向全长贯通', 'band-both');
   if (fullBandUp) return words('仅上行全长贯通', 'band-up');
   return fullBandDown
@@ -39,22 +43,25 @@ function reach({ fullBandUp, fullBandDown }: Solution): Markup {
 }
 
 /** `score` is the card of the AI score. */
-export function summaryCards(solution: Solution, score: Markup): Markup {
+export function summaryCards(line: Line, solution: Solution, score: Markup): Markup {
   const { C, wUp, wDn } = solution;
+  const now = qv.qvWaveNow(line);
   const up = bandStat(solution.bandUp);
   const down = bandStat(solution.bandDown);
-  const width = (stat: BandStat) =>
-    seconds(bandValue(stat), stat.ok ? ` ${Math.round((stat.full / C) * 100)}% C` : stat.avg ? ' 两两' : '');
+  const width = (stat: BandStat, holds: boolean) => {
+    const share = stat.ok ? ` ${Math.round((stat.full / C) * 100)}% C` : stat.avg ? ' 两两' : '';
+    return seconds(bandValue(stat), holds ? share : ' 方案');
+  };
   return html`<div class="figures sol-figures">
     ${score}
     ${figure('公共周期', seconds(C), '各路口已统一为该周期')}
-    ${figure('上行带宽', width(up), bandNote(up, C), 'up')}
-    ${figure('下行带宽', width(down), bandNote(down, C), 'down')}
+    ${figure('上行带宽', width(up, now.up), bandNote(up, C, now.up ? '' : now.brief), 'up')}
+    ${figure('下行带宽', width(down, now.down), bandNote(down, C, now.down ? '' : now.brief), 'down')}
     ${figure('协调方式', words(coordination(solution)), `上行权重 ${wUp.toFixed(2)} / 下行权重 ${wDn.toFixed(2)}`)}
-    ${figure('绿波带', reach(solution), '全长贯通需相邻路口行程时间匹配周期')}
+    ${figure('绿波带', reach(solution, now), now.text || '全长贯通需相邻路口行程时间匹配周期')}
     ${figure('加权等待代价', seconds(solution.cost.toFixed(1)), '各路口等红灯/提前放行加权和')}
     ${figure('全程行程时间', words(`上行 ${Math.round(solution.travelUp)}s / 下行 ${Math.round(solution.travelDown)}s`), '按各路段的上下行速度累计')}
-  </div>`;
+  </div>${waveText(line)}`;
 }
 
 /** One row a road segment; the timing spreadsheet has the same table. */
@@ -90,5 +97,5 @@ export function resultsBar(line: Line, solution: Solution): Markup {
     const stat = bandStat(band);
     return html`<span><i class="swatch ${mark}"></i>${name} <b>${bandValue(stat)} s</b>${!stat.ok && '（两两）'}</span>`;
   };
-  return html`<span>周期 <b>${solution.C}s</b></span>${part('上行', solution.bandUp, 'up')}${part('下行', solution.bandDown, 'down')}<span class="solved-at">${line.solutionAt && `计算时间 ${line.solutionAt}`}</span>`;
+  return html`<span>周期 <b>${solution.C}s</b></span>${part('上行', solution.bandUp, 'up')}${part('下行', solution.bandDown, 'down')}${waveText(line)}<span class="solved-at">${line.solutionAt && `计算时间 ${line.solutionAt}`}</span>`;
 }

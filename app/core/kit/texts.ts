@@ -1,9 +1,11 @@
 /** The message line, and small tests of texts. */
 import { byId, escapeHtml, setText, show } from './markup.ts';
-import { define } from './registry.ts';
+import { define, qv } from './registry.ts';
 import { after } from './time.ts';
 
 const MESSAGE_MS = 2500;
+/** More for each character of what else is said. */
+const READING_MS = 80;
 
 /** One or more characters, "@", and a domain with a full stop in it. */
 export function isEmail(text: string): boolean {
@@ -17,14 +19,25 @@ export function freeName(name: string, taken: ReadonlySet<string>): string {
   return free;
 }
 
+/** What goes with the next message. */
+let also = '';
+
 const operations = {
+  /** Said with the message that the running act ends with, or by itself when it has none. */
+  toastAlso(text: string): void {
+    also = text;
+    after(0, () => also && qv.showToast(''));
+  },
+
   /** Each message has its own time to hide the line, also when another one stands there by then. */
   showToast(text: string, kind?: 'error' | 'warn'): void {
     const line = byId('toast');
-    setText('toastMsg', text);
+    const time = MESSAGE_MS + also.length * READING_MS;
+    setText('toastMsg', [text, also].filter(Boolean).join('；'));
+    also = '';
     line?.classList.toggle('error', kind === 'error');
     show(line, true);
-    after(MESSAGE_MS, () => show(line, false));
+    after(time, () => show(line, false));
   },
 };
 const table = { ...operations, isEmail, escapeHtml };

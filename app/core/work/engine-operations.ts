@@ -1,7 +1,7 @@
 /** The engine under its page-wide names: the forms here read their settings from the work state. */
 
 import * as engine from '../engine/index.ts';
-import { define, qv } from '../kit/registry.ts';
+import { attempt, define, qv } from '../kit/registry.ts';
 import type {
   Band,
   Direction,
@@ -92,8 +92,16 @@ const operations = {
   qvBandCoordMin(plan: engine.GradedPlan): engine.CoordMin {
     return engine.coordMinOf(plan, lineOf(plan));
   },
+  /** The grade of what drivers meet: a band that ends on the way counts as none. */
   qvBandGrade(plan: engine.GradedPlan): engine.BandGrade {
-    return engine.bandGradeOf(plan, lineOf(plan));
+    const line = lineOf(plan);
+    const now = line && attempt('qvWaveNow', line);
+    const none = { bandwidth: 0 };
+    const met = {
+      outBand: now?.up === false ? none : plan.outBand,
+      inBand: now?.down === false ? none : plan.inBand,
+    };
+    return engine.bandGradeOf({ ...plan, ...met }, line);
   },
 };
 type EngineOperations = typeof calculations & typeof operations;

@@ -6,6 +6,7 @@ import { oncePerFrame } from '../../core/kit/time.ts';
 import { followMoment, shows } from '../../core/kit/views.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { crowdedLamps, LAMP_PARTS } from '../../live/crowding.ts';
+import { waveText } from '../../live/wave.ts';
 import { freePart } from '../../shell/free-part.ts';
 import {
   cityMap,
@@ -49,6 +50,10 @@ function drawCorridor(map: LeafletMap, plan: MonitorPlan, k: number): Corridor {
   ];
   lines[2].on('dblclick', () => qv.openMonitorDetail(k));
   const name = lineName(plan, k);
+  const line = qv.lineById(plan.lineId);
+  const ends = line && waveText(line);
+  if (ends)
+    lines[2].bindTooltip(html`<div class="mon-popup"><b>${name}</b>${ends}</div>`.text, { sticky: true });
   const label = marker(points[Math.floor(points.length / 2)], {
     icon: divIcon({
       className: 'mon-label',

@@ -12,6 +12,7 @@ import { lineAt } from '../../core/model/moments.ts';
 import { type CarDiagram, carDiagram, ON_PAGE } from '../../live/car-diagram.ts';
 import { type DrawingSize, roomOf } from '../../live/comparison-diagram.ts';
 import type { Trip } from '../../live/trip.ts';
+import { runsInstead, waveText } from '../../live/wave.ts';
 import { LAMP_WORD } from '../lamp-at.ts';
 import { type RunLine, spanOf } from './run-lines.ts';
 
@@ -94,7 +95,7 @@ export function paneMarkup({ e, srcIdx, TOT, size }: RunPane, k: number): Markup
   }
   return html`<article data-key="${e.lineId}"><header><b>${e.name} 绿波带</b><span class="hint">${figures}</span>
       <button type="button" class="text-btn" title="只看这条"${on('click', 'qvRunOnly', srcIdx)}>单看</button><button type="button" class="text-btn" title="从同屏对比中移出"${on('click', 'qvRunToggleSel', srcIdx)}>移出</button></header>
-    <div class="rp-chips">${chips}</div><div class="rp-stage" id="qvrStage${k}">${drawing}</div><div class="rp-states" id="qvrStates${k}"></div></article>`;
+    ${waveText(l)}<div class="rp-chips">${chips}</div><div class="rp-stage" id="qvrStage${k}">${drawing}</div><div class="rp-states" id="qvrStates${k}"></div></article>`;
 }
 
 export function paneTitle(panes: readonly RunPane[], span: number): [title: string, about: string] {
@@ -114,6 +115,7 @@ export function paneTitle(panes: readonly RunPane[], span: number): [title: stri
 }
 
 export function stateCards({ e }: RunPane, t: number): Markup {
+  const now = qv.qvWaveNow(e.l);
   return html`${e.sol.rows.map((row, i) => {
     const chip = (dir: Direction, arrow: string) => {
       const { c, remain } = qv.qvRunSeg(row, dir, t, e.C);
@@ -121,7 +123,7 @@ export function stateCards({ e }: RunPane, t: number): Markup {
     };
     const it = e.l.intersections[i];
     const way = i ? `间距 ${whole(it.distance)}m` : '起点';
-    return html`<div><b>${i + 1} ${junctionName(it, i)}</b>${chip('up', '↑')}${chip('down', '↓')}<small>相位差 ${whole(row.offset)}s（绝对基准 · 表内相对 ${shownOffset(row)}s） · 周期进度 ${Math.floor(modC(t - row.offset, e.C))}/${whole(e.C)}s · ${way}</small></div>`;
+    return html`<div><b>${i + 1} ${junctionName(it, i)}</b>${chip('up', '↑')}${chip('down', '↓')}<small>相位差 ${whole(row.offset)}s（绝对基准 · 表内相对 ${shownOffset(row)}s） · 周期进度 ${Math.floor(modC(t - row.offset, e.C))}/${whole(e.C)}s · ${way}</small>${runsInstead(now, i)}</div>`;
   })}`;
 }
 

@@ -8,6 +8,7 @@ import { every, type Timer } from '../../core/kit/time.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Direction, Line, Solution } from '../../core/model/line.ts';
 import { wholeOffset } from '../../live/line-cars.ts';
+import { runsInstead } from '../../live/wave.ts';
 import { LAMP_WORD } from '../lamp-at.ts';
 
 const TICK = 200;
@@ -40,6 +41,7 @@ function lampDot(x: number, y: number, c: keyof typeof SIG): Markup {
 }
 
 function strip(line: Line, { rows, C }: Solution, t: number): Markup {
+  const now = qv.qvWaveNow(line);
   return html`${rows.map((row, i) => {
     const chip = (dir: Direction, arrow: string) => {
       const { c, remain } = qv.qvRunSeg(row, dir, t, C);
@@ -47,7 +49,7 @@ function strip(line: Line, { rows, C }: Solution, t: number): Markup {
     };
     const offset = Math.round(row.offset);
     return html`<div><b>${i + 1}. ${junctionName(line.intersections[i], i)}</b>${chip('up', '↑')}${chip('down', '↓')}
-      <small>相位差 ${offset}s（绝对基准 · 表内相对 ${Math.round(row.offsetShown ?? offset)}s） · 周期进度 ${Math.floor(modC(t - row.offset, C))}/${Math.round(C)}s</small></div>`;
+      <small>相位差 ${offset}s（绝对基准 · 表内相对 ${Math.round(row.offsetShown ?? offset)}s） · 周期进度 ${Math.floor(modC(t - row.offset, C))}/${Math.round(C)}s</small>${runsInstead(now, i)}</div>`;
   })}`;
 }
 

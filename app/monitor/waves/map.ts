@@ -10,6 +10,7 @@ import type { Intersection, Line } from '../../core/model/line.ts';
 import type { LiveContext, LiveState } from '../../core/model/live.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { LatLng } from '../../core/model/place.ts';
+import { waveText } from '../../live/wave.ts';
 import { freePart } from '../../shell/free-part.ts';
 import {
   circleMarker,
@@ -41,14 +42,15 @@ const pointsOf = (junctions: readonly Intersection[]): LatLng[] =>
     return at ? [at] : [];
   });
 
-function bandText({ lineName, latest: { p, idx } }: PlanGroup, selected: boolean): Markup {
+function bandText({ line, lineName, latest: { p, idx } }: PlanGroup, selected: boolean): Markup {
   const width = (band: { bandwidth: number } | null | undefined) => Math.round(num(band?.bandwidth));
   const grade = qv.qvBandGrade(p);
   const go = selected
     ? html`<button type="button" class="text-btn"${on('click', 'solmonOpenTsdp', idx)}>查看实时时距图 ›</button>`
     : html`<span class="hint">单击此带可高亮该干线</span>`;
   return html`<div class="mon-popup"><b>${lineName}</b><p>周期 ${p.cycleTime || 0}s · 上行带宽 ${width(p.outBand)}s · 下行带宽 ${width(p.inBand)}s</p>
-    <p>带宽质量：<span class="tag grade-${grade.level}">${grade.text}</span></p>${go}</div>`;
+    <p>带宽质量：<span class="tag grade-${grade.level}">${grade.text}</span></p>
+    ${line && waveText(line)}${go}</div>`;
 }
 
 function drawBand(map: LeafletMap, group: PlanGroup): void {
@@ -139,7 +141,10 @@ interface Lamp {
 function drawLamp(map: LeafletMap, it: Intersection, i: number, last: number, line: Line | null): Lamp {
   const name = junctionName(it, i);
   const own = line?.intersections.length === last + 1 ? line.intersections[i] : it;
-  const ctx = tolerate('lamps', () => qv.qvLiveCtxOfJunction(own, line)) ?? null;
+  // Where the wave ends, the lamps are those that end it.
+  const end = line && qv.qvWaveNow(line).ends.find((e) => e.i === i);
+  const ctx =
+    tolerate('lamps', () => (end ? qv.qvLiveCtxNow(own, line) : qv.qvLiveCtxOfJunction(own, line))) ?? null;
   const badge = i === 0 ? '起' : i === last ? '终' : i + 1;
   const options = { badge, badgeColor: i === last ? LAST : SOL_FOCUS_GREEN };
   const at = placed(it);
@@ -155,6 +160,7 @@ function drawLamp(map: LeafletMap, it: Intersection, i: number, last: number, li
     });
   const status = (now: LiveState | null) => html`${ctx && qv.qvLiveStatusHTML(ctx, now)}`;
   const signal = (): string => {
+    if (end) return `真实信号运行 · 绿波在此中断：现按${end.follows}运行，周期 ${end.C}s`;
     const instead = line && qv.qvRunsInstead(own, line);
     if (!instead) return `真实信号运行 · 绝对相位差 ${Math.round(ctx?.offset ?? 0)}s`;
     return `按方案显示 · 路口现运行「${instead.name || '路口自身配时'}」${instead.C}s`;
@@ -260,6 +266,6 @@ export function install(): void {
   define(operations);
   expose('solMap', () => cityMap('solution'));
   shows(['entry', 'city'], 'solutionMap', 'renderSolutionTab');
-  shows(['line', 'lines', 'plans'], 'solutionMap', 'solmonRedraw');
-  shows(['line', 'lines'], 'resultsBar', 'solmonResults');
+  shows(['line', 'lines', 'plans', 'archive', 'moment'], 'solutionMap', 'solmonRedraw');
+  shows(['line', 'lines', 'archive', 'moment'], 'resultsBar', 'solmonResults');
 }
