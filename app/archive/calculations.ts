@@ -72,7 +72,7 @@ const table = {
   archViewAlloc: flows.archViewAlloc,
   archViewSeedFlow: flows.archViewSeedFlow,
   archPeriodPlanOf: plan.archPeriodPlanOf,
-  archPeriodPlanCfg: plan.archPeriodPlanCfg,
+  archPeriodPlanCfg: plan.designOfPeriod,
   archPeriodTotalQ: plan.archPeriodTotalQ,
   qvFlowResOf: plan.qvFlowResOf,
   archPeriodAutoPhases: phases.archPeriodAutoPhases,
@@ -85,9 +85,7 @@ const table = {
   archAxisOfRef: leftTurns.archAxisOfRef,
   archLeftKeyForAxis: leftTurns.archLeftKeyForAxis,
   archLeftPhaseKeys: leftTurns.archLeftPhaseKeys,
-  archLeftLanesOfAxis: leftTurns.archLeftLanesOfAxis,
   archSyncLaneProToPhases: leftTurns.archSyncLaneProToPhases,
-  archSyncPhasesToLanePro: leftTurns.archSyncPhasesToLanePro,
 
   qvSyncPeriodsToSchemes: periodSchemes.qvSyncPeriodsToSchemes,
   qvSchemePhasesOfPlan: periodSchemes.qvSchemePhasesOfPlan,

@@ -83,7 +83,7 @@ export function amendDesign(change: (design: Partial<SpotDesign>) => void): void
 /** Takes back what was changed since the design was saved or opened. A junction that never was is gone. */
 function dropChanges(): void {
   const s = qv.spotEnsure();
-  if (s.__savedSig) Object.assign(s, { carms: undefined }, savedFields(s));
+  if (s.__savedSig) Object.assign(s, { carms: undefined, __cameFrom: undefined }, savedFields(s));
   else delete state.spot;
 }
 
@@ -206,6 +206,7 @@ const operations = {
   qvSpotMarkSaved(): void {
     const s = qv.spotEnsure();
     s.__savedSig = qvSpotSigOf(s) || s.__savedSig;
+    delete s.__cameFrom;
   },
 
   qvLineDirty(line: Line | null = qv.qvCurLine()): boolean {

@@ -13,39 +13,23 @@ import { openedAs } from '../../shell/unsaved.ts';
 import { isOpenJunction, passDesignTo } from '../../spot/design/junction-change.ts';
 import { isRough, knownPlaceOf, placeRoughly, positionOf } from '../../spot/design/positions.ts';
 import { spotHcm } from '../../spot/solver/delay.ts';
-import { archPeriodPlanCfg } from '../periods/period-plan.ts';
-import { fixedCycle } from '../periods/periods.ts';
-import { phasesOfPeriod } from '../scheme-panel/scheme-design.ts';
-import { archiveLatestScheme, archiveSchemePush, ownScheme, qvPeriodWindow } from '../schemes/schemes.ts';
+import { designOfPeriod } from '../periods/period-plan.ts';
+import { takeTiming } from '../scheme-panel/scheme-design.ts';
+import { cycleOfResult, isTimed, putOwnPlan, takeSchemes, whyUntimed } from '../schemes/period-schemes.ts';
+import { ownScheme, qvPeriodWindow } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow, type SchemeWindow } from '../schemes/windows.ts';
+import { renewTimes } from '../sync/line-timing.ts';
+import { holdPeriods, takeLanes } from '../sync/period-write-back.ts';
 import { entryOfJunction, isSameJunction, type NamedPlace } from '../sync/same-junction.ts';
 import { renameJunctions } from './junction-name.ts';
 import { followEntry, idsOf, isForeign, newEntryId } from './own-entries.ts';
+import { savePart } from './save-part.ts';
 
-/** What an entry's plan gives to the open design. */
-const PLAN_FIELDS = [
-  ...(['type', 'mode', 'algo', 'k', 'allowOverlap', 'ctrlMode', 'yellow', 'allRed', 'lost'] as const),
-  ...(['phf', 'satFlow', 'leftTh', 'waitArea', 'median', 'chanIsle', 'arms', 'carms', 'schemes'] as const),
-  'roughLL',
-] satisfies (keyof SpotDesign)[];
-
-/** What a new save takes over from the entry it replaces. */
+/** What a save in the place of somebody else's entry takes over from it. */
 const KEPT_FIELDS = ['schemes', 'periods', 'periodFlow', 'linePhases', 'tplSeeded'] as const;
-/** What the user entered elsewhere about an entry of their own. */
-const KEPT_OWN_FIELDS = [
-  ...(['prov', 'city', 'group', '__geoFixed', '__geoFixSkip'] as const),
-  ...(['__shared', '__shareBy', '__shareAt', '__creator'] as const),
-];
 
 function copyFields<T extends object>(from: T, to: T, fields: readonly (keyof T)[]): void {
   for (const key of fields) if (from[key] !== undefined) to[key] = structuredClone(from[key]);
-}
-
-/** The period that the open design is optimised for, if it is one of this entry. */
-function periodOf(entry: ArchiveEntry | null): ArchivePeriod | null {
-  const { __qvOptFromPeriod: mark, __qvOptFromLedgerName: owner } = page;
-  if (!mark || (owner && owner !== entry?.name)) return null;
-  return entry?.periods?.find((p) => p.name === mark.name) ?? null;
 }
 
 /** The scheme that an arterial runs in the same window. */
@@ -63,24 +47,6 @@ function mayReplace(name: string, loss: string, scheme?: TimingScheme): boolean 
       `确认用本次单点优化方案覆盖该时段已有的干线协调方案吗？\n\n路口「${name}」时段 ${scheme.start}–${scheme.end} 已有干线下发方案（${scheme.dateDesc || '每日'}）。\n替换后将影响该路口的干线绿波通行，是否继续？`,
   ].filter(Boolean);
   return !questions.length || confirm(questions.join('\n\n'));
-}
-
-/**
- * Saves the open design's name, position and sub-area without its timing. Tells why a new name can't be taken; nothing
- * is saved then.
- */
-export function saveIdentity(s: SpotDesign, entry: ArchiveEntry): string {
-  const opened = openedAs(s);
-  const name = s.name.trim();
-  if (!name) return '路口名称为空';
-  const bearer = name !== entry.name && qv.spotLedgerFind(name);
-  if (bearer && !isForeign(bearer)) return `已有名为「${name}」的路口档案`;
-  const identity = { name, lat: s.lat, lng: s.lng, sub: s.sub };
-  Object.assign(entry, identity);
-  if (entry.plan) Object.assign(entry.plan, identity, { roughLL: s.roughLL });
-  if (opened.name && opened.name !== name) renameJunctions(opened, name);
-  if (page.__qvOptFromLedgerId === entry.id) page.__qvOptFromLedgerName = name;
-  return '';
 }
 
 /** Where an arterial has the junction. */
@@ -116,29 +82,42 @@ function idAfter(previous: ArchiveEntry | null): string {
   return stays ? previous.id : newEntryId(idsOf(state.spotLedger));
 }
 
-function entryOf(s: SpotDesign, res: SpotSolveResult, previous: ArchiveEntry | null): ArchiveEntry {
+/** The junction's own timing as it was last solved, as far as it could be. */
+function figuresOf(res: SpotSolveResult): Pick<ArchiveEntry, 'C' | 'delay' | 'los'> {
+  if (!isTimed(res)) return {};
   const { delay, los } = spotHcm(res);
+  return { C: cycleOfResult(res), delay: delay ?? 0, los };
+}
+
+function entryOf(s: SpotDesign, res: SpotSolveResult, previous: ArchiveEntry | null): ArchiveEntry {
   const [lat, lng] = positionOf(s) ?? [null, null];
-  const entry: ArchiveEntry = {
+  const entry: ArchiveEntry = { id: '', name: '' };
+  if (previous && isForeign(previous)) copyFields(previous, entry, KEPT_FIELDS);
+  else if (previous) Object.assign(entry, structuredClone({ ...previous, autoFromLine: undefined }));
+  if (previous?.plan) {
+    entry.plan = structuredClone(previous.plan);
+    holdPeriods(entry);
+    takeLanes(entry, s);
+  }
+  Object.assign(entry, {
     id: idAfter(previous),
     name: s.name.trim(),
     sub: s.sub,
     lat,
     lng,
     savedAt: localDateTime(),
-    C: res.Cact || res.C0,
-    delay: delay ?? 0,
-    los,
+    ...figuresOf(res),
     plan: qv.spotLedgerSnapshot(),
     planSig: qv.qvSpotSigOf(s),
-  };
-  if (previous) {
-    copyFields(previous, entry, KEPT_FIELDS);
-    if (!isForeign(previous)) copyFields(previous, entry, KEPT_OWN_FIELDS);
-  }
+    tplSeeded: true,
+  });
   // Lists and trees go by the city; without one they would take the sub-area's name for it.
   entry.city ||= qv.qvCurCityName() || qvGeoCityOf(lat, lng)?.city;
-  if (!entry.schemes?.length && s.schemes.length) entry.schemes = structuredClone(s.schemes);
+  // Until now its schemes had no other place than the design.
+  if (!previous && s.schemes.length) entry.schemes = structuredClone(s.schemes);
+  if (!isTimed(res)) return entry;
+  putOwnPlan(entry, ownScheme(entry, res.phases.length, qvPeriodWindow()));
+  entry.ctrlMode = '单点优化';
   return entry;
 }
 
@@ -152,27 +131,17 @@ function store(entry: ArchiveEntry, replaced: readonly (ArchiveEntry | null)[]):
   if (previous) followEntry(previous, entry);
 }
 
-/** The plan that a period runs, or the entry's own. A period whose plan can't be built counts as none. */
-function planFor(
-  entry: ArchiveEntry,
-  period: ArchivePeriod | null | undefined,
-): { plan: SpotDesign; period: ArchivePeriod | null } {
-  const plan = period?.name ? tolerate('archPeriodPlanCfg', () => archPeriodPlanCfg(entry, period)) : null;
-  return plan ? { plan, period: period! } : { plan: entry.plan!, period: null };
-}
-
-function applyPeriod(s: SpotDesign, period: ArchivePeriod): void {
-  s.manualC = fixedCycle(period);
-  if (period.algo) s.algo = period.algo;
-  delete s.__manualGreen;
-  s.__archCustomPhases = phasesOfPeriod(period);
-}
-
-/** What was set by hand, and what an arterial gave. */
-function applyOwnTiming(s: SpotDesign, { plan, linePhases }: ArchiveEntry): void {
-  const { manualC, __manualGreen, __greensProposed, lineTimeMap } = structuredClone(plan!);
-  Object.assign(s, { manualC: manualC || 0, __manualGreen, __greensProposed, lineTimeMap });
-  s.linePhases = structuredClone(linePhases ?? plan!.linePhases);
+/** The junction's own design, or that of one of its periods, with the times that its arterial has sent. */
+function designOf(entry: ArchiveEntry, period: ArchivePeriod | null | undefined): SpotDesign {
+  const design = period && designOfPeriod(entry, period);
+  const linePhases = entry.linePhases ?? entry.plan!.linePhases;
+  // Phases of a period's own are no part of the junction's.
+  const own = structuredClone({
+    ...(design || { ...entry.plan!, __archCustomPhases: undefined }),
+    linePhases,
+  });
+  if (linePhases) renewTimes(own, linePhases);
+  return own;
 }
 
 /** The entry that the open design belongs to. Templates share a name until they get their own. */
@@ -202,7 +171,7 @@ const operations = {
 
   /** The open design as the archive keeps it. */
   spotLedgerSnapshot(): SpotDesign {
-    const { src: _, __savedSig, __period, __scheme, __entry, ...design } = qv.spotEnsure();
+    const { src: _, __savedSig, __period, __scheme, __entry, __cameFrom, ...design } = qv.spotEnsure();
     return structuredClone(design);
   },
 
@@ -217,25 +186,25 @@ const operations = {
       return undefined;
     }
     const res = page.__spotRes?.s === s ? page.__spotRes : qv.spotSolve();
-    if (res.noCalc) {
-      qv.showToast(
-        '总流量比 Y≥1 且未指定周期，配时无法计算，不能存入路口台账（请先指定周期或调整车道/流量）',
-        'error',
-      );
-      return undefined;
-    }
-    if (!res.phases.length) {
-      qv.showToast('该路口没有可配时的相位，不能存入路口台账（请先添加进口并填写流量）', 'error');
-      return undefined;
-    }
     const opened = openedAs(s);
     const own = openedEntry(s);
     const named = name === opened.name ? own : qv.qvEntryOf(s);
     const previous = own ?? named;
-    const period = periodOf(previous);
-    const window = qvPeriodWindow(period);
+    const part = own && savePart(s, own, res);
+    if (part) {
+      const { entry, name: what, notes, refused } = part;
+      const timing = notes.length ? '' : `（周期 ${cycleOfResult(res)}s · 服务水平 ${spotHcm(res).los} 级）`;
+      attempt('qvAudit', '台账', '保存单点配时', `路口「${entry.name}」时段「${what}」${timing}`);
+      const text = [`已保存到路口台账：${entry.name} · ${what}${timing}`, ...notes].join('；');
+      qv.showToast(text, refused ? 'error' : undefined);
+      return refused ? null : entry;
+    }
+    if (own && s.__period) {
+      qv.showToast(`时段「${s.__period}」已不存在，未保存；可用「存为新时段方案」保存当前配时`, 'error');
+      return undefined;
+    }
     const taken = named !== null && named !== own && !isForeign(named);
-    const scheme = arterialScheme(previous, window);
+    const scheme = arterialScheme(previous, qvPeriodWindow());
     const loss = own ? '删除它，连同它的时段和方案' : '用当前设计覆盖它的配时';
     if (!mayReplace(name, taken ? loss : '', scheme)) {
       qv.showToast(`已取消保存，${scheme ? '干线协调方案' : `台账中的「${name}」`}保持不变`, 'error');
@@ -243,32 +212,27 @@ const operations = {
     }
     settlePlace(s, previous);
     const entry = entryOf(s, res, previous);
-    attempt('qvEnsureAllDayScheme', entry);
-    archiveSchemePush(entry, ownScheme(entry, res.phases.length, window, period?.name));
-    if (period) attempt('qvOptPeriodWriteBack', s, entry, period.name, res);
-    const latest = archiveLatestScheme(entry);
-    entry.C = latest?.C ?? entry.C;
-    entry.ctrlMode = latest?.source === 'arterial' ? '干线绿波' : '单点优化';
     store(entry, [previous, named]);
     s.__entry = entry.id;
     if (opened.name && opened.name !== name) renameJunctions(opened, name);
     changed('archive');
     attempt('renderEvalLedger');
-    attempt('qvOptSyncSpotSchemes', entry, period);
-    const synced = qv.qvSpotPhasesToLineByName(name, res.phases, s);
+    takeSchemes(s, entry);
+    const timed = isTimed(res);
+    const synced = timed ? qv.qvSpotPhasesToLineByName(name, res.phases, s) : 0;
     qv.qvSpotMarkSaved();
 
-    const followsLine = entry.ctrlMode === '干线绿波';
     const lines = synced > 0 ? `已同步到 ${synced} 个干线路口` : '干线中暂无同名路口';
-    attempt(
-      'qvAudit',
-      '台账',
-      '保存单点配时',
-      `路口「${name}」：周期 ${entry.C}s、${res.phases.length} 相位、服务水平 ${entry.los} 级，${lines}${followsLine ? '，控制模式：干线协调控制' : ''}`,
-    );
-    qv.showToast(
-      `已保存到路口台账：${name}（周期 ${entry.C}s · 服务水平 ${entry.los} 级${followsLine ? ' · 干线协调控制' : ''}）${synced > 0 ? `；已同步到干线 ${synced} 处` : ''}${isRough(entry) ? '；尚未定位，暂标在当前地图中心' : ''}`,
-    );
+    const untimed = `${whyUntimed(res)}，${entry.schemes?.length ? '仍按原方案运行' : '暂无可运行的方案'}`;
+    const figures = `周期 ${entry.C}s、${res.phases.length} 相位、服务水平 ${entry.los} 级，${lines}`;
+    attempt('qvAudit', '台账', '保存单点配时', `路口「${name}」：${timed ? figures : untimed}`);
+    const notes = [
+      `已保存到路口台账：${name}${timed ? `（周期 ${entry.C}s · 服务水平 ${entry.los} 级）` : ''}`,
+      !timed && untimed,
+      synced > 0 && `已同步到干线 ${synced} 处`,
+      isRough(entry) && '尚未定位，暂标在当前地图中心',
+    ];
+    qv.showToast(notes.filter(Boolean).join('；'));
     return entry;
   },
 
@@ -288,19 +252,16 @@ const operations = {
   spotLedgerApplyToSpot(entry: ArchiveEntry | null | undefined, asked?: ArchivePeriod | null): void {
     if (!entry?.plan) return;
     const s = qv.spotEnsure();
-    const { plan, period } = planFor(entry, asked);
+    // Whoever asks may hold an earlier record of the period.
+    const period = asked && (entry.periods?.find(({ name }) => name === asked.name) ?? asked);
+    const design = designOf(entry, period);
     const isOther = !!s.__entry && s.__entry !== entry.id;
     if (isOther || !isOpenJunction(s, entry)) passDesignTo(s, entry, entry);
-    copyFields(plan, s, PLAN_FIELDS);
+    takeTiming(s, design);
+    Object.assign(s, { linePhases: design.linePhases, roughLL: design.roughLL, __entry: entry.id });
+    takeSchemes(s, entry);
     s.__period = period?.name;
-    s.__entry = entry.id;
     delete s.__scheme;
-    if (period) applyPeriod(s, period);
-    else {
-      applyOwnTiming(s, entry);
-      // Custom phases are those of the period being optimised.
-      if (!page.__qvOptFromPeriod) delete s.__archCustomPhases;
-    }
     s.name = entry.name;
     const position = positionOf(entry) ?? positionOf(entry.plan);
     if (position) [s.lat, s.lng] = position;

@@ -4,9 +4,9 @@
  */
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
-import type { ArmRef } from '../../core/model/spot.ts';
-import { defaultSatFlow, spotArmRef } from '../../spot/solver/design.ts';
-import { spotMove } from '../../spot/solver/movements.ts';
+import type { ArmRef, SpotLane } from '../../core/model/spot.ts';
+import { spotArmRef } from '../../spot/solver/design.ts';
+import { spotLaneShare } from '../../spot/solver/movements.ts';
 import { archiveArmRefs } from './approaches.ts';
 import { given } from './periods.ts';
 
@@ -39,14 +39,6 @@ export function archiveAnyPeriodFlow(
   return period ? { name: period.name, map: archPeriodFlowMap(entry, period) } : null;
 }
 
-/** What the lanes of the entry's own design carry. */
-export function archArmMoveOf({ plan }: Flowing, ref: ArmRef): ArmMoves | null {
-  const arm = plan && spotArmRef(plan, ref);
-  if (!plan || !arm?.lanes) return null;
-  const { L, T, R } = spotMove(arm, defaultSatFlow(plan));
-  return { L: whole(L), T: whole(T), R: whole(R) };
-}
-
 /** The strongest movement takes what rounding leaves over. */
 function strongest(moves: ArmMoves): Movement {
   return (['L', 'R'] as const).reduce<Movement>((best, m) => (moves[m] > moves[best] ? m : best), 'T');
@@ -57,6 +49,28 @@ function settle(moves: ArmMoves, total: number, taker: Movement): ArmMoves {
 }
 
 const map3 = (value: (m: Movement) => number): ArmMoves => ({ L: value('L'), T: value('T'), R: value('R') });
+
+/**
+ * How much of a lane's traffic goes where. A left turn that gives way is still one: only the solver counts it with the
+ * through traffic.
+ */
+export const laneShare = ({ t }: Pick<SpotLane, 't'>, m: Movement): number => spotLaneShare({ t }, m);
+
+/** What lanes carry, in whole vehicles. */
+export function movesOf(lanes: readonly SpotLane[]): ArmMoves {
+  const exact = map3((m) => lanes.reduce((sum, lane) => sum + num(lane.q) * laneShare(lane, m), 0));
+  return settle(
+    map3((m) => whole(exact[m])),
+    whole(sumOf(exact)),
+    strongest(exact),
+  );
+}
+
+/** What the lanes of the entry's own design carry. */
+export function archArmMoveOf({ plan }: Flowing, ref: ArmRef): ArmMoves | null {
+  const lanes = plan && spotArmRef(plan, ref)?.lanes;
+  return lanes ? movesOf(lanes) : null;
+}
 
 /** The movements of an approach in a period. */
 export function archPeriodArmMoves(entry: Flowing, period: Named, ref: ArmRef): ArmMoves {

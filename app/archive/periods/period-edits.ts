@@ -4,9 +4,9 @@ import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotLane } from '../../core/model/spot.ts';
 import { archPeriodArmMoves, archPeriodFlowMap, type Movement } from './flows.ts';
-import { archSyncPhasesToLanePro } from './left-turns.ts';
-import { archPeriodAutoPhases, phaseSeconds } from './period-phases.ts';
-import { ARCH_TIM_DEF, archTimingSeed, given, newPeriod, type Timing } from './periods.ts';
+import { archPeriodAutoPhases } from './period-phases.ts';
+import { planOfPeriod } from './period-plan.ts';
+import { ARCH_TIM_DEF, archTimingSeed, given, newPeriod, phaseSeconds, type Timing } from './periods.ts';
 
 /** Flows are kept under the period's name, so no two periods may share one. */
 function bearerOf(entry: ArchiveEntry, name: string, except?: ArchivePeriod): ArchivePeriod | undefined {
@@ -41,12 +41,14 @@ export function outdate(period: ArchivePeriod): void {
   if (period.cycleMode !== 'custom') period.C = '';
 }
 
-/** Gives a period another name, and its flows with it; refuses the name of another period. */
+/** Gives a period another name, and its flows and plan with it; refuses the name of another period. */
 export function renamePeriod(entry: ArchiveEntry, period: ArchivePeriod, name: string): boolean {
   if (name === period.name) return true;
   if (bearerOf(entry, name, period)) return false;
   const map = archPeriodFlowMap(entry, period);
   const shared = entry.periods?.some((p) => p !== period && p.name === period.name);
+  const plan = planOfPeriod(entry, period);
+  if (plan) plan.name = name;
   const { [period.name]: _, ...rest } = entry.periodFlow ?? {};
   entry.periodFlow = { ...(shared ? entry.periodFlow : rest), [name]: shared ? { ...map } : map };
   period.name = name;
@@ -71,7 +73,6 @@ export function archPhaseToCustom(entry: ArchiveEntry, period: ArchivePeriod): v
     ? solved.map(({ k, time }) => ({ k, time: phaseSeconds(time) }))
     : [{ k: 'ew_str', time: 25 }];
   period.phaseMode = 'custom';
-  archSyncPhasesToLanePro(entry, period);
 }
 
 export type CycleChoice = NonNullable<ArchivePeriod['algo']> | 'manual';
@@ -96,9 +97,9 @@ export function enterTiming(period: ArchivePeriod, key: keyof Timing, text: stri
 }
 
 /** The movement whose flow a lane shows: that of its whole approach. */
-export function archLaneMv({ t, ltMode }: Pick<SpotLane, 't' | 'ltMode'>): Movement {
+export function archLaneMv({ t }: Pick<SpotLane, 't'>): Movement {
   if (t === 'right' || t === 'sr') return 'R';
-  return ['left', 'leftU', 'usturn', 'lr'].includes(t) && ltMode !== 'perm' ? 'L' : 'T';
+  return ['left', 'leftU', 'usturn', 'lr'].includes(t) ? 'L' : 'T';
 }
 
 export function archLaneFlowVal(

@@ -1,10 +1,10 @@
 /** The phases of a period: solved from its flows, or a list of the user's own. */
 import type { ArchiveEntry, ArchivePeriod, StoredPhase } from '../../core/model/archive.ts';
-import { clamp, num } from '../../core/model/numbers.ts';
+import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { hasLanes } from './approaches.ts';
-import { archPeriodPlanCfg } from './period-plan.ts';
+import { designOfPeriod } from './period-plan.ts';
 import { ARCH_TIM_DEF, archTimingOf } from './periods.ts';
 
 /** A phase as the phase bars take it. */
@@ -24,11 +24,6 @@ export interface PhaseList {
   auto: boolean;
   /** Why the list is empty. */
   note: string;
-}
-
-/** The length of a phase that a user may enter: whole seconds, 25 where nothing usable stands. */
-export function phaseSeconds(value: unknown, max = Number.POSITIVE_INFINITY): number {
-  return clamp(Math.round(num(value) || 25), 5, max);
 }
 
 /** Phases of any origin as rows, with the design's yellow and all-red where they have none. */
@@ -68,7 +63,7 @@ function solve(plan: SpotDesign): SpotSolveResult | null {
 
 export function archPeriodAutoPhases(entry: ArchiveEntry, period: ArchivePeriod): PhaseList {
   const none = (note: string): PhaseList => ({ list: [], C: 0, auto: true, note });
-  const plan = archPeriodPlanCfg(entry, period);
+  const plan = designOfPeriod(entry, period);
   if (!hasLanes(plan))
     return none('该路口档案还没有渠化（路口形状 + 车道），先在档案里画好路口再回来看自动相位。');
   const res = solve(plan);

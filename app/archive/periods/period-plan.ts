@@ -1,72 +1,91 @@
-/** The design that a period runs: the entry's, with the flows and the timing of the period. */
-import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
+/**
+ * The design of a period: today's lanes with the period's own flows, timing and phases. Its saved plan adds only what
+ * periods have no fields for.
+ */
+import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotDesign, SpotLane, SpotSolveResult } from '../../core/model/spot.ts';
-import { spotLaneShare } from '../../spot/solver/movements.ts';
+import { spotArmRef } from '../../spot/solver/design.ts';
 import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { archiveArmRefs, archPeriodArmList, workingCopy } from './approaches.ts';
-import { type ArmMoves, archPeriodArmMoves, archPeriodFlowMap, MOVEMENTS } from './flows.ts';
-import { archTimingOf, fixedCycle, given } from './periods.ts';
+import { type ArmMoves, archPeriodArmMoves, MOVEMENTS, movesOf } from './flows.ts';
+import { placeMovements } from './lane-flows.ts';
+import { archTimingOf, fixedCycle, phaseSeconds } from './periods.ts';
 
 const whole = (value: number): number => Math.max(0, Math.round(value));
 const flowOf = (lanes: readonly SpotLane[]): number => lanes.reduce((sum, lane) => sum + num(lane.q), 0);
 
-/**
- * Gives lanes the flows that their approach's movements ask for. Movements that share lanes settle against each
- * other in three passes.
- */
-export function placeMovements(lanes: readonly SpotLane[], wanted: Partial<ArmMoves>): void {
-  for (let pass = 0; pass < 3; pass++) {
-    for (const movement of MOVEMENTS) {
-      const target = wanted[movement];
-      if (target === undefined) continue;
-      const serving = lanes.filter((lane) => spotLaneShare(lane, movement) > 0);
-      const share = serving.reduce((sum, lane) => sum + spotLaneShare(lane, movement), 0);
-      const now = serving.reduce((sum, lane) => sum + num(lane.q) * spotLaneShare(lane, movement), 0);
-      for (const lane of serving) {
-        if (now > 0.01) lane.q = whole((num(lane.q) * target) / now);
-        else if (target > 0) lane.q = whole(target / share);
-      }
-    }
-  }
+/** The plan that a period runs: the scheme of its name. Of several periods with one name, each has its own. */
+export function planOfPeriod(
+  { periods = [], schemes = [] }: Pick<ArchiveEntry, 'periods' | 'schemes'>,
+  period: ArchivePeriod,
+): TimingScheme | undefined {
+  const name = period.name.trim();
+  if (!name || period.noScheme) return undefined;
+  const named = schemes.filter((s) => s.source !== 'arterial' && s.name?.trim() === name);
+  named.sort((a, b) => Number(!!b.fromPeriod) - Number(!!a.fromPeriod));
+  const bearers = periods.filter((p) => !p.noScheme && p.name.trim() === name);
+  return named[Math.max(0, bearers.indexOf(period))];
 }
 
-export function archPeriodPlanOf(
-  entry: Pick<ArchiveEntry, 'plan' | 'periodFlow'>,
-  period: ArchivePeriod,
-): SpotDesign | null {
+/** How the saved lanes of an approach share its traffic, if they still are today's and carry as much. */
+function savedSplit(lanes: readonly SpotLane[], saved: readonly SpotLane[], moves: ArmMoves): boolean {
+  const carried = movesOf(saved);
+  return (
+    lanes.length === saved.length &&
+    lanes.every(({ t }, i) => t === saved[i].t) &&
+    MOVEMENTS.every((m) => carried[m] === moves[m])
+  );
+}
+
+type Timed = Pick<ArchiveEntry, 'plan' | 'periods' | 'periodFlow' | 'schemes'>;
+
+/** The lanes of the entry with the flows of the period. */
+export function archPeriodPlanOf(entry: Timed, period: ArchivePeriod): SpotDesign | null {
   if (!entry.plan) return null;
   const plan = workingCopy(entry.plan);
-  const map = archPeriodFlowMap(entry, period);
+  const saved = planOfPeriod(entry, period)?.snapshot;
   for (const { ref, arm } of archPeriodArmList(plan)) {
     const lanes = arm.lanes ?? [];
-    const wanted: Partial<ArmMoves> = {};
-    for (const movement of MOVEMENTS) {
-      const flow = map[`${ref}.${movement}`];
-      if (given(flow) && num(flow, -1) >= 0) wanted[movement] = num(flow);
-    }
-    const total = num(map[ref]);
-    if (Object.keys(wanted).length) placeMovements(lanes, wanted);
-    else if (total > 0) {
-      const all = flowOf(lanes);
-      for (const lane of lanes) lane.q = whole(total * (all ? num(lane.q) / all : 1 / lanes.length));
-    }
+    const moves = archPeriodArmMoves(entry, period, ref);
+    const split = (saved?.arms && spotArmRef(saved, ref)?.lanes) || [];
+    if (savedSplit(lanes, split, moves))
+      lanes.forEach((lane, i) => {
+        lane.q = split[i].q;
+      });
+    else placeMovements(lanes, moves);
   }
   return plan;
 }
 
-/** What the solver gets for a period. Only a cycle that the user fixed for it is given. */
-export function archPeriodPlanCfg(entry: ArchiveEntry, period: ArchivePeriod): SpotDesign | null {
+/** The phases that the user has set for a period. */
+export function phasesOfPeriod({ phaseMode, customPhases }: ArchivePeriod): SpotDesign['__archCustomPhases'] {
+  if (phaseMode !== 'custom' || !customPhases?.length) return undefined;
+  return customPhases.map((p) => ({
+    k: p.k || (p as { key?: string }).key || 'ew_str',
+    time: phaseSeconds(p.time),
+  }));
+}
+
+/** The one way from a period to its design. */
+export function designOfPeriod(entry: Timed, period: ArchivePeriod): SpotDesign | null {
   const plan = archPeriodPlanOf(entry, period);
-  return (
-    plan && {
-      ...plan,
-      ...archTimingOf(period, entry.plan),
-      algo: period.algo || plan.algo,
-      manualC: fixedCycle(period),
-      mode: plan.mode === 'one' ? 'one' : 'sym',
-    }
-  );
+  if (!plan) return null;
+  const { k, allowOverlap, ovMinDiff, ovMinPhase, __manualGreen, __greensProposed, lineTimeMap } =
+    planOfPeriod(entry, period)?.snapshot ?? ({} as Partial<SpotDesign>);
+  return {
+    ...plan,
+    k: k ?? plan.k,
+    allowOverlap: allowOverlap ?? plan.allowOverlap,
+    ovMinDiff: ovMinDiff ?? plan.ovMinDiff,
+    ovMinPhase: ovMinPhase ?? plan.ovMinPhase,
+    ...structuredClone({ __manualGreen, __greensProposed, lineTimeMap }),
+    ...archTimingOf(period, entry.plan),
+    algo: period.algo || plan.algo,
+    manualC: fixedCycle(period),
+    mode: plan.mode === 'one' ? 'one' : 'sym',
+    __archCustomPhases: phasesOfPeriod(period),
+  };
 }
 
 /** What the lanes carry in a period, pcu/h. */

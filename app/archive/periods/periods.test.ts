@@ -20,7 +20,7 @@ import {
   separatePeriods,
 } from './period-edits.ts';
 import { archPhaseListOf } from './period-phases.ts';
-import { archPeriodPlanCfg, archPeriodPlanOf, qvFlowResOf } from './period-plan.ts';
+import { archPeriodPlanOf, designOfPeriod, qvFlowResOf } from './period-plan.ts';
 import { archiveEntryPeriods, archTimingOf, newPeriod } from './periods.ts';
 import { timeOfDay } from './times.ts';
 
@@ -153,7 +153,7 @@ test('names and flows of periods stay together', () => {
 
 test('only a cycle that the user fixed is kept by the solver', () => {
   const entry = { id: '1', name: '甲', plan: spotDefault() };
-  const cycleWith = (fields: object) => archPeriodPlanCfg(entry, { ...peak, ...fields })!.manualC;
+  const cycleWith = (fields: object) => designOfPeriod(entry, { ...peak, ...fields })!.manualC;
   expect(cycleWith({ cycleMode: 'custom', cycleBy: 'opt', C: 90 })).toBe(0);
   expect(cycleWith({ cycleMode: 'custom', cycleBy: 'user', C: '90' })).toBe(90);
   const period = { ...peak };
@@ -164,19 +164,17 @@ test('only a cycle that the user fixed is kept by the solver', () => {
   expect(period).toMatchObject({ C: '', cycleMode: 'auto', algo: 'min' });
 });
 
-test('solved phases become the user’s own, and protect the left turns that they serve', () => {
+test('solved phases become the user’s own, and change nothing in the lanes', () => {
   const entry = { id: '1', name: '甲', plan: { ...spotDefault(), leftTh: 60 } };
   const period = { ...peak, timing: { yellow: 4 } };
   const solved = archPhaseListOf(entry, period);
+  const plan = structuredClone(entry.plan);
   archPhaseToCustom(entry, period);
   const own = archPhaseListOf(entry, period);
   expect(own.list.map((p) => p.key)).toEqual(['ew_str', 'ew_left', 'ns_perm']);
   expect(own.list.map((p) => p.time)).toEqual(solved.list.map((p) => Math.round(p.time)));
   expect(own.list[0]).toMatchObject({ yellow: 4, red: 2, green: own.list[0].time - 6 });
-  expect([entry.plan.arms.E, entry.plan.arms.N].map((arm) => arm.lanes[0].ltMode)).toEqual([
-    'pro',
-    undefined,
-  ]);
+  expect(entry.plan).toEqual(plan);
 });
 
 test.each([

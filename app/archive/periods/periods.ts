@@ -1,6 +1,6 @@
 /** The periods of an entry's day: their defaults, their normal form, and the timing parameters that hold in them. */
 import type { ArchiveEntry, ArchivePeriod, PeriodTiming } from '../../core/model/archive.ts';
-import { num } from '../../core/model/numbers.ts';
+import { clamp, num } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 
 export type Timing = Required<PeriodTiming>;
@@ -100,4 +100,9 @@ export function archPeriodHasBaseTiming({ timing, cycleMode, C }: ArchivePeriod)
 /** The cycle that the user has fixed for a period, s; 0 when the algorithm chooses it. */
 export function fixedCycle({ cycleMode, cycleBy, C }: ArchivePeriod): number {
   return cycleMode === 'custom' && cycleBy === 'user' ? Math.max(0, Math.round(num(C))) : 0;
+}
+
+/** The length of a phase that a user may enter: whole seconds, 25 where nothing usable stands. */
+export function phaseSeconds(value: unknown, max = Number.POSITIVE_INFINITY): number {
+  return clamp(Math.round(num(value) || 25), 5, max);
 }

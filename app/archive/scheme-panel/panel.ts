@@ -10,14 +10,15 @@ import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { amendDesign, leaveDesign, openedAs } from '../../shell/unsaved.ts';
 import { spotDefault } from '../../spot/solver/design.ts';
-import { saveIdentity } from '../entries/ledger.ts';
+
 import { ownEntry } from '../entries/own-entries.ts';
-import { removeScheme } from '../schemes/period-schemes.ts';
+import { savePart } from '../entries/save-part.ts';
+import { removeScheme, schemeTiming } from '../schemes/period-schemes.ts';
 import { archSchemeKey } from '../schemes/running.ts';
 import { clockText, spotSchemeDayLabel } from '../schemes/windows.ts';
-import { schemeTiming } from '../sync/period-write-back.ts';
+import { takeLanes } from '../sync/period-write-back.ts';
 import { dayPercent, listOf, statusOf, timelineOf } from './panel-view.ts';
-import { designOfScheme, takeTiming } from './scheme-design.ts';
+import { designToEdit, takeTiming } from './scheme-design.ts';
 
 /** The period that the open design is optimised for. */
 function optimised(s: SpotDesign): ArchivePeriod | null {
@@ -111,7 +112,10 @@ const operations = {
       issuedAt: now,
     };
     s.schemes.push(scheme);
-    qv.spotSchemeLedgerUpsert(scheme);
+    if (qv.spotSchemeLedgerUpsert(scheme)) {
+      takeLanes(qv.spotOpenEntry()!, s);
+      delete s.__cameFrom;
+    }
     qv.spotSchemeAddClose();
     changed('design');
     qv.showToast(
@@ -139,7 +143,8 @@ const operations = {
       // Saving first may have renewed the schemes.
       const scheme = schemeOf(s, id);
       if (!scheme) return;
-      takeTiming(s, designOfScheme(scheme, qv.spotOpenEntry()) ?? spotDefault());
+      const entry = qv.spotOpenEntry();
+      takeTiming(s, (entry ? designToEdit(scheme, entry) : scheme.snapshot) ?? spotDefault());
       if (optimised(s)?.name.trim() !== scheme.name?.trim()) leavePeriod(s);
       s.__scheme = id;
       qv.spotOpenCalc();
@@ -160,19 +165,17 @@ const operations = {
     }
     if (!allowed('spot', 'edit', '保存时段方案')) return false;
     const res = solvedDesign(s);
-    Object.assign(scheme, schemeTiming(s, res, scheme));
-    const stored = qv.spotSchemeLedgerUpsert(scheme);
-    const entry = stored && qv.spotOpenEntry();
-    if (entry && scheme.fromPeriod) qv.qvOptPeriodWriteBack(s, entry, scheme.name ?? '', res);
-    markTimingSaved(s);
-    // What is left was changed beside the timing: the junction's name or place.
-    const refusal = entry && qv.qvSpotDirty() ? saveIdentity(s, entry) : '';
-    if (entry && !refusal) qv.qvSpotMarkSaved();
-    changed('design');
-    const saved = `已保存时段方案：${scheme.name}${stored ? '（已同步路口台账）' : ''}`;
-    if (refusal) qv.showToast(`${saved}；${refusal}，路口名称和位置未保存`, 'error');
-    else qv.showToast(saved);
-    return !refusal;
+    const entry = qv.spotOpenEntry();
+    const part = entry && savePart(s, entry, res);
+    if (!part) {
+      // A junction that the archive doesn't know keeps its schemes in its design.
+      Object.assign(scheme, schemeTiming(s, res));
+      markTimingSaved(s);
+      changed('design');
+    }
+    const saved = `已保存时段方案：${scheme.name}${part ? '（已同步路口台账）' : ''}`;
+    qv.showToast([saved, ...(part?.notes ?? [])].join('；'), part?.refused ? 'error' : undefined);
+    return !part?.refused;
   },
 
   spotSchemeExit(): void {

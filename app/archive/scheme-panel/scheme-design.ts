@@ -1,8 +1,10 @@
 /** What belongs to the timing of a scheme, and passes between its design and the open one. */
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
-import { phaseSeconds } from '../periods/period-phases.ts';
-import { archPeriodPlanCfg } from '../periods/period-plan.ts';
+import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
+import { designOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
+import { isOwnPlan } from '../schemes/period-schemes.ts';
+import { archSchemeKey } from '../schemes/running.ts';
 
 export const SPOT_SCHEME_LOAD_KEYS = [
   ...(['type', 'mode', 'algo', 'k', 'allowOverlap', 'ctrlMode', 'yellow', 'allRed', 'lost', 'phf'] as const),
@@ -21,29 +23,44 @@ export function takeTiming(to: Partial<SpotDesign>, from: SpotDesign): void {
     if (from[key] !== undefined) Object.assign(to, { [key]: structuredClone(from[key]) });
 }
 
-/** The phases that the user has set for a period. */
-export function phasesOfPeriod({ phaseMode, customPhases }: ArchivePeriod): SpotDesign['__archCustomPhases'] {
-  if (phaseMode !== 'custom' || !customPhases?.length) return undefined;
-  return customPhases.map((p) => ({
-    k: p.k || (p as { key?: string }).key || 'ew_str',
-    time: phaseSeconds(p.time),
-  }));
+/** The period that runs a scheme as its plan. */
+function periodOf(entry: ArchiveEntry, scheme: TimingScheme): ArchivePeriod | undefined {
+  const isPlan = (period: ArchivePeriod): boolean => {
+    const plan = planOfPeriod(entry, period);
+    return !!plan && archSchemeKey(plan) === archSchemeKey(scheme);
+  };
+  const named = entry.periods?.filter(({ name }) => name.trim() === scheme.name?.trim());
+  return named?.find(isPlan) ?? (scheme.fromPeriod ? named?.[0] : undefined);
 }
 
-/** The design that a period runs, with nothing of the timing that the entry as a whole was given. */
-export function designOfPeriod(entry: ArchiveEntry, period: ArchivePeriod): SpotDesign | null {
-  const plan = archPeriodPlanCfg(entry, period);
-  if (!plan) return null;
-  const { __manualGreen, __greensProposed, lineTimeMap, ...design } = plan;
-  return { ...design, __archCustomPhases: phasesOfPeriod(period) };
-}
-
-/** What the scheme was last saved with; without that the flows of its period, else the entry's own design. */
+/** The design that a scheme runs: the one that it was last saved with; without that its period's, or the entry's. */
 export function designOfScheme(
   scheme: TimingScheme,
   entry: ArchiveEntry | null | undefined,
 ): SpotDesign | undefined {
   if (scheme.snapshot?.arms) return scheme.snapshot;
-  const period = scheme.fromPeriod && entry?.periods?.find((p) => p.name.trim() === scheme.name?.trim());
-  return (period && designOfPeriod(entry!, period)) || entry?.plan;
+  const period = entry && periodOf(entry, scheme);
+  return (period && designOfPeriod(entry, period)) || entry?.plan;
+}
+
+/** What to go on working with: the junction's present lanes, with what the scheme's period or the scheme was given. */
+export function designToEdit(scheme: TimingScheme, entry: ArchiveEntry): SpotDesign | undefined {
+  const period = periodOf(entry, scheme);
+  const { plan } = entry;
+  if (period) return designOfPeriod(entry, period) ?? undefined;
+  const saved = scheme.snapshot;
+  if (!plan || !saved?.arms || isOwnPlan(scheme)) return plan ?? saved ?? undefined;
+  const { type, mode, waitArea, median, chanIsle } = plan;
+  return { ...saved, type, mode, waitArea, median, chanIsle, ...lanesWithFlowsOf(plan, saved) };
+}
+
+/** What of an entry the open design is there for: one of its periods, or a plan that belongs to none. */
+export function openedFor(
+  { __scheme, __period }: SpotDesign,
+  entry: ArchiveEntry,
+): { name: string; period?: ArchivePeriod; plan?: TimingScheme } | null {
+  const plan = __scheme && entry.schemes?.find((own) => archSchemeKey(own) === __scheme);
+  const period = plan ? periodOf(entry, plan) : entry.periods?.find((p) => p.name === __period);
+  if (period) return { name: period.name, period };
+  return plan ? { name: plan.name ?? '', plan } : null;
 }

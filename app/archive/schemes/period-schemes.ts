@@ -3,11 +3,14 @@ import { localDateTime } from '../../core/kit/local-time.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import { defaultPhases } from '../../core/model/line-model.ts';
 import { num } from '../../core/model/numbers.ts';
-import type { SpotDesign } from '../../core/model/spot.ts';
+import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { spotSolveOf } from '../../spot/solver/solver.ts';
-import { archPeriodArmList } from '../periods/approaches.ts';
+import { solveAsSet } from '../../spot/solver/suggested-greens.ts';
+import { archPeriodArmList, hasLanes } from '../periods/approaches.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
-import { archPhaseListOf } from '../periods/period-phases.ts';
+import { designOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
+import { archSchemeKey } from './running.ts';
+import { schemeSnapshot } from './schemes.ts';
 
 /** What the lanes of a design carry, pcu/h. */
 export function qvPlanFlowTotal(plan: SpotDesign | null | undefined): number {
@@ -76,128 +79,167 @@ export function qvEnsureAllDayScheme(
 ): boolean {
   if (!entry || (entry.tplSeeded && !force)) return false;
   entry.tplSeeded = true;
-  if (entry.schemes?.length) return false;
+  if (entry.schemes?.length || (hasLanes(entry.plan) && !isTimed(solveAsSet({ ...entry.plan }))))
+    return false;
   entry.schemes = [qvMakeAllDayScheme(entry, open)];
   return true;
 }
 
-const trimmed = ({ name }: { name?: string }): string => (name ?? '').trim();
+/** The cycle that a result runs, in whole seconds; 0 when it has none. */
+export const cycleOfResult = (res: Pick<SpotSolveResult, 'Cact' | 'C0'> | null | undefined): number =>
+  Math.round(num(res?.Cact) || num(res?.C0));
 
-/** What a period runs: phases of the user's own, what was optimised for it, else what its flows ask for. */
-function timingOfPeriod(entry: ArchiveEntry, period: ArchivePeriod): Partial<TimingScheme> {
-  const { phaseMode, optPhases, customPhases } = period;
-  const own = phaseMode === 'custom' && (!optPhases || optPhases.length === customPhases?.length);
-  if (own || (!(num(period.C) > 0) && archPeriodHasFlow(entry, period))) {
-    const { list, C } = archPhaseListOf(entry, period);
-    if (list.length) return { C, phaseCount: list.length };
-  }
-  const phaseCount = optPhases?.length || customPhases?.length;
-  return { ...(num(period.C) > 0 && { C: num(period.C) }), ...(phaseCount && { phaseCount }) };
+/** Whether a junction can run what was solved. */
+export function isTimed(res: SpotSolveResult | null | undefined): res is SpotSolveResult {
+  return !!res?.phases.length && !res.noCalc && res.phases.every(({ time }) => time > 0);
 }
 
-function schemeOfPeriod(entry: ArchiveEntry, period: ArchivePeriod): Partial<TimingScheme> {
+/** What a scheme takes over from a design that was solved for it. */
+export function schemeTiming(design: SpotDesign, res: SpotSolveResult): Partial<TimingScheme> {
+  const C = cycleOfResult(res);
+  const phaseCount = isTimed(res) ? res.phases.length : 0;
   return {
+    C,
+    phaseCount,
+    snapshot: schemeSnapshot(design),
+    flowTotal: qvPlanFlowTotal(design),
+    plan: planText(C, phaseCount),
+    planUpdated: true,
+    planUpdatedAt: localDateTime(),
+  };
+}
+
+function newPlanId({ schemes = [] }: ArchiveEntry, now: number): string {
+  const taken = new Set(schemes.map(({ id }) => id));
+  let n = 1;
+  while (taken.has(`SC${now}_${n}`)) n++;
+  return `SC${now}_${n}`;
+}
+
+/** The plan of a period, made if it has none. */
+function ownPlan(entry: ArchiveEntry, period: ArchivePeriod, now: number): TimingScheme {
+  const known = planOfPeriod(entry, period);
+  if (known) return known;
+  const plan: TimingScheme = { id: newPlanId(entry, now), name: period.name, snapshot: null };
+  entry.schemes = [...(entry.schemes ?? []), plan];
+  return plan;
+}
+
+/** Earlier versions kept what was saved on the design page as a second plan of the period. */
+function dropDoubles(entry: ArchiveEntry, { name }: ArchivePeriod, plan: TimingScheme): void {
+  const isDouble = (s: TimingScheme): boolean =>
+    s.name === `${name}（单点优化）` && s.source !== 'arterial' && !s.fromNew && !s.fromPeriod;
+  const pinned = entry.schemes?.find((s) => isDouble(s) && entry.manualScheme?.key === archSchemeKey(s));
+  if (pinned)
+    entry.manualScheme = { ...entry.manualScheme!, key: archSchemeKey(plan), name: plan.name ?? '' };
+  entry.schemes = entry.schemes?.filter((s) => !isDouble(s));
+}
+
+/** Lets a plan run when its period says so. True when that is another time than before. */
+function follow(entry: ArchiveEntry, period: ArchivePeriod, plan: TimingScheme): boolean {
+  const window = {
     start: period.start || '00:00',
     end: period.end === '24:00' ? '23:59' : period.end || '23:59',
     days: period.days || 'all',
     startDate: period.startDate || '',
     endDate: period.endDate || '',
+  } satisfies TimingScheme;
+  const moved = Object.entries(window).some(([key, value]) => plan[key as keyof typeof window] !== value);
+  Object.assign(plan, window, {
     fromPeriod: true,
-    ...timingOfPeriod(entry, period),
-    // The design that was saved with the scheme has other flows.
-    ...(period.outdated && { snapshot: null, planUpdated: false }),
     flowTotal: archPeriodHasFlow(entry, period) ? archPeriodSum(entry, period) : 0,
-  };
+  });
+  return moved;
 }
+
+/** Lets a period run a design as it was solved. */
+export function givePlan(
+  entry: ArchiveEntry,
+  period: ArchivePeriod,
+  design: SpotDesign,
+  res: SpotSolveResult,
+  now = Date.now(),
+): void {
+  delete period.noScheme;
+  const plan = ownPlan(entry, period, now);
+  dropDoubles(entry, period, plan);
+  const run = () => JSON.stringify([plan.C, period.optPhases]);
+  const before = run();
+  period.optPhases = res.phases.map(({ name = '', key = '', time }) => ({
+    name,
+    key,
+    time: Math.round(time),
+  }));
+  period.phaseCount = res.phases.length;
+  if (period.cycleMode !== 'custom') Object.assign(period, { C: cycleOfResult(res), cycleBy: 'opt' });
+  delete period.outdated;
+  const { planUpdatedAt, ...timing } = schemeTiming(design, res);
+  Object.assign(plan, timing, { source: 'self', active: true });
+  if (follow(entry, period, plan) || run() !== before) Object.assign(plan, { planUpdatedAt, issuedAt: now });
+}
+
+/** The plan of the junction's own design. */
+export const isOwnPlan = ({ name, source, fromNew, fromPeriod }: TimingScheme): boolean =>
+  name === '单点全天方案' && source !== 'arterial' && !fromNew && !fromPeriod;
+
+/** Puts the plan of the junction's own design in the place of the one before it, and of the template. */
+export function putOwnPlan(entry: ArchiveEntry, plan: TimingScheme): void {
+  const known = entry.schemes?.find(isOwnPlan);
+  const others = (entry.schemes ?? []).filter((s) => s !== known && !s.fromTemplate);
+  entry.schemes = [...others, { ...plan, id: known?.id || plan.id, active: true }];
+}
+
+/** Solves a period by itself. Tells why it can't be timed; its last plan stays then. */
+export function planPeriod(entry: ArchiveEntry, period: ArchivePeriod, now?: number): string {
+  const design = designOfPeriod(entry, period);
+  const res = design && hasLanes(design) ? solveAsSet(design) : null;
+  if (!isTimed(res)) return whyUntimed(res);
+  givePlan(entry, period, design!, res, now);
+  return '';
+}
+
+export const whyUntimed = (res: SpotSolveResult | null): string =>
+  res?.noCalc ? '总流量比 Y≥1，无法计算配时' : '没有可配时的流量';
 
 /**
- * The periods that have a scheme or are to get one, each with the one that it has. Of several periods with one name,
- * each has its own.
+ * Lets the plans of an entry's periods run when these say so, and gives one to each period that can be timed and has
+ * none. What a plan runs changes only when its period is saved; one that the user has just `saved` at another time counts
+ * as issued anew. Tells how many periods have one.
  */
-function schemesOfPeriods({
-  periods = [],
-  schemes = [],
-}: ArchiveEntry): Map<ArchivePeriod, TimingScheme | undefined> {
-  const free = new Set(schemes);
-  const found = new Map<ArchivePeriod, TimingScheme | undefined>();
-  for (const period of periods) {
-    if (!trimmed(period) || period.noScheme) continue;
-    const scheme = [...free].find((s) => trimmed(s) === trimmed(period));
-    if (scheme) free.delete(scheme);
-    found.set(period, scheme);
-  }
-  return found;
-}
-
-/** Brings the schemes of an entry's periods in line with them; tells how many periods have one. */
-export function qvSyncPeriodsToSchemes(entry: ArchiveEntry | null | undefined, now = Date.now()): number {
+export function qvSyncPeriodsToSchemes(
+  entry: ArchiveEntry | null | undefined,
+  now = Date.now(),
+  saved = false,
+): number {
   if (!entry?.periods?.length) return 0;
-  const schemes = entry.schemes ?? [];
   const taken = new Set<TimingScheme>();
-  let made = 0;
-  for (const [period, known] of schemesOfPeriods(entry)) {
-    const scheme = known ?? { id: `SC${now}_${++made}`, name: period.name, snapshot: null };
-    if (!known) schemes.push(scheme);
-    Object.assign(scheme, schemeOfPeriod(entry, period));
-    delete period.outdated;
-    taken.add(scheme);
+  for (const period of entry.periods) {
+    if (!period.name.trim() || period.noScheme) continue;
+    if (!planOfPeriod(entry, period)) {
+      const { optPhases, C } = period;
+      if (optPhases?.length && num(C) > 0)
+        Object.assign(ownPlan(entry, period, now), { C: num(C), phaseCount: optPhases.length });
+      else planPeriod(entry, period, now);
+    }
+    const plan = planOfPeriod(entry, period);
+    if (!plan) continue;
+    if (follow(entry, period, plan) && saved) plan.issuedAt = now;
+    taken.add(plan);
   }
-  entry.schemes = schemes.filter((s) => !s.fromPeriod || taken.has(s));
+  entry.schemes = entry.schemes?.filter((s) => !s.fromPeriod || s.fromNew || taken.has(s)) ?? [];
   return taken.size;
-}
-
-/** Gives every period its scheme again, also where the user had deleted it. */
-export function renewPeriodSchemes(entry: ArchiveEntry): number {
-  for (const period of entry.periods ?? []) delete period.noScheme;
-  return qvSyncPeriodsToSchemes(entry);
 }
 
 /** Takes a scheme out of an entry. The period that it followed from stays, and gets no other by itself. */
 export function removeScheme(entry: ArchiveEntry, scheme: TimingScheme): void {
-  const [period] = [...schemesOfPeriods(entry)].find(([, own]) => own === scheme) ?? [];
+  const period = entry.periods?.find((p) => planOfPeriod(entry, p) === scheme);
   if (period) period.noScheme = true;
   entry.schemes = entry.schemes?.filter((s) => s !== scheme);
 }
 
-const FOLLOWED = [
-  ...([
-    'id',
-    'name',
-    'start',
-    'end',
-    'days',
-    'startDate',
-    'endDate',
-    'fromPeriod',
-    'C',
-    'phaseCount',
-    'flowTotal',
-    'planUpdated',
-  ] as const),
-];
-
-/**
- * Takes an entry's schemes over into a design. Those that the design has keep their snapshots, and those that the
- * user added there stay. True when anything changed.
- */
-export function takeSchemes(design: SpotDesign, entry: ArchiveEntry): boolean {
-  const ids = new Set(entry.schemes?.map(({ id }) => id));
-  const schemes = [...design.schemes];
-  const unmatched = new Set(schemes.filter(({ id }) => !id || !ids.has(id)));
-  let changed = false;
-  for (const source of entry.schemes ?? []) {
-    const own =
-      schemes.find(({ id }) => id && id === source.id) ??
-      [...unmatched].find((s) => trimmed(s) === trimmed(source));
-    if (own) unmatched.delete(own);
-    else schemes.push(structuredClone({ ...source, snapshot: source.snapshot ?? null }));
-    if (own?.planUpdated && source.planUpdated === false) own.snapshot = null;
-    const fresh = FOLLOWED.filter((key) => source[key] !== undefined && own?.[key] !== source[key]);
-    if (own) for (const key of fresh) Object.assign(own, { [key]: source[key] });
-    changed ||= fresh.length > 0 || !own;
-  }
-  const kept = schemes.filter((s) => !(s.fromPeriod && unmatched.has(s)));
-  changed ||= kept.length !== schemes.length;
-  if (changed) design.schemes = kept;
-  return changed;
+/** The open design shows a copy of its entry's schemes. True when that has changed. */
+export function takeSchemes(design: SpotDesign, { schemes = [] }: ArchiveEntry): boolean {
+  if (JSON.stringify(design.schemes) === JSON.stringify(schemes)) return false;
+  design.schemes = structuredClone(schemes);
+  return true;
 }

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { spotDefault } from '../../spot/solver/design.ts';
 import { setMovementFlow } from '../periods/flows.ts';
-import { outdate } from '../periods/period-edits.ts';
 import { archPeriodAutoPhases } from '../periods/period-phases.ts';
 import { newPeriod } from '../periods/periods.ts';
+import { editPeriod, savePeriods } from '../sync/period-write-back.ts';
 import { qvSyncPeriodsToSchemes } from './period-schemes.ts';
 import { planAt } from './running.ts';
 import { archiveLatestScheme, archiveSchemePush, ownScheme, qvPeriodWindow } from './schemes.ts';
@@ -98,17 +98,14 @@ test('the plan of a period has the cycle that the period shows', () => {
   const period = { ...newPeriod('早高峰'), C: 83, optPhases: [{ name: '', key: 'ew_T', time: 83 }] };
   entry.periods = [period];
   const cycle = () => {
-    qvSyncPeriodsToSchemes(entry);
+    savePeriods(entry);
     return [entry.schemes![0].C, entry.schemes![0].phaseCount];
   };
   expect(cycle()).toEqual([83, 1]);
-  setMovementFlow(entry, period, 'N', 'T', 700);
-  outdate(period);
+  editPeriod(entry, period, () => setMovementFlow(entry, period, 'N', 'T', 700));
   const solved = archPeriodAutoPhases(entry, period);
   expect(cycle()).toEqual([solved.C, solved.list.length]);
-  Object.assign(period, {
-    phaseMode: 'custom',
-    customPhases: [25, 31, 21].map((time) => ({ k: 'ew_str', time })),
-  });
+  const customPhases = [25, 31, 21].map((time) => ({ k: 'ew_str', time }));
+  editPeriod(entry, period, () => Object.assign(period, { phaseMode: 'custom', customPhases }));
   expect(cycle()).toEqual([77, 3]);
 });

@@ -7,7 +7,7 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { amendDesign } from '../../shell/unsaved.ts';
-import { designOfScheme, takeTiming } from '../scheme-panel/scheme-design.ts';
+import { designToEdit, takeTiming } from '../scheme-panel/scheme-design.ts';
 import { archSchemeKey } from '../schemes/running.ts';
 
 const operations = {
@@ -24,7 +24,7 @@ const operations = {
     if (page.__qvOptFromLedgerId === entry.id) optimisePeriod(period ?? null, entry.id, entry.name);
     qv.spotLedgerApplyToSpot(entry, period);
     const scheme = __scheme && entry.schemes?.find((own) => archSchemeKey(own) === __scheme);
-    const design = scheme && designOfScheme(scheme, entry);
+    const design = scheme && designToEdit(scheme, entry);
     if (design) {
       qv.spotEnsure().__scheme = __scheme;
       amendDesign((s) => takeTiming(s, design));

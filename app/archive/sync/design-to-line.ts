@@ -9,11 +9,11 @@ import { spotPhaseKeyForLine } from '../../core/phases/spot-phase-keys.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
-import { spotSolveOf } from '../../spot/solver/solver.ts';
+import { solveAsSet } from '../../spot/solver/suggested-greens.ts';
 import { isForeign } from '../entries/own-entries.ts';
+import { cycleOfResult, isTimed, whyUntimed } from '../schemes/period-schemes.ts';
 import { isOpenDesignOf } from './line-push.ts';
 import { completeRecord, lineRecords } from './line-timing.ts';
-import { cycleOfResult } from './period-write-back.ts';
 import { entryOfJunction, isSameJunction, type NamedPlace } from './same-junction.ts';
 
 /** The committed overlap belongs to the phases that go. */
@@ -56,7 +56,8 @@ const operations = {
     phases: readonly SpotPhase[] | null | undefined,
     place: Omit<NamedPlace, 'name'> = {},
   ): number {
-    if (!phases?.length) return 0;
+    // Designs that can't be timed have phases of no length.
+    if (!phases?.length || phases.some(({ time }) => !(time > 0))) return 0;
     const junction = { ...place, name };
     const isIt = (it: Intersection): boolean => isSameJunction(it, junction);
     const lines = state.lines.filter((line) => line.intersections.some(isIt));
@@ -113,11 +114,12 @@ const operations = {
       qv.showToast(`路口台账中没有「${name || '未命名'}」的配时方案`, 'error');
       return;
     }
-    const { phases } = spotSolveOf({ ...entry.plan });
-    if (!phases.length) {
-      qv.showToast('台账方案相位为空，无法应用', 'error');
+    const res = solveAsSet({ ...entry.plan, __archCustomPhases: undefined });
+    if (!isTimed(res)) {
+      qv.showToast(`台账方案无法应用：${whyUntimed(res)}`, 'error');
       return;
     }
+    const { phases } = res;
     changeLines([line], () => {
       if (!line.upDir && line.intersections.length > 1) qv.autoDetectDirs(line, true);
       writePhases(it, line, phases);

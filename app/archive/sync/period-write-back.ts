@@ -1,36 +1,192 @@
-/** Brings an optimised design back into the archive period and into the scheme that it was opened for. */
-import { localDateTime } from '../../core/kit/local-time.ts';
+/**
+ * What is done for one period of a junction goes into that period. Only lanes, left turns and the order of release are
+ * common: when they change, the other periods keep what they were given, and their plans run on until each has been
+ * saved itself.
+ */
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
-import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
+import type { ArmRef, SpotCustomArm, SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
+import { spotArmRef } from '../../spot/solver/design.ts';
+import { solveAsSet } from '../../spot/solver/suggested-greens.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
-import { archArmMoveOf, MOVEMENTS } from '../periods/flows.ts';
-import { TIMING_KEYS } from '../periods/periods.ts';
-import { planText, qvPlanFlowTotal, qvSyncPeriodsToSchemes } from '../schemes/period-schemes.ts';
+import { archPeriodArmMoves, MOVEMENTS, movesOf } from '../periods/flows.ts';
+import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
+import { outdate } from '../periods/period-edits.ts';
+import { designOfPeriod, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
+import { archTimingSeed, TIMING_KEYS } from '../periods/periods.ts';
+import {
+  givePlan,
+  isTimed,
+  planPeriod,
+  qvSyncPeriodsToSchemes,
+  schemeTiming,
+  whyUntimed,
+} from '../schemes/period-schemes.ts';
 import { schemeSnapshot } from '../schemes/schemes.ts';
+
+const same = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
+
+/** What the timing of every period depends on. */
+function commonTiming(plan: SpotDesign | undefined): unknown {
+  const approaches = archPeriodArmList(plan).map(({ ref, arm }) => {
+    const lanes = arm.lanes.map(({ t, sat, ltMode = 'auto', ltBan = [] }) => [t, num(sat), ltMode, ltBan]);
+    return [ref, num(arm.crossLen), (arm as SpotCustomArm).ang, lanes];
+  });
+  return plan && [plan.mode === 'one', approaches];
+}
+
+/** A plan without a design of its own runs what its period asks for, so it needs one before that changes. */
+function holdPlan(entry: ArchiveEntry, period: ArchivePeriod): void {
+  const plan = planOfPeriod(entry, period);
+  if (!plan || period.outdated || (plan.snapshot && period.optPhases)) return;
+  const design = plan.snapshot ?? designOfPeriod(entry, period);
+  const res = design && solveAsSet(structuredClone(design));
+  if (!isTimed(res)) return;
+  plan.snapshot ??= schemeSnapshot(design!);
+  period.optPhases ??= res.phases.map(({ name, key, time }) => ({ name, key, time: Math.round(time) }));
+}
+
+/** Gives all periods what they have from the entry's own design, before that becomes another one. */
+export function holdPeriods(entry: ArchiveEntry): void {
+  for (const period of entry.periods ?? []) {
+    holdPlan(entry, period);
+    archTimingSeed(period, entry.plan);
+  }
+}
+
+/** Changes one period. */
+export function editPeriod(entry: ArchiveEntry, period: ArchivePeriod, change: () => void): void {
+  const { periodFlow } = entry;
+  const former = structuredClone({ period, flows: periodFlow?.[period.name] });
+  change();
+  if (same([former.period, former.flows], [period, entry.periodFlow?.[period.name]])) return;
+  const flows = { ...periodFlow, ...(former.flows && { [former.period.name]: former.flows }) };
+  holdPlan({ ...entry, periodFlow: flows }, former.period);
+  outdate(period);
+}
+
+/** Changes what all periods share, while one of them is being worked on or none. */
+export function editCommon(entry: ArchiveEntry, change: () => void, own?: ArchivePeriod): void {
+  const before = { ...entry, plan: structuredClone(entry.plan) };
+  change();
+  if (same(commonTiming(before.plan), commonTiming(entry.plan))) return;
+  for (const period of entry.periods ?? []) {
+    holdPlan(before, period);
+    if (period === own) outdate(period);
+    else period.outdated = true;
+  }
+}
+
+/** By which reference a design's approach was known when the design was opened. */
+function formerRef({ __cameFrom: from }: SpotDesign, ref: ArmRef): ArmRef {
+  return from && /^c\d+$/.test(ref) ? `c${from[Number(ref.slice(1))]}` : ref;
+}
+
+/** Flows are kept by the number of a custom approach. After one has gone, the others bear other numbers. */
+function renumber(flows: PeriodFlow, design: SpotDesign): PeriodFlow {
+  const moved = archPeriodArmList(design).flatMap(({ ref }) => {
+    const former = formerRef(design, ref);
+    return ['', '.L', '.T', '.R'].flatMap((end) =>
+      flows[former + end] === undefined ? [] : [[ref + end, flows[former + end]] as const],
+    );
+  });
+  return Object.fromEntries(moved);
+}
+
+/** The lanes of a design become the entry's. Flows and timing stay. */
+export function takeLanes(entry: ArchiveEntry, design: SpotDesign, own?: ArchivePeriod): void {
+  const { type, mode, waitArea, median, chanIsle } = design;
+  editCommon(
+    entry,
+    () => {
+      const before = entry.plan;
+      entry.plan = {
+        ...(before ?? schemeSnapshot(design)),
+        ...{ schemes: before?.schemes ?? [], type, mode, waitArea, median, chanIsle },
+        ...lanesWithFlowsOf(design, before, (ref) => formerRef(design, ref)),
+      };
+    },
+    own,
+  );
+  if (!design.__cameFrom || type !== 'custom') return;
+  entry.periodFlow = Object.fromEntries(
+    Object.entries(entry.periodFlow ?? {}).map(([name, flows]) => [name, renumber(flows, design)]),
+  );
+}
 
 /** The flows of a design by movement, as periods keep them. */
 export function qvOptFlowMapOf(design: SpotDesign): PeriodFlow {
   const map: PeriodFlow = {};
   for (const { ref, arm } of archPeriodArmList(design)) {
-    const moves = arm.lanes?.length ? archArmMoveOf({ plan: design }, ref) : null;
+    const moves = arm.lanes?.length ? movesOf(arm.lanes) : null;
     for (const m of MOVEMENTS) if (moves) map[`${ref}.${m}`] = moves[m];
   }
   return map;
 }
 
-/** The cycle that a result runs, in whole seconds; 0 when it has none. */
-export const cycleOfResult = (res: Pick<SpotSolveResult, 'Cact' | 'C0'> | null | undefined): number =>
-  Math.round(num(res?.Cact) || num(res?.C0));
+/** Lanes can't always carry what was entered for a period: approaches that the design left alone stay as they were. */
+function flowsOf(entry: ArchiveEntry, period: ArchivePeriod, design: SpotDesign): PeriodFlow {
+  const flows = qvOptFlowMapOf(design);
+  const opened = designOfPeriod(entry, period);
+  for (const { ref, arm } of archPeriodArmList(design)) {
+    const former = formerRef(design, ref);
+    const shown = opened && spotArmRef(opened, former)?.lanes;
+    if (!shown || !same(movesOf(shown), movesOf(arm.lanes))) continue;
+    const entered = archPeriodArmMoves(entry, period, former);
+    for (const m of MOVEMENTS) flows[`${ref}.${m}`] = entered[m];
+  }
+  return flows;
+}
 
-function takePhases(period: ArchivePeriod, phases: SpotSolveResult['phases']): void {
-  if (!phases.length) return;
-  const seconds = phases.map((phase) => Math.round(num(phase.time)));
-  period.optPhases = phases.map(({ name = '', key = '' }, i) => ({ name, key, time: seconds[i] }));
-  period.phaseCount = phases.length;
-  const own = period.customPhases;
-  if (period.phaseMode === 'custom' && own?.length === phases.length)
-    period.customPhases = own.map(({ k }, i) => ({ k: k || phases[i].k || 'ew_str', time: seconds[i] }));
+/**
+ * The one way from a design into a period. Everything that was entered is kept; where it can't be timed, the period's
+ * last plan runs on, and the reason is told.
+ */
+export function writePeriod(
+  entry: ArchiveEntry,
+  period: ArchivePeriod,
+  design: SpotDesign,
+  res: SpotSolveResult,
+  now?: number,
+): string {
+  const flows = flowsOf(entry, period, design);
+  takeLanes(entry, design, period);
+  editPeriod(entry, period, () => {
+    entry.periodFlow = { ...entry.periodFlow, [period.name]: flows };
+    period.timing = { ...period.timing };
+    for (const key of TIMING_KEYS) period.timing[key] = num(design[key], period.timing[key]);
+    const algo = design.algo || period.algo || 'webster';
+    period.algo = algo === 'shortest' ? 'min' : algo;
+    const C = Math.max(0, Math.round(num(design.manualC)));
+    Object.assign(period, C ? { cycleMode: 'custom', cycleBy: 'user', C } : { cycleMode: 'auto', C: '' });
+    const own = design.__archCustomPhases;
+    if (!own?.length) period.phaseMode = 'auto';
+    else if (!same(own, phasesOfPeriod(period)))
+      Object.assign(period, { phaseMode: 'custom', customPhases: structuredClone(own) });
+  });
+  const why = isTimed(res) ? '' : whyUntimed(res);
+  if (!why) givePlan(entry, period, design, res, now);
+  return why;
+}
+
+/** Saves a design into a plan that belongs to no period. The last timing that could be run stays with it. */
+export function writePlan(
+  entry: ArchiveEntry,
+  plan: TimingScheme,
+  design: SpotDesign,
+  res: SpotSolveResult,
+): string {
+  takeLanes(entry, design);
+  if (isTimed(res)) {
+    delete plan.phases;
+    Object.assign(plan, schemeTiming(design, res), { issuedAt: Date.now(), active: true });
+    return '';
+  }
+  const { snapshot } = plan;
+  const last = snapshot?.arms && !plan.phases ? solveAsSet(structuredClone(snapshot)) : null;
+  if (isTimed(last)) plan.phases = last.phases.map(({ k, time }) => ({ k, time: Math.round(time) }));
+  plan.snapshot = schemeSnapshot(design);
+  return whyUntimed(res);
 }
 
 /** False when the entry has no such period. */
@@ -42,49 +198,27 @@ export function qvOptPeriodWriteBack(
 ): boolean {
   const period = name ? entry?.periods?.find((p) => p.name === name) : null;
   if (!entry || !period) return false;
-  entry.periodFlow = { ...entry.periodFlow, [name]: qvOptFlowMapOf(design) };
-  period.timing ??= {};
-  for (const key of TIMING_KEYS) period.timing[key] = num(design[key], period.timing[key]);
-  const C = cycleOfResult(res);
-  if (C) {
-    // A solved cycle never becomes one that the user fixed.
-    if (period.cycleBy !== 'user') Object.assign(period, { cycleBy: 'opt', cycleMode: 'auto' });
-    period.C = C;
-  }
-  const algo = design.algo || period.algo || 'webster';
-  period.algo = algo === 'shortest' ? 'min' : algo;
-  takePhases(period, res.phases);
-  delete period.noScheme;
+  writePeriod(entry, period, design, res);
   qvSyncPeriodsToSchemes(entry);
   return true;
 }
 
-/** What a scheme takes over from a design that was solved for it. */
-export function schemeTiming(
-  design: SpotDesign,
-  res: SpotSolveResult | null | undefined,
-  before: TimingScheme = {},
-): Partial<TimingScheme> {
-  const C = cycleOfResult(res) || Math.round(num(before.C));
-  const phaseCount = res?.phases.length || before.phaseCount || 0;
-  const flowTotal = qvPlanFlowTotal(design);
-  return {
-    C,
-    phaseCount,
-    snapshot: schemeSnapshot(design),
-    ...(flowTotal > 0 && { flowTotal }),
-    plan: planText(C, phaseCount),
-    planUpdated: true,
-    planUpdatedAt: localDateTime(),
-  };
-}
-
-/** Puts a copy of a scheme into a design's list, over the one that it has of the same id or name. */
-export function mergeScheme(design: SpotDesign, scheme: TimingScheme): void {
-  const name = scheme.name?.trim();
-  const own =
-    design.schemes.find((s) => s.id === scheme.id) ?? design.schemes.find((s) => s.name?.trim() === name);
-  const copy = structuredClone(scheme);
-  if (own) Object.assign(own, copy);
-  else design.schemes.push(copy);
+/**
+ * Saves the periods that were changed, and of those whose lanes have changed the ones that were worked on. Tells how
+ * many periods have a plan, and which could not be timed.
+ */
+export function savePeriods(
+  entry: ArchiveEntry,
+  worked: ReadonlySet<string> = new Set(),
+  now?: number,
+): { planned: number; untimed: string[] } {
+  const untimed: string[] = [];
+  for (const period of entry.periods ?? []) {
+    const isOpen = worked.has(period.name);
+    if (isOpen) delete period.noScheme;
+    if (!period.outdated || (period.optPhases && !isOpen)) continue;
+    const why = planPeriod(entry, period, now);
+    if (why) untimed.push(`「${period.name}」${why}`);
+  }
+  return { planned: qvSyncPeriodsToSchemes(entry, now, true), untimed };
 }

@@ -1,8 +1,8 @@
 /** Keeps the schemes of the archive's entries and those of the open design in step. */
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed, prepares } from '../../core/kit/views.ts';
-import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
-import { page, whenReady } from '../../core/work/page.ts';
+import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
+import { whenReady } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import {
@@ -12,7 +12,7 @@ import {
   takeSchemes,
 } from '../schemes/period-schemes.ts';
 import { archSchemeKey } from '../schemes/running.ts';
-import { mergeScheme, qvOptPeriodWriteBack, schemeTiming } from './period-write-back.ts';
+import { qvOptPeriodWriteBack } from './period-write-back.ts';
 
 const operations = {
   qvOptPeriodWriteBack,
@@ -47,21 +47,6 @@ const operations = {
     takeSchemes(s, entry);
     if (!s.schemes.some((scheme) => archSchemeKey(scheme) === s.__scheme)) delete s.__scheme;
     return periods;
-  },
-
-  /** The scheme of a period, or the one that is open for editing, takes over the design as it was last solved. */
-  qvOptSyncSpotSchemes(entry: ArchiveEntry | null | undefined, period?: ArchivePeriod | null): boolean {
-    const s = qv.spotEnsure();
-    if (!entry || entry.name.trim() !== s.name.trim()) return false;
-    const name = period?.name.trim();
-    const target = entry.schemes?.find((scheme) =>
-      name ? scheme.name?.trim() === name : scheme.id && scheme.id === s.__scheme,
-    );
-    if (!target) return false;
-    Object.assign(target, schemeTiming(s, page.__spotRes, target));
-    mergeScheme(s, target);
-    changed('archive');
-    return true;
   },
 };
 type SchemeSyncOperations = typeof operations;

@@ -115,20 +115,21 @@ test('an issued schedule replaces the junction’s own scheme of the same window
 test('an optimised design goes back into its period', () => {
   const s = { ...design(), yellow: 4, algo: 'shortest' as const };
   const res = spotSolveOf(s);
-  const own = { ...newPeriod('早高峰'), phaseMode: 'custom' as const, cycleMode: 'custom' as const, C: 70 };
-  own.customPhases = res.phases.map(() => ({ k: 'ns_str', time: 20 }));
-  const fixed = { ...newPeriod('平峰'), cycleMode: 'custom' as const, cycleBy: 'user' as const, C: 70 };
-  const entry: ArchiveEntry = { id: '1', name: '甲', plan: s, periods: [own, fixed] };
+  const C = Math.round(res.Cact);
+  const phases = [{ k: 'ns_str', time: 20 }];
+  const own = { ...newPeriod('早高峰'), phaseMode: 'custom' as const, customPhases: phases, C: 70 };
+  const entry: ArchiveEntry = { id: '1', name: '甲', plan: s, periods: [own, newPeriod('平峰')] };
   entry.periodFlow = { 早高峰: { N: 5, 'N.L': 3, c0: 1 } };
-  expect(['早高峰', '平峰', '夜间'].map((name) => qvOptPeriodWriteBack(s, entry, name, res))).toEqual([
-    ...[true, true, false],
-  ]);
+  expect(qvOptPeriodWriteBack(s, entry, '早高峰', res)).toBe(true);
+  expect(qvOptPeriodWriteBack({ ...s, manualC: 90 }, entry, '平峰', res)).toBe(true);
+  expect(qvOptPeriodWriteBack(s, entry, '夜间', res)).toBe(false);
   expect(entry.periodFlow.早高峰).toMatchObject({ 'N.L': 55, 'N.T': 305, 'E.R': 65 });
   expect(Object.keys(entry.periodFlow.早高峰)).toHaveLength(12);
-  const C = Math.round(res.Cact);
-  expect(own).toMatchObject({ C, cycleBy: 'opt', cycleMode: 'auto', algo: 'min', timing: { yellow: 4 } });
-  expect(own.customPhases[0]).toEqual({ k: 'ns_str', time: Math.round(res.phases[0].time) });
-  expect(fixed).toMatchObject({ C, cycleBy: 'user', cycleMode: 'custom' });
+  // Phases of its own that the design didn't have any more are gone, and a cycle that it had fixed stays.
+  expect(entry.periods).toMatchObject([
+    { C, cycleBy: 'opt', cycleMode: 'auto', algo: 'min', phaseMode: 'auto', timing: { yellow: 4 } },
+    { C: 90, cycleBy: 'user', cycleMode: 'custom' },
+  ]);
   expect(entry.schemes).toMatchObject([
     { name: '早高峰', fromPeriod: true, C, flowTotal: 1745 },
     { name: '平峰', C },

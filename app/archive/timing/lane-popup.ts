@@ -24,7 +24,7 @@ import { archViewSeedFlow, setMovementFlow } from '../periods/flows.ts';
 import { archAxisOfRef, archLeftPhaseKeys, archSyncLaneProToPhases } from '../periods/left-turns.ts';
 import { archLaneFlowVal, archLaneMv } from '../periods/period-edits.ts';
 import { ARCH_TIM_DEF, archTimingOf } from '../periods/periods.ts';
-import { archStageForEdit, edited, type Stage, TIMING_DIALOG } from './open-periods.ts';
+import { archStageForEdit, edit, type Stage, TIMING_DIALOG } from './open-periods.ts';
 
 const POPUP = 'archLanePop';
 /** Least saturation flow of a lane, pcu/h. */
@@ -48,11 +48,9 @@ function openLane(): OpenLane | null {
 }
 
 /** Flows belong to the period, all else to every period. */
-function edit(work: (open: OpenLane) => void, all = true): void {
+function editLane(work: (open: OpenLane) => void, common = true): void {
   const open = openLane();
-  if (!open) return;
-  work(open);
-  edited(open, all);
+  if (open) edit(open, () => work(open), common);
 }
 
 const HINTS: Record<LeftMode, string> = {
@@ -126,58 +124,58 @@ const operations = {
   },
 
   archLaneSetFlow(flow: unknown): void {
-    edit(({ e, pr, ref, lane }) => {
+    editLane(({ e, pr, ref, lane }) => {
       archViewSeedFlow(e, pr);
       setMovementFlow(e, pr, ref, archLaneMv(lane), flow);
     }, false);
   },
 
   archLaneSetSat(flow: unknown): void {
-    edit(({ lane }) => {
+    editLane(({ lane }) => {
       lane.sat = clamp(Math.round(num(flow)) || ARCH_TIM_DEF.satFlow, LEAST, 2400);
     });
   },
 
   archLaneSetExp(isOn: boolean): void {
-    edit(({ lane }) => {
+    editLane(({ lane }) => {
       lane.exp = isOn;
       if (isOn && !(num(lane.taper) > 0)) lane.taper = 30;
     });
   },
 
   archLaneSetTaper(metres: unknown): void {
-    edit(({ lane }) => {
+    editLane(({ lane }) => {
       lane.taper = clamp(Math.round(num(metres)) || 30, 5, 80);
     });
   },
 
   archLaneSetWa(isOn: boolean): void {
-    edit(({ lane }) => {
+    editLane(({ lane }) => {
       lane.wa = isOn;
     });
   },
 
   archLaneSetMedian(isOn: boolean): void {
-    edit(({ e }) => {
+    editLane(({ e }) => {
       e.plan!.median = isOn;
     });
   },
 
   archLaneSetChanIsle(isOn: boolean): void {
-    edit(({ e }) => {
+    editLane(({ e }) => {
       e.plan!.chanIsle = isOn;
     });
   },
 
   archLaneLt(choice: LeftMode | 'custom'): void {
-    edit(({ pr, ref, lane }) => {
+    editLane(({ pr, ref, lane }) => {
       lane.ltMode = chosenLeftMode(lane, choice);
       if (lane.ltMode === 'pro') archSyncLaneProToPhases(pr, archAxisOfRef(ref));
     });
   },
 
   archLaneBanToggle(key: string): void {
-    edit(({ lane }) => {
+    editLane(({ lane }) => {
       const banned = lane.ltBan ?? [];
       lane.ltBan = banned.includes(key) ? banned.filter((k) => k !== key) : [...banned, key];
     });

@@ -3,14 +3,17 @@ import { byId } from '../../core/kit/markup.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
-import { outdate } from '../periods/period-edits.ts';
+import { editCommon, editPeriod } from '../sync/period-write-back.ts';
 import { noteEdit } from './taken-back.ts';
 
 export const TIMING_DIALOG = 'archiveTimingModal';
 export const VIEW_DIALOG = 'archPeriodViewModal';
 
-/** The entry by its id: the record itself may be exchanged while a dialog is open. */
-export const open = { entry: '', edited: -1, viewed: -1 };
+/**
+ * The entry by its id: the record itself may be exchanged while a dialog is open. `worked` names the periods that were
+ * opened for editing, which the save times anew.
+ */
+export const open = { entry: '', edited: -1, viewed: -1, worked: new Set<string>() };
 
 /** A period on drawings of its own. Only its flows can be edited where `ro` is set. */
 export interface Stage {
@@ -30,10 +33,12 @@ export function periodAt(i: number): Pick<Stage, 'e' | 'pr'> | null {
   return e && pr ? { e, pr } : null;
 }
 
-/** After an edit: of the period alone, or of what all periods of the entry share. */
-export function edited({ e, pr }: Pick<Stage, 'e' | 'pr'>, all = false): void {
-  if (noteEdit(e)) for (const period of all ? e.periods! : [pr]) outdate(period);
+/** Changes a period, or what all periods of its entry share. */
+export function edit({ e, pr }: Pick<Stage, 'e' | 'pr'>, change: () => void, common = false): void {
+  if (common) editCommon(e, change, pr);
+  else editPeriod(e, pr, change);
   noteEdit(e);
+  open.worked.add(pr.name);
   changed('archive');
 }
 

@@ -5,11 +5,9 @@ import { define, qv } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
 import type { ArchivePeriod } from '../../core/model/archive.ts';
 import { closeFromOutside, placeUnder, pointPopup } from '../../shell/point-popup.ts';
-import { archSyncPhasesToLanePro } from '../periods/left-turns.ts';
 import { archPhaseToCustom } from '../periods/period-edits.ts';
-import { phaseSeconds } from '../periods/period-phases.ts';
-import { archTimingOf } from '../periods/periods.ts';
-import { archStageForEdit, edited, periodAt, TIMING_DIALOG } from './open-periods.ts';
+import { archTimingOf, phaseSeconds } from '../periods/periods.ts';
+import { archStageForEdit, edit, periodAt, TIMING_DIALOG } from './open-periods.ts';
 import { phaseChoice } from './phase-choice.ts';
 
 const POPUP = 'archPhasePop';
@@ -36,9 +34,10 @@ const operations = {
   archPhaseModeSet(i: number, mode: 'auto' | 'custom'): void {
     const own = periodAt(i);
     if (!own) return;
-    if (mode === 'custom') archPhaseToCustom(own.e, own.pr);
-    else own.pr.phaseMode = 'auto';
-    edited(own);
+    edit(own, () => {
+      if (mode === 'custom') archPhaseToCustom(own.e, own.pr);
+      else own.pr.phaseMode = 'auto';
+    });
   },
 
   /** A solved phase can be edited too: all of them become the period's own then. */
@@ -46,8 +45,7 @@ const operations = {
     const stage = archStageForEdit(i);
     if (!stage) return;
     if (stage.pr.phaseMode !== 'custom') {
-      archPhaseToCustom(stage.e, stage.pr);
-      edited(stage);
+      edit(stage, () => archPhaseToCustom(stage.e, stage.pr));
       qv.showToast('已转为自定义相位，可编辑相位导向');
     }
     const last = (stage.pr.customPhases?.length ?? 0) - 1;
@@ -57,9 +55,10 @@ const operations = {
   archPhaseAddAt(i: number): void {
     const stage = archStageForEdit(i);
     if (!stage) return;
-    archPhaseToCustom(stage.e, stage.pr);
-    stage.pr.customPhases!.push({ k: 'ew_str', time: 25 });
-    edited(stage);
+    edit(stage, () => {
+      archPhaseToCustom(stage.e, stage.pr);
+      stage.pr.customPhases!.push({ k: 'ew_str', time: 25 });
+    });
     openAt(stage.pr.customPhases!.length - 1);
   },
 
@@ -95,17 +94,18 @@ const operations = {
     const stage = archStageForEdit();
     const phase = ownPhases()[picked];
     if (!stage || !phase) return;
-    phase.k = key;
-    archSyncPhasesToLanePro(stage.e, stage.pr);
-    edited(stage);
+    edit(stage, () => {
+      phase.k = key;
+    });
   },
 
   archPhaseTimeIn(seconds: unknown): void {
     const stage = archStageForEdit();
     const phase = ownPhases()[picked];
     if (!stage || !phase) return;
-    phase.time = phaseSeconds(seconds, 180);
-    edited(stage);
+    edit(stage, () => {
+      phase.time = phaseSeconds(seconds, 180);
+    });
   },
 
   archPhaseDelAt(): void {
@@ -116,9 +116,9 @@ const operations = {
       qv.showToast('至少保留一个相位', 'error');
       return;
     }
-    phases.splice(picked, 1);
+    const gone = picked;
     qv.archPhasePopClose();
-    edited(stage);
+    edit(stage, () => phases.splice(gone, 1));
   },
 
   archPhasePopClose(): void {

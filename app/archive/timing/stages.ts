@@ -6,9 +6,9 @@ import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { hasLanes } from '../periods/approaches.ts';
 import { archViewSeedFlow, type Movement, setArmFlow, setMovementFlow } from '../periods/flows.ts';
 import { type CycleChoice, chooseCycle, enterCycle, enterTiming } from '../periods/period-edits.ts';
-import { archPeriodPlanCfg, periodMoves, qvFlowResOf } from '../periods/period-plan.ts';
+import { designOfPeriod, periodMoves, qvFlowResOf } from '../periods/period-plan.ts';
 import type { Timing } from '../periods/periods.ts';
-import { edited, frontStage, idpOfStage, periodAt, type Stage } from './open-periods.ts';
+import { edit, frontStage, idpOfStage, periodAt, type Stage } from './open-periods.ts';
 
 const operations = {
   /** The phases are part of the stage's markup; what is drawn comes once that is on the page. */
@@ -16,7 +16,7 @@ const operations = {
     const { e, pr } = stage;
     const idp = idpOfStage(stage);
     tolerate(`${idp}Diag`, () => {
-      const plan = archPeriodPlanCfg(e, pr);
+      const plan = designOfPeriod(e, pr);
       if (hasLanes(plan)) qv.renderSpotDiagram(spotSolveOf(plan), `${idp}Diag`);
     });
     tolerate(`${idp}Flow`, () => {
@@ -35,17 +35,18 @@ const operations = {
     const own = periodAt(i);
     if (!own) return;
     const { e, pr } = own;
-    if (key === 'algo') chooseCycle(e, pr, text as CycleChoice);
-    else if (key === 'C') enterCycle(pr, text);
-    else if (e.plan) e.plan.mode = text === 'one' ? 'one' : 'sym';
-    edited(own, key === 'mode');
+    const change = () => {
+      if (key === 'algo') chooseCycle(e, pr, text as CycleChoice);
+      else if (key === 'C') enterCycle(pr, text);
+      else if (e.plan) e.plan.mode = text === 'one' ? 'one' : 'sym';
+    };
+    edit(own, change, key === 'mode');
   },
 
   archHeadTiming(i: number, key: keyof Timing, text: string): void {
     const own = periodAt(i);
     if (!own) return;
-    enterTiming(own.pr, key, text);
-    edited(own);
+    edit(own, () => enterTiming(own.pr, key, text));
   },
 
   /** Puts a field over a figure of the flow drawing. Enter or leaving it takes the flow over, Escape does not. */
@@ -92,10 +93,11 @@ const operations = {
   archViewFlowMove(ref: ArmRef, movement: Movement | '*', flow: unknown): void {
     const stage = frontStage();
     if (!stage) return;
-    archViewSeedFlow(stage.e, stage.pr);
-    if (movement === '*') setArmFlow(stage.e, stage.pr, ref, flow);
-    else setMovementFlow(stage.e, stage.pr, ref, movement, flow);
-    edited(stage);
+    edit(stage, () => {
+      archViewSeedFlow(stage.e, stage.pr);
+      if (movement === '*') setArmFlow(stage.e, stage.pr, ref, flow);
+      else setMovementFlow(stage.e, stage.pr, ref, movement, flow);
+    });
   },
 };
 type StageOperations = typeof operations;

@@ -13,7 +13,7 @@ import { archPeriodHasFlow } from '../periods/flows.ts';
 import { addPeriod, removePeriod, renamePeriod, separatePeriods } from '../periods/period-edits.ts';
 import { archiveEntryPeriods, archTimingSeed } from '../periods/periods.ts';
 import { refusedTime, settleTimes, timeOfDay, timesProblem } from '../periods/times.ts';
-import { renewPeriodSchemes } from '../schemes/period-schemes.ts';
+import { savePeriods } from '../sync/period-write-back.ts';
 import { open, openEntry, periodAt, TIMING_DIALOG, VIEW_DIALOG } from './open-periods.ts';
 import { periodView, timingDialog } from './period-cards.ts';
 import { beginEdits, hasEdits, noteEdit, noteOthers, takeBack } from './taken-back.ts';
@@ -35,15 +35,21 @@ let designedFor: string | undefined;
 /** The open design goes on with the period that it was opened for. */
 function rename(entry: ArchiveEntry, period: ArchivePeriod, name: string): void {
   const before = period.name;
-  if (!renamePeriod(entry, period, name))
+  if (!renamePeriod(entry, period, name)) {
     qv.showToast(`已有名为「${name.trim()}」的时段，请换一个名称`, 'error');
-  else if (isOpenDesign(entry) && state.spot!.__period === before) state.spot!.__period = name;
+    return;
+  }
+  if (open.worked.delete(before)) open.worked.add(name);
+  if (isOpenDesign(entry) && state.spot!.__period === before) state.spot!.__period = name;
 }
 
-/** The open design follows the schemes of its entry. */
+/** The open design follows its entry, unless it holds work that is not saved yet. */
 function tellDesign(entry: ArchiveEntry): void {
   if (!isOpenDesign(entry)) return;
-  tolerate('spotSchemesHydrate', () => qv.spotSchemesHydrate());
+  tolerate('spotFollowEntry', () => {
+    if (qv.spotUntouchedEntry() === entry) qv.spotFollowEntry(entry);
+    else qv.spotSchemesHydrate();
+  });
   attempt('spotRenderSchemes');
 }
 
@@ -64,6 +70,7 @@ const operations = {
     beginEdits(entry);
     designedFor = state.spot?.__period;
     open.entry = id;
+    open.worked.clear();
     qv.archiveReopenTiming();
     changed('archive');
   },
@@ -158,6 +165,7 @@ const operations = {
     if (isOpen) return;
     archTimingSeed(own.pr, own.e.plan);
     open.edited = i;
+    open.worked.add(own.pr.name);
     qv.archTimingRender();
   },
 
@@ -204,11 +212,15 @@ const operations = {
       return;
     }
     entry.periodFlow ??= {};
-    const synced = renewPeriodSchemes(entry);
+    const { planned, untimed } = savePeriods(entry, open.worked);
     tellDesign(entry);
     qv.qvCloseModal(TIMING_DIALOG);
     changed('archive');
-    qv.showToast(`已保存路口档案配时：${entry.name}${synced ? `（${synced} 个时段已同步到时段方案）` : ''}`);
+    const notes = [
+      `已保存路口档案配时：${entry.name}${planned ? `（${planned} 个时段已同步到时段方案）` : ''}`,
+      ...untimed,
+    ];
+    qv.showToast(notes.join('；'));
   },
 };
 type TimingDialogOperations = typeof operations;

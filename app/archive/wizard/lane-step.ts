@@ -7,6 +7,7 @@ import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, LaneType, SpotLane } from '../../core/model/spot.ts';
 import { flowColour } from '../../spot/drawing/lane-colours.ts';
 import {
+  customNumbers,
   defaultSatFlow,
   SPOT_LANE_TYPES,
   SPOT_WA_LEFT,
@@ -16,6 +17,8 @@ import {
   spotLaneName,
 } from '../../spot/solver/design.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
+import { movesOf } from '../periods/flows.ts';
+import { placeMovements } from '../periods/lane-flows.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
 import { periodTabs } from './period-tabs.ts';
 import {
@@ -85,12 +88,31 @@ export function laneStep(w: ArchWizState): Markup {
       }${approaches.map(({ ref, arm }) => approach(w, ref, arm.lanes))}</div></section></div>`;
 }
 
-/** Puts a lane into the approach, with its flow in every period. */
-function insertLane(w: ArchWizState, ref: ArmRef): void {
+/**
+ * Changes the lanes of an approach, with their flows in every period. Stored periods that the user isn't working on keep
+ * the traffic that they have there.
+ */
+function changeLanes(
+  w: ArchWizState,
+  ref: ArmRef,
+  change: (lanes: SpotLane[]) => unknown,
+  inPeriod: (flows: number[]) => number[] = (flows) => flows,
+): void {
   const lanes = spotArmRef(w.design, ref)?.lanes;
   if (!lanes) return;
-  inEveryPeriod(w, ref, (flows) => [...flows, 200]);
-  lanes.push({ t: 'straight', q: 200, taper: 0 });
+  const trafficIn = (id: string): SpotLane[] =>
+    lanes.map((lane, i) => ({ ...lane, q: laneFlows(w, id, ref)[i] }));
+  const kept = w.periods
+    .filter(({ id, origin }) => id !== w.curPeriod && origin?.isStored)
+    .map(({ id }) => ({ id, moves: movesOf(trafficIn(id)) }));
+  w.lanesEdited = true;
+  inEveryPeriod(w, ref, inPeriod);
+  change(lanes);
+  for (const { id, moves } of kept) {
+    const traffic = trafficIn(id);
+    placeMovements(traffic, moves);
+    w.periodFlows[id] = { ...w.periodFlows[id], [ref]: traffic.map(({ q }) => q) };
+  }
 }
 
 const operations = {
@@ -124,10 +146,12 @@ const operations = {
       const lane = spotArmRef(w.design, ref)?.lanes[i];
       if (!lane) return;
       w.lanesEdited = true;
-      if (field === 't') {
-        lane.t = entered as LaneType;
-        if (![...SPOT_WA_LEFT, ...SPOT_WA_STRAIGHT].includes(lane.t)) lane.wa = false;
-      } else if (field === 'wa') lane.wa = !!entered;
+      if (field === 't')
+        changeLanes(w, ref, () => {
+          lane.t = entered as LaneType;
+          if (![...SPOT_WA_LEFT, ...SPOT_WA_STRAIGHT].includes(lane.t)) lane.wa = false;
+        });
+      else if (field === 'wa') lane.wa = !!entered;
       else if (field === 'sat') lane.sat = Math.max(LEAST, Math.round(num(entered)) || USUAL);
       else {
         const flows = laneFlows(w, w.curPeriod, ref).with(i, Math.max(0, Math.round(num(entered))));
@@ -137,10 +161,14 @@ const operations = {
   },
 
   archWizLaneAdd(ref: ArmRef): void {
-    editWizard((w) => {
-      w.lanesEdited = true;
-      insertLane(w, ref);
-    });
+    editWizard((w) =>
+      changeLanes(
+        w,
+        ref,
+        (lanes) => lanes.push({ t: 'straight', q: 200, taper: 0 }),
+        (flows) => [...flows, 200],
+      ),
+    );
   },
 
   archWizLaneDel(ref: ArmRef, i: number): void {
@@ -151,9 +179,12 @@ const operations = {
         qv.showToast('每个进口至少保留一条车道', 'error');
         return;
       }
-      w.lanesEdited = true;
-      inEveryPeriod(w, ref, (flows) => flows.toSpliced(i, 1));
-      arm.lanes.splice(i, 1);
+      changeLanes(
+        w,
+        ref,
+        (lanes) => lanes.splice(i, 1),
+        (flows) => flows.toSpliced(i, 1),
+      );
     });
   },
 
@@ -167,6 +198,7 @@ const operations = {
         i === 0 ? 'left' : count > 2 && i === count - 1 ? 'right' : 'straight';
       const lanes = Array.from({ length: count }, (_, i): SpotLane => ({ t: kind(i), q: 200, taper: 0 }));
       const name = typed('awNewArmName').trim() || `进口${arms.length + 1}`;
+      customNumbers(w.design).push(-1);
       arms.push({ name, nameAuto: false, ang: num(typed('awNewArmAng')), crossLen: 20, lanes });
       w.lanesEdited = true;
       const ref = `c${arms.length - 1}`;
@@ -189,9 +221,9 @@ const operations = {
           p.origin.lanes = withoutApproach(p.origin.lanes, gone);
         }
       }
+      customNumbers(w.design).splice(gone, 1);
       w.design.carms.splice(gone, 1);
       w.before?.design.carms?.splice(gone, 1);
-      w.shrunk = true;
     });
   },
 

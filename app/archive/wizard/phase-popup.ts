@@ -3,7 +3,7 @@ import { on, value } from '../../core/kit/events.ts';
 import { byId, put, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { closeFromOutside, placeUnder, pointPopup } from '../../shell/point-popup.ts';
-import { phaseSeconds } from '../periods/period-phases.ts';
+import { phaseSeconds } from '../periods/periods.ts';
 import { phaseChoice } from '../timing/phase-choice.ts';
 import { editWizard, openWizard, PHASE_POPUP, WIZARD } from './open-wizard.ts';
 import { periodById } from './wizard-periods.ts';

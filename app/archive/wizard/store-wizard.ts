@@ -10,22 +10,29 @@ import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { amendDesign, openedAs } from '../../shell/unsaved.ts';
 import { spotHcm } from '../../spot/solver/delay.ts';
-import { spotSolveOf } from '../../spot/solver/solver.ts';
+import { solveAsSet } from '../../spot/solver/suggested-greens.ts';
 import { renameJunctions } from '../entries/junction-name.ts';
-import { phasesOfPeriod } from '../scheme-panel/scheme-design.ts';
-import { renewPeriodSchemes } from '../schemes/period-schemes.ts';
-import { cycleOfResult } from '../sync/period-write-back.ts';
+import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
+import {
+  cycleOfResult,
+  isOwnPlan,
+  isTimed,
+  putOwnPlan,
+  qvSyncPeriodsToSchemes,
+} from '../schemes/period-schemes.ts';
+import { ownScheme, qvPeriodWindow } from '../schemes/schemes.ts';
 import { isSameJunction } from '../sync/same-junction.ts';
 import { openWizard } from './open-wizard.ts';
 import { currentPeriod, designIn, solvePeriod } from './wizard-periods.ts';
 import { designChanged, planOf, writeInfo, writePeriods } from './wizard-save.ts';
 import type { ArchWizState } from './wizard-state.ts';
 
-/** Periods, flows and schemes of an entry, as the wizard has them. */
-function writeDay(entry: ArchiveEntry, w: ArchWizState): void {
-  writePeriods(entry, w);
-  renewPeriodSchemes(entry);
+/** Lanes, periods, flows and plans of an entry, as the wizard has them. Tells which periods could not be timed. */
+function writeDay(entry: ArchiveEntry, w: ArchWizState): string[] {
+  const untimed = writePeriods(entry, w);
+  qvSyncPeriodsToSchemes(entry, undefined, true);
   if (!entry.schemes?.length) qv.qvEnsureAllDayScheme(entry, true);
+  return untimed;
 }
 
 /** The design as a new entry keeps it: with the flows of a period that can be timed, the current one if possible. */
@@ -34,18 +41,19 @@ function newDesign(w: ArchWizState): NonNullable<typeof state.spot> {
     const res = solvePeriod(w, p);
     return res && !res.noCalc && res.phases.length;
   });
-  const own = w.periods.map(phasesOfPeriod).find(Boolean);
   return {
     ...designIn(w, timed?.id ?? w.curPeriod),
     ...{ name: w.name, lat: w.lat, lng: w.lng, sub: w.city, schemes: [] },
-    ...(own && { __archCustomPhases: own }),
     // An entry that the user has agreed to replace counts as the one that was opened.
     __savedSig: w.replaces === w.name ? JSON.stringify({ name: w.name }) : '',
   };
 }
 
-/** Saves as the design page does. Work that is open there and not saved yet stays open. */
-function makeEntry(w: ArchWizState): ArchiveEntry | null {
+/**
+ * Saves as the design page does. Work that is open there and not saved yet stays open. Tells which periods could not be
+ * timed; nothing when the archive refused the entry.
+ */
+function makeEntry(w: ArchWizState): string[] | null {
   const unsaved = qv.qvSpotDirty();
   const former = state.spot;
   const { __qvOptFromPeriod: period, __qvOptFromLedgerId: id, __qvOptFromLedgerName: owner } = page;
@@ -55,6 +63,7 @@ function makeEntry(w: ArchWizState): ArchiveEntry | null {
     qv.renderSpot();
   };
   let entry: ArchiveEntry | null | undefined;
+  let untimed: string[] = [];
   try {
     optimisePeriod();
     state.spot = newDesign(w);
@@ -64,40 +73,43 @@ function makeEntry(w: ArchWizState): ArchiveEntry | null {
       Object.assign(entry, { lat: w.lat, lng: w.lng });
       Object.assign(entry.plan!, { lat: w.lat, lng: w.lng });
       writeInfo(entry, w);
-      // A plan for the whole day would hide those of the periods.
-      entry.schemes = entry.schemes?.filter(({ source }) => source === 'arterial');
-      writeDay(entry, w);
+      // Its periods fill the whole day.
+      entry.schemes = entry.schemes?.filter((plan) => !isOwnPlan(plan));
+      untimed = writeDay(entry, w);
       if (!unsaved) qv.spotLedgerApplyToSpot(entry);
     }
   } finally {
     if (unsaved || !entry) restore();
   }
-  return entry ?? null;
+  return entry ? untimed : null;
 }
 
-/** Tells in how many places arterials have taken the change over. */
-function updateEntry(entry: ArchiveEntry, w: ArchWizState): number {
+/** Tells in how many places arterials have taken the change over, and which periods could not be timed. */
+function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; untimed: string[] } {
   const before = { name: entry.name, lat: entry.lat, lng: entry.lng };
   const plan = planOf(w);
   const timed = designChanged(w, plan);
   const day = JSON.stringify([entry.periods, entry.periodFlow]);
   writeInfo(entry, w);
   if (w.lat !== null && w.lng !== null) Object.assign(entry, { lat: w.lat, lng: w.lng });
+  const untimed = writeDay(entry, w);
   const { name, lat, lng, sub } = entry;
-  entry.plan = { ...(timed || !entry.plan ? plan : entry.plan), name, lat, lng, sub };
+  const own = Object.assign(entry.plan!, { name, lat, lng, sub });
   // The first step has asked where it lies.
-  delete entry.plan.roughLL;
+  delete own.roughLL;
+  if (w.periods.length === 1) Object.assign(own, lanesWithFlowsOf(own, plan));
   let lines = before.name.trim() === name ? 0 : renameJunctions(before, name);
-  if (timed) {
-    const res = spotSolveOf({ ...entry.plan });
+  const res = timed ? solveAsSet({ ...own }) : null;
+  if (isTimed(res)) {
     const { delay, los } = spotHcm(res);
     Object.assign(entry, { C: cycleOfResult(res), delay: delay ?? 0, los });
-    lines += qv.qvSpotPhasesToLineByName(name, res.phases, entry.plan);
+    if (entry.schemes?.some(isOwnPlan))
+      putOwnPlan(entry, ownScheme(entry, res.phases.length, qvPeriodWindow()));
+    lines += qv.qvSpotPhasesToLineByName(name, res.phases, own);
   }
-  if (timed || entry.planSig) entry.planSig = qv.qvSpotSigOf(entry.plan);
-  writeDay(entry, w);
+  if (timed || entry.planSig) entry.planSig = qv.qvSpotSigOf(own);
   if (timed || day !== JSON.stringify([entry.periods, entry.periodFlow])) entry.savedAt = localDateTime();
-  return lines;
+  return { lines, untimed };
 }
 
 /** The open design is that of the entry as it was: it follows, but what was not saved there stays. */
@@ -105,7 +117,7 @@ function tellDesign(entry: ArchiveEntry, before: Pick<ArchiveEntry, 'name' | 'la
   const s = qv.spotEnsure();
   const opened = openedAs(s);
   if (!isSameJunction(opened, before)) return;
-  if (!qv.qvSpotDirty()) qv.spotLedgerApplyToSpot(entry);
+  if (!qv.qvSpotDirty()) qv.spotFollowEntry(entry);
   else amendDesign((design) => Object.assign(design, { name: entry.name, lat: entry.lat, lng: entry.lng }));
 }
 
@@ -123,7 +135,8 @@ const operations = {
     if (!w) return;
     if (!w.editId) {
       // The store itself says what it refuses.
-      if (makeEntry(w)) finish(`已保存路口档案：${w.name}|`, w);
+      const untimed = makeEntry(w);
+      if (untimed) finish([`已保存路口档案：${w.name}|`, ...untimed].join('；'), w);
       return;
     }
     if (!allowed('spot', 'edit', '保存到路口台账')) return;
@@ -137,11 +150,12 @@ const operations = {
     const numbered = renamed !== w.name;
     w.name = renamed;
     const before = { name: entry.name, lat: entry.lat, lng: entry.lng };
-    const lines = updateEntry(entry, w);
+    const { lines, untimed } = updateEntry(entry, w);
     tellDesign(entry, before);
     attempt('qvAudit', '台账', '编辑台账', `路口「${entry.name}」`);
     const how = numbered ? `；已存在同名档案，本次保存自动改名为「${renamed}」` : '';
-    finish(`已更新路口档案：${entry.name}|${lines ? `；已同步干线 ${lines} 处` : ''}${how}`, w);
+    const what = `已更新路口档案：${entry.name}|${lines ? `；已同步干线 ${lines} 处` : ''}${how}`;
+    finish([what, ...untimed].join('；'), w);
   },
 };
 type StoreWizardOperations = typeof operations;

@@ -5,10 +5,10 @@ import type { ArmRef, LaneType, SpotDesign, SpotLane, SpotSolveResult } from '..
 import { spotArmRef } from '../../spot/solver/design.ts';
 import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { archPeriodArmList, workingCopy } from '../periods/approaches.ts';
-import { archNormPhaseList, type PhaseRow, phaseSeconds } from '../periods/period-phases.ts';
-import { archTimingOf, fixedCycle } from '../periods/periods.ts';
+import { archNormPhaseList, type PhaseRow } from '../periods/period-phases.ts';
+import { phasesOfPeriod } from '../periods/period-plan.ts';
+import { archTimingOf, fixedCycle, phaseSeconds } from '../periods/periods.ts';
 import { timesProblem } from '../periods/times.ts';
-import { phasesOfPeriod } from '../scheme-panel/scheme-design.ts';
 import type { ArchWizCoverage } from './coverage.ts';
 import {
   type ArchWizPeriod,

@@ -2,97 +2,91 @@
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow } from '../../core/model/archive.ts';
 import type { ArmRef, SpotDesign } from '../../core/model/spot.ts';
 import { spotArmRef } from '../../spot/solver/design.ts';
+import { solveAsSet } from '../../spot/solver/suggested-greens.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
-import { archArmMoveOf, MOVEMENTS } from '../periods/flows.ts';
-import { phaseSeconds } from '../periods/period-phases.ts';
-import { archTimingSeed, fixedCycle, newPeriod } from '../periods/periods.ts';
-import { cycleOfResult } from '../sync/period-write-back.ts';
-import { armTotal, designIn, laneFlows, solvePeriod } from './wizard-periods.ts';
+import { type ArmMoves, laneShare, MOVEMENTS, movesOf } from '../periods/flows.ts';
+import { separatePeriods } from '../periods/period-edits.ts';
+import { designOfPeriod, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
+import { newPeriod } from '../periods/periods.ts';
+import { takeLanes, writePeriod } from '../sync/period-write-back.ts';
+import { designIn, laneFlows } from './wizard-periods.ts';
 import type { ArchWizPeriod, ArchWizState } from './wizard-state.ts';
 
 const same = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
 
-/** What of the lanes holds in all periods. */
-const shape = (design: SpotDesign | undefined, ref: ArmRef): unknown =>
-  design && spotArmRef(design, ref)?.lanes.map(({ q, ...lane }) => lane);
-
-const sameApproach = (w: ArchWizState, { id, origin }: ArchWizPeriod, ref: ArmRef): boolean =>
-  !!w.before &&
-  same(shape(w.design, ref), shape(w.before.design, ref)) &&
-  same(laneFlows(w, id, ref), origin?.lanes[ref]);
-
 const refsOf = (design: SpotDesign): ArmRef[] => archPeriodArmList(design).map(({ ref }) => ref);
 
-/** Whether a period still has everything from which its timing was solved. */
-function sameTiming(w: ArchWizState, p: ArchWizPeriod): boolean {
-  const own = p.origin?.isStored && p.origin.period;
-  if (!own || !w.before || w.shrunk || p.phaseMode !== (own.phaseMode === 'custom' ? 'custom' : 'auto'))
-    return false;
-  const phases =
-    p.phaseMode === 'auto' ||
-    same(
-      p.customPhases,
-      own.customPhases?.map(({ k, time }) => ({ k, time })),
-    );
-  const refs = refsOf(w.design);
-  return phases && same(refs, refsOf(w.before.design)) && refs.every((ref) => sameApproach(w, p, ref));
-}
+/** The movements that the lanes of an approach carry with these flows. */
+const carried = (design: SpotDesign, ref: ArmRef, flows: readonly number[] = []): ArmMoves =>
+  movesOf((spotArmRef(design, ref)?.lanes ?? []).map(({ t }, i) => ({ t, q: flows[i] ?? 0 })));
 
-export function archivePeriodOf(w: ArchWizState, p: ArchWizPeriod): ArchivePeriod {
-  const { name, days, startDate, endDate, start, end, phaseMode, customPhases } = p;
-  const times = { name, days, startDate, endDate, start, end };
-  const own = structuredClone(p.origin?.period);
-  if (own && sameTiming(w, p)) return { ...own, ...times };
-  const { optPhases, phaseCount, ...kept } = own ?? newPeriod(name);
-  const res = solvePeriod(w, p);
-  const phases =
-    phaseMode === 'custom' && customPhases.length ? customPhases : res?.noCalc ? [] : (res?.phases ?? []);
-  const period: ArchivePeriod = {
-    ...kept,
-    ...times,
-    phaseMode,
-    customPhases: phases.map(({ k, time }) => ({ k: k || 'ew_str', time: phaseSeconds(time) })),
-    C: fixedCycle(kept) || cycleOfResult(res) || (kept.C ?? ''),
+/** Whether the user has left the flows and phases of a period as they are stored. */
+function isUntouched(w: ArchWizState, p: ArchWizPeriod, own: ArchivePeriod): boolean {
+  const { before, design } = w;
+  const stays = (ref: ArmRef): boolean => {
+    const lanes = spotArmRef(design, ref)!.lanes;
+    const stored = before && carried(before.design, ref, p.origin?.lanes[ref]);
+    const present = carried(design, ref, laneFlows(w, p.id, ref));
+    const served = MOVEMENTS.filter((m) => lanes.some((lane) => laneShare(lane, m)));
+    return served.every((m) => stored?.[m] === present[m]);
   };
-  archTimingSeed(period, w.design);
-  return period;
+  return same(phasesOfPeriod(p), phasesOfPeriod(own)) && refsOf(design).every(stays);
 }
 
-export function periodFlowOf(w: ArchWizState, p: ArchWizPeriod): PeriodFlow {
-  const flow: PeriodFlow = { ...p.origin?.flow };
-  const plan = designIn(w, p.id);
-  for (const ref of refsOf(plan)) {
-    if (sameApproach(w, p, ref)) continue;
-    const moves = archArmMoveOf({ plan }, ref)!;
-    flow[ref] = Math.round(armTotal(w, p.id, ref));
-    for (const m of MOVEMENTS) flow[`${ref}.${m}`] = moves[m];
-  }
-  return flow;
+/** The design of a period as the wizard has it, with the settings of the stored one that it was or was copied from. */
+function designFor(entry: ArchiveEntry, w: ArchWizState, p: ArchWizPeriod, like: ArchivePeriod): SpotDesign {
+  const { type, arms, carms } = designIn(w, p.id);
+  return { ...designOfPeriod(entry, like)!, type, arms, carms, __archCustomPhases: phasesOfPeriod(p) };
 }
 
-export function writePeriods(entry: ArchiveEntry, w: ArchWizState): void {
-  entry.periods = w.periods.map((p) => archivePeriodOf(w, p));
-  entry.periodFlow = Object.fromEntries(
-    w.periods
-      .map((p): [string, PeriodFlow] => [p.name, periodFlowOf(w, p)])
-      .filter(([, flow]) => Object.keys(flow).length),
-  );
-  entry.__migrated = true;
+/** Puts the wizard's periods and lanes into an entry. Tells which periods could not be timed. */
+export function writePeriods(entry: ArchiveEntry, w: ArchWizState): string[] {
+  separatePeriods(entry);
+  takeLanes(entry, w.design);
+  const free = new Set(entry.periods);
+  const known = w.periods.map(({ origin, refFrom }) => {
+    const own =
+      refFrom || !origin?.isStored ? undefined : [...free].find((q) => q.name === origin.period.name);
+    if (own) free.delete(own);
+    return own && { own, flows: entry.periodFlow?.[own.name], plan: planOfPeriod(entry, own) };
+  });
+  const touched: [ArchWizPeriod, ArchivePeriod][] = [];
+  const periodFlow: [string, PeriodFlow][] = [];
+  const periods = w.periods.map((p, i) => {
+    const { name, days, startDate, endDate, start, end } = p;
+    const { own, flows, plan } = known[i] ?? {};
+    const { optPhases, phaseCount, outdated, noScheme, ...like } = structuredClone(
+      p.origin?.period ?? newPeriod(name),
+    );
+    const period = own ?? like;
+    if (!own || !isUntouched(w, p, own)) touched.push([p, period]);
+    if (plan) plan.name = name;
+    if (flows) periodFlow.push([name, flows]);
+    return Object.assign(period, { name, days, startDate, endDate, start, end });
+  });
+  Object.assign(entry, { periods, periodFlow: Object.fromEntries(periodFlow), __migrated: true });
   delete entry.phaseMode;
   delete entry.customPhases;
+  return touched.flatMap(([p, period]) => {
+    const design = designFor(entry, w, p, period);
+    const why = writePeriod(entry, period, design, solveAsSet(design));
+    return why ? [`「${period.name}」${why}`] : [];
+  });
 }
 
 /** The design as the entry keeps it. Where there is only one period, its flows are the design's own. */
 export function planOf(w: ArchWizState): SpotDesign {
-  const only = w.periods.length === 1 && !refsOf(w.design).every((ref) => sameApproach(w, w.periods[0], ref));
+  const [only, second] = w.periods;
+  const own = only.origin?.isStored ? only.origin.period : undefined;
+  const flows = !second && !(own && isUntouched(w, only, own)) ? designIn(w, only.id) : w.design;
   const { lat, lng, name } = w;
-  return { ...structuredClone(only ? designIn(w, w.curPeriod) : w.design), name, lat, lng };
+  return { ...structuredClone(flows), name, lat, lng };
 }
 
 /** Whether the junction's lanes or shape are others than when the wizard opened. */
 export const designChanged = (w: ArchWizState, plan: SpotDesign): boolean => {
   const timed = ({ name, lat, lng, sub, schemes, ...rest }: SpotDesign) => rest;
-  return !w.before || !!w.shrunk || !same(timed(plan), timed(w.before.design));
+  return !w.before || !same(timed(plan), timed(w.before.design));
 };
 
 /** Writes the fields of the second step that the user has changed. */

@@ -9,9 +9,8 @@ import { normaliseDesign, spotDefault } from '../../spot/solver/design.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { archPeriodFlowMap } from '../periods/flows.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
-import { phaseSeconds } from '../periods/period-phases.ts';
 import { archPeriodPlanOf } from '../periods/period-plan.ts';
-import { newPeriod } from '../periods/periods.ts';
+import { newPeriod, phaseSeconds } from '../periods/periods.ts';
 import { settleTimes } from '../periods/times.ts';
 
 /** Lane flows by approach, in the order of its lanes, pcu/h. */
@@ -49,8 +48,6 @@ export interface ArchWizState extends ArchWizInfo {
   before?: ArchWizInfo & { design: SpotDesign };
   /** The lanes are the user's work: another shape must not replace them. */
   lanesEdited: boolean;
-  /** Custom approaches have gone, so that the others bear other numbers than in the stored design. */
-  shrunk?: boolean;
   /** The user has agreed to replace the entry of this name. */
   replaces?: string;
   /** What is known of the place's name. */

@@ -118,7 +118,8 @@ test('a changed lane changes its approach, and a cycle that the user set stays',
   inEveryPeriod(w, 'N', (flows) => [...flows, 200]);
   writePeriods(entry, w);
   const { 早高峰: flow } = entry.periodFlow!;
-  expect(flow).toMatchObject({ 'N.R': 277, E: 500 });
+  expect(flow).toMatchObject({ 'N.R': 277, 'S.T': 265 });
+  expect(['E.L', 'E.T', 'E.R'].reduce((sum, key) => sum + Number(flow[key]), 0)).toBe(500);
   expect(entry.periods![0]).toMatchObject({
     C: 133,
     cycleBy: 'user',

@@ -82,6 +82,8 @@ export interface SpotDesign {
   __entry?: string;
   /** The scheme whose timing the design holds while it is edited, by its id. */
   __scheme?: string;
+  /** The number that each custom approach had when the design was opened or saved; −1 for a new one. */
+  __cameFrom?: number[];
   /** Its signature as last saved or opened; empty for a new junction that is in no list yet. */
   __savedSig?: string;
   /** Phases and cycle that came with an imported entry; the solver doesn't read them. */

@@ -3,7 +3,14 @@
 import { define, qv } from '../../core/kit/registry.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import type { ArmRef, LaneType, SpotLane } from '../../core/model/spot.ts';
-import { defaultSatFlow, fourLanes, laneSatFlow, SPOT_WA_TYPES, spotArmRef } from '../solver/design.ts';
+import {
+  customNumbers,
+  defaultSatFlow,
+  fourLanes,
+  laneSatFlow,
+  SPOT_WA_TYPES,
+  spotArmRef,
+} from '../solver/design.ts';
 import { snapAngle } from './custom-approaches.ts';
 
 const MAX_APPROACHES = 8;
@@ -118,6 +125,7 @@ const operations = {
       return;
     }
     const name = `方向${arms.length + 1}`;
+    customNumbers(s).push(-1);
     arms.push({ ang, name, crossLen: 20, lanes: fourLanes([55, 170, 160, 50]) });
     edited();
     qv.showToast(`已添加「${name}」，拖动进口端部手柄可微调方向`);
@@ -129,6 +137,7 @@ const operations = {
       qv.showToast(`自定义路口至少保留 ${MIN_APPROACHES} 个进口`);
       return;
     }
+    customNumbers(s).splice(index, 1);
     s.carms!.splice(index, 1);
     edited();
   },

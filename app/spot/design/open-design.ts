@@ -6,8 +6,7 @@ import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { normaliseDesign, spotDefault } from '../solver/design.ts';
-import { spotSolveOf } from '../solver/solver.ts';
-import { suggestedGreens } from '../solver/suggested-greens.ts';
+import { solveAsSet } from '../solver/suggested-greens.ts';
 
 /** The arterial that the design was opened from, while it exists. */
 export function sourceLine(s: SpotDesign): Line | null {
@@ -35,14 +34,7 @@ const operations = {
 
   /** Only the open design takes the phases of the archive period that it was loaded from. */
   spotSolve(): SpotSolveResult {
-    const s = qv.spotEnsure();
-    const solve = () => spotSolveOf(s, { archPhases: true });
-    if (!s.__greensProposed) return solve();
-    delete s.__manualGreen;
-    const open = solve();
-    if (!open.noCalc) return open;
-    s.__manualGreen = suggestedGreens(open);
-    return solve();
+    return solveAsSet(qv.spotEnsure());
   },
 
   /**

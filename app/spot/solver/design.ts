@@ -64,6 +64,15 @@ export function armRefs(s: Pick<SpotDesign, 'type' | 'carms'>): ArmRef[] {
   return s.type === 'custom' ? (s.carms ?? []).map((_, i) => `c${i}`) : spotArmsOf(s.type);
 }
 
+/**
+ * The numbers that custom approaches had when the design was opened, to be changed with them: the archive keeps flows by
+ * these numbers.
+ */
+export function customNumbers(s: SpotDesign): number[] {
+  s.__cameFrom ??= (s.carms ?? []).map((_, i) => i);
+  return s.__cameFrom;
+}
+
 function customIndex(ref: ArmRef): number {
   return /^c\d+$/.test(ref) ? Number(ref.slice(1)) : -1;
 }

@@ -1,5 +1,6 @@
 /** Greens for junctions whose demand is beyond every cycle formula. */
-import type { SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
+import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
+import { spotSolveOf } from './solver.ts';
 
 /** Effective green that is proposed for a phase while no cycle can be computed, s. */
 export function suggestedGreen(res: SpotSolveResult, phase: SpotPhase): number {
@@ -10,4 +11,18 @@ export function suggestedGreen(res: SpotSolveResult, phase: SpotPhase): number {
 /** The proposed greens by phase name. */
 export function suggestedGreens(res: SpotSolveResult): Record<string, number> {
   return Object.fromEntries(res.phases.map((phase) => [phase.name, suggestedGreen(res, phase)]));
+}
+
+/**
+ * Times a design with all that was set for it: phases of the user's own, and greens that are proposed anew for its
+ * present flows where those were never set by hand.
+ */
+export function solveAsSet(s: SpotDesign): SpotSolveResult {
+  const solve = () => spotSolveOf(s, { archPhases: true });
+  if (!s.__greensProposed) return solve();
+  delete s.__manualGreen;
+  const open = solve();
+  if (!open.noCalc) return open;
+  s.__manualGreen = suggestedGreens(open);
+  return solve();
 }

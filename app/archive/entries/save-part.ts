@@ -1,0 +1,66 @@
+/** Saves a design that was opened for a period or a plan: into that alone, with the junction's name and place. */
+import { localDateTime } from '../../core/kit/local-time.ts';
+import { attempt, qv } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
+import { optimisePeriod, page } from '../../core/work/page.ts';
+import { amendDesign, openedAs } from '../../shell/unsaved.ts';
+import { openedFor, takeTiming } from '../scheme-panel/scheme-design.ts';
+import { isOwnPlan, takeSchemes } from '../schemes/period-schemes.ts';
+import { writePeriod, writePlan } from '../sync/period-write-back.ts';
+import { renameJunctions } from './junction-name.ts';
+import { isForeign, ownEntry } from './own-entries.ts';
+
+/**
+ * Saves the open design's name, position and sub-area without its timing. Tells why a new name can't be taken; nothing
+ * is saved then.
+ */
+export function saveIdentity(s: SpotDesign, entry: ArchiveEntry): string {
+  const opened = openedAs(s);
+  const name = s.name.trim();
+  if (!name) return '路口名称为空';
+  const bearer = name !== entry.name && qv.spotLedgerFind(name);
+  if (bearer && !isForeign(bearer)) return `已有名为「${name}」的路口档案`;
+  const identity = { name, lat: s.lat, lng: s.lng, sub: s.sub };
+  Object.assign(entry, identity);
+  if (entry.plan) Object.assign(entry.plan, identity, { roughLL: s.roughLL });
+  if (opened.name && opened.name !== name) renameJunctions(opened, name);
+  if (page.__qvOptFromLedgerId === entry.id) page.__qvOptFromLedgerName = name;
+  return '';
+}
+
+export interface SavedPart {
+  entry: ArchiveEntry;
+  /** The period or the plan. */
+  name: string;
+  /** What the user has to know beside the success. */
+  notes: string[];
+  /** The junction's name is another's: that one and its place are not saved. */
+  refused: boolean;
+}
+
+/** Nothing when the design was opened for the junction as a whole. */
+export function savePart(s: SpotDesign, found: ArchiveEntry, res: SpotSolveResult): SavedPart | null {
+  if (!openedFor(s, found)) return null;
+  const entry = ownEntry(found);
+  const { name, period, plan } = openedFor(s, entry)!;
+  const why = period ? writePeriod(entry, period, s, res) : writePlan(entry, plan!, s, res);
+  // The plan of the junction's own design and that design are one thing.
+  if (plan && isOwnPlan(plan)) takeTiming(entry.plan!, s);
+  entry.savedAt = localDateTime();
+  const refusal = saveIdentity(s, entry);
+  if (entry.planSig) entry.planSig = qv.qvSpotSigOf(entry.plan);
+  if (period && page.__qvOptFromPeriod) optimisePeriod(period, entry.id, entry.name);
+  takeSchemes(s, entry);
+  s.__entry = entry.id;
+  amendDesign((design) => takeTiming(design, s));
+  delete s.__cameFrom;
+  if (!refusal) qv.qvSpotMarkSaved();
+  changed('archive', 'design');
+  attempt('renderEvalLedger');
+  const runs = (period && entry.schemes?.some((own) => own.name?.trim() === name.trim())) || plan;
+  const untimed = why && `${why}，${runs ? '仍按原方案运行' : '暂无可运行的方案'}`;
+  const notes = [untimed, refusal && `${refusal}，路口名称和位置未保存`].filter(Boolean);
+  return { entry, name, notes, refused: !!refusal };
+}

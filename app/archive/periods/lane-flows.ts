@@ -1,0 +1,90 @@
+/** From the movements of an approach to the flows of its lanes. */
+import { num } from '../../core/model/numbers.ts';
+import type { ArmRef, SpotArm, SpotDesign, SpotLane } from '../../core/model/spot.ts';
+import { spotArmRef } from '../../spot/solver/design.ts';
+import { type ArmMoves, laneShare, MOVEMENTS, movesOf } from './flows.ts';
+
+const sum = (values: readonly number[]): number => values.reduce((total, value) => total + value, 0);
+
+/** Whole parts of a whole number, in proportion to their weights. */
+function apportion(total: number, weights: readonly number[]): number[] {
+  const all = sum(weights);
+  const exact = weights.map((weight) => total * (all ? weight / all : 1 / weights.length));
+  const parts = exact.map(Math.floor);
+  const order = exact.map((_, i) => i).sort((a, b) => exact[b] - parts[b] - (exact[a] - parts[a]));
+  for (const i of order.slice(0, total - sum(parts))) parts[i]++;
+  return parts;
+}
+
+/**
+ * Gives lanes the flows that their approach's movements ask for, in the proportions that they have. Movements that
+ * share lanes settle against each other; what no lane serves is left out.
+ */
+export function placeMovements(lanes: readonly SpotLane[], wanted: ArmMoves): void {
+  const served = MOVEMENTS.filter((m) => lanes.some((lane) => laneShare(lane, m)));
+  const present = movesOf(lanes);
+  if (served.every((m) => present[m] === wanted[m])) return;
+  const q = lanes.map((lane) => num(lane.q));
+  for (let pass = 0; pass < 20; pass++) {
+    for (const m of served) {
+      const shares = lanes.map((lane) => laneShare(lane, m));
+      const now = sum(shares.map((share, i) => share * q[i]));
+      shares.forEach((share, i) => {
+        if (share) q[i] = now > 0.01 ? (q[i] * wanted[m]) / now : wanted[m] / sum(shares);
+      });
+    }
+  }
+  // Lanes of a single movement make up for what rounding does to the shared ones.
+  const isShared = (lane: SpotLane): boolean => MOVEMENTS.every((m) => laneShare(lane, m) < 1);
+  lanes.forEach((lane, i) => {
+    lane.q = isShared(lane) ? 2 * Math.round(q[i] / 2) : 0;
+  });
+  for (const m of served) {
+    const own = lanes.filter((lane) => laneShare(lane, m) === 1);
+    const rest = wanted[m] - sum(lanes.map((lane) => laneShare(lane, m) * lane.q));
+    const parts = apportion(
+      Math.max(0, Math.round(rest)),
+      own.map((lane) => q[lanes.indexOf(lane)]),
+    );
+    own.forEach((lane, i) => {
+      lane.q = parts[i];
+    });
+  }
+  // Where lanes can't carry the movements as asked, they carry all of the traffic none the less.
+  const all = sum(served.map((m) => wanted[m]));
+  if (sum(lanes.map((lane) => lane.q)) === all) return;
+  const parts = apportion(
+    all,
+    lanes.map((lane) => lane.q),
+  );
+  lanes.forEach((lane, i) => {
+    lane.q = parts[i];
+  });
+}
+
+function withTraffic<T extends SpotArm>(arm: T, lanes: readonly SpotLane[] | undefined): T {
+  const own = structuredClone(arm);
+  if (!lanes) return own;
+  if (lanes.length === own.lanes.length && lanes.every(({ t }, i) => t === own.lanes[i].t))
+    own.lanes.forEach((lane, i) => {
+      lane.q = lanes[i].q;
+    });
+  else placeMovements(own.lanes, movesOf(lanes));
+  return own;
+}
+
+/** The approaches of a design with the traffic of another one, which may know them by other references. */
+export function lanesWithFlowsOf(
+  { arms, carms }: Pick<SpotDesign, 'arms' | 'carms'>,
+  flows: SpotDesign | null | undefined,
+  refThere: (ref: ArmRef) => ArmRef = (ref) => ref,
+): Pick<SpotDesign, 'arms' | 'carms'> {
+  const filled = <T extends SpotArm>(ref: ArmRef, arm: T): T =>
+    withTraffic(arm, flows ? spotArmRef(flows, refThere(ref))?.lanes : undefined);
+  return {
+    arms: Object.fromEntries(
+      Object.entries(arms).map(([ref, arm]) => [ref, filled(ref, arm)]),
+    ) as SpotDesign['arms'],
+    ...(carms && { carms: carms.map((arm, i) => filled(`c${i}`, arm)) }),
+  };
+}
