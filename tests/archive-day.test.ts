@@ -135,7 +135,7 @@ test('a day in the life of an entry', async ({ open }) => {
     );
   }, NAME);
   expect(running).toEqual([
-    ['早高峰（单点优化）', '杨高中路 08:00–20:00（干线下发）', '全天'],
+    ['早高峰', '杨高中路 08:00–20:00（干线下发）', '全天'],
     ['全天', '全天', '全天'],
   ]);
 
@@ -150,8 +150,7 @@ test('a day in the life of an entry', async ({ open }) => {
   const plans = row[rows[0].indexOf('时间计划')].split(' / ');
   expect(plans.map((plan) => plan.split('|').slice(0, 3).join())).toEqual([
     ...['全天,00:00-23:59,all', '早高峰,07:00-09:00,workday', '平峰,09:00-17:00,all', '夜间,19:00-07:00,all'],
-    ...['午间,12:00-13:00,all', '早高峰（单点优化）,07:00-09:00,workday'],
-    '杨高中路 08:00–20:00（干线下发）,08:00-20:00,workday',
+    ...['午间,12:00-13:00,all', '杨高中路 08:00–20:00（干线下发）,08:00-20:00,workday'],
   ]);
   if (hasLibreOffice()) expect(await cellsOf(throughLibreOffice(exported))).toEqual(rows);
 }, 120_000);

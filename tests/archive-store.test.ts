@@ -87,7 +87,7 @@ test('a save keeps what was entered elsewhere about the junction', async ({ open
   expect([second.id, more]).toEqual(['SL2', []]);
 });
 
-test('what cannot be timed or would replace an arterial plan unasked is not saved', async ({ open }) => {
+test('what has no name or would replace an arterial plan unasked is not saved', async ({ open }) => {
   const scheme = {
     source: 'arterial',
     start: '06:00',
@@ -103,12 +103,25 @@ test('what cannot be timed or would replace an arterial plan unasked is not save
     return dialog.dismiss();
   });
   expect(await save(page, { name: '  ' })).toBeFalsy();
-  expect(await save(page, { name: '甲', satFlow: 300 })).toBeFalsy();
   expect(questions).toEqual([]);
   expect(await save(page, { name: '甲', satFlow: 1550 })).toBe(null);
   expect(questions[0]).toContain('时段 06:00–10:00');
   await page.evaluate(() => (globalThis as unknown as InPage).qv.spotLedgerDelete('SL1'));
   expect((await ledger(page)).map((e) => e.id)).toEqual(['SL1']);
+});
+
+test('a design that cannot be timed is saved, and the last plan runs on', async ({ open }) => {
+  const { page } = await open();
+  const timed = await save(page, { name: '甲', leftTh: 60 });
+  const untimed = await save(page, { satFlow: 300 });
+  expect(await page.locator('#toast').textContent()).toContain('Y≥1');
+  expect(untimed).toMatchObject({ C: timed!.C, los: timed!.los, plan: { satFlow: 300 } });
+  expect(untimed!.schemes).toEqual(timed!.schemes);
+  // One that never could be timed has nothing to run.
+  await page.evaluate(() => (globalThis as unknown as InPage).qv.spotSetJname('乙'));
+  page.on('dialog', (dialog) => void dialog.accept());
+  await page.evaluate((id) => (globalThis as unknown as InPage).qv.spotLedgerDelete(id), untimed!.id);
+  expect((await save(page, { schemes: [] }))!.schemes ?? []).toEqual([]);
 });
 
 test('a design that passes to another junction leaves the old one behind', async ({ open }) => {

@@ -16,6 +16,7 @@ import { spotHcm } from '../../spot/solver/delay.ts';
 import { designOfPeriod } from '../periods/period-plan.ts';
 import { takeTiming } from '../scheme-panel/scheme-design.ts';
 import { cycleOfResult, isTimed, putOwnPlan, takeSchemes, whyUntimed } from '../schemes/period-schemes.ts';
+import { archManualScheme } from '../schemes/running.ts';
 import { ownScheme, qvPeriodWindow } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow, type SchemeWindow } from '../schemes/windows.ts';
 import { renewTimes } from '../sync/line-timing.ts';
@@ -109,15 +110,16 @@ function entryOf(s: SpotDesign, res: SpotSolveResult, previous: ArchiveEntry | n
     ...figuresOf(res),
     plan: qv.spotLedgerSnapshot(),
     planSig: qv.qvSpotSigOf(s),
-    tplSeeded: true,
   });
   // Lists and trees go by the city; without one they would take the sub-area's name for it.
   entry.city ||= qv.qvCurCityName() || qvGeoCityOf(lat, lng)?.city;
   // Until now its schemes had no other place than the design.
   if (!previous && s.schemes.length) entry.schemes = structuredClone(s.schemes);
+  attempt('qvEnsureAllDayScheme', entry);
   if (!isTimed(res)) return entry;
   putOwnPlan(entry, ownScheme(entry, res.phases.length, qvPeriodWindow()));
   entry.ctrlMode = '单点优化';
+  if (!archManualScheme(entry)) delete entry.manualScheme;
   return entry;
 }
 
@@ -204,7 +206,7 @@ const operations = {
       return undefined;
     }
     const taken = named !== null && named !== own && !isForeign(named);
-    const scheme = arterialScheme(previous, qvPeriodWindow());
+    const scheme = isTimed(res) ? arterialScheme(previous, qvPeriodWindow()) : undefined;
     const loss = own ? '删除它，连同它的时段和方案' : '用当前设计覆盖它的配时';
     if (!mayReplace(name, taken ? loss : '', scheme)) {
       qv.showToast(`已取消保存，${scheme ? '干线协调方案' : `台账中的「${name}」`}保持不变`, 'error');

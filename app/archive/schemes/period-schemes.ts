@@ -182,10 +182,11 @@ export function givePlan(
 export const isOwnPlan = ({ name, source, fromNew, fromPeriod }: TimingScheme): boolean =>
   name === '单点全天方案' && source !== 'arterial' && !fromNew && !fromPeriod;
 
-/** Puts the plan of the junction's own design in the place of the one before it, and of the template. */
+/** Puts the plan of the junction's own design in the place of the one before it. The template gives way to it. */
 export function putOwnPlan(entry: ArchiveEntry, plan: TimingScheme): void {
   const known = entry.schemes?.find(isOwnPlan);
-  const others = (entry.schemes ?? []).filter((s) => s !== known && !s.fromTemplate);
+  const others = (entry.schemes ?? []).filter((s) => s !== known && !(known && s.fromTemplate));
+  for (const s of others) if (s.fromTemplate) s.active = false;
   entry.schemes = [...others, { ...plan, id: known?.id || plan.id, active: true }];
 }
 
