@@ -112,16 +112,13 @@ test('what has no name or would replace an arterial plan unasked is not saved', 
 
 test('a design that cannot be timed is saved, and the last plan runs on', async ({ open }) => {
   const { page } = await open();
-  const timed = await save(page, { name: '甲', leftTh: 60 });
-  const untimed = await save(page, { satFlow: 300 });
+  const first = await save(page, { name: '甲', satFlow: 300 });
   expect(await page.locator('#toast').textContent()).toContain('Y≥1');
-  expect(untimed).toMatchObject({ C: timed!.C, los: timed!.los, plan: { satFlow: 300 } });
+  expect(first!.schemes ?? []).toEqual([]);
+  const timed = await save(page, { satFlow: 1550 });
+  const untimed = await save(page, { satFlow: 310 });
+  expect(untimed).toMatchObject({ C: timed!.C, los: timed!.los, plan: { satFlow: 310 } });
   expect(untimed!.schemes).toEqual(timed!.schemes);
-  // One that never could be timed has nothing to run.
-  await page.evaluate(() => (globalThis as unknown as InPage).qv.spotSetJname('乙'));
-  page.on('dialog', (dialog) => void dialog.accept());
-  await page.evaluate((id) => (globalThis as unknown as InPage).qv.spotLedgerDelete(id), untimed!.id);
-  expect((await save(page, { schemes: [] }))!.schemes ?? []).toEqual([]);
 });
 
 test('a design that passes to another junction leaves the old one behind', async ({ open }) => {

@@ -1,6 +1,6 @@
 /** The archive's store: one entry a junction name, saved from the open design and brought back into it. */
 import { localDateTime } from '../../core/kit/local-time.ts';
-import { attempt, define, has, qv, tolerate } from '../../core/kit/registry.ts';
+import { attempt, define, has, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import type { LatLng } from '../../core/model/place.ts';

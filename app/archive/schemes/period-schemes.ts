@@ -8,7 +8,7 @@ import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { solveAsSet } from '../../spot/solver/suggested-greens.ts';
 import { archPeriodArmList, hasLanes } from '../periods/approaches.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
-import { designOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
+import { designOfPeriod, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
 import { archSchemeKey } from './running.ts';
 import { schemeSnapshot } from './schemes.ts';
 
@@ -220,6 +220,8 @@ export function qvSyncPeriodsToSchemes(
       const { optPhases, C } = period;
       if (optPhases?.length && num(C) > 0)
         Object.assign(ownPlan(entry, period, now), { C: num(C), phaseCount: optPhases.length });
+      // Without flows of its own it waits for them: a plan without a timing never runs.
+      else if (!archPeriodHasFlow(entry, period) && !phasesOfPeriod(period)) ownPlan(entry, period, now);
       else planPeriod(entry, period, now);
     }
     const plan = planOfPeriod(entry, period);

@@ -5,7 +5,6 @@ import { setMovementFlow } from '../periods/flows.ts';
 import { archPeriodAutoPhases } from '../periods/period-phases.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { editPeriod, savePeriods } from '../sync/period-write-back.ts';
-import { qvSyncPeriodsToSchemes } from './period-schemes.ts';
 import { planAt } from './running.ts';
 import { archiveLatestScheme, archiveSchemePush, ownScheme, qvPeriodWindow } from './schemes.ts';
 import { qvSchemeSameWindow, qvSchemeWinKey, spotSchemeCovers, spotSchemeDaysOk } from './windows.ts';

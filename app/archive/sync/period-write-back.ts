@@ -38,7 +38,7 @@ function commonTiming(plan: SpotDesign | undefined): unknown {
 /** A plan without a design of its own runs what its period asks for, so it needs one before that changes. */
 function holdPlan(entry: ArchiveEntry, period: ArchivePeriod): void {
   const plan = planOfPeriod(entry, period);
-  if (!plan || period.outdated || (plan.snapshot && period.optPhases)) return;
+  if (!(num(plan?.C) > 0) || !plan || period.outdated || (plan.snapshot && period.optPhases)) return;
   const design = plan.snapshot ?? designOfPeriod(entry, period);
   const res = design && solveAsSet(structuredClone(design));
   if (!isTimed(res)) return;
@@ -73,7 +73,7 @@ export function editCommon(entry: ArchiveEntry, change: () => void, own?: Archiv
   for (const period of entry.periods ?? []) {
     holdPlan(before, period);
     if (period === own) outdate(period);
-    else period.outdated = true;
+    else if (period.optPhases) period.outdated = true;
   }
 }
 
