@@ -20,25 +20,36 @@ function showsGreen(phases: readonly Phase[], C: number, time: number, from: str
   );
 }
 
-/** A car that leaves as its first junction turns green, where every junction runs its own phases from 0. */
-export function drivenAlone(
-  junctions: readonly { phases: readonly Phase[]; metres: number }[],
+/**
+ * What cars meet on average that leave at any second of their first junction's green within an hour. A junction's
+ * first phase begins at its offset, and again whenever its phases are over.
+ */
+export function drivenHour(
+  junctions: readonly { phases: readonly Phase[]; metres: number; offset: number }[],
   heading: keyof typeof HEADING,
   speed: number,
-): { time: number; stops: number } {
+): { time: number; stops: number; wait: number } {
   const [from, axis] = HEADING[heading];
-  let time = 0;
-  let begin = 0;
-  let stops = 0;
-  junctions.forEach(({ phases, metres }, n) => {
+  const lamps = junctions.map(({ phases, offset }) => {
     const C = phases.reduce((sum, p) => sum + p.time, 0);
-    if (n) time += metres / (speed / 3.6);
-    const arrival = time;
-    while (!showsGreen(phases, C, time, from, axis)) time += STEP;
-    if (!n) begin = time;
-    else if (time - arrival > 0.5) stops++;
+    return (time: number) => showsGreen(phases, C, time - offset, from, axis);
   });
-  return { time: time - begin, stops };
+  const sum = { time: 0, stops: 0, wait: 0 };
+  let cars = 0;
+  for (let departure = 0.5; departure < 3600; departure++) {
+    if (!lamps[0](departure)) continue;
+    cars++;
+    let time = departure;
+    junctions.slice(1).forEach(({ metres }, n) => {
+      time += metres / (speed / 3.6);
+      const arrival = time;
+      while (!lamps[n + 1](time)) time += STEP;
+      sum.wait += time - arrival;
+      if (time - arrival > 0.5) sum.stops++;
+    });
+    sum.time += time - departure;
+  }
+  return { time: sum.time / cars, stops: sum.stops / cars, wait: sum.wait / cars };
 }
 
 /** How many seconds in a row a car can leave and meet no red. */

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { Intersection, Phase, SavedPlan } from '../app/core/model/line.ts';
-import { drivenAlone, drivenBand } from './drive.ts';
+import { drivenBand, drivenHour } from './drive.ts';
 import { expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
@@ -34,75 +34,93 @@ const closeAll = (page: Page) =>
 const tiles = (page: Page) =>
   page
     .locator('.change-tiles > div')
-    .evaluateAll((all) =>
-      all.map((tile) => [...tile.querySelectorAll('b > i')].map((i) => Number(i.textContent))),
-    );
+    .evaluateAll((all) => all.map((tile) => [...tile.querySelectorAll('b > i')].map((i) => i.textContent!)));
+const LABELS = ['行程时间(s)', '停车次数(次)', '等红灯(s)', '绿波带宽(s)'].flatMap((label) => [
+  `上行${label}`,
+  `下行${label}`,
+]);
 
-test('one set of figures from the search for a cycle to the report, and a drive confirms it', async ({
-  open,
-}) => {
-  const { page } = await open({ work });
-  await page.evaluate(() => {
-    qv.switchTab('config');
-    qv.toggleAdaptive();
-    qv.applyAdaptive();
-  });
-  await expect
-    .poll(() => page.evaluate(() => (qv.qvCurLine().history as { note: string }[] | undefined)?.[0]?.note))
-    .toBe('周期寻优');
+test.for(['two-way', 'outbound'] as const)(
+  'what a %s plan brings is the same from the comparison to the report, and a drive confirms it',
+  { timeout: 90_000 },
+  async (direction, { open }) => {
+    const { page } = await open({ work });
+    await page.evaluate((mode) => {
+      qv.state.direction = mode;
+      qv.switchTab('config');
+      qv.toggleAdaptive();
+      qv.applyAdaptive();
+    }, direction);
+    const notes = () =>
+      page.evaluate(() =>
+        (qv.qvCurLine().history as { note: string }[] | undefined)?.map(({ note }) => note),
+      );
+    await expect.poll(notes).toEqual(['修改前的方案', '周期寻优']);
 
-  await page.evaluate(() => qv.qvOpenBeforeAfter());
-  const compared = await tiles(page);
-  const plan = await page.evaluate((): SavedPlan => {
-    const line = qv.qvCurLine();
-    const { C, rows } = line.solution!;
-    const offsets = rows.map((row) => row.offsetRel);
-    return { ...line, cycleTime: C, offsets } as unknown as SavedPlan;
-  });
-  const road = LINE.intersections.map(({ distance }, i) => ({ metres: distance, phases: phasesOf(i) }));
-  const back = road.toReversed().map((it, n, all) => ({ ...it, metres: n ? all[n - 1].metres : 0 }));
-  const [up, down] = [drivenAlone(road, '东', 40), drivenAlone(back, '西', 40)];
-  const [upTime, downTime, upStops, downStops, , , upBand, downBand] = compared;
-  expect([upStops[0], downStops[0]]).toEqual([up.stops, down.stops]);
-  for (const [shown, driven] of [
-    [upTime[0], up.time],
-    [downTime[0], down.time],
-    [upBand[1], drivenBand(plan, 'up')],
-    [downBand[1], drivenBand(plan, 'down')],
-  ])
-    expect(Math.abs(shown - driven)).toBeLessThan(1.2);
+    await page.evaluate(() => qv.qvOpenBeforeAfter());
+    const compared = await tiles(page);
+    const plan = await page.evaluate((): SavedPlan => {
+      const line = qv.qvCurLine();
+      const { C, rows } = line.solution!;
+      const offsets = rows.map((row) => row.offsetRel);
+      return { ...line, cycleTime: C, offsets } as unknown as SavedPlan;
+    });
+    const road = plan.intersections.map((it, i) => ({
+      metres: it.distance,
+      before: { phases: phasesOf(i), offset: 0 },
+      after: { phases: it.overlapArrangement?.phases ?? it.phases, offset: plan.offsets[i] },
+    }));
+    const back = road.toReversed().map((it, n, all) => ({ ...it, metres: n ? all[n - 1].metres : 0 }));
+    for (const [d, [way, heading, dir]] of (
+      [
+        [road, '东', 'up'],
+        [back, '西', 'down'],
+      ] as const
+    ).entries()) {
+      for (const [s, side] of (['before', 'after'] as const).entries()) {
+        const { time, stops, wait } = drivenHour(
+          way.map((it) => ({ metres: it.metres, ...it[side] })),
+          heading,
+          40,
+        );
+        const shown = [0, 2, 4].map((k) => Number(compared[k + d][s]));
+        const apart = [time, stops, wait].map((value, k) => Math.abs(value - shown[k]));
+        expect([side, dir, apart[0] < 1.5, apart[1] < 0.12, apart[2] < 1.5]).toEqual([
+          side,
+          dir,
+          true,
+          true,
+          true,
+        ]);
+      }
+      // Before, the junctions share no cycle.
+      expect(compared[6 + d][0]).toBe('未贯通');
+      const width = drivenBand(plan, dir);
+      if (compared[6 + d][1] === '未贯通') expect(width).toBeLessThan(6);
+      else expect(Math.abs(Number(compared[6 + d][1]) - width)).toBeLessThan(1.2);
+      if (!d || direction === 'two-way') expect(compared[6 + d][1]).not.toBe('未贯通');
+    }
 
-  await closeAll(page);
-  await page.waitForTimeout(1200);
-  await page.reload();
-  await page.waitForFunction(() => !!(globalThis as { qv?: Registry }).qv?.qvCurLine().history?.length);
-  await page.evaluate(() => qv.qvOpenHistory());
-  const row = await page.locator('.history-table tbody td.num').allTextContents();
-  expect(row.slice(1, 5)).toEqual([
-    `${upTime[1]}s`,
-    `${downTime[1]}s`,
-    `${compared[4][1]}s`,
-    `${upBand[1]}s`,
-  ]);
-  await closeAll(page);
+    await closeAll(page);
+    await page.waitForTimeout(1200);
+    await page.reload();
+    await page.waitForFunction(() => !!(globalThis as { qv?: Registry }).qv?.qvCurLine().history?.length);
+    await page.evaluate(() => qv.qvOpenHistory());
+    const row = await page.locator('.history-table tbody tr').first().locator('td.num').allTextContents();
+    const seconds = (text: string) => (text === '未贯通' ? text : `${text}s`);
+    expect(row.slice(1, 5)).toEqual([0, 1, 4, 6].map((k) => seconds(compared[k][1])));
+    await closeAll(page);
 
-  await page.evaluate(() => qv.switchTab('monitor'));
-  const download = page.waitForEvent('download');
-  await page.getByRole('button', { name: '导出 Word' }).click();
-  const text = readFileSync(await (await download).path(), 'utf8')
-    .replace(/<[^>]+>/g, ' ')
-    .replace(/\s+/g, ' ');
-  const labels = ['上行行程时间(s)', '下行行程时间(s)', '上行停车次数(次)', '下行停车次数(次)'];
-  for (const [i, label] of [
-    ...labels,
-    '上行等红灯(s)',
-    '下行等红灯(s)',
-    '上行绿波带宽(s)',
-    '下行绿波带宽(s)',
-  ].entries())
-    expect(text).toContain(`${label} ${compared[i].join(' ')} `);
-  expect(text).not.toContain('生成失败');
-}, 90_000);
+    await page.evaluate(() => qv.switchTab('monitor'));
+    const download = page.waitForEvent('download');
+    await page.getByRole('button', { name: '导出 Word' }).click();
+    const text = readFileSync(await (await download).path(), 'utf8')
+      .replace(/<[^>]+>/g, ' ')
+      .replace(/\s+/g, ' ');
+    for (const [i, label] of LABELS.entries()) expect(text).toContain(`${label} ${compared[i].join(' ')} `);
+    expect(text).not.toContain('生成失败');
+  },
+);
 
 test('a snapshot is ticked, compared and deleted for its own line', async ({ open }) => {
   const other = { ...work.lines[0], id: 'other', name: '云台路' };
@@ -114,7 +132,7 @@ test('a snapshot is ticked, compared and deleted for its own line', async ({ ope
     qv.qvHistSaveNow();
   });
   const rows = page.locator('.history-table tbody tr');
-  expect(await rows.count()).toBe(3);
+  expect(await rows.count()).toBe(4);
   for (const i of [0, 2]) await rows.nth(i).getByRole('checkbox').check();
   await rows.nth(1).getByRole('checkbox').click();
   expect(await rows.nth(1).getByRole('checkbox').isChecked()).toBe(false);
@@ -140,8 +158,38 @@ test('a snapshot is ticked, compared and deleted for its own line', async ({ ope
     qv.ldSetSpeed('up', '50');
     return qv.state.lines.map(({ history }) => history?.length ?? 0);
   });
-  expect(histories).toEqual([4, 0]);
+  expect(histories).toEqual([5, 0]);
   await expect.poll(() => page.evaluate(() => qv.state.lines[1].history?.length), { timeout: 9000 }).toBe(1);
+});
+
+test('the history has the plans of the wizard, what ran before them, and what they replace', async ({
+  open,
+}) => {
+  const { page } = await open({ work });
+  const notes = () =>
+    page.evaluate(() => (qv.qvCurLine().history as { note: string }[] | undefined)?.map(({ note }) => note));
+  await page.evaluate(() => {
+    qv.switchTab('config');
+    qv.qvWizOpen(3);
+    qv.qvWizSetSpeed('up', '45');
+  });
+  // As long as a burst of edits lasts, and longer.
+  await page.waitForTimeout(1600);
+  expect(await notes()).toBeUndefined();
+  await page.evaluate(() => qv.qvWizCalc());
+  expect(await notes()).toEqual(['修改前的方案', '保存方案']);
+
+  await page.evaluate(() => {
+    qv.qvWizClose();
+    const [{ id, name }] = qv.state.savedPlans;
+    qv.qvHistClearArm();
+    qv.qvHistClear();
+    qv.onCommonCycleChange(130);
+    qv.qvHistClearArm();
+    qv.qvHistClear();
+    qv.saveCurrentPlanExec(0, name, '', '', '', '', '', id);
+  });
+  expect(await notes()).toEqual([expect.stringContaining('被替换的方案'), '保存方案']);
 });
 
 test('a junction is judged by lane, by another standard, and opened in its design', async ({ open }) => {

@@ -67,6 +67,15 @@ export function tellingNames(names: readonly string[]): string[] {
   return chars.map((list) => list.slice(head, list.length - tail).join(''));
 }
 
+/** Names that would be cut to the same text show what tells them apart instead. */
+export function distinctNames(names: readonly string[], most: number): string[] {
+  const cut = (name: string) => [...name].slice(0, most).join('');
+  return names.map((name) => {
+    const alike = [...new Set(names.filter((other) => cut(other) === cut(name)))];
+    return alike.length > 1 ? tellingNames(alike)[alike.indexOf(name)] : name;
+  });
+}
+
 /** Where the texts have little room, their units stand once, at the left. */
 function texts(d: CarDiagram, plan: ComparedPlan, line: Line, cum: readonly number[]): Markup {
   const { nameSize, textSize, faint } = d.style;
@@ -74,7 +83,7 @@ function texts(d: CarDiagram, plan: ComparedPlan, line: Line, cum: readonly numb
   const lines = [0, 1, 2, 3].map((k) => first + k * (textSize + 3.5));
   const whole = plan.rows.map((row, i) => junctionName(row.it ?? line.intersections[i], i));
   const fit = !isTight(d) && whole.every((name) => [...name].length <= nameChars(d));
-  const names = fit ? whole : tellingNames(whole);
+  const names = fit ? whole : distinctNames(tellingNames(whole), nameChars(d) - 1);
   const facts = plan.rows.map((row, i) => ({
     metres: i ? Math.round(cum[i] - cum[i - 1]) : 0,
     C: Math.round((plan.base && row.C) || plan.C),

@@ -34,6 +34,18 @@ function speedFrom(line: Line, i: number, dir: Direction): number {
   return speed > 0 ? speed : 40;
 }
 
+/** Seconds from one junction to the next in a direction. */
+export function driveTime(
+  line: Line,
+  from: number,
+  to: number,
+  dir: Direction,
+  cum: readonly number[],
+): number {
+  const travel = segTravel(line, Math.max(from, to), dir);
+  return travel > 0 ? travel : Math.abs(cum[to] - cum[from]) / (speedFrom(line, from, dir) / 3.6);
+}
+
 /**
  * One car's trip; none where its first junction never gives the direction a green of its own. `starts` tell where
  * each junction's cycle begins. Without a departure the car leaves as that green begins.
@@ -64,8 +76,7 @@ export function qvHcRun(
   for (let k = 1; k < order.length; k++) {
     const [from, to] = [order[k - 1], order[k]];
     const metres = Math.abs(cum[to] - cum[from]);
-    const travel = segTravel(line, Math.max(from, to), dir);
-    const time = travel > 0 ? travel : metres / (speedFrom(line, from, dir) / 3.6);
+    const time = driveTime(line, from, to, dir, cum);
     run += time;
     dist += metres;
     const arr = plus(stops[k - 1].leave, time);

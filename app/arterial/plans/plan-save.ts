@@ -212,10 +212,10 @@ const operations = {
     // The timing first: schedules are issued with the cycle that the archive entries hold.
     attempt('lineToSpotSync', line, solution);
     const issued = issueSchedule(line);
-    state.savedPlans = [
-      ...state.savedPlans.filter((p) => replacedId === undefined || p.id !== replacedId),
-      plan,
-    ];
+    const replaced = state.savedPlans.find((p) => p.id === replacedId);
+    state.savedPlans = [...state.savedPlans.filter((p) => p !== replaced), plan];
+    attempt('qvHistSave', 'opt', '保存方案', false, line);
+    if (replaced) attempt('qvHistReplaced', replaced);
 
     const schedule = issued > 0 ? `，${issued} 个路口按运行时段写入台账` : '';
     attempt(

@@ -20,12 +20,15 @@ function bandNote(stat: BandStat, C: number, ends: string): string {
   return `两两路口均值 · 最小 ${Math.round(stat.min)}s · ${stat.pairs.length} 段`;
 }
 
+const WHOLE_PHASE = ' · 带宽按整个相位计算，含黄灯和全红';
+
 /** `more` stands beside the figure where there is no room for the note below it. */
 const seconds = (n: number | string, more = ''): Markup => html`<b>${n} <small>s<i>${more}</i></small></b>`;
 const words = (text: Markup | string, tone = ''): Markup => html`<b class="words ${tone}">${text}</b>`;
 
-function figure(title: string, value: Markup, note: string, mark = ''): Markup {
-  return html`<div title="${note}"><span>${mark && html`<i class="swatch ${mark}"></i>`}${title}</span>${value}<small class="note">${note}</small></div>`;
+/** `more` is told by the tooltip alone. */
+function figure(title: string, value: Markup, note: string, mark = '', more = ''): Markup {
+  return html`<div title="${note}${more}"><span>${mark && html`<i class="swatch ${mark}"></i>`}${title}</span>${value}<small class="note">${note}</small></div>`;
 }
 
 function coordination({ wUp, wDn }: Solution): string {
@@ -55,8 +58,8 @@ export function summaryCards(line: Line, solution: Solution, score: Markup): Mar
   return html`<div class="figures sol-figures">
     ${score}
     ${figure('公共周期', seconds(C), '各路口已统一为该周期')}
-    ${figure('上行带宽', width(up, now.up), bandNote(up, C, now.up ? '' : now.brief), 'up')}
-    ${figure('下行带宽', width(down, now.down), bandNote(down, C, now.down ? '' : now.brief), 'down')}
+    ${figure('上行带宽', width(up, now.up), bandNote(up, C, now.up ? '' : now.brief), 'up', WHOLE_PHASE)}
+    ${figure('下行带宽', width(down, now.down), bandNote(down, C, now.down ? '' : now.brief), 'down', WHOLE_PHASE)}
     ${figure('协调方式', words(coordination(solution)), `上行权重 ${wUp.toFixed(2)} / 下行权重 ${wDn.toFixed(2)}`)}
     ${figure('绿波带', reach(solution, now), now.text || '全长贯通需相邻路口行程时间匹配周期')}
     ${figure('加权等待代价', seconds(solution.cost.toFixed(1)), '各路口等红灯/提前放行加权和')}

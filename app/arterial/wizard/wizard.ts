@@ -42,6 +42,7 @@ function enter(step: number): void {
 function savePlan(): void {
   if (!mayEdit('edit', '保存方案')) return;
   const line = take();
+  attempt('qvHistFormer', line);
   optimise(line);
   changed('line');
   qv.saveCurrentPlan();
@@ -256,7 +257,9 @@ const operations = {
 };
 type WizardOperations = typeof operations;
 declare module '../../core/kit/registry.ts' {
-  interface Registry extends WizardOperations {}
+  interface Registry extends WizardOperations {
+    qvWizState: typeof wizard;
+  }
 }
 
 function startDrag(e: MouseEvent): void {

@@ -33,6 +33,8 @@ export interface GradedPlan {
   outBand?: { bandwidth?: number } | null;
   inBand?: { bandwidth?: number } | null;
   cycleTime?: number;
+  /** The directions that it coordinates; where it isn't known, those that have a band. */
+  direction?: string;
 }
 
 export interface CoordMin {
@@ -90,14 +92,17 @@ export function bandGradeOf(plan: GradedPlan, line?: Line | null): BandGrade {
   const outBand = num(plan.outBand?.bandwidth, 0);
   const inBand = num(plan.inBand?.bandwidth, 0);
   const win = coordMinOf(plan, line);
-  const candidates = [
-    { dir: 'up' as const, band: outBand, coordMin: win.up },
-    { dir: 'down' as const, band: inBand, coordMin: win.down },
-  ].filter(({ band, coordMin }) => band > 0 && coordMin > 0);
+  const { direction = '' } = plan;
+  const [onlyUp, onlyDown] = [direction.startsWith('outbound'), direction.startsWith('inbound')];
+  const coordinated = [
+    ...(onlyDown ? [] : [{ dir: 'up' as const, band: outBand, coordMin: win.up }]),
+    ...(onlyUp ? [] : [{ dir: 'down' as const, band: inBand, coordMin: win.down }]),
+  ];
+  const candidates = coordinated.filter(({ band, coordMin }) => coordMin > 0 && (band > 0 || !!direction));
   candidates.sort((a, b) => a.band / a.coordMin - b.band / b.coordMin);
   const estimate = {
     dir: 'avg' as const,
-    band: (outBand + inBand) / 2,
+    band: coordinated.reduce((sum, { band }) => sum + band, 0) / coordinated.length,
     coordMin: (num(plan.cycleTime, 0) || 120) / 2,
   };
   const { dir, band, coordMin } = candidates[0] ?? estimate;

@@ -9,12 +9,12 @@ import { junctionName } from '../../core/model/junction-list.ts';
 import type { Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
-import { type ComparedPlan, qvBaseSolution } from '../../live/baseline.ts';
+import { type ComparedPlan, figuresOf, qvBaseSolution } from '../../live/baseline.ts';
 import { icon } from '../../shell/icons.ts';
 import { planOf } from '../current-plan.ts';
 import { bandedPlan, type HistorySnapshot, snapshotsOf, tagText } from '../history/snapshot.ts';
 import { changeTiles, planPanes, timingOf, timingTable } from './compare-view.ts';
-import { type ComparedSide, comparedFigures, sideOf } from './comparison.ts';
+import { asDriven, type ComparedSide, comparedFigures, sideOf, WHOSE } from './comparison.ts';
 import {
   copyRecord,
   offerRecord,
@@ -71,10 +71,10 @@ function baseChoice(line: Line, chosen: HistorySnapshot | null): Markup {
     <span class="hint">共 ${usable.length} 条可用历史方案</span></div>`;
 }
 
-/** How the cars of a plan fare, as far as its run bears it out. */
-function fate({ up, dn }: ComparedSide): string {
-  const stops = up.stops + dn.stops;
-  return stops ? `头车上行停 ${up.stops} 次、下行停 ${dn.stops} 次` : '头车双向不停车通过';
+/** How the drawn cars of a plan fare. */
+function fate({ runs }: ComparedSide): string {
+  const [up, dn] = [figuresOf(runs.up).stops, figuresOf(runs.dn).stops];
+  return up + dn ? `图中车辆上行停 ${up} 次、下行停 ${dn} 次` : '图中车辆双向不停车通过';
 }
 
 function introduction(
@@ -87,7 +87,7 @@ function introduction(
     !before && '：各路口沿用自身人工配时、相位差 0，互不协调'
   }；右＝<b class="after"><i class="swatch after"></i>优化后 · ${names[1]}</b>${
     !after && `：公共周期 ${Math.round(C)}s + 相位差协调`
-  }。两图共用同一时间轴，可直接比较车辆通行轨迹。指标按头车逐路口行驶计算。</p>`;
+  }。两图共用同一时间轴，可直接比较车辆通行轨迹。${WHOSE}</p>`;
 }
 
 function baseRows(line: Line): RecordRow[] {
@@ -112,7 +112,9 @@ const operations = {
       refuse(now ? '现状方案构造失败' : '绿波方案计算失败，请检查相位配置');
       return;
     }
-    const [base, opt] = [sideOf(line, former), sideOf(line, now)];
+    const [base, opt] = [former, now].map((plan) => sideOf(line, plan, num(state.minBandWidth, 5)));
+    const wave = late ? null : qv.qvWaveNow(line);
+    const shown = wave ? asDriven(opt, wave) : opt;
     const names = [
       early ? `历史方案（${early.at}）` : '现状人工方案（无协调）',
       late ? `历史方案（${late.at}）` : `绿波协调方案（周期 ${Math.round(now.C)}s）`,
@@ -161,7 +163,7 @@ const operations = {
     qv.qvModal(
       DIALOG,
       `优化前后对比 · ${names[0]} vs ${names[1]}`,
-      html`<div class="compare">${introduction(early, late, names, now.C)}${baseChoice(line, early)}${changeTiles(comparedFigures(base, opt))}${panes}
+      html`<div class="compare">${introduction(early, late, names, now.C)}${baseChoice(line, early)}${changeTiles(comparedFigures(base, shown))}${wave?.text && html`<p class="banner warn">${wave.text}</p>`}${panes}
         <h4 class="section-title">逐路口配时方案对比<span class="hint compare-note">${early ? '左为所选历史方案，右为优化后方案' : '现状周期可各不相同（无公共周期）；优化后统一为公共周期并给出相位差'}</span></h4>
         ${timing}<div class="dialog-foot"><span class="hint">「优化前方案」＝${early ? '所选历史方案的配时快照' : '各路口现状人工配时的快照'}</span>
         <button type="button" class="btn"${save}>⬇ 生成优化前方案（Excel）</button><button type="button" class="btn"${copy}>${icon('copy', 16)} 复制优化前方案</button><button type="button" class="btn"${on('click', 'qvOpenHistory')}>📚 历史方案</button></div></div>`,

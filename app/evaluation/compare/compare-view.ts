@@ -3,13 +3,21 @@ import './compare.css';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { Line } from '../../core/model/line.ts';
 import { qvBaDiagram } from '../../live/comparison-diagram.ts';
-import { type ComparedFigure, type ComparedSide, changeOf, sharedSpan } from './comparison.ts';
+import {
+  type ComparedFigure,
+  type ComparedSide,
+  departureText,
+  sharedSpan,
+  shownChange,
+  shownValue,
+} from './comparison.ts';
 
 export function changeTiles(figures: readonly ComparedFigure[]): Markup {
-  return html`<div class="figures change-tiles">${figures.map(({ label, before, after, unit, better }) => {
-    const [a, b] = [Math.round(before), Math.round(after)];
-    const { text, tone } = changeOf(a, b, better);
-    return html`<div><span>${label}</span><p><b><i class="before">${a}</i> → <i class="after">${b}</i> <small>${unit}</small></b><em class="${tone}">${text}</em></p></div>`;
+  return html`<div class="figures change-tiles">${figures.map((figure) => {
+    const { label, unit } = figure;
+    const [a, b] = [figure.before, figure.after].map((value) => shownValue(figure, value));
+    const { text, tone } = shownChange(figure);
+    return html`<div><span>${label}</span><p><b><i class="before">${a}</i> → <i class="after">${b}</i> <small>${b !== figure.none && unit}</small></b><em class="${tone}">${text}</em></p></div>`;
   })}</div>`;
 }
 
@@ -34,7 +42,8 @@ export function planPanes(line: Line, panes: readonly PlanPane[]): Markup {
   const diagram = ({ tag, shown: { plan, runs }, bands }: PlanPane) =>
     qvBaDiagram(line, plan, runs, { TOT, showBand: true, bandSol: bands?.plan, tag, size: SIZE });
   return html`<div class="plan-panes">${panes.map((pane) => {
-    const { side, title, buttons, legend } = pane;
+    const { side, title, buttons } = pane;
+    const legend = `${departureText(pane.shown)} · ${pane.legend}`;
     return html`<section><h4 class="section-title"><i class="swatch ${side}"></i>${title}</h4><div class="pane-ops">${buttons}<span class="hint" title="${legend}">${legend}</span></div>${diagram(pane)}</section>`;
   })}</div>`;
 }

@@ -1,28 +1,66 @@
-/** Two plans of one line side by side: what a head car meets under each, on one axis of time. */
-import type { Line } from '../../core/model/line.ts';
+/** Two plans of one line side by side: what cars meet under each, on one axis of time. */
+import { bandForDir } from '../../core/engine/index.ts';
+import type { Direction, GreenWindow, Line } from '../../core/model/line.ts';
 import {
   type ComparedPlan,
-  figuresOf,
+  meanFigures,
   type PlanRuns,
-  qvBaBandW,
   qvBaSim,
   type RunFigures,
 } from '../../live/baseline.ts';
 
 export interface ComparedSide {
   plan: ComparedPlan;
+  /** The cars that are drawn. */
   runs: PlanRuns;
   up: RunFigures;
   dn: RunFigures;
-  /** s. */
+  /** Of the bands that run through, s; 0 where none does. */
   band: { up: number; dn: number };
 }
 
-export function sideOf(line: Line, plan: ComparedPlan): ComparedSide {
-  const runs = qvBaSim(line, plan);
-  const { up, down } = qvBaBandW(plan);
-  return { plan, runs, up: figuresOf(runs.up), dn: figuresOf(runs.dn), band: { up, dn: down } };
+/** In a few words, whose figures a comparison shows. */
+export const WHOSE =
+  '行程、停车和等红灯为平均值：车辆在一小时内均匀地于首个路口绿灯期间驶出，优化前后算法相同。';
+/** The same of the cars in its diagrams. */
+export const departureText = ({ plan, runs }: ComparedSide): string => {
+  const withBand = [plan.bandUp, plan.bandDown].filter((band) => (band?.segs.length ?? 0) > 1).length;
+  const all = [runs.up, runs.dn].filter(Boolean).length;
+  if (!withBand) return '图中车辆在首个路口绿灯亮起时驶出';
+  return withBand < all ? '图中车辆随绿波带驶出，无绿波带的方向在绿灯亮起时驶出' : '图中车辆随绿波带驶出';
+};
+
+/** Junctions that nobody has coordinated have a band by chance where they share a cycle. */
+function throughBand(line: Line, plan: ComparedPlan, dir: Direction, least: number): number {
+  const own = dir === 'up' ? plan.bandUp : plan.bandDown;
+  if (own || !plan.base) return own?.width ?? 0;
+  if (plan.rows.some((row) => row.C !== plan.rows[0].C)) return 0;
+  const rows = plan.rows.map(({ upWin, downWin }) => ({
+    upWin: { ...upWin } as GreenWindow,
+    downWin: { ...downWin } as GreenWindow,
+  }));
+  const offsets = plan.rows.map((row) => row.offsetRel ?? row.offset);
+  return bandForDir(line, plan.rows[0].C ?? plan.C, offsets, dir, rows, least).width;
 }
+
+const NONE: RunFigures = { time: 0, stops: 0, wait: 0 };
+
+/** `least` is the width from which a band counts as one that runs through, s. */
+export function sideOf(line: Line, plan: ComparedPlan, least = 5): ComparedSide {
+  return {
+    plan,
+    runs: qvBaSim(line, plan),
+    up: meanFigures(line, plan, 'up') ?? NONE,
+    dn: meanFigures(line, plan, 'down') ?? NONE,
+    band: { up: throughBand(line, plan, 'up', least), dn: throughBand(line, plan, 'down', least) },
+  };
+}
+
+/** Bands that end at a junction which runs something else now aren't claimed. */
+export const asDriven = (side: ComparedSide, now: { up: boolean; down: boolean }): ComparedSide => ({
+  ...side,
+  band: { up: now.up ? side.band.up : 0, dn: now.down ? side.band.dn : 0 },
+});
 
 const STEP = 30;
 
@@ -39,7 +77,13 @@ export interface ComparedFigure {
   after: number;
   unit: 's' | '次';
   better: 'low' | 'high';
+  /** Stands where there is no value. */
+  none?: string;
 }
+
+/** A value as it is shown: stops are means too. */
+export const shownValue = ({ unit, none }: Pick<ComparedFigure, 'unit' | 'none'>, value: number): string =>
+  none && !value ? none : value.toFixed(unit === '次' ? 1 : 0);
 
 /** Unrounded. */
 export function comparedFigures(before: ComparedSide, after: ComparedSide): ComparedFigure[] {
@@ -48,6 +92,7 @@ export function comparedFigures(before: ComparedSide, after: ComparedSide): Comp
     of: (side: ComparedSide, dir: 'up' | 'dn') => number,
     unit: ComparedFigure['unit'] = 's',
     better: ComparedFigure['better'] = 'low',
+    none?: string,
   ) =>
     (['up', 'dn'] as const).map((dir) => ({
       label: `${dir === 'up' ? '上行' : '下行'}${label}`,
@@ -55,12 +100,13 @@ export function comparedFigures(before: ComparedSide, after: ComparedSide): Comp
       after: of(after, dir),
       unit,
       better,
+      none,
     }));
   return [
     ...pair('行程时间', (side, dir) => side[dir].time),
     ...pair('停车次数', (side, dir) => side[dir].stops, '次'),
     ...pair('等红灯', (side, dir) => side[dir].wait),
-    ...pair('绿波带宽', (side, dir) => side.band[dir], 's', 'high'),
+    ...pair('绿波带宽', (side, dir) => side.band[dir], 's', 'high', '未贯通'),
   ];
 }
 
@@ -70,6 +116,13 @@ export interface Change {
   /** "▼48%", "▲ 新增" or "持平". */
   text: string;
   tone: 'ok' | 'bad' | 'none';
+}
+
+/** Of a figure as it is shown; none where one side has no value. */
+export function shownChange(figure: ComparedFigure): Change {
+  const { before, after, better, none } = figure;
+  if (none && !(before && after)) return { text: '', tone: 'none' };
+  return changeOf(Number(shownValue(figure, before)), Number(shownValue(figure, after)), better);
 }
 
 /** Worked out on the values as shown. */

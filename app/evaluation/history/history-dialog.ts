@@ -3,8 +3,12 @@ import { element, on } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, setText } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { Line } from '../../core/model/line.ts';
+import { num } from '../../core/model/numbers.ts';
+import { state } from '../../core/work/state.ts';
+import type { RunFigures } from '../../live/baseline.ts';
 import { icon } from '../../shell/icons.ts';
 import { allowed } from '../../shell/rights.ts';
+import { type ComparedSide, shownValue, sideOf, WHOSE } from '../compare/comparison.ts';
 import {
   copyRecord,
   offerRecord,
@@ -13,7 +17,7 @@ import {
   recordTable,
   recordText,
 } from '../compare/plan-record.ts';
-import { type HistorySnapshot, type SnapshotKpi, snapshotsOf, tagText } from './snapshot.ts';
+import { bandedPlan, type HistorySnapshot, snapshotsOf, tagText } from './snapshot.ts';
 
 const DIALOG = 'qvHistoryModal';
 const RECORD = 'qvHistViewModal';
@@ -30,19 +34,37 @@ function viewOf(line: Line): typeof view {
   return view;
 }
 
-const figure = (value: number | null | undefined, unit: string): string =>
-  value === null || value === undefined ? NONE : `${Math.round(value)}${unit}`;
+/** What cars meet under a snapshot's plan on the line as it is; none when that has other junctions now. */
+function fareOf(line: Line, snapshot: HistorySnapshot): ComparedSide | null {
+  if (snapshot.rows.length !== line.intersections.length || line.intersections.length < 2) return null;
+  const least = num(state.minBandWidth, 5);
+  return sideOf(line, bandedPlan(line, snapshot, least), least);
+}
+
+type Side = 'up' | 'dn';
+const figure = (fare: ComparedSide | null, side: Side, key: keyof RunFigures): string =>
+  fare?.[side].time ? shownValue({ unit: key === 'stops' ? '次' : 's' }, fare[side][key]) + UNIT[key] : NONE;
+const UNIT = { time: 's', stops: ' 次', wait: 's' } as const;
+const bandText = (fare: ComparedSide | null, side: Side): string =>
+  fare ? (fare.band[side] ? `${Math.round(fare.band[side])}s` : '未贯通') : NONE;
 
 const mayChange = (): boolean => allowed('config', 'edit', '修改历史方案');
 
-function historyRow(snapshot: HistorySnapshot, i: number, picked: boolean, armed: boolean): Markup {
-  const { id, at, tag, C, kpi, band, n, note, lineName } = snapshot;
+function historyRow(
+  line: Line,
+  snapshot: HistorySnapshot,
+  i: number,
+  picked: boolean,
+  armed: boolean,
+): Markup {
+  const { id, at, tag, C, n, note, lineName } = snapshot;
+  const fare = fareOf(line, snapshot);
   const action = (label: string, control: Markup, title = '') =>
     html`<button type="button" class="text-btn"${title && html` title="${title}"`}${control}>${label}</button>`;
   return html`<tr data-key="${id}"${picked && html` class="on qv-hist-sel"`}>
     <td><input type="checkbox" value="${id}" aria-label="选择 ${at}"${flag('checked', picked)}${on('change', 'qvHistPick', element)}></td>
     <td>${i + 1}</td><td class="name">${at}</td><td><span class="tag ${TAG_TONE[tag]}">${tagText(tag)}</span></td>
-    <td class="num">${Math.round(C)}s</td><td class="num">${figure(kpi?.upEnd, 's')}</td><td class="num">${figure(kpi?.dnEnd, 's')}</td><td class="num">${figure(kpi?.upWait, 's')}</td><td class="num">${Math.round(band.up)}s</td><td class="num">${n || 0}</td>
+    <td class="num">${Math.round(C)}s</td><td class="num">${figure(fare, 'up', 'time')}</td><td class="num">${figure(fare, 'dn', 'time')}</td><td class="num">${figure(fare, 'up', 'wait')}</td><td class="num">${bandText(fare, 'up')}</td><td class="num">${n || 0}</td>
     <td class="note" title="${note} · ${lineName}">${note || NONE}</td>
     <td class="ops">${action('📋 查看', on('click', 'qvHistView', id))}${action('⚖ 与当前对比', on('click', 'qvHistCompareCurrent', id))}${
       armed
@@ -67,9 +89,8 @@ function found(id: string): HistorySnapshot | null {
   return snapshot;
 }
 
-function directionText(name: string, kpi: SnapshotKpi, side: 'up' | 'dn'): string {
-  const [end, wait, stops] = [kpi[`${side}End`], kpi[`${side}Wait`], kpi[`${side}Stop`]];
-  return `${name}行程 ${figure(end, 's')}（等红灯 ${figure(wait, 's')} / 停车 ${figure(stops, ' 次')}）`;
+function directionText(name: string, fare: ComparedSide, side: Side): string {
+  return `${name}行程 ${figure(fare, side, 'time')}（等红灯 ${figure(fare, side, 'wait')} / 停车 ${figure(fare, side, 'stops')}）`;
 }
 
 const operations = {
@@ -84,7 +105,7 @@ const operations = {
     qv.qvModal(
       DIALOG,
       `历史方案 · ${line.name}`,
-      html`<p class="hint">每次「最优计算（绿波优化）」「公共周期 / 搭接调整」「人工修改配时」后，系统都会自动留存一条方案快照；勾选 <b>2 条</b> 可互相比对，或把任一条作为「优化前后对比」的<b>优化前基准</b>与当前方案比较。</p>
+      html`<p class="hint">每次「最优计算（绿波优化）」「公共周期 / 搭接调整」「人工修改配时」后，系统都会自动留存一条方案快照；勾选 <b>2 条</b> 可互相比对，或把任一条作为「优化前后对比」的<b>优化前基准</b>与当前方案比较。${WHOSE}</p>
         <div class="history-tools"><button type="button" class="btn small main"${on('click', 'qvHistCompareSel')}><span>⚖ 对比所选（<span id="qvHistSelN">${picked.length}</span>）</span></button>
           <button type="button" class="btn small secondary"${on('click', 'qvHistSaveNow')}>＋ 保存当前方案</button>${
             armed === 'all'
@@ -92,7 +113,7 @@ const operations = {
               : html`<button type="button" class="btn small text danger"${on('click', 'qvHistClearArm')}>🗑 清空历史</button>`
           }<span class="hint">共 ${list.length} 条</span></div>${
             list.length
-              ? html`<table class="table history-table"><thead><tr>${HEAD.map((text, k) => html`<th${k > 3 && k < 10 && html` class="num"`}>${text}</th>`)}</tr></thead><tbody>${list.map((snapshot, i) => historyRow(snapshot, i, picked.includes(snapshot.id), armed === snapshot.id))}</tbody></table>`
+              ? html`<table class="table history-table"><thead><tr>${HEAD.map((text, k) => html`<th${k > 3 && k < 10 && html` class="num"`}>${text}</th>`)}</tr></thead><tbody>${list.map((snapshot, i) => historyRow(line, snapshot, i, picked.includes(snapshot.id), armed === snapshot.id))}</tbody></table>`
               : html`<p class="empty">${EMPTY}</p>`
           }<div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvCloseModal', DIALOG)}>关闭</button></div>`,
     );
@@ -158,21 +179,22 @@ const operations = {
   qvHistView(id: string): void {
     const snapshot = found(id);
     if (!snapshot) return;
-    const { at, tag, C, coord, n, kpi, band, note, lineName } = snapshot;
+    const { at, tag, C, coord, n, note, lineName } = snapshot;
+    const fare = fareOf(qv.qvCurLine(), snapshot);
     const facts = [
       ['保存时间', at],
       ['类型', tagText(tag)],
       ['公共周期', `${Math.round(C)}s`],
       ['协调方式', coord ? '绿波协调（含相位差）' : '无协调（现状配时）'],
       ['路口数', n || 0],
-      ['上行行程', figure(kpi?.upEnd, 's')],
-      ['下行行程', figure(kpi?.dnEnd, 's')],
-      ['上行等红灯', figure(kpi?.upWait, 's')],
-      ['下行等红灯', figure(kpi?.dnWait, 's')],
-      ['上行停车', figure(kpi?.upStop, '次')],
-      ['下行停车', figure(kpi?.dnStop, '次')],
-      ['上行带宽', `${Math.round(band.up)}s`],
-      ['下行带宽', `${Math.round(band.dn)}s`],
+      ['上行行程', figure(fare, 'up', 'time')],
+      ['下行行程', figure(fare, 'dn', 'time')],
+      ['上行等红灯', figure(fare, 'up', 'wait')],
+      ['下行等红灯', figure(fare, 'dn', 'wait')],
+      ['上行停车', figure(fare, 'up', 'stops')],
+      ['下行停车', figure(fare, 'dn', 'stops')],
+      ['上行带宽', bandText(fare, 'up')],
+      ['下行带宽', bandText(fare, 'dn')],
     ];
     qv.qvModal(
       RECORD,
@@ -200,12 +222,12 @@ const operations = {
   qvHistCopy(id: string): void {
     const snapshot = find(id);
     if (!snapshot) return;
-    const { tag, lineName, at, C, kpi } = snapshot;
+    const { tag, lineName, at, C } = snapshot;
+    const fare = fareOf(qv.qvCurLine(), snapshot);
     const facts = [`干线：${lineName}`, `保存时间：${at}`, `公共周期：${Math.round(C)}s`].join('　');
-    const figures =
-      kpi && kpi.upEnd !== null
-        ? ['', `${directionText('上行', kpi, 'up')}；${directionText('下行', kpi, 'dn')}`]
-        : [];
+    const figures = fare?.up.time
+      ? ['', `${directionText('上行', fare, 'up')}；${directionText('下行', fare, 'dn')}`]
+      : [];
     void copyRecord(
       recordText([`历史方案（${tagText(tag)}）`, facts], rowsOf(snapshot), figures),
       '该历史方案',

@@ -61,7 +61,9 @@ test('a plan taken from the history runs and looks as it did, and comparing leav
   expect(stored).toEqual(snapshot);
   for (const { before, after } of comparedFigures(sideOf(line, plan), again))
     expect(after).toBeCloseTo(before);
-  expect([snapshot.kpi?.upEnd, snapshot.kpi?.dnEnd]).toEqual([again.up.time, again.dn.time].map(Math.round));
+  expect([snapshot.kpi?.upEnd, snapshot.kpi?.dnEnd]).toEqual(
+    [again.runs.up, again.runs.dn].map((trip) => Math.round(trip!.end)),
+  );
 });
 
 test('an unchanged plan takes the new time, a burst of changes counts as one, and a pause begins anew', () => {

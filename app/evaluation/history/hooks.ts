@@ -2,11 +2,11 @@
  * Keeps the plan history of every arterial without the user's help: what an optimisation brings is stored at once, a
  * burst of edits once it has ended.
  */
-import { enteredPhases, soundCycle } from '../../core/engine/index.ts';
-import { define, type OpName, qv, tolerate, wrap } from '../../core/kit/registry.ts';
+import { enteredPhases, solutionFits, solveRunning, soundCycle } from '../../core/engine/index.ts';
+import { define, find, type OpName, qv, tolerate, wrap } from '../../core/kit/registry.ts';
 import { debounce } from '../../core/kit/time.ts';
 import { heed } from '../../core/kit/views.ts';
-import type { Line } from '../../core/model/line.ts';
+import type { Line, SavedPlan } from '../../core/model/line.ts';
 import { whenReady } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { planOf } from '../current-plan.ts';
@@ -18,6 +18,7 @@ import {
   type SnapshotTag,
   snapshotsOf,
   takeSnapshot,
+  withFormer,
   withSnapshot,
 } from './snapshot.ts';
 
@@ -98,6 +99,7 @@ const NOTICED = '方案调整';
  * another machine brings its own history.
  */
 function noticeChange(lines: readonly Line[], arrived = false): void {
+  if (isOnTheWay()) return;
   for (const line of lines) {
     const now = entered(line);
     const before = seen.get(line.id);
@@ -107,7 +109,41 @@ function noticeChange(lines: readonly Line[], arrived = false): void {
   }
 }
 
+/** 配置向导 leads to one plan: what its line is on the way there is none. */
+const isOnTheWay = (): boolean => !!find('qvWizState')?.open;
+
 const operations = {
+  /** Before the first change of a line: keeps what it runs, to be compared with. */
+  qvHistFormer(line: Line = qv.qvCurLine()): void {
+    if (line.intersections.length < 2 || snapshotsOf(line).length) return;
+    const { solution } = line;
+    const plan = solution?.ok && solutionFits(line) ? solution : null;
+    const about = { tag: 'edit', note: '修改前的方案', city: line.city || state.city || '' } as const;
+    const snapshot = takeSnapshot(line, plan, { ...about, now: Date.now() });
+    if (snapshot) line.history = [snapshot];
+  },
+
+  /** Keeps a saved plan that another one has replaced. */
+  qvHistReplaced(saved: SavedPlan): void {
+    const line = state.lines.find(({ id }) => id === saved.lineId);
+    if (!line) return;
+    const { intersections, upDir, downDir, cycleTime } = saved;
+    const was: Line = {
+      ...line,
+      ...structuredClone({ intersections, upDir, downDir }),
+      commonCycle: cycleTime,
+      solution: null,
+    };
+    const { direction, outWeight, inWeight, phaseScheme, minOverlapTime } = saved;
+    const plan = solveRunning(was, {
+      ...state,
+      ...{ direction, outWeight, inWeight, phaseScheme, minOverlapTime },
+    });
+    const about = { tag: 'opt', note: `被替换的方案「${saved.name}」`, city: saved.city } as const;
+    const snapshot = takeSnapshot(was, plan.ok ? plan : null, { ...about, now: Date.now() });
+    if (snapshot) line.history = withFormer(snapshotsOf(line), snapshot);
+  },
+
   /** Stores the plan that a line has now; nothing when it is the one stored last. */
   qvHistSave(
     tag: SnapshotTag = 'edit',
@@ -164,7 +200,10 @@ export function wrapOperations(): void {
   for (const [name, tag, note, later] of HOOKS) {
     wrap(name, 'history', (next: (...args: never[]) => unknown) => (...args: never[]) => {
       const line = qv.qvCurLine();
+      // An arterial that is still being put together has run nothing yet.
+      if (tag === 'opt' || line.solutionAt) tolerate('qvHistFormer', () => qv.qvHistFormer(line));
       const result = next(...args);
+      if (tag === 'edit' && isOnTheWay()) return result as never;
       if (later) ask({ line, tag, note });
       else if (tag === 'edit' && waiting?.note === NOTICED) Object.assign(waiting, { note });
       else qv.qvHistTouch(tag, note);

@@ -3,9 +3,11 @@ import { on } from '../../core/kit/events.ts';
 import { byId, html } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import type { Line } from '../../core/model/line.ts';
+import { num } from '../../core/model/numbers.ts';
+import { state } from '../../core/work/state.ts';
 import { comparablePlan } from '../compare/before-after.ts';
 import { changeTiles, planPanes, timingOf, timingTable } from '../compare/compare-view.ts';
-import { type ComparedSide, comparedFigures, sideOf } from '../compare/comparison.ts';
+import { type ComparedSide, comparedFigures, sideOf, WHOSE } from '../compare/comparison.ts';
 import { tagText } from './snapshot.ts';
 
 const DIALOG = 'qvHistCmpModal';
@@ -26,7 +28,12 @@ const operations = {
     }
     const sides = found.flatMap((snapshot) => {
       const plan = comparablePlan(line, snapshot);
-      return plan ? { ...sideOf(line, plan), label: `${snapshot.at} · ${tagText(snapshot.tag)}` } : [];
+      return plan
+        ? {
+            ...sideOf(line, plan, num(state.minBandWidth, 5)),
+            label: `${snapshot.at} · ${tagText(snapshot.tag)}`,
+          }
+        : [];
     });
     if (sides.length < 2) return;
     const [a, b] = sides;
@@ -43,7 +50,7 @@ const operations = {
     qv.qvModal(
       DIALOG,
       `历史方案对比 · ${a.label} vs ${b.label}`,
-      html`<div class="compare"><p>左＝<b class="before"><i class="swatch before"></i>${a.label}</b>（较早）　→　右＝<b class="after"><i class="swatch after"></i>${b.label}</b>（较晚）。两张时距图共用同一时间轴，可直接比较车辆通行轨迹；行程均按干线当前的间距和速度计算。</p>
+      html`<div class="compare"><p>左＝<b class="before"><i class="swatch before"></i>${a.label}</b>（较早）　→　右＝<b class="after"><i class="swatch after"></i>${b.label}</b>（较晚）。两张时距图共用同一时间轴，可直接比较车辆通行轨迹；行程均按干线当前的间距和速度计算。${WHOSE}</p>
         ${changeTiles(comparedFigures(a, b))}${planPanes(line, [pane(a, 'A'), pane(b, 'B')])}
         <h4 class="section-title">逐路口配时对比<span class="hint compare-note">左侧为较早方案、右侧为较晚方案</span></h4>
         ${timingTable(

@@ -215,6 +215,17 @@ export function withSnapshot(
   return trimmed([...(goesOn ? earlier : history), snapshot]);
 }
 
+/** The history with a plan that ran before its newest one, unless it is there already. */
+export function withFormer(
+  history: readonly HistorySnapshot[],
+  snapshot: HistorySnapshot,
+): HistorySnapshot[] {
+  if (history.some((known) => contentOf(known) === contentOf(snapshot))) return [...history];
+  const newest = history.slice(-1);
+  const ts = Math.min(snapshot.ts, ...newest.map((known) => known.ts - 1));
+  return trimmed([...history.slice(0, -1), { ...snapshot, ts }, ...newest]);
+}
+
 export function planOfSnapshot(snapshot: HistorySnapshot): SnapshotPlan {
   const { C, rows, coord } = snapshot;
   const cycle = num(C, 120);

@@ -92,7 +92,7 @@ function indicator(
 }
 
 const AVERAGE =
-  '按平均车辆估算：车辆随机到达，带内不停车。「优化前后对比」按头车逐路口行驶计算，停车次数因此不同。';
+  '按平均车辆估算：车辆随机到达，带内不停车。「优化前后对比」按首个路口绿灯期间驶出的车辆逐路口行驶计算，数值因此不同。';
 
 function solvedColumns(e: SolvedEval): [left: Markup, right: Markup] {
   return [

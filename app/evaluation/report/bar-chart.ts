@@ -16,14 +16,14 @@ export function qvReportBarChartSVG(groups: readonly BarGroup[]): Markup {
   const width = 0.34 * slice;
   const legend = (x: number, color: string, text: string) =>
     html`<rect x="${x}" y="43" width="16" height="14" fill="${color}"/><text x="${x + 22}" y="56" font-size="17" fill="#333">${text}</text>`;
-  const bars = groups.map(({ label, before, after }, i) => {
+  const bars = groups.map(({ label, before, after, digits = 0 }, i) => {
     const middle = ROOM.left + (i + 0.5) * slice;
     const most = Math.max(before, after, 1e-9);
     const bar = (value: number, x: number, { bar: fill, text }: typeof BEFORE) => {
       const height = (Math.max(0, value) / most) * (foot - ROOM.top);
       return (
         value > 0 &&
-        html`<rect x="${x.toFixed(1)}" y="${(foot - height).toFixed(1)}" width="${width.toFixed(1)}" height="${height.toFixed(1)}" fill="${fill}"/><text x="${(x + width / 2).toFixed(1)}" y="${(foot - height - 7).toFixed(1)}" font-size="17" font-weight="600" fill="${text}" text-anchor="middle">${Math.round(value)}</text>`
+        html`<rect x="${x.toFixed(1)}" y="${(foot - height).toFixed(1)}" width="${width.toFixed(1)}" height="${height.toFixed(1)}" fill="${fill}"/><text x="${(x + width / 2).toFixed(1)}" y="${(foot - height - 7).toFixed(1)}" font-size="17" font-weight="600" fill="${text}" text-anchor="middle">${value.toFixed(digits)}</text>`
       );
     };
     return html`${bar(before, middle - 2 - width, BEFORE)}${bar(after, middle + 2, AFTER)}<text x="${middle.toFixed(1)}" y="${foot + 24}" font-size="17" fill="#333" text-anchor="middle">${label}</text>`;

@@ -6,7 +6,15 @@ import type { Line, Solution } from '../../core/model/line.ts';
 import { type BaselineSolution, type PlanRuns, qvBaseSolution } from '../../live/baseline.ts';
 import { ON_PAPER } from '../../live/car-diagram.ts';
 import { qvBaDiagram } from '../../live/comparison-diagram.ts';
-import { type ComparedFigure, comparedFigures, sharedSpan, sideOf } from '../compare/comparison.ts';
+import {
+  asDriven,
+  type ComparedFigure,
+  comparedFigures,
+  departureText,
+  sharedSpan,
+  shownValue,
+  sideOf,
+} from '../compare/comparison.ts';
 
 interface BothWays {
   up: number;
@@ -17,6 +25,8 @@ export interface BarGroup {
   label: string;
   before: number;
   after: number;
+  /** Decimals shown. */
+  digits?: number;
 }
 
 export interface LineReportData {
@@ -39,7 +49,14 @@ export interface LineReportData {
   stopsO: BothWays;
   waitB: BothWays;
   waitO: BothWays;
+  /** Of the bands that run through; 0 where none does. */
+  bwB: BothWays;
   bwO: BothWays;
+  /** When the cars in the diagrams leave. */
+  leaveB: string;
+  leaveO: string;
+  /** What ends the wave now; nothing while it runs through. */
+  wave: string;
   /** m. */
   totalDist: number;
   rows: string[][];
@@ -58,18 +75,25 @@ export function qvFmtDelta(before: number, after: number, better: 'low' | 'high'
   return `${d > 0 ? '▲' : '▼'} ${amount} ${d < 0 === (better === 'low') ? '改善' : '恶化'}`;
 }
 
-const kpiRow = ({ label, before, after, unit, better }: ComparedFigure): string[] => [
-  `${label}(${unit})`,
-  ...[before, after].map((value) => String(Math.round(value))),
-  qvFmtDelta(before, after, better),
-];
+function kpiRow(figure: ComparedFigure): string[] {
+  const { label, before, after, unit, better, none } = figure;
+  const shown = [before, after].map((value) => shownValue(figure, value));
+  const change = none && !(before && after) ? '—' : qvFmtDelta(Number(shown[0]), Number(shown[1]), better);
+  return [`${label}(${unit})`, ...shown, change];
+}
 
 const SHORT: Readonly<Record<string, string>> = { 行程时间: '行程', 停车次数: '停车', 等红灯: '等红' };
 
-export function lineReportData(line: Line, plan: Solution | null): LineReportData | ReportFailure {
+export function lineReportData(
+  line: Line,
+  plan: Solution | null,
+  leastBand = 5,
+  wave = { up: true, down: true, text: '' },
+): LineReportData | ReportFailure {
   const base = plan && qvBaseSolution(line);
   if (!plan || !base) return { error: '绿波方案计算失败，请检查相位配置' };
-  const [before, after] = [sideOf(line, base), sideOf(line, plan)];
+  const [before, planned] = [base, plan].map((one) => sideOf(line, one, leastBand));
+  const after = asDriven(planned, wave);
   const TOT = sharedSpan(before, after);
   const many = plan.rows.length > 8;
   const style = many ? { ...ON_PAPER, nameSize: 13, textSize: 12.5 } : ON_PAPER;
@@ -97,7 +121,11 @@ export function lineReportData(line: Line, plan: Solution | null): LineReportDat
     stopsO: both(after, 'stops'),
     waitB: both(before, 'wait'),
     waitO: both(after, 'wait'),
+    bwB: before.band,
     bwO: after.band,
+    leaveB: departureText(before),
+    leaveO: departureText(after),
+    wave: wave.text,
     totalDist: lineTotalDist(line),
     rows: line.intersections.map((it, i) => {
       const [was, is] = [base.rows[i], plan.rows[i]];
@@ -107,10 +135,11 @@ export function lineReportData(line: Line, plan: Solution | null): LineReportDat
       ];
     }),
     kpiRows: figures.map(kpiRow),
-    barGroups: figures.slice(0, 6).map(({ label, before: was, after: is }) => ({
+    barGroups: figures.slice(0, 6).map(({ label, unit, before: was, after: is }) => ({
       label: label.slice(0, 2) + SHORT[label.slice(2)],
       before: was,
       after: is,
+      digits: unit === '次' ? 1 : 0,
     })),
   };
 }

@@ -25,6 +25,8 @@ const RULES = [
 const PATIENCE_MS = 90_000;
 
 export const lineName = ({ l }: Pick<LineReportData, 'l'>, k: number): string => l.name || `线路${k + 1}`;
+/** Width of a band that runs through the line. */
+export const bandText = (width: number): string => (width ? String(Math.round(width)) : '未贯通');
 const km = (metres: number): string => (metres / 1000).toFixed(2);
 
 /** All that the model learns: figures of whole lines. */
@@ -33,16 +35,16 @@ export function dataSheet(
   direction: (data: LineReportData) => string,
 ): string {
   const blocks = lines.map((data, k) => {
-    const { l, sol, totalDist, ttB, ttO, ttBd, ttOd, stopsB, stopsO, waitB, waitO, bwO } = data;
-    const pair = (up: readonly number[], down: readonly number[]) =>
-      `上行 前${Math.round(up[0])}/后${Math.round(up[1])}，下行 前${Math.round(down[0])}/后${Math.round(down[1])}；`;
+    const { l, sol, totalDist, ttB, ttO, ttBd, ttOd, stopsB, stopsO, waitB, waitO, bwB, bwO } = data;
+    const pair = (up: readonly number[], down: readonly number[], text = (x: number) => x.toFixed(0)) =>
+      `上行 前${text(up[0])}/后${text(up[1])}，下行 前${text(down[0])}/后${text(down[1])}；`;
     return [
       '',
       `[${k + 1}] ${lineName(data, k)}：路口 ${l.intersections.length} 个，里程 ${km(totalDist)} km，公共周期 ${Math.round(sol.C)} s，方向 ${direction(data)}。`,
       ` 行程时间(s) ${pair([ttB, ttO], [ttBd, ttOd])}`,
-      ` 停车次数 ${pair([stopsB.up, stopsO.up], [stopsB.dn, stopsO.dn])}`,
+      ` 停车次数 ${pair([stopsB.up, stopsO.up], [stopsB.dn, stopsO.dn], (x) => x.toFixed(1))}`,
       ` 等红灯(s) ${pair([waitB.up, waitO.up], [waitB.dn, waitO.dn])}`,
-      ` 绿波带宽(s) 上行 ${Math.round(bwO.up)}，下行 ${Math.round(bwO.dn)}（优化前无协调，带宽 0）。`,
+      ` 贯通全线的绿波带宽(s) ${pair([bwB.up, bwO.up], [bwB.dn, bwO.dn], bandText)}`,
     ];
   });
   return ['以下是干线绿波优化效果评估数据，请据此撰写报告正文。', ...blocks.flat(), ''].join('\n');
@@ -94,12 +96,12 @@ export async function qvReportNarrative(sheet: string): Promise<ReportNarrative 
   }
 }
 
+/** What an answer doesn't mark as a chapter is none: the program's own text stands there. */
 export function qvParseReportSections(text: string): ReportNarrative {
   const chapters: ReportNarrative = { ch1: '', ch2: '', ch3: '', ch4: '' };
   const [, ...parts] = text.split(/===CH([1-4])===/);
   for (let i = 0; i < parts.length; i += 2)
-    chapters[`ch${parts[i]}` as keyof ReportNarrative] = parts[i + 1].trim();
-  if (!Object.values(chapters).some(Boolean)) chapters.ch1 = text.trim();
+    chapters[`ch${parts[i]}` as keyof ReportNarrative] = parts[i + 1].replace(/^\s*```.*$/gm, '').trim();
   return chapters;
 }
 
@@ -129,10 +131,10 @@ function overview(lines: readonly LineReportData[]): string {
     lines.flatMap(({ l }) => l.intersections.map(({ name, lat, lng }) => [name, lat, lng].join())),
   ).size;
   const length = lines.reduce((sum, { totalDist }) => sum + totalDist, 0);
-  const stops = Math.max(0, ...lines.flatMap(({ stopsB }) => [stopsB.up, stopsB.dn]));
+  const stops = Math.max(0, ...lines.flatMap(({ stopsB }) => [stopsB.up, stopsB.dn])).toFixed(1);
   const cycles = lines.map((data, k) => `${lineName(data, k)} ${Math.round(data.sol.C)} s`);
   return [
-    `本工程对 ${lines.length} 条干线（${listed(lines.map(lineName))}）实施绿波协调优化，共 ${junctions} 个路口、${km(length)} km。优化前各路口沿用自身周期（${range(lines.flatMap(({ base }) => base.rows.map(({ C }) => C)))}）、相位差为零${stops ? `，头车单程最多遇红停车 ${stops} 次` : ''}。`,
+    `本工程对 ${lines.length} 条干线（${listed(lines.map(lineName))}）实施绿波协调优化，共 ${junctions} 个路口、${km(length)} km。优化前各路口沿用自身周期（${range(lines.flatMap(({ base }) => base.rows.map(({ C }) => C)))}）、相位差为零${Number(stops) ? `，车辆单程平均最多遇红停车 ${stops} 次` : ''}。`,
     `优化后每条干线统一公共周期（${listed(cycles)}），再按路口间距与设计速度逐个配置相位差，目标为降低干线行程时间与停车延误、提升绿波带宽占比。`,
   ].join('\n');
 }
@@ -154,16 +156,12 @@ function effects(lines: readonly LineReportData[]): string {
     mean(lines.map((d) => both(d.waitB.up, d.waitB.dn))),
     mean(lines.map((d) => both(d.waitO.up, d.waitO.dn))),
   ];
-  const band = mean(lines.map((d) => both(d.bwO.up, d.bwO.dn)));
-  const stopping = lines.flatMap((data, k) =>
-    data.stopsO.up + data.stopsO.dn
-      ? `${lineName(data, k)}（上行 ${data.stopsO.up} 次、下行 ${data.stopsO.dn} 次）`
-      : [],
-  );
-  const result = stopping.length
-    ? `时距图显示，优化后头车在以下干线仍会遇红停车：${listed(stopping)}${stopping.length < lines.length ? '；其余干线双向均不停车通过' : ''}。`
-    : '时距图显示，优化后头车沿绿波带双向连续通过，不再等红灯。';
-  return `干线平均行程时间${moved(times[0], times[1], ' s')}；平均单方向停车${moved(stops[0], stops[1], ' 次', 1)}；平均等红灯时间${moved(waits[0], waits[1], ' s')}；平均绿波带宽为 ${band.toFixed(0)} s。${result}`;
+  const through = lines.map((data, k) => {
+    const { up, dn } = data.bwO;
+    const ways = [up && `上行 ${Math.round(up)} s`, dn && `下行 ${Math.round(dn)} s`].filter(Boolean);
+    return `${lineName(data, k)}${ways.length ? `（${ways.join('、')}）` : '（未贯通）'}`;
+  });
+  return `按首个路口绿灯期间均匀驶出的车辆平均，干线行程时间${moved(times[0], times[1], ' s')}；单方向停车${moved(stops[0], stops[1], ' 次', 1)}；等红灯时间${moved(waits[0], waits[1], ' s')}。优化后贯通全线的绿波带：${listed(through)}；在带内驶出的车辆不停车通过。`;
 }
 
 const ADVICE =
@@ -176,13 +174,15 @@ export function qvFallbackNarrative(lines: readonly LineReportData[]): ReportNar
 }
 
 const HEADING = /^(?:[一二三四第][、.．）)]|\d+[.、][\d\s]*\S)/;
+/** The numbers of headings are the report's own. */
+const NUMBER = /^(?:[一二三四第][、.．）)]|\d+(?:[.、]\d+)*[.、]?)\s*/;
 
 /** Each line a paragraph; numbered ones are headings. Models mark words as **bold** whatever they are told. */
 export function qvAddNarrative(builder: Builder, text: string | null | undefined): void {
   for (const line of (text ?? '').split(/[\r\n]+/)) {
     const pieces = boldPieces(line.trim());
     const plain = pieces.join('');
-    if (HEADING.test(plain)) builder.addHeading(plain, 3);
+    if (HEADING.test(plain)) builder.addHeading(plain.replace(NUMBER, ''), 3);
     else if (pieces.length > 1)
       builder.addRichParagraph(pieces.map((piece, i) => ({ text: piece, bold: i % 2 === 1 })));
     else if (plain) builder.addParagraph(plain);

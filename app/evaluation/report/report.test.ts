@@ -78,18 +78,18 @@ test('the report claims what the figures bear, and no more', () => {
   const { ch2, ch3 } = qvFallbackNarrative([free]);
   expect(ch2).toContain('人民路 95 至 105 s');
   expect(ch3).toContain(`降到 ${Math.round((free.ttO + free.ttOd) / 2)} s`);
-  expect(ch3).toContain('不再等红灯');
+  expect(ch3).toContain(`人民路（上行 ${Math.round(free.bwO.up)} s、下行 ${Math.round(free.bwO.dn)} s）`);
 
-  const stopping = { ...free, stopsO: { up: 2, dn: 0 }, ttO: free.ttB + 50, ttOd: free.ttBd };
+  const stopping = { ...free, bwO: { up: 0, dn: 0 }, ttO: free.ttB + 50, ttOd: free.ttBd };
   const honest = qvFallbackNarrative([stopping]).ch3;
-  expect(honest).toContain('人民路（上行 2 次、下行 0 次）');
+  expect(honest).toContain('人民路（未贯通）');
   expect(honest).toMatch(/行程时间由 \d+ s 增到/);
-  expect(honest).not.toContain('不再等红灯');
 });
 
 test.each([
   ['前言===CH1=== 甲 ===CH3===丙===CH1===乙', { ch1: '乙', ch2: '', ch3: '丙', ch4: '' }],
-  [' 没有分章 ', { ch1: '没有分章', ch2: '', ch3: '', ch4: '' }],
+  [' 没有分章 ', { ch1: '', ch2: '', ch3: '', ch4: '' }],
+  ['===CH1===\n```markdown\n甲\n```', { ch1: '甲', ch2: '', ch3: '', ch4: '' }],
 ])('the answer %j has its chapters', (answer, chapters) => {
   expect(qvParseReportSections(answer)).toEqual(chapters);
 });

@@ -10,11 +10,13 @@ import { state } from '../../core/work/state.ts';
 import { figuresOf } from '../../live/baseline.ts';
 import type { Trip } from '../../live/trip.ts';
 import { QV_VERSION, QV_VERSION_DATE } from '../../shell/help.ts';
+import { WHOSE } from '../compare/comparison.ts';
 import { planOf } from '../current-plan.ts';
 import { qvReportBarChartSVG } from './bar-chart.ts';
 import { Builder, makeDocx, QVDocx } from './docx.ts';
 import { type LineReportData, lineReportData, qvFmtDelta, type ReportFailure } from './line-report.ts';
 import {
+  bandText,
   dataSheet,
   lineName,
   qvAddNarrative,
@@ -40,6 +42,8 @@ const TIMING = [
 /** In twentieths of a point; names have the most room. */
 const WIDTHS = { eight: [660, 1886, 1080, 1080, 1080, 1080, 1080, 1080], four: [3026, 1900, 1900, 2200] };
 
+const BAND_NOTE = '带宽按整个相位计算，含黄灯和全红；「未贯通」表示没有贯通全线的绿波带。';
+
 const km = ({ totalDist }: LineReportData): string => (totalDist / 1000).toFixed(2);
 const tell = (text: string): void => {
   attempt('addMonitorAiMessage', 'ai', html`${text}`);
@@ -61,14 +65,15 @@ async function addPicture(doc: Builder, svg: string, caption: string, failure: s
   }
 }
 
-function addCover(doc: Builder, count: number): void {
+function addCover(doc: Builder, lines: readonly Line[]): void {
+  const cities = [...new Set(lines.map(({ city }) => city || state.city).filter(Boolean))].join('、');
   const today = new Date().toLocaleDateString('zh-CN');
-  doc.addTitle('干线绿波协调优化效果评估报告', `${state.city ? `${state.city} · ` : ''}生成日期 ${today}`);
+  doc.addTitle('干线绿波协调优化效果评估报告', `${cities ? `${cities} · ` : ''}生成日期 ${today}`);
   doc.addSpacer();
   const fact = (label: string, text: string) => doc.addRichParagraph([{ text: label, bold: true }, { text }]);
   fact('平台：', 'Quilvane（干线绿波设计工具）');
   fact('版本：', `${QV_VERSION} / ${QV_VERSION_DATE}`);
-  fact('覆盖干线：', `${count} 条（数据与干线配置实时联动）`);
+  fact('覆盖干线：', `${lines.length} 条（数据与干线配置实时联动）`);
   doc.addPageBreak();
   doc.addHeading('目录', 1);
   for (const chapter of CHAPTERS) doc.addParagraph(chapter);
@@ -79,11 +84,11 @@ function addOverview(doc: Builder, lines: readonly LineReportData[]): void {
   doc.addHeading('1.1 干线总体情况', 2);
   const rows = lines.map((data, k) => [
     ...[k + 1, lineName(data, k), data.l.intersections.length, km(data), Math.round(data.sol.C)],
-    ...[direction(data), Math.round(data.bwO.up), Math.round(data.bwO.dn)],
+    ...[direction(data), bandText(data.bwO.up), bandText(data.bwO.dn)],
   ]);
   doc.addTable(SUMMARY, rows, { widths: WIDTHS.eight });
   lines.forEach((data, k) => {
-    doc.addHeading(`1.${k + 1} ${lineName(data, k)}`, 3);
+    doc.addHeading(`1.${k + 2} ${lineName(data, k)}`, 2);
     doc.addParagraph(
       `里程 ${km(data)} km，共 ${data.l.intersections.length} 个路口，公共周期 ${Math.round(data.sol.C)} s，协调方向：${direction(data)}。优化前各路口沿用自身周期、相位差 0，互不协调；优化后统一公共周期并配置协调相位差形成绿波带。`,
     );
@@ -92,21 +97,28 @@ function addOverview(doc: Builder, lines: readonly LineReportData[]): void {
 
 async function addEffects(doc: Builder, data: LineReportData, k: number): Promise<void> {
   doc.addHeading(`3.${k + 1} ${lineName(data, k)}`, 2);
-  await addPicture(doc, data.svgO.text, '优化后绿波设计方案时距图', '（优化后时距图生成失败）');
+  await addPicture(
+    doc,
+    data.svgO.text,
+    `优化后绿波设计方案时距图（${data.leaveO}）`,
+    '（优化后时距图生成失败）',
+  );
   await addPicture(
     doc,
     data.svgB.text,
-    '优化前现状时距图（叠加优化后绿波带参照）',
+    `优化前现状时距图（${data.leaveB}；叠加优化后绿波带参照）`,
     '（优化前时距图生成失败）',
   );
   const bars = qvReportBarChartSVG(data.barGroups).text;
   await addPicture(doc, bars, '优化前后关键指标对比', '（指标对比图生成失败）');
   doc.addTable(['指标', '优化前', '优化后', '变化'], data.kpiRows, { widths: WIDTHS.four });
+  if (data.wave) doc.addParagraph(data.wave);
+  doc.addParagraph(`注：${WHOSE}${BAND_NOTE}`);
 }
 
 async function write(lines: readonly Line[]): Promise<{ doc: Builder; count: number } | null> {
   const doc = new Builder();
-  addCover(doc, lines.length);
+  addCover(doc, lines);
   const collected: LineReportData[] = [];
   lines.forEach((line, k) => {
     const data = qv.qvLineReportData(line);
@@ -115,7 +127,8 @@ async function write(lines: readonly Line[]): Promise<{ doc: Builder; count: num
   });
   if (!collected.length) return null;
   const told = await qvReportNarrative(dataSheet(collected, direction));
-  const { ch1, ch2, ch3, ch4 } = told ?? qvFallbackNarrative(collected);
+  const own = qvFallbackNarrative(collected);
+  const [ch1, ch2, ch3, ch4] = (['ch1', 'ch2', 'ch3', 'ch4'] as const).map((ch) => told?.[ch] || own[ch]);
 
   doc.addHeading(CHAPTERS[0], 1);
   qvAddNarrative(doc, ch1);
@@ -161,7 +174,7 @@ const operations = {
   },
 
   qvLineReportData(line: Line): LineReportData | ReportFailure {
-    return lineReportData(line, planOf(line));
+    return lineReportData(line, planOf(line), num(state.minBandWidth, 5), qv.qvWaveNow(line));
   },
 
   /** A drawing as a PNG, with its size before scaling. */

@@ -30,13 +30,14 @@ function arterials(): ReminderItem[] {
   return [...qv.solmonGroupPlans().values()].flatMap(({ key, latest: { p }, lineName }) => {
     if (ids && !ids.has(key) && !qv.qvEntityInCity(p)) return [];
     const width = (num(p.outBand?.bandwidth) + num(p.inBand?.bandwidth)) / 2;
-    const ratio = width / (num(p.cycleTime) || 120);
+    const oneWay = !!p.direction && p.direction !== 'two-way';
+    const ratio = oneWay ? qv.qvBandGrade(p).ratio : width / (num(p.cycleTime) || 120);
     if (ratio >= ENOUGH) return [];
     return [
       {
         key: `line:${key}`,
         name: p.name.replace(/ · 方案\d+$/, '') || lineName,
-        type: `干线绿波 · 带宽占比 ${Math.round(ratio * 100)}%`,
+        type: `干线绿波 · ${oneWay ? '带宽占绿灯' : '带宽占比'} ${Math.round(ratio * 100)}%`,
         tip: BASIS,
         severity: ratio < POOR ? 'bad' : 'warn',
         go: on('click', 'qvGotoConfigOptimize', p.lineId ?? ''),
