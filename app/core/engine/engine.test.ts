@@ -407,14 +407,16 @@ test('the best trial of a candidate looks at all of its green intervals', () => 
   expect(bestTrial(line, { ...cand, phases: phases(['ns_str', 50]) }, 0, 0, 100, 0.5, 0.5)).toBeNull();
 });
 
-test.each([
+test.each<[string, number, number, object, string?]>([
   ['the worse direction decides', 24, 15, { ratio: 0.3, dir: 'down', text: '一般' }],
+  ['chance bands of the other direction', 40, 6, { ratio: 0.8, dir: 'up', text: '优秀' }, 'outbound'],
+  ['a coordinated direction without a band', 26, 0, { ratio: 0, dir: 'down', text: '差' }, 'two-way'],
   ['a one-way plan is graded by its one band', 0, 40, { ratio: 0.8, dir: 'down', text: '优秀' }],
   ['no band', 0, 0, { ratio: 0, text: '差' }],
-])('band grade: %s', (_case, up, down, expected) => {
+])('band grade: %s', (_case, up, down, expected, direction) => {
   const { intersections } = arterial(3);
   const plan = { intersections, outBand: { bandwidth: up }, inBand: { bandwidth: down }, cycleTime: 100 };
-  expect(bandGradeOf(plan)).toMatchObject(expected);
+  expect(bandGradeOf({ ...plan, direction })).toMatchObject(expected);
 });
 
 test('head-car deviations in words', () => {
