@@ -14,19 +14,19 @@ const QV_ICON_ZOOM = { arrow: 14, remain: 12 };
 const QV_LIVE_ICON: LiveIconGeometry = { size: [60, 84], anchor: [20.6, 83], popup: [0, -82] };
 
 const FOLLOWED: readonly CityMap[] = ['monitor', 'config', 'spotHome', 'solution'];
-const bound: LeafletMap[] = [];
+const bound = new Map<CityMap, LeafletMap>();
 let __qvMapZoom: number | null = null;
 
 function bindZoomMaps(): void {
   for (const name of FOLLOWED) {
-    const map = cityMap(name);
-    if (!map || bound.includes(map)) continue;
-    bound.push(map);
+    const map = bound.has(name) ? null : cityMap(name);
+    if (!map) continue;
+    bound.set(name, map);
     const note = () => {
       __qvMapZoom = map.getZoom();
     };
     map.on('zoomend', note);
-    map.on('unload', () => bound.splice(bound.indexOf(map), 1));
+    map.on('unload', () => bound.delete(name));
     note();
   }
 }
@@ -39,7 +39,7 @@ const lookAgain = oncePerFrame(() => {
 
 function mapInSight(): LeafletMap | undefined {
   if (!seen) {
-    seen = { map: bound.findLast((map) => map.getContainer().checkVisibility()) };
+    seen = { map: [...bound.values()].findLast((map) => map.getContainer().checkVisibility()) };
     lookAgain();
   }
   return seen.map;

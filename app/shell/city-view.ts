@@ -8,7 +8,7 @@ import { state } from '../core/work/state.ts';
 import { cityCenter, cityCenters, DEFAULT_CENTER, QV_NATION_CITY, setCityCenter } from '../geo/cities.ts';
 import { qvKm } from '../geo/distance.ts';
 import type { Part } from './free-part.ts';
-import type { LeafletMap } from './maps.ts';
+import { centerOf, type LeafletMap, moveMap } from './maps.ts';
 
 /** A map may show surroundings up to this far from the city's centre. */
 export const QV_CITY_KEEP_KM = 40;
@@ -37,7 +37,7 @@ export interface FitOptions {
 const finite = (p: LatLng): boolean => Number.isFinite(p[0]) && Number.isFinite(p[1]);
 
 function drifted(map: LeafletMap, center: LatLng): boolean {
-  const { lat, lng } = map.getCenter();
+  const { lat, lng } = centerOf(map);
   return finite([lat, lng]) && qvKm([lat, lng], center) > QV_CITY_KEEP_KM;
 }
 
@@ -65,12 +65,7 @@ const operations = {
     page.__qvCityCenter = center;
     page.__qvCityCenterCity = city;
     const maps = qv.qvCityMaps();
-    for (const { map, zoom } of maps)
-      tolerate('qvApplyCityCenter', () => {
-        // Moving a map to where it stands would have all that follows it drawn anew.
-        const stands = map.getZoom() === zoom && map.distance(map.getCenter(), center) < 1;
-        if (!stands) map.setView(center, zoom);
-      });
+    for (const { map, zoom } of maps) tolerate('qvApplyCityCenter', () => moveMap(map, center, zoom));
     return maps.length;
   },
 
@@ -127,7 +122,7 @@ const operations = {
   qvEnsureMapCity(map: LeafletMap, zoom = 12): boolean {
     const center = qv.qvCityCenterOf();
     if (state.city === QV_NATION_CITY || !drifted(map, center)) return false;
-    map.setView(center, zoom);
+    moveMap(map, center, zoom);
     return true;
   },
 

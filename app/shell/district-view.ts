@@ -15,6 +15,7 @@ import {
   qvDistrictParse,
   replyCenter,
 } from '../geo/districts.ts';
+import { moveMap } from './maps.ts';
 
 /** The district that the maps are centred on. */
 export interface DistrictView extends DistrictItem {
@@ -103,7 +104,7 @@ const operations = {
     page.__qvCityCenter = item.center;
     page.__qvCityCenterCity = city;
     const maps = qv.qvCityMaps();
-    for (const { map } of maps) tolerate('district', () => map.setView(item.center, DISTRICT_ZOOM));
+    for (const { map } of maps) tolerate('district', () => moveMap(map, item.center, DISTRICT_ZOOM));
     qv.qvCityLabel();
     return maps.length;
   },

@@ -64,8 +64,32 @@ const CITY_ZOOM = { config: 13, evaluation: 13, monitor: 13, solution: 13, spotH
 export type CityMap = keyof typeof CITY_ZOOM;
 
 const cityMaps = new Map<CityMap, L.Map>();
+/** Where maps that nobody sees will stand: to move one lays out the page and loads its tiles. */
+const ahead = new Map<L.Map, { center: L.LatLng; zoom: number }>();
+
+function arrive(map: L.Map): L.Map {
+  const view = ahead.get(map);
+  ahead.delete(map);
+  // Moving a map to where it stands would have all that follows it drawn anew.
+  const isThere = !view || (map.getZoom() === view.zoom && map.distance(map.getCenter(), view.center) < 1);
+  if (!isThere) map.setView(view.center, view.zoom);
+  return map;
+}
+
+/** Moves a map; one that is out of sight when somebody sees it or asks for it. */
+export function moveMap(map: L.Map, center: L.LatLngExpression, zoom: number): void {
+  ahead.set(map, { center: L.latLng(center), zoom });
+  if (map.getContainer().checkVisibility()) arrive(map);
+}
+
+/** Where a map stands, or will stand when it is seen. */
+export const centerOf = (map: L.Map): L.LatLng => ahead.get(map)?.center ?? map.getCenter();
+
 /** A tab's main map, or none while that tab has not been opened. */
-export const cityMap = (name: CityMap): L.Map | null => cityMaps.get(name) ?? null;
+export function cityMap(name: CityMap): L.Map | null {
+  const map = cityMaps.get(name);
+  return map ? arrive(map) : null;
+}
 
 export type BaseLayer = 'normal' | 'satellite';
 const BASE: Record<BaseLayer, { url: string; className?: string }> = {
@@ -104,6 +128,7 @@ export function createMap(
   else setBaseLayer(map, 'normal');
   if (city) cityMaps.set(city, map);
   map.on('unload', () => {
+    ahead.delete(map);
     if (city && cityMaps.get(city) === map) cityMaps.delete(city);
     // Else the end of a running zoom would move a map that is gone.
     (map as L.Map & { _animatingZoom?: boolean })._animatingZoom = false;
@@ -202,7 +227,10 @@ const operations = {
     const refresh = debounce(0, () => {
       if (container.clientWidth > 0 && container.clientHeight > 0) map.invalidateSize({ pan: false });
     });
-    const observer = new ResizeObserver(refresh);
+    const observer = new ResizeObserver(() => {
+      if (container.clientWidth > 0) arrive(map);
+      refresh();
+    });
     observer.observe(container);
     map.on('unload', () => {
       observer.disconnect();

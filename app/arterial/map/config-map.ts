@@ -5,18 +5,25 @@ import { shows } from '../../core/kit/views.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { qvKm } from '../../geo/distance.ts';
-import { type BaseLayer, createMap, type Layer, type LeafletMap, setBaseLayer } from '../../shell/maps.ts';
+import {
+  type BaseLayer,
+  cityMap,
+  createMap,
+  type Layer,
+  type LeafletMap,
+  setBaseLayer,
+} from '../../shell/maps.ts';
 import { spreadNames } from './name-places.ts';
 
-let configMap: LeafletMap | null = null;
 /** Every shape that a redraw of the route takes away. */
 const mapMarkers: Layer[] = [];
 
-export const getConfigMap = (): LeafletMap | null => configMap;
+export const getConfigMap = (): LeafletMap | null => cityMap('config');
 
 /** Puts a shape on the map until the next redraw. */
 export function addShape<T extends Layer>(shape: T): T {
-  if (configMap) mapMarkers.push(shape.addTo(configMap));
+  const map = getConfigMap();
+  if (map) mapMarkers.push(shape.addTo(map));
   return shape;
 }
 
@@ -35,10 +42,10 @@ export function showMapMode(): void {
     if (lit && mode !== 'add') button.classList.add('active', mode);
     button.setAttribute('aria-pressed', String(lit));
   }
-  if (configMap) {
-    configMap.getContainer().style.cursor =
+  const map = getConfigMap();
+  if (map)
+    map.getContainer().style.cursor =
       state.mapMode === 'add' || state.mapMode === 'measure' ? 'crosshair' : '';
-  }
   qv.qvSyncAddPtBtn();
 }
 
@@ -63,8 +70,8 @@ function measureJunction(map: LeafletMap, e: MouseEvent): void {
 const operations = {
   initConfigMap(): void {
     const container = byId('mapContainer');
-    if (configMap || !container) return;
-    configMap = createMap(container, {
+    if (!container || getConfigMap()) return;
+    const map = createMap(container, {
       city: 'config',
       zoom: 16,
       minZoom: 10,
@@ -72,9 +79,9 @@ const operations = {
       doubleClickZoom: false,
     });
     qv.showTrafficLayer('config');
-    // The city moves the map in a hidden tab as well, where there is nothing to measure.
+    // In a hidden tab there is nothing to measure.
     let isDue = false;
-    configMap.on('moveend', () => {
+    map.on('moveend', () => {
       isDue = !container.closest('.tab-content.active');
       if (!isDue) spreadNames(container);
     });
@@ -82,12 +89,11 @@ const operations = {
       if (isDue) spreadNames(container);
       isDue = false;
     });
-    configMap.on('click', (e) => {
+    map.on('click', (e) => {
       if (state.mapMode === 'measure') addMeasurePoint({ lat: e.latlng.lat, lng: e.latlng.lng });
     });
-    const map = configMap;
     container.addEventListener('click', (e) => measureJunction(map, e), true);
-    configMap.on('dblclick', (e) => {
+    map.on('dblclick', (e) => {
       if (state.mapMode === 'measure') qv.finishMeasure();
       else qv.qvAskAddPoint({ lat: e.latlng.lat, lng: e.latlng.lng }, state.mapMode);
     });
@@ -100,7 +106,8 @@ const operations = {
       button.classList.toggle('active', lit);
       button.setAttribute('aria-pressed', String(lit));
     }
-    if (configMap) setBaseLayer(configMap, type === 'satellite' ? 'satellite' : 'normal');
+    const map = getConfigMap();
+    if (map) setBaseLayer(map, type === 'satellite' ? 'satellite' : 'normal');
   },
 
   /** The button ＋ 路口: every double-click places a junction until it is pressed again. */
@@ -141,5 +148,5 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define({ ...operations, mapMarkers });
-  expose('configMap', () => configMap);
+  expose('configMap', getConfigMap);
 }

@@ -3,6 +3,7 @@ import { byId, setText } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { state } from '../../core/work/state.ts';
 import { cityCenter } from '../../geo/cities.ts';
+import { moveMap } from '../../shell/maps.ts';
 
 let __qvEvalCity = '';
 
@@ -19,7 +20,8 @@ const operations = {
     setText('evalCityLabel', city);
     const center = cityCenter(city);
     if (center) {
-      for (const { map, zoom } of qv.qvCityMaps()) tolerate('qvEvalCitySet', () => map.setView(center, zoom));
+      for (const { map, zoom } of qv.qvCityMaps())
+        tolerate('qvEvalCitySet', () => moveMap(map, center, zoom));
       if (byId('evalPaneSpot')?.checkVisibility()) attempt('evalSpotFitCity', city);
     }
     // Out of sight, both pages are drawn when they are opened.
