@@ -47,7 +47,12 @@ function once(record: object, solve: () => PhaseTiming): PhaseTiming {
 }
 
 function timingOfScheme(entry: ArchiveEntry, scheme: TimingScheme): PhaseTiming {
-  const design = designOfScheme(scheme, entry);
+  const given = designOfScheme(scheme, entry);
+  // One that was never saved with a design is the junction's own, also while that design follows an arterial.
+  const isSaved = !given || !!scheme.snapshot?.arms;
+  const design: SpotDesign | undefined = isSaved
+    ? given
+    : { ...given, ctrlMode: 'standalone', lineTimeMap: undefined };
   const result = solveDesign(design, { archPhases: true });
   const isTimed = !!result?.phases.length && result.Cact > 0;
   const list = archNormPhaseList(isTimed ? result.phases : (scheme.phases ?? []), design);

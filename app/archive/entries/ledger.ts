@@ -35,6 +35,7 @@ function copyFields<T extends object>(from: T, to: T, fields: readonly (keyof T)
 
 /** The scheme that an arterial runs in the same window. */
 function arterialScheme(entry: ArchiveEntry | null, window: SchemeWindow): TimingScheme | undefined {
+  if (entry?.standalone) return undefined;
   return entry?.schemes?.find(
     (s) => s.active !== false && s.source === 'arterial' && qvSchemeSameWindow(s, window),
   );
@@ -45,7 +46,7 @@ function mayReplace(name: string, loss: string, scheme?: TimingScheme): boolean 
   const questions = [
     loss && `路口台账中已有另一个「${name}」。\n保存会${loss}，是否继续？`,
     scheme &&
-      `确认用本次单点优化方案覆盖该时段已有的干线协调方案吗？\n\n路口「${name}」时段 ${scheme.start}–${scheme.end} 已有干线下发方案（${scheme.dateDesc || '每日'}）。\n替换后将影响该路口的干线绿波通行，是否继续？`,
+      `路口「${name}」时段 ${scheme.start}–${scheme.end} 已有干线下发方案（${scheme.dateDesc || '每日'}），在此时段内仍按干线运行。\n本次单点配时会写入干线，影响该路口的干线绿波通行，是否继续？`,
   ].filter(Boolean);
   return !questions.length || confirm(questions.join('\n\n'));
 }
@@ -198,6 +199,7 @@ const operations = {
       const timing = notes.length ? '' : `（周期 ${cycleOfResult(res)}s · 服务水平 ${spotHcm(res).los} 级）`;
       attempt('qvAudit', '台账', '保存单点配时', `路口「${entry.name}」时段「${what}」${timing}`);
       const text = [`已保存到路口台账：${entry.name} · ${what}${timing}`, ...notes].join('；');
+      qv.qvTellFollows(entry);
       qv.showToast(text, refused ? 'error' : undefined);
       return refused ? null : entry;
     }
@@ -234,6 +236,7 @@ const operations = {
       synced > 0 && `已同步到干线 ${synced} 处`,
       isRough(entry) && '尚未定位，暂标在当前地图中心',
     ];
+    qv.qvTellFollows(entry);
     qv.showToast(notes.filter(Boolean).join('；'));
     return entry;
   },

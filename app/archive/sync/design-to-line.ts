@@ -1,4 +1,5 @@
 /** Writes the timing of single-intersection designs into the arterial junctions of the same name. */
+import { bandStat } from '../../core/engine/index.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
@@ -23,12 +24,33 @@ function writePhases(it: Intersection, line: Line, phases: readonly SpotPhase[])
   delete it.overlapArrangement;
 }
 
-/** Changes lines from outside their editor: those that were saved stay saved. */
+/** The widths of a line's bands through all its junctions, s. */
+const widthsOf = ({ solution }: Line): [up: number, down: number] | null =>
+  solution?.ok
+    ? [Math.round(bandStat(solution.bandUp).full), Math.round(bandStat(solution.bandDown).full)]
+    : null;
+
+/** How a line's bands have changed, in words; nothing when they haven't. */
+function bandNews(line: Line, before: ReturnType<typeof widthsOf>): string[] {
+  const now = widthsOf(line);
+  const changes = ['上行', '下行'].flatMap((way, i) =>
+    before && now && before[i] !== now[i] ? `${way} ${before[i]}s → ${now[i]}s` : [],
+  );
+  return changes.length ? [`「${line.name}」绿波带宽 ${changes.join('、')}`] : [];
+}
+
+/**
+ * Changes lines from outside their editor: those that were saved stay saved. The message of the running act tells what
+ * that does to their bands.
+ */
 function changeLines(lines: readonly Line[], change: (line: Line) => void): void {
+  const widths = lines.map(widthsOf);
   const saved = lines.filter((line) => !qv.qvLineDirty(line));
   lines.forEach(change);
   qv.qvSettleLines();
   for (const line of saved) qv.qvLineMarkSaved(line);
+  const news = lines.flatMap((line, i) => bandNews(line, widths[i]));
+  if (news.length) qv.toastAlso(news.join('；'));
   changed('line', 'lines');
 }
 
@@ -37,7 +59,8 @@ function tellEntries(line: Line, isIt: (it: Intersection) => boolean): void {
   const records = lineRecords(line);
   line.intersections.forEach((it, i) => {
     const entry = isIt(it) ? entryOfJunction(state.spotLedger, it) : null;
-    if (!entry?.linePhases || entry.linePhases.line !== line.name || isForeign(entry)) return;
+    if (!entry?.linePhases || entry.linePhases.line !== line.name) return;
+    if (entry.standalone || isForeign(entry)) return;
     entry.linePhases = completeRecord(records[i], entry.linePhases);
     changed('archive');
     if (!isOpenDesignOf(it)) return;
@@ -47,30 +70,37 @@ function tellEntries(line: Line, isIt: (it: Intersection) => boolean): void {
   });
 }
 
+/** Tells how many junctions were written. Those of the same name that lie elsewhere are left alone. */
+function writeJunctions(junction: NamedPlace, phases: readonly SpotPhase[]): number {
+  // Designs that can't be timed have phases of no length.
+  if (phases.some(({ time }) => !(time > 0))) return 0;
+  const isIt = (it: Intersection): boolean => isSameJunction(it, junction);
+  const lines = state.lines.filter((line) => line.intersections.some(isIt));
+  let written = 0;
+  if (!lines.length) return 0;
+  changeLines(lines, (line) => {
+    for (const it of line.intersections.filter(isIt)) {
+      writePhases(it, line, phases);
+      written++;
+    }
+  });
+  for (const line of lines) tellEntries(line, isIt);
+  return written;
+}
+
 const operations = {
   /**
-   * Tells how many junctions were written. With `place`, those of the same name that lie elsewhere are left alone.
+   * What saving a junction brings its arterials; one that runs on its own brings them nothing. Tells how many junctions
+   * were written. With `place`, those of the same name that lie elsewhere are left alone.
    */
   qvSpotPhasesToLineByName(
     name: string,
     phases: readonly SpotPhase[] | null | undefined,
     place: Omit<NamedPlace, 'name'> = {},
   ): number {
-    // Designs that can't be timed have phases of no length.
-    if (!phases?.length || phases.some(({ time }) => !(time > 0))) return 0;
     const junction = { ...place, name };
-    const isIt = (it: Intersection): boolean => isSameJunction(it, junction);
-    const lines = state.lines.filter((line) => line.intersections.some(isIt));
-    let written = 0;
-    if (!lines.length) return 0;
-    changeLines(lines, (line) => {
-      for (const it of line.intersections.filter(isIt)) {
-        writePhases(it, line, phases);
-        written++;
-      }
-    });
-    for (const line of lines) tellEntries(line, isIt);
-    return written;
+    if (!phases?.length || entryOfJunction(state.spotLedger, junction)?.standalone) return 0;
+    return writeJunctions(junction, phases);
   },
 
   /** Writes the open design's phases into the arterial junctions of its name. */
@@ -92,7 +122,7 @@ const operations = {
       qv.showToast('当前路口暂无可用相位，无法同步', 'error');
       return;
     }
-    const written = qv.qvSpotPhasesToLineByName(name, res.phases, s);
+    const written = writeJunctions(s, res.phases);
     if (!written) {
       qv.showToast(`干线中没有同名路口「${name}」，未同步（可先在干线详情中把路口改为同名）`, 'error');
       return;

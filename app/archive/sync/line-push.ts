@@ -68,8 +68,17 @@ function tellTaken(line: Line, former: readonly Line[]): void {
   qv.toastAlso(parts.join('；'));
 }
 
+/** Brings a junction's entry, and its open design, to what the line does now. */
+export function giveJunction(it: Intersection, record: Partial<LineSyncRecord>, entry?: ArchiveEntry): void {
+  if (entry) giveEntry(entry, record);
+  if (isOpenDesignOf(it)) giveDesign(record);
+}
+
 const operations = {
-  /** Tells how many entries were written. Entries of other junctions that bear the same name are left alone. */
+  /**
+   * Tells how many entries were written. Entries of other junctions that bear the same name are left alone, and so are
+   * junctions that run on their own.
+   */
   lineToSpotSync(line: Line | null | undefined, solution?: Solution | null): number {
     if (!Array.isArray(line?.intersections)) return 0;
     qv.qvLineStampSaved(line);
@@ -81,9 +90,9 @@ const operations = {
       const record = records[i];
       if (!record.phases?.length) return;
       const entry = entryFor(it, line);
-      if (entry) giveEntry(entry, record);
+      if (entry?.standalone) return;
+      giveJunction(it, record, entry);
       if (entry || qv.qvLedgerAutoCreate(it, line, completeRecord(record, null))) written++;
-      if (isOpenDesignOf(it)) giveDesign(record);
     });
     if (written) changed('archive');
     tellTaken(line, former);

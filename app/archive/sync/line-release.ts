@@ -1,12 +1,20 @@
-/** How junctions leave their arterial: the user takes one out, or the arterial is deleted and governs nothing more. */
+/**
+ * How junctions leave their arterial, and how one comes back: the user takes it out, or the arterial is deleted and
+ * governs nothing more.
+ */
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
+import { lineJunctions } from '../entries/entry-facts.ts';
 import { isForeign, ownEntry } from '../entries/own-entries.ts';
 import { archManualScheme } from '../schemes/running.ts';
 import { archiveLatestScheme } from '../schemes/schemes.ts';
+import { arterialScheme, issueTo } from './arterial-scheme.ts';
+import { giveJunction } from './line-push.ts';
+import { lineRecords } from './line-timing.ts';
+import { entryOfJunction, isSameJunction } from './same-junction.ts';
 
 /** An entry, or a design. */
 interface Governed {
@@ -15,19 +23,48 @@ interface Governed {
   schemes?: TimingScheme[];
 }
 
+const isIssuedBy =
+  ({ name }: Line) =>
+  ({ source, fromLine }: TimingScheme): boolean =>
+    source === 'arterial' && fromLine === name;
+
 /** Takes out what an arterial has given; true when there was anything. */
-function release(record: Governed | null | undefined, { name }: Line): boolean {
+function release(record: Governed | null | undefined, line: Line): boolean {
   if (!record) return false;
   const { linePhases, schemes = [] } = record;
-  const isTimed = !!linePhases && (linePhases.line || linePhases.lineName) === name;
+  const isTimed = !!linePhases && (linePhases.line || linePhases.lineName) === line.name;
   if (isTimed) {
     delete record.linePhases;
     delete record.lineTimeMap;
   }
-  const kept = schemes.filter((scheme) => scheme.source !== 'arterial' || scheme.fromLine !== name);
+  const isIts = isIssuedBy(line);
+  const kept = schemes.filter((scheme) => !isIts(scheme));
   const hadSchemes = kept.length < schemes.length;
   if (hadSchemes) record.schemes = kept;
   return isTimed || hadSchemes;
+}
+
+/** What the arterial has changed while the junction was out: its timing, and the windows that its other junctions run. */
+function rejoin(entry: ArchiveEntry): void {
+  const standing = state.lines.flatMap((line) => {
+    const it = line.intersections.find((other) => isSameJunction(other, entry));
+    return it ? [qv.qvGoverningPlace(it, line)] : [];
+  });
+  if (!standing.length) return;
+  const [{ line, i }] = standing;
+  const it = line.intersections[i];
+  giveJunction(it, lineRecords(line)[i], entry);
+  const isIts = isIssuedBy(line);
+  const neighbour = line.intersections
+    .map((other) => entryOfJunction(state.spotLedger, other))
+    .find((other) => other && other !== entry && !other.standalone && other.schemes?.some(isIts));
+  if (!neighbour) return;
+  entry.schemes = entry.schemes?.filter((scheme) => !isIts(scheme));
+  for (const scheme of neighbour.schemes!.filter(isIts)) {
+    const { issuedAt = Date.now(), savedAt = '' } = scheme;
+    const own = arterialScheme(entry, it, { line, at: issuedAt, savedAt }, {});
+    issueTo(entry, { ...structuredClone(scheme), ...own });
+  }
 }
 
 const operations = {
@@ -36,17 +73,37 @@ const operations = {
     const found = qv.spotOpenEntry();
     if (!found) return;
     const entry = ownEntry(found);
-    if (follows) delete entry.standalone;
-    else {
+    if (follows) {
+      delete entry.standalone;
+      rejoin(entry);
+    } else {
       entry.standalone = true;
       if (archManualScheme(entry)?.source === 'arterial') delete entry.manualScheme;
     }
     changed('archive');
   },
 
-  /** The junctions that a line times now. */
-  qvLineGoverned: (line: Line): ArchiveEntry[] =>
-    state.spotLedger.filter((entry) => !isForeign(entry) && qv.qvRunsNow(entry).place?.line === line),
+  /** Says with the message about saved plans when the arterial keeps them from running. */
+  qvTellFollows(entry: ArchiveEntry): void {
+    const { follows, by, pinned } = qv.qvRunsNow(entry);
+    if (!follows || (pinned && by === 'scheme')) return;
+    const { name, issues } = follows;
+    qv.toastAlso(
+      issues
+        ? `「${name}」下发的时段内仍按干线运行`
+        : `路口现随「${name}」全天运行，单点方案在退出干线协调后执行`,
+    );
+  },
+
+  /** The junctions that would run their own plans without this line. */
+  qvLineGoverned(line: Line): ArchiveEntry[] {
+    const others = lineJunctions(state.lines.filter((other) => other !== line));
+    return state.spotLedger.filter((entry) => {
+      if (isForeign(entry) || others.find(entry)) return false;
+      const { follows, by, pinned } = qv.qvRunsNow(entry);
+      return follows?.name === line.name && !(pinned && by === 'scheme');
+    });
+  },
 
   /** Takes a line's phases and issued schemes out of the user's entries and the open design. */
   qvLineRelease(line: Line): void {
@@ -54,6 +111,7 @@ const operations = {
     const released = state.spotLedger.filter((entry) => {
       if (isForeign(entry) || !release(entry, line)) return false;
       release(entry.plan, line);
+      if (!archManualScheme(entry)) delete entry.manualScheme;
       const latest = archiveLatestScheme(entry);
       if (latest?.C) entry.C = latest.C;
       if (entry.ctrlMode === '干线绿波' && latest?.source !== 'arterial') entry.ctrlMode = '单点优化';

@@ -13,11 +13,11 @@ import { arterialScheme, issueTo, type ReplacedScheme, scheduleFields } from './
 import { isOpenDesignOf } from './line-push.ts';
 import { entryOfJunction } from './same-junction.ts';
 
-/** Each junction of the line that has an entry, with the entry to write into. */
+/** Each junction that follows the line and has an entry, with the entry to write into. */
 function junctionEntries(line: Line): { it: Intersection; i: number; entry: ArchiveEntry }[] {
   return line.intersections.flatMap((it, i) => {
     const entry = entryOfJunction(state.spotLedger, it);
-    return entry ? [{ it, i, entry: ownEntry(entry) }] : [];
+    return entry && !entry.standalone ? [{ it, i, entry: ownEntry(entry) }] : [];
   });
 }
 
@@ -88,7 +88,7 @@ const operations = {
       'qvSchemeReplacedModal',
       '单点方案被替换提醒',
       html`<div class="banner warn">已替换 ${replaced.length} 个单点优化方案（干线绿波方案已下发并生效）</div>
-        <p>以下单点优化方案被「${line || '干线'}」下发方案覆盖，含对应时段与计划；如需恢复请在「单点优化」中重新保存该时段。</p>
+        <p>以下单点优化方案被「${line || '干线'}」下发方案覆盖，在其下发时段内不再运行；如需恢复，请在「路口档案」中启用该计划，或在「单点优化」中切换为单点独立运行。</p>
         <div class="table-scroll"><table class="table dense"><thead><tr><th>方案名</th><th>时段</th><th>适用日期</th><th>原计划</th></tr></thead><tbody>${rows}</tbody></table></div>
         <div class="dialog-foot"><button type="button" class="btn main"${on('click', 'qvCloseModal', 'qvSchemeReplacedModal')}>我知道了</button></div>`,
     );

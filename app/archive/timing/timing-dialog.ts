@@ -220,6 +220,7 @@ const operations = {
       `已保存路口档案配时：${entry.name}${planned ? `（${planned} 个时段已同步到时段方案）` : ''}`,
       ...untimed,
     ];
+    qv.qvTellFollows(entry);
     qv.showToast(notes.join('；'));
   },
 };

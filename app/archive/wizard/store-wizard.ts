@@ -153,6 +153,7 @@ const operations = {
     const { lines, untimed } = updateEntry(entry, w);
     tellDesign(entry, before);
     attempt('qvAudit', '台账', '编辑台账', `路口「${entry.name}」`);
+    qv.qvTellFollows(entry);
     const how = numbered ? `；已存在同名档案，本次保存自动改名为「${renamed}」` : '';
     const what = `已更新路口档案：${entry.name}|${lines ? `；已同步干线 ${lines} 处` : ''}${how}`;
     finish([what, ...untimed].join('；'), w);

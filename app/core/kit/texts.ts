@@ -25,7 +25,7 @@ let also = '';
 const operations = {
   /** Said with the message that the running act ends with, or by itself when it has none. */
   toastAlso(text: string): void {
-    also = text;
+    also = [also, text].filter(Boolean).join('；');
     after(0, () => also && qv.showToast(''));
   },
 

@@ -1,0 +1,154 @@
+/** What a junction runs now: every view gives the same answer, and goes along when a minute brings another one. */
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
+import { expect, test } from './support.ts';
+
+declare const qv: Registry;
+const NAME = '芳华红旗路口';
+const LINE = '红旗大道';
+
+interface MapsInPage {
+  spotHomeMap: Registry['monitorMap'];
+  monitorMap: Registry['monitorMap'];
+  __spotHomeMarkers: Registry['monitorMarkers'];
+  __qvMonOvTargets: Parameters<Registry['qvMonOvOpenAt']>;
+}
+
+/** Opens the popup of the junction's lamp. */
+async function popupOn(page: Page, map: 'spotHomeMap' | 'monitorMap'): Promise<void> {
+  const junction = [NAME, map] as const;
+  await page.evaluate(([name, key]) => {
+    const { lat, lng } = qv.state.spotLedger.find((entry) => entry.name === name)!;
+    (qv as unknown as MapsInPage)[key]!.setView([lat!, lng!], 16, { animate: false });
+  }, junction);
+  await page.clock.runFor(1000);
+  await page.evaluate(([name, key]) => {
+    const { __spotHomeMarkers, monitorMarkers } = qv as unknown as MapsInPage & Registry;
+    const markers = key === 'monitorMap' ? monitorMarkers : __spotHomeMarkers;
+    markers.find((m) => m.options.alt === name)!.openPopup();
+  }, junction);
+}
+
+interface Answer {
+  /** All cycles that were told, s, and all countdowns of its lamps. */
+  cycles: string[];
+  lamps: string[];
+  /** Views that don't name the plan. */
+  silent: string[];
+}
+
+/** What all views together say of the junction. */
+async function answers(page: Page, moment: string, plan: string): Promise<Answer> {
+  const [cycles, lamps, silent] = [new Set<string>(), new Set<string>(), [] as string[]];
+  const read = async (view: string, selectors: string[], open: () => Promise<unknown>): Promise<void> => {
+    await open();
+    await page.clock.runFor(600);
+    // All views are read at the same second.
+    await page.clock.setSystemTime(moment);
+    await page.clock.runFor(1100);
+    const texts = await Promise.all(
+      selectors.map((selector) => page.locator(selector).first().textContent()),
+    );
+    const text = texts.join(' ').replace(/\s+/g, ' ');
+    const C = /(?:周期[:：]? ?|C=|干线绿波 |单点配时 |(?:控制|优化) )(\d+) ?s/.exec(text);
+    if (C) cycles.add(C[1]);
+    const lamp = /(?:绿灯|黄灯|全红) (?:剩余 )?(\d+)s/.exec(text);
+    if (lamp) lamps.add(lamp[1]);
+    if (!text.includes(plan)) silent.push(view);
+  };
+  const id = await page.evaluate((name) => qv.state.spotLedger.find((e) => e.name === name)!.id, NAME);
+  const show = async (tab: string): Promise<void> => {
+    await page.evaluate((key) => qv.switchTab(key), tab);
+    await page.clock.runFor(300);
+  };
+  const closing = async (dialog: string) => page.evaluate((key) => qv.qvCloseModal(key), dialog);
+
+  await read('list', [`#archTable tr:has-text("${NAME}")`], () => show('archive'));
+  const detail = ['.ad-figures', '#archDetailStStat', '.ad-tables .hint'].map(
+    (part) => `#archDetailModal ${part}`,
+  );
+  await read('detail', detail, () => page.evaluate((entry) => qv.archiveOpenDetail(entry), id));
+  await closing('archDetailModal');
+  await read('status', ['#qvLedgerViewModal .entry-view > .hint', '#qvLedgerStat'], () =>
+    page.evaluate((entry) => qv.spotLedgerView(entry), id),
+  );
+  await closing('qvLedgerViewModal');
+  await read('simulation', [`#qvSimModal .sm-card:has-text("${NAME}") .sm-body`], () =>
+    page.evaluate(() => qv.qvSimOpen()),
+  );
+  await closing('qvSimModal');
+  await read('home map', ['#spotHomeMap .leaflet-popup-content'], async () => {
+    await show('spot');
+    await popupOn(page, 'spotHomeMap');
+  });
+  await read('plans', ['#spotLiveStatus'], () => page.evaluate((entry) => qv.openSpotFromLedger(entry), id));
+  await read('control mode', ['#spotCtrlTip'], async () => {});
+  await read('note', ['#spotLineSyncTip b'], async () => {});
+  await page.evaluate(() => qv.spotHomeBack());
+  await read('evaluation', [`#evalLedgerList li:has-text("${NAME}") .tag:has-text("生效")`], async () => {
+    await show('evaluation');
+    await page.evaluate(() => qv.evalSwitchSub('spot'));
+  });
+  await read('monitor', ['#monitorMap .leaflet-popup-content'], async () => {
+    await show('monitor');
+    await popupOn(page, 'monitorMap');
+  });
+  await read('card', ['#monitorMap [data-ovopen] .qv-ov-status'], () =>
+    page.evaluate((name) => {
+      qv.qvMonOvOpenAt((qv as unknown as MapsInPage).__qvMonOvTargets.find((place) => place.name === name)!);
+    }, NAME),
+  );
+  await read('assistant', ['#monitorAiMessages > :last-child'], () => page.evaluate(() => qv.aiQuickEval()));
+  return { cycles: [...cycles], lamps: [...lamps], silent };
+}
+
+test('every view tells the same of what a junction runs, and goes along with the clock', async ({ open }) => {
+  const before = (p: Page) => p.clock.install({ time: new Date('2026-12-25T07:28:50+08:00') });
+  const { page } = await open({ work: null, seed: true, before });
+  const count = () => page.evaluate(() => qv.state.spotLedger.length).catch(() => 0);
+  await expect.poll(count, { timeout: 20_000 }).toBe(30);
+  await page.clock.pauseAt('2026-12-25T07:29:30+08:00');
+  const [coordinated, night, allDay] = await page.evaluate(
+    ([name, line]) => {
+      const { schemes = [] } = qv.state.spotLedger.find((entry) => entry.name === name)!;
+      const own = (plan: string) => schemes.find((scheme) => scheme.name === plan)!.C;
+      const { solution } = qv.state.lines.find((known) => known.name === line)!;
+      return [solution!.C, own('夜间'), own('单点全天方案')].map(String);
+    },
+    [NAME, LINE],
+  );
+  const one = [expect.any(String)];
+  // These speak of the arterial, of who is in force, and of the timing alone.
+  const silent = ['control mode', 'note', 'evaluation', 'assistant'];
+  const first = await answers(page, '2026-12-25T07:30:00+08:00', `干线同步配时 · ${LINE}`);
+  expect(first).toEqual({ cycles: [coordinated], lamps: one, silent });
+
+  // The arterial keeps the day, and leaves night and weekend to its junctions.
+  await page.evaluate((name) => {
+    const line = qv.state.lines.find((known) => known.name === name)!;
+    qv.openLineDetail(line.id);
+    qv.applyLineDetail();
+    qv.openLineDetail(line.id);
+    line.schedule = { ...qv.qvLineSchedule(line), mode: 'workday', start: '07:00', end: '19:00' };
+    qv.applyLineDetail();
+    qv.qvCloseModal('qvSchemeReplacedModal');
+  }, LINE);
+  await page.clock.setSystemTime('2026-12-25T18:59:50+08:00');
+  await page.clock.runFor(3000);
+  await page.evaluate((name) => {
+    qv.archiveOpenDetail(qv.state.spotLedger.find((entry) => entry.name === name)!.id);
+  }, NAME);
+  const detail = page.locator('#archDetailModal');
+  const running = detail.locator('tr.running .name');
+  expect(await running.textContent()).toBe(`${LINE} 07:00–19:00（干线下发）`);
+  await page.clock.runFor(10_000);
+  expect(await running.textContent()).toBe('夜间');
+  expect(await detail.locator('#archDetailStStat').textContent()).toContain(`C=${night}s`);
+  await page.evaluate(() => qv.qvCloseModal('archDetailModal'));
+
+  const own = { lamps: one, silent: ['evaluation', 'assistant'] };
+  expect(await answers(page, '2026-12-25T19:00:00+08:00', '夜间')).toEqual({ ...own, cycles: [night] });
+  await page.clock.setSystemTime('2026-12-26T07:30:00+08:00');
+  const saturday = await answers(page, '2026-12-26T07:30:00+08:00', '单点全天方案');
+  expect(saturday).toEqual({ ...own, cycles: [allDay] });
+}, 120_000);
