@@ -16,6 +16,9 @@ interface InPage {
     openSpotFromLedger(id: string): void;
     spotApplyLinePhases(): void;
     spotCtrlToStandalone(): void;
+    spotCtrlLeaveLine(): void;
+    spotCtrlToArterial(): void;
+    qvRunsNow(entry: ArchiveEntry): { by: string; C: number };
     spotLedgerSave(): ArchiveEntry;
     spotEnsure(): SpotDesign;
     qvSpotDirty(): boolean;
@@ -104,4 +107,43 @@ test('a saved arterial puts its run window into force, and says whose it replace
   await expect.poll(() => notice.textContent()).toContain('单点全天方案');
   await notice.getByRole('button', { name: '我知道了' }).click();
   expect(await notice.isVisible()).toBe(false);
+});
+
+test('a junction that runs on its own and its arterial leave each other alone until it comes back', async ({
+  open,
+}) => {
+  const { page } = await open();
+  page.on('dialog', (dialog) => void dialog.accept());
+  const steps = await page.evaluate(() => {
+    const { qv } = globalThis as unknown as InPage;
+    const { state } = qv;
+    const [line] = state.lines;
+    const entry = () => state.spotLedger[1];
+    const running = () => {
+      const { by, C } = qv.qvRunsNow(entry());
+      return [by, C];
+    };
+    const timing = () => JSON.stringify(line.intersections.map((it) => it.phases));
+    qv.optimizeNow();
+    qv.openSpotFromLedger(entry().id);
+    qv.spotCtrlLeaveLine();
+    const left = structuredClone(entry());
+    line.commonCycle = 120;
+    qv.unifyAllCycles();
+    qv.openLineDetail(line.id);
+    qv.applyLineDetail();
+    const kept = [structuredClone(entry()), running()[0]];
+    const before = timing();
+    qv.openSpotFromLedger(entry().id);
+    qv.spotLedgerSave();
+    const isLineKept = timing() === before && entry().standalone;
+    qv.spotCtrlToArterial();
+    return { left, kept, isLineKept, back: running(), issued: entry().schemes!.at(-1)!.fromLine };
+  });
+  expect(steps.kept).toEqual([steps.left, 'scheme']);
+  expect(steps).toMatchObject({
+    isLineKept: true,
+    back: ['arterial', 120],
+    issued: (WORK_STATE.lines[0] as Line).name,
+  });
 });

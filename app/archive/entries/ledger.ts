@@ -226,7 +226,8 @@ const operations = {
     const synced = timed ? qv.qvSpotPhasesToLineByName(name, res.phases, s) : 0;
     qv.qvSpotMarkSaved();
 
-    const lines = synced > 0 ? `已同步到 ${synced} 个干线路口` : '干线中暂无同名路口';
+    const alone = entry.standalone ? '单点独立运行，未写入干线' : '干线中暂无同名路口';
+    const lines = synced > 0 ? `已同步到 ${synced} 个干线路口` : alone;
     const untimed = `${whyUntimed(res)}，${entry.schemes?.length ? '仍按原方案运行' : '暂无可运行的方案'}`;
     const figures = `周期 ${entry.C}s、${res.phases.length} 相位、服务水平 ${entry.los} 级，${lines}`;
     attempt('qvAudit', '台账', '保存单点配时', `路口「${name}」：${timed ? figures : untimed}`);
