@@ -12,8 +12,10 @@ import { archCtrlLabel } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { archTypeLabel } from '../entries/regions.ts';
 import { phaseCell } from '../list/phase-cell.ts';
+import { isOutdated } from '../schemes/period-schemes.ts';
 import { archSchemeCoversAllDay } from '../schemes/running.ts';
 import { clockText, spotSchemeDayLabel } from '../schemes/windows.ts';
+import { OUTDATED } from '../timing/period-cards.ts';
 
 export const STATUS = { prefix: 'archDetailSt', skipKpis: true, noPhaseTable: true };
 
@@ -91,7 +93,7 @@ function schemeTable(entry: ArchiveEntry, run: Running): Markup {
   const rows = ordered.map((scheme) => {
     const isRunning = scheme === running;
     const { name, start, end, C } = scheme;
-    return html`<tr${isRunning && html` class="running"`}><td${isRunning && html` class="name"`}>${name}</td><td>${start || '-'}–${end || '-'}</td><td>${spotSchemeDayLabel(scheme)}</td><td class="num">${C ? `${C} s` : '—'}</td><td class="ops">${statusOf(entry, scheme, isRunning, scheme === pinned)}</td></tr>`;
+    return html`<tr${isRunning && html` class="running"`}><td${isRunning && html` class="name"`}>${name}${isOutdated(entry, scheme) && html` ${OUTDATED}`}</td><td>${start || '-'}–${end || '-'}</td><td>${spotSchemeDayLabel(scheme)}</td><td class="num">${C ? `${C} s` : '—'}</td><td class="ops">${statusOf(entry, scheme, isRunning, scheme === pinned)}</td></tr>`;
   });
   return html`<table class="table dense"><thead><tr><th>计划名称</th><th>适用时间</th><th>适用日期</th><th class="num">周期</th><th class="ops">状态</th></tr></thead><tbody>${rows}</tbody></table>
     <p class="hint">${runningName && runningNote(run)} ${!pinned && '点击任一计划右侧「启用」可手动指定执行计划（单选）。'}</p>`;

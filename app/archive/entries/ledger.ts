@@ -15,7 +15,14 @@ import { isRough, knownPlaceOf, placeRoughly, positionOf } from '../../spot/desi
 import { spotHcm } from '../../spot/solver/delay.ts';
 import { designOfPeriod } from '../periods/period-plan.ts';
 import { takeTiming } from '../scheme-panel/scheme-design.ts';
-import { cycleOfResult, isTimed, putOwnPlan, takeSchemes, whyUntimed } from '../schemes/period-schemes.ts';
+import {
+  cycleOfResult,
+  isTimed,
+  outdatedNote,
+  putOwnPlan,
+  takeSchemes,
+  whyUntimed,
+} from '../schemes/period-schemes.ts';
 import { archManualScheme } from '../schemes/running.ts';
 import { ownScheme, qvPeriodWindow } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow, type SchemeWindow } from '../schemes/windows.ts';
@@ -198,7 +205,9 @@ const operations = {
       const { entry, name: what, notes, refused } = part;
       const timing = notes.length ? '' : `（周期 ${cycleOfResult(res)}s · 服务水平 ${spotHcm(res).los} 级）`;
       attempt('qvAudit', '台账', '保存单点配时', `路口「${entry.name}」时段「${what}」${timing}`);
-      const text = [`已保存到路口台账：${entry.name} · ${what}${timing}`, ...notes].join('；');
+      const text = [`已保存到路口台账：${entry.name} · ${what}${timing}`, ...notes, outdatedNote(entry)]
+        .filter(Boolean)
+        .join('；');
       qv.qvTellFollows(entry);
       qv.showToast(text, refused ? 'error' : undefined);
       return refused ? null : entry;
@@ -235,6 +244,7 @@ const operations = {
       `已保存到路口台账：${name}${timed ? `（周期 ${entry.C}s · 服务水平 ${entry.los} 级）` : ''}`,
       !timed && untimed,
       synced > 0 && `已同步到干线 ${synced} 处`,
+      outdatedNote(entry),
       isRough(entry) && '尚未定位，暂标在当前地图中心',
     ];
     qv.qvTellFollows(entry);

@@ -1,11 +1,13 @@
 /** The schemes of the open design over the day: the list, the timeline and what runs now. */
 import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
-import type { ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
+import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import { clamp } from '../../core/model/numbers.ts';
 import type { Running } from '../../live/running.ts';
+import { isOutdated } from '../schemes/period-schemes.ts';
 import { before } from '../schemes/running.ts';
 import { clockText, qvTimeMin, spotSchemeDayLabel, windowLength } from '../schemes/windows.ts';
+import { OUTDATED } from '../timing/period-cards.ts';
 
 const COLOURS = ['#409eff', '#67c23a', '#e6a23c', '#f56c6c', '#9b59b6'];
 const HOURS = [0, 6, 12, 18, 24];
@@ -45,9 +47,11 @@ export interface PanelMarks {
   edited?: string;
   /** The archive period that the design is optimised for. */
   period: ArchivePeriod | null;
+  /** The archive entry of the design. */
+  entry: ArchiveEntry | null;
 }
 
-function row(scheme: TimingScheme, { edited, period }: PanelMarks): Markup {
+function row(scheme: TimingScheme, { edited, period, entry }: PanelMarks): Markup {
   const { id = '', name, start, end, flowTotal } = scheme;
   const optimised = !!name?.trim() && name.trim() === period?.name.trim();
   return html`<li data-key="${id}" class="${id === edited && 'on'}${optimised && ' optimised'}">
@@ -57,7 +61,7 @@ function row(scheme: TimingScheme, { edited, period }: PanelMarks): Markup {
         ${scheme.fromLine && html`<span class="tag now">干线</span>`}
         ${scheme.fromTemplate && html`<span class="tag">模板</span>`}
         ${optimised && html`<span class="tag now">当前优化时段</span>`}
-        ${scheme.planUpdated && html`<span class="tag ok">计划已更新</span>`}</span>
+        ${entry && isOutdated(entry, scheme) ? OUTDATED : scheme.planUpdated && html`<span class="tag ok">计划已更新</span>`}</span>
       <span class="figures-text">${figuresOf(scheme, '相位')}${!!flowTotal && ` · Σ${flowTotal} pcu/h`}</span>
     </button>
     <button type="button" class="btn tiny text danger" aria-label="删除时段方案 ${name}"${on('click', 'spotSchemeDelete', id)}>删</button></li>`;

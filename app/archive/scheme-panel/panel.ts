@@ -13,7 +13,7 @@ import { spotDefault } from '../../spot/solver/design.ts';
 
 import { ownEntry } from '../entries/own-entries.ts';
 import { savePart } from '../entries/save-part.ts';
-import { removeScheme, schemeTiming } from '../schemes/period-schemes.ts';
+import { outdatedNote, removeScheme, schemeTiming } from '../schemes/period-schemes.ts';
 import { archSchemeKey } from '../schemes/running.ts';
 import { clockText, spotSchemeDayLabel } from '../schemes/windows.ts';
 import { takeLanes } from '../sync/period-write-back.ts';
@@ -174,7 +174,10 @@ const operations = {
       changed('design');
     }
     const saved = `已保存时段方案：${scheme.name}${part ? '（已同步路口台账）' : ''}`;
-    qv.showToast([saved, ...(part?.notes ?? [])].join('；'), part?.refused ? 'error' : undefined);
+    qv.showToast(
+      [saved, ...(part?.notes ?? []), part && outdatedNote(part.entry)].filter(Boolean).join('；'),
+      part?.refused ? 'error' : undefined,
+    );
     return !part?.refused;
   },
 
@@ -211,7 +214,10 @@ const operations = {
     const s = qv.spotEnsure();
     const edited = schemeOf(s, s.__scheme) && s.__scheme;
     put(byId('spotSchemeTimeline'), timelineOf(s.schemes));
-    put(byId('spotSchemeList'), listOf(s.schemes, { edited, period: optimised(s) }));
+    put(
+      byId('spotSchemeList'),
+      listOf(s.schemes, { edited, period: optimised(s), entry: qv.spotOpenEntry() }),
+    );
     for (const id of ['spotSchemeSaveThisBtn', 'spotSchemeExitBtn']) show(byId(id), !!edited);
     qv.spotSchemeClockTick();
   },

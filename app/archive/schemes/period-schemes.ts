@@ -135,6 +135,18 @@ function dropDoubles(entry: ArchiveEntry, { name }: ArchivePeriod, plan: TimingS
   entry.schemes = entry.schemes?.filter((s) => !isDouble(s));
 }
 
+/** Whether a plan runs on though the junction's lanes have changed since its period was saved. */
+export function isOutdated(entry: ArchiveEntry, plan: TimingScheme): boolean {
+  const isPlan = (own?: TimingScheme): boolean => !!own && archSchemeKey(own) === archSchemeKey(plan);
+  return !!entry.periods?.some((period) => period.outdated && isPlan(planOfPeriod(entry, period)));
+}
+
+/** What a save has to say of the other periods. */
+export function outdatedNote(entry: ArchiveEntry): string {
+  const count = entry.schemes?.filter((plan) => isOutdated(entry, plan)).length;
+  return count ? `${count} 个时段配时已过期，编辑并保存后更新` : '';
+}
+
 /** Lets a plan run when its period says so. True when that is another time than before. */
 function follow(entry: ArchiveEntry, period: ArchivePeriod, plan: TimingScheme): boolean {
   const window = {

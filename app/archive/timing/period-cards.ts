@@ -4,6 +4,7 @@ import { flag, html, type Markup } from '../../core/kit/markup.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { archPhaseListOf } from '../periods/period-phases.ts';
+import { planOfPeriod } from '../periods/period-plan.ts';
 import { archPeriodHasBaseTiming, archTimingOf, fixedCycle } from '../periods/periods.ts';
 import { archStageHTML } from './stage-view.ts';
 
@@ -14,6 +15,8 @@ const DAYS = [
   ['custom', '自定义'],
 ] as const;
 
+export const OUTDATED = html`<span class="tag bad" title="流量、车道或放行方式已更改，仍按原方案运行；编辑并保存该时段后更新">配时已过期</span>`;
+
 /** What a period has and lacks. */
 export function archPeriodTagHTML(entry: ArchiveEntry, period: ArchivePeriod, compact = false): Markup {
   const sum = archPeriodSum(entry, period);
@@ -23,7 +26,8 @@ export function archPeriodTagHTML(entry: ArchiveEntry, period: ArchivePeriod, co
   const timing = archPeriodHasBaseTiming(period)
     ? html`<span class="tag ok" title="本时段已配置基础配时">已有基础配时</span>`
     : html`<span class="tag bad" title="本时段未配置基础配时，请到「编辑」里填写基础配时时间或在图表上录入流量">无基础配时</span>`;
-  return html`${flow} ${timing}`;
+  const plan = period.outdated && planOfPeriod(entry, period);
+  return html`${flow} ${timing}${plan && html` ${OUTDATED}`}`;
 }
 
 type Field = 'name' | 'startDate' | 'endDate' | 'start' | 'end';

@@ -13,6 +13,7 @@ import { archPeriodHasFlow } from '../periods/flows.ts';
 import { addPeriod, removePeriod, renamePeriod, separatePeriods } from '../periods/period-edits.ts';
 import { archiveEntryPeriods, archTimingSeed } from '../periods/periods.ts';
 import { refusedTime, settleTimes, timeOfDay, timesProblem } from '../periods/times.ts';
+import { outdatedNote } from '../schemes/period-schemes.ts';
 import { savePeriods } from '../sync/period-write-back.ts';
 import { open, openEntry, periodAt, TIMING_DIALOG, VIEW_DIALOG } from './open-periods.ts';
 import { periodView, timingDialog } from './period-cards.ts';
@@ -219,9 +220,10 @@ const operations = {
     const notes = [
       `已保存路口档案配时：${entry.name}${planned ? `（${planned} 个时段已同步到时段方案）` : ''}`,
       ...untimed,
+      outdatedNote(entry),
     ];
     qv.qvTellFollows(entry);
-    qv.showToast(notes.join('；'));
+    qv.showToast(notes.filter(Boolean).join('；'));
   },
 };
 type TimingDialogOperations = typeof operations;
