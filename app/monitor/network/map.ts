@@ -51,9 +51,9 @@ function drawCorridor(map: LeafletMap, plan: MonitorPlan, k: number): Corridor {
   lines[2].on('dblclick', () => qv.openMonitorDetail(k));
   const name = lineName(plan, k);
   const line = qv.lineById(plan.lineId);
-  const ends = line && waveText(line);
-  if (ends)
-    lines[2].bindTooltip(html`<div class="mon-popup"><b>${name}</b>${ends}</div>`.text, { sticky: true });
+  // Read as it opens: the clock may have ended the wave, or brought it back.
+  const told = (): string => html`<div class="mon-popup"><b>${name}</b>${line && waveText(line)}</div>`.text;
+  lines[2].bindTooltip(told, { sticky: true });
   const label = marker(points[Math.floor(points.length / 2)], {
     icon: divIcon({
       className: 'mon-label',

@@ -42,7 +42,7 @@ function controlLine(res: SpotSolveResult): Markup {
   };
   const how = sources[res.cycSrc] ?? '周期由单点最优生成';
   return html`<span class="tag">单点独立运行</span> ${how}${
-    res.lineC > 0 && ` · 干线同步配时 ${res.lineC} s 已停用`
+    res.lineC > 0 && ` · 干线同步配时 ${res.lineC} s 未用于此结果`
   }`;
 }
 

@@ -55,7 +55,7 @@ export const disabledNote = (lineC: number, manual: boolean): Markup =>
   note(
     'off',
     '控制模式 · 单点独立运行：',
-    `干线同步配时（周期 ${lineC}s）已停用，本路口按${ownCycle(manual)}独立生成；如需继续跟随干线，请在「控制模式」中切回干线协调控制。`,
+    `干线同步配时（周期 ${lineC}s）未用于此结果，此处按${ownCycle(manual)}独立生成；如需跟随干线周期，请在「控制模式」中切回干线协调控制。`,
   );
 
 const beyondFormula = {
