@@ -153,17 +153,15 @@ test('a file that is none changes nothing', async ({ open }) => {
   }
 });
 
-test('the diagram on screen becomes a picture of twice its size', async ({ open }) => {
-  const { page } = await open();
+test('the diagram becomes a picture of one size in every window', async ({ open }) => {
+  const { page } = await open({ size: [1100, 680] });
   const download = page.waitForEvent('download');
-  const box = await page.evaluate(() => {
+  await page.evaluate(() => {
     const { qv } = globalThis as unknown as InPage;
     qv.switchTab('config');
     qv.configShowDetail();
     void qv.exportImage();
-    const { width, height } = document.querySelector<SVGSVGElement>('#cfgDiagram')!.viewBox.baseVal;
-    return { width, height };
   });
   const png = readFileSync(await (await download).path());
-  expect([png.readUInt32BE(16), png.readUInt32BE(20)]).toEqual([2 * box.width, 2 * box.height]);
+  expect([png.readUInt32BE(16), png.readUInt32BE(20)]).toEqual([2300, 1360]);
 });

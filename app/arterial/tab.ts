@@ -129,7 +129,7 @@ const trial = html`<section id="cfgTrial">
     <section class="cfg-card trial-diagram">
       <header class="diagram-header"><h3>试算时距图</h3><span class="ai-badge" data-ai-badge>AI 打分 —</span></header>
       <button type="button" class="btn small qv-op-btn" id="qvHcFab"${on('click', 'qvHeadcarTest')}>🚗 模拟头车测试</button>
-      <div class="diagram-scroll"><svg id="cfgDiagram" role="img" aria-label="试算时距图"></svg></div>
+      <div class="diagram-scroll"><svg id="cfgDiagram" data-fit role="img" aria-label="试算时距图"></svg></div>
     </section>
     <section class="cfg-card trial-offsets"><h3>路口相位差与头车等待</h3><div id="cfgSolTable"></div></section>
     <section class="cfg-card trial-overlap"><h3>搭接相位试算（是否开启效果更好）</h3><div id="cfgSolOverlap" class="param-group"></div></section>

@@ -5,7 +5,7 @@ import type { DiagramStyle } from './diagram-frame.ts';
 import { type DiagramLayout, timeY } from './diagram-layout.ts';
 import { type Box, isFree, PAIR_PILL, pill, pillBox, WIDTH_PILL } from './diagram-pill.ts';
 import { fix, textWidth } from './diagram-text.ts';
-import { BAND, bandPolygonPts, bandShift } from './signal-bars.ts';
+import { BAND, BAND_LABEL, bandPolygonPts, bandShift } from './signal-bars.ts';
 
 const NAMES: Record<Direction, string> = { up: '上行', down: '下行' };
 
@@ -121,7 +121,7 @@ function drawThroughBand(side: Side, band: Band): boolean {
     ? l.xs[last.i] + l.barWidth / 2 + 8
     : Math.max(l.left - 13, l.xs[last.i] - side.barReach - 8);
   out.labels.push(
-    html`<g stroke="${stroke}" stroke-width="1.6">${endCentre <= l.span && measure(l, endX, endCentre, width, 4)}${measure(l, tagX, tagTime, width, 4.5)}</g>${pill(tag, stroke, box)}`,
+    html`<g stroke="${stroke}" stroke-width="1.6">${endCentre <= l.span && measure(l, endX, endCentre, width, 4)}${measure(l, tagX, tagTime, width, 4.5)}</g>${pill(tag, BAND_LABEL[dir], box)}`,
     speedAlongBand(side, band, centreAt),
   );
   return true;
@@ -203,6 +203,6 @@ function drawPairs(side: Side, all: readonly BandPair[]): void {
     }
     if (!isFree(taken, box)) box = boxAt(time);
     taken.push(box);
-    out.labels.push(pill(text, stroke, box));
+    out.labels.push(pill(text, BAND_LABEL[side.dir], box));
   }
 }

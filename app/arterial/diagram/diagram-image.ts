@@ -3,6 +3,7 @@ import { offerFile } from '../../core/kit/download.ts';
 import { byId } from '../../core/kit/markup.ts';
 import { pngOf } from '../../core/kit/picture.ts';
 import { define, qv } from '../../core/kit/registry.ts';
+import { wholeDiagram } from './diagram.ts';
 
 function shownDiagram(): SVGSVGElement | null {
   const ids = qv.configIsDetail() ? ['cfgDiagram', 'diagram'] : ['diagram'];
@@ -11,21 +12,17 @@ function shownDiagram(): SVGSVGElement | null {
   return ids.map((id) => byId<SVGSVGElement>(id)).find((svg) => svg?.childElementCount) ?? null;
 }
 
-function size(diagram: SVGSVGElement): { width: number; height: number } {
-  const box = diagram.viewBox.baseVal;
-  return { width: box?.width || 1100, height: box?.height || 520 };
-}
-
 const operations = {
   async exportImage(): Promise<void> {
-    const diagram = shownDiagram();
-    if (!diagram) {
+    const shown = shownDiagram();
+    if (!shown) {
       qv.showToast('暂无时距图可导出', 'error');
       return;
     }
-    const { width, height } = size(diagram);
+    const diagram = wholeDiagram(shown);
+    const { width, height } = diagram.viewBox.baseVal;
     try {
-      const png = await pngOf(diagram.cloneNode(true) as SVGSVGElement, width, height);
+      const png = await pngOf(diagram, width, height);
       offerFile('干线绿波时距图.png', png);
     } catch {
       return;

@@ -8,7 +8,7 @@ import { DIAGRAM_WIDTH } from './diagram-layout.ts';
 import { BAND, bandPolygonPts, dirBarSegs, SIG } from './signal-bars.ts';
 
 /** Smallest text on screen, in pixels. */
-const LEGIBLE = 10.5;
+const LEGIBLE = 11;
 
 type Palette = Omit<DiagramStyle, 'minText'>;
 const palettes = new Map<string | undefined, Palette>();
@@ -83,6 +83,16 @@ const followSize = (entries: ResizeObserverEntry[]): void => {
   }
 };
 let sizes: ResizeObserver | null = null;
+
+/** What an element shows as a drawing of its own, as high as it wants: for documents, whatever the window's size. */
+export function wholeDiagram(svg: SVGSVGElement): SVGSVGElement {
+  const copy = svg.cloneNode() as SVGSVGElement;
+  const { line, solution } = shown.get(svg)!;
+  const drawing = timeSpaceDrawing(line, solution, `${svg.id}Copy`, { ...palette(), minText: LEGIBLE });
+  copy.setAttribute('viewBox', `0 0 ${drawing.width} ${drawing.height}`);
+  put(copy, drawing.content);
+  return copy;
+}
 
 const operations = {
   SIG,

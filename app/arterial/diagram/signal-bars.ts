@@ -9,6 +9,8 @@ export const BAND = {
   up: { fill: 'rgba(34,164,93,.28)', stroke: '#16a34a' },
   down: { fill: 'rgba(59,130,246,.28)', stroke: '#2563eb' },
 } as const;
+/** Grounds of the labels on the bands, deep enough for white text. */
+export const BAND_LABEL = { up: '#15803d', down: '#2563eb' } as const;
 /** Seconds of yellow drawn after the end of every green window. */
 export const YEL_CLEAR = 3;
 
