@@ -7,7 +7,7 @@ export interface Foot {
 
 /** From a lamp's foot, in pixels: the post with its badge, the seconds beside it, and the plate above. */
 export const LAMP_PARTS = {
-  post: { left: -17, right: 7, top: -50, bottom: 5 },
+  post: { left: -21, right: 7, top: -50, bottom: 5 },
   seconds: { left: 7, right: 37, top: -45, bottom: -26 },
   plate: { left: -6, right: 28, top: -84, bottom: -50 },
 };

@@ -25,13 +25,16 @@ export interface Member {
 
 export interface Crowd {
   /**
-   * Takes the place of what was shown before. `done` runs once all have had their turn. With `apart`, many members keep
-   * so many pixels from each other: the first of the list are shown, the others as soon as the map is close enough.
+   * Takes the place of what was shown before. `done` runs once all have had their turn. With `apart`, members cover no
+   * others: the first of the list are shown, the others as soon as the map is close enough. Up to `few` are all shown.
    */
-  show(members: Member[], options?: { done?: () => void; apart?: number }): void;
+  show(members: Member[], options?: { done?: () => void; apart?: Extent; few?: number }): void;
   /** Puts those of this name on the map before their turn. */
   call(name: string): void;
 }
+
+/** What a member covers, in pixels. */
+export type Extent = readonly [width: number, height: number];
 
 /** More members than any map has. */
 const MOST = 2 ** 22;
@@ -45,19 +48,18 @@ function hide({ marker }: Member, hidden: boolean): void {
 const isHeld = ({ marker }: Member): boolean =>
   !!marker && (marker.isPopupOpen() || !!marker.dragging?.enabled());
 
-/** So few are all shown, even if some cover others. */
 const FEW = 200;
 
 /** The members that others would cover at this zoom. */
-function covered(map: LeafletMap, members: Member[], apart: number): Set<Member> {
+function covered(map: LeafletMap, members: Member[], [width, height]: Extent): Set<Member> {
   const taken = new Map<string, Point[]>();
   return new Set(
     members.filter(({ at }) => {
       const point = map.project(at);
-      const [column, row] = [Math.floor(point.x / apart), Math.floor(point.y / apart)];
+      const covers = ({ x, y }: Point) => Math.abs(x - point.x) < width && Math.abs(y - point.y) < height;
+      const [column, row] = [Math.floor(point.x / width), Math.floor(point.y / height)];
       for (let x = column - 1; x <= column + 1; x++)
-        for (let y = row - 1; y <= row + 1; y++)
-          if (taken.get(`${x} ${y}`)?.some((other) => other.distanceTo(point) < apart)) return true;
+        for (let y = row - 1; y <= row + 1; y++) if (taken.get(`${x} ${y}`)?.some(covers)) return true;
       const cell = `${column} ${row}`;
       taken.set(cell, [...(taken.get(cell) ?? []), point]);
       return false;
@@ -69,7 +71,8 @@ function crowdOf(map: LeafletMap): Crowd {
   let members: Member[] = [];
   let hidden = new Set<Member>();
   let zoom = Number.NaN;
-  let apart = 0;
+  let apart: Extent | undefined;
+  let few = FEW;
   let told = (): void => undefined;
   let work: Iterator<unknown> = [].values();
   let view = '';
@@ -96,7 +99,7 @@ function crowdOf(map: LeafletMap): Crowd {
     view = map.getBounds().toBBoxString();
     if (zoom !== map.getZoom()) {
       zoom = map.getZoom();
-      hidden = apart && members.length > FEW ? covered(map, members, apart) : new Set();
+      hidden = apart && members.length > few ? covered(map, members, apart) : new Set();
     }
     const bounds = map.getBounds().pad(0.15);
     const [south, west, north, east] = [
@@ -147,10 +150,11 @@ function crowdOf(map: LeafletMap): Crowd {
   map.on('unload', () => watch.disconnect());
 
   return {
-    show(next, { done = () => undefined, apart: distance = 0 } = {}) {
+    show(next, { done = () => undefined, ...room } = {}) {
       members = next;
       zoom = Number.NaN;
-      apart = distance;
+      apart = room.apart;
+      few = room.few ?? FEW;
       told = done;
       draw();
     },

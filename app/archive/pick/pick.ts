@@ -114,7 +114,7 @@ const operations = {
           at: positionOf(entry)!,
           place: () => place(entry),
         })),
-        { apart: APART_PX },
+        { apart: [APART_PX, APART_PX] },
       );
     });
   },

@@ -140,7 +140,7 @@ const operations = {
       marker: discs.get(spot.key)?.disc,
       place: () => discOf(spot),
     }));
-    crowdOn(map).show(members, { apart: APART_PX });
+    crowdOn(map).show(members, { apart: [APART_PX, APART_PX] });
   },
 
   renderEvalSpotPane(): void {

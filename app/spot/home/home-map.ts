@@ -12,6 +12,7 @@ import type { Intersection, Line } from '../../core/model/line.ts';
 import type { LiveContext, LiveState } from '../../core/model/live.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
+import { LAMP_PARTS } from '../../live/crowding.ts';
 import { crowdOn } from '../../shell/crowd.ts';
 import {
   cityMap,
@@ -278,7 +279,8 @@ function show(map: LeafletMap, sites: ReadonlyMap<string, Site>): void {
     place: () => place(key, site),
   }));
   crowdOn(map).show(members, {
-    apart: LAMP_PX,
+    apart: LAMP,
+    few: 0,
     done() {
       live = count;
       tellCounts();
@@ -287,8 +289,8 @@ function show(map: LeafletMap, sites: ReadonlyMap<string, Site>): void {
   tellCounts();
 }
 
-/** Of a whole city's lamps, those closer together than this would only cover each other. */
-const LAMP_PX = 40;
+/** A lamp with its seconds: closer together, they could not be read. */
+const LAMP = [LAMP_PARTS.seconds.right + 11, LAMP_PARTS.post.bottom - LAMP_PARTS.post.top] as const;
 
 /** With more entries, the page answers while their places are gathered. */
 const MANY = 5000;
