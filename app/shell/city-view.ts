@@ -100,11 +100,11 @@ const operations = {
     const usable = points.filter(finite);
     const elsewhere = city !== QV_NATION_CITY && qv.qvPointsFarFromCity(usable, limitKm, city);
     if (!usable.length || elsewhere) {
-      map.setView(qv.qvCityCenterOf(city), zoom);
+      map.setView(qv.qvCityCenterOf(city), zoom, { animate });
       return 'city';
     }
     if (usable.length === 1) {
-      map.setView(usable[0], oneZoom);
+      map.setView(usable[0], oneZoom, { animate });
       return 'one';
     }
     const { x, y } = map.getSize();

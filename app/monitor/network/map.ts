@@ -38,6 +38,26 @@ let corridors: Corridor[] = [];
 let places: Place[] = [];
 
 const LABEL_HEIGHT = 20;
+const LEGEND = '.monitor-map-legend';
+/** The map shows the whole city, as it does when the tab is entered: nobody has moved it since. */
+let isWhole = false;
+
+function showWhole(map: LeafletMap): void {
+  qv.qvMapFit(map, [...corridors.flatMap(({ points }) => points), ...places.map(({ at }) => at)], {
+    ...{ maxZoom: 13, padding: 30, zoom: 13, free: freePart(map, LEGEND), animate: false },
+  });
+  isWhole = true;
+}
+
+/** Zooms around the middle of what the legend leaves free. */
+function zoomInSight(map: LeafletMap): void {
+  map.setZoom = (zoom, options) => {
+    const { left, top, right, bottom } = freePart(map, LEGEND);
+    const middle = map.containerPointToLatLng([(left + right) / 2, (top + bottom) / 2]);
+    const wanted = Math.min(map.getMaxZoom(), Math.max(map.getMinZoom(), zoom));
+    return map.setZoomAround(middle, wanted, options);
+  };
+}
 
 function drawCorridor(map: LeafletMap, plan: MonitorPlan, k: number): Corridor {
   const points = plan.intersections.map((it) => placed(it)!);
@@ -155,6 +175,11 @@ const operations = {
       arrangeNames(map);
       follow();
     });
+    map.on('movestart', () => {
+      isWhole = false;
+    });
+    map.on('resize', () => isWhole && showWhole(map));
+    zoomInSight(map);
   },
 
   /** Shows what belongs to the zoom and the part in view. */
@@ -199,10 +224,7 @@ const operations = {
   renderMonitorTab(): void {
     qv.qvMonRerender();
     const map = cityMap('monitor');
-    if (!map) return;
-    qv.qvMapFit(map, [...corridors.flatMap(({ points }) => points), ...places.map(({ at }) => at)], {
-      ...{ maxZoom: 13, padding: 30, zoom: 13, free: freePart(map, '.monitor-map-legend') },
-    });
+    if (map) showWhole(map);
   },
 };
 type MapOperations = typeof operations;

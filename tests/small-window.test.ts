@@ -1,0 +1,125 @@
+/** What the smallest window shows, and what follows when a window changes its size. */
+import type { Locator, Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
+import { expect, test } from './support.ts';
+
+declare const qv: Registry;
+
+const SMALLEST: [number, number] = [1100, 680];
+const city = { work: null, seed: true } as const;
+const cityIsThere = (page: Page) => page.waitForFunction(() => qv.state.lines.length > 1);
+const boxOf = async (part: Locator) => (await part.boundingBox())!;
+
+test('the whole time-space diagram is in sight, and in a higher window the first junctions too', async ({
+  open,
+}) => {
+  const { page } = await open({ ...city, size: SMALLEST });
+  await cityIsThere(page);
+  await page.evaluate(() => {
+    qv.switchTab('config');
+    qv.configShowDetail(qv.state.lines[4].id);
+  });
+  const foot = async (selector: string) => {
+    const [part, view] = [await boxOf(page.locator(selector)), await boxOf(page.locator('#cfgViewDetail'))];
+    return view.y + view.height - part.y - part.height;
+  };
+  expect(await foot('#cfgDiagram')).toBeGreaterThanOrEqual(0);
+  await page.setViewportSize({ width: 1440, height: 900 });
+  await expect.poll(() => foot('#cfgSolTable tbody tr:nth-child(3)')).toBeGreaterThanOrEqual(0);
+});
+
+test('no lamp on the map of 单点优化 covers another one or its seconds', async ({ open }) => {
+  const { page } = await open({ ...city, size: SMALLEST });
+  await cityIsThere(page);
+  await page.evaluate(() => qv.switchTab('spot'));
+  const lamps = page.locator('#spotHomeMap .qv-sig-live:visible');
+  await expect.poll(() => lamps.count()).toBeGreaterThan(3);
+  const parts = await lamps.evaluateAll((all) =>
+    all.map((lamp) => lamp.querySelector('svg')!.getBoundingClientRect().toJSON() as DOMRect),
+  );
+  // Within its drawing, a lamp begins 9 from the left and ends with its seconds.
+  const covers = (a: DOMRect, b: DOMRect) => Math.abs(a.x - b.x) < 46 && Math.abs(a.bottom - b.bottom) < 50;
+  expect(parts.filter((a, i) => parts.slice(i + 1).some((b) => covers(a, b)))).toEqual([]);
+});
+
+test('green waves keep clear of the legend when the window shrinks, and zooming keeps their middle', async ({
+  open,
+}) => {
+  const { page } = await open(city);
+  await cityIsThere(page);
+  const places = () =>
+    page.evaluate(() => {
+      const map = qv.monitorMap!;
+      const { left, top } = map.getContainer().getBoundingClientRect();
+      return qv.state.lines.flatMap(({ intersections }) =>
+        intersections.map((at) => {
+          const { x, y } = map.latLngToContainerPoint([at.lat, at.lng]);
+          return [left + x, top + y];
+        }),
+      );
+    });
+  const covered = async () => {
+    const legend = await boxOf(page.locator('.monitor-map-legend'));
+    const map = await boxOf(page.locator('#monitorMap'));
+    return (await places()).filter(
+      ([x, y]) =>
+        x < map.x ||
+        x > map.x + map.width ||
+        y < map.y ||
+        (x > legend.x && y > legend.y) ||
+        y > map.y + map.height,
+    );
+  };
+  await expect.poll(covered).toEqual([]);
+  await page.setViewportSize({ width: SMALLEST[0], height: SMALLEST[1] });
+  await expect.poll(covered).toEqual([]);
+
+  const middle = async () => {
+    const all = await places();
+    const half = (axis: 0 | 1) => {
+      const values = all.map((at) => at[axis]);
+      return (Math.min(...values) + Math.max(...values)) / 2;
+    };
+    return [half(0), half(1)];
+  };
+  const [x, y] = await middle();
+  await page.getByRole('button', { name: '放大' }).first().click();
+  await expect.poll(() => page.evaluate(() => qv.monitorMap!.getZoom())).toBe(14);
+  await expect
+    .poll(async () => {
+      const [toX, toY] = await middle();
+      return Math.hypot(toX - x, toY - y);
+    })
+    .toBeLessThan(40);
+});
+
+test('lanes, their button and road names are worked by keyboard', async ({ open }) => {
+  const { page } = await open(city);
+  await cityIsThere(page);
+  await page.evaluate(() => {
+    qv.switchTab('spot');
+    qv.spotLedgerLoad(qv.state.spotLedger[3].id);
+  });
+  const lane = page.locator('#spotDiagram .sp-lane-ic[tabindex]').first();
+  const flow = page.locator('#spotPopFlow');
+  // The browser takes the focus for the keyboard's once a key was pressed.
+  await page.keyboard.press('Tab');
+  await lane.focus();
+  await page.keyboard.press('Enter');
+  await expect.poll(() => flow.evaluate((el) => el === document.activeElement)).toBe(true);
+  await page.keyboard.press('Escape');
+  expect(await flow.isVisible()).toBe(false);
+  await expect.poll(() => lane.evaluate((el) => el === document.activeElement)).toBe(true);
+
+  const lanes = () => page.locator('#spotDiagram .sp-lane-ic').count();
+  const before = await lanes();
+  await page.locator('#spotDiagram .sp-lane-add').first().focus();
+  await page.keyboard.press('Enter');
+  await expect.poll(lanes).toBe(before + 1);
+
+  await page.locator('#spotDiagram g[role="button"]', { hasText: '大道' }).first().focus();
+  await page.keyboard.press('Enter');
+  await page.locator('#spotNameInp').fill('新名路');
+  await page.keyboard.press('Enter');
+  expect(await page.locator('#spotDiagram').textContent()).toContain('新名路');
+});
