@@ -31,6 +31,19 @@ function place(popup: HTMLElement, { x, top, bottom }: Anchor, preferred: 'above
   popup.style.top = `${within(isAbove ? top - height : bottom, height, innerHeight)}px`;
 }
 
+/** A popup that was opened by key from a part of a drawing takes the focus, and gives it back once it is closed. */
+function takeFocus(popup: HTMLElement): void {
+  const { activeElement: from } = document;
+  if (!(from instanceof SVGElement) || !from.matches(':focus-visible')) return;
+  const first = popup.querySelector('input') ?? popup.querySelector<HTMLElement>('button:not(.close-btn)');
+  first?.focus({ preventScroll: true });
+  popup.addEventListener('focusout', function giveBack() {
+    if (popup.checkVisibility()) return;
+    popup.removeEventListener('focusout', giveBack);
+    from.focus({ preventScroll: true });
+  });
+}
+
 /** Beside a point of a junction drawing. */
 export function placeBesidePoint(
   popup: HTMLElement,
@@ -41,6 +54,7 @@ export function placeBesidePoint(
 ): void {
   const at = new DOMPoint(x, y).matrixTransform(drawing?.getScreenCTM() ?? undefined);
   place(popup, { x: at.x, top: at.y - gap, bottom: at.y + gap }, 'above');
+  takeFocus(popup);
 }
 
 /** Under the control that has opened it. */

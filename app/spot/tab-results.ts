@@ -20,7 +20,7 @@ const drawings = html`<section class="panel spot-drawings">
       <span class="spot-ctrl"><input type="text" id="spotJname" class="small" placeholder="路口档案未命名" title="可直接修改名称" aria-label="路口名称"${on('change', 'spotSetJname', value)}>
       <button type="button" id="spotAddArmBtn" class="btn tiny" hidden${on('click', 'spotAddCustomArm')}>＋ 添加进口</button></span>
       ${zoom('spotZoomLabelA')}</header>
-    <div id="spotDiaScroll"><svg id="spotDiagram" viewBox="0 0 560 560" role="img" aria-label="路口底图"></svg></div>
+    <div id="spotDiaScroll"><svg id="spotDiagram" viewBox="0 0 560 560" role="group" aria-label="路口底图"></svg></div>
   </div>
   <div class="spot-drawing">
     <header><h3 class="section-title">流量流向图<small>（合流—中央节点—分流）</small></h3>

@@ -87,7 +87,7 @@ function figures(stage: Stage): Markup {
       ${
         archiveArmRefs(e).some((approach) => approach.fallback)
           ? html`<div class="pt-drawing empty"><b>暂无流量流向图</b></div>`
-          : html`<div class="pt-drawing" data-live="${idp}Flows"><svg id="${idp}Flow" viewBox="-40 -48 640 660"></svg></div>`
+          : html`<div class="pt-drawing" data-live="${idp}Flows"><svg id="${idp}Flow" viewBox="-16 -18 608 592"></svg></div>`
       }</section>
   </div>`;
 }

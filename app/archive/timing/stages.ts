@@ -17,7 +17,8 @@ const operations = {
     const idp = idpOfStage(stage);
     tolerate(`${idp}Diag`, () => {
       const plan = designOfPeriod(e, pr);
-      if (hasLanes(plan)) qv.renderSpotDiagram(spotSolveOf(plan), `${idp}Diag`);
+      const options = stage.ro ? {} : { clickFn: 'qvLaneClick' as const };
+      if (hasLanes(plan)) qv.renderSpotDiagram(spotSolveOf(plan), `${idp}Diag`, options);
     });
     tolerate(`${idp}Flow`, () => {
       const entered = periodMoves(e, pr);

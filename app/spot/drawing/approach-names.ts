@@ -1,7 +1,6 @@
 /** The names of the roads on the channelisation drawing: upright, and clear of what else stands there. */
-import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
-import type { Approach, Drawing } from './approach.ts';
+import { type Approach, control, type Drawing } from './approach.ts';
 import { pointAt, short } from './kerbs.ts';
 import { addLaneX } from './lane-figures.ts';
 
@@ -66,9 +65,10 @@ function place(text: string, approach: Approach): Placed {
     : { lines, x: 12, y: 279 - LINE * (lines.length - 1), anchor: 'start' };
 }
 
-export function roadName({ palette, options }: Drawing, approach: Approach): Markup {
+export function roadName(drawing: Drawing, approach: Approach): Markup {
+  const { palette } = drawing;
   const { lines, x, y, anchor } = place(approach.name || approach.label, approach);
-  return html`<g text-anchor="${anchor}" font-size="${SIZE}" font-weight="600" fill="${palette.label}" stroke="${palette.labelHalo}" stroke-width="3" paint-order="stroke"${on('click', (options.nameFn ?? 'qvNameClick') as 'qvNameClick', approach.ref, x, y)}><title>点击修改道路名称</title>${lines.map(
+  return html`<g text-anchor="${anchor}" font-size="${SIZE}" font-weight="600" fill="${palette.label}" stroke="${palette.labelHalo}" stroke-width="3" paint-order="stroke"${control(drawing, 'nameFn', approach.ref, x, y)}><title>点击修改道路名称</title>${lines.map(
     (line, i) => html`<text x="${x}" y="${y + LINE * i}">${line}</text>`,
   )}</g>`;
 }

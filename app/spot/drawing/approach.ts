@@ -1,5 +1,7 @@
 /** What the parts of the channelisation drawing share about one approach, and its measures. */
 
+import { on } from '../../core/kit/events.ts';
+import { html, type Markup } from '../../core/kit/markup.ts';
 import type { OpName } from '../../core/kit/registry.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotArm, SpotCustomArm, SpotDesign, SpotLane } from '../../core/model/spot.ts';
@@ -49,10 +51,27 @@ export interface Drawing {
   s: SpotDesign;
   palette: DiagramPalette;
   options: SpotDiagramOptions;
-  /** The approaches of a custom junction can be added, turned and deleted here. */
+  /** The open design's own drawing: the approaches of a custom junction can be added, turned and deleted here. */
   editable: boolean;
   loadOf: LaneLoad;
   approaches: Approach[];
+}
+
+/** What a part of the drawing calls unless the view names an operation of its own. */
+const USUAL = { clickFn: 'qvLaneClick', addFn: 'qvLaneAdd', nameFn: 'qvNameClick' } as const;
+
+/** Makes a part a control. The keyboard reaches it where something can be edited, and passes by the drawings to look at. */
+export function control(
+  { options, editable }: Drawing,
+  part: keyof typeof USUAL,
+  ...args: (string | number)[]
+): Markup {
+  const click = on(
+    'click',
+    (options[part] ?? USUAL[part]) as 'qvLaneClick',
+    ...(args as [ArmRef, number, number, number]),
+  );
+  return editable || options[part] ? html`${click} tabindex="0" role="button"` : click;
 }
 
 export const LANE = 24;

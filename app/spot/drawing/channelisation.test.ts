@@ -5,7 +5,7 @@ import { spotSolveOf } from '../solver/solver.ts';
 import { approachesOf, crossingOf } from './approach.ts';
 import { channelisation } from './channelisation.ts';
 import { spotSatColor } from './lane-colours.ts';
-import { paletteOf, qvDimRgb } from './palette.ts';
+import { inked, paletteOf } from './palette.ts';
 import { resultLoads } from './result-loads.ts';
 
 const palette = paletteOf(true);
@@ -45,7 +45,7 @@ test('lanes whose green is not enough are red, however little they carry', () =>
     const text = channelisation(s, palette, {}, false, loadOf).text;
     return [...text.matchAll(/class="sp-lane-q".*?fill="(.*?)"/g)].map(([, colour]) => colour);
   };
-  const red = qvDimRgb(spotSatColor(1), palette.satDim);
+  const red = inked(spotSatColor(1), palette);
   // With a cycle, and with the greens that would be proposed.
   for (const manualC of [120, 0]) expect(colours(manualC).filter((c) => c === red)).toHaveLength(4);
 });

@@ -8,10 +8,9 @@
  * - `sp-lane-add`, `sp-center-name`, `sp-sat-legend`
  * - `sp-arm-rot` and `sp-arm-del-btn` with `data-i`, `sp-protractor`, `sp-protractor-line`: custom junctions only
  */
-import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
-import { type Approach, approachesOf, type Drawing, type SpotDiagramOptions } from './approach.ts';
+import { type Approach, approachesOf, control, type Drawing, type SpotDiagramOptions } from './approach.ts';
 import { junctionMarkings, roadMarkings } from './approach-markings.ts';
 import { roadName } from './approach-names.ts';
 import { approachRing, deleteButtons, protractor, turningHandle } from './custom-controls.ts';
@@ -78,13 +77,14 @@ function markings(drawing: Drawing, approach: Approach): Markup {
   }</g>`;
 }
 
-function junctionName({ s, palette, options }: Drawing): Markup | false {
+function junctionName(drawing: Drawing): Markup | false {
+  const { s, palette } = drawing;
   const chars = [...(s.name ?? '').trim()];
   if (!chars.length) return false;
   const half = Math.ceil(chars.length / 2);
   const lines = chars.length > 8 ? [chars.slice(0, half), chars.slice(half)] : [chars];
   const top = lines.length > 1 ? 281 : 285;
-  return html`<g class="sp-center-name" text-anchor="middle" font-size="13" font-weight="700" fill="${palette.centerText}" stroke="${palette.juncFill}" stroke-width="3" paint-order="stroke"${on('click', (options.nameFn ?? 'qvNameClick') as 'qvNameClick', 'J', 280, 280)}><title>点击修改路口名称</title>${lines.map(
+  return html`<g class="sp-center-name" text-anchor="middle" font-size="13" font-weight="700" fill="${palette.centerText}" stroke="${palette.juncFill}" stroke-width="3" paint-order="stroke"${control(drawing, 'nameFn', 'J', 280, 280)}><title>点击修改路口名称</title>${lines.map(
     (line, i) => html`<text x="280" y="${top + 14 * i}">${line.slice(0, 10).join('')}</text>`,
   )}</g>`;
 }

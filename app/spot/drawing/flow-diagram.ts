@@ -62,6 +62,16 @@ function exitOf({ angle, custom, ref }: Approach, turn: number, approaches: read
 
 /** Width, height, text size, and whether the digits stand one below the other. */
 type BoxStyle = [width: number, height: number, size: number, stacked: boolean];
+/**
+ * Where figures are edited, each can be read and hit at two thirds of the drawing's size. They stand farther apart than
+ * their lines, off the exit half.
+ */
+const EDITED = {
+  box: [36, 36, 16.5, false],
+  total: [46, 36, 16.5, false],
+  apart: 36 / 16,
+  aside: -49,
+} as const;
 const MOVEMENT_BOX = (angle: number): BoxStyle =>
   isNorthSouth(angle) ? [16, 52, 14.2, true] : [42, 16, 14.2, false];
 const TOTAL_BOX = (angle: number): BoxStyle =>
@@ -71,7 +81,7 @@ const DIGIT = 13;
 
 function figure(
   [x, y]: [number, number],
-  [w, h, size, stacked]: BoxStyle,
+  [w, h, size, stacked]: Readonly<BoxStyle>,
   flow: number,
   colour: string,
   fill: string,
@@ -79,11 +89,13 @@ function figure(
 ): Markup {
   const text = String(Math.round(flow));
   const top = y - (DIGIT / 2) * (text.length - 1);
+  const squeezed =
+    text.length * size * 0.62 > w - 4 && html` textLength="${w - 4}" lengthAdjust="spacingAndGlyphs"`;
   const digits = stacked
     ? [...text].map(
         (digit, i) => html`<text x="${x}" y="${short(top + DIGIT * i)}" dy=".36em">${digit}</text>`,
       )
-    : html`<text x="${x}" y="${y}" dy=".36em">${text}</text>`;
+    : html`<text x="${x}" y="${y}" dy=".36em"${squeezed}>${text}</text>`;
   return html`<g${edit}><rect x="${short(x - w / 2)}" y="${short(y - h / 2)}" width="${w}" height="${h}" rx="3" fill="${fill}" stroke="${colour}"/><g font-size="${size}" font-weight="700" text-anchor="middle" fill="${colour}">${digits}</g></g>`;
 }
 
@@ -129,7 +141,15 @@ export function flowDiagram(input: FlowInput, palette: DiagramPalette): Markup {
     // Boxes stand upright: on a slanting road they need more room beside each other than the lines.
     const radians = (angle * Math.PI) / 180;
     const spread = Math.abs(isNorthSouth(angle) ? Math.cos(radians) : Math.sin(radians));
-    const box = (distance: number, aside: number, style: BoxStyle, flow: number, movement: string) => {
+    const beside = (slot: number) =>
+      __flowEdit ? (slot * EDITED.apart) / spread + EDITED.aside : slot / spread - HALF;
+    const box = (
+      distance: number,
+      aside: number,
+      style: Readonly<BoxStyle>,
+      flow: number,
+      movement: string,
+    ) => {
       const edit =
         !!__flowEdit &&
         html`${on('click', 'archViewOpenEditor', element)} tabindex="0" role="button" class="flow-edit" data-ref="${ref}" data-mv="${movement}" data-v="${Math.round(flow)}"`;
@@ -140,19 +160,19 @@ export function flowDiagram(input: FlowInput, palette: DiagramPalette): Markup {
       if (!(flow > 0.5)) {
         // Where flows are edited, a movement without any can get some again.
         const served = __flowEdit && approach.lanes.some(({ t }) => spotLaneShare({ t }, key) > 0);
-        if (served) box(LF_R, slot / spread - HALF, MOVEMENT_BOX(angle), 0, key);
+        if (served) box(LF_R, beside(slot), EDITED.box, 0, key);
         continue;
       }
       const aside = slot - HALF;
       const exit = exitOf(approach, turn, approaches);
       lines.push(
-        html`<path d="M${p(angle, RIN, aside)}L${p(angle, RSTRAIGHT, aside)}C${p(angle, RSTRAIGHT - KARC, aside)} ${p(exit, RJOIN - KARC, HALF)} ${p(exit, RJOIN, HALF)}" stroke="${colour}" stroke-width="${short(clamp(flow / 100, 3.5, 8))}"/>`,
+        html`<path d="M${p(angle, RIN, __flowEdit ? beside(slot) : aside)}L${p(angle, RSTRAIGHT, aside)}C${p(angle, RSTRAIGHT - KARC, aside)} ${p(exit, RJOIN - KARC, HALF)} ${p(exit, RJOIN, HALF)}" stroke="${colour}" stroke-width="${short(clamp(flow / 100, 3.5, 8))}"/>`,
       );
       exits.set(whole(exit), (exits.get(whole(exit)) ?? 0) + flow);
-      box(LF_R, slot / spread - HALF, MOVEMENT_BOX(angle), flow, key);
+      box(LF_R, beside(slot), __flowEdit ? EDITED.box : MOVEMENT_BOX(angle), flow, key);
     }
     if (move.total > 0.5 || (__flowEdit && approach.lanes.length))
-      box(SUM_R, -HALF, TOTAL_BOX(angle), move.total, '*');
+      box(SUM_R, beside(0), __flowEdit ? EDITED.total : TOTAL_BOX(angle), move.total, '*');
   }
 
   const arrows = [...exits]

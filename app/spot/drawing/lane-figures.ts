@@ -5,11 +5,19 @@ import { html, type Markup } from '../../core/kit/markup.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { SpotLane } from '../../core/model/spot.ts';
 import { defaultSatFlow, laneRatio, laneSatFlow, spotLaneName } from '../solver/design.ts';
-import { type Approach, type Drawing, LANE, laneEdge, laneMiddle, type SpotLaneMark } from './approach.ts';
+import {
+  type Approach,
+  control,
+  type Drawing,
+  LANE,
+  laneEdge,
+  laneMiddle,
+  type SpotLaneMark,
+} from './approach.ts';
 import { pointAt, short } from './kerbs.ts';
 import { flowColour, spotSatColor } from './lane-colours.ts';
 import { spotArrowIcon } from './lane-glyphs.ts';
-import { qvDimRgb } from './palette.ts';
+import { type DiagramPalette, inked, qvDimRgb } from './palette.ts';
 
 const ARROW_Y = 80;
 const FIGURE_Y = 49;
@@ -29,14 +37,15 @@ const BAND = { top: 56, height: 67 };
 /** Figures stay upright however their approach is turned. */
 const upright = (angle: number, x: number, y: number): string => `rotate(${-angle} ${x} ${y})`;
 
-function markFigure(mark: SpotLaneMark, x: number, angle: number, halo: string): Markup {
+function markFigure(mark: SpotLaneMark, x: number, angle: number, palette: DiagramPalette): Markup {
+  const halo = palette.labelHalo;
   const { txt = '', col, badge, tip } = mark;
   const size = badge ? 10.5 : txt.length >= 4 ? 9.2 : txt.length <= 2 ? 11.5 : 10.4;
   const title = tip && html`<title>${tip}</title>`;
   const place = html`x="${x}" y="${FIGURE_Y}" dy=".36em" transform="${upright(angle, x, FIGURE_Y)}"`;
   return badge
     ? html`${title}<circle cx="${x}" cy="${FIGURE_Y}" r="7.6" fill="${col}" stroke="${halo}" stroke-width="1.2"/><text ${place} font-size="${size}" fill="#fff">${txt}</text>`
-    : html`${title}<text ${place} font-size="${size}" fill="${col}" stroke="${halo}" stroke-width="2.6" paint-order="stroke">${txt}</text>`;
+    : html`${title}<text ${place} font-size="${size}" fill="${inked(col ?? palette.label, palette)}" stroke="${halo}" stroke-width="3" paint-order="stroke">${txt}</text>`;
 }
 
 /** Puts an arrow into its lane, pointing to the junction; a wide one is made to fit between the lines. */
@@ -58,12 +67,8 @@ function variableSign(x: number, angle: number): Markup {
   })}`;
 }
 
-function lane(
-  { s, palette, options, loadOf }: Drawing,
-  approach: Approach,
-  item: SpotLane,
-  i: number,
-): Markup {
+function lane(drawing: Drawing, approach: Approach, item: SpotLane, i: number): Markup {
+  const { s, palette, options, loadOf } = drawing;
   const { ref, angle, label } = approach;
   const x = laneMiddle(i);
   const q = num(item.q);
@@ -76,17 +81,18 @@ function lane(
   const tip = `${label} · ${spotLaneName(item.t)} · 流量 ${Math.round(q)} pcu/h · 饱和流率 ${Math.round(sat)} · 饱和度 ${ratio.toFixed(2)}${over ? `，按配时 v/c ${vc.toFixed(2)}` : ''}（点击修改转向/流量/饱和流率）`;
   const [px, py] = pointAt(angle, 280 - ARROW_Y, x - 280);
   const click = on('click', (options.clickFn ?? 'qvLaneClick') as 'qvLaneClick', ref, i, px, py);
+  const main = control(drawing, 'clickFn', ref, i, px, py);
 
   const variable = item.t === 'variable';
   const arrow = variable
-    ? html`<g class="sp-lane-ic"${click}><title>${tip}</title><rect x="${laneEdge(i + 1)}" y="${BAND.top}" width="${LANE}" height="${BAND.height}" fill="transparent"/></g>
+    ? html`<g class="sp-lane-ic"${main}><title>${tip}</title><rect x="${laneEdge(i + 1)}" y="${BAND.top}" width="${LANE}" height="${BAND.height}" fill="transparent"/></g>
       <g font-size="11" font-weight="700" fill="#fff" text-anchor="middle"${click}>${variableSign(x, angle)}</g>`
-    : html`<g class="sp-lane-ic" data-arm="${ref}" data-turn="${item.t}"${click}><title>${tip}</title><rect x="${x - 14}" y="${ARROW_Y - 15}" width="28" height="30" fill="transparent"/><g transform="${arrowPlace(item.t, x)}">${spotArrowIcon(item.t, options.flowMode ? flowColour(q) : load)}</g></g>`;
+    : html`<g class="sp-lane-ic" data-arm="${ref}" data-turn="${item.t}"${main}><title>${tip}</title><rect x="${x - 14}" y="${ARROW_Y - 15}" width="28" height="30" fill="transparent"/><g transform="${arrowPlace(item.t, x)}">${spotArrowIcon(item.t, options.flowMode ? flowColour(q) : load)}</g></g>`;
 
   const mark = options.laneMap?.[ref]?.[i];
   const figure = mark?.txt
-    ? html`<g class="sp-lane-m" text-anchor="middle" font-weight="700"${click}>${markFigure(mark, x, angle, palette.labelHalo)}</g>`
-    : html`<text class="sp-lane-q" x="${x}" y="${FIGURE_Y}" dy=".36em" transform="${upright(angle, x, FIGURE_Y)}" text-anchor="middle" font-size="12.8" textLength="${LANE - 2.5}" lengthAdjust="spacingAndGlyphs" font-weight="700" fill="${load}" stroke="${palette.labelHalo}" stroke-width="2" paint-order="stroke"${click}>${ratio.toFixed(2)}</text>`;
+    ? html`<g class="sp-lane-m" text-anchor="middle" font-weight="700"${click}>${markFigure(mark, x, angle, palette)}</g>`
+    : html`<text class="sp-lane-q" x="${x}" y="${FIGURE_Y}" dy=".36em" transform="${upright(angle, x, FIGURE_Y)}" text-anchor="middle" font-size="12.8" textLength="${LANE - 2.5}" lengthAdjust="spacingAndGlyphs" font-weight="700" fill="${inked(spotSatColor(over ? vc : ratio), palette)}" stroke="${palette.labelHalo}" stroke-width="3" paint-order="stroke"${click}>${ratio.toFixed(2)}</text>`;
   return html`${arrow}${figure}`;
 }
 
@@ -98,11 +104,11 @@ export function laneFigures(drawing: Drawing, approach: Approach): Markup {
 export const addLaneX = ({ lanes, custom }: Approach): number =>
   278 - 12 * Math.max(lanes.length, custom < 0 ? 0 : 3);
 
-export function addLaneButton({ options }: Drawing, approach: Approach): Markup | false {
+export function addLaneButton(drawing: Drawing, approach: Approach): Markup | false {
   const { ref, label, lanes } = approach;
   const x = addLaneX(approach);
   return (
     lanes.length < 8 &&
-    html`<g class="sp-lane-add"${on('click', (options.addFn ?? 'qvLaneAdd') as 'qvLaneAdd', ref)}><title>${label}：添加车道</title><circle cx="${x}" cy="29" r="9.3" fill="#fff" stroke="#409eff" stroke-width="1.5"/><path d="M${x - 5} 29H${x + 5}M${x} 24V34" stroke="#409eff" stroke-width="2" stroke-linecap="round"/></g>`
+    html`<g class="sp-lane-add"${control(drawing, 'addFn', ref)}><title>${label}：添加车道</title><circle cx="${x}" cy="29" r="9.3" fill="#fff" stroke="#409eff" stroke-width="1.5"/><path d="M${x - 5} 29H${x + 5}M${x} 24V34" stroke="#409eff" stroke-width="2" stroke-linecap="round"/></g>`
   );
 }

@@ -45,7 +45,7 @@ const LIGHT = {
   flowText: '#1f2d3d',
   flowSub: '#5b6b7d',
   /** One colour an approach: its movements, its figures and the exit that leads into it. */
-  flowCol: { N: '#c2185b', E: '#1a8a55', S: '#a9760a', W: '#6a5acd' },
+  flowCol: { N: '#c2185b', E: '#177d4c', S: '#946708', W: '#6a5acd' },
 };
 
 const DARK: typeof LIGHT = {
@@ -99,6 +99,10 @@ export function paletteOf(light: boolean): DiagramPalette {
   const { N, E, S, W } = set.flowCol;
   return { ...set, flowCol: { ...set.flowCol }, flowPal: [N, E, S, W, N, E, S, W] };
 }
+
+/** Colours that are plain enough for arrows are too pale for text on light ground. */
+export const inked = (colour: string, { satDim }: DiagramPalette): string =>
+  satDim < 1 ? `color-mix(in srgb, ${colour} 60%, #000)` : colour;
 
 /** A colour of the form rgb(r, g, b), darkened; any other text stays as it is. */
 export function qvDimRgb(colour: string, factor: number): string {
