@@ -7,6 +7,7 @@ import type { Approach, LampMap, LampSegment, LiveContext, LiveState } from '../
 import type { SpotDesign, SpotSolveResult } from '../core/model/spot.ts';
 import { flowArrows } from '../core/phases/phase-icon.ts';
 import type { Movement } from '../core/phases/phase-key.ts';
+import { inked } from '../spot/drawing/palette.ts';
 import { SEGMENT_WORD } from './segments.ts';
 import { qvLiveState } from './signal.ts';
 
@@ -116,7 +117,8 @@ const operations = {
   qvLivePaintDiagram(id: string, state: ShownState | null): void {
     const drawing = byId(id);
     if (!drawing) return;
-    const { liveG, liveY, liveR, liveOff, liveFree, centerBox, centerSub } = qv.qvDiagPal();
+    const palette = qv.qvDiagPal();
+    const { liveG, liveY, liveR, liveOff, liveFree, centerBox, centerSub } = palette;
     const design = qv.__qvDiagRes.get(id)?.res.s;
     const lit = state ? { green: liveG, yellow: liveY, red: liveR }[state.seg] : liveOff;
     for (const lane of drawing.querySelectorAll<SVGElement>('.sp-lane-ic')) {
@@ -135,7 +137,7 @@ const operations = {
     const label = state && cut(state.phase.label || state.phase.name || '', 11);
     put(
       centre,
-      html`<rect x="226" y="249" width="108" height="62" rx="10" fill="${centerBox}" stroke="${lit}" stroke-width="2.5"/>${label && html`<text x="280" y="272" font-size="14" font-weight="600" fill="${centerSub}">${label}</text>`}<text x="280" y="${label ? 298 : 286}" font-size="21" font-weight="700" fill="${lit}">${state ? SEGMENT_WORD[state.seg] : '无配时'} ${secondsOf(state)}</text>`,
+      html`<rect x="226" y="249" width="108" height="62" rx="10" fill="${centerBox}" stroke="${lit}" stroke-width="2.5"/>${label && html`<text x="280" y="272" font-size="14" font-weight="600" fill="${centerSub}">${label}</text>`}<text x="280" y="${label ? 298 : 286}" font-size="21" font-weight="700" fill="${inked(lit, palette)}">${state ? SEGMENT_WORD[state.seg] : '无配时'} ${secondsOf(state)}</text>`,
     );
   },
 

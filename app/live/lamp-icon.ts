@@ -77,6 +77,6 @@ export function lampIcon(
   }${mark && html`<rect x="37" y="66" width="20" height="10" rx="3" fill="#2f7fd6"/><text class="lv-mark" x="47" y="73.8">${mark}</text>`}${
     badge !== undefined &&
     badge !== '' &&
-    html`<circle cx="10.8" cy="79" r="6.6" fill="${badgeColor || '#409eff'}" stroke="#fff" stroke-width="1.4"/><text class="lv-badge" x="10.8" y="82.2">${badge}</text>`
+    html`<circle cx="9.6" cy="79.6" r="8.8" fill="${badgeColor || '#409eff'}" stroke="#fff" stroke-width="1.4"/><text class="lv-badge${badge === '单' && ' light'}" x="9.6" y="83.8">${badge}</text>`
   }</svg></div>`;
 }

@@ -5,7 +5,7 @@ const GRADES = [
   { from: 80, name: '优秀', colour: '#15803d' },
   { from: 65, name: '良好', colour: '#3f7f1c' },
   { from: 50, name: '一般', colour: '#b45309' },
-  { from: 0, name: '待优化', colour: '#e5484d' },
+  { from: 0, name: '待优化', colour: '#c0392b' },
 ] as const;
 
 export interface DriveScore {

@@ -145,7 +145,7 @@ export function cursor({ e, d }: RunPane, t: number, clock: string): Markup {
     const at = run && qv.qvHcCarXY(run.stops, lineAt(time), (i) => d.xs[i]);
     if (!at) return false;
     const cy = timeY(d, at.y);
-    return html`${dot(at.x, cy, 6, colour, 1.6)}<text x="${at.x.toFixed(1)}" y="${(cy - 10).toFixed(1)}" fill="${colour}" class="rp-arrow">${arrow}</text>`;
+    return html`${dot(at.x, cy, 6, colour, 1.6)}<text x="${at.x.toFixed(1)}" y="${(cy - 10).toFixed(1)}" class="rp-arrow ${arrow === '↑' ? 'up' : 'down'}">${arrow}</text>`;
   };
   const label = `${clock} · t=${Math.floor(t)}s`;
   const width = Math.max(96, 6.6 * label.length + 14);

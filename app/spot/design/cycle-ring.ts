@@ -23,7 +23,7 @@ function ring({ phases, Cact, C0 }: SpotSolveResult): Markup {
     const colour = COLOURS[i % COLOURS.length];
     const [x, y] = point(start + drawn / 2, NUMBERS).split(' ');
     const arc = html`<path d="M${point(start, RADIUS)}A${RADIUS} ${RADIUS} 0 ${drawn > 180 ? 1 : 0} 1 ${point(start + drawn, RADIUS)}" fill="none" stroke="${colour}" stroke-width="20"><title>相位 ${i + 1} ${name}：${time}s（占周期 ${Math.round(sweep / 3.6)}%）</title></path>
-      <text x="${x}" y="${(Number(y) + 3.5).toFixed(2)}" font-size="11" font-weight="700" style="fill:color-mix(in srgb, ${colour} 72%, var(--ink))">${i + 1}</text>`;
+      <text x="${x}" y="${(Number(y) + 3.5).toFixed(2)}" font-size="11" font-weight="700" style="fill:color-mix(in srgb, ${colour} 50%, var(--ink))">${i + 1}</text>`;
     start += sweep;
     return arc;
   });
