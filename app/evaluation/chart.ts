@@ -59,7 +59,10 @@ export function chartSVG({ title, unit, xs, xlabels, series, decimals }: ChartRe
   const lowest = Math.min(...values);
   const highest = Math.max(...values);
   const span = highest === lowest ? 1 : highest - lowest;
-  const [bottom, range] = [lowest - MARGIN * span, span * (1 + 2 * MARGIN)];
+  // No share is below nothing or above all.
+  const bottom = lowest < 0 ? lowest - MARGIN * span : Math.max(0, lowest - MARGIN * span);
+  const top = highest + MARGIN * span;
+  const range = (unit === '%' && highest <= 100 ? Math.min(100, top) : top) - bottom;
   const y = (value: number) => fix(100 - ((value - bottom) / range) * 100);
   const x = (i: number) => fix(((xs[i] - xs[0]) / (xs[xs.length - 1] - xs[0] || 1)) * 100);
   const grid = GRID.map((share) => bottom + share * range);
@@ -107,12 +110,15 @@ export interface MetricBlock {
   note?: string;
 }
 
+/** A change against almost nothing says no more than its direction, %. */
+const BEYOND = 1000;
+
 function changeChip(value: number, baseline: number, better: 'high' | 'low'): Markup {
   const change = value - baseline;
   if (Math.abs(change) < 1e-9) return html`<span class="tag">持平</span>`;
   const percent = Math.abs(baseline) > 1e-9 ? Math.abs(change / baseline) * 100 : 0;
   const good = better === 'low' ? change < 0 : change > 0;
-  return html`<span class="tag ${good ? 'ok' : 'bad'}">${change > 0 ? '▲' : '▼'}${percent > 0.05 && ` ${percent.toFixed(0)}%`}</span>`;
+  return html`<span class="tag ${good ? 'ok' : 'bad'}">${change > 0 ? '▲' : '▼'}${percent > 0.05 && percent < BEYOND && ` ${percent.toFixed(0)}%`}</span>`;
 }
 
 /** One indicator: its value, the change against the baseline, and its curve. */

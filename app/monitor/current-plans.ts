@@ -1,6 +1,7 @@
 /** Which saved plan an arterial runs by. */
 import { define, qv } from '../core/kit/registry.ts';
-import type { Line, SavedPlan } from '../core/model/line.ts';
+import type { Intersection, Line, SavedPlan } from '../core/model/line.ts';
+import { itEffPhases } from '../core/model/phase-serve.ts';
 import { state } from '../core/work/state.ts';
 
 interface PlanAt {
@@ -12,12 +13,30 @@ export interface PlanGroup {
   key: string;
   /** From the oldest to the latest. */
   plans: PlanAt[];
-  latest: PlanAt;
+  /** The one that the line runs; when it runs none of them, the newest. */
+  current: PlanAt;
   line: Line | null;
   lineName: string;
 }
 
 const timeOf = ({ id, savedAt }: SavedPlan): number => Number(id) || Date.parse(savedAt) || 0;
+
+const phasesOf = (junctions: readonly Intersection[]): string =>
+  JSON.stringify(
+    junctions.map((it) => [it.name, itEffPhases(it).map(({ k, time }) => [k, Math.round(time)])]),
+  );
+
+/** Whether a line has the timing of a saved plan: its cycle, offsets and phases. */
+function runs(line: Line, { cycleTime, offsets, intersections }: SavedPlan): boolean {
+  const solution = qv.qvLineSolution(line);
+  return (
+    solution?.C === cycleTime &&
+    // Plans of old files may hold none.
+    solution.rows.length === offsets?.length &&
+    solution.rows.every((row, i) => Math.round(row.offsetRel) === offsets[i]) &&
+    phasesOf(intersections) === phasesOf(line.intersections)
+  );
+}
 
 const operations = {
   /** A plan whose arterial was deleted is kept, but shown nowhere. */
@@ -35,13 +54,15 @@ const operations = {
       const at = { idx, p };
       const group = groups.get(key);
       if (group) group.plans.push(at);
-      else groups.set(key, { key, plans: [at], latest: at, line: qv.lineById(p.lineId ?? ''), lineName: '' });
+      else
+        groups.set(key, { key, plans: [at], current: at, line: qv.lineById(p.lineId ?? ''), lineName: '' });
     });
     for (const group of groups.values()) {
       group.plans.sort((a, b) => timeOf(a.p) - timeOf(b.p));
-      group.latest = group.plans[group.plans.length - 1];
-      const { line, latest, key } = group;
-      group.lineName = line?.name || latest.p.name.replace(/ · 方案\d+$/, '') || `干线 ${key}`;
+      const { line, plans, key } = group;
+      const newest = plans[plans.length - 1];
+      group.current = (plans.length > 1 && line && plans.findLast(({ p }) => runs(line, p))) || newest;
+      group.lineName = line?.name || newest.p.name.replace(/ · 方案\d+$/, '') || `干线 ${key}`;
     }
     return groups;
   },

@@ -13,7 +13,7 @@ let filter = '';
 
 function lineRow(line: Line): OrgTreeNode {
   const { id, name } = line;
-  const optimised = !!line.solution?.ok;
+  const optimised = !!line.solution?.ok && !!line.solutionAt;
   return {
     key: `l:${id}`,
     cls: 'at-l3',
@@ -53,7 +53,7 @@ const operations = {
       qv.ensureLineShape(l),
     );
     if (filter) lines = lines.filter((line) => matchesPlace(line, filter));
-    setText('lineCount', state.lines.length);
+    setText('lineCount', lines.length);
     setText('activeLineName', qv.qvCurLine().name);
     put(
       list,

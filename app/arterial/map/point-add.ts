@@ -125,7 +125,7 @@ const operations = {
           <dt>添加后</dt><dd>共 <b>${plan.total}</b> 个路口</dd>
         </dl>
         ${warning ? html`<p class="banner warn">${warning}</p>` : nothing}
-        <p class="hint">确认后可在左侧路口列表继续调整名称 / 间距 / 绿灯时间；加错了用该行的「删除」即可撤销。</p>
+        <p class="hint">确认后可在干线清单点「编辑」，继续调整名称 / 间距 / 相位；加错了在那里点「删除路口」。</p>
         <div class="dialog-foot">
           <button type="button" class="btn"${on('click', 'qvAddPointCancel')}>取消</button>
           <button type="button" class="btn main"${on('click', 'qvAddPointConfirm')}>${plan.confirm}</button>

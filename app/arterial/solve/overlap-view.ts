@@ -47,20 +47,21 @@ function junctionBlock(line: Line, solution: Solution, row: SolutionRow, minOver
   const trials = candidateTrials(line, solution, row, minOverlapTime);
   const recommended = cheapest(it.overlap ? trials : trials.slice(0, 1));
   const plain = trials[0].trial?.cost ?? Number.POSITIVE_INFINITY;
-  const isBetter = ({ trial }: CandidateTrial) => !!trial && trial.cost < plain - 0.01;
+  const adopted = trials.find(({ cand }) => cand.key === row.cand.key)?.trial?.cost ?? plain;
+  const isCheaper = ({ trial }: CandidateTrial, cost: number) => !!trial && trial.cost < cost - 0.01;
 
   const badge = row.overlapApplied
     ? html`<span class="tag ok">已采用搭接</span>`
     : it.overlap && html`<span class="tag">试算后未采用</span>`;
   const verdict = (t: CandidateTrial) => {
     if (t === recommended) return html`<span class="tag ok">系统推荐</span>`;
-    return isBetter(t) ? html`<span class="tag warn">更优</span>` : '—';
+    return isCheaper(t, adopted) ? html`<span class="tag warn">更优</span>` : '—';
   };
   const hint =
     trials.length < 2
       ? `该路口无可用搭接：需存在同轴左转相位且直行、左转均 ≥ 5s，且「直行−左转」≥ 5s（或 ＜ 最小搭接 ${minOverlapTime}s 走直左合并单边放）。已采用单边放 / 搭接拆分、或左转＜5s / 直行剩余＜5s 的路口不再提供拆分试算；方向型相位(东/西/南/北直行+左转)需先合并为同轴「东西/南北直行+左转」。`
       : !row.manualChoice &&
-        !trials.some(isBetter) &&
+        !trials.some((t) => isCheaper(t, plain)) &&
         html`试算结论：搭接组合的加权等待/提前放行代价均不低于原方案，<b>保持不搭接</b>更优。仍可手动勾选其他组合强制采用。`;
 
   return html`<div class="ol-junction">

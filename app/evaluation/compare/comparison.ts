@@ -111,6 +111,8 @@ export function comparedFigures(before: ComparedSide, after: ComparedSide): Comp
 }
 
 const SAME = 1e-9;
+/** A change of more than this is one against almost nothing. */
+const BEYOND = 10;
 
 export interface Change {
   /** "▼48%", "▲ 新增" or "持平". */
@@ -129,6 +131,7 @@ export function shownChange(figure: ComparedFigure): Change {
 export function changeOf(before: number, after: number, better: 'low' | 'high'): Change {
   const d = after - before;
   if (Math.abs(d) < SAME) return { text: '持平', tone: 'none' };
-  const amount = Math.abs(before) < SAME ? ' 新增' : `${Math.abs((d / before) * 100).toFixed(0)}%`;
+  const share = Math.abs(before) < SAME ? Number.POSITIVE_INFINITY : Math.abs(d / before);
+  const amount = share > BEYOND ? ' 新增' : `${(share * 100).toFixed(0)}%`;
   return { text: (d > 0 ? '▲' : '▼') + amount, tone: d < 0 === (better === 'low') ? 'ok' : 'bad' };
 }

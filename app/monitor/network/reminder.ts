@@ -27,19 +27,22 @@ const WORD = { bad: '较差', warn: '一般', todo: '需配时' } as const;
 function arterials(): ReminderItem[] {
   const everywhere = qv.qvIsNationwide();
   const ids = everywhere ? null : qv.qvCityLineIds();
-  return [...qv.solmonGroupPlans().values()].flatMap(({ key, latest: { p }, lineName }) => {
+  return [...qv.solmonGroupPlans().values()].flatMap(({ key, line, current: { p }, lineName }) => {
     if (ids && !ids.has(key) && !qv.qvEntityInCity(p)) return [];
     const width = (num(p.outBand?.bandwidth) + num(p.inBand?.bandwidth)) / 2;
     const oneWay = !!p.direction && p.direction !== 'two-way';
     const ratio = oneWay ? qv.qvBandGrade(p).ratio : width / (num(p.cycleTime) || 120);
-    if (ratio >= ENOUGH) return [];
+    const now = line && qv.qvWaveNow(line);
+    if (ratio >= ENOUGH && !now?.text) return [];
     return [
       {
         key: `line:${key}`,
         name: p.name.replace(/ · 方案\d+$/, '') || lineName,
-        type: `干线绿波 · ${oneWay ? '带宽占绿灯' : '带宽占比'} ${Math.round(ratio * 100)}%`,
-        tip: BASIS,
-        severity: ratio < POOR ? 'bad' : 'warn',
+        type: now?.text
+          ? now.brief
+          : `干线绿波 · ${oneWay ? '带宽占绿灯' : '带宽占比'} ${Math.round(ratio * 100)}%`,
+        tip: now?.text || BASIS,
+        severity: now?.text || ratio < POOR ? 'bad' : 'warn',
         go: on('click', 'qvGotoConfigOptimize', p.lineId ?? ''),
       },
     ];

@@ -30,21 +30,27 @@ interface RunState {
   panes: RunPane[];
   speed: number;
   playing: boolean;
-  /** Seconds on the time axis; at `t0` the clock stood at `clock0`. */
+  /** The time of day that is shown, s, and its place on the time axis. */
+  at: number;
   t: number;
-  t0: number;
-  clock0: number;
+  /** Shows the time that it is, until the user stops, steps or hurries. */
+  live: boolean;
   wall: number;
   TOT: number;
 }
 let run: RunState | null = null;
 let timer: Timer | null = null;
 
-function clockText({ clock0, t, t0 }: RunState): string {
-  const second = modC(Math.floor(clock0 + t - t0), DAY);
+function clockText({ at }: RunState): string {
+  const second = Math.floor(at);
   return [second / 3600, (second / 60) % 60, second % 60]
     .map((part) => String(Math.floor(part)).padStart(2, '0'))
     .join(':');
+}
+
+function goTo(r: RunState, at: number): void {
+  r.at = modC(at, DAY);
+  r.t = modC(r.at, r.TOT);
 }
 
 function paint(r: RunState): void {
@@ -60,7 +66,7 @@ function paint(r: RunState): void {
   for (const button of byId('qvrSpeeds')?.children ?? [])
     button.classList.toggle('on', (button as HTMLElement).dataset.speed === String(r.speed));
   r.panes.forEach((pane, k) => {
-    put(byId(`qvrStates${k}`), stateCards(pane, r.t));
+    put(byId(`qvrStates${k}`), stateCards(pane, r.at));
     const svg = byId(`qvrStage${k}`)?.querySelector('svg');
     if (!svg) return;
     let group = svg.querySelector(`#qvrCursor${k}`);
@@ -69,7 +75,7 @@ function paint(r: RunState): void {
       group.id = `qvrCursor${k}`;
       svg.append(group);
     }
-    put(group, cursor(pane, r.t, clock));
+    put(group, cursor(pane, r.at, `${clock} · t=${Math.floor(r.t)}s`));
   });
 }
 
@@ -79,7 +85,7 @@ function build(r: RunState): void {
   const shown = r.sel.length > 1 ? 'together' : matchMedia('(height < 780px)').matches ? 'low' : 'alone';
   r.panes = r.sel.map((i) => runPane(r.lines[i], i, shown));
   r.TOT = Math.max(60, ...r.panes.map(({ TOT }) => TOT));
-  if (r.t > r.TOT) r.t = modC(r.t, r.TOT);
+  r.t = modC(r.at, r.TOT);
   const panes = byId('qvrPanes');
   panes?.classList.toggle('multi', r.panes.length > 1);
   put(panes, html`${r.panes.map(paneMarkup)}`);
@@ -91,9 +97,8 @@ function build(r: RunState): void {
 }
 
 function align(r: RunState): void {
-  r.clock0 = qv.qvClockSec();
-  r.t = modC(r.clock0, r.TOT);
-  r.t0 = r.t;
+  r.live = r.speed === 1;
+  goTo(r, qv.qvClockSec());
 }
 
 function tick(): void {
@@ -101,7 +106,7 @@ function tick(): void {
   const now = performance.now();
   const step = Math.min(LONGEST_STEP, (now - run.wall) / 1000) * run.speed;
   run.wall = now;
-  run.t = modC(run.t + step, run.TOT);
+  goTo(run, run.live ? qv.qvClockSec() : run.at + step);
   paint(run);
 }
 
@@ -123,7 +128,7 @@ const operations = {
     const first = lines.findIndex((line) => line.lineId === (lineId ?? qv.qvCurLine().id));
     run = {
       ...{ lines, sel: [Math.max(0, first)], panes: [], speed: 1, playing: true },
-      ...{ t: 0, t0: 0, clock0: 0, wall: performance.now(), TOT: 120 },
+      ...{ at: 0, t: 0, live: true, wall: performance.now(), TOT: 120 },
     };
     qv.qvModal(DIALOG, '绿波实时运行 · 各干线绿波带运行时距图', runFrame());
     byId(DIALOG)?.classList.add('qv-mask-wide');
@@ -160,6 +165,7 @@ const operations = {
   qvRunPlay(on: boolean): void {
     if (!run) return;
     run.playing = on;
+    if (!on) run.live = false;
     paint(run);
     if (on) qv.qvRunStart();
     else qv.qvRunStop();
@@ -169,17 +175,20 @@ const operations = {
   },
   qvRunStep(seconds: number): void {
     if (!run) return;
-    run.t = modC(run.t + seconds, run.TOT);
+    goTo(run, run.at + seconds);
     qv.qvRunPlay(false);
   },
   qvRunScrub(time: number): void {
     if (!run) return;
-    run.t = clamp(time || 0, 0, run.TOT);
+    const t = clamp(time || 0, 0, run.TOT);
+    goTo(run, run.at + t - run.t);
+    run.t = t;
     qv.qvRunPlay(false);
   },
   qvRunSpeed(factor: number): void {
     if (!run) return;
     run.speed = Math.max(0.25, factor || 1);
+    if (run.speed !== 1) run.live = false;
     run.wall = performance.now();
     paint(run);
   },

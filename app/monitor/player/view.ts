@@ -130,8 +130,8 @@ export function stateCards({ e }: RunPane, t: number): Markup {
 const dot = (x: number, y: number, r: number, fill: string, edge: number): Markup =>
   html`<circle cx="${x.toFixed(1)}" cy="${y.toFixed(1)}" r="${r}" fill="${fill}" stroke="#fff" stroke-width="${edge}"/>`;
 
-/** What lies over a diagram at a moment. */
-export function cursor({ e, d }: RunPane, t: number, clock: string): Markup {
+/** What lies over a diagram at a time of day. */
+export function cursor({ e, d }: RunPane, t: number, label: string): Markup {
   const base = e.sol.rows[0]?.offset || 0;
   // The drawing counts from the first junction's cycle, the lamps from the clock.
   const time = modC(t - base, d.span);
@@ -147,7 +147,6 @@ export function cursor({ e, d }: RunPane, t: number, clock: string): Markup {
     const cy = timeY(d, at.y);
     return html`${dot(at.x, cy, 6, colour, 1.6)}<text x="${at.x.toFixed(1)}" y="${(cy - 10).toFixed(1)}" class="rp-arrow ${arrow === '↑' ? 'up' : 'down'}">${arrow}</text>`;
   };
-  const label = `${clock} · t=${Math.floor(t)}s`;
   const width = Math.max(96, 6.6 * label.length + 14);
   // Above the lamps on the line, or below them at the top of the drawing.
   const middle = y + (y < d.top + 26 ? 17 : -17);

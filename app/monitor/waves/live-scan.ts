@@ -20,6 +20,8 @@ interface LiveScan {
   /** Seconds on the diagram's time axis, from the clock of the day. */
   t: number;
   playing: boolean;
+  /** Shows the time that it is, until the user stops or steps. */
+  live: boolean;
   wall: number;
   timer: Timer;
 }
@@ -66,6 +68,8 @@ function paint(): void {
   const label = `t=${Math.floor(scan.t)}s / ${Math.round(span)}s`;
   const box = Math.max(82, 6.4 * label.length + 14);
   const end = width - right - 2;
+  // Above the lamps on the line, or below them at the top of the drawing.
+  const middle = y + (y < layout.top + 26 ? 18 : -18);
   let group = svg.querySelector('#solmonLive');
   if (!group) {
     group = document.createElementNS('http://www.w3.org/2000/svg', 'g');
@@ -79,7 +83,7 @@ function paint(): void {
   );
   put(
     group,
-    html`<path d="M${left} ${y.toFixed(1)}H${width - right}" class="scan-line"/>${lamps}<rect x="${(end - box).toFixed(1)}" y="${(y - 9).toFixed(1)}" width="${box.toFixed(1)}" height="18" rx="4" class="scan-box"/><text x="${(end - box / 2).toFixed(1)}" y="${(y + 3.8).toFixed(1)}" class="scan-text">${label}</text>`,
+    html`<path d="M${left} ${y.toFixed(1)}H${width - right}" class="scan-line"/>${lamps}<rect x="${(end - box).toFixed(1)}" y="${(middle - 9).toFixed(1)}" width="${box.toFixed(1)}" height="18" rx="4" class="scan-box"/><text x="${(end - box / 2).toFixed(1)}" y="${(middle + 3.8).toFixed(1)}" class="scan-text">${label}</text>`,
   );
   put(byId('solLiveStrip'), strip(line, solution, scan.t));
   setText('solLiveT', `t = ${Math.floor(scan.t)}s / ${Math.round(span)}s`);
@@ -92,7 +96,7 @@ function tick(scan: LiveScan): void {
   scan.wall = now;
   const current = shown();
   if (!scan.playing || !current) return;
-  scan.t = modC(scan.t + step, spanOf(current));
+  scan.t = scan.live ? clockTime() : modC(scan.t + step, spanOf(current));
   paint();
 }
 
@@ -109,7 +113,7 @@ const operations = {
       () => SOL_LIVE?.timer === timer && !byId('solmonTsdp')?.hidden,
       () => SOL_LIVE && tick(SOL_LIVE),
     );
-    SOL_LIVE = { t: clockTime(), playing: true, wall: performance.now(), timer };
+    SOL_LIVE = { t: clockTime(), playing: true, live: true, wall: performance.now(), timer };
     paint();
   },
   solmonLiveStop(): void {
@@ -120,18 +124,21 @@ const operations = {
   solmonLiveToggle(): void {
     if (!SOL_LIVE) return;
     SOL_LIVE.playing = !SOL_LIVE.playing;
+    SOL_LIVE.live = false;
     paint();
   },
   solmonLiveStep(seconds: number): void {
     const current = shown();
     if (!SOL_LIVE || !current) return;
     SOL_LIVE.playing = false;
+    SOL_LIVE.live = false;
     SOL_LIVE.t = modC(SOL_LIVE.t + seconds, spanOf(current));
     paint();
   },
   solmonLiveResync(): void {
     if (!SOL_LIVE) return;
     SOL_LIVE.t = clockTime();
+    SOL_LIVE.live = true;
     SOL_LIVE.wall = performance.now();
     paint();
     qv.showToast('已对齐到当前系统时刻');

@@ -42,7 +42,7 @@ const pointsOf = (junctions: readonly Intersection[]): LatLng[] =>
     return at ? [at] : [];
   });
 
-function bandText({ line, lineName, latest: { p, idx } }: PlanGroup, selected: boolean): Markup {
+function bandText({ line, lineName, current: { p, idx } }: PlanGroup, selected: boolean): Markup {
   const width = (band: { bandwidth: number } | null | undefined) => Math.round(num(band?.bandwidth));
   const grade = qv.qvBandGrade(p);
   const go = selected
@@ -54,9 +54,9 @@ function bandText({ line, lineName, latest: { p, idx } }: PlanGroup, selected: b
 }
 
 function drawBand(map: LeafletMap, group: PlanGroup): void {
-  const { key, latest } = group;
-  const points = pointsOf(latest.p.intersections);
-  const mean = (num(latest.p.outBand?.bandwidth) + num(latest.p.inBand?.bandwidth)) / 2;
+  const { key, current } = group;
+  const points = pointsOf(current.p.intersections);
+  const mean = (num(current.p.outBand?.bandwidth) + num(current.p.inBand?.bandwidth)) / 2;
   const w = Math.max(5, Math.min(14, 5 + mean / 6));
   if (key === picked.lineId) {
     draw(
@@ -75,11 +75,11 @@ function drawBand(map: LeafletMap, group: PlanGroup): void {
       weight: Math.max(w, 8),
       opacity: 0.96,
     });
-    draw(map, band).on('click', () => qv.solmonOpenTsdp(latest.idx));
+    draw(map, band).on('click', () => qv.solmonOpenTsdp(current.idx));
     return;
   }
   const dimmed = !!picked.lineId;
-  const { line: color } = qv.qvBandGrade(latest.p);
+  const { line: color } = qv.qvBandGrade(current.p);
   const look = { weight: Math.max(4, w - 1), opacity: dimmed ? 0.22 : 0.86 };
   const casing = { ...ROUND, className: 'mon-halo', weight: Math.max(7, w + 4), interactive: false };
   draw(map, polyline(points, { ...casing, opacity: dimmed ? 0.25 : 0.6 }));
@@ -110,7 +110,7 @@ function drawBand(map: LeafletMap, group: PlanGroup): void {
 function showBandPopup(key: string): void {
   const map = cityMap('solution');
   const group = qv.solmonGroupPlans().get(key);
-  const points = pointsOf(group?.latest.p.intersections ?? []);
+  const points = pointsOf(group?.current.p.intersections ?? []);
   if (map && group && points.length)
     map.openPopup(bandText(group, true).text, points[Math.floor(points.length / 2)], { offset: [0, -78] });
 }
@@ -174,7 +174,7 @@ function drawLamp(map: LeafletMap, it: Intersection, i: number, last: number, li
   return { name, ctx };
 }
 
-function drive(map: LeafletMap, { latest: { p }, line }: PlanGroup, lamps: Lamp[]): void {
+function drive(map: LeafletMap, { current: { p }, line }: PlanGroup, lamps: Lamp[]): void {
   const solution = qv.qvLineSolution(line);
   const rows = solution?.rows.length === p.intersections.length ? solution.rows : null;
   if (!line) return;
@@ -219,15 +219,15 @@ const operations = {
     const own = groups.get(picked.lineId ?? '');
     if (!own && !line) picked.lineId = null;
     show(byId('solLegendFocus'), !!picked.lineId);
-    const bands = [...groups.values()].filter(({ latest }) => pointsOf(latest.p.intersections).length > 1);
+    const bands = [...groups.values()].filter(({ current }) => pointsOf(current.p.intersections).length > 1);
     for (const group of bands) if (group !== own) drawBand(map, group);
     if (!own) {
       const shape = line ? drawShape(map, line) : [];
-      return shape.length ? shape : bands.flatMap(({ latest }) => pointsOf(latest.p.intersections));
+      return shape.length ? shape : bands.flatMap(({ current }) => pointsOf(current.p.intersections));
     }
-    if (!bands.includes(own)) return bands.flatMap(({ latest }) => pointsOf(latest.p.intersections));
+    if (!bands.includes(own)) return bands.flatMap(({ current }) => pointsOf(current.p.intersections));
     drawBand(map, own);
-    const junctions = own.latest.p.intersections;
+    const junctions = own.current.p.intersections;
     const lamps = junctions.map((it, i) => drawLamp(map, it, i, junctions.length - 1, own.line));
     drive(map, own, lamps);
     return pointsOf(junctions);

@@ -2,7 +2,7 @@
 import { on } from '../../core/kit/events.ts';
 import { byId, html, setText, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import { changed } from '../../core/kit/views.ts';
+import { changed, shows } from '../../core/kit/views.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { isSamePlan } from './same-plan.ts';
@@ -10,11 +10,13 @@ import { picked } from './selection.ts';
 
 const QUESTION = 'solmonLoadModal';
 
+const showTitle = (): void => setText('solmonTsdpTitle', `实时时距图 · ${qv.qvCurLine().name || '绿波带'}`);
+
 /** Shows the picked arterial as it stands. */
 function open(lineId: string): void {
   if (qv.qvCurLine().id !== lineId) qv.selectLine(lineId);
-  setText('solmonTsdpTitle', `实时时距图 · ${qv.lineById(lineId)?.name || '绿波带'}`);
   show(byId('solmonTsdp'), true);
+  showTitle();
   qv.renderSolution(false);
   qv.solmonLiveStart();
   qv.renderSolmonList();
@@ -74,7 +76,9 @@ const operations = {
   solmonCloseTsdp(): void {
     const popup = byId('solmonTsdp');
     if (!popup || popup.hidden) return;
+    const { lineId } = picked;
     popup.hidden = true;
+    picked.lineId = lineId;
     qv.qvRunStop();
     qv.solmonLiveStop();
     picked.plan = -1;
@@ -88,4 +92,5 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  shows(['entry', 'line', 'lines'], 'solmonTsdp', showTitle);
 }

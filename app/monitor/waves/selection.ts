@@ -1,11 +1,29 @@
 /** What is picked in 绿波监控: an arterial, and the saved plan that its time-space diagram is open for. */
-import { expose } from '../../core/kit/registry.ts';
+import { byId } from '../../core/kit/markup.ts';
+import { expose, qv } from '../../core/kit/registry.ts';
+import { state } from '../../core/work/state.ts';
+
+let lineId: string | null = null;
+let plan = -1;
+
+/** While the diagram is open, the arterial that it shows is the picked one: the current line. */
+export const isDiagramOpen = (): boolean => byId('solmonTsdp')?.hidden === false;
 
 export const picked = {
   /** None shows all green waves alike. */
-  lineId: null as string | null,
+  get lineId(): string | null {
+    return isDiagramOpen() ? qv.qvCurLine().id : lineId;
+  },
+  set lineId(id) {
+    lineId = id;
+  },
   /** Index among the saved plans; -1 for none. */
-  plan: -1,
+  get plan(): number {
+    return state.savedPlans[plan]?.lineId === picked.lineId ? plan : -1;
+  },
+  set plan(index) {
+    plan = index;
+  },
 };
 
 export function install(): void {

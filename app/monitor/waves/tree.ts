@@ -12,7 +12,7 @@ import {
   type OrgTreeOpen,
   placeTree,
 } from '../../shell/org-tree.ts';
-import { picked } from './selection.ts';
+import { isDiagramOpen, picked } from './selection.ts';
 
 const __solOpen: OrgTreeOpen = { root: true };
 let __solKey = '';
@@ -75,6 +75,9 @@ function nodeOf({ line, name, plan }: Item): OrgTreeNode {
 
 /** After another choice the map and the tree follow. */
 function pick(lineId: string | null, plan = -1): void {
+  // An open diagram goes over to the other arterial.
+  if (!lineId) qv.solmonCloseTsdp();
+  else if (isDiagramOpen() && qv.qvCurLine().id !== lineId) qv.selectLine(lineId);
   picked.lineId = lineId;
   picked.plan = plan;
   tolerate('renderSolutionTab', () => qv.renderSolutionTab());
@@ -87,9 +90,9 @@ const operations = {
     if (!tree) return;
     tolerate('qvGeoRepairAll', () => qv.qvGeoRepairAll());
     const groups = qv.solmonGroupPlans();
-    const items = qv.qvCityLines().map((line) => itemOf(line, groups.get(line.id)?.latest ?? null));
-    setText('solmonCount', items.length);
+    const items = qv.qvCityLines().map((line) => itemOf(line, groups.get(line.id)?.current ?? null));
     const shown = __solKey ? items.filter((item) => matches(item, __solKey)) : items;
+    setText('solmonCount', shown.length);
     if (!items.length) {
       put(tree, qv.qvCityNone('line'));
     } else if (!shown.length) put(tree, html`<p class="empty">未匹配到「${__solKey}」</p>`);
@@ -123,10 +126,10 @@ const operations = {
     pick(null);
   },
   solmonSelectLine(lineId: string): void {
-    const latest = qv.solmonGroupPlans().get(lineId)?.latest;
-    pick(lineId, latest?.idx);
+    const current = qv.solmonGroupPlans().get(lineId)?.current;
+    pick(lineId, current?.idx);
     const name = qv.lineById(lineId)?.name || '该干线';
-    if (!latest) qv.showToast(`「${name}」还没有绿波方案：在「干线优化」生成并保存后，这里就会出现绿波带`);
+    if (!current) qv.showToast(`「${name}」还没有绿波方案：在「干线优化」生成并保存后，这里就会出现绿波带`);
   },
   solmonOpenRecord(lineId: string, plan: number): void {
     pick(lineId, plan);

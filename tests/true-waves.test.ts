@@ -1,0 +1,148 @@
+/** What is claimed of a green wave is what drivers meet: cars drive through the lamps that the program itself shows. */
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
+import { expect, test } from './support.ts';
+
+declare const qv: Registry;
+
+const CARS = 40;
+
+/** For each arterial and direction: whether a wave is claimed, and how many cars in the middle of its band met red. */
+const drive = (page: Page) =>
+  page.evaluate((cars) => {
+    const now = qv.qvClockSec();
+    type Lamps = NonNullable<ReturnType<typeof qv.qvLiveCtxNow>>;
+    /** What stays released through the next phase keeps its green between the two. */
+    const mayGo = (lamps: Lamps, approach: ReturnType<typeof qv.qvLiveApproachOf>, time: number): boolean => {
+      const { phase, i, seg } = qv.qvLiveState(lamps, time as typeof now)!;
+      const next = lamps.phases[(i + 1) % lamps.phases.length];
+      const goes = (p: typeof phase) => !!approach && !!p.lamps[approach]?.str;
+      return goes(phase) && (seg === 'green' || goes(next));
+    };
+    return qv.state.lines.flatMap((line) => {
+      const { intersections: its, name } = line;
+      const { C, bandUp, bandDown } = qv.qvLineSolution(line)!;
+      const claim = qv.qvWaveNow(line);
+      const lamps = its.map((it) => qv.qvLiveCtxNow(it, line));
+      return (
+        [
+          ['up', bandUp, line.upDir],
+          ['down', bandDown, line.downDir],
+        ] as const
+      ).flatMap(([dir, band, towards]) => {
+        if (!band?.ok) return [];
+        const first = band.segs[0].start + band.width / 2 + qv.qvCoordBase(line);
+        const order = its.map((_, i) => (dir === 'up' ? i : its.length - 1 - i));
+        let stopped = 0;
+        for (let car = 0; car < cars; car++) {
+          // Lamps that still glide to a new offset have arrived by then.
+          let time = first + (Math.ceil(now / C) + 5 + car) * C;
+          const isRed = order.map((i, n) => {
+            if (n && dir === 'up') time += its[i].distance / (its[i - 1].outSpeed / 3.6);
+            if (n && dir === 'down') time += its[i + 1].distance / (its[i + 1].inSpeed / 3.6);
+            return !mayGo(lamps[i]!, qv.qvLiveApproachOf(towards), time);
+          });
+          if (isRed.includes(true)) stopped++;
+        }
+        return [{ wave: `${name} ${dir}`, claimed: claim[dir], stopped, text: claim.text }];
+      });
+    });
+  }, CARS);
+
+test('every claim of a green wave is kept by the lamps, or withdrawn', { timeout: 120_000 }, async ({
+  open,
+}) => {
+  const { page } = await open({ work: null, seed: true });
+  await expect
+    .poll(() => page.evaluate(() => qv.state.lines.length).catch(() => 0), { timeout: 15_000 })
+    .toBe(6);
+  const check = async () => {
+    const waves = await drive(page);
+    for (const { wave, claimed, stopped } of waves)
+      expect({ wave, claimed, isMet: stopped === 0 }).toEqual({ wave, claimed, isMet: claimed });
+    return waves.filter(({ claimed }) => !claimed);
+  };
+  const summary = (name: string) =>
+    page.evaluate((name) => {
+      qv.switchTab('config');
+      qv.configShowDetail(qv.state.lines.find((line) => line.name === name)!.id);
+      return document.getElementById('cfgSolSummary')!.textContent;
+    }, name);
+
+  expect(await check()).toEqual([]);
+  expect(await summary('红旗大道')).toContain('双向全长贯通');
+
+  // Nothing is saved, but the crossings run with the arterial that was optimised last.
+  await summary('解放大道');
+  await page.evaluate(() => {
+    qv.onCommonCycleChange('100');
+    qv.optimizeNow();
+  });
+  await expect.poll(() => page.locator('#toast').innerText()).toMatch(/解放红旗路口.*不再随「红旗大道」/);
+  const lost = await check();
+  expect(lost.map(({ wave }) => wave)).toContain('红旗大道 up');
+  expect(lost[0].text).toMatch(/解放红旗路口.*「解放大道」.*100s.*85s/);
+  const shown = await summary('红旗大道');
+  expect(shown).toContain(lost[0].text);
+  expect(shown).not.toContain('双向全长贯通');
+
+  // Optimised anew in the old cycle, it gives the others their waves back.
+  await summary('解放大道');
+  await page.evaluate(() => {
+    qv.onCommonCycleChange('85');
+    qv.optimizeNow();
+  });
+  await check();
+
+  // A junction that runs alone ends the waves of its arterial.
+  await page.evaluate(() => {
+    const [line] = qv.state.lines;
+    qv.openIntersectionSpot(line.id, 1);
+    qv.spotFollowLine(false);
+  });
+  expect((await check()).map(({ wave }) => wave)).toContain('红旗大道 up');
+});
+
+test('title, diagram, list and bar of 绿波监控 follow one choice, and the older plan that runs is the current one', async ({
+  open,
+}) => {
+  const { page } = await open({ work: null, seed: true });
+  await expect
+    .poll(() => page.evaluate(() => qv.state.lines.length).catch(() => 0), { timeout: 15_000 })
+    .toBe(6);
+  const shows = async (name: string) => {
+    await expect.poll(() => page.locator('#solmonTsdpTitle').innerText()).toBe(`实时时距图 · ${name}`);
+    await expect.poll(() => page.locator('#diagram').textContent()).toContain(`绿波时距图 · ${name}`);
+    await expect.poll(() => page.locator('#resultsBar .rb-name').textContent()).toBe(name);
+    await expect.poll(() => page.locator('#solmonList .on').first().innerText()).toContain(name);
+  };
+  const idOf = (name: string) =>
+    page.evaluate((wanted) => qv.state.lines.find((line) => line.name === wanted)!.id, name);
+  const inList = (name: string) => page.locator('#solmonList').getByText(name, { exact: true }).click();
+
+  await page.evaluate(() => qv.switchTab('solution'));
+  await inList('创新大道');
+  await page.evaluate(() => qv.solmonOpenTsdp());
+  await shows('创新大道');
+  await inList('朝阳大道');
+  await shows('朝阳大道');
+  await page.evaluate(
+    (id) => {
+      qv.switchTab('config');
+      qv.selectLine(id);
+      qv.switchTab('solution');
+    },
+    await idOf('芳华大道'),
+  );
+  await shows('芳华大道');
+
+  const current = await page.evaluate(
+    (id) => {
+      const own = qv.state.savedPlans.findIndex((plan) => plan.lineId === id && plan.cycleTime === 80);
+      qv.applyPlan(own);
+      return [own, qv.solmonGroupPlans().get(id)!.current.idx];
+    },
+    await idOf('芳华大道'),
+  );
+  expect(current[1]).toBe(current[0]);
+});
