@@ -76,7 +76,7 @@ test('the morning peak keeps what it was given, and the rest of the day is as it
   await optimise(page, OTHER, '夜间');
   expect(await shown(page)).not.toBe(given);
   await optimise(page, NAME, '夜间');
-  expect(await shown(page)).toMatch(/^黄 3 周期  左转/);
+  expect(await shown(page)).toMatch(/^黄 3 周期 {2}左转/);
   await page.locator('.scheme-open').filter({ hasText: '早高峰' }).click();
   expect(await shown(page)).toBe(given);
   await page.getByRole('button', { name: '保存该时段' }).click();

@@ -131,7 +131,12 @@ export function qvFlowResOf(
     const own = moves?.[ref];
     if (own) placeMovements(arm.lanes, { L: 0, T: 0, R: 0, ...own });
   }
-  return { ...spotSolveOf(s), s, flowEst };
+  const res = spotSolveOf(s);
+  const turns = archPeriodArmList(s).map(({ ref, arm }) => [
+    ref,
+    { ...res.moves[ref], ...movesOf(arm.lanes ?? []) },
+  ]);
+  return { ...res, moves: Object.fromEntries(turns), s, flowEst };
 }
 
 /** The movements of every approach in a period, to draw them. */

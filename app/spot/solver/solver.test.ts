@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { LineSyncRecord } from '../../core/model/archive.ts';
 import type { Compass, SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
+import { spotHcm } from './delay.ts';
 import { fourLanes, spotDefault } from './design.ts';
 import { type SolveOptions, spotSolveOf } from './solver.ts';
 
@@ -232,4 +233,14 @@ test('the overlap note speaks of the flows per lane that it compares', () => {
   const s = design({}, busy);
   s.arms.W.lanes.splice(2, 1);
   expect(spotSolveOf(s).notes.join()).toContain('直行多 150%、左转多 200%');
+});
+
+test('a fixed cycle is a timing also where nothing flows', () => {
+  const s = spotDefault();
+  for (const arm of Object.values(s.arms)) for (const lane of arm.lanes) lane.q = 0;
+  expect(spotSolveOf(s).phases).toEqual([]);
+  const res = spotSolveOf({ ...s, manualC: 90 });
+  expect(res.phases.map((p) => p.time)).toEqual([45, 45]);
+  expect(res).toMatchObject({ Cact: 90, cycSrc: 'manual', noCalc: false, Y: 0 });
+  expect(spotHcm(res).delay ?? 0).toBeLessThan(100);
 });

@@ -310,7 +310,7 @@ function overlapNote(
 function solve(s: SpotDesign, set: Settings, withdrawn: readonly Axis[]): SpotSolveResult {
   const moves = movesOf(s);
   const left = { ew: spotLeftNeeded(s, 'ew'), ns: spotLeftNeeded(s, 'ns') };
-  const phases = spotPhases(s, moves, left)
+  const planned = spotPhases(s, moves, left)
     .filter((p) => !(p.ovAxis && withdrawn.includes(p.ovAxis)))
     .map(
       (p): SpotPhase => ({
@@ -323,8 +323,11 @@ function solve(s: SpotDesign, set: Settings, withdrawn: readonly Axis[]): SpotSo
         time: 0,
         gMin: 0,
       }),
-    )
-    .filter((p) => p.y > 1e-9);
+    );
+  const busy = planned.filter((p) => p.y > 1e-9);
+  // A cycle that somebody has fixed runs also where nothing flows: all phases share it alike.
+  const fixed = set.ctrlMode === 'standalone' && set.manualC > planned.length * (set.lost + set.allRed);
+  const phases = busy.length || !fixed ? busy : planned;
   if (!phases.length) return emptyResult(s, moves, set);
 
   const L = seconds(phases.length * (set.lost + set.allRed));
@@ -360,7 +363,7 @@ function solve(s: SpotDesign, set: Settings, withdrawn: readonly Axis[]): SpotSo
     for (const p of phases)
       p.g = manualGreens
         ? Math.max(0, Math.round(manualGreens[p.name]))
-        : Math.max(MIN_GREEN, Math.round((available * p.y) / Y));
+        : Math.max(MIN_GREEN, Math.round(available * (Y ? p.y / Y : 1 / phases.length)));
     raised = protectPedestrians(s, phases, moves);
     if (!manualGreens) {
       const spare = seconds(C0 - L - sum(phases, 'g'));
