@@ -180,5 +180,15 @@ test('a later account gets a deleted one’s name, but not its work, which the a
   await isIn(c.page);
   await c.page.evaluate(() => qv.qvDataSync.pull());
   expect(await c.page.evaluate(() => qv.state.lines.map(({ name }) => name))).not.toContain('世纪大道');
-  expect(await owners()).not.toContain('李岚');
+
+  // Nor does it become his where the other one has worked.
+  await signIn(b.page, '李岚', 'second-2');
+  await isIn(b.page);
+  await b.page.evaluate(() => {
+    qv.setTheme('dark');
+    qv.qvPrefSync();
+  });
+  const prefs = () =>
+    a.page.evaluate(() => qv.qvCloudData.table('qv_data').select('kind').in('owner', ['李岚']));
+  await expect.poll(async () => (await prefs()).data).toEqual([{ kind: 'config' }]);
 });

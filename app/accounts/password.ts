@@ -65,11 +65,6 @@ export function qvNewSalt(): string {
   ).join('');
 }
 
-/** Now, but later than the password that is replaced, whatever the clocks say: of two the later one counts. */
-export function passwordTime(former = ''): string {
-  return new Date(Math.max(Date.now(), (Date.parse(former) || 0) + 1)).toISOString();
-}
-
 export function qvHashPwd(password: string, salt = ''): string {
   return qvSha256(`${salt}:${password.trim()}`);
 }

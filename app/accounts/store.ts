@@ -5,7 +5,7 @@ import { state } from '../core/work/state.ts';
 import { ringEntries } from './log/ring.ts';
 import { entriesOf, qvAuditIsRow, uniteRows } from './log-rows.ts';
 import { mergeRecords } from './merge.ts';
-import { passwordTime, QV_WEAK_PWDS, qvHashPwd, qvNewSalt, qvSha256 } from './password.ts';
+import { QV_WEAK_PWDS, qvHashPwd, qvNewSalt, qvSha256 } from './password.ts';
 
 const PLATFORM = 'quilvane_v2_platform';
 
@@ -130,6 +130,13 @@ const operations = {
     return !!user.pwd && user.pwd.trim() === given;
   },
 };
+
+/** Now, but later than the password that is replaced, whatever the clocks say: of two the later one counts. */
+export function passwordTime(former = ''): string {
+  const now = attempt('qvCloudTime') ?? Date.now();
+  return new Date(Math.max(now, (Date.parse(former) || 0) + 1)).toISOString();
+}
+
 const table = { ...operations, qvNewSalt, qvHashPwd, qvSha256, QV_WEAK_PWDS };
 type StoreOperations = typeof table;
 declare module '../core/kit/registry.ts' {

@@ -11,6 +11,7 @@ let offset = Number(readEntry(OFFSET)) || 0;
 
 /** The service's time when this machine's clock shows `here`. */
 export const serviceTime = (here = Date.now()): number => here + offset;
+export const serviceDate = (): string => new Date(serviceTime()).toISOString();
 
 /**
  * An answer says in which second it was made, and that was between its request and its arrival. A difference within

@@ -4,8 +4,8 @@ import { byId, html } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { settings } from '../../core/kit/settings.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
-import { passwordTime, qvFw2hw, qvHashPwd, qvNewSalt } from '../password.ts';
-import { platform } from '../store.ts';
+import { qvFw2hw, qvHashPwd, qvNewSalt } from '../password.ts';
+import { passwordTime, platform } from '../store.ts';
 import { onlyAdmins } from './parts.ts';
 
 const DIALOG = 'qvInitPwdModal';

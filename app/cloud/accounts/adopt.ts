@@ -95,8 +95,10 @@ function replace(users: UserAccount[], orgs: Org[]): void {
   if (qv.qvIsAdmin()) attempt('qvUmRender');
 }
 
-const refuse = (count: number): void => {
-  if (count) qv.showToast(`已阻止 ${count} 个账号的密码被同步覆盖；改密请用「修改密码 / 用户管理」`, 'error');
+const refuse = (names: readonly string[]): void => {
+  if (!names.length) return;
+  const blocked = `已阻止 ${names.length} 个账号的密码被同步覆盖；改密请用「修改密码 / 用户管理」`;
+  qv.showToast(`${blocked}（${names.join('、')}：本机离线设置的密码未生效）`, 'error');
 };
 
 /** Deleted accounts that the service doesn't know as such, or still has: some stale machine has brought them back. */

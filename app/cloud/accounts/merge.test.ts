@@ -170,7 +170,7 @@ test('an account that another one has displaced leaves it no password', () => {
   const machine = new Machine();
   machine.users = [account({ id: 'u_2', ...NEW })];
   const merged = mergeAccounts(machine.users, {}, [rowOf(account(OLD))], new Map(), isFactory);
-  expect(merged).toMatchObject({ users: [{ id: 'u_1', pwdHash: 'old' }], refused: 1 });
+  expect(merged).toMatchObject({ users: [{ id: 'u_1', pwdHash: 'old' }], refused: ['李岚'] });
   const { accounts } = planUpload(machine.users, [rowOf(account(OLD))], isFactory, timeAt(30));
   expect(accounts).toMatchObject([{ id: 'u_2', pwd_hash: 'old' }]);
 });

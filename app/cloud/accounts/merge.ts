@@ -112,8 +112,8 @@ function passwordNotes(
 export interface AccountMerge {
   users: UserAccount[];
   known: Record<string, KnownAccount>;
-  /** So many new passwords of here gave way to later ones. */
-  refused: number;
+  /** Whose new passwords of here gave way to later ones. */
+  refused: string[];
 }
 
 /**
@@ -129,7 +129,7 @@ export function mergeAccounts(
   backup: readonly UserAccount[] = [],
 ): AccountMerge {
   const byId = new Map(here.map((user) => [user.id, user]));
-  const result: AccountMerge = { users: [], known: {}, refused: 0 };
+  const result: AccountMerge = { users: [], known: {}, refused: [] };
   for (const row of rows) {
     const own = byId.get(row.id) ?? null;
     const base = own ? known[row.id] : undefined;
@@ -140,7 +140,7 @@ export function mergeAccounts(
     const password = isOwn ? { pwd_hash: own.pwdHash ?? null, salt: own.salt ?? null } : row;
     const user = userOf({ ...merged, pwd_hash: password.pwd_hash, salt: password.salt }, own);
     if (isOwn) user.updated_at = choice === 'goes' ? timeAfter(own, row) : own.updated_at;
-    if (choice === 'refused') result.refused++;
+    if (choice === 'refused') result.refused.push(row.username ?? '');
     result.users.push(renamed(user, renames));
     result.known[row.id] = { ...there, ...passwordNotes(own, base, row, choice) };
   }
@@ -151,7 +151,7 @@ export function mergeAccounts(
     if (!name || !user.pwdHash || taken.has(user.id)) continue;
     // Another account's password never opens the service's account of this name.
     if (taken.has(name)) {
-      if (byId.has(user.id) && !known[user.id]) result.refused++;
+      if (byId.has(user.id) && !known[user.id]) result.refused.push(user.username);
       continue;
     }
     taken.add(name).add(user.id);

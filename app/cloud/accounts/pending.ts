@@ -35,8 +35,8 @@ export async function clearNames(): Promise<void> {
 const remembered = kept<{ ids: readonly string[] }>('quilvane_v2_purged', () => ({ ids: [] }));
 export const rememberedDeletions = (): readonly string[] => remembered.read().ids;
 
-/** As last read from the service. */
-let purged: ReadonlySet<string> = new Set();
+/** As last read from the service, if only before the last start. */
+let purged: ReadonlySet<string> = new Set(rememberedDeletions());
 let known: ReadonlyMap<string, Rename> = new Map();
 
 export const purgedIds = (): ReadonlySet<string> => purged;

@@ -9,6 +9,7 @@ import { after, every, type Timer } from '../../core/kit/time.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { CloudSyncState, UserAccount } from '../../core/model/accounts.ts';
 import { whenReady } from '../../core/work/page.ts';
+import { serviceDate, serviceTime } from '../clock.ts';
 import { removeIn, upsert } from '../connection.ts';
 import { CloudFailure } from '../failure.ts';
 import { qvRenameRow, qvTombRow } from './account-rows.ts';
@@ -36,13 +37,24 @@ let pushTimer: Timer | null = null;
 function schedulePush(delay = PUSH_MS): void {
   if (!status.ready) return;
   pushTimer?.stop();
-  pushTimer = after(delay, () => void operations.qvCloudPush());
+  pushTimer = after(delay, async () => {
+    if (!(await operations.qvCloudPush())) tellUnsent();
+  });
 }
 
 function plan(): PushPlan {
   const { users, orgs } = storeHere();
   const mayGo = qv.qvExplicitDelFilter(users, purgedIds());
-  return planPush(mayGo, orgs, known.read(), new Date().toISOString());
+  return planPush(mayGo, orgs, known.read(), serviceDate());
+}
+
+let toldUnsent = '[]';
+/** Until it has arrived, a password or a withdrawn right counts on this machine only. Told once for each edit. */
+function tellUnsent(): void {
+  const unsent = JSON.stringify(plan().accounts);
+  if (unsent !== '[]' && unsent !== toldUnsent)
+    qv.showToast('账号修改暂存本机，其他设备尚未生效；云端连通后会自动同步', 'error');
+  toldUnsent = unsent;
 }
 
 function hasAccountWork(): boolean {
@@ -109,7 +121,7 @@ async function push(): Promise<void> {
     await readAndAdopt();
     await sendAccounts();
   }
-  await sendLogs(new Date().toISOString()).catch(() => undefined);
+  await sendLogs(serviceDate()).catch(() => undefined);
 }
 
 async function readOne(id: string): Promise<void> {
@@ -178,6 +190,7 @@ const operations = {
   },
 
   qvCloudDropped: droppedText,
+  qvCloudTime: serviceTime,
 
   /** Sends what has changed here. Whoever asks while a push is under way hears how the one after it ended. */
   async qvCloudPush(): Promise<boolean> {

@@ -2,6 +2,7 @@
 import { byId } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
+import { serviceDate } from '../clock.ts';
 import { removeIn, upsert } from '../connection.ts';
 import { isFactory, knownOf, storeHere } from './adopt.ts';
 import { backedUpUsers } from './backup.ts';
@@ -54,7 +55,7 @@ const operations = {
         usable,
         qv.qvServerDeletedIds([...tombs, ...storeHere().__auditRows]),
       );
-      const plan = planUpload(own, accounts, isFactory, new Date().toISOString());
+      const plan = planUpload(own, accounts, isFactory, serviceDate());
       await upsert('qv_accounts', plan.accounts, 'id');
       await removeIn('qv_accounts', 'id', plan.replaced);
       count = plan.accounts.length;

@@ -2,12 +2,13 @@
 import { archPhaseSet } from '../../archive/entries/entry-facts.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, join, type Markup, nothing, put } from '../../core/kit/markup.ts';
-import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { attempt, define, qv, wrap } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { soundEntries } from '../../core/model/sound-archive.ts';
 import { type NamedPhase, qvPhaseCnName } from '../../core/phases/phase-names.ts';
+import { whenReady } from '../../core/work/page.ts';
 import { longList } from '../../shell/long-list.ts';
 import type { DataRow } from '../tables.ts';
 import { qvArchDoc } from './creators.ts';
@@ -161,4 +162,10 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  whenReady('data-centre', () =>
+    wrap('qvUmNav', 'data-centre', (next) => (pane) => {
+      next(pane);
+      if (pane === 'data') void qv.qvDataSync.pull();
+    }),
+  );
 }

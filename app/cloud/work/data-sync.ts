@@ -283,6 +283,12 @@ async function sendAfterDeletion({ owner }: Session, table: DataTable): Promise<
 }
 
 let retry: Timer | null = null;
+function tryAgain(): void {
+  tellFailure();
+  retry?.stop();
+  retry = after(RETRY_MS, push);
+}
+
 async function flush(now: Session | null): Promise<void> {
   const table = tableHere();
   if (isRenamed() || !now || !table || !isOwner(now.owner)) return;
@@ -292,6 +298,7 @@ async function flush(now: Session | null): Promise<void> {
   }
   let count = 0;
   const wasOnline = status.online;
+  retry?.stop();
   const isSent = await succeeds(async () => {
     count = await send(now, table);
     await sendOthers(table);
@@ -303,10 +310,9 @@ async function flush(now: Session | null): Promise<void> {
   // Preferences alone don't make the work here the account's.
   if (isSent && count && !isLent(now)) tip(`云端同步：已保存 ${count} 条 · ${localTime()}`);
   else if (isSent && (!wasOnline || told.startsWith(FAILED))) tellWork(now);
-  if (isSent) return;
-  tellFailure();
-  retry?.stop();
-  retry = after(RETRY_MS, push);
+  if (!isSent) tryAgain();
+  // Others have worked on while the service was out of reach.
+  else if (!wasOnline && now === session) void operations.qvDataSync.pull();
 }
 const push = debounce(PUSH_MS, () => void inTurn(() => flush(session)));
 
@@ -325,6 +331,7 @@ async function readAll(now: Session): Promise<readonly DataRow[]> {
     if (session === now) await sharedRows.prepareShared();
     if (session === now) sharedRows.applyShared();
   }
+  if (!status.online && session === now) tryAgain();
   tellDataCentre();
   return cache.all();
 }
@@ -458,8 +465,8 @@ function sendOnLeaving(): void {
 /** Another window has gone on with another account: there is one work state on a machine. */
 function leaveToOther(): void {
   session = null;
-  qv.qvLogout();
-  qv.showToast('本机已在另一窗口登录其他账号，本窗口已退出登录', 'error');
+  // The gate would cover a message.
+  qv.qvEndSession('本机已在另一窗口登录其他账号，本窗口已退出登录');
 }
 
 /** A page may come to an account without the operation for it. */

@@ -2,7 +2,7 @@
  * The work of this page as the synchronisation sees it. The keeper tells which records have changed; what is known of
  * their versions is stored with them.
  */
-import { attempt, qv } from '../../core/kit/registry.ts';
+import { attempt, find, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import { arrived, changed, drawNow } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
@@ -31,6 +31,7 @@ import {
 } from './ledger.ts';
 import { ledgerParts, readLedger } from './ledger-parts.ts';
 import { keyPlans, LIST_OF, markOf, objectsOf } from './objects.ts';
+import { afterDeletion } from './rename.ts';
 import { keepHistory, renamedDocument } from './rows.ts';
 
 type Loose = Record<string, unknown>;
@@ -262,7 +263,9 @@ export function changeAccount(account: Account | null, claims = true): { former:
   isSignedIn = account !== null;
   if (!account) return { former: '', lender: '' };
   const users = new Set(state.__platform?.users.map(({ id }) => id));
-  ledger = identify(ledger, account, (id) => users.has(id));
+  const deleted = find('__qvPurgedIds');
+  // A deleted account was somebody, and who has its name by now is another.
+  ledger = identify(ledger, account, (id) => users.has(id) || !!deleted?.has(id));
   const { owner } = ledger;
   if (owner && owner.id !== account.id) attempt('qvHandOverDesign', owner.id, account.id);
   const former = owner?.id === account.id ? owner.key : account.key;
@@ -272,7 +275,8 @@ export function changeAccount(account: Account | null, claims = true): { former:
   if (former !== account.key) renameMarks(former, account.key);
   keepSoon();
   const isLent = owner && owner.id !== account.id && !ledger.arrival?.claims;
-  return { former, lender: isLent ? owner.key : '' };
+  const lender = isLent && deleted?.has(owner.id) ? afterDeletion(owner.id, owner.key).name : owner?.key;
+  return { former, lender: (isLent && lender) || '' };
 }
 
 export const isOwner = ({ id }: Account): boolean => ledger.owner?.id === id;
