@@ -4,11 +4,15 @@ import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, show } from '../../core/kit/markup.ts';
 import { reasonOf } from '../../core/kit/reasons.ts';
 import { attempt, define, find, qv } from '../../core/kit/registry.ts';
+import { after } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { isForeign } from '../entries/own-entries.ts';
+
+/** So long may a message wait for the service. */
+const PATIENCE_MS = 3000;
 
 /** A question with a way out. The dialog closes before `yes` runs. */
 function ask(id: string, title: string, body: Markup, yes: Markup): void {
@@ -68,7 +72,7 @@ const operations = {
     qv.showToast(`已删除路口档案：${name}`);
   },
 
-  qvToggleShareUI(id: string): void {
+  async qvToggleShareUI(id: string): Promise<void> {
     const sync = find('qvDataSync');
     if (!sync) {
       qv.showToast('云端未连接，暂不能共享', 'error');
@@ -81,7 +85,10 @@ const operations = {
       return;
     }
     changed('archive');
-    const later = sync.online() ? '' : '连接云端后，';
+    // Whether the service was there a minute ago tells nobody whether the others get it.
+    const answer = sync.pull().then(() => sync.online());
+    const patience = new Promise<boolean>((done) => void after(PATIENCE_MS, () => done(false)));
+    const later = (await Promise.race([answer, patience])) ? '' : '连接云端后，';
     qv.showToast(
       shared
         ? `已共享，${later}其他用户可在自己的路口档案中看到并使用`

@@ -2,7 +2,7 @@
 import { checked, on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
-import { FIELD_MAX } from '../../core/model/limits.ts';
+import { FIELD_MAX, LANES_FULL, MOST_LANES } from '../../core/model/limits.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, LaneType, SpotLane } from '../../core/model/spot.ts';
 import { flowColour } from '../../spot/drawing/lane-colours.ts';
@@ -161,14 +161,18 @@ const operations = {
   },
 
   archWizLaneAdd(ref: ArmRef): void {
-    editWizard((w) =>
+    editWizard((w) => {
+      if ((spotArmRef(w.design, ref)?.lanes.length ?? 0) >= MOST_LANES) {
+        qv.showToast(LANES_FULL, 'error');
+        return;
+      }
       changeLanes(
         w,
         ref,
         (lanes) => lanes.push({ t: 'straight', q: 200, taper: 0 }),
         (flows) => [...flows, 200],
-      ),
-    );
+      );
+    });
   },
 
   archWizLaneDel(ref: ArmRef, i: number): void {

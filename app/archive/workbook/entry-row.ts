@@ -1,7 +1,7 @@
 /** An archive entry as a row of the workbook, and back. */
 import { localDateTime } from '../../core/kit/local-time.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
-import { MOST_FLOW } from '../../core/model/limits.ts';
+import { MOST_FLOW, MOST_LANES } from '../../core/model/limits.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import type { Compass, SpotArm, SpotDesign, SpotLane, SpotShape } from '../../core/model/spot.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
@@ -43,17 +43,16 @@ function wholeOf(cell: CellReader, key: string): number {
   const text = cell(key).trim();
   const n = Number(text || 0);
   if (!Number.isFinite(n)) throw new Error(`${headingOf(key)}「${text}」不是数字`);
+  if (n < 0) throw new Error(`${headingOf(key)}「${text}」不能为负数`);
   return Math.round(n);
 }
-
-/** Of one movement. More are flows that stand in the wrong column. */
-const MAX_LANES = 20;
 
 function lanesOf(cell: CellReader, side: Compass): SpotLane[] {
   return TURNS.flatMap(({ key, label, lane: t }) => {
     const flow = wholeOf(cell, `${side}_${key}q`);
     const count = Math.max(wholeOf(cell, `${side}_${key}`), flow > 0 ? 1 : 0);
-    if (count > MAX_LANES) throw new Error(`${SPOT_DIR_LABEL[side]}的${label}车道数（${count}）过大`);
+    // They are flows that stand in the wrong column.
+    if (count > MOST_LANES) throw new Error(`${SPOT_DIR_LABEL[side]}的${label}车道数（${count}）过大`);
     if (flow > count * MOST_FLOW) throw new Error(`${SPOT_DIR_LABEL[side]}的${label}流量（${flow}）过大`);
     return Array.from({ length: count }, () => ({ t, q: Math.max(0, Math.round(flow / count)) }));
   });

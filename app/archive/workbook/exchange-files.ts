@@ -29,7 +29,7 @@ function outcome({ entries, skipped, errors }: Imported, taken: number): string 
   const left = entries.length - taken;
   return `成功导入 ${taken} 个路口${left ? `，未导入已有的 ${left} 个` : ''}${skipped ? `，跳过 ${skipped} 个空行` : ''}${
     errors.length ? `，${errors.length} 行失败` : ''
-  }。位置未自动配置，请在列表中逐个移动定位。`;
+  }。${taken ? '位置未自动配置，请在列表中逐个移动定位。' : ''}`;
 }
 
 const QUESTION = 'archImportHeldModal';

@@ -37,7 +37,9 @@ function timeIn(name: string, text: string, field: 'start' | 'end', usual: strin
 }
 
 function cycleIn(name: string, text = ''): number {
-  const C = Number(/C\s*=\s*(\d+)/.exec(text)?.[1] ?? 0);
+  const digits = /C\s*=\s*(\d+)/.exec(text)?.[1];
+  if (text && !digits) throw new Error(`时间计划「${name}」的周期「${text}」无法识别，应写作 C=90`);
+  const C = Number(digits ?? 0);
   if (C > MOST_SECONDS) throw new Error(`时间计划「${name}」的周期（${C} s）过大`);
   return C;
 }
@@ -47,6 +49,8 @@ export function archParseSchemes(text: string, now = Date.now()): TimingScheme[]
   const pieces = text.split('/').filter((piece) => piece.trim());
   const first = Math.floor(Math.random() * 100_000);
   const plans = pieces.map((piece, i): TimingScheme => {
+    if (!piece.includes('|') && /\d[:：.]\d|=/.test(piece))
+      throw new Error(`时间计划「${piece.trim()}」无法识别，应写作 早高峰|07:00-09:00|workday|C=90`);
     const [label, window, days, cycle] = piece.split('|').map((field) => field.trim());
     const name = label || '全天';
     const [start = '', end = ''] = (window || '00:00-23:59').split('-');

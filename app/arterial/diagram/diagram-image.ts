@@ -21,12 +21,7 @@ const operations = {
     }
     const diagram = wholeDiagram(shown);
     const { width, height } = diagram.viewBox.baseVal;
-    try {
-      const png = await pngOf(diagram, width, height);
-      offerFile('干线绿波时距图.png', png);
-    } catch {
-      return;
-    }
+    offerFile('干线绿波时距图.png', await pngOf(diagram, width, height));
     qv.showToast('时距图已导出');
   },
 };

@@ -90,6 +90,11 @@ export function askBeforeCalls(ask: typeof mayCall): void {
 /** For operations whose control names another one, which they are to call. */
 export const controlMayCall = (name: string): boolean => mayCall(name);
 
+function failed(name: string, error: unknown): void {
+  survived(name, error);
+  attempt('showToast', '操作未完成，请重试', 'error');
+}
+
 function call(el: HTMLElement, type: ControlEvent, e: Event): void {
   const name = operationOf(el, type);
   if (!name) return;
@@ -101,10 +106,10 @@ function call(el: HTMLElement, type: ControlEvent, e: Event): void {
     const given = JSON.parse(el.getAttribute(`data-${type}-args`) ?? '[]') as unknown[];
     const args = given.map((a) => (isToken(a) ? READ[a.$](el, e) : a));
     if (type === 'change') typed(e);
-    callByName(name, args);
+    const result = callByName(name, args);
+    if (result instanceof Promise) result.catch((error) => failed(name, error));
   } catch (error) {
-    survived(name, error);
-    attempt('showToast', '操作未完成，请重试', 'error');
+    failed(name, error);
   }
   settle();
 }

@@ -22,6 +22,10 @@ export const MOST_SECONDS = 3600;
 /** The most vehicles an hour in one lane or movement. */
 export const MOST_FLOW = 100_000;
 
+/** The most lanes of one approach, and so of one movement. */
+export const MOST_LANES = 20;
+export const LANES_FULL = `每个进口最多 ${MOST_LANES} 条车道`;
+
 /** The most that the fields of the page take. */
 export const FIELD_MAX = { distance: 20_000, width: 200, flow: 20_000, saturation: 5_000, seconds: 300 };
 

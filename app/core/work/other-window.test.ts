@@ -84,6 +84,15 @@ test('windows agree on the text of a record that one of them has made anew', () 
   expect(textsOf(two)).toEqual(textsOf(one));
 });
 
+test('a period that another window has opened leaves the design of this one alone', () => {
+  const [mine, theirs] = [open(), open()];
+  Object.assign(mine.spot!, { __period: '早高峰' });
+  const before = textsOf(mine);
+  Object.assign(theirs.spot!, { __period: '晚高峰', yellow: 4 });
+  takeOver(mine, before, textsOf(theirs));
+  expect(mine.spot).toMatchObject({ __period: '早高峰', yellow: 3 });
+});
+
 test("two windows keep each other's edits of one arterial's junctions", () => {
   const junctions = ['一路口', '二路口', '二路口', '三路口'].map((name, i) => ({ name, distance: i * 100 }));
   const lines = [{ id: 'a', name: '甲', intersections: junctions }];

@@ -1,5 +1,6 @@
 /** Takes over what another window has changed in the lists. What this one has changed in the same record stays. */
 import { isRecord } from '../model/sound-records.ts';
+import type { SpotDesign } from '../model/spot.ts';
 import type { AppState } from '../model/state.ts';
 import {
   HISTORY,
@@ -108,6 +109,13 @@ function takeOverLists(state: AppState, before: Texts, theirs: Texts): void {
   }
 }
 
+/** Each period of a junction's day has its own: taken over, one would be saved as the other. */
+function isSameDesign(mine: SpotDesign, theirs: SpotDesign): boolean {
+  const [here, there] = [mine.__entry, theirs.__entry];
+  const part = ({ name, __period, __scheme }: SpotDesign) => JSON.stringify([name, __period, __scheme]);
+  return part(mine) === part(theirs) && (!here || !there || here === there);
+}
+
 /**
  * Brings into `state` what another window has written. `before` holds the parts that both started from, `theirs` what
  * has come since; gives those that this window now knows. What it works on (line, city, design) stays its own, but for
@@ -128,8 +136,7 @@ export function takeOver(state: AppState, before: Texts, theirs: Texts): Map<str
   }
 
   const { spot } = readWork({ spot: readPart(theirs.get('design')) });
-  const [here, there] = [state.spot?.__entry, spot?.__entry];
-  if (spot && spot.name === state.spot?.name && (!here || !there || here === there))
+  if (spot && state.spot && isSameDesign(state.spot, spot))
     merge(
       state.spot as unknown as Loose,
       (readPart(before.get('design')) ?? {}) as Loose,

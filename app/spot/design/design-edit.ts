@@ -1,6 +1,7 @@
 /** Edits of the open design's approaches and lanes. Each ends with the design solved and drawn. */
 
 import { define, qv } from '../../core/kit/registry.ts';
+import { LANES_FULL, MOST_LANES } from '../../core/model/limits.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import type { ArmRef, LaneType, SpotLane } from '../../core/model/spot.ts';
 import {
@@ -67,7 +68,12 @@ const operations = {
   },
 
   spotAddLane(ref: ArmRef): void {
-    spotArmRef(qv.spotEnsure(), ref)?.lanes.push({ t: 'straight', q: 150 });
+    const lanes = spotArmRef(qv.spotEnsure(), ref)?.lanes ?? [];
+    if (lanes.length >= MOST_LANES) {
+      qv.showToast(LANES_FULL, 'error');
+      return;
+    }
+    lanes.push({ t: 'straight', q: 150 });
     edited();
   },
 
