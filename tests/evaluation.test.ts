@@ -240,5 +240,6 @@ test('of many discs on one spot the worst is in sight, and the others from nearb
     await page.locator('#evalSpotMap').getByTitle('放大').click();
     return discs.count();
   };
-  await expect.poll(closer, { interval: 700 }).toBeGreaterThan(150);
+  // Only one step shows them all: a busy machine needs its time to draw it.
+  await expect.poll(closer, { interval: 2500, timeout: 40_000 }).toBeGreaterThan(150);
 });

@@ -84,6 +84,8 @@ test('a password changed without a network undoes no reset, and unsaved work wai
   open,
 }) => {
   const { a, b } = await twoMachines(open);
+  // The browser may ask late for the page's own icon.
+  b.allow(/ERR_INTERNET_DISCONNECTED/);
   await b.page.context().setOffline(true);
   await signIn(b.page, '李岚', 'first-1');
   await isIn(b.page);
