@@ -6,7 +6,13 @@ import { clamp } from '../../core/model/numbers.ts';
 import type { Running } from '../../live/running.ts';
 import { isOutdated } from '../schemes/period-schemes.ts';
 import { before } from '../schemes/running.ts';
-import { clockText, qvTimeMin, spotSchemeDayLabel, windowLength } from '../schemes/windows.ts';
+import {
+  clockText,
+  qvTimeMin,
+  spotSchemeDayLabel,
+  spotSchemeDaysOk,
+  windowLength,
+} from '../schemes/windows.ts';
 import { OUTDATED } from '../timing/period-cards.ts';
 
 const COLOURS = ['#409eff', '#67c23a', '#e6a23c', '#f56c6c', '#9b59b6'];
@@ -21,8 +27,10 @@ export function windowPercent(scheme: TimingScheme): number {
 }
 
 export function timelineOf(schemes: readonly TimingScheme[]): Markup {
-  // The one that runs where several meet lies on top.
-  const ranked = schemes.toSorted(before);
+  // The one that runs today where several meet lies on top.
+  const ranked = schemes.toSorted(
+    (a, b) => Number(spotSchemeDaysOk(b)) - Number(spotSchemeDaysOk(a)) || before(a, b),
+  );
   const segments = schemes.map((scheme, i) => {
     const layer = schemes.length - ranked.indexOf(scheme);
     const at = `left: ${dayPercent(scheme.start)}%; width: ${windowPercent(scheme)}%; z-index: ${layer}; background: ${COLOURS[i % COLOURS.length]}`;
