@@ -5,6 +5,7 @@ import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import { state } from '../../core/work/state.ts';
+import { type WaveNow, waveText } from '../../live/wave.ts';
 import { type ChartSeries, chartSVG, kpiCard, metricBlock, qvMapSum } from '../chart.ts';
 import { planOf } from '../current-plan.ts';
 import { losBadge } from '../grades.ts';
@@ -38,18 +39,20 @@ function passNote({ dir, bUpFull, bDnFull }: SolvedEval): string {
   return through ? '' : '按单个路段计，未全长贯通';
 }
 
-function solvedKpis(e: SolvedEval): Markup {
-  const band = (width: number, full: boolean) =>
-    width
+function solvedKpis(e: SolvedEval, now: WaveNow): Markup {
+  const band = (width: number, full: boolean, holds: boolean) => {
+    if (width && !holds) return `按方案计 · ${now.brief}`;
+    return width
       ? `${((width / e.C) * 100).toFixed(0)}% 周期 · ${full ? '全长贯通' : '两两路口均值'}`
       : '未形成绿波带';
+  };
   const note = passNote(e);
   return html`${kpiCard('干线长度', (e.L / 1000).toFixed(2), 'km', `${e.n} 个路口 · 公共周期 ${e.C}s`)}${kpiCard(
     '绿波带宽（上行）',
     e.bandUp.toFixed(1),
     's',
-    band(e.bandUp, e.bUpFull),
-  )}${kpiCard('绿波带宽（下行）', e.bandDown.toFixed(1), 's', band(e.bandDown, e.bDnFull))}${kpiCard(
+    band(e.bandUp, e.bUpFull, now.up),
+  )}${kpiCard('绿波带宽（下行）', e.bandDown.toFixed(1), 's', band(e.bandDown, e.bDnFull, now.down))}${kpiCard(
     '协调方向不停车通过率',
     e.cur.bandRatio.toFixed(0),
     '%',
@@ -190,7 +193,10 @@ const operations = {
             html`${heading('路口评价（路口台账实测）')}${qv.qvLineRealRows()}`,
             html`${heading('优化前后对比')}${NOT_SOLVED}`,
           ];
-    put(byId('evalLineKpis'), !e ? nothing : e.optimized ? solvedKpis(e) : unsolvedKpis(e));
+    put(
+      byId('evalLineKpis'),
+      !e ? nothing : e.optimized ? solvedKpis(e, qv.qvWaveNow(qv.qvCurLine())) : unsolvedKpis(e),
+    );
     put(byId('evalLineLeft'), left);
     put(byId('evalLineRight'), right);
     const [facts, title] = e ? summary(e) : [nothing, ''];
@@ -224,7 +230,7 @@ const operations = {
     put(
       byId('evalBandGrade'),
       rows.length
-        ? html`<table class="table dense"><thead><tr><th>#</th><th>路段</th>${HEAD.map((text) => html`<th class="num">${text}</th>`)}<th class="num">综合评价</th></tr></thead><tbody>${rows.map(segmentRow)}</tbody></table>`
+        ? html`${waveText(qv.qvCurLine())}<table class="table dense"><thead><tr><th>#</th><th>路段</th>${HEAD.map((text) => html`<th class="num">${text}</th>`)}<th class="num">综合评价</th></tr></thead><tbody>${rows.map(segmentRow)}</tbody></table>`
         : html`<p class="empty">当前干线不足 2 个路口，无法进行分路段绿波带效果评价。</p>`,
     );
     const only = onlyDirection(planOf(qv.qvCurLine()) ?? { mode: '' });
@@ -262,5 +268,5 @@ export const trafficButton = html`<button type="button" id="trafficBtnEval" clas
 
 export function install(): void {
   define(operations);
-  shows(['entry', 'line', 'lines', 'archive', 'city'], 'evalPaneLine', 'renderEvaluationTab');
+  shows(['entry', 'line', 'lines', 'archive', 'city', 'moment'], 'evalPaneLine', 'renderEvaluationTab');
 }
