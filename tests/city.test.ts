@@ -99,6 +99,15 @@ test('the page follows the city on every map, and remembers it', async ({ open }
   expect(service.asked).toEqual(['乌鲁木齐市 1']);
 });
 
+test('the map of a closed tab stands in the new city when the tab opens', async ({ open }) => {
+  const { page } = await open();
+  await page.locator('[data-tab="config"]').click();
+  await page.locator('[data-tab="archive"]').click();
+  await page.evaluate(() => qv.onCityChange('北京市'));
+  await page.locator('[data-tab="config"]').click();
+  await expect.poll(() => centers(page)).toEqual(['39.90, 116.41']);
+});
+
 test('districts of a municipality; a slow, a failing and an empty map service', async ({ open }) => {
   const service = districts((name, levels) => {
     if (name === '北京市') {

@@ -119,7 +119,7 @@ function phaseRow(it: Intersection, i: number, phase: Phase, p: number, line: Li
     html`<button type="button" class="btn tiny icon-only" aria-label="${title}"${off}${on('click', 'ldPhaseMove', i, p, step)}>${label}</button>`;
   return html`<tr>
     <td>${p + 1}</td>
-    <td><select class="small"${off} aria-label="相位类型"${on('change', 'ldPhaseType', i, p, value)}>${phaseOptionsHTML(phase.k)}</select></td>
+    <td><select class="small"${off} aria-label="相位类型"${on('change', 'ldPhaseType', i, p, value)}>${locked ? html`<option value="${phase.k}">${qv.phaseLabel(phase.k)}</option>` : phaseOptionsHTML(phase.k)}</select></td>
     <td><input type="checkbox" aria-label="协调相位"${flag('checked', coord)}${off}${on('change', 'ldPhaseCoord', i, p, checked)} /></td>
     <td><span class="serve serve-${serve}">${qv.serveText(phase.k, line)}</span></td>
     <td><input type="number" class="small" min="5" max="180" aria-label="相位时间" value="${phase.time || 0}"${off}${on('change', 'ldPhaseTime', i, p, value)} /></td>

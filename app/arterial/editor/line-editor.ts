@@ -3,7 +3,7 @@ import { on } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, put, setText } from '../../core/kit/markup.ts';
 import { attempt, define, has, qv, tolerate } from '../../core/kit/registry.ts';
-import { after } from '../../core/kit/time.ts';
+import { after, afterFrame } from '../../core/kit/time.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { mayEdit } from './junction-edit.ts';
@@ -28,6 +28,8 @@ function hide(): void {
   changed('line');
 }
 
+const showRest = afterFrame(() => byId('lineDetailModal')?.classList.remove('opening'));
+
 const junction = (index: number): Intersection | undefined => qv.qvCurLine().intersections[index];
 
 const operations = {
@@ -43,7 +45,9 @@ const operations = {
     qv.calculate();
     const dialog = qv.ensureLineDetailModal();
     qv.renderLineDetail();
-    dialog.classList.add('open');
+    // The first picture doesn't wait for the junctions farther down.
+    dialog.classList.add('open', 'opening');
+    showRest();
     qv.qvLineMarkSaved(line);
   },
 

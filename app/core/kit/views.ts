@@ -63,7 +63,11 @@ export function prepares(topics: readonly Topic[], work: () => void): void {
   preparations.push({ topics, work });
 }
 
-const inSight = (place: string): boolean => !!byId(place)?.checkVisibility();
+/** What lies in a closed tab needs no closer look, which could lay out the page. */
+const inSight = (place: string): boolean => {
+  const element = byId(place);
+  return !!element && !element.closest('.tab-content:not(.active)') && element.checkVisibility();
+};
 
 const dueViews = (): View[] => views.filter((view) => view.stale && inSight(view.place));
 

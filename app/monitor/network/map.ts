@@ -35,7 +35,11 @@ interface Corridor {
   cars: OpResult<'qvQuilvaneCarsForLine'> | undefined;
 }
 let corridors: Corridor[] = [];
+/** What the corridors on the map look like. */
+let drawn = '';
 let places: Place[] = [];
+/** Where lines and junctions lie. */
+let all: LatLng[] = [];
 
 const LABEL_HEIGHT = 20;
 const LEGEND = '.monitor-map-legend';
@@ -43,7 +47,7 @@ const LEGEND = '.monitor-map-legend';
 let isWhole = false;
 
 function showWhole(map: LeafletMap): void {
-  qv.qvMapFit(map, [...corridors.flatMap(({ points }) => points), ...places.map(({ at }) => at)], {
+  qv.qvMapFit(map, all, {
     ...{ maxZoom: 13, padding: 30, zoom: 13, free: freePart(map, LEGEND), animate: false },
   });
   isWhole = true;
@@ -59,7 +63,7 @@ function zoomInSight(map: LeafletMap): void {
   };
 }
 
-function drawCorridor(map: LeafletMap, plan: MonitorPlan, k: number): Corridor {
+function corridorOf(plan: MonitorPlan, k: number): Corridor {
   const points = plan.intersections.map((it) => placed(it)!);
   const grade = qv.qvBandGrade(plan);
   const round = { lineCap: 'round', lineJoin: 'round' } as const;
@@ -83,9 +87,31 @@ function drawCorridor(map: LeafletMap, plan: MonitorPlan, k: number): Corridor {
     interactive: false,
     keyboard: false,
   });
-  for (const line of lines) qv.qvMonAdd('corridor', line, map);
-  qv.qvMonAdd('labels', label, map);
   return { plan, points, lines, label, name, cars: undefined };
+}
+
+const lookOf = (plan: MonitorPlan, k: number) => {
+  const { line, level } = qv.qvBandGrade(plan);
+  return [plan.lineId, lineName(plan, k), line, level, plan.intersections.map(placed)];
+};
+
+/** Draws the corridors anew if they look different. */
+function showCorridors(map: LeafletMap, plans: readonly MonitorPlan[]): void {
+  for (const corridor of corridors) {
+    tolerate('cars', () => corridor.cars?.stop());
+    corridor.cars = undefined;
+  }
+  const look = JSON.stringify(plans.map(lookOf));
+  if (look !== drawn) {
+    for (const { lines, label } of corridors) for (const layer of [...lines, label]) layer.remove();
+    corridors = plans.map(corridorOf);
+    drawn = look;
+  }
+  corridors.forEach((corridor, k) => {
+    corridor.plan = plans[k];
+    for (const line of corridor.lines) qv.qvMonAdd('corridor', line, map);
+    qv.qvMonAdd('labels', corridor.label, map);
+  });
 }
 
 /** What the junctions take of the map, in pixels of its container. */
@@ -152,16 +178,6 @@ function renew(map: LeafletMap): void {
   tolerate('cars', () => showCars(map));
 }
 
-function clear(): void {
-  for (const { lines, label, cars } of corridors) {
-    for (const line of lines) line.remove();
-    label.remove();
-    tolerate('cars', () => cars?.stop());
-  }
-  corridors = [];
-  for (const group of Object.values(qv.monitorLayerGroups)) group.length = 0;
-}
-
 const operations = {
   initMonitorMap(): void {
     const box = byId('monitorMap');
@@ -196,12 +212,11 @@ const operations = {
     if (isNew) qv.qvLegendSyncUI();
   },
 
-  /** Draws everything anew where the map stands. */
-  qvMonRerender(): void {
+  /** Draws everything anew: where the map stands, or with the whole city in view. */
+  qvMonRerender(wantsWhole = false): void {
     qv.initMonitorMap();
     const map = cityMap('monitor');
     if (!map) return;
-    clear();
     const plans = qv.monitorLinePlans();
     const spots = qv.monitorFreeSpots();
     put(
@@ -209,10 +224,17 @@ const operations = {
       html`<span title="已完成协调设计的干线绿波走廊条数"><b>${plans.length}</b> 条绿波</span>
         <span class="spot" title="已通过单点优化处置的路口数（单点优化台账条目数）"><b>${qv.qvCityLedger().length}</b> 个单点优化路口</span>`,
     );
-    corridors = plans.map((plan, k) => drawCorridor(map, plan, k));
-    places = keepMarkers(map, places, placesOf(plans, spots));
-    for (const place of places) qv.qvMonAdd(place.role.group, place);
     qv.renderMonitorLegend(plans, spots);
+    places = keepMarkers(map, places, placesOf(plans, spots));
+    all = [
+      ...plans.flatMap(({ intersections }) => intersections.map((it) => placed(it)!)),
+      ...places.map(({ at }) => at),
+    ];
+    // Before the drawing, which would have to move as a whole.
+    if (wantsWhole) showWhole(map);
+    for (const group of Object.values(qv.monitorLayerGroups)) group.length = 0;
+    showCorridors(map, plans);
+    for (const place of places) qv.qvMonAdd(place.role.group, place);
     qv.renderCongestionMarkers();
     qv.qvMonitorOverlayBuild(places);
     arrangeNames(map);
@@ -220,12 +242,8 @@ const operations = {
     followMoment('monitorMap', () => renew(map));
   },
 
-  /** Draws the tab as one that is entered: the whole city, and what there is to do. */
-  renderMonitorTab(): void {
-    qv.qvMonRerender();
-    const map = cityMap('monitor');
-    if (map) showWhole(map);
-  },
+  /** Draws everything anew with the whole city in view. */
+  renderMonitorTab: (): void => qv.qvMonRerender(true),
 };
 type MapOperations = typeof operations;
 declare module '../../core/kit/registry.ts' {
@@ -241,6 +259,10 @@ export function install(): void {
   expose('monitorMap', () => cityMap('monitor'));
   expose('monitorMarkers', () => places.flatMap(({ marker: m }) => m ?? []));
   expose('__monSims', () => corridors.flatMap(({ cars }) => cars ?? []));
-  shows(['entry', 'city'], 'monitorMap', 'renderMonitorTab');
-  shows(['line', 'lines', 'archive'], 'monitorMap', 'qvMonRerender');
+  shows(['city'], 'tab-monitor', 'renderMonitorTab');
+  shows(['line', 'lines', 'archive'], 'tab-monitor', 'qvMonRerender');
+  shows(['entry'], 'tab-monitor', () => {
+    const map = cityMap('monitor');
+    if (map) showWhole(map);
+  });
 }
