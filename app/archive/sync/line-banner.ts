@@ -9,7 +9,10 @@ import { designTimes } from './line-timing.ts';
 /** Whether the junction runs the arterial's timing at this moment, and what it runs instead. */
 function inForce(s: SpotDesign): Markup {
   const entry = qv.spotOpenEntry();
-  const { by, name } = qv.qvRunsNow(entry ?? s);
+  const { by, name, C } = qv.qvRunsNow(entry ?? s);
+  // The arterial may have been given another plan since it sent this one.
+  const replaced = by === 'arterial' && Math.round(C) !== Math.round(s.linePhases?.C ?? C);
+  if (replaced) return html`<b class="text-warn">（干线现按周期 ${Math.round(C)}s 运行，该配时未生效）</b>`;
   if (by === 'arterial') return html`<b class="text-ok">（生效中）</b>`;
   const instead = entry?.standalone ? '当前为单点独立运行' : `当前运行「${name || '路口自身配时'}」`;
   return html`<b class="text-warn">（${instead}，该配时未生效）</b>`;
