@@ -111,6 +111,9 @@ test('the page says what a design lacks and what counts of what was typed', asyn
     for (const arm of qv.spotEnsure().carms!) for (const lane of arm.lanes) lane.q = 0;
     qv.spotCalc();
   });
+  // A cycle that was fixed would be a timing without traffic too.
+  await page.getByLabel('人工指定周期').first().fill('');
+  await page.getByLabel('人工指定周期').first().press('Enter');
   for (const type of ['custom', 'cross']) {
     await shape.selectOption(type);
     await page.evaluate(() => {

@@ -10,6 +10,7 @@ import { state } from '../../core/work/state.ts';
 import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { archiveAnyPeriodFlow } from '../periods/flows.ts';
 import { periodMoves, qvFlowResOf } from '../periods/period-plan.ts';
+import { planAt } from '../schemes/running.ts';
 import { chartNames, detailOf, STATUS } from './detail-view.ts';
 
 const DIALOG = 'archDetailModal';
@@ -22,9 +23,12 @@ let __adFlowTimer: Timer | null = null;
 
 const entryById = (id: string): ArchiveEntry | undefined => state.spotLedger.find((e) => e.id === id);
 
-/** The running plan's name, or the first that the chart can show. */
-const followedName = (entry: ArchiveEntry): string =>
-  qv.archRunningScheme(entry)?.name || chartNames(entry)[0];
+/** The running plan's name. While an arterial runs, the traffic is still that of the junction's own period. */
+function followedName(entry: ArchiveEntry): string {
+  const names = chartNames(entry);
+  const running = [qv.archRunningScheme(entry)?.name, planAt({ schemes: entry.schemes }, null).name];
+  return running.find((name) => name && names.includes(name)) ?? names[0];
+}
 
 function drawFlow(entry: ArchiveEntry, name: string | undefined, svgId: string): void {
   tolerate(svgId, () => {
