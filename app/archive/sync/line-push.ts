@@ -82,7 +82,6 @@ const operations = {
   lineToSpotSync(line: Line | null | undefined, solution?: Solution | null): number {
     if (!Array.isArray(line?.intersections)) return 0;
     qv.qvLineStampSaved(line);
-    qv.qvLineStampSolution(line);
     const records = lineRecords(line, solution);
     const former = line.intersections.map((it) => qv.qvGoverningPlace(it, line).line);
     let written = 0;

@@ -55,7 +55,6 @@ const operations = {
   syncLineSchedulesToSpot(line: Line | null | undefined): number {
     if (!Array.isArray(line?.intersections)) return 0;
     qv.qvLineStampSaved(line);
-    qv.qvLineStampSolution(line);
     const issue = { line, at: Date.now(), savedAt: line.savedAt };
     const junctions = junctionEntries(line).filter(({ it }) => it.schedule?.start && it.schedule.end);
     for (const { it, i, entry } of junctions) {

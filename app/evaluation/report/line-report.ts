@@ -9,6 +9,7 @@ import { qvBaDiagram } from '../../live/comparison-diagram.ts';
 import {
   asDriven,
   type ComparedFigure,
+  changeOf,
   comparedFigures,
   departureText,
   sharedSpan,
@@ -69,10 +70,8 @@ export interface ReportFailure {
 
 /** In words: "▼ 35% 改善". */
 export function qvFmtDelta(before: number, after: number, better: 'low' | 'high'): string {
-  const d = after - before;
-  if (Math.abs(d) < 1e-9) return '持平';
-  const amount = Math.abs(before) <= 1e-9 ? '新增' : `${Math.abs((d / before) * 100).toFixed(0)}%`;
-  return `${d > 0 ? '▲' : '▼'} ${amount} ${d < 0 === (better === 'low') ? '改善' : '恶化'}`;
+  const { text, tone } = changeOf(before, after, better);
+  return tone === 'none' ? text : `${text[0]} ${text.slice(1).trim()} ${tone === 'ok' ? '改善' : '恶化'}`;
 }
 
 function kpiRow(figure: ComparedFigure): string[] {

@@ -95,13 +95,15 @@ const lookOf = (plan: MonitorPlan, k: number) => {
   return [plan.lineId, lineName(plan, k), line, level, plan.intersections.map(placed)];
 };
 
+const lookOfAll = (plans: readonly MonitorPlan[]): string => JSON.stringify(plans.map(lookOf));
+
 /** Draws the corridors anew if they look different. */
 function showCorridors(map: LeafletMap, plans: readonly MonitorPlan[]): void {
   for (const corridor of corridors) {
     tolerate('cars', () => corridor.cars?.stop());
     corridor.cars = undefined;
   }
-  const look = JSON.stringify(plans.map(lookOf));
+  const look = lookOfAll(plans);
   if (look !== drawn) {
     for (const { lines, label } of corridors) for (const layer of [...lines, label]) layer.remove();
     corridors = plans.map(corridorOf);
@@ -167,6 +169,11 @@ function showCars(map: LeafletMap): void {
 
 /** Lamps, popups, cards and cars go along with what runs now, where the user has them. */
 function renew(map: LeafletMap): void {
+  // A wave that the clock has ended, or brought back, has another grade.
+  if (lookOfAll(qv.monitorLinePlans()) !== drawn) {
+    qv.qvMonRerender();
+    return;
+  }
   places = keepMarkers(map, places, places);
   qv.qvMonOvRenew();
   for (const corridor of corridors) {

@@ -1,6 +1,7 @@
 /** The arterials whose green wave can be played, with what their head cars meet. */
+import { bandStat } from '../../core/engine/index.ts';
 import { qv } from '../../core/kit/registry.ts';
-import type { Line, Solution } from '../../core/model/line.ts';
+import type { Band, Line, Solution } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { recordCity } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
@@ -20,6 +21,7 @@ export interface RunLine {
   trip: number;
   wait: number;
   kmh: number;
+  /** Of the bands that run through, s; else 0. */
   bw: { up: number; dn: number };
   C: number;
   city: string;
@@ -27,6 +29,11 @@ export interface RunLine {
 
 function mean(values: readonly number[]): number {
   return values.length ? values.reduce((a, b) => a + b, 0) / values.length : 0;
+}
+
+function throughWidth(band: Band | undefined): number {
+  const { ok, full } = bandStat(band);
+  return ok ? full : 0;
 }
 
 export function qvRunLines(): RunLine[] {
@@ -39,13 +46,12 @@ export function qvRunLines(): RunLine[] {
     const dist = intersections.reduce((sum, it) => sum + num(it.distance), 0);
     const kmh = mean(intersections.map((it) => num(it.outSpeed)).filter((speed) => speed > 0)) || 40;
     const wait = sim.up?.totalWait ?? 0;
-    const { up, down } = qv.qvBaBandW(sol);
     lines.push({
       ...{ lineId: id, name: name || `干线${lines.length + 1}`, l, sol, sim, dist, kmh, wait },
       saved: state.savedPlans.filter((plan) => plan.lineId === id).length,
       n: intersections.length,
       trip: sim.up?.end || dist / Math.max(1, kmh / 3.6) + wait,
-      bw: { up, dn: down },
+      bw: { up: throughWidth(sol.bandUp), dn: throughWidth(sol.bandDown) },
       C: sol.C || 120,
       city: city || recordCity(state.city),
     });

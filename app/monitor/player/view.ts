@@ -39,7 +39,8 @@ export function runPane(e: RunLine, srcIdx: number, shown: keyof typeof SIZE): R
 const km = (metres: number): string => (metres / 1000).toFixed(2);
 const whole = Math.round;
 const shownOffset = ({ offset, offsetShown }: SolutionRow): number => whole(offsetShown ?? offset);
-const bandWidths = ({ bw }: RunLine): string => `带宽 ↑${whole(bw.up)}/↓${whole(bw.dn)}s`;
+const seconds = (width: number): string => (width > 0 ? `${whole(width)}s` : '未贯通');
+const bandWidths = ({ bw }: RunLine): string => `带宽 ↑${seconds(bw.up)} ↓${seconds(bw.dn)}`;
 
 function lineItem(e: RunLine, i: number, selected: boolean): Markup {
   const junctions = e.sol.rows.map(
@@ -82,7 +83,7 @@ export function runFrame(): Markup {
 
 export function paneMarkup({ e, srcIdx, TOT, size }: RunPane, k: number): Markup {
   const { l, sol, sim } = e;
-  const figures = `行程 ${e.trip.toFixed(1)}s · ${whole(e.kmh)}km/h · 周期 ${whole(e.C)}s · ${e.n} 路口 · ${km(e.dist)}km · 带宽 ↑${whole(e.bw.up)}s ↓${whole(e.bw.dn)}s`;
+  const figures = `行程 ${e.trip.toFixed(1)}s · ${whole(e.kmh)}km/h · 周期 ${whole(e.C)}s · ${e.n} 路口 · ${km(e.dist)}km · ${bandWidths(e)}`;
   const chips = l.intersections.map(
     (it, i) =>
       html`<span>${i + 1}. ${junctionName(it, i)} <small>${i ? `${whole(it.distance)}m` : '起点'}</small></span>`,
@@ -110,7 +111,7 @@ export function paneTitle(panes: readonly RunPane[], span: number): [title: stri
   const saved = e.saved ? ` · 已保存 ${e.saved} 版方案` : '';
   return [
     `${e.name} 绿波带`,
-    `周期 ${whole(e.C)}s · ${e.n} 路口 · ${km(e.dist)} km · 上行→${e.l.upDir} / 下行→${e.l.downDir} · 带宽 ↑${whole(e.bw.up)}s ↓${whole(e.bw.dn)}s${saved}`,
+    `周期 ${whole(e.C)}s · ${e.n} 路口 · ${km(e.dist)} km · 上行→${e.l.upDir} / 下行→${e.l.downDir} · ${bandWidths(e)}${saved}`,
   ];
 }
 

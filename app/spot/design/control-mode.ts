@@ -262,9 +262,15 @@ const operations = {
   /** What the arterial sent stays in the design, so that switching back restores it. */
   spotCtrlToStandalone(): void {
     const s = qv.spotEnsure();
+    const isKnown = !!qv.spotOpenEntry();
     qv.spotFollowLine(false);
     setMode('standalone');
-    qv.showToast('已切换为单点独立运行：周期按最优重新生成，干线优化对该路口将失效');
+    qv.showToast(
+      isKnown
+        ? '已切换为单点独立运行：周期按最优重新生成，干线优化对该路口将失效'
+        : '周期已按最优重新生成；路口还没有台账，请先保存到路口台账，再切换为单点独立运行',
+    );
+    if (!isKnown) return;
     attempt('qvAudit', '单点', '控制模式', `路口「${s.name || '未命名'}」改为单点独立运行，干线同步配时失效`);
   },
 
