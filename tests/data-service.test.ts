@@ -53,8 +53,10 @@ const service: Partial<DesktopConfig> = {
 
 /** A desktop of the unit, and the client as its page has it. */
 async function desktop(home: string, unit: Awaited<ReturnType<typeof start>>): Promise<CloudClient> {
+  // The service prints its key after its address.
+  await expect.poll(unit.printed).toMatch(/qv_\w+"/);
   const publishableKey = /qv_\w+/.exec(unit.printed())?.[0];
-  mkdirSync(join(folder, home));
+  mkdirSync(join(folder, home), { recursive: true });
   copyFileSync(join(fixtures, 'test-cert.pem'), join(folder, home, 'unit.pem'));
   const config = { cloudUpstream: unit.url, cloudCertificate: 'unit.pem', publishableKey };
   return client((await start('serve', home, config)).url, publishableKey);
