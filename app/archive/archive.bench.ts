@@ -1,8 +1,8 @@
 /** The archive of a large city: its list, one entry in full, and its way out to a spreadsheet and back. */
 import type { Page } from 'playwright-core';
 import { benchPages, FRAME_MS } from '../../tests/bench-page.ts';
+import { spotDefault } from '../core/junction/design.ts';
 import type { Registry } from '../core/kit/registry.ts';
-import { spotDefault } from '../spot/solver/design.ts';
 
 declare const qv: Registry;
 

@@ -4,7 +4,7 @@ import { attempt, define, qv } from '../core/kit/registry.ts';
 import type { CoordMode, Line } from '../core/model/line.ts';
 import { num } from '../core/model/numbers.ts';
 import { state } from '../core/work/state.ts';
-import { waveText } from '../live/wave.ts';
+import { waveText } from '../live/timing/wave.ts';
 import type { MonitorPlan } from '../monitor/network/data.ts';
 import { aiAddMsg, muted } from './panel.ts';
 

@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { spotDefault } from '../core/junction/design.ts';
 import { define } from '../core/kit/registry.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import { state } from '../core/work/state.ts';
-import * as running from '../live/running.ts';
-import { spotDefault } from '../spot/solver/design.ts';
+import * as running from '../live/timing/running.ts';
 import { aiFormat, partsWriter } from './answer.ts';
 import { aiIsLineEvalAsk } from './arterials.ts';
 import { aiCollectIntersectionData } from './junction.ts';

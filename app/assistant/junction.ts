@@ -1,14 +1,14 @@
 /** One junction of the workspace in figures, for the model and for answers without one. */
 import { archTypeLabel } from '../archive/entries/regions.ts';
 import { archPeriodArmList, hasLanes } from '../archive/periods/approaches.ts';
+import { type HcmResult, spotHcm } from '../core/junction/delay.ts';
+import { spotSolveOf } from '../core/junction/solver.ts';
 import { qv, tolerate } from '../core/kit/registry.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import type { Line } from '../core/model/line.ts';
 import { num } from '../core/model/numbers.ts';
 import { phaseLabel } from '../core/phases/phase-names.ts';
 import { state } from '../core/work/state.ts';
-import { type HcmResult, spotHcm } from '../spot/solver/delay.ts';
-import { spotSolveOf } from '../spot/solver/solver.ts';
 
 export interface IntersectionBrief {
   label: string;

@@ -1,8 +1,8 @@
 /** 单点评价 in a large city: how long its first opening holds the page, and what later ones cost. */
 import type { Page } from 'playwright-core';
 import { benchPages, calm, FRAME_MS, longestTask } from '../../tests/bench-page.ts';
+import { spotDefault } from '../core/junction/design.ts';
 import type { Registry } from '../core/kit/registry.ts';
-import { spotDefault } from '../spot/solver/design.ts';
 
 declare const qv: Registry;
 

@@ -1,10 +1,11 @@
 /** Grades of junctions under the standard that the user has chosen. */
+
+import { hcmLosColor } from '../core/junction/delay.ts';
 import { on } from '../core/kit/events.ts';
 import { byId, flag, html, type Markup, put } from '../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../core/kit/registry.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import { state } from '../core/work/state.ts';
-import { hcmLosColor } from '../spot/solver/delay.ts';
 import { type EntryFigures, figuresOf, figuresSoFar } from './spot/entry-figures.ts';
 import { type LosStandard, losOf, qvLosBySat } from './standards.ts';
 

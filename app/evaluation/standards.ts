@@ -1,5 +1,5 @@
 /** Level of service by control delay, or by saturation. */
-import { hcmLos } from '../spot/solver/delay.ts';
+import { hcmLos } from '../core/junction/delay.ts';
 
 export type LosStandard = 'delay' | 'sat';
 

@@ -1,16 +1,16 @@
 /** The pure part of this folder under the names by which the whole page knows it. */
 import { define, expose } from '../core/kit/registry.ts';
-import * as baseline from './baseline.ts';
-import { qvClockSec, qvClockText } from './clock.ts';
-import { qvBaDiagram } from './comparison-diagram.ts';
-import * as glide from './glide.ts';
-import * as headCar from './head-car.ts';
-import { QV_LK, qvLiveApproachOf, qvLiveLamps } from './lamps.ts';
-import { qvCoordEngine } from './map-cars.ts';
-import { qvLiveCoordGreen, qvLiveCtx, qvLiveSegOf, qvLiveState } from './signal.ts';
-import { qvSimCore } from './solution-cars.ts';
-import type { ParityRecord } from './trip.ts';
-import { lastParity, qvTripKernel } from './trip-kernel.ts';
+import * as baseline from './cars/baseline.ts';
+import * as headCar from './cars/head-car.ts';
+import { qvCoordEngine } from './cars/map-cars.ts';
+import { qvSimCore } from './cars/solution-cars.ts';
+import type { ParityRecord } from './cars/trip.ts';
+import { lastParity, qvTripKernel } from './cars/trip-kernel.ts';
+import { qvBaDiagram } from './diagram/comparison-diagram.ts';
+import { qvClockSec, qvClockText } from './signal/clock.ts';
+import * as glide from './signal/glide.ts';
+import { QV_LK, qvLiveApproachOf, qvLiveLamps } from './signal/lamps.ts';
+import { qvLiveCoordGreen, qvLiveCtx, qvLiveSegOf, qvLiveState } from './signal/signal.ts';
 
 const table = {
   qvClockSec,

@@ -1,9 +1,9 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { PHASE_TYPES, QV_BAND_GRADES } from '../core/engine/index.ts';
+import { spotDefault } from '../core/junction/design.ts';
 import { losOf } from '../evaluation/standards.ts';
 import { QV_MANUAL_CH, QV_VERSION } from '../shell/help.ts';
-import { spotDefault } from '../spot/solver/design.ts';
 import { plainText, readManual } from './source.ts';
 
 const file = (path: string): URL => new URL(`./${path}`, import.meta.url);

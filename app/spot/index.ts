@@ -1,5 +1,6 @@
 /** Registers this folder's operations, in the order in which they build on each other. */
 
+import * as calculations from './calculations.ts';
 import * as controlMode from './design/control-mode.ts';
 import * as customApproaches from './design/custom-approaches.ts';
 import * as cycleRing from './design/cycle-ring.ts';
@@ -24,7 +25,6 @@ import * as junctionView from './home/junction-view.ts';
 import * as newJunctionPick from './home/new-junction-pick.ts';
 import * as newJunctionWizard from './home/new-junction-wizard.ts';
 import * as signalIcon from './home/signal-icon.ts';
-import * as calculations from './solver/calculations.ts';
 
 export function install(): void {
   for (const part of [calculations, currentLocation, openDesign, designEdit]) part.install();

@@ -15,6 +15,8 @@ import {
   searchAdaptiveCycle,
   searchMark,
 } from '../../app/core/engine/index.ts';
+import { spotHcm } from '../../app/core/junction/delay.ts';
+import { spotSolveOf } from '../../app/core/junction/solver.ts';
 import { localDateTime } from '../../app/core/kit/local-time.ts';
 import type { ArchiveEntry } from '../../app/core/model/archive.ts';
 import type { Line, SavedPlan } from '../../app/core/model/line.ts';
@@ -22,8 +24,6 @@ import { type SeedPack, seedHash, WORK } from '../../app/core/work/seed-rules.ts
 import { QV_SPOT_VER } from '../../app/core/work/state.ts';
 import type { WorkspacePayload } from '../../app/core/work/work-state.ts';
 import { qvKm } from '../../app/geo/distance.ts';
-import { spotHcm } from '../../app/spot/solver/delay.ts';
-import { spotSolveOf } from '../../app/spot/solver/solver.ts';
 import { ARTERIALS, CITY, CYCLES, DAY_PERIODS, PLANS, SAVED_AT, SPEED_DIFFERENCE, SPEEDS } from './city.ts';
 import { arterialName, type Junction, junctionAt } from './junctions.ts';
 import { sampleTrip } from './sample-trip.ts';

@@ -1,8 +1,8 @@
 /** The junctions of the demonstration city: where two streets of the made-up map cross. */
 import { shareCycle } from '../../app/core/engine/index.ts';
+import { spotDefault } from '../../app/core/junction/design.ts';
 import type { Phase } from '../../app/core/model/line.ts';
 import type { SpotArm, SpotDesign, SpotLane } from '../../app/core/model/spot.ts';
-import { spotDefault } from '../../app/spot/solver/design.ts';
 import {
   chance,
   MAIN,

@@ -14,7 +14,7 @@ import {
   unifyCycle,
 } from '../../app/core/engine/index.ts';
 import type { Line, Phase, Solution } from '../../app/core/model/line.ts';
-import { wholeOffset } from '../../app/live/line-cars.ts';
+import { wholeOffset } from '../../app/live/cars/line-cars.ts';
 
 export type Speeds = [up: number, down: number];
 /** The phases of crossings by name. */

@@ -1,4 +1,6 @@
 /** One entry in full, as markup. The drawings are put into it once it is on the page. */
+
+import { isRough, qvFmtLL } from '../../core/junction/positions.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup } from '../../core/kit/markup.ts';
 import { has, type OpName, qv } from '../../core/kit/registry.ts';
@@ -6,8 +8,7 @@ import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
-import type { Running } from '../../live/running.ts';
-import { isRough, qvFmtLL } from '../../spot/design/positions.ts';
+import type { Running } from '../../live/timing/running.ts';
 import { archCtrlLabel } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { archTypeLabel } from '../entries/regions.ts';

@@ -1,5 +1,6 @@
 /** The dialog 路口档案 of one entry: opening it, its drawings, and the chart that follows the running plan. */
 import './detail.css';
+import { spotSolveOf } from '../../core/junction/solver.ts';
 import { controlMayCall } from '../../core/kit/events.ts';
 import { byId, setText } from '../../core/kit/markup.ts';
 import { callByName, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
@@ -7,7 +8,6 @@ import { everySecond, type Timer } from '../../core/kit/time.ts';
 import { followMoment } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
-import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { archiveAnyPeriodFlow } from '../periods/flows.ts';
 import { periodMoves, qvFlowResOf } from '../periods/period-plan.ts';
 import { planAt } from '../schemes/running.ts';

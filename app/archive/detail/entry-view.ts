@@ -1,4 +1,6 @@
 /** 查看状态 of an entry: how its junction runs now, its lanes, and the schemes that compete for its day. */
+
+import { SPOT_DIR_LABEL, SPOT_LANE_TYPES } from '../../core/junction/design.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -7,7 +9,6 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { Compass, LaneType } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
-import { SPOT_DIR_LABEL, SPOT_LANE_TYPES } from '../../spot/solver/design.ts';
 import { archCtrlLabel } from '../entries/entry-facts.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { qvSchemeNormalize, windowDays } from '../schemes/schemes.ts';

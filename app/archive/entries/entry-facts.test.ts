@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
+import { spotDefault } from '../../core/junction/design.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
 import { provinceOf } from '../../geo/regions.ts';
-import { spotDefault } from '../../spot/solver/design.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { archCycleOf, archPhaseSet, controlOf, lineJunctions } from './entry-facts.ts';
 import { ARCH_PROVS, archProvOfCity, archTypeLabel } from './regions.ts';

@@ -2,11 +2,12 @@
  * What every view says of an entry: who controls it, the phases that stand for its timing, and the cycle that
  * goes with them.
  */
+
+import { spotSolveOf } from '../../core/junction/solver.ts';
 import type { ArchiveEntry, LineSyncRecord, StoredPhase } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
-import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { hasLanes } from '../periods/approaches.ts';
 import { archNormPhaseList, type PhaseRow } from '../periods/period-phases.ts';
 import { JunctionSet } from '../sync/same-junction.ts';

@@ -1,4 +1,6 @@
 /** A junction has one name: in every arterial, saved plan and entry of the user's own, and in the open design. */
+
+import { positionOf } from '../../core/junction/positions.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import { changed } from '../../core/kit/views.ts';
@@ -7,7 +9,6 @@ import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { amendDesign, amendLine } from '../../shell/unsaved.ts';
 import { isOpenJunction } from '../../spot/design/junction-change.ts';
-import { positionOf } from '../../spot/design/positions.ts';
 import {
   entryOfJunction,
   isAt,

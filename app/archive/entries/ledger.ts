@@ -1,4 +1,7 @@
 /** The archive's store: one entry a junction name, saved from the open design and brought back into it. */
+
+import { spotHcm } from '../../core/junction/delay.ts';
+import { isRough, knownPlaceOf, placeRoughly, positionOf } from '../../core/junction/positions.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { attempt, define, has, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
@@ -11,8 +14,6 @@ import { sameCity } from '../../geo/cities.ts';
 import { qvGeoCityOf } from '../../geo/ownership.ts';
 import { openedAs } from '../../shell/unsaved.ts';
 import { isOpenJunction, passDesignTo } from '../../spot/design/junction-change.ts';
-import { isRough, knownPlaceOf, placeRoughly, positionOf } from '../../spot/design/positions.ts';
-import { spotHcm } from '../../spot/solver/delay.ts';
 import { designOfPeriod } from '../periods/period-plan.ts';
 import { takeTiming } from '../scheme-panel/scheme-design.ts';
 import {

@@ -1,7 +1,8 @@
 /** The approaches of an entry, by the references under which its flows are kept. */
+
+import { armRefs, SPOT_DIR_LABEL, spotArmLabel, spotArmRef } from '../../core/junction/design.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { ArmRef, Compass, SpotArm, SpotDesign } from '../../core/model/spot.ts';
-import { armRefs, SPOT_DIR_LABEL, spotArmLabel, spotArmRef } from '../../spot/solver/design.ts';
 
 export interface EntryApproach {
   ref: ArmRef;

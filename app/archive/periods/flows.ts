@@ -2,11 +2,12 @@
  * The flows of a period. They are kept by approach, as a total or by movement; what a period doesn't say of an
  * approach, the lanes of the entry's design say.
  */
+
+import { spotArmRef } from '../../core/junction/design.ts';
+import { spotLaneShare } from '../../core/junction/movements.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotLane } from '../../core/model/spot.ts';
-import { spotArmRef } from '../../spot/solver/design.ts';
-import { spotLaneShare } from '../../spot/solver/movements.ts';
 import { archiveArmRefs } from './approaches.ts';
 import { given } from './periods.ts';
 

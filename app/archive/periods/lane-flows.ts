@@ -1,7 +1,8 @@
 /** From the movements of an approach to the flows of its lanes. */
+
+import { spotArmRef } from '../../core/junction/design.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotArm, SpotDesign, SpotLane } from '../../core/model/spot.ts';
-import { spotArmRef } from '../../spot/solver/design.ts';
 import { type ArmMoves, laneShare, MOVEMENTS, movesOf } from './flows.ts';
 
 const sum = (values: readonly number[]): number => values.reduce((total, value) => total + value, 0);

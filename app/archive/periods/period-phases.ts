@@ -1,8 +1,9 @@
 /** The phases of a period: solved from its flows, or a list of the user's own. */
+
+import { spotSolveOf } from '../../core/junction/solver.ts';
 import type { ArchiveEntry, ArchivePeriod, StoredPhase } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
-import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { hasLanes } from './approaches.ts';
 import { designOfPeriod } from './period-plan.ts';
 import { ARCH_TIM_DEF, archTimingOf } from './periods.ts';

@@ -2,11 +2,12 @@
  * The design of a period: today's lanes with the period's own flows, timing and phases. Its saved plan adds only what
  * periods have no fields for.
  */
+
+import { spotArmRef } from '../../core/junction/design.ts';
+import { spotSolveOf } from '../../core/junction/solver.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotDesign, SpotLane, SpotSolveResult } from '../../core/model/spot.ts';
-import { spotArmRef } from '../../spot/solver/design.ts';
-import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { archiveArmRefs, archPeriodArmList, workingCopy } from './approaches.ts';
 import { type ArmMoves, archPeriodArmMoves, MOVEMENTS, movesOf } from './flows.ts';
 import { placeMovements } from './lane-flows.ts';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { spotDefault } from '../../core/junction/design.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { SpotDesign, SpotLane } from '../../core/model/spot.ts';
-import { spotDefault } from '../../spot/solver/design.ts';
 import { archiveArmRefs } from './approaches.ts';
 import {
   archPeriodArmMoves,

@@ -1,9 +1,10 @@
 /** The entries that can be added to an arterial, as a list and as marks on a map. */
+
+import { isRough, qvFmtLL } from '../../core/junction/positions.ts';
 import { on } from '../../core/kit/events.ts';
 import { html, join, type Markup } from '../../core/kit/markup.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { longList } from '../../shell/long-list.ts';
-import { isRough, qvFmtLL } from '../../spot/design/positions.ts';
 import { archTypeLabel } from '../entries/regions.ts';
 
 type Tab = 'list' | 'map';

@@ -1,5 +1,6 @@
 /** Adds junctions of the archive to the current arterial, from a list or from a map. */
 import './pick.css';
+import { knownPlaceOf, positionOf } from '../../core/junction/positions.ts';
 import { byId, show } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
@@ -12,7 +13,6 @@ import { qvKm } from '../../geo/distance.ts';
 import { crowdOn } from '../../shell/crowd.ts';
 import { createMap, divIcon, type LeafletMap, latLngBounds, type Marker, marker } from '../../shell/maps.ts';
 import { allowed } from '../../shell/rights.ts';
-import { knownPlaceOf, positionOf } from '../../spot/design/positions.ts';
 import { archPhaseSet } from '../entries/entry-facts.ts';
 import { isSameJunction } from '../sync/same-junction.ts';
 import { pickerOf, pickMark, pickPopup } from './pick-view.ts';

@@ -3,7 +3,7 @@ import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import { clamp } from '../../core/model/numbers.ts';
-import type { Running } from '../../live/running.ts';
+import type { Running } from '../../live/timing/running.ts';
 import { isOutdated } from '../schemes/period-schemes.ts';
 import { before } from '../schemes/running.ts';
 import {

@@ -1,5 +1,6 @@
 /** The panel 时段方案 of the open design: saving its timing as schemes, and editing the design of one of them. */
 import './panel.css';
+import { spotDefault } from '../../core/junction/design.ts';
 import { byId, put, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
@@ -9,7 +10,6 @@ import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { amendDesign, leaveDesign, openedAs } from '../../shell/unsaved.ts';
-import { spotDefault } from '../../spot/solver/design.ts';
 
 import { ownEntry } from '../entries/own-entries.ts';
 import { savePart } from '../entries/save-part.ts';

@@ -1,11 +1,12 @@
 /** Schemes that follow from the rest of an entry: one for each named period, and one for the whole day. */
+
+import { spotSolveOf } from '../../core/junction/solver.ts';
+import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import { defaultPhases } from '../../core/model/line-model.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
-import { spotSolveOf } from '../../spot/solver/solver.ts';
-import { solveAsSet } from '../../spot/solver/suggested-greens.ts';
 import { archPeriodArmList, hasLanes } from '../periods/approaches.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { designOfPeriod, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { spotDefault } from '../../core/junction/design.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
-import { spotDefault } from '../../spot/solver/design.ts';
 import { setMovementFlow } from '../periods/flows.ts';
 import { archPeriodAutoPhases } from '../periods/period-phases.ts';
 import { newPeriod } from '../periods/periods.ts';

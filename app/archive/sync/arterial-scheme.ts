@@ -1,9 +1,10 @@
 /** The schemes that an arterial issues to its junctions, and which of the junctions' own ones they replace. */
+
+import { spotSolveOf } from '../../core/junction/solver.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { qvDateModeDesc } from '../../core/model/date-modes.ts';
 import type { Intersection, Line, LineSchedule } from '../../core/model/line.ts';
 import { itCycle } from '../../core/model/line-model.ts';
-import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { planText } from '../schemes/period-schemes.ts';
 import {
   archiveLatestScheme,

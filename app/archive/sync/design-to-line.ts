@@ -1,5 +1,6 @@
 /** Writes the timing of single-intersection designs into the arterial junctions of the same name. */
 import { bandStat } from '../../core/engine/index.ts';
+import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
@@ -10,7 +11,6 @@ import { spotPhaseKeyForLine } from '../../core/phases/spot-phase-keys.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
-import { solveAsSet } from '../../spot/solver/suggested-greens.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { cycleOfResult, isTimed, whyUntimed } from '../schemes/period-schemes.ts';
 import { isOpenDesignOf } from './line-push.ts';

@@ -1,5 +1,9 @@
 /** The timing that an arterial gives its junctions, as entries and designs keep it. */
 import { solutionFits } from '../../core/engine/index.ts';
+import { spotHcm } from '../../core/junction/delay.ts';
+import { spotDefault } from '../../core/junction/design.ts';
+import { positionOf } from '../../core/junction/positions.ts';
+import { spotSolveOf } from '../../core/junction/solver.ts';
 import { localDateTime, localMs } from '../../core/kit/local-time.ts';
 import type { ArchiveEntry, LineSyncRecord } from '../../core/model/archive.ts';
 import type { Intersection, Line, Solution } from '../../core/model/line.ts';
@@ -7,10 +11,6 @@ import { num } from '../../core/model/numbers.ts';
 import { itEffPhases } from '../../core/model/phase-serve.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { linePhaseKeyToSpot } from '../../core/phases/spot-phase-keys.ts';
-import { positionOf } from '../../spot/design/positions.ts';
-import { spotHcm } from '../../spot/solver/delay.ts';
-import { spotDefault } from '../../spot/solver/design.ts';
-import { spotSolveOf } from '../../spot/solver/solver.ts';
 
 /** What a line gives to each of its junctions. Without a solution there is no offset: the one known before stays. */
 export function lineRecords(line: Line, given?: Solution | null): Partial<LineSyncRecord>[] {

@@ -3,11 +3,12 @@
  * common: when they change, the other periods keep what they were given, and their plans run on until each has been
  * saved itself.
  */
+
+import { spotArmRef } from '../../core/junction/design.ts';
+import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotCustomArm, SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
-import { spotArmRef } from '../../spot/solver/design.ts';
-import { solveAsSet } from '../../spot/solver/suggested-greens.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { archPeriodArmMoves, MOVEMENTS, movesOf } from '../periods/flows.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';

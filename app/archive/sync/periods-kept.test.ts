@@ -1,9 +1,9 @@
 /** Whatever is done for one period of a junction: that one is what was typed, and the others are as they were. */
 import { expect, test } from 'vitest';
+import { customNumbers, normaliseDesign, spotDefault } from '../../core/junction/design.ts';
+import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
 import type { ArmRef, SpotDesign, SpotLane } from '../../core/model/spot.ts';
-import { customNumbers, normaliseDesign, spotDefault } from '../../spot/solver/design.ts';
-import { solveAsSet } from '../../spot/solver/suggested-greens.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import {
   type ArmMoves,

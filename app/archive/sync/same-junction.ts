@@ -2,10 +2,11 @@
  * Which records are the same junction. Designs, entries and arterial junctions meet by name and place: many arterials
  * have a 路口1, and cities have a 人民路口 each.
  */
+
+import { knownPlaceOf } from '../../core/junction/positions.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
 import { qvKm } from '../../geo/distance.ts';
-import { knownPlaceOf } from '../../spot/design/positions.ts';
 
 /** Junctions of one name that lie further apart than this are different ones, km. */
 const APART = 0.5;

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
+import { spotDefault } from '../../core/junction/design.ts';
+import { spotSolveOf } from '../../core/junction/solver.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Line, Solution } from '../../core/model/line.ts';
 import { ensureLineShape } from '../../core/model/line-model.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
-import { spotDefault } from '../../spot/solver/design.ts';
-import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { planAt } from '../schemes/running.ts';
 import { archiveSchemePush, ownScheme, qvPeriodWindow } from '../schemes/schemes.ts';

@@ -2,6 +2,14 @@
  * The popup of one lane while a period is edited. The flow is the period's; all else belongs to the junction and holds
  * in every period.
  */
+
+import {
+  SPOT_WA_LEFT,
+  SPOT_WA_STRAIGHT,
+  spotArmLabel,
+  spotArmRef,
+  spotLaneName,
+} from '../../core/junction/design.ts';
 import { checked, on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, put, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -13,13 +21,6 @@ import { spotPhaseArrowsFull } from '../../core/phases/phase-icon.ts';
 import { phaseLabel, phaseShort } from '../../core/phases/phase-names.ts';
 import { closeFromOutside, placeBesidePoint, pointPopup } from '../../shell/point-popup.ts';
 import { chosenLeftMode, type LeftMode, leftModeOf, leftTurnChoices } from '../../spot/design/left-turn.ts';
-import {
-  SPOT_WA_LEFT,
-  SPOT_WA_STRAIGHT,
-  spotArmLabel,
-  spotArmRef,
-  spotLaneName,
-} from '../../spot/solver/design.ts';
 import { archViewSeedFlow, setMovementFlow } from '../periods/flows.ts';
 import { archAxisOfRef, archLeftPhaseKeys, archSyncLaneProToPhases } from '../periods/left-turns.ts';
 import { archLaneFlowVal, archLaneMv } from '../periods/period-edits.ts';

@@ -1,8 +1,9 @@
 /** Draws a period's lanes and flows into its stage, and takes over what is entered there. */
+
+import { spotSolveOf } from '../../core/junction/solver.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import { FIELD_MAX } from '../../core/model/limits.ts';
 import type { ArmRef } from '../../core/model/spot.ts';
-import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { hasLanes } from '../periods/approaches.ts';
 import { archViewSeedFlow, type Movement, setArmFlow, setMovementFlow } from '../periods/flows.ts';
 import { type CycleChoice, chooseCycle, enterCycle, enterTiming } from '../periods/period-edits.ts';

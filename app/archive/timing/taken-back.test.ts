@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { spotDefault } from '../../core/junction/design.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
-import { spotDefault } from '../../spot/solver/design.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { beginEdits, hasEdits, noteEdit, noteOthers, takeBack } from './taken-back.ts';
 

@@ -1,10 +1,11 @@
 /** The popups on the drawing of the third step: one for a lane, one for the name of a road or of the junction. */
+
+import { spotArmLabel, spotArmRef } from '../../core/junction/design.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { byId, html, put, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArmRef } from '../../core/model/spot.ts';
 import { closeFromOutside, placeBesidePoint, pointPopup } from '../../shell/point-popup.ts';
-import { spotArmLabel, spotArmRef } from '../../spot/solver/design.ts';
 import { laneControls } from './lane-step.ts';
 import { editWizard, LANE_POPUP, openWizard, WIZARD } from './open-wizard.ts';
 import { currentPeriod } from './wizard-periods.ts';

@@ -1,12 +1,13 @@
 /** The second step: the junction's name, where it belongs, who controls it, and its shape. */
+
+import { spotArmsOf } from '../../core/junction/design.ts';
+import { qvFmtLL } from '../../core/junction/positions.ts';
+import { nameApproaches } from '../../core/junction/road-names.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { SpotShape } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
-import { qvFmtLL } from '../../spot/design/positions.ts';
-import { spotArmsOf } from '../../spot/solver/design.ts';
-import { nameApproaches } from '../../spot/solver/road-names.ts';
 import { CONTROL_MODES } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { ARCH_PROVS, ARCH_TYPE_LABEL, archProvCore } from '../entries/regions.ts';

@@ -1,4 +1,6 @@
 /** The fourth step: the periods of the day, each with its flows and phases. */
+
+import { spotArmLabel, spotArmRef } from '../../core/junction/design.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -7,7 +9,6 @@ import { freeName } from '../../core/kit/texts.ts';
 import { FIELD_MAX } from '../../core/model/limits.ts';
 import type { ArmRef } from '../../core/model/spot.ts';
 import { SPOT_BAR_COLOR, spotPhaseLabel } from '../../core/phases/phase-names.ts';
-import { spotArmLabel, spotArmRef } from '../../spot/solver/design.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { BEYOND_FORMULA } from '../periods/period-phases.ts';
 import { refusedTime, timeOfDay } from '../periods/times.ts';

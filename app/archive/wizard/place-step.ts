@@ -1,10 +1,11 @@
 /** The first step: where the junction lies. */
+
+import { qvHasLL } from '../../core/junction/positions.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { createMap, divIcon, type LeafletMap, type Marker, marker } from '../../shell/maps.ts';
-import { qvHasLL } from '../../spot/design/positions.ts';
 import { PIN } from '../../spot/home/new-junction-pick.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
 import type { ArchWizState } from './wizard-state.ts';

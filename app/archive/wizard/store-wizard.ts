@@ -1,5 +1,7 @@
 /** The end of the wizard: its junction goes into the archive, and what is open elsewhere follows. */
 
+import { spotHcm } from '../../core/junction/delay.ts';
+import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { freeName } from '../../core/kit/texts.ts';
@@ -9,8 +11,6 @@ import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { amendDesign, openedAs } from '../../shell/unsaved.ts';
-import { spotHcm } from '../../spot/solver/delay.ts';
-import { solveAsSet } from '../../spot/solver/suggested-greens.ts';
 import { renameJunctions } from '../entries/junction-name.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
 import {

@@ -1,9 +1,10 @@
 /** Periods and lane flows while they are being entered, and what the solver makes of them. */
+
+import { spotArmRef } from '../../core/junction/design.ts';
+import { spotSolveOf } from '../../core/junction/solver.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import type { ArmRef, LaneType, SpotDesign, SpotLane, SpotSolveResult } from '../../core/model/spot.ts';
-import { spotArmRef } from '../../spot/solver/design.ts';
-import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { archPeriodArmList, workingCopy } from '../periods/approaches.ts';
 import { archNormPhaseList, type PhaseRow } from '../periods/period-phases.ts';
 import { phasesOfPeriod } from '../periods/period-plan.ts';

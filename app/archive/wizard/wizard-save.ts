@@ -1,8 +1,9 @@
 /** Writes what the wizard has gathered into an entry. What the user left alone stays as it is stored. */
+
+import { spotArmRef } from '../../core/junction/design.ts';
+import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow } from '../../core/model/archive.ts';
 import type { ArmRef, SpotDesign } from '../../core/model/spot.ts';
-import { spotArmRef } from '../../spot/solver/design.ts';
-import { solveAsSet } from '../../spot/solver/suggested-greens.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { type ArmMoves, laneShare, MOVEMENTS, movesOf } from '../periods/flows.ts';
 import { separatePeriods } from '../periods/period-edits.ts';

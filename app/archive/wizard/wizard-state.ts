@@ -1,11 +1,12 @@
 /** What the wizard has gathered of a junction. Nothing outside changes until it is saved. */
+
+import { normaliseDesign, spotDefault } from '../../core/junction/design.ts';
+import { positionOf } from '../../core/junction/positions.ts';
 import type { Markup } from '../../core/kit/markup.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow } from '../../core/model/archive.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import type { ArmRef, SpotDesign, SpotShape } from '../../core/model/spot.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
-import { positionOf } from '../../spot/design/positions.ts';
-import { normaliseDesign, spotDefault } from '../../spot/solver/design.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { archPeriodFlowMap } from '../periods/flows.ts';
 import { separatePeriods } from '../periods/period-edits.ts';

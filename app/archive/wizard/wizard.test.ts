@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { normaliseDesign, spotDefault } from '../../core/junction/design.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
-import { normaliseDesign, spotDefault } from '../../spot/solver/design.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { qvSyncPeriodsToSchemes } from '../schemes/period-schemes.ts';
 import { coverageOf } from './coverage.ts';

@@ -1,7 +1,8 @@
 /** The columns of the archive's workbook, and how lanes are counted in them. */
+
+import { SPOT_DIR_LABEL } from '../../core/junction/design.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { Compass, LaneType, SpotLane } from '../../core/model/spot.ts';
-import { SPOT_DIR_LABEL } from '../../spot/solver/design.ts';
 import { type ArmMoves, MOVEMENTS, type Movement } from '../periods/flows.ts';
 
 export const SIDES: readonly Compass[] = ['N', 'E', 'S', 'W'];

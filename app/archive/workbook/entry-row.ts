@@ -1,14 +1,15 @@
 /** An archive entry as a row of the workbook, and back. */
+
+import { spotHcm } from '../../core/junction/delay.ts';
+import { SPOT_DIR_LABEL, spotArmsOf, spotDefault } from '../../core/junction/design.ts';
+import { positionOf } from '../../core/junction/positions.ts';
+import { spotSolveOf } from '../../core/junction/solver.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { MOST_FLOW, MOST_LANES } from '../../core/model/limits.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import type { Compass, SpotArm, SpotDesign, SpotLane, SpotShape } from '../../core/model/spot.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
-import { positionOf } from '../../spot/design/positions.ts';
-import { spotHcm } from '../../spot/solver/delay.ts';
-import { SPOT_DIR_LABEL, spotArmsOf, spotDefault } from '../../spot/solver/design.ts';
-import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { archCycleOf, CONTROL_MODES, controlOf } from '../entries/entry-facts.ts';
 import { ARCH_TYPE_LABEL, archProvOfCity, archTypeLabel } from '../entries/regions.ts';
 import { qvMakeAllDayScheme } from '../schemes/period-schemes.ts';

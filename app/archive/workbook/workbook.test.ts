@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { spotDefault } from '../../core/junction/design.ts';
 import { officeFile } from '../../core/kit/office-file.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
-import { spotDefault } from '../../spot/solver/design.ts';
 import { archCsvParse, csvText } from './csv.ts';
 import { entriesOfRows, heldAlready, rowsOfEntries } from './exchange.ts';
 import { Archive } from './unzip.ts';

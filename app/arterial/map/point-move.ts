@@ -1,6 +1,7 @@
 /** A junction dragged on the configuration map is moved only when the user confirms it. */
 
 import { isPlaceholderName } from '../../archive/sync/same-junction.ts';
+import { positionOf } from '../../core/junction/positions.ts';
 import { on } from '../../core/kit/events.ts';
 import { html } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
@@ -10,7 +11,6 @@ import type { Intersection, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { qvKm } from '../../geo/distance.ts';
 import type { Marker } from '../../shell/maps.ts';
-import { positionOf } from '../../spot/design/positions.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 
 interface Position {

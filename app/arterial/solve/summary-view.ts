@@ -5,7 +5,7 @@ import { qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Band, BandStat, Line, Solution } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
-import { type WaveNow, waveText } from '../../live/wave.ts';
+import { type WaveNow, waveText } from '../../live/timing/wave.ts';
 import { effectiveWidth } from './band-verdict.ts';
 import { qvSegSpeedTxt } from './segment-speed.ts';
 

@@ -9,7 +9,7 @@ import { junctionName } from '../../core/model/junction-list.ts';
 import type { Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
-import { type ComparedPlan, figuresOf, qvBaseSolution } from '../../live/baseline.ts';
+import { type ComparedPlan, figuresOf, qvBaseSolution } from '../../live/cars/baseline.ts';
 import { icon } from '../../shell/icons.ts';
 import { planOf } from '../current-plan.ts';
 import { bandedPlan, type HistorySnapshot, snapshotsOf, tagText } from '../history/snapshot.ts';

@@ -2,7 +2,7 @@
 import './compare.css';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { Line } from '../../core/model/line.ts';
-import { qvBaDiagram } from '../../live/comparison-diagram.ts';
+import { qvBaDiagram } from '../../live/diagram/comparison-diagram.ts';
 import {
   type ComparedFigure,
   type ComparedSide,

@@ -7,7 +7,7 @@ import {
   type PlanRuns,
   qvBaSim,
   type RunFigures,
-} from '../../live/baseline.ts';
+} from '../../live/cars/baseline.ts';
 
 export interface ComparedSide {
   plan: ComparedPlan;

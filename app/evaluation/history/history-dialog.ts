@@ -5,7 +5,7 @@ import { define, qv } from '../../core/kit/registry.ts';
 import type { Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
-import type { RunFigures } from '../../live/baseline.ts';
+import type { RunFigures } from '../../live/cars/baseline.ts';
 import { icon } from '../../shell/icons.ts';
 import { allowed } from '../../shell/rights.ts';
 import { type ComparedSide, shownValue, sideOf, WHOSE } from '../compare/comparison.ts';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { type SolveSettings, solveArterial } from '../../core/engine/index.ts';
 import type { Line } from '../../core/model/line.ts';
-import { tellingNames } from '../../live/comparison-diagram.ts';
+import { tellingNames } from '../../live/diagram/comparison-diagram.ts';
 import { changeOf, comparedFigures, sideOf } from '../compare/comparison.ts';
 import {
   bandedPlan,

@@ -6,8 +6,14 @@ import { itCycle } from '../../core/model/line-model.ts';
 import { num } from '../../core/model/numbers.ts';
 import { itEffPhases } from '../../core/model/phase-serve.ts';
 import { isRecord } from '../../core/model/sound-records.ts';
-import { type ComparedPlan, type ComparedRow, figuresOf, qvBaBandW, qvBaSim } from '../../live/baseline.ts';
-import type { Trip } from '../../live/trip.ts';
+import {
+  type ComparedPlan,
+  type ComparedRow,
+  figuresOf,
+  qvBaBandW,
+  qvBaSim,
+} from '../../live/cars/baseline.ts';
+import type { Trip } from '../../live/cars/trip.ts';
 
 export type SnapshotTag = 'opt' | 'edit' | 'manual';
 export type SnapshotPhase = Required<Pick<Phase, 'k' | 'time' | 'coord'>>;

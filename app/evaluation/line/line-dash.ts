@@ -5,7 +5,7 @@ import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import { state } from '../../core/work/state.ts';
-import { type WaveNow, waveText } from '../../live/wave.ts';
+import { type WaveNow, waveText } from '../../live/timing/wave.ts';
 import { type ChartSeries, chartSVG, kpiCard, metricBlock, qvMapSum } from '../chart.ts';
 import { planOf } from '../current-plan.ts';
 import { losBadge } from '../grades.ts';

@@ -3,9 +3,9 @@ import { lineTotalDist } from '../../core/engine/index.ts';
 import type { Markup } from '../../core/kit/markup.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Line, Solution } from '../../core/model/line.ts';
-import { type BaselineSolution, type PlanRuns, qvBaseSolution } from '../../live/baseline.ts';
-import { ON_PAPER } from '../../live/car-diagram.ts';
-import { qvBaDiagram } from '../../live/comparison-diagram.ts';
+import { type BaselineSolution, type PlanRuns, qvBaseSolution } from '../../live/cars/baseline.ts';
+import { ON_PAPER } from '../../live/diagram/car-diagram.ts';
+import { qvBaDiagram } from '../../live/diagram/comparison-diagram.ts';
 import {
   asDriven,
   type ComparedFigure,

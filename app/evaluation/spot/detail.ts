@@ -1,4 +1,8 @@
 /** 路口详情评价: one archive entry by approach, movement and lane, and the list beside it to choose others from. */
+
+import { type HcmApproach, type HcmMovement, type HcmResult, spotHcm } from '../../core/junction/delay.ts';
+import { spotDefault } from '../../core/junction/design.ts';
+import { spotSolveOf } from '../../core/junction/solver.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, setText, show } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
@@ -8,9 +12,6 @@ import type { SpotSolveResult } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { leaveDesign } from '../../shell/unsaved.ts';
-import { type HcmApproach, type HcmMovement, type HcmResult, spotHcm } from '../../spot/solver/delay.ts';
-import { spotDefault } from '../../spot/solver/design.ts';
-import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { gradeSoFar, losBadge, standard } from '../grades.ts';
 import { STANDARD_NAME } from '../standards.ts';
 import { delayText, figuresSoFar } from './entry-figures.ts';

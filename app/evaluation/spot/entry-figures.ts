@@ -1,10 +1,11 @@
 /** What each archive entry's plan brings its junction. An entry is solved once, and again when its plan has changed. */
+
+import { spotHcm } from '../../core/junction/delay.ts';
+import { spotDefault } from '../../core/junction/design.ts';
+import { spotSolveOf } from '../../core/junction/solver.ts';
 import { each, inSlices, survive } from '../../core/kit/time.ts';
 import { heed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
-import { spotHcm } from '../../spot/solver/delay.ts';
-import { spotDefault } from '../../spot/solver/design.ts';
-import { spotSolveOf } from '../../spot/solver/solver.ts';
 
 export interface EntryHcmFigures {
   invalid?: undefined;

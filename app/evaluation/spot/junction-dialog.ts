@@ -1,4 +1,7 @@
 /** 路口详情评价: what a junction of the current line does now, in its green wave and by itself. */
+
+import { spotHcm } from '../../core/junction/delay.ts';
+import { spotSolveOf } from '../../core/junction/solver.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
@@ -10,8 +13,6 @@ import { num } from '../../core/model/numbers.ts';
 import { itEffPhases } from '../../core/model/phase-serve.ts';
 import type { SpotSolveResult } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
-import { spotHcm } from '../../spot/solver/delay.ts';
-import { spotSolveOf } from '../../spot/solver/solver.ts';
 import { planOf } from '../current-plan.ts';
 import { losText } from '../grades.ts';
 

@@ -1,11 +1,16 @@
 /** What each lane and each approach of an evaluated junction shows of the figure that the user looks at. */
 
+import {
+  type HcmApproach,
+  type HcmMovement,
+  type HcmResult,
+  hcmLosColor,
+} from '../../core/junction/delay.ts';
+import { armRefs, spotArmLabel, spotArmRef, spotLaneName } from '../../core/junction/design.ts';
+import { spotLaneShare } from '../../core/junction/movements.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotArm, SpotDesign, SpotLane } from '../../core/model/spot.ts';
 import type { SpotLaneMark } from '../../spot/drawing/approach.ts';
-import { type HcmApproach, type HcmMovement, type HcmResult, hcmLosColor } from '../../spot/solver/delay.ts';
-import { armRefs, spotArmLabel, spotArmRef, spotLaneName } from '../../spot/solver/design.ts';
-import { spotLaneShare } from '../../spot/solver/movements.ts';
 
 export type MetricKey = 'delay' | 'los' | 'flow' | 'stops' | 'queue';
 export interface EvalMetric {

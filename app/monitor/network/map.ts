@@ -5,8 +5,8 @@ import { attempt, define, expose, type OpResult, qv, tolerate } from '../../core
 import { oncePerFrame } from '../../core/kit/time.ts';
 import { followMoment, shows } from '../../core/kit/views.ts';
 import type { LatLng } from '../../core/model/place.ts';
-import { crowdedLamps, LAMP_PARTS } from '../../live/crowding.ts';
-import { waveText } from '../../live/wave.ts';
+import { crowdedLamps, LAMP_PARTS } from '../../live/lamps/crowding.ts';
+import { waveText } from '../../live/timing/wave.ts';
 import { freePart } from '../../shell/free-part.ts';
 import {
   cityMap,

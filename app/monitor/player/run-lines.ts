@@ -5,7 +5,7 @@ import type { Band, Line, Solution } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { recordCity } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
-import { type PlanRuns, qvBaSim } from '../../live/baseline.ts';
+import { type PlanRuns, qvBaSim } from '../../live/cars/baseline.ts';
 
 export interface RunLine {
   lineId: string;

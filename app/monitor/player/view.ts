@@ -9,10 +9,10 @@ import { qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Direction, SolutionRow } from '../../core/model/line.ts';
 import { lineAt } from '../../core/model/moments.ts';
-import { type CarDiagram, carDiagram, ON_PAGE } from '../../live/car-diagram.ts';
-import { type DrawingSize, roomOf } from '../../live/comparison-diagram.ts';
-import type { Trip } from '../../live/trip.ts';
-import { runsInstead, waveText } from '../../live/wave.ts';
+import type { Trip } from '../../live/cars/trip.ts';
+import { type CarDiagram, carDiagram, ON_PAGE } from '../../live/diagram/car-diagram.ts';
+import { type DrawingSize, roomOf } from '../../live/diagram/comparison-diagram.ts';
+import { runsInstead, waveText } from '../../live/timing/wave.ts';
 import { LAMP_WORD } from '../lamp-at.ts';
 import { type RunLine, spanOf } from './run-lines.ts';
 

@@ -7,8 +7,8 @@ import { define, expose, qv } from '../../core/kit/registry.ts';
 import { every, type Timer } from '../../core/kit/time.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Direction, Line, Solution } from '../../core/model/line.ts';
-import { wholeOffset } from '../../live/line-cars.ts';
-import { runsInstead } from '../../live/wave.ts';
+import { wholeOffset } from '../../live/cars/line-cars.ts';
+import { runsInstead } from '../../live/timing/wave.ts';
 import { LAMP_WORD } from '../lamp-at.ts';
 
 const TICK = 200;

@@ -10,7 +10,7 @@ import type { Intersection, Line } from '../../core/model/line.ts';
 import type { LiveContext, LiveState } from '../../core/model/live.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { LatLng } from '../../core/model/place.ts';
-import { waveText } from '../../live/wave.ts';
+import { waveText } from '../../live/timing/wave.ts';
 import { freePart } from '../../shell/free-part.ts';
 import {
   circleMarker,

@@ -1,6 +1,7 @@
 /** Whether the junction times itself or follows an arterial, and the bar that says so. */
 
 import { isSameJunction, type NamedPlace } from '../../archive/sync/same-junction.ts';
+import { spotCtrlAlgoName } from '../../core/junction/solver-notes.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { attempt, define, has, qv, tolerate } from '../../core/kit/registry.ts';
@@ -10,9 +11,8 @@ import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
-import type { Running } from '../../live/running.ts';
+import type { Running } from '../../live/timing/running.ts';
 import { openedAs } from '../../shell/unsaved.ts';
-import { spotCtrlAlgoName } from '../solver/solver-notes.ts';
 import { edited } from './design-edit.ts';
 import { isOpenJunction, passDesignTo, placeDesign } from './junction-change.ts';
 import { leaveLostArterial, sourceLine } from './open-design.ts';

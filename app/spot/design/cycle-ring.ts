@@ -1,8 +1,9 @@
 /** The cycle as a ring: its phases clockwise from the top, each as long as its share. */
+
+import { missingIn } from '../../core/junction/solver-notes.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { define } from '../../core/kit/registry.ts';
 import type { SpotSolveResult } from '../../core/model/spot.ts';
-import { missingIn } from '../solver/solver-notes.ts';
 
 const COLOURS = ['#409eff', '#67c23a', '#e6a23c', '#e74c3c', '#9b59b6', '#00b8a9', '#f06eaa', '#8d6e63'];
 const [CENTRE, RADIUS, NUMBERS] = [78, 52, 69];

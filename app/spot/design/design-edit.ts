@@ -1,9 +1,5 @@
 /** Edits of the open design's approaches and lanes. Each ends with the design solved and drawn. */
 
-import { define, qv } from '../../core/kit/registry.ts';
-import { LANES_FULL, MOST_LANES } from '../../core/model/limits.ts';
-import { clamp, num } from '../../core/model/numbers.ts';
-import type { ArmRef, LaneType, SpotLane } from '../../core/model/spot.ts';
 import {
   customNumbers,
   defaultSatFlow,
@@ -11,7 +7,11 @@ import {
   laneSatFlow,
   SPOT_WA_TYPES,
   spotArmRef,
-} from '../solver/design.ts';
+} from '../../core/junction/design.ts';
+import { define, qv } from '../../core/kit/registry.ts';
+import { LANES_FULL, MOST_LANES } from '../../core/model/limits.ts';
+import { clamp, num } from '../../core/model/numbers.ts';
+import type { ArmRef, LaneType, SpotLane } from '../../core/model/spot.ts';
 import { snapAngle } from './custom-approaches.ts';
 
 const MAX_APPROACHES = 8;

@@ -1,6 +1,14 @@
 /** The popup of one lane: its type, flow and options, each taken over as soon as it changes. */
 import { FIELD_MAX } from '../../core/model/limits.ts';
 import './popups.css';
+import {
+  defaultSatFlow,
+  laneSatFlow,
+  SPOT_LANE_TYPES,
+  SPOT_WA_TYPES,
+  spotArmLabel,
+  spotArmRef,
+} from '../../core/junction/design.ts';
 import { checked, on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, nothing, put, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
@@ -9,14 +17,6 @@ import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, LaneType, SpotLane } from '../../core/model/spot.ts';
 import { closeFromOutside, placeBesidePoint } from '../../shell/point-popup.ts';
 import { spotArrowIcon } from '../drawing/lane-glyphs.ts';
-import {
-  defaultSatFlow,
-  laneSatFlow,
-  SPOT_LANE_TYPES,
-  SPOT_WA_TYPES,
-  spotArmLabel,
-  spotArmRef,
-} from '../solver/design.ts';
 import { edited, laneAt } from './design-edit.ts';
 import { chosenLeftMode, type LeftMode, leftModeOf, leftTurnChoices } from './left-turn.ts';
 

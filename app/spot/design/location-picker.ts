@@ -1,5 +1,6 @@
 /** Picks the open design's place on a map: click, or drag the pin. */
 import './location-picker.css';
+import { positionOf } from '../../core/junction/positions.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, put, setText } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
@@ -7,7 +8,6 @@ import type { LatLng } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
 import { createMap, type LeafletMap, type Marker, marker } from '../../shell/maps.ts';
 import { placePin } from '../home/new-junction-pick.ts';
-import { positionOf } from './positions.ts';
 
 const DIALOG = 'spotLocPickModal';
 const ZOOM = 15;

@@ -1,8 +1,9 @@
 /** Greens set by hand, for junctions whose demand is beyond every cycle formula. */
+
+import { suggestedGreens } from '../../core/junction/suggested-greens.ts';
 import { byId } from '../../core/kit/markup.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { page } from '../../core/work/page.ts';
-import { suggestedGreens } from '../solver/suggested-greens.ts';
 import { edited } from './design-edit.ts';
 
 function greenInputs(): HTMLInputElement[] {

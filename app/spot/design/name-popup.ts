@@ -1,5 +1,6 @@
 /** The popup that names the junction or a road, opened by a click on the name in the drawing. */
 import './popups.css';
+import { spotArmLabel, spotArmRef } from '../../core/junction/design.ts';
 import { numberValue, on } from '../../core/kit/events.ts';
 import { byId, html, put, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
@@ -7,7 +8,6 @@ import { after } from '../../core/kit/time.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef } from '../../core/model/spot.ts';
 import { closeFromOutside, placeBesidePoint, pointPopup } from '../../shell/point-popup.ts';
-import { spotArmLabel, spotArmRef } from '../solver/design.ts';
 
 /** `J` for the junction, else an approach. */
 let __spotNameEdit: 'J' | ArmRef | null = null;

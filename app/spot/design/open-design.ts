@@ -1,12 +1,13 @@
 /** The design that the tab has open, and the road from a change of it to the drawings. */
+
+import { normaliseDesign, spotDefault } from '../../core/junction/design.ts';
+import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { byId } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
-import { normaliseDesign, spotDefault } from '../solver/design.ts';
-import { solveAsSet } from '../solver/suggested-greens.ts';
 
 /** The arterial that the design was opened from, while it exists. */
 export function sourceLine(s: SpotDesign): Line | null {

@@ -1,13 +1,13 @@
 /** The timing result of the open design: key figures, the solver's notes, the phases and the timing table. */
 import './result-view.css';
+import { spotArmsOf, spotNearestDir } from '../../core/junction/design.ts';
+import { suggestedGreen } from '../../core/junction/suggested-greens.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, join, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
 import { spotPhaseMini } from '../../core/phases/phase-figures.ts';
-import { spotArmsOf, spotNearestDir } from '../solver/design.ts';
-import { suggestedGreen } from '../solver/suggested-greens.ts';
 
 const NONE = html`<span class="text-quiet">—</span>`;
 

@@ -1,13 +1,14 @@
 /** The toolbar of the design view: fills its controls from the open design, and reads them back into it. */
+
+import { spotArmDefault, spotArmsOf } from '../../core/junction/design.ts';
+import { qvFmtLL, qvParseLL } from '../../core/junction/positions.ts';
+import { nameApproaches } from '../../core/junction/road-names.ts';
 import { byId, setField, setText, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotShape } from '../../core/model/spot.ts';
-import { spotArmDefault, spotArmsOf } from '../solver/design.ts';
-import { nameApproaches } from '../solver/road-names.ts';
 import { edited } from './design-edit.ts';
 import { sourceLine } from './open-design.ts';
-import { qvFmtLL, qvParseLL } from './positions.ts';
 
 /** Number fields, with the value that an empty one stands for and the least and the most that the solver counts. */
 const PARAMETERS = [

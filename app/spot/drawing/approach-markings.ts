@@ -1,8 +1,9 @@
 /** What is painted on an approach besides its lanes' arrows and figures; in the north frame of `Approach`. */
+
+import { SPOT_WA_LEFT, SPOT_WA_STRAIGHT } from '../../core/junction/design.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { LaneType, SpotLane } from '../../core/model/spot.ts';
-import { SPOT_WA_LEFT, SPOT_WA_STRAIGHT } from '../solver/design.ts';
 import { type Approach, type Crossing, crossingOf, type Drawing, LANE, laneEdge, room } from './approach.ts';
 import { short } from './kerbs.ts';
 import { spotArrowIcon } from './lane-glyphs.ts';

@@ -1,11 +1,11 @@
 /** What the parts of the channelisation drawing share about one approach, and its measures. */
 
+import { armRefs, spotArmLabel, spotArmRef } from '../../core/junction/design.ts';
 import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { OpName } from '../../core/kit/registry.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotArm, SpotCustomArm, SpotDesign, SpotLane } from '../../core/model/spot.ts';
-import { armRefs, spotArmLabel, spotArmRef } from '../solver/design.ts';
 import { CENTRE, cornersOf, meeting, type Road } from './kerbs.ts';
 import type { DiagramPalette } from './palette.ts';
 import type { LaneLoad } from './result-loads.ts';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { spotDefault } from '../../core/junction/design.ts';
+import { spotSolveOf } from '../../core/junction/solver.ts';
 import type { SpotDesign, SpotLane } from '../../core/model/spot.ts';
-import { spotDefault } from '../solver/design.ts';
-import { spotSolveOf } from '../solver/solver.ts';
 import { approachesOf, crossingOf } from './approach.ts';
 import { channelisation } from './channelisation.ts';
 import { spotSatColor } from './lane-colours.ts';

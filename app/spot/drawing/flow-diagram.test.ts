@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { spotDefault } from '../../core/junction/design.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
-import { spotDefault } from '../solver/design.ts';
 import { flowDiagram } from './flow-diagram.ts';
 import { paletteOf } from './palette.ts';
 

@@ -2,11 +2,12 @@
  * The flow diagram: where a junction's traffic comes from and goes to, in pcu/h. Lines are as wide as their
  * flows, colours name the approach. Frame: 640 × 660 from (−40, −48), the junction's centre at (280, 280).
  */
+
+import { spotLaneShare } from '../../core/junction/movements.ts';
 import { element, on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { clamp } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotDesign, SpotMove } from '../../core/model/spot.ts';
-import { spotLaneShare } from '../solver/movements.ts';
 import { type Approach, approachesOf } from './approach.ts';
 import { CENTRE, cornersOf, pavedGround, pointAt, short } from './kerbs.ts';
 import type { DiagramPalette } from './palette.ts';

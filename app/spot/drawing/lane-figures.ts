@@ -1,10 +1,10 @@
 /** The arrow and the figure of each lane: the parts of the channelisation drawing that a click edits. */
 
+import { defaultSatFlow, laneRatio, laneSatFlow, spotLaneName } from '../../core/junction/design.ts';
 import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { SpotLane } from '../../core/model/spot.ts';
-import { defaultSatFlow, laneRatio, laneSatFlow, spotLaneName } from '../solver/design.ts';
 import {
   type Approach,
   control,

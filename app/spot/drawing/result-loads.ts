@@ -1,9 +1,10 @@
 /** How full a timing leaves the lanes: the load that their drawing shows doesn't know the greens. */
+
+import { spotHcm } from '../../core/junction/delay.ts';
+import { spotLaneShare } from '../../core/junction/movements.ts';
+import { spotSolveOf } from '../../core/junction/solver.ts';
+import { suggestedGreens } from '../../core/junction/suggested-greens.ts';
 import type { ArmRef, SpotDesign, SpotLane, SpotSolveResult } from '../../core/model/spot.ts';
-import { spotHcm } from '../solver/delay.ts';
-import { spotLaneShare } from '../solver/movements.ts';
-import { spotSolveOf } from '../solver/solver.ts';
-import { suggestedGreens } from '../solver/suggested-greens.ts';
 
 const MOVEMENTS = [
   ['L', '左转'],

@@ -1,9 +1,10 @@
 /** Where a junction is taken to lie when nobody said so. */
+
+import { qvFmtLL, qvHasLL, qvParseLL } from '../../core/junction/positions.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { recordCity } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
 import { cityMap } from '../../shell/maps.ts';
-import { qvFmtLL, qvHasLL, qvParseLL } from '../design/positions.ts';
 
 export interface CurrentLocation {
   lat: number;

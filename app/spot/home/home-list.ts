@@ -1,4 +1,6 @@
 /** The list of the archive's junctions beside the home map. */
+
+import { qvHasLL } from '../../core/junction/positions.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, join, type Markup, put, setText } from '../../core/kit/markup.ts';
 import { define, has, qv } from '../../core/kit/registry.ts';
@@ -7,7 +9,6 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { longList } from '../../shell/long-list.ts';
 import { matchesPlace } from '../../shell/org-tree.ts';
 import { spotTreeKey } from '../../shell/spot-tree.ts';
-import { qvHasLL } from '../design/positions.ts';
 
 /** Optimising begins with the choice of a period where the archive offers that. */
 export const optimise = (id: string): Markup =>

@@ -1,8 +1,8 @@
 /** The home view of the single-intersection tab in a real browser, with a city's junctions and with a province's. */
 import type { Page } from 'playwright-core';
 import { benchPages, FRAME_MS } from '../../../tests/bench-page.ts';
+import { spotDefault } from '../../core/junction/design.ts';
 import type { Registry } from '../../core/kit/registry.ts';
-import { spotDefault } from '../solver/design.ts';
 
 declare const qv: Registry;
 

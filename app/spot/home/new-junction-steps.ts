@@ -1,10 +1,11 @@
 /** The three steps of the new-junction wizard as markup. */
+
+import { SPOT_DIR_LABEL, spotArmsOf } from '../../core/junction/design.ts';
+import { missingIn } from '../../core/junction/solver-notes.ts';
 import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { FIELD_MAX } from '../../core/model/limits.ts';
 import type { Compass, SpotShape, SpotSolveResult } from '../../core/model/spot.ts';
-import { SPOT_DIR_LABEL, spotArmsOf } from '../solver/design.ts';
-import { missingIn } from '../solver/solver-notes.ts';
 
 export interface WizardArm {
   lanes: number;

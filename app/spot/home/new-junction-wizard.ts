@@ -2,6 +2,9 @@
  * The new-junction wizard: shape, lanes and flows, timing. It works on the open design, and puts back the one that
  * was open before when it is broken off.
  */
+
+import { SPOT_DIR_LABEL, spotArmsOf } from '../../core/junction/design.ts';
+import { missingIn } from '../../core/junction/solver-notes.ts';
 import { byId, html, type Markup, put, setText } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { clamp } from '../../core/model/numbers.ts';
@@ -17,8 +20,6 @@ import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { edited } from '../design/design-edit.ts';
 import { passDesignTo, placeDesign } from '../design/junction-change.ts';
-import { SPOT_DIR_LABEL, spotArmsOf } from '../solver/design.ts';
-import { missingIn } from '../solver/solver-notes.ts';
 import { lanesStep, NEXT, resultStep, shapeStep, type WizardArm } from './new-junction-steps.ts';
 
 interface WizardState {

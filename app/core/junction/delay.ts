@@ -1,0 +1,228 @@
+/**
+ * Control delay and level of service of a timed intersection, by movement, approach and junction: a uniform term
+ * for arrivals spread evenly over the cycle, and an incremental term for randomness and overload.
+ */
+
+import { num } from '../model/numbers.ts';
+import { phaseType } from '../model/phase-types.ts';
+import type { ArmRef, Compass, SpotPhase, SpotSolveResult } from '../model/spot.ts';
+import { armRefs, peakHourFactor, spotArmLabel, spotArmRef, spotNearestDir } from './design.ts';
+
+export type Los = 'A' | 'B' | 'C' | 'D' | 'E' | 'F';
+
+/** Effective green of one approach's movements, s. */
+export interface MovementGreens {
+  L: number;
+  T: number;
+  R: number;
+}
+
+export interface HcmMovement {
+  mv: '左转' | '直行' | '右转';
+  /** Flow and capacity, pcu/h; their ratio, at most 1.8. */
+  v: number;
+  c: number;
+  x: number;
+  /** Effective green, s. */
+  ge: number;
+  /** Control delay, s/pcu. */
+  d: number;
+  los: Los;
+  /** Stops per vehicle. */
+  st: number;
+  /** Queue at the end of red, m. */
+  q: number;
+}
+
+export interface HcmApproach {
+  ref: ArmRef;
+  label: string;
+  v: number;
+  d: number;
+  x: number;
+  los: Los;
+  st: number;
+  /** The longest queue of its movements, m. */
+  q: number;
+  rows: HcmMovement[];
+}
+
+export interface HcmResult {
+  C: number;
+  phf: number;
+  delay: number | null;
+  los: Los | '—';
+  rows: HcmApproach[];
+  maxX: number | null;
+  satAvg: number | null;
+  queueMax: number;
+  stops: number;
+  /** No timing exists that could be judged. */
+  invalid?: true;
+  Y?: number;
+}
+
+const HOURS = 0.25;
+const CALIBRATION = 0.5;
+const METRES_PER_PCU = 6.5;
+const MAX_X = 1.8;
+
+const GRADES: readonly [upTo: number, los: Los, colour: string][] = [
+  [10, 'A', '#27ae60'],
+  [20, 'B', '#67c23a'],
+  [35, 'C', '#e6a23c'],
+  [55, 'D', '#e67e22'],
+  [80, 'E', '#e74c3c'],
+  [Number.POSITIVE_INFINITY, 'F', '#c0392b'],
+];
+
+export function hcmLos(delay: number): Los {
+  return GRADES.find(([upTo]) => delay <= upTo)?.[1] ?? 'F';
+}
+
+export function hcmLosColor(los: string): string {
+  return GRADES.find(([, grade]) => grade === los)?.[2] ?? '#909399';
+}
+
+/** What a phase lets go: `all` movements of a place, or its through or left-turn traffic. */
+interface Release {
+  /** An axis or an approach. */
+  at: string;
+  mov: 'all' | 'T' | 'L';
+  /** Left turns go with the through traffic, giving way. */
+  perm?: boolean;
+}
+
+/** Phases of an archive period carry nothing but their phase-type key; its letter names the approach. */
+function releaseOf(p: SpotPhase): Release {
+  if (!p.archPhase) return { at: p.dir, mov: p.mov === 'single' ? 'all' : p.mov, perm: p.perm };
+  const type = phaseType(p.k);
+  const [place] = type.k.split('_');
+  return {
+    at: place.length === 2 ? place : place.toUpperCase(),
+    mov: type.thru ? 'all' : type.left ? 'L' : 'T',
+    perm: type.perm,
+  };
+}
+
+const AXIS_OF: Readonly<Record<Compass, string>> = { E: 'ew', W: 'ew', N: 'ns', S: 'ns' };
+
+export function spotGreenOf(res: SpotSolveResult, ref: ArmRef): MovementGreens {
+  const releases = res.phases.map(releaseOf);
+  const arm = spotArmRef(res.s, ref);
+  // The archive knows no custom approaches: each is served as the compass approach nearest to it.
+  const own = res.archPhases && arm && 'ang' in arm ? spotNearestDir(arm.ang) : ref;
+  const places: string[] = [own, AXIS_OF[own as Compass]];
+  const leftProtected = new Set(releases.filter((r) => r.mov === 'L').map((r) => r.at));
+  const greens: MovementGreens = { L: 0, T: 0, R: 0 };
+  releases.forEach((r, i) => {
+    if (!places.includes(r.at)) return;
+    const { g } = res.phases[i];
+    greens.T += g;
+    greens.R += g;
+    if (r.mov !== 'T' || r.perm || !leftProtected.has(r.at)) greens.L += g;
+  });
+  return greens;
+}
+
+function movement(
+  mv: HcmMovement['mv'],
+  v: number,
+  s: number,
+  ge: number,
+  C: number,
+  phf: number,
+): HcmMovement | null {
+  if (!(v > 0.5 && s > 0 && ge > 0)) return null;
+  const share = ge / C;
+  const c = phf * s * share;
+  const x = Math.min(MAX_X, v / c);
+  /** Zero only when the movement has green all the time and is full. */
+  const unused = 1 - share * Math.min(1, x);
+  const uniform = unused ? (0.5 * C * (1 - share) ** 2) / unused : 0;
+  const spread = (x - 1) ** 2 + (8 * CALIBRATION * x) / (c * HOURS);
+  const incremental = 900 * HOURS * (x - 1 + Math.sqrt(Math.max(0, spread)));
+  const d = Math.max(0, uniform + incremental);
+  return {
+    mv,
+    v,
+    c,
+    x,
+    ge,
+    d,
+    los: hcmLos(d),
+    st: unused ? (0.9 * (1 - share)) / unused : 0,
+    q: ((v * (C - ge)) / 3600) * METRES_PER_PCU,
+  };
+}
+
+/** Mean of a figure over movements or approaches, weighted by their flows; 0 without flow. */
+function mean<K extends 'd' | 'x' | 'st'>(
+  rows: readonly (Record<K, number> & { v: number })[],
+  key: K,
+): number {
+  const flow = rows.reduce((total, r) => total + r.v, 0);
+  return flow ? rows.reduce((total, r) => total + r.v * r[key], 0) / flow : 0;
+}
+
+function invalid(res: SpotSolveResult): HcmResult {
+  return {
+    C: 0,
+    phf: num(res.s.phf, 0.8),
+    delay: null,
+    los: '—',
+    rows: [],
+    maxX: null,
+    satAvg: null,
+    queueMax: 0,
+    stops: 0,
+    invalid: true,
+    Y: res.Y,
+  };
+}
+
+export function spotHcm(res: SpotSolveResult): HcmResult {
+  if (res.noCalc) return invalid(res);
+  const C = res.Cact || res.C0 || 1;
+  const phf = peakHourFactor(res.s);
+  const rows = armRefs(res.s).flatMap((ref): HcmApproach[] => {
+    const m = res.moves[ref];
+    if (!m || !spotArmRef(res.s, ref)) return [];
+    const green = spotGreenOf(res, ref);
+    const moves = [
+      movement('左转', m.L, m.sL, green.L, C, phf),
+      movement('直行', m.T, m.sT, green.T, C, phf),
+      movement('右转', m.R, m.sR, green.R, C, phf),
+    ].filter((row) => row !== null);
+    const d = mean(moves, 'd');
+    return [
+      {
+        ref,
+        label: spotArmLabel(res.s, ref),
+        v: moves.reduce((total, row) => total + row.v, 0),
+        d,
+        x: mean(moves, 'x'),
+        los: hcmLos(d),
+        st: mean(moves, 'st'),
+        q: Math.max(0, ...moves.map((row) => row.q)),
+        rows: moves,
+      },
+    ];
+  });
+  const all = rows.flatMap((row) => row.rows);
+  // Phases that reach none of the waiting traffic are no good timing but none at all.
+  if (res.archPhases && !all.length && Object.values(res.moves).some((m) => m.total > 0.5))
+    return invalid(res);
+  const delay = mean(rows, 'd');
+  return {
+    C,
+    phf,
+    delay,
+    los: hcmLos(delay),
+    rows,
+    maxX: Math.max(0, ...all.map((row) => row.x)),
+    satAvg: mean(all, 'x'),
+    queueMax: Math.max(0, ...rows.map((row) => row.q)),
+    stops: mean(all, 'st'),
+  };
+}

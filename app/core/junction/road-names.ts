@@ -1,0 +1,62 @@
+/** Road names read off junction names, and given to the approaches. */
+import type { Line } from '../model/line.ts';
+import { lineAxis } from '../model/phase-types.ts';
+import type { Compass, SpotDesign } from '../model/spot.ts';
+import { armRefs, spotArmRef, spotNearestDir } from './design.ts';
+
+/** These never occur in a road's name. 和 and x do (和平路, X552). */
+const SEPARATORS = /[与×*、/／～~\-－—]+/;
+const AMBIGUOUS = /[和xX]/g;
+
+function splitBetweenRoads(name: string): string[] {
+  for (const { index } of name.matchAll(AMBIGUOUS)) {
+    if (index >= 2 && name.length - index > 2) return [name.slice(0, index), name.slice(index + 1)];
+  }
+  return [name];
+}
+
+/** The roads that meet at a junction, as far as its name tells: at most two. */
+export function spotParseRoadNames(junction: string): string[] {
+  const name = junction.replace(/\s+/g, '').replace(/(?:交叉路口|交叉口|路口)$/, '');
+  const parts = name.split(SEPARATORS).filter(Boolean);
+  const roads = parts.length === 1 ? splitBetweenRoads(parts[0]) : parts;
+  return roads.filter((road) => road.length >= 2).slice(0, 2);
+}
+
+/** The road that most of a line's junctions are named after: the line runs along it. */
+function corridorRoad(line: Line): string | null {
+  const counts = new Map<string, number>();
+  for (const { name } of line.intersections)
+    for (const road of spotParseRoadNames(name)) counts.set(road, (counts.get(road) ?? 0) + 1);
+  let corridor: string | null = null;
+  let most = 1;
+  for (const [road, count] of counts) {
+    if (count > most) [corridor, most] = [road, count];
+  }
+  return corridor;
+}
+
+/**
+ * Names the approaches after the two roads of the junction's name, but for those that the user named. The line
+ * that the junction belongs to tells which road is which. False when the name holds no two roads.
+ */
+export function nameApproaches(s: SpotDesign, line: Line | null): boolean {
+  const roads = spotParseRoadNames(s.name);
+  if (roads.length < 2) return false;
+  let [northSouth, eastWest] = roads;
+  const corridor = line && corridorRoad(line);
+  if (corridor) {
+    const other = roads[0] === corridor ? roads[1] : roads[0];
+    [northSouth, eastWest] = lineAxis(line) === 'ns' ? [corridor, other] : [other, corridor];
+  }
+  for (const ref of armRefs(s)) {
+    const arm = spotArmRef(s, ref);
+    if (!arm || arm.nameAuto === false) continue;
+    const dir = 'ang' in arm ? spotNearestDir(arm.ang) : (ref as Compass);
+    const road = dir === 'N' || dir === 'S' ? northSouth : eastWest;
+    if (arm.name === road) continue;
+    arm.name = road;
+    arm.nameAuto = true;
+  }
+  return true;
+}

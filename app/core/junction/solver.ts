@@ -1,0 +1,442 @@
+/**
+ * The timing of one intersection: cycle, green split and phase times from lanes and flows. Each phase lasts its
+ * effective green, the start-up lost time and the all-red; the greens share the rest of the cycle in proportion
+ * to the phases' critical flow ratios.
+ */
+import type { Markup } from '../kit/markup.ts';
+import { clamp, num } from '../model/numbers.ts';
+import { phaseType } from '../model/phase-types.ts';
+import type {
+  ArmRef,
+  Axis,
+  Compass,
+  SpotDesign,
+  SpotMove,
+  SpotPhase,
+  SpotSolveResult,
+} from '../model/spot.ts';
+import { spotPhaseKeyForLine } from '../phases/spot-phase-keys.ts';
+import { armRefs, defaultSatFlow, SPOT_OV_MIN_DIFF, SPOT_OV_MIN_PHASE, spotArmRef } from './design.ts';
+import {
+  approachRatio,
+  axisRatio,
+  spotLeftNeeded,
+  spotMove,
+  spotOverlap,
+  spotPhases,
+  spotPhaseY,
+} from './movements.ts';
+import * as text from './solver-notes.ts';
+
+export interface SolveOptions {
+  /** Take the phases of the archive period that the design was loaded from, if it has any. */
+  archPhases?: boolean;
+  /** Do without overlap phases on both axes, or on those named. */
+  noOverlap?: boolean;
+  dropOverlap?: readonly Axis[];
+}
+
+const AXES: readonly Axis[] = ['ew', 'ns'];
+const MIN_GREEN = 5;
+const WALKING_SPEED = 1;
+
+/** Sums of fractional seconds without their binary dust. */
+const seconds = (value: number): number => Math.round(value * 1000) / 1000;
+const sum = (phases: readonly SpotPhase[], field: 'g' | 'time' | 'y'): number =>
+  phases.reduce((total, p) => total + p[field], 0);
+
+interface Settings {
+  lost: number;
+  allRed: number;
+  yellow: number;
+  K: number;
+  manualC: number;
+  ctrlMode: SpotDesign['ctrlMode'];
+  lineC: number;
+  lineName: string;
+  lineTimes: Record<string, number>;
+  hasLineTimes: boolean;
+}
+
+function settingsOf(s: SpotDesign): Settings {
+  const lineTimes = s.lineTimeMap ?? {};
+  return {
+    lost: Math.max(0, num(s.lost, 3)),
+    allRed: Math.max(0, num(s.allRed, 2)),
+    yellow: Math.max(1, num(s.yellow, 3)),
+    K: num(s.k),
+    manualC: Math.max(0, Math.round(num(s.manualC))),
+    ctrlMode: s.ctrlMode === 'arterial' ? 'arterial' : 'standalone',
+    lineC: Math.round(num(s.linePhases?.C)),
+    lineName: s.linePhases?.line || s.linePhases?.lineName || '',
+    lineTimes,
+    hasLineTimes: Object.keys(lineTimes).length > 0,
+  };
+}
+
+function movesOf(s: SpotDesign): Record<ArmRef, SpotMove> {
+  const satFlow = defaultSatFlow(s);
+  return Object.fromEntries(armRefs(s).map((ref) => [ref, spotMove(spotArmRef(s, ref), satFlow)]));
+}
+
+/** Derives the displayed green and the phase time from the effective green. */
+function setTimes(p: SpotPhase, set: Settings): void {
+  p.green = Math.max(1, Math.round(p.g + set.lost - set.yellow));
+  p.disp = seconds(p.green + set.yellow);
+  p.time = seconds(p.g + set.lost + set.allRed);
+}
+
+const ARM_KEY = /^([ewsn])_(str|left|thru|tl)$/;
+
+function archiveRatio(s: SpotDesign, key: string, moves: Record<ArmRef, SpotMove>): number {
+  const axis = /^(ew|ns)_(str|left|perm)$/.exec(key);
+  if (axis) return axisRatio(s, axis[1] as Axis, axis[2] === 'left' ? 'L' : 'T', moves, axis[2] === 'perm');
+  const arm = ARM_KEY.exec(key);
+  if (!arm) return 0;
+  const mov = arm[2] === 'left' ? 'L' : arm[2] === 'thru' ? 'single' : 'T';
+  return approachRatio(s, moves[arm[1].toUpperCase()], mov);
+}
+
+/** The phases of an archive period as they stand there: names, order and lengths. */
+function solveArchivePhases(s: SpotDesign, set: Settings): SpotSolveResult {
+  const moves = movesOf(s);
+  const phases = (s.__archCustomPhases ?? []).map((entry): SpotPhase => {
+    const key = entry.k || (entry as { key?: string }).key || 'ew_str';
+    const type = phaseType(key);
+    const time = Math.max(5, Math.round(num(entry.time, 25)));
+    const g = Math.max(1, seconds(time - set.lost - set.allRed));
+    return {
+      key,
+      k: key,
+      name: type.n,
+      dir: type.dir ?? '',
+      mov: type.left ? 'L' : 'T',
+      ped: false,
+      overlap: false,
+      archPhase: true,
+      y: archiveRatio(s, key, moves),
+      g,
+      green: Math.max(1, Math.round(g + set.lost - set.yellow)),
+      disp: Math.max(1, seconds(time - set.allRed)),
+      time,
+      gMin: 0,
+    };
+  });
+  const C = sum(phases, 'time');
+  const sumG = seconds(sum(phases, 'g'));
+  const Y = sum(phases, 'y');
+  return {
+    s,
+    moves,
+    phases,
+    L: seconds(C - sumG),
+    Y,
+    C0: C,
+    formula: text.formulaText.archive(C),
+    gTotal: sumG,
+    sumG,
+    Cext: C,
+    Cact: C,
+    notes: [text.archiveNote(phases.length, C)],
+    K: set.K,
+    overY: Y >= 1,
+    noCalc: false,
+    cycSrc: 'arch',
+    manualC: 0,
+    manualTiming: true,
+    ctrlMode: 'standalone',
+    lineC: 0,
+    lineName: '',
+    archPhases: true,
+  };
+}
+
+function emptyResult(s: SpotDesign, moves: Record<ArmRef, SpotMove>, set: Settings): SpotSolveResult {
+  const missing = text.missingIn(s);
+  return {
+    s,
+    moves,
+    phases: [],
+    L: 0,
+    Y: 0,
+    C0: 0,
+    formula: text.EMPTY_FORMULAS[missing],
+    gTotal: 0,
+    sumG: 0,
+    Cext: 0,
+    Cact: 0,
+    notes: missing === 'approaches' ? [text.emptyNote] : [],
+    K: set.K,
+    overY: false,
+    noCalc: false,
+    cycSrc: 'none',
+    manualC: set.manualC,
+    manualTiming: false,
+    ctrlMode: set.ctrlMode,
+    lineC: set.lineC,
+    lineName: set.lineName,
+  };
+}
+
+type Cycle = Pick<SpotSolveResult, 'C0' | 'cycSrc' | 'formula'>;
+
+function cycleOf(s: SpotDesign, set: Settings, L: number, Y: number): Cycle {
+  const { formulaText } = text;
+  if (set.ctrlMode === 'arterial' && set.lineC > L) {
+    const C0 = clamp(set.lineC, 30, 300);
+    return { C0, cycSrc: 'arterial', formula: formulaText.arterial(C0, set.lineName || '干线') };
+  }
+  if (set.manualC > L) {
+    const C0 = clamp(set.manualC, 30, 300);
+    return { C0, cycSrc: 'manual', formula: formulaText.manual(C0, Y) };
+  }
+  if (Y >= 1) return { C0: 0, cycSrc: 'none', formula: formulaText.open(Y) };
+  const found = (cycle: number, formula: string): Cycle => ({
+    C0: clamp(Math.round(cycle), 30, 200),
+    cycSrc: 'formula',
+    formula,
+  });
+  // The archive stores the shortest cycle as "min".
+  if (s.algo === 'shortest' || s.algo === 'min') return found(L / (1 - Y), formulaText.shortest);
+  if (s.algo === 'akcelik') return found(((1.4 + set.K) * L + 6) / (1 - Y), formulaText.akcelik(set.K));
+  return found((1.5 * L + 5) / (1 - Y), formulaText.webster);
+}
+
+/** The manual greens if they give every phase one. */
+function manualGreensOf(s: SpotDesign, phases: readonly SpotPhase[]): Record<string, number> | null {
+  const greens = s.__manualGreen;
+  return greens && phases.every((p) => Number.isFinite(greens[p.name])) ? greens : null;
+}
+
+/** What the longest crossing of an axis takes on foot. */
+function pedestrianGreen(s: SpotDesign, axis: string, moves: Record<ArmRef, SpotMove>): number {
+  const arms: readonly Compass[] = axis === 'ew' ? ['E', 'W'] : ['S', 'N'];
+  const crossings = arms
+    .filter((dir) => s.arms[dir] && moves[dir]?.tLanes > 0)
+    .map((dir) => num(s.arms[dir].crossLen));
+  return Math.round(Math.max(0, ...crossings) / WALKING_SPEED);
+}
+
+/** Raises greens that are too short to cross in, and tells which. */
+function protectPedestrians(
+  s: SpotDesign,
+  phases: readonly SpotPhase[],
+  moves: Record<ArmRef, SpotMove>,
+): string[] {
+  const raised: string[] = [];
+  for (const p of phases) {
+    p.gMin = p.ped ? pedestrianGreen(s, p.dir, moves) : 0;
+    if (p.g >= p.gMin) continue;
+    raised.push(text.pedestrianText(p.name, p.g, p.gMin));
+    p.g = p.gMin;
+    p.forcedPed = true;
+  }
+  return raised;
+}
+
+/** Hands out whole seconds, the busiest phase first. */
+function giveSeconds(phases: readonly SpotPhase[], spare: number): void {
+  const order = [...phases].sort((a, b) => b.y - a.y);
+  for (let i = 0; i < Math.min(400, Math.floor(spare)); i++) order[i % order.length].g++;
+}
+
+/** Takes whole seconds back, from the idlest phase first, as far as the minimum greens allow. */
+function takeSeconds(phases: readonly SpotPhase[], excess: number): void {
+  const order = [...phases].sort((a, b) => a.y - b.y);
+  let refusals = 0;
+  for (let i = 0; excess > 0 && refusals < order.length && i < 2000; i++) {
+    const p = order[i % order.length];
+    if (p.g <= Math.max(MIN_GREEN, p.gMin)) refusals++;
+    else {
+      p.g--;
+      excess--;
+      refusals = 0;
+    }
+  }
+}
+
+/** Gives phases the times that the arterial asks for; tells how many have one. */
+function adoptLineTimes(phases: readonly SpotPhase[], set: Settings): number {
+  const adopted = phases.filter((p) => num(set.lineTimes[p.key]) > 0);
+  for (const p of adopted) {
+    const time = num(set.lineTimes[p.key]);
+    p.g = Math.max(MIN_GREEN, Math.round(time - set.lost - set.allRed));
+    setTimes(p, set);
+    p.time = Math.max(5, Math.round(time));
+  }
+  return adopted.length;
+}
+
+/**
+ * A junction that follows an arterial has to run its cycle, whatever phases the two have in common: those without a
+ * time from the arterial share what the others leave. True when others than they had to change for it.
+ */
+function fillLineCycle(phases: readonly SpotPhase[], set: Settings, C: number): boolean {
+  const open = phases.filter((p) => !(num(set.lineTimes[p.key]) > 0));
+  const given = new Map(phases.filter((p) => !open.includes(p)).map((p) => [p, p.g]));
+  const spare = () => seconds(C - phases.length * (set.lost + set.allRed) - sum(phases, 'g'));
+  for (const p of open) p.g = 0;
+  const rest = spare();
+  for (const p of open) p.g = Math.max(MIN_GREEN, p.gMin, Math.floor((rest * p.y) / sum(open, 'y')));
+  if (spare() > 0) giveSeconds(open.length ? open : phases, spare());
+  takeSeconds(open, -spare());
+  takeSeconds(phases, -spare());
+  for (const p of phases) if (given.get(p) !== p.g) setTimes(p, set);
+  return [...given].some(([p, g]) => p.g !== g);
+}
+
+function controlNote(set: Settings, cycle: Cycle, L: number): Markup | null {
+  const manual = cycle.cycSrc === 'manual';
+  if (set.ctrlMode === 'standalone')
+    return set.lineC > 0 || set.hasLineTimes ? text.disabledNote(set.lineC, manual) : null;
+  if (cycle.cycSrc !== 'arterial') return text.waitingNote(manual);
+  const idleManualC = set.manualC > L && set.manualC !== cycle.C0 ? set.manualC : 0;
+  return text.lockedNote(cycle.C0, set.lineName || '干线', idleManualC);
+}
+
+function overlapNote(
+  s: SpotDesign,
+  moves: Record<ArmRef, SpotMove>,
+  left: Partial<Record<Axis, boolean>>,
+  withdrawn: readonly Axis[],
+): Markup | null {
+  if (withdrawn.length) return text.withdrawnNote(withdrawn);
+  const minDiff = Math.max(0, num(s.ovMinDiff, SPOT_OV_MIN_DIFF));
+  const heavySides = AXES.flatMap((axis) => spotOverlap(s, axis, moves, left) ?? []);
+  if (heavySides.length) return text.overlapNote(heavySides, moves, minDiff);
+  return s.allowOverlap && s.mode === 'sym' ? text.noOverlapNote(minDiff) : null;
+}
+
+function solve(s: SpotDesign, set: Settings, withdrawn: readonly Axis[]): SpotSolveResult {
+  const moves = movesOf(s);
+  const left = { ew: spotLeftNeeded(s, 'ew'), ns: spotLeftNeeded(s, 'ns') };
+  const planned = spotPhases(s, moves, left)
+    .filter((p) => !(p.ovAxis && withdrawn.includes(p.ovAxis)))
+    .map(
+      (p): SpotPhase => ({
+        ...p,
+        k: p.k || spotPhaseKeyForLine(p),
+        y: spotPhaseY(s, p, moves, left, withdrawn),
+        g: 0,
+        green: 0,
+        disp: 0,
+        time: 0,
+        gMin: 0,
+      }),
+    );
+  const busy = planned.filter((p) => p.y > 1e-9);
+  // A cycle that somebody has fixed runs also where nothing flows: all phases share it alike.
+  const fixed = set.ctrlMode === 'standalone' && set.manualC > planned.length * (set.lost + set.allRed);
+  const phases = busy.length || !fixed ? busy : planned;
+  if (!phases.length) return emptyResult(s, moves, set);
+
+  const L = seconds(phases.length * (set.lost + set.allRed));
+  const Y = sum(phases, 'y');
+  const cycle = cycleOf(s, set, L, Y);
+  let { C0, cycSrc, formula } = cycle;
+  let noCalc = cycSrc === 'none';
+  const followsTimes = set.ctrlMode === 'arterial' && set.hasLineTimes;
+  /** Without a cycle the arterial's times are of use only when no phase is left open. */
+  const allAdopted = followsTimes && phases.every((p) => num(set.lineTimes[p.key]) > 0);
+
+  const notes: (Markup | null | false)[] = [
+    controlNote(set, cycle, L),
+    Y >= 1 && text.oversaturatedNote(Y, noCalc ? (allAdopted ? 'adopted' : 'open') : C0),
+    s.type === 'custom' && text.customNote,
+    Y < 1 && Y >= 0.95 && text.nearSaturationNote(Y),
+    Y < 0.95 && Y >= 0.9 && s.algo === 'webster' && text.websterNote(Y),
+  ];
+
+  const manualGreens = noCalc ? manualGreensOf(s, phases) : null;
+  if (!noCalc) delete s.__manualGreen;
+  const manualTiming = manualGreens !== null;
+  if (manualGreens) {
+    noCalc = false;
+    cycSrc = 'manual';
+    formula = text.formulaText.manualGreens(Y);
+  }
+
+  let Cext = C0;
+  let raised: string[] = [];
+  if (!noCalc) {
+    const available = Math.max(0, seconds(C0 - L));
+    for (const p of phases)
+      p.g = manualGreens
+        ? Math.max(0, Math.round(manualGreens[p.name]))
+        : Math.max(MIN_GREEN, Math.round(available * (Y ? p.y / Y : 1 / phases.length)));
+    raised = protectPedestrians(s, phases, moves);
+    if (!manualGreens) {
+      const spare = seconds(C0 - L - sum(phases, 'g'));
+      if (spare > 0) giveSeconds(phases, spare);
+      else takeSeconds(phases, -spare);
+    }
+    const needed = seconds(sum(phases, 'g') + L);
+    Cext = Math.max(C0, needed);
+    if (manualGreens) C0 = Cext;
+    for (const p of phases) setTimes(p, set);
+  }
+
+  const adopted = followsTimes && (!noCalc || allAdopted) ? adoptLineTimes(phases, set) : 0;
+  const fills = adopted > 0 && cycSrc === 'arterial';
+  const adjusted = fills && fillLineCycle(phases, set, C0);
+  const Cact = seconds(sum(phases, 'time'));
+  if (adopted) {
+    cycSrc = 'line';
+    formula = text.formulaText.line(set.lineName || '干线', adopted);
+    notes.push(text.adoptedNote(adopted, fills && adopted < phases.length, adjusted));
+    if (noCalc) C0 = Cact;
+    noCalc = false;
+    Cext = Cact;
+    if (Math.abs(Cact - C0) > 1) notes.push(text.cycleCheckNote(Cact, C0));
+  }
+  const sumG = seconds(sum(phases, 'g'));
+  notes.push(
+    Cext > C0 && text.extensionNote(sumG, seconds(C0 - L), C0, Cext),
+    raised.length > 0 && text.pedestrianNote(raised),
+    overlapNote(s, moves, left, withdrawn),
+  );
+  return {
+    s,
+    moves,
+    phases,
+    L,
+    Y,
+    C0,
+    formula,
+    gTotal: Math.max(0, seconds(C0 - L)),
+    sumG,
+    Cext,
+    Cact,
+    notes: notes.filter((n): n is Markup => !!n),
+    K: set.K,
+    overY: Y >= 1,
+    noCalc,
+    cycSrc,
+    manualC: set.manualC,
+    manualTiming,
+    ctrlMode: set.ctrlMode,
+    lineC: set.lineC,
+    lineName: set.lineName,
+  };
+}
+
+/**
+ * Times a design. Its only trace in the design: manual greens are dropped once a cycle can be fixed without them.
+ * A standard junction without its approaches can't be timed and throws.
+ */
+export function spotSolveOf(s: SpotDesign, options: SolveOptions = {}): SpotSolveResult {
+  if (s.type !== 'custom' && !s.arms) throw new Error('a junction without approaches has no timing');
+  const set = settingsOf(s);
+  if (options.archPhases && s.__archCustomPhases?.length) return solveArchivePhases(s, set);
+  const withdrawn = options.noOverlap ? AXES : (options.dropOverlap ?? []);
+  const result = solve(s, set, withdrawn);
+  if (withdrawn.length || result.noCalc || result.cycSrc === 'line') return result;
+
+  const minTime = Math.max(0, num(s.ovMinPhase, SPOT_OV_MIN_PHASE));
+  const weak = result.phases.filter((p) => p.ovAxis && p.time < minTime);
+  if (!weak.length) return result;
+  const axes = weak.map((p) => p.ovAxis!);
+  const plain = solve(s, set, axes);
+  plain.notes.push(text.weakOverlapNote(weak, axes, minTime));
+  return plain;
+}

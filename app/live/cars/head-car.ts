@@ -1,0 +1,201 @@
+/** The head-car test: one car a direction drives the line under its plan and stops wherever it meets red. */
+import { chainage, longestWait, segTravel, waitForGreen } from '../../core/engine/index.ts';
+import type { Band, Direction, Line, Solution } from '../../core/model/line.ts';
+import { between, clockAt, type LineSec, lineAt, plus } from '../../core/model/moments.ts';
+import { num } from '../../core/model/numbers.ts';
+import { type CarPlan, type PlanRow, type Trip, type TripStop, travelOrder, windowOf } from './trip.ts';
+import { qvTripKernel } from './trip-kernel.ts';
+
+const { mod } = qvTripKernel;
+
+export const qvHcCum: (line: Pick<Line, 'intersections'>) => number[] = chainage;
+
+/** Judged within the cycle given, by the row's offset from the first junction. */
+export function qvHcWinGo(
+  row: PlanRow | null | undefined,
+  dir: Direction,
+  time: LineSec,
+  C: number,
+): boolean {
+  return qvTripKernel.isGreen(row, dir, time, { C, base: clockAt(0), rows: [] });
+}
+
+function waitAt(plan: CarPlan, row: PlanRow, dir: Direction, time: LineSec): number {
+  const C = (plan.base && num(row.C)) || plan.C;
+  if (qvHcWinGo(row, dir, time, C)) return 0;
+  return waitForGreen(plan.C, longestWait(plan.C), (wait) => qvHcWinGo(row, dir, plus(time, wait), C));
+}
+
+/** km/h at which a car leaves a junction. */
+function speedFrom(line: Line, i: number, dir: Direction): number {
+  const it = line.intersections[i];
+  const design = (dir === 'up' ? line.upSpeed : line.downSpeed) || 40;
+  const speed = num(dir === 'up' ? it.outSpeed : it.inSpeed, design);
+  return speed > 0 ? speed : 40;
+}
+
+/** Seconds from one junction to the next in a direction. */
+export function driveTime(
+  line: Line,
+  from: number,
+  to: number,
+  dir: Direction,
+  cum: readonly number[],
+): number {
+  const travel = segTravel(line, Math.max(from, to), dir);
+  return travel > 0 ? travel : Math.abs(cum[to] - cum[from]) / (speedFrom(line, from, dir) / 3.6);
+}
+
+/**
+ * One car's trip; none where its first junction never gives the direction a green of its own. `starts` tell where
+ * each junction's cycle begins. Without a departure the car leaves as that green begins.
+ */
+export function qvHcRun(
+  starts: readonly { offset: number }[],
+  line: Line,
+  plan: CarPlan,
+  dir: Direction,
+  cum: readonly number[],
+  departure?: LineSec | null,
+): Trip | null {
+  const order = travelOrder(line.intersections.length, dir);
+  const first = plan.rows[order[0]];
+  const window = windowOf(first, dir);
+  if (!window || !(window.len > 0.5)) return null;
+
+  const forced = Number.isFinite(departure);
+  let t0 = lineAt(mod(forced ? departure! : num(starts[order[0]]?.offset) + window.start, plan.C));
+  const atStart = waitAt(plan, first, dir, t0);
+  const standing = forced && dir === 'down' ? atStart : 0;
+  if (!standing) t0 = plus(t0, atStart);
+  const stops: TripStop[] = [
+    { idx: order[0], arr: t0, leave: plus(t0, standing), wait: standing, start: true },
+  ];
+  let run = 0;
+  let dist = 0;
+  for (let k = 1; k < order.length; k++) {
+    const [from, to] = [order[k - 1], order[k]];
+    const metres = Math.abs(cum[to] - cum[from]);
+    const time = driveTime(line, from, to, dir, cum);
+    run += time;
+    dist += metres;
+    const arr = plus(stops[k - 1].leave, time);
+    const wait = waitAt(plan, plan.rows[to], dir, arr);
+    stops.push({ idx: to, arr, leave: plus(arr, wait), wait });
+  }
+  return {
+    dir,
+    stops,
+    totalWait: stops.reduce((sum, stop) => sum + stop.wait, 0),
+    t0,
+    end: between(t0, stops[stops.length - 1].leave),
+    run,
+    dist,
+    spd: run ? dist / run : (line.upSpeed || 40) / 3.6,
+  };
+}
+
+/** When both head cars leave: as the up direction's green begins at the first junction. */
+export function qvHcSyncT0(plan: Pick<CarPlan, 'C' | 'rows'>): LineSec {
+  const first = plan.rows?.[0];
+  if (!first || !plan.C) return lineAt(0);
+  return lineAt(mod(num(first.offsetRel ?? first.offset) + num(first.upWin?.start), plan.C));
+}
+
+/** Both head cars, leaving at one moment where both directions have a run. */
+export function headCarPair(
+  starts: readonly { offset: number }[],
+  line: Line,
+  plan: CarPlan,
+): Record<Direction, Trip | null> {
+  const cum = chainage(line);
+  const run = (dir: Direction, departure?: LineSec) => qvHcRun(starts, line, plan, dir, cum, departure);
+  const [up, down] = [run('up'), run('down')];
+  if (!up || !down) return { up, down };
+  const together = qvHcSyncT0(plan);
+  return { up: run('up', together), down: run('down', together) };
+}
+
+/** The travel times that a band was drawn with, by segment. */
+function bandSteps(band: Band): [segment: number, seconds: number][] {
+  if (!band.segs?.length) return (band.pairs ?? []).map((pair) => [pair.seg || pair.i + 1, num(pair.tt)]);
+  return band.segs.slice(1).map((seg, k) => {
+    const from = band.segs[k];
+    return [Math.max(from.i, seg.i), seg.start - from.start];
+  });
+}
+
+/** Whether distances or speeds have changed since the bands were found. */
+export function qvHcGeometryStale(line?: Line | null, solution?: Partial<Solution> | null): boolean {
+  if (!line || !solution || line.intersections.length < 2) return false;
+  return (['up', 'down'] as const).some((side) => {
+    const band = side === 'up' ? solution.bandUp : solution.bandDown;
+    if (!band) return false;
+    return bandSteps(band).some(
+      ([segment, seconds]) =>
+        segment > 0 && seconds > 0 && Math.abs(segTravel(line, segment, band.dir || side) - seconds) > 0.51,
+    );
+  });
+}
+
+export function qvHcTripText(run: Trip | null | undefined, name: string): string {
+  if (!run) return `${name}：无协调绿灯（单向绿波）`;
+  const { end, run: driving, dist, spd, totalWait } = run;
+  return `${name}：行程 ${end.toFixed(0)}s = 行驶 ${driving.toFixed(0)}s（总间距 ${Math.round(dist)}m ÷ ${spd.toFixed(1)}m/s）+ 等红灯 ${totalWait.toFixed(0)}s`;
+}
+
+/** Where a car is on a time-space diagram. */
+export interface CarPose {
+  x: number;
+  /** The time at which the diagram shows it. */
+  y: LineSec;
+  /** Degrees clockwise from straight up. */
+  ang: number;
+  done?: boolean;
+}
+
+type Point = [junction: number, time: LineSec];
+
+function heading(
+  [i0, t0]: Point,
+  to: Point | undefined,
+  pos: (junction: number) => number,
+  yT?: (time: LineSec) => number,
+): number {
+  if (!yT || !to || i0 === to[0]) return 0;
+  const [dx, dy] = [pos(to[0]) - pos(i0), yT(to[1]) - yT(t0)];
+  if (Math.abs(dx) < 0.01 && Math.abs(dy) < 0.01) return 0;
+  return (Math.atan2(dx, -dy) * 180) / Math.PI;
+}
+
+export function qvHcCarXY(
+  stops: readonly TripStop[],
+  ts: LineSec,
+  pos: (junction: number) => number,
+  yT?: (time: LineSec) => number,
+): CarPose | null {
+  const first = stops[0];
+  const last = stops[stops.length - 1];
+  if (!first) return null;
+  if (ts <= first.arr) {
+    const next = stops[1];
+    const ang = heading([first.idx, first.arr], next && [next.idx, next.arr], pos, yT);
+    return { x: pos(first.idx), y: first.arr, ang, done: false };
+  }
+  if (ts >= last.leave) {
+    const previous = stops[stops.length - 2];
+    const ang = previous ? heading([previous.idx, previous.leave], [last.idx, last.leave], pos, yT) : 0;
+    return { x: pos(last.idx), y: last.leave, ang, done: true };
+  }
+  // Waiting, it stands upright.
+  const held = stops.find((stop) => ts >= stop.arr && ts <= stop.leave);
+  if (held) return { x: pos(held.idx), y: ts, ang: 0 };
+  const k = stops.findIndex((stop) => ts < stop.arr);
+  const [from, to] = [stops[k - 1], stops[k]];
+  const share = between(from.leave, ts) / (between(from.leave, to.arr) || 1);
+  return {
+    x: pos(from.idx) + share * (pos(to.idx) - pos(from.idx)),
+    y: ts,
+    ang: heading([from.idx, from.leave], [to.idx, to.arr], pos, yT),
+  };
+}

@@ -1,0 +1,320 @@
+/**
+ * One run of the two cars on a map: they set off together before the first junctions of their directions, reach their
+ * first stop lines as the green begins that the run counts on, and end beyond the last ones.
+ */
+import { isGreenAt, modC, waitForGreen } from '../../core/engine/index.ts';
+import type { Direction, GreenWindow } from '../../core/model/line.ts';
+import { between, type ClockSec, clockAt, plus } from '../../core/model/moments.ts';
+import { num } from '../../core/model/numbers.ts';
+import {
+  DEFAULT_SPEED,
+  greensOf,
+  type MapStop,
+  type MapTrip,
+  type PlanRow,
+  type SegmentTime,
+  travelOrder,
+} from './trip.ts';
+
+/** What the lamps say; they may know nothing. */
+export type LampTest = (
+  junction: number,
+  dir: Direction,
+  time: ClockSec,
+  C: number,
+) => boolean | null | undefined;
+
+/** The lamps that stand for a run's rows. */
+export interface LampLink {
+  rows: readonly PlanRow[];
+  liveGreen: LampTest;
+}
+
+export interface CoordBuildConfig {
+  /** Junctions of the line. */
+  N: number;
+  C?: number;
+  /** Metres along the drawn line to each junction, and to the last. */
+  cum: readonly number[];
+  total?: number;
+  rows?: readonly PlanRow[] | null;
+  liveGreen?: LampTest | null;
+  /** m/s. */
+  upV?: number;
+  dnV?: number;
+  /** Metres from a stop line to the middle of its junction. */
+  gap?: number;
+  /** Seconds driven before the first stop line, and beyond the last junction. */
+  tIn?: number;
+  tOut?: number;
+  clock?: ClockSec;
+  /** Takes the latest departure before the clock, not the next one. */
+  past?: boolean;
+  segTravel?: SegmentTime;
+  /** False: the green begins at `anchor`, a second of the cycle. */
+  alignGreen?: boolean;
+  anchor?: number | null;
+}
+
+export interface CarStop extends MapStop {
+  /** Metres driven, and the place along the line. */
+  s: number;
+  d: number;
+  tt: number;
+  seg: number;
+  kind: 'gate' | 'exit';
+  start?: true;
+  red: boolean;
+}
+
+export interface CarTrip extends MapTrip<CarStop> {
+  dir: Direction;
+  /** Both hold the departure. */
+  t0: ClockSec;
+  dep: ClockSec;
+  run: number;
+  dist: number;
+  v: number;
+  startD: number;
+  endD: number;
+  leadIn: number;
+  leadOut: number;
+  order: number[];
+}
+
+export interface CoordRun {
+  C: number;
+  N: number;
+  rows: readonly PlanRow[] | null;
+  /** The green, as a second of the cycle, that the run counts on. */
+  t0: number;
+  /** The departure as a second of the cycle. */
+  anchor: number;
+  dep: ClockSec;
+  geom: {
+    leadIn: Record<Direction, number>;
+    leadOut: Record<Direction, number>;
+    tIn: number;
+    tOut: number;
+    gap: number;
+  };
+  trips: Record<Direction, CarTrip>;
+  endAt: ClockSec;
+  green(row: PlanRow | null | undefined, dir: Direction, time: ClockSec): boolean;
+  waitTo(row: PlanRow | null | undefined, dir: Direction, time: ClockSec): number;
+  greenOnset(row: PlanRow | null | undefined, dir: Direction, time: ClockSec): ClockSec;
+  syncT0(): number;
+  win: typeof greensOf;
+  carAt: typeof carAt;
+}
+
+export type CarPhase =
+  '待发车' | '驶入绿波' | '等红灯' | '行驶中' | '驶离最后一个路口' | '已驶出最后一个路口';
+
+export interface CarState {
+  /** Place along the line. */
+  d: number;
+  waiting: boolean;
+  remain: number;
+  waitTotal: number;
+  /** The junction that it heads for or stands at. */
+  next: number;
+  phase: CarPhase;
+  eta: number;
+  done: boolean;
+}
+
+type Row = PlanRow | null | undefined;
+
+const mod = (value: number, modulus: number): number => modC(value, modulus || 1);
+
+function green(row: Row, dir: Direction, time: ClockSec, C: number, lamps?: LampLink | null): boolean {
+  const i = row && lamps ? lamps.rows.indexOf(row) : -1;
+  const shown = i < 0 ? null : lamps?.liveGreen(i, dir, time, C);
+  if (typeof shown === 'boolean') return shown;
+  // Where there is no plan, nothing holds a car.
+  return !row || isGreenAt(greensOf(row, dir), mod(time - num(row.offset), C), C, 'excluded');
+}
+
+/** The next moment at which a green begins. */
+function greenOnset(row: Row, dir: Direction, time: ClockSec, C: number): ClockSec {
+  const onsets = greensOf(row, dir).map(([start]) => {
+    const first = num(row?.offset) + start;
+    return first + Math.ceil((time - first - 1e-9) / C) * C;
+  });
+  return onsets.length ? clockAt(Math.min(...onsets)) : time;
+}
+
+/** A direction that never gets green doesn't hold its car. */
+function waitTo(row: Row, dir: Direction, time: ClockSec, C: number, lamps?: LampLink | null): number {
+  if (!row || (!lamps && !greensOf(row, dir).length)) return 0;
+  return waitForGreen(C, 0, (wait) => green(row, dir, plus(time, wait), C, lamps));
+}
+
+/** The first second of the cycle from the up direction's green on at which both cars have green at their start. */
+function syncT0(
+  rows: readonly PlanRow[] | null | undefined,
+  C: number,
+  N: number,
+  lamps?: LampLink | null,
+): number {
+  if (!rows?.length || rows.length !== N || !C) return 0;
+  const [first, last] = [rows[0], rows[N - 1]];
+  const onset = mod(greenOnset(first, 'up', clockAt(0), C), C);
+  const goes = (row: PlanRow, dir: Direction, t: number) => green(row, dir, clockAt(t), C, lamps);
+  if (goes(last, 'down', onset)) return onset;
+  for (let q = 0.25; q <= C; q += 0.25) {
+    const t = mod(onset + q, C);
+    if (goes(first, 'up', t) && goes(last, 'down', t)) return t;
+  }
+  return onset;
+}
+
+function depart(clock: ClockSec, anchor: number, C: number, past?: boolean): ClockSec {
+  return plus(clock, past ? -mod(clock - anchor, C) : mod(anchor - clock, C));
+}
+
+const speedOf = (value: number | undefined): number => (num(value) > 0 ? num(value) : DEFAULT_SPEED);
+
+function build(config: CoordBuildConfig): CoordRun {
+  const { N, cum, liveGreen, past } = config;
+  const C = num(config.C) || 100;
+  const total = num(config.total, 0);
+  const gap = num(config.gap, 7);
+  const tIn = num(config.tIn, 4);
+  const tOut = num(config.tOut, 4);
+  const rows = config.rows?.length === N ? config.rows : null;
+  const lamps = rows && liveGreen ? { rows, liveGreen } : null;
+  const onset =
+    config.alignGreen === false
+      ? Number.isFinite(config.anchor)
+        ? mod(config.anchor!, C)
+        : 0
+      : syncT0(rows, C, N, lamps);
+  const anchor = mod(onset - tIn, C);
+  const dep = depart(config.clock ?? clockAt(0), anchor, C, past);
+
+  const drive = (dir: Direction): CarTrip => {
+    const order = travelOrder(N, dir);
+    const v = speedOf(dir === 'up' ? config.upV : config.dnV);
+    const [leadIn, leadOut] = [tIn * v + gap, tOut * v];
+    const placeOf = (s: number) => (dir === 'up' ? s - leadIn : total + leadIn - s);
+    const stops: CarStop[] = [];
+    const arrive = (idx: number, tt: number, seg: number, kind: CarStop['kind']) => {
+      const from = stops.at(-1);
+      const arr = plus(from?.leave ?? dep, tt);
+      const s = (from?.s ?? 0) + seg;
+      const held = kind === 'gate' ? waitTo(rows?.[idx], dir, arr, C, lamps) : 0;
+      const stop: CarStop = {
+        idx,
+        s,
+        d: placeOf(s),
+        arr,
+        leave: plus(arr, held),
+        wait: held,
+        tt,
+        seg,
+        kind,
+        red: held > 0.001,
+      };
+      if (!from) stop.start = true;
+      stops.push(stop);
+    };
+    arrive(order[0], tIn, tIn * v, 'gate');
+    for (let k = 1; k < N; k++) {
+      const [from, to] = [order[k - 1], order[k]];
+      const metres = Math.abs(cum[to] - cum[from]);
+      const time = num(config.segTravel?.(from, to, dir, metres, v));
+      arrive(to, time > 0 ? time : metres / v, metres, 'gate');
+    }
+    arrive(order[N - 1], (gap + leadOut) / v, gap + leadOut, 'exit');
+    const sum = (key: 'wait' | 'tt' | 'seg') => stops.reduce((all, stop) => all + stop[key], 0);
+    const last = stops[stops.length - 1];
+    return {
+      dir,
+      stops,
+      t0: dep,
+      dep,
+      end: last.arr,
+      wait: sum('wait'),
+      run: sum('tt'),
+      dist: sum('seg'),
+      v,
+      startD: placeOf(0),
+      endD: last.d,
+      leadIn,
+      leadOut,
+      order,
+    };
+  };
+  const trips = { up: drive('up'), down: drive('down') };
+  const both = (key: 'leadIn' | 'leadOut') => ({ up: trips.up[key], down: trips.down[key] });
+  return {
+    C,
+    N,
+    rows,
+    t0: onset,
+    anchor,
+    dep,
+    geom: { leadIn: both('leadIn'), leadOut: both('leadOut'), tIn, tOut, gap },
+    trips,
+    endAt: clockAt(Math.max(trips.up.end, trips.down.end) + 2),
+    green: (row, dir, time) => green(row, dir, time, C, lamps),
+    waitTo: (row, dir, time) => waitTo(row, dir, time, C, lamps),
+    greenOnset: (row, dir, time) => greenOnset(row, dir, time, C),
+    syncT0: () => syncT0(rows, C, N, lamps),
+    win: greensOf,
+    carAt,
+  };
+}
+
+function carAt(trip: CarTrip, time: ClockSec): CarState {
+  const { stops, dep, startD, endD } = trip;
+  const first = stops[0];
+  const moving = { waiting: false, remain: 0, waitTotal: 0, eta: 0, done: false };
+  if (time <= dep)
+    return { ...moving, d: startD, next: first.idx, phase: '待发车', eta: Math.max(0, between(time, dep)) };
+  const gone: CarState = {
+    ...moving,
+    d: endD,
+    next: stops[stops.length - 1].idx,
+    phase: '已驶出最后一个路口',
+    done: true,
+  };
+  if (time >= trip.end) return gone;
+  if (time < first.arr) {
+    const way = between(dep, first.arr);
+    const d = startD + (way > 0 ? between(dep, time) / way : 0) * (first.d - startD);
+    return { ...moving, d, next: first.idx, phase: '驶入绿波', eta: between(time, first.arr) };
+  }
+  const held = stops.find((stop) => stop.wait > 0.001 && stop.arr <= time && time < stop.leave);
+  if (held) {
+    const remain = between(time, held.leave);
+    const waiting = { waiting: true, remain, waitTotal: held.wait };
+    return { ...moving, ...waiting, d: held.d, next: held.idx, phase: '等红灯' };
+  }
+  const k = stops.findIndex((stop, i) => i > 0 && stops[i - 1].leave <= time && time < stop.arr);
+  if (k < 0) return gone;
+  const [from, to] = [stops[k - 1], stops[k]];
+  const share = between(from.leave, time) / between(from.leave, to.arr);
+  const phase = to.kind === 'exit' ? '驶离最后一个路口' : '行驶中';
+  return {
+    ...moving,
+    d: from.d + share * (to.d - from.d),
+    next: to.idx,
+    phase,
+    eta: between(time, to.arr),
+  };
+}
+
+export const qvCoordEngine = {
+  build,
+  green,
+  greenOnset,
+  waitTo,
+  win: greensOf as (row: Row, dir: Direction) => GreenWindow['segs'],
+  syncT0,
+  depart,
+  carAt,
+  mod,
+};

@@ -1,0 +1,131 @@
+/** The ways of cars along a line, and the plans that they drive under. */
+import type { Band, Direction, GreenWindow } from '../../core/model/line.ts';
+import type { ClockSec, LineSec } from '../../core/model/moments.ts';
+
+/** What a car meets at one junction. */
+export interface PlanRow {
+  /** Where the junction's cycle begins, in seconds after midnight modulo the cycle. */
+  offset: number;
+  /** The same, counted from the first junction's. */
+  offsetRel?: number;
+  upWin?: GreenWindow | null;
+  downWin?: GreenWindow | null;
+  /** The junction's own cycle, where the plan coordinates nothing. */
+  C?: number;
+}
+
+/** A solution of the engine, or anything that times a line as one does. */
+export interface CarPlan<Row extends PlanRow = PlanRow> {
+  C: number;
+  rows: readonly Row[];
+  /** Nothing is coordinated: every junction runs on its own cycle. */
+  base?: boolean;
+  bandUp?: Band | null;
+  bandDown?: Band | null;
+}
+
+export const windowOf = (row: PlanRow | null | undefined, dir: Direction): GreenWindow | null | undefined =>
+  dir === 'up' ? row?.upWin : row?.downWin;
+
+/** Greens as a plan lists them, else the one that it uses. */
+export function greensOf(row: PlanRow | null | undefined, dir: Direction): GreenWindow['segs'] {
+  const window = windowOf(row, dir);
+  if (window?.segs?.length) return window.segs;
+  return window && window.len > 0 ? [[window.start || 0, (window.start || 0) + window.len]] : [];
+}
+
+/** Indexes of the junctions in the order in which a direction passes them. */
+export function travelOrder(count: number, dir: Direction): number[] {
+  return Array.from({ length: count }, (_, k) => (dir === 'up' ? k : count - 1 - k));
+}
+
+/** Seconds from one junction to the next; values that are not positive count as none. */
+export type SegmentTime = (from: number, to: number, dir: Direction, metres: number, speed: number) => number;
+
+/** m/s, where nothing tells another speed. */
+export const DEFAULT_SPEED = 11;
+
+export interface TripStop {
+  idx: number;
+  arr: LineSec;
+  leave: LineSec;
+  wait: number;
+  /** Set on the first stop. */
+  start?: true;
+}
+
+/** One car's way along the line, from its first stop line to its last. */
+export interface Trip {
+  dir: Direction;
+  stops: TripStop[];
+  totalWait: number;
+  t0: LineSec;
+  /** How long it takes, s. */
+  end: number;
+  /** Of that, driving. */
+  run: number;
+  dist: number;
+  /** Average while driving, m/s. */
+  spd: number;
+  C?: number;
+  base?: ClockSec;
+}
+
+/** What a plan was made from, kept on the map trip that it times. */
+export interface TripAlignment {
+  sig: string;
+  dir: Direction;
+  waits: number[];
+  idx: number[];
+  shift: number;
+  t0: number;
+  base: number;
+  C: number;
+}
+
+/** A stop of a car on a map. */
+export interface MapStop {
+  idx: number;
+  /** Beyond the last junction. */
+  kind?: 'gate' | 'exit';
+  /** Seconds driven to get here. */
+  tt?: number;
+  arr: ClockSec;
+  leave: ClockSec;
+  wait: number;
+  red?: boolean;
+}
+
+/** A car's way on a map. Unlike that of `Trip`, its `end` is a moment. */
+export interface MapTrip<Stop extends MapStop = MapStop> {
+  stops: Stop[];
+  wait: number;
+  end: ClockSec;
+  R299?: TripAlignment;
+}
+
+export interface TripPair<T extends MapTrip = MapTrip> {
+  up?: T | null;
+  down?: T | null;
+}
+
+export interface DirectionParity {
+  /** Waits of the plan, and of the car on the map, in travel order. */
+  demo: number[];
+  map: number[];
+  maxDiff: number;
+}
+
+export interface TripParity {
+  ok: boolean;
+  maxDiff: number;
+  dirs: Record<Direction, DirectionParity>;
+}
+
+/** Kept with what it was found for. */
+export interface ParityRecord extends TripParity {
+  C: number;
+  base: number;
+  sig: string;
+  at: number;
+}

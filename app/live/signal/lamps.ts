@@ -1,0 +1,57 @@
+/** What the lamps of each approach show in a phase. */
+import type { Approach, LampMap } from '../../core/model/live.ts';
+
+type Released = 'str' | 'left' | 'both';
+
+const release = (approaches: string, what: Released): LampMap =>
+  Object.fromEntries(
+    [...approaches].map((approach) => [approach, { str: what !== 'left', left: what !== 'str' }]),
+  );
+
+/** The approaches that a phase key releases. */
+export const QV_LK: Readonly<Record<string, LampMap>> = {
+  ew_str: release('EW', 'str'),
+  ew_T: release('EW', 'str'),
+  ns_str: release('NS', 'str'),
+  ns_T: release('NS', 'str'),
+  ew_left: release('EW', 'left'),
+  ew_L: release('EW', 'left'),
+  ns_left: release('NS', 'left'),
+  ns_L: release('NS', 'left'),
+  ew_perm: release('EW', 'both'),
+  ns_perm: release('NS', 'both'),
+  ...Object.fromEntries(
+    [...'EWSN'].flatMap((approach) => {
+      const letter = approach.toLowerCase();
+      return [
+        [`${letter}_str`, release(approach, 'str')],
+        [`${letter}_thru`, release(approach, 'str')],
+        [`${letter}_left`, release(approach, 'left')],
+        [`${letter}_tl`, release(approach, 'both')],
+        [`one_${approach}`, release(approach, 'both')],
+      ];
+    }),
+  ),
+};
+
+const isApproach = (value: unknown): value is Approach => typeof value === 'string' && /^[NESW]$/.test(value);
+
+/** Overlap phases and those of custom approaches name what they release beside their key. */
+export function qvLiveLamps(key: string, dir?: string | null, dkey?: string | null): LampMap {
+  if (key === 'ew_ol' || key === 'ns_ol') return release(isApproach(dir) ? dir : 'E', 'both');
+  if (key.startsWith('c_')) return release(isApproach(dkey) ? dkey : 'N', 'both');
+  return Object.hasOwn(QV_LK, key) ? QV_LK[key] : {};
+}
+
+const COMPASS: readonly [word: string, approach: Approach][] = [
+  ['东', 'E'],
+  ['西', 'W'],
+  ['南', 'S'],
+  ['北', 'N'],
+];
+
+/** The approach whose lamps the traffic of a direction of a line obeys; empty for a text without one. */
+export function qvLiveApproachOf(direction: string | null | undefined): Approach | '' {
+  const text = direction ?? '';
+  return COMPASS.find(([word, letter]) => text.includes(word) || text.toUpperCase() === letter)?.[1] ?? '';
+}

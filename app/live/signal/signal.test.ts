@@ -1,0 +1,114 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import type { LiveContext } from '../../core/model/live.ts';
+import { clockAt } from '../../core/model/moments.ts';
+import { qvClockSec } from './clock.ts';
+import { qvLiveOffsetAt, qvLivePlan, qvLiveRetarget, qvLiveTrProg } from './glide.ts';
+import { qvLiveApproachOf, qvLiveLamps } from './lamps.ts';
+import { type LiveSpec, qvLiveCoordGreen, qvLiveCtx, qvLiveSegOf, qvLiveState } from './signal.ts';
+
+afterEach(() => void vi.useRealTimers());
+
+const context = (spec: Partial<LiveSpec> = {}): LiveContext =>
+  qvLiveCtx({
+    phases: [
+      { k: 'ew_str', time: 35, coord: true },
+      { k: 'ns_str', time: 45 },
+    ],
+    ...spec,
+  })!;
+
+test.each([
+  ['a time only', { time: 25 }, {}, [20, 3, 2]],
+  ['no time', {}, {}, [20, 3, 2]],
+  ['too short for its clearance', { time: 4 }, {}, [1, 3, 0]],
+  ['one second', { time: 1 }, {}, [1, 0, 0]],
+  ['no clearance', { time: 25 }, { yellow: 0, allRed: 0 }, [25, 0, 0]],
+  ['a green of its own', { time: 30, green: 26, yellow: 6, red: 9 }, {}, [26, 4, 0]],
+])('split of a phase with %s', (_case, phase, plan, expected) => {
+  const { green, yellow, red } = qvLiveSegOf(phase, plan);
+  expect([green, yellow, red]).toEqual(expected);
+});
+
+test('the phases fill the cycle', () => {
+  const longer = context({ C: 90 });
+  expect([longer.C, longer.phases[1].time, longer.phases[1].red]).toEqual([90, 55, 12]);
+  expect([context({ C: 60 }).C, context({ offset: 95 }).offset, context({ offset: -5 }).offset]).toEqual([
+    80, 15, 75,
+  ]);
+});
+
+test.each([
+  [36000, 1, 'green', 5],
+  [36004.8, 1, 'green', 1],
+  [36005, 1, 'yellow', 3],
+  [36008, 1, 'red', 2],
+  [36010, 0, 'green', 30],
+])('the lamps at second %d', (second, i, seg, remain) => {
+  expect(qvLiveState(context({ offset: 10 }), clockAt(second))).toMatchObject({ i, seg, remain });
+});
+
+test('what a phase releases', () => {
+  expect(qvLiveLamps('e_tl')).toEqual({ E: { str: true, left: true } });
+  expect(qvLiveLamps('c_3')).toEqual({ N: { str: true, left: true } });
+  expect(qvLiveLamps('constructor')).toEqual({});
+  expect(['东', '由西向东', 'w', ''].map(qvLiveApproachOf)).toEqual(['E', 'E', 'W', '']);
+});
+
+test.each([
+  ['ew_str', false, true],
+  ['ew_left', false, false],
+  ['ew_left', true, true],
+  ['ns_str', true, false],
+])('through cars during %s, coordinated: %s', (k, coord, expected) => {
+  const lamps = context({ phases: [{ k, time: 30, coord }] });
+  expect(qvLiveCoordGreen(lamps, 'E', clockAt(0))).toBe(expected);
+  expect(qvLiveCoordGreen(lamps, 'E', clockAt(26))).toBe(false);
+  expect(qvLiveCoordGreen(lamps, '', clockAt(0))).toBe(null);
+});
+
+test.each([
+  [30, 1, 120, '1 个周期内完成：协调相位「东西直行」+30s'],
+  [31, 2, 240, '分 2 个周期平均过渡：每周期协调相位+15.5s'],
+  [-7.25, 1, 120, '1 个周期内完成：协调相位「东西直行」-7.2s'],
+])('an offset changed by %d s', (change, cycles, dur, note) => {
+  const from = context({
+    phases: [
+      { k: 'ew_str', time: 30 },
+      { k: 'ns_str', time: 90 },
+    ],
+  });
+  expect(qvLivePlan(from, change)).toMatchObject({ cycles, dur, note });
+});
+
+test('a glide takes the shorter way and is shared by every context of its junction', () => {
+  const glide = (target: number, now: number) =>
+    qvLiveRetarget(context({ key: 'a', C: 100, offset: target }), target, clockAt(now));
+  const at = (ctx: LiveContext, second: number) => qvLiveOffsetAt(ctx, clockAt(second));
+  expect(at(glide(90, 1000), 1000)).toBe(90);
+  const lamp = glide(10, 2000);
+  const card = glide(10, 2050);
+  expect([2000, 2050, 2100].map((second) => at(lamp, second))).toEqual([90, 0, 10]);
+  expect(at(card, 2025)).toBe(at(lamp, 2025));
+  expect(qvLiveTrProg(card, clockAt(2050))).toMatchObject({ pct: 0.5, cycleIdx: 1, done: false });
+  // A new target goes on from where the lamps are.
+  expect(at(glide(40, 2050), 2050)).toBe(0);
+});
+
+test('at midnight a running glide goes on, and one that is over stays over', () => {
+  vi.useFakeTimers();
+  const at = (time: string) => vi.setSystemTime(new Date(`2026-03-05T${time}`));
+  const send = (key: string, target: number) =>
+    qvLiveRetarget(context({ key, C: 100, offset: target }), target);
+  at('09:00:00');
+  send('early', 0);
+  const early = send('early', 40);
+  at('23:59:30');
+  send('late', 0);
+  const late = send('late', 20);
+  const dayLater = (time: string) => vi.setSystemTime(new Date(`2026-03-06T${time}`));
+  dayLater('00:00:20');
+  expect(qvClockSec()).toBe(20);
+  expect([qvLiveOffsetAt(early), qvLiveOffsetAt(late)]).toEqual([40, 10]);
+  dayLater('09:00:10');
+  expect([qvLiveOffsetAt(early), qvLiveOffsetAt(late)]).toEqual([40, 20]);
+});

@@ -1,0 +1,147 @@
+/** What a junction's timing shows at any second of the day. */
+import { modC } from '../../core/engine/index.ts';
+import type {
+  Approach,
+  ClearanceTimes,
+  LampSegment,
+  LiveContext,
+  LivePhase,
+  LiveState,
+} from '../../core/model/live.ts';
+import type { ClockSec } from '../../core/model/moments.ts';
+import { num } from '../../core/model/numbers.ts';
+import { qvPhaseCnName } from '../../core/phases/phase-names.ts';
+import { qvClockSec } from './clock.ts';
+import { qvLiveOffsetAt } from './glide.ts';
+import { qvLiveLamps } from './lamps.ts';
+
+/** A phase from an arterial, a solved design or an archive record. */
+export interface PhaseSpec {
+  k?: string;
+  key?: string;
+  time?: unknown;
+  green?: unknown;
+  yellow?: unknown;
+  red?: unknown;
+  coord?: boolean;
+  label?: string;
+  name?: string;
+  dir?: string;
+  dkey?: string;
+}
+
+export interface LiveSpec {
+  key?: string;
+  name?: string;
+  plan?: ClearanceTimes | null;
+  phases: readonly PhaseSpec[];
+  C?: unknown;
+  offset?: unknown;
+  src?: string;
+}
+
+const phaseSeconds = (time: unknown): number => Math.max(1, Math.round(num(time, 25)));
+
+/** Splits a phase. One that has a time only gets the plan's yellow and all-red. */
+export function qvLiveSegOf(
+  phase: PhaseSpec,
+  plan?: ClearanceTimes | null,
+): Pick<LivePhase, 'green' | 'yellow' | 'red'> {
+  const time = phaseSeconds(phase.time);
+  let green = num(phase.green);
+  let yellow = num(phase.yellow);
+  if (green <= 0) {
+    yellow = Math.max(0, num(plan?.yellow, 3));
+    green = Math.max(1, Math.round(time - yellow - Math.max(0, num(plan?.allRed, 2))));
+  }
+  if (green + yellow > time) yellow = Math.max(0, time - green);
+  const red = Math.max(0, time - green - yellow);
+  return { green: Math.max(1, Math.round(green)), yellow: Math.round(yellow), red: Math.round(red) };
+}
+
+function livePhase(phase: PhaseSpec, plan: ClearanceTimes): LivePhase {
+  const key = phase.k ?? phase.key ?? '';
+  return {
+    key,
+    label: qvPhaseCnName({ ...phase, key }),
+    time: phaseSeconds(phase.time),
+    ...qvLiveSegOf(phase, plan),
+    coord: !!phase.coord,
+    lamps: qvLiveLamps(key, phase.dir, phase.dkey),
+  };
+}
+
+/** The phase whose time bounds how fast an offset may change. */
+function coordPhaseIndex(phases: readonly LivePhase[]): number {
+  const flagged = phases.findIndex((phase) => phase.coord);
+  if (flagged >= 0) return flagged;
+  return Math.max(
+    0,
+    phases.findIndex(({ key }) => /_(T|str|thru)$/.test(key) && !key.includes('left')),
+  );
+}
+
+export function qvLiveCtx(spec: LiveSpec): LiveContext | null {
+  if (!spec.phases?.length) return null;
+  const plan = spec.plan ?? {};
+  const phases = spec.phases.map((phase) => livePhase(phase, plan));
+  const sum = phases.reduce((total, phase) => total + phase.time, 0);
+  const C = Math.max(sum, Math.round(num(spec.C)));
+  // What a longer cycle leaves over is all-red.
+  const last = phases[phases.length - 1];
+  last.time += C - sum;
+  last.red += C - sum;
+  const name = spec.name || '未命名路口';
+  return {
+    key: spec.key || `j_${name}_${phases.length}`,
+    name,
+    plan,
+    C,
+    phases,
+    offset: modC(Math.round(num(spec.offset)), C),
+    coordIdx: coordPhaseIndex(phases),
+    src: spec.src ?? '',
+    tr: null,
+  };
+}
+
+function segmentAt(phase: LivePhase, el: number): [seg: LampSegment, end: number, length: number] {
+  const { green, yellow, time } = phase;
+  if (el < green) return ['green', green, green];
+  if (el < green + yellow) return ['yellow', green + yellow, yellow];
+  return ['red', time, time - green - yellow];
+}
+
+export function qvLiveState(
+  context: LiveContext | null | undefined,
+  second: ClockSec = qvClockSec(),
+): LiveState | null {
+  if (!context?.phases.length || !(context.C > 0)) return null;
+  const off = qvLiveOffsetAt(context, second);
+  const pos = modC(second - off, context.C);
+  let i = 0;
+  let begin = 0;
+  while (i < context.phases.length - 1 && begin + context.phases[i].time <= pos) {
+    begin += context.phases[i].time;
+    i++;
+  }
+  const phase = context.phases[i];
+  const el = pos - begin;
+  const [seg, end, segTotal] = segmentAt(phase, el);
+  return { i, phase, seg, remain: Math.max(0, Math.ceil(end - el)), segTotal, el, pos, cycPos: pos, off };
+}
+
+/**
+ * Whether the coordinated traffic of an approach has green; nothing when there is no timing to tell. A left turn
+ * is the coordinated movement only where it is marked as such.
+ */
+export function qvLiveCoordGreen(
+  context: LiveContext | null | undefined,
+  approach: Approach | '',
+  second?: ClockSec,
+): boolean | null {
+  const state = approach ? qvLiveState(context, second) : null;
+  if (!state || !approach) return null;
+  const lamps = state.phase.lamps[approach];
+  return !!lamps && (lamps.str || (lamps.left && state.phase.coord)) && state.seg === 'green';
+}

@@ -1,0 +1,163 @@
+/**
+ * Timings played from 0:00 of the day, each by itself: a design, a scheme, or what an arterial has issued. Their phases
+ * are split by the design's own clearance times, 2 s each where it has none.
+ */
+import { designOfScheme } from '../../archive/scheme-panel/scheme-design.ts';
+import { modC } from '../../core/engine/index.ts';
+import { type SolveOptions, spotSolveOf } from '../../core/junction/solver.ts';
+import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
+import type { LampMap, LampSegment } from '../../core/model/live.ts';
+import type { ClockSec } from '../../core/model/moments.ts';
+import { num } from '../../core/model/numbers.ts';
+import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
+import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
+import { qvLiveLamps } from '../signal/lamps.ts';
+import type { PhaseSpec } from '../signal/signal.ts';
+
+export interface AnimPhase {
+  key: string;
+  time: number;
+  green: number;
+  yellow: number;
+  red: number;
+  label: string;
+  dir?: string;
+  dkey?: string;
+  lamps: LampMap;
+}
+
+export interface AnimSim {
+  name: string;
+  plan: SpotDesign | null;
+  /** Seconds after 0:00 at which a cycle begins. */
+  offset: number;
+  phases: AnimPhase[];
+  /** 0 without a usable timing. */
+  C: number;
+  src: string;
+}
+
+export interface AnimState {
+  i: number;
+  phase: AnimPhase;
+  seg: LampSegment;
+  remain: number;
+  segTotal: number;
+}
+
+type Clearances = Partial<Pick<SpotDesign, 'yellow' | 'allRed'>>;
+
+export function qvSegOf(
+  phase: PhaseSpec,
+  design: Clearances | null | undefined,
+): Pick<AnimPhase, 'green' | 'yellow' | 'red'> {
+  const time = Math.max(1, num(phase.time));
+  let green = num(phase.green);
+  let yellow = num(phase.yellow);
+  if (green <= 0) {
+    yellow = Math.max(0, num(design?.yellow, 2));
+    green = Math.max(1, Math.round(time - yellow - Math.max(0, num(design?.allRed, 2))));
+  }
+  if (green + yellow > time) yellow = Math.max(0, time - green);
+  const red = Math.max(0, time - green - yellow);
+  return { green: Math.max(1, Math.round(green)), yellow: Math.round(yellow), red: Math.round(red) };
+}
+
+/** A phase known by its key and length. */
+function plainPhase(
+  phase: { k?: string; time?: unknown; name?: string; dir?: string; dkey?: string },
+  plan: Clearances | null,
+): AnimPhase {
+  const key = phase.k ?? '';
+  const { dir, dkey } = phase;
+  const time = Math.max(1, num(phase.time));
+  const label = spotPhaseLabel({ ...phase, k: key });
+  return { key, time, ...qvSegOf({ time }, plan), label, dir, dkey, lamps: qvLiveLamps(key, dir, dkey) };
+}
+
+function solvedPhase({ key, name, time, green, disp, dir, dkey }: SpotPhase): AnimPhase {
+  return {
+    key,
+    time: Math.max(1, time),
+    green: Math.max(1, Math.round(green)),
+    yellow: Math.max(0, Math.round(disp - green)),
+    red: Math.max(0, Math.round(time - disp)),
+    label: name || key,
+    dir,
+    dkey,
+    lamps: qvLiveLamps(key, dir, dkey),
+  };
+}
+
+const isTimed = (result: SpotSolveResult | null | undefined): result is SpotSolveResult =>
+  !!result?.phases.length && result.Cact > 0;
+
+export function solveDesign(
+  plan: SpotDesign | null | undefined,
+  options?: SolveOptions,
+): SpotSolveResult | null {
+  try {
+    return plan ? spotSolveOf(structuredClone(plan), options) : null;
+  } catch {
+    return null;
+  }
+}
+
+const SOLVED = '单点配时解算';
+
+export const untimed = (name: string, plan: SpotDesign | null): AnimSim => ({
+  name,
+  plan,
+  offset: 0,
+  phases: [],
+  C: 0,
+  src: '',
+});
+
+const sumOf = (phases: readonly AnimPhase[]): number => phases.reduce((sum, { time }) => sum + time, 0);
+
+/** Takes its phases from a solved design, where it could be timed. */
+export function withTiming(sim: AnimSim, result: SpotSolveResult | null | undefined, src: string): AnimSim {
+  return isTimed(result) ? { ...sim, phases: result.phases.map(solvedPhase), C: result.Cact, src } : sim;
+}
+
+export function qvAnimSimOf(
+  source: Pick<ArchiveEntry, 'name' | 'plan'> & { linePhases?: LineSyncRecord | null },
+): AnimSim {
+  const { linePhases: record, plan = null } = source;
+  const sim = untimed(source.name, plan);
+  if (!record?.phases?.length) return withTiming(sim, solveDesign(plan), SOLVED);
+  const phases = record.phases.map((phase) => plainPhase(phase, plan));
+  const src = `干线同步${record.savedAt ? ` · ${record.savedAt}` : ''}`;
+  const C = num(record.C) || sumOf(phases);
+  return { ...sim, phases, C, offset: modC(Math.round(num(record.offset)), C), src };
+}
+
+/** An entry under one of its schemes; null when neither design nor scheme has a timing. */
+export function schemeSim(entry: ArchiveEntry, scheme: TimingScheme): AnimSim | null {
+  const plan = designOfScheme(scheme, entry) ?? null;
+  const solved = solveDesign(plan, { archPhases: true });
+  const sim = withTiming(untimed(entry.name, plan), solved, SOLVED);
+  if (sim.phases.length) return sim;
+  const phases = (scheme.phases ?? []).map((phase) => plainPhase(phase, sim.plan));
+  return phases.length ? { ...sim, phases, C: num(scheme.C) || sumOf(phases) } : null;
+}
+
+export function qvAnimState(sim: AnimSim | null | undefined, second: ClockSec): AnimState | null {
+  if (!sim?.phases.length || !sim.C) return null;
+  const pos = modC(second - sim.offset, sim.C);
+  let begin = 0;
+  for (const [i, phase] of sim.phases.entries()) {
+    const el = pos - begin;
+    begin += phase.time;
+    if (pos >= begin) continue;
+    const { green, yellow, time } = phase;
+    if (el < green) return { i, phase, seg: 'green', remain: Math.ceil(green - el), segTotal: green };
+    const end = green + yellow;
+    if (el < end) return { i, phase, seg: 'yellow', remain: Math.ceil(end - el), segTotal: yellow };
+    return { i, phase, seg: 'red', remain: Math.ceil(time - el), segTotal: phase.red };
+  }
+  // What the cycle has beyond its phases is red.
+  const last = sim.phases.length - 1;
+  return { i: last, phase: sim.phases[last], seg: 'red', remain: 1, segTotal: 1 };
+}

@@ -1,0 +1,190 @@
+/** Where a junction's timing comes from, and what it is on the clock of the day. */
+import { archPhaseSet } from '../../archive/entries/entry-facts.ts';
+import { itEffPhases, modC } from '../../core/engine/index.ts';
+import { define, qv } from '../../core/kit/registry.ts';
+import type { ArchiveEntry, LineSyncRecord } from '../../core/model/archive.ts';
+import type { Intersection, Line, SolutionRow } from '../../core/model/line.ts';
+import type { LiveContext, OffsetMap } from '../../core/model/live.ts';
+import { num } from '../../core/model/numbers.ts';
+import { wholeOffset } from '../cars/line-cars.ts';
+import type { LiveSpec, PhaseSpec } from '../signal/signal.ts';
+import { entriesOf, governingPlace, namesLine, rowAt, solutionOf } from './line-timing.ts';
+
+const nameOf = ({ name }: { name?: string }): string => (name ?? '').trim();
+const recordSource = (record: LineSyncRecord): string =>
+  `干线同步配时${record.savedAt ? ` · ${record.savedAt}` : ''}`;
+
+const hasPhases = (record: LineSyncRecord | null | undefined): record is LineSyncRecord =>
+  !!record?.phases?.length;
+
+/** The timing that the archive shows for an entry without that of an arterial. */
+function ownTiming(entry: ArchiveEntry | undefined): Pick<LiveSpec, 'phases' | 'C' | 'src' | 'plan'> | null {
+  const { list } = entry ? archPhaseSet({ ...entry, linePhases: null }) : { list: [] };
+  const phases = list.map(({ key, time, green, yellow, red, name, dir, dkey }): PhaseSpec => {
+    return { key, time, green, yellow, red, label: name || key, dir, dkey };
+  });
+  const C = phases.reduce((sum, phase) => sum + num(phase.time), 0);
+  return C > 0 ? { phases, C, src: '单点配时解算', plan: entry!.plan } : null;
+}
+
+/** The arterial timing issued to a junction: best that of this line, and of its cycle. */
+function issuedTiming(
+  it: Intersection,
+  line: Line | null | undefined,
+  cycles: number[],
+): ArchiveEntry | undefined {
+  const score = ({ linePhases: record }: ArchiveEntry) => {
+    if (!hasPhases(record)) return -1;
+    const sameCycle = cycles.map((C) => C > 0 && Math.round(C) === Math.round(num(record.C)));
+    return (line && namesLine(record, line) ? 100 : 0) + (sameCycle[0] ? 40 : 0) + (sameCycle[1] ? 20 : 0);
+  };
+  let best: ArchiveEntry | undefined;
+  for (const entry of entriesOf(it)) if (!best || score(entry) >= score(best)) best = entry;
+  return best;
+}
+
+const sameTiming = (record: LineSyncRecord, row: SolutionRow): boolean =>
+  record.phases.length === row.cand.phases.length &&
+  record.phases.every(({ k, time }, i) => k === row.cand.phases[i].k && time === row.cand.phases[i].time);
+
+type Extras = { offMap?: OffsetMap; base?: number; C?: number };
+
+/** A context takes part in its junction's glide, so that all of its views show the same lamp. */
+function contextOf(spec: LiveSpec): LiveContext | null {
+  const context = qv.qvLiveCtx(spec);
+  return context && qv.qvLiveRetarget(context, context.offset);
+}
+
+/** What the solution of its line has a junction do. */
+function coordinated(row: SolutionRow, line: Line, C: number, base: number): LiveContext | null {
+  const name = nameOf(row.it);
+  const record = entriesOf(row.it).findLast(
+    ({ linePhases }) => hasPhases(linePhases) && namesLine(linePhases, line) && sameTiming(linePhases, row),
+  )?.linePhases;
+  const context = contextOf({
+    key: `jn:${line.id || line.name}:${name}${sameNameMark(line, row.i)}`,
+    name,
+    phases: row.cand.phases,
+    C,
+    offset: wholeOffset(row, solutionOf(line)!.rows, C),
+    src: record ? recordSource(record) : '干线相位',
+  });
+  return context && Object.assign(context, { base, linePlan: true, planC: C });
+}
+
+/** Junctions of one name in one line glide by themselves. */
+function sameNameMark({ intersections }: Line, i: number): string {
+  const name = nameOf(intersections[i]);
+  const first = intersections.findIndex((it) => nameOf(it) === name);
+  return first === i ? '' : `#${i}`;
+}
+
+/** Without a line that could be solved: issued timing, then the design, then the junction's own phases. */
+function uncoordinated(it: Intersection, line: Line | null | undefined, extras: Extras): LiveContext | null {
+  const name = nameOf(it);
+  const lineC = line ? qv.qvLineLiveC(line) : 0;
+  const base = extras.offMap?.__base__ ?? extras.base ?? (line ? qv.qvCoordBase(line) : 0);
+  const entry = issuedTiming(it, line, [lineC, num(extras.C)]);
+  const record = entry?.linePhases;
+  const mapped = extras.offMap?.[name];
+  const timing = hasPhases(record)
+    ? { phases: record.phases, src: recordSource(record) }
+    : (ownTiming(entry) ?? { phases: itEffPhases(it), src: '干线相位' });
+  const offset = mapped ?? (hasPhases(record) ? num(record.offset) + base : 0);
+  const C = [record?.C, extras.C, lineC].find((cycle) => num(cycle) > 0);
+  const context = contextOf({
+    ...timing,
+    key: `jn:${line?.id || line?.name || ''}:${name}`,
+    name,
+    C,
+    offset,
+  });
+  if (!context) return null;
+  const planned = mapped === undefined ? {} : { linePlan: true, planC: num(extras.C) || lineC || context.C };
+  return Object.assign(context, { base, ...planned });
+}
+
+const whole = (offset: number | undefined): number => Math.round(offset ?? 0);
+
+const operations = {
+  /** The solution that lamps, cars, bands and figures of a line read. */
+  qvLineSolution: solutionOf,
+  /** The line that a junction runs with, where several cross. */
+  qvGoverningPlace: governingPlace,
+
+  qvLineLiveC(line: Line | null | undefined): number {
+    if (!line) return 0;
+    const C = solutionOf(line)?.C || num(line.solution?.C) || num(line.commonCycle);
+    return Math.max(0, Math.round(C));
+  },
+
+  /** Where the first junction's cycle begins. */
+  qvCoordBase(line: Line | null | undefined): number {
+    return whole(solutionOf(line)?.rows[0]?.offset);
+  },
+
+  qvLineOffsetMap(line: Line | null | undefined): OffsetMap {
+    const solution = solutionOf(line);
+    if (!solution) return {};
+    const { rows, C } = solution;
+    const offsets = rows.map((row): [string, number] => [nameOf(row.it), wholeOffset(row, rows, C)]);
+    return { ...Object.fromEntries(offsets), __base__: whole(rows[0].offset) };
+  },
+
+  /** The timing that a junction of a line runs by. */
+  qvLiveCtxOfJunction(it: Intersection, line?: Line | null, extras: Extras = {}): LiveContext | null {
+    const place = line && governingPlace(it, line);
+    const row = place && rowAt(place);
+    if (!place || !row) return uncoordinated(it, line, extras);
+    return coordinated(row, place.line, qv.qvLineLiveC(place.line), qv.qvCoordBase(place.line));
+  },
+
+  /** An archive entry's own timing. Its offset counts from the first junction of the line that issued it. */
+  qvLiveCtxOfLedger(entry: ArchiveEntry | null | undefined): LiveContext | null {
+    if (!entry) return null;
+    const record = entry.linePhases;
+    const timing = hasPhases(record)
+      ? {
+          phases: record.phases,
+          C: record.C,
+          offset: record.offset,
+          src: recordSource(record),
+          plan: entry.plan,
+        }
+      : ownTiming(entry);
+    return timing && contextOf({ ...timing, key: `led:${entry.id}`, name: nameOf(entry) });
+  },
+
+  /** What the junction of an archive entry shows on the street at this moment. */
+  qvLiveCtxOfEntry(entry: ArchiveEntry): LiveContext | null {
+    const { by, name, place, phases, C, offset } = qv.qvRunsNow(entry);
+    if (place) {
+      const context = qv.qvLiveCtxOfJunction(place.line.intersections[place.i], place.line);
+      return context && Object.assign(context, { src: name });
+    }
+    const src = by === 'arterial' ? recordSource(entry.linePhases!) : name || '单点配时解算';
+    // A plan of another cycle begins its own glide.
+    const key = `led:${entry.id}:${C}`;
+    return contextOf({ key, name: nameOf(entry), phases: phases.list, C, offset, src, plan: entry.plan });
+  },
+
+  /** The same for a junction of a line, which `qvLiveCtxOfJunction` shows as the line's plan has it. */
+  qvLiveCtxNow(it: Intersection, line?: Line | null): LiveContext | null {
+    const [entry] = entriesOf(it);
+    return entry ? qv.qvLiveCtxOfEntry(entry) : qv.qvLiveCtxOfJunction(it, line);
+  },
+
+  /** Offset from the line's first junction, s. */
+  qvLiveShownOffset(context: LiveContext): number {
+    const C = context.planC || context.C;
+    return modC(Math.round(modC(qv.qvLiveOffsetAt(context) - (context.base ?? 0), C)), C);
+  },
+};
+type ContextOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends ContextOperations {}
+}
+
+export function install(): void {
+  define(operations);
+}

@@ -1,0 +1,121 @@
+/**
+ * Which line a junction runs with, and what the line's solution has it do. Lamps, cars, bands and figures of a line
+ * all read the one solution that it has now.
+ */
+import { isAt, isSamePlace, type NamedPlace } from '../../archive/sync/same-junction.ts';
+import { solveArterial } from '../../core/engine/index.ts';
+import { heed } from '../../core/kit/views.ts';
+import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
+import type { Intersection, Line, Solution, SolutionRow } from '../../core/model/line.ts';
+import { state } from '../../core/work/state.ts';
+
+const nameOf = ({ name }: { name?: string }): string => (name ?? '').trim();
+const isSolved = (line: Line, solution: Solution | null | undefined): solution is Solution =>
+  !!solution?.ok && solution.rows.length === line.intersections.length;
+
+/** Lines that nobody has solved yet, solved here for their lamps alone. */
+let solved = new WeakMap<Line, Solution>();
+
+/** None for a line of one junction. */
+export function solutionOf(line: Line | null | undefined): Solution | null {
+  if (!line || line.intersections.length < 2) return null;
+  if (isSolved(line, line.solution)) return line.solution;
+  let own = solved.get(line);
+  if (!isSolved(line, own)) {
+    own = solveArterial(structuredClone({ ...line, solution: null, history: undefined }), state);
+    solved.set(line, own);
+  }
+  return own;
+}
+
+export interface Place {
+  line: Line;
+  /** Index of the junction in its line. */
+  i: number;
+}
+
+/** Lines of which it is known whether they have issued schemes. */
+let issuing = new WeakMap<Line, boolean>();
+
+/** Where every junction stands, by name; crossings stand in several lines. */
+let places: Map<string, Place[]> | null = null;
+/** The archive's entries by name. */
+let entries: Map<string, ArchiveEntry[]> | null = null;
+
+function grouped<T>(items: Iterable<[name: string, item: T]>): Map<string, T[]> {
+  const groups = new Map<string, T[]>();
+  for (const [name, item] of items) {
+    const group = groups.get(name);
+    if (group) group.push(item);
+    else groups.set(name, [item]);
+  }
+  return groups;
+}
+
+/** The entries of a junction; those of others that bear its name elsewhere are left out. */
+export function entriesOf(junction: NamedPlace): readonly ArchiveEntry[] {
+  entries ??= grouped((state.spotLedger ?? []).map((entry) => [nameOf(entry), entry]));
+  return (entries.get(nameOf(junction)) ?? []).filter((entry) => isSamePlace(entry, junction));
+}
+
+function placesNamed(name: string): readonly Place[] {
+  places ??= grouped(
+    state.lines.flatMap((line) =>
+      line.intersections.map((it, i): [string, Place] => [nameOf(it), { line, i }]),
+    ),
+  );
+  return places.get(name) ?? [];
+}
+
+export const namesLine = (record: LineSyncRecord, { name }: Line): boolean =>
+  record.line === name || record.lineName === name;
+
+/**
+ * The place whose timing a junction shows. Where two arterials cross, that is the one in the line that the archive
+ * entry's timing came from, else in the first.
+ */
+export function governingPlace(it: Intersection, line: Line): Place {
+  const name = nameOf(it);
+  const exact = line.intersections.indexOf(it);
+  const own = {
+    line,
+    i: exact < 0 ? line.intersections.findIndex((other) => nameOf(other) === name) : exact,
+  };
+  if (!name) return own;
+  const crossing = placesNamed(name).filter((place) => {
+    const other = place.line.intersections[place.i];
+    return place.line !== line && isAt(other, it);
+  });
+  if (!crossing.length || !state.lines.includes(line)) return own;
+  const all = [own, ...crossing].sort((a, b) => state.lines.indexOf(a.line) - state.lines.indexOf(b.line));
+  const records = entriesOf(it).flatMap(({ linePhases }) => linePhases ?? []);
+  return all.find((place) => records.some((record) => namesLine(record, place.line))) ?? all[0];
+}
+
+/** Where the junction of an archive entry stands in the line that times it. */
+export function placeOfEntry(entry: NamedPlace): Place | null {
+  const first = placesNamed(nameOf(entry)).find(({ line, i }) => isSamePlace(line.intersections[i], entry));
+  return first ? governingPlace(first.line.intersections[first.i], first.line) : null;
+}
+
+/** Whether a line has issued schemes to its junctions; else it runs all day. */
+export function issuesSchemes(line: Line): boolean {
+  let issues = issuing.get(line);
+  if (issues === undefined) {
+    const isIts = ({ source, fromLine }: TimingScheme) => source === 'arterial' && fromLine === line.name;
+    issues = line.intersections.some((it) => entriesOf(it)[0]?.schemes?.some(isIts));
+    issuing.set(line, issues);
+  }
+  return issues;
+}
+
+export const rowAt = ({ line, i }: Place): SolutionRow | null => solutionOf(line)?.rows[i] ?? null;
+
+export function install(): void {
+  heed(() => {
+    places = null;
+    entries = null;
+    solved = new WeakMap();
+    issuing = new WeakMap();
+  });
+}

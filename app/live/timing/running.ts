@@ -1,0 +1,219 @@
+/** What every junction runs now, with its timing. The archive's rule decides; the lines' solutions time arterials. */
+import { archPhaseSet, cycleOf, lineSet, type PhaseSet } from '../../archive/entries/entry-facts.ts';
+import { isForeign } from '../../archive/entries/own-entries.ts';
+import { archNormPhaseList } from '../../archive/periods/period-phases.ts';
+import { designOfScheme } from '../../archive/scheme-panel/scheme-design.ts';
+import { type GoverningLine, planAt, type RunningPlan } from '../../archive/schemes/running.ts';
+import { archiveLatestScheme } from '../../archive/schemes/schemes.ts';
+import { clockText } from '../../archive/schemes/windows.ts';
+import { modC } from '../../core/engine/index.ts';
+import { define, qv } from '../../core/kit/registry.ts';
+import { everySecond, resultInSlices } from '../../core/kit/time.ts';
+import { heed, outdated, settle } from '../../core/kit/views.ts';
+import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
+import type { Intersection, Line } from '../../core/model/line.ts';
+import { num } from '../../core/model/numbers.ts';
+import type { SpotDesign } from '../../core/model/spot.ts';
+import { state } from '../../core/work/state.ts';
+import { wholeOffset } from '../cars/line-cars.ts';
+import { solveDesign } from './anim-model.ts';
+import { entriesOf, issuesSchemes, type Place, placeOfEntry, solutionOf } from './line-timing.ts';
+
+export interface PhaseTiming {
+  /** Cycle, s; 0 where there is no timing. */
+  C: number;
+  phases: PhaseSet;
+  /** The beginning of the cycle after that of the line's first junction, s. */
+  offset: number;
+}
+
+export interface Running extends RunningPlan, PhaseTiming {
+  /** The arterial that times the junction in its hours, unless the junction has been taken out of it. */
+  follows: GoverningLine | null;
+  /** Where the junction stands in the arterial that times it now. */
+  place: Place | null;
+}
+
+/** Solved schemes and designs, until anything changes. */
+let solved = new WeakMap<object, PhaseTiming>();
+
+function once(record: object, solve: () => PhaseTiming): PhaseTiming {
+  let timing = solved.get(record);
+  if (!timing) {
+    timing = solve();
+    solved.set(record, timing);
+  }
+  return timing;
+}
+
+function timingOfScheme(entry: ArchiveEntry, scheme: TimingScheme): PhaseTiming {
+  const given = designOfScheme(scheme, entry);
+  // One that was never saved with a design is the junction's own, also while that design follows an arterial.
+  const isSaved = !given || !!scheme.snapshot?.arms;
+  const design: SpotDesign | undefined = isSaved
+    ? given
+    : { ...given, ctrlMode: 'standalone', lineTimeMap: undefined };
+  const result = solveDesign(design, { archPhases: true });
+  const isTimed = !!result?.phases.length && result.Cact > 0;
+  const list = archNormPhaseList(isTimed ? result.phases : (scheme.phases ?? []), design);
+  const sum = list.reduce((total, { time }) => total + time, 0);
+  const C = Math.round(isTimed ? result.Cact : num(scheme.C) || sum);
+  return { phases: { list, src: 'scheme', pname: scheme.name }, C, offset: 0 };
+}
+
+/** The design as it stands. Where an arterial was the last to write the entry's cycle, that is not its own. */
+function timingOfDesign(entry: ArchiveEntry): PhaseTiming {
+  const C = archiveLatestScheme(entry)?.source === 'arterial' ? undefined : entry.C;
+  const own = { ...entry, linePhases: null, C };
+  const phases = archPhaseSet(own);
+  return { phases, C: cycleOf(phases, own), offset: 0 };
+}
+
+interface TimedLine extends GoverningLine {
+  timing: () => PhaseTiming;
+}
+
+function solvedLine({ line, i }: Place, entry: ArchiveEntry): TimedLine | null {
+  const solution = solutionOf(line);
+  const row = solution?.rows[i];
+  if (!row) return null;
+  const { name, savedAt } = line;
+  const C = qv.qvLineLiveC(line);
+  const phases = (): PhaseSet => lineSet({ line: name, savedAt }, row.cand.phases, entry.plan);
+  const offset = modC(wholeOffset(row, solution.rows, C) - qv.qvCoordBase(line), C);
+  return { name, issues: issuesSchemes(line), timing: () => ({ phases: phases(), C, offset }) };
+}
+
+/** A colleague's entry keeps the timing that came with it, where its line did not. */
+function sharedLine(entry: ArchiveEntry): TimedLine | null {
+  const { linePhases: record, schemes = [], plan } = entry;
+  if (!record?.phases?.length || !isForeign(entry)) return null;
+  const name = record.line || record.lineName;
+  return {
+    name,
+    issues: schemes.some((s) => s.source === 'arterial' && s.fromLine === name),
+    timing: () => {
+      const phases = lineSet(record, record.phases, plan);
+      return { phases, C: cycleOf(phases, entry), offset: num(record.offset) };
+    },
+  };
+}
+
+function lineOf(entry: ArchiveEntry): { line: TimedLine | null; place: Place | null } {
+  const place = placeOfEntry(entry);
+  const line = place && solvedLine(place, entry);
+  return line ? { line, place } : { line: sharedLine(entry), place: null };
+}
+
+/** The archive entry of a design; where it has none, the design stands for one. */
+const entryOfRecord = (record: ArchiveEntry | SpotDesign): ArchiveEntry =>
+  'id' in record ? record : (entriesOf(record)[0] ?? ({ ...record, id: '', plan: record } as ArchiveEntry));
+
+const planOfEntry = (entry: ArchiveEntry, at: Date): RunningPlan => planAt(entry, lineOf(entry).line, at);
+
+const operations = {
+  /** What a junction runs at a moment: who times it, the plan's name, its cycle and phases. */
+  qvRunsNow(record: ArchiveEntry | SpotDesign, at = new Date()): Running {
+    const entry = entryOfRecord(record);
+    const { line, place } = lineOf(entry);
+    const plan = { ...planAt(entry, line, at), follows: entry.standalone ? null : line };
+    if (plan.by === 'arterial') return { ...plan, ...line!.timing(), place };
+    const own = plan.scheme;
+    const timing = own
+      ? once(own, () => timingOfScheme(entry, own))
+      : once(entry, () => timingOfDesign(entry));
+    return { ...plan, ...timing, place: null };
+  },
+
+  /** The cycle of the design as it stands, to which an entry's delay belongs; whatever runs. */
+  qvDesignCycle: (entry: ArchiveEntry): number => once(entry, () => timingOfDesign(entry)).C,
+
+  /** What a junction of a line runs in place of the line's solution; nothing when it runs that. */
+  qvRunsInstead(it: Intersection, line: Line, at = new Date()): Running | null {
+    const [entry] = entriesOf(it);
+    // A crossing may be missing in the archive.
+    if (!entry && qv.qvGoverningPlace(it, line).line === line) return null;
+    const { name, lat, lng } = it;
+    const running = qv.qvRunsNow(entry ?? { id: '', name, lat, lng }, at);
+    return running.place?.line === line ? null : running;
+  },
+
+  /** Whether no junction of a line runs a plan of its own. Those that another line governs count as coordinated. */
+  qvLineRuns(line: Line, at = new Date()): boolean {
+    const isCoordinated = (entry: ArchiveEntry): boolean => planOfEntry(entry, at).by === 'arterial';
+    return line.intersections.every((it) => entriesOf(it).slice(0, 1).every(isCoordinated));
+  },
+
+  /** The scheme that is in force; none while a line runs without having issued any. */
+  archRunningScheme: (entry: ArchiveEntry, at = new Date()): TimingScheme | null =>
+    planOfEntry(entry, at).scheme,
+
+  archRunningName: (entry: ArchiveEntry, at = new Date()): string => planOfEntry(entry, at).name || '—',
+
+  /** Who controls a junction now, in the words in which entries store it. */
+  archControlNow(entry: ArchiveEntry): string {
+    if (planOfEntry(entry, new Date()).by === 'arterial') return '干线绿波';
+    return entry.ctrlMode && entry.ctrlMode !== '干线绿波' ? entry.ctrlMode : '单点优化';
+  },
+
+  archiveActiveScheme(
+    record: ArchiveEntry | SpotDesign | null | undefined,
+    at = new Date(),
+  ): TimingScheme | null {
+    return record ? planOfEntry(entryOfRecord(record), at).scheme : null;
+  },
+
+  /** `time` is a time of today ("07:30"). */
+  spotSchemeActiveForLedger(entry: ArchiveEntry, time = clockText()): TimingScheme | null {
+    const [hours, minutes] = time.split(':').map(Number);
+    const at = new Date();
+    at.setHours(hours || 0, minutes || 0, 0, 0);
+    return planOfEntry(entry, at).scheme;
+  },
+};
+type RunningOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends RunningOperations {}
+}
+
+/** When the views were last known to tell what runs. */
+let toldAt = new Date();
+
+const planKey = (entry: ArchiveEntry, at: Date): string => {
+  const { by, name, scheme } = planOfEntry(entry, at);
+  return [by, name, scheme?.id].join();
+};
+
+function* findOther(before: Date, now: Date): Generator<void, boolean> {
+  for (const entry of [...state.spotLedger]) {
+    if (planKey(entry, before) !== planKey(entry, now)) return true;
+    yield;
+  }
+  return false;
+}
+
+/** Views that tell what runs now are drawn anew when a minute brings another plan to one of the junctions. */
+async function followClock(): Promise<void> {
+  const [before, now] = [toldAt, new Date()];
+  toldAt = now;
+  if (!(await resultInSlices(findOther(before, now)))) return;
+  outdated('moment');
+  settle();
+}
+
+export function install(): void {
+  define(operations);
+  heed(() => {
+    solved = new WeakMap();
+  });
+  toldAt = new Date();
+  let minute = clockText(toldAt);
+  everySecond(
+    () => true,
+    () => {
+      if (minute === clockText()) return;
+      minute = clockText();
+      void followClock();
+    },
+  );
+}

@@ -1,0 +1,219 @@
+/**
+ * Whether drivers meet the green wave that a line's solution claims. A junction may run something else: the timing of
+ * another line that crosses there, a pinned plan, or its own.
+ */
+import { clockText, spotSchemeCovers, spotSchemeDaysOk } from '../../archive/schemes/windows.ts';
+import { modC } from '../../core/engine/index.ts';
+import { html, type Markup } from '../../core/kit/markup.ts';
+import { define, qv } from '../../core/kit/registry.ts';
+import { heed } from '../../core/kit/views.ts';
+import type { TimingScheme } from '../../core/model/archive.ts';
+import { junctionName } from '../../core/model/junction-list.ts';
+import type { Band, Direction, Line, Solution } from '../../core/model/line.ts';
+import type { LineCarsConfig } from '../cars/line-cars.ts';
+import { qvLiveApproachOf } from '../signal/lamps.ts';
+import { qvLiveCoordGreen, qvLiveCtx } from '../signal/signal.ts';
+import { entriesOf, issuesSchemes, rowAt, solutionOf } from './line-timing.ts';
+import type { Running } from './running.ts';
+
+/** A junction at which a claimed band ends. */
+export interface WaveEnd {
+  /** Index of the junction in its line. */
+  i: number;
+  name: string;
+  dirs: Direction[];
+  /** What the junction follows, in words, and its cycle, s. */
+  follows: string;
+  C: number;
+}
+
+export interface WaveNow {
+  /** Whether the claim of each direction holds; one that claims nothing breaks no word. */
+  up: boolean;
+  down: boolean;
+  ends: WaveEnd[];
+  /** What takes the place of a claim, for small places and as a whole; nothing while all claims hold. */
+  brief: string;
+  text: string;
+}
+
+const DIRECTIONS = ['up', 'down'] as const;
+const NAME: Readonly<Record<Direction, string>> = { up: '上行', down: '下行' };
+/** Controllers count whole seconds, which costs a band no more than this, s. */
+const ROUNDING = 1;
+
+/** When a line runs next, from a moment on; null when it never does. Without issued schemes it runs all day. */
+function nextRun(line: Line, at: Date): Date | null {
+  if (!issuesSchemes(line)) return at;
+  const isIts = ({ source, fromLine }: TimingScheme) => source === 'arterial' && fromLine === line.name;
+  const issued = line.intersections.flatMap((it) => entriesOf(it)[0]?.schemes?.filter(isIts) ?? []);
+  const runs = (moment: Date) =>
+    issued.some((s) => spotSchemeCovers(s, clockText(moment)) && spotSchemeDaysOk(s, moment));
+  if (runs(at)) return at;
+  const starts = [...new Set(issued.map(({ start }) => start ?? ''))].sort();
+  for (let day = 0; day <= 7; day++)
+    for (const start of starts) {
+      const [hours, minutes] = start.split(':').map(Number);
+      const moment = new Date(at.getFullYear(), at.getMonth(), at.getDate() + day, hours || 0, minutes || 0);
+      if (moment > at && runs(moment)) return moment;
+    }
+  return null;
+}
+
+type Span = [start: number, length: number];
+
+/** The parts of a claimed band at a junction, s after the first junction's cycle begins. */
+function claimedAt({ ok, segs, pairs, dir }: Band, i: number): Span[] {
+  if (ok) return segs.filter((seg) => seg.i === i).map(({ start, width }) => [start, width]);
+  // Where none runs through, each section claims its own.
+  return pairs.flatMap(({ i: first, start = 0, tt = 0, width }): Span[] => {
+    if (!(width > ROUNDING) || (i !== first && i !== first + 1)) return [];
+    const arrives = (dir === 'up') === (i === first + 1);
+    return [[arrives ? start : start - tt, width]];
+  });
+}
+
+/** When a junction releases an approach, yellow and all-red included, as bands count them; s after its cycle begins. */
+function releasedBy({ phases, place, C }: Running, towards: string): Span[] {
+  const approach = qvLiveApproachOf(towards);
+  const row = place && rowAt(place);
+  const context = qvLiveCtx({ phases: row?.cand.phases ?? phases.list, C });
+  const spans: Span[] = [];
+  let t = 0;
+  for (const { lamps, coord, time } of context?.phases ?? []) {
+    const lamp = approach && lamps[approach];
+    if (lamp && (lamp.str || (lamp.left && coord))) {
+      const last = spans.at(-1);
+      if (last && last[0] + last[1] === t) last[1] += time;
+      else spans.push([t, time]);
+    }
+    t += time;
+  }
+  // A green may run over the cycle's end.
+  const last = spans.at(-1);
+  if (last && spans[0][0] === 0 && last[0] + last[1] === t) spans.push([last[0], last[1] + spans[0][1]]);
+  return spans;
+}
+
+const gcd = (a: number, b: number): number => (b ? gcd(b, a % b) : a);
+
+/** Whether a part of a band meets green in every cycle that the two timings can meet in. */
+function passes(
+  [start, width]: Span,
+  bandC: number,
+  greens: readonly Span[],
+  begin: number,
+  C: number,
+): boolean {
+  if (!(C > 0)) return false;
+  const rounds = C / gcd(C, bandC);
+  return Array.from({ length: rounds }, (_, k) => start + k * bandC - begin).every((from) =>
+    greens.some(([green, length]) => {
+      // Half of what rounding may cost lies at either end.
+      const late = modC(from + ROUNDING / 2 - green, C);
+      return length >= C || late + width - ROUNDING <= length;
+    }),
+  );
+}
+
+function followed({ by, name, pinned, place }: Running): string {
+  if (by === 'arterial') return `「${place?.line.name || name}」的绿波`;
+  if (by === 'design') return '单点配时';
+  return `${pinned ? '手动指定的' : '单点'}方案「${name}」`;
+}
+
+function endsOf(line: Line, solution: Solution, at: Date): WaveEnd[] {
+  const { wUp, wDn, bandUp, bandDown } = solution;
+  const C = qv.qvLineLiveC(line);
+  const claims = [
+    { band: wUp > 0 && bandUp, towards: line.upDir },
+    { band: wDn > 0 && bandDown, towards: line.downDir },
+  ];
+  return line.intersections.flatMap((it, i): WaveEnd[] => {
+    const instead = qv.qvRunsInstead(it, line, at);
+    if (!instead) return [];
+    const begin =
+      instead.offset + (instead.place ? qv.qvCoordBase(instead.place.line) : 0) - qv.qvCoordBase(line);
+    const dirs = DIRECTIONS.filter((_, d) => {
+      const { band, towards } = claims[d];
+      if (!band) return false;
+      const greens = releasedBy(instead, towards);
+      return claimedAt(band, i).some((part) => !passes(part, C, greens, begin, instead.C));
+    });
+    return dirs.length
+      ? [{ i, name: junctionName(it, i), dirs, follows: followed(instead), C: instead.C }]
+      : [];
+  });
+}
+
+function wave(line: Line, at: Date): WaveNow {
+  const solution = solutionOf(line);
+  const moment = solution && nextRun(line, at);
+  const ends = moment ? endsOf(line, solution, moment) : [];
+  const holds = (dir: Direction) => !ends.some(({ dirs }) => dirs.includes(dir));
+  const own = qv.qvLineLiveC(line);
+  const tell = ({ name, dirs, follows, C }: WaveEnd) =>
+    `${dirs.length > 1 ? '' : NAME[dirs[0]]}绿波到「${name}」中断：该路口现按${follows}运行，周期 ${C}s，本干线 ${own}s`;
+  const more = ends.length > 1 ? `等 ${ends.length} 处` : '';
+  const only = DIRECTIONS.find((dir) => ends.every(({ dirs }) => dirs.length === 1 && dirs[0] === dir));
+  return {
+    up: holds('up'),
+    down: holds('down'),
+    ends,
+    brief: ends.length ? `${only ? NAME[only] : ''}绿波到「${ends[0].name}」${more}中断` : '',
+    text: ends.map(tell).join('；'),
+  };
+}
+
+/** The statement, for whatever shows figures that a plan alone would have. */
+export const waveText = (line: Line): Markup | false => {
+  const { text } = qv.qvWaveNow(line);
+  return !!text && html`<p class="wave-end"><span class="lamp-red">${text}</span></p>`;
+};
+
+/** What a junction runs instead, for places that show it as the line's plan has it. */
+export const runsInstead = ({ ends }: WaveNow, junction: number): Markup | false => {
+  const end = ends.find(({ i }) => i === junction);
+  return (
+    !!end && html`<small class="lamp-red">按方案显示 · 路口现按${end.follows}运行，周期 ${end.C}s</small>`
+  );
+};
+
+/** For cars: what the lamps show where a claimed band ends, and the directions that it ends for. */
+export function lampsMet(line: Line): Pick<LineCarsConfig, 'liveGreen' | 'ended'> {
+  const now = qv.qvWaveNow(line);
+  if (!now.ends.length) return {};
+  const lamps = new Map(now.ends.map(({ i }) => [i, qv.qvLiveCtxNow(line.intersections[i], line)]));
+  const approach = { up: qvLiveApproachOf(line.upDir), down: qvLiveApproachOf(line.downDir) };
+  return {
+    liveGreen: (i, dir, time) => qvLiveCoordGreen(lamps.get(i), approach[dir], time),
+    ended: DIRECTIONS.filter((dir) => !now[dir]),
+  };
+}
+
+/** What was found of each line, for as long as one view is drawn. */
+const known = new Map<Line, WaveNow>();
+const forget = (): void => known.clear();
+
+const operations = {
+  /** Whether the green wave of a line runs on the street as its solution has it. Hours outside its run don't count. */
+  qvWaveNow(line: Line, at?: Date): WaveNow {
+    if (at) return wave(line, at);
+    let now = known.get(line);
+    if (!now) {
+      if (!known.size) queueMicrotask(forget);
+      now = wave(line, new Date());
+      known.set(line, now);
+    }
+    return now;
+  },
+};
+type WaveOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends WaveOperations {}
+}
+
+export function install(): void {
+  define(operations);
+  heed(forget);
+}
