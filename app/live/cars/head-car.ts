@@ -3,7 +3,16 @@ import { chainage, longestWait, segTravel, waitForGreen } from '../../core/engin
 import type { Band, Direction, Line, Solution } from '../../core/model/line.ts';
 import { between, clockAt, type LineSec, lineAt, plus } from '../../core/model/moments.ts';
 import { num } from '../../core/model/numbers.ts';
-import { type CarPlan, type PlanRow, type Trip, type TripStop, travelOrder, windowOf } from './trip.ts';
+import {
+  type CarPlan,
+  drive,
+  type PlanRow,
+  type Trip,
+  type TripStop,
+  travelOrder,
+  tripOf,
+  windowOf,
+} from './trip.ts';
 import { qvTripKernel } from './trip-kernel.ts';
 
 const { mod } = qvTripKernel;
@@ -68,31 +77,12 @@ export function qvHcRun(
   const atStart = waitAt(plan, first, dir, t0);
   const standing = forced && dir === 'down' ? atStart : 0;
   if (!standing) t0 = plus(t0, atStart);
-  const stops: TripStop[] = [
-    { idx: order[0], arr: t0, leave: plus(t0, standing), wait: standing, start: true },
-  ];
-  let run = 0;
-  let dist = 0;
-  for (let k = 1; k < order.length; k++) {
-    const [from, to] = [order[k - 1], order[k]];
-    const metres = Math.abs(cum[to] - cum[from]);
-    const time = driveTime(line, from, to, dir, cum);
-    run += time;
-    dist += metres;
-    const arr = plus(stops[k - 1].leave, time);
-    const wait = waitAt(plan, plan.rows[to], dir, arr);
-    stops.push({ idx: to, arr, leave: plus(arr, wait), wait });
-  }
-  return {
-    dir,
-    stops,
-    totalWait: stops.reduce((sum, stop) => sum + stop.wait, 0),
-    t0,
-    end: between(t0, stops[stops.length - 1].leave),
-    run,
-    dist,
-    spd: run ? dist / run : (line.upSpeed || 40) / 3.6,
-  };
+  const way = (from: number, to: number) => ({
+    seg: Math.abs(cum[to] - cum[from]),
+    tt: driveTime(line, from, to, dir, cum),
+  });
+  const legs = drive(order, t0, standing, way, (i, time) => waitAt(plan, plan.rows[i], dir, time));
+  return tripOf(dir, legs, (line.upSpeed || 40) / 3.6);
 }
 
 /** When both head cars leave: as the up direction's green begins at the first junction. */

@@ -8,11 +8,14 @@ import { between, type ClockSec, clockAt, plus } from '../../core/model/moments.
 import { num } from '../../core/model/numbers.ts';
 import {
   DEFAULT_SPEED,
+  drive,
   greensOf,
   type MapStop,
   type MapTrip,
   type PlanRow,
   type SegmentTime,
+  segmentTime,
+  sumOf,
   travelOrder,
 } from './trip.ts';
 
@@ -194,41 +197,28 @@ function build(config: CoordBuildConfig): CoordRun {
   const anchor = mod(onset - tIn, C);
   const dep = depart(config.clock ?? clockAt(0), anchor, C, past);
 
-  const drive = (dir: Direction): CarTrip => {
+  const tripOf = (dir: Direction): CarTrip => {
     const order = travelOrder(N, dir);
     const v = speedOf(dir === 'up' ? config.upV : config.dnV);
     const [leadIn, leadOut] = [tIn * v + gap, tOut * v];
     const placeOf = (s: number) => (dir === 'up' ? s - leadIn : total + leadIn - s);
-    const stops: CarStop[] = [];
-    const arrive = (idx: number, tt: number, seg: number, kind: CarStop['kind']) => {
-      const from = stops.at(-1);
-      const arr = plus(from?.leave ?? dep, tt);
-      const s = (from?.s ?? 0) + seg;
-      const held = kind === 'gate' ? waitTo(rows?.[idx], dir, arr, C, lamps) : 0;
-      const stop: CarStop = {
-        idx,
-        s,
-        d: placeOf(s),
-        arr,
-        leave: plus(arr, held),
-        wait: held,
-        tt,
-        seg,
-        kind,
-        red: held > 0.001,
-      };
-      if (!from) stop.start = true;
-      stops.push(stop);
+    const way = (from: number, to: number) => {
+      const seg = Math.abs(cum[to] - cum[from]);
+      return { seg, tt: segmentTime(config.segTravel, from, to, dir, seg, v) };
     };
-    arrive(order[0], tIn, tIn * v, 'gate');
-    for (let k = 1; k < N; k++) {
-      const [from, to] = [order[k - 1], order[k]];
-      const metres = Math.abs(cum[to] - cum[from]);
-      const time = num(config.segTravel?.(from, to, dir, metres, v));
-      arrive(to, time > 0 ? time : metres / v, metres, 'gate');
-    }
-    arrive(order[N - 1], (gap + leadOut) / v, gap + leadOut, 'exit');
-    const sum = (key: 'wait' | 'tt' | 'seg') => stops.reduce((all, stop) => all + stop[key], 0);
+    const waitAt = (i: number, time: ClockSec) => waitTo(rows?.[i], dir, time, C, lamps);
+    const first = plus(dep, tIn);
+    const legs = drive(order, first, waitAt(order[0], first), way, waitAt);
+    Object.assign(legs[0], { tt: tIn, seg: tIn * v });
+    const beyond = (gap + leadOut) / v;
+    const gone = plus(legs[legs.length - 1].leave, beyond);
+    legs.push({ idx: order[N - 1], arr: gone, leave: gone, wait: 0, tt: beyond, seg: gap + leadOut });
+    let s = 0;
+    const stops = legs.map((leg, k): CarStop => {
+      s += leg.seg;
+      const kind = k < legs.length - 1 ? 'gate' : 'exit';
+      return { ...leg, s, d: placeOf(s), kind, red: leg.wait > 0.001, ...(!k && { start: true }) };
+    });
     const last = stops[stops.length - 1];
     return {
       dir,
@@ -236,9 +226,9 @@ function build(config: CoordBuildConfig): CoordRun {
       t0: dep,
       dep,
       end: last.arr,
-      wait: sum('wait'),
-      run: sum('tt'),
-      dist: sum('seg'),
+      wait: sumOf(stops, 'wait'),
+      run: sumOf(stops, 'tt'),
+      dist: sumOf(stops, 'seg'),
       v,
       startD: placeOf(0),
       endD: last.d,
@@ -247,7 +237,7 @@ function build(config: CoordBuildConfig): CoordRun {
       order,
     };
   };
-  const trips = { up: drive('up'), down: drive('down') };
+  const trips = { up: tripOf('up'), down: tripOf('down') };
   const both = (key: 'leadIn' | 'leadOut') => ({ up: trips.up[key], down: trips.down[key] });
   return {
     C,

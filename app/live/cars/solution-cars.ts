@@ -7,11 +7,14 @@ import type { LatLng } from '../../core/model/place.ts';
 import { bearing, pointAt, qvKm } from '../../geo/distance.ts';
 import {
   DEFAULT_SPEED,
+  drive,
   greensOf,
   type MapStop,
   type MapTrip,
   type PlanRow,
   type SegmentTime,
+  segmentTime,
+  sumOf,
   travelOrder,
 } from './trip.ts';
 
@@ -96,23 +99,6 @@ function waitTo(row: Row, dir: Direction, time: ClockSec, C: number, config?: Si
   return waitForGreen(C, longestWait(C), (wait) => green(row, dir, plus(time, wait), C, config));
 }
 
-function segmentTime(
-  config: SimTripConfig,
-  from: number,
-  to: number,
-  dir: Direction,
-  metres: number,
-  v: number,
-) {
-  try {
-    const time = num(config.segT?.(from, to, dir, metres, v));
-    if (time > 0) return time;
-  } catch {
-    // Driven at the direction's speed then.
-  }
-  return metres / v;
-}
-
 function trip(config: SimTripConfig, dir: Direction, dep: ClockSec): SimTrip {
   const { cum, total, C, rows, gap } = config;
   const speed = num(dir === 'up' ? config.vUp : config.vDn);
@@ -122,20 +108,15 @@ function trip(config: SimTripConfig, dir: Direction, dep: ClockSec): SimTrip {
   const waitAt = (i: number, at: ClockSec) => waitTo(rows?.[i], dir, at, C, config);
 
   const held = config.checkStart === false ? 0 : waitAt(order[0], dep);
-  const stops: SimStop[] = [
-    { idx: order[0], d: placeOf(order[0]), arr: dep, leave: plus(dep, held), wait: held, start: true },
-  ];
-  for (let k = 1; k < order.length; k++) {
-    const [from, to] = [order[k - 1], order[k]];
+  const way = (from: number, to: number) => {
     const seg = Math.abs(cum[to] - cum[from]);
-    const tt = segmentTime(config, from, to, dir, seg, v);
-    const arr = plus(stops[k - 1].leave, tt);
-    const wait = waitAt(to, arr);
-    stops.push({ idx: to, d: placeOf(to), arr, leave: plus(arr, wait), wait, tt, seg });
-  }
-  const sum = (key: 'wait' | 'tt' | 'seg') => stops.reduce((all, stop) => all + (stop[key] ?? 0), 0);
-  const end = stops[stops.length - 1].leave;
-  return { dir, stops, t0: dep, end, wait: sum('wait'), run: sum('tt'), dist: sum('seg'), v };
+    return { seg, tt: segmentTime(config.segT, from, to, dir, seg, v) };
+  };
+  const legs = drive(order, dep, held, way, waitAt);
+  const stops = legs.map((leg, k): SimStop => ({ ...leg, d: placeOf(leg.idx), ...(!k && { start: true }) }));
+  const end = legs[legs.length - 1].leave;
+  const sums = { wait: sumOf(legs, 'wait'), run: sumOf(legs, 'tt'), dist: sumOf(legs, 'seg') };
+  return { dir, stops, t0: dep, end, ...sums, v };
 }
 
 function carAt({ stops }: Pick<SimTrip, 'stops'>, time: ClockSec): SimCarPos {

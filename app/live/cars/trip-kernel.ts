@@ -18,16 +18,18 @@ import {
   type CarPlan,
   DEFAULT_SPEED,
   type DirectionParity,
+  drive,
   greensOf,
   type MapTrip,
   type ParityRecord,
   type PlanRow,
   type SegmentTime,
+  segmentTime,
   type Trip,
   type TripPair,
   type TripParity,
-  type TripStop,
   travelOrder,
+  tripOf,
   windowOf,
 } from './trip.ts';
 
@@ -89,15 +91,9 @@ function anchorAbs(plan: Timed): ClockSec {
   return clockAt(mod(toClock(syncT0(plan), base), C));
 }
 
-/** A segment's time where the callback gives one. */
-function segmentTime({ segT }: TripOptions, from: number, to: number, dir: Direction, metres: number) {
-  try {
-    const time = num(segT?.(from, to, dir, metres, DEFAULT_SPEED));
-    if (time > 0) return time;
-  } catch {
-    // Driven at the default speed then.
-  }
-  return metres / DEFAULT_SPEED;
+function wayOf({ cum, segT }: TripOptions, from: number, to: number, dir: Direction) {
+  const seg = Math.abs(num(cum[to]) - num(cum[from]));
+  return { seg, tt: segmentTime(segT, from, to, dir, seg, DEFAULT_SPEED) };
 }
 
 function plan(
@@ -118,24 +114,9 @@ function plan(
   const atStart = isGreen(first, dir, t0, on) ? 0 : waitTo(first, dir, t0, on);
   if (dir === 'up') t0 = lineAt(mod(t0 + atStart, C));
   const startWait = dir === 'up' ? 0 : atStart;
-  const stops: TripStop[] = [
-    { idx: order[0], arr: t0, leave: plus(t0, startWait), wait: startWait, start: true },
-  ];
-  let run = 0;
-  let dist = 0;
-  for (let k = 1; k < count; k++) {
-    const [from, to] = [order[k - 1], order[k]];
-    const metres = Math.abs(num(options.cum[to]) - num(options.cum[from]));
-    const time = segmentTime(options, from, to, dir, metres);
-    run += time;
-    dist += metres;
-    const arr = plus(stops[k - 1].leave, time);
-    const wait = waitTo(rows[to], dir, arr, on);
-    stops.push({ idx: to, arr, leave: plus(arr, wait), wait });
-  }
-  const totalWait = stops.reduce((sum, stop) => sum + stop.wait, 0);
-  const end = between(t0, stops[count - 1].leave);
-  return { dir, stops, totalWait, t0, end, run, dist, spd: run ? dist / run : DEFAULT_SPEED, C, base };
+  const way = (from: number, to: number) => wayOf(options, from, to, dir);
+  const waitAt = (i: number, time: LineSec) => waitTo(rows[i], dir, time, on);
+  return { ...tripOf(dir, drive(order, t0, startWait, way, waitAt), DEFAULT_SPEED), C, base };
 }
 
 /** What a plan depends on, as a text: for diagnosis. */
@@ -147,9 +128,8 @@ function signature(timed: Timed, line: Junctions, options: TripOptions): string 
     fields.push(JSON.stringify(greensOf(row, 'up')), JSON.stringify(greensOf(row, 'down')));
   }
   for (let i = 1; i < line.intersections.length; i++) {
-    const metres = Math.abs(num(options.cum[i]) - num(options.cum[i - 1]));
-    fields.push(`u${i}`, segmentTime(options, i - 1, i, 'up', metres).toFixed(3));
-    fields.push(`d${i}`, segmentTime(options, i, i - 1, 'down', metres).toFixed(3));
+    fields.push(`u${i}`, wayOf(options, i - 1, i, 'up').tt.toFixed(3));
+    fields.push(`d${i}`, wayOf(options, i, i - 1, 'down').tt.toFixed(3));
   }
   return fields.join('|');
 }

@@ -1,6 +1,7 @@
 /** The ways of cars along a line, and the plans that they drive under. */
 import type { Band, Direction, GreenWindow } from '../../core/model/line.ts';
-import type { ClockSec, LineSec } from '../../core/model/moments.ts';
+import { between, type ClockSec, type LineSec, plus } from '../../core/model/moments.ts';
+import { num } from '../../core/model/numbers.ts';
 
 /** What a car meets at one junction. */
 export interface PlanRow {
@@ -44,6 +45,79 @@ export type SegmentTime = (from: number, to: number, dir: Direction, metres: num
 
 /** m/s, where nothing tells another speed. */
 export const DEFAULT_SPEED = 11;
+
+/** A segment's time as `segT` tells it, else at a speed. */
+export function segmentTime(
+  segT: SegmentTime | null | undefined,
+  from: number,
+  to: number,
+  dir: Direction,
+  metres: number,
+  speed: number,
+): number {
+  try {
+    const time = num(segT?.(from, to, dir, metres, speed));
+    if (time > 0) return time;
+  } catch {
+    // Driven at the speed then.
+  }
+  return metres / speed;
+}
+
+/** What a car does at one junction, and how it came there. */
+export interface Leg<T extends ClockSec | LineSec> {
+  idx: number;
+  arr: T;
+  leave: T;
+  wait: number;
+  /** Seconds and metres from the junction before. */
+  tt: number;
+  seg: number;
+}
+
+/** Drives a car from red to red: `order` names the junctions, and the first wait is known. */
+export function drive<T extends ClockSec | LineSec>(
+  order: readonly number[],
+  arr: T,
+  wait: number,
+  way: (from: number, to: number) => { tt: number; seg: number },
+  waitAt: (junction: number, time: T) => number,
+): Leg<T>[] {
+  const legs: Leg<T>[] = [{ idx: order[0], arr, leave: plus(arr, wait), wait, tt: 0, seg: 0 }];
+  for (const to of order.slice(1)) {
+    const from = legs[legs.length - 1];
+    const { tt, seg } = way(from.idx, to);
+    const arr = plus(from.leave, tt);
+    const wait = waitAt(to, arr);
+    legs.push({ idx: to, arr, leave: plus(arr, wait), wait, tt, seg });
+  }
+  return legs;
+}
+
+export const sumOf = <K extends string>(legs: readonly Record<K, number>[], key: K): number =>
+  legs.reduce((sum, leg) => sum + leg[key], 0);
+
+/** `speed` is told of cars that drove nowhere. */
+export function tripOf(dir: Direction, legs: readonly Leg<LineSec>[], speed: number): Trip {
+  const [run, dist] = [sumOf(legs, 'tt'), sumOf(legs, 'seg')];
+  const t0 = legs[0].arr;
+  return {
+    dir,
+    stops: legs.map(({ idx, arr, leave, wait }, k) => ({
+      idx,
+      arr,
+      leave,
+      wait,
+      ...(!k && { start: true }),
+    })),
+    totalWait: sumOf(legs, 'wait'),
+    t0,
+    end: between(t0, legs[legs.length - 1].leave),
+    run,
+    dist,
+    spd: run ? dist / run : speed,
+  };
+}
 
 export interface TripStop {
   idx: number;
