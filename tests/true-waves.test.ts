@@ -86,13 +86,29 @@ test('every claim of a green wave is kept by the lamps, or withdrawn', { timeout
   expect(shown).toContain(lost[0].text);
   expect(shown).not.toContain('双向全长贯通');
 
+  /** What 交通评价 says of a wave on each section, up and down, and on the map. */
+  const sections = async () => {
+    await page.evaluate(() => qv.switchTab('evaluation'));
+    const cells = '#evalBandGrade tbody td:is(:nth-child(5), :nth-child(8))';
+    const ends = (await page.locator(cells).allInnerTexts()).map((text) => text.includes('中断'));
+    const labels = (await page.locator('#evalMap .band-label').allTextContents()).join('');
+    return { up: ends.filter((_, k) => k % 2 === 0), down: ends.filter((_, k) => k % 2), labels };
+  };
+  const withdrawn = await sections();
+  // The crossing is the fourth of nine junctions: each direction keeps what lies before it.
+  expect(withdrawn.up).toEqual([false, false, true, true, true, true, true, true]);
+  expect(withdrawn.down).toEqual([true, true, true, true, false, false, false, false]);
+  expect(withdrawn.labels.match(/中断/g)).toHaveLength(10);
+
   // Optimised anew in the old cycle, it gives the others their waves back.
   await summary('解放大道');
   await page.evaluate(() => {
     qv.onCommonCycleChange('85');
     qv.optimizeNow();
   });
-  await check();
+  expect((await check()).map(({ wave }) => wave)).not.toContain('红旗大道 up');
+  await summary('红旗大道');
+  expect(Object.values(await sections()).join()).not.toMatch(/true|中断/);
 
   // A junction that runs alone ends the waves of its arterial.
   await page.evaluate(() => {

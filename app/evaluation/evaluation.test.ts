@@ -74,6 +74,22 @@ test('one direction alone decides where only one is coordinated', () => {
   ]);
 });
 
+test('a wave that ends on the way is neither graded nor compared there', () => {
+  const plan = (mode: string) => planWith(band(30, [36, 36]), band(0, [36, 36]), mode);
+  const rows = (mode: string) => segmentRows(line, plan(mode), { up: [1], down: [] });
+  expect(rows('two-way').map(({ upEnded, dnEnded, ended }) => [upEnded, dnEnded, ended])).toEqual([
+    [false, false, false],
+    [true, false, true],
+  ]);
+  expect(rows('inbound').map(({ ended }) => ended)).toEqual([false, false]);
+
+  const evaluated = (mode: string) =>
+    lineEval(line, plan(mode), 'two-way', day, { up: false, down: true }) as SolvedEval;
+  const { cur, base, ended } = evaluated('two-way');
+  expect([ended, cur]).toEqual([true, base]);
+  expect(evaluated('inbound').ended).toBe(false);
+});
+
 test.each([
   [0.8, '优秀'],
   [0.5, '良好'],

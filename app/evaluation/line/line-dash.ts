@@ -39,30 +39,27 @@ function passNote({ dir, bUpFull, bDnFull }: SolvedEval): string {
   return through ? '' : '按单个路段计，未全长贯通';
 }
 
+const ENDED = '绿波中断，按无协调估算';
+
 function solvedKpis(e: SolvedEval, now: WaveNow): Markup {
-  const band = (width: number, full: boolean, holds: boolean) => {
-    if (width && !holds) return `按方案计 · ${now.brief}`;
-    return width
-      ? `${((width / e.C) * 100).toFixed(0)}% 周期 · ${full ? '全长贯通' : '两两路口均值'}`
-      : '未形成绿波带';
+  const band = (label: string, width: number, full: boolean, holds: boolean) => {
+    const isOver = width > 0 && !holds;
+    const share = `${((width / e.C) * 100).toFixed(0)}% 周期 · ${full ? '全长贯通' : '两两路口均值'}`;
+    const sub = isOver ? now.brief : width ? share : '未形成绿波带';
+    return kpiCard(`绿波带宽（${label}）`, width.toFixed(1), isOver ? 's 方案' : 's', sub);
   };
   const note = passNote(e);
-  return html`${kpiCard('干线长度', (e.L / 1000).toFixed(2), 'km', `${e.n} 个路口 · 公共周期 ${e.C}s`)}${kpiCard(
-    '绿波带宽（上行）',
-    e.bandUp.toFixed(1),
-    's',
-    band(e.bandUp, e.bUpFull, now.up),
-  )}${kpiCard('绿波带宽（下行）', e.bandDown.toFixed(1), 's', band(e.bandDown, e.bDnFull, now.down))}${kpiCard(
+  return html`${kpiCard('干线长度', (e.L / 1000).toFixed(2), 'km', `${e.n} 个路口 · 公共周期 ${e.C}s`)}${band('上行', e.bandUp, e.bUpFull, now.up)}${band('下行', e.bandDown, e.bDnFull, now.down)}${kpiCard(
     '协调方向不停车通过率',
     e.cur.bandRatio.toFixed(0),
     '%',
-    SIDE[e.dir] + (note && ` · ${note}`),
-  )}${kpiCard('绿灯利用率', e.cur.gu.toFixed(0), '%', `绿波带 ÷ 协调相位绿灯 ${e.gAvg.toFixed(0)}s`)}${kpiCard(
-    '干线通行效率',
-    e.cur.eff.toFixed(0),
-    '%',
-    '协调后 ÷ 自由流行程时间',
-  )}`;
+    e.ended ? ENDED : SIDE[e.dir] + (note && ` · ${note}`),
+  )}${kpiCard(
+    '绿灯利用率',
+    e.ended ? '—' : e.cur.gu.toFixed(0),
+    e.ended ? '' : '%',
+    e.ended ? '绿波中断' : `绿波带 ÷ 协调相位绿灯 ${e.gAvg.toFixed(0)}s`,
+  )}${kpiCard('干线通行效率', e.cur.eff.toFixed(0), '%', e.ended ? ENDED : '协调后 ÷ 自由流行程时间')}`;
 }
 
 function unsolvedKpis({ L, n, C, win }: UnsolvedEval): Markup {
@@ -77,7 +74,7 @@ function unsolvedKpis({ L, n, C, win }: UnsolvedEval): Markup {
   }`;
 }
 
-/** An indicator under the green wave and without it. */
+/** An indicator under the green wave and without it; once the wave has ended, that alone. */
 function indicator(
   e: SolvedEval,
   key: CurveName,
@@ -86,12 +83,13 @@ function indicator(
   decimals: number,
   better: 'high' | 'low',
 ): Markup {
-  const series: ChartSeries[] = [
-    { name: '绿波协调后', color: 'blue', vals: e.cs[key] },
-    { name: '无协调基准', color: 'amber', vals: e.bs[key] },
-  ];
+  const without: ChartSeries = { name: e.ended ? '无协调' : '无协调基准', color: 'amber', vals: e.bs[key] };
+  const series = e.ended
+    ? [without]
+    : [{ name: '绿波协调后', color: 'blue' as const, vals: e.cs[key] }, without];
   const chart = chartSVG({ title: name, unit, xs: e.win.xs, xlabels: e.win.labels, series, decimals });
-  return metricBlock({ name, value: e.cur[key], baseline: e.base[key], unit, decimals, better }, chart);
+  const compared = e.ended ? { note: ENDED } : { baseline: e.base[key] };
+  return metricBlock({ name, value: e.cur[key], unit, decimals, better, ...compared }, chart);
 }
 
 const AVERAGE =
@@ -126,8 +124,9 @@ function summary(e: LineEvalResult): [markup: Markup, title?: string] {
       `绿波带：${e.lineName}`,
       `协调相位平均绿灯 ${e.gAvg.toFixed(1)}s`,
       `自由流行程时间 ${minutes(1)}`,
-      `协调后行程 ${minutes(e.cur.ttr)}`,
-      `无协调基准 ${minutes(e.base.ttr)}`,
+      ...(e.ended
+        ? [`${ENDED}行程 ${minutes(e.cur.ttr)}`]
+        : [`协调后行程 ${minutes(e.cur.ttr)}`, `无协调基准 ${minutes(e.base.ttr)}`]),
       `绿信比 λ=${lam}`,
       ...(e.savedAt ? [`方案保存于 ${e.savedAt}`] : []),
       e.win.label,
@@ -136,29 +135,36 @@ function summary(e: LineEvalResult): [markup: Markup, title?: string] {
 }
 
 const grade = ({ g, key }: SegmentGrade): Markup => html`<span class="tag grade-${key}">${g}</span>`;
+const OVER = '中断';
 
 function segmentRow(row: BandSegmentRow, i: number): Markup {
-  const side = (width: number, green: number, ratio: number, graded: SegmentGrade) =>
-    html`<td class="num">${Math.round(width)}s</td><td class="num">${Math.round(green)}s</td><td class="num">${
-      row.noCalc ? html`<span class="hint">—</span>` : html`<b>${percent(ratio)}</b> ${grade(graded)}`
+  const side = (width: number, green: number, ratio: number, graded: SegmentGrade, isOver: boolean) =>
+    html`<td class="num">${isOver && html`<small class="hint">方案</small> `}${Math.round(width)}s</td><td class="num">${Math.round(green)}s</td><td class="num">${
+      row.noCalc
+        ? html`<span class="hint">—</span>`
+        : isOver
+          ? html`<span class="tag bad">${OVER}</span>`
+          : html`<b>${percent(ratio)}</b> ${grade(graded)}`
     }</td>`;
   const { upBw, upMin, upR, upG, dnBw, dnMin, dnR, dnG } = row;
-  return html`<tr><td>${i + 1}</td><td class="name">${row.from} → ${row.to}</td>${side(upBw, upMin, upR, upG)}${side(dnBw, dnMin, dnR, dnG)}<td class="num">${
+  return html`<tr><td>${i + 1}</td><td class="name">${row.from} → ${row.to}</td>${side(upBw, upMin, upR, upG, row.upEnded)}${side(dnBw, dnMin, dnR, dnG, row.dnEnded)}<td class="num">${
     row.noCalc
       ? html`<span class="hint">未计算</span>`
-      : html`<b class="grade-${row.key} grade-text">${row.g}</b> <small class="hint">${percent(row.r)}</small>`
+      : row.ended
+        ? html`<b class="lamp-red">${OVER}</b>`
+        : html`<b class="grade-${row.key} grade-text">${row.g}</b> <small class="hint">${percent(row.r)}</small>`
   }</td></tr>`;
 }
 
 const GRADES = ['优秀', '良好', '一般', '较差', '差'];
 
 function countsOf(rows: readonly BandSegmentRow[]): string {
-  const graded = rows.filter(({ noCalc }) => !noCalc);
-  const counts = GRADES.map((g) => [g, graded.filter((row) => row.g === g).length] as const)
+  const found = rows.map(({ noCalc, ended, g }) => (noCalc ? '未计算' : ended ? OVER : g));
+  const counts = [...GRADES, OVER, '未计算']
+    .map((g) => [g, found.filter((other) => other === g).length] as const)
     .filter(([, count]) => count)
     .map(([g, count]) => `${g} ${count} 段`);
-  const missing = rows.length - graded.length;
-  return `· 共 ${rows.length} 段：${[...counts, ...(missing ? [`未计算 ${missing} 段`] : [])].join('　')}`;
+  return `· 共 ${rows.length} 段：${counts.join('　')}`;
 }
 
 const HEAD = [
@@ -180,7 +186,7 @@ const operations = {
 
   qvLineEval(): LineEvalResult | null {
     const line = qv.qvCurLine();
-    return lineEval(line, planOf(line), state.direction, qv.qvEvalWindow());
+    return lineEval(line, planOf(line), state.direction, qv.qvEvalWindow(), qv.qvWaveNow(line));
   },
 
   qvRenderLineDash(): void {
@@ -222,7 +228,7 @@ const operations = {
 
   bandGradeRows(): BandSegmentRow[] {
     const line = qv.qvCurLine();
-    return segmentRows(line, planOf(line));
+    return segmentRows(line, planOf(line), qv.qvWaveNow(line).lost);
   },
 
   renderBandGrade(): void {

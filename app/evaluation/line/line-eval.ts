@@ -54,6 +54,8 @@ export interface SolvedEval extends LineFacts {
   /** Whether the band runs through; else the width is the mean of its sections. */
   bUpFull: boolean;
   bDnFull: boolean;
+  /** The wave ends on the way in a direction that counts: cars then arrive as without coordination. */
+  ended: boolean;
   gAvg: number;
   /** Time over the free road, s. */
   t0: number;
@@ -92,6 +94,7 @@ export function lineEval(
   plan: Solution | null,
   direction: CoordMode,
   win: EvalWindow,
+  now = { up: true, down: true },
 ): LineEvalResult | null {
   const n = line.intersections.length;
   if (n < 2) return null;
@@ -131,12 +134,15 @@ export function lineEval(
       eff: (t0 / T) * 100,
     };
   };
-  const cur: LineEvalFigures = {
-    ...figures(randomDelay * progression, (1 - ratio) * (1 - lam), ratio * 100),
-    gu: clamp(band / gAvg, 0, 1) * 100,
-    band,
-  };
   const base = figures(randomDelay, 1 - lam, lam ** n * 100);
+  const ended = (dir !== 'inbound' && !now.up) || (dir !== 'outbound' && !now.down);
+  const cur: LineEvalFigures = ended
+    ? base
+    : {
+        ...figures(randomDelay * progression, (1 - ratio) * (1 - lam), ratio * 100),
+        gu: clamp(band / gAvg, 0, 1) * 100,
+        band,
+      };
   return {
     ...facts,
     optimized: true,
@@ -148,6 +154,7 @@ export function lineEval(
     bandDown: down.width,
     bUpFull: up.full,
     bDnFull: down.full,
+    ended,
     gAvg,
     t0,
     lam,

@@ -92,15 +92,16 @@ const operations = {
     const line = qv.qvCurLine();
     const plan = planOf(line);
     const rows = qv.bandGradeRows();
-    const colours = plan ? segmentColours(line, plan) : [];
-    rows.forEach(({ upBw, dnBw }, i) => {
+    const colours = plan ? segmentColours(line, plan, rows) : [];
+    const width = (seconds: number, isOver: boolean) => (isOver ? '中断' : `${Math.round(seconds)}s`);
+    rows.forEach(({ upBw, dnBw, upEnded, dnEnded }, i) => {
       const ends = [line.intersections[i], line.intersections[i + 1]];
       if (!ends.every(isPlaced)) return;
       const [from, to] = ends.map(({ lat, lng }): LatLng => [lat, lng]);
       const draw = (weight: number, look: { color?: string; className?: string }) =>
         polyline([from, to], { weight, interactive: false, ...look }).addTo(map);
       evalMapRouteLines.push(draw(11, { className: 'road-halo' }), draw(6, { color: colours[i] }));
-      const text = html`<span class="band-label" style="border-color:${colours[i]}">↑${Math.round(upBw)}s ↓${Math.round(dnBw)}s</span>`;
+      const text = html`<span class="band-label" style="border-color:${colours[i]}">↑${width(upBw, upEnded)} ↓${width(dnBw, dnEnded)}</span>`;
       const label = marker([(from[0] + to[0]) / 2, (from[1] + to[1]) / 2], {
         icon: divIcon({ html: text.text, className: '', iconSize: [0, 0] }),
         interactive: false,

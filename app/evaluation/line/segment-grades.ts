@@ -3,6 +3,7 @@ import { greenWindowOfPhases, QV_BAND_GRADES } from '../../core/engine/index.ts'
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Direction, Line, Solution } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
+import type { WaveNow } from '../../live/timing/wave.ts';
 
 export interface SegmentGrade {
   g: string;
@@ -25,11 +26,15 @@ export interface BandSegmentRow {
   dnR: number;
   upG: SegmentGrade;
   dnG: SegmentGrade;
+  /** Whether drivers no longer meet the band: the wave has ended by then. */
+  upEnded: boolean;
+  dnEnded: boolean;
   /** The section as a whole. */
   r: number;
   g: string;
   c: string;
   key: SegmentGrade['key'];
+  ended: boolean;
   /** No band in either direction. */
   noCalc: boolean;
 }
@@ -51,7 +56,11 @@ export function onlyDirection(plan: Pick<Solution, 'mode'>): Direction | null {
   return plan.mode === 'outbound' ? 'up' : plan.mode === 'inbound' ? 'down' : null;
 }
 
-export function segmentRows(line: Line, plan: Solution | null): BandSegmentRow[] {
+type Lost = WaveNow['lost'];
+const NOTHING_LOST: Lost = { up: [], down: [] };
+
+/** `lost` withdraws the grades of bands that drivers don't meet. */
+export function segmentRows(line: Line, plan: Solution | null, lost = NOTHING_LOST): BandSegmentRow[] {
   if (!plan?.ok || line.intersections.length < 2) return [];
   const greens = { up: coordinatedGreens(line, plan, 'up'), down: coordinatedGreens(line, plan, 'down') };
   const only = onlyDirection(plan);
@@ -61,7 +70,7 @@ export function segmentRows(line: Line, plan: Solution | null): BandSegmentRow[]
       const width = num(band?.pairs.find((pair) => pair.i === i)?.width);
       const green = Math.min(greens[dir][i], greens[dir][i + 1]);
       const ratio = green > 0 ? width / green : 0;
-      return { width, green, ratio, grade: bandGradeOf(ratio) };
+      return { width, green, ratio, grade: bandGradeOf(ratio), ended: width > 0 && lost[dir].includes(i) };
     };
     const [up, down] = [side('up'), side('down')];
     const worse = up.ratio <= down.ratio ? up : down;
@@ -86,22 +95,26 @@ export function segmentRows(line: Line, plan: Solution | null): BandSegmentRow[]
       dnR: down.ratio,
       upG: up.grade,
       dnG: down.grade,
+      upEnded: up.ended,
+      dnEnded: down.ended,
       r: overall.ratio,
       g: overall.grade.g,
       c: overall.grade.c,
       key: overall.grade.key,
+      ended: only ? overall.ended : up.ended || down.ended,
       noCalc: up.width <= 0 && down.width <= 0,
     };
   });
 }
 
 /** The colour of each section on the map: that of both directions together, or of the one that is coordinated. */
-export function segmentColours(line: Line, plan: Solution): string[] {
+export function segmentColours(line: Line, plan: Solution, rows: readonly BandSegmentRow[]): string[] {
   const only = onlyDirection(plan);
   const up = coordinatedGreens(line, plan, 'up');
   const down = coordinatedGreens(line, plan, 'down');
   const greens = only ? (only === 'up' ? up : down) : up.map((green, i) => Math.max(green, down[i]));
-  return segmentRows(line, plan).map(({ upBw, dnBw }, i) => {
+  return rows.map(({ upBw, dnBw, ended }, i) => {
+    if (ended) return bandGradeOf(0).line;
     const width = only ? (only === 'up' ? upBw : dnBw) : (upBw + dnBw) / 2;
     return bandGradeOf(width / (Math.min(greens[i], greens[i + 1]) || plan.C / 2)).line;
   });

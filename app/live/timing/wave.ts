@@ -32,6 +32,8 @@ export interface WaveNow {
   up: boolean;
   down: boolean;
   ends: WaveEnd[];
+  /** The sections on which the claimed band of each direction isn't met, by their first junction's index. */
+  lost: Readonly<Record<Direction, readonly number[]>>;
   /** What takes the place of a claim, for small places and as a whole; nothing while all claims hold. */
   brief: string;
   text: string;
@@ -146,6 +148,21 @@ function endsOf(line: Line, solution: Solution, at: Date): WaveEnd[] {
   });
 }
 
+/** A wave that runs through is over where it ends; a band of one section is lost with either of its junctions. */
+function lostSections(
+  line: Line,
+  band: Band | undefined,
+  ends: readonly WaveEnd[],
+  dir: Direction,
+): number[] {
+  const at = ends.filter(({ dirs }) => dirs.includes(dir)).map(({ i }) => i);
+  const isLost = (section: number) => {
+    if (!band?.ok) return at.includes(section) || at.includes(section + 1);
+    return dir === 'up' ? at.some((i) => i <= section + 1) : at.some((i) => i >= section);
+  };
+  return line.intersections.slice(1).flatMap((_, section) => (isLost(section) ? section : []));
+}
+
 function wave(line: Line, at: Date): WaveNow {
   const solution = solutionOf(line);
   const moment = solution && nextRun(line, at);
@@ -160,6 +177,10 @@ function wave(line: Line, at: Date): WaveNow {
     up: holds('up'),
     down: holds('down'),
     ends,
+    lost: {
+      up: lostSections(line, solution?.bandUp, ends, 'up'),
+      down: lostSections(line, solution?.bandDown, ends, 'down'),
+    },
     brief: ends.length ? `${only ? NAME[only] : ''}绿波到「${ends[0].name}」${more}中断` : '',
     text: ends.map(tell).join('；'),
   };
