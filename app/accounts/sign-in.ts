@@ -18,8 +18,8 @@ export const loginFailure = (): LoginFailure => __qvLoginFailReason;
 /** What to say to somebody whom `qvLogin` has just refused. */
 export function refusalOf(name: string, password: string, gate: boolean): string {
   const reason = loginFailure();
-  const dropped = reason === 'bad_credential' && attempt('qvCloudDropped', name, password);
-  return dropped || qv.qvLoginFailText(reason, attempt('qvCloudState'), gate);
+  const dropped = reason === 'bad_credential' && qv.qvCloudDropped(name, password);
+  return dropped || qv.qvLoginFailText(reason, qv.qvCloudState(), gate);
 }
 
 /**
@@ -27,7 +27,7 @@ export function refusalOf(name: string, password: string, gate: boolean): string
  * heard of it.
  */
 export async function hearOf(name: string, password: string): Promise<void> {
-  await attempt('qvCloudAsk', name, password)?.catch(() => undefined);
+  await qv.qvCloudAsk(name, password).catch(() => undefined);
 }
 
 const LOADING = '云端账号库正在加载，请稍候 1–2 秒再登录';
@@ -40,42 +40,37 @@ const operations = {
   /** True on success; else `__qvLoginFailReason` tells why not. */
   qvLogin(username: string, password: string): boolean {
     const { users } = platform();
-    const cloud = attempt('qvCloudState');
+    const cloud = qv.qvCloudState();
     const fail = (reason: LoginFailure, message: string): false => {
       __qvLoginFailReason = reason;
       qv.showToast(message, 'error');
       return false;
     };
     __qvLoginFailReason = '';
-    if (cloud?.mode === 'cloud' && cloud.ready && !cloud.pulled) return fail('cloud_loading', LOADING);
+    if (cloud.mode === 'cloud' && cloud.ready && !cloud.pulled) return fail('cloud_loading', LOADING);
 
     const name = qvFw2hw(username).trim().toLowerCase();
-    const purged = find('__qvPurgedIds');
+    const purged = qv.__qvPurgedIds;
     const named = users.filter((user) => sameName(user.username, name));
-    const existing = named.filter(({ id }) => !purged?.has(id) && !attempt('qvExplicitDelHas', id));
+    const existing = named.filter(({ id }) => !purged.has(id) && !qv.qvExplicitDelHas(id));
     // Two administrators may have given one name at the same time.
     const user = existing.find((account) => qv.qvCheckPwd(account, qvFw2hw(password))) ?? existing[0];
     if (named.length && !user) return fail('account_purged', '该账号已被管理员永久删除，无法登录');
     if (!user || !qv.qvCheckPwd(user, qvFw2hw(password))) {
-      attempt('qvAudit', '登录', '登录失败', `账号「${name}」用户名或密码错误`);
+      qv.qvAudit('登录', '登录失败', `账号「${name}」用户名或密码错误`);
       // The account, or its new password, may be so fresh that this page hasn't heard of it: the next try finds it.
-      if (cloud?.ready) attempt('qvCloudPull');
+      if (cloud.ready) void qv.qvCloudPull();
       return fail('bad_credential', operations.qvLoginFailText('bad_credential', cloud, false));
     }
     if (!user.active) {
-      attempt('qvAudit', '登录', '登录失败', `账号「${user.username}」已被停用`);
+      qv.qvAudit('登录', '登录失败', `账号「${user.username}」已被停用`);
       return fail('inactive', '该账号已被停用');
     }
 
     const admin = user.role === 'admin';
     platform().session = { userId: user.id, pwdHash: user.pwdHash };
     qv.qvApplyPageAccess();
-    attempt(
-      'qvAudit',
-      '登录',
-      '登录成功',
-      `账号「${user.username}」（${admin ? '管理员' : '用户'}）登录系统`,
-    );
+    qv.qvAudit('登录', '登录成功', `账号「${user.username}」（${admin ? '管理员' : '用户'}）登录系统`);
     returnToOwnCity();
     attempt('qvUmApplyRegion');
     attempt('qvBootCityView', 'login');
@@ -86,7 +81,7 @@ const operations = {
 
   qvLogout(): void {
     const user = qv.qvCurrentUser();
-    attempt('qvAudit', '登录', '退出登录', `账号「${user?.username ?? '游客'}」退出系统`);
+    qv.qvAudit('登录', '退出登录', `账号「${user?.username ?? '游客'}」退出系统`);
     platform().session = null;
     qv.qvApplyPageAccess();
     page.__qvRegionLock = null;

@@ -1,5 +1,5 @@
 /** The accounts of this page: read from local storage, kept in the work state's record, written back. */
-import { attempt, define } from '../core/kit/registry.ts';
+import { attempt, define, qv } from '../core/kit/registry.ts';
 import type { AuditCarrierRow, Org, PlatformStore, UserAccount } from '../core/model/accounts.ts';
 import { state } from '../core/work/state.ts';
 import { ringEntries } from './log/ring.ts';
@@ -98,7 +98,7 @@ const operations = {
     state.__platform = store;
     if (clear.length) {
       write(store);
-      attempt('qvCloudTouch');
+      qv.qvCloudTouch();
     }
     return store;
   },
@@ -110,7 +110,7 @@ const operations = {
     write(store);
     if (quiet) return;
     attempt('qvCloudSnapshotLocal');
-    attempt('qvCloudTouch');
+    qv.qvCloudTouch();
   },
 
   /** An account keeps its salt when its password changes. */
@@ -133,7 +133,7 @@ const operations = {
 
 /** Now, but later than the password that is replaced, whatever the clocks say: of two the later one counts. */
 export function passwordTime(former = ''): string {
-  const now = attempt('qvCloudTime') ?? Date.now();
+  const now = qv.qvCloudTime();
   return new Date(Math.max(now, (Date.parse(former) || 0) + 1)).toISOString();
 }
 
@@ -147,7 +147,7 @@ export function install(): void {
   define(table);
   addEventListener('storage', ({ key }) => {
     if (key !== PLATFORM || !state.__platform || !takeOver(state.__platform)) return;
-    attempt('qvApplyPageAccess');
-    attempt('qvUmRender');
+    qv.qvApplyPageAccess();
+    qv.qvUmRender();
   });
 }

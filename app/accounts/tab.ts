@@ -2,7 +2,6 @@
 import './console/console.css';
 import { on } from '../core/kit/events.ts';
 import { flag, html, type Markup } from '../core/kit/markup.ts';
-import { needs } from '../shell/frame.ts';
 
 /** Key, sign, name and container of each pane, in their order. */
 export const PANES = [
@@ -16,7 +15,7 @@ export const PANES = [
 export type PaneKey = (typeof PANES)[number][0];
 
 const entry = ([key, sign, label]: (typeof PANES)[number]): Markup =>
-  html`<button type="button" data-um="${key}"${key === 'users' && html` class="active"`}${key === 'data' && needs('qvUmRenderData')}${on('click', 'qvUmNav', key)}><i>${sign}</i>${label}</button>`;
+  html`<button type="button" data-um="${key}"${key === 'users' && html` class="active"`}${on('click', 'qvUmNav', key)}><i>${sign}</i>${label}</button>`;
 
 export const accountsTab: Markup = html`<div class="um">
   <aside class="panel column um-nav">

@@ -1,12 +1,12 @@
 /** Changes of accounts that more than the accounts' own records have to follow. */
-import { attempt } from '../../core/kit/registry.ts';
+import { qv } from '../../core/kit/registry.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
 import { moveBinding } from '../email-map.ts';
 import { platform } from '../store.ts';
 
 export function renameAccount(user: UserAccount, name: string): void {
   if (user.username === name) return;
-  attempt('qvRenameMark', user.id, user.username, name);
+  qv.qvRenameMark(user.id, user.username, name);
   moveBinding(user.username, name);
   user.username = name;
 }
@@ -15,8 +15,8 @@ export function renameAccount(user: UserAccount, name: string): void {
 export function removeAccounts(ids: readonly string[]): void {
   const store = platform();
   for (const id of ids) {
-    attempt('qvExplicitDelMark', id);
-    attempt('qvRenameConsume', id);
+    qv.qvExplicitDelMark(id);
+    qv.qvRenameConsume(id);
     const user = store.users.find((other) => other.id === id);
     if (user) moveBinding(user.username, null);
   }

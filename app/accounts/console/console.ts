@@ -1,6 +1,6 @@
 /** The console's panes: which one is open, and drawing it anew. */
 import { byId, html, put, show } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import { PANES } from '../tab.ts';
 import { onlyAdmins, refusal } from './parts.ts';
@@ -35,7 +35,7 @@ const operations = {
 
   /** Draws the open pane anew. */
   qvUmRender(): void {
-    if (qv.qvIsAdmin()) attempt(RENDERERS[UM_CUR as keyof typeof RENDERERS] ?? RENDERERS.region);
+    if (qv.qvIsAdmin()) qv[RENDERERS[UM_CUR as keyof typeof RENDERERS] ?? RENDERERS.region]();
   },
 };
 type ConsoleOperations = typeof operations;

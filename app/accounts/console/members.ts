@@ -106,7 +106,7 @@ const operations = {
     if (changes.length) {
       qv.savePlatform();
       attempt('qvRenderUserBar');
-      attempt('qvCloudPush');
+      void qv.qvCloudPush();
     }
     qv.qvUmRenderOrg();
     qv.showToast(changes.length ? `已保存：${changes.join('；')}，正在同步云端` : '账号与归属均无改动');

@@ -1,7 +1,7 @@
 /** The pane 区域地图管理: the province or city to which an account is held. A choice counts once it is saved. */
 import { on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, put } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
 import type { Region, UserAccount } from '../../core/model/accounts.ts';
 import { CN_REGIONS } from '../../geo/regions.ts';
 import { platform } from '../store.ts';
@@ -101,7 +101,7 @@ const operations = {
     if (!user) return;
     store(user, null);
     qv.qvAudit('区域', '清除区域', `账号「${user.username}」的区域限定已清除（不限）`);
-    if (isSelf(user)) attempt('qvUmApplyRegion');
+    if (isSelf(user)) qv.qvUmApplyRegion();
   },
 };
 type RegionOperations = typeof operations;

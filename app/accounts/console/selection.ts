@@ -1,7 +1,7 @@
 /** Several accounts at once: which are selected, across all searches, and what is done with them. */
 import { on } from '../../core/kit/events.ts';
 import { byId, html, put, setText, show } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { platform } from '../store.ts';
 import { deletionMarks, plainName, removeAccounts } from './account-changes.ts';
 import { nameList, onlyAdmins } from './parts.ts';
@@ -127,7 +127,7 @@ const operations = {
     qv.savePlatform();
     const done = active ? '恢复启用' : '被停用';
     qv.qvAudit('账号', `批量${act}账号`, `${chosen.length} 个账号${done}：${names}`);
-    attempt('qvCloudPush');
+    void qv.qvCloudPush();
     qv.qvUmRenderUsers();
     qv.showToast(`已${act} ${chosen.length} 个账号，正在同步云端`);
   },
@@ -163,7 +163,7 @@ ${nameList(names)}
     qv.savePlatform();
     const listed = names.map(plainName).filter(Boolean).join('、');
     qv.qvAudit('账号', '批量删除账号', `${ids.length} 个账号被删除：${listed}（${deletionMarks(ids)}）`);
-    attempt('qvCloudPush');
+    void qv.qvCloudPush();
     qv.qvUmRenderUsers();
     qv.showToast(`已删除 ${ids.length} 个账号，正在同步云端`);
   },

@@ -1,7 +1,7 @@
 /** The pane 用户管理: all accounts in a table, and what can be done with one of them. */
 import { checked, on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, put } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
 import { QV_TABS } from '../../core/model/accounts.ts';
 import { platform } from '../store.ts';
@@ -99,10 +99,7 @@ const operations = {
         <div id="umSelBar" data-live="selection" hidden></div>
         <div class="column-body um-table">${table(shown)}</div></section>`,
     );
-    attempt(
-      'qvUmSelAfterRender',
-      shown.map(({ id }) => id),
-    );
+    qv.qvUmSelAfterRender(shown.map(({ id }) => id));
   },
 
   qvUmUserSearch(text: string): void {
@@ -161,8 +158,7 @@ const operations = {
     qv.qvAudit('账号', '删除账号', `「${plainName(username)}」及其权限配置被删除${mark}`);
     qv.qvUmRenderUsers();
     qv.showToast(`正在同步删除「${username}」到云端…`);
-    if (await attempt('qvCloudPush')?.catch(() => false))
-      qv.showToast(`已删除账号「${username}」，云端同步完成`);
+    if (await qv.qvCloudPush()) qv.showToast(`已删除账号「${username}」，云端同步完成`);
     else qv.showToast('账号已在本机删除；云端暂未连通，联网后会自动同步删除', 'error');
   },
 };

@@ -4,7 +4,7 @@ import { offerFile } from '../../core/kit/download.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { localDate } from '../../core/kit/local-time.ts';
 import { byId, flag, html, type Markup, put } from '../../core/kit/markup.ts';
-import { attempt, define, expose, has, qv } from '../../core/kit/registry.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import type { AuditEntry } from '../../core/model/accounts.ts';
 import { entriesOf } from '../log-rows.ts';
@@ -158,8 +158,7 @@ const operations = {
   },
 
   qvAuditSync(): void {
-    if (has('qvCloudSync')) attempt('qvCloudSync');
-    else qv.showToast('当前未连接云端');
+    void qv.qvCloudSync();
     after(1600, () => qv.qvUmRenderAudit());
   },
 
@@ -184,7 +183,7 @@ const operations = {
     setRing([]);
     store.__auditRows = store.__auditRows.map((held) => ({ ...held, region: { audit: [] } }));
     qv.savePlatform(true);
-    attempt('qvCloudTouch');
+    qv.qvCloudTouch();
     qv.qvUmRenderAudit();
     qv.showToast('操作日志已清空');
   },

@@ -4,7 +4,7 @@
  */
 
 import { localDate, localTime } from '../../core/kit/local-time.ts';
-import { attempt, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import type { AuditCarrierRow, AuditEntry, UserAccount } from '../../core/model/accounts.ts';
 import { entriesOf, qvAuditIsRow, splitRows, uniteEntries, withEntries } from '../log-rows.ts';
@@ -48,10 +48,11 @@ function carry(entry: AuditEntry, user: UserAccount): void {
     : [...store.__auditRows, next];
   keepOnThisComputer(id);
   qv.savePlatform(true);
-  attempt('qvCloudTouch');
+  qv.qvCloudTouch();
 }
 
 const operations = {
+  /** Never fails its caller: what the entry tells of has happened already. */
   qvAudit(cat?: string, act?: string, detail?: string, meta?: { page?: string }): AuditEntry {
     const now = new Date();
     const user = tolerate('qvAudit', () => qv.qvCurrentUser()) ?? null;

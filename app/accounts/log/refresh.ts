@@ -1,5 +1,5 @@
 import { byId } from '../../core/kit/markup.ts';
-import { attempt } from '../../core/kit/registry.ts';
+import { qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 
 let pending = false;
@@ -10,6 +10,6 @@ export function refreshLog(): void {
   pending = true;
   after(200, () => {
     pending = false;
-    if (byId('umPaneAudit')?.checkVisibility()) attempt('qvUmRenderAudit');
+    if (byId('umPaneAudit')?.checkVisibility()) qv.qvUmRenderAudit();
   });
 }

@@ -1,7 +1,7 @@
 /** Binds an e-mail address to the own account, with a code that shows that it is the user's. */
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
-import { attempt, define, find, qv } from '../../core/kit/registry.ts';
+import { define, find, qv } from '../../core/kit/registry.ts';
 import { isEmail } from '../../core/kit/texts.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
 import { bindingOf, keepBinding } from '../email-map.ts';
@@ -56,7 +56,7 @@ function bind(user: UserAccount, email: string): void {
   qv.savePlatform();
   qv.qvCloseModal('qvBindEmailModal');
   qv.qvRenderUserBar();
-  attempt('qvAudit', '账号', '绑定邮箱', `账号「${user.username}」绑定并验证邮箱 ${email}`);
+  qv.qvAudit('账号', '绑定邮箱', `账号「${user.username}」绑定并验证邮箱 ${email}`);
   qv.showToast(`邮箱已绑定并验证：${email}`);
 }
 

@@ -111,7 +111,7 @@ async function sendAccounts(): Promise<void> {
   // Renamed once more meanwhile, it goes out again.
   for (const [id, { ts }] of renames) if (qv.qvRenameAll()[id]?.ts === ts) qv.qvRenameConsume(id);
   if (!deleted.length) return;
-  attempt('qvAudit', '账号', '同步删除云端账号', `管理员主动删除 ${deleted.length} 个账号，已同步删除云端行`);
+  qv.qvAudit('账号', '同步删除云端账号', `管理员主动删除 ${deleted.length} 个账号，已同步删除云端行`);
   qv.showToast(`已同步删除 ${deleted.length} 个云端账号`);
 }
 

@@ -2,7 +2,7 @@
 import { archPhaseSet } from '../../archive/entries/entry-facts.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, join, type Markup, nothing, put } from '../../core/kit/markup.ts';
-import { attempt, define, qv, wrap } from '../../core/kit/registry.ts';
+import { define, qv, wrap } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
@@ -140,7 +140,7 @@ function detail(of: OwnerOverview): Markup {
 
 /** The rows have been read anew, or could not be. */
 export function tellDataCentre(): void {
-  if (byId('umPaneData')?.checkVisibility()) attempt('qvUmRenderData');
+  if (byId('umPaneData')?.checkVisibility()) qv.qvUmRenderData();
 }
 
 const operations = {

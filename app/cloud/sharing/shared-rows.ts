@@ -165,7 +165,7 @@ export const sharedRows = {
     if (shares) Object.assign(entry, { __shared: true, __shareBy: owner, __shareAt: localTime() });
     else for (const name of ['__shared', '__shareBy', '__shareAt'] as const) delete entry[name];
     const detail = `路口「${found.name}」${shares ? '已共享给全部用户' : '已取消共享'}`;
-    attempt('qvAudit', '台账', shares ? '共享路口' : '取消共享', detail);
+    qv.qvAudit('台账', shares ? '共享路口' : '取消共享', detail);
     changed('archive');
     return shares;
   },
@@ -178,7 +178,7 @@ export const sharedRows = {
     const own = ownCopy(entry, ['tplSeeded', '__migrated']);
     own.__creator = qv.qvArchSelfKey() || undefined;
     state.spotLedger[at] = own;
-    attempt('qvAudit', '台账', '另存共享路口', `共享路口「${entry.name}」已存为本人档案`);
+    qv.qvAudit('台账', '另存共享路口', `共享路口「${entry.name}」已存为本人档案`);
     changed('archive');
     return own.id;
   },
@@ -190,7 +190,7 @@ export const sharedRows = {
       state.spotLedger = state.spotLedger.filter((other) => other !== entry);
     } else if (entry && qv.qvArchReadOnly(entry)) {
       hidden.entries.add(entry.id);
-      attempt('qvAudit', '台账', '不看模板档案', `路口「${entry.name}」已从本人列表移除（不影响云端）`);
+      qv.qvAudit('台账', '不看模板档案', `路口「${entry.name}」已从本人列表移除（不影响云端）`);
     }
     changed('archive');
   },

@@ -2,7 +2,7 @@
  * Keeps the signed-in account's work and the data service in step: at sign-in, after each save, and from time to time.
  * This machine's storage is always written first; a service that doesn't answer holds nothing up.
  */
-import { attempt, define, find, qv, survived, wrap } from '../../core/kit/registry.ts';
+import { define, qv, survived, wrap } from '../../core/kit/registry.ts';
 import { after, debounce, every, type Timer } from '../../core/kit/time.ts';
 import { arrived, drawNow } from '../../core/kit/views.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
@@ -264,7 +264,7 @@ async function send(now: Session, table: DataTable): Promise<number> {
 async function sendOthers(table: DataTable): Promise<void> {
   for (const id of othersWaiting(workHere.ledger).keys()) await tellRename(id);
   await sendWaiting(workHere, table, ({ id, key }) =>
-    find('__qvPurgedIds')?.has(id) ? { id, ...afterDeletion(id, key) } : ownerOf(attempt('qvUserById', id)),
+    qv.__qvPurgedIds.has(id) ? { id, ...afterDeletion(id, key) } : ownerOf(qv.qvUserById(id)),
   );
 }
 
@@ -292,7 +292,7 @@ function tryAgain(): void {
 async function flush(now: Session | null): Promise<void> {
   const table = tableHere();
   if (isRenamed() || !now || !table || !isOwner(now.owner)) return;
-  if (find('__qvPurgedIds')?.has(now.owner.id)) {
+  if (qv.__qvPurgedIds.has(now.owner.id)) {
     await sendAfterDeletion(now, table);
     return;
   }
@@ -495,7 +495,7 @@ export function install(): void {
     addEventListener(type, () => {
       if (session && Date.now() - refreshedAt > REFRESH_MS + PREFS_MS) void refresh();
     });
-  every(PREFS_MS, always, () => attempt('qvPrefSync'));
+  every(PREFS_MS, always, () => qv.qvPrefSync());
   whenReady('qvDataSync', () =>
     wrap('qvRenameMark', 'rows', (next) => (id, from, to) => {
       next(id, from, to);

@@ -1,5 +1,5 @@
 /** Rows go by their account's name. When that changes, or the account is deleted, they follow. */
-import { attempt, qv, survived } from '../../core/kit/registry.ts';
+import { qv, survived } from '../../core/kit/registry.ts';
 import { CloudFailure } from '../failure.ts';
 import { answered } from '../reply.ts';
 import { type DataTable, RowCache } from './row-cache.ts';
@@ -45,7 +45,7 @@ export async function putAway(
 
 /** Rows under a name that nobody else has heard of would be lost with this machine: the service hears of it first. */
 export async function tellRename(id: string): Promise<void> {
-  if (!attempt('qvRenameQueue')?.includes(id) || (await qv.qvCloudPush())) return;
+  if (!qv.qvRenameQueue().includes(id) || (await qv.qvCloudPush())) return;
   throw new CloudFailure({ message: qv.qvCloudState().lastErr || '推送失败' });
 }
 
@@ -56,7 +56,7 @@ export async function moveOwner(
   ...former: (string | undefined)[]
 ): Promise<void> {
   await tellRename(owner.id);
-  const names = [...former, ...(attempt('qvFormerNames', owner.id) ?? [])];
+  const names = [...former, ...qv.qvFormerNames(owner.id)];
   const keys = new Set(names.map((name) => keyOf(name ?? '')));
   const free = [...keys].filter((key) => key && key !== owner.key && isFree(key, owner.id));
   if (!free.length) return;
@@ -72,7 +72,7 @@ export function followRename(id: string, from: string, to: string): void {
     ...{ id, key: keyOf(to) },
     // The dialog may bring another name to show as well.
     get name() {
-      return attempt('qvUserById', id)?.displayName || to;
+      return qv.qvUserById(id)?.displayName || to;
     },
   };
   // Once the account is saved under that name.

@@ -2,7 +2,7 @@
  * The work of this page as the synchronisation sees it. The keeper tells which records have changed; what is known of
  * their versions is stored with them.
  */
-import { attempt, find, qv } from '../../core/kit/registry.ts';
+import { attempt, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import { arrived, changed, drawNow } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
@@ -263,9 +263,9 @@ export function changeAccount(account: Account | null, claims = true): { former:
   isSignedIn = account !== null;
   if (!account) return { former: '', lender: '' };
   const users = new Set(state.__platform?.users.map(({ id }) => id));
-  const deleted = find('__qvPurgedIds');
+  const deleted = qv.__qvPurgedIds;
   // A deleted account was somebody, and who has its name by now is another.
-  ledger = identify(ledger, account, (id) => users.has(id) || !!deleted?.has(id));
+  ledger = identify(ledger, account, (id) => users.has(id) || deleted.has(id));
   const { owner } = ledger;
   if (owner && owner.id !== account.id) attempt('qvHandOverDesign', owner.id, account.id);
   const former = owner?.id === account.id ? owner.key : account.key;
@@ -275,7 +275,7 @@ export function changeAccount(account: Account | null, claims = true): { former:
   if (former !== account.key) renameMarks(former, account.key);
   keepSoon();
   const isLent = owner && owner.id !== account.id && !ledger.arrival?.claims;
-  const lender = isLent && deleted?.has(owner.id) ? afterDeletion(owner.id, owner.key).name : owner?.key;
+  const lender = isLent && deleted.has(owner.id) ? afterDeletion(owner.id, owner.key).name : owner?.key;
   return { former, lender: (isLent && lender) || '' };
 }
 
