@@ -100,7 +100,7 @@ const operations = {
     if (message !== __qvGeoFixTold) qv.showToast(message);
     __qvGeoFixTold = message;
     const reason = `；依据路口 GPS 就近匹配地级市，原归属距坐标已超过 ${QV_GEO_FIX_KM}km`;
-    attempt('qvAudit', '系统', '城市归属校正', message + reason);
+    qv.qvAudit('系统', '城市归属校正', message + reason);
     return repaired.length;
   },
 };

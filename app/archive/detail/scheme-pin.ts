@@ -1,5 +1,5 @@
 /** Lets the user say which of an entry's plans runs, in place of the clock. */
-import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
@@ -32,7 +32,7 @@ const operations = {
     changed('archive');
     const stopped = pin.replaced && pin.replaced !== pin.name ? `，原自动计划「${pin.replaced}」停用` : '';
     const detail = `路口「${entry.name}」：手动启用「${pin.name}」${stopped}，全天执行`;
-    attempt('qvAudit', '档案', '启用配时计划', detail);
+    qv.qvAudit('档案', '启用配时计划', detail);
     const span = archSchemeCoversAllDay(scheme) ? '（原为全天方案）' : '；时段未覆盖全天，已全天执行';
     qv.showToast(`已启用「${pin.name}」：置顶运行，原计划自动停用${span}`);
     qv.archiveOpenDetail(id);
@@ -45,7 +45,7 @@ const operations = {
     delete entry.manualScheme;
     changed('archive');
     const detail = `路口「${entry.name}」：取消手动启用${name ? `「${name}」` : ''}，恢复按时间自动判定`;
-    attempt('qvAudit', '档案', '恢复自动计划', detail);
+    qv.qvAudit('档案', '恢复自动计划', detail);
     qv.showToast('已恢复按时间自动判定生效计划');
     qv.archiveOpenDetail(id);
   },

@@ -205,7 +205,7 @@ const operations = {
     if (part) {
       const { entry, name: what, notes, refused } = part;
       const timing = notes.length ? '' : `（周期 ${cycleOfResult(res)}s · 服务水平 ${spotHcm(res).los} 级）`;
-      attempt('qvAudit', '台账', '保存单点配时', `路口「${entry.name}」时段「${what}」${timing}`);
+      qv.qvAudit('台账', '保存单点配时', `路口「${entry.name}」时段「${what}」${timing}`);
       const text = [`已保存到路口台账：${entry.name} · ${what}${timing}`, ...notes, outdatedNote(entry)]
         .filter(Boolean)
         .join('；');
@@ -240,7 +240,7 @@ const operations = {
     const lines = synced > 0 ? `已同步到 ${synced} 个干线路口` : alone;
     const untimed = `${whyUntimed(res)}，${entry.schemes?.length ? '仍按原方案运行' : '暂无可运行的方案'}`;
     const figures = `周期 ${entry.C}s、${res.phases.length} 相位、服务水平 ${entry.los} 级，${lines}`;
-    attempt('qvAudit', '台账', '保存单点配时', `路口「${name}」：${timed ? figures : untimed}`);
+    qv.qvAudit('台账', '保存单点配时', `路口「${name}」：${timed ? figures : untimed}`);
     const notes = [
       `已保存到路口台账：${name}${timed ? `（周期 ${entry.C}s · 服务水平 ${entry.los} 级）` : ''}`,
       !timed && untimed,
@@ -293,8 +293,7 @@ const operations = {
     optimisePeriod();
     qv.spotLedgerApplyToSpot(entry);
     qv.spotOpenCalc();
-    attempt(
-      'qvAudit',
+    qv.qvAudit(
       '台账',
       '载入单点配时',
       `路口「${entry.name}」台账方案载入到单点优化（周期 ${entry.C ?? 0}s）`,

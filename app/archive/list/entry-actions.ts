@@ -3,7 +3,7 @@
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, show } from '../../core/kit/markup.ts';
 import { reasonOf } from '../../core/kit/reasons.ts';
-import { attempt, define, find, qv } from '../../core/kit/registry.ts';
+import { define, find, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
@@ -68,7 +68,7 @@ const operations = {
     state.spotLedger = state.spotLedger.filter((e) => e !== entry);
     changed('archive');
     const name = entry.name || id;
-    attempt('qvAudit', '台账', '删除路口', `路口「${name}」的档案已删除（含${holdings(entry)}）`);
+    qv.qvAudit('台账', '删除路口', `路口「${name}」的档案已删除（含${holdings(entry)}）`);
     qv.showToast(`已删除路口档案：${name}`);
   },
 

@@ -128,7 +128,7 @@ const operations = {
       return;
     }
     const detail = `路口「${name}」的单点配时写入 ${written} 个干线路口（周期 ${cycleOfResult(res)}s）`;
-    attempt('qvAudit', '干线', '单点同步干线', detail);
+    qv.qvAudit('干线', '单点同步干线', detail);
     qv.showToast(`已把「${name}」的单点配时同步到 ${written} 个干线路口`);
   },
 
@@ -157,7 +157,7 @@ const operations = {
     });
     const timing = `周期 ${itCycle(it)}s`;
     const detail = `路口「${name}」台账方案应用到干线，${timing}、${it.phases.length} 相位`;
-    attempt('qvAudit', '干线', '台账配时写入干线', detail);
+    qv.qvAudit('干线', '台账配时写入干线', detail);
     qv.showToast(`已应用台账配时：${name}（${timing} · ${it.phases.length} 相位）`);
   },
 };

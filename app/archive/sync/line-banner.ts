@@ -1,7 +1,7 @@
 /** The banner about the timing that an arterial has sent to the open design, and what can be done with it. */
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, show } from '../../core/kit/markup.ts';
-import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { designTimes } from './line-timing.ts';
@@ -61,7 +61,7 @@ const operations = {
     qv.spotLineSyncBanner();
     const { C } = s.linePhases;
     const detail = `路口「${s.name || '未命名'}」按干线方案覆写 ${count} 个相位（周期 ${C}s）`;
-    attempt('qvAudit', '单点', '采用干线配时', detail);
+    qv.qvAudit('单点', '采用干线配时', detail);
     const left = unmapped.length ? `；未映射相位：${unmapped.join('、')}` : '';
     qv.showToast(`已采用干线配时（${C}s 方案覆写相位时间，控制模式转为干线协调控制）${left}`);
   },

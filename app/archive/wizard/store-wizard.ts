@@ -3,7 +3,7 @@
 import { spotHcm } from '../../core/junction/delay.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
-import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
@@ -152,7 +152,7 @@ const operations = {
     const before = { name: entry.name, lat: entry.lat, lng: entry.lng };
     const { lines, untimed } = updateEntry(entry, w);
     tellDesign(entry, before);
-    attempt('qvAudit', '台账', '编辑台账', `路口「${entry.name}」`);
+    qv.qvAudit('台账', '编辑台账', `路口「${entry.name}」`);
     qv.qvTellFollows(entry);
     const how = numbered ? `；已存在同名档案，本次保存自动改名为「${renamed}」` : '';
     const what = `已更新路口档案：${entry.name}|${lines ? `；已同步干线 ${lines} 处` : ''}${how}`;

@@ -114,7 +114,7 @@ const operations = {
       `「${line.name}」${line.intersections.length} 个路口，周期 ${C}s` +
       (timed > 0 ? `，${timed} 个路口配时写入台账` : '') +
       (windows > 0 ? `，${windows} 个运行时段写入台账` : '');
-    attempt('qvAudit', '干线', '保存干线配置', detail);
+    qv.qvAudit('干线', '保存干线配置', detail);
     qv.qvLineMarkSaved(line);
     qv.closeLineDetail(true);
     qv.showToast(

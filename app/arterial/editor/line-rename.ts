@@ -1,5 +1,5 @@
 /** Renaming a line, with everything that refers to it by name: archive entries, the open design, saved plans. */
-import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
+import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import { state } from '../../core/work/state.ts';
 
@@ -103,12 +103,7 @@ const operations = {
       qv.qvLineRenameSyncRefs(from, to) +
       (tolerate('plans', () => qv.qvLineRenameFixPlanNames(id, from, to)) ?? 0);
     changed('line', 'lines', 'plans');
-    attempt(
-      'qvAudit',
-      '干线',
-      '修改名称',
-      `「${from}」改名为「${to}」${synced ? `，同步 ${synced} 处引用` : ''}`,
-    );
+    qv.qvAudit('干线', '修改名称', `「${from}」改名为「${to}」${synced ? `，同步 ${synced} 处引用` : ''}`);
     if (taken) qv.showToast(`已存在同名干线，本次自动改名为「${to}」`);
     else qv.showToast(`干线名称已改为「${to}」${synced ? `（同步 ${synced} 处引用）` : ''}`);
     return to;

@@ -4,7 +4,7 @@ import type { KnownJunction } from '../../archive/entries/junction-name.ts';
 import { isPlaceholderName } from '../../archive/sync/same-junction.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, nothing } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
 import { insertJunction, junctionName, removeJunction } from '../../core/model/junction-list.ts';
@@ -189,7 +189,7 @@ const operations = {
     qv.showToast(`${typed ? label[typed] : '已添加路口'}：${name}`);
     changed('line', 'lines');
     const detail = `「${name}」${typed ? `（${typed}）` : ''}，坐标 ${qv.qvFmtLL(at.lat, at.lng)}`;
-    attempt('qvAudit', '干线', '地图添加路口', detail);
+    qv.qvAudit('干线', '地图添加路口', detail);
   },
 
   /** Spacings of a line from its positions. Next to a junction without one the stored spacing stays. */

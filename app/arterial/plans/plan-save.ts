@@ -218,8 +218,7 @@ const operations = {
     if (replaced) attempt('qvHistReplaced', replaced);
 
     const schedule = issued > 0 ? `，${issued} 个路口按运行时段写入台账` : '';
-    attempt(
-      'qvAudit',
+    qv.qvAudit(
       '干线',
       '保存绿波方案',
       `「${line.name}」${plan.name}：周期 ${plan.cycleTime}s、绿波带 ${Math.round(plan.outBand.bandwidth)}s${schedule}`,

@@ -154,8 +154,7 @@ const operations = {
     if (!stays) qv.switchTab('solution');
     const overlaps = solution.rows.filter((row) => row.overlapApplied).length;
     const verdict = qv.qvWaveNow(line).brief || bandVerdict(solution);
-    attempt(
-      'qvAudit',
+    qv.qvAudit(
       '干线',
       '绿波优化',
       `「${line.name}」周期 ${solution.C}s、绿波带 ${verdict}${overlaps ? `、${overlaps} 个路口启用搭接` : ''}${archived ? `、${archived} 个路口配时写入台账` : ''}`,

@@ -1,5 +1,5 @@
 /** Names of lines are unique across the work state. */
-import { attempt, define, qv } from '../kit/registry.ts';
+import { define, qv } from '../kit/registry.ts';
 import { state } from './state.ts';
 
 /** A name as it is compared: runs of white space count as one blank. */
@@ -63,7 +63,7 @@ const operations = {
       seen.add(name);
     }
     if (changes.length) {
-      attempt('qvAudit', '干线', '名称去重', `同名干线自动改为唯一名称：${changes.join('；')}`);
+      qv.qvAudit('干线', '名称去重', `同名干线自动改为唯一名称：${changes.join('；')}`);
     }
     return changes.length;
   },

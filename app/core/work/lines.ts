@@ -139,7 +139,7 @@ const operations = {
     qv.showToast(`已新建 ${line.name}：双击地图添加第一个路口`);
     tolerate('addLine', () => find('configMap')?.setView(qv.qvMapCenter(), 16));
     qv.qvWizOpen(2);
-    attempt('qvAudit', '干线', '新建干线', `「${line.name}」（空白，待逐个添加路口）`);
+    qv.qvAudit('干线', '新建干线', `「${line.name}」（空白，待逐个添加路口）`);
   },
 
   deleteLine(id: string): void {
@@ -160,7 +160,7 @@ const operations = {
     attempt('qvFollowCity');
     changed('line', 'lines');
     qv.showToast('干线已删除');
-    attempt('qvAudit', '干线', '删除干线', `干线 id=${id}`);
+    qv.qvAudit('干线', '删除干线', `干线 id=${id}`);
   },
 
   /** Stamps a line that was never saved; an existing stamp stays. */

@@ -256,7 +256,7 @@ const operations = {
         : '已切换为干线协调控制：干线尚未同步配时，暂按最优周期生成',
     );
     const how = lineC > 0 ? `（周期锁定 ${lineC}s）` : '（干线未同步，暂按最优周期）';
-    attempt('qvAudit', '单点', '控制模式', `路口「${s.name || '未命名'}」控制模式改为干线协调控制${how}`);
+    qv.qvAudit('单点', '控制模式', `路口「${s.name || '未命名'}」控制模式改为干线协调控制${how}`);
   },
 
   /** What the arterial sent stays in the design, so that switching back restores it. */
@@ -271,7 +271,7 @@ const operations = {
         : '周期已按最优重新生成；路口还没有台账，请先保存到路口台账，再切换为单点独立运行',
     );
     if (!isKnown) return;
-    attempt('qvAudit', '单点', '控制模式', `路口「${s.name || '未命名'}」改为单点独立运行，干线同步配时失效`);
+    qv.qvAudit('单点', '控制模式', `路口「${s.name || '未命名'}」改为单点独立运行，干线同步配时失效`);
   },
 
   /** Opens an arterial's junction in the design, with its archive entry when it has one. */

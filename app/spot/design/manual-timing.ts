@@ -2,7 +2,7 @@
 
 import { suggestedGreens } from '../../core/junction/suggested-greens.ts';
 import { byId } from '../../core/kit/markup.ts';
-import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { page } from '../../core/work/page.ts';
 import { edited } from './design-edit.ts';
 
@@ -29,8 +29,7 @@ const operations = {
     s.__manualGreen = Object.fromEntries(greens) as Record<string, number>;
     delete s.__greensProposed;
     const count = Object.keys(s.__manualGreen).length;
-    attempt(
-      'qvAudit',
+    qv.qvAudit(
       '单点',
       '应用人工配时',
       `路口「${s.name || '未命名'}」人工设定 ${count} 个相位有效绿灯（Y≥1 过饱和）`,
@@ -45,7 +44,7 @@ const operations = {
     delete s.__manualGreen;
     delete s.__greensProposed;
     if (page.__spotRes?.archPhases) delete s.__archCustomPhases;
-    attempt('qvAudit', '单点', '清除人工配时', `路口「${s.name || '未命名'}」恢复自动/公式分配`);
+    qv.qvAudit('单点', '清除人工配时', `路口「${s.name || '未命名'}」恢复自动/公式分配`);
     qv.showToast('已清除人工配时');
     edited();
   },

@@ -6,7 +6,7 @@
 import { SPOT_DIR_LABEL, spotArmsOf } from '../../core/junction/design.ts';
 import { missingIn } from '../../core/junction/solver-notes.ts';
 import { byId, html, type Markup, put, setText } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { clamp } from '../../core/model/numbers.ts';
 import type {
   Compass,
@@ -170,7 +170,7 @@ const operations = {
     const res = timeJunction();
     const s = qv.spotEnsure();
     const { name } = s;
-    attempt('qvAudit', '单点', '新建路口', `向导完成并保存路口「${name || '未命名'}」类型=${__spotWiz.type}`);
+    qv.qvAudit('单点', '新建路口', `向导完成并保存路口「${name || '未命名'}」类型=${__spotWiz.type}`);
     __spotWiz.finished = true;
     qv.spotWizCloseModal();
     const how = res?.phases.length ? '已生成配时并保存，尚未列入路口台账' : `尚无配时：${NEXT[missingIn(s)]}`;
