@@ -150,3 +150,18 @@ test('an entry keeps what the wizard did not change, and all of it when that is 
   expect(is.plan).toEqual(was.plan);
   expect({ ...is, periods: 0, schemes: 0 }).toEqual({ ...was, periods: 0, schemes: 0 });
 });
+
+test('once the key of the map service is in order, the wizard finds the name that it was refused', async ({
+  open,
+}) => {
+  const { page, map } = await open({ map: true });
+  map!.switches.push({ path: '/v3/geocode/regeo', answer: 'error' });
+  await page.evaluate(() => qv.archiveNew());
+  await page.locator('#archWizModal .main').click();
+  const hint = page.locator('#awGeoHint');
+  await hint.getByText('当日配额已用尽').waitFor();
+  map!.switches.length = 0;
+  await hint.getByRole('button', { name: '检查或更换 Key' }).click();
+  await hint.getByText('已按位置识别').waitFor();
+  expect(await page.locator('#awName').inputValue()).not.toBe('');
+});

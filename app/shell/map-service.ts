@@ -3,7 +3,8 @@
  * holds one.
  */
 import { html, join, type Markup } from '../core/kit/markup.ts';
-import { define, tolerate } from '../core/kit/registry.ts';
+import { define, qv, tolerate } from '../core/kit/registry.ts';
+import { after } from '../core/kit/time.ts';
 
 type Parameter = string | number | null | undefined;
 
@@ -74,6 +75,21 @@ const operations = {
       tolerate('amapJsonp', () => done(reply));
     };
     ask().then(answer, () => answer());
+  },
+
+  /** There is one as far as the page can tell: the real key stays with the server. */
+  getAmapKey: (): string => 'server',
+
+  /**
+   * For whoever wants to check the key or has replaced it. There is nothing to ask for here: the server reads its
+   * configuration anew for every request, so the work goes on at once.
+   */
+  qvAmapKeyOpen(then?: () => void): void {
+    if (then) after(0, then);
+  },
+  promptAmapKey(then?: () => void): true {
+    qv.qvAmapKeyOpen(then);
+    return true;
   },
 };
 const table = { ...operations, qvTrafficErrText, qvTrafficErrHtml };

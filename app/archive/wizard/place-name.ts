@@ -1,7 +1,7 @@
 /** Names a junction after the roads at its place, and never over a name that the user has typed. */
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
-import { attempt, define, has, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { state } from '../../core/work/state.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
 import type { ArchWizState } from './wizard-state.ts';
@@ -20,9 +20,7 @@ function say(w: ArchWizState, text: Markup, look: '' | 'ok' | 'warn' = ''): void
 }
 const found = (name: string): Markup => html`已按位置识别：<b>${name}</b>（可直接修改）`;
 const useFound = html`<button type="button" class="text-btn"${on('click', 'archWizUseGeo')}>改用识别名</button>`;
-const askKey = (): Markup | false =>
-  has('qvAmapKeyOpen') &&
-  html`<button type="button" class="text-btn"${on('click', 'archWizAskKey')}>检查或更换 Key</button>`;
+const askKey = html`<button type="button" class="text-btn"${on('click', 'archWizAskKey')}>检查或更换 Key</button>`;
 
 function take(w: ArchWizState, name: string): void {
   w.name = name;
@@ -69,7 +67,7 @@ const operations = {
       editWizard(() => {
         if (error) {
           const reason = Object.hasOwn(ERRORS, error) ? ERRORS[error] : error;
-          say(w, html`高德接口返回「${reason}」，暂时无法自动取路名。${askKey()}`, 'warn');
+          say(w, html`高德接口返回「${reason}」，暂时无法自动取路名。${askKey}`, 'warn');
           return;
         }
         w.geoAt = [lat, lng];
@@ -102,7 +100,7 @@ const operations = {
   },
 
   archWizAskKey(): void {
-    attempt('qvAmapKeyOpen', () => qv.archWizRegeo(true));
+    qv.qvAmapKeyOpen(() => qv.archWizRegeo(true));
   },
 };
 type PlaceNameOperations = typeof operations;
