@@ -165,3 +165,34 @@ test('once the key of the map service is in order, the wizard finds the name tha
   await hint.getByText('已按位置识别').waitFor();
   expect(await page.locator('#awName').inputValue()).not.toBe('');
 });
+
+test('what is open in the wizard can be asked by name, and is what its screens show', async ({ open }) => {
+  const { page } = await open();
+  await page.evaluate(() => {
+    qv.archiveNew();
+    qv.archWizStepFlow();
+  });
+  const wizard = page.locator('#archWizModal');
+  const north = wizard.getByLabel('北进口pcu/h', { exact: true });
+  await north.fill('901');
+  await north.press('Enter');
+  const answers = await page.evaluate(() => {
+    const period = qv.archWizPeriodCur()!;
+    const phases = qv.archWizPeriodPhaseList(period);
+    return {
+      '.aw-card.on .sum': `Σ ${qv.archWizPeriodTotal(period.id)} pcu/h`,
+      '.aw-phases > .hint b': `${qv.archWizPeriodSolveInfo(period).C}s`,
+      '.aw-phases tbody': phases.map(({ name, time }, i) => `${i + 1}\t${name}\t${time} s`).join('\n'),
+    };
+  });
+  for (const [where, answer] of Object.entries(answers))
+    expect(await wizard.locator(where).first().innerText(), where).toBe(answer);
+  expect(await page.evaluate(() => qv.archWizPeriodArmTotal(qv.archWizPeriodCur()!.id, 'N'))).toBe(901);
+
+  await page.evaluate(() => qv.archWizStepConfirm());
+  const gaps = await page.evaluate(() =>
+    qv.archWizCoverage().gaps.map(({ start, end }) => `${start}–${end}`),
+  );
+  expect(gaps.length).toBeGreaterThan(0);
+  for (const gap of gaps) expect(await wizard.locator('.banner').innerText()).toContain(gap);
+});

@@ -23,6 +23,7 @@ import * as lanePopup from './timing/lane-popup.ts';
 import * as phasePopup from './timing/phase-popup.ts';
 import * as stages from './timing/stages.ts';
 import * as timingDialog from './timing/timing-dialog.ts';
+import * as wizardByName from './wizard/by-name.ts';
 import * as confirmStep from './wizard/confirm-step.ts';
 import * as drawingPopups from './wizard/drawing-popups.ts';
 import * as infoStep from './wizard/info-step.ts';
@@ -45,6 +46,7 @@ export function install(): void {
   for (const part of [entryActions, list, evaluationList, exchangeFiles, pick]) part.install();
   for (const part of [placeName, placeStep, infoStep, laneStep, periodTabs, drawingPopups]) part.install();
   for (const part of [periodStep, wizardPhasePopup, confirmStep, storeWizard, wizard]) part.install();
+  wizardByName.install();
   for (const part of [linePush, lineRelease, lineBanner, scheduleIssue, designToLine, designFollow])
     part.install();
 }

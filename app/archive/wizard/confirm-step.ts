@@ -10,7 +10,7 @@ import type { ArchWizState } from './wizard-state.ts';
 const COVER = 'awCoverModal';
 const FINAL = 'awFinalModal';
 
-function periodTable(w: ArchWizState): Markup {
+export function periodTable(w: ArchWizState): Markup {
   const rows = w.periods.map(
     (p, i) =>
       html`<tr><td>${i + 1}</td><td class="name">${p.name}${p.refFrom && html` <span class="tag">参考：${p.refFrom}</span>`}</td><td>${archWizDaysLabel(p)}</td><td>${p.start}–${p.end}</td><td class="num">Σ ${Math.round(periodTotal(w, p.id))} pcu/h</td><td>${
@@ -54,10 +54,18 @@ const operations = {
     const w = openWizard();
     if (!w) return;
     const coverage = coverageOf(w.periods);
-    if (!coverage.ok) {
-      qv.qvModal(COVER, '时段未完全覆盖 · 请选择参考方案', coverDialog(w, coverage));
-      return;
-    }
+    if (coverage.ok) qv.archWizFinalModal();
+    else qv.archWizCoverModal(coverage);
+  },
+
+  archWizCoverModal(coverage: ArchWizCoverage): void {
+    const w = openWizard();
+    if (w) qv.qvModal(COVER, '时段未完全覆盖 · 请选择参考方案', coverDialog(w, coverage));
+  },
+
+  archWizFinalModal(): void {
+    const w = openWizard();
+    if (!w) return;
     const verb = w.editId ? '更新' : '生成';
     qv.qvModal(
       FINAL,

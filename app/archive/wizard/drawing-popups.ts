@@ -6,7 +6,7 @@ import { byId, html, put, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArmRef } from '../../core/model/spot.ts';
 import { closeFromOutside, placeBesidePoint, pointPopup } from '../../shell/point-popup.ts';
-import { laneControls } from './lane-step.ts';
+import { type LaneField, laneControls } from './lane-step.ts';
 import { editWizard, LANE_POPUP, openWizard, WIZARD } from './open-wizard.ts';
 import { currentPeriod } from './wizard-periods.ts';
 
@@ -62,7 +62,17 @@ const operations = {
       qv.archWizLanePopClose();
       return;
     }
-    placeBesidePoint(el, byId('awDiag'), x, y, 16);
+    qv.archWizLanePopPlace(x, y);
+  },
+
+  archWizLanePopPlace(x: number, y: number): void {
+    const el = byId(LANE_POPUP);
+    if (el) placeBesidePoint(el, byId('awDiag'), x, y, 16);
+  },
+
+  /** Changes the lane that the popup stands at. */
+  archWizLanePopSet(field: LaneField, entered: string | boolean): void {
+    if (__awLane?.lane !== undefined) qv.archWizLaneSet(__awLane.ref, __awLane.lane, field, entered);
   },
 
   archWizNameKeep(ref: 'J' | ArmRef, typed: string): void {

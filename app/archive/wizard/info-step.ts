@@ -6,7 +6,7 @@ import { nameApproaches } from '../../core/junction/road-names.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import type { SpotShape } from '../../core/model/spot.ts';
+import type { Compass, SpotArm, SpotDesign, SpotShape } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { CONTROL_MODES } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
@@ -56,6 +56,12 @@ export function infoStep(w: ArchWizState): Markup {
   </div>`;
 }
 
+/** The approaches that a shape begins with. */
+export const usualArms = (shape: SpotShape): SpotDesign['arms'] =>
+  Object.fromEntries(
+    spotArmsOf(shape).map((dir) => [dir, qv.spotWizMakeArm(dir, 3, 800)]),
+  ) as SpotDesign['arms'];
+
 /** Gives the design the approaches of the chosen shape. Those that the user has worked on stay. */
 function takeShape(w: ArchWizState): void {
   const { design, type } = w;
@@ -64,9 +70,9 @@ function takeShape(w: ArchWizState): void {
   design.name = w.name;
   if (type === 'custom') design.carms ??= [];
   else if (reshaped)
-    for (const dir of spotArmsOf(type))
+    for (const [dir, arm] of Object.entries(usualArms(type)) as [Compass, SpotArm][])
       if (!w.lanesEdited || !design.arms[dir]) {
-        design.arms[dir] = qv.spotWizMakeArm(dir, 3, 800);
+        design.arms[dir] = arm;
         for (const { id } of w.periods)
           w.periodFlows[id] = { ...w.periodFlows[id], ...{ [dir]: lanesOf(design)[dir] } };
       }

@@ -21,7 +21,7 @@ import { archPeriodArmList } from '../periods/approaches.ts';
 import { movesOf } from '../periods/flows.ts';
 import { placeMovements } from '../periods/lane-flows.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
-import { periodTabs } from './period-tabs.ts';
+import { tabBar } from './period-tabs.ts';
 import {
   armTotal,
   currentPeriod,
@@ -75,18 +75,22 @@ const newApproach = html`<div class="aw-new-arm"><input type="text" id="awNewArm
   <input type="number" id="awNewArmLanes" class="small" min="1" max="8" aria-label="车道数" value="3">
   <button type="button" class="btn small secondary"${on('click', 'archWizArmAdd')}>＋ 添加进口</button></div>`;
 
-export function laneStep(w: ArchWizState): Markup {
+export function laneList(w: ArchWizState): Markup {
   const approaches = archPeriodArmList(w.design);
   const custom = w.type === 'custom';
-  return html`<div class="aw-lanes"><section><h4 class="section-title">${custom ? '自定义路口模板' : '路口渠化图 · 点击车道编辑'}</h4>
+  const none =
+    custom &&
+    !approaches.length &&
+    html`<p class="hint">暂无进口，请点击上方「＋ 添加进口」（角度：0=正北，顺时针）。</p>`;
+  return html`${custom && newApproach}${none}${approaches.map(({ ref, arm }) => approach(w, ref, arm.lanes))}`;
+}
+
+export function laneStep(w: ArchWizState): Markup {
+  return html`<div class="aw-lanes"><section><h4 class="section-title">${w.type === 'custom' ? '自定义路口模板' : '路口渠化图 · 点击车道编辑'}</h4>
       <div data-live="awDiag"><svg id="awDiag" viewBox="0 0 560 560"></svg></div></section>
     <section><h4 id="awLaneSec" class="section-title">车道属性与流量 · 当前时段「${currentPeriod(w).name}」</h4>
-      ${periodTabs(w)}
-      <div id="awLaneBox">${custom && newApproach}${
-        custom &&
-        !approaches.length &&
-        html`<p class="hint">暂无进口，请点击上方「＋ 添加进口」（角度：0=正北，顺时针）。</p>`
-      }${approaches.map(({ ref, arm }) => approach(w, ref, arm.lanes))}</div></section></div>`;
+      ${tabBar(w)}
+      <div id="awLaneBox">${laneList(w)}</div></section></div>`;
 }
 
 /**

@@ -38,7 +38,7 @@ const MODES = [
 ] as const;
 const sumOf = (w: ArchWizState, id: string): Markup => html`Σ <b>${Math.round(periodTotal(w, id))}</b> pcu/h`;
 
-function form(w: ArchWizState, p: ArchWizPeriod): Markup {
+export function periodForm(w: ArchWizState, p: ArchWizPeriod): Markup {
   const input = (key: Field, label: string, hint = '', type = 'text') =>
     html`<label class="field">${label}<input type="${type}" value="${p[key]}" placeholder="${hint}"${on('change', 'archWizPeriodSetBy', p.id, key, value)}></label>`;
   const approaches = archPeriodArmList(w.design);
@@ -60,9 +60,16 @@ function form(w: ArchWizState, p: ArchWizPeriod): Markup {
     }</div>`;
 }
 
-function phaseFigure(w: ArchWizState, p: ArchWizPeriod): Markup {
+export function flowFigure(w: ArchWizState, { id }: ArchWizPeriod): Markup {
+  return html`<section><h4 class="section-title">流量图 <span class="tag">Σ ${Math.round(periodTotal(w, id))} pcu/h</span></h4>
+    <div data-live="flow-${id}"><svg id="awFlow_${id}" viewBox="-40 -48 640 660"></svg></div></section>`;
+}
+
+/** The phases of a period as a bar and as a table, with the cycle. */
+export function phaseBar(w: ArchWizState, p: ArchWizPeriod): Markup {
   const { list, C, custom, beyond } = phasesIn(w, p);
-  const mode = p.phaseMode === 'custom' ? 'custom' : 'auto';
+  if (!list.length)
+    return html`<p class="banner warn">${beyond ? BEYOND_FORMULA : '该时段暂无流量，无法生成相位；请回第 3 步录入流量。'}</p>`;
   const clickable = custom && ((i: number) => on('click', 'archWizPeriodPhasePopOpen', p.id, i));
   const note = custom
     ? html`自定义相位 ${list.length} 个 · 点色块换导向 / 改时长 · <button type="button" class="text-btn"${on('click', 'archWizPeriodPhaseAdd', p.id)}>＋ 添加相位</button> · <button type="button" class="text-btn"${on('click', 'archWizPeriodPhaseMode', p.id, 'auto')}>恢复自适应</button>`
@@ -71,17 +78,18 @@ function phaseFigure(w: ArchWizState, p: ArchWizPeriod): Markup {
     ...{ h: 50, arrow: 22, font: 10, mini: true, uniformColor: SPOT_BAR_COLOR },
     ...(clickable && { clickable }),
   });
+  return html`<div id="awBar">${bar}</div><p class="hint">周期合计 <b>${C}s</b> · ${note}</p>
+    <table class="table dense"><thead><tr><th>序</th><th>相位</th><th class="num">绿灯</th></tr></thead><tbody>${list.map(
+      (phase, i) =>
+        html`<tr><td>${i + 1}</td><td>${phase.name || spotPhaseLabel(phase)}</td><td class="num">${Math.round(phase.time)} s</td></tr>`,
+    )}</tbody></table>`;
+}
+
+export function phaseFigure(w: ArchWizState, p: ArchWizPeriod): Markup {
+  const mode = p.phaseMode === 'custom' ? 'custom' : 'auto';
   return html`<section class="aw-phases"><h4 class="section-title">相位图 <span class="tag">${mode === 'custom' ? '自定义相位' : '自适应相位 · Webster'}</span></h4>
     ${segmented(MODES, mode, (key) => on('click', 'archWizPeriodPhaseMode', p.id, key))}
-    ${
-      list.length
-        ? html`<div id="awBar">${bar}</div><p class="hint">周期合计 <b>${C}s</b> · ${note}</p>
-        <table class="table dense"><thead><tr><th>序</th><th>相位</th><th class="num">绿灯</th></tr></thead><tbody>${list.map(
-          (phase, i) =>
-            html`<tr><td>${i + 1}</td><td>${phase.name || spotPhaseLabel(phase)}</td><td class="num">${Math.round(phase.time)} s</td></tr>`,
-        )}</tbody></table>`
-        : html`<p class="banner warn">${beyond ? BEYOND_FORMULA : '该时段暂无流量，无法生成相位；请回第 3 步录入流量。'}</p>`
-    }</section>`;
+    ${phaseBar(w, p)}</section>`;
 }
 
 function card(w: ArchWizState, p: ArchWizPeriod, i: number): Markup {
@@ -91,17 +99,18 @@ function card(w: ArchWizState, p: ArchWizPeriod, i: number): Markup {
       <button type="button" class="btn tiny text"${on('click', 'archWizPeriodToggle', p.id)}>${open ? '收起' : '展开'}</button>
       ${w.periods.length > 1 && html`<button type="button" class="btn tiny text danger" aria-label="删除时段 ${p.name}"${on('click', 'archWizPeriodDel', p.id)}>删</button>`}</div>
     ${
-      open &&
-      html`<div class="aw-open">${form(w, p)}<section><h4 class="section-title">流量图 <span class="tag">Σ ${Math.round(periodTotal(w, p.id))} pcu/h</span></h4>
-        <div data-live="flow-${p.id}"><svg id="awFlow_${p.id}" viewBox="-40 -48 640 660"></svg></div></section>${phaseFigure(w, p)}</div>`
+      open && html`<div class="aw-open">${periodForm(w, p)}${flowFigure(w, p)}${phaseFigure(w, p)}</div>`
     }</li>`;
 }
+
+/** All periods, the open one with everything that belongs to it. */
+export const periodCards = (w: ArchWizState): Markup => html`${w.periods.map((p, i) => card(w, p, i))}`;
 
 export function periodStep(w: ArchWizState): Markup {
   return html`<div class="aw-head"><h4 class="section-title">时段列表（${w.periods.length}）</h4>
       <button type="button" class="btn small secondary"${on('click', 'archWizPeriodAdd')}>＋ 添加时段</button>
       <button type="button" class="btn small" title="清空为单个 00:00–23:59 的「全天」时段"${on('click', 'archWizPeriodAllDay')}>设为全天（只配一套）</button></div>
-    <ol id="awPeriods">${w.periods.map((p, i) => card(w, p, i))}</ol>`;
+    <ol id="awPeriods">${periodCards(w)}</ol>`;
 }
 
 function editPeriod(id: string, change: (p: ArchWizPeriod, w: ArchWizState) => unknown): void {

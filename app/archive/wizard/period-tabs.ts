@@ -18,10 +18,14 @@ export function periodTabs(w: ArchWizState): Markup {
       html`<button type="button" title="删除该时段" aria-label="删除时段 ${p.name}"${on('click', 'archWizPeriodTabDel', p.id)}>×</button>`
     }</span>`;
   });
+  return html`${tabs}<button type="button" class="btn tiny text" title="新增时段"${on('click', 'archWizPeriodTabAdd')}>＋ 时段</button>`;
+}
+
+export function tabBar(w: ArchWizState): Markup {
   const arrow = (id: string, sign: string, title: string, way: -1 | 1) =>
     html`<button type="button" id="${id}" class="btn tiny quiet icon-only" title="${title}" aria-label="${title}" hidden${on('click', 'archWizTabScroll', way)}>${sign}</button>`;
   return html`<div id="awTabBar">${arrow('awTabLeft', '‹', '向左查看更多时段', -1)}
-    <div id="awTabWrap">${tabs}<button type="button" class="btn tiny text" title="新增时段"${on('click', 'archWizPeriodTabAdd')}>＋ 时段</button></div>
+    <div id="awTabWrap">${periodTabs(w)}</div>
     ${arrow('awTabRight', '›', '向右查看更多时段（也可按住左右拖动）', 1)}</div>
     <p id="awTabHint" class="hint" hidden>↔ 可按住左右拖动 / 点箭头 / Shift+滚轮查看更多时段</p>`;
 }

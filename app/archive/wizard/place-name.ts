@@ -46,34 +46,41 @@ function offer(w: ArchWizState, name: string): void {
 }
 
 const operations = {
+  archWizGeoTip(text: Markup, look: '' | 'ok' | 'warn' = ''): void {
+    editWizard((w) => say(w, text, look));
+  },
+
+  /** Offers the name that was found at the wizard's place; an empty one stands for none. */
+  archWizApplyGeoName(name: string): void {
+    editWizard((w) => offer(w, name));
+  },
+
   /** Looks the name of the wizard's place up. An entry keeps its name until that is asked for. */
   archWizRegeo(force = false): void {
     const w = openWizard();
     if (!w || w.lat === null || w.lng === null) return;
     const { lat, lng } = w;
     if (w.editId && w.name && !force) {
-      editWizard(() => say(w, html`沿用档案中的路口名称；需要按位置重新识别可点「↻ 取路名」。`));
+      qv.archWizGeoTip(html`沿用档案中的路口名称；需要按位置重新识别可点「↻ 取路名」。`);
       return;
     }
     if (!force && w.geoAt?.[0] === lat && w.geoAt[1] === lng) {
-      editWizard(() => offer(w, w.geoName));
+      qv.archWizApplyGeoName(w.geoName);
       return;
     }
     const request = ++w.geoSeq;
-    editWizard(() => say(w, html`正在按位置识别路名…`));
+    qv.archWizGeoTip(html`正在按位置识别路名…`);
     qv.qvAmapRegeoName(lat, lng, (name, error) => {
       // Only the last question's answer counts, and only for the place that it was asked about.
       if (openWizard() !== w || w.geoSeq !== request || w.lat !== lat || w.lng !== lng) return;
-      editWizard(() => {
-        if (error) {
-          const reason = Object.hasOwn(ERRORS, error) ? ERRORS[error] : error;
-          say(w, html`高德接口返回「${reason}」，暂时无法自动取路名。${askKey}`, 'warn');
-          return;
-        }
-        w.geoAt = [lat, lng];
-        w.geoName = name;
-        offer(w, name);
-      });
+      if (error) {
+        const reason = Object.hasOwn(ERRORS, error) ? ERRORS[error] : error;
+        qv.archWizGeoTip(html`高德接口返回「${reason}」，暂时无法自动取路名。${askKey}`, 'warn');
+        return;
+      }
+      w.geoAt = [lat, lng];
+      w.geoName = name;
+      qv.archWizApplyGeoName(name);
     });
   },
 

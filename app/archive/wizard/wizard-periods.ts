@@ -61,6 +61,15 @@ export function solvePeriod(w: ArchWizState, period: ArchWizPeriod): SpotSolveRe
   }
 }
 
+/** What the flows of a period give by themselves. */
+export function solveInfo(
+  w: ArchWizState,
+  period: ArchWizPeriod,
+): { res: SpotSolveResult | null; phases: SpotSolveResult['phases']; C: number } {
+  const res = solvePeriod(w, period);
+  return { res, phases: res?.phases ?? [], C: Math.round(res?.Cact || res?.C0 || 0) };
+}
+
 export interface WizPhases {
   list: PhaseRow[];
   /** Cycle, s. */
@@ -76,10 +85,14 @@ export function phasesIn(w: ArchWizState, period: ArchWizPeriod): WizPhases {
     const list = archNormPhaseList(own, w.design);
     return { list, C: sum(list.map(({ time }) => time)), custom: true };
   }
-  const res = solvePeriod(w, period);
-  const list = archNormPhaseList(res?.noCalc ? [] : (res?.phases ?? []), w.design);
-  const C = Math.round(res?.Cact || res?.C0 || sum(list.map(({ time }) => time)));
-  return { list, C, custom: false, beyond: !!res?.noCalc };
+  const { res, phases, C } = solveInfo(w, period);
+  const list = archNormPhaseList(res?.noCalc ? [] : phases, w.design);
+  return {
+    list,
+    C: C || Math.round(sum(list.map(({ time }) => time))),
+    custom: false,
+    beyond: !!res?.noCalc,
+  };
 }
 
 const SHARES: Partial<Record<LaneType, number>> = { left: 0.25, right: 0.15 };

@@ -56,11 +56,13 @@ const STEPS: Readonly<Record<ArchWizState['step'], Step>> = {
   },
 };
 
+export const editFlag = ({ editId }: ArchWizState): Markup => html`${editId && html`<b>编辑中</b>`}`;
+
 function body(w: ArchWizState): Markup {
-  const { step, editId } = w;
+  const { step } = w;
   const { tip, view, next } = STEPS[step];
   const back = (step - 1) as ArchWizState['step'];
-  return html`<div data-key="step-${step}" class="aw-step"><p class="aw-tip"><span class="tag on">${step} / 5</span>${editId && html` <b>编辑中</b>`} ${tip}</p>${view(w)}</div>
+  return html`<div data-key="step-${step}" class="aw-step"><p class="aw-tip"><span class="tag on">${step} / 5</span> ${editFlag(w)} ${tip}</p>${view(w)}</div>
     <div class="dialog-foot"><button type="button" class="btn"${on('click', 'archWizCancel')}>取消</button>
       ${step > 1 && html`<button type="button" class="btn"${on('click', 'archWizStep', back)}>← 上一步</button>`}
       <button type="button" class="btn main"${on('click', next[1] as 'archWizSave')}>${next[0]}</button></div>`;
