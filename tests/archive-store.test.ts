@@ -71,7 +71,16 @@ test('a save keeps what was entered elsewhere about the junction', async ({ open
     __creator: '测试员',
     periods: [{ name: '早高峰' }],
   };
-  const old = { id: 'SL1', name: '甲', ...kept, manualScheme: { id: 'x' }, lat: 31.1, lng: 121.6 };
+  const made = '2026/3/2 08:00:00';
+  const old = {
+    id: 'SL1',
+    name: '甲',
+    ...kept,
+    savedAt: made,
+    manualScheme: { id: 'x' },
+    lat: 31.1,
+    lng: 121.6,
+  };
   const { page } = await open({ work: { spotLedger: [old, { id: 'SL2', name: '乙' }] } });
   const questions: string[] = [];
   page.on('dialog', (dialog) => {
@@ -85,6 +94,8 @@ test('a save keeps what was entered elsewhere about the junction', async ({ open
   expect(first.id).toBe('SL1');
   expect(first.manualScheme).toBeUndefined();
   expect([second.id, more]).toEqual(['SL2', []]);
+  await page.locator('.tab-btn[data-tab="archive"]').click();
+  expect(await page.locator('tr', { hasText: '甲' }).locator('td.at').innerText()).toBe(made);
 });
 
 test('what has no name or would replace an arterial plan unasked is not saved', async ({ open }) => {

@@ -9,7 +9,7 @@ import { num } from '../../core/model/numbers.ts';
 import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
 import type { Running } from '../../live/timing/running.ts';
-import { archCtrlLabel } from '../entries/entry-facts.ts';
+import { archCtrlLabel, createdAt } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { archTypeLabel } from '../entries/regions.ts';
 import { phaseCell } from '../list/phase-cell.ts';
@@ -29,7 +29,7 @@ function figures(entry: ArchiveEntry, C: number): Markup {
     ['周期', C ? html`${C} <small>s</small>` : '—'],
     ['LOS', entry.los || '—'],
     ['位置', isRough(entry) ? '未定位（暂标在地图中心）' : qvFmtLL(entry.lat, entry.lng) || '未定位'],
-    ['建档时间', entry.savedAt || '—'],
+    ['建档时间', createdAt(entry) || '—'],
   ];
   return html`<div class="figures ad-figures">${cells.map(([label, text]) => html`<div><span>${label}</span><b>${text}</b></div>`)}</div>`;
 }

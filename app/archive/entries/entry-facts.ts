@@ -97,3 +97,5 @@ export function cycleOf({ list, src }: PhaseSet, entry: ArchiveEntry): number {
 export function archCycleOf(entry: ArchiveEntry): number {
   return cycleOf(archPhaseSet(entry), entry);
 }
+
+export const createdAt = (entry: ArchiveEntry): string => entry.createdAt || entry.savedAt || '';

@@ -2,7 +2,6 @@
 
 import { spotHcm } from '../../core/junction/delay.ts';
 import { isRough, knownPlaceOf, placeRoughly, positionOf } from '../../core/junction/positions.ts';
-import { localDateTime } from '../../core/kit/local-time.ts';
 import { attempt, define, has, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
@@ -31,7 +30,7 @@ import { renewTimes } from '../sync/line-timing.ts';
 import { holdPeriods, takeLanes } from '../sync/period-write-back.ts';
 import { entryOfJunction, isSameJunction, type NamedPlace } from '../sync/same-junction.ts';
 import { renameJunctions } from './junction-name.ts';
-import { followEntry, idsOf, isForeign, newEntryId } from './own-entries.ts';
+import { followEntry, idsOf, isForeign, newEntryId, noteSave } from './own-entries.ts';
 import { savePart } from './save-part.ts';
 
 /** What a save in the place of somebody else's entry takes over from it. */
@@ -115,11 +114,11 @@ function entryOf(s: SpotDesign, res: SpotSolveResult, previous: ArchiveEntry | n
     sub: s.sub,
     lat,
     lng,
-    savedAt: localDateTime(),
     ...figuresOf(res),
     plan: qv.spotLedgerSnapshot(),
     planSig: qv.qvSpotSigOf(s),
   });
+  noteSave(entry);
   // Lists and trees go by the city; without one they would take the sub-area's name for it.
   entry.city ||= qv.qvCurCityName() || qvGeoCityOf(lat, lng)?.city;
   // Until now its schemes had no other place than the design.

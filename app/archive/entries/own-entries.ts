@@ -1,4 +1,5 @@
 /** Entries that the user may change, and what takes the place of those that they may not. */
+import { localDateTime } from '../../core/kit/local-time.ts';
 import { attempt } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { page } from '../../core/work/page.ts';
@@ -34,8 +35,19 @@ export function ownEntry(entry: ArchiveEntry): ArchiveEntry {
   if (at < 0 || !isForeign(entry)) return entry;
   const { __sharedRef, __srcPk, __srcOwner, __srcName, __srcLabel, __srcId, ...rest } = entry;
   const { __shared, __shareBy, __shareAt, __creator, ...fields } = rest;
-  const own = { ...structuredClone(fields), id: newEntryId(idsOf(state.spotLedger)) };
+  const own = {
+    ...structuredClone(fields),
+    id: newEntryId(idsOf(state.spotLedger)),
+    createdAt: localDateTime(),
+  };
   state.spotLedger[at] = own;
   followEntry(entry, own);
   return own;
+}
+
+/** Notes that an entry has just been saved; when it was made is not forgotten. */
+export function noteSave(entry: ArchiveEntry): void {
+  const now = localDateTime();
+  entry.createdAt ||= entry.savedAt || now;
+  entry.savedAt = now;
 }

@@ -1,5 +1,4 @@
 /** Saves a design that was opened for a period or a plan: into that alone, with the junction's name and place. */
-import { localDateTime } from '../../core/kit/local-time.ts';
 import { attempt, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
@@ -10,7 +9,7 @@ import { openedFor, takeTiming } from '../scheme-panel/scheme-design.ts';
 import { isOwnPlan, takeSchemes } from '../schemes/period-schemes.ts';
 import { writePeriod, writePlan } from '../sync/period-write-back.ts';
 import { renameJunctions } from './junction-name.ts';
-import { isForeign, ownEntry } from './own-entries.ts';
+import { isForeign, noteSave, ownEntry } from './own-entries.ts';
 
 /**
  * Saves the open design's name, position and sub-area without its timing. Tells why a new name can't be taken; nothing
@@ -48,7 +47,7 @@ export function savePart(s: SpotDesign, found: ArchiveEntry, res: SpotSolveResul
   const why = period ? writePeriod(entry, period, s, res) : writePlan(entry, plan!, s, res);
   // The plan of the junction's own design and that design are one thing.
   if (plan && isOwnPlan(plan)) takeTiming(entry.plan!, s);
-  entry.savedAt = localDateTime();
+  noteSave(entry);
   const refusal = saveIdentity(s, entry);
   if (entry.planSig) entry.planSig = qv.qvSpotSigOf(entry.plan);
   if (period && page.__qvOptFromPeriod) optimisePeriod(period, entry.id, entry.name);

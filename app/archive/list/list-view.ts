@@ -5,7 +5,7 @@ import { find, has, type OpName, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { cityOf } from '../../geo/regions.ts';
 import { icon } from '../../shell/icons.ts';
-import { archCtrlCls, archCtrlLabel } from '../entries/entry-facts.ts';
+import { archCtrlCls, archCtrlLabel, createdAt } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { phaseCell } from './phase-cell.ts';
 
@@ -76,7 +76,7 @@ function row(entry: ArchiveEntry, no: number): Markup {
     <td>${modeTag(qv.archControlNow(entry))}</td>
     <td class="num">${C > 0 ? html`<b>${C}</b> <small>s</small>` : '—'}</td>
     <td class="phases">${phaseCell(entry, phases)}</td>
-    <td class="at">${entry.savedAt || '—'}</td>
+    <td class="at">${createdAt(entry) || '—'}</td>
     <td class="ops">${operations(entry)}</td>
   </tr>`;
 }

@@ -6,35 +6,31 @@ import { clamp } from '../../core/model/numbers.ts';
 import type { Running } from '../../live/timing/running.ts';
 import { isOutdated } from '../schemes/period-schemes.ts';
 import { before } from '../schemes/running.ts';
-import {
-  clockText,
-  qvTimeMin,
-  spotSchemeDayLabel,
-  spotSchemeDaysOk,
-  windowLength,
-} from '../schemes/windows.ts';
+import { clockText, hoursOf, qvTimeMin, spotSchemeDayLabel, spotSchemeDaysOk } from '../schemes/windows.ts';
 import { OUTDATED } from '../timing/period-cards.ts';
 
 const COLOURS = ['#409eff', '#67c23a', '#e6a23c', '#f56c6c', '#9b59b6'];
 const HOURS = [0, 6, 12, 18, 24];
 
 /** Where a time of day lies on the timeline, in percent. */
-export const dayPercent = (time: string | undefined): number => clamp((qvTimeMin(time) / 1440) * 100, 0, 100);
+export const dayPercent = (time: string | undefined): number => clamp(percent(qvTimeMin(time)), 0, 100);
 
-/** A window over midnight is drawn up to midnight. */
-export function windowPercent(scheme: TimingScheme): number {
-  return clamp((windowLength(scheme) / 1440) * 100, 1.5, 100 - dayPercent(scheme.start));
-}
+const percent = (minutes: number): number => (minutes / 1440) * 100;
 
 export function timelineOf(schemes: readonly TimingScheme[]): Markup {
   // The one that runs today where several meet lies on top.
   const ranked = schemes.toSorted(
     (a, b) => Number(spotSchemeDaysOk(b)) - Number(spotSchemeDaysOk(a)) || before(a, b),
   );
-  const segments = schemes.map((scheme, i) => {
-    const layer = schemes.length - ranked.indexOf(scheme);
-    const at = `left: ${dayPercent(scheme.start)}%; width: ${windowPercent(scheme)}%; z-index: ${layer}; background: ${COLOURS[i % COLOURS.length]}`;
-    return html`<span style="${at}" title="${scheme.name}">${scheme.name}</span>`;
+  const segments = schemes.flatMap((scheme, i) => {
+    const look = `z-index: ${schemes.length - ranked.indexOf(scheme)}; background: ${COLOURS[i % COLOURS.length]}`;
+    // A window over midnight has a part at either end of the day; one without length is marked where it begins.
+    const parts = hoursOf(scheme);
+    const begin = qvTimeMin(scheme.start);
+    return (parts.length ? parts : [[begin, begin]]).map(([from, to]) => {
+      const at = `left: ${percent(from)}%; width: ${Math.max(percent(to - from), 1.5)}%`;
+      return html`<span style="${at}; ${look}" title="${scheme.name}">${scheme.name}</span>`;
+    });
   });
   return html`<div class="scheme-track">${segments}<i id="spotSchNow" style="left: ${dayPercent(clockText())}%"></i></div>
     <div class="scheme-hours">${HOURS.map((hour) => html`<span>${hour}:00</span>`)}</div>`;

@@ -37,7 +37,7 @@ function spansOf({ dates, days, startDate, endDate }: SchemeWindow): [first: str
  * The hours of a window as spans of one day, in minutes; over midnight there are two. An end at 23:59 means midnight.
  * One that begins and ends at midnight is the whole day, any other without length is none.
  */
-function hoursOf({ start, end }: Pick<SchemeWindow, 'start' | 'end'>): [from: number, to: number][] {
+export function hoursOf({ start, end }: Pick<SchemeWindow, 'start' | 'end'>): [from: number, to: number][] {
   if (!start || !end) return [];
   const from = qvTimeMin(start) % DAY;
   const to = qvTimeMin(end) >= DAY - 1 ? 0 : qvTimeMin(end);

@@ -2,7 +2,6 @@
 
 import { spotHcm } from '../../core/junction/delay.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
-import { localDateTime } from '../../core/kit/local-time.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import { changed } from '../../core/kit/views.ts';
@@ -12,6 +11,7 @@ import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { amendDesign, openedAs } from '../../shell/unsaved.ts';
 import { renameJunctions } from '../entries/junction-name.ts';
+import { noteSave } from '../entries/own-entries.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
 import {
   cycleOfResult,
@@ -108,7 +108,7 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; unt
     lines += qv.qvSpotPhasesToLineByName(name, res.phases, own);
   }
   if (timed || entry.planSig) entry.planSig = qv.qvSpotSigOf(own);
-  if (timed || day !== JSON.stringify([entry.periods, entry.periodFlow])) entry.savedAt = localDateTime();
+  if (timed || day !== JSON.stringify([entry.periods, entry.periodFlow])) noteSave(entry);
   return { lines, untimed };
 }
 

@@ -10,7 +10,7 @@ import { MOST_FLOW, MOST_LANES } from '../../core/model/limits.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import type { Compass, SpotArm, SpotDesign, SpotLane, SpotShape } from '../../core/model/spot.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
-import { archCycleOf, CONTROL_MODES, controlOf } from '../entries/entry-facts.ts';
+import { archCycleOf, CONTROL_MODES, controlOf, createdAt } from '../entries/entry-facts.ts';
 import { ARCH_TYPE_LABEL, archProvOfCity, archTypeLabel } from '../entries/regions.ts';
 import { qvMakeAllDayScheme } from '../schemes/period-schemes.ts';
 import type { JunctionSet } from '../sync/same-junction.ts';
@@ -32,7 +32,7 @@ export function entryToRow(entry: ArchiveEntry, onLines: JunctionSet<Intersectio
     }),
     archSchemesToStr(entry.schemes ?? []),
     positionOf(entry)?.join() ?? '',
-    entry.savedAt ?? '',
+    createdAt(entry),
   ];
 }
 

@@ -43,8 +43,14 @@ export function* entriesOfRows(
   if (rows.length < 2) throw new Error('文件中没有可导入的数据行');
   const headings = rows[0].map((text) => text.trim());
   const places = new Map(ARCH_EXCEL_COLS.map(({ key, label }) => [key, headings.indexOf(label)]));
-  if (places.get('name') === -1)
-    throw new Error('Excel 表头缺少「路口名」列，无法导入。请先用「导出 Excel」获取模板。');
+  if (places.get('name') === -1) {
+    const separated = headings.some((text) => /(^|[;；，\t])\s*路口名\s*([;；，\t]|$)/.test(text));
+    throw new Error(
+      separated
+        ? '文件各列之间不是英文逗号，无法导入。请另存为 .xlsx，或以逗号分隔的 .csv。'
+        : 'Excel 表头缺少「路口名」列，无法导入。请先用「导出 Excel」获取模板。',
+    );
+  }
   const imported: Imported = { entries: [], skipped: 0, errors: [] };
   const ids = new Set<string>();
   for (const [i, row] of rows.entries()) {

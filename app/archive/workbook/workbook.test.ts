@@ -107,6 +107,8 @@ test.each([
 test('rows that hold nothing to import', () => {
   expect(() => resultOf(entriesOfRows([['路口名']]))).toThrow('没有可导入的数据行');
   expect(() => resultOf(entriesOfRows([['名称'], ['甲']]))).toThrow('缺少「路口名」列');
+  const semicolons = archCsvParse('"路口名";"位置(纬度,经度)";城市\n甲;;大连市');
+  expect(() => resultOf(entriesOfRows(semicolons))).toThrow('不是英文逗号');
 });
 
 test('unreadable and impossible cells fail by name and column; empty ones count nothing', () => {

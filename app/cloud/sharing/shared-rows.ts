@@ -31,7 +31,7 @@ const MARKS = [
 /** An entry of the user's own, made from another's. */
 export function ownCopy(source: object, without: readonly string[] = []): ArchiveEntry {
   const copy = structuredClone(source) as Record<string, unknown>;
-  for (const name of [...MARKS, '__creator', ...without]) delete copy[name];
+  for (const name of [...MARKS, '__creator', 'createdAt', ...without]) delete copy[name];
   return { ...soundEntries([copy])[0], id: newId(), savedAt: localTime() };
 }
 

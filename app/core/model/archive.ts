@@ -119,6 +119,8 @@ export interface ArchiveEntry {
   lat?: number | null;
   lng?: number | null;
   savedAt?: string;
+  /** When the archive took it in; missing until it is saved again. */
+  createdAt?: string;
   C?: number;
   delay?: number;
   los?: string;

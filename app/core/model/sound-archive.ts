@@ -94,6 +94,7 @@ const ENTRY: Fields<ArchiveEntry> = {
   lat: LIMITS.latitude,
   lng: LIMITS.longitude,
   savedAt: 'text',
+  createdAt: 'text',
   C: LIMITS.cycle,
   delay: 'number',
   los: 'text',

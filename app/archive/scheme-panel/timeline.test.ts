@@ -1,0 +1,33 @@
+import { expect, test, vi } from 'vitest';
+import { timelineOf } from './panel-view.ts';
+
+test('at every hour, the plan that runs lies on top', () => {
+  vi.setSystemTime('2026-12-23T03:00');
+  const plan = (name: string, start: string, end: string, days: 'all' | 'holiday' = 'all') => ({
+    name,
+    start,
+    end,
+    days,
+    C: 60,
+  });
+  const drawn = timelineOf([
+    plan('全天', '00:00', '23:59'),
+    plan('早高峰', '07:00', '09:00'),
+    plan('夜间', '19:00', '07:00'),
+    plan('周末', '20:00', '08:00', 'holiday'),
+  ]).text;
+  const parts = [...drawn.matchAll(/left: ([\d.]+)%; width: ([\d.]+)%; z-index: (\d+)[^>]*>([^<]+)/g)].map(
+    ([, left, width, layer, name]) => ({
+      from: Number(left),
+      to: Number(left) + Number(width),
+      layer: Number(layer),
+      name,
+    }),
+  );
+  const top = (hour: number) =>
+    parts
+      .filter(({ from, to }) => from <= (hour / 24) * 100 && (hour / 24) * 100 < to)
+      .sort((a, b) => b.layer - a.layer)[0].name;
+  expect([0, 6, 8, 12, 20, 23].map(top)).toEqual(['夜间', '夜间', '早高峰', '全天', '夜间', '夜间']);
+  vi.useRealTimers();
+});
