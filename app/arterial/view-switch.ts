@@ -2,7 +2,7 @@
 import { byId, html, put, show } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
-import { drawNow } from '../core/kit/views.ts';
+import { drawNow, shows } from '../core/kit/views.ts';
 import { state } from '../core/work/state.ts';
 
 const operations = {
@@ -16,7 +16,6 @@ const operations = {
     if (lineId) qv.selectLine(lineId);
     // Its second step belongs to the map.
     qv.qvWizLeaveMap();
-    put(byId('cfgDetailTitle'), html`<small>步骤 2/2 · 计算确认 · </small>${qv.qvCurLine().name}`);
     show(byId('cfgViewMap'), false);
     show(byId('cfgViewDetail'), true);
     drawNow();
@@ -57,4 +56,7 @@ declare module '../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  shows(['line', 'lines'], 'cfgDetailTitle', () =>
+    put(byId('cfgDetailTitle'), html`<small>步骤 2/2 · 计算确认 · </small>${qv.qvCurLine().name}`),
+  );
 }

@@ -15,6 +15,9 @@ export interface BandsDrawing {
   labels: Markup[];
 }
 
+/** What is told of a band in place of its claim. */
+export type WavesEnded = Partial<Record<Direction, string>>;
+
 /** One direction of a diagram being drawn. */
 interface Side {
   l: DiagramLayout;
@@ -30,6 +33,8 @@ interface Side {
   /** Where labels stand already. */
   taken: Box[];
   out: BandsDrawing;
+  /** Why the band isn't met on the street, if it isn't. */
+  ended?: string;
 }
 
 export function drawBands(
@@ -38,6 +43,7 @@ export function drawBands(
   solution: Solution,
   twoBars: boolean,
   style: DiagramStyle,
+  ended: WavesEnded = {},
 ): BandsDrawing {
   const out: BandsDrawing = { faces: [], labels: [] };
   const taken: Box[] = [];
@@ -47,7 +53,7 @@ export function drawBands(
     const dx = twoBars ? (up ? -l.barWidth / 2 - 1.5 : 1.5) : 0;
     const barReach = twoBars && !up ? l.barWidth : l.barWidth / 2;
     return [
-      { l, dir, up, ...BAND[dir], dx, barReach, style, speed, taken, out },
+      { l, dir, up, ...BAND[dir], dx, barReach, style, speed, taken, out, ended: ended[dir] },
       up ? solution.bandUp : solution.bandDown,
     ];
   });
@@ -91,14 +97,14 @@ const labelSize = (style: DiagramStyle): number => Math.max(10.5, Math.min(style
 
 /** A band without a gap from end to end, however narrow; false when there is none. */
 function drawThroughBand(side: Side, band: Band): boolean {
-  const { l, dir, up, fill, stroke, dx, style, out, taken } = side;
+  const { l, dir, up, fill, stroke, dx, style, out, taken, ended } = side;
   const points = bandPolygonPts(band, (i) => l.xs[i], dx);
   if (!points) return false;
   const at = ([x, t]: [number, number]) => `${fix(x)} ${fix(timeY(l, t))}`;
   const outline = points.map(at).join('L');
   const headCar = points.slice(0, band.segs.length).map(at).join('L');
   out.faces.push(
-    html`<g fill="none" stroke="${stroke}"><path d="M${outline}Z" fill="${fill}" stroke="none"><title>${NAMES[dir]}绿波带宽 ${band.rawWidth.toFixed(1)}s：带内这段绿灯时间里，车辆可以一路绿灯通过整条干线</title></path><path d="M${outline}Z" stroke-width="1.4" opacity="0.9"/><path d="M${headCar}" stroke-width="2.2"/></g>`,
+    html`<g fill="none" stroke="${stroke}"><path d="M${outline}Z" fill="${fill}" stroke="none"><title>${NAMES[dir]}绿波带宽 ${band.rawWidth.toFixed(1)}s：${ended || '带内这段绿灯时间里，车辆可以一路绿灯通过整条干线'}</title></path><path d="M${outline}Z" stroke-width="1.4" opacity="0.9"/><path d="M${headCar}" stroke-width="2.2"/></g>`,
   );
 
   const shift = bandShift(band);

@@ -1,7 +1,7 @@
 /** The time-space diagram of an arterial as vector markup. Needs no page: colours and sizes come from the caller. */
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { Line, Solution } from '../../core/model/line.ts';
-import { drawBands } from './diagram-bands.ts';
+import { drawBands, type WavesEnded } from './diagram-bands.ts';
 import { drawBars, hasTwoBars } from './diagram-bars.ts';
 import { axes, type DiagramStyle, grid, heading } from './diagram-frame.ts';
 import { junctions } from './diagram-junctions.ts';
@@ -28,6 +28,7 @@ export function timeSpaceDrawing(
   id: string,
   style: DiagramStyle,
   height = 0,
+  ended?: WavesEnded,
 ): Drawing {
   if (!solution?.ok || line.intersections.length < 2)
     return hint('请配置干线（≥2 个路口）后点击「最优计算」', style);
@@ -36,7 +37,7 @@ export function timeSpaceDrawing(
 
   const l = diagramLayout(line, solution, height);
   const twoBars = hasTwoBars(solution.rows);
-  const bands = drawBands(l, line, solution, twoBars, style);
+  const bands = drawBands(l, line, solution, twoBars, style, ended);
   const clip = `tsdClip_${id}`;
   return {
     width: l.width,

@@ -2,6 +2,7 @@
 import { byId, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { Line, Solution } from '../../core/model/line.ts';
+import type { WavesEnded } from './diagram-bands.ts';
 import { timeSpaceDrawing } from './diagram-drawing.ts';
 import type { DiagramStyle } from './diagram-frame.ts';
 import { DIAGRAM_WIDTH } from './diagram-layout.ts';
@@ -94,6 +95,13 @@ export function wholeDiagram(svg: SVGSVGElement): SVGSVGElement {
   return copy;
 }
 
+/** Saved plans promise what they would bring; the line's own has to keep it. */
+function wavesEnded(line: Line, solution: Solution | null): WavesEnded {
+  if (!solution || solution !== line.solution) return {};
+  const { up, down, text } = qv.qvWaveNow(line);
+  return { ...(!up && { up: text }), ...(!down && { down: text }) };
+}
+
 const operations = {
   SIG,
   BAND,
@@ -113,7 +121,7 @@ const operations = {
     const { width, height } = shown.get(svg) ?? { width: svg.clientWidth, height: svg.clientHeight };
     const look = lookFor(svg, { width, height });
     const style = { ...palette(), minText: look.minText };
-    const drawing = timeSpaceDrawing(line, solution, id, style, look.height);
+    const drawing = timeSpaceDrawing(line, solution, id, style, look.height, wavesEnded(line, solution));
     svg.setAttribute('viewBox', `0 0 ${drawing.width} ${drawing.height}`);
     put(svg, drawing.content);
     if (!shown.has(svg)) {
