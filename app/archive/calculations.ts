@@ -1,10 +1,13 @@
 /** The pure part of this folder under the names by which the whole page knows it. */
 import { localMs } from '../core/kit/local-time.ts';
-import { define } from '../core/kit/registry.ts';
+import { define, qv } from '../core/kit/registry.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
+import type { Intersection, Line } from '../core/model/line.ts';
+import type { SpotDesign } from '../core/model/spot.ts';
 import { state } from '../core/work/state.ts';
 import { cityOf, provinceOf } from '../geo/regions.ts';
 import * as facts from './entries/entry-facts.ts';
+import { newEntryId } from './entries/own-entries.ts';
 import * as regions from './entries/regions.ts';
 import * as approaches from './periods/approaches.ts';
 import * as flows from './periods/flows.ts';
@@ -17,8 +20,11 @@ import * as periodSchemes from './schemes/period-schemes.ts';
 import * as running from './schemes/running.ts';
 import * as schemes from './schemes/schemes.ts';
 import * as windows from './schemes/windows.ts';
+import { lineItToSpotPlan, qvLedgerEffective } from './sync/line-timing.ts';
+import { qvOptFlowMapOf } from './sync/period-write-back.ts';
 import { ARCH_EXCEL_COLS, archLaneFold, archLaneFrac } from './workbook/columns.ts';
 import { archCsvParse } from './workbook/csv.ts';
+import { entryToRow, rowToEntry } from './workbook/entry-row.ts';
 import { archParseSchemes, archSchemesToStr } from './workbook/scheme-cell.ts';
 import { readWorkbook } from './workbook/workbook-read.ts';
 import { buildWorkbook } from './workbook/workbook-write.ts';
@@ -60,6 +66,7 @@ const table = {
   archTimingOf: periods.archTimingOf,
   archTimingSeed: periods.archTimingSeed,
   archPeriodHasBaseTiming: periods.archPeriodHasBaseTiming,
+  archArmOfPlan: approaches.archArmOfPlan,
   archiveArmRefs: approaches.archiveArmRefs,
   archPeriodArmList: approaches.archPeriodArmList,
   archPeriodFlowMap: flows.archPeriodFlowMap,
@@ -90,6 +97,10 @@ const table = {
   qvSyncPeriodsToSchemes: periodSchemes.qvSyncPeriodsToSchemes,
   qvSchemePhasesOfPlan: periodSchemes.qvSchemePhasesOfPlan,
   qvPlanFlowTotal: periodSchemes.qvPlanFlowTotal,
+  qvOptFlowMapOf,
+  qvLedgerEffective,
+  lineItToSpotPlan: (it: Intersection, line: Line): SpotDesign =>
+    lineItToSpotPlan(it, line, qv.qvCurCityName()),
 
   QvXlsx: { build: buildWorkbook, read: readWorkbook },
   ARCH_EXCEL_COLS,
@@ -98,6 +109,11 @@ const table = {
   archCsvParse,
   archSchemesToStr,
   archParseSchemes,
+  archEntryToRow: (entry: ArchiveEntry): (string | number)[] =>
+    entryToRow(entry, facts.lineJunctions(state.lines)),
+  /** `places` tells in which place of the row each column stands. */
+  archRowToEntry: (row: readonly string[], places: Readonly<Record<string, number>>): ArchiveEntry =>
+    rowToEntry((key) => row[places[key]] ?? '', newEntryId(new Set())),
 
   archCtrlOf: (entry: ArchiveEntry): string =>
     facts.controlOf(entry, facts.lineJunctions(entry.ctrlMode ? [] : state.lines)),

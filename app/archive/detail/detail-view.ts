@@ -12,7 +12,7 @@ import type { Running } from '../../live/timing/running.ts';
 import { archCtrlLabel, createdAt } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { archTypeLabel } from '../entries/regions.ts';
-import { phaseCell } from '../list/phase-cell.ts';
+import { archPhaseCell } from '../list/phase-cell.ts';
 import { isOutdated } from '../schemes/period-schemes.ts';
 import { archSchemeCoversAllDay } from '../schemes/running.ts';
 import { clockText, spotSchemeDayLabel } from '../schemes/windows.ts';
@@ -124,7 +124,7 @@ export function detailOf(entry: ArchiveEntry, flowPeriod: string | undefined, sh
   const run = qv.qvRunsNow(entry);
   const { phases, C } = run;
   return html`${figures(entry, C)}${drawings(entry, flowPeriod, shown)}
-    <h4 class="section-title">方案相位条</h4>${phaseCell(entry, phases, true)}
+    <h4 class="section-title">方案相位条</h4>${archPhaseCell(entry, 'detail', phases)}
     <div class="ad-tables"><div>${phaseTable(entry, C)}</div>
       <div><h4 class="section-title">配时计划（时段方案）</h4>${schemeTable(entry, run)}</div></div>
     <div class="dialog-foot">${foot(entry)}</div>`;

@@ -7,7 +7,7 @@ import { cityOf } from '../../geo/regions.ts';
 import { icon } from '../../shell/icons.ts';
 import { archCtrlCls, archCtrlLabel, createdAt } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
-import { phaseCell } from './phase-cell.ts';
+import { archPhaseCell } from './phase-cell.ts';
 
 const HEADINGS = ['序号', '路口名', '运行计划', '子区', '控制方式', '周期', '相位图', '创建时间', '操作'];
 const LOOKS: Record<string, string> = { 路口名: 'name', 周期: 'num', 操作: 'ops' };
@@ -75,7 +75,7 @@ function row(entry: ArchiveEntry, no: number): Markup {
     <td>${cityOf(entry)}</td>
     <td>${modeTag(qv.archControlNow(entry))}</td>
     <td class="num">${C > 0 ? html`<b>${C}</b> <small>s</small>` : '—'}</td>
-    <td class="phases">${phaseCell(entry, phases)}</td>
+    <td class="phases">${archPhaseCell(entry, undefined, phases)}</td>
     <td class="at">${createdAt(entry) || '—'}</td>
     <td class="ops">${operations(entry)}</td>
   </tr>`;

@@ -16,6 +16,7 @@ import {
 import { isForeign } from '../entries/own-entries.ts';
 import { filterEntries, readFilters, type TreePick, view } from './list-state.ts';
 import { pagerOf, tableOf } from './list-view.ts';
+import { archPhaseCell } from './phase-cell.ts';
 
 const __archTreeOpen: OrgTreeOpen = { root: true };
 
@@ -114,13 +115,14 @@ const operations = {
     qv.archPageGo(1);
   },
 };
-type ArchiveListOperations = typeof operations;
+const table = { ...operations, archPhaseCell };
+type ArchiveListOperations = typeof table;
 declare module '../../core/kit/registry.ts' {
   interface Registry extends ArchiveListOperations {}
 }
 
 export function install(): void {
-  define(operations);
+  define(table);
   shows(['archive', 'city'], 'archTree', 'archTreeRender');
   shows(['entry', 'archive', 'line', 'lines', 'city', 'moment'], 'archTable', 'archListRender');
 }

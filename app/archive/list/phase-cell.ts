@@ -21,14 +21,18 @@ function sourceText({ src, pname }: PhaseSet): string {
   return '按当前渠化与流量实时计算的相位方案（已按档案周期折算）';
 }
 
-/** In the list, the bar leads to the entry's detail. */
-export function phaseCell(entry: ArchiveEntry, phases: PhaseSet, detail = false): Markup {
+/** What the junction runs, unless other phases are given. In the list, the bar leads to the entry's detail. */
+export function archPhaseCell(
+  entry: ArchiveEntry,
+  mode?: 'detail',
+  phases: PhaseSet = qv.qvRunsNow(entry).phases,
+): Markup {
   const { list } = phases;
-  const options = { ...sizes(list.length, detail), chipFig: true, uniformColor: SPOT_BAR_COLOR };
+  const options = { ...sizes(list.length, mode === 'detail'), chipFig: true, uniformColor: SPOT_BAR_COLOR };
   const bar = list.length && tolerate('renderPhaseBar', () => qv.renderPhaseBar(list, options));
   if (!bar) return html`<span class="none">—</span>`;
   const title = `${sourceText(phases)}（共 ${list.length} 个相位）`;
-  return detail
+  return mode === 'detail'
     ? html`<div class="arch-bar" title="${title}">${bar}</div>`
     : html`<div class="arch-bar" title="${title} · 点击查看档案详情"${on('click', 'archiveOpenDetail', entry.id)}>${bar}</div>`;
 }

@@ -22,6 +22,11 @@ export function archPeriodArmList(plan: SpotDesign | null | undefined): { ref: A
   });
 }
 
+/** An approach by its reference. Compass approaches that a custom junction has kept are none of its own. */
+export function archArmOfPlan(plan: SpotDesign | null | undefined, ref: ArmRef): SpotArm | null {
+  return plan && /^c\d+$/.test(ref) === (plan.type === 'custom') ? spotArmRef(plan, ref) : null;
+}
+
 export function archiveArmRefs({ plan }: Pick<ArchiveEntry, 'plan'>): EntryApproach[] {
   const own = archPeriodArmList(plan).map(({ ref }) => ({ ref, label: spotArmLabel(plan!, ref) }));
   return own.length ? own : FALLBACK.map((ref) => ({ ref, label: SPOT_DIR_LABEL[ref], fallback: true }));

@@ -3,13 +3,7 @@
  * in every period.
  */
 
-import {
-  SPOT_WA_LEFT,
-  SPOT_WA_STRAIGHT,
-  spotArmLabel,
-  spotArmRef,
-  spotLaneName,
-} from '../../core/junction/design.ts';
+import { SPOT_WA_LEFT, SPOT_WA_STRAIGHT, spotArmLabel, spotLaneName } from '../../core/junction/design.ts';
 import { checked, on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, put, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -21,11 +15,12 @@ import { spotPhaseArrowsFull } from '../../core/phases/phase-icon.ts';
 import { phaseLabel, phaseShort } from '../../core/phases/phase-names.ts';
 import { closeFromOutside, placeBesidePoint, pointPopup } from '../../shell/point-popup.ts';
 import { chosenLeftMode, type LeftMode, leftModeOf, leftTurnChoices } from '../../spot/design/left-turn.ts';
+import { archArmOfPlan } from '../periods/approaches.ts';
 import { archViewSeedFlow, setMovementFlow } from '../periods/flows.ts';
 import { archAxisOfRef, archLeftPhaseKeys, archSyncLaneProToPhases } from '../periods/left-turns.ts';
 import { archLaneFlowVal, archLaneMv } from '../periods/period-edits.ts';
 import { ARCH_TIM_DEF, archTimingOf } from '../periods/periods.ts';
-import { archStageForEdit, edit, type Stage, TIMING_DIALOG } from './open-periods.ts';
+import { edit, editedStage, type Stage, TIMING_DIALOG } from './open-periods.ts';
 
 const POPUP = 'archLanePop';
 /** Least saturation flow of a lane, pcu/h. */
@@ -41,10 +36,10 @@ interface OpenLane extends Stage {
 }
 
 function openLane(): OpenLane | null {
-  const stage = target && archStageForEdit();
+  const stage = target && editedStage();
   if (!stage?.e.plan || !target) return null;
   const { ref, li } = target;
-  const lane = spotArmRef(stage.e.plan, ref)?.lanes?.[li];
+  const lane = archArmOfPlan(stage.e.plan, ref)?.lanes?.[li];
   return lane ? { ...stage, lane, ref, li } : null;
 }
 
@@ -99,7 +94,7 @@ function content(open: OpenLane): Markup {
 
 const operations = {
   archLaneOpen(i: number, ref: ArmRef, li: number, x: number, y: number): void {
-    if (!archStageForEdit(i)) return;
+    if (!editedStage(i)) return;
     target = { ref, li, x: num(x) || 280, y: num(y) || 280 };
     if (!openLane()) return;
     const el = pointPopup(POPUP, byId(TIMING_DIALOG)!);

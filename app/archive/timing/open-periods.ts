@@ -52,8 +52,7 @@ function stage(i: number, ro: boolean): Stage | null {
 }
 
 /** The period being edited, if it is this one. */
-export const archStageForEdit = (i = open.edited): Stage | null =>
-  i === open.edited ? stage(i, false) : null;
+export const editedStage = (i = open.edited): Stage | null => (i === open.edited ? stage(i, false) : null);
 
 /** The stage that the user can reach: the view dialog covers the editor. */
-export const frontStage = (): Stage | null => stage(open.viewed, true) ?? archStageForEdit();
+export const frontStage = (): Stage | null => stage(open.viewed, true) ?? editedStage();

@@ -7,7 +7,7 @@ import type { ArchivePeriod } from '../../core/model/archive.ts';
 import { closeFromOutside, placeUnder, pointPopup } from '../../shell/point-popup.ts';
 import { archPhaseToCustom } from '../periods/period-edits.ts';
 import { archTimingOf, phaseSeconds } from '../periods/periods.ts';
-import { archStageForEdit, edit, periodAt, TIMING_DIALOG } from './open-periods.ts';
+import { edit, editedStage, periodAt, TIMING_DIALOG } from './open-periods.ts';
 import { phaseChoice } from './phase-choice.ts';
 
 const POPUP = 'archPhasePop';
@@ -15,20 +15,10 @@ const POPUP = 'archPhasePop';
 /** Which phase the popup edits, by its place in the cycle. */
 let picked = -1;
 
-const ownPhases = (): NonNullable<ArchivePeriod['customPhases']> => archStageForEdit()?.pr.customPhases ?? [];
+const ownPhases = (): NonNullable<ArchivePeriod['customPhases']> => editedStage()?.pr.customPhases ?? [];
 
 const segment = (): HTMLElement | null =>
   document.querySelector<HTMLElement>(`#aeBar .ph-seg[data-ph="${picked}"]`);
-
-/** Opens the popup on a phase of the bar as it is drawn now. */
-function openAt(index: number): void {
-  changed('archive');
-  qv.archTimingRender();
-  picked = index;
-  show(pointPopup(POPUP, byId(TIMING_DIALOG)!), true);
-  qv.archPhasePopRender();
-  byId(POPUP)?.focus({ preventScroll: true });
-}
 
 const operations = {
   archPhaseModeSet(i: number, mode: 'auto' | 'custom'): void {
@@ -42,28 +32,39 @@ const operations = {
 
   /** A solved phase can be edited too: all of them become the period's own then. */
   archPhaseOpen(i: number, index: number): void {
-    const stage = archStageForEdit(i);
+    const stage = editedStage(i);
     if (!stage) return;
     if (stage.pr.phaseMode !== 'custom') {
       edit(stage, () => archPhaseToCustom(stage.e, stage.pr));
       qv.showToast('已转为自定义相位，可编辑相位导向');
     }
     const last = (stage.pr.customPhases?.length ?? 0) - 1;
-    if (last >= 0) openAt(Math.min(index, last));
+    qv.archPhaseOpenIdx(i, Math.min(index, last));
+  },
+
+  /** Opens the popup on one of the period's own phases, at the bar as it is drawn now. */
+  archPhaseOpenIdx(i: number, index: number): void {
+    if (!editedStage(i)?.pr.customPhases?.[index]) return;
+    changed('archive');
+    qv.archTimingRender();
+    picked = index;
+    show(pointPopup(POPUP, byId(TIMING_DIALOG)!), true);
+    qv.archPhasePopRender();
+    byId(POPUP)?.focus({ preventScroll: true });
   },
 
   archPhaseAddAt(i: number): void {
-    const stage = archStageForEdit(i);
+    const stage = editedStage(i);
     if (!stage) return;
     edit(stage, () => {
       archPhaseToCustom(stage.e, stage.pr);
       stage.pr.customPhases!.push({ k: 'ew_str', time: 25 });
     });
-    openAt(stage.pr.customPhases!.length - 1);
+    qv.archPhaseOpenIdx(i, stage.pr.customPhases!.length - 1);
   },
 
   archPhasePopRender(): void {
-    const stage = archStageForEdit();
+    const stage = editedStage();
     const phase = stage?.pr.customPhases?.[picked];
     const el = byId(POPUP);
     if (!stage || !phase || !el) {
@@ -91,7 +92,7 @@ const operations = {
   },
 
   archPhasePick(key: string): void {
-    const stage = archStageForEdit();
+    const stage = editedStage();
     const phase = ownPhases()[picked];
     if (!stage || !phase) return;
     edit(stage, () => {
@@ -100,7 +101,7 @@ const operations = {
   },
 
   archPhaseTimeIn(seconds: unknown): void {
-    const stage = archStageForEdit();
+    const stage = editedStage();
     const phase = ownPhases()[picked];
     if (!stage || !phase) return;
     edit(stage, () => {
@@ -109,7 +110,7 @@ const operations = {
   },
 
   archPhaseDelAt(): void {
-    const stage = archStageForEdit();
+    const stage = editedStage();
     const phases = ownPhases();
     if (!stage || !phases[picked]) return;
     if (phases.length < 2) {

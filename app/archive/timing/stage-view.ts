@@ -43,17 +43,17 @@ function cycleChoice({ e, pr }: Stage): string {
   return algo === 'shortest' ? 'min' : algo;
 }
 
-function choice(
-  { i, ro }: Stage,
+export function archHeadSel(
+  i: number,
   key: 'mode' | 'algo',
-  label: string,
-  options: readonly (readonly [string, string])[],
   chosen: string,
+  options: readonly (readonly [string, string])[],
+  ro: boolean,
 ): Markup {
-  return html`<label class="field">${label}<select class="small"${flag('disabled', ro)}${on('change', 'archHeadSet', i, key, value)}>${options.map(
+  return html`<select class="small"${flag('disabled', ro)}${on('change', 'archHeadSet', i, key, value)}>${options.map(
     ([option, text]) =>
       html`<option value="${option}"${flag('selected', option === chosen)}>${text}</option>`,
-  )}</select></label>`;
+  )}</select>`;
 }
 
 function head(stage: Stage): Markup {
@@ -61,8 +61,8 @@ function head(stage: Stage): Markup {
   const algo = cycleChoice(stage);
   const timing = archTimingOf(pr, e.plan);
   return html`<div class="pt-head">
-    ${choice(stage, 'mode', '放行方式', MODES, e.plan?.mode === 'one' ? 'one' : 'sym')}
-    ${choice(stage, 'algo', '周期算法', ALGORITHMS, algo)}
+    <label class="field">放行方式${archHeadSel(i, 'mode', e.plan?.mode === 'one' ? 'one' : 'sym', MODES, ro)}</label>
+    <label class="field">周期算法${archHeadSel(i, 'algo', algo, ALGORITHMS, ro)}</label>
     ${
       algo === 'manual' &&
       html`<label class="field">周期 C(s)<input type="number" class="small" min="30" max="300" value="${pr.C}"${flag('readonly', ro)}${on('change', 'archHeadSet', i, 'C', value)}></label>`

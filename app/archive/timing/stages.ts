@@ -9,7 +9,9 @@ import { archViewSeedFlow, type Movement, setArmFlow, setMovementFlow } from '..
 import { type CycleChoice, chooseCycle, enterCycle, enterTiming } from '../periods/period-edits.ts';
 import { designOfPeriod, periodMoves, qvFlowResOf } from '../periods/period-plan.ts';
 import type { Timing } from '../periods/periods.ts';
-import { edit, frontStage, idpOfStage, periodAt, type Stage } from './open-periods.ts';
+import { edit, editedStage, frontStage, idpOfStage, periodAt, type Stage } from './open-periods.ts';
+import { archPeriodTagHTML } from './period-cards.ts';
+import { archHeadSel } from './stage-view.ts';
 
 const operations = {
   /** The phases are part of the stage's markup; what is drawn comes once that is on the page. */
@@ -102,11 +104,19 @@ const operations = {
     });
   },
 };
-type StageOperations = typeof operations;
+const table = {
+  ...operations,
+  /** Only one period is edited at a time. */
+  archStageForEdit: (): Stage | null => editedStage(),
+  idpOfStage,
+  archHeadSel,
+  archPeriodTagHTML,
+};
+type StageOperations = typeof table;
 declare module '../../core/kit/registry.ts' {
   interface Registry extends StageOperations {}
 }
 
 export function install(): void {
-  define(operations);
+  define(table);
 }

@@ -16,7 +16,7 @@ import { writeWorkbook } from './workbook-write.ts';
 
 const MOST_ERRORS = 60;
 
-async function rowsOfFile(file: File): Promise<string[][]> {
+async function archFileToRows(file: File): Promise<string[][]> {
   const kind = /\.(csv|xlsx?)$/i.exec(file.name)?.[1].toLowerCase();
   if (!kind) throw new Error('不支持的文件类型，请使用 .xlsx 或 .csv');
   const content = await file.arrayBuffer().catch(() => {
@@ -83,7 +83,7 @@ const operations = {
     if (!file) return;
     let rows: string[][];
     try {
-      rows = await rowsOfFile(file);
+      rows = await archFileToRows(file);
     } catch (error) {
       qv.showToast(`导入失败：${reasonOf(error)}`, 'error');
       return;
@@ -124,11 +124,12 @@ const operations = {
     );
   },
 };
-type ExchangeOperations = typeof operations;
+const table = { ...operations, archFileToRows };
+type ExchangeOperations = typeof table;
 declare module '../../core/kit/registry.ts' {
   interface Registry extends ExchangeOperations {}
 }
 
 export function install(): void {
-  define(operations);
+  define(table);
 }
