@@ -6,6 +6,7 @@ import { num } from '../../core/model/numbers.ts';
 import { type DiagramStyle, sized } from './diagram-frame.ts';
 import type { DiagramLayout } from './diagram-layout.ts';
 import { cut, fix, spread, textWidth } from './diagram-text.ts';
+import { distinctNames } from './short-names.ts';
 
 /** Free room between two labels. */
 const GAP = 8;
@@ -36,9 +37,13 @@ function writingFor(l: DiagramLayout, count: number, style: DiagramStyle): Writi
   return { many, brief, from, room, name, note, perRow };
 }
 
-function nameRows(name: string, { many, perRow }: Writing): string[] {
-  if (!many) return [cut(name, 9)];
-  const most = perRow < 4 ? 3 : 2;
+const mostRows = ({ perRow }: Writing): number => (perRow < 4 ? 3 : 2);
+const nameChars = (writing: Writing): number => (writing.many ? writing.perRow * mostRows(writing) : 9);
+
+function nameRows(name: string, writing: Writing): string[] {
+  const { many, perRow } = writing;
+  if (!many) return [cut(name, nameChars(writing))];
+  const most = mostRows(writing);
   const chars = [...cut(name, perRow * most)];
   const rows: string[] = [];
   while (chars.length) {
@@ -59,8 +64,9 @@ interface Label {
 
 function labelsOf(line: Line, solution: Solution, writing: Writing): Label[] {
   const { brief, room, name, note } = writing;
+  const names = distinctNames(line.intersections.map(junctionName), nameChars(writing));
   return line.intersections.map((it, i) => {
-    const rows = nameRows(junctionName(it, i), writing);
+    const rows = nameRows(names[i], writing);
     const shown = `${solution.rows[i].offsetShown}s`;
     const metres = `${Math.max(0, Math.round(num(it.distance)))}m`;
     const offset = i ? `相位差 ${shown}` : '起点';

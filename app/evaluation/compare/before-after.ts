@@ -10,11 +10,12 @@ import type { Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
 import { type ComparedPlan, figuresOf, qvBaseSolution } from '../../live/cars/baseline.ts';
+import { drivenPlan } from '../../live/cars/driven-plan.ts';
 import { icon } from '../../shell/icons.ts';
 import { planOf } from '../current-plan.ts';
 import { bandedPlan, type HistorySnapshot, snapshotsOf, tagText } from '../history/snapshot.ts';
 import { changeTiles, planPanes, timingOf, timingTable } from './compare-view.ts';
-import { asDriven, type ComparedSide, comparedFigures, sideOf, WHOSE } from './comparison.ts';
+import { type ComparedSide, comparedFigures, endedText, sideOf, WHOSE } from './comparison.ts';
 import {
   copyRecord,
   offerRecord,
@@ -112,9 +113,9 @@ const operations = {
       refuse(now ? '现状方案构造失败' : '绿波方案计算失败，请检查相位配置');
       return;
     }
-    const [base, opt] = [former, now].map((plan) => sideOf(line, plan, num(state.minBandWidth, 5)));
     const wave = late ? null : qv.qvWaveNow(line);
-    const shown = wave ? asDriven(opt, wave) : opt;
+    const met = wave ? drivenPlan(now, wave) : now;
+    const [base, opt] = [former, met].map((plan) => sideOf(line, plan, num(state.minBandWidth, 5)));
     const names = [
       early ? `历史方案（${early.at}）` : '现状人工方案（无协调）',
       late ? `历史方案（${late.at}）` : `绿波协调方案（周期 ${Math.round(now.C)}s）`,
@@ -163,7 +164,7 @@ const operations = {
     qv.qvModal(
       DIALOG,
       `优化前后对比 · ${names[0]} vs ${names[1]}`,
-      html`<div class="compare">${introduction(early, late, names, now.C)}${baseChoice(line, early)}${changeTiles(comparedFigures(base, shown))}${wave?.text && html`<p class="banner warn">${wave.text}</p>`}${panes}
+      html`<div class="compare">${introduction(early, late, names, now.C)}${baseChoice(line, early)}${changeTiles(comparedFigures(base, opt))}${wave?.text && html`<p class="banner warn">${endedText(wave.text)}</p>`}${panes}
         <h4 class="section-title">逐路口配时方案对比<span class="hint compare-note">${early ? '左为所选历史方案，右为优化后方案' : '现状周期可各不相同（无公共周期）；优化后统一为公共周期并给出相位差'}</span></h4>
         ${timing}<div class="dialog-foot"><span class="hint">「优化前方案」＝${early ? '所选历史方案的配时快照' : '各路口现状人工配时的快照'}</span>
         <button type="button" class="btn"${save}>⬇ 生成优化前方案（Excel）</button><button type="button" class="btn"${copy}>${icon('copy', 16)} 复制优化前方案</button><button type="button" class="btn"${on('click', 'qvOpenHistory')}>📚 历史方案</button></div></div>`,

@@ -22,7 +22,9 @@ export interface ComparedSide {
 /** In a few words, whose figures a comparison shows. */
 export const WHOSE =
   '行程、停车和等红灯为平均值：车辆在一小时内均匀地于首个路口绿灯期间驶出，优化前后算法相同。';
-/** The same of the cars in its diagrams. */
+/** Where the wave ends on the way: what the figures after optimising then tell. */
+export const endedText = (wave: string): string => `${wave}。「优化后」按现在的灯态计算。`;
+/** In a few words, when the cars in the diagrams leave. */
 export const departureText = ({ plan, runs }: ComparedSide): string => {
   const withBand = [plan.bandUp, plan.bandDown].filter((band) => (band?.segs.length ?? 0) > 1).length;
   const all = [runs.up, runs.dn].filter(Boolean).length;
@@ -55,12 +57,6 @@ export function sideOf(line: Line, plan: ComparedPlan, least = 5): ComparedSide 
     band: { up: throughBand(line, plan, 'up', least), dn: throughBand(line, plan, 'down', least) },
   };
 }
-
-/** Bands that end at a junction which runs something else now aren't claimed. */
-export const asDriven = (side: ComparedSide, now: { up: boolean; down: boolean }): ComparedSide => ({
-  ...side,
-  band: { up: now.up ? side.band.up : 0, dn: now.down ? side.band.dn : 0 },
-});
 
 const STEP = 30;
 

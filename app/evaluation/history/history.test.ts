@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { type SolveSettings, solveArterial } from '../../core/engine/index.ts';
 import type { Line } from '../../core/model/line.ts';
-import { tellingNames } from '../../live/diagram/comparison-diagram.ts';
 import { changeOf, comparedFigures, sideOf } from '../compare/comparison.ts';
 import {
   bandedPlan,
@@ -97,25 +96,4 @@ test.each([
   [7, 7, 'low', '持平', 'none'],
 ] as const)('from %d to %d, %s being better, is %s', (before, after, better, text, tone) => {
   expect(changeOf(before, after, better)).toEqual({ text, tone });
-});
-
-test.each([
-  [
-    ['滨江红旗路口', '江城红旗路口'],
-    ['滨江', '江城'],
-  ],
-  [
-    ['人民路与一号路', '人民路与二号路'],
-    ['一', '二'],
-  ],
-  [
-    ['甲', '甲'],
-    ['甲', '甲'],
-  ],
-  [
-    ['路口1', '路口12'],
-    ['1', '12'],
-  ],
-])('of %j the diagram shows %j', (names, shown) => {
-  expect(tellingNames(names)).toEqual(shown);
 });

@@ -4,10 +4,11 @@ import type { Markup } from '../../core/kit/markup.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Line, Solution } from '../../core/model/line.ts';
 import { type BaselineSolution, type PlanRuns, qvBaseSolution } from '../../live/cars/baseline.ts';
+import { drivenPlan } from '../../live/cars/driven-plan.ts';
 import { ON_PAPER } from '../../live/diagram/car-diagram.ts';
 import { qvBaDiagram } from '../../live/diagram/comparison-diagram.ts';
+import type { WaveNow } from '../../live/timing/wave.ts';
 import {
-  asDriven,
   type ComparedFigure,
   changeOf,
   comparedFigures,
@@ -87,16 +88,16 @@ export function lineReportData(
   line: Line,
   plan: Solution | null,
   leastBand = 5,
-  wave = { up: true, down: true, text: '' },
+  wave?: WaveNow,
 ): LineReportData | ReportFailure {
   const base = plan && qvBaseSolution(line);
   if (!plan || !base) return { error: '绿波方案计算失败，请检查相位配置' };
-  const [before, planned] = [base, plan].map((one) => sideOf(line, one, leastBand));
-  const after = asDriven(planned, wave);
+  const met = wave ? drivenPlan(plan, wave) : plan;
+  const [before, after] = [base, met].map((one) => sideOf(line, one, leastBand));
   const TOT = sharedSpan(before, after);
   const many = plan.rows.length > 8;
   const style = many ? { ...ON_PAPER, nameSize: 13, textSize: 12.5 } : ON_PAPER;
-  const shown = { TOT, showBand: true, bandSol: plan, style };
+  const shown = { TOT, showBand: true, bandSol: met, style };
   const figures = comparedFigures(before, after);
   const whole = (value: number | undefined) => String(Math.round(value ?? 0));
   const both = (side: typeof before, key: 'stops' | 'wait'): BothWays => ({
@@ -111,7 +112,7 @@ export function lineReportData(
     sO: after.runs,
     TOT,
     svgB: qvBaDiagram(line, base, before.runs, { ...shown, tag: 'base' }),
-    svgO: qvBaDiagram(line, plan, after.runs, { ...shown, tag: 'opt' }),
+    svgO: qvBaDiagram(line, met, after.runs, { ...shown, tag: 'opt' }),
     ttB: before.up.time,
     ttO: after.up.time,
     ttBd: before.dn.time,
@@ -124,7 +125,7 @@ export function lineReportData(
     bwO: after.band,
     leaveB: departureText(before),
     leaveO: departureText(after),
-    wave: wave.text,
+    wave: wave?.text ?? '',
     totalDist: lineTotalDist(line),
     rows: line.intersections.map((it, i) => {
       const [was, is] = [base.rows[i], plan.rows[i]];

@@ -10,7 +10,7 @@ import { state } from '../../core/work/state.ts';
 import { figuresOf } from '../../live/cars/baseline.ts';
 import type { Trip } from '../../live/cars/trip.ts';
 import { QV_VERSION, QV_VERSION_DATE } from '../../shell/help.ts';
-import { WHOSE } from '../compare/comparison.ts';
+import { endedText, WHOSE } from '../compare/comparison.ts';
 import { planOf } from '../current-plan.ts';
 import { qvReportBarChartSVG } from './bar-chart.ts';
 import { Builder, makeDocx, QVDocx } from './docx.ts';
@@ -90,7 +90,7 @@ function addOverview(doc: Builder, lines: readonly LineReportData[]): void {
   lines.forEach((data, k) => {
     doc.addHeading(`1.${k + 2} ${lineName(data, k)}`, 2);
     doc.addParagraph(
-      `里程 ${km(data)} km，共 ${data.l.intersections.length} 个路口，公共周期 ${Math.round(data.sol.C)} s，协调方向：${direction(data)}。优化前各路口沿用自身周期、相位差 0，互不协调；优化后统一公共周期并配置协调相位差形成绿波带。`,
+      `里程 ${km(data)} km，共 ${data.l.intersections.length} 个路口，公共周期 ${Math.round(data.sol.C)} s，协调方向：${direction(data)}。优化前各路口沿用自身周期、相位差 0，互不协调；优化后统一公共周期并配置协调相位差形成绿波带。${data.wave && `${data.wave}。`}`,
     );
   });
 }
@@ -100,7 +100,7 @@ async function addEffects(doc: Builder, data: LineReportData, k: number): Promis
   await addPicture(
     doc,
     data.svgO.text,
-    `优化后绿波设计方案时距图（${data.leaveO}）`,
+    `优化后绿波设计方案时距图（${data.leaveO}${data.wave && '；按现在的灯态'}）`,
     '（优化后时距图生成失败）',
   );
   await addPicture(
@@ -112,7 +112,7 @@ async function addEffects(doc: Builder, data: LineReportData, k: number): Promis
   const bars = qvReportBarChartSVG(data.barGroups).text;
   await addPicture(doc, bars, '优化前后关键指标对比', '（指标对比图生成失败）');
   doc.addTable(['指标', '优化前', '优化后', '变化'], data.kpiRows, { widths: WIDTHS.four });
-  if (data.wave) doc.addParagraph(data.wave);
+  if (data.wave) doc.addParagraph(endedText(data.wave));
   doc.addParagraph(`注：${WHOSE}${BAND_NOTE}`);
 }
 
@@ -139,6 +139,7 @@ async function write(lines: readonly Line[]): Promise<{ doc: Builder; count: num
   collected.forEach((data, k) => {
     doc.addHeading(`2.${k + 1} ${lineName(data, k)} 逐路口配时对比`, 2);
     doc.addTable(TIMING, data.rows, { widths: WIDTHS.eight });
+    if (data.wave) doc.addParagraph(`优化周期和相位差按方案列出。${data.wave}。`);
   });
   doc.addPageBreak();
   doc.addHeading(CHAPTERS[2], 1);

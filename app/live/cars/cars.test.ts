@@ -7,7 +7,9 @@ import { clockAt, lineAt, plus } from '../../core/model/moments.ts';
 import type { AppState } from '../../core/model/state.ts';
 import { qvLiveApproachOf } from '../signal/lamps.ts';
 import { qvLiveCtx, qvLiveState } from '../signal/signal.ts';
+import type { Span, WaveEnd } from '../timing/wave.ts';
 import { figuresOf, qvBaSim, qvBaseSolution } from './baseline.ts';
+import { drivenPlan } from './driven-plan.ts';
 import { headCarPair, qvHcCarXY, qvHcCum, qvHcGeometryStale, qvHcTripText } from './head-car.ts';
 import { asRun, runOf } from './line-cars.ts';
 import { qvCoordEngine } from './map-cars.ts';
@@ -208,6 +210,22 @@ test.each(demonstration)('%s: a car that leaves with the band stops nowhere', (_
       solution,
     ),
   ).toBe(true);
+});
+
+test('where a junction runs something else, the band ends and cars wait for what it releases', () => {
+  const [, line, solution] = demonstration[0];
+  const [i, C, begin] = [3, 100, 20];
+  const greens = { up: [[0, 25]] as Span[], down: [[50, 25]] as Span[] };
+  const end: WaveEnd = { i, C, begin, greens, dirs: ['up', 'down'], name: '', follows: '' };
+  const lost = { up: [2, 3, 4, 5, 6, 7], down: [0, 1, 2, 3] };
+  const driven = drivenPlan(solution, { up: false, down: false, ends: [end], lost, brief: '', text: '' });
+  expect(driven.bandUp!.segs.map((seg) => seg.i)).toEqual([0, 1, 2, 3]);
+  expect(driven.bandDown!.segs.map((seg) => seg.i)).toEqual([8, 7, 6, 5, 4, 3]);
+  const { up, dn } = qvBaSim(line, driven);
+  const released = [up, dn].map((trip) => (trip!.stops.find(({ idx }) => idx === i)!.leave - begin) % C);
+  expect(released[0]).toBeLessThanOrEqual(25);
+  expect(released[1]).toBeGreaterThanOrEqual(50);
+  expect(released[1]).toBeLessThanOrEqual(75);
 });
 
 test.each(demonstration)(

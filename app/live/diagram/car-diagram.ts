@@ -5,6 +5,7 @@
 import { sameWindow, signalBar } from '../../arterial/diagram/diagram-bars.ts';
 import { type TimeScale, timeY } from '../../arterial/diagram/diagram-layout.ts';
 import { cut, fix, spread, textWidth } from '../../arterial/diagram/diagram-text.ts';
+import { shortNames } from '../../arterial/diagram/short-names.ts';
 import { BAND, type BandPoint, bandPolygonPts } from '../../arterial/diagram/signal-bars.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { Band, Direction } from '../../core/model/line.ts';
@@ -116,13 +117,16 @@ const roomFor = ({ width, left, right, xs }: CarDiagram): number =>
 export const isTight = (d: CarDiagram): boolean => roomFor(d) < 76;
 
 /** How many characters of a junction's name there is room for, beside its number where that is written too. */
-export const nameChars = (d: CarDiagram): number =>
+const nameChars = (d: CarDiagram): number =>
   Math.max(isTight(d) ? 1 : 3, Math.floor((roomFor(d) - (isTight(d) ? 4 : 26)) / d.style.nameSize));
 
-/** The number and name of a junction; in tight drawings only the beginning of its name. */
-function nameOf(d: CarDiagram, name: string, i: number, most: number): string {
-  if (isTight(d)) return [...name].slice(0, nameChars(d)).join('');
-  return `${i + 1}. ${cut(name, Math.min(most, nameChars(d)))}`;
+/** The name of each junction, where there is room with its number. */
+function namesOf(d: CarDiagram, names: readonly string[], most: number): string[] {
+  const limit = Math.min(most, nameChars(d));
+  const short = shortNames(names, limit);
+  return isTight(d)
+    ? short.map((name) => [...name].slice(0, limit).join(''))
+    : short.map((name, i) => `${i + 1}. ${cut(name, limit)}`);
 }
 
 /** Under each junction its name, and further lines, at these distances from the plot. */
@@ -133,7 +137,8 @@ export function junctionTexts(
   mostChars: number,
 ): Markup {
   const foot = d.top + d.plotHeight;
-  const names = texts.map(({ name }, i) => nameOf(d, name, i, mostChars));
+  const whole = texts.map(({ name }) => name);
+  const names = namesOf(d, whole, mostChars);
   const widths = texts.map(({ more }, i) => {
     const lines = more.map((text) => textWidth(text, d.style.textSize));
     return Math.max(textWidth(names[i], d.style.nameSize), ...lines) + (isTight(d) ? 4 : 8);

@@ -15,7 +15,6 @@ import {
   isTight,
   junctionTexts,
   lampBars,
-  nameChars,
   ON_PAGE,
   type Room,
   timeGrid,
@@ -52,38 +51,12 @@ function gridStep({ span, plotHeight, style }: CarDiagram): number {
   return STEPS.find((step) => step >= least && room(step) >= 1.5 * style.textSize) ?? span;
 }
 
-/** What all names begin or end with says nothing about one of them. */
-export function tellingNames(names: readonly string[]): string[] {
-  if (names.length < 2) return [...names];
-  const chars = names.map((name) => [...name]);
-  const most = Math.min(...chars.map(({ length }) => length)) - 1;
-  const common = (limit: number, at: (list: string[], k: number) => string): number => {
-    let k = 0;
-    while (k < limit && chars.every((list) => at(list, k) === at(chars[0], k))) k++;
-    return k;
-  };
-  const head = common(most, (list, k) => list[k]);
-  const tail = common(most - head, (list, k) => list[list.length - 1 - k]);
-  return chars.map((list) => list.slice(head, list.length - tail).join(''));
-}
-
-/** Names that would be cut to the same text show what tells them apart instead. */
-export function distinctNames(names: readonly string[], most: number): string[] {
-  const cut = (name: string) => [...name].slice(0, most).join('');
-  return names.map((name) => {
-    const alike = [...new Set(names.filter((other) => cut(other) === cut(name)))];
-    return alike.length > 1 ? tellingNames(alike)[alike.indexOf(name)] : name;
-  });
-}
-
 /** Where the texts have little room, their units stand once, at the left. */
 function texts(d: CarDiagram, plan: ComparedPlan, line: Line, cum: readonly number[]): Markup {
   const { nameSize, textSize, faint } = d.style;
   const first = nameSize + 8;
   const lines = [0, 1, 2, 3].map((k) => first + k * (textSize + 3.5));
-  const whole = plan.rows.map((row, i) => junctionName(row.it ?? line.intersections[i], i));
-  const fit = !isTight(d) && whole.every((name) => [...name].length <= nameChars(d));
-  const names = fit ? whole : distinctNames(tellingNames(whole), nameChars(d) - 1);
+  const names = plan.rows.map((row, i) => junctionName(row.it ?? line.intersections[i], i));
   const facts = plan.rows.map((row, i) => ({
     metres: i ? Math.round(cum[i] - cum[i - 1]) : 0,
     C: Math.round((plan.base && row.C) || plan.C),

@@ -16,6 +16,8 @@ import { qvLiveCoordGreen, qvLiveCtx } from '../signal/signal.ts';
 import { entriesOf, issuesSchemes, rowAt, solutionOf } from './line-timing.ts';
 import type { Running } from './running.ts';
 
+export type Span = [start: number, length: number];
+
 /** A junction at which a claimed band ends. */
 export interface WaveEnd {
   /** Index of the junction in its line. */
@@ -25,6 +27,9 @@ export interface WaveEnd {
   /** What the junction follows, in words, and its cycle, s. */
   follows: string;
   C: number;
+  /** Where its cycle begins, s after that of the line's first junction, and what it then releases. */
+  begin: number;
+  greens: Record<Direction, Span[]>;
 }
 
 export interface WaveNow {
@@ -61,8 +66,6 @@ function nextRun(line: Line, at: Date): Date | null {
     }
   return null;
 }
-
-type Span = [start: number, length: number];
 
 /** The parts of a claimed band at a junction, s after the first junction's cycle begins. */
 function claimedAt({ ok, segs, pairs, dir }: Band, i: number): Span[] {
@@ -127,23 +130,19 @@ function followed({ by, name, pinned, place }: Running): string {
 function endsOf(line: Line, solution: Solution, at: Date): WaveEnd[] {
   const { wUp, wDn, bandUp, bandDown } = solution;
   const C = qv.qvLineLiveC(line);
-  const claims = [
-    { band: wUp > 0 && bandUp, towards: line.upDir },
-    { band: wDn > 0 && bandDown, towards: line.downDir },
-  ];
+  const claims = { up: wUp > 0 && bandUp, down: wDn > 0 && bandDown };
   return line.intersections.flatMap((it, i): WaveEnd[] => {
     const instead = qv.qvRunsInstead(it, line, at);
     if (!instead) return [];
     const begin =
       instead.offset + (instead.place ? qv.qvCoordBase(instead.place.line) : 0) - qv.qvCoordBase(line);
-    const dirs = DIRECTIONS.filter((_, d) => {
-      const { band, towards } = claims[d];
-      if (!band) return false;
-      const greens = releasedBy(instead, towards);
-      return claimedAt(band, i).some((part) => !passes(part, C, greens, begin, instead.C));
+    const greens = { up: releasedBy(instead, line.upDir), down: releasedBy(instead, line.downDir) };
+    const dirs = DIRECTIONS.filter((dir) => {
+      const band = claims[dir];
+      return band && claimedAt(band, i).some((part) => !passes(part, C, greens[dir], begin, instead.C));
     });
     return dirs.length
-      ? [{ i, name: junctionName(it, i), dirs, follows: followed(instead), C: instead.C }]
+      ? [{ i, name: junctionName(it, i), dirs, follows: followed(instead), C: instead.C, begin, greens }]
       : [];
   });
 }

@@ -1,0 +1,44 @@
+/** Names of junctions in drawings with little room for them. */
+
+const first = (name: string, most: number): string => [...name].slice(0, most).join('');
+const areShort = (names: readonly string[], most: number): boolean =>
+  names.every((name) => [...name].length <= most);
+
+const WORD_END = /[路街道桥区段与和、](?!口)/g;
+
+/**
+ * What all names begin or end with says nothing about one of them. Where there is room, words stay whole: of
+ * 云岭大道春晓西路 and 云岭大道春晓东路 that is 春晓西路 and 春晓东路, else 西 and 东.
+ */
+function tellingNames(names: readonly string[], most: number): string[] {
+  if (names.length < 2) return [...names];
+  const chars = names.map((name) => [...name]);
+  const shortest = Math.min(...chars.map(({ length }) => length)) - 1;
+  const common = (limit: number, at: (list: string[], k: number) => string): number => {
+    let k = 0;
+    while (k < limit && chars.every((list) => at(list, k) === at(chars[0], k))) k++;
+    return k;
+  };
+  const head = common(shortest, (list, k) => list[k]);
+  const tail = common(shortest - head, (list, k) => list[list.length - 1 - k]);
+  const start = chars[0].slice(0, head).join('').length;
+  const words = [...names[0].matchAll(WORD_END)].filter(({ index }) => index < start);
+  const whole = names.map((name) => name.slice(words.length ? words[words.length - 1].index + 1 : 0));
+  return areShort(whole, most) ? whole : chars.map((list) => list.slice(head, list.length - tail).join(''));
+}
+
+/** Names of neighbours for so many characters each. Those that would be cut alike show what tells them apart. */
+export function shortNames(names: readonly string[], most: number): string[] {
+  if (areShort(names, most)) return [...names];
+  const telling = tellingNames(names, most);
+  return telling.map((name) => {
+    const alike = [...new Set(telling.filter((other) => first(other, most) === first(name, most)))];
+    return alike.length > 1 ? tellingNames(alike, most)[alike.indexOf(name)] : name;
+  });
+}
+
+/** Names that may be cut after so many characters, unless that would leave two of them alike. */
+export function distinctNames(names: readonly string[], most: number): string[] {
+  const count = (list: readonly string[]) => new Set(list).size;
+  return count(names.map((name) => first(name, most))) < count(names) ? shortNames(names, most) : [...names];
+}
