@@ -1,5 +1,5 @@
 /** Signing in and out, against the accounts of this page. */
-import { attempt, define, expose, find, qv } from '../core/kit/registry.ts';
+import { attempt, define, expose, qv } from '../core/kit/registry.ts';
 import type { CloudSyncState } from '../core/model/accounts.ts';
 import { page } from '../core/work/page.ts';
 import { returnToOwnCity } from '../shell/visited-city.ts';
@@ -74,7 +74,7 @@ const operations = {
     returnToOwnCity();
     attempt('qvUmApplyRegion');
     attempt('qvBootCityView', 'login');
-    find('qvDataSync')?.onLogin();
+    qv.qvDataSync.onLogin();
     qv.showToast(`已登录：${user.username}${admin ? '（管理员）' : ''}${regionNote()}`);
     return true;
   },
@@ -85,7 +85,7 @@ const operations = {
     platform().session = null;
     qv.qvApplyPageAccess();
     page.__qvRegionLock = null;
-    find('qvDataSync')?.onLogout();
+    qv.qvDataSync.onLogout();
     // Whoever comes next doesn't read on.
     attempt('aiNewChat');
     qv.showToast('已退出登录');

@@ -1,7 +1,7 @@
 /** The login gate: covers the page at every start and after every sign-out, until somebody signs in or looks as a guest. */
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, setText } from '../../core/kit/markup.ts';
-import { attempt, define, qv, tolerate, wrap } from '../../core/kit/registry.ts';
+import { define, qv, tolerate, wrap } from '../../core/kit/registry.ts';
 import { settings } from '../../core/kit/settings.ts';
 import { after } from '../../core/kit/time.ts';
 import { page, whenReady } from '../../core/work/page.ts';
@@ -219,7 +219,9 @@ const operations = {
     if (__qvGateWarm) return;
     __qvGateWarm = true;
     const work = () => {
-      for (const name of ['updateAll', 'qvCityLabel', 'renderMonitorTab'] as const) attempt(name);
+      qv.updateAll();
+      qv.qvCityLabel();
+      qv.renderMonitorTab();
     };
     whenReady('gate', () => requestIdleCallback(work, { timeout: 1500 }));
   },

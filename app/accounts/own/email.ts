@@ -1,7 +1,7 @@
 /** Binds an e-mail address to the own account, with a code that shows that it is the user's. */
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
-import { define, find, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { isEmail } from '../../core/kit/texts.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
 import { bindingOf, keepBinding } from '../email-map.ts';
@@ -28,7 +28,7 @@ const refuse = (text: string): void => qv.showToast(text, 'error');
 const tip = (text: Markup): void => put(byId('qvBindEmailTip'), text);
 
 /** Where this page may ask for mails with codes. */
-const mails = () => (find('__qvOtpReady') ? find('__qvCloud')?.auth : undefined);
+const mails = () => (qv.__qvOtpReady ? qv.__qvCloud?.auth : undefined);
 
 function buttonSays(text: string, enabled: boolean): void {
   const button = byId<HTMLButtonElement>('qvSendEmailBtn');
