@@ -1,7 +1,7 @@
 /** What the line editor shows: line fields, batch panel, schedule, actions, and a card for every junction. */
 import { checked, on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup, nothing } from '../../core/kit/markup.ts';
-import { has, qv } from '../../core/kit/registry.ts';
+import { qv } from '../../core/kit/registry.ts';
 import { FIELD_MAX } from '../../core/model/limits.ts';
 import type { Heading, Intersection, Line, Phase } from '../../core/model/line.ts';
 import { phaseStrip } from '../solve/phase-strip.ts';
@@ -55,11 +55,9 @@ function lineFields(line: Line): Markup {
 }
 
 function actions(line: Line): Markup {
-  const pick = has('archivePickForLine')
-    ? html`<button type="button" class="btn secondary" title="从已建立的路口档案中选取路口加入干线"${on('click', 'archivePickForLine')}>从路口档案选取</button>`
-    : nothing;
   return html`<div class="ld-actions param-group">
-    <button type="button" class="btn secondary"${on('click', 'ldAddIt')}>+ 添加路口</button>${pick}
+    <button type="button" class="btn secondary"${on('click', 'ldAddIt')}>+ 添加路口</button>
+    <button type="button" class="btn secondary" title="从已建立的路口档案中选取路口加入干线"${on('click', 'archivePickForLine')}>从路口档案选取</button>
     <button type="button" class="btn"${on('click', 'ldRecalcDist')}>按坐标重算间距</button>
     <button type="button" class="btn"${on('click', 'detectDirections')}>按地图走向判断上下行</button>
     <button type="button" class="btn"${on('click', 'ldAutoOrderAll')}>${line.__phaseOrderBackup ? '恢复原有排序' : '相位自动排序'}</button>
@@ -94,9 +92,6 @@ function head(it: Intersection, i: number, line: Line): Markup {
   const cycle = gap
     ? html`<b class="bad" title="与公共周期不一致，绿波协调要求各路口周期相同">${qv.itCycle(it)} s <span class="tag bad">≠${round(line.commonCycle)}s</span></b>`
     : html`<b>${qv.itCycle(it)} s</b>`;
-  const fromLedger = has('spotLedgerApplyToLine')
-    ? html`<button type="button" class="btn small" title="应用路口台账中的同名配时方案（单点优化「保存到路口台账」归档）"${on('click', 'spotLedgerApplyToLine', '', i)}>台账配时</button>`
-    : nothing;
   return html`<header class="ld-head">
     <span class="no-badge">${i + 1}</span>
     <input type="text" class="ld-it-name" value="${it.name}" aria-label="路口名称" title="路口名称（可修改）；点右侧 ↻ 可按地图位置重新自动取名"${on('change', 'ldSetIt', i, 'name', value)} />
@@ -104,7 +99,8 @@ function head(it: Intersection, i: number, line: Line): Markup {
     ${i ? metres('distance', '距上路口', it.distance || 0) : html`<span class="label">起点路口 —</span>`}
     ${metres('roadWidth', '路口宽度', it.roadWidth ?? 30)}
     <span class="inline">周期${cycle}</span>
-    <span class="ld-ops">${fromLedger}
+    <span class="ld-ops">
+      <button type="button" class="btn small" title="应用路口台账中的同名配时方案（单点优化「保存到路口台账」归档）"${on('click', 'spotLedgerApplyToLine', '', i)}>台账配时</button>
       <button type="button" class="btn small" title="查看该路口相位方案详情并可导出 Excel"${on('click', 'openItPhaseDetail', i)}>📋 相位方案</button>
       <button type="button" class="btn small danger"${on('click', 'ldDelIt', i)}>删除路口</button>
     </span>

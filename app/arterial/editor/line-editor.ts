@@ -2,21 +2,15 @@
 import { on } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, put, setText } from '../../core/kit/markup.ts';
-import { attempt, define, has, qv, tolerate } from '../../core/kit/registry.ts';
+import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
 import { after, afterFrame } from '../../core/kit/time.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
+import { issueSchedule } from '../plans/plan-save.ts';
 import { mayEdit } from './junction-edit.ts';
 import { lineEditorBody } from './line-editor-view.ts';
 import './line-editor.css';
 import { changed, shows } from '../../core/kit/views.ts';
-
-/** Writes the line's run windows into the archive; returns how many were issued. */
-function issueSchedules(): number {
-  const line = qv.qvCurLine();
-  const issued = attempt('qvSyncLineScheduleToLedger', line) ?? -1;
-  return issued === -1 ? (attempt('syncLineSchedulesToSpot', line) ?? 0) : issued;
-}
 
 /** The line that the dialog was opened for. */
 let opened = '';
@@ -108,7 +102,7 @@ const operations = {
     hide();
     line.savedAt = localDateTime();
     const timed = attempt('lineToSpotSync', line) ?? 0;
-    const windows = tolerate('issueSchedules', issueSchedules) ?? 0;
+    const windows = tolerate('issueSchedule', () => issueSchedule(line)) ?? 0;
     const C = line.commonCycle || (line.intersections[0] ? qv.itCycle(line.intersections[0]) : 0);
     const detail =
       `「${line.name}」${line.intersections.length} 个路口，周期 ${C}s` +
@@ -127,12 +121,7 @@ const operations = {
   /** Step 2. The edits stay in the line. */
   gotoOptimize(): void {
     hide();
-    if (has('qvGotoConfigOptimize')) {
-      qv.qvGotoConfigOptimize();
-      return;
-    }
-    qv.switchTab('config');
-    after(80, () => qv.configShowDetail());
+    qv.qvGotoConfigOptimize();
   },
 
   ldSetName(name: string): void {

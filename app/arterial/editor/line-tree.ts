@@ -1,7 +1,7 @@
 /** The sidebar 干线清单: the tree of lines by province and city, its filter and its foot. */
 import { event, on } from '../../core/kit/events.ts';
 import { byId, html, join, type Markup, nothing, put, setText, show } from '../../core/kit/markup.ts';
-import { define, expose, find, qv, tolerate } from '../../core/kit/registry.ts';
+import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { Line } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
@@ -96,7 +96,7 @@ const operations = {
 
   /** The strip that leads to what other users share; empty without a sharing partner. */
   sharedEntryHTML(): Markup {
-    const rows = tolerate('shared', () => find('qvDataSync')?.shared()) ?? [];
+    const rows = qv.qvDataSync.shared();
     if (!rows.length) return nothing;
     const count = (kind: string) => rows.filter((row) => row.kind === kind).length;
     const parts = [`${count('point')} 个路口`, `${count('line')} 条干线`, `${count('plan')} 份方案`];

@@ -4,7 +4,7 @@ import { isPlaceholderName } from '../../archive/sync/same-junction.ts';
 import { positionOf } from '../../core/junction/positions.ts';
 import { on } from '../../core/kit/events.ts';
 import { html } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
@@ -132,7 +132,7 @@ const operations = {
     const { line, it, to } = request;
     const idx = line.intersections.indexOf(it);
     if (idx < 0) return;
-    attempt('qvJunctionMoves', it, to);
+    qv.qvJunctionMoves(it, to);
     qv.qvJunctionMoved(it, line, to.lat, to.lng);
     qv.showToast(`路口「${junctionName(it, idx)}」位置已保存`);
     if (it.nameAuto !== true && (it.nameAuto === false || !isPlaceholderName(it.name))) return;

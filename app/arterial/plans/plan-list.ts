@@ -2,7 +2,7 @@
 import { solveRunning } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, setField } from '../../core/kit/markup.ts';
-import { attempt, define, has, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
@@ -72,7 +72,7 @@ function planItem(plan: SavedPlan, index: number): Markup {
   return html`<div class="plan-item">
     <div><b>${plan.name}</b><small>${plan.intersections?.length ?? 0} 个路口 · 周期 ${plan.cycleTime || 0}s · 上行 ${width(plan.outBand)}s / 下行 ${width(plan.inBand)}s</small><small>${plan.savedAt}</small></div>
     <span>
-      ${has('qvRunFromPlan') && html`<button type="button" class="text-btn" title="查看该方案的绿波带运行动画（打开即按系统时钟实时推进）"${on('click', 'qvRunFromPlan', index)}>看实时运行</button>`}
+      <button type="button" class="text-btn" title="查看该方案的绿波带运行动画（打开即按系统时钟实时推进）"${on('click', 'qvRunFromPlan', index)}>看实时运行</button>
       <button type="button" class="text-btn"${on('click', 'qvPlanLoad', index)}>载入</button>
       <button type="button" class="text-btn danger"${on('click', 'deletePlan', index)}>删除</button>
     </span>
@@ -94,7 +94,7 @@ const operations = {
     const plan = state.savedPlans[index];
     if (!plan) return;
     const line = lineOf(plan);
-    if (line.intersections.length) attempt('qvHistSave', 'edit', '载入方案前', false, line);
+    if (line.intersections.length) qv.qvHistSave('edit', '载入方案前', false, line);
     nameAfterPlan(line, plan);
     line.city = plan.city || line.city || recordCity(state.city);
     line.upDir = plan.upDir || line.upDir;

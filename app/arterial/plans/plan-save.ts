@@ -2,7 +2,7 @@
 import { on } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, join, type Markup, show } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { attempt, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { Line, SavedPlan } from '../../core/model/line.ts';
@@ -94,13 +94,13 @@ function readForm(): PlanEntry {
 }
 
 /** Issues the times at which the plan runs to the junctions' archive entries; tells to how many. */
-function issueSchedule(line: Line): number {
-  const issued = attempt('qvSyncLineScheduleToLedger', line);
-  return (issued === -1 ? attempt('syncLineSchedulesToSpot', line) : issued) ?? 0;
+export function issueSchedule(line: Line): number {
+  const issued = qv.qvSyncLineScheduleToLedger(line);
+  return issued === -1 ? qv.syncLineSchedulesToSpot(line) : issued;
 }
 
 function returnToMap(lineId: string): void {
-  attempt('qvRunStop');
+  qv.qvRunStop();
   qv.configBackToMap();
   after(180, () => {
     if (state.__cfgSelLine !== lineId) qv.selectLine(lineId);
@@ -211,7 +211,7 @@ const operations = {
     );
     // The timing first: schedules are issued with the cycle that the archive entries hold.
     attempt('lineToSpotSync', line, solution);
-    const issued = issueSchedule(line);
+    const issued = tolerate('issueSchedule', () => issueSchedule(line)) ?? 0;
     const replaced = state.savedPlans.find((p) => p.id === replacedId);
     state.savedPlans = [...state.savedPlans.filter((p) => p !== replaced), plan];
     attempt('qvHistSave', 'opt', '保存方案', false, line);

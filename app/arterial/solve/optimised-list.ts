@@ -2,7 +2,7 @@
 import { itCycle } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, put } from '../../core/kit/markup.ts';
-import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import { qvPhaseCnName } from '../../core/phases/phase-names.ts';
@@ -50,7 +50,7 @@ const operations = {
 
   qvQvOpenEntry(id: string): void {
     qv.qvCloseModal(DIALOG);
-    attempt('archiveGoOptimize', id);
+    qv.archiveGoOptimize(id);
   },
 };
 type OptimisedListOperations = typeof operations;

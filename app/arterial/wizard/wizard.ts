@@ -1,7 +1,7 @@
 /** The floating 配置向导, which leads through configuring an arterial in five steps. */
 import { solvedFrom } from '../../core/engine/index.ts';
 import { byId, put, setField, setText, show } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import type { Heading, Line, PhaseScheme } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
@@ -42,7 +42,7 @@ function enter(step: number): void {
 function savePlan(): void {
   if (!mayEdit('edit', '保存方案')) return;
   const line = take();
-  attempt('qvHistFormer', line);
+  qv.qvHistFormer(line);
   optimise(line);
   changed('line');
   qv.saveCurrentPlan();
@@ -56,7 +56,8 @@ function take(): Line {
 }
 
 function store(): void {
-  for (const name of ['updateAll', 'qvWizRender'] as const) attempt(name);
+  qv.updateAll();
+  qv.qvWizRender();
 }
 
 function enoughJunctions(line: Line, message: string): boolean {
