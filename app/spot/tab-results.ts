@@ -1,7 +1,6 @@
 /** The lower part of the design view: the two drawings, the timing result, and the day's schemes. */
 import { checked, on, value } from '../core/kit/events.ts';
 import { html, type Markup } from '../core/kit/markup.ts';
-import { needs } from '../shell/frame.ts';
 
 const iconButton = (sign: string, title: string, click: Markup): Markup =>
   html`<button type="button" class="btn tiny quiet icon-only" title="${title}" aria-label="${title}"${click}>${sign}</button>`;
@@ -47,7 +46,7 @@ const DAYS = [
   ['custom', '自定义日期区间'],
 ] as const;
 
-const schemes = html`<section class="panel spot-schemes"${needs('spotRenderSchemes')}>
+const schemes = html`<section class="panel spot-schemes">
   <header><h3 class="section-title">时段方案 / 实时模拟</h3>
     <span class="spot-ctrl">
       <button type="button" id="spotSchemeExitBtn" class="btn tiny" title="退出时段编辑，恢复该路口基础配时" hidden${on('click', 'spotSchemeExit')}>← 退出时段编辑</button>

@@ -1,7 +1,7 @@
 /** The automatic analysis: reads the recording's overlay and shows the trip that it tells of. */
 import { offerFile } from '../core/kit/download.ts';
 import { byId, setText, show } from '../core/kit/markup.ts';
-import { define, find, qv } from '../core/kit/registry.ts';
+import { define, qv } from '../core/kit/registry.ts';
 import { buildKml, KML_TYPE } from './kml.ts';
 import { holdMerged } from './merged-files.ts';
 import type { OcrKernel } from './ocr-kernel.ts';
@@ -43,11 +43,11 @@ function remark(text: string): void {
 }
 
 async function recogniser(): Promise<OcrKernel> {
-  if (!find('QvOcr'))
+  if (!qv.QvOcr)
     define(await import('./ocr-kernel.ts').catch(() => {
       throw new Error('识别组件加载失败');
     }));
-  const kernel = find('QvOcr')!;
+  const kernel = qv.QvOcr!;
   await kernel.ready();
   return kernel;
 }

@@ -1,7 +1,7 @@
 /** The trip that the tab shows: from a file, the shipped sample or the automatic analysis, and its views. */
 import { byId, put, setText } from '../core/kit/markup.ts';
 import { reasonOf } from '../core/kit/reasons.ts';
-import { define, find, qv } from '../core/kit/registry.ts';
+import { define, qv } from '../core/kit/registry.ts';
 import { shows } from '../core/kit/views.ts';
 import type { LatLng } from '../core/model/place.ts';
 import { state } from '../core/work/state.ts';
@@ -45,12 +45,7 @@ const operations = {
   },
 
   qvVaLoadDemo(): void {
-    const sample = find('QV_VA_DEMO');
-    if (!sample) {
-      qv.showToast('演示数据未随页面打包', 'error');
-      return;
-    }
-    show(sample, '栖峦样例 · analysis.json', placesOf(sample));
+    show(SAMPLE_TRIP, '栖峦样例 · analysis.json', placesOf(SAMPLE_TRIP));
     qv.showToast('演示数据已载入');
   },
 
@@ -96,7 +91,7 @@ const operations = {
 };
 type TripOperations = typeof operations & {
   /** The sample trip that comes with the page. */
-  QV_VA_DEMO?: typeof SAMPLE_TRIP;
+  QV_VA_DEMO: typeof SAMPLE_TRIP;
 };
 declare module '../core/kit/registry.ts' {
   interface Registry extends TripOperations {}

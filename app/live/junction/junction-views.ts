@@ -1,7 +1,7 @@
 /** A junction as it runs now: a plain cross, its channelisation with the lanes in their lamps' colours, and a card. */
 import './junction-views.css';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
 import { everySecond, type Timer } from '../../core/kit/time.ts';
 import type { Approach, LampMap, LampSegment, LiveContext, LiveState } from '../../core/model/live.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
@@ -148,7 +148,7 @@ const operations = {
     result?: SpotSolveResult | null,
     infoId = `${id}-info`,
   ): void {
-    if (result) attempt('renderSpotDiagram', result, id);
+    if (result) qv.renderSpotDiagram(result, id);
     keepCurrent(diagramTimers, id, () => {
       const state: LiveState | null = qvLiveState(context);
       qv.qvLivePaintDiagram(id, state);

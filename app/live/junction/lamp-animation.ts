@@ -3,7 +3,7 @@ import { FIELD_MAX } from '../../core/model/limits.ts';
 import './animation.css';
 import { on, value } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put, setText } from '../../core/kit/markup.ts';
-import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { everySecond, type Timer } from '../../core/kit/time.ts';
 import { followMoment } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
@@ -178,7 +178,7 @@ const operations = {
       const shown = qvAnimState(sim, qvClockSec(now));
       if (!byId(`qvAnimD_${key}`)?.firstChild) {
         const design = drawnDesign(sim);
-        if (design) attempt('renderSpotDiagram', design, `qvAnimD_${key}`);
+        if (design) qv.renderSpotDiagram(design, `qvAnimD_${key}`);
         element.classList.toggle('dim', !design);
       }
       qv.qvLivePaintDiagram(`qvAnimD_${key}`, shown);

@@ -2,7 +2,7 @@
 import './animation.css';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
 import { each, everySecond, inSlices, type Timer } from '../../core/kit/time.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
@@ -45,7 +45,7 @@ function content(entry: ArchiveEntry, now: Date): Markup {
 
 const operations = {
   qvSimOpen(): void {
-    attempt('qvEnsureSchemesAll');
+    qv.qvEnsureSchemesAll();
     const ids = new Set(allIds());
     qvSimItems = qvSimItems.filter((id) => ids.has(id));
     if (!qvSimItems.length) qvSimItems = [...ids];

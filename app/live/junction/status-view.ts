@@ -1,7 +1,7 @@
 /** 查看状态: how a junction runs at this moment and how it is timed. Several dialogs show it. */
 import './status-view.css';
 import { byId, html, type Markup, nothing, put, setText } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
 import { everySecond, type Timer } from '../../core/kit/time.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { LiveContext, LivePhase } from '../../core/model/live.ts';
@@ -31,12 +31,12 @@ const NO_TIMING =
 let __qvStatClk: Timer | null = null;
 let __qvStatCyc: Timer | null = null;
 
-const solved = ({ plan }: StatusRecord) => (plan ? attempt('spotSolveOf', structuredClone(plan)) : undefined);
+const solved = ({ plan }: StatusRecord) => (plan ? qv.spotSolveOf(structuredClone(plan)) : undefined);
 
 function serviceLevel(record: StatusRecord): string {
   if (record.los) return record.los;
   const result = solved(record);
-  return (result?.phases.length && attempt('spotHcm', result)?.los) || '—';
+  return result?.phases.length ? qv.spotHcm(result).los : '—';
 }
 
 function keyFigures(record: StatusRecord, type: string, C: number): Markup {
@@ -73,7 +73,7 @@ function timing(context: LiveContext | null, C: number, id: string): Markup {
 }
 
 const contextOf = (record: StatusRecord, { context }: SpotStatusOptions): LiveContext | null =>
-  context !== undefined ? context : (attempt('qvLiveCtxOfEntry', record as ArchiveEntry) ?? null);
+  context !== undefined ? context : qv.qvLiveCtxOfEntry(record as ArchiveEntry);
 
 function tick(context: LiveContext, id: string): void {
   const state = qvLiveState(context);

@@ -1,6 +1,6 @@
 /** The lamps on maps: how large they are, and what of them the zoom has room for. */
-import { type Markup, nothing } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import type { Markup } from '../../core/kit/markup.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
 import { oncePerFrame } from '../../core/kit/time.ts';
 import type { LiveContext, LiveIconGeometry, LiveMarkerOptions, LiveState } from '../../core/model/live.ts';
 import { type CityMap, cityMap, type DivIcon, divIcon, type LeafletMap } from '../../shell/maps.ts';
@@ -59,7 +59,7 @@ const operations = {
     state: LiveState | null,
     options: LiveMarkerOptions = {},
   ): Markup {
-    if (options.noLamp) return attempt('qvBadgeOnlyHTML', options.badge ?? '', options.badgeColor) ?? nothing;
+    if (options.noLamp) return qv.qvBadgeOnlyHTML(options.badge ?? '', options.badgeColor);
     return lampIcon(context, state, options, qv.qvIconZoomMode());
   },
 };

@@ -4,7 +4,7 @@ import { isSameJunction, type NamedPlace } from '../../archive/sync/same-junctio
 import { spotCtrlAlgoName } from '../../core/junction/solver-notes.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
-import { attempt, define, has, qv, tolerate } from '../../core/kit/registry.ts';
+import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import { prepares, shows } from '../../core/kit/views.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
@@ -51,7 +51,7 @@ function setMode(mode: SpotDesign['ctrlMode']): void {
   qv.spotEnsure().ctrlMode = mode;
   showMode(mode);
   edited();
-  attempt('spotLedgerTakeMode');
+  qv.spotLedgerTakeMode();
 }
 
 /** What the bar says in one state: the colour of the state, the words, and one way on. */
@@ -78,7 +78,7 @@ function arterialBar(s: SpotDesign, ctrl: ControlState): Bar {
       state: 'locked',
       title: '干线协调控制',
       body: html`周期锁定 <b>${ctrl.lineC}s</b>${longer}（来自「${ctrl.lineName || '干线'}」${ctrl.lineAt && ` · ${ctrl.lineAt}`}）${split}${instead}`,
-      button: has('spotClearLinePhases') && barButton('解除干线配时', on('click', 'spotClearLinePhases')),
+      button: barButton('解除干线配时', on('click', 'spotClearLinePhases')),
     };
   }
   const { links, saved } = qv.spotArterialEligible();
@@ -89,7 +89,7 @@ function arterialBar(s: SpotDesign, ctrl: ControlState): Bar {
     body: html`干线尚未对本路口同步配时，当前仍按<b>${spotCtrlAlgoName(s.algo)}</b>最优周期生成；干线优化同步周期后会自动锁定为干线周期。${
       unsaved && html`<span class="text-warn">该干线配置尚未保存</span>，保存后周期才会锁定。`
     }`,
-    button: has('spotToLineSync') && barButton('同步到干线', on('click', 'spotToLineSync')),
+    button: barButton('同步到干线', on('click', 'spotToLineSync')),
   };
 }
 

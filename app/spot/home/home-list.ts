@@ -3,18 +3,12 @@
 import { qvHasLL } from '../../core/junction/positions.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, join, type Markup, put, setText } from '../../core/kit/markup.ts';
-import { define, has, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { longList } from '../../shell/long-list.ts';
 import { matchesPlace } from '../../shell/org-tree.ts';
 import { spotTreeKey } from '../../shell/spot-tree.ts';
-
-/** Optimising begins with the choice of a period where the archive offers that. */
-export const optimise = (id: string): Markup =>
-  has('archiveGoOptimize')
-    ? on('click', 'archiveGoOptimize', id)
-    : on('click', 'openSpotFromLedger', id, null);
 
 function position({ lat, lng }: ArchiveEntry): Markup {
   return qvHasLL(lat, lng)
@@ -24,16 +18,16 @@ function position({ lat, lng }: ArchiveEntry): Markup {
 
 function row(entry: ArchiveEntry, index: number): Markup {
   const { id, name, sub, schemes, plan } = entry;
-  const edit = has('spotGotoArchiveEdit') && on('click', 'spotGotoArchiveEdit', id);
-  const cell = edit && html`${edit} role="button" tabindex="0"`;
+  const edit = on('click', 'spotGotoArchiveEdit', id);
+  const cell = html`${edit} role="button" tabindex="0"`;
   return html`<div class="sh-row">
     <span class="no">${index + 1}</span>
     <div class="sh-name" title="GPS 坐标（点击到路口档案修改）"${cell}><b>${name || '未命名'}</b>${position(entry)}</div>
     <div class="sh-sub" title="点击到路口档案修改：名称 / 所属区域 / GPS 定位"${cell}><span>${sub?.trim() || '默认子区'}</span><span>${schemes?.length || (plan ? 1 : 0)} 套</span></div>
     <div class="sh-ops">
-      <button type="button" class="btn small secondary"${optimise(id)}>优化</button>
-      ${has('spotLedgerView') && html`<button type="button" class="btn small text" title="查看该路口已归档的配时方案"${on('click', 'spotLedgerView', id)}>查看</button>`}
-      ${edit && html`<button type="button" class="btn small text" title="到路口档案修改名称 / 区域 / 定位"${edit}>档案</button>`}
+      <button type="button" class="btn small secondary"${on('click', 'archiveGoOptimize', id)}>优化</button>
+      <button type="button" class="btn small text" title="查看该路口已归档的配时方案"${on('click', 'spotLedgerView', id)}>查看</button>
+      <button type="button" class="btn small text" title="到路口档案修改名称 / 区域 / 定位"${edit}>档案</button>
       <button type="button" class="btn small text danger"${on('click', 'spotLedgerDelete', id)}>删除</button>
     </div>
   </div>`;

@@ -4,7 +4,7 @@ import { JunctionSet } from '../../archive/sync/same-junction.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { reasonOf } from '../../core/kit/reasons.ts';
-import { define, expose, has, qv, survived } from '../../core/kit/registry.ts';
+import { define, expose, qv, survived } from '../../core/kit/registry.ts';
 import { inSlices } from '../../core/kit/time.ts';
 import { changed, followMoment, shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
@@ -26,7 +26,6 @@ import {
   marker,
 } from '../../shell/maps.ts';
 import { allowed } from '../../shell/rights.ts';
-import { optimise } from './home-list.ts';
 import { signalIconUrl } from './signal-icon.ts';
 
 /** A junction of an arterial. Dragging its marker moves `ref` itself. */
@@ -168,8 +167,7 @@ const button = (label: string, control: Markup, main = false): Markup =>
   html`<button type="button" class="btn small${main && ' main'}"${control}>${label}</button>`;
 
 function entryButtons({ id }: ArchiveEntry): Markup {
-  const view = has('spotLedgerView') && button('查看路口', on('click', 'spotLedgerView', id));
-  return html`${view}${button('优化', optimise(id), true)}`;
+  return html`${button('查看路口', on('click', 'spotLedgerView', id))}${button('优化', on('click', 'archiveGoOptimize', id), true)}`;
 }
 
 function junctionButtons(junction: HomeJunction, i: number, lamps: LiveContext | null): Markup {

@@ -1,9 +1,7 @@
-/** The two views of the tab, the home map with its list and the open design, and the ways between them. */
-import { reasonOf } from '../../core/kit/reasons.ts';
 import './home.css';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put, setText, show } from '../../core/kit/markup.ts';
-import { attempt, define, has, qv, tolerate } from '../../core/kit/registry.ts';
+import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import { every, type Timer } from '../../core/kit/time.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { ArchivePeriod } from '../../core/model/archive.ts';
@@ -22,7 +20,6 @@ function periodTip(s: SpotDesign): Markup {
   const hint = '改流量/配时后点「保存到路口台账」自动回写档案该时段';
   return html`<span class="chip" title="${hint}">🕒 当前优化时段：<b>${period.name}</b> ${windowOf(period)} · ${hint}</span>${
     id &&
-    has('archiveGoOptimize') &&
     html`<button type="button" class="btn small text"${on('click', 'qvOptSwitchPeriod')}>切换时段</button>`
   }`;
 }
@@ -50,12 +47,11 @@ const operations = {
     setText('spotCalcName', s.name || '未命名路口');
     put(byId('spotCalcTip'), periodTip(s));
     qv.renderSpot();
-    attempt('spotSchemesHydrate');
-    attempt('spotRenderSchemes');
-    attempt('spotLineSyncBanner');
+    qv.spotSchemesHydrate();
+    qv.spotRenderSchemes();
+    qv.spotLineSyncBanner();
     schemeClock?.stop();
-    if (has('spotSchemeClockTick'))
-      schemeClock = every(1000, 'spotCalc', () => attempt('spotSchemeClockTick'));
+    schemeClock = every(1000, 'spotCalc', () => qv.spotSchemeClockTick());
   },
 
   /** Opens an archive entry, for one of its periods if one is given. */
@@ -89,7 +85,7 @@ const operations = {
   },
 
   qvOptSwitchPeriod(): void {
-    if (page.__qvOptFromLedgerId) attempt('archiveGoOptimize', page.__qvOptFromLedgerId);
+    if (page.__qvOptFromLedgerId) qv.archiveGoOptimize(page.__qvOptFromLedgerId);
     else qv.showToast('当前不在档案时段优化中', 'error');
   },
 
@@ -103,17 +99,7 @@ const operations = {
       return;
     }
     const index = Math.max(0, lineRef.intersections.indexOf(ref));
-    if (has('openIntersectionSpot')) {
-      attempt('openIntersectionSpot', lineRef.id, index);
-      return;
-    }
-    try {
-      if (!enterTab()) return;
-      qv.spotSyncFromJunction(ref, lineRef.id, index);
-      qv.spotOpenCalc();
-    } catch (error) {
-      qv.showToast(`打开失败：${reasonOf(error)}`, 'error');
-    }
+    qv.openIntersectionSpot(lineRef.id, index);
   },
 
   showSpotHome(): void {

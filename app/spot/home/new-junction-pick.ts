@@ -1,6 +1,6 @@
 /** Placing a new junction on the home map, before the wizard asks for its shape. */
 import { byId, html, show } from '../../core/kit/markup.ts';
-import { define, expose, has, qv } from '../../core/kit/registry.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { cityMap, divIcon, type Marker, marker } from '../../shell/maps.ts';
@@ -72,7 +72,7 @@ const operations = {
     const { lat, lng } = __spotPickMarker.getLatLng();
     const given = __spotPickName;
     qv.spotPickCleanup();
-    if (given.trim() || !has('qvAmapRegeoName')) {
+    if (given.trim()) {
       qv.spotWizStart(given, lat, lng);
       return;
     }
