@@ -2,7 +2,6 @@
 import './list/archive.css';
 import { file, on, value } from '../core/kit/events.ts';
 import { html, type Markup } from '../core/kit/markup.ts';
-import { needs } from '../shell/frame.ts';
 import { CONTROL_MODES } from './entries/entry-facts.ts';
 
 const tree = html`<aside class="panel column">
@@ -26,7 +25,7 @@ const actions = html`<button type="button" class="btn small quiet" title="将当
   <input type="file" id="archExcelFile" accept=".xlsx,.xls,.csv" hidden${on('change', 'archImportExcel', file)}>
   <button type="button" class="btn small quiet" title="从线上初始档案包恢复 6 条干线 / 30 个路口台账 / 35 套方案。覆盖前会自动备份，可用「撤销恢复」找回。"${on('click', 'qvArchiveRestoreSeed')}>↺ 恢复初始档案</button>
   <button type="button" id="qvSeedUndoBtn" class="btn small quiet" title="撤销上一次「恢复初始档案」，还原恢复前的业务数据" hidden${on('click', 'qvArchiveSeedUndo')}>↶ 撤销恢复</button>
-  <button type="button" class="btn small"${needs('qvDataSync')}${on('click', 'qvSharedOpen')}>共享档案</button>
+  <button type="button" class="btn small"${on('click', 'qvSharedOpen')}>共享档案</button>
   <button type="button" class="btn small main"${on('click', 'archiveNew')}>＋ 新建路口</button>`;
 
 export const archiveTab: Markup = html`<div class="arch">${tree}

@@ -1,7 +1,7 @@
 /** From an entry to its design, for one of its periods where it has several. */
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
-import { define, find, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
@@ -36,7 +36,7 @@ function entryById(id: string): ArchiveEntry | null {
 const operations = {
   archiveGoOptimize(id: string): void {
     // What others share becomes the user's own first.
-    const entry = entryById(find('qvDataSync')?.adoptShared(id) ?? id);
+    const entry = entryById(qv.qvDataSync.adoptShared(id));
     if (!entry) return;
     separatePeriods(entry);
     const periods = namedPeriods(entry);

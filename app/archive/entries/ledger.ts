@@ -2,7 +2,7 @@
 
 import { spotHcm } from '../../core/junction/delay.ts';
 import { isRough, knownPlaceOf, placeRoughly, positionOf } from '../../core/junction/positions.ts';
-import { attempt, define, has, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import type { LatLng } from '../../core/model/place.ts';
@@ -87,7 +87,7 @@ function settlePlace(s: SpotDesign, previous: ArchiveEntry | null): void {
  * too, as everybody does those that a workspace begins with, is the user's own from here on.
  */
 function idAfter(previous: ArchiveEntry | null): string {
-  const stays = previous && !isForeign(previous) && !attempt('qvHeldElsewhere', previous.id);
+  const stays = previous && !isForeign(previous) && !qv.qvHeldElsewhere(previous.id);
   return stays ? previous.id : newEntryId(idsOf(state.spotLedger));
 }
 
@@ -123,7 +123,7 @@ function entryOf(s: SpotDesign, res: SpotSolveResult, previous: ArchiveEntry | n
   entry.city ||= qv.qvCurCityName() || qvGeoCityOf(lat, lng)?.city;
   // Until now its schemes had no other place than the design.
   if (!previous && s.schemes.length) entry.schemes = structuredClone(s.schemes);
-  attempt('qvEnsureAllDayScheme', entry);
+  qv.qvEnsureAllDayScheme(entry);
   if (!isTimed(res)) return entry;
   putOwnPlan(entry, ownScheme(entry, res.phases.length, qvPeriodWindow()));
   entry.ctrlMode = '单点优化';
@@ -229,7 +229,6 @@ const operations = {
     s.__entry = entry.id;
     if (opened.name && opened.name !== name) renameJunctions(opened, name);
     changed('archive');
-    attempt('renderEvalLedger');
     takeSchemes(s, entry);
     const timed = isTimed(res);
     const synced = timed ? qv.qvSpotPhasesToLineByName(name, res.phases, s) : 0;
@@ -308,8 +307,7 @@ const operations = {
   },
 
   spotLedgerEdit(id: string): void {
-    if (has('spotGotoArchiveEdit')) attempt('spotGotoArchiveEdit', id);
-    else qv.showToast('请到「路口档案」修改路口信息', 'error');
+    qv.spotGotoArchiveEdit(id);
   },
 };
 type LedgerOperations = typeof operations;

@@ -1,14 +1,13 @@
 /** Entries that the user may change, and what takes the place of those that they may not. */
 import { localDateTime } from '../../core/kit/local-time.ts';
-import { attempt } from '../../core/kit/registry.ts';
+import { qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { movePick } from '../list/list-state.ts';
 
 /** Entries of other users are read-only copies. */
-export const isForeign = (entry: ArchiveEntry): boolean =>
-  !!(entry.__sharedRef || attempt('qvArchReadOnly', entry));
+export const isForeign = (entry: ArchiveEntry): boolean => !!entry.__sharedRef || qv.qvArchReadOnly(entry);
 
 /** An id that none of the others has, which takes its place among them. */
 export function newEntryId(taken: Set<string>): string {

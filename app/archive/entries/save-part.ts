@@ -1,5 +1,5 @@
 /** Saves a design that was opened for a period or a plan: into that alone, with the junction's name and place. */
-import { attempt, qv } from '../../core/kit/registry.ts';
+import { qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
@@ -57,7 +57,6 @@ export function savePart(s: SpotDesign, found: ArchiveEntry, res: SpotSolveResul
   delete s.__cameFrom;
   if (!refusal) qv.qvSpotMarkSaved();
   changed('archive', 'design');
-  attempt('renderEvalLedger');
   const runs = (period && entry.schemes?.some((own) => own.name?.trim() === name.trim())) || plan;
   const untimed = why && `${why}，${runs ? '仍按原方案运行' : '暂无可运行的方案'}`;
   const notes = [untimed, refusal && `${refusal}，路口名称和位置未保存`].filter(Boolean);

@@ -3,7 +3,7 @@
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, show } from '../../core/kit/markup.ts';
 import { reasonOf } from '../../core/kit/reasons.ts';
-import { define, find, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
@@ -73,12 +73,8 @@ const operations = {
   },
 
   async qvToggleShareUI(id: string): Promise<void> {
-    const sync = find('qvDataSync');
-    if (!sync) {
-      qv.showToast('云端未连接，暂不能共享', 'error');
-      return;
-    }
     if (!allowed('archive', 'edit', '共享路口档案')) return;
+    const { qvDataSync: sync } = qv;
     const shared = sync.toggleShare(id);
     if (shared === undefined) {
       qv.showToast('该路口不能共享', 'error');
@@ -97,9 +93,9 @@ const operations = {
   },
 
   qvAdoptSharedUI(id: string): void {
-    const own = find('qvDataSync')?.adoptShared(id);
+    const own = qv.qvDataSync.adoptShared(id);
     changed('archive');
-    if (own && own !== id) qv.showToast('已存为你的路口档案，可自由编辑并自动上云');
+    if (own !== id) qv.showToast('已存为你的路口档案，可自由编辑并自动上云');
   },
 
   qvArchiveRestoreSeed(): void {

@@ -1,7 +1,7 @@
 /** The table of the archive's entries and its pager, as markup. */
 import { on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup } from '../../core/kit/markup.ts';
-import { find, has, type OpName, qv } from '../../core/kit/registry.ts';
+import { type OpName, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { cityOf } from '../../geo/regions.ts';
 import { icon } from '../../shell/icons.ts';
@@ -14,7 +14,6 @@ const LOOKS: Record<string, string> = { 路口名: 'name', 周期: 'num', 操作
 
 interface RowButton {
   label: string;
-  /** Buttons of operations that this version lacks are left out. */
   op: OpName;
   title?: string;
   look?: string;
@@ -44,10 +43,7 @@ function buttonsOf(entry: ArchiveEntry): RowButton[] {
 }
 
 function operations(entry: ArchiveEntry): Markup {
-  const offered = buttonsOf(entry).filter(
-    ({ op }) => has(op) && (op !== 'qvToggleShareUI' || !!find('qvDataSync')),
-  );
-  return html`${offered.map(
+  return html`${buttonsOf(entry).map(
     ({ label, op, title, look = 'quiet' }) =>
       html`<button type="button" class="btn tiny ${look}"${title && html` title="${title}"`}${on('click', op as 'archiveDelete', entry.id)}>${label}</button>`,
   )}`;

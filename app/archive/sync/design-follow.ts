@@ -2,7 +2,7 @@
  * The open design is a copy of its archive entry. When that comes anew from another machine, an untouched copy follows:
  * its next save would otherwise bring the former timing back.
  */
-import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
@@ -30,7 +30,7 @@ const operations = {
       amendDesign((s) => takeTiming(s, design));
       qv.renderSpot();
     }
-    attempt('spotSchemesHydrate');
+    qv.spotSchemesHydrate();
   },
 };
 type DesignFollowOperations = typeof operations;

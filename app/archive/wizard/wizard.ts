@@ -2,7 +2,7 @@
 import './wizard.css';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
-import { define, expose, find, type OpName, qv } from '../../core/kit/registry.ts';
+import { define, expose, type OpName, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
@@ -103,7 +103,7 @@ const operations = {
 
   archiveEditWizard(id: string): void {
     // What others share becomes the user's own first.
-    const entry = entryById(find('qvDataSync')?.adoptShared(id) ?? id);
+    const entry = entryById(qv.qvDataSync.adoptShared(id));
     if (entry) begin(wizardOf(entry, qv.archCtrlOf(entry)));
     else qv.showToast('路口档案不存在', 'error');
   },
