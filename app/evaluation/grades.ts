@@ -3,7 +3,7 @@
 import { hcmLosColor } from '../core/junction/delay.ts';
 import { on } from '../core/kit/events.ts';
 import { byId, flag, html, type Markup, put } from '../core/kit/markup.ts';
-import { attempt, define, expose, qv } from '../core/kit/registry.ts';
+import { define, expose, qv } from '../core/kit/registry.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import { state } from '../core/work/state.ts';
 import { type EntryFigures, figuresOf, figuresSoFar } from './spot/entry-figures.ts';
@@ -57,11 +57,11 @@ const operations = {
   qvSetLosStd(value: string): void {
     __qvLosStd = value === 'sat' ? 'sat' : 'delay';
     qv.qvRenderLosStdBar();
-    attempt('evalSpotRefreshMarkers');
-    attempt('qvRenderSpotDash');
-    attempt('renderEvalLedger');
+    qv.evalSpotRefreshMarkers();
+    qv.qvRenderSpotDash();
+    qv.renderEvalLedger();
     const selected = state.spotLedger.find(({ id }) => id === qv.__evalSpotSel);
-    if (selected) attempt('evalSpotShowDetail', selected);
+    if (selected) qv.evalSpotShowDetail(selected);
   },
 
   qvLosStdBarHTML(): Markup {

@@ -1,7 +1,6 @@
 /** The tab 交通评价: the elements that this folder's views fill. */
 import { on } from '../core/kit/events.ts';
 import { html, type Markup } from '../core/kit/markup.ts';
-import { needs } from '../shell/frame.ts';
 import { losBadge } from './grades.ts';
 import { trafficButton } from './line/line-dash.ts';
 import './tab.css';
@@ -49,7 +48,7 @@ const detailCard = html`<section id="evalSpotDetailCard" class="panel eval-card"
   <footer>
     <button type="button" class="btn small"${on('click', 'qvEvalSpotBack')}>⟵ 返回路口总览</button>
     <button type="button" class="btn small main"${on('click', 'qvEvalSpotToSpot')}>同步到单点优化</button>
-    <button type="button" class="btn small"${needs('spotLedgerView')}${on('click', 'qvEvalSpotView')}>查看台账详情</button>
+    <button type="button" class="btn small"${on('click', 'qvEvalSpotView')}>查看台账详情</button>
   </footer>
 </section>`;
 
@@ -65,7 +64,7 @@ const spotPane = html`<div id="evalPaneSpot" class="eval-pane" hidden>
     <section id="evalSpotRight" class="panel eval-side"></section>
   </div>
   ${detailCard}
-  <section class="panel eval-card"${needs('renderEvalLedger')}>
+  <section class="panel eval-card">
     <header class="panel-head"><h2 class="section-title">路口台账 <small class="hint">单点优化「保存到路口台账」归档 · 可供绿波设计调用</small></h2></header>
     <div id="evalLedgerList"></div>
   </section>

@@ -3,7 +3,7 @@
  * burst of edits once it has ended.
  */
 import { enteredPhases, solutionFits, solveRunning, soundCycle } from '../../core/engine/index.ts';
-import { define, find, type OpName, qv, tolerate, wrap } from '../../core/kit/registry.ts';
+import { define, type OpName, qv, tolerate, wrap } from '../../core/kit/registry.ts';
 import { debounce } from '../../core/kit/time.ts';
 import { heed } from '../../core/kit/views.ts';
 import type { Line, SavedPlan } from '../../core/model/line.ts';
@@ -110,7 +110,7 @@ function noticeChange(lines: readonly Line[], arrived = false): void {
 }
 
 /** 配置向导 leads to one plan: what its line is on the way there is none. */
-const isOnTheWay = (): boolean => !!find('qvWizState')?.open;
+const isOnTheWay = (): boolean => qv.qvWizState.open;
 
 const operations = {
   /** Before the first change of a line: keeps what it runs, to be compared with. */

@@ -1,6 +1,6 @@
 /** The city that evaluations are shown in: that of the current line, until the user picks another. */
 import { byId, setText } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { state } from '../../core/work/state.ts';
 import { cityCenter } from '../../geo/cities.ts';
 import { moveMap } from '../../shell/maps.ts';
@@ -22,7 +22,7 @@ const operations = {
     if (center) {
       for (const { map, zoom } of qv.qvCityMaps())
         tolerate('qvEvalCitySet', () => moveMap(map, center, zoom));
-      if (byId('evalPaneSpot')?.checkVisibility()) attempt('evalSpotFitCity', city);
+      if (byId('evalPaneSpot')?.checkVisibility()) qv.evalSpotFitCity(city);
     }
     // Out of sight, both pages are drawn when they are opened.
     if (byId('tab-evaluation')?.checkVisibility()) qv.qvRenderEvalDash();
@@ -41,9 +41,9 @@ const operations = {
 
   /** Draws the figures of both pages anew. */
   qvRenderEvalDash(): void {
-    attempt('qvRenderLineDash');
-    attempt('qvRenderSpotDash');
-    attempt('renderBandGrade');
+    qv.qvRenderLineDash();
+    qv.qvRenderSpotDash();
+    qv.renderBandGrade();
   },
 };
 type EvalCityOperations = typeof operations;

@@ -1,7 +1,7 @@
 /** 干线评价: the arterial's key figures, its indicators and the table of its sections. */
 import { on } from '../../core/kit/events.ts';
 import { byId, html, join, type Markup, nothing, put, setText, show } from '../../core/kit/markup.ts';
-import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import { state } from '../../core/work/state.ts';
@@ -255,9 +255,9 @@ const operations = {
       setText('evalWindowLabel', '');
       return;
     }
-    attempt('renderEvaluationMap');
-    attempt('qvRenderLineDash');
-    attempt('renderBandGrade');
+    qv.renderEvaluationMap();
+    qv.qvRenderLineDash();
+    qv.renderBandGrade();
     setText('evalCityLabel', qv.qvEvalCityGet());
     setText('evalWindowLabel', qv.qvEvalWindow().label);
   },

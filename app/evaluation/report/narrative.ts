@@ -1,7 +1,7 @@
 /** The report's own words: from the language model, or from the figures alone. */
 import { boldPieces } from '../../assistant/answer.ts';
 import { type ChatChunk, isCutOff } from '../../cloud/model-client.ts';
-import { find } from '../../core/kit/registry.ts';
+import { qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import type { Builder } from './docx.ts';
 import type { LineReportData } from './line-report.ts';
@@ -71,15 +71,15 @@ async function read(pieces: AsyncIterator<ChatChunk>): Promise<string> {
 
 /** Nothing when no model is at hand or none answers. */
 export async function qvReportNarrative(sheet: string): Promise<ReportNarrative | null> {
-  const client = find('aiCloud');
-  const model = find('aiCurModel');
+  const client = qv.aiCloud;
+  const model = qv.aiCurModel;
   if (!client || !model) return null;
   const stop = new AbortController();
   try {
     const pieces = client.llm.chat.completions.create({
       model,
       messages: [
-        { role: 'system', content: `${find('AI_KNOWLEDGE_BASE') ?? ''}\n\n${RULES.join('\n')}` },
+        { role: 'system', content: `${qv.AI_KNOWLEDGE_BASE}\n\n${RULES.join('\n')}` },
         { role: 'user', content: sheet },
       ],
       stream: true,

@@ -3,7 +3,7 @@ import { exportDate } from '../../arterial/plans/timing-sheet.ts';
 import { byId, html } from '../../core/kit/markup.ts';
 import { pngOf } from '../../core/kit/picture.ts';
 import { reasonOf } from '../../core/kit/reasons.ts';
-import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import type { CoordMode, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
@@ -46,7 +46,7 @@ const BAND_NOTE = '带宽按整个相位计算，含黄灯和全红；「未贯�
 
 const km = ({ totalDist }: LineReportData): string => (totalDist / 1000).toFixed(2);
 const tell = (text: string): void => {
-  attempt('addMonitorAiMessage', 'ai', html`${text}`);
+  qv.addMonitorAiMessage('ai', html`${text}`);
 };
 
 /** Lines that are placed as a whole. */

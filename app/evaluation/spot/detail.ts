@@ -5,7 +5,7 @@ import { spotDefault } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, setText, show } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { SpotSolveResult } from '../../core/model/spot.ts';
@@ -178,7 +178,7 @@ const operations = {
 
   qvEvalMetricSet(key: MetricKey): void {
     __evalSpotMetric = evalMetricDef(key).k;
-    if (__evalSpotCtx) attempt('evalSpotMetricRender', __evalSpotCtx.res, __evalSpotCtx.hcm);
+    if (__evalSpotCtx) qv.evalSpotMetricRender(__evalSpotCtx.res, __evalSpotCtx.hcm);
     else metricTabs();
   },
 
@@ -227,12 +227,12 @@ const operations = {
     __evalSpotSel = null;
     __evalSpotCtx = null;
     qv.evalSpotRefreshMarkers();
-    attempt('qvRenderSpotDash');
+    qv.qvRenderSpotDash();
     byId('evalPaneSpot')?.scrollTo({ top: 0, behavior: 'smooth' });
   },
 
   qvEvalSpotView(): void {
-    if (__evalSpotSel) attempt('spotLedgerView', __evalSpotSel);
+    if (__evalSpotSel) qv.spotLedgerView(__evalSpotSel);
   },
 
   /** Takes the chosen entry into 单点优化, once unsaved work there is settled. */

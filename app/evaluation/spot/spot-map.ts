@@ -2,7 +2,7 @@
 
 import { JunctionSet } from '../../archive/sync/same-junction.ts';
 import { byId, html, show } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
 import { afterFrame } from '../../core/kit/time.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
@@ -144,13 +144,13 @@ const operations = {
   },
 
   renderEvalSpotPane(): void {
-    attempt('renderEvalLedger');
+    qv.renderEvalLedger();
     // The first picture of the page doesn't wait for a map to be made.
     if (cityMap('evalSpot')) drawMap();
     else drawMapSoon();
     const selected = state.spotLedger.find(({ id }) => id === qv.__evalSpotSel);
     if (selected) qv.evalSpotDrawDetail(selected);
-    attempt('qvRenderSpotDash');
+    qv.qvRenderSpotDash();
     const label = byId('evalCityLabel');
     if (label) label.textContent = qv.qvEvalCityGet();
   },

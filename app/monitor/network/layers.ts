@@ -2,7 +2,7 @@
  * The layers of the monitor map, which the user switches on and off and which the zoom levels thin out. What stands at
  * a point is made and put on the map only while that point is in view.
  */
-import { attempt, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { cityMap, type LatLngBounds, type Layer, type LeafletMap, type Marker } from '../../shell/maps.ts';
 
@@ -85,7 +85,7 @@ const operations = {
 
   qvLVPersist(): void {
     tolerate(STORED, () => localStorage.setItem(STORED, JSON.stringify(qvLayerVis)));
-    attempt('qvPrefSync');
+    qv.qvPrefSync();
   },
 
   /** Takes a layer into its group. The map shows it as switches and zoom allow. */
