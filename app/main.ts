@@ -26,7 +26,7 @@ import * as live from './live/index.ts';
 import * as monitor from './monitor/index.ts';
 import { monitorTab } from './monitor/network/tab.ts';
 import { solutionTab } from './monitor/waves/tab.ts';
-import { hideUnbuiltControls, mountFrame } from './shell/frame.ts';
+import { mountFrame } from './shell/frame.ts';
 import * as shell from './shell/index.ts';
 import * as spot from './spot/index.ts';
 import { spotPopups, spotTab } from './spot/tab.ts';
@@ -67,7 +67,6 @@ arterial.wrapOperations();
 accounts.wrapOperations();
 // Last, so that it lies outside all guards: a refused call leaves no gap in the history.
 evaluation.wrapOperations();
-hideUnbuiltControls();
 // The gate shows before the first render, which takes its time in a large city.
 await firstPicture();
 await workAtHand();

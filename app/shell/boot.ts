@@ -1,6 +1,6 @@
 /** The start of the page's work: the stored work state, the city, and the first full render. */
 import { html } from '../core/kit/markup.ts';
-import { attempt, define, qv, tolerate } from '../core/kit/registry.ts';
+import { define, qv, tolerate } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
 import { page } from '../core/work/page.ts';
 import { state } from '../core/work/state.ts';
@@ -51,7 +51,7 @@ const operations = {
     addEventListener('resize', measureMaps);
     addEventListener('qv:maps-resize', measureMaps);
     qv.updateAll();
-    attempt('renderMonitorTab');
+    qv.renderMonitorTab();
   },
 };
 type BootOperations = typeof operations;

@@ -4,7 +4,7 @@
  */
 import { on } from '../core/kit/events.ts';
 import { byId, html, type Markup, nothing, setText } from '../core/kit/markup.ts';
-import { attempt, define, qv, tolerate } from '../core/kit/registry.ts';
+import { define, qv, tolerate } from '../core/kit/registry.ts';
 import { arrived, drawNow, outdated } from '../core/kit/views.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import type { Line } from '../core/model/line.ts';
@@ -172,7 +172,7 @@ const operations = {
     const real = qv.qvIsNationwide(city) ? page.__qvLastRealCity : city;
     const chosen: RememberedCity = { city, at: Date.now(), real };
     tolerate('qv-city', () => localStorage.setItem(QV_CITY_KEY, JSON.stringify(chosen)));
-    attempt('qvPrefSync');
+    qv.qvPrefSync();
   },
 
   /**

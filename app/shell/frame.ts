@@ -1,7 +1,6 @@
 /** The page's frame: header, the eight tabs, the dock and the parts that float over them. */
 import { on, value } from '../core/kit/events.ts';
-import { flag, html, Markup, nothing, show } from '../core/kit/markup.ts';
-import { find, has, type Known, type OpName } from '../core/kit/registry.ts';
+import { flag, html, type Markup, nothing } from '../core/kit/markup.ts';
 import { settings } from '../core/kit/settings.ts';
 import { icon } from './icons.ts';
 
@@ -74,32 +73,4 @@ export function mountFrame(content: Record<TabKey, Markup>, floating: Markup = n
   );
   const page = html`<div class="app">${header}${sections}</div>${dock}${floating}${chat}${message}`;
   document.body.insertAdjacentHTML('afterbegin', page.text);
-}
-
-/** Marks what has nothing to say without this operation or object: `html\`<section${needs('renderX')}>\``. */
-export const needs = (name: keyof Known): Markup => new Markup(` data-needs="${name}"`);
-
-const EVENTS = ['click', 'change', 'input', 'enterkey'] as const;
-
-/** A control whose operation this version does not have stays in the page but out of sight, like what needs it. */
-export function hideUnbuiltControls(): void {
-  for (const el of document.querySelectorAll<HTMLElement>('[data-needs]'))
-    if (find(el.dataset.needs as keyof Known) === undefined) show(el, false);
-  for (const event of EVENTS) {
-    for (const el of document.querySelectorAll<HTMLElement>(`[data-${event}]`)) {
-      if (!has(el.getAttribute(`data-${event}`) as OpName)) hideWithEmptyGroup(el);
-    }
-  }
-}
-
-const isSeen = (node: Node): boolean =>
-  node instanceof HTMLElement ? !node.hidden : !!node.textContent?.trim();
-
-/** A label goes with its field, and a row with its last button. */
-function hideWithEmptyGroup(el: HTMLElement): void {
-  show(el, false);
-  const label = el.parentElement?.closest<HTMLElement>('label');
-  const group = label ?? el.parentElement;
-  if (!group || group.matches('body, .tab-content')) return;
-  if (label || ![...group.childNodes].some(isSeen)) hideWithEmptyGroup(group);
 }

@@ -1,7 +1,7 @@
-/** The help dialog: manual, release notes, version and, where there are accounts, a guide to them. */
+/** The help dialog: manual, release notes, version, and a guide to accounts. */
 import { on } from '../core/kit/events.ts';
 import { html, type Markup } from '../core/kit/markup.ts';
-import { attempt, define, has, qv } from '../core/kit/registry.ts';
+import { define, qv } from '../core/kit/registry.ts';
 import { settings as pageSettings } from '../core/kit/settings.ts';
 import { whenReady } from '../core/work/page.ts';
 import { settings } from './settings.ts';
@@ -80,7 +80,6 @@ const accounts =
 
 const operations = {
   qvOpenHelp(): void {
-    const login = has('qvOpenLogin');
     qv.qvModal(
       'qvHelpModal',
       '帮助 · 用户手册与版本信息',
@@ -90,9 +89,9 @@ const operations = {
           html`<ul class="help-notes">${RELEASE_NOTES.map(([title, text]) => html`<li><b>${title}</b>：${text}</li>`)}</ul>`,
         )}
         ${section('ℹ 版本信息', html`<p><b>${QV_VERSION}</b>　更新日期：${QV_VERSION_DATE}　Quilvane</p>`)}
-        ${login && section('🔑 账号与权限', accounts())}
+        ${section('🔑 账号与权限', accounts())}
         <div class="dialog-foot">
-          ${login && html`<button type="button" class="btn"${on('click', 'qvHelpLogin')}>登录</button>`}
+          <button type="button" class="btn"${on('click', 'qvHelpLogin')}>登录</button>
           <button type="button" class="btn main"${on('click', 'qvCloseModal', 'qvHelpModal')}>关闭</button>
         </div>`,
     );
@@ -100,7 +99,7 @@ const operations = {
 
   qvHelpLogin(): void {
     qv.qvCloseModal('qvHelpModal');
-    attempt('qvOpenLogin');
+    qv.qvOpenLogin();
   },
 
   qvManualOpen(anchor?: string): void {

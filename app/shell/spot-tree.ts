@@ -1,7 +1,7 @@
 /** The tree 单点路口: the archive entries in scope. Its selection filters the list beside it and moves its map. */
 import { on } from '../core/kit/events.ts';
 import { byId, put, setText } from '../core/kit/markup.ts';
-import { attempt, define, expose, qv, tolerate } from '../core/kit/registry.ts';
+import { define, expose, qv, tolerate } from '../core/kit/registry.ts';
 import { shows } from '../core/kit/views.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import type { LatLng } from '../core/model/place.ts';
@@ -132,7 +132,7 @@ const operations = {
     const [position] = entry ? positionOf(entry) : [];
     if (!entry || !position) return;
     tolerate('spotTreeLocate', () => map.setView(position, Math.max(map.getZoom() || 12, 14)));
-    attempt('spotHomeCall', entry.name);
+    qv.spotHomeCall(entry.name);
     openPopupsWith(map, entry.name);
   },
 };

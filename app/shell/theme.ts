@@ -1,6 +1,6 @@
 /** The light and the dark skin. The head script has set the stored one before the page was drawn. */
 import { byId } from '../core/kit/markup.ts';
-import { attempt, define, qv, tolerate } from '../core/kit/registry.ts';
+import { define, qv, tolerate } from '../core/kit/registry.ts';
 import { whenReady } from '../core/work/page.ts';
 
 const operations = {
@@ -8,7 +8,7 @@ const operations = {
     const theme = value === 'dark' ? 'dark' : 'light';
     document.documentElement.dataset.theme = theme;
     tolerate('qv-theme', () => localStorage.setItem('qv-theme', theme));
-    attempt('qvPrefSync');
+    qv.qvPrefSync();
     qv.syncThemeSelect();
     // Drawings take their colours while they are drawn; whatever is styled follows by itself.
     qv.qvDiagRefreshAll();

@@ -1,7 +1,7 @@
 /** Carries a whole workspace from one installation to another as a file. */
 import { offerFile } from '../kit/download.ts';
 import { localDateTime } from '../kit/local-time.ts';
-import { attempt, define, qv } from '../kit/registry.ts';
+import { define, qv } from '../kit/registry.ts';
 import { inSlices } from '../kit/time.ts';
 import type { ArchiveEntry } from '../model/archive.ts';
 import type { Line } from '../model/line.ts';
@@ -101,7 +101,7 @@ const operations = {
       const replaced = replacedBy(work);
       const question = `打开「${file.name}」会替换当前工作区的 ${replaced}。\n\n需要留底请先取消并「导出配置」。确认替换？`;
       if (replaced && !confirm(question)) return;
-      attempt('qvArchTakeOver', work.spotLedger ?? []);
+      qv.qvArchTakeOver(work.spotLedger ?? []);
       // Who is held to a region stays there; the file's records of other places are kept.
       if (work.city && !qv.qvCityAllowed(work.city)) delete work.city;
       takeIn(work);

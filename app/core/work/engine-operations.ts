@@ -1,7 +1,7 @@
 /** The engine under its page-wide names: the forms here read their settings from the work state. */
 
 import * as engine from '../engine/index.ts';
-import { attempt, define, qv } from '../kit/registry.ts';
+import { define, qv } from '../kit/registry.ts';
 import type {
   Band,
   Direction,
@@ -95,7 +95,7 @@ const operations = {
   /** The grade of what drivers meet: a band that ends on the way counts as none. */
   qvBandGrade(plan: engine.GradedPlan): engine.BandGrade {
     const line = lineOf(plan);
-    const now = line && attempt('qvWaveNow', line);
+    const now = line && qv.qvWaveNow(line);
     const none = { bandwidth: 0 };
     const met = {
       outBand: now?.up === false ? none : plan.outBand,

@@ -11,6 +11,9 @@ const told = { showToast: vi.fn(), qvAudit: vi.fn() };
 const around = {
   qvCityCenterOf: () => [31.2304, 121.4737],
   qvLineRenameFixPlanNames: () => 0,
+  qvLineGoverned: () => [],
+  qvLineRelease: () => {},
+  qvFollowCity: () => {},
 };
 
 beforeEach(() => {

@@ -2,7 +2,7 @@
 
 import { enteredPhases } from '../engine/index.ts';
 import { localDateTime } from '../kit/local-time.ts';
-import { attempt, define, expose, find, qv, tolerate } from '../kit/registry.ts';
+import { attempt, define, expose, qv, tolerate } from '../kit/registry.ts';
 import { changed } from '../kit/views.ts';
 import type { Heading, Intersection, Line } from '../model/line.ts';
 import { ensureLineShape } from '../model/line-model.ts';
@@ -129,7 +129,7 @@ const operations = {
     state.currentLineId = line.id;
     state.__cfgSelLine = line.id;
     state.__cfgNodeSel = null;
-    attempt('cfgTreeFilterClear');
+    qv.cfgTreeFilterClear();
     changed('line', 'lines');
     return line;
   },
@@ -137,7 +137,7 @@ const operations = {
   addLine(): void {
     const line = qv.qvBeginLine();
     qv.showToast(`已新建 ${line.name}：双击地图添加第一个路口`);
-    tolerate('addLine', () => find('configMap')?.setView(qv.qvMapCenter(), 16));
+    tolerate('addLine', () => qv.configMap?.setView(qv.qvMapCenter(), 16));
     qv.qvWizOpen(2);
     qv.qvAudit('干线', '新建干线', `「${line.name}」（空白，待逐个添加路口）`);
   },
@@ -150,14 +150,14 @@ const operations = {
     const plans = state.savedPlans.filter((plan) => plan.lineId === id).length;
     const kept = plans ? `\n\n该干线下的 ${plans} 条绿波方案档案保留在数据中心，地图上不再显示。` : '';
     const line = qv.lineById(id);
-    const governed = line ? attempt('qvLineGoverned', line)?.length : 0;
+    const governed = line ? qv.qvLineGoverned(line).length : 0;
     const freed = governed ? `\n\n${governed} 个路口由该干线控制，删除后恢复各自的时段方案。` : '';
     if (!confirm(`确认删除该干线及其路口配置？${kept}${freed}`)) return;
     state.lines = state.lines.filter((line) => line.id !== id);
     if (state.currentLineId === id) state.currentLineId = state.lines[0].id;
     if (state.__cfgSelLine === id) state.__cfgSelLine = null;
     if (line) attempt('qvLineRelease', line);
-    attempt('qvFollowCity');
+    qv.qvFollowCity();
     changed('line', 'lines');
     qv.showToast('干线已删除');
     qv.qvAudit('干线', '删除干线', `干线 id=${id}`);

@@ -1,6 +1,6 @@
 /** Reads the work state at the start, and keeps the copy of it in local storage; the parts are the keeper's. */
 import { byId, setText } from '../kit/markup.ts';
-import { attempt, define, type Known, qv, tolerate } from '../kit/registry.ts';
+import { define, type Known, qv, tolerate } from '../kit/registry.ts';
 import { debounce, inSlices } from '../kit/time.ts';
 import { arrived } from '../kit/views.ts';
 import { type Found, readHistories, readParts } from './database.ts';
@@ -84,9 +84,8 @@ const qvPersistTimer = debounce(400, () => {
   if (storedSize() < LARGE) writeCopy();
   else if (storedSize() < HUGE) writeLater();
   else writeMuchLater();
-  const cloud = (qv as Partial<Known>).qvDataSync;
   // A guest's work stays on this machine.
-  if (cloud && attempt('qvCurrentUser')) tolerate('qvDataSync', () => cloud.sync());
+  if (qv.qvCurrentUser()) qv.qvDataSync.sync();
 });
 
 function leave(): void {
