@@ -49,6 +49,39 @@ const drive = (page: Page) =>
     });
   }, CARS);
 
+/** What cars meet on average that leave the first junction of an arterial within an hour, up. */
+const driveHour = (page: Page, name: string) =>
+  page.evaluate((name) => {
+    const line = qv.state.lines.find((one) => one.name === name)!;
+    const its = line.intersections;
+    const lamps = its.map((it) => qv.qvLiveCtxNow(it, line)!);
+    const approach = qv.qvLiveApproachOf(line.upDir);
+    const mayGo = (i: number, time: number) =>
+      !!approach &&
+      !!qv.qvLiveState(lamps[i], time as ReturnType<typeof qv.qvClockSec>)!.phase.lamps[approach]?.str;
+    // Lamps that still glide to a new offset have arrived by then.
+    const start = qv.qvClockSec() + 1000;
+    const sum = { cars: 0, stops: 0, wait: 0 };
+    for (let departure = start; departure < start + 3600; departure++) {
+      if (!mayGo(0, departure)) continue;
+      sum.cars++;
+      let time: number = departure;
+      for (let i = 1; i < its.length; i++) {
+        time += its[i].distance / (its[i - 1].outSpeed / 3.6);
+        const arrival = time;
+        while (!mayGo(i, time)) time += 0.25;
+        sum.wait += time - arrival;
+        if (time - arrival > 0.5) sum.stops++;
+      }
+    }
+    const report = qv.qvLineReportData(line);
+    if (report.error !== undefined) throw new Error(report.error);
+    return {
+      driven: [sum.stops / sum.cars, sum.wait / sum.cars],
+      told: [report.stopsO.up, report.waitO.up],
+    };
+  }, name);
+
 test('every claim of a green wave is kept by the lamps, or withdrawn', { timeout: 120_000 }, async ({
   open,
 }) => {
@@ -87,6 +120,10 @@ test('every claim of a green wave is kept by the lamps, or withdrawn', { timeout
   const shown = await summary('红旗大道');
   expect(shown).toContain(lost[0].text);
   expect(shown).not.toContain('双向全长贯通');
+
+  const { driven, told } = await driveHour(page, '红旗大道');
+  expect(Math.abs(told[0] - driven[0])).toBeLessThan(0.2);
+  expect(Math.abs(told[1] - driven[1])).toBeLessThan(4);
 
   /** What 交通评价 says of a wave on each section, up and down, and on the map. */
   const sections = async () => {
