@@ -75,19 +75,16 @@ test('the reminder speaks of current plans only, and of junctions without timing
   const { page } = await open({
     work: {
       lines: [...WORK_STATE.lines, { id: 'b', name: '二路', city: '上海市', intersections: [] }],
-      // The later one counts, wherever it stands; the arterial of the last is deleted.
-      savedPlans: [
-        plan(3, 'line-yanggao', 15),
-        plan(2, 'line-yanggao', 60),
-        plan(4, 'b', 60),
-        plan(5, 'gone', 1),
-      ],
+      // What an arterial runs counts, not what it has saved. The second has no timing: its later plan counts,
+      // wherever it stands. The arterial of the last is deleted.
+      savedPlans: [plan(1, 'line-yanggao', 60), plan(3, 'b', 15), plan(2, 'b', 60), plan(5, 'gone', 1)],
       spotLedger: [entry('好路口', 'B'), entry('差路口', 'F'), entry('新路口', '')],
     },
   });
   const rows = await page.locator('#congestionList .side-row').allTextContents();
   expect(rows).toEqual([
-    'line-yanggao较差干线绿波 · 带宽占比 15%去优化',
+    'line-yanggao较差干线绿波 · 带宽占比 11%去优化',
+    'b较差干线绿波 · 带宽占比 15%去优化',
     '差路口需配时单点路口去优化',
     '新路口需配时单点路口去优化',
   ]);

@@ -125,6 +125,17 @@ test('every claim of a green wave is kept by the lamps, or withdrawn', { timeout
   expect(Math.abs(told[0] - driven[0])).toBeLessThan(0.2);
   expect(Math.abs(told[1] - driven[1])).toBeLessThan(4);
 
+  // The direction that is chosen for the next search grades nobody's wave.
+  const [chosen, two] = await page.evaluate(() => {
+    const grades = () => qv.monitorLinePlans().map((plan) => [plan.name, qv.qvBandGrade(plan).text]);
+    const two = grades();
+    qv.state.direction = 'outbound';
+    const chosen = grades();
+    qv.state.direction = 'two-way';
+    return [chosen, two];
+  });
+  expect(chosen).toEqual(two);
+
   /** What 交通评价 says of a wave on each section, up and down, and on the map. */
   const sections = async () => {
     await page.evaluate(() => qv.switchTab('evaluation'));

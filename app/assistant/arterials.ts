@@ -5,7 +5,7 @@ import type { CoordMode, Line } from '../core/model/line.ts';
 import { num } from '../core/model/numbers.ts';
 import { state } from '../core/work/state.ts';
 import { waveText } from '../live/timing/wave.ts';
-import type { MonitorPlan } from '../monitor/network/data.ts';
+import { type MonitorPlan, type PlanBand, widthText } from '../monitor/network/data.ts';
 import { aiAddMsg, muted } from './panel.ts';
 
 const EVALUATION = /评价|评估|汇总|列出|所有|每条|各条|全部|怎么样|质量|带宽占比/;
@@ -23,10 +23,12 @@ function block(line: Line, plan: MonitorPlan | undefined, i: number): Markup {
   if (!plan || failure) return html`<section class="ai-line">${title} — 计算失败：${failure}</section>`;
   const { level, text, pct, outBand, inBand, band, coordMin } = qv.qvBandGrade(plan);
   const s = (seconds: number) => `${seconds.toFixed(1)}s`;
+  // A band that ends on the way has no width.
+  const width = (met: number, band: PlanBand) => widthText({ ...band, bandwidth: met }, 1);
   const metres = line.intersections.reduce((sum, { distance }) => sum + num(distance, 0), 0);
   return html`<section class="ai-line">${title} <span class="tag grade-${level}">${text}</span>
     <p>方向：${qv.qvDirText(plan.direction as CoordMode)} · 周期：${Math.round(plan.cycleTime)}s · 里程：${(metres / 1000).toFixed(2)}km</p>
-    <p>正向带宽：${s(outBand)} · 反向带宽：${s(inBand)} · 带宽占比：<b>${pct.toFixed(1)}%</b>（${s(band)} ÷ 最小协调相位 ${s(coordMin)}）</p>${waveText(line)}</section>`;
+    <p>正向带宽：${width(outBand, plan.outBand)} · 反向带宽：${width(inBand, plan.inBand)} · 带宽占比：<b>${pct.toFixed(1)}%</b>（${s(band)} ÷ 最小协调相位 ${s(coordMin)}）</p>${waveText(line)}</section>`;
 }
 
 /** Those that are placed as a whole. One that can't be evaluated doesn't hold up the others. */

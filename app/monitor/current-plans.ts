@@ -1,8 +1,10 @@
 /** Which saved plan an arterial runs by. */
 import { define, qv } from '../core/kit/registry.ts';
 import type { Intersection, Line, SavedPlan } from '../core/model/line.ts';
+import { num } from '../core/model/numbers.ts';
 import { itEffPhases } from '../core/model/phase-serve.ts';
 import { state } from '../core/work/state.ts';
+import { planNow, type WavePlan } from './network/data.ts';
 
 interface PlanAt {
   /** Index among the saved plans. */
@@ -17,6 +19,17 @@ export interface PlanGroup {
   current: PlanAt;
   line: Line | null;
   lineName: string;
+}
+
+/** What an arterial runs now, whether it was saved or not; the saved plan where the arterial is gone. */
+export function runningPlan({ line, current: { p } }: PlanGroup): WavePlan {
+  if (line && line.intersections.length > 1) return planNow(line);
+  // Plans hold the widths of bands that run through.
+  const band = (saved: SavedPlan['outBand'] | undefined) => ({
+    bandwidth: num(saved?.bandwidth),
+    through: true,
+  });
+  return { ...p, cycleTime: num(p.cycleTime) || 120, outBand: band(p.outBand), inBand: band(p.inBand) };
 }
 
 const timeOf = ({ id, savedAt }: SavedPlan): number => Number(id) || Date.parse(savedAt) || 0;

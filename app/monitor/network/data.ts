@@ -10,15 +10,25 @@ import { num } from '../../core/model/numbers.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
 
-export interface MonitorPlan extends GradedPlan {
+export interface PlanBand {
+  bandwidth: number;
+  /** Whether it runs through; else its width is the mean of its sections. */
+  through: boolean;
+}
+
+/** What the monitor tells of a green wave. */
+export interface WavePlan extends GradedPlan {
+  cycleTime: number;
+  outBand: PlanBand;
+  inBand: PlanBand;
+}
+
+export interface MonitorPlan extends WavePlan {
   lineId: string;
   name: string;
   /** The line's own junctions, not copies. */
   intersections: Intersection[];
-  cycleTime: number;
   direction: string;
-  outBand: { bandwidth: number };
-  inBand: { bandwidth: number };
   upDir: Heading;
   downDir: Heading;
   upSpeed: number;
@@ -42,32 +52,40 @@ export function placed(point: { lat?: unknown; lng?: unknown } | null | undefine
 }
 const placeKey = ([lat, lng]: LatLng): string => `@${lat.toFixed(5)},${lng.toFixed(5)}`;
 
-/** Seconds of a band: its width if it runs through, else the mean of its sections. */
-function bandWidth(band: Band | undefined): number {
+function planBand(band: Band | undefined): PlanBand {
   const { ok, full, avg } = bandStat(band);
-  return ok ? full : avg;
+  return { bandwidth: ok ? full : avg, through: ok };
 }
+
+/** A line with the timing that it runs now, saved or not. */
+export function planNow(line: Line): MonitorPlan {
+  const { id, name, intersections, upDir, downDir, upSpeed, downSpeed } = line;
+  const solution = qv.qvLineSolution(line);
+  return {
+    lineId: id,
+    name,
+    intersections,
+    cycleTime: solution?.C || lineCycle(line) || 120,
+    direction: solution?.mode || state.direction,
+    outBand: planBand(solution?.bandUp),
+    inBand: planBand(solution?.bandDown),
+    upDir,
+    downDir,
+    upSpeed: upSpeed || 40,
+    downSpeed: downSpeed || 40,
+  };
+}
+
+/** The width of a band in words; drivers pass only those that run through. */
+export const widthText = ({ bandwidth, through }: PlanBand, digits = 0): string =>
+  `${bandwidth.toFixed(digits)}s${bandwidth > 0 && !through ? '（两两）' : ''}`;
 
 const operations = {
   /** A line as the monitor shows it; none unless every junction has its place. */
   monitorPlanOf(line: Line): MonitorPlan | null {
     qv.ensureLineShape(line);
-    const { id, name, intersections, upDir, downDir, upSpeed, downSpeed } = line;
-    if (intersections.length < 2 || !intersections.every(placed)) return null;
-    const solution = qv.qvLineSolution(line);
-    return {
-      lineId: id,
-      name,
-      intersections,
-      cycleTime: solution?.C || lineCycle(line) || 120,
-      direction: state.direction,
-      outBand: { bandwidth: bandWidth(solution?.bandUp) },
-      inBand: { bandwidth: bandWidth(solution?.bandDown) },
-      upDir,
-      downDir,
-      upSpeed: upSpeed || 40,
-      downSpeed: downSpeed || 40,
-    };
+    const { intersections } = line;
+    return intersections.length > 1 && intersections.every(placed) ? planNow(line) : null;
   },
 
   /** Those of the city scope. */

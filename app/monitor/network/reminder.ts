@@ -4,9 +4,9 @@ import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
-import { num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
 import { QV_NATION_CITY } from '../../geo/cities.ts';
+import { runningPlan } from '../current-plans.ts';
 import { missingTraffic, showSide, sideMode } from './side-panel.ts';
 
 const ENOUGH = 0.4;
@@ -27,11 +27,14 @@ const WORD = { bad: '较差', warn: '一般', todo: '需配时' } as const;
 function arterials(): ReminderItem[] {
   const everywhere = qv.qvIsNationwide();
   const ids = everywhere ? null : qv.qvCityLineIds();
-  return [...qv.solmonGroupPlans().values()].flatMap(({ key, line, current: { p }, lineName }) => {
+  return [...qv.solmonGroupPlans().values()].flatMap((group) => {
+    const { key, line, lineName } = group;
+    const { p } = group.current;
     if (ids && !ids.has(key) && !qv.qvEntityInCity(p)) return [];
-    const width = (num(p.outBand?.bandwidth) + num(p.inBand?.bandwidth)) / 2;
-    const oneWay = !!p.direction && p.direction !== 'two-way';
-    const ratio = oneWay ? qv.qvBandGrade(p).ratio : width / (num(p.cycleTime) || 120);
+    const plan = runningPlan(group);
+    const width = (plan.outBand.bandwidth + plan.inBand.bandwidth) / 2;
+    const oneWay = !!plan.direction && plan.direction !== 'two-way';
+    const ratio = oneWay ? qv.qvBandGrade(plan).ratio : width / plan.cycleTime;
     const now = line && qv.qvWaveNow(line);
     if (ratio >= ENOUGH && !now?.text) return [];
     return [
@@ -108,7 +111,7 @@ declare module '../../core/kit/registry.ts' {
 export function install(): void {
   define(operations);
   shows(['entry'], 'congestionList', 'renderOptimizeReminder');
-  shows(['lines', 'plans', 'archive', 'city'], 'congestionList', () => {
+  shows(['line', 'lines', 'plans', 'archive', 'city', 'moment'], 'congestionList', () => {
     if (sideMode() === 'reminder') qv.renderOptimizeReminder();
   });
 }

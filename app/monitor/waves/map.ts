@@ -22,8 +22,8 @@ import {
   marker,
   polyline,
 } from '../../shell/maps.ts';
-import type { PlanGroup } from '../current-plans.ts';
-import { placed } from '../network/data.ts';
+import { type PlanGroup, runningPlan } from '../current-plans.ts';
+import { placed, widthText } from '../network/data.ts';
 import { picked } from './selection.ts';
 
 const SOL_FOCUS_GREEN = '#0b6b35';
@@ -42,13 +42,15 @@ const pointsOf = (junctions: readonly Intersection[]): LatLng[] =>
     return at ? [at] : [];
   });
 
-function bandText({ line, lineName, current: { p, idx } }: PlanGroup, selected: boolean): Markup {
-  const width = (band: { bandwidth: number } | null | undefined) => Math.round(num(band?.bandwidth));
-  const grade = qv.qvBandGrade(p);
+function bandText(group: PlanGroup, selected: boolean): Markup {
+  const { line, lineName } = group;
+  const { idx } = group.current;
+  const plan = runningPlan(group);
+  const grade = qv.qvBandGrade(plan);
   const go = selected
     ? html`<button type="button" class="text-btn"${on('click', 'solmonOpenTsdp', idx)}>查看实时时距图 ›</button>`
     : html`<span class="hint">单击此带可高亮该干线</span>`;
-  return html`<div class="mon-popup"><b>${lineName}</b><p>周期 ${p.cycleTime || 0}s · 上行带宽 ${width(p.outBand)}s · 下行带宽 ${width(p.inBand)}s</p>
+  return html`<div class="mon-popup"><b>${lineName}</b><p>周期 ${plan.cycleTime}s · 上行带宽 ${widthText(plan.outBand)} · 下行带宽 ${widthText(plan.inBand)}</p>
     <p>带宽质量：<span class="tag grade-${grade.level}">${grade.text}</span></p>
     ${line && waveText(line)}${go}</div>`;
 }
@@ -56,7 +58,8 @@ function bandText({ line, lineName, current: { p, idx } }: PlanGroup, selected: 
 function drawBand(map: LeafletMap, group: PlanGroup): void {
   const { key, current } = group;
   const points = pointsOf(current.p.intersections);
-  const mean = (num(current.p.outBand?.bandwidth) + num(current.p.inBand?.bandwidth)) / 2;
+  const plan = runningPlan(group);
+  const mean = (plan.outBand.bandwidth + plan.inBand.bandwidth) / 2;
   const w = Math.max(5, Math.min(14, 5 + mean / 6));
   if (key === picked.lineId) {
     draw(
@@ -79,7 +82,7 @@ function drawBand(map: LeafletMap, group: PlanGroup): void {
     return;
   }
   const dimmed = !!picked.lineId;
-  const { line: color } = qv.qvBandGrade(current.p);
+  const { line: color } = qv.qvBandGrade(plan);
   const look = { weight: Math.max(4, w - 1), opacity: dimmed ? 0.22 : 0.86 };
   const casing = { ...ROUND, className: 'mon-halo', weight: Math.max(7, w + 4), interactive: false };
   draw(map, polyline(points, { ...casing, opacity: dimmed ? 0.25 : 0.6 }));
