@@ -6,7 +6,7 @@ import type { WavesEnded } from './diagram-bands.ts';
 import { timeSpaceDrawing } from './diagram-drawing.ts';
 import type { DiagramStyle } from './diagram-frame.ts';
 import { DIAGRAM_WIDTH } from './diagram-layout.ts';
-import { BAND, bandPolygonPts, dirBarSegs, SIG } from './signal-bars.ts';
+import { BAND, bandPolygonPts, dirBarSegs, SIG, YEL_CLEAR } from './signal-bars.ts';
 
 /** Smallest text on screen, in pixels. */
 const LEGIBLE = 11;
@@ -105,6 +105,7 @@ function wavesEnded(line: Line, solution: Solution | null): WavesEnded {
 const operations = {
   SIG,
   BAND,
+  YEL_CLEAR,
   dirBarSegs,
   bandPolygonPts,
 

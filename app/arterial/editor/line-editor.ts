@@ -8,7 +8,7 @@ import type { Intersection } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { issueSchedule } from '../plans/plan-save.ts';
 import { mayEdit } from './junction-edit.ts';
-import { lineEditorBody } from './line-editor-view.ts';
+import { lineEditorBody, phaseOptionsHTML } from './line-editor-view.ts';
 import './line-editor.css';
 import { changed, shows } from '../../core/kit/views.ts';
 
@@ -27,6 +27,8 @@ const showRest = afterFrame(() => byId('lineDetailModal')?.classList.remove('ope
 const junction = (index: number): Intersection | undefined => qv.qvCurLine().intersections[index];
 
 const operations = {
+  phaseOptionsHTML,
+
   openLineDetail(id?: string): void {
     if (id) state.currentLineId = id;
     const line = qv.qvCurLine();

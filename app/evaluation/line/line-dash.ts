@@ -265,7 +265,8 @@ const operations = {
   /** The arterial is judged as a whole: there is no list of its junctions. */
   renderEvaluationList(): void {},
 };
-type LineDashOperations = typeof operations;
+const table = { ...operations, qvMapSum };
+type LineDashOperations = typeof table;
 declare module '../../core/kit/registry.ts' {
   interface Registry extends LineDashOperations {}
 }
@@ -273,6 +274,6 @@ declare module '../../core/kit/registry.ts' {
 export const trafficButton = html`<button type="button" id="trafficBtnEval" class="btn small" aria-pressed="false" title="显示/隐藏实时路况图层"${on('click', 'toggleTrafficLayer', 'eval')}>路况</button>`;
 
 export function install(): void {
-  define(operations);
+  define(table);
   shows(['entry', 'line', 'lines', 'archive', 'city', 'moment'], 'evalPaneLine', 'renderEvaluationTab');
 }

@@ -17,10 +17,12 @@ import { STANDARD_NAME } from '../standards.ts';
 import { delayText, figuresSoFar } from './entry-figures.ts';
 import {
   type ArmMetricChip,
+  evalMetricColor,
   evalMetricDef,
   evalSpotMetricMaps,
   LEGENDS,
   type MetricKey,
+  type MetricMaps,
   QV_EVAL_METRICS,
 } from './lane-metrics.ts';
 
@@ -78,20 +80,20 @@ function armChip({ label, name, v, u, col, los }: ArmMetricChip): Markup {
   return html`<span class="chip" title="${label}${name && `（${name}）`}：${v}${u} · 服务水平 ${los} 级">${label}<b><i class="swatch" style="color:${col}"></i>${v}</b><small>${u}</small>${losBadge(los)}</span>`;
 }
 
-function legend(key: MetricKey): Markup {
+function evalMetricLegendHTML(key: MetricKey): Markup {
   const { caption, chips, more } = LEGENDS[key];
   return html`<span>${caption}</span>${chips.map(([text, colour]) => html`<span><i class="swatch" style="color:${colour}"></i>${text}</span>`)}${more && html`<span>${more}</span>`}`;
 }
 
-function metricTabs(): void {
+function evalSpotMetricTabs(key: MetricKey): void {
   put(
     byId('evalSpotTabs'),
     html`${QV_EVAL_METRICS.map(
       ({ k, n }) =>
-        html`<button type="button" aria-pressed="${String(k === __evalSpotMetric)}"${on('click', 'qvEvalMetricSet', k)}>${n}</button>`,
+        html`<button type="button" aria-pressed="${String(k === key)}"${on('click', 'qvEvalMetricSet', k)}>${n}</button>`,
     )}`,
   );
-  const { n, u } = evalMetricDef(__evalSpotMetric);
+  const { n, u } = evalMetricDef(key);
   if (__evalSpotCtx)
     put(byId('evalSpotMetricHint'), html`车道数字 = <b>${n}</b>（${u}）· 箭头颜色仍表示饱和度 v/c`);
 }
@@ -161,25 +163,30 @@ const operations = {
     qv.qvEvalSpotSideList();
   },
 
+  /** What every lane and approach shows of a figure, by the standard in force. */
+  evalSpotMetricMaps(res: SpotSolveResult, hcm: HcmResult, key: MetricKey): MetricMaps {
+    return evalSpotMetricMaps(res.s, hcm, key, qv.qvLosOf);
+  },
+
   /** Draws the chosen figure at every lane and approach. */
   evalSpotMetricRender(res: SpotSolveResult, hcm: HcmResult): void {
     __evalSpotCtx = { res, hcm };
-    metricTabs();
-    const { lanes, chips } = evalSpotMetricMaps(res.s, hcm, __evalSpotMetric, qv.qvLosOf);
+    evalSpotMetricTabs(__evalSpotMetric);
+    const { lanes, chips } = qv.evalSpotMetricMaps(res, hcm, __evalSpotMetric);
     put(
       byId('evalSpotArmChips'),
       hcm.invalid || !hcm.rows.length
         ? html`<p class="hint">配时不可用或该方案无进口数据：无法输出分进口指标。</p>`
         : html`${chips.map(armChip)}`,
     );
-    put(byId('evalSpotMetricLegend'), legend(__evalSpotMetric));
+    put(byId('evalSpotMetricLegend'), evalMetricLegendHTML(__evalSpotMetric));
     qv.renderSpotDiagram(res, 'evalSpotDiagram', { laneMap: lanes });
   },
 
   qvEvalMetricSet(key: MetricKey): void {
     __evalSpotMetric = evalMetricDef(key).k;
     if (__evalSpotCtx) qv.evalSpotMetricRender(__evalSpotCtx.res, __evalSpotCtx.hcm);
-    else metricTabs();
+    else evalSpotMetricTabs(__evalSpotMetric);
   },
 
   /** Draws an evaluated junction into another drawing; false when there is nothing to draw. */
@@ -189,7 +196,7 @@ const operations = {
       put(el, html`<text x="280" y="280" text-anchor="middle" fill="currentColor">暂无渠化/评价数据</text>`);
       return false;
     }
-    const { lanes } = evalSpotMetricMaps(ctx.res.s, hcm, __evalSpotMetric, qv.qvLosOf);
+    const { lanes } = qv.evalSpotMetricMaps(ctx.res, hcm, __evalSpotMetric);
     qv.renderSpotDiagram(ctx.res, el.id, { laneMap: lanes });
     return true;
   },
@@ -259,7 +266,15 @@ const operations = {
     });
   },
 };
-type DetailOperations = typeof operations & { QV_EVAL_METRICS: typeof QV_EVAL_METRICS };
+const table = {
+  ...operations,
+  QV_EVAL_METRICS,
+  evalMetricDef,
+  evalMetricColor,
+  evalMetricLegendHTML,
+  evalSpotMetricTabs,
+};
+type DetailOperations = typeof table;
 declare module '../../core/kit/registry.ts' {
   interface Registry extends DetailOperations {
     readonly __evalSpotMetric: MetricKey;
@@ -268,7 +283,7 @@ declare module '../../core/kit/registry.ts' {
 }
 
 export function install(): void {
-  define({ ...operations, QV_EVAL_METRICS });
+  define(table);
   expose('__evalSpotMetric', () => __evalSpotMetric);
   expose('__evalSpotSel', () => __evalSpotSel);
   expose('__evalSpotCtx', () => __evalSpotCtx);

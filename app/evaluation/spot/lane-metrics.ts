@@ -176,12 +176,12 @@ function armChip(
   return { ...base, v: txt, col, los };
 }
 
-export function evalSpotMetricMaps(
-  s: SpotDesign,
-  hcm: HcmResult,
-  key: MetricKey,
-  losOf: LosOf,
-): { lanes: Record<ArmRef, SpotLaneMark[]>; chips: ArmMetricChip[] } {
+export interface MetricMaps {
+  lanes: Record<ArmRef, SpotLaneMark[]>;
+  chips: ArmMetricChip[];
+}
+
+export function evalSpotMetricMaps(s: SpotDesign, hcm: HcmResult, key: MetricKey, losOf: LosOf): MetricMaps {
   const lanes: Record<ArmRef, SpotLaneMark[]> = {};
   const chips = armRefs(s).flatMap((ref) => {
     const arm = spotArmRef(s, ref);

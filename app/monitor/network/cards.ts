@@ -6,9 +6,11 @@ import { define, expose, qv } from '../../core/kit/registry.ts';
 import { after, everySecond, type Timer } from '../../core/kit/time.ts';
 import { followMoment } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
-import type { LiveContext, LivePhase } from '../../core/model/live.ts';
+import type { Intersection } from '../../core/model/line.ts';
+import type { LiveContext, LivePhase, OffsetMap } from '../../core/model/live.ts';
 import type { SpotSolveResult } from '../../core/model/spot.ts';
 import { cityMap, divIcon, type LeafletMap, type Marker, marker } from '../../shell/maps.ts';
+import type { MonitorPlan } from './data.ts';
 import { type ChipForm, placeChips, type Room } from './labels.ts';
 import { type PointLayer, showPoints } from './layers.ts';
 import { lampsOf, type Place } from './places.ts';
@@ -16,6 +18,21 @@ import { lampsOf, type Place } from './places.ts';
 const CLOSE_MS = 280;
 const PANE = 'qvCardPane';
 const DIALOG = 'qvMonOvStatusModal';
+
+/** A junction that has a card. */
+interface CardTarget {
+  name: string;
+  lat: number;
+  lng: number;
+  e: ArchiveEntry | null;
+  /** Missing for a junction outside the lines, as are the next three. */
+  it?: Intersection;
+  l?: MonitorPlan;
+  /** Offsets by junction names, and the line's cycle. */
+  offMap?: OffsetMap;
+  C?: number;
+  free: boolean;
+}
 
 interface Card extends PointLayer {
   place: Place;
@@ -168,6 +185,16 @@ const operations = {
     element.style.translate = '';
     card.marker!.setZIndexOffset(0);
     put(element.querySelector('.qv-ov-body'), nothing);
+  },
+
+  /** In the order of the cards' numbers. */
+  qvMonitorOverlayTargets(): CardTarget[] {
+    return cards.map(({ place }) => {
+      const { name, it, plan: l, spot } = place;
+      const [lat, lng] = place.at;
+      const line = l && { l, offMap: qv.qvLineOffsetMap(qv.lineById(l.lineId)), C: l.cycleTime };
+      return { name, lat, lng, e: entryOf(place), it, ...line, free: !!spot };
+    });
   },
 
   /** Makes the cards of these places; the map shows them from its closest zoom level on. */

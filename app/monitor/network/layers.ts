@@ -138,6 +138,7 @@ type LayerOperations = typeof operations & {
   QV_MON_LOD: typeof QV_MON_LOD;
   qvLayerVis: typeof qvLayerVis;
   monitorLayerGroups: typeof monitorLayerGroups;
+  monitorOverlayThresh: number;
 };
 declare module '../../core/kit/registry.ts' {
   interface Registry extends LayerOperations {}
@@ -155,7 +156,8 @@ function readStored(): void {
 }
 
 export function install(): void {
-  define({ ...operations, QV_MON_LOD, qvLayerVis, monitorLayerGroups });
+  const monitorOverlayThresh = QV_MON_LOD.detail;
+  define({ ...operations, QV_MON_LOD, qvLayerVis, monitorLayerGroups, monitorOverlayThresh });
   expose('__qvLaneLayers', () => [...__qvLaneLayers].map(([ln, m]) => ({ ln, m })));
   readStored();
 }

@@ -255,6 +255,7 @@ const operations = {
 type MapOperations = typeof operations;
 declare module '../../core/kit/registry.ts' {
   interface Registry extends MapOperations {
+    readonly monitorRouteLayers: Polyline[];
     /** The junctions' markers that have been in view. */
     readonly monitorMarkers: Marker[];
     readonly monitorMap: LeafletMap | null;
@@ -264,6 +265,7 @@ declare module '../../core/kit/registry.ts' {
 export function install(): void {
   define(operations);
   expose('monitorMap', () => cityMap('monitor'));
+  expose('monitorRouteLayers', () => corridors.flatMap(({ lines }) => lines));
   expose('monitorMarkers', () => places.flatMap(({ marker: m }) => m ?? []));
   expose('__monSims', () => corridors.flatMap(({ cars }) => cars ?? []));
   shows(['city'], 'tab-monitor', 'renderMonitorTab');

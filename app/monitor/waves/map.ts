@@ -1,6 +1,6 @@
 /** The map of 绿波监控: the current plans as bands; the picked one with its lamps and cars. */
 import { resultsBar } from '../../arterial/solve/summary-view.ts';
-import { segTravel } from '../../core/engine/index.ts';
+import { type BandGrade, type GradedPlan, segTravel } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, show } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
@@ -26,6 +26,10 @@ import { type PlanGroup, runningPlan } from '../current-plans.ts';
 import { placed, widthText } from '../network/data.ts';
 import { picked } from './selection.ts';
 
+interface BandQuality extends Pick<BandGrade, 'color' | 'line' | 'text' | 'pct'> {
+  grade: BandGrade;
+}
+
 const SOL_FOCUS_GREEN = '#0b6b35';
 const LAST = '#e74c3c';
 const ROUND = { lineCap: 'round', lineJoin: 'round' } as const;
@@ -46,12 +50,12 @@ function bandText(group: PlanGroup, selected: boolean): Markup {
   const { line, lineName } = group;
   const { idx } = group.current;
   const plan = runningPlan(group);
-  const grade = qv.qvBandGrade(plan);
+  const { text, grade } = qv.bandQuality(plan);
   const go = selected
     ? html`<button type="button" class="text-btn"${on('click', 'solmonOpenTsdp', idx)}>查看实时时距图 ›</button>`
     : html`<span class="hint">单击此带可高亮该干线</span>`;
   return html`<div class="mon-popup"><b>${lineName}</b><p>周期 ${plan.cycleTime}s · 上行带宽 ${widthText(plan.outBand)} · 下行带宽 ${widthText(plan.inBand)}</p>
-    <p>带宽质量：<span class="tag grade-${grade.level}">${grade.text}</span></p>
+    <p>带宽质量：<span class="tag grade-${grade.level}">${text}</span></p>
     ${line && waveText(line)}${go}</div>`;
 }
 
@@ -82,7 +86,7 @@ function drawBand(map: LeafletMap, group: PlanGroup): void {
     return;
   }
   const dimmed = !!picked.lineId;
-  const { line: color } = qv.qvBandGrade(plan);
+  const { line: color } = qv.bandQuality(plan);
   const look = { weight: Math.max(4, w - 1), opacity: dimmed ? 0.22 : 0.86 };
   const casing = { ...ROUND, className: 'mon-halo', weight: Math.max(7, w + 4), interactive: false };
   draw(map, polyline(points, { ...casing, opacity: dimmed ? 0.25 : 0.6 }));
@@ -199,6 +203,13 @@ function drive(map: LeafletMap, { current: { p }, line }: PlanGroup, lamps: Lamp
 }
 
 const operations = {
+  /** How good a plan's bands are, as the map and its legend show it. */
+  bandQuality(plan: GradedPlan): BandQuality {
+    const grade = qv.qvBandGrade(plan);
+    const { color, line, text, pct } = grade;
+    return { color, line, text, pct, grade };
+  },
+
   initSolutionMap(): LeafletMap | null {
     const box = byId('solutionMap');
     if (!box) return null;
