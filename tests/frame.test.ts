@@ -1,5 +1,4 @@
 /** The page's fixed elements. Whoever writes into them skips a missing one without a word. */
-import { readFileSync } from 'node:fs';
 import { expect, test } from './support.ts';
 
 const TABS = 'monitor solution archive spot config evaluation videoanalysis usermgmt'.split(' ');
@@ -34,10 +33,8 @@ test('every fixed element stands in the page, and none of its ids twice', async 
   expect(tabs).toEqual(TABS.map((key) => `tab-${key}`));
 });
 
-test('a control without an operation waits for one that is announced', async ({ open }) => {
+test('every control, in sight or not, has its operation', async ({ open }) => {
   const { page } = await open();
-  const source = readFileSync('app/core/kit/later.ts', 'utf8');
-  const announced = new Set([...source.matchAll(/^ {2}(\w+)[(:]/gm)].map(([, name]) => name));
   const dead = await page.evaluate(() => {
     const { qv } = globalThis as unknown as { qv: Record<string, unknown> };
     return ['click', 'change', 'input', 'enterkey']
@@ -46,7 +43,7 @@ test('a control without an operation waits for one that is announced', async ({ 
       )
       .filter((name) => typeof qv[name] !== 'function');
   });
-  expect(dead.filter((name) => !announced.has(name))).toEqual([]);
+  expect(dead).toEqual([]);
 });
 
 /** What opens over the tabs or in place of them, with the example archive's first line and junction. */

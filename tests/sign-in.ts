@@ -1,7 +1,7 @@
 /** The way through the login gate, for browser tests and benchmarks. */
 import type { Page } from 'playwright-core';
 import { qvHashPwd } from '../app/accounts/password.ts';
-import type { Known, Registry } from '../app/core/kit/registry.ts';
+import type { Registry } from '../app/core/kit/registry.ts';
 import type { UserAccount } from '../app/core/model/accounts.ts';
 
 /** Who is signed in where a test doesn't say: an administrator. */
@@ -29,8 +29,8 @@ async function signIn(page: Page, username = TESTER.username): Promise<void> {
   const signedIn = ({ username, password }: typeof TESTER): boolean => {
     const { qv, document } = globalThis as unknown as { qv: Registry; document: Document };
     if (document.documentElement.dataset.ready === undefined) return false;
-    const cloud = (qv as Partial<Known>).qvCloudState?.();
-    if (cloud?.mode === 'cloud' && !cloud.pulled) return false;
+    const cloud = qv.qvCloudState();
+    if (cloud.mode === 'cloud' && !cloud.pulled) return false;
     if (!qv.qvLogin(username, password)) throw new Error('the test could not sign in');
     // Nothing is to remind the test of it.
     document.getElementById('qvGate')?.classList.add('hide');

@@ -3,7 +3,7 @@
 import { isRough, qvFmtLL } from '../../core/junction/positions.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup } from '../../core/kit/markup.ts';
-import { has, type OpName, qv } from '../../core/kit/registry.ts';
+import { qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
@@ -102,9 +102,8 @@ function schemeTable(entry: ArchiveEntry, run: Running): Markup {
 
 type WayOut = 'archiveEditWizard' | 'archiveOpenTiming' | 'archiveGoOptimize' | 'qvAdoptSharedUI';
 
-/** Leads on from the dialog, which closes first. Missing where this version lacks the operation. */
-const wayOut = (label: string, op: WayOut, id: string, look = '', title = ''): Markup | false =>
-  has(op as OpName) &&
+/** Leads on from the dialog, which closes first. */
+const wayOut = (label: string, op: WayOut, id: string, look = '', title = ''): Markup =>
   html`<button type="button" class="btn ${look}"${title && html` title="${title}"`}${on('click', 'archDetailLeave', op, id)}>${label}</button>`;
 
 function foot(entry: ArchiveEntry): Markup {

@@ -9,7 +9,7 @@
  */
 import { typed, typing } from './entries.ts';
 import { escapeHtml, Markup } from './markup.ts';
-import { attempt, callByName, type Known, type OpArgs, type OpName, survived } from './registry.ts';
+import { attempt, callByName, type OpArgs, type OpName, type Registry, survived } from './registry.ts';
 import { settle } from './views.ts';
 
 /** Stands in an argument list for something that is only known when the event happens. */
@@ -76,8 +76,8 @@ function isToken(arg: unknown): arg is Token<unknown> {
 }
 
 /** The operation that a control calls on an event, or none. Looks at the element itself only. */
-export function operationOf(el: Element, type: ControlEvent = 'click'): keyof Known | null {
-  return el.getAttribute(`data-${type}`) as keyof Known | null;
+function operationOf(el: Element, type: ControlEvent = 'click'): keyof Registry | null {
+  return el.getAttribute(`data-${type}`) as keyof Registry | null;
 }
 
 let mayCall: (name: string) => boolean = () => true;

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { on, value } from './events.ts';
 import { html } from './markup.ts';
-import { attempt, define, failures, has, type OpName, qv, wrap } from './registry.ts';
+import { attempt, define, failures, qv, wrap } from './registry.ts';
 
 const kit = {
   kitGreet(name: string, polite?: boolean): string {
@@ -51,10 +51,7 @@ test('wrappers run for calls made inside the same module, and go on once', () =>
   expect(log).toEqual(['ann']);
 });
 
-test('attempt skips what is absent, survives failures and keeps them for the tests', () => {
-  expect(has('kitAbsent' as OpName)).toBe(false);
-  expect(attempt('kitAbsent' as 'kitBroken')).toBeUndefined();
-  expect(failures).toHaveLength(0);
+test('attempt survives failures and keeps them for the tests', () => {
   expect(attempt('kitBroken')).toBeUndefined();
   expect(failures.map((f) => f.name)).toEqual(['kitBroken']);
 });

@@ -14,17 +14,15 @@
  * wrappers attach by name, and a call that bypasses the registry bypasses them. Give every operation an
  * explicit return type, or TypeScript can't resolve tables that call each other.
  */
-import type { Later } from './later.ts';
 
 // biome-ignore lint/suspicious/noEmptyInterface: filled by the modules' declarations
 export interface Registry {}
 
 type Callable = (...args: never[]) => unknown;
-/** What can be asked for by name: operations that exist, and those that a later subsystem will bring. */
-export type Known = Registry & Omit<Later, keyof Registry>;
-export type OpName = { [K in keyof Known]: Known[K] extends Callable ? K : never }[keyof Known] & string;
-export type OpArgs<K extends OpName> = Known[K] extends (...args: infer A) => unknown ? A : never;
-export type OpResult<K extends OpName> = Known[K] extends (...args: never[]) => infer R ? R : never;
+export type OpName = { [K in keyof Registry]: Registry[K] extends Callable ? K : never }[keyof Registry] &
+  string;
+export type OpArgs<K extends OpName> = Registry[K] extends (...args: infer A) => unknown ? A : never;
+export type OpResult<K extends OpName> = Registry[K] extends (...args: never[]) => infer R ? R : never;
 
 type Loose = Record<string, unknown>;
 type Host = typeof globalThis & { qv?: object };
@@ -61,25 +59,14 @@ export function expose(name: string, get: () => unknown): void {
   Object.defineProperty(qv, name, { get, configurable: true, enumerable: true });
 }
 
-export function has(name: OpName): boolean {
-  return typeof entries[name] === 'function';
-}
-
-/** An object or table of a subsystem that may be absent. */
-export function find<K extends keyof Known>(name: K): Known[K] | undefined {
-  return entries[name as string] as Known[K] | undefined;
-}
-
 /**
- * Calls an operation if it exists and survives its failure. For operations that a later version brings (`later.ts`),
- * and where one subsystem's trouble must not become another's; all else is called as `qv.name()`. Gives `undefined`
- * when the operation is absent or failed.
+ * Calls an operation and survives its failure, which gives `undefined`. Only for a step that must not stop what comes
+ * after it, such as drawing or sending something while the user's work is being saved. All else is called as
+ * `qv.name()`: whoever has clicked is told when that fails.
  */
 export function attempt<K extends OpName>(name: K, ...args: OpArgs<K>): OpResult<K> | undefined {
-  const op = entries[name];
-  if (typeof op !== 'function') return undefined;
   try {
-    const result = (op as (...a: unknown[]) => unknown)(...args);
+    const result = (entries[name] as (...a: unknown[]) => unknown)(...args);
     if (result instanceof Promise) result.catch((error) => survived(name, error));
     return result as OpResult<K>;
   } catch (error) {
@@ -103,15 +90,15 @@ type Wrapped = Callable & { [WRAPS]?: Set<string> };
 
 /**
  * Puts work before or after an operation. `mark` names the wrapper: the same one is never put on twice.
- * Returns false when the operation does not exist (yet) or carries the mark already.
+ * Returns false when the operation carries the mark already.
  */
 export function wrap<K extends OpName>(
   name: K,
   mark: string,
   make: (next: (...args: OpArgs<K>) => OpResult<K>) => (...args: OpArgs<K>) => OpResult<K>,
 ): boolean {
-  const current = entries[name] as Wrapped | undefined;
-  if (typeof current !== 'function' || current[WRAPS]?.has(mark)) return false;
+  const current = entries[name] as Wrapped;
+  if (current[WRAPS]?.has(mark)) return false;
   const wrapped = make(current as never) as unknown as Wrapped;
   wrapped[WRAPS] = new Set([...(current[WRAPS] ?? []), mark]);
   entries[name] = wrapped;

@@ -3,7 +3,7 @@ import { define, qv } from '../kit/registry.ts';
 import { state } from './state.ts';
 
 /** A name as it is compared: runs of white space count as one blank. */
-export const normalName = (name: unknown): string =>
+const normalName = (name: unknown): string =>
   String(name ?? '')
     .replace(/\s+/g, ' ')
     .trim();

@@ -41,7 +41,7 @@ const idOf = (record: unknown): string => String((record as Loose).id);
 
 const keys = new Map<string, string>();
 
-export function partKey(list: ListName, id: string): string {
+function partKey(list: ListName, id: string): string {
   if (list === 'lines') return `${list}/${id}`;
   // It is asked for each record twice a second.
   let key = keys.get(list + id);
@@ -62,7 +62,7 @@ export function recordText(record: unknown): string {
 const listText = (records: readonly unknown[]): string => `[${records.map(recordText).join(',')}]`;
 
 /** Its snapshots never change, but for the time of the newest. */
-export const snapshotMark = (snapshot: unknown): unknown =>
+const snapshotMark = (snapshot: unknown): unknown =>
   isRecord(snapshot) && snapshot.id ? `${snapshot.id} ${snapshot.ts}` : snapshot;
 
 function recordParts(work: WorkspacePayload, list: ListName): Part[] {

@@ -1,6 +1,6 @@
 /** Reads the work state at the start, and keeps the copy of it in local storage; the parts are the keeper's. */
 import { byId, setText } from '../kit/markup.ts';
-import { define, type Known, qv, tolerate } from '../kit/registry.ts';
+import { define, qv, tolerate } from '../kit/registry.ts';
 import { debounce, inSlices } from '../kit/time.ts';
 import { arrived } from '../kit/views.ts';
 import { type Found, readHistories, readParts } from './database.ts';
@@ -55,8 +55,7 @@ function keepUnreadable(): void {
   unreadable = null;
 }
 
-const isInService = (): boolean =>
-  !!tolerate('qvDataSync', () => (qv as Partial<Known>).qvDataSync?.holdsAll());
+const isInService = (): boolean => !!tolerate('qvDataSync', () => qv.qvDataSync.holdsAll());
 
 /** Local storage takes everything in memory, whatever becomes of it: only the database tells whether work is on disk. */
 const tellOutcome = (): void => qv.qvStorageNotice(databaseWorks, !databaseWorks && isInService());

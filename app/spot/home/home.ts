@@ -1,3 +1,4 @@
+/** The two views of the tab, the home map with its list and the open design, and the ways between them. */
 import './home.css';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put, setText, show } from '../../core/kit/markup.ts';
