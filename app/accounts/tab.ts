@@ -12,7 +12,6 @@ export const PANES = [
   ['audit', '📋', '操作日志', 'umPaneAudit'],
   ['data', '🗄️', '数据中心', 'umPaneData'],
 ] as const;
-export type PaneKey = (typeof PANES)[number][0];
 
 const entry = ([key, sign, label]: (typeof PANES)[number]): Markup =>
   html`<button type="button" data-um="${key}"${key === 'users' && html` class="active"`}${on('click', 'qvUmNav', key)}><i>${sign}</i>${label}</button>`;

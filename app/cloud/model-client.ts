@@ -32,7 +32,7 @@ export interface ChatChunk {
 export const isCutOff = ({ choices }: ChatChunk): boolean => choices?.[0]?.finish_reason === 'length';
 
 /** The data of each server-sent event, as it becomes complete. Empty ones only keep the connection alive. */
-export async function* eventsOf(pieces: AsyncIterable<string>): AsyncGenerator<string> {
+async function* eventsOf(pieces: AsyncIterable<string>): AsyncGenerator<string> {
   let rest = '';
   const dataOf = (line: string) => (line.startsWith('data:') ? line.slice(5).trim() : '');
   for await (const piece of pieces) {

@@ -1,5 +1,5 @@
 /** Addresses outside the local server. An empty one is not set: what needs it is left out or stays local. */
-export const settings = {
+export const addresses = {
   /** Serves the tiles of the drawn city; `{s}` is the host number. */
   mapTiles: 'https://webrd0{s}.is.autonavi.com',
   /** Serves the live-traffic tiles. */

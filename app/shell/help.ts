@@ -2,9 +2,9 @@
 import { on } from '../core/kit/events.ts';
 import { html, type Markup } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
-import { settings as pageSettings } from '../core/kit/settings.ts';
+import { settings } from '../core/kit/settings.ts';
 import { whenReady } from '../core/work/page.ts';
-import { settings } from './settings.ts';
+import { addresses } from './addresses.ts';
 
 export const QV_VERSION = 'V3.30';
 export const QV_VERSION_DATE = '2026-11-17';
@@ -44,8 +44,8 @@ const RELEASE_NOTES: readonly (readonly [title: string, text: string])[] = [
 ];
 
 /** The manual for reading and for download. Without a hosted edition, help opens the local one. */
-const site = pageSettings.hostedEdition;
-const SHARED = `sharecode=${settings.shareCode}`;
+const site = settings.hostedEdition;
+const SHARED = `sharecode=${addresses.shareCode}`;
 const hosted = (path: string, query = ''): string => `${site}${path}?${SHARED}${query}`;
 const links = {
   QV_MANUAL_URL: site ? hosted('/manual/', '&v=329') : '/manual/index.html',

@@ -8,7 +8,7 @@ import * as L from 'leaflet';
 import { escapeHtml } from '../core/kit/markup.ts';
 import { define, qv, tolerate } from '../core/kit/registry.ts';
 import { after, debounce } from '../core/kit/time.ts';
-import { settings } from './settings.ts';
+import { addresses } from './addresses.ts';
 
 export type {
   CircleMarker,
@@ -141,7 +141,7 @@ export function createMap(
 function directLayer(): L.TileLayer {
   const query = 'lang=zh_cn&size=1&scale=1&style=8&x={x}&y={y}&z={z}';
   const options = { maxZoom: 19, subdomains: '1234', attribution: '高德地图' };
-  const layer = tileLayer(`${settings.mapTiles}/appmaptile?${query}`, options);
+  const layer = tileLayer(`${addresses.mapTiles}/appmaptile?${query}`, options);
   return layer.on('tileerror', ({ tile, coords }) => {
     const local = L.Util.template(BASE.normal.url, coords);
     if (tile.getAttribute('src') !== local) tile.src = local;

@@ -3,7 +3,7 @@
  * nodes; this draws them as one list of rows and gives them a keyboard.
  */
 import { on } from '../core/kit/events.ts';
-import { escapeHtml, html, join, type Markup, trusted } from '../core/kit/markup.ts';
+import { html, join, type Markup, trusted } from '../core/kit/markup.ts';
 import { define } from '../core/kit/registry.ts';
 import { whenReady } from '../core/work/page.ts';
 import { cityOf, type Owned, provinceOf } from '../geo/regions.ts';
@@ -61,10 +61,8 @@ const icons = {
 export const { ARCH_ICO_ROOT, ARCH_ICO_PROV, ARCH_ICO_CITY, ARCH_ICO_CARE_D, ORG_ICO_LINE, ORG_ICO_PLAN } =
   icons;
 
-export const orgEsc = escapeHtml;
-
 /** Items by a key, in the order in which the keys first occur. */
-export function groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Map<string, T[]> {
+function groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Map<string, T[]> {
   const groups = new Map<string, T[]>();
   for (const item of items) {
     const key = keyOf(item);

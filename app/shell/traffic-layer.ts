@@ -3,8 +3,8 @@ import { byId } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
 import { every } from '../core/kit/time.ts';
 import { whenReady } from '../core/work/page.ts';
+import { addresses } from './addresses.ts';
 import { type CityMap, cityMap, type LeafletMap, type TileLayer, tileLayer } from './maps.ts';
-import { settings } from './settings.ts';
 
 export type TrafficMap = 'config' | 'eval' | 'monitor';
 const MAPS: Record<TrafficMap, { map: CityMap; button: string }> = {
@@ -46,7 +46,7 @@ const operations = {
 
   makeTrafficLayer(): TileLayer {
     const query = `v=1.0&t=1&x={x}&y={y}&z={z}&time=${Date.now()}`;
-    return tileLayer(`${settings.trafficTiles}/trafficengine/mapabc/traffictile?${query}`, {
+    return tileLayer(`${addresses.trafficTiles}/trafficengine/mapabc/traffictile?${query}`, {
       maxZoom: 20,
       opacity: 0.85,
       attribution: '高德实时路况',

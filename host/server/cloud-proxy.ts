@@ -34,7 +34,7 @@ function pick(from: IncomingMessage, names: string[]): OutgoingHttpHeaders {
 }
 
 /** The path without its dot segments, or null when it leads out of what the page may reach. */
-export function allowedCloudPath(path: string): string | null {
+function allowedCloudPath(path: string): string | null {
   const tidy = (p: string) => new URL(`http://cloud${p}`).pathname;
   try {
     const resolved = tidy(path);

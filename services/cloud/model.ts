@@ -1,5 +1,3 @@
-/** Passes the model list and the streamed chat on to the language model that the configuration names. */
-import type { DesktopConfig } from '../../host/config.ts';
 import type { Exchange } from '../../host/server/index.ts';
 import { JSON_TYPE, send } from '../../host/server/replies.ts';
 import { openUpstream, relay } from '../../host/server/upstream.ts';
@@ -9,8 +7,6 @@ import { Problem } from './problem.ts';
 const ROUTES: Record<string, string> = { '/models': 'GET', '/chat/completions': 'POST' };
 const IDLE_MS = 300_000;
 const UNREACHABLE = '大模型服务无法连接，请检查网络与 modelUpstream';
-
-export const modelConfigured = (config: Partial<DesktopConfig>): boolean => Boolean(config.modelUpstream);
 
 /** The key must not travel in the clear; without one, a model on the unit's own network may. */
 function addressOf(setting: string, key: string | undefined): string {

@@ -27,7 +27,7 @@ function columnOf(table: TableDefinition, name: string): string {
 }
 
 /** The values of `in.("a","b\"c",d)`: quoted ones may hold anything, with a backslash before quotes and backslashes. */
-export function listValues(text: string): string[] {
+function listValues(text: string): string[] {
   const list = /^in\.\((.*)\)$/s.exec(text)?.[1];
   if (list === undefined) throw badRequest(`不支持的条件 ${text.slice(0, 40)}`);
   const values: string[] = [];

@@ -15,7 +15,7 @@ import { isForeign, noteSave, ownEntry } from './own-entries.ts';
  * Saves the open design's name, position and sub-area without its timing. Tells why a new name can't be taken; nothing
  * is saved then.
  */
-export function saveIdentity(s: SpotDesign, entry: ArchiveEntry): string {
+function saveIdentity(s: SpotDesign, entry: ArchiveEntry): string {
   const opened = openedAs(s);
   const name = s.name.trim();
   if (!name) return '路口名称为空';

@@ -58,7 +58,7 @@ function sharing(entry: ArchiveEntry): Markup | false {
   return !!entry.__shared && html`<span class="tag ok" title="已共享给全部用户">已共享</span>`;
 }
 
-export const modeTag = (mode: string): Markup =>
+const modeTag = (mode: string): Markup =>
   html`<span class="tag ${archCtrlCls(mode)}">${archCtrlLabel(mode)}</span>`;
 
 function row(entry: ArchiveEntry, no: number): Markup {

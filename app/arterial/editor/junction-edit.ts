@@ -9,12 +9,12 @@ import type { LatLng } from '../../core/model/place.ts';
 import { allowed } from '../../shell/rights.ts';
 
 /** A typed number that is not negative; the former value where the field was left empty or can't be read. */
-export function readAmount(text: unknown, former: unknown): number {
+function readAmount(text: unknown, former: unknown): number {
   const typed = Number.parseFloat(String(text));
   return typed >= 0 ? typed : num(former, 0);
 }
 /** A design speed, km/h. */
-export function readSpeed(text: unknown, former: unknown): number {
+function readSpeed(text: unknown, former: unknown): number {
   return clamp(readAmount(text, former), 10, 90);
 }
 

@@ -6,7 +6,7 @@ import { FIELD_MAX } from '../../core/model/limits.ts';
 import type { Heading, Intersection, Line, Phase } from '../../core/model/line.ts';
 import { phaseStrip } from '../solve/phase-strip.ts';
 
-export const HEADINGS: readonly Heading[] = ['东', '西', '南', '北'];
+const HEADINGS: readonly Heading[] = ['东', '西', '南', '北'];
 
 const PHASE_GROUPS: readonly [label: string, keys: readonly string[]][] = [
   ['对向通行 · 直行+左转同放（左转流量小时选它）', ['ew_perm', 'ns_perm']],
@@ -29,7 +29,7 @@ export function headingOptions(current: string, label: (dir: Heading) => string)
 }
 
 /** The coordination of a base phase: its own flag, else the rule for its type. */
-export function isBaseCoord(it: Intersection, index: number, line: Line): boolean {
+function isBaseCoord(it: Intersection, index: number, line: Line): boolean {
   const { coord } = it.phases[index];
   return coord === undefined
     ? qv.isCoordPhase({ ...it, overlapArrangement: undefined }, index, line)

@@ -46,7 +46,7 @@ function renameIn(record: NamesLine | null | undefined, from: string, to: string
 }
 
 /** The name of a plan after its line was renamed: "干线1 · 方案2" follows, any other name stays. */
-export function planNameAfterRename(plan: string, from: string, to: string): string {
+function planNameAfterRename(plan: string, from: string, to: string): string {
   const name = plan.trim();
   if (name === from) return to;
   const rest = name.startsWith(from) ? /^\s*·\s*/.exec(name.slice(from.length)) : null;

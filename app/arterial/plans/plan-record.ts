@@ -8,7 +8,7 @@ export type PlanSettings = Pick<
   'city' | 'outWeight' | 'inWeight' | 'phaseScheme' | 'minOverlapTime'
 >;
 
-export const ALL_DATES = '全部日期';
+const ALL_DATES = '全部日期';
 export const CUSTOM_SLOT = '__custom';
 
 /** What the user enters when saving. All but the name may be left out. */

@@ -21,7 +21,7 @@ const share = (len: number | undefined, C: number): string => (len ? greenShare(
 const wait = (seconds: number | undefined): string =>
   Number.isFinite(seconds) ? `${Math.round(seconds!)}s` : '—';
 
-export function timingTables(line: Line, solution: Solution): SheetTable[] {
+function timingTables(line: Line, solution: Solution): SheetTable[] {
   const { C } = solution;
   const junctions = solution.rows.map((row, i): Cell[] => {
     const it = line.intersections[i];

@@ -1,7 +1,7 @@
 /** In words and one number: how far a solution's green bands run. */
 import type { BandStat, Direction, Solution } from '../../core/model/line.ts';
 
-export const DIRECTION_NAMES: Record<Direction, string> = { up: '上行', down: '下行' };
+const DIRECTION_NAMES: Record<Direction, string> = { up: '上行', down: '下行' };
 
 /** The width of a band that runs through, else the mean of what runs from junction to junction. */
 export function effectiveWidth(stat: BandStat): number {

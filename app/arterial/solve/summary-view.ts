@@ -9,7 +9,7 @@ import { type WaveNow, waveText } from '../../live/timing/wave.ts';
 import { effectiveWidth } from './band-verdict.ts';
 import { qvSegSpeedTxt } from './segment-speed.ts';
 
-export function bandValue(stat: BandStat): number {
+function bandValue(stat: BandStat): number {
   return Math.round(effectiveWidth(stat));
 }
 

@@ -12,7 +12,7 @@ export interface Preview {
   down: number;
 }
 
-export const PHASE_SCHEMES: readonly [PhaseScheme, string][] = [
+const PHASE_SCHEMES: readonly [PhaseScheme, string][] = [
   ['auto', '自动检测（按路口勾选）'],
   ['single-side', '全部开启试算'],
   ['sync', '全部关闭'],

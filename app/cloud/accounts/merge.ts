@@ -60,7 +60,7 @@ const timeOf = ({ updated_at }: { updated_at?: string }): number => Date.parse(u
  * the one that it replaced; else it is `refused`, because that one may have been withdrawn. One that nobody has chosen
  * since `stays`. A service that has gone back to an older password gets the later one again.
  */
-export function choosePassword(
+function choosePassword(
   own: UserAccount,
   base: KnownAccount | undefined,
   row: AccountRow,

@@ -43,7 +43,7 @@ export const NEW_LEDGER: Ledger = { owner: null, arrival: null, known: new Map()
 export type Marks = ReadonlyMap<string, string>;
 type DocumentOf = (key: string) => object;
 
-export const isSame = (a: Account | null, b: Account | null): boolean => !!a && !!b && a.id === b.id;
+const isSame = (a: Account | null, b: Account | null): boolean => !!a && !!b && a.id === b.id;
 
 /** An account may have got another id since; the one it had is then nobody's. */
 export function identify(ledger: Ledger, account: Account, exists: (id: string) => boolean): Ledger {

@@ -27,4 +27,3 @@ export function between<T extends Moment>(from: T, to: T): number {
 
 /** `base` is a beginning of the first junction's cycle on the clock of the day. */
 export const toClock = (moment: LineSec, base: ClockSec): ClockSec => clockAt(moment + base);
-export const toLine = (moment: ClockSec, base: ClockSec): LineSec => lineAt(moment - base);

@@ -38,7 +38,7 @@ let drawn = 0;
 let timer: Timer | null = null;
 
 /** A part of an element's id. */
-export const idKey = (id: string): string => id.replace(/[^\w-]/g, '_');
+const idKey = (id: string): string => id.replace(/[^\w-]/g, '_');
 
 /** What an entry's lamps show everywhere else. */
 export function simNow(entry: ArchiveEntry): AnimSim {

@@ -16,7 +16,7 @@ export interface ZoomMode {
 const lampOf = (state: LiveState | null): keyof typeof QV_SEGCOL => state?.seg ?? 'gray';
 
 /** The text that tells a pointer what the lamp shows. */
-export function iconTitle(context: LiveContext | null, state: LiveState | null): string {
+function iconTitle(context: LiveContext | null, state: LiveState | null): string {
   const name = context?.name ?? '';
   if (!state) return `${name} · 无配时方案`;
   return `${name} · ${state.phase.label} ${SEGMENT_WORD[state.seg]} ${state.remain}s`;

@@ -2,7 +2,7 @@
 import './player.css';
 import { modC } from '../../core/engine/index.ts';
 import { byId, html, put, setText } from '../../core/kit/markup.ts';
-import { define, expose, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { every, type Timer } from '../../core/kit/time.ts';
 import { clamp } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
@@ -231,5 +231,4 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-  expose('qvRunState', () => run);
 }

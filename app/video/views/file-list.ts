@@ -4,7 +4,7 @@ import type { VideoTabState } from '../state.ts';
 
 const MB = 1024 * 1024;
 
-export function sizeText(bytes: number): string {
+function sizeText(bytes: number): string {
   return bytes > MB ? `${(bytes / MB).toFixed(1)}MB` : `${Math.max(1, Math.round(bytes / 1024))}KB`;
 }
 
