@@ -139,6 +139,7 @@ test('a day in the life of an entry', async ({ open }) => {
     ['全天', '全天', '全天'],
   ]);
 
+  await page.clock.fastForward('01:00:00');
   await page.evaluate(show, 'archive');
   const [download] = await Promise.all([
     page.waitForEvent('download'),
@@ -147,6 +148,10 @@ test('a day in the life of an entry', async ({ open }) => {
   const exported = await download.path();
   const rows = await cellsOf(exported);
   const row = rows.find(([name]) => name === NAME)!;
+  const listed = page.locator('#archTable tr', { hasText: NAME }).locator('td');
+  const [mode, C] = ['控制方式', '周期(s)'].map((heading) => row[rows[0].indexOf(heading)]);
+  expect([mode, `${C} s`]).toEqual(['干线绿波', await listed.nth(5).innerText()]);
+  expect(await listed.nth(4).innerText()).toBe('干线协调控制');
   const plans = row[rows[0].indexOf('时间计划')].split(' / ');
   expect(plans.map((plan) => plan.split('|').slice(0, 3).join())).toEqual([
     ...['全天,00:00-23:59,all', '早高峰,07:00-09:00,workday', '平峰,09:00-17:00,all', '夜间,19:00-07:00,all'],

@@ -79,7 +79,7 @@ export function phaseBar(w: ArchWizState, p: ArchWizPeriod): Markup {
     ...(clickable && { clickable }),
   });
   return html`<div id="awBar">${bar}</div><p class="hint">周期合计 <b>${C}s</b> · ${note}</p>
-    <table class="table dense"><thead><tr><th>序</th><th>相位</th><th class="num">绿灯</th></tr></thead><tbody>${list.map(
+    <table class="table dense"><thead><tr><th>序</th><th>相位</th><th class="num">相位时间</th></tr></thead><tbody>${list.map(
       (phase, i) =>
         html`<tr><td>${i + 1}</td><td>${phase.name || spotPhaseLabel(phase)}</td><td class="num">${Math.round(phase.time)} s</td></tr>`,
     )}</tbody></table>`;

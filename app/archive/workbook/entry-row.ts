@@ -7,25 +7,31 @@ import { spotSolveOf } from '../../core/junction/solver.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { MOST_FLOW, MOST_LANES } from '../../core/model/limits.ts';
-import type { Intersection } from '../../core/model/line.ts';
 import type { Compass, SpotArm, SpotDesign, SpotLane, SpotShape } from '../../core/model/spot.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
-import { archCycleOf, CONTROL_MODES, controlOf, createdAt } from '../entries/entry-facts.ts';
+import { CONTROL_MODES, createdAt } from '../entries/entry-facts.ts';
 import { ARCH_TYPE_LABEL, archProvOfCity, archTypeLabel } from '../entries/regions.ts';
 import { qvMakeAllDayScheme } from '../schemes/period-schemes.ts';
-import type { JunctionSet } from '../sync/same-junction.ts';
 import { archLaneFold, headingOf, SIDES, TURNS } from './columns.ts';
 import { archParseSchemes, archSchemesToStr } from './scheme-cell.ts';
 
-export function entryToRow(entry: ArchiveEntry, onLines: JunctionSet<Intersection>): (string | number)[] {
+/** What the archive's list says of an entry too. */
+export interface RunningFacts {
+  /** Who controls it, as entries store it. */
+  mode: string;
+  /** Its cycle, s. */
+  C: number;
+}
+
+export function entryToRow(entry: ArchiveEntry, { mode, C }: RunningFacts): (string | number)[] {
   const { plan } = entry;
   return [
     entry.name ?? '',
     provinceOf(entry),
     cityOf(entry),
     archTypeLabel(plan?.type || 'cross'),
-    controlOf(entry, onLines),
-    archCycleOf(entry),
+    mode,
+    C,
     ...SIDES.flatMap((side) => {
       const { lanes, flows } = archLaneFold(plan?.arms?.[side]?.lanes ?? []);
       return TURNS.flatMap(({ movement }) => [Math.round(lanes[movement]), Math.round(flows[movement])]);

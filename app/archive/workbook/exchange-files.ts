@@ -7,6 +7,7 @@ import { reasonOf } from '../../core/kit/reasons.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { resultInSlices } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { archCsvParse, csvText } from './csv.ts';
@@ -54,11 +55,13 @@ function askForHeld(held: number, all: number): Promise<Take> {
   });
 }
 
+const factsOf = (entry: ArchiveEntry) => ({ mode: qv.archControlNow(entry), C: qv.qvRunsNow(entry).C });
+
 const operations = {
   async archExportExcel(): Promise<void> {
     let count = -1;
     function* rows() {
-      for (const row of rowsOfEntries([...qv.qvVisibleLedger()], state.lines)) {
+      for (const row of rowsOfEntries([...qv.qvVisibleLedger()], factsOf)) {
         count++;
         yield row;
       }

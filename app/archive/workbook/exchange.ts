@@ -1,25 +1,22 @@
 /** The whole archive as rows of a workbook, and what rows from outside bring into it. */
 import { reasonOf } from '../../core/kit/reasons.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
-import type { Line } from '../../core/model/line.ts';
 import { cityOf, UNKNOWN } from '../../geo/regions.ts';
-import { lineJunctions } from '../entries/entry-facts.ts';
 import { newEntryId } from '../entries/own-entries.ts';
 import { ARCH_EXCEL_COLS } from './columns.ts';
-import { entryToRow, rowToEntry } from './entry-row.ts';
+import { entryToRow, type RunningFacts, rowToEntry } from './entry-row.ts';
 import type { CellValue } from './workbook-write.ts';
 
 /** The headings, and a row for each entry that can be written. */
 export function* rowsOfEntries(
   entries: readonly ArchiveEntry[],
-  lines: readonly Line[],
+  factsOf: (entry: ArchiveEntry) => RunningFacts,
 ): Generator<CellValue[]> {
-  const onLines = lineJunctions(lines);
   yield ARCH_EXCEL_COLS.map(({ label }) => label);
   for (const entry of entries) {
     let row: CellValue[];
     try {
-      row = entryToRow(entry, onLines);
+      row = entryToRow(entry, factsOf(entry));
     } catch {
       continue;
     }

@@ -71,6 +71,8 @@ test('what a spreadsheet program wrote becomes entries', async () => {
   expect(cross.schemes![0].phases).toEqual(cross.plan!.phases);
 });
 
+const factsOf = ({ ctrlMode = '单点优化', C = 0 }: ArchiveEntry) => ({ mode: ctrlMode, C });
+
 test('an export reads back as it was', async () => {
   const plan = spotDefault();
   for (const arm of Object.values(plan.arms)) arm.lanes = [{ t: 'sl', q: 300 }];
@@ -79,7 +81,7 @@ test('an export reads back as it was', async () => {
     { name: '早高峰', start: '07:00', end: '09:00', days: 'workday' as const },
   ];
   const entry: ArchiveEntry = { id: '1', name: '甲', city: '大连市', plan, schemes, lat: 38.9, lng: 121.6 };
-  const [headings, row] = rowsOfEntries([entry], []);
+  const [headings, row] = rowsOfEntries([entry], factsOf);
   const cells = Object.fromEntries(headings.map((heading, i) => [heading, row[i]]));
   expect(cells).toMatchObject({
     北进口_左转车道数: 1,
@@ -88,7 +90,7 @@ test('an export reads back as it was', async () => {
     '位置(纬度,经度)': '38.9,121.6',
   });
   const { entries } = resultOf(entriesOfRows(await rewrite([headings, row])));
-  const [, again] = rowsOfEntries(entries, []);
+  const [, again] = rowsOfEntries(entries, factsOf);
   const placed = ['周期(s)', '位置(纬度,经度)', '建档时间'];
   const lasting = (values: CellValue[]) => values.filter((_, i) => !placed.includes(String(headings[i])));
   expect(lasting(again)).toEqual(lasting(row));
@@ -143,7 +145,7 @@ test('unreadable and impossible cells fail by name and column; empty ones count 
 test('whatever an entry holds, its row reads back', () => {
   const schemes = [{ name: '早|高峰 / 雨天', start: '坏', end: '', C: 90 }];
   const entry = { id: '1', name: '甲', city: '大连市', plan: spotDefault(), schemes } as ArchiveEntry;
-  const rows = [...rowsOfEntries([entry], [])].map((row) => row.map(String));
+  const rows = [...rowsOfEntries([entry], factsOf)].map((row) => row.map(String));
   const { entries, errors } = resultOf(entriesOfRows(rows));
   expect(errors).toEqual([]);
   expect(entries[0].schemes).toMatchObject([{ name: '早｜高峰 ／ 雨天', start: '00:00', C: 90 }]);

@@ -3,13 +3,12 @@ import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
-import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Line, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import type { DataRow } from '../tables.ts';
 import { qvArchDoc } from './creators.ts';
 import { peopleNow } from './people.ts';
-import { ownCopy } from './shared-rows.ts';
+import { entryOf, ownCopy } from './shared-rows.ts';
 import { labelOf } from './visibility.ts';
 import './sharing.css';
 
@@ -22,7 +21,8 @@ type RowOf = (row: DataRow, from: string, owner: string) => Markup;
 const nameOf = (row: DataRow): string => String(qvArchDoc(row).name || row.name || '-');
 
 const entryRow: RowOf = (row, from) => {
-  const { C } = qvArchDoc(row) as Partial<ArchiveEntry>;
+  const entry = entryOf(row);
+  const C = entry && qv.qvRunsNow(entry).C;
   const index = __qvSharedRows.indexOf(row);
   return html`<tr><td class="name">${nameOf(row)}</td><td>${from}</td><td>周期 ${C || '-'}s</td>
     <td class="ops"><button type="button" class="text-btn"${on('click', 'qvSharedAdopt', index)}>另存为我的</button></td></tr>`;

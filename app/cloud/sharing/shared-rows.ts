@@ -39,7 +39,7 @@ export function ownCopy(source: object, without: readonly string[] = []): Archiv
 const made = new WeakMap<DataRow, ArchiveEntry | null>();
 
 /** Nobody writes into others' entries, so that the contents can be the row's own. */
-function entryOf(row: DataRow): ArchiveEntry | null {
+export function entryOf(row: DataRow): ArchiveEntry | null {
   const doc = qvArchDoc(row);
   // Other versions of the program write rows as well.
   const [entry] = Object.keys(doc).length ? soundEntries([doc]) : [];
