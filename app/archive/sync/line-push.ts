@@ -9,7 +9,7 @@ import { isOpenJunction } from '../../spot/design/junction-change.ts';
 import { idsOf, isForeign, newEntryId, ownEntry } from '../entries/own-entries.ts';
 import { qvEnsureAllDayScheme } from '../schemes/period-schemes.ts';
 import { completeRecord, entryOfLineJunction, lineRecords, renewTimes } from './line-timing.ts';
-import { entryOfJunction, formerEntryOf, isSameJunction } from './same-junction.ts';
+import { entryOfJunction, formerEntryOf } from './same-junction.ts';
 
 /** Whether the open design is the one of an arterial's junction. */
 export const isOpenDesignOf = (it: Intersection): boolean =>
@@ -52,33 +52,17 @@ function entryFor(it: Intersection, line: Line): ArchiveEntry | undefined {
   return entry;
 }
 
-const isTimedAlike = (a: LineSyncRecord, b: Partial<LineSyncRecord>): boolean =>
-  a.C === b.C && a.offset === (b.offset ?? a.offset) && JSON.stringify(a.phases) === JSON.stringify(b.phases);
-
-/**
- * Tells which crossings now run with this line, which lines have lost them, and whose waves end at those that it has
- * timed anew. `former` is the line that governed each junction, `renewed` tells whether its timing is another now.
- */
-function tellCrossings(line: Line, former: readonly Line[], renewed: readonly boolean[]): void {
+/** Tells which crossings now run with this line, and which lines have lost them. */
+function tellTaken(line: Line, former: readonly Line[]): void {
   const taken = new Map<Line, string[]>();
-  const ended = new Map<Line, string[]>();
-  const note = (names: Map<Line, string[]>, loser: Line, { name }: Intersection) =>
-    names.set(loser, [...(names.get(loser) ?? []), name.trim()]);
-  const ends = (loser: Line, name: string) => qv.qvWaveNow(loser).ends.some((end) => end.name === name);
   line.intersections.forEach((it, i) => {
-    if (qv.qvGoverningPlace(it, line).line !== line) return;
-    if (former[i] !== line) note(taken, former[i], it);
-    else if (renewed[i])
-      for (const other of state.lines) {
-        const crosses = other !== line && other.intersections.some((there) => isSameJunction(there, it));
-        if (crosses && ends(other, it.name.trim())) note(ended, other, it);
-      }
+    const loser = former[i];
+    if (loser === line || qv.qvGoverningPlace(it, line).line !== line) return;
+    taken.set(loser, [...(taken.get(loser) ?? []), it.name.trim()]);
   });
-  const parts = [...taken].map(([loser, names]) => {
-    const isOver = names.some((name) => ends(loser, name));
-    return `「${names.join('、')}」改随本干线运行，不再随「${loser.name}」${isOver ? '，后者的绿波在此中断' : ''}`;
-  });
-  for (const [loser, names] of ended) parts.push(`「${loser.name}」的绿波在「${names.join('、')}」中断`);
+  const parts = [...taken].map(
+    ([loser, names]) => `「${names.join('、')}」改随本干线运行，不再随「${loser.name}」`,
+  );
   if (parts.length) qv.toastAlso(parts.join('；'));
 }
 
@@ -98,19 +82,17 @@ const operations = {
     qv.qvLineStampSaved(line);
     const records = lineRecords(line, solution);
     const former = line.intersections.map((it) => qv.qvGoverningPlace(it, line).line);
-    const renewed: boolean[] = [];
     let written = 0;
     line.intersections.forEach((it, i) => {
       const record = records[i];
       if (!record.phases?.length) return;
       const entry = entryFor(it, line);
       if (entry?.standalone) return;
-      renewed[i] = !entry?.linePhases || !isTimedAlike(entry.linePhases, record);
       giveJunction(it, record, entry);
       if (entry || qv.qvLedgerAutoCreate(it, line, completeRecord(record, null))) written++;
     });
     if (written) changed('archive');
-    tellCrossings(line, former, renewed);
+    tellTaken(line, former);
     return written;
   },
 

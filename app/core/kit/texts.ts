@@ -19,21 +19,32 @@ export function freeName(name: string, taken: ReadonlySet<string>): string {
   return free;
 }
 
+/** For so long after a message, what is still to be said goes with it. */
+const SAME_ACT_MS = 1000;
+
 /** What goes with the next message. */
 let also = '';
+let last = { text: '', at: Number.NEGATIVE_INFINITY };
 
 const operations = {
-  /** Said with the message that the running act ends with, or by itself when it has none. */
+  /** Said with the message of the running act, or by itself when it has none. */
   toastAlso(text: string): void {
     also = [also, text].filter(Boolean).join('；');
-    after(0, () => also && qv.showToast(''));
+    after(0, () => {
+      if (!also) return;
+      const line = byId('toast');
+      const isShown = !!line && !line.hidden && performance.now() - last.at < SAME_ACT_MS;
+      if (!isShown) qv.showToast('');
+      else qv.showToast(last.text, line.classList.contains('error') ? 'error' : undefined);
+    });
   },
 
   /** Each message has its own time to hide the line, also when another one stands there by then. */
   showToast(text: string, kind?: 'error' | 'warn'): void {
     const line = byId('toast');
     const time = MESSAGE_MS + also.length * READING_MS;
-    setText('toastMsg', [text, also].filter(Boolean).join('；'));
+    last = { text: [text, also].filter(Boolean).join('；'), at: performance.now() };
+    setText('toastMsg', last.text);
     also = '';
     line?.classList.toggle('error', kind === 'error');
     show(line, true);

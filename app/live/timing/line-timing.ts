@@ -67,6 +67,10 @@ function placesNamed(name: string): readonly Place[] {
   return places.get(name) ?? [];
 }
 
+/** Where a junction stands, in every line that passes it. */
+export const placesAt = (it: Intersection): Place[] =>
+  placesNamed(nameOf(it)).filter(({ line, i }) => isAt(line.intersections[i], it));
+
 export const namesLine = (record: LineSyncRecord, { name }: Line): boolean =>
   record.line === name || record.lineName === name;
 
@@ -82,10 +86,7 @@ export function governingPlace(it: Intersection, line: Line): Place {
     i: exact < 0 ? line.intersections.findIndex((other) => nameOf(other) === name) : exact,
   };
   if (!name) return own;
-  const crossing = placesNamed(name).filter((place) => {
-    const other = place.line.intersections[place.i];
-    return place.line !== line && isAt(other, it);
-  });
+  const crossing = placesAt(it).filter((place) => place.line !== line);
   if (!crossing.length || !state.lines.includes(line)) return own;
   const all = [own, ...crossing].sort((a, b) => state.lines.indexOf(a.line) - state.lines.indexOf(b.line));
   const records = entriesOf(it).flatMap(({ linePhases }) => linePhases ?? []);
