@@ -1,6 +1,7 @@
 /** The saved plans: list, popup, loading, deleting, and all of them as a spreadsheet. */
 import { solveRunning } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
+import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, type Markup, put, setField } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
@@ -113,6 +114,7 @@ const operations = {
     if (plan.phaseScheme) state.phaseScheme = plan.phaseScheme;
     // The phases of the plan, not those that would be chosen today.
     line.solution = solveRunning(line, state);
+    line.solutionAt = localDateTime();
     setField('selDirection', state.direction);
     qv.updateWeightSliderVisibility();
     qv.selectLine(line.id);
