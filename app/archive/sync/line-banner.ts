@@ -4,7 +4,7 @@ import { byId, html, type Markup, put, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
-import { designTimes } from './line-timing.ts';
+import { designTimes, timedAt } from './line-timing.ts';
 
 /** Whether the junction runs the arterial's timing at this moment, and what it runs instead. */
 function inForce(s: SpotDesign): Markup {
@@ -29,10 +29,10 @@ const operations = {
       put(banner, html``);
       return;
     }
-    const { line, lineName, savedAt, C, phases, offset } = linePhases;
+    const { line, lineName, C, phases, offset } = linePhases;
     put(
       banner,
-      html`<span>⇄ 干线同步配时：来自「${line || lineName || '干线'}」 · 保存于 ${savedAt} · 周期 ${C}s · ${phases.length} 相位${
+      html`<span>⇄ 干线同步配时：来自「${line || lineName || '干线'}」 · 保存于 ${timedAt(linePhases)} · 周期 ${C}s · ${phases.length} 相位${
         !!Math.round(offset) && ` · 相位差 ${Math.round(offset)}s`
       }${inForce(s)}</span>
       <button type="button" class="text-btn"${on('click', 'spotApplyLinePhases')}>采用干线配时</button>

@@ -43,6 +43,10 @@ export function completeRecord(
   return { offset: known ?? 0, ...record } as LineSyncRecord;
 }
 
+/** When an arterial's timing is from: it may have been optimised since its configuration was saved. */
+export const timedAt = ({ savedAt, solutionAt }: LineSyncRecord): string =>
+  localMs(solutionAt) > localMs(savedAt) ? solutionAt : savedAt;
+
 export interface PhaseTimes {
   /** Seconds by the design's own phase keys. */
   times: Record<string, number>;

@@ -1,5 +1,6 @@
 /** Whether the junction times itself or follows an arterial, and the bar that says so. */
 
+import { timedAt } from '../../archive/sync/line-timing.ts';
 import { isSameJunction, type NamedPlace } from '../../archive/sync/same-junction.ts';
 import { spotCtrlAlgoName } from '../../core/junction/solver-notes.ts';
 import { on } from '../../core/kit/events.ts';
@@ -41,6 +42,13 @@ const FOLLOWS =
   '单点独立运行：周期按所选算法最优生成；干线协调控制：周期跟随干线已同步的配时锁定，仅按流量比重新分配绿信比';
 const UNLINKED =
   '该路口尚未在「干线优化」中关联并保存，只能按单点独立运行。请先把路口加入某条干线并保存，再回到此处选用干线协调控制。';
+
+/** At a crossing one of the arterials times the junction. */
+function governing(link: LineLink | undefined, s: SpotDesign): string | undefined {
+  const line = link && qv.lineById(link.id);
+  const it = line?.intersections.find((other) => isSameJunction(other, s));
+  return it ? qv.qvGoverningPlace(it, line!).line.name : link?.name;
+}
 
 function showMode(mode: SpotDesign['ctrlMode']): void {
   const select = byId<HTMLSelectElement>('spotCtrlMode');
@@ -159,7 +167,7 @@ const operations = {
       links,
       saved: links.some((link) => link.savedAt),
       srcLine,
-      lineName: links[0]?.name || s.linePhases?.line || s.linePhases?.lineName || '',
+      lineName: governing(links[0], s) || s.linePhases?.line || s.linePhases?.lineName || '',
     };
   },
 
@@ -191,7 +199,7 @@ const operations = {
       mode: ctrlMode,
       lineC: Math.round(num(linePhases?.C)),
       lineName: linePhases?.line || linePhases?.lineName || '',
-      lineAt: linePhases?.savedAt ?? '',
+      lineAt: linePhases ? timedAt(linePhases) : '',
       hasLineMap: Object.keys(lineTimeMap ?? {}).length > 0,
     };
   },
