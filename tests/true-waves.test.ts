@@ -189,7 +189,11 @@ test('title, diagram, list and bar of 绿波监控 follow one choice, and the ol
   const inList = (name: string) => page.locator('#solmonList').getByText(name, { exact: true }).click();
 
   await page.evaluate(() => qv.switchTab('solution'));
+  await inList('解放大道');
+  await page.getByText('优化后路口清单').click();
+  await expect.poll(() => page.locator('#qvQvList').innerText()).toContain('解放光明路口');
   await inList('创新大道');
+  await expect.poll(() => page.locator('#qvQvList').innerText()).toContain('中山创新路口');
   await page.evaluate(() => qv.solmonOpenTsdp());
   await shows('创新大道');
   await inList('朝阳大道');

@@ -12,6 +12,7 @@ import { DomEvent, type Layer, type LeafletMap, type Marker, polyline } from '..
 import { clockNow } from '../signal/clock.ts';
 import { qvLiveApproachOf } from '../signal/lamps.ts';
 import { qvLiveCoordGreen, qvLiveState } from '../signal/signal.ts';
+import { waveText } from '../timing/wave.ts';
 import { carMarker, carTick, paintCar, waitSeconds } from './car-marker.ts';
 import { headingAt, placeOn } from './lanes.ts';
 import { asRun, bandStart, easeOff } from './line-cars.ts';
@@ -152,7 +153,7 @@ function live(sim: SimRun): Markup {
     return html`<dt class="${dir}">${dir === 'up' ? '↑ 上行' : '↓ 下行'}</dt><dd>${now} · 累计等待 ${Math.round(wait)}s / 行程 ${Math.round(driving)}s</dd>`;
   });
   const count = cfg.lamps.filter(({ ctx }) => ctx).length;
-  return html`<p>${paused ? '⏸ 已暂停' : '▶ 实时运行'} · 发车方式：${mode === 'sync' ? '两端同时发车' : '按绿波带发车'} · 真实灯牌 ${count} 个</p><dl>${cars}</dl>
+  return html`<p>${paused ? '⏸ 已暂停' : '▶ 实时运行'} · 发车方式：${mode === 'sync' ? '两端同时发车' : '按绿波带发车'} · 真实灯牌 ${count} 个</p>${waveText(cfg.lineRef)}<dl>${cars}</dl>
     <p>t=${Math.round(clock)}s · 共同发车 t=${Math.round(trips.up.t0)}s ⇄ t=${Math.round(trips.down.t0)}s · 周期 ${Math.round(trip.C)}s</p>`;
 }
 

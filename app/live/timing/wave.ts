@@ -188,7 +188,7 @@ function wave(line: Line, at: Date): WaveNow {
 /** The statement, for whatever shows figures that a plan alone would have. */
 export const waveText = (line: Line): Markup | false => {
   const { text } = qv.qvWaveNow(line);
-  return !!text && html`<p class="wave-end"><span class="lamp-red">${text}</span></p>`;
+  return !!text && html`<p class="wave-end" title="${text}"><span class="lamp-red">${text}</span></p>`;
 };
 
 /** What a junction runs instead, for places that show it as the line's plan has it. */

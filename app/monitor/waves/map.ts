@@ -225,7 +225,6 @@ const operations = {
     if (!map) return [];
     qv.qvSimClear();
     qv.qvLiveClear(map);
-    map.closePopup();
     for (const layer of layers) layer.remove();
     layers = [];
     const groups = qv.solmonGroupPlans();
@@ -253,8 +252,9 @@ const operations = {
       qv.solmonCloseTsdp();
       Object.assign(picked, { lineId: null, plan: -1 });
     }
+    const map = qv.initSolutionMap();
+    map?.closePopup();
     const points = qv.solmonRedraw();
-    const map = cityMap('solution');
     const fit = { maxZoom: 16, padding: 34, zoom: 13, limitKm: 80, rise: picked.lineId ? 90 : 34 };
     if (map && points.length) qv.qvMapFit(map, points, { ...fit, free: freePart(map, '.qv-legend') });
     qv.solmonResults();

@@ -3,19 +3,21 @@ import { byId } from '../../core/kit/markup.ts';
 import { expose, qv } from '../../core/kit/registry.ts';
 import { state } from '../../core/work/state.ts';
 
-let lineId: string | null = null;
+let isPicked = false;
 let plan = -1;
 
-/** While the diagram is open, the arterial that it shows is the picked one: the current line. */
+/** While the diagram is open, the arterial that it shows is the picked one. */
 export const isDiagramOpen = (): boolean => byId('solmonTsdp')?.hidden === false;
 
+/** The picked arterial is the current line, so that all that the page shows of one arterial shows the same. */
 export const picked = {
   /** None shows all green waves alike. */
   get lineId(): string | null {
-    return isDiagramOpen() ? qv.qvCurLine().id : lineId;
+    return isPicked || isDiagramOpen() ? qv.qvCurLine().id : null;
   },
   set lineId(id) {
-    lineId = id;
+    isPicked = id !== null;
+    if (id !== null && qv.qvCurLine().id !== id) qv.selectLine(id);
   },
   /** Index among the saved plans; -1 for none. */
   get plan(): number {

@@ -12,7 +12,7 @@ import {
   type OrgTreeOpen,
   placeTree,
 } from '../../shell/org-tree.ts';
-import { isDiagramOpen, picked } from './selection.ts';
+import { picked } from './selection.ts';
 
 const __solOpen: OrgTreeOpen = { root: true };
 let __solKey = '';
@@ -75,9 +75,7 @@ function nodeOf({ line, name, plan }: Item): OrgTreeNode {
 
 /** After another choice the map and the tree follow. */
 function pick(lineId: string | null, plan = -1): void {
-  // An open diagram goes over to the other arterial.
   if (!lineId) qv.solmonCloseTsdp();
-  else if (isDiagramOpen() && qv.qvCurLine().id !== lineId) qv.selectLine(lineId);
   picked.lineId = lineId;
   picked.plan = plan;
   tolerate('renderSolutionTab', () => qv.renderSolutionTab());
