@@ -39,8 +39,13 @@ export function runPane(e: RunLine, srcIdx: number, shown: keyof typeof SIZE): R
 const km = (metres: number): string => (metres / 1000).toFixed(2);
 const whole = Math.round;
 const shownOffset = ({ offset, offsetShown }: SolutionRow): number => whole(offsetShown ?? offset);
-const seconds = (width: number): string => (width > 0 ? `${whole(width)}s` : '未贯通');
-const bandWidths = ({ bw }: RunLine): string => `带宽 ↑${seconds(bw.up)} ↓${seconds(bw.dn)}`;
+
+function bandWidths({ bw, l }: RunLine): string {
+  const now = qv.qvWaveNow(l);
+  const width = (seconds: number, holds: boolean) =>
+    seconds > 0 ? (holds ? `${whole(seconds)}s` : '中断') : '未贯通';
+  return `带宽 ↑${width(bw.up, now.up)} ↓${width(bw.dn, now.down)}`;
+}
 
 function lineItem(e: RunLine, i: number, selected: boolean): Markup {
   const junctions = e.sol.rows.map(
@@ -83,7 +88,7 @@ export function runFrame(): Markup {
 
 export function paneMarkup({ e, srcIdx, TOT, size }: RunPane, k: number): Markup {
   const { l, sol, sim } = e;
-  const figures = `行程 ${e.trip.toFixed(1)}s · ${whole(e.kmh)}km/h · 周期 ${whole(e.C)}s · ${e.n} 路口 · ${km(e.dist)}km · ${bandWidths(e)}`;
+  const figures = `${qv.qvWaveNow(l).text ? '方案行程' : '行程'} ${e.trip.toFixed(1)}s · ${whole(e.kmh)}km/h · 周期 ${whole(e.C)}s · ${e.n} 路口 · ${km(e.dist)}km · ${bandWidths(e)}`;
   const chips = l.intersections.map(
     (it, i) =>
       html`<span>${i + 1}. ${junctionName(it, i)} <small>${i ? `${whole(it.distance)}m` : '起点'}</small></span>`,
