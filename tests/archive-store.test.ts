@@ -204,3 +204,29 @@ test('timing comes back as it was saved', async ({ open }) => {
   });
   expect(reopened).toEqual(['manual 120', 'arterial 95', 'line 95']);
 });
+
+test('an open design goes on as the junction that another window has renamed, with and without changes', async ({
+  open,
+}) => {
+  const { page, url } = await open();
+  const { id } = (await save(page, { name: '甲' }))!;
+  const other = await page.context().newPage();
+  await other.goto(url);
+  const names = (of: Page) => ledger(of).then((entries) => entries.map(({ name }) => name).join());
+  for (const [name, change] of [
+    ['乙', {}],
+    ['丙', { yellow: 5 }],
+  ] as const) {
+    await page.evaluate((fields) => {
+      Object.assign((globalThis as unknown as InPage).qv.spotEnsure(), fields);
+    }, change);
+    await other.evaluate((name) => {
+      const [entry] = (globalThis as unknown as InPage).qv.state.spotLedger;
+      Object.assign(entry, { name, plan: { ...entry.plan, name } });
+    }, name);
+    await expect.poll(() => names(page), { timeout: 10_000 }).toBe(name);
+    expect(await save(page, {})).toMatchObject({ id, name, plan: change });
+    expect(await names(page)).toBe(name);
+    await expect.poll(async () => (await ledger(other))[0].plan, { timeout: 10_000 }).toMatchObject(change);
+  }
+});

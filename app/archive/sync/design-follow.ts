@@ -1,6 +1,6 @@
 /**
- * The open design is a copy of its archive entry. When that comes anew from another machine, an untouched copy follows:
- * its next save would otherwise bring the former timing back.
+ * The open design is a copy of its archive entry. When that comes anew from another window or machine, an untouched copy
+ * follows: its next save would otherwise bring the former timing back. One with changes goes on under the new name.
  */
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
@@ -15,6 +15,27 @@ const operations = {
   spotUntouchedEntry(): ArchiveEntry | null {
     if (!state.spot || qv.qvSpotDirty()) return null;
     return qv.spotOpenEntry();
+  },
+
+  /** To be asked before others' changes come in; what it gives is to be called when they are here. */
+  spotAwaitArrival(): () => void {
+    const entry = state.spot ? qv.spotOpenEntry() : null;
+    const before = JSON.stringify(entry);
+    const { id, name, lat, lng } = entry ?? {};
+    const untouched = !!entry && !qv.qvSpotDirty();
+    return () => {
+      const now = entry && state.spotLedger.find((other) => other.id === id);
+      if (!now || JSON.stringify(now) === before) return;
+      if (untouched && !qv.qvSpotDirty()) {
+        qv.spotFollowEntry(now);
+        return;
+      }
+      amendDesign((design) => {
+        if (design.name?.trim() === name) design.name = now.name;
+        if (design.lat === lat && design.lng === lng) Object.assign(design, { lat: now.lat, lng: now.lng });
+      });
+      if (page.__qvOptFromLedgerId === id) page.__qvOptFromLedgerName = now.name;
+    };
   },
 
   /** Opens it once more as it is now, with the period or the scheme that was being looked at. */

@@ -159,7 +159,7 @@ export const workHere: Work = {
   replace(take, remove, arriving) {
     count = -1;
     const before = objects();
-    const shown = attempt('spotUntouchedEntry');
+    const follow = attempt('spotAwaitArrival');
     const gone = new Set(remove.map((key) => before.get(key)));
     for (const list of Object.values(LIST_OF)) {
       const records = state[list] as unknown as object[];
@@ -177,7 +177,7 @@ export const workHere: Work = {
     qv.qvDedupeLineNames();
     const hasCome = (record: object | null | undefined): boolean =>
       !!record && take.has(keys.get(record) ?? '');
-    if (hasCome(shown)) attempt('spotFollowEntry', shown!);
+    follow?.();
     arrived('line', 'lines', 'plans', 'archive');
     // What drawing brings into order belongs to what has come, and is no edit.
     drawNow();

@@ -2,7 +2,7 @@
  * Stores whatever has changed in the work state, without anybody asking: it compares the parts with what is in the
  * database, soon after each change that was told and twice a second for the others, and writes those that differ.
  */
-import { qv, tolerate } from '../kit/registry.ts';
+import { attempt, qv, tolerate } from '../kit/registry.ts';
 import { after, every, inSlices, SLICE_MS } from '../kit/time.ts';
 import { arrived, heed, type Topic } from '../kit/views.ts';
 import { type Found, readOthers, writeOnLeaving, writeParts } from './database.ts';
@@ -137,6 +137,7 @@ function nowStored(changes: Changes, at: number): void {
 
 /** What another window has written comes in before this one writes, so that neither undoes the other's work. */
 function takeOthers({ texts, at }: Found, changes: Changes): void {
+  const follow = attempt('spotAwaitArrival');
   const known = takeOver(state, stored!.texts, texts);
   taken = texts.get('taken') ?? taken;
   nowStored(known, at);
@@ -149,6 +150,7 @@ function takeOthers({ texts, at }: Found, changes: Changes): void {
     if (keys.has(part.key) && compare(part, changes)) touched.push(...(part.records ?? []));
   conclude(all, touched, changes);
   qv.fillParameters();
+  follow?.();
   arrived('line', 'lines', 'plans', 'archive', 'design');
 }
 
