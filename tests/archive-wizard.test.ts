@@ -146,9 +146,41 @@ test('an entry keeps what the wizard did not change, and all of it when that is 
   const [was, is] = [before, await stored()].map((text) => JSON.parse(text)[0]);
   expect(is.plan.arms.N.lanes[0].sat).toBe(1700);
   is.plan.arms.N.lanes[0] = was.plan.arms.N.lanes[0];
-  for (const key of ['savedAt', 'planSig', 'delay']) delete was[key] && delete is[key];
+  for (const key of ['savedAt', 'createdAt', 'planSig', 'delay']) delete was[key] && delete is[key];
   expect(is.plan).toEqual(was.plan);
   expect({ ...is, periods: 0, schemes: 0 }).toEqual({ ...was, periods: 0, schemes: 0 });
+});
+
+test('a junction of custom approaches is filed with the flows that were entered for its lanes', async ({
+  open,
+}) => {
+  const { page } = await open();
+  await page.evaluate(() => qv.switchTab('archive'));
+  await page.getByRole('button', { name: '＋ 新建路口' }).click();
+  const wizard = page.locator('#archWizModal');
+  const press = (name: string) => wizard.getByRole('button', { name }).last().click();
+  await press('确定');
+  await wizard.locator('input').first().fill('三岔口');
+  await wizard.locator('select').last().selectOption('custom');
+  await press('下一步');
+  for (const angle of ['0', '120', '240']) {
+    await wizard.locator('#awNewArmAng').fill(angle);
+    await wizard.locator('#awNewArmLanes').fill('1');
+    await press('＋ 添加进口');
+  }
+  // Nobody comes from the second.
+  const flows = ['330', '0', '440'];
+  for (const [i, flow] of flows.entries()) {
+    await wizard.getByLabel(`进口${i + 1}第1车道流量`).fill(flow);
+    await page.keyboard.press('Tab');
+  }
+  await press('下一步：生成流量图');
+  await press('设为全天');
+  await press('下一步：确认生成');
+  await press('确认生成 →');
+  await page.getByRole('button', { name: '确认生成档案' }).click();
+  const lanes = () => qv.spotLedgerFind('三岔口')!.plan!.carms!.map((arm) => String(arm.lanes[0].q));
+  expect(await page.evaluate(lanes)).toEqual(flows);
 });
 
 test('once the key of the map service is in order, the wizard finds the name that it was refused', async ({

@@ -73,6 +73,8 @@ function makeEntry(w: ArchWizState): string[] | null {
       Object.assign(entry, { lat: w.lat, lng: w.lng });
       Object.assign(entry.plan!, { lat: w.lat, lng: w.lng });
       writeInfo(entry, w);
+      // From here on the entry numbers the approaches as the wizard does.
+      delete w.design.__cameFrom;
       // Its periods fill the whole day.
       entry.schemes = entry.schemes?.filter((plan) => !isOwnPlan(plan));
       untimed = writeDay(entry, w);
