@@ -1,11 +1,20 @@
-/** The time-of-day plans of an entry in one cell: 早高峰|07:00-09:00|workday|C=140 / 平峰|… */
-import type { DayRule, TimingScheme } from '../../core/model/archive.ts';
+/**
+ * The time-of-day plans of an entry in one cell: 早高峰|07:00-09:00|workday|C=140 / 平峰|… Those for chosen days name them
+ * behind it: 国庆|08:00-20:00|custom|C=90|2026-10-01~2026-10-07.
+ */
+import type { TimingScheme } from '../../core/model/archive.ts';
 import { MOST_SECONDS } from '../../core/model/limits.ts';
 import { timeOfDay } from '../periods/times.ts';
 
 /** Schemes that were issued say by their date mode when they run. */
 function dayRule({ days, dateMode }: TimingScheme): string {
   return (dateMode === 'daily' ? 'all' : dateMode) || days || 'all';
+}
+
+/** One span of days, of which an end may be open, or single ones. */
+function datesText({ dates, startDate = '', endDate = '' }: TimingScheme): string {
+  if (dates?.length) return dates.join();
+  return startDate || endDate ? `${startDate}~${endDate}` : '';
 }
 
 /** The marks between fields and between schemes would divide a name. */
@@ -17,11 +26,14 @@ export function archSchemesToStr(schemes: readonly TimingScheme[]): string {
   return schemes
     .map((scheme) => {
       const { name = '', start = '', end = '', C } = scheme;
+      const days = dayRule(scheme);
+      const dates = days === 'custom' && datesText(scheme);
       return [
         nameText(name),
         `${timeText(start, 'start')}-${timeText(end, 'end')}`,
-        dayRule(scheme),
+        days,
         C ? `C=${C}` : '',
+        ...(dates ? [dates] : []),
       ].join('|');
     })
     .join(' / ');
@@ -44,6 +56,22 @@ function cycleIn(name: string, text = ''): number {
   return C;
 }
 
+const DAYS = ['all', 'workday', 'holiday', 'custom'] as const;
+const isDate = (text: string): boolean => /^\d{4}-\d\d-\d\d$/.test(text);
+
+/** A plan whose days can't be told would run every day, and before all others. */
+function daysIn(name: string, days = '', dates = ''): Partial<TimingScheme> {
+  const rule = DAYS.find((known) => known === (days || 'all'));
+  if (!rule) throw new Error(`时间计划「${name}」的日期「${days}」无法识别，应写作 ${DAYS.join('、')}`);
+  const span = { days: rule, startDate: '', endDate: '' };
+  if (rule !== 'custom') return span;
+  const parts = dates.split(/[~,]/).map((date) => date.trim());
+  if (!parts.some(isDate) || !parts.every((date) => !date || isDate(date)))
+    throw new Error(`时间计划「${name}」缺少日期，应写作 custom|C=90|2026-10-01~2026-10-07`);
+  if (!dates.includes('~')) return { ...span, dateMode: 'custom', dates: parts.filter(Boolean) };
+  return { ...span, startDate: parts[0], endDate: parts[1] };
+}
+
 /** Null for an empty cell. */
 export function archParseSchemes(text: string, now = Date.now()): TimingScheme[] | null {
   const pieces = text.split('/').filter((piece) => piece.trim());
@@ -51,7 +79,7 @@ export function archParseSchemes(text: string, now = Date.now()): TimingScheme[]
   const plans = pieces.map((piece, i): TimingScheme => {
     if (!piece.includes('|') && /\d[:：.]\d|=/.test(piece))
       throw new Error(`时间计划「${piece.trim()}」无法识别，应写作 早高峰|07:00-09:00|workday|C=90`);
-    const [label, window, days, cycle] = piece.split('|').map((field) => field.trim());
+    const [label, window, days, cycle, dates] = piece.split('|').map((field) => field.trim());
     const name = label || '全天';
     const [start = '', end = ''] = (window || '00:00-23:59').split('-');
     return {
@@ -59,9 +87,7 @@ export function archParseSchemes(text: string, now = Date.now()): TimingScheme[]
       name,
       start: timeIn(name, start, 'start', '00:00'),
       end: timeIn(name, end, 'end', '23:59'),
-      days: (days || 'all') as DayRule['days'],
-      startDate: '',
-      endDate: '',
+      ...daysIn(name, days, dates),
       C: cycleIn(name, cycle),
       flowTotal: 0,
     };

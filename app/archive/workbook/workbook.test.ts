@@ -2,9 +2,11 @@ import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { spotDefault } from '../../core/junction/design.ts';
 import { officeFile } from '../../core/kit/office-file.ts';
-import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
+import { spotSchemeDaysOk } from '../schemes/windows.ts';
 import { archCsvParse, csvText } from './csv.ts';
 import { entriesOfRows, heldAlready, rowsOfEntries } from './exchange.ts';
+import { archParseSchemes, archSchemesToStr } from './scheme-cell.ts';
 import { Archive } from './unzip.ts';
 import { readWorkbook } from './workbook-read.ts';
 import { buildWorkbook, type CellValue } from './workbook-write.ts';
@@ -149,6 +151,23 @@ test('whatever an entry holds, its row reads back', () => {
   const { entries, errors } = resultOf(entriesOfRows(rows));
   expect(errors).toEqual([]);
   expect(entries[0].schemes).toMatchObject([{ name: '早｜高峰 ／ 雨天', start: '00:00', C: 90 }]);
+});
+
+test('a plan for chosen days comes back for those days', () => {
+  const window = { name: '国庆', start: '08:00', end: '20:00', C: 90 };
+  const plans: TimingScheme[] = [
+    { ...window, days: 'custom', startDate: '2026-10-01', endDate: '2026-10-07' },
+    { ...window, days: 'custom', startDate: '', endDate: '2026-10-07' },
+    { ...window, dateMode: 'custom', dates: ['2026-10-01', '2026-10-05'] },
+  ];
+  const days = ['2026-09-30', '2026-10-01', '2026-10-05', '2026-10-08'].map(
+    (day) => new Date(`${day}T12:00`),
+  );
+  const runs = (all: TimingScheme[]) => all.map((plan) => days.map((day) => spotSchemeDaysOk(plan, day)));
+  expect(runs(archParseSchemes(archSchemesToStr(plans))!)).toEqual(runs(plans));
+  // An earlier export doesn't tell the days.
+  expect(() => archParseSchemes('国庆|08:00-20:00|custom|C=90')).toThrow('缺少日期');
+  expect(() => archParseSchemes('周末|08:00-20:00|节假日|C=90')).toThrow('「节假日」无法识别');
 });
 
 test('the junctions that the archive holds already are known by name and city', () => {
