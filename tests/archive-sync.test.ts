@@ -13,6 +13,7 @@ interface InPage {
     unifyAllCycles(): void;
     openLineDetail(id: string): void;
     applyLineDetail(): void;
+    ldPhaseTime(index: number, phase: number, text: string): void;
     openSpotFromLedger(id: string): void;
     spotApplyLinePhases(): void;
     spotCtrlToStandalone(): void;
@@ -45,7 +46,11 @@ test('a junction that follows its arterial goes along with every new timing', as
   const count = (WORK_STATE.lines[0] as Line).intersections.length;
   expect(before.offsets).toEqual(before.solved);
   expect(before.schemes).toEqual(Array(count).fill('全天'));
-  await expect.poll(() => page.locator('#spotLineSyncTip').textContent()).toContain('周期 100s');
+  const note = page.locator('#spotLineSyncTip');
+  await expect.poll(() => note.textContent()).toMatch(/周期 100s.*生效中/);
+  // The arterial goes on with other phases, which nobody has sent.
+  await page.evaluate(() => (globalThis as unknown as InPage).qv.ldPhaseTime(1, 0, '60'));
+  await expect.poll(() => note.textContent()).toMatch(/周期 100s.*干线现按另一套配时运行，该配时未生效/);
 
   const after = await page.evaluate(() => {
     const { qv } = globalThis as unknown as InPage;

@@ -145,6 +145,18 @@ test('phases are edited by keyboard alone, and closing without saving takes them
   await page.locator('#lineDetailModal .close-btn').click();
   await page.getByRole('button', { name: '不保存关闭' }).click();
   expect(await page.evaluate(() => String(qv.qvCurLine().intersections[0].phases[0].time))).toBe(before);
+
+  // Saved, the phases share the common cycle: whoever has typed other times is told, and has time to read it.
+  await page.evaluate(() => {
+    qv.openLineDetail();
+    qv.ldPhaseTime(0, 0, '60');
+    qv.showToast('');
+    qv.applyLineDetail();
+  });
+  const name = await page.evaluate(() => qv.qvCurLine().intersections[0].name);
+  await page.waitForTimeout(2600);
+  expect(await page.locator('#toast').isVisible()).toBe(true);
+  expect(await message(page)).toContain(`「${name}」的相位时间已归一到公共周期`);
 });
 
 test('undoing the phase order finds its junctions after others were added and deleted', async ({ open }) => {
@@ -175,6 +187,15 @@ test('undoing the phase order finds its junctions after others were added and de
     return qv.qvCurLine().intersections[0].phases.map((p) => p.k);
   });
   expect(order).toEqual(['ns_str', 'ew_str']);
+  // The phases of a loaded plan stand as they were saved.
+  const kept = await page.evaluate(() => {
+    const { id, name, intersections } = structuredClone(qv.qvCurLine());
+    qv.state.savedPlans = [{ id: 1, name, lineId: id, intersections }] as never;
+    qv.ldAutoOrderAll();
+    qv.applyPlan(0);
+    return '__phaseOrderBackup' in qv.qvCurLine();
+  });
+  expect(kept).toBe(false);
 });
 
 test('a line is renamed in its row, and what refers to it follows', async ({ open }) => {

@@ -12,6 +12,7 @@ import type { TimingScheme } from '../core/model/archive.ts';
 import type { Line } from '../core/model/line.ts';
 import type { SpotDesign } from '../core/model/spot.ts';
 import { whenReady } from '../core/work/page.ts';
+import { keepAsSaved, type SavedLine, savedLines } from '../core/work/saved-lines.ts';
 import { SEED_SKIP } from '../core/work/seed-rules.ts';
 import { state } from '../core/work/state.ts';
 
@@ -37,7 +38,7 @@ export function qvSpotSigOf(design: SpotDesign | null | undefined): string {
   return tolerate('qvSpotSigOf', () => JSON.stringify(fields)) ?? '';
 }
 
-export function lineSig(line: Line | null | undefined): string {
+export function lineSig(line: SavedLine | null | undefined): string {
   if (!line) return '';
   const fields = () => ({
     n: line.name || '',
@@ -87,9 +88,6 @@ function dropChanges(): void {
   else delete state.spot;
 }
 
-/** Each line as last saved: its signature, and a copy to go back to. */
-const __lineBaseSig = new Map<string, { sig: string; copy: Omit<Line, 'history'> }>();
-
 /** What is to happen once the tab has been entered, while that is being tried. */
 let arrival: (() => void) | undefined;
 
@@ -104,22 +102,20 @@ export function switchTabThen(tab: string, next: () => void): void {
 }
 
 /** The same for a line: what is unsaved there stays unsaved, and going back to what was saved keeps the change. */
-export function amendLine(line: Line, change: (line: Omit<Line, 'history'>) => void): void {
+export function amendLine(line: Line, change: (line: SavedLine) => void): void {
   change(line);
-  const base = __lineBaseSig.get(line.id);
-  if (!base) return;
-  change(base.copy);
-  base.sig = lineSig(base.copy as Line);
+  const saved = savedLines.get(line.id);
+  if (saved) change(saved);
 }
 
 /** Puts a line back as it was last saved. Its plan history goes on. */
 function restoreLine(line: Line): void {
-  const base = __lineBaseSig.get(line.id);
-  if (!base) return;
+  const saved = savedLines.get(line.id);
+  if (!saved) return;
   for (const key of Object.keys(line) as (keyof Line)[]) {
-    if (key !== 'history' && !(key in base.copy)) delete line[key];
+    if (key !== 'history' && !(key in saved)) delete line[key];
   }
-  Object.assign(line, structuredClone(base.copy));
+  Object.assign(line, structuredClone(saved));
 }
 
 export interface AskSave {
@@ -211,15 +207,13 @@ const operations = {
 
   qvLineDirty(line: Line | null = qv.qvCurLine()): boolean {
     if (!line) return false;
-    const base = __lineBaseSig.get(line.id);
-    if (!base) qv.qvLineMarkSaved(line);
-    return !!base && base.sig !== lineSig(line);
+    const saved = savedLines.get(line.id);
+    if (!saved) qv.qvLineMarkSaved(line);
+    return !!saved && lineSig(saved) !== lineSig(line);
   },
 
   qvLineMarkSaved(line: Line | null = qv.qvCurLine()): void {
-    if (!line) return;
-    const { history: _, ...rest } = line;
-    __lineBaseSig.set(line.id, { sig: lineSig(line), copy: structuredClone(rest) });
+    if (line) keepAsSaved(line);
   },
 
   /** The question before unsaved work is left. "×" and "取消" leave everything as it is. */

@@ -6,14 +6,21 @@ import { shows } from '../../core/kit/views.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { designTimes, timedAt } from './line-timing.ts';
 
+const timingText = (phases: readonly { k: string; time: number }[], offset: number): string =>
+  [Math.round(offset), ...phases.map(({ k, time }) => `${k} ${Math.round(time)}`)].join();
+
 /** Whether the junction runs the arterial's timing at this moment, and what it runs instead. */
 function inForce(s: SpotDesign): Markup {
   const entry = qv.spotOpenEntry();
-  const { by, name, C } = qv.qvRunsNow(entry ?? s);
-  // The arterial may have been given another plan since it sent this one.
-  const replaced = by === 'arterial' && Math.round(C) !== Math.round(s.linePhases?.C ?? C);
-  if (replaced) return html`<b class="text-warn">（干线现按周期 ${Math.round(C)}s 运行，该配时未生效）</b>`;
-  if (by === 'arterial') return html`<b class="text-ok">（生效中）</b>`;
+  const { by, name, C, phases, offset } = qv.qvRunsNow(entry ?? s);
+  if (by === 'arterial') {
+    // The arterial may have been given another plan since it sent this one.
+    const sent = s.linePhases;
+    const isOther = sent && timingText(phases.list, offset) !== timingText(sent.phases, sent.offset);
+    const now = Math.round(C) === Math.round(sent?.C ?? C) ? '另一套配时' : `周期 ${Math.round(C)}s `;
+    if (isOther) return html`<b class="text-warn">（干线现按${now}运行，该配时未生效）</b>`;
+    return html`<b class="text-ok">（生效中）</b>`;
+  }
   const instead = entry?.standalone ? '当前为单点独立运行' : `当前运行「${name || '路口自身配时'}」`;
   return html`<b class="text-warn">（${instead}，该配时未生效）</b>`;
 }

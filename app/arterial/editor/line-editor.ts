@@ -4,6 +4,7 @@ import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, put, setText } from '../../core/kit/markup.ts';
 import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
 import { after, afterFrame } from '../../core/kit/time.ts';
+import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { issueSchedule } from '../plans/plan-save.ts';
@@ -15,10 +16,19 @@ import { changed, shows } from '../../core/kit/views.ts';
 /** The line that the dialog was opened for. */
 let opened = '';
 
-/** The phases are complete: the line is solved for them before anything else reads it. */
+/**
+ * The phases are complete: the line is solved for them before anything else reads it. That gives them the common cycle,
+ * and what was typed may be other times by then.
+ */
 function hide(): void {
+  const { intersections } = qv.qvCurLine();
+  const cycles = intersections.map((it) => qv.itCycle(it));
   byId('lineDetailModal')?.classList.remove('open');
-  qv.calculate();
+  const { C } = qv.calculate();
+  const fitted = intersections.flatMap((it, i) =>
+    qv.itCycle(it) === cycles[i] ? [] : [`「${junctionName(it, i)}」`],
+  );
+  if (fitted.length) qv.toastAlso(`${fitted.join('')}的相位时间已归一到公共周期 ${C}s`);
   changed('line');
 }
 

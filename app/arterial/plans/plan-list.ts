@@ -5,7 +5,7 @@ import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, type Markup, put, setField } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
-import { junctionName } from '../../core/model/junction-list.ts';
+import { junctionName, replaceJunctions } from '../../core/model/junction-list.ts';
 import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { recordCity } from '../../core/model/place.ts';
@@ -103,7 +103,7 @@ const operations = {
     line.commonCycle = plan.cycleTime || line.commonCycle;
     line.cycleMin = plan.cycleMin || line.cycleMin;
     line.cycleMax = plan.cycleMax || line.cycleMax;
-    line.intersections = structuredClone(plan.intersections ?? []);
+    replaceJunctions(line, structuredClone(plan.intersections ?? []));
     qv.ensureLineShape(line);
 
     if (plan.direction) state.direction = plan.direction;

@@ -24,6 +24,8 @@ const SAME_ACT_MS = 1000;
 
 /** What goes with the next message. */
 let also = '';
+/** The message that stands there, when it says more than its own act: that can be read to its end. */
+let held: symbol | null = null;
 let last = { text: '', at: Number.NEGATIVE_INFINITY };
 
 const operations = {
@@ -43,12 +45,16 @@ const operations = {
   showToast(text: string, kind?: 'error' | 'warn'): void {
     const line = byId('toast');
     const time = MESSAGE_MS + also.length * READING_MS;
+    const message = Symbol();
+    held = also ? message : null;
     last = { text: [text, also].filter(Boolean).join('；'), at: performance.now() };
     setText('toastMsg', last.text);
     also = '';
     line?.classList.toggle('error', kind === 'error');
     show(line, true);
-    after(time, () => show(line, false));
+    after(time, () => {
+      if (!held || held === message) show(line, false);
+    });
   },
 };
 const table = { ...operations, isEmail, escapeHtml };

@@ -26,6 +26,16 @@ export function removeJunction(line: Line, index: number): void {
   listChanged(line);
 }
 
+/** Gives a line other junctions. Those that stay keep their phase orders for undoing. */
+export function replaceJunctions(line: Line, list: Intersection[]): void {
+  const orders = line.__phaseOrderBackup;
+  const kept = list.map((it) => orders?.[line.intersections.indexOf(it)] ?? null);
+  if (kept.some(Boolean)) line.__phaseOrderBackup = kept;
+  else delete line.__phaseOrderBackup;
+  line.intersections = list;
+  listChanged(line);
+}
+
 /** What the user sees of a junction without a name. */
 export function junctionName(it: Pick<Intersection, 'name'> | undefined, index: number): string {
   return it?.name || `路口${index + 1}`;

@@ -3,6 +3,7 @@ import type { AppState } from '../model/state.ts';
 import * as lineNames from './line-names.ts';
 import { takeOver } from './other-window.ts';
 import { partsOf, type Texts } from './parts.ts';
+import { keepAsSaved, savedLines } from './saved-lines.ts';
 import { readWork, type WorkspacePayload } from './work-state.ts';
 
 lineNames.install();
@@ -137,4 +138,21 @@ test("two windows keep each other's edits of one arterial's junctions", () => {
       .slice(1)
       .map(([name]) => name),
   ]).toEqual([['一路口', 20], '二路口', '四路口']);
+});
+
+test("a line's open editor goes back to what another window has made of the line meanwhile", () => {
+  const [mine, theirs] = [open(), open()];
+  keepAsSaved(mine.lines[0]);
+  const edit = (change: () => void) => {
+    const before = textsOf(theirs);
+    change();
+    takeOver(mine, before, textsOf(theirs));
+    return savedLines.get('a');
+  };
+  mine.lines[0].upSpeed = 55;
+  const renamed = edit(() => Object.assign(theirs.lines[0], { name: '世纪大道' }));
+  expect(renamed).toMatchObject({ name: '世纪大道', upSpeed: 40 });
+  // Saving there saves what had come from here as well.
+  const saved = edit(() => Object.assign(theirs.lines[0], { upSpeed: 55, savedAt: '2026/12/23 09:00:00' }));
+  expect(saved).toMatchObject({ name: '世纪大道', upSpeed: 55 });
 });

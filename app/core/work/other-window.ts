@@ -1,4 +1,5 @@
 /** Takes over what another window has changed in the lists. What this one has changed in the same record stays. */
+import type { Line } from '../model/line.ts';
 import { isRecord } from '../model/sound-records.ts';
 import type { SpotDesign } from '../model/spot.ts';
 import type { AppState } from '../model/state.ts';
@@ -12,6 +13,7 @@ import {
   recordText,
   type Texts,
 } from './parts.ts';
+import { keepAsSaved, savedLines } from './saved-lines.ts';
 import { readWork } from './work-state.ts';
 
 type Loose = Record<string, unknown>;
@@ -68,6 +70,18 @@ function merge(mine: Loose, was: Loose, theirs: Loose): void {
   }
 }
 
+/**
+ * What a line's editor goes back to follows the other window: it is the line as that has saved it, or has changed it
+ * without saving.
+ */
+function followSaved(was: Loose, theirs: Loose): void {
+  const saved = savedLines.get(String(theirs.id));
+  const line = saved && (sound('lines', structuredClone(theirs)) as Line | undefined);
+  if (!line) return;
+  if (line.savedAt === was.savedAt) merge(saved as unknown as Loose, was, line as unknown as Loose);
+  else keepAsSaved(line);
+}
+
 /** Those of `ids` that are not in `others`. */
 const without = (ids: readonly string[], others: readonly string[]): string[] => {
   const known = new Set(others);
@@ -90,6 +104,7 @@ function takeOverLists(state: AppState, before: Texts, theirs: Texts): void {
         const base = was.get(id);
         if (base && recordText(record) === recordText(base)) continue;
         if (mine && base) merge(mine, base, record);
+        if (base && list === 'lines') followSaved(base, record);
         const next = sound(list, mine ?? record);
         if (!mine && next) held.set(id, next as Loose);
       }

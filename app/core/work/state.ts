@@ -1,6 +1,7 @@
 /** The work state of the page. */
 
 import { qv } from '../kit/registry.ts';
+import { replaceJunctions } from '../model/junction-list.ts';
 import type { Intersection } from '../model/line.ts';
 import type { AppState } from '../model/state.ts';
 
@@ -42,10 +43,7 @@ export const state: AppState = {
     return qv.qvCurLine().intersections;
   },
   set intersections(list: Intersection[]) {
-    const line = qv.qvCurLine();
-    line.intersections = Array.isArray(list) ? list : [];
-    // It belongs to the junctions that were there before.
-    delete line.solution;
+    replaceJunctions(qv.qvCurLine(), Array.isArray(list) ? list : []);
   },
   __seedIntersections: structuredClone(EXAMPLE_JUNCTIONS) as Intersection[],
   designSpeed: 40,
