@@ -1,6 +1,7 @@
 /** The tab 路口档案: finding entries, looking at them, choosing what runs, and the way out to a spreadsheet and back. */
 import { readFileSync } from 'node:fs';
 import { readWorkbook } from '../app/archive/workbook/workbook-read.ts';
+import { spotDefault } from '../app/core/junction/design.ts';
 import type { ArchiveEntry } from '../app/core/model/archive.ts';
 import { expect, test } from './support.ts';
 
@@ -56,6 +57,26 @@ test('a workbook comes in, its junctions are found, timed and go out again', asy
     时间计划: '早高峰|7:00-9:00|workday|C=150 / 平峰|09:00-17:00|all|',
   });
   expect(cross[0]).toBe('人民路与滏河大街');
+});
+
+test('the phase table of an entry shows what runs, whatever phases were stored before', async ({ open }) => {
+  const plan = {
+    ...spotDefault(),
+    phases: [
+      { k: 'ew_str', time: 81 },
+      { k: 'ns_str', time: 96 },
+    ],
+  };
+  const schemes = [{ name: '全天', start: '00:00', end: '23:59', C: 60 }];
+  const entry = { id: 'a', name: '甲', city: '上海市', plan, schemes, tplSeeded: true };
+  const { page } = await open({ work: { spotLedger: [entry] } });
+  await page.evaluate(show, 'archive');
+  await page.locator('#archTable').getByRole('button', { name: '甲' }).click();
+  const detail = page.locator('#archDetailModal');
+  const times = await detail.locator('.ad-tables > :first-child tbody td:nth-child(3)').allInnerTexts();
+  const C = times.reduce((sum, time) => sum + Number.parseInt(time, 10), 0);
+  expect(await detail.locator('.ad-figures').innerText()).toContain(`${C} s`);
+  expect(await detail.locator('.arch-bar .ph-seg').count()).toBe(times.length);
 });
 
 test('an entry is deleted only after a question', async ({ open }) => {

@@ -5,7 +5,6 @@ import { on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup } from '../../core/kit/markup.ts';
 import { qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
-import { num } from '../../core/model/numbers.ts';
 import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
 import type { Running } from '../../live/timing/running.ts';
@@ -54,11 +53,11 @@ export function drawings(entry: ArchiveEntry, flowPeriod: string | undefined, sh
   </div>`;
 }
 
-function phaseTable({ plan }: ArchiveEntry, C: number): Markup | false {
-  if (!plan?.phases?.length) return false;
-  const rows = plan.phases.map((phase, i) => {
-    const green = Math.max(0, num(phase.time) - (num(phase.yellow) || 3) - (num(phase.red) || 2));
-    const share = C ? (green / C) * 100 : 0;
+/** The phases of the bar above it. */
+function phaseTable({ plan }: ArchiveEntry, { phases: { list }, C }: Running): Markup | false {
+  if (!plan?.phases?.length || !list.length) return false;
+  const rows = list.map((phase, i) => {
+    const share = C ? (phase.green / C) * 100 : 0;
     return html`<tr><td>${i + 1}</td><td class="name">${spotPhaseLabel(phase)}</td><td class="num">${phase.time} s</td><td class="num">${share.toFixed(1)}%</td></tr>`;
   });
   return html`<table class="table dense"><thead><tr><th>序</th><th>相位</th><th class="num">相位时间</th><th class="num">绿信比</th></tr></thead><tbody>${rows}</tbody></table>`;
@@ -124,7 +123,7 @@ export function detailOf(entry: ArchiveEntry, flowPeriod: string | undefined, sh
   const { phases, C } = run;
   return html`${figures(entry, C)}${drawings(entry, flowPeriod, shown)}
     <h4 class="section-title">方案相位条</h4>${archPhaseCell(entry, 'detail', phases)}
-    <div class="ad-tables"><div>${phaseTable(entry, C)}</div>
+    <div class="ad-tables"><div>${phaseTable(entry, run)}</div>
       <div><h4 class="section-title">配时计划（时段方案）</h4>${schemeTable(entry, run)}</div></div>
     <div class="dialog-foot">${foot(entry)}</div>`;
 }
