@@ -5,7 +5,7 @@ import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model
 import { clamp } from '../../core/model/numbers.ts';
 import type { Running } from '../../live/timing/running.ts';
 import { isOutdated } from '../schemes/period-schemes.ts';
-import { before } from '../schemes/running.ts';
+import { before, hasTiming } from '../schemes/running.ts';
 import { clockText, hoursOf, qvTimeMin, spotSchemeDayLabel, spotSchemeDaysOk } from '../schemes/windows.ts';
 import { OUTDATED } from '../timing/period-cards.ts';
 
@@ -17,11 +17,11 @@ export const dayPercent = (time: string | undefined): number => clamp(percent(qv
 
 const percent = (minutes: number): number => (minutes / 1440) * 100;
 
+const mayRun = (scheme: TimingScheme): boolean => spotSchemeDaysOk(scheme) && hasTiming(scheme);
+
 export function timelineOf(schemes: readonly TimingScheme[]): Markup {
   // The one that runs today where several meet lies on top.
-  const ranked = schemes.toSorted(
-    (a, b) => Number(spotSchemeDaysOk(b)) - Number(spotSchemeDaysOk(a)) || before(a, b),
-  );
+  const ranked = schemes.toSorted((a, b) => Number(mayRun(b)) - Number(mayRun(a)) || before(a, b));
   const segments = schemes.flatMap((scheme, i) => {
     const look = `z-index: ${schemes.length - ranked.indexOf(scheme)}; background: ${COLOURS[i % COLOURS.length]}`;
     // A window over midnight has a part at either end of the day; one without length is marked where it begins.

@@ -14,6 +14,7 @@ test('at every hour, the plan that runs lies on top', () => {
     plan('全天', '00:00', '23:59'),
     plan('早高峰', '07:00', '09:00'),
     plan('夜间', '19:00', '07:00'),
+    { ...plan('未配时', '11:00', '13:00'), C: 0 },
     plan('周末', '20:00', '08:00', 'holiday'),
   ]).text;
   const parts = [...drawn.matchAll(/left: ([\d.]+)%; width: ([\d.]+)%; z-index: (\d+)[^>]*>([^<]+)/g)].map(

@@ -26,7 +26,7 @@ const covers = (scheme: TimingScheme, at: Date): boolean =>
   spotSchemeCovers(scheme, clockText(at)) && spotSchemeDaysOk(scheme, at);
 
 /** A period that was never solved has a scheme without a timing. */
-const hasTiming = ({ C, phases }: TimingScheme): boolean => num(C) > 0 || !!phases?.length;
+export const hasTiming = ({ C, phases }: TimingScheme): boolean => num(C) > 0 || !!phases?.length;
 
 /** Sorts schemes as they take precedence: by how closely they name their days, then the shorter, then the last issued. */
 export function before(a: TimingScheme, b: TimingScheme): number {

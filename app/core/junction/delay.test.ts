@@ -59,4 +59,5 @@ test('phases of an archive period reach their approaches by their keys', () => {
   expect(spotGreenOf(solved(['e_thru'], { type: 'custom', carms }), 'c1').T).toBe(30);
   // Nobody who waits gets green: that is no grade A.
   expect(spotHcm(solved(['s_thru'], { type: 'custom', carms })).los).toBe('—');
+  expect(['ew_str ns_str', 'ew_str'].map((keys) => spotHcm(solved(keys.split(' '))).los)).toEqual(['B', 'F']);
 });

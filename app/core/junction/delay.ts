@@ -156,6 +156,13 @@ function movement(
   };
 }
 
+/** Traffic that the user's own phases never let go waits as long as is looked at. */
+function stuck(mv: HcmMovement['mv'], v: number, C: number): HcmMovement {
+  const d = HOURS * 3600;
+  const queue = ((v * C) / 3600) * METRES_PER_PCU;
+  return { mv, v, c: 0, x: MAX_X, ge: 0, d, los: hcmLos(d), st: 0.9, q: queue };
+}
+
 /** Mean of a figure over movements or approaches, weighted by their flows; 0 without flow. */
 function mean<K extends 'd' | 'x' | 'st'>(
   rows: readonly (Record<K, number> & { v: number })[],
@@ -189,10 +196,13 @@ export function spotHcm(res: SpotSolveResult): HcmResult {
     const m = res.moves[ref];
     if (!m || !spotArmRef(res.s, ref)) return [];
     const green = spotGreenOf(res, ref);
+    const judge = (mv: HcmMovement['mv'], v: number, s: number, ge: number): HcmMovement | null =>
+      // Right turns need no phase.
+      res.archPhases && v > 0.5 && !ge && mv !== '右转' ? stuck(mv, v, C) : movement(mv, v, s, ge, C, phf);
     const moves = [
-      movement('左转', m.L, m.sL, green.L, C, phf),
-      movement('直行', m.T, m.sT, green.T, C, phf),
-      movement('右转', m.R, m.sR, green.R, C, phf),
+      judge('左转', m.L, m.sL, green.L),
+      judge('直行', m.T, m.sT, green.T),
+      judge('右转', m.R, m.sR, green.R),
     ].filter((row) => row !== null);
     const d = mean(moves, 'd');
     return [
@@ -211,7 +221,7 @@ export function spotHcm(res: SpotSolveResult): HcmResult {
   });
   const all = rows.flatMap((row) => row.rows);
   // Phases that reach none of the waiting traffic are no good timing but none at all.
-  if (res.archPhases && !all.length && Object.values(res.moves).some((m) => m.total > 0.5))
+  if (res.archPhases && !all.some(({ ge }) => ge) && Object.values(res.moves).some((m) => m.total > 0.5))
     return invalid(res);
   const delay = mean(rows, 'd');
   return {
