@@ -28,6 +28,20 @@ export interface RememberedCity {
   real?: string;
 }
 
+/** Every view asks for these, and an administrator's archive holds everybody's: each city is compared once. */
+function inCity(entries: readonly ArchiveEntry[]): ArchiveEntry[] {
+  const answers = new Map<string, boolean>();
+  return entries.filter((entry) => {
+    const city = qv.qvEntityCity(entry);
+    let answer = answers.get(city);
+    if (answer === undefined) {
+      answer = qv.qvEntityInCity(entry);
+      answers.set(city, answer);
+    }
+    return answer;
+  });
+}
+
 const operations = {
   qvIsNationwide(city: string = state.city): boolean {
     return city.trim() === QV_NATION_CITY;
@@ -101,14 +115,7 @@ const operations = {
 
   /** Those in scope: the user's own and those that others share. */
   qvCityLedger(): ArchiveEntry[] {
-    // Every view asks for them, and an administrator's archive holds everybody's.
-    const answers = new Map<string, boolean>();
-    const isInCity = (entry: ArchiveEntry): boolean => {
-      const city = qv.qvEntityCity(entry);
-      if (!answers.has(city)) answers.set(city, qv.qvEntityInCity(entry));
-      return answers.get(city)!;
-    };
-    return state.spotLedger.filter((entry) => isInCity(entry) && qv.qvArchVisible(entry));
+    return inCity(state.spotLedger).filter((entry) => qv.qvArchVisible(entry));
   },
 
   qvCityLineIds(): Set<string> {
@@ -116,11 +123,12 @@ const operations = {
   },
 
   qvCityScopeStat(): { lines: number; spots: number; linesAll: number; spotsAll: number } {
+    const entries = qv.qvVisibleLedger();
     return {
       lines: qv.qvCityLines().length,
-      spots: qv.qvCityLedger().length,
+      spots: inCity(entries).length,
       linesAll: state.lines.length,
-      spotsAll: qv.qvVisibleLedger().length,
+      spotsAll: entries.length,
     };
   },
 

@@ -1,6 +1,6 @@
 /** Moves the whole page to another city, and keeps the cities of records in step with their coordinates. */
 import { attempt, define, qv, tolerate } from '../core/kit/registry.ts';
-import { changed, prepares } from '../core/kit/views.ts';
+import { arrived, changed, outdated, prepares } from '../core/kit/views.ts';
 import { page } from '../core/work/page.ts';
 import { state } from '../core/work/state.ts';
 import { cityCenter, QV_NATION_CITY } from '../geo/cities.ts';
@@ -11,6 +11,12 @@ const SCAN_PAUSE_MS = 1000;
 /** The time of the last scan, and the last message that one has shown. */
 let __qvGeoRepairAt = Number.NEGATIVE_INFINITY;
 let __qvGeoFixTold = '';
+
+/** Everything that shows lines shows those of another city now; no record has changed. */
+function showCity(): void {
+  outdated('line', 'lines', 'plans');
+  changed('city');
+}
 
 const operations = {
   /** Switches to a city, or to all. A signed-in user may be held to one. */
@@ -27,7 +33,7 @@ const operations = {
       qv.qvCityRemember(city);
       qv.qvCityLabel();
       qv.qvFollowCity();
-      changed('city', 'line');
+      showCity();
       const { lines, spots } = qv.qvCityScopeStat();
       qv.showToast(`已切换到「${city}」：显示全部档案（绿波 ${lines} 条 / 路口与单点 ${spots} 条）`);
       return;
@@ -43,7 +49,9 @@ const operations = {
     page.__qvLastRealCity = city;
     qv.qvCityRemember(city);
     qv.qvCityLabel();
-    for (const line of new Set([...state.lines, qv.qvCurLine()])) line.city ||= city;
+    const nowhere = [...new Set([...state.lines, qv.qvCurLine()])].filter((line) => !line.city);
+    for (const line of nowhere) line.city = city;
+    if (nowhere.length) arrived('lines');
     attempt('qvEvalCitySet', city);
     page.congestionCity = city;
     attempt('loadCongestionWarning');
@@ -59,7 +67,7 @@ const operations = {
       });
     }
     qv.qvFollowCity();
-    changed('city', 'line');
+    showCity();
     const { lines, spots } = qv.qvCityScopeStat();
     qv.showToast(
       `已切换到 ${city}：仅显示该市档案（绿波 ${lines} 条 / 路口与单点 ${spots} 条）；点「全国」查看全部`,

@@ -7,7 +7,7 @@ import './maps.css';
 import * as L from 'leaflet';
 import { escapeHtml } from '../core/kit/markup.ts';
 import { define, qv, tolerate } from '../core/kit/registry.ts';
-import { after, debounce } from '../core/kit/time.ts';
+import { after, debounce, oncePerFrame } from '../core/kit/time.ts';
 import { addresses } from './addresses.ts';
 
 export type {
@@ -64,7 +64,7 @@ const CITY_ZOOM = { config: 13, evaluation: 13, monitor: 13, solution: 13, spotH
 export type CityMap = keyof typeof CITY_ZOOM;
 
 const cityMaps = new Map<CityMap, L.Map>();
-/** Where maps that nobody sees will stand: to move one lays out the page and loads its tiles. */
+/** Where maps will stand: to move one lays out the page and loads its tiles, so that each moves once, when it is seen. */
 const ahead = new Map<L.Map, { center: L.LatLng; zoom: number }>();
 
 function arrive(map: L.Map): L.Map {
@@ -76,10 +76,14 @@ function arrive(map: L.Map): L.Map {
   return map;
 }
 
-/** Moves a map; one that is out of sight when somebody sees it or asks for it. */
+const arriveInSight = oncePerFrame(() => {
+  for (const map of ahead.keys()) if (map.getContainer().checkVisibility()) arrive(map);
+});
+
+/** Moves a map with the next picture; one that is out of sight when somebody sees it or asks for it. */
 export function moveMap(map: L.Map, center: L.LatLngExpression, zoom: number): void {
   ahead.set(map, { center: L.latLng(center), zoom });
-  if (map.getContainer().checkVisibility()) arrive(map);
+  arriveInSight();
 }
 
 /** Where a map stands, or will stand when it is seen. */
@@ -89,6 +93,13 @@ export const centerOf = (map: L.Map): L.LatLng => ahead.get(map)?.center ?? map.
 export function cityMap(name: CityMap): L.Map | null {
   const map = cityMaps.get(name);
   return map ? arrive(map) : null;
+}
+
+/** The same for whoever fits the map to its contents now: it goes nowhere else before. */
+export function mapToFit(name: CityMap): L.Map | null {
+  const map = cityMaps.get(name) ?? null;
+  if (map) ahead.delete(map);
+  return map;
 }
 
 export type BaseLayer = 'normal' | 'satellite';

@@ -32,7 +32,18 @@ function hide(): void {
   changed('line');
 }
 
-const showRest = afterFrame(() => byId('lineDetailModal')?.classList.remove('opening'));
+/** So many junctions stand in the first picture of the dialog; the others join one by one until all in reach are there. */
+const [FIRST, LAST] = [2, 6];
+const showMore = afterFrame(() => {
+  const dialog = byId('lineDetailModal');
+  const shown = Number(dialog?.dataset.shown) + 1;
+  if (!dialog || !shown) return;
+  if (shown > LAST) delete dialog.dataset.shown;
+  else {
+    dialog.dataset.shown = String(shown);
+    showMore();
+  }
+});
 
 const junction = (index: number): Intersection | undefined => qv.qvCurLine().intersections[index];
 
@@ -51,9 +62,9 @@ const operations = {
     qv.calculate();
     const dialog = qv.ensureLineDetailModal();
     qv.renderLineDetail();
-    // The first picture doesn't wait for the junctions farther down.
-    dialog.classList.add('open', 'opening');
-    showRest();
+    dialog.dataset.shown = String(FIRST);
+    dialog.classList.add('open');
+    showMore();
     qv.qvLineMarkSaved(line);
   },
 

@@ -40,6 +40,10 @@ const groupOf = (id: string): CreatorGroup | undefined => {
 };
 export const groupsNow = (): CreatorLookup => ({ get: groupOf });
 
+/** The account that an entry names as the one that made it, if any. */
+const namedCreator = ({ __sharedRef, __srcOwner, __srcPk, __creator }: ArchiveEntry): string =>
+  qvArchNorm(__sharedRef ? __srcOwner || __srcPk || '#tpl' : __srcOwner || __creator);
+
 const operations = {
   qvArchNorm,
   qvArchDoc,
@@ -65,9 +69,8 @@ const operations = {
    * The key of the account that made an entry; empty while that can't be told. What an account holds itself is its own
    * unless it bears another's name: everybody may work on in the city that a workspace begins with.
    */
-  qvArchCreatorKey({ __sharedRef, __srcOwner, __srcPk, __creator }: ArchiveEntry): string {
-    if (__sharedRef) return qvArchNorm(__srcOwner || __srcPk || '#tpl');
-    return qvArchNorm(__srcOwner || __creator) || operations.qvArchSelfKey();
+  qvArchCreatorKey(entry: ArchiveEntry): string {
+    return namedCreator(entry) || operations.qvArchSelfKey();
   },
 
   /** Work that the user opens from a file is his own, whoever wrote the file. */
@@ -92,15 +95,12 @@ const operations = {
 
   qvArchIsMine(entry: ArchiveEntry): boolean {
     const self = operations.qvArchSelfKey();
-    const creator = self && operations.qvArchCreatorKey(entry);
+    const creator = self && namedCreator(entry);
     return !creator || creator === self;
   },
 
   qvArchForeign(entry: ArchiveEntry): boolean {
-    if (entry.__sharedRef) return true;
-    const self = operations.qvArchSelfKey();
-    if (self && entry.__srcOwner && qvArchNorm(entry.__srcOwner) !== self) return true;
-    return !operations.qvArchIsMine(entry);
+    return !!entry.__sharedRef || !operations.qvArchIsMine(entry);
   },
   qvArchReadOnly(entry: ArchiveEntry): boolean {
     return operations.qvArchForeign(entry);

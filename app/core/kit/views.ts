@@ -26,7 +26,7 @@ const wrapAny = wrap as unknown as (name: OpName, mark: string, make: (next: Wor
 
 const views: View[] = [];
 const pending = new Set<Topic>();
-type Listener = (topics: readonly Topic[], arrived: boolean) => void;
+type Listener = (topics: readonly Topic[], arrived: boolean) => unknown;
 const listeners: Listener[] = [];
 const preparations: { topics: readonly Topic[]; work: () => void }[] = [];
 
@@ -119,6 +119,13 @@ export function outdated(...topics: Topic[]): void {
 /** Hears of every change at once, whatever is in sight, and whether it only arrived here. */
 export function heed(work: Listener): void {
   listeners.push(work);
+}
+
+const RECORDS: ReadonlySet<Topic> = new Set(['line', 'lines', 'plans', 'archive', 'design']);
+
+/** Hears of every change of records, for whoever keeps what it has worked out from them. */
+export function heedRecords(work: () => void): void {
+  heed((topics) => topics.some((topic) => RECORDS.has(topic)) && work());
 }
 
 function tell(topics: readonly Topic[], hasArrived: boolean): void {

@@ -22,10 +22,11 @@ const operations = {
     if (center) {
       for (const { map, zoom } of qv.qvCityMaps())
         tolerate('qvEvalCitySet', () => moveMap(map, center, zoom));
-      if (byId('evalPaneSpot')?.checkVisibility()) qv.evalSpotFitCity(city);
     }
     // Out of sight, both pages are drawn when they are opened.
-    if (byId('tab-evaluation')?.checkVisibility()) qv.qvRenderEvalDash();
+    if (!byId('tab-evaluation')?.classList.contains('active')) return;
+    if (center && byId('evalPaneSpot')?.checkVisibility()) qv.evalSpotFitCity(city);
+    qv.qvRenderEvalDash();
   },
 
   qvEvalCitySync(): void {

@@ -9,7 +9,7 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
 import { crowdOn } from '../../shell/crowd.ts';
-import { cityMap, createMap, divIcon, layerGroup, type Marker, marker } from '../../shell/maps.ts';
+import { cityMap, createMap, divIcon, layerGroup, type Marker, mapToFit, marker } from '../../shell/maps.ts';
 import { gradeSoFar, losBadge, standard } from '../grades.ts';
 import { SPOT_CITY_ZOOM } from '../line/eval-city.ts';
 import { STANDARD_SHORT } from '../standards.ts';
@@ -118,7 +118,7 @@ const operations = {
   /** Shows the junctions of a city, so that their discs can be told apart; a city without any as a whole. */
   evalSpotFitCity(city: string): void {
     const points = spots().map(({ at }) => at);
-    qv.qvMapFit(cityMap('evalSpot'), points, { city, maxZoom: 15, zoom: SPOT_CITY_ZOOM });
+    qv.qvMapFit(mapToFit('evalSpot'), points, { city, maxZoom: 15, zoom: SPOT_CITY_ZOOM });
     shownCity = city;
   },
 

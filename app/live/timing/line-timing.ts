@@ -4,7 +4,7 @@
  */
 import { isAt, isSamePlace, type NamedPlace } from '../../archive/sync/same-junction.ts';
 import { solveArterial } from '../../core/engine/index.ts';
-import { heed } from '../../core/kit/views.ts';
+import { heedRecords } from '../../core/kit/views.ts';
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line, Solution, SolutionRow } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
@@ -113,7 +113,7 @@ export function issuesSchemes(line: Line): boolean {
 export const rowAt = ({ line, i }: Place): SolutionRow | null => solutionOf(line)?.rows[i] ?? null;
 
 export function install(): void {
-  heed(() => {
+  heedRecords(() => {
     places = null;
     entries = null;
     solved = new WeakMap();

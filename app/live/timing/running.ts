@@ -9,7 +9,7 @@ import { clockText } from '../../archive/schemes/windows.ts';
 import { modC } from '../../core/engine/index.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { everySecond, resultInSlices } from '../../core/kit/time.ts';
-import { heed, outdated, settle } from '../../core/kit/views.ts';
+import { heedRecords, outdated, settle } from '../../core/kit/views.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
@@ -203,7 +203,7 @@ async function followClock(): Promise<void> {
 
 export function install(): void {
   define(operations);
-  heed(() => {
+  heedRecords(() => {
     solved = new WeakMap();
   });
   toldAt = new Date();

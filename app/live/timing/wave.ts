@@ -6,10 +6,11 @@ import { clockText, spotSchemeCovers, spotSchemeDaysOk } from '../../archive/sch
 import { modC } from '../../core/engine/index.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import { heed } from '../../core/kit/views.ts';
+import { heedRecords } from '../../core/kit/views.ts';
 import type { TimingScheme } from '../../core/model/archive.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Band, Direction, Line, Solution } from '../../core/model/line.ts';
+import { state } from '../../core/work/state.ts';
 import type { LineCarsConfig } from '../cars/line-cars.ts';
 import { qvLiveApproachOf } from '../signal/lamps.ts';
 import { qvLiveCoordGreen, qvLiveCtx } from '../signal/signal.ts';
@@ -211,17 +212,31 @@ export function lampsMet(line: Line): Pick<LineCarsConfig, 'liveGreen' | 'ended'
   };
 }
 
-/** What was found of each line, for as long as one view is drawn. */
+/** What was found of each line. It holds for a minute of the clock, while records and solutions stay as they are. */
 const known = new Map<Line, WaveNow>();
 const forget = (): void => known.clear();
+let grounds: unknown[] = [];
+let isSure = false;
+
+/** Looks once in a turn whether what is known still holds. */
+function review(): void {
+  if (isSure) return;
+  isSure = true;
+  queueMicrotask(() => {
+    isSure = false;
+  });
+  const now = [Math.floor(Date.now() / 60_000), ...state.lines.map(({ solution }) => solution)];
+  if (now.length !== grounds.length || now.some((ground, i) => ground !== grounds[i])) forget();
+  grounds = now;
+}
 
 const operations = {
   /** Whether the green wave of a line runs on the street as its solution has it. Hours outside its run don't count. */
   qvWaveNow(line: Line, at?: Date): WaveNow {
     if (at) return wave(line, at);
+    review();
     let now = known.get(line);
     if (!now) {
-      if (!known.size) queueMicrotask(forget);
       now = wave(line, new Date());
       known.set(line, now);
     }
@@ -235,5 +250,5 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-  heed(forget);
+  heedRecords(forget);
 }

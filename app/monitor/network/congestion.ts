@@ -1,6 +1,6 @@
 /** Which junctions of a city's arterials are congested now, from the worst down. */
 import { on } from '../../core/kit/events.ts';
-import { html, type Markup } from '../../core/kit/markup.ts';
+import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
@@ -9,7 +9,14 @@ import type { TrafficError } from '../../shell/map-service.ts';
 import { type CircleMarker, circleMarker, cityMap } from '../../shell/maps.ts';
 import { distToPolyline, statusOf, type TrafficRoad } from '../traffic.ts';
 import { placed } from './data.ts';
-import { missingTraffic, type SideContent, showRefresh, showSide, sideMode } from './side-panel.ts';
+import {
+  backToReminders,
+  missingTraffic,
+  type SideContent,
+  showRefresh,
+  showSide,
+  sideMode,
+} from './side-panel.ts';
 
 const NEAR = 300;
 const JAMMED = 3;
@@ -105,7 +112,7 @@ const operations = {
     const say = (message: string, kind?: 'error') => byUser && qv.showToast(message, kind);
     missingTraffic.why = '';
     // Until the roads have come, the panel tells of the new city what is known here.
-    if (!byUser) qv.renderOptimizeReminder();
+    if (!byUser) backToReminders();
     const junctions = watched(city);
     if (!junctions) {
       say('线路中存在缺少经纬度的路口，无法匹配路况', 'error');
@@ -141,7 +148,8 @@ const operations = {
     }
     if (!byUser) {
       missingTraffic.why = qv.qvTrafficErrText(error);
-      qv.renderOptimizeReminder();
+      // In a closed tab they are drawn when it opens.
+      if (byId('congestionList')?.closest('.tab-content.active')) qv.renderOptimizeReminder();
       return;
     }
     showSide('ranking', {
@@ -155,7 +163,8 @@ const operations = {
   },
 
   renderCongestionMarkers(): void {
-    const map = cityMap('monitor');
+    // While there are none, nobody needs the map where it will stand.
+    const map = congestionData.length + congestionMarkers.length > 0 && cityMap('monitor');
     if (!map) return;
     for (const m of congestionMarkers) m.remove();
     congestionMarkers = congestionData

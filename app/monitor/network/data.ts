@@ -50,7 +50,8 @@ export function placed(point: { lat?: unknown; lng?: unknown } | null | undefine
   const at: LatLng = [num(point?.lat, 0), num(point?.lng, 0)];
   return at[0] && at[1] ? at : null;
 }
-const placeKey = ([lat, lng]: LatLng): string => `@${lat.toFixed(5)},${lng.toFixed(5)}`;
+/** The same for points that lie within a metre. */
+const placeKey = ([lat, lng]: LatLng): number => Math.round(lat * 1e5) * 1e8 + Math.round(lng * 1e5);
 
 function planBand(band: Band | undefined): PlanBand {
   const { ok, full, avg } = bandStat(band);
@@ -96,7 +97,7 @@ const operations = {
   /** Archive entries that stand in no line, whatever its city. */
   monitorFreeSpots(): MonitorFreeSpot[] {
     const used = new JunctionSet<NamedPlace>();
-    const places = new Set<string>();
+    const places = new Set<number>();
     const use = (junction: NamedPlace, at: LatLng | null): void => {
       used.add(junction);
       if (at) places.add(placeKey(at));

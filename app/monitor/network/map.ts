@@ -15,6 +15,7 @@ import {
   type LeafletMap,
   latLngBounds,
   type Marker,
+  mapToFit,
   marker,
   type Polyline,
   polyline,
@@ -29,8 +30,9 @@ interface Corridor {
   plan: MonitorPlan;
   points: LatLng[];
   lines: Polyline[];
-  label: Marker;
   name: string;
+  /** The name on the map, once it has found room. */
+  label: Marker | null;
   /** Its cars, once it has been in view with them. */
   cars: OpResult<'qvQuilvaneCarsForLine'> | undefined;
 }
@@ -78,16 +80,14 @@ function corridorOf(plan: MonitorPlan, k: number): Corridor {
   // Read as it opens: the clock may have ended the wave, or brought it back.
   const told = (): string => html`<div class="mon-popup"><b>${name}</b>${line && waveText(line)}</div>`.text;
   lines[2].bindTooltip(told, { sticky: true });
-  const label = marker(points[Math.floor(points.length / 2)], {
-    icon: divIcon({
-      className: 'mon-label',
-      html: html`<span class="tag grade-${grade.level}">${name}</span>`.text,
-      iconSize: [0, 0],
-    }),
-    interactive: false,
-    keyboard: false,
-  });
-  return { plan, points, lines, label, name, cars: undefined };
+  return { plan, points, lines, name, label: null, cars: undefined };
+}
+
+function labelOf({ plan, name }: Corridor, at: LatLng): Marker {
+  const { level } = qv.qvBandGrade(plan);
+  const text = html`<span class="tag grade-${level}">${name}</span>`.text;
+  const icon = divIcon({ className: 'mon-label', html: text, iconSize: [0, 0] });
+  return marker(at, { icon, interactive: false, keyboard: false });
 }
 
 const lookOf = (plan: MonitorPlan, k: number) => {
@@ -105,14 +105,14 @@ function showCorridors(map: LeafletMap, plans: readonly MonitorPlan[]): void {
   }
   const look = lookOfAll(plans);
   if (look !== drawn) {
-    for (const { lines, label } of corridors) for (const layer of [...lines, label]) layer.remove();
+    for (const { lines, label } of corridors) for (const layer of [...lines, label]) layer?.remove();
     corridors = plans.map(corridorOf);
     drawn = look;
   }
   corridors.forEach((corridor, k) => {
     corridor.plan = plans[k];
     for (const line of corridor.lines) qv.qvMonAdd('corridor', line, map);
-    qv.qvMonAdd('labels', corridor.label, map);
+    if (corridor.label) qv.qvMonAdd('labels', corridor.label, map);
   });
 }
 
@@ -147,9 +147,12 @@ function arrangeNames(map: LeafletMap): void {
     height: LABEL_HEIGHT,
   }));
   placeLabels(labels, room).forEach((at, i) => {
-    const { label } = corridors[i];
-    if (at) label.setLatLng(map.containerPointToLatLng([at.x, at.y]));
-    label.setOpacity(at ? 1 : 0);
+    const corridor = corridors[i];
+    const place = at && map.containerPointToLatLng([at.x, at.y]);
+    if (place && !corridor.label)
+      corridor.label = qv.qvMonAdd('labels', labelOf(corridor, [place.lat, place.lng]), map);
+    else if (place) corridor.label?.setLatLng(place);
+    corridor.label?.setOpacity(place ? 1 : 0);
   });
   if (qv.qvMonLODLevel() === 3) arrangeCards(map, room);
 }
@@ -221,6 +224,7 @@ const operations = {
 
   /** Draws everything anew: where the map stands, or with the whole city in view. */
   qvMonRerender(wantsWhole = false): void {
+    if (wantsWhole) mapToFit('monitor');
     qv.initMonitorMap();
     const map = cityMap('monitor');
     if (!map) return;
@@ -271,7 +275,7 @@ export function install(): void {
   shows(['city'], 'tab-monitor', 'renderMonitorTab');
   shows(['line', 'lines', 'archive'], 'tab-monitor', 'qvMonRerender');
   shows(['entry'], 'tab-monitor', () => {
-    const map = cityMap('monitor');
+    const map = mapToFit('monitor');
     if (map) showWhole(map);
   });
 }

@@ -25,9 +25,9 @@ const FREE: Role = { group: 'spots', badge: '单', colour: '#8e44ad' };
 
 /** A junction with its lamp, and with its card when the map shows those. */
 export interface Place extends PointLayer {
-  /** Tells whether it still looks the same after a change. */
-  key: string;
   name: string;
+  /** Whether its marker has lamps. */
+  isLit: boolean;
   role: Role;
   /** What its lamps run by; none where no timing is known. Asked for when it is first seen. */
   lamps: LiveContext | null | undefined;
@@ -158,11 +158,13 @@ function makeMarker(place: Place): Marker {
   return m;
 }
 
+/** Tells whether a place still looks the same after a change. */
+const lookOf = ({ role, name, at, plan, spot, j, isLit }: Place): string =>
+  [role.badge, name, at, plan?.lineId ?? spot?.id, j, isLit].join('|');
+
 function placeOf(role: Role, name: string, at: LatLng, of: Partial<Place>): Place {
-  const owner = of.plan?.lineId ?? of.spot?.id;
-  const key = [role.badge, name, at, owner, of.j, qv.qvLVOn('lamps')].join('|');
   const place: Place = {
-    ...{ key, name, role, at, k: 0, j: 0, marker: null, lamps: undefined },
+    ...{ name, isLit: qv.qvLVOn('lamps'), role, at, k: 0, j: 0, marker: null, lamps: undefined },
     ...of,
     make: () => makeMarker(place),
   };
@@ -194,10 +196,12 @@ export function placesOf(plans: readonly MonitorPlan[], spots: readonly MonitorF
 /** The new list of places, in which those that look as before keep their markers. The others' are taken off. */
 export function keepMarkers(map: LeafletMap, before: readonly Place[], now: readonly Place[]): Place[] {
   qv.qvLiveClear(map);
-  const old = new Map(before.map((place) => [place.key, place]));
+  const old = new Map(before.filter((place) => place.marker).map((place) => [lookOf(place), place]));
   const places = now.map((place) => {
-    const kept = old.get(place.key);
-    if (!kept || !old.delete(place.key)) return place;
+    place.lamps = undefined;
+    const look = old.size ? lookOf(place) : '';
+    const kept = old.get(look);
+    if (!kept || !old.delete(look)) return place;
     const { it, plan, spot, k, j } = place;
     Object.assign(kept, { it, plan, spot, k, j, lamps: undefined });
     goLive(kept);

@@ -110,8 +110,9 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-  shows(['entry'], 'congestionList', 'renderOptimizeReminder');
+  // First, so that entering after a change draws it once.
   shows(['line', 'lines', 'plans', 'archive', 'city', 'moment'], 'congestionList', () => {
     if (sideMode() === 'reminder') qv.renderOptimizeReminder();
   });
+  shows(['entry'], 'congestionList', 'renderOptimizeReminder');
 }

@@ -29,6 +29,10 @@ export const missingTraffic = { why: '' };
 
 let mode: SideMode = 'reminder';
 export const sideMode = (): SideMode => mode;
+/** The next drawing shows the reminders. */
+export function backToReminders(): void {
+  mode = 'reminder';
+}
 
 /** Heading, button, counts and list change together. */
 export function showSide(next: SideMode, { stats, list }: SideContent): void {

@@ -23,6 +23,7 @@ import {
   icon,
   type LeafletMap,
   type Marker,
+  mapToFit,
   marker,
 } from '../../shell/maps.ts';
 import { allowed } from '../../shell/rights.ts';
@@ -341,7 +342,7 @@ const operations = {
     const box = byId('spotHomeMap');
     if (!box) return;
     try {
-      const map = cityMap('spotHome') ?? createMap(box, { city: 'spotHome' });
+      const map = mapToFit('spotHome') ?? createMap(box, { city: 'spotHome' });
       draw(map);
       followMoment(box.id, () => draw(map, true));
     } catch (error) {
