@@ -36,6 +36,7 @@ function appended(list: readonly ShortJunction[]): ShortJunction {
     inSpeed: state.designSpeed,
     lat,
     lng,
+    unplaced: true,
   };
 }
 

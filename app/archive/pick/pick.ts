@@ -136,7 +136,6 @@ const operations = {
     }
     const it = junctionOf(entry, line);
     insertJunction(line, line.intersections.length, it);
-    if (!line.upDir && line.intersections.length >= 2) qv.autoDetectDirs(line, true);
     qv.autoCoordFlags(it, line);
     qv.autoOrderPhases(it, line);
     const mark = stay && __archPickMarkers.get(id);

@@ -2,31 +2,9 @@
 
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
-import type { Heading, Intersection, Line } from '../../core/model/line.ts';
-import { num } from '../../core/model/numbers.ts';
-import { autoCoordFlags } from '../../core/model/phase-serve.ts';
-import { DIR_OPPOSITE } from '../../core/model/phase-types.ts';
-import type { LatLng } from '../../core/model/place.ts';
+import { courseOf, setDirections } from '../../core/model/course.ts';
+import type { Intersection, Line } from '../../core/model/line.ts';
 import { orderPhases, phaseOrderKey } from './phase-order.ts';
-
-const CLOCKWISE: readonly Heading[] = ['北', '东', '南', '西'];
-
-/** Where a junction lies; none when it has no place on the map yet. */
-function placeOf(it: Intersection | undefined): LatLng | null {
-  const place: LatLng = [num(it?.lat, Number.NaN), num(it?.lng, Number.NaN)];
-  return place.every(Number.isFinite) ? place : null;
-}
-
-/** The heading in which a line runs from its first junction to its last; none when one of them has no place. */
-export function courseOf({ intersections }: Pick<Line, 'intersections'>): Heading | null {
-  const from = placeOf(intersections[0]);
-  const to = intersections.length > 1 ? placeOf(intersections.at(-1)) : null;
-  if (!from || !to) return null;
-  const north = to[0] - from[0];
-  const east = (to[1] - from[1]) * Math.cos((from[0] * Math.PI) / 180);
-  const bearing = ((Math.atan2(east, north) * 180) / Math.PI + 360) % 360;
-  return CLOCKWISE[Math.floor(bearing / 90 + 0.5) % 4];
-}
 
 const operations = {
   /** Tells whether the up direction changed. The coordination flags follow the directions in any case. */
@@ -34,9 +12,7 @@ const operations = {
     const up = Array.isArray(line?.intersections) && courseOf(line);
     if (!line || !up) return false;
     const changed = up !== line.upDir;
-    line.upDir = up;
-    line.downDir = DIR_OPPOSITE[up];
-    for (const it of line.intersections) autoCoordFlags(it, line);
+    setDirections(line, up);
     if (!silent) qv.showToast(`已按地图走向判断：上行 → ${line.upDir}，下行 → ${line.downDir}`);
     return changed;
   },

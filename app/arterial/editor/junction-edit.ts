@@ -83,7 +83,9 @@ const operations = {
     }
     qv.recalcDistances();
     changed('line');
-    qv.showToast('已按路口坐标重算间距');
+    const unplaced = line.intersections.filter((it) => it.unplaced).length;
+    const kept = unplaced ? `；${unplaced} 个路口还没有在地图上定位，与其相邻的间距保持不变` : '';
+    qv.showToast(`已按路口坐标重算间距${kept}`);
   },
 
   /** Edits the segment that ends at junction `index`, from the schematic. */

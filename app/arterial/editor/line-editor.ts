@@ -4,6 +4,7 @@ import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, put, setText } from '../../core/kit/markup.ts';
 import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
 import { after, afterFrame } from '../../core/kit/time.ts';
+import { followCourse } from '../../core/model/course.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
@@ -54,7 +55,7 @@ const operations = {
     if (id) state.currentLineId = id;
     const line = qv.qvCurLine();
     opened = line.id;
-    if (line.intersections.length >= 2 && !line.dirManuallySet) qv.autoDetectDirs(line, true);
+    followCourse(line);
     if (!line.__autoOrdered) {
       qv.autoOrderLine(line);
       line.__autoOrdered = true;

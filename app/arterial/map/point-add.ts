@@ -192,11 +192,12 @@ const operations = {
     qv.qvAudit('干线', '地图添加路口', detail);
   },
 
-  /** Spacings of a line from its positions. Next to a junction without one the stored spacing stays. */
+  /** Spacings of a line from its positions. Next to a junction that nobody has placed the stored spacing stays. */
   qvLineRecalcDist(line: Line | null | undefined): number {
+    const isPlaced = (x: Intersection) => !x.unplaced && Number.isFinite(x.lat) && Number.isFinite(x.lng);
     line?.intersections.forEach((it, i, all) => {
       if (i === 0) it.distance = 0;
-      else if ([it, all[i - 1]].every((x) => Number.isFinite(x.lat) && Number.isFinite(x.lng))) {
+      else if (isPlaced(it) && isPlaced(all[i - 1])) {
         it.distance = spacing(all[i - 1], it);
       }
     });

@@ -6,6 +6,7 @@ import { on } from '../../core/kit/events.ts';
 import { html } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
+import { changeCourse } from '../../core/model/course.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
@@ -77,8 +78,12 @@ const operations = {
   qvJunctionMoved(it: Intersection | null | undefined, line: Line | null, lat: number, lng: number): void {
     if (!it) return;
     for (const { end, spacing } of line ? movedWays(line, it, { lat, lng }) : []) end.distance = spacing;
-    Object.assign(it, { lat, lng });
-    delete it.unplaced;
+    const place = (): void => {
+      Object.assign(it, { lat, lng });
+      delete it.unplaced;
+    };
+    if (line) changeCourse(line, place);
+    else place();
     changed('line', 'lines');
     qv.showToast(`路口「${it.name}」位置已更新，与相邻路口的间距随之调整`);
   },

@@ -3,9 +3,9 @@ import { solvedFrom } from '../../core/engine/index.ts';
 import { byId, put, setField, setText, show } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
+import { followCourse } from '../../core/model/course.ts';
 import type { Heading, Line, PhaseScheme } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
-import { courseOf } from '../editor/directions.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { optimise } from '../solve/optimise.ts';
 import { setMinOverlap } from '../solve/parameters.ts';
@@ -25,10 +25,10 @@ const panel = (): HTMLElement | null => byId('qvWiz');
 function enter(step: number): void {
   wizard.step = step;
   const line = qv.qvWizLine();
-  const course = courseOf(line);
-  if (step === 3 && !line.dirManuallySet && course && course !== line.upDir) {
-    qv.autoDetectDirs(line, true);
-    qv.autoOrderLine(line);
+  if (step === 3 && !line.dirManuallySet) {
+    followCourse(line);
+    if (!line.__autoOrdered) qv.autoOrderLine(line);
+    line.__autoOrdered = true;
     changed('line');
   }
   // A line that was never optimised gets the best common cycle within the range of step 3.

@@ -2,6 +2,7 @@
  * Adding and removing junctions of a line. Whatever is kept by position (spacings, the phase orders kept for
  * undoing) moves along, and a solution that belongs to other junctions goes.
  */
+import { changeCourse } from './course.ts';
 import type { Intersection, Line } from './line.ts';
 
 function listChanged(line: Line): void {
@@ -10,15 +11,16 @@ function listChanged(line: Line): void {
 
 /** Puts a junction at `index`; its own distance is the caller's business. */
 export function insertJunction(line: Line, index: number, it: Intersection): void {
-  line.intersections.splice(index, 0, it);
+  changeCourse(line, () => line.intersections.splice(index, 0, it));
   line.__phaseOrderBackup?.splice(index, 0, null);
   listChanged(line);
 }
 
 /** Takes a junction out. The road keeps its length: the follower's distance grows by the removed one's. */
 export function removeJunction(line: Line, index: number): void {
-  const [gone] = line.intersections.splice(index, 1);
+  const gone = line.intersections[index];
   if (!gone) return;
+  changeCourse(line, () => line.intersections.splice(index, 1));
   line.__phaseOrderBackup?.splice(index, 1);
   const follower = line.intersections[index];
   if (follower)

@@ -1,6 +1,7 @@
 /** The work state of the page. */
 
 import { qv } from '../kit/registry.ts';
+import { changeCourse } from '../model/course.ts';
 import { replaceJunctions } from '../model/junction-list.ts';
 import type { Intersection } from '../model/line.ts';
 import type { AppState } from '../model/state.ts';
@@ -43,7 +44,8 @@ export const state: AppState = {
     return qv.qvCurLine().intersections;
   },
   set intersections(list: Intersection[]) {
-    replaceJunctions(qv.qvCurLine(), Array.isArray(list) ? list : []);
+    const line = qv.qvCurLine();
+    changeCourse(line, () => replaceJunctions(line, Array.isArray(list) ? list : []));
   },
   __seedIntersections: structuredClone(EXAMPLE_JUNCTIONS) as Intersection[],
   designSpeed: 40,
