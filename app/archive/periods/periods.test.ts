@@ -22,7 +22,7 @@ import {
 import { archPhaseListOf } from './period-phases.ts';
 import { archPeriodPlanOf, designOfPeriod, qvFlowResOf } from './period-plan.ts';
 import { archiveEntryPeriods, archTimingOf, newPeriod } from './periods.ts';
-import { timeOfDay } from './times.ts';
+import { timeOfDay, timesProblem } from './times.ts';
 
 const peak = newPeriod('早高峰', '07:00', '09:00');
 
@@ -186,4 +186,13 @@ test.each([
   ...['', '7', '07:3', '17.00', '25:00', '7:75', '24:01', '-7:00'].map((text) => [text, null, null] as const),
 ] as const)('“%s” as a time of day', (text, start, end) => {
   expect([timeOfDay(text, 'start'), timeOfDay(text, 'end')]).toEqual([start, end]);
+});
+
+test('a period that would never run is told', () => {
+  const problem = (fields: Partial<ArchivePeriod>) =>
+    timesProblem({ name: '国庆', start: '08:00', end: '20:00', days: 'custom', ...fields });
+  expect(problem({ startDate: '2026-10-07', endDate: '2026-10-01' })).toContain('结束日期早于开始日期');
+  expect(problem({ startDate: '2026-10-01', endDate: '2026-10-01' })).toBe('');
+  expect(problem({ startDate: '2026-10-07' })).toBe('');
+  expect(problem({ end: '08:00' })).toContain('开始与结束时间相同');
 });

@@ -1,4 +1,5 @@
 /** Times of day as users type them and as periods keep them. */
+import type { ArchivePeriod } from '../../core/model/archive.ts';
 
 const DAY = 1440;
 
@@ -25,9 +26,11 @@ export function settleTimes(period: { start?: string; end?: string }): void {
     period[field] = timeOfDay(period[field], field) ?? period[field];
 }
 
-/** Why a period would never run by its times; empty when it does. */
-export function timesProblem({ name, start, end }: { name?: string; start?: string; end?: string }): string {
+/** Why a period would never run by its times and dates; empty when it does. */
+export function timesProblem({ name, start, end, days, startDate, endDate }: Partial<ArchivePeriod>): string {
   const period = `时段「${name || '未命名'}」`;
+  if (days === 'custom' && startDate && endDate && endDate < startDate)
+    return `${period}的结束日期早于开始日期`;
   if (!timeOfDay(start, 'start') || !timeOfDay(end, 'end'))
     return `${period}的时间 ${start}–${end} 无法识别，格式应为 HH:MM`;
   return awIntervals([{ start, end }]).length ? '' : `${period}的开始与结束时间相同（全天请填 00:00–00:00）`;

@@ -11,10 +11,12 @@ function dayRule({ days, dateMode }: TimingScheme): string {
   return (dateMode === 'daily' ? 'all' : dateMode) || days || 'all';
 }
 
+const NO_DAY = '无';
+
 /** One span of days, of which an end may be open, or single ones. */
-function datesText({ dates, startDate = '', endDate = '' }: TimingScheme): string {
+function datesText({ dates, days, startDate = '', endDate = '' }: TimingScheme): string {
   if (dates?.length) return dates.join();
-  return startDate || endDate ? `${startDate}~${endDate}` : '';
+  return days === 'custom' ? `${startDate}~${endDate}` : NO_DAY;
 }
 
 /** The marks between fields and between schemes would divide a name. */
@@ -27,13 +29,12 @@ export function archSchemesToStr(schemes: readonly TimingScheme[]): string {
     .map((scheme) => {
       const { name = '', start = '', end = '', C } = scheme;
       const days = dayRule(scheme);
-      const dates = days === 'custom' && datesText(scheme);
       return [
         nameText(name),
         `${timeText(start, 'start')}-${timeText(end, 'end')}`,
         days,
         C ? `C=${C}` : '',
-        ...(dates ? [dates] : []),
+        ...(days === 'custom' ? [datesText(scheme)] : []),
       ].join('|');
     })
     .join(' / ');
@@ -65,11 +66,13 @@ function daysIn(name: string, days = '', dates = ''): Partial<TimingScheme> {
   if (!rule) throw new Error(`时间计划「${name}」的日期「${days}」无法识别，应写作 ${DAYS.join('、')}`);
   const span = { days: rule, startDate: '', endDate: '' };
   if (rule !== 'custom') return span;
-  const parts = dates.split(/[~,]/).map((date) => date.trim());
-  if (!parts.some(isDate) || !parts.every((date) => !date || isDate(date)))
+  const [first, last, ...more] = dates.split('~').map((date) => date.trim());
+  if (last !== undefined && !more.length && [first, last].every((date) => !date || isDate(date)))
+    return { ...span, startDate: first, endDate: last };
+  const single = dates === NO_DAY ? [] : dates.split(',').map((date) => date.trim());
+  if (!single.every(isDate))
     throw new Error(`时间计划「${name}」缺少日期，应写作 custom|C=90|2026-10-01~2026-10-07`);
-  if (!dates.includes('~')) return { ...span, dateMode: 'custom', dates: parts.filter(Boolean) };
-  return { ...span, startDate: parts[0], endDate: parts[1] };
+  return { days: undefined, dateMode: 'custom', dates: single };
 }
 
 /** Null for an empty cell. */

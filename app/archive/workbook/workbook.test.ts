@@ -158,7 +158,9 @@ test('a plan for chosen days comes back for those days', () => {
   const plans: TimingScheme[] = [
     { ...window, days: 'custom', startDate: '2026-10-01', endDate: '2026-10-07' },
     { ...window, days: 'custom', startDate: '', endDate: '2026-10-07' },
+    { ...window, days: 'custom' },
     { ...window, dateMode: 'custom', dates: ['2026-10-01', '2026-10-05'] },
+    { ...window, dateMode: 'custom', dates: [] },
   ];
   const days = ['2026-09-30', '2026-10-01', '2026-10-05', '2026-10-08'].map(
     (day) => new Date(`${day}T12:00`),
