@@ -189,7 +189,7 @@ test.each([
 });
 
 test('a period that would never run is told', () => {
-  const problem = (fields: Partial<ArchivePeriod>) =>
+  const problem = (fields: Parameters<typeof timesProblem>[0]) =>
     timesProblem({ name: '国庆', start: '08:00', end: '20:00', days: 'custom', ...fields });
   expect(problem({ startDate: '2026-10-07', endDate: '2026-10-01' })).toContain('结束日期早于开始日期');
   expect(problem({ startDate: '2026-10-01', endDate: '2026-10-01' })).toBe('');
