@@ -6,10 +6,11 @@ import type { TimingScheme } from '../../core/model/archive.ts';
 import { MOST_SECONDS } from '../../core/model/limits.ts';
 import { timeOfDay } from '../periods/times.ts';
 
-/** Schemes that were issued say by their date mode when they run. */
-function dayRule({ days, dateMode }: TimingScheme): string {
-  return (dateMode === 'daily' ? 'all' : dateMode) || days || 'all';
-}
+const DAYS = ['all', 'workday', 'holiday', 'custom'] as const;
+const dayRuleOf = (text: string | undefined) => DAYS.find((known) => known === text);
+
+/** Schemes that were issued say by their date mode when they run. What means nothing runs every day. */
+const dayRule = ({ days, dateMode }: TimingScheme): string => dayRuleOf(dateMode || days) ?? 'all';
 
 const NO_DAY = '无';
 
@@ -57,12 +58,11 @@ function cycleIn(name: string, text = ''): number {
   return C;
 }
 
-const DAYS = ['all', 'workday', 'holiday', 'custom'] as const;
 const isDate = (text: string): boolean => /^\d{4}-\d\d-\d\d$/.test(text);
 
 /** A plan whose days can't be told would run every day, and before all others. */
 function daysIn(name: string, days = '', dates = ''): Partial<TimingScheme> {
-  const rule = DAYS.find((known) => known === (days || 'all'));
+  const rule = dayRuleOf(days || 'all');
   if (!rule) throw new Error(`时间计划「${name}」的日期「${days}」无法识别，应写作 ${DAYS.join('、')}`);
   const span = { days: rule, startDate: '', endDate: '' };
   if (rule !== 'custom') return span;

@@ -145,8 +145,14 @@ test('unreadable and impossible cells fail by name and column; empty ones count 
 });
 
 test('whatever an entry holds, its row reads back', () => {
-  const schemes = [{ name: '早|高峰 / 雨天', start: '坏', end: '', C: 90 }];
-  const entry = { id: '1', name: '甲', city: '大连市', plan: spotDefault(), schemes } as ArchiveEntry;
+  const schemes = [{ name: '早|高峰 / 雨天', start: '坏', end: '', days: '节日', C: 90 }];
+  const entry = {
+    id: '1',
+    name: '甲',
+    city: '大连市',
+    plan: spotDefault(),
+    schemes,
+  } as unknown as ArchiveEntry;
   const rows = [...rowsOfEntries([entry], factsOf)].map((row) => row.map(String));
   const { entries, errors } = resultOf(entriesOfRows(rows));
   expect(errors).toEqual([]);
