@@ -147,10 +147,10 @@ test('every claim of a green wave is kept by the lamps, or withdrawn', { timeout
     return { up: ends.filter((_, k) => k % 2 === 0), down: ends.filter((_, k) => k % 2), labels };
   };
   const withdrawn = await sections();
-  // The crossing is the fourth of nine junctions: each direction keeps what lies before it.
-  expect(withdrawn.up).toEqual([false, false, true, true, true, true, true, true]);
-  expect(withdrawn.down).toEqual([true, true, true, true, false, false, false, false]);
-  expect(withdrawn.labels.match(/中断/g)).toHaveLength(10);
+  // The crossing is the fourth of nine junctions.
+  const around = [false, false, true, true, false, false, false, false];
+  expect([withdrawn.up, withdrawn.down]).toEqual([around, around]);
+  expect(withdrawn.labels.match(/中断/g)).toHaveLength(4);
 
   // Optimised anew in the old cycle, it gives the others their waves back.
   await summary('解放大道');
@@ -217,4 +217,48 @@ test('title, diagram, list and bar of 绿波监控 follow one choice, and the ol
     await idOf('芳华大道'),
   );
   expect(current[1]).toBe(current[0]);
+});
+
+test('a crossing runs with the arterial whose hours it is, and a wave that rests says so', async ({
+  open,
+}) => {
+  const before = (page: Page) => page.clock.install({ time: new Date('2026-12-24T10:25:00+08:00') });
+  const { page } = await open({ work: null, seed: true, before });
+  await expect
+    .poll(() => page.evaluate(() => qv.state.lines.length).catch(() => 0), { timeout: 15_000 })
+    .toBe(6);
+  const issue = (name: string, start: string, end: string) =>
+    page.evaluate(
+      ([name, start, end]) => {
+        const line = qv.state.lines.find((one) => one.name === name)!;
+        qv.openLineDetail(line.id);
+        line.schedule = { ...qv.qvLineSchedule(line), start, end };
+        qv.applyLineDetail();
+        qv.qvCloseModal('qvSchemeReplacedModal');
+      },
+      [name, start, end],
+    );
+  await issue('红旗大道', '00:00', '23:59');
+  await issue('云台大道', '17:00', '19:00');
+  const runs = (time: string) =>
+    page.evaluate((moment) => {
+      const at = new Date(moment);
+      const crossing = qv.state.spotLedger.find(({ name }) => name === '云台红旗路口')!;
+      const waves = ['红旗大道', '云台大道'].map((name) =>
+        qv.qvWaveNow(qv.state.lines.find((line) => line.name === name)!, at),
+      );
+      return [qv.qvRunsNow(crossing, at).place?.line.name, ...waves.map(({ text, rests }) => text + rests)];
+    }, time);
+  const rests = '本干线 17:00 起按绿波运行，现在各路口按各自方案运行';
+  expect(await runs('2026-12-24T10:25:00+08:00')).toEqual(['红旗大道', '', rests]);
+  expect(await runs('2026-12-24T17:30:00+08:00')).toEqual(['云台大道', '', '']);
+
+  await page.evaluate(() => {
+    qv.switchTab('solution');
+    qv.solmonSelectLine(qv.state.lines.find(({ name }) => name === '云台大道')!.id);
+  });
+  await page.clock.runFor(2000);
+  const panel = page.locator('#qvSolSimLive');
+  expect(await panel.innerText()).toContain(`按方案演示`);
+  expect(await panel.innerText()).toContain(rests);
 });

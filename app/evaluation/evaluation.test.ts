@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { solveArterial } from '../core/engine/index.ts';
-import type { Band, Line, Solution } from '../core/model/line.ts';
+import type { Band, Direction, Line, Solution } from '../core/model/line.ts';
 import { lineEval, type SolvedEval } from './line/line-eval.ts';
 import { bandGradeOf, segmentRows } from './line/segment-grades.ts';
 import { losOf } from './standards.ts';
@@ -83,11 +83,19 @@ test('a wave that ends on the way is neither graded nor compared there', () => {
   ]);
   expect(rows('inbound').map(({ ended }) => ended)).toEqual([false, false]);
 
-  const evaluated = (mode: string) =>
-    lineEval(line, plan(mode), 'two-way', day, { up: false, down: true }) as SolvedEval;
-  const { cur, base, ended } = evaluated('two-way');
-  expect([ended, cur]).toEqual([true, base]);
-  expect(evaluated('inbound').ended).toBe(false);
+  const evaluated = (mode: string, ...dirs: Direction[][]) =>
+    lineEval(
+      line,
+      plan(mode),
+      'two-way',
+      day,
+      dirs.map((d) => ({ dirs: d })),
+    ) as SolvedEval;
+  // Where it ends, as many get through as find green by chance.
+  expect(evaluated('two-way', ['up']).cur.pass).toBeCloseTo(evaluated('two-way').cur.pass * 0.45);
+  const all = evaluated('two-way', ['up'], ['up'], ['down']);
+  expect([all.cur.speed, all.cur.stops]).toEqual([all.base.speed, all.base.stops]);
+  expect(evaluated('inbound', ['up']).cur).toEqual(evaluated('inbound').cur);
 });
 
 test.each([

@@ -59,7 +59,12 @@ export interface RunningPlan {
   pinned: boolean;
 }
 
-function issuedSchemeAt({ schemes = [] }: Timed, line: GoverningLine, at: Date): TimingScheme | null {
+/** The window that an arterial has issued to a junction for a moment. */
+export function issuedSchemeAt(
+  { schemes = [] }: Timed,
+  line: Pick<GoverningLine, 'name'>,
+  at: Date,
+): TimingScheme | null {
   const issued = schemes.filter((s) => s.source === 'arterial' && s.fromLine === line.name && covers(s, at));
   return issued.sort(before)[0] ?? null;
 }

@@ -52,16 +52,24 @@ function entryFor(it: Intersection, line: Line): ArchiveEntry | undefined {
   return entry;
 }
 
+/** The line that each junction follows while this one runs. */
+function governing(line: Line): Line[] {
+  const at = qv.qvLineNextRun(line);
+  return line.intersections.map((it) => qv.qvGoverningPlace(it, line, at).line);
+}
+
 /** Tells which crossings now run with this line, and which lines have lost them. */
 function tellTaken(line: Line, former: readonly Line[]): void {
+  const now = governing(line);
   const taken = new Map<Line, string[]>();
-  line.intersections.forEach((it, i) => {
+  line.intersections.forEach(({ name }, i) => {
     const loser = former[i];
-    if (loser === line || qv.qvGoverningPlace(it, line).line !== line) return;
-    taken.set(loser, [...(taken.get(loser) ?? []), it.name.trim()]);
+    if (!loser || loser === line || now[i] !== line) return;
+    taken.set(loser, [...(taken.get(loser) ?? []), name.trim()]);
   });
+  const hours = qv.qvLineIssues(line) ? '下发时段内' : '';
   const parts = [...taken].map(
-    ([loser, names]) => `「${names.join('、')}」改随本干线运行，不再随「${loser.name}」`,
+    ([loser, names]) => `${hours}「${names.join('、')}」改随本干线运行，不再随「${loser.name}」`,
   );
   if (parts.length) qv.toastAlso(parts.join('；'));
 }
@@ -81,7 +89,7 @@ const operations = {
     if (!Array.isArray(line?.intersections)) return 0;
     qv.qvLineStampSaved(line);
     const records = lineRecords(line, solution);
-    const former = line.intersections.map((it) => qv.qvGoverningPlace(it, line).line);
+    const former = governing(line);
     let written = 0;
     line.intersections.forEach((it, i) => {
       const record = records[i];
@@ -92,7 +100,8 @@ const operations = {
       if (entry || qv.qvLedgerAutoCreate(it, line, completeRecord(record, null))) written++;
     });
     if (written) changed('archive');
-    tellTaken(line, former);
+    // The act may go on to issue the hours in which the line runs.
+    queueMicrotask(() => tolerate('tellTaken', () => tellTaken(line, former)));
     return written;
   },
 

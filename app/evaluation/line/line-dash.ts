@@ -39,7 +39,7 @@ function passNote({ dir, bUpFull, bDnFull }: SolvedEval): string {
   return through ? '' : '按单个路段计，未全长贯通';
 }
 
-const ENDED = '绿波中断，按无协调估算';
+const ENDED = '绿波中断处按随机到达估算';
 
 function solvedKpis(e: SolvedEval, now: WaveNow): Markup {
   const band = (label: string, width: number, full: boolean, holds: boolean) => {
@@ -54,12 +54,7 @@ function solvedKpis(e: SolvedEval, now: WaveNow): Markup {
     e.cur.bandRatio.toFixed(0),
     '%',
     e.ended ? ENDED : SIDE[e.dir] + (note && ` · ${note}`),
-  )}${kpiCard(
-    '绿灯利用率',
-    e.ended ? '—' : e.cur.gu.toFixed(0),
-    e.ended ? '' : '%',
-    e.ended ? '绿波中断' : `绿波带 ÷ 协调相位绿灯 ${e.gAvg.toFixed(0)}s`,
-  )}${kpiCard('干线通行效率', e.cur.eff.toFixed(0), '%', e.ended ? ENDED : '协调后 ÷ 自由流行程时间')}`;
+  )}${kpiCard('绿灯利用率', e.cur.gu.toFixed(0), '%', e.ended ? ENDED : `绿波带 ÷ 协调相位绿灯 ${e.gAvg.toFixed(0)}s`)}${kpiCard('干线通行效率', e.cur.eff.toFixed(0), '%', e.ended ? ENDED : '协调后 ÷ 自由流行程时间')}`;
 }
 
 function unsolvedKpis({ L, n, C, win }: UnsolvedEval): Markup {
@@ -74,7 +69,7 @@ function unsolvedKpis({ L, n, C, win }: UnsolvedEval): Markup {
   }`;
 }
 
-/** An indicator under the green wave and without it; once the wave has ended, that alone. */
+/** An indicator under the green wave and without it. */
 function indicator(
   e: SolvedEval,
   key: CurveName,
@@ -83,13 +78,12 @@ function indicator(
   decimals: number,
   better: 'high' | 'low',
 ): Markup {
-  const without: ChartSeries = { name: e.ended ? '无协调' : '无协调基准', color: 'amber', vals: e.bs[key] };
-  const series = e.ended
-    ? [without]
-    : [{ name: '绿波协调后', color: 'blue' as const, vals: e.cs[key] }, without];
+  const series: ChartSeries[] = [
+    { name: '绿波协调后', color: 'blue', vals: e.cs[key] },
+    { name: '无协调基准', color: 'amber', vals: e.bs[key] },
+  ];
   const chart = chartSVG({ title: name, unit, xs: e.win.xs, xlabels: e.win.labels, series, decimals });
-  const compared = e.ended ? { note: ENDED } : { baseline: e.base[key] };
-  return metricBlock({ name, value: e.cur[key], unit, decimals, better, ...compared }, chart);
+  return metricBlock({ name, value: e.cur[key], baseline: e.base[key], unit, decimals, better }, chart);
 }
 
 const AVERAGE =
@@ -98,7 +92,7 @@ const AVERAGE =
 function solvedColumns(e: SolvedEval): [left: Markup, right: Markup] {
   return [
     html`${heading('通行状态指标（整条绿波带）', AVERAGE)}${indicator(e, 'speed', '平均行程速度', 'km/h', 1, 'high')}${indicator(e, 'ttr', '行程时间比', '', 2, 'low')}${indicator(e, 'dr', '延误时间比', '', 2, 'low')}`,
-    html`${heading('控制效益指标（整条绿波带）', AVERAGE)}${indicator(e, 'pass', '不停车通过率', '%', 1, 'high')}${indicator(e, 'stops', '平均停车次数', '次', 2, 'low')}<p class="hint">平均车辆估算，随机到达</p>`,
+    html`${heading('控制效益指标（整条绿波带）', AVERAGE)}${indicator(e, 'pass', '不停车通过率', '%', 1, 'high')}${indicator(e, 'stops', '平均停车次数', '次', 2, 'low')}<p class="hint">${e.ended ? ENDED : '平均车辆估算，随机到达'}</p>`,
   ];
 }
 
@@ -124,9 +118,9 @@ function summary(e: LineEvalResult): [markup: Markup, title?: string] {
       `绿波带：${e.lineName}`,
       `协调相位平均绿灯 ${e.gAvg.toFixed(1)}s`,
       `自由流行程时间 ${minutes(1)}`,
-      ...(e.ended
-        ? [`${ENDED}行程 ${minutes(e.cur.ttr)}`]
-        : [`协调后行程 ${minutes(e.cur.ttr)}`, `无协调基准 ${minutes(e.base.ttr)}`]),
+      `协调后行程 ${minutes(e.cur.ttr)}`,
+      `无协调基准 ${minutes(e.base.ttr)}`,
+      ...(e.ended ? [ENDED] : []),
       `绿信比 λ=${lam}`,
       ...(e.savedAt ? [`方案保存于 ${e.savedAt}`] : []),
       e.win.label,
@@ -186,7 +180,7 @@ const operations = {
 
   qvLineEval(): LineEvalResult | null {
     const line = qv.qvCurLine();
-    return lineEval(line, planOf(line), state.direction, qv.qvEvalWindow(), qv.qvWaveNow(line));
+    return lineEval(line, planOf(line), state.direction, qv.qvEvalWindow(), qv.qvWaveNow(line).ends);
   },
 
   qvRenderLineDash(): void {

@@ -3,8 +3,9 @@
  * junctions knew nothing of each other and it arrived at any moment.
  */
 import { bandStat, lineCycle, lineTotalDist } from '../../core/engine/index.ts';
-import type { Band, CoordMode, Line, Solution } from '../../core/model/line.ts';
+import type { Band, CoordMode, Direction, Line, Solution } from '../../core/model/line.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
+import type { WaveEnd } from '../../live/timing/wave.ts';
 import type { EvalWindow } from '../window.ts';
 import { coordinatedGreens } from './segment-grades.ts';
 
@@ -54,8 +55,8 @@ export interface SolvedEval extends LineFacts {
   /** Whether the band runs through; else the width is the mean of its sections. */
   bUpFull: boolean;
   bDnFull: boolean;
-  /** The wave ends on the way in a direction that counts: cars then arrive as without coordination. */
-  ended: boolean;
+  /** At so many junctions the wave ends, in a direction that counts: cars arrive there as without coordination. */
+  ended: number;
   gAvg: number;
   /** Time over the free road, s. */
   t0: number;
@@ -94,7 +95,7 @@ export function lineEval(
   plan: Solution | null,
   direction: CoordMode,
   win: EvalWindow,
-  now = { up: true, down: true },
+  ends: readonly Pick<WaveEnd, 'dirs'>[] = [],
 ): LineEvalResult | null {
   const n = line.intersections.length;
   if (n < 2) return null;
@@ -111,7 +112,6 @@ export function lineEval(
   const [up, down] = [widthOf(plan.bandUp), widthOf(plan.bandDown)];
   const [rUp, rDown] = [clamp(up.width / C, 0, 1), clamp(down.width / C, 0, 1)];
   const ratio = dir === 'outbound' ? rUp : dir === 'inbound' ? rDown : Math.min(rUp, rDown);
-  const band = ratio * C;
   const gAvg = meanGreen(line, plan, dir) || 0.45 * C;
   const t0 = L / (v / 3.6);
   const lam = clamp(gAvg / C, 0.05, 0.95);
@@ -121,12 +121,12 @@ export function lineEval(
   const onGreen = clamp(ratio + (1 - ratio) * lam, lam, 0.999);
   const progression = clamp((1 - onGreen) / (1 - lam), 0.05, 1);
   const figures = (delay: number, stops: number, pass: number): LineEvalFigures => {
-    const T = t0 + n * delay;
+    const T = t0 + delay;
     return {
       speed: (L / T) * 3.6,
       ttr: T / t0,
       dr: (T - t0) / t0,
-      stops: n * stops,
+      stops,
       pass,
       gu: 0,
       band: 0,
@@ -134,15 +134,21 @@ export function lineEval(
       eff: (t0 / T) * 100,
     };
   };
-  const base = figures(randomDelay, 1 - lam, lam ** n * 100);
-  const ended = (dir !== 'inbound' && !now.up) || (dir !== 'outbound' && !now.down);
-  const cur: LineEvalFigures = ended
-    ? base
-    : {
-        ...figures(randomDelay * progression, (1 - ratio) * (1 - lam), ratio * 100),
-        gu: clamp(band / gAvg, 0, 1) * 100,
-        band,
-      };
+  const base = figures(n * randomDelay, n * (1 - lam), lam ** n * 100);
+  const counts = (of: Direction) => dir !== (of === 'up' ? 'inbound' : 'outbound');
+  const ended = ends.filter(({ dirs }) => dirs.some(counts)).length;
+  const met = n - ended;
+  // Of the cars inside the band, those go on that find green where it ends.
+  const share = ratio * lam ** ended;
+  const cur: LineEvalFigures = {
+    ...figures(
+      randomDelay * (met * progression + ended),
+      (met * (1 - ratio) + ended) * (1 - lam),
+      share * 100,
+    ),
+    gu: clamp((share * C) / gAvg, 0, 1) * 100,
+    band: share * C,
+  };
   return {
     ...facts,
     optimized: true,

@@ -217,8 +217,16 @@ test('where a junction runs something else, the band ends and cars wait for what
   const [i, C, begin] = [3, 100, 20];
   const greens = { up: [[0, 25]] as Span[], down: [[50, 25]] as Span[] };
   const end: WaveEnd = { i, C, begin, greens, dirs: ['up', 'down'], name: '', follows: '' };
-  const lost = { up: [2, 3, 4, 5, 6, 7], down: [0, 1, 2, 3] };
-  const driven = drivenPlan(solution, { up: false, down: false, ends: [end], lost, brief: '', text: '' });
+  const lost = { up: [2, 3], down: [2, 3] };
+  const driven = drivenPlan(solution, {
+    up: false,
+    down: false,
+    ends: [end],
+    lost,
+    brief: '',
+    text: '',
+    rests: '',
+  });
   expect(driven.bandUp!.segs.map((seg) => seg.i)).toEqual([0, 1, 2, 3]);
   expect(driven.bandDown!.segs.map((seg) => seg.i)).toEqual([8, 7, 6, 5, 4, 3]);
   const { up, dn } = qvBaSim(line, driven);

@@ -153,7 +153,9 @@ function live(sim: SimRun): Markup {
     return html`<dt class="${dir}">${dir === 'up' ? '↑ 上行' : '↓ 下行'}</dt><dd>${now} · 累计等待 ${Math.round(wait)}s / 行程 ${Math.round(driving)}s</dd>`;
   });
   const count = cfg.lamps.filter(({ ctx }) => ctx).length;
-  return html`<p>${paused ? '⏸ 已暂停' : '▶ 实时运行'} · 发车方式：${mode === 'sync' ? '两端同时发车' : '按绿波带发车'} · 真实灯牌 ${count} 个</p>${waveText(cfg.lineRef)}<dl>${cars}</dl>
+  const { rests } = qv.qvWaveNow(cfg.lineRef);
+  const [running, kind] = rests ? ['▶ 按方案演示', '方案'] : ['▶ 实时运行', '真实'];
+  return html`<p>${paused ? '⏸ 已暂停' : running} · 发车方式：${mode === 'sync' ? '两端同时发车' : '按绿波带发车'} · ${kind}灯牌 ${count} 个</p>${waveText(cfg.lineRef)}<dl>${cars}</dl>
     <p>t=${Math.round(clock)}s · 共同发车 t=${Math.round(trips.up.t0)}s ⇄ t=${Math.round(trips.down.t0)}s · 周期 ${Math.round(trip.C)}s</p>`;
 }
 

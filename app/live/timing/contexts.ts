@@ -8,7 +8,7 @@ import type { LiveContext, OffsetMap } from '../../core/model/live.ts';
 import { num } from '../../core/model/numbers.ts';
 import { wholeOffset } from '../cars/line-cars.ts';
 import type { LiveSpec, PhaseSpec } from '../signal/signal.ts';
-import { entriesOf, governingPlace, namesLine, rowAt, solutionOf } from './line-timing.ts';
+import { entriesOf, governingPlace, issuesSchemes, namesLine, rowAt, solutionOf } from './line-timing.ts';
 
 const nameOf = ({ name }: { name?: string }): string => (name ?? '').trim();
 const recordSource = (record: LineSyncRecord): string =>
@@ -111,6 +111,7 @@ const operations = {
   qvLineSolution: solutionOf,
   /** The line that a junction runs with, where several cross. */
   qvGoverningPlace: governingPlace,
+  qvLineIssues: issuesSchemes,
 
   qvLineLiveC(line: Line | null | undefined): number {
     if (!line) return 0;

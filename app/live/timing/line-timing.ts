@@ -2,6 +2,7 @@
  * Which line a junction runs with, and what the line's solution has it do. Lamps, cars, bands and figures of a line
  * all read the one solution that it has now.
  */
+import { issuedSchemeAt } from '../../archive/schemes/running.ts';
 import { isAt, isSamePlace, type NamedPlace } from '../../archive/sync/same-junction.ts';
 import { solveArterial } from '../../core/engine/index.ts';
 import { heedRecords } from '../../core/kit/views.ts';
@@ -75,10 +76,10 @@ export const namesLine = (record: LineSyncRecord, { name }: Line): boolean =>
   record.line === name || record.lineName === name;
 
 /**
- * The place whose timing a junction shows. Where two arterials cross, that is the one in the line that the archive
- * entry's timing came from, else in the first.
+ * The place whose timing a junction shows at a moment. Where two arterials cross, that is the one in the line that the
+ * archive entry's timing came from, else in the first; outside the hours of that line it is the one in a line that has issued these.
  */
-export function governingPlace(it: Intersection, line: Line): Place {
+export function governingPlace(it: Intersection, line: Line, at = new Date()): Place {
   const name = nameOf(it);
   const exact = line.intersections.indexOf(it);
   const own = {
@@ -89,14 +90,18 @@ export function governingPlace(it: Intersection, line: Line): Place {
   const crossing = placesAt(it).filter((place) => place.line !== line);
   if (!crossing.length || !state.lines.includes(line)) return own;
   const all = [own, ...crossing].sort((a, b) => state.lines.indexOf(a.line) - state.lines.indexOf(b.line));
-  const records = entriesOf(it).flatMap(({ linePhases }) => linePhases ?? []);
-  return all.find((place) => records.some((record) => namesLine(record, place.line))) ?? all[0];
+  const known = entriesOf(it);
+  const records = known.flatMap(({ linePhases }) => linePhases ?? []);
+  const last = all.find((place) => records.some((record) => namesLine(record, place.line))) ?? all[0];
+  const [entry] = known;
+  const hasIssued = (place: Place) => !!entry && !!issuedSchemeAt(entry, place.line, at);
+  return issuesSchemes(last.line) && !hasIssued(last) ? (all.find(hasIssued) ?? last) : last;
 }
 
 /** Where the junction of an archive entry stands in the line that times it. */
-export function placeOfEntry(entry: NamedPlace): Place | null {
+export function placeOfEntry(entry: NamedPlace, at = new Date()): Place | null {
   const first = placesNamed(nameOf(entry)).find(({ line, i }) => isSamePlace(line.intersections[i], entry));
-  return first ? governingPlace(first.line.intersections[first.i], first.line) : null;
+  return first ? governingPlace(first.line.intersections[first.i], first.line, at) : null;
 }
 
 /** Whether a line has issued schemes to its junctions; else it runs all day. */

@@ -99,8 +99,8 @@ function sharedLine(entry: ArchiveEntry): TimedLine | null {
   };
 }
 
-function lineOf(entry: ArchiveEntry): { line: TimedLine | null; place: Place | null } {
-  const place = placeOfEntry(entry);
+function lineOf(entry: ArchiveEntry, at: Date): { line: TimedLine | null; place: Place | null } {
+  const place = placeOfEntry(entry, at);
   const line = place && solvedLine(place, entry);
   return line ? { line, place } : { line: sharedLine(entry), place: null };
 }
@@ -109,13 +109,13 @@ function lineOf(entry: ArchiveEntry): { line: TimedLine | null; place: Place | n
 const entryOfRecord = (record: ArchiveEntry | SpotDesign): ArchiveEntry =>
   'id' in record ? record : (entriesOf(record)[0] ?? ({ ...record, id: '', plan: record } as ArchiveEntry));
 
-const planOfEntry = (entry: ArchiveEntry, at: Date): RunningPlan => planAt(entry, lineOf(entry).line, at);
+const planOfEntry = (entry: ArchiveEntry, at: Date): RunningPlan => planAt(entry, lineOf(entry, at).line, at);
 
 const operations = {
   /** What a junction runs at a moment: who times it, the plan's name, its cycle and phases. */
   qvRunsNow(record: ArchiveEntry | SpotDesign, at = new Date()): Running {
     const entry = entryOfRecord(record);
-    const { line, place } = lineOf(entry);
+    const { line, place } = lineOf(entry, at);
     const plan = { ...planAt(entry, line, at), follows: entry.standalone ? null : line };
     if (plan.by === 'arterial') return { ...plan, ...line!.timing(), place };
     const own = plan.scheme;
@@ -132,7 +132,7 @@ const operations = {
   qvRunsInstead(it: Intersection, line: Line, at = new Date()): Running | null {
     const [entry] = entriesOf(it);
     // A crossing may be missing in the archive.
-    if (!entry && qv.qvGoverningPlace(it, line).line === line) return null;
+    if (!entry && qv.qvGoverningPlace(it, line, at).line === line) return null;
     const { name, lat, lng } = it;
     const running = qv.qvRunsNow(entry ?? { id: '', name, lat, lng }, at);
     return running.place?.line === line ? null : running;

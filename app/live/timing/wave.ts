@@ -43,6 +43,8 @@ export interface WaveNow {
   /** What takes the place of a claim, for small places and as a whole; nothing while all claims hold. */
   brief: string;
   text: string;
+  /** Outside the hours of the line: when it runs. */
+  rests: string;
 }
 
 const DIRECTIONS = ['up', 'down'] as const;
@@ -66,6 +68,14 @@ function nextRun(line: Line, at: Date): Date | null {
       if (moment > at && runs(moment)) return moment;
     }
   return null;
+}
+
+function restText(at: Date, next: Date | null): string {
+  if (next?.getTime() === at.getTime()) return '';
+  const isToday = next?.toDateString() === at.toDateString();
+  const day = next && !isToday ? `${next.getMonth() + 1}月${next.getDate()}日 ` : '';
+  const when = next ? ` ${day}${clockText(next)} 起按绿波运行` : '的下发时段已过';
+  return `本干线${when}，现在各路口按各自方案运行`;
 }
 
 /** The parts of a claimed band at a junction, s after the first junction's cycle begins. */
@@ -148,19 +158,10 @@ function endsOf(line: Line, solution: Solution, at: Date): WaveEnd[] {
   });
 }
 
-/** A wave that runs through is over where it ends; a band of one section is lost with either of its junctions. */
-function lostSections(
-  line: Line,
-  band: Band | undefined,
-  ends: readonly WaveEnd[],
-  dir: Direction,
-): number[] {
-  const at = ends.filter(({ dirs }) => dirs.includes(dir)).map(({ i }) => i);
-  const isLost = (section: number) => {
-    if (!band?.ok) return at.includes(section) || at.includes(section + 1);
-    return dir === 'up' ? at.some((i) => i <= section + 1) : at.some((i) => i >= section);
-  };
-  return line.intersections.slice(1).flatMap((_, section) => (isLost(section) ? section : []));
+/** Beyond the junction that ends the wave, the next two are coordinated again. */
+function lostSections(line: Line, ends: readonly WaveEnd[], dir: Direction): number[] {
+  const isEnd = (i: number) => ends.some((end) => end.i === i && end.dirs.includes(dir));
+  return line.intersections.slice(1).flatMap((_, i) => (isEnd(i) || isEnd(i + 1) ? i : []));
 }
 
 function wave(line: Line, at: Date): WaveNow {
@@ -177,19 +178,20 @@ function wave(line: Line, at: Date): WaveNow {
     up: holds('up'),
     down: holds('down'),
     ends,
-    lost: {
-      up: lostSections(line, solution?.bandUp, ends, 'up'),
-      down: lostSections(line, solution?.bandDown, ends, 'down'),
-    },
+    lost: { up: lostSections(line, ends, 'up'), down: lostSections(line, ends, 'down') },
     brief: ends.length ? `${only ? NAME[only] : ''}绿波到「${ends[0].name}」${more}中断` : '',
     text: ends.map(tell).join('；'),
+    rests: solution ? restText(at, moment) : '',
   };
 }
 
-/** The statement, for whatever shows figures that a plan alone would have. */
+/** Where the wave ends, else when it runs: for whatever shows what a plan alone would have. */
 export const waveText = (line: Line): Markup | false => {
-  const { text } = qv.qvWaveNow(line);
-  return !!text && html`<p class="wave-end" title="${text}"><span class="lamp-red">${text}</span></p>`;
+  const { text, rests } = qv.qvWaveNow(line);
+  return (
+    !!(text || rests) &&
+    html`<p class="wave-end" title="${text || rests}">${text ? html`<span class="lamp-red">${text}</span>` : rests}</p>`
+  );
 };
 
 /** What a junction runs instead, for places that show it as the line's plan has it. */
@@ -231,6 +233,9 @@ function review(): void {
 }
 
 const operations = {
+  /** When a line runs next, from now on; now where it never does. */
+  qvLineNextRun: (line: Line): Date => nextRun(line, new Date()) ?? new Date(),
+
   /** Whether the green wave of a line runs on the street as its solution has it. Hours outside its run don't count. */
   qvWaveNow(line: Line, at?: Date): WaveNow {
     if (at) return wave(line, at);
