@@ -3,6 +3,7 @@ import { html, type Markup } from '../core/kit/markup.ts';
 import { attempt, define, qv } from '../core/kit/registry.ts';
 import type { CoordMode, Line } from '../core/model/line.ts';
 import { num } from '../core/model/numbers.ts';
+import { qvLineSolution } from '../core/work/line-solution.ts';
 import { state } from '../core/work/state.ts';
 import { waveText } from '../live/timing/wave.ts';
 import { type MonitorPlan, type PlanBand, widthText } from '../monitor/network/data.ts';
@@ -19,7 +20,7 @@ export function aiIsLineEvalAsk(question: string): boolean {
 /** One arterial in the figures that colour its corridor on the map. */
 function block(line: Line, plan: MonitorPlan | undefined, i: number): Markup {
   const title = html`<b>${i + 1}. ${line.name || `干线${i + 1}`}</b>`;
-  const failure = plan ? !qv.qvLineSolution(line) && '绿波方案计算失败，请检查相位配置' : '方案计算异常';
+  const failure = plan ? !qvLineSolution(line) && '绿波方案计算失败，请检查相位配置' : '方案计算异常';
   if (!plan || failure) return html`<section class="ai-line">${title} — 计算失败：${failure}</section>`;
   const { level, text, pct, outBand, inBand, band, coordMin } = qv.qvBandGrade(plan);
   const s = (seconds: number) => `${seconds.toFixed(1)}s`;

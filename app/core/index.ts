@@ -8,6 +8,7 @@ import * as phasePictogram from './phases/phase-pictogram.ts';
 import * as configFile from './work/config-file.ts';
 import * as engine from './work/engine-operations.ts';
 import * as lineNames from './work/line-names.ts';
+import * as lineSolution from './work/line-solution.ts';
 import * as lines from './work/lines.ts';
 import { page } from './work/page.ts';
 import * as persistence from './work/persistence.ts';
@@ -24,7 +25,7 @@ export function install(): void {
   define({ state, page });
   for (const part of [
     ...[texts, engine, phaseIcon, phasePictogram, phaseBar, phaseFigures],
-    ...[lineNames, lines, persistence, configFile],
+    ...[lineNames, lineSolution, lines, persistence, configFile],
   ])
     part.install();
 }

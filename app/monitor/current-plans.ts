@@ -3,6 +3,7 @@ import { define, qv } from '../core/kit/registry.ts';
 import type { Intersection, Line, SavedPlan } from '../core/model/line.ts';
 import { num } from '../core/model/numbers.ts';
 import { itEffPhases } from '../core/model/phase-serve.ts';
+import { qvLineSolution } from '../core/work/line-solution.ts';
 import { state } from '../core/work/state.ts';
 import { planNow, type WavePlan } from './network/data.ts';
 
@@ -41,7 +42,7 @@ const phasesOf = (junctions: readonly Intersection[]): string =>
 
 /** Whether a line has the timing of a saved plan: its cycle, offsets and phases. */
 function runs(line: Line, { cycleTime, offsets, intersections }: SavedPlan): boolean {
-  const solution = qv.qvLineSolution(line);
+  const solution = qvLineSolution(line);
   return (
     solution?.C === cycleTime &&
     // Plans of old files may hold none.

@@ -8,7 +8,7 @@ import { changed } from '../../core/kit/views.ts';
 import type { Line, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { issuedWindow } from '../editor/line-schedule.ts';
-import { trueSolution } from '../solve/optimise.ts';
+import { settleLine } from '../solve/optimise.ts';
 import { CUSTOM_SLOT, defaultPlanName, entryFault, type PlanEntry, planRecord } from './plan-record.ts';
 
 const DIALOG = 'savePlanModal';
@@ -191,7 +191,7 @@ const operations = {
   ): void {
     const line = qv.qvCurLine();
     if (tooFew(line)) return;
-    const solution = trueSolution(line);
+    const solution = settleLine(line);
     const now = new Date();
     // Two plans saved within a millisecond must not share an id.
     const id = Math.max(now.getTime(), ...state.savedPlans.map((plan) => plan.id + 1));

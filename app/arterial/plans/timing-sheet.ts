@@ -8,7 +8,7 @@ import type { Line, Phase, Solution } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { qvPhaseCnName } from '../../core/phases/phase-names.ts';
 import { greenShare } from '../solve/offset-table.ts';
-import { trueSolution } from '../solve/optimise.ts';
+import { settleLine } from '../solve/optimise.ts';
 import { qvSegSpeedTxt } from '../solve/segment-speed.ts';
 import { segmentRows } from '../solve/summary-view.ts';
 import { type Cell, offerSheet, type SheetTable, sheetText } from './html-sheet.ts';
@@ -68,7 +68,7 @@ const operations = {
       qv.showToast('请先配置干线（≥2 个路口）', 'error');
       return;
     }
-    const solution = trueSolution(line);
+    const solution = settleLine(line);
     if (!solution.ok || !solution.rows.length) {
       qv.showToast('请先点击「最优计算」生成绿波方案', 'error');
       return;

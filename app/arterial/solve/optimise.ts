@@ -79,10 +79,10 @@ export function solveAsStored(line: Line, settings = settingsOf(line)): Solution
 }
 
 /**
- * A line's solution, solved anew when the line has changed since. What runs stays, but at junctions that got other phases
- * of their own.
+ * Solves a line anew when it has changed since it was solved, and gives its solution. What runs stays, but at junctions
+ * that got other phases of their own.
  */
-export function trueSolution(line: Line): Solution {
+export function settleLine(line: Line): Solution {
   if (line.solution && solutionFits(line)) return line.solution;
   const changed = phasesChanged(line);
   line.intersections.forEach((it, i) => {
@@ -209,7 +209,7 @@ const operations = {
     after(30, () => {
       if (line.intersections.length < 2) return;
       const found = line.searched === searchMark(line, state);
-      const solution = found ? trueSolution(line) : optimise(line, qv.searchAdaptiveCycle(line));
+      const solution = found ? settleLine(line) : optimise(line, qv.searchAdaptiveCycle(line));
       line.searched = searchMark(line, state);
       showResult();
       attempt('lineToSpotSync', line, solution);
@@ -256,13 +256,13 @@ const operations = {
    * reports) is true of the junctions as they stand.
    */
   qvSettleLines(): void {
-    for (const line of state.lines) if (line.solution && !isEdited(line)) trueSolution(line);
+    for (const line of state.lines) if (line.solution && !isEdited(line)) settleLine(line);
   },
 
   /** The current line's solution, solved only when none fits it. Refills the result fields of `state`. */
   calculate(): Solution {
     const line = qv.qvCurLine();
-    const solution = isEdited(line) ? line.solution! : trueSolution(line);
+    const solution = isEdited(line) ? line.solution! : settleLine(line);
     mirror(line, solution);
     return solution;
   },

@@ -8,11 +8,11 @@ import { define, expose, qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
+import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import { type ComparedPlan, figuresOf, qvBaseSolution } from '../../live/cars/baseline.ts';
 import { drivenPlan } from '../../live/cars/driven-plan.ts';
 import { icon } from '../../shell/icons.ts';
-import { planOf } from '../current-plan.ts';
 import { bandedPlan, type HistorySnapshot, snapshotsOf, tagText } from '../history/snapshot.ts';
 import { changeTiles, planPanes, timingOf, timingTable } from './compare-view.ts';
 import { type ComparedSide, comparedFigures, endedText, sideOf, WHOSE } from './comparison.ts';
@@ -107,7 +107,7 @@ const operations = {
     const [early, late] = [snapshotOf(line, before), snapshotOf(line, after)];
     const plans = [early, late].map((snapshot) => snapshot && comparablePlan(line, snapshot));
     if ((early && !plans[0]) || (late && !plans[1])) return;
-    const now = plans[1] ?? planOf(line);
+    const now = plans[1] ?? qvLineSolution(line);
     const former = plans[0] ?? qvBaseSolution(line);
     if (!now || !former) {
       refuse(now ? '现状方案构造失败' : '绿波方案计算失败，请检查相位配置');

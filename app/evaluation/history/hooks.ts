@@ -2,14 +2,14 @@
  * Keeps the plan history of every arterial without the user's help: what an optimisation brings is stored at once, a
  * burst of edits once it has ended.
  */
+import { settleLine } from '../../arterial/solve/optimise.ts';
 import { enteredPhases, solutionFits, solveRunning, soundCycle } from '../../core/engine/index.ts';
 import { define, type OpName, qv, tolerate, wrap } from '../../core/kit/registry.ts';
 import { debounce } from '../../core/kit/time.ts';
 import { heed } from '../../core/kit/views.ts';
-import type { Line, SavedPlan } from '../../core/model/line.ts';
+import type { Line, SavedPlan, Solution } from '../../core/model/line.ts';
 import { whenReady } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
-import { planOf } from '../current-plan.ts';
 import {
   BURST_MS,
   type HistorySnapshot,
@@ -109,6 +109,12 @@ function noticeChange(lines: readonly Line[], arrived = false): void {
   }
 }
 
+/** An edit may have come since the last picture, with which lines are settled: a copy is then. */
+function planAsEdited(line: Line): Solution | null {
+  if (line.intersections.length < 2) return null;
+  return solutionFits(line) ? line.solution! : settleLine(structuredClone({ ...line, history: undefined }));
+}
+
 /** 配置向导 leads to one plan: what its line is on the way there is none. */
 const isOnTheWay = (): boolean => qv.qvWizState.open;
 
@@ -152,7 +158,7 @@ const operations = {
     line: Line = qv.qvCurLine(),
   ): HistorySnapshot | null {
     const city = line.city || state.city || '';
-    const snapshot = takeSnapshot(line, planOf(line), { tag, note, city, now: Date.now() });
+    const snapshot = takeSnapshot(line, planAsEdited(line), { tag, note, city, now: Date.now() });
     if (!snapshot) return null;
     const history = withSnapshot(snapshotsOf(line), snapshot, force);
     line.history = history;

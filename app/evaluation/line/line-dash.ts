@@ -4,10 +4,10 @@ import { byId, html, join, type Markup, nothing, put, setText, show } from '../.
 import { define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
+import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import { type WaveNow, waveText } from '../../live/timing/wave.ts';
 import { type ChartSeries, chartSVG, kpiCard, metricBlock, qvMapSum } from '../chart.ts';
-import { planOf } from '../current-plan.ts';
 import { losBadge } from '../grades.ts';
 import { delayText } from '../spot/entry-figures.ts';
 import { type EvalWindow, evalWindow } from '../window.ts';
@@ -180,7 +180,7 @@ const operations = {
 
   qvLineEval(): LineEvalResult | null {
     const line = qv.qvCurLine();
-    return lineEval(line, planOf(line), state.direction, qv.qvEvalWindow(), qv.qvWaveNow(line).ends);
+    return lineEval(line, qvLineSolution(line), state.direction, qv.qvEvalWindow(), qv.qvWaveNow(line).ends);
   },
 
   qvRenderLineDash(): void {
@@ -222,7 +222,7 @@ const operations = {
 
   bandGradeRows(): BandSegmentRow[] {
     const line = qv.qvCurLine();
-    return segmentRows(line, planOf(line), qv.qvWaveNow(line).lost);
+    return segmentRows(line, qvLineSolution(line), qv.qvWaveNow(line).lost);
   },
 
   renderBandGrade(): void {
@@ -233,7 +233,7 @@ const operations = {
         ? html`${waveText(qv.qvCurLine())}<table class="table dense"><thead><tr><th>#</th><th>路段</th>${HEAD.map((text) => html`<th class="num">${text}</th>`)}<th class="num">综合评价</th></tr></thead><tbody>${rows.map(segmentRow)}</tbody></table>`
         : html`<p class="empty">当前干线不足 2 个路口，无法进行分路段绿波带效果评价。</p>`,
     );
-    const only = onlyDirection(planOf(qv.qvCurLine()) ?? { mode: '' });
+    const only = onlyDirection(qvLineSolution(qv.qvCurLine()) ?? { mode: '' });
     const side = only && `（单向绿波：综合评价取${only === 'up' ? '上行' : '下行'}）`;
     setText('evalBandSum', rows.length ? countsOf(rows) + (side ?? '') : '');
   },

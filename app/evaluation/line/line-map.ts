@@ -4,6 +4,7 @@ import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import type { LatLng } from '../../core/model/place.ts';
+import { qvLineSolution } from '../../core/work/line-solution.ts';
 import {
   cityMap,
   createMap,
@@ -14,7 +15,6 @@ import {
   type Polyline,
   polyline,
 } from '../../shell/maps.ts';
-import { planOf } from '../current-plan.ts';
 import { losBadge } from '../grades.ts';
 import { delayText } from '../spot/entry-figures.ts';
 import { segmentColours } from './segment-grades.ts';
@@ -90,7 +90,7 @@ const operations = {
     labels = [];
 
     const line = qv.qvCurLine();
-    const plan = planOf(line);
+    const plan = qvLineSolution(line);
     const rows = qv.bandGradeRows();
     const colours = plan ? segmentColours(line, plan, rows) : [];
     const width = (seconds: number, isOver: boolean) => (isOver ? '中断' : `${Math.round(seconds)}s`);

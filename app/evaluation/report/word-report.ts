@@ -6,12 +6,12 @@ import { reasonOf } from '../../core/kit/reasons.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { CoordMode, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
+import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import { figuresOf } from '../../live/cars/baseline.ts';
 import type { Trip } from '../../live/cars/trip.ts';
 import { QV_VERSION, QV_VERSION_DATE } from '../../shell/help.ts';
 import { endedText, WHOSE } from '../compare/comparison.ts';
-import { planOf } from '../current-plan.ts';
 import { qvReportBarChartSVG } from './bar-chart.ts';
 import { Builder, makeDocx, QVDocx } from './docx.ts';
 import { type LineReportData, lineReportData, qvFmtDelta, type ReportFailure } from './line-report.ts';
@@ -175,7 +175,7 @@ const operations = {
   },
 
   qvLineReportData(line: Line): LineReportData | ReportFailure {
-    return lineReportData(line, planOf(line), num(state.minBandWidth, 5), qv.qvWaveNow(line));
+    return lineReportData(line, qvLineSolution(line), num(state.minBandWidth, 5), qv.qvWaveNow(line));
   },
 
   /** A drawing as a PNG, with its size before scaling. */

@@ -12,8 +12,8 @@ import type { Intersection } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { itEffPhases } from '../../core/model/phase-serve.ts';
 import type { SpotSolveResult } from '../../core/model/spot.ts';
+import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
-import { planOf } from '../current-plan.ts';
 import { losText } from '../grades.ts';
 
 const DIALOG = 'qvItEvalModal';
@@ -85,7 +85,7 @@ const operations = {
     }
     const name = junctionName(it, index);
     const entry = qv.qvEntryOf(it);
-    const plan = planOf(line);
+    const plan = qvLineSolution(line);
     const row = plan?.rows[index];
     const C = plan?.C || qv.lineCycle(line);
     const own = solved(entry);

@@ -3,9 +3,9 @@ import { every, type Timer } from '../../core/kit/time.ts';
 import type { Direction, Line, Solution } from '../../core/model/line.ts';
 import type { ClockSec } from '../../core/model/moments.ts';
 import type { LatLng } from '../../core/model/place.ts';
+import { qvLineSolution } from '../../core/work/line-solution.ts';
 import type { LeafletMap, Marker } from '../../shell/maps.ts';
 import { clockNow } from '../signal/clock.ts';
-import { solutionOf } from '../timing/line-timing.ts';
 import { lampsMet } from '../timing/wave.ts';
 import { carMarker, carTick, paintCar } from './car-marker.ts';
 import { headingAt, mapDistances, placeOn } from './lanes.ts';
@@ -69,7 +69,7 @@ export function startCars(
   const { up, dn } = qvSimCore.rightLanes(points);
   const lanes = { up, down: dn };
   const speeds = { up: speed(line.upSpeed), down: speed(line.downSpeed) };
-  const solution = solutionOf(line);
+  const solution = qvLineSolution(line);
   const plan = solution ? asRun(solution) : { C: 100, rows: [] };
 
   const build = (clock: ClockSec, past: boolean): CoordRun => {

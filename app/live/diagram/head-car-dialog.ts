@@ -9,10 +9,10 @@ import { junctionName } from '../../core/model/junction-list.ts';
 import type { Direction, Line } from '../../core/model/line.ts';
 import { between, type LineSec, lineAt, plus } from '../../core/model/moments.ts';
 import { num } from '../../core/model/numbers.ts';
+import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { CAR_COLOUR, carDrawing } from '../cars/car-marker.ts';
 import { headCarPair, qvHcCarXY, qvHcCum, qvHcGeometryStale, qvHcTripText } from '../cars/head-car.ts';
 import type { CarPlan, Trip } from '../cars/trip.ts';
-import { solutionOf } from '../timing/line-timing.ts';
 import {
   type CarDiagram,
   carDiagram,
@@ -276,7 +276,7 @@ const operations = {
     };
     const line = qv.qvCurLine();
     if (line.intersections.length < 2) return refuse('头车测试需要至少 2 个路口的干线');
-    let plan = solutionOf(line);
+    let plan = qvLineSolution(line);
     if (plan?.ok && qvHcGeometryStale(line, plan)) {
       plan = qv.solveLine(structuredClone({ ...line, solution: null, history: undefined }));
       qv.showToast('路口间距或速度已变化，头车测试已按当前参数重算绿波方案');

@@ -6,9 +6,10 @@ import type { ArchiveEntry, LineSyncRecord } from '../../core/model/archive.ts';
 import type { Intersection, Line, SolutionRow } from '../../core/model/line.ts';
 import type { LiveContext, OffsetMap } from '../../core/model/live.ts';
 import { num } from '../../core/model/numbers.ts';
+import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { wholeOffset } from '../cars/line-cars.ts';
 import type { LiveSpec, PhaseSpec } from '../signal/signal.ts';
-import { entriesOf, governingPlace, issuesSchemes, namesLine, rowAt, solutionOf } from './line-timing.ts';
+import { entriesOf, governingPlace, issuesSchemes, namesLine, rowAt } from './line-timing.ts';
 
 const nameOf = ({ name }: { name?: string }): string => (name ?? '').trim();
 const recordSource = (record: LineSyncRecord): string =>
@@ -66,7 +67,7 @@ function coordinated(row: SolutionRow, line: Line, C: number, base: number): Liv
     name,
     phases: row.cand.phases,
     C,
-    offset: wholeOffset(row, solutionOf(line)!.rows, C),
+    offset: wholeOffset(row, qvLineSolution(line)!.rows, C),
     src: record ? recordSource(record) : '干线相位',
   });
   return context && Object.assign(context, { base, linePlan: true, planC: C });
@@ -107,25 +108,23 @@ function uncoordinated(it: Intersection, line: Line | null | undefined, extras: 
 const whole = (offset: number | undefined): number => Math.round(offset ?? 0);
 
 const operations = {
-  /** The solution that lamps, cars, bands and figures of a line read. */
-  qvLineSolution: solutionOf,
   /** The line that a junction runs with, where several cross. */
   qvGoverningPlace: governingPlace,
   qvLineIssues: issuesSchemes,
 
   qvLineLiveC(line: Line | null | undefined): number {
     if (!line) return 0;
-    const C = solutionOf(line)?.C || num(line.solution?.C) || num(line.commonCycle);
+    const C = qvLineSolution(line)?.C || num(line.solution?.C) || num(line.commonCycle);
     return Math.max(0, Math.round(C));
   },
 
   /** Where the first junction's cycle begins. */
   qvCoordBase(line: Line | null | undefined): number {
-    return whole(solutionOf(line)?.rows[0]?.offset);
+    return whole(qvLineSolution(line)?.rows[0]?.offset);
   },
 
   qvLineOffsetMap(line: Line | null | undefined): OffsetMap {
-    const solution = solutionOf(line);
+    const solution = qvLineSolution(line);
     if (!solution) return {};
     const { rows, C } = solution;
     const offsets = rows.map((row): [string, number] => [nameOf(row.it), wholeOffset(row, rows, C)]);

@@ -1,33 +1,13 @@
-/**
- * Which line a junction runs with, and what the line's solution has it do. Lamps, cars, bands and figures of a line
- * all read the one solution that it has now.
- */
+/** Which line a junction runs with, and what the line's solution has it do. */
 import { issuedSchemeAt } from '../../archive/schemes/running.ts';
 import { isAt, isSamePlace, type NamedPlace } from '../../archive/sync/same-junction.ts';
-import { solveArterial } from '../../core/engine/index.ts';
 import { heedRecords } from '../../core/kit/views.ts';
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
-import type { Intersection, Line, Solution, SolutionRow } from '../../core/model/line.ts';
+import type { Intersection, Line, SolutionRow } from '../../core/model/line.ts';
+import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 
 const nameOf = ({ name }: { name?: string }): string => (name ?? '').trim();
-const isSolved = (line: Line, solution: Solution | null | undefined): solution is Solution =>
-  !!solution?.ok && solution.rows.length === line.intersections.length;
-
-/** Lines that nobody has solved yet, solved here for their lamps alone. */
-let solved = new WeakMap<Line, Solution>();
-
-/** None for a line of one junction. */
-export function solutionOf(line: Line | null | undefined): Solution | null {
-  if (!line || line.intersections.length < 2) return null;
-  if (isSolved(line, line.solution)) return line.solution;
-  let own = solved.get(line);
-  if (!isSolved(line, own)) {
-    own = solveArterial(structuredClone({ ...line, solution: null, history: undefined }), state);
-    solved.set(line, own);
-  }
-  return own;
-}
 
 export interface Place {
   line: Line;
@@ -115,13 +95,12 @@ export function issuesSchemes(line: Line): boolean {
   return issues;
 }
 
-export const rowAt = ({ line, i }: Place): SolutionRow | null => solutionOf(line)?.rows[i] ?? null;
+export const rowAt = ({ line, i }: Place): SolutionRow | null => qvLineSolution(line)?.rows[i] ?? null;
 
 export function install(): void {
   heedRecords(() => {
     places = null;
     entries = null;
-    solved = new WeakMap();
     issuing = new WeakMap();
   });
 }

@@ -14,10 +14,11 @@ import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
+import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import { wholeOffset } from '../cars/line-cars.ts';
 import { solveDesign } from './anim-model.ts';
-import { entriesOf, issuesSchemes, type Place, placeOfEntry, solutionOf } from './line-timing.ts';
+import { entriesOf, issuesSchemes, type Place, placeOfEntry } from './line-timing.ts';
 
 export interface PhaseTiming {
   /** Cycle, s; 0 where there is no timing. */
@@ -74,7 +75,7 @@ interface TimedLine extends GoverningLine {
 }
 
 function solvedLine({ line, i }: Place, entry: ArchiveEntry): TimedLine | null {
-  const solution = solutionOf(line);
+  const solution = qvLineSolution(line);
   const row = solution?.rows[i];
   if (!row) return null;
   const { name, savedAt } = line;

@@ -10,11 +10,12 @@ import { heedRecords } from '../../core/kit/views.ts';
 import type { TimingScheme } from '../../core/model/archive.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Band, Direction, Line, Solution } from '../../core/model/line.ts';
+import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import type { LineCarsConfig } from '../cars/line-cars.ts';
 import { qvLiveApproachOf } from '../signal/lamps.ts';
 import { qvLiveCoordGreen, qvLiveCtx } from '../signal/signal.ts';
-import { entriesOf, issuesSchemes, rowAt, solutionOf } from './line-timing.ts';
+import { entriesOf, issuesSchemes, rowAt } from './line-timing.ts';
 import type { Running } from './running.ts';
 
 export type Span = [start: number, length: number];
@@ -165,7 +166,7 @@ function lostSections(line: Line, ends: readonly WaveEnd[], dir: Direction): num
 }
 
 function wave(line: Line, at: Date): WaveNow {
-  const solution = solutionOf(line);
+  const solution = qvLineSolution(line);
   const moment = solution && nextRun(line, at);
   const ends = moment ? endsOf(line, solution, moment) : [];
   const holds = (dir: Direction) => !ends.some(({ dirs }) => dirs.includes(dir));

@@ -8,6 +8,7 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Band, Heading, Intersection, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { LatLng } from '../../core/model/place.ts';
+import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 
 export interface PlanBand {
@@ -61,7 +62,7 @@ function planBand(band: Band | undefined): PlanBand {
 /** A line with the timing that it runs now, saved or not. */
 export function planNow(line: Line): MonitorPlan {
   const { id, name, intersections, upDir, downDir, upSpeed, downSpeed } = line;
-  const solution = qv.qvLineSolution(line);
+  const solution = qvLineSolution(line);
   return {
     lineId: id,
     name,

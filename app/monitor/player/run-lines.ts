@@ -1,9 +1,9 @@
 /** The arterials whose green wave can be played, with what their head cars meet. */
 import { bandStat } from '../../core/engine/index.ts';
-import { qv } from '../../core/kit/registry.ts';
 import type { Band, Line, Solution } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { recordCity } from '../../core/model/place.ts';
+import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import { type PlanRuns, qvBaSim } from '../../live/cars/baseline.ts';
 
@@ -40,7 +40,7 @@ export function qvRunLines(): RunLine[] {
   const lines: RunLine[] = [];
   for (const l of state.lines) {
     const { id, name, intersections, city } = l;
-    const sol = qv.qvLineSolution(l);
+    const sol = qvLineSolution(l);
     if (!sol?.ok || sol.rows.length !== intersections.length) continue;
     const sim = qvBaSim(l, sol);
     const dist = intersections.reduce((sum, it) => sum + num(it.distance), 0);

@@ -10,6 +10,7 @@ import type { Intersection, Line } from '../../core/model/line.ts';
 import type { LiveContext, LiveState } from '../../core/model/live.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { LatLng } from '../../core/model/place.ts';
+import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { waveText } from '../../live/timing/wave.ts';
 import { freePart } from '../../shell/free-part.ts';
 import {
@@ -182,7 +183,7 @@ function drawLamp(map: LeafletMap, it: Intersection, i: number, last: number, li
 }
 
 function drive(map: LeafletMap, { current: { p }, line }: PlanGroup, lamps: Lamp[]): void {
-  const solution = qv.qvLineSolution(line);
+  const solution = qvLineSolution(line);
   const rows = solution?.rows.length === p.intersections.length ? solution.rows : null;
   if (!line) return;
   qv.qvSimMount({
@@ -263,7 +264,7 @@ const operations = {
   /** The figures of the picked arterial, else of the current one. */
   solmonResults(): void {
     const line = (picked.lineId && qv.lineById(picked.lineId)) || qv.qvLineHere();
-    const solution = line && qv.qvLineSolution(line);
+    const solution = line && qvLineSolution(line);
     put(
       byId('resultsBar'),
       html`${solution && html`<b class="rb-name">${line.name}</b>${resultsBar(line, solution)}`}`,
