@@ -70,6 +70,8 @@ test('plans, figures and exports follow every edit of a solved line', { timeout:
       () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))),
     );
     const shown = await page.locator('#cfgSolSummary').innerText();
+    // The browser allows only some ten downloads after the user's last act.
+    await page.locator('.brand').click();
     const [download] = await Promise.all([
       page.waitForEvent('download'),
       page.evaluate(() => qv.qvExportTimingXls('plan')),
