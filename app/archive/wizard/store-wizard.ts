@@ -17,6 +17,7 @@ import {
   cycleOfResult,
   isOwnPlan,
   isTimed,
+  outdatedNote,
   putOwnPlan,
   qvSyncPeriodsToSchemes,
 } from '../schemes/period-schemes.ts';
@@ -158,7 +159,7 @@ const operations = {
     qv.qvTellFollows(entry);
     const how = numbered ? `；已存在同名档案，本次保存自动改名为「${renamed}」` : '';
     const what = `已更新路口档案：${entry.name}|${lines ? `；已同步干线 ${lines} 处` : ''}${how}`;
-    finish([what, ...untimed].join('；'), w);
+    finish([what, ...untimed, outdatedNote(entry)].filter(Boolean).join('；'), w);
   },
 };
 type StoreWizardOperations = typeof operations;
