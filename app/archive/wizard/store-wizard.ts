@@ -96,6 +96,8 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; unt
   writeInfo(entry, w);
   if (w.lat !== null && w.lng !== null) Object.assign(entry, { lat: w.lat, lng: w.lng });
   const untimed = writeDay(entry, w);
+  // Its plans take their time over from it.
+  if (timed || day !== JSON.stringify([entry.periods, entry.periodFlow])) noteSave(entry);
   const { name, lat, lng, sub } = entry;
   const own = Object.assign(entry.plan!, { name, lat, lng, sub });
   // The first step has asked where it lies.
@@ -111,7 +113,6 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; unt
     lines += qv.qvSpotPhasesToLineByName(name, res.phases, own);
   }
   if (timed || entry.planSig) entry.planSig = qv.qvSpotSigOf(own);
-  if (timed || day !== JSON.stringify([entry.periods, entry.periodFlow])) noteSave(entry);
   return { lines, untimed };
 }
 
