@@ -146,7 +146,13 @@ test('a repeated search keeps its plan, one direction alone costs no weights, an
     await expect.poll(() => message(page)).toContain(name);
   };
   await save('早高峰');
+  // A setting that was never computed with doesn't replace the plan once 绿波监控 is opened.
+  await openDetail(page);
+  await direction.selectOption('outbound');
+  const decided = await plan();
   await save('平峰');
+  await page.evaluate(() => qv.switchTab('solution'));
+  expect(await plan()).toBe(decided);
   const names = await page.evaluate(() => {
     const after = [0, 1, 0].map((index) => {
       qv.applyPlan(index);

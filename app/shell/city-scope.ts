@@ -144,7 +144,9 @@ const operations = {
     const stat = qv.qvCityScopeStat();
     const [seen, all] = kind === 'spot' ? [stat.spots, stat.spotsAll] : [stat.lines, stat.linesAll];
     if (!all || seen) return nothing;
-    return html`<p class="scope-hint">当前「${state.city}」无该市档案；全部 ${all} 条档案仍完整保留。<br>点击顶栏城市选择「🌐 ${QV_NATION_CITY}」即可查看全部。</p>`;
+    return html`<p class="scope-hint">当前「${state.city}」无该市档案；全部 ${all} 条档案仍完整保留。${
+      qv.qvCityAllowed(QV_NATION_CITY) && html`<br>点击顶栏城市选择「🌐 ${QV_NATION_CITY}」即可查看全部。`
+    }</p>`;
   },
 
   /** Whether the signed-in user may work in a city. */

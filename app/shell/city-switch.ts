@@ -70,7 +70,7 @@ const operations = {
     showCity();
     const { lines, spots } = qv.qvCityScopeStat();
     qv.showToast(
-      `已切换到 ${city}：仅显示该市档案（绿波 ${lines} 条 / 路口与单点 ${spots} 条）；点「全国」查看全部`,
+      `已切换到 ${city}：仅显示该市档案（绿波 ${lines} 条 / 路口与单点 ${spots} 条）${qv.qvCityAllowed(QV_NATION_CITY) ? '；点「全国」查看全部' : ''}`,
     );
   },
 

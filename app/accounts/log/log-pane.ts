@@ -26,10 +26,12 @@ const __qvAuditPage = { page: 1, size: 10 };
 
 const PAGES: Readonly<Record<string, string>> = {
   monitor: '路网监控',
+  archive: '路口档案',
   spot: '单点优化',
   config: '干线配置',
   solution: '绿波方案',
   evaluation: '交通评价',
+  videoanalysis: '视频分析',
   usermgmt: '用户管理',
   system: '系统',
   login: '登录',

@@ -12,6 +12,7 @@ import { recordCity } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
 import { qvKm } from '../../geo/distance.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
+import { settingsMeantFor } from '../solve/optimise.ts';
 import { offerSheet, SHEET_TYPE, sheetText } from './html-sheet.ts';
 import { planLineName } from './plan-record.ts';
 import { exportDate } from './timing-sheet.ts';
@@ -114,6 +115,7 @@ const operations = {
     if (plan.phaseScheme) state.phaseScheme = plan.phaseScheme;
     // The phases of the plan, not those that would be chosen today.
     line.solution = solveRunning(line, state);
+    settingsMeantFor(null);
     line.solutionAt = localDateTime();
     setField('selDirection', state.direction);
     qv.updateWeightSliderVisibility();

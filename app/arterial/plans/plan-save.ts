@@ -8,7 +8,7 @@ import { changed } from '../../core/kit/views.ts';
 import type { Line, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { issuedWindow } from '../editor/line-schedule.ts';
-import { settleLine } from '../solve/optimise.ts';
+import { settingsMeantFor, settleLine } from '../solve/optimise.ts';
 import { CUSTOM_SLOT, defaultPlanName, entryFault, type PlanEntry, planRecord } from './plan-record.ts';
 
 const DIALOG = 'savePlanModal';
@@ -214,6 +214,7 @@ const operations = {
     const issued = tolerate('issueSchedule', () => issueSchedule(line)) ?? 0;
     const replaced = state.savedPlans.find((p) => p.id === replacedId);
     state.savedPlans = [...state.savedPlans.filter((p) => p !== replaced), plan];
+    settingsMeantFor(null);
     attempt('qvHistSave', 'opt', '保存方案', false, line);
     if (replaced) attempt('qvHistReplaced', replaced);
 

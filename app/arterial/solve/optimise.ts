@@ -45,7 +45,7 @@ function cycleOf(line: Line): number {
   return Math.max(MIN_CYCLE, Math.round(num(line.commonCycle, qv.lineCycle(line) || 100)));
 }
 
-/** The line for which the settings on the panel were changed last. */
+/** The line for which the settings on the panel were changed, until it has a plan that somebody has decided on. */
 let setFor: string | null = null;
 
 export function settingsMeantFor(line: Line | null): void {

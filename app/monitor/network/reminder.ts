@@ -81,7 +81,7 @@ const operations = {
     const { lines, spots } = qv.qvCityScopeStat();
     const none = everywhere
       ? '当前保存的方案质量良好，暂无待优化项。'
-      : `「${state.city || '当前城市'}」暂无待优化项；档案仍完整保留，点顶栏「🌐 全国」可查看全部。`;
+      : `「${state.city || '当前城市'}」暂无待优化项；档案仍完整保留${qv.qvCityAllowed(QV_NATION_CITY) ? '，点顶栏「🌐 全国」可查看全部' : ''}。`;
     showSide('reminder', {
       stats: html`<p class="side-count"><b>共 ${items.length} 项待优化</b> · ${scope}</p>${
         waves.length > 0 &&
