@@ -131,6 +131,8 @@ export function createMap(
     ...options,
     zoomControl: false,
     attributionControl: false,
+    // Out of sight the map would take a size of nothing, and lose its middle.
+    trackResize: false,
   });
   if (options.zoomControl !== false) L.control.zoom({ zoomInTitle: '放大', zoomOutTitle: '缩小' }).addTo(map);
   L.control.attribution({ position: 'bottomleft', prefix: false }).addTo(map);
@@ -235,9 +237,15 @@ const operations = {
     const container = map?.getContainer();
     if (!map || !container || watched.has(container)) return;
     watched.add(container);
+    const isShown = () => container.clientWidth > 0 && container.clientHeight > 0;
     const refresh = debounce(0, () => {
-      if (container.clientWidth > 0 && container.clientHeight > 0) map.invalidateSize({ pan: false });
+      if (isShown()) map.invalidateSize({ pan: false });
     });
+    // In a window of another size its middle stays.
+    const followWindow = () => {
+      if (isShown()) map.invalidateSize({ debounceMoveend: true });
+    };
+    addEventListener('resize', followWindow);
     const observer = new ResizeObserver(() => {
       if (container.clientWidth > 0) arrive(map);
       refresh();
@@ -245,6 +253,7 @@ const operations = {
     observer.observe(container);
     map.on('unload', () => {
       observer.disconnect();
+      removeEventListener('resize', followWindow);
       refresh.cancel();
       watched.delete(container);
     });

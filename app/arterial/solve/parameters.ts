@@ -2,12 +2,12 @@
 import { soundCycle } from '../../core/engine/scaling.ts';
 import { byId, setField, setText, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import { changed } from '../../core/kit/views.ts';
+import { changed, prepares } from '../../core/kit/views.ts';
 import { withoutEdit } from '../../core/model/limits.ts';
 import type { CoordMode, PhaseScheme } from '../../core/model/line.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
-import { answerField, areSettingsFor, settingsMeantFor, solveAndCommit } from './optimise.ts';
+import { answerField, areSettingsFor, settingsMeantFor, settingsOf, solveAndCommit } from './optimise.ts';
 
 const fieldValue = (id: string): string => byId<HTMLInputElement | HTMLSelectElement>(id)?.value ?? '';
 
@@ -33,6 +33,22 @@ export function setWeights(up: number, down: number): void {
 export function setMinOverlap(text: string): void {
   state.minOverlapTime = clamp(Math.round(num(text, state.minOverlapTime)), 5, 60);
   answerField('minOverlapTime', state.minOverlapTime);
+}
+
+/** The line that was current when the settings were last shown. */
+let shownFor = '';
+
+/** Another line comes with the settings that it was last solved with. */
+function followLine(): void {
+  const line = qv.qvCurLine();
+  if (line.id === shownFor) return;
+  shownFor = line.id;
+  if (areSettingsFor(line) || !line.solution?.ok) return;
+  const { direction, outWeight, inWeight } = settingsOf(line);
+  state.direction = direction;
+  if (direction === 'two-way') setWeights(outWeight, inWeight);
+  settingsMeantFor(null);
+  qv.updateWeightSliderVisibility();
 }
 
 const operations = {
@@ -113,4 +129,5 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  prepares(['line', 'lines'], followLine);
 }

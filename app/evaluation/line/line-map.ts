@@ -2,7 +2,7 @@
 import { byId, html } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
-import type { Intersection } from '../../core/model/line.ts';
+import type { Intersection, Line } from '../../core/model/line.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import {
@@ -25,6 +25,8 @@ let evalMapMarkers: Marker[] = [];
 let labels: { label: Marker; from: LatLng; to: LatLng }[] = [];
 /** What the map was fitted to last: the user's own view stays until that changes. */
 let fitted = '';
+/** Nobody has moved the map since. */
+let isWhole = false;
 
 const isPlaced = ({ lat, lng }: Intersection): boolean =>
   Number.isFinite(lat) && Number.isFinite(lng) && !!lat && !!lng;
@@ -71,12 +73,24 @@ function placeLabels(map: LeafletMap): void {
   }
 }
 
+const placesOf = ({ intersections }: Line): LatLng[] =>
+  intersections.filter(isPlaced).map(({ lat, lng }): LatLng => [lat, lng]);
+
+function showWhole(map: LeafletMap): void {
+  qv.qvMapFit(map, placesOf(qv.qvCurLine()), { maxZoom: 16, padding: 40, zoom: 13, animate: false });
+  isWhole = true;
+}
+
 const operations = {
   initEvalMap(): void {
     const box = byId('evalMap');
     if (!box || cityMap('evaluation')) return;
     const map = createMap(box, { city: 'evaluation', zoom: 16, minZoom: 10, maxZoom: 19 });
     map.on('zoomend', () => placeLabels(map));
+    map.on('movestart', () => {
+      isWhole = false;
+    });
+    map.on('resize', () => isWhole && showWhole(map));
   },
 
   renderEvaluationMap(): void {
@@ -111,9 +125,8 @@ const operations = {
     });
     tolerate('qvAddEvalItTags', () => qv.qvAddEvalItTags());
 
-    const points = line.intersections.filter(isPlaced).map(({ lat, lng }): LatLng => [lat, lng]);
-    const shown = JSON.stringify([qv.qvEvalCityGet(), points]);
-    if (shown !== fitted) qv.qvMapFit(map, points, { maxZoom: 16, padding: 40, zoom: 13 });
+    const shown = JSON.stringify([qv.qvEvalCityGet(), placesOf(line)]);
+    if (shown !== fitted) showWhole(map);
     fitted = shown;
     placeLabels(map);
   },

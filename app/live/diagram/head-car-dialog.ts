@@ -11,8 +11,10 @@ import { between, type LineSec, lineAt, plus } from '../../core/model/moments.ts
 import { num } from '../../core/model/numbers.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { CAR_COLOUR, carDrawing } from '../cars/car-marker.ts';
+import { drivenPlan } from '../cars/driven-plan.ts';
 import { headCarPair, qvHcCarXY, qvHcCum, qvHcGeometryStale, qvHcTripText } from '../cars/head-car.ts';
 import type { CarPlan, Trip } from '../cars/trip.ts';
+import { waveText } from '../timing/wave.ts';
 import {
   type CarDiagram,
   carDiagram,
@@ -242,6 +244,7 @@ const operations = {
     dn: Trip | null,
     cum: readonly number[] = qvHcCum(line),
     title = TITLE,
+    note: Markup | false = false,
   ): void {
     const trips = tripsOf({ up, dn });
     const C = plan.C || 60;
@@ -261,7 +264,7 @@ const operations = {
       DIALOG,
       title,
       html`<div class="hc-sum"><p><b>公共周期 ${C}s</b> · 上行→${line.upDir} / 下行→${line.downDir}<br>${qvHcTripText(up, '上行')}<br>${qvHcTripText(dn, '下行')}</p>
-        <button type="button" class="btn small"${on('click', 'qvExportTimingXls', 'headcar')}>⬇ 导出 Excel（配时信息 / 头车等待）</button></div>
+        <button type="button" class="btn small"${on('click', 'qvExportTimingXls', 'headcar')}>⬇ 导出 Excel（配时信息 / 头车等待）</button></div>${note}
         ${stage(line, C, drawing(d, line, cum, up, dn), waitTable(line, up, dn))}`,
     );
     byId(DIALOG)?.classList.add('qv-mask-wide');
@@ -282,9 +285,11 @@ const operations = {
       qv.showToast('路口间距或速度已变化，头车测试已按当前参数重算绿波方案');
     }
     if (!plan?.ok) return refuse('请先生成绿波方案（点击「最优计算」）');
-    const starts = plan.rows.map(({ offsetRel }) => ({ offset: Math.round(offsetRel) }));
-    const { up, down } = headCarPair(starts, line, plan);
-    qv.qvHeadcarRender(line, plan, up, down);
+    // Where another timing runs, the cars meet that.
+    const met = drivenPlan(plan, qv.qvWaveNow(line));
+    const starts = met.rows.map(({ offsetRel = 0 }) => ({ offset: Math.round(offsetRel) }));
+    const { up, down } = headCarPair(starts, line, met);
+    qv.qvHeadcarRender(line, met, up, down, qvHcCum(line), TITLE, waveText(line));
     const waits = [up, down].map((trip) => Math.round(trip?.totalWait ?? 0));
     qv.showToast(`头车测试已生成：${line.name || '本干线'} · 上行等 ${waits[0]}s / 下行等 ${waits[1]}s`);
     return true;
