@@ -1,6 +1,6 @@
 /** Single-intersection designs that are saved into the archive, found again and opened again. */
 import type { Page } from 'playwright-core';
-import type { ArchiveEntry } from '../app/core/model/archive.ts';
+import type { ArchiveEntry, ArchivePeriod } from '../app/core/model/archive.ts';
 import type { Intersection } from '../app/core/model/line.ts';
 import type { SpotDesign } from '../app/core/model/spot.ts';
 import { expect, test, WORK_STATE } from './support.ts';
@@ -12,7 +12,7 @@ interface InPage {
     spotLedgerSave(): ArchiveEntry | null | undefined;
     spotLedgerLoad(id: string): void;
     spotLedgerDelete(id: string): void;
-    openSpotFromLedger(id: string): void;
+    openSpotFromLedger(id: string, period?: ArchivePeriod): void;
     __spotRes: { cycSrc: string; Cact: number };
     spotSyncFromJunction(junction: Intersection, lineId: string, index: number): void;
     spotSetJname(name: string): void;
@@ -229,4 +229,22 @@ test('an open design goes on as the junction that another window has renamed, wi
     expect(await names(page)).toBe(name);
     await expect.poll(async () => (await ledger(other))[0].plan, { timeout: 10_000 }).toMatchObject(change);
   }
+});
+
+test('a design that was opened for a period files its junction anew after that was deleted', async ({
+  open,
+}) => {
+  const { page } = await open();
+  await save(page, { name: '甲' });
+  await page.evaluate(() => {
+    const { qv } = globalThis as unknown as InPage;
+    const [entry] = qv.state.spotLedger;
+    entry.periods = [{ name: '早高峰', start: '07:00', end: '09:00' }];
+    qv.openSpotFromLedger(entry.id, entry.periods[0]);
+    qv.state.spotLedger = [];
+  });
+  // What is saved twice is there once, with what was typed last.
+  await save(page, { yellow: 4 });
+  await save(page, { yellow: 5 });
+  expect((await ledger(page)).map(({ name, plan }) => [name, plan?.yellow])).toEqual([['甲', 5]]);
 });

@@ -223,6 +223,11 @@ const operations = {
       qv.showToast(`已取消保存，${scheme ? '干线协调方案' : `台账中的「${name}」`}保持不变`, 'error');
       return null;
     }
+    if (!own && s.__period) {
+      // Its entry was deleted meanwhile: the junction is filed anew, and this is its own design.
+      optimisePeriod();
+      delete s.__period;
+    }
     settlePlace(s, previous);
     const entry = entryOf(s, res, previous);
     store(entry, [previous, named]);
