@@ -235,3 +235,17 @@ test('the city last chosen wins over an older work state, never a name that no t
   );
   expect(resolved).toEqual(['上海市', '天津市', '日照市', '全国', '上海市', '天津市', '上海市', null]);
 });
+
+test('a corrected city is told together with what the user has just done', async ({ open }) => {
+  const entry = { id: 'SL1', name: '甲', city: '上海市', lat: 31.23, lng: 121.47 };
+  const { page } = await open({ work: { spotLedger: [entry] } });
+  await page.waitForTimeout(1100);
+  await page.evaluate(() => {
+    qv.state.spotLedger[0].city = '杭州市';
+    qv.qvGeoRepairAll();
+    qv.showToast('已更新路口档案');
+  });
+  expect(await page.locator('#toast').innerText()).toBe(
+    '已更新路口档案；已按路口坐标校正「甲」的城市归属：杭州市 → 上海市',
+  );
+});

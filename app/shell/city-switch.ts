@@ -105,7 +105,7 @@ const operations = {
     const { name = '', __geoFixed } = repaired[0];
     const more = repaired.length > 1 ? `（共 ${repaired.length} 条）` : '';
     const message = `已按路口坐标校正「${name}」的城市归属：${__geoFixed?.from} → ${__geoFixed?.to}${more}`;
-    if (message !== __qvGeoFixTold) qv.showToast(message);
+    if (message !== __qvGeoFixTold) qv.toastAlso(message);
     __qvGeoFixTold = message;
     const reason = `；依据路口 GPS 就近匹配地级市，原归属距坐标已超过 ${QV_GEO_FIX_KM}km`;
     qv.qvAudit('系统', '城市归属校正', message + reason);
