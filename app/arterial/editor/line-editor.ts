@@ -7,7 +7,7 @@ import { after, afterFrame } from '../../core/kit/time.ts';
 import { followCourse } from '../../core/model/course.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection } from '../../core/model/line.ts';
-import { state } from '../../core/work/state.ts';
+import { makeCurrent } from '../../core/work/state.ts';
 import { issueSchedule } from '../plans/plan-save.ts';
 import { mayEdit } from './junction-edit.ts';
 import { lineEditorBody, phaseOptionsHTML } from './line-editor-view.ts';
@@ -52,7 +52,7 @@ const operations = {
   phaseOptionsHTML,
 
   openLineDetail(id?: string): void {
-    if (id) state.currentLineId = id;
+    if (id) makeCurrent(id);
     const line = qv.qvCurLine();
     opened = line.id;
     followCourse(line);

@@ -11,7 +11,7 @@ import type { Line } from '../../core/model/line.ts';
 import { type Companion, keepOnLeaving, keepSoon } from '../../core/work/keeper.ts';
 import { isFirstLine } from '../../core/work/lines.ts';
 import type { Part, Texts } from '../../core/work/parts.ts';
-import { state } from '../../core/work/state.ts';
+import { makeCurrent, state } from '../../core/work/state.ts';
 import { readWork } from '../../core/work/work-state.ts';
 import { serviceTime } from '../clock.ts';
 import type { Work } from './exchange.ts';
@@ -173,7 +173,7 @@ export const workHere: Work = {
     if ([...take.keys()].some((key) => key.startsWith('line|') && !before.has(key)))
       state.lines.sort((a, b) => (a.id < b.id ? -1 : 1));
     if ((arriving && bringsLines) || !qv.lineById(state.currentLineId))
-      state.currentLineId = state.lines[0]?.id ?? null;
+      makeCurrent(state.lines[0]?.id ?? null);
     qv.qvDedupeLineNames();
     const hasCome = (record: object | null | undefined): boolean =>
       !!record && take.has(keys.get(record) ?? '');

@@ -60,3 +60,9 @@ export const state: AppState = {
   outSegBw: [],
   inSegBw: [],
 };
+
+/** Makes a line the current one. It is picked in the tree too, where another one was. */
+export function makeCurrent(id: string | null): void {
+  state.currentLineId = id;
+  if (state.__cfgSelLine) state.__cfgSelLine = id;
+}

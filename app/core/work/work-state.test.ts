@@ -126,8 +126,10 @@ test('taking in keeps what a package does not hold', () => {
   expect([state.lines.length, state.savedPlans.length, state.minOverlapTime]).toEqual([1, 1, 15]);
   expect(state.direction).toBe('inbound');
 
-  takeIn(readWork({ savedPlans: [] }));
-  expect(state.savedPlans).toEqual([]);
+  // The line picked in the tree is the current one, whatever was picked before.
+  state.__cfgSelLine = 'a';
+  takeIn(readWork({ lines: [{ id: 'b', name: '乙' }], savedPlans: [] }));
+  expect([state.savedPlans.length, state.currentLineId, state.__cfgSelLine]).toEqual([0, 'b', 'b']);
 });
 
 test('custom approaches of another format version are cleared, and only those', () => {

@@ -12,7 +12,7 @@ import { soundDesign, soundEntries } from '../model/sound-archive.ts';
 import { isRecord, soundLines, soundPlans } from '../model/sound-records.ts';
 import { linkSolution } from '../model/sound-solution.ts';
 import type { AppState } from '../model/state.ts';
-import { QV_SPOT_VER, state } from './state.ts';
+import { makeCurrent, QV_SPOT_VER, state } from './state.ts';
 
 type Stored =
   | 'lines'
@@ -113,7 +113,7 @@ export function takeIn(work: Work, { keepWhenEmpty = false } = {}): void {
   for (const [name, value] of Object.entries(settings))
     if (value !== undefined) Object.assign(state, { [name]: value });
   judgeBands(lines ?? []);
-  state.currentLineId = state.lines.length ? (work.currentLineId ?? state.lines[0].id) : null;
+  makeCurrent(state.lines.length ? (work.currentLineId ?? state.lines[0].id) : null);
   // The custom approaches of another format version can't be read.
   if (work.spot?.type === 'custom' && spotVer !== QV_SPOT_VER) work.spot.carms = [];
   qv.qvDedupeLineNames();
