@@ -61,6 +61,8 @@ test('three recordings are put in order, merged and analysed; the files bring th
   expect({ ...found, meta: expected.meta }).toEqual(expected);
   expect(await page.locator('#vaSrc').textContent()).toBe('自动解析 · 合并视频.mp4');
   expect(await page.locator('#vaStops tbody').innerText()).toContain(`${junction.name} · 杨高中路`);
+  const sections = await page.locator('.va-segments tbody').innerText();
+  expect(sections).toMatch(/起点 → 停车 1\s.*停车 1 → 终点/s);
   const kml = await save(page, '下载 track.kml');
   expect([json.name, kml.name]).toEqual(['analysis.json', 'track.kml']);
 

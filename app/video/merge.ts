@@ -45,7 +45,7 @@ const operations = {
       say(html`✅ 合并完成（${size}MB）：<a href="${tab.mergedUrl}" download="${TITLE}">下载${TITLE}</a>
         <span id="vaMergeUse"${flag('hidden', !mergedList())}>「开始自动解析」将解析合并后的录像。</span>
         ${video.broken.map(({ part, brokenAt }) => html`<br><em>第 ${part} 段「${files[part - 1].name}」在 ${clockText(brokenAt)} 处中断，已合并到此处。</em>`)}`);
-      qv.showToast('合并完成，请下载后按本地命令解析');
+      qv.showToast(`合并完成${mergedList() ? '，可以开始自动解析' : ''}`);
     } catch (error) {
       say(
         html`⚠ 浏览器内合并不可用：${reasonOf(error)}<br>请改用本地工具（更稳）：<code>${LOCAL_TOOL}</code>`,

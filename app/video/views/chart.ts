@@ -5,6 +5,7 @@
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { clamp } from '../../core/model/numbers.ts';
 import type { Trip } from '../read-analysis.ts';
+import { clockText } from '../texts.ts';
 
 const [WIDTH, HEIGHT] = [900, 180];
 const PLOT = { left: 42, right: WIDTH - 12, top: 12, bottom: HEIGHT - 26 };
@@ -27,6 +28,8 @@ export function speedChart(trip: Trip | null): Markup {
   const place = (left: number, top: number) => `left:${(left / WIDTH) * 100}%;top:${(top / HEIGHT) * 100}%`;
   const speeds = [0, 20, 40, 60, 80];
   const times = [0, 0.25, 0.5, 0.75, 1].map((part) => part * duration);
+  // Whole minutes would tell a short trip's quarters wrong, or alike.
+  const timeText = (t: number) => (duration < 600 ? clockText(t) : `${Math.round(t / 60)}min`);
   const height = PLOT.bottom - PLOT.top;
   const line = thinned(points).map(({ t, kmh }) => `${x(t).toFixed(1)},${y(kmh).toFixed(1)}`);
   return html`<div class="va-plot">
@@ -37,6 +40,6 @@ export function speedChart(trip: Trip | null): Markup {
       <polyline points="${line.join(' ')}"/>
     </svg>
     ${speeds.map((v) => html`<i class="speed" style="${place(PLOT.left, y(v))}">${v}</i>`)}
-    ${times.map((t) => html`<i class="time" style="${place(x(t), HEIGHT - 7)}">${Math.round(t / 60)}min</i>`)}
+    ${times.map((t) => html`<i class="time" style="${place(x(t), HEIGHT - 7)}">${timeText(t)}</i>`)}
   </div>`;
 }

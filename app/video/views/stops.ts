@@ -15,7 +15,8 @@ export function stopHint(trip: Trip | null): string {
 }
 
 export function stopTable(trip: Trip | null, find: FindMatch): Markup {
-  if (!trip?.stops.length) return html`<p class="empty">载入 analysis.json 后显示停车段</p>`;
+  if (!trip?.stops.length)
+    return html`<p class="empty">${trip ? '全程没有停车' : '载入 analysis.json 后显示停车段'}</p>`;
   const total = trip.stops.reduce((sum, { durSec = 0 }) => sum + durSec, 0);
   const row = (stop: Stop) => {
     const match = find(stop);
