@@ -94,7 +94,7 @@ const operations = {
     show(byId('cfgSidebarFoot'), on);
   },
 
-  /** The strip that leads to what other users share; empty without a sharing partner. */
+  /** The strip that leads to what other users share; empty while nobody shares anything. */
   sharedEntryHTML(): Markup {
     const rows = qv.qvDataSync.shared();
     if (!rows.length) return nothing;

@@ -1,7 +1,7 @@
 /** The green bands of the current line on the map of 干线优化, with a car in each direction and what is told of them. */
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, setText } from '../../core/kit/markup.ts';
-import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Band, Direction, Line } from '../../core/model/line.ts';
 import { cityMap, DomEvent, type Layer, type LeafletMap, polyline } from '../../shell/maps.ts';
@@ -161,7 +161,7 @@ const operations = {
     cars?.stop();
     cars = null;
     for (const layer of __bandLayers) layer.remove();
-    attempt('qvLaneDrop', __bandLayers.splice(0));
+    qv.qvLaneDrop(__bandLayers.splice(0));
     byId('qvBandLegend')?.remove();
     byId('qvCarHud')?.remove();
   },
@@ -184,7 +184,7 @@ const operations = {
         interactive: false,
       });
       __bandLayers.push(band);
-      if (!attempt('qvLaneReg', band, map)) band.addTo(map);
+      qv.qvLaneReg(band, map);
       band.bringToBack();
     }
     overlay('qvBandLegend', 'qv-band-legend', legend(set));

@@ -2,7 +2,7 @@
 import './cars.css';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
-import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { every, type Timer } from '../../core/kit/time.ts';
 import type { Band, Direction, Line, SolutionRow } from '../../core/model/line.ts';
 import type { LiveContext, OffsetMap } from '../../core/model/live.ts';
@@ -238,7 +238,7 @@ const operations = {
     if (!run) return;
     run.timer.stop();
     for (const layer of run.layers) layer.remove();
-    attempt('qvLaneDrop', run.layers);
+    qv.qvLaneDrop(run.layers);
     byId(PANEL)?.remove();
     run = null;
   },
@@ -274,7 +274,7 @@ const operations = {
         interactive: false,
       });
       layers.push(lane);
-      if (!attempt('qvLaneReg', lane, map)) lane.addTo(map);
+      qv.qvLaneReg(lane, map);
     }
     const clock = clockNow();
     const begun = { cfg, trip, plan, layers, cars: [], clock, paused: false, mode: 'sync' as const };
