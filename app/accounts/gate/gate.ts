@@ -154,11 +154,6 @@ const operations = {
     tell(reason);
   },
 
-  /** For messages that the gate would cover. */
-  qvGateTell(problem: string): void {
-    tell(problem);
-  },
-
   qvGateSubmit(): void {
     if (submitted) return;
     submitted = true;
