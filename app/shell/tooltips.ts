@@ -43,9 +43,24 @@ function giveBack({ host, text }: { host: Element; text: string }): void {
   } else host.setAttribute('title', text);
 }
 
+let ruler: CanvasRenderingContext2D | null = null;
+
+/** A list box doesn't tell whether its choice fits. */
+function isCut(select: HTMLSelectElement, text: string): boolean {
+  const { font, paddingLeft, paddingRight } = getComputedStyle(select);
+  ruler ??= document.createElement('canvas').getContext('2d')!;
+  ruler.font = font;
+  const room = select.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight);
+  return ruler.measureText(text).width > room;
+}
+
 /** What an element under the pointer has no room for: a long name in a list, or in a field. */
 function cutText(): string {
   let el = document.elementFromPoint(pointer.x, pointer.y);
+  if (el instanceof HTMLSelectElement) {
+    const choice = el.selectedOptions[0]?.text ?? '';
+    return isCut(el, choice) ? choice : '';
+  }
   for (let up = 0; up < 3 && el instanceof HTMLElement; up++, el = el.parentElement) {
     if (el.scrollWidth <= el.clientWidth) continue;
     if (el instanceof HTMLInputElement)

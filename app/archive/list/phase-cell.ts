@@ -8,9 +8,8 @@ import { SPOT_BAR_COLOR } from '../../core/phases/phase-names.ts';
 import type { PhaseSet } from '../entries/entry-facts.ts';
 
 function sizes(count: number, detail: boolean): BarOptions {
-  if (detail) return { h: 52, arrow: 30, font: 10 };
-  const [arrow, font] = count <= 2 ? [17, 8.5] : count <= 4 ? [15, 8] : [13, 7.5];
-  return { h: 30, arrow, font, mini: true };
+  if (detail) return { h: 52, arrow: 30 };
+  return { h: 34, arrow: count <= 4 ? 19 : 15, mini: true };
 }
 
 function sourceText({ src, pname }: PhaseSet): string {

@@ -92,9 +92,9 @@ function figures(stage: Stage): Markup {
   </div>`;
 }
 
-function barSize(count: number): { h: number; arrow: number; font: number } {
-  if (count <= 2) return { h: 37, arrow: 26, font: 10 };
-  return count <= 4 ? { h: 37, arrow: 22, font: 9.5 } : { h: 35, arrow: 18, font: 9 };
+function barSize(count: number): { h: number; arrow: number } {
+  if (count <= 2) return { h: 38, arrow: 25 };
+  return { h: 37, arrow: count <= 4 ? 22 : 18 };
 }
 
 function phaseModes({ pr, i, ro }: Stage): Markup {

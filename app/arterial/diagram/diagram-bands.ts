@@ -93,7 +93,7 @@ function speedText(
   return html`<text x="${fix(x)}" y="${fix(y)}" dy="0.36em"${turned} font-size="${fix(size)}" font-weight="700" text-anchor="${anchor}" fill="${style[dir]}" stroke="${style.ground}" stroke-width="3" stroke-linejoin="round" paint-order="stroke">${speed}</text>`;
 }
 
-const labelSize = (style: DiagramStyle): number => Math.max(10.5, Math.min(style.minText, 14));
+const labelSize = (style: DiagramStyle): number => Math.max(10.5, style.minText);
 
 /** A band without a gap from end to end, however narrow; false when there is none. */
 function drawThroughBand(side: Side, band: Band): boolean {

@@ -72,6 +72,9 @@ function lookFor(svg: Element, { width, height }: Size): Look {
   };
 }
 
+/** Size of text that is laid over an element's drawing. */
+export const textSizeOver = (svg: Element): number => shown.get(svg)?.look.minText ?? LEGIBLE;
+
 const followSize = (entries: ResizeObserverEntry[]): void => {
   for (const { target, contentRect } of entries) {
     const last = shown.get(target);

@@ -9,6 +9,7 @@ import { oncePerFrame } from '../kit/time.ts';
 import { num } from '../model/numbers.ts';
 import { phaseBarArrowMini } from './phase-icon.ts';
 import type { AnyPhase } from './phase-key.ts';
+import { phaseLabel } from './phase-names.ts';
 
 export interface BarPhase extends AnyPhase {
   time?: unknown;
@@ -23,7 +24,6 @@ export interface BarOptions {
   /** Heights in pixels; an icon size of 0 draws none. */
   h?: number;
   arrow?: number;
-  font?: number;
   mini?: boolean;
   /** Makes the segments buttons. As a function it gives what a click on the phase of this index does. */
   clickable?: boolean | ((index: number) => Markup);
@@ -35,6 +35,8 @@ export interface BarOptions {
 
 /** The one colour of phase bars. */
 const BAR_COLOUR = '#34c759';
+/** Height of a label. */
+const LABEL = 13;
 /** The label keeps clear of the yellow and red slices, but never gives up more than this share. */
 const MOST_FREE = 0.42;
 
@@ -55,10 +57,10 @@ function segment(phase: BarPhase, index: number, options: BarOptions, icon: Mark
   const [time, green, yellow, red] = [phase.time, phase.green, phase.yellow, phase.red].map((v) => num(v));
   const key = phase.key || phase.k || '';
   const free = time > 0 ? Math.min(MOST_FREE, (yellow + red) / time) : 0;
-  const tip = `${phase.name || phase.key || ''}：绿 ${green}s · 黄 ${yellow}s · 全红 ${red}s · 共 ${time}s`;
+  const tip = `${phase.name || phaseLabel(key)}：绿 ${green}s · 黄 ${yellow}s · 全红 ${red}s · 共 ${time}s`;
   const click = typeof options.clickable === 'function' && options.clickable(index);
   const clickable = options.clickable && html` role="button" tabindex="0"${click}`;
-  return html`<div class="ph-seg" data-ph="${index}" data-phk="${key}" title="${tip}"${clickable} style="flex-grow:${time};background:${options.uniformColor || BAR_COLOUR}">${slices(green, yellow, red, time)}<span class="ph-face" style="right:${(free * 100).toFixed(2)}%">${icon}<span data-fit style="font-size:${options.font ?? 11}px">P${index + 1} ${Math.round(time * 10) / 10}s</span></span></div>`;
+  return html`<div class="ph-seg" data-ph="${index}" data-phk="${key}" title="${tip}"${clickable} style="flex-grow:${time};background:${options.uniformColor || BAR_COLOUR}">${slices(green, yellow, red, time)}<span class="ph-face" style="right:${(free * 100).toFixed(2)}%">${icon}<span data-fit><i>P${index + 1} </i>${Math.round(time * 10) / 10}s</span></span></div>`;
 }
 
 const fitSoon = oncePerFrame(() => qv.qvFitPhaseText());
@@ -67,8 +69,8 @@ let followsWindow = false;
 const operations = {
   renderPhaseBar(phases: readonly BarPhase[] | null | undefined, options: BarOptions = {}): Markup {
     if (!phases?.length) return nothing;
-    const { h = 62, arrow = 38, font = 11 } = options;
-    const size = arrow && Math.max(10, Math.min(arrow, h - font - 2));
+    const { h = 62, arrow = 38 } = options;
+    const size = arrow && Math.max(10, Math.min(arrow, h - LABEL));
     const icon = (phase: BarPhase) => {
       if (!size) return undefined;
       const figure = options.chipFig && qv.spotPhaseChip(phase, phase.arms ?? options.arms, size);

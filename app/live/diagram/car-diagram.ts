@@ -41,7 +41,7 @@ export const ON_PAGE: CarDiagramStyle = {
   down: 'var(--down-text)',
   plate: 'var(--float)',
   nameSize: 12,
-  textSize: 11,
+  textSize: 11.5,
 };
 
 export const ON_PAPER: CarDiagramStyle = {

@@ -17,6 +17,8 @@ const QV_ANIM_POS: Readonly<Record<Approach, { str: Point; left: Point; right: P
 };
 const COLOURS = ['#409eff', '#67c23a', '#e6a23c', '#f56c6c', '#9b59b6', '#17a2b8'];
 const LAMP: Readonly<Record<LampSegment, string>> = { green: '#2ecc71', yellow: '#f1c40f', red: '#e74c3c' };
+/** On the dark plate. */
+const TEXT = { ...LAMP, red: '#f0695b' };
 const FREE = '#8a919c';
 export const LAMP_WORD: Readonly<Record<LampSegment, string>> = {
   green: '绿灯',
@@ -57,7 +59,7 @@ export function qvAnimCardSVG(
   });
   const label = [...(state?.phase.label ?? '无方案')];
   const name = label.length > 11 ? `${label.slice(0, 11).join('')}…` : label.join('');
-  return html`<svg viewBox="0 0 240 240" role="img" aria-label="${sim.name}"><rect width="240" height="240" rx="8" fill="${ground}"/><path d="M0 90h240v60H0zM90 0h60v240H90z" fill="${road}"/><path d="M90 90h60M90 150h60M90 90v60M150 90v60" stroke="${stop}" stroke-width="3"/>${approaches}<g text-anchor="middle"><rect x="70" y="94" width="100" height="52" rx="9" fill="#10181e" fill-opacity=".92"/><text x="120" y="111" font-size="10" fill="#fff">${name}</text><text x="120" y="134" font-size="20" font-weight="700" fill="${LAMP[seg]}">${LAMP_WORD[seg]} ${state?.remain ?? '—'}s</text></g></svg>`;
+  return html`<svg viewBox="0 0 240 240" role="img" aria-label="${sim.name}"><rect width="240" height="240" rx="8" fill="${ground}"/><path d="M0 90h240v60H0zM90 0h60v240H90z" fill="${road}"/><path d="M90 90h60M90 150h60M90 90v60M150 90v60" stroke="${stop}" stroke-width="3"/>${approaches}<g text-anchor="middle"><rect x="70" y="94" width="100" height="52" rx="9" fill="#10181e" fill-opacity=".92"/><text x="120" y="111" font-size="10" fill="#fff">${name}</text><text x="120" y="134" font-size="20" font-weight="700" fill="${TEXT[seg]}">${LAMP_WORD[seg]} ${state?.remain ?? '—'}s</text></g></svg>`;
 }
 
 export function qvAnimTLInner({ phases, C }: AnimSim, state: AnimState | null): Markup {

@@ -68,7 +68,7 @@ function timing(context: LiveContext | null, C: number, id: string): Markup {
   }</div>
     <div class="sv-cycle" id="${id}CycWrap">${
       bar &&
-      html`${qv.renderPhaseBar(phases, { uniformColor: qv.SPOT_BAR_COLOR, h: 38, arrow: 26, font: 9.5 })}<i id="${id}CycPlay"></i>`
+      html`${qv.renderPhaseBar(phases, { uniformColor: qv.SPOT_BAR_COLOR, h: 38, arrow: 25 })}<i id="${id}CycPlay"></i>`
     }</div>${timingTable(phases, C)}`;
 }
 

@@ -74,7 +74,7 @@ export function lampIcon(
   }${LAMP_BOX}${
     remain &&
     html`${plate(37, 47, 20, 17.5)}<text class="lv-sec" x="47" y="60" fill="currentColor">${state?.remain ?? '--'}</text>`
-  }${mark && html`<rect x="37" y="66" width="20" height="10" rx="3" fill="#2f7fd6"/><text class="lv-mark" x="47" y="73.8">${mark}</text>`}${
+  }${mark && html`<rect x="36.4" y="65.8" width="27" height="13.4" rx="3" fill="#2567b5"/><text class="lv-mark" x="49.9" y="76.7">${mark}</text>`}${
     badge !== undefined &&
     badge !== '' &&
     html`<circle cx="9.6" cy="79.6" r="8.8" fill="${badgeColor || '#409eff'}" stroke="#fff" stroke-width="1.4"/><text class="lv-badge${badge === '单' && ' light'}" x="9.6" y="83.8">${badge}</text>`

@@ -1,5 +1,7 @@
 /** The line that climbs the time-space diagram with the clock, with the lamps that it passes. */
+import { textSizeOver } from '../../arterial/diagram/diagram.ts';
 import { diagramLayout, timeY } from '../../arterial/diagram/diagram-layout.ts';
+import { textWidth } from '../../arterial/diagram/diagram-text.ts';
 import { SIG } from '../../arterial/diagram/signal-bars.ts';
 import { modC } from '../../core/engine/index.ts';
 import { byId, html, type Markup, put, setText } from '../../core/kit/markup.ts';
@@ -66,10 +68,11 @@ function paint(): void {
   // The drawing counts from the first junction's cycle, the lamps from the clock.
   const y = timeY(layout, modC(scan.t - (solution.rows[0].offset || 0), span));
   const label = `t=${Math.floor(scan.t)}s / ${Math.round(span)}s`;
-  const box = Math.max(82, 6.4 * label.length + 14);
+  const size = textSizeOver(svg);
+  const box = textWidth(label, size) + 14;
   const end = width - right - 2;
   // Above the lamps on the line, or below them at the top of the drawing.
-  const middle = y + (y < layout.top + 26 ? 18 : -18);
+  const middle = y + (y < layout.top + 2.5 * size ? 1 : -1) * (size + 7);
   let group = svg.querySelector('#solmonLive');
   if (!group) {
     group = document.createElementNS('http://www.w3.org/2000/svg', 'g');
@@ -83,7 +86,7 @@ function paint(): void {
   );
   put(
     group,
-    html`<path d="M${left} ${y.toFixed(1)}H${width - right}" class="scan-line"/>${lamps}<rect x="${(end - box).toFixed(1)}" y="${(middle - 9).toFixed(1)}" width="${box.toFixed(1)}" height="18" rx="4" class="scan-box"/><text x="${(end - box / 2).toFixed(1)}" y="${(middle + 3.8).toFixed(1)}" class="scan-text">${label}</text>`,
+    html`<path d="M${left} ${y.toFixed(1)}H${width - right}" class="scan-line"/>${lamps}<rect x="${(end - box).toFixed(1)}" y="${(middle - 0.8 * size).toFixed(1)}" width="${box.toFixed(1)}" height="${1.6 * size}" rx="4" class="scan-box"/><text x="${(end - box / 2).toFixed(1)}" y="${middle.toFixed(1)}" dy=".36em" class="scan-text" style="font-size:${size}px">${label}</text>`,
   );
   put(byId('solLiveStrip'), strip(line, solution, scan.t));
   setText('solLiveT', `t = ${Math.floor(scan.t)}s / ${Math.round(span)}s`);

@@ -24,12 +24,12 @@ function ring({ phases, Cact, C0 }: SpotSolveResult): Markup {
     const colour = COLOURS[i % COLOURS.length];
     const [x, y] = point(start + drawn / 2, NUMBERS).split(' ');
     const arc = html`<path d="M${point(start, RADIUS)}A${RADIUS} ${RADIUS} 0 ${drawn > 180 ? 1 : 0} 1 ${point(start + drawn, RADIUS)}" fill="none" stroke="${colour}" stroke-width="20"><title>相位 ${i + 1} ${name}：${time}s（占周期 ${Math.round(sweep / 3.6)}%）</title></path>
-      <text x="${x}" y="${(Number(y) + 3.5).toFixed(2)}" font-size="11" font-weight="700" style="fill:color-mix(in srgb, ${colour} 50%, var(--ink))">${i + 1}</text>`;
+      <text x="${x}" y="${(Number(y) + 4.5).toFixed(2)}" font-size="13" font-weight="700" style="fill:color-mix(in srgb, ${colour} 50%, var(--ink))">${i + 1}</text>`;
     start += sweep;
     return arc;
   });
   return html`<svg viewBox="0 0 156 156" role="img" aria-label="信号周期 ${cycle} 秒" text-anchor="middle">${arcs}
-    <text x="${CENTRE}" y="77" font-size="13.5" font-weight="700" style="fill:var(--ink)">C = ${cycle}s</text><text x="${CENTRE}" y="92" font-size="9.5" style="fill:var(--ink-3)">信号周期</text></svg>`;
+    <text x="${CENTRE}" y="76" font-size="14.5" font-weight="700" style="fill:var(--ink)">C = ${cycle}s</text><text x="${CENTRE}" y="93" font-size="13" style="fill:var(--ink-3)">信号周期</text></svg>`;
 }
 
 const MISSING = {

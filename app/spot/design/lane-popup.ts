@@ -42,9 +42,9 @@ function zigzag(x: number): string {
   return points.join(' ');
 }
 
-const VARIABLE_LANE = html`<rect x="-8" y="-15.5" width="16" height="31" fill="#3b4046"/>
-  ${[-8, 8].map((x) => html`<polyline points="${zigzag(x)}" fill="none" stroke="#fff" stroke-width="1"/>`)}
-  ${[...'可变车道'].map((c, i) => html`<text y="${-7.6 + 7.2 * i}" text-anchor="middle" font-size="7" font-weight="700" fill="#fff">${c}</text>`)}`;
+const VARIABLE_LANE = html`<rect x="-9" y="-15.5" width="18" height="31" fill="#3b4046"/>
+  ${[-9, 9].map((x) => html`<polyline points="${zigzag(x)}" fill="none" stroke="#fff" stroke-width="1"/>`)}
+  ${[...'可变'].map((c, i) => html`<text y="${-2.2 + 13 * i}" text-anchor="middle" font-size="12" font-weight="700" fill="#fff">${c}</text>`)}`;
 
 const LEFT_HINTS = {
   auto: '默认：按左转流量自适应（流量大→单独相位，流量小→合放）',

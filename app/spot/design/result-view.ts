@@ -119,7 +119,7 @@ function phaseBand(res: SpotSolveResult): Markup {
     ? html`<div class="banner bad">总流量比 Y ≥ 1 且未指定周期，相位配时待定：${open}</div>`
     : html`<div class="phase-bar"><span class="hint">方案相位条</span>${qv.renderPhaseBar(
         phases.map((p) => ({ ...p, yellow: s.yellow, red: s.allRed })),
-        { h: 66, arrow: 48, font: 12, chipFig: true, arms: present },
+        { h: 66, arrow: 48, chipFig: true, arms: present },
       )}</div>`;
   return html`${bar}<div class="phase-cards">${phases.map((p, i) => phaseCard(p, i, res, present))}</div>`;
 }

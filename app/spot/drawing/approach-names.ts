@@ -4,8 +4,9 @@ import { type Approach, control, type Drawing } from './approach.ts';
 import { pointAt, short } from './kerbs.ts';
 import { addLaneX } from './lane-figures.ts';
 
-const SIZE = 13;
-const LINE = 14;
+/** As large as the text is where the drawing is shown small. */
+const SIZE = 15.5;
+const LINE = 16;
 
 /** Width of a text in the size's units: a Chinese character fills one, a Latin letter about 0.6. */
 const widthOf = (text: string): number =>
@@ -26,8 +27,9 @@ function wrap(text: string, most: number): string[] {
 interface Placed {
   lines: string[];
   x: number;
-  /** Baseline of the first line. */
+  /** Baseline of the first line, or of the last one where the name grows upwards. */
   y: number;
+  last?: boolean;
   anchor: 'start' | 'middle' | 'end';
 }
 
@@ -39,7 +41,7 @@ function placeOnNorthSouth(text: string, approach: Approach): Placed {
   const x = Math.max(280, clear + half);
   return approach.ref === 'N'
     ? { lines, x, y: 26, anchor: 'middle' }
-    : { lines, x: 560 - x, y: 540 - LINE * (lines.length - 1), anchor: 'middle' };
+    : { lines, x: 560 - x, y: 540, last: true, anchor: 'middle' };
 }
 
 function placeOnCustom(text: string, { angle }: Approach): Placed {
@@ -62,13 +64,14 @@ function place(text: string, approach: Approach): Placed {
   const lines = wrap(text, 4.7);
   return approach.ref === 'E'
     ? { lines, x: 548, y: 290, anchor: 'end' }
-    : { lines, x: 12, y: 279 - LINE * (lines.length - 1), anchor: 'start' };
+    : { lines, x: 12, y: 279, last: true, anchor: 'start' };
 }
 
 export function roadName(drawing: Drawing, approach: Approach): Markup {
   const { palette } = drawing;
-  const { lines, x, y, anchor } = place(approach.name || approach.label, approach);
-  return html`<g text-anchor="${anchor}" font-size="${SIZE}" font-weight="600" fill="${palette.label}" stroke="${palette.labelHalo}" stroke-width="3" paint-order="stroke"${control(drawing, 'nameFn', approach.ref, x, y)}><title>点击修改道路名称</title>${lines.map(
-    (line, i) => html`<text x="${x}" y="${y + LINE * i}">${line}</text>`,
+  const { lines, x, y, anchor, last } = place(approach.name || approach.label, approach);
+  return html`<g class="sp-road-name legible" text-anchor="${anchor}" font-weight="600" fill="${palette.label}" stroke="${palette.labelHalo}" stroke-width="3" paint-order="stroke"${control(drawing, 'nameFn', approach.ref, x, y)}><title>点击修改道路名称</title>${lines.map(
+    (line, i) =>
+      html`<text x="${x}" y="${y}" dy="${short(1.05 * (last ? i + 1 - lines.length : i))}em">${line}</text>`,
   )}</g>`;
 }

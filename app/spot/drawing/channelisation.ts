@@ -83,21 +83,22 @@ function junctionName(drawing: Drawing): Markup | false {
   if (!chars.length) return false;
   const half = Math.ceil(chars.length / 2);
   const lines = chars.length > 8 ? [chars.slice(0, half), chars.slice(half)] : [chars];
-  const top = lines.length > 1 ? 281 : 285;
-  return html`<g class="sp-center-name" text-anchor="middle" font-size="13" font-weight="700" fill="${palette.centerText}" stroke="${palette.juncFill}" stroke-width="3" paint-order="stroke"${control(drawing, 'nameFn', 'J', 280, 280)}><title>点击修改路口名称</title>${lines.map(
-    (line, i) => html`<text x="280" y="${top + 14 * i}">${line.slice(0, 10).join('')}</text>`,
+  const top = lines.length > 1 ? 277 : 285;
+  return html`<g class="sp-center-name legible" text-anchor="middle" font-weight="700" fill="${palette.centerText}" stroke="${palette.juncFill}" stroke-width="3" paint-order="stroke"${control(drawing, 'nameFn', 'J', 280, 280)}><title>点击修改路口名称</title>${lines.map(
+    (line, i) => html`<text x="280" y="${top + 16 * i}">${line.slice(0, 10).join('')}</text>`,
   )}</g>`;
 }
 
 function legend({ palette, options }: Drawing): Markup {
+  const length = 216;
   const [title, ...figures] = options.flowMode
     ? ['车道流量（pcu/h）', '0', '350', '≥700']
     : ['车道饱和度（未计绿信比）', '0', '0.6', '≥1.2 超饱和'];
   const colour = (k: number) =>
     options.flowMode ? flowColour((700 * k) / 120) : qvDimRgb(spotSatColor((1.2 * k) / 120), palette.satDim);
-  return html`<g class="sp-sat-legend" transform="translate(14 518)" font-size="12.8"><rect x="-6" y="-20" width="164" height="50" rx="6" fill="${palette.bg}" opacity=".9"/><text y="-6" font-weight="600" fill="${palette.label}">${title}</text>
-    <g shape-rendering="crispEdges">${Array.from({ length: 120 }, (_, k) => html`<rect x="${k}" width="1" height="9" fill="${colour(k)}"/>`)}</g>
-    <g fill="${palette.sub}"><text y="22">${figures[0]}</text><text x="60" y="22" text-anchor="middle">${figures[1]}</text><text x="152" y="22" text-anchor="end">${figures[2]}</text></g></g>`;
+  return html`<g class="sp-sat-legend legible" transform="translate(14 515)"><rect x="-8" y="-24" width="${length + 16}" height="62" rx="6" fill="${palette.bg}" opacity=".9"/><text y="-7" font-weight="600" fill="${palette.label}">${title}</text>
+    <g shape-rendering="crispEdges">${Array.from({ length: 120 }, (_, k) => html`<rect x="${(k * length) / 120}" width="${length / 120}" height="9" fill="${colour(k)}"/>`)}</g>
+    <g fill="${palette.sub}"><text y="26">${figures[0]}</text><text x="${length / 2}" y="26" text-anchor="middle">${figures[1]}</text><text x="${length}" y="26" text-anchor="end">${figures[2]}</text></g></g>`;
 }
 
 /**
@@ -117,5 +118,5 @@ export function channelisation(
   return html`<rect width="560" height="560" fill="${palette.bg}"/>${custom && protractor(drawing)}
     <g>${ground(drawing)}</g>${custom && approachRing(drawing)}
     ${approaches.map((a) => markings(drawing, a))}${custom && deleteButtons(drawing)}
-    ${approaches.map((a) => roadName(drawing, a))}${junctionName(drawing)}${legend(drawing)}`;
+    ${approaches.map((a) => roadName(drawing, a))}${junctionName(drawing)}${approaches.length > 0 && legend(drawing)}`;
 }

@@ -6,7 +6,6 @@ import { pointAt, short } from './kerbs.ts';
 
 // Controls look alike in both themes.
 const GREEN = '#3f9b46';
-const FIGURES = '#3f8b46';
 const BLUE = '#409eff';
 const ORANGE = '#e8622d';
 const RED = '#e74c3c';
@@ -24,7 +23,7 @@ export function protractor(drawing: Drawing): Markup {
   return html`<circle cx="280" cy="280" r="248" fill="${drawing.palette.protBg}" stroke="${GREEN}" stroke-width="1.5"/>
     <circle cx="280" cy="280" r="212" fill="none" stroke="${GREEN}" stroke-width=".8" opacity=".6"/>
     <path d="${EVERY_5.map((a) => radial(a, a % 15 ? 241 : 235, 248)).join('')}" stroke="${GREEN}"/>
-    <g font-size="9" fill="${FIGURES}" text-anchor="middle">${EVERY_15.map((a) => {
+    <g class="legible" fill="${drawing.palette.label}" text-anchor="middle">${EVERY_15.map((a) => {
       const [x, y] = pointAt(a, 224);
       return html`<text x="${x}" y="${y}" dy=".36em" transform="rotate(${a} ${x} ${y})">${a}°</text>`;
     })}</g>

@@ -15,6 +15,24 @@ type DiagramRegistration =
 
 const __qvDiagRes = new Map<string, DiagramRegistration>();
 
+/** Tells a drawing's texts how many of its units a pixel on screen takes, and when there is no room for names. */
+const followSize = (entries: ResizeObserverEntry[]): void => {
+  for (const { target, contentRect } of entries) {
+    const { width, height } = (target as SVGSVGElement).viewBox.baseVal;
+    const scale = Math.min(contentRect.width / width, contentRect.height / height);
+    if (!(scale > 0)) continue;
+    (target as SVGSVGElement).style.setProperty('--px', (1 / scale).toFixed(3));
+    target.classList.toggle('small', scale < 0.5);
+  }
+};
+let sizes: ResizeObserver | null = null;
+
+function prepare(el: SVGSVGElement, ground: string): void {
+  el.style.setProperty('--ground', ground);
+  sizes ??= new ResizeObserver(followSize);
+  sizes.observe(el);
+}
+
 const operations = {
   /** Draws the channelisation of the record's design into an element with the view box 0 0 560 560. */
   renderSpotDiagram(res: { s: SpotDesign }, svgId = 'spotDiagram', options?: SpotDiagramOptions): void {
@@ -22,7 +40,7 @@ const operations = {
     if (!el) return;
     const palette = qv.qvDiagPal();
     put(el, channelisation(res.s, palette, options, svgId === 'spotDiagram', resultLoads(res)));
-    el.style.setProperty('--ground', palette.bg);
+    prepare(el, palette.bg);
     __qvDiagRes.set(svgId, { kind: 'diag', res, opt: options });
   },
 
@@ -32,7 +50,7 @@ const operations = {
     if (!el) return;
     const palette = qv.qvDiagPal();
     put(el, flowDiagram(res, palette));
-    el.style.setProperty('--ground', palette.flowBg);
+    prepare(el, palette.flowBg);
     __qvDiagRes.set(svgId, { kind: 'flow', res });
   },
 

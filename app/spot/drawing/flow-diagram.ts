@@ -61,28 +61,28 @@ function exitOf({ angle, custom, ref }: Approach, turn: number, approaches: read
   return nearest && off(nearest) <= 60 ? nearest.angle : direction;
 }
 
-/** Width, height, text size, and whether the digits stand one below the other. */
-type BoxStyle = [width: number, height: number, size: number, stacked: boolean];
+/** Width, height, and whether the digits stand one below the other. */
+type BoxStyle = [width: number, height: number, stacked: boolean];
 /**
  * Where figures are edited, each can be read and hit at two thirds of the drawing's size. They stand farther apart than
  * their lines, off the exit half.
  */
 const EDITED = {
-  box: [36, 36, 16.5, false],
-  total: [46, 36, 16.5, false],
+  box: [36, 36, false],
+  total: [46, 36, false],
   apart: 36 / 16,
   aside: -49,
 } as const;
-const MOVEMENT_BOX = (angle: number): BoxStyle =>
-  isNorthSouth(angle) ? [16, 52, 14.2, true] : [42, 16, 14.2, false];
-const TOTAL_BOX = (angle: number): BoxStyle =>
-  isNorthSouth(angle) ? [46, 22, 15, false] : [20, 54, 15, true];
+const MOVEMENT_BOX = (angle: number): BoxStyle => (isNorthSouth(angle) ? [16, 58, true] : [44, 16, false]);
+const TOTAL_BOX = (angle: number): BoxStyle => (isNorthSouth(angle) ? [48, 22, false] : [20, 58, true]);
 /** From one stacked digit to the next. */
-const DIGIT = 13;
+const DIGIT = 14;
+/** As large as the text is where the drawing is shown small. */
+const SIZE = 17;
 
 function figure(
   [x, y]: [number, number],
-  [w, h, size, stacked]: Readonly<BoxStyle>,
+  [w, h, stacked]: Readonly<BoxStyle>,
   flow: number,
   colour: string,
   fill: string,
@@ -91,13 +91,13 @@ function figure(
   const text = String(Math.round(flow));
   const top = y - (DIGIT / 2) * (text.length - 1);
   const squeezed =
-    text.length * size * 0.62 > w - 4 && html` textLength="${w - 4}" lengthAdjust="spacingAndGlyphs"`;
+    text.length * SIZE * 0.62 > w - 4 && html` textLength="${w - 4}" lengthAdjust="spacingAndGlyphs"`;
   const digits = stacked
     ? [...text].map(
         (digit, i) => html`<text x="${x}" y="${short(top + DIGIT * i)}" dy=".36em">${digit}</text>`,
       )
     : html`<text x="${x}" y="${y}" dy=".36em"${squeezed}>${text}</text>`;
-  return html`<g${edit}><rect x="${short(x - w / 2)}" y="${short(y - h / 2)}" width="${w}" height="${h}" rx="3" fill="${fill}" stroke="${colour}"/><g font-size="${size}" font-weight="700" text-anchor="middle" fill="${colour}">${digits}</g></g>`;
+  return html`<g${edit}><rect x="${short(x - w / 2)}" y="${short(y - h / 2)}" width="${w}" height="${h}" rx="3" fill="${fill}" stroke="${colour}"/><g font-weight="700" text-anchor="middle" fill="${colour}">${digits}</g></g>`;
 }
 
 function roads(approaches: readonly Approach[], palette: DiagramPalette): Markup | false {
@@ -112,17 +112,17 @@ function roadName({ angle, name, label }: Approach, colour: string): Markup {
   const chars = [...(name || label)].slice(0, 8);
   const [x, y] = pointAt(angle, NAME_R);
   const text = isNorthSouth(angle)
-    ? html`<text x="${x}" y="${y + (y > CENTRE ? 4 : 2)}" font-size="14.2">${chars.join('')}</text>`
+    ? html`<text x="${x}" y="${y + (y > CENTRE ? 4 : 2)}">${chars.join('')}</text>`
     : chars.map(
         (char, k) =>
-          html`<text x="${x}" y="${short(y - 7.5 * (chars.length - 1) + 15 * k)}" font-size="14.2">${char}</text>`,
+          html`<text x="${x}" y="${short(y - (SIZE / 2) * (chars.length - 1) + SIZE * k)}">${char}</text>`,
       );
   return html`<g text-anchor="middle" font-weight="700" fill="${colour}">${text}</g>`;
 }
 
 function compass({ flowBox, flowStroke, flowText, flowSub }: DiagramPalette): Markup {
   return html`<g transform="translate(558 38)" text-anchor="middle"><circle r="18" fill="${flowBox}" stroke="${flowStroke}"/><path d="M0 -14L4 2L0 -1L-4 2Z" fill="#2f6fe4"/>
-    <g font-size="14.2"><text y="-22" font-weight="700" fill="${flowText}">北</text><g fill="${flowSub}"><text y="32">南</text><text x="-25" dy=".36em">西</text><text x="25" dy=".36em">东</text></g></g></g>`;
+    <g><text y="-22" font-weight="700" fill="${flowText}">北</text><g fill="${flowSub}"><text y="32">南</text><text x="-25" dy=".36em">西</text><text x="25" dy=".36em">东</text></g></g></g>`;
 }
 
 export function flowDiagram(input: FlowInput, palette: DiagramPalette): Markup {
@@ -197,9 +197,9 @@ export function flowDiagram(input: FlowInput, palette: DiagramPalette): Markup {
 
   const custom = s.type === 'custom';
   const centre = html`fill="${palette.flowRoad}" stroke="${palette.flowStroke}"`;
-  return html`<rect x="-40" y="-48" width="640" height="660" fill="${palette.flowBg}"/>${roads(approaches, palette)}
+  return html`<g class="legible"><rect x="-40" y="-48" width="640" height="660" fill="${palette.flowBg}"/>${roads(approaches, palette)}
     ${custom ? html`<circle cx="280" cy="280" r="55" ${centre}/>` : html`<rect x="225" y="225" width="110" height="110" rx="6" ${centre}/>`}
     <g fill="none" stroke-linecap="round">${lines}</g>${arrows}${figures}
     ${approaches.map((a) => roadName(a, palette.flowText))}${compass(palette)}
-    <text x="-32" y="-35" font-size="14.2" fill="${palette.flowSub}">流量流向图（单位：pcu/h）</text>`;
+    <text x="-32" y="-32" fill="${palette.flowSub}">流量流向图（单位：pcu/h）</text></g>`;
 }

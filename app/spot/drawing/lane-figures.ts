@@ -17,7 +17,7 @@ import {
 import { pointAt, short } from './kerbs.ts';
 import { flowColour, spotSatColor } from './lane-colours.ts';
 import { spotArrowIcon } from './lane-glyphs.ts';
-import { type DiagramPalette, inked, qvDimRgb } from './palette.ts';
+import { type DiagramPalette, inked, inkOn, qvDimRgb } from './palette.ts';
 
 const ARROW_Y = 80;
 const FIGURE_Y = 49;
@@ -37,15 +37,22 @@ const BAND = { top: 56, height: 67 };
 /** Figures stay upright however their approach is turned. */
 const upright = (angle: number, x: number, y: number): string => `rotate(${-angle} ${x} ${y})`;
 
+/** Where lanes lie side by side, a figure is as wide as its lane, else as the room between arrow and add-lane button. */
+function figureText(text: string, x: number, angle: number, colour: string, palette: DiagramPalette): Markup {
+  const beside = Math.abs(Math.cos((angle * Math.PI) / 180)) > 0.5;
+  const y = beside ? FIGURE_Y : FIGURE_Y + 2;
+  const width = beside ? LANE - 2 : 25;
+  const squeezed = text.length > 2 && html` textLength="${width}" lengthAdjust="spacingAndGlyphs"`;
+  return html`<text x="${x}" y="${y}" dy=".36em" transform="${upright(angle, x, y)}"${squeezed} fill="${inked(colour, palette)}" stroke="${palette.labelHalo}" stroke-width="3" paint-order="stroke">${text}</text>`;
+}
+
 function markFigure(mark: SpotLaneMark, x: number, angle: number, palette: DiagramPalette): Markup {
-  const halo = palette.labelHalo;
-  const { txt = '', col, badge, tip } = mark;
-  const size = badge ? 10.5 : txt.length >= 4 ? 9.2 : txt.length <= 2 ? 11.5 : 10.4;
-  const title = tip && html`<title>${tip}</title>`;
-  const place = html`x="${x}" y="${FIGURE_Y}" dy=".36em" transform="${upright(angle, x, FIGURE_Y)}"`;
-  return badge
-    ? html`${title}<circle cx="${x}" cy="${FIGURE_Y}" r="7.6" fill="${col}" stroke="${halo}" stroke-width="1.2"/><text ${place} font-size="${size}" fill="#fff">${txt}</text>`
-    : html`${title}<text ${place} font-size="${size}" fill="${inked(col ?? palette.label, palette)}" stroke="${halo}" stroke-width="3" paint-order="stroke">${txt}</text>`;
+  const { txt = '', col = palette.label, badge, tip } = mark;
+  return html`${tip && html`<title>${tip}</title>`}${
+    badge
+      ? html`<circle cx="${x}" cy="${FIGURE_Y}" r="9.6" fill="${col}" stroke="${palette.labelHalo}" stroke-width="1.2"/><text x="${x}" y="${FIGURE_Y}" dy=".36em" transform="${upright(angle, x, FIGURE_Y)}" fill="${inkOn(col)}">${txt}</text>`
+      : figureText(txt, x, angle, col, palette)
+  }`;
 }
 
 /** Puts an arrow into its lane, pointing to the junction; a wide one is made to fit between the lines. */
@@ -62,7 +69,7 @@ function variableSign(x: number, angle: number): Markup {
   const chars = [...'可变车道'];
   if (Math.cos(rad) - Math.sin(rad) < 0) chars.reverse();
   return html`${chars.map((char, row) => {
-    const y = 72 + 13 * row;
+    const y = 64.5 + 16.5 * row;
     return html`<text x="${x}" y="${y}" dy=".36em" transform="${upright(angle, x, y)}">${char}</text>`;
   })}`;
 }
@@ -86,13 +93,13 @@ function lane(drawing: Drawing, approach: Approach, item: SpotLane, i: number): 
   const variable = item.t === 'variable';
   const arrow = variable
     ? html`<g class="sp-lane-ic"${main}><title>${tip}</title><rect x="${laneEdge(i + 1)}" y="${BAND.top}" width="${LANE}" height="${BAND.height}" fill="transparent"/></g>
-      <g font-size="11" font-weight="700" fill="#fff" text-anchor="middle"${click}>${variableSign(x, angle)}</g>`
+      <g class="legible" font-weight="700" fill="#fff" text-anchor="middle"${click}>${variableSign(x, angle)}</g>`
     : html`<g class="sp-lane-ic" data-arm="${ref}" data-turn="${item.t}"${main}><title>${tip}</title><rect x="${x - 14}" y="${ARROW_Y - 15}" width="28" height="30" fill="transparent"/><g transform="${arrowPlace(item.t, x)}">${spotArrowIcon(item.t, options.flowMode ? flowColour(q) : load)}</g></g>`;
 
   const mark = options.laneMap?.[ref]?.[i];
   const figure = mark?.txt
     ? html`<g class="sp-lane-m" text-anchor="middle" font-weight="700"${click}>${markFigure(mark, x, angle, palette)}</g>`
-    : html`<text class="sp-lane-q" x="${x}" y="${FIGURE_Y}" dy=".36em" transform="${upright(angle, x, FIGURE_Y)}" text-anchor="middle" font-size="12.8" textLength="${LANE - 2.5}" lengthAdjust="spacingAndGlyphs" font-weight="700" fill="${inked(spotSatColor(over ? vc : ratio), palette)}" stroke="${palette.labelHalo}" stroke-width="3" paint-order="stroke"${click}>${ratio.toFixed(2)}</text>`;
+    : html`<g class="sp-lane-q" text-anchor="middle" font-weight="700"${click}>${figureText(ratio.toFixed(2), x, angle, spotSatColor(over ? vc : ratio), palette)}</g>`;
   return html`${arrow}${figure}`;
 }
 
@@ -109,6 +116,6 @@ export function addLaneButton(drawing: Drawing, approach: Approach): Markup | fa
   const x = addLaneX(approach);
   return (
     lanes.length < 8 &&
-    html`<g class="sp-lane-add"${control(drawing, 'addFn', ref)}><title>${label}：添加车道</title><circle cx="${x}" cy="29" r="9.3" fill="#fff" stroke="#409eff" stroke-width="1.5"/><path d="M${x - 5} 29H${x + 5}M${x} 24V34" stroke="#409eff" stroke-width="2" stroke-linecap="round"/></g>`
+    html`<g class="sp-lane-add"${control(drawing, 'addFn', ref)}><title>${label}：添加车道</title><circle cx="${x}" cy="26" r="16" fill="transparent" stroke="none"/><circle cx="${x}" cy="29" r="9.3" fill="#fff" stroke="#409eff" stroke-width="1.5"/><path d="M${x - 5} 29H${x + 5}M${x} 24V34" stroke="#409eff" stroke-width="2" stroke-linecap="round"/></g>`
   );
 }

@@ -300,7 +300,7 @@ function draw(map: LeafletMap, isRenewal = false): void {
     .allNetworkIntersections()
     .filter(({ lineRef }) => !lineRef.city || qv.qvEntityInCity(lineRef));
   const points = __spotMapIdx.map(({ lat, lng }): LatLng => [lat, lng]);
-  if (!isRenewal) qv.qvMapFit(map, points, { maxZoom: 15, padding: 30, rise: 50, zoom: 12, animate: false });
+  if (!isRenewal) qv.qvMapFit(map, points, { maxZoom: 15, padding: 22, rise: 50, zoom: 12, animate: false });
   const sites = new Map<string, Site>();
   const work = gather(sites);
   latest = work;
