@@ -197,7 +197,7 @@ export function flowDiagram(input: FlowInput, palette: DiagramPalette): Markup {
 
   const custom = s.type === 'custom';
   const centre = html`fill="${palette.flowRoad}" stroke="${palette.flowStroke}"`;
-  return html`<g class="legible"><rect x="-40" y="-48" width="640" height="660" fill="${palette.flowBg}"/>${roads(approaches, palette)}
+  return html`<rect x="-40" y="-48" width="640" height="660" fill="${palette.flowBg}"/><g class="legible">${roads(approaches, palette)}
     ${custom ? html`<circle cx="280" cy="280" r="55" ${centre}/>` : html`<rect x="225" y="225" width="110" height="110" rx="6" ${centre}/>`}
     <g fill="none" stroke-linecap="round">${lines}</g>${arrows}${figures}
     ${approaches.map((a) => roadName(a, palette.flowText))}${compass(palette)}
