@@ -115,7 +115,7 @@ test('every claim of a green wave is kept by the lamps, or withdrawn', { timeout
   // Those that ran with it already end the waves of the lines that cross there.
   await expect
     .poll(() => page.locator('#toast').innerText())
-    .toMatch(/已生成方案.*「创新大道」的绿波在「解放创新路口」中断/);
+    .toMatch(/已生成方案.*绿波因此中断：.*「创新大道」（解放创新路口）/);
   const lost = await check();
   expect(lost.map(({ wave }) => wave)).toContain('红旗大道 up');
   expect(lost[0].text).toMatch(/解放红旗路口.*「解放大道」.*100s.*85s/);

@@ -419,6 +419,13 @@ test.each<[string, number, number, object, string?]>([
   expect(bandGradeOf({ ...plan, direction })).toMatchObject(expected);
 });
 
+test('a mean of sections is no band', () => {
+  const { intersections } = arterial(3);
+  const plan = { intersections, inBand: { bandwidth: 40, through: true }, direction: 'two-way' };
+  const grade = (through: boolean) => bandGradeOf({ ...plan, outBand: { bandwidth: 40, through } }).text;
+  expect([grade(true), grade(false)]).toEqual(['优秀', '差']);
+});
+
 test('head-car deviations in words', () => {
   expect([0.2, 0.5, -12.6, Number.NaN].map(delayPlain)).toEqual(['0s', '等红灯 1s', '提前放行 13s', '—']);
 });

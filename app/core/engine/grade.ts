@@ -24,14 +24,20 @@ export const QV_BAND_GRADES: readonly BandGradeRow[] = [
   { key: 'bad', text: '差', min: -1, color: '#c0392b', line: '#e33a3a' },
 ];
 
+export interface GradedBand {
+  bandwidth?: number;
+  /** False where it is the mean of sections: drivers find no band through the line. */
+  through?: boolean;
+}
+
 /** Whatever holds a plan: a saved one, or a line as it is shown. */
 export interface GradedPlan {
   intersections: readonly Intersection[];
   lineId?: string;
   upDir?: Heading;
   downDir?: Heading;
-  outBand?: { bandwidth?: number } | null;
-  inBand?: { bandwidth?: number } | null;
+  outBand?: GradedBand | null;
+  inBand?: GradedBand | null;
   cycleTime?: number;
   /** The directions that it coordinates; where it isn't known, those that have a band. */
   direction?: string;
@@ -94,9 +100,11 @@ export function bandGradeOf(plan: GradedPlan, line?: Line | null): BandGrade {
   const win = coordMinOf(plan, line);
   const { direction = '' } = plan;
   const [onlyUp, onlyDown] = [direction.startsWith('outbound'), direction.startsWith('inbound')];
+  const met = (band: GradedBand | null | undefined, width: number) => (band?.through === false ? 0 : width);
+  const [up, down] = [met(plan.outBand, outBand), met(plan.inBand, inBand)];
   const coordinated = [
-    ...(onlyDown ? [] : [{ dir: 'up' as const, band: outBand, coordMin: win.up }]),
-    ...(onlyUp ? [] : [{ dir: 'down' as const, band: inBand, coordMin: win.down }]),
+    ...(onlyDown ? [] : [{ dir: 'up' as const, band: up, coordMin: win.up }]),
+    ...(onlyUp ? [] : [{ dir: 'down' as const, band: down, coordMin: win.down }]),
   ];
   const candidates = coordinated.filter(({ band, coordMin }) => coordMin > 0 && (band > 0 || !!direction));
   candidates.sort((a, b) => a.band / a.coordMin - b.band / b.coordMin);

@@ -33,9 +33,9 @@ function tell(): void {
   if (!before) return;
   const lost = [...ends].flatMap(([other, names]) => {
     const fresh = names.filter((name) => !before.get(other)?.includes(name));
-    return fresh.length ? `「${other.name}」的绿波在「${fresh.join('、')}」中断` : [];
+    return fresh.length ? `「${other.name}」（${fresh.join('、')}）` : [];
   });
-  if (lost.length) qv.toastAlso(lost.join('；'));
+  if (lost.length) qv.toastAlso(`绿波因此中断：${lost.join('、')}`);
 }
 
 export function install(): void {
