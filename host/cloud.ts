@@ -4,7 +4,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { askForAdministrator } from '../services/cloud/terminal.ts';
 import { amapKeyOf, type DesktopConfig, readConfig, VERSION } from './config.ts';
-import type { Certificate } from './server/door.ts';
+import type { Certificate } from './server/exchange.ts';
 import { createDesktopServer, type DesktopServer } from './server/index.ts';
 import { APP_DIR } from './start-server.ts';
 import { CONFIG_PATH, ensureUserDirs, USER_DIR } from './user-folder.ts';

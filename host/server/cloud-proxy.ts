@@ -4,7 +4,7 @@ import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http';
 import { resolve } from 'node:path';
 import type { CloudService } from '../../services/cloud/service.ts';
 import { upstreamOrigin, upstreamSetting } from '../upstreams.ts';
-import type { Exchange } from './index.ts';
+import type { Exchange } from './exchange.ts';
 import { send } from './replies.ts';
 import { openUpstream, relay } from './upstream.ts';
 

@@ -4,13 +4,7 @@
  */
 import { X509Certificate } from 'node:crypto';
 import { isIP } from 'node:net';
-import type { Exchange } from './index.ts';
-
-/** Both in PEM form. */
-export interface Certificate {
-  cert: string;
-  key: string;
-}
+import type { Certificate, Exchange } from './exchange.ts';
 
 const OWN_NAMES = ['127.0.0.1', 'localhost', '[::1]'];
 

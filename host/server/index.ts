@@ -8,43 +8,15 @@ import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { CloudService } from '../../services/cloud/service.ts';
-import type { DesktopConfig } from '../config.ts';
 import { cloudHandler } from './cloud-proxy.ts';
-import { type Certificate, refusal } from './door.ts';
+import { refusal } from './door.ts';
+import type { Exchange, ServerOptions } from './exchange.ts';
 import { amapProxy } from './map-service-proxy.ts';
 import { settingsHandler } from './page-settings.ts';
 import { send } from './replies.ts';
 import { staticHandler } from './static-files.ts';
 import { statusHandler } from './status.ts';
 import { tileHandler } from './tiles.ts';
-
-export interface ServerOptions {
-  /** The page and everything that it loads. */
-  appDir: string;
-  userDataDir: string;
-  version?: string;
-  /** Asked for every request that needs them, so that an edited configuration counts at once. */
-  getAmapKey?: () => string;
-  getConfig?: () => Partial<DesktopConfig>;
-  log?: (tag: string, message: string) => void;
-  /** 0 lets the system choose. */
-  port?: number;
-  /** Opens the server to the network, under the names that the certificate holds. */
-  certificate?: Certificate | null;
-  /** What requests for the data service must show; empty: nothing. */
-  accessKey?: string;
-  /** Answers as the data service and nothing else. */
-  tablesOnly?: boolean;
-}
-
-/** One request with its target taken apart: `query` begins with "?" or is empty. */
-export interface Exchange {
-  request: IncomingMessage;
-  reply: ServerResponse;
-  path: string;
-  query: string;
-  options: Required<ServerOptions>;
-}
 
 export interface DesktopServer {
   port: number;

@@ -1,6 +1,6 @@
 /** Forwards the map views' requests to the map service and adds the user's key, which the page never sees. */
 import { upstreamOrigin } from '../upstreams.ts';
-import type { Exchange } from './index.ts';
+import type { Exchange } from './exchange.ts';
 import { SCRIPT, send } from './replies.ts';
 import { openUpstream, relay } from './upstream.ts';
 

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { extname } from 'node:path';
 import type { Contact, PageSettings } from '../../app/core/kit/settings.ts';
 import { upstreamSetting } from '../upstreams.ts';
-import type { Exchange } from './index.ts';
+import type { Exchange } from './exchange.ts';
 import { SCRIPT, send } from './replies.ts';
 
 const PICTURES: Record<string, string> = {

@@ -1,6 +1,6 @@
 /** The page's own files. */
 import { join, resolve, sep } from 'node:path';
-import type { Exchange } from './index.ts';
+import type { Exchange } from './exchange.ts';
 import { safeFile, send } from './replies.ts';
 
 export function staticHandler({ reply, path, options }: Exchange): void | Promise<void> {

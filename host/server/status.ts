@@ -3,7 +3,7 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { withoutSecrets } from '../config.ts';
 import { upstreamSetting } from '../upstreams.ts';
-import type { Exchange } from './index.ts';
+import type { Exchange } from './exchange.ts';
 import { JSON_TYPE, send } from './replies.ts';
 
 export interface HostStatus {

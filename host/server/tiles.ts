@@ -8,7 +8,7 @@ import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { DesktopConfig } from '../config.ts';
 import { upstreamOrigin } from '../upstreams.ts';
-import type { Exchange } from './index.ts';
+import type { Exchange } from './exchange.ts';
 import { safeFile, send } from './replies.ts';
 import { openUpstream } from './upstream.ts';
 

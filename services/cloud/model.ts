@@ -1,5 +1,5 @@
 /** Passes the model list and the streamed chat on to the language model that the configuration names. */
-import type { Exchange } from '../../host/server/index.ts';
+import type { Exchange } from '../../host/server/exchange.ts';
 import { JSON_TYPE, send } from '../../host/server/replies.ts';
 import { openUpstream, relay } from '../../host/server/upstream.ts';
 import { secureUrl } from '../../host/upstreams.ts';

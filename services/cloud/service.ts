@@ -11,7 +11,7 @@
  */
 import type { IncomingMessage } from 'node:http';
 import { CLOUD_TABLES } from '../../app/cloud/tables.ts';
-import type { Exchange } from '../../host/server/index.ts';
+import type { Exchange } from '../../host/server/exchange.ts';
 import { JSON_TYPE, send } from '../../host/server/replies.ts';
 import { CloudDatabase } from './database.ts';
 import { askModel } from './model.ts';
