@@ -6,6 +6,8 @@ import { expect, test } from './support.ts';
 declare const qv: Registry;
 const NAME = '芳华红旗路口';
 const LINE = '红旗大道';
+/** It crosses there, and runs the junction outside the hours of the other. */
+const CROSSING = '芳华大道';
 
 interface MapsInPage {
   spotHomeMap: Registry['monitorMap'];
@@ -123,16 +125,17 @@ test('every view tells the same of what a junction runs, and goes along with the
   const first = await answers(page, '2026-12-25T07:30:00+08:00', `干线同步配时 · ${LINE}`);
   expect(first).toEqual({ cycles: [coordinated], lamps: one, silent });
 
-  // The arterial keeps the day, and leaves night and weekend to its junctions.
-  await page.evaluate((name) => {
-    const line = qv.state.lines.find((known) => known.name === name)!;
-    qv.openLineDetail(line.id);
-    qv.applyLineDetail();
-    qv.openLineDetail(line.id);
-    line.schedule = { ...qv.qvLineSchedule(line), mode: 'workday', start: '07:00', end: '19:00' };
-    qv.applyLineDetail();
-    qv.qvCloseModal('qvSchemeReplacedModal');
-  }, LINE);
+  // The arterials keep the day, and leave night and weekend to their junctions.
+  for (const arterial of [CROSSING, LINE])
+    await page.evaluate((name) => {
+      const line = qv.state.lines.find((known) => known.name === name)!;
+      qv.openLineDetail(line.id);
+      qv.applyLineDetail();
+      qv.openLineDetail(line.id);
+      line.schedule = { ...qv.qvLineSchedule(line), mode: 'workday', start: '07:00', end: '19:00' };
+      qv.applyLineDetail();
+      qv.qvCloseModal('qvSchemeReplacedModal');
+    }, arterial);
   await page.clock.setSystemTime('2026-12-25T18:59:50+08:00');
   await page.clock.runFor(3000);
   await page.evaluate((name) => {

@@ -238,6 +238,7 @@ test('a crossing runs with the arterial whose hours it is, and a wave that rests
       },
       [name, start, end],
     );
+  // 创新大道 has issued nothing: it runs all day.
   await issue('红旗大道', '00:00', '23:59');
   await issue('云台大道', '17:00', '19:00');
   const runs = (time: string) =>
@@ -247,11 +248,13 @@ test('a crossing runs with the arterial whose hours it is, and a wave that rests
       const waves = ['红旗大道', '云台大道'].map((name) =>
         qv.qvWaveNow(qv.state.lines.find((line) => line.name === name)!, at),
       );
-      return [qv.qvRunsNow(crossing, at).place?.line.name, ...waves.map(({ text, rests }) => text + rests)];
+      const other = qv.state.spotLedger.find(({ name }) => name === '云台创新路口')!;
+      const lines = [crossing, other].map((entry) => qv.qvRunsNow(entry, at).place?.line.name);
+      return [...lines, ...waves.map(({ text, rests }) => text + rests)];
     }, time);
   const rests = '本干线 17:00 起按绿波运行，现在各路口按各自方案运行';
-  expect(await runs('2026-12-24T10:25:00+08:00')).toEqual(['红旗大道', '', rests]);
-  expect(await runs('2026-12-24T17:30:00+08:00')).toEqual(['云台大道', '', '']);
+  expect(await runs('2026-12-24T10:25:00+08:00')).toEqual(['红旗大道', '创新大道', '', rests]);
+  expect(await runs('2026-12-24T17:30:00+08:00')).toEqual(['云台大道', '云台大道', '', '']);
 
   await page.evaluate(() => {
     qv.switchTab('solution');

@@ -104,7 +104,7 @@ function drawThroughBand(side: Side, band: Band): boolean {
   const outline = points.map(at).join('L');
   const headCar = points.slice(0, band.segs.length).map(at).join('L');
   out.faces.push(
-    html`<g fill="none" stroke="${stroke}"><path d="M${outline}Z" fill="${fill}" stroke="none"><title>${NAMES[dir]}绿波带宽 ${band.rawWidth.toFixed(1)}s：${ended || '带内这段绿灯时间里，车辆可以一路绿灯通过整条干线'}</title></path><path d="M${outline}Z" stroke-width="1.4" opacity="0.9"/><path d="M${headCar}" stroke-width="2.2"/></g>`,
+    html`<g fill="none" stroke="${stroke}"${!!ended && html` opacity="0.45" stroke-dasharray="5 4"`}><path d="M${outline}Z" fill="${fill}" stroke="none"><title>${NAMES[dir]}绿波带宽 ${band.rawWidth.toFixed(1)}s：${ended || '带内这段绿灯时间里，车辆可以一路绿灯通过整条干线'}</title></path><path d="M${outline}Z" stroke-width="1.4" opacity="0.9"/><path d="M${headCar}" stroke-width="2.2"/></g>`,
   );
 
   const shift = bandShift(band);
@@ -116,7 +116,7 @@ function drawThroughBand(side: Side, band: Band): boolean {
   const [from, to] = [byPlace[k], byPlace[k + 1]];
   const tagX = (l.xs[from.i] + l.xs[to.i]) / 2 + dx;
   const tagTime = visibleTime(l, centreAt((from.start + to.start) / 2));
-  const tag = `带宽 ${width.toFixed(1)}s`;
+  const tag = `${ended ? '方案' : ''}带宽 ${width.toFixed(1)}s`;
   const box = pillBox(tag, tagX, timeY(l, tagTime), WIDTH_PILL, style.minText);
   taken.push(box);
 

@@ -57,7 +57,7 @@ export const namesLine = (record: LineSyncRecord, { name }: Line): boolean =>
 
 /**
  * The place whose timing a junction shows at a moment. Where two arterials cross, that is the one in the line that the
- * archive entry's timing came from, else in the first; outside the hours of that line it is the one in a line that has issued these.
+ * archive entry's timing came from, else in the first; outside the hours of that line it is the one in a line that runs.
  */
 export function governingPlace(it: Intersection, line: Line, at = new Date()): Place {
   const name = nameOf(it);
@@ -75,7 +75,9 @@ export function governingPlace(it: Intersection, line: Line, at = new Date()): P
   const last = all.find((place) => records.some((record) => namesLine(record, place.line))) ?? all[0];
   const [entry] = known;
   const hasIssued = (place: Place) => !!entry && !!issuedSchemeAt(entry, place.line, at);
-  return issuesSchemes(last.line) && !hasIssued(last) ? (all.find(hasIssued) ?? last) : last;
+  const runsAllDay = (place: Place) => !issuesSchemes(place.line);
+  if (runsAllDay(last) || hasIssued(last)) return last;
+  return all.find(hasIssued) ?? all.find(runsAllDay) ?? last;
 }
 
 /** Where the junction of an archive entry stands in the line that times it. */
