@@ -72,7 +72,7 @@ test('the page follows the city on every map, and remembers it', async ({ open }
 
   await picker(page).getByText('天山区').click();
   expect(await picker(page).count()).toBe(0);
-  expect(await centers(page)).toEqual(['43.80, 87.65']);
+  await expect.poll(() => centers(page)).toEqual(['43.80, 87.65']);
   expect(await city(page)).toBe('乌鲁木齐市');
 
   await openPicker(page);
