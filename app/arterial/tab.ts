@@ -24,7 +24,7 @@ const sidebar = html`<aside class="config-sidebar panel column">
 
 const MODES = [
   ['start', '起点', '选择起点', true],
-  ['waypoint', '途径', '选择途径点', false],
+  ['waypoint', '途径', '选择途径点', true],
   ['end', '终点', '选择终点', true],
   ['measure', '测距', '测距工具', false],
 ] as const;

@@ -93,6 +93,7 @@ let pending: AddRequest | null = null;
 const operations = {
   qvAskAddPoint(at: Position, mode: Mode): void {
     if (!Number.isFinite(at?.lat) || !Number.isFinite(at?.lng)) return;
+    if (!mayEdit('btn', '添加路口')) return;
     const current = qv.qvCurLine();
     const beyond = cityBeyond(current, at);
     const line = beyond ? { ...qv.newLine(), city: beyond } : current;

@@ -99,7 +99,7 @@ const operations = {
     const from = { lat: it.lat, lng: it.lng };
     const to = { lat: at.lat, lng: at.lng };
     const moved = metres(from, to);
-    if (moved < 3) {
+    if (moved < 3 || !mayEdit('edit', '移动路口')) {
       putBack({ marker, from });
       return;
     }
