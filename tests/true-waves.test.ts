@@ -264,4 +264,25 @@ test('a crossing runs with the arterial whose hours it is, and a wave that rests
   const panel = page.locator('#qvSolSimLive');
   expect(await panel.innerText()).toContain(`按方案演示`);
   expect(await panel.innerText()).toContain(rests);
+
+  // In another cycle it ends the wave of the line that it crosses, for as long as it runs.
+  await page.evaluate(() => {
+    qv.switchTab('config');
+    qv.onCommonCycleChange('100');
+    qv.optimizeNow();
+    qv.switchTab('monitor');
+  });
+  const grade = () =>
+    page.evaluate(() => {
+      const label = [...document.querySelectorAll('#monitorMap .mon-label .tag')];
+      return label.find((el) => el.textContent === '红旗大道')!.className;
+    });
+  await page.clock.runFor(2000);
+  expect(await grade()).toMatch(/grade-(excellent|good|fair)/);
+  await page.clock.setSystemTime('2026-12-24T16:59:58+08:00');
+  await page.clock.runFor(4000);
+  expect(await grade()).toContain('grade-bad');
+  await page.clock.setSystemTime('2026-12-24T18:59:58+08:00');
+  await page.clock.runFor(4000);
+  expect(await grade()).not.toContain('grade-bad');
 });
