@@ -82,7 +82,7 @@ test('the report claims what the figures bear, and no more', () => {
 
   const stopping = { ...free, bwO: { up: 0, dn: 0 }, ttO: free.ttB + 50, ttOd: free.ttBd };
   const honest = qvFallbackNarrative([stopping]).ch3;
-  expect(honest).toContain('人民路（未贯通）');
+  expect(honest).toContain('没有贯通全线的绿波带：人民路。');
   expect(honest).toMatch(/行程时间由 \d+ s 增到/);
 });
 
