@@ -54,7 +54,7 @@ test('a design is edited on its drawing, saved and opened again', async ({ open 
   }
   await page.getByRole('button', { name: '保存到路口台账' }).click();
   await page.getByRole('button', { name: '← 返回路口列表' }).click();
-  expect(await page.locator('#spotHomeList').innerText()).toContain('民生路与张杨路');
+  await expect.poll(() => page.locator('#spotHomeList').innerText()).toContain('民生路与张杨路');
 
   await page.reload();
   await openTab(page);
