@@ -3,6 +3,7 @@
 import { isRough, qvFmtLL } from '../../core/junction/positions.ts';
 import { on } from '../../core/kit/events.ts';
 import { html, join, type Markup } from '../../core/kit/markup.ts';
+import { qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { longList } from '../../shell/long-list.ts';
 import { archTypeLabel } from '../entries/regions.ts';
@@ -10,10 +11,10 @@ import { archTypeLabel } from '../entries/regions.ts';
 type Tab = 'list' | 'map';
 
 const nameOf = ({ name }: ArchiveEntry): string => name || '未命名路口';
-/** An arterial's timing counts before the entry's own, as in the archive's list. */
-function cycleOf({ C, linePhases }: ArchiveEntry): string {
-  const cycle = (linePhases?.phases?.length && linePhases.C) || C;
-  return cycle ? `${cycle}s` : '—';
+/** The one that the archive's list tells. */
+function cycleOf(entry: ArchiveEntry): string {
+  const { C } = qv.qvRunsNow(entry);
+  return C ? `${C}s` : '—';
 }
 const placeOf = (entry: ArchiveEntry): string => (isRough(entry) ? '未定位' : qvFmtLL(entry.lat, entry.lng));
 

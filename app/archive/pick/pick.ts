@@ -44,6 +44,7 @@ function junctionOf(entry: ArchiveEntry, line: Line): Intersection {
   const it = qv.newIntersection(entry.name || '路口', ...(place ?? qv.qvMapCenter()));
   const before = line.intersections.at(-1);
   const [from, to] = [positionOf(before), knownPlaceOf(entry)];
+  if (!to) it.unplaced = true;
   if (before) it.distance = to && from ? Math.round(qvKm(from, to) * 1000) : USUAL_SPACING;
   it.outSpeed = line.upSpeed;
   it.inSpeed = line.downSpeed;
