@@ -151,7 +151,7 @@ const operations = {
     const kept = plans ? `\n\n该干线下的 ${plans} 条绿波方案档案保留在数据中心，地图上不再显示。` : '';
     const line = qv.lineById(id);
     const governed = line ? qv.qvLineGoverned(line).length : 0;
-    const freed = governed ? `\n\n${governed} 个路口由该干线控制，删除后恢复各自的时段方案。` : '';
+    const freed = governed ? `\n\n删除后 ${governed} 个路口恢复各自的时段方案。` : '';
     if (!confirm(`确认删除该干线及其路口配置？${kept}${freed}`)) return;
     state.lines = state.lines.filter((line) => line.id !== id);
     if (state.currentLineId === id) state.currentLineId = state.lines[0].id;
