@@ -8,6 +8,7 @@ import * as L from 'leaflet';
 import { escapeHtml } from '../core/kit/markup.ts';
 import { define, qv, tolerate } from '../core/kit/registry.ts';
 import { after, debounce, oncePerFrame } from '../core/kit/time.ts';
+import { drawNow } from '../core/kit/views.ts';
 import { addresses } from './addresses.ts';
 
 export type {
@@ -74,6 +75,8 @@ function arrive(map: L.Map): L.Map {
 }
 
 const arriveInSight = oncePerFrame(() => {
+  // Most maps fit themselves to their contents while these are drawn.
+  drawNow();
   for (const map of ahead.keys()) if (map.getContainer().checkVisibility()) arrive(map);
 });
 

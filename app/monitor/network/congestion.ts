@@ -110,7 +110,6 @@ const operations = {
     const city = page.congestionCity;
     const turn = ++asked;
     const say = (message: string, kind?: 'error') => byUser && qv.showToast(message, kind);
-    missingTraffic.why = '';
     // Until the roads have come, the panel tells of the new city what is known here.
     if (!byUser) backToReminders();
     const junctions = watched(city);
@@ -119,6 +118,7 @@ const operations = {
       return;
     }
     if (!junctions.length) {
+      missingTraffic.why = '';
       congestionData = [];
       qv.renderCongestionMarkers();
       if (byUser) qv.renderCongestionPanel();
@@ -143,6 +143,7 @@ const operations = {
     congestionData = roads.length ? rank(junctions, roads) : [];
     qv.renderCongestionMarkers();
     if (roads.length) {
+      missingTraffic.why = '';
       qv.renderCongestionPanel();
       return;
     }
