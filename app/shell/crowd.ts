@@ -2,7 +2,7 @@
  * Thousands of markers on one map. With the next picture there are those nearest to its middle; the others follow while
  * the page can answer and draw. Only those in sight are on the map, so that nothing has to move or lay out the others.
  */
-import { after, each, inSlices, oncePerFrame, survive } from '../core/kit/time.ts';
+import { afterFrame, each, inSlices, oncePerFrame, survive } from '../core/kit/time.ts';
 import type { LatLng } from '../core/model/place.ts';
 import type { LeafletMap, Marker, Point } from './maps.ts';
 
@@ -125,9 +125,9 @@ function crowdOf(map: LeafletMap): Crowd {
     work = own;
     if (members.length <= AT_ONCE) told();
     else
-      after(0, async () => {
+      afterFrame(async () => {
         if (work === own && (await inSlices(own, () => work === own))) told();
-      });
+      })();
   }
 
   map.on(

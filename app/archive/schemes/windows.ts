@@ -15,11 +15,21 @@ export interface SchemeWindow extends DayRule {
 const DAY = 1440;
 const modeOf = (w: SchemeWindow): DateModeKey => w.dateMode || 'daily';
 
-/** Minutes since midnight; "24:00" ends the day. */
-export function qvTimeMin(time: string | null | undefined): number {
-  const [hours, minutes] = (time ?? '').trim().split(':');
+function readTime(time: string): number {
+  const [hours, minutes] = time.trim().split(':');
   const h = Math.trunc(num(hours));
   return h === 24 ? DAY : h * 60 + Math.trunc(num(minutes));
+}
+
+/** Thousands of schemes begin and end at the same few times. */
+const minutesOf = new Map<string, number>();
+
+/** Minutes since midnight; "24:00" ends the day. */
+export function qvTimeMin(time: string | null | undefined): number {
+  const text = time ?? '';
+  const known = minutesOf.get(text) ?? readTime(text);
+  minutesOf.set(text, known);
+  return known;
 }
 
 /** The time of day as schemes write it. */
