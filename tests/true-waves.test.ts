@@ -169,6 +169,9 @@ test('every claim of a green wave is kept by the lamps, or withdrawn', { timeout
     qv.spotFollowLine(false);
   });
   expect((await check()).map(({ wave }) => wave)).toContain('红旗大道 up');
+  await expect
+    .poll(() => page.locator('#toast').innerText())
+    .toContain('绿波因此中断：「红旗大道」（春晓红旗路口）');
 });
 
 test('title, diagram, list and bar of 绿波监控 follow one choice, and the older plan that runs is the current one', async ({

@@ -49,7 +49,7 @@ function placesNamed(name: string): readonly Place[] {
 }
 
 /** Where a junction stands, in every line that passes it. */
-export const placesAt = (it: Intersection): Place[] =>
+const placesAt = (it: Intersection): Place[] =>
   placesNamed(nameOf(it)).filter(({ line, i }) => isAt(line.intersections[i], it));
 
 export const namesLine = (record: LineSyncRecord, { name }: Line): boolean =>

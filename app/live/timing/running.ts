@@ -19,6 +19,7 @@ import { state } from '../../core/work/state.ts';
 import { wholeOffset } from '../cars/line-cars.ts';
 import { solveDesign } from './anim-model.ts';
 import { entriesOf, issuesSchemes, type Place, placeOfEntry } from './line-timing.ts';
+import { noteWaves } from './wave-news.ts';
 
 export interface PhaseTiming {
   /** Cycle, s; 0 where there is no timing. */
@@ -198,6 +199,7 @@ async function followClock(): Promise<void> {
   const [before, now] = [toldAt, new Date()];
   toldAt = now;
   if (!(await resultInSlices(findOther(before, now)))) return;
+  noteWaves();
   outdated('moment');
   settle();
 }
