@@ -68,3 +68,29 @@ test('cars drive the green wave on the map, and the head-car test shows where th
   expect(await page.locator('#qvHcResult').textContent()).toMatch(/↑上行：行程 \d+s.*↓下行：行程 \d+s/);
   expect((await page.evaluate(() => qv.qvHcParallelCheck()))?.pass).toBe(true);
 });
+
+test('of two approaches to the south, only the one whose phase it is shows green', async ({ open }) => {
+  const { page } = await open();
+  const lit = await page.evaluate(() => {
+    const carms = [0, 150, 210].map((ang) => ({
+      ...{ name: '', ang, crossLen: 20 },
+      lanes: [
+        { t: 'left' as const, q: 200 },
+        { t: 'straight' as const, q: 200 },
+      ],
+    }));
+    const result = qv.spotSolveOf({ ...qv.spotDefault(), type: 'custom', carms });
+    document.body.insertAdjacentHTML('beforeend', '<svg id="fork" viewBox="0 0 560 560"></svg>');
+    qv.renderSpotDiagram(result, 'fork');
+    const { phases } = qv.qvLiveCtx({ phases: result.phases })!;
+    return phases.map((phase) => {
+      qv.qvLivePaintDiagram('fork', { seg: 'green', remain: 5, phase });
+      const green = document.createElement('i').style;
+      green.color = qv.qvDiagPal().liveG;
+      const lanes = [...document.querySelectorAll<SVGElement>('#fork .sp-lane-ic')];
+      const isLit = (lane: SVGElement) => lane.querySelector('path')!.style.stroke === green.color;
+      return lanes.flatMap((lane) => (isLit(lane) ? lane.dataset.arm : [])).join();
+    });
+  });
+  expect(lit).toEqual(['c0,c0', 'c1,c1', 'c2,c2']);
+});

@@ -16,6 +16,8 @@ export interface LivePhase {
   red: number;
   coord: boolean;
   lamps: LampMap;
+  /** The approach of a custom junction that has it alone. */
+  dir?: string;
 }
 
 /** An offset on its way to a new value, over one or two cycles. */

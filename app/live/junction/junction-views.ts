@@ -15,7 +15,7 @@ import { qvLiveState } from '../signal/signal.ts';
 export interface ShownState {
   seg: LampSegment;
   remain: number | string;
-  phase: { label?: string; name?: string; lamps: LampMap };
+  phase: { label?: string; name?: string; lamps: LampMap; dir?: string };
 }
 
 const SHOWN = { green: '#22c55e', yellow: '#f2c200', red: '#e8564a', none: '#9aa4af' } as const;
@@ -52,7 +52,9 @@ function isReleased(lamps: LampMap[Approach], turn: string): boolean {
   return (QV_TURN_ACTS[turn] ?? ['str']).some((act) => act !== 'right' && !!lamps?.[act]);
 }
 
-/** Lamps know compass directions only: a custom approach obeys those of the nearest. */
+const isCustom = (ref: string | undefined): boolean => /^c\d+$/.test(ref ?? '');
+
+/** Lamps know compass directions only: a custom approach obeys those of the nearest, unless a phase names another. */
 function approachOf(arm: string, design: SpotDesign | undefined): Approach {
   const custom = /^c(\d+)$/.exec(arm);
   return custom ? qv.spotNearestDir(design?.carms?.[Number(custom[1])]?.ang) : (arm as Approach);
@@ -123,7 +125,8 @@ const operations = {
     const lit = state ? { green: liveG, yellow: liveY, red: liveR }[state.seg] : liveOff;
     for (const lane of drawing.querySelectorAll<SVGElement>('.sp-lane-ic')) {
       const { arm = '', turn = 'variable' } = lane.dataset;
-      const released = !!state && isReleased(state.phase.lamps[approachOf(arm, design)], turn);
+      const alone = isCustom(state?.phase.dir) && state?.phase.dir !== arm;
+      const released = !!state && !alone && isReleased(state.phase.lamps[approachOf(arm, design)], turn);
       const barred = turn === 'right' ? liveFree : liveR;
       recolour(lane, !state ? liveOff : released ? lit : barred);
     }

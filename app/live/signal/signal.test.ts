@@ -47,6 +47,19 @@ test.each([
   expect(qvLiveState(context({ offset: 10 }), clockAt(second))).toMatchObject({ i, seg, remain });
 });
 
+test('an approach that the solver releases alone may turn left, whatever phase type stands for it', () => {
+  const { phases } = qvLiveCtx({
+    phases: [
+      { key: 'c_4', k: 'w_thru', dkey: 'W', time: 30 },
+      { key: 'ew_ol', k: 'e_thru', dir: 'E', time: 20 },
+      { key: 'one_N', k: 'n_thru', time: 20 },
+    ],
+  })!;
+  expect(
+    phases.map(({ lamps }) => Object.entries(lamps).flatMap(([from, lamp]) => (lamp?.left ? from : []))),
+  ).toEqual([['W'], ['E'], ['N']]);
+});
+
 test('what a phase releases', () => {
   expect(qvLiveLamps('e_tl')).toEqual({ E: { str: true, left: true } });
   expect(qvLiveLamps('c_3')).toEqual({ N: { str: true, left: true } });

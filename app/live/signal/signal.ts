@@ -67,7 +67,9 @@ function livePhase(phase: PhaseSpec, plan: ClearanceTimes): LivePhase {
     time: phaseSeconds(phase.time),
     ...qvLiveSegOf(phase, plan),
     coord: !!phase.coord,
-    lamps: qvLiveLamps(key, phase.dir, phase.dkey),
+    // The solver's own key tells more than the phase type that stands for it.
+    lamps: qvLiveLamps(phase.key || key, phase.dir, phase.dkey),
+    dir: phase.dir,
   };
 }
 
