@@ -9,6 +9,7 @@ import { qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Direction, SolutionRow } from '../../core/model/line.ts';
 import { lineAt } from '../../core/model/moments.ts';
+import { drivenPlan } from '../../live/cars/driven-plan.ts';
 import type { Trip } from '../../live/cars/trip.ts';
 import { type CarDiagram, carDiagram, ON_PAGE } from '../../live/diagram/car-diagram.ts';
 import { type DrawingSize, roomOf } from '../../live/diagram/comparison-diagram.ts';
@@ -95,7 +96,9 @@ export function paneMarkup({ e, srcIdx, TOT, size }: RunPane, k: number): Markup
   );
   let drawing: Markup;
   try {
-    drawing = qv.qvBaDiagram(l, sol, sim, { TOT, showBand: true, tag: `run${k}`, size });
+    // Bands end where drivers lose them.
+    const bandSol = drivenPlan(sol, qv.qvWaveNow(l));
+    drawing = qv.qvBaDiagram(l, sol, sim, { TOT, showBand: true, bandSol, tag: `run${k}`, size });
   } catch (error) {
     drawing = html`<p class="empty" title="${String(error)}">时距图渲染失败：${reasonOf(error)}</p>`;
   }
