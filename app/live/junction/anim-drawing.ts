@@ -4,6 +4,7 @@ import { spotArmsOf, spotNearestDir } from '../../core/junction/design.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { Approach, LampSegment } from '../../core/model/live.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
+import { shownLamps } from '../signal/lamps.ts';
 import type { AnimSim, AnimState } from '../timing/anim-model.ts';
 
 type Point = readonly [x: number, y: number];
@@ -53,7 +54,7 @@ export function qvAnimCardSVG(
   const seg = state?.seg ?? 'red';
   const approaches = approachesOf(sim.plan).map((approach) => {
     const { str, left, right, turn } = QV_ANIM_POS[approach];
-    const lamps = state?.phase.lamps[approach];
+    const lamps = shownLamps(state?.phase)[approach];
     const colour = (released: boolean | undefined) => (released ? LAMP[seg] : LAMP.red);
     return html`${arrow('str', str, turn, colour(lamps?.str))}${arrow('left', left, turn, colour(lamps?.left))}${arrow('right', right, turn, FREE)}`;
   });

@@ -8,6 +8,7 @@ import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { flowArrows } from '../../core/phases/phase-icon.ts';
 import type { Movement } from '../../core/phases/phase-key.ts';
 import { inked } from '../../spot/drawing/palette.ts';
+import { shownLamps } from '../signal/lamps.ts';
 import { SEGMENT_WORD } from '../signal/segments.ts';
 import { qvLiveState } from '../signal/signal.ts';
 
@@ -15,7 +16,7 @@ import { qvLiveState } from '../signal/signal.ts';
 export interface ShownState {
   seg: LampSegment;
   remain: number | string;
-  phase: { label?: string; name?: string; lamps: LampMap; dir?: string };
+  phase: { key?: string; label?: string; name?: string; lamps: LampMap; dir?: string };
 }
 
 const SHOWN = { green: '#22c55e', yellow: '#f2c200', red: '#e8564a', none: '#9aa4af' } as const;
@@ -25,7 +26,7 @@ const NAMES: Readonly<Record<Approach, string>> = { N: '北', E: '东', S: '南'
 const cut = (text: string, length: number): string => [...text].slice(0, length).join('');
 
 function approachArrows(from: Approach, state: ShownState | null): Markup {
-  const lamps = state?.phase.lamps[from];
+  const lamps = shownLamps(state?.phase)[from];
   const colour = SHOWN[state?.seg ?? 'none'];
   const draw = (mov: Movement, shown: string) => flowArrows([{ from, mov }], shown, 3.4);
   // Nothing released is one pale arrow; right turns are free.
@@ -98,7 +99,7 @@ const operations = {
   qvLiveJuncInfoHTML(_context: LiveContext | null, state: (ShownState & { i: number }) | null): Markup {
     if (!state) return html`<p class="qv-lj-none">无可用配时，无法模拟灯态</p>`;
     const rows = APPROACHES.map((approach) => {
-      const lamps = state.phase.lamps[approach];
+      const lamps = shownLamps(state.phase)[approach];
       const movements = [lamps?.str && '直行', lamps?.left && '左转'].filter(Boolean).join('/');
       const word = movements ? html`<b class="lamp-${state.seg}">${movements}</b>` : html`<span>禁行</span>`;
       return html`<p class="qv-lj-row">${NAMES[approach]}进口 ${word}</p>`;
@@ -123,10 +124,11 @@ const operations = {
     const { liveG, liveY, liveR, liveOff, liveFree, centerBox, centerSub } = palette;
     const design = qv.__qvDiagRes.get(id)?.res.s;
     const lit = state ? { green: liveG, yellow: liveY, red: liveR }[state.seg] : liveOff;
+    const lamps = shownLamps(state?.phase);
     for (const lane of drawing.querySelectorAll<SVGElement>('.sp-lane-ic')) {
       const { arm = '', turn = 'variable' } = lane.dataset;
       const alone = isCustom(state?.phase.dir) && state?.phase.dir !== arm;
-      const released = !!state && !alone && isReleased(state.phase.lamps[approachOf(arm, design)], turn);
+      const released = !!state && !alone && isReleased(lamps[approachOf(arm, design)], turn);
       const barred = turn === 'right' ? liveFree : liveR;
       recolour(lane, !state ? liveOff : released ? lit : barred);
     }

@@ -43,6 +43,12 @@ export function qvLiveLamps(key: string, dir?: string | null, dkey?: string | nu
   return Object.hasOwn(QV_LK, key) ? QV_LK[key] : {};
 }
 
+/** What views show of a phase: an approach that goes by itself (东向通行) turns left as well. */
+export function shownLamps(phase: { key?: string; lamps: LampMap } | undefined): LampMap {
+  if (!phase?.key?.endsWith('_thru')) return phase?.lamps ?? {};
+  return release(Object.keys(phase.lamps).join(''), 'both');
+}
+
 const COMPASS: readonly [word: string, approach: Approach][] = [
   ['东', 'E'],
   ['西', 'W'],

@@ -3,7 +3,7 @@ import type { LiveContext } from '../../core/model/live.ts';
 import { clockAt } from '../../core/model/moments.ts';
 import { qvClockSec } from './clock.ts';
 import { qvLiveOffsetAt, qvLivePlan, qvLiveRetarget, qvLiveTrProg } from './glide.ts';
-import { qvLiveApproachOf, qvLiveLamps } from './lamps.ts';
+import { qvLiveApproachOf, qvLiveLamps, shownLamps } from './lamps.ts';
 import { type LiveSpec, qvLiveCoordGreen, qvLiveCtx, qvLiveSegOf, qvLiveState } from './signal.ts';
 
 afterEach(() => void vi.useRealTimers());
@@ -64,6 +64,11 @@ test('what a phase releases', () => {
   expect(qvLiveLamps('e_tl')).toEqual({ E: { str: true, left: true } });
   expect(qvLiveLamps('c_3')).toEqual({ N: { str: true, left: true } });
   expect(qvLiveLamps('constructor')).toEqual({});
+  const shown = (key: string) => shownLamps({ key, lamps: qvLiveLamps(key) });
+  expect([shown('w_thru'), shown('w_str')]).toEqual([
+    { W: { str: true, left: true } },
+    { W: { str: true, left: false } },
+  ]);
   expect(['东', '由西向东', 'w', ''].map(qvLiveApproachOf)).toEqual(['E', 'E', 'W', '']);
 });
 
