@@ -9,14 +9,15 @@ interface Item {
   id: string;
   speed: number;
   note?: string;
+  closed?: boolean;
 }
 
 /** A list with whatever has a state of its own in the page, drawn by way of a dialog. */
 function draw(page: Page, items: Item[], notice = ''): Promise<void> {
   const rows = items.map(
-    ({ id, speed, note = '' }) =>
+    ({ id, speed, note = '', closed }) =>
       `<div class="row" data-key="${id}"><details><summary>${id}</summary>…</details>
-        <input type="number" value="${speed}" data-change="ldSetSpeed" data-change-args='["${id}"]'>
+        <input type="number" value="${speed}"${closed ? ' disabled' : ''} data-change="ldSetSpeed" data-change-args='["${id}"]'>
         <input name="note-${id}" value="${note}"><i data-live="${id}">new</i></div>`,
   );
   const text = `${notice && `<p class="banner">${notice}</p>`}
@@ -87,6 +88,9 @@ test('a field whose change was refused shows again what holds, and a closed dial
   await page.keyboard.press('Enter');
   await draw(page, [{ id: 'a', speed: 40 }]);
   expect([await speed.inputValue(), await note.inputValue()]).toEqual(['40', '草稿']);
+  await speed.fill('99');
+  await draw(page, [{ id: 'a', speed: 40, closed: true }]);
+  expect(await speed.inputValue()).toBe('40');
   await page.evaluate(() => qv.qvCloseModal('list'));
   await draw(page, [{ id: 'a', speed: 40 }]);
   expect(await note.inputValue()).toBe('');

@@ -66,7 +66,9 @@ export function keepEntries(region: Element): () => void {
     const kept = new Map<Field, string>();
     for (const { field, address, entry, markup } of entries) {
       const now = find(field, address);
-      if (!now || markupOf(now) !== markup) continue;
+      // What was typed into a field that has been closed since will never be taken over.
+      const isClosed = now?.matches(':disabled') && now.closest('[data-change], [data-input]');
+      if (!now || isClosed || markupOf(now) !== markup) continue;
       kept.set(now, entry);
       if (unfinished.delete(field)) unfinished.add(now);
     }
