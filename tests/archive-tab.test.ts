@@ -28,6 +28,7 @@ test('a workbook comes in, its junctions are found, timed and go out again', asy
   // The plan that the clock asks for runs until another is pinned.
   const first = table.locator('tbody tr').first();
   await expect.poll(() => first.textContent()).toContain('早高峰');
+  expect(await first.textContent()).toContain('150 s');
   await first.getByRole('button', { name: '八一大道与中山路' }).click();
   const detail = page.getByRole('dialog', { name: '路口档案 · 八一大道与中山路' });
   await detail.getByRole('button', { name: '启用' }).click();

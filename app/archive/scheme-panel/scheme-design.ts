@@ -33,6 +33,14 @@ function periodOf(entry: ArchiveEntry, scheme: TimingScheme): ArchivePeriod | un
   return named?.find(isPlan) ?? (scheme.fromPeriod ? named?.[0] : undefined);
 }
 
+/** An imported plan has no design of its own, only a cycle: the junction's lanes are timed for that. */
+function inItsCycle(
+  design: SpotDesign | undefined,
+  { C, fromTemplate }: TimingScheme,
+): SpotDesign | undefined {
+  return design && C && !fromTemplate ? { ...design, manualC: C } : design;
+}
+
 /** The design that a scheme runs: the one that it was last saved with; without that its period's, or the entry's. */
 export function designOfScheme(
   scheme: TimingScheme,
@@ -40,7 +48,7 @@ export function designOfScheme(
 ): SpotDesign | undefined {
   if (scheme.snapshot?.arms) return scheme.snapshot;
   const period = entry && periodOf(entry, scheme);
-  return (period && designOfPeriod(entry, period)) || entry?.plan;
+  return inItsCycle((period && designOfPeriod(entry, period)) || entry?.plan, scheme);
 }
 
 /** What to go on working with: the junction's present lanes, with what the scheme's period or the scheme was given. */
@@ -49,7 +57,8 @@ export function designToEdit(scheme: TimingScheme, entry: ArchiveEntry): SpotDes
   const { plan } = entry;
   if (period) return designOfPeriod(entry, period) ?? undefined;
   const saved = scheme.snapshot;
-  if (!plan || !saved?.arms || isOwnPlan(scheme)) return plan ?? saved ?? undefined;
+  if (isOwnPlan(scheme)) return plan ?? saved ?? undefined;
+  if (!plan || !saved?.arms) return inItsCycle(plan, scheme) ?? saved ?? undefined;
   const { type, mode, waitArea, median, chanIsle } = plan;
   return { ...saved, type, mode, waitArea, median, chanIsle, ...lanesWithFlowsOf(plan, saved) };
 }
