@@ -157,6 +157,11 @@ test('phases are edited by keyboard alone, and closing without saving takes them
   await page.waitForTimeout(2600);
   expect(await page.locator('#toast').isVisible()).toBe(true);
   expect(await message(page)).toContain(`「${name}」的相位时间已归一到公共周期`);
+  // Drawn anew, the map still names its junctions.
+  const labels = page.locator('#mapContainer .rt-name');
+  expect(await labels.evaluateAll((all) => all.map((label) => getComputedStyle(label).visibility))).toContain(
+    'visible',
+  );
 });
 
 test('undoing the phase order finds its junctions after others were added and deleted', async ({ open }) => {

@@ -28,7 +28,12 @@ export function addShape<T extends Layer>(shape: T): T {
 }
 
 export function removeShapes(): void {
-  for (const shape of mapMarkers.splice(0)) shape.remove();
+  for (const shape of mapMarkers.splice(0)) {
+    const name = shape.getTooltip()?.getElement();
+    shape.remove();
+    // It would fade away slowly, and keep its place from the new one.
+    name?.remove();
+  }
 }
 
 const modeButtons = (): HTMLElement[] => [...document.querySelectorAll<HTMLElement>('.map-mode-btn')];
