@@ -1,6 +1,6 @@
 /** The timing of the current line as a spreadsheet for the control room. */
 
-import { itEffPhases } from '../../core/engine/index.ts';
+import { itEffPhases, waitAt } from '../../core/engine/index.ts';
 import { fileNamePart } from '../../core/kit/download.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
@@ -36,8 +36,8 @@ function timingTables(line: Line, solution: Solution): SheetTable[] {
       Math.round(row.offsetShown ?? row.offsetRel ?? 0),
       share(row.upWin?.len, C),
       share(row.downWin?.len, C),
-      wait(row.rUp),
-      wait(row.rDn),
+      wait(waitAt(row.upWin, row.rUp)),
+      wait(waitAt(row.downWin, row.rDn)),
     ];
   });
   return [

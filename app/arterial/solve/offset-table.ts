@@ -1,5 +1,5 @@
 /** What a solution means at each junction: offset, phases, waits of the two head cars. */
-import { delayText, itEffPhases } from '../../core/engine/index.ts';
+import { delayText, itEffPhases, waitAt } from '../../core/engine/index.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Line, Solution, SolutionRow } from '../../core/model/line.ts';
@@ -28,8 +28,8 @@ export function offsetTable(line: Line, solution: Solution): Markup {
       <td class="phases">${combination(row, line, C)}</td>
       <td class="num"><b>${row.offsetShown}s</b></td>
       <td class="num">${speeds}</td>
-      <td class="num">${delayText(row.rUp)}</td>
-      <td class="num">${delayText(row.rDn)}</td>
+      <td class="num">${delayText(waitAt(row.upWin, row.rUp))}</td>
+      <td class="num">${delayText(waitAt(row.downWin, row.rDn))}</td>
       <td class="num">${greenShare(row.upWin.len, C)}%</td>
       <td class="num">${greenShare(row.downWin.len, C)}%</td>
     </tr>`;

@@ -1,5 +1,5 @@
 /** The overlap trial panel: every arrangement of every junction, what it would cost, and which one is used. */
-import { delayPlain, delayText } from '../../core/engine/index.ts';
+import { delayPlain, delayText, waitAt } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { flag, html, type Markup } from '../../core/kit/markup.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
@@ -35,8 +35,8 @@ function candidateRow(line: Line, row: SolutionRow, entry: CandidateTrial, verdi
   const seconds = (len: number | undefined) => html`<td class="num">${Math.round(len ?? 0)}s</td>`;
   return html`<tr class="${used && 'on'}">
     <td title="${cand.label}">${phaseStrip(cand.phases, line)}</td>
-    <td class="num">${trial ? delayText(trial.rUp) : '—'}</td>
-    <td class="num">${trial ? delayText(trial.rDn) : '—'}</td>
+    <td class="num">${trial ? delayText(waitAt(trial.upWin, trial.rUp)) : '—'}</td>
+    <td class="num">${trial ? delayText(waitAt(trial.downWin, trial.rDn)) : '—'}</td>
     ${seconds(trial?.upWin.len)}${seconds(trial?.downWin.len)}
     <td class="ol-use"><label class="check"><input type="radio" name="ol-${row.i}"${flag('checked', used)}${on('change', 'setOverlapChoice', row.i, cand.key)}> ${used ? '采用' : '选用'}</label> ${verdict}</td>
   </tr>`;
@@ -67,7 +67,7 @@ function junctionBlock(line: Line, solution: Solution, row: SolutionRow, minOver
   return html`<div class="ol-junction">
     <div class="ol-head">
       <label class="check"><input type="checkbox"${flag('checked', it.overlap)}${on('change', 'toggleItOverlap', row.i)}> <b>${row.i + 1}. ${junctionName(it, row.i)}</b></label>
-      <span>当前：<b>${row.cand.label}</b> · 上行 ${delayPlain(row.rUp)} · 下行 ${delayPlain(row.rDn)}</span>
+      <span>当前：<b>${row.cand.label}</b> · 上行 ${delayPlain(waitAt(row.upWin, row.rUp))} · 下行 ${delayPlain(waitAt(row.downWin, row.rDn))}</span>
       ${badge}${row.manualChoice && html`<span class="tag warn">手动选择</span>`}
     </div>
     ${hint && html`<p class="hint">${hint}</p>`}

@@ -1,5 +1,10 @@
 /** What a head car meets at a junction, in words. */
 import { html, type Markup } from '../kit/markup.ts';
+import type { GreenWindow } from '../model/line.ts';
+
+/** Without coordinated green there is no wait to tell. */
+export const waitAt = (window: GreenWindow, seconds: number): number =>
+  window.len > 0 ? seconds : Number.NaN;
 
 function words(seconds: number): { text: string; kind: 'none' | 'wait' | 'early' | 'missing' } {
   if (!Number.isFinite(seconds)) return { text: '—', kind: 'missing' };
