@@ -83,7 +83,7 @@ test('the reminder speaks of current plans only, and of junctions without timing
   });
   const rows = await page.locator('#congestionList .side-row').allTextContents();
   expect(rows).toEqual([
-    'line-yanggao较差干线绿波 · 带宽占比 11%去优化',
+    'line-yanggao较差干线绿波 · 带宽占比 0%去优化',
     'b较差干线绿波 · 带宽占比 15%去优化',
     '差路口需配时单点路口去优化',
     '新路口需配时单点路口去优化',

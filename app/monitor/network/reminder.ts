@@ -7,6 +7,7 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { QV_NATION_CITY } from '../../geo/cities.ts';
 import { runningPlan } from '../current-plans.ts';
+import type { PlanBand } from './data.ts';
 import { missingTraffic, showSide, sideMode } from './side-panel.ts';
 
 const ENOUGH = 0.4;
@@ -32,7 +33,8 @@ function arterials(): ReminderItem[] {
     const { p } = group.current;
     if (ids && !ids.has(key) && !qv.qvEntityInCity(p)) return [];
     const plan = runningPlan(group);
-    const width = (plan.outBand.bandwidth + plan.inBand.bandwidth) / 2;
+    const met = ({ bandwidth, through }: PlanBand) => (through ? bandwidth : 0);
+    const width = (met(plan.outBand) + met(plan.inBand)) / 2;
     const oneWay = !!plan.direction && plan.direction !== 'two-way';
     const ratio = oneWay ? qv.qvBandGrade(plan).ratio : width / plan.cycleTime;
     const now = line && qv.qvWaveNow(line);
