@@ -2,13 +2,13 @@
 
 import { hcmLos, hcmLosColor, spotGreenOf, spotHcm } from '../core/junction/delay.ts';
 import * as design from '../core/junction/design.ts';
+import { spotMixColor, spotSatColor } from '../core/junction/lane-colours.ts';
 import * as movements from '../core/junction/movements.ts';
 import { spotParseRoadNames } from '../core/junction/road-names.ts';
 import { spotSolveOf } from '../core/junction/solver.ts';
 import { spotCtrlAlgoName } from '../core/junction/solver-notes.ts';
 import { define } from '../core/kit/registry.ts';
 import { linePhaseKeyToSpot, spotPhaseKeyForLine } from '../core/phases/spot-phase-keys.ts';
-import { spotMixColor, spotSatColor } from './drawing/lane-colours.ts';
 
 const table = {
   SPOT_LANE_TYPES: design.SPOT_LANE_TYPES,

@@ -3,11 +3,10 @@
 import { isRough, qvFmtLL } from '../../core/junction/positions.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup } from '../../core/kit/markup.ts';
-import { qv } from '../../core/kit/registry.ts';
+import { type OpResult, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
-import type { Running } from '../../live/timing/running.ts';
 import { archCtrlLabel, createdAt } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { archTypeLabel } from '../entries/regions.ts';
@@ -16,6 +15,8 @@ import { isOutdated } from '../schemes/period-schemes.ts';
 import { archSchemeCoversAllDay } from '../schemes/running.ts';
 import { clockText, spotSchemeDayLabel } from '../schemes/windows.ts';
 import { OUTDATED } from '../timing/period-cards.ts';
+
+type Running = OpResult<'qvRunsNow'>;
 
 export const STATUS = { prefix: 'archDetailSt', skipKpis: true, noPhaseTable: true };
 

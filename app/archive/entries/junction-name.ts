@@ -8,7 +8,7 @@ import type { Intersection, Line } from '../../core/model/line.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { amendDesign, amendLine } from '../../shell/unsaved.ts';
-import { isOpenJunction } from '../../spot/design/junction-change.ts';
+import { isOpenJunction } from '../sync/junction-change.ts';
 import {
   entryOfJunction,
   isAt,

@@ -12,7 +12,6 @@ import { state } from '../../core/work/state.ts';
 import { sameCity } from '../../geo/cities.ts';
 import { qvGeoCityOf } from '../../geo/ownership.ts';
 import { openedAs } from '../../shell/unsaved.ts';
-import { isOpenJunction, passDesignTo } from '../../spot/design/junction-change.ts';
 import { designOfPeriod } from '../periods/period-plan.ts';
 import { takeTiming } from '../scheme-panel/scheme-design.ts';
 import {
@@ -26,6 +25,7 @@ import {
 import { archManualScheme } from '../schemes/running.ts';
 import { ownScheme, qvPeriodWindow } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow, type SchemeWindow } from '../schemes/windows.ts';
+import { isOpenJunction, passDesignTo } from '../sync/junction-change.ts';
 import { renewTimes } from '../sync/line-timing.ts';
 import { holdPeriods, takeLanes } from '../sync/period-write-back.ts';
 import { entryOfJunction, isSameJunction, type NamedPlace } from '../sync/same-junction.ts';

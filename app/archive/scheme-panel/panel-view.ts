@@ -1,13 +1,15 @@
 /** The schemes of the open design over the day: the list, the timeline and what runs now. */
 import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
+import type { OpResult } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import { clamp } from '../../core/model/numbers.ts';
-import type { Running } from '../../live/timing/running.ts';
 import { isOutdated } from '../schemes/period-schemes.ts';
 import { before, hasTiming } from '../schemes/running.ts';
 import { clockText, hoursOf, qvTimeMin, spotSchemeDayLabel, spotSchemeDaysOk } from '../schemes/windows.ts';
 import { OUTDATED } from '../timing/period-cards.ts';
+
+type Running = OpResult<'qvRunsNow'>;
 
 const COLOURS = ['#409eff', '#67c23a', '#e6a23c', '#f56c6c', '#9b59b6'];
 const HOURS = [0, 6, 12, 18, 24];

@@ -5,9 +5,9 @@ import type { ArchiveEntry, LineSyncRecord } from '../../core/model/archive.ts';
 import type { Intersection, Line, Solution } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { amendDesign } from '../../shell/unsaved.ts';
-import { isOpenJunction } from '../../spot/design/junction-change.ts';
 import { idsOf, isForeign, newEntryId, ownEntry } from '../entries/own-entries.ts';
 import { qvEnsureAllDayScheme } from '../schemes/period-schemes.ts';
+import { isOpenJunction } from './junction-change.ts';
 import { completeRecord, entryOfLineJunction, lineRecords, renewTimes } from './line-timing.ts';
 import { entryOfJunction, formerEntryOf } from './same-junction.ts';
 

@@ -4,6 +4,7 @@
  */
 
 import { SPOT_WA_LEFT, SPOT_WA_STRAIGHT, spotArmLabel, spotLaneName } from '../../core/junction/design.ts';
+import { chosenLeftMode, type LeftMode, leftModeOf, leftTurnChoices } from '../../core/junction/left-turn.ts';
 import { checked, on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, put, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -14,7 +15,6 @@ import type { ArmRef, SpotLane } from '../../core/model/spot.ts';
 import { spotPhaseArrowsFull } from '../../core/phases/phase-icon.ts';
 import { phaseLabel, phaseShort } from '../../core/phases/phase-names.ts';
 import { closeFromOutside, placeBesidePoint, pointPopup } from '../../shell/point-popup.ts';
-import { chosenLeftMode, type LeftMode, leftModeOf, leftTurnChoices } from '../../spot/design/left-turn.ts';
 import { archArmOfPlan } from '../periods/approaches.ts';
 import { archViewSeedFlow, setMovementFlow } from '../periods/flows.ts';
 import { archAxisOfRef, archLeftPhaseKeys, archSyncLaneProToPhases } from '../periods/left-turns.ts';

@@ -1,12 +1,12 @@
 /** What the rest of the page can ask the open wizard by name, and what its steps calculate with. */
 
 import { spotArmLabel, spotArmRef } from '../../core/junction/design.ts';
+import { flowColour } from '../../core/junction/lane-colours.ts';
 import { nothing } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArmRef, Compass, SpotArm, SpotDesign, SpotShape } from '../../core/model/spot.ts';
 import { spotPhaseArrowsFull } from '../../core/phases/phase-icon.ts';
 import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
-import { flowColour } from '../../spot/drawing/lane-colours.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { phaseSeconds } from '../periods/periods.ts';
 import { awFmtMin, awIntervals, awMinOf } from '../periods/times.ts';

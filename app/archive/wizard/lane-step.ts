@@ -10,13 +10,13 @@ import {
   spotArmRef,
   spotLaneName,
 } from '../../core/junction/design.ts';
+import { flowColour } from '../../core/junction/lane-colours.ts';
 import { checked, on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import { FIELD_MAX, LANES_FULL, MOST_LANES } from '../../core/model/limits.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, LaneType, SpotLane } from '../../core/model/spot.ts';
-import { flowColour } from '../../spot/drawing/lane-colours.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { movesOf } from '../periods/flows.ts';
 import { placeMovements } from '../periods/lane-flows.ts';

@@ -5,8 +5,8 @@ import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import type { LatLng } from '../../core/model/place.ts';
-import { createMap, divIcon, type LeafletMap, type Marker, marker } from '../../shell/maps.ts';
-import { PIN } from '../../spot/home/new-junction-pick.ts';
+import { createMap, type LeafletMap, type Marker, marker } from '../../shell/maps.ts';
+import { placePin } from '../../shell/place-pin.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
 import type { ArchWizState } from './wizard-state.ts';
 
@@ -44,13 +44,8 @@ const operations = {
     const place: LatLng = w.lat !== null && w.lng !== null ? [w.lat, w.lng] : [lat, lng];
     tolerate('archWizMapInit', () => {
       const map = createMap(box, { center: place, zoom: 16, maxZoom: 18 });
-      const pin = divIcon({
-        className: 'pick-pin',
-        html: PIN.text,
-        iconSize: [30, 40],
-        iconAnchor: [15, 38],
-      });
-      const mark = marker(place, { draggable: true, autoPan: true, icon: pin, title: '路口位置' }).addTo(map);
+      const options = { draggable: true, autoPan: true, icon: placePin, title: '路口位置' };
+      const mark = marker(place, options).addTo(map);
       const sync = () => qv.archWizPickSync(mark.getLatLng().lat, mark.getLatLng().lng);
       mark.on('dragend', sync);
       map.on('click', ({ latlng }) => {

@@ -1,11 +1,10 @@
 /** A solution in a few figures: the cards over the results, the table of segments, the bar under the map. */
 import { bandStat, segTravel } from '../../core/engine/index.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
-import { qv } from '../../core/kit/registry.ts';
+import { type OpResult, qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Band, BandStat, Line, Solution } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
-import { type WaveNow, waveText } from '../../live/timing/wave.ts';
 import { effectiveWidth } from './band-verdict.ts';
 import { qvSegSpeedTxt } from './segment-speed.ts';
 
@@ -36,7 +35,7 @@ function coordination({ wUp, wDn }: Solution): string {
   return wUp > 0 ? '仅上行单向绿波' : '仅下行单向绿波';
 }
 
-function reach({ fullBandUp, fullBandDown }: Solution, { ends }: WaveNow): Markup {
+function reach({ fullBandUp, fullBandDown }: Solution, { ends }: OpResult<'qvWaveNow'>): Markup {
   if (ends.length) return words(html`<i class="long">到「${ends[0].name}」</i>中断`, 'band-ends');
   if (fullBandUp && fullBandDown) return words('双向全长贯通', 'band-both');
   if (fullBandUp) return words('仅上行全长贯通', 'band-up');
@@ -64,7 +63,7 @@ export function summaryCards(line: Line, solution: Solution, score: Markup): Mar
     ${figure('绿波带', reach(solution, now), now.text || '全长贯通需相邻路口行程时间匹配周期')}
     ${figure('加权等待代价', seconds(solution.cost.toFixed(1)), '各路口等红灯/提前放行加权和')}
     ${figure('全程行程时间', words(`上行 ${Math.round(solution.travelUp)}s / 下行 ${Math.round(solution.travelDown)}s`), '按各路段的上下行速度累计')}
-  </div>${waveText(line)}`;
+  </div>${qv.waveText(line)}`;
 }
 
 /** One row a road segment; the timing spreadsheet has the same table. */
@@ -100,5 +99,5 @@ export function resultsBar(line: Line, solution: Solution): Markup {
     const stat = bandStat(band);
     return html`<span><i class="swatch ${mark}"></i>${name} <b>${bandValue(stat)} s</b>${!stat.ok && '（两两）'}</span>`;
   };
-  return html`<span>周期 <b>${solution.C}s</b></span>${part('上行', solution.bandUp, 'up')}${part('下行', solution.bandDown, 'down')}${waveText(line)}<span class="solved-at">${line.solutionAt && `计算时间 ${line.solutionAt}`}</span>`;
+  return html`<span>周期 <b>${solution.C}s</b></span>${part('上行', solution.bandUp, 'up')}${part('下行', solution.bandDown, 'down')}${qv.waveText(line)}<span class="solved-at">${line.solutionAt && `计算时间 ${line.solutionAt}`}</span>`;
 }

@@ -7,7 +7,6 @@ import type { Approach, LampMap, LampSegment, LiveContext, LiveState } from '../
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { flowArrows } from '../../core/phases/phase-icon.ts';
 import type { Movement } from '../../core/phases/phase-key.ts';
-import { inked } from '../../spot/drawing/palette.ts';
 import { shownLamps } from '../signal/lamps.ts';
 import { SEGMENT_WORD } from '../signal/segments.ts';
 import { qvLiveState } from '../signal/signal.ts';
@@ -142,7 +141,7 @@ const operations = {
     const label = state && cut(state.phase.label || state.phase.name || '', 11);
     put(
       centre,
-      html`<rect x="226" y="249" width="108" height="62" rx="10" fill="${centerBox}" stroke="${lit}" stroke-width="2.5"/>${label && html`<text x="280" y="272" font-size="14" font-weight="600" fill="${centerSub}">${label}</text>`}<text x="280" y="${label ? 298 : 286}" font-size="21" font-weight="700" fill="${inked(lit, palette)}">${state ? SEGMENT_WORD[state.seg] : '无配时'} ${secondsOf(state)}</text>`,
+      html`<rect x="226" y="249" width="108" height="62" rx="10" fill="${centerBox}" stroke="${lit}" stroke-width="2.5"/>${label && html`<text x="280" y="272" font-size="14" font-weight="600" fill="${centerSub}">${label}</text>`}<text x="280" y="${label ? 298 : 286}" font-size="21" font-weight="700" fill="${qv.inked(lit, palette)}">${state ? SEGMENT_WORD[state.seg] : '无配时'} ${secondsOf(state)}</text>`,
     );
   },
 

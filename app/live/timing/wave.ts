@@ -249,12 +249,13 @@ const operations = {
     return now;
   },
 };
-type WaveOperations = typeof operations;
+const table = { ...operations, waveText };
+type WaveOperations = typeof table;
 declare module '../../core/kit/registry.ts' {
   interface Registry extends WaveOperations {}
 }
 
 export function install(): void {
-  define(operations);
+  define(table);
   heedRecords(forget);
 }

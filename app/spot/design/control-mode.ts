@@ -1,5 +1,6 @@
 /** Whether the junction times itself or follows an arterial, and the bar that says so. */
 
+import { isOpenJunction, passDesignTo, placeDesign } from '../../archive/sync/junction-change.ts';
 import { timedAt } from '../../archive/sync/line-timing.ts';
 import { isSameJunction, type NamedPlace } from '../../archive/sync/same-junction.ts';
 import { spotCtrlAlgoName } from '../../core/junction/solver-notes.ts';
@@ -15,7 +16,6 @@ import { state } from '../../core/work/state.ts';
 import type { Running } from '../../live/timing/running.ts';
 import { openedAs } from '../../shell/unsaved.ts';
 import { edited } from './design-edit.ts';
-import { isOpenJunction, passDesignTo, placeDesign } from './junction-change.ts';
 import { leaveLostArterial, sourceLine } from './open-design.ts';
 
 type LineLink = Pick<Line, 'id' | 'name' | 'savedAt'>;

@@ -9,6 +9,7 @@ import {
   spotArmLabel,
   spotArmRef,
 } from '../../core/junction/design.ts';
+import { chosenLeftMode, type LeftMode, leftModeOf, leftTurnChoices } from '../../core/junction/left-turn.ts';
 import { checked, on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, nothing, put, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
@@ -18,7 +19,6 @@ import type { ArmRef, LaneType, SpotLane } from '../../core/model/spot.ts';
 import { closeFromOutside, placeBesidePoint } from '../../shell/point-popup.ts';
 import { spotArrowIcon } from '../drawing/lane-glyphs.ts';
 import { edited, laneAt } from './design-edit.ts';
-import { chosenLeftMode, type LeftMode, leftModeOf, leftTurnChoices } from './left-turn.ts';
 
 let __spotPick: { ref: ArmRef; index: number } | null = null;
 /** The point of the drawing that the popup belongs to. */

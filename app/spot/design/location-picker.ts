@@ -7,7 +7,7 @@ import { define, expose, qv } from '../../core/kit/registry.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
 import { createMap, type LeafletMap, type Marker, marker } from '../../shell/maps.ts';
-import { placePin } from '../home/new-junction-pick.ts';
+import { placePin } from '../../shell/place-pin.ts';
 
 const DIALOG = 'spotLocPickModal';
 const ZOOM = 15;

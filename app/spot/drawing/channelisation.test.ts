@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import { spotDefault } from '../../core/junction/design.ts';
+import { spotSatColor } from '../../core/junction/lane-colours.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import type { SpotDesign, SpotLane } from '../../core/model/spot.ts';
 import { approachesOf, crossingOf } from './approach.ts';
 import { channelisation } from './channelisation.ts';
-import { spotSatColor } from './lane-colours.ts';
 import { inked, paletteOf } from './palette.ts';
 import { resultLoads } from './result-loads.ts';
 

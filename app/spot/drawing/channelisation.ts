@@ -8,6 +8,8 @@
  * - `sp-lane-add`, `sp-center-name`, `sp-sat-legend`
  * - `sp-arm-rot` and `sp-arm-del-btn` with `data-i`, `sp-protractor`, `sp-protractor-line`: custom junctions only
  */
+
+import { flowColour, spotSatColor } from '../../core/junction/lane-colours.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { type Approach, approachesOf, control, type Drawing, type SpotDiagramOptions } from './approach.ts';
@@ -24,7 +26,6 @@ import {
   short,
   treesAlong,
 } from './kerbs.ts';
-import { flowColour, spotSatColor } from './lane-colours.ts';
 import { addLaneButton, laneFigures } from './lane-figures.ts';
 import { qvDimRgb } from './palette.ts';
 import type { LaneLoad } from './result-loads.ts';

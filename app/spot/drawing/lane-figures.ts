@@ -1,6 +1,7 @@
 /** The arrow and the figure of each lane: the parts of the channelisation drawing that a click edits. */
 
 import { defaultSatFlow, laneRatio, laneSatFlow, spotLaneName } from '../../core/junction/design.ts';
+import { flowColour, spotSatColor } from '../../core/junction/lane-colours.ts';
 import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { num } from '../../core/model/numbers.ts';
@@ -15,7 +16,6 @@ import {
   type SpotLaneMark,
 } from './approach.ts';
 import { pointAt, short } from './kerbs.ts';
-import { flowColour, spotSatColor } from './lane-colours.ts';
 import { spotArrowIcon } from './lane-glyphs.ts';
 import { type DiagramPalette, inked, inkOn, qvDimRgb } from './palette.ts';
 

@@ -127,6 +127,7 @@ const operations = {
   },
 
   qvDimRgb,
+  inked,
 };
 type PaletteOperations = typeof operations;
 declare module '../../core/kit/registry.ts' {

@@ -1,25 +1,17 @@
 /** Placing a new junction on the home map, before the wizard asks for its shape. */
-import { byId, html, show } from '../../core/kit/markup.ts';
+import { byId, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import type { LatLng } from '../../core/model/place.ts';
-import { cityMap, divIcon, type Marker, marker } from '../../shell/maps.ts';
+import { cityMap, type Marker, marker } from '../../shell/maps.ts';
+import { placePin } from '../../shell/place-pin.ts';
 
 let __spotPickMarker: Marker | null = null;
 let __spotPickName = '';
 /** Counts the picks: an answer to an earlier one comes too late. */
 let picks = 0;
-export const PIN = html`<svg width="30" height="40" viewBox="0 0 30 40" aria-hidden="true"><path d="M15 38C15 38 28 23 28 14.5A13 13 0 0 0 2 14.5C2 23 15 38 15 38z" stroke="#fff" stroke-width="2"/><circle cx="15" cy="14.5" r="5" fill="#fff"/></svg>`;
 /** How long the naming service may think, ms. */
 const PATIENCE = 4000;
-
-/** Marks a place that is being chosen. */
-export const placePin = divIcon({
-  className: 'pick-pin',
-  html: PIN.text,
-  iconSize: [30, 40],
-  iconAnchor: [15, 38],
-});
 
 /** Asks for the name of a place. Answers once, with the empty text when there is none in time. */
 function nameOf([lat, lng]: LatLng): Promise<string> {

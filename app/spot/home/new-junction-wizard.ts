@@ -3,6 +3,7 @@
  * was open before when it is broken off.
  */
 
+import { passDesignTo, placeDesign } from '../../archive/sync/junction-change.ts';
 import { SPOT_DIR_LABEL, spotArmsOf } from '../../core/junction/design.ts';
 import { missingIn } from '../../core/junction/solver-notes.ts';
 import { byId, html, type Markup, put, setText } from '../../core/kit/markup.ts';
@@ -19,7 +20,6 @@ import type {
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { edited } from '../design/design-edit.ts';
-import { passDesignTo, placeDesign } from '../design/junction-change.ts';
 import { lanesStep, NEXT, resultStep, shapeStep, type WizardArm } from './new-junction-steps.ts';
 
 interface WizardState {

@@ -1,7 +1,7 @@
 /** How the left turn of a lane is released, as a choice for the popups that edit lanes. */
-import { html, type Markup } from '../../core/kit/markup.ts';
-import { segmented } from '../../core/kit/segmented.ts';
-import type { SpotLane } from '../../core/model/spot.ts';
+import { html, type Markup } from '../kit/markup.ts';
+import { segmented } from '../kit/segmented.ts';
+import type { SpotLane } from '../model/spot.ts';
 
 export type LeftMode = NonNullable<SpotLane['ltMode']>;
 

@@ -1,11 +1,11 @@
 /** What stays and what goes when the open design passes to another junction. */
 
-import { isSamePlace, type NamedPlace } from '../../archive/sync/same-junction.ts';
 import { placeRoughly, positionOf } from '../../core/junction/positions.ts';
 import { qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { openedAs } from '../../shell/unsaved.ts';
+import { isSamePlace, type NamedPlace } from './same-junction.ts';
 
 export interface JunctionPlace {
   name: string;
