@@ -12,6 +12,7 @@ interface InPage {
     onCommonCycleChange(value: number): void;
     unifyAllCycles(): void;
     openLineDetail(id: string): void;
+    deleteLine(id: string): void;
     applyLineDetail(): void;
     ldPhaseTime(index: number, phase: number, text: string): void;
     openSpotFromLedger(id: string): void;
@@ -151,4 +152,29 @@ test('a junction that runs on its own and its arterial leave each other alone un
     back: ['arterial', 120],
     issued: (WORK_STATE.lines[0] as Line).name,
   });
+});
+
+test('a deleted arterial times none of its former junctions', async ({ open }) => {
+  const [line] = WORK_STATE.lines as Line[];
+  const other = { ...line, id: 'other', name: '别的干线', intersections: [] };
+  const { page } = await open({ work: { lines: [line, other] } });
+  page.on('dialog', (dialog) => void dialog.accept());
+  const [before, after] = await page.evaluate(() => {
+    const { qv } = globalThis as unknown as InPage;
+    const { state } = qv;
+    const timing = () =>
+      state.spotLedger.map((entry) => {
+        const issued = entry.schemes?.some(({ source }) => source === 'arterial');
+        return [qv.qvRunsNow(entry).by, !!entry.linePhases, !!issued].join();
+      });
+    qv.optimizeNow();
+    qv.openLineDetail(state.lines[0].id);
+    qv.applyLineDetail();
+    const governed = timing();
+    qv.deleteLine(state.lines[0].id);
+    return [governed, timing()];
+  });
+  expect(new Set(before)).toEqual(new Set(['arterial,true,true']));
+  expect(new Set(after)).toEqual(new Set(['scheme,false,false']));
+  expect(after).toHaveLength(line.intersections.length);
 });

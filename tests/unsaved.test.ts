@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core';
+import { spotDefault } from '../app/core/junction/design.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { expect, test } from './support.ts';
 
@@ -94,4 +95,34 @@ test('an unsaved design holds back the switch of tabs and the end of the page', 
     expect([label, await tab()]).toEqual([label, ends]);
   }
   expect(await page.evaluate(() => qv.anyDirty())).toBe(false);
+});
+
+test('no way to another junction gives up an unsaved design unasked', async ({ open }) => {
+  const entries = ['甲路口', '乙路口'].map((name, i) => ({
+    id: `e${i}`,
+    name,
+    city: '上海市',
+    plan: spotDefault(),
+  }));
+  const { page } = await open({ work: { spotLedger: entries } });
+  await page.evaluate(() => {
+    qv.openSpotFromLedger('e0');
+    qv.spotEnsure().satFlow = 1234;
+  });
+  const ways: Record<string, () => unknown> = {
+    openSpotFromLedger: () => qv.openSpotFromLedger('e1'),
+    spotLedgerLoad: () => qv.spotLedgerLoad('e1'),
+    archiveGoOptimize: () => qv.archiveGoOptimize('e1'),
+    openIntersectionSpot: () => qv.openIntersectionSpot('line-yanggao', 1),
+    spotMapJunctionCalc: () => qv.spotMapJunctionCalc(0),
+    juncOpenSpot: () => qv.juncOpenSpot('line', 'line-yanggao', 1),
+    spotPickStart: () => qv.spotPickStart(),
+  };
+  for (const [name, way] of Object.entries(ways)) {
+    await page.evaluate(way);
+    await expect.poll(() => question(page).isVisible(), { message: name }).toBe(true);
+    await answer(page, '取消');
+    const design = await page.evaluate(() => [qv.spotEnsure().name, qv.spotEnsure().satFlow]);
+    expect(design, name).toEqual(['甲路口', 1234]);
+  }
 });
