@@ -37,14 +37,16 @@ export interface AnyPhase {
 
 const STANDARD = /^(?:(ew|ns)_(str|left|perm)|([ewsn])_(thru|str|left|tl))$/;
 const LETTERS: Record<string, string> = { 东: 'e', 西: 'w', 南: 's', 北: 'n' };
-const SOLVER_KEYS: Record<string, string> = {
-  ew_T: 'ew_str',
-  ns_T: 'ns_str',
-  ew_L: 'ew_left',
-  ns_L: 'ns_left',
-  ew_ol: 'e_thru',
-  ns_ol: 'n_thru',
-};
+/** The keys of single-intersection designs. */
+export const SOLVER_KEYS: ReadonlyMap<string, string> = new Map([
+  ['ew_T', 'ew_str'],
+  ['ns_T', 'ns_str'],
+  ['ew_L', 'ew_left'],
+  ['ns_L', 'ns_left'],
+  ['ew_ol', 'e_thru'],
+  ['ns_ol', 'n_thru'],
+  ...[...'EWSN'].map((approach) => [`one_${approach}`, `${approach.toLowerCase()}_thru`] as const),
+]);
 
 function letterOf(value: unknown): string {
   const text = String(value ?? '');
@@ -65,9 +67,8 @@ function keyOfMovement(phase: AnyPhase, k: string): string {
 }
 
 function keyOfForeignKey(k: string): string | null {
-  if (SOLVER_KEYS[k]) return SOLVER_KEYS[k];
-  const approach = /^one_([EWSN])$/.exec(k);
-  if (approach) return `${approach[1].toLowerCase()}_thru`;
+  const known = SOLVER_KEYS.get(k);
+  if (known) return known;
   const custom = /^c_(\d+)$/.exec(k);
   if (custom) return `${'wsen'[Number(custom[1]) % 4]}_thru`;
   const single = /^([EWSN])_(tl|thru|str|left|right)$/i.exec(k);

@@ -1,7 +1,7 @@
 /** Names and colours of phases, for every kind of phase record. */
 
 import { PHASE_TYPES, phaseType } from '../model/phase-types.ts';
-import { qvPhaseStdKeyOf } from './phase-key.ts';
+import { qvPhaseStdKeyOf, SOLVER_KEYS } from './phase-key.ts';
 
 export const PHASE_COLORS: Record<string, string> = {
   ew_str: '#409eff',
@@ -83,19 +83,6 @@ export function spotPhaseLabel(p: NamedPhase | null | undefined): string {
   return p ? p.name || phaseLabel(p.k || p.key) : '';
 }
 
-/** Keys of other origins, by their phase type. */
-const STANDARD: Record<string, string> = {
-  ew_T: 'ew_str',
-  ns_T: 'ns_str',
-  ew_L: 'ew_left',
-  ns_L: 'ns_left',
-  ew_ol: 'e_thru',
-  ns_ol: 'n_thru',
-  one_E: 'e_thru',
-  one_W: 'w_thru',
-  one_S: 's_thru',
-  one_N: 'n_thru',
-};
 const NAMES = new Map(PHASE_TYPES.map((t) => [t.k, t.n]));
 
 /** The Chinese name of a phase; unlike `phaseLabel` it never takes an unknown key for 东西直行. */
@@ -106,7 +93,7 @@ export function qvPhaseCnName(phase: NamedPhase | null | undefined): string {
   const key = [p.k, p.key, p.label, p.name].find(Boolean) || (p.mov ? qvPhaseStdKeyOf(p as never) : '') || '';
   const approach = /^([EWSN])_(tl|thru|str|left|right)$/i.exec(key);
   const standard =
-    own(STANDARD, key) ??
+    SOLVER_KEYS.get(key) ??
     (approach && `${approach[1]}_${approach[2]}`.toLowerCase().replace('_right', '_str')) ??
     '';
   const custom = /^c_(\d+)$/.exec(key);

@@ -2,7 +2,15 @@ import { expect, test } from 'vitest';
 import type { Heading, Intersection, Phase } from '../model/line.ts';
 import { isCoordPhase, phaseServe } from '../model/phase-serve.ts';
 import { DIR_OPPOSITE, PHASE_TYPES } from '../model/phase-types.ts';
-import { phaseColor, phaseLabel, phaseShort, qvPhaseCnName, spotPhaseLabel } from './phase-names.ts';
+import { releasedBy, standardKey } from './phase-key.ts';
+import {
+  PHASE_COLORS,
+  phaseColor,
+  phaseLabel,
+  phaseShort,
+  qvPhaseCnName,
+  spotPhaseLabel,
+} from './phase-names.ts';
 
 const heading = (upDir: Heading) => ({ upDir, downDir: DIR_OPPOSITE[upDir] });
 
@@ -50,4 +58,12 @@ test('a key that nobody knows looks like the first phase type, but in grey', () 
     '#909399',
   ]);
   expect(['c_12', 'one_N', 'constructor'].map(phaseColor)).toEqual(['#7b61ff', '#f0a020', '#909399']);
+});
+
+test('every phase type has a colour and an icon of its own', () => {
+  const keys = PHASE_TYPES.map(({ k }) => k);
+  expect(keys.map(standardKey)).toEqual(keys);
+  expect(keys.filter((k) => !(k in PHASE_COLORS))).toEqual([]);
+  const icons = keys.map((k) => JSON.stringify(releasedBy(k)));
+  expect(new Set(icons).size).toBe(keys.length);
 });

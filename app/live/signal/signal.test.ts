@@ -1,6 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { LiveContext } from '../../core/model/live.ts';
 import { clockAt } from '../../core/model/moments.ts';
+import { PHASE_TYPES } from '../../core/model/phase-types.ts';
+import { releasedBy } from '../../core/phases/phase-key.ts';
 import { qvClockSec } from './clock.ts';
 import { qvLiveOffsetAt, qvLivePlan, qvLiveRetarget, qvLiveTrProg } from './glide.ts';
 import { qvLiveApproachOf, qvLiveLamps, shownLamps } from './lamps.ts';
@@ -58,6 +60,15 @@ test('an approach that the solver releases alone may turn left, whatever phase t
   expect(
     phases.map(({ lamps }) => Object.entries(lamps).flatMap(([from, lamp]) => (lamp?.left ? from : []))),
   ).toEqual([['W'], ['E'], ['N']]);
+});
+
+test.each(PHASE_TYPES.map(({ k }) => k))('the lamps of %s are those of the movements in its icon', (key) => {
+  const lit = Object.entries(shownLamps({ key, lamps: qvLiveLamps(key) })).flatMap(([from, lamp]) => [
+    ...(lamp!.str ? [`T${from}`] : []),
+    ...(lamp!.left ? [`L${from}`] : []),
+  ]);
+  const drawn = releasedBy(key).flatMap(({ mov, from }) => (mov === 'R' ? [] : [mov + from]));
+  expect(lit.sort()).toEqual(drawn.sort());
 });
 
 test('what a phase releases', () => {
