@@ -1,6 +1,6 @@
 /** Takes over what another window, or another machine, has changed since both knew the same. Pure. */
 
-export const same = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
+import { same } from '../core/model/same.ts';
 
 /** Field by field: what was changed here stays, all else is as the other side has it. */
 export function mergeFields<T extends object>(base: T, theirs: T, mine: T): T {

@@ -68,7 +68,7 @@ function selectionOf(key: string): SpotTreeSelection | null {
 }
 
 /** Where an entry's design lies, if it is known. */
-function positionOf({ plan }: ArchiveEntry): LatLng[] {
+function placeOfDesign({ plan }: ArchiveEntry): LatLng[] {
   const [lat, lng] = [plan?.lat, plan?.lng];
   return Number.isFinite(lat) && Number.isFinite(lng) && lat && lng ? [[lat, lng]] : [];
 }
@@ -124,12 +124,12 @@ const operations = {
     const map = cityMap('spotHome');
     if (!map) return;
     if (sel?.kind !== 'id') {
-      const points = qv.spotTreeLedgerBySel(state.spotLedger).flatMap(positionOf);
+      const points = qv.spotTreeLedgerBySel(state.spotLedger).flatMap(placeOfDesign);
       if (points.length) qv.qvMapFit(map, points, { maxZoom: 15, rise: 50, zoom: 12 });
       return;
     }
     const entry = state.spotLedger.findLast((e) => e.id === sel.id);
-    const [position] = entry ? positionOf(entry) : [];
+    const [position] = entry ? placeOfDesign(entry) : [];
     if (!entry || !position) return;
     tolerate('spotTreeLocate', () => map.setView(position, Math.max(map.getZoom() || 12, 14)));
     qv.spotHomeCall(entry.name);

@@ -81,6 +81,13 @@ export function amendDesign(change: (design: Partial<SpotDesign>) => void): void
   s.__savedSig = qvSpotSigOf(saved as SpotDesign);
 }
 
+/** The same for a line: what is unsaved there stays unsaved, and going back to what was saved keeps the change. */
+export function amendLine(line: Line, change: (line: SavedLine) => void): void {
+  change(line);
+  const saved = savedLines.get(line.id);
+  if (saved) change(saved);
+}
+
 /** Takes back what was changed since the design was saved or opened. A junction that never was is gone. */
 function dropChanges(): void {
   const s = qv.spotEnsure();
@@ -99,13 +106,6 @@ export function switchTabThen(tab: string, next: () => void): void {
   } finally {
     arrival = undefined;
   }
-}
-
-/** The same for a line: what is unsaved there stays unsaved, and going back to what was saved keeps the change. */
-export function amendLine(line: Line, change: (line: SavedLine) => void): void {
-  change(line);
-  const saved = savedLines.get(line.id);
-  if (saved) change(saved);
 }
 
 /** Puts a line back as it was last saved. Its plan history goes on. */

@@ -8,6 +8,7 @@ import { spotArmRef } from '../../core/junction/design.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
+import { same } from '../../core/model/same.ts';
 import type { ArmRef, SpotCustomArm, SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { archPeriodArmMoves, MOVEMENTS, movesOf } from '../periods/flows.ts';
@@ -24,8 +25,6 @@ import {
   whyUntimed,
 } from '../schemes/period-schemes.ts';
 import { schemeSnapshot } from '../schemes/schemes.ts';
-
-const same = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
 
 /** What the timing of every period depends on. */
 function commonTiming(plan: SpotDesign | undefined): unknown {

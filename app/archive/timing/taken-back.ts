@@ -2,7 +2,9 @@
  * What the dialog 档案配时 has changed of its entry. Each edit is in the entry at once, so that a crash loses none;
  * taking them back leaves alone what has reached the entry from elsewhere meanwhile.
  */
+
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
+import { same } from '../../core/model/same.ts';
 
 type Held = Pick<ArchiveEntry, 'periods' | 'periodFlow' | 'plan'> & {
   /** The periods' plans by their ids: arterials issue others beside them. */
@@ -17,7 +19,6 @@ const held = ({ periods, periodFlow, plan, schemes = [] }: ArchiveEntry): Held =
   const plans = Object.fromEntries(schemes.filter((s) => s.fromPeriod && s.id).map((s) => [s.id, s]));
   return structuredClone({ periods, periodFlow, plan, plans });
 };
-const same = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
 
 type Tree = Record<string, unknown>;
 const isTree = (value: unknown): value is Tree => typeof value === 'object' && value !== null;

@@ -3,6 +3,7 @@
 import { spotArmRef } from '../../core/junction/design.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow } from '../../core/model/archive.ts';
+import { same } from '../../core/model/same.ts';
 import type { ArmRef, SpotDesign } from '../../core/model/spot.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { type ArmMoves, laneShare, MOVEMENTS, movesOf } from '../periods/flows.ts';
@@ -12,8 +13,6 @@ import { newPeriod } from '../periods/periods.ts';
 import { takeLanes, writePeriod } from '../sync/period-write-back.ts';
 import { designIn, laneFlows } from './wizard-periods.ts';
 import type { ArchWizPeriod, ArchWizState } from './wizard-state.ts';
-
-const same = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
 
 const refsOf = (design: SpotDesign): ArmRef[] => archPeriodArmList(design).map(({ ref }) => ref);
 

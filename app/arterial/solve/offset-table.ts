@@ -1,9 +1,9 @@
 /** What a solution means at each junction: offset, phases, waits of the two head cars. */
-import { delayText, itEffPhases, waitAt } from '../../core/engine/index.ts';
+import { delayText, itEffPhases, phaseTime, waitAt } from '../../core/engine/index.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Line, Solution, SolutionRow } from '../../core/model/line.ts';
-import { phaseStrip, phaseTime } from './phase-strip.ts';
+import { phaseStrip } from './phase-strip.ts';
 import { qvSegSpeedTxt } from './segment-speed.ts';
 
 export function greenShare(len: number, C: number): string {

@@ -4,6 +4,7 @@ import {
   isCoordPhase,
   itArrangementLabel,
   itEffPhases,
+  phaseTime,
   serveText,
 } from '../../core/engine/index.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
@@ -12,7 +13,6 @@ import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { phaseColor, phaseLabel } from '../../core/phases/phase-names.ts';
 import { greenShare } from './offset-table.ts';
-import { phaseTime } from './phase-strip.ts';
 
 function junctionCard(line: Line, it: Intersection, index: number): Markup {
   const phases = itEffPhases(it);

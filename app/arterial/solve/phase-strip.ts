@@ -1,13 +1,11 @@
 /** A phase sequence as one bar: every phase as wide as it is long, and marked with the directions that it serves. */
+import { phaseTime } from '../../core/engine/index.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { Phase } from '../../core/model/line.ts';
-import { num } from '../../core/model/numbers.ts';
 import { type Headed, phaseServe } from '../../core/model/phase-serve.ts';
 import { phaseType } from '../../core/model/phase-types.ts';
 import { qvPhaseStdIconSVG } from '../../core/phases/phase-icon.ts';
 import { phaseLabel, phaseShort } from '../../core/phases/phase-names.ts';
-
-export const phaseTime = (phase: Phase): number => num(phase.time, 25);
 
 /** The shortest name that can't be mistaken beside the other phases of the junction. */
 function nameOf(k: string): string {

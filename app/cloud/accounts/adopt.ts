@@ -1,10 +1,11 @@
 /** Puts what has come from the service into the page, and keeps what the service is known to hold. */
-import { same } from '../../accounts/merge.ts';
+
 import { sameName } from '../../accounts/names.ts';
 import { qvFw2hw, qvHashPwd } from '../../accounts/password.ts';
 import { attempt, qv } from '../../core/kit/registry.ts';
 import { settings } from '../../core/kit/settings.ts';
 import type { Org, PlatformStore, UserAccount } from '../../core/model/accounts.ts';
+import { same } from '../../core/model/same.ts';
 import type { AccountRow } from '../tables.ts';
 import { contentOf } from './account-rows.ts';
 import { backedUpUsers, dropFromBackup, writeBackup } from './backup.ts';

@@ -3,8 +3,9 @@
  * on which side something has changed: what was changed here stays and goes out, all else is as the service has it.
  * Pure.
  */
-import { mergeFields, mergeRecords, same } from '../../accounts/merge.ts';
+import { mergeFields, mergeRecords } from '../../accounts/merge.ts';
 import { type Org, QV_TABS, type UserAccount } from '../../core/model/accounts.ts';
+import { same } from '../../core/model/same.ts';
 import type { AccountRow } from '../tables.ts';
 import { type AccountContent, contentOf, contentOfRow, userOf } from './account-rows.ts';
 import { nameKey, type Rename, renamed } from './records.ts';

@@ -1,6 +1,7 @@
 /** What goes out to the data service: whatever differs from what it is known to hold, and no more. Pure. */
-import { same } from '../../accounts/merge.ts';
+
 import type { Org, UserAccount } from '../../core/model/accounts.ts';
+import { same } from '../../core/model/same.ts';
 import type { AccountRow, OrgRow } from '../tables.ts';
 import { type AccountContent, contentOf, rowOfOrg } from './account-rows.ts';
 import type { IsFactory, Known, KnownAccount } from './merge.ts';

@@ -7,7 +7,6 @@ import {
   applyOverlapPolicy,
   arterialSolver,
   bandForDir,
-  bandGradeOf,
   bandStat,
   bestOverlap,
   bestTrial,
@@ -19,6 +18,7 @@ import {
   itEffPhases,
   modC,
   overlapCandidates,
+  planGradeOf,
   qvScaleTimesToC,
   type SolveSettings,
   searchAdaptiveCycle,
@@ -416,13 +416,13 @@ test.each<[string, number, number, object, string?]>([
 ])('band grade: %s', (_case, up, down, expected, direction) => {
   const { intersections } = arterial(3);
   const plan = { intersections, outBand: { bandwidth: up }, inBand: { bandwidth: down }, cycleTime: 100 };
-  expect(bandGradeOf({ ...plan, direction })).toMatchObject(expected);
+  expect(planGradeOf({ ...plan, direction })).toMatchObject(expected);
 });
 
 test('a mean of sections is no band', () => {
   const { intersections } = arterial(3);
   const plan = { intersections, inBand: { bandwidth: 40, through: true }, direction: 'two-way' };
-  const grade = (through: boolean) => bandGradeOf({ ...plan, outBand: { bandwidth: 40, through } }).text;
+  const grade = (through: boolean) => planGradeOf({ ...plan, outBand: { bandwidth: 40, through } }).text;
   expect([grade(true), grade(false)]).toEqual(['优秀', '差']);
 });
 

@@ -94,7 +94,7 @@ export function coordMinOf(plan: GradedPlan, line?: Line | null): CoordMin {
   };
 }
 
-export function bandGradeOf(plan: GradedPlan, line?: Line | null): BandGrade {
+export function planGradeOf(plan: GradedPlan, line?: Line | null): BandGrade {
   const outBand = num(plan.outBand?.bandwidth, 0);
   const inBand = num(plan.inBand?.bandwidth, 0);
   const win = coordMinOf(plan, line);

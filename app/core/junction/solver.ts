@@ -6,17 +6,22 @@
 import type { Markup } from '../kit/markup.ts';
 import { clamp, num } from '../model/numbers.ts';
 import { phaseType } from '../model/phase-types.ts';
-import type {
-  ArmRef,
-  Axis,
-  Compass,
-  SpotDesign,
-  SpotMove,
-  SpotPhase,
-  SpotSolveResult,
-} from '../model/spot.ts';
+import type { ArmRef, Axis, SpotDesign, SpotMove, SpotPhase, SpotSolveResult } from '../model/spot.ts';
 import { spotPhaseKeyForLine } from '../phases/spot-phase-keys.ts';
 import { armRefs, defaultSatFlow, SPOT_OV_MIN_DIFF, SPOT_OV_MIN_PHASE, spotArmRef } from './design.ts';
+import {
+  adoptLineTimes,
+  fillLineCycle,
+  type GreenSettings,
+  giveSeconds,
+  MIN_GREEN,
+  manualGreensOf,
+  protectPedestrians,
+  seconds,
+  setTimes,
+  sum,
+  takeSeconds,
+} from './greens.ts';
 import {
   approachRatio,
   axisRatio,
@@ -37,24 +42,13 @@ export interface SolveOptions {
 }
 
 const AXES: readonly Axis[] = ['ew', 'ns'];
-const MIN_GREEN = 5;
-const WALKING_SPEED = 1;
 
-/** Sums of fractional seconds without their binary dust. */
-const seconds = (value: number): number => Math.round(value * 1000) / 1000;
-const sum = (phases: readonly SpotPhase[], field: 'g' | 'time' | 'y'): number =>
-  phases.reduce((total, p) => total + p[field], 0);
-
-interface Settings {
-  lost: number;
-  allRed: number;
-  yellow: number;
+interface Settings extends GreenSettings {
   K: number;
   manualC: number;
   ctrlMode: SpotDesign['ctrlMode'];
   lineC: number;
   lineName: string;
-  lineTimes: Record<string, number>;
   hasLineTimes: boolean;
 }
 
@@ -77,13 +71,6 @@ function settingsOf(s: SpotDesign): Settings {
 function movesOf(s: SpotDesign): Record<ArmRef, SpotMove> {
   const satFlow = defaultSatFlow(s);
   return Object.fromEntries(armRefs(s).map((ref) => [ref, spotMove(spotArmRef(s, ref), satFlow)]));
-}
-
-/** Derives the displayed green and the phase time from the effective green. */
-function setTimes(p: SpotPhase, set: Settings): void {
-  p.green = Math.max(1, Math.round(p.g + set.lost - set.yellow));
-  p.disp = seconds(p.green + set.yellow);
-  p.time = seconds(p.g + set.lost + set.allRed);
 }
 
 const ARM_KEY = /^([ewsn])_(str|left|thru|tl)$/;
@@ -200,89 +187,6 @@ function cycleOf(s: SpotDesign, set: Settings, L: number, Y: number): Cycle {
   if (s.algo === 'shortest' || s.algo === 'min') return found(L / (1 - Y), formulaText.shortest);
   if (s.algo === 'akcelik') return found(((1.4 + set.K) * L + 6) / (1 - Y), formulaText.akcelik(set.K));
   return found((1.5 * L + 5) / (1 - Y), formulaText.webster);
-}
-
-/** The manual greens if they give every phase one. */
-function manualGreensOf(s: SpotDesign, phases: readonly SpotPhase[]): Record<string, number> | null {
-  const greens = s.__manualGreen;
-  return greens && phases.every((p) => Number.isFinite(greens[p.name])) ? greens : null;
-}
-
-/** What the longest crossing of an axis takes on foot. */
-function pedestrianGreen(s: SpotDesign, axis: string, moves: Record<ArmRef, SpotMove>): number {
-  const arms: readonly Compass[] = axis === 'ew' ? ['E', 'W'] : ['S', 'N'];
-  const crossings = arms
-    .filter((dir) => s.arms[dir] && moves[dir]?.tLanes > 0)
-    .map((dir) => num(s.arms[dir].crossLen));
-  return Math.round(Math.max(0, ...crossings) / WALKING_SPEED);
-}
-
-/** Raises greens that are too short to cross in, and tells which. */
-function protectPedestrians(
-  s: SpotDesign,
-  phases: readonly SpotPhase[],
-  moves: Record<ArmRef, SpotMove>,
-): string[] {
-  const raised: string[] = [];
-  for (const p of phases) {
-    p.gMin = p.ped ? pedestrianGreen(s, p.dir, moves) : 0;
-    if (p.g >= p.gMin) continue;
-    raised.push(text.pedestrianText(p.name, p.g, p.gMin));
-    p.g = p.gMin;
-    p.forcedPed = true;
-  }
-  return raised;
-}
-
-/** Hands out whole seconds, the busiest phase first. */
-function giveSeconds(phases: readonly SpotPhase[], spare: number): void {
-  const order = [...phases].sort((a, b) => b.y - a.y);
-  for (let i = 0; i < Math.min(400, Math.floor(spare)); i++) order[i % order.length].g++;
-}
-
-/** Takes whole seconds back, from the idlest phase first, as far as the minimum greens allow. */
-function takeSeconds(phases: readonly SpotPhase[], excess: number): void {
-  const order = [...phases].sort((a, b) => a.y - b.y);
-  let refusals = 0;
-  for (let i = 0; excess > 0 && refusals < order.length && i < 2000; i++) {
-    const p = order[i % order.length];
-    if (p.g <= Math.max(MIN_GREEN, p.gMin)) refusals++;
-    else {
-      p.g--;
-      excess--;
-      refusals = 0;
-    }
-  }
-}
-
-/** Gives phases the times that the arterial asks for; tells how many have one. */
-function adoptLineTimes(phases: readonly SpotPhase[], set: Settings): number {
-  const adopted = phases.filter((p) => num(set.lineTimes[p.key]) > 0);
-  for (const p of adopted) {
-    const time = num(set.lineTimes[p.key]);
-    p.g = Math.max(MIN_GREEN, Math.round(time - set.lost - set.allRed));
-    setTimes(p, set);
-    p.time = Math.max(5, Math.round(time));
-  }
-  return adopted.length;
-}
-
-/**
- * A junction that follows an arterial has to run its cycle, whatever phases the two have in common: those without a
- * time from the arterial share what the others leave. True when others than they had to change for it.
- */
-function fillLineCycle(phases: readonly SpotPhase[], set: Settings, C: number): boolean {
-  const open = phases.filter((p) => !(num(set.lineTimes[p.key]) > 0));
-  const given = new Map(phases.filter((p) => !open.includes(p)).map((p) => [p, p.g]));
-  const spare = () => seconds(C - phases.length * (set.lost + set.allRed) - sum(phases, 'g'));
-  for (const p of open) p.g = 0;
-  const rest = spare();
-  for (const p of open) p.g = Math.max(MIN_GREEN, p.gMin, Math.floor((rest * p.y) / sum(open, 'y')));
-  if (spare() > 0) giveSeconds(open.length ? open : phases, spare());
-  takeSeconds(open, -spare());
-  takeSeconds(phases, -spare());
-  for (const p of phases) if (given.get(p) !== p.g) setTimes(p, set);
-  return [...given].some(([p, g]) => p.g !== g);
 }
 
 function controlNote(set: Settings, cycle: Cycle, L: number): Markup | null {

@@ -101,7 +101,7 @@ const operations = {
       outBand: now?.up === false ? none : plan.outBand,
       inBand: now?.down === false ? none : plan.inBand,
     };
-    return engine.bandGradeOf({ ...plan, ...met }, line);
+    return engine.planGradeOf({ ...plan, ...met }, line);
   },
 };
 type EngineOperations = typeof calculations & typeof operations;

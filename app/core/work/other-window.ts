@@ -1,5 +1,7 @@
 /** Takes over what another window has changed in the lists. What this one has changed in the same record stays. */
+
 import type { Line } from '../model/line.ts';
+import { same } from '../model/same.ts';
 import { isRecord } from '../model/sound-records.ts';
 import type { SpotDesign } from '../model/spot.ts';
 import type { AppState } from '../model/state.ts';
@@ -51,7 +53,6 @@ function mergeJunctions(...lists: [mine: unknown, was: unknown, theirs: unknown]
  * on to the record, so it stays the same object.
  */
 function merge(mine: Loose, was: Loose, theirs: Loose): void {
-  const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
   for (const name of new Set([...Object.keys(was), ...Object.keys(theirs)])) {
     if (name === 'history' || same(theirs[name], was[name])) continue;
     if (!same(mine[name], was[name])) {

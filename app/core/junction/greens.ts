@@ -1,0 +1,110 @@
+/** The greens of a junction's phases: whole seconds that fill its cycle, long enough to cross in, or those of an arterial. */
+import { num } from '../model/numbers.ts';
+import type { ArmRef, Compass, SpotDesign, SpotMove, SpotPhase } from '../model/spot.ts';
+import { pedestrianText } from './solver-notes.ts';
+
+export const MIN_GREEN = 5;
+const WALKING_SPEED = 1;
+
+/** Sums of fractional seconds without their binary dust. */
+export const seconds = (value: number): number => Math.round(value * 1000) / 1000;
+export const sum = (phases: readonly SpotPhase[], field: 'g' | 'time' | 'y'): number =>
+  phases.reduce((total, p) => total + p[field], 0);
+
+/** What is lost of each phase, and the lengths that an arterial asks for by the phases' keys; s. */
+export interface GreenSettings {
+  lost: number;
+  allRed: number;
+  yellow: number;
+  lineTimes: Record<string, number>;
+}
+
+/** Derives the displayed green and the phase time from the effective green. */
+export function setTimes(p: SpotPhase, set: GreenSettings): void {
+  p.green = Math.max(1, Math.round(p.g + set.lost - set.yellow));
+  p.disp = seconds(p.green + set.yellow);
+  p.time = seconds(p.g + set.lost + set.allRed);
+}
+
+/** The manual greens if they give every phase one. */
+export function manualGreensOf(s: SpotDesign, phases: readonly SpotPhase[]): Record<string, number> | null {
+  const greens = s.__manualGreen;
+  return greens && phases.every((p) => Number.isFinite(greens[p.name])) ? greens : null;
+}
+
+/** What the longest crossing of an axis takes on foot. */
+function pedestrianGreen(s: SpotDesign, axis: string, moves: Record<ArmRef, SpotMove>): number {
+  const arms: readonly Compass[] = axis === 'ew' ? ['E', 'W'] : ['S', 'N'];
+  const crossings = arms
+    .filter((dir) => s.arms[dir] && moves[dir]?.tLanes > 0)
+    .map((dir) => num(s.arms[dir].crossLen));
+  return Math.round(Math.max(0, ...crossings) / WALKING_SPEED);
+}
+
+/** Raises greens that are too short to cross in, and tells which. */
+export function protectPedestrians(
+  s: SpotDesign,
+  phases: readonly SpotPhase[],
+  moves: Record<ArmRef, SpotMove>,
+): string[] {
+  const raised: string[] = [];
+  for (const p of phases) {
+    p.gMin = p.ped ? pedestrianGreen(s, p.dir, moves) : 0;
+    if (p.g >= p.gMin) continue;
+    raised.push(pedestrianText(p.name, p.g, p.gMin));
+    p.g = p.gMin;
+    p.forcedPed = true;
+  }
+  return raised;
+}
+
+/** Hands out whole seconds, the busiest phase first. */
+export function giveSeconds(phases: readonly SpotPhase[], spare: number): void {
+  const order = [...phases].sort((a, b) => b.y - a.y);
+  for (let i = 0; i < Math.min(400, Math.floor(spare)); i++) order[i % order.length].g++;
+}
+
+/** Takes whole seconds back, from the idlest phase first, as far as the minimum greens allow. */
+export function takeSeconds(phases: readonly SpotPhase[], excess: number): void {
+  const order = [...phases].sort((a, b) => a.y - b.y);
+  let refusals = 0;
+  for (let i = 0; excess > 0 && refusals < order.length && i < 2000; i++) {
+    const p = order[i % order.length];
+    if (p.g <= Math.max(MIN_GREEN, p.gMin)) refusals++;
+    else {
+      p.g--;
+      excess--;
+      refusals = 0;
+    }
+  }
+}
+
+/** Gives phases the times that the arterial asks for; tells how many have one. */
+export function adoptLineTimes(phases: readonly SpotPhase[], set: GreenSettings): number {
+  const adopted = phases.filter((p) => num(set.lineTimes[p.key]) > 0);
+  for (const p of adopted) {
+    const time = num(set.lineTimes[p.key]);
+    p.g = Math.max(MIN_GREEN, Math.round(time - set.lost - set.allRed));
+    setTimes(p, set);
+    p.time = Math.max(5, Math.round(time));
+  }
+  return adopted.length;
+}
+
+/**
+ * A junction that follows an arterial has to run its cycle, whatever phases the two have in common: those without a
+ * time from the arterial share what the others leave. True when others than they had to change for it.
+ */
+export function fillLineCycle(phases: readonly SpotPhase[], set: GreenSettings, C: number): boolean {
+  const open = phases.filter((p) => !(num(set.lineTimes[p.key]) > 0));
+  const given = new Map(phases.filter((p) => !open.includes(p)).map((p) => [p, p.g]));
+  const spare = () => seconds(C - phases.length * (set.lost + set.allRed) - sum(phases, 'g'));
+  for (const p of open) p.g = 0;
+  const rest = spare();
+  for (const p of open) p.g = Math.max(MIN_GREEN, p.gMin, Math.floor((rest * p.y) / sum(open, 'y')));
+  if (spare() > 0) giveSeconds(open.length ? open : phases, spare());
+  takeSeconds(open, -spare());
+  takeSeconds(phases, -spare());
+  for (const p of phases) if (given.get(p) !== p.g) setTimes(p, set);
+  return [...given].some(([p, g]) => p.g !== g);
+}
