@@ -89,8 +89,9 @@ function addOverview(doc: Builder, lines: readonly LineReportData[]): void {
   doc.addTable(SUMMARY, rows, { widths: WIDTHS.eight });
   lines.forEach((data, k) => {
     doc.addHeading(`1.${k + 2} ${lineName(data, k)}`, 2);
+    const hours = qv.qvLineHours(data.l);
     doc.addParagraph(
-      `里程 ${km(data)} km，共 ${data.l.intersections.length} 个路口，公共周期 ${Math.round(data.sol.C)} s，协调方向：${direction(data)}。优化前各路口沿用自身周期、相位差 0，互不协调；优化后统一公共周期并配置协调相位差形成绿波带。${data.wave && `${data.wave}。`}`,
+      `里程 ${km(data)} km，共 ${data.l.intersections.length} 个路口，公共周期 ${Math.round(data.sol.C)} s，协调方向：${direction(data)}。优化前各路口沿用自身周期、相位差 0，互不协调；优化后统一公共周期并配置协调相位差形成绿波带。${hours && `绿波运行时段：${hours}。`}${data.wave && `${data.wave}。`}`,
     );
   });
 }

@@ -2,7 +2,9 @@
  * Whether drivers meet the green wave that a line's solution claims. A junction may run something else: the timing of
  * another line that crosses there, a pinned plan, or its own.
  */
-import { clockText, spotSchemeCovers, spotSchemeDaysOk } from '../../archive/schemes/windows.ts';
+import { archSchemeCoversAllDay } from '../../archive/schemes/running.ts';
+import { windowDays } from '../../archive/schemes/schemes.ts';
+import { clockText, dayRank, spotSchemeCovers, spotSchemeDaysOk } from '../../archive/schemes/windows.ts';
 import { modC } from '../../core/engine/index.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -52,12 +54,18 @@ const DIRECTIONS = ['up', 'down'] as const;
 const NAME: Readonly<Record<Direction, string>> = { up: '上行', down: '下行' };
 /** Controllers count whole seconds, which costs a band no more than this, s. */
 const ROUNDING = 1;
+/** As `dayRank` tells it. */
+const EVERY_DAY = 2;
+
+function issuedBy(line: Line): TimingScheme[] {
+  const isIts = ({ source, fromLine }: TimingScheme) => source === 'arterial' && fromLine === line.name;
+  return line.intersections.flatMap((it) => entriesOf(it)[0]?.schemes?.filter(isIts) ?? []);
+}
 
 /** When a line runs next, from a moment on; null when it never does. Without issued schemes it runs all day. */
 function nextRun(line: Line, at: Date): Date | null {
   if (!issuesSchemes(line)) return at;
-  const isIts = ({ source, fromLine }: TimingScheme) => source === 'arterial' && fromLine === line.name;
-  const issued = line.intersections.flatMap((it) => entriesOf(it)[0]?.schemes?.filter(isIts) ?? []);
+  const issued = issuedBy(line);
   const runs = (moment: Date) =>
     issued.some((s) => spotSchemeCovers(s, clockText(moment)) && spotSchemeDaysOk(s, moment));
   if (runs(at)) return at;
@@ -236,6 +244,14 @@ function review(): void {
 const operations = {
   /** When a line runs next, from now on; now where it never does. */
   qvLineNextRun: (line: Line): Date => nextRun(line, new Date()) ?? new Date(),
+
+  /** The hours in which a line runs, in words; nothing where it always does. */
+  qvLineHours(line: Line): string {
+    const issued = issuedBy(line);
+    const isAlways = (s: TimingScheme) => archSchemeCoversAllDay(s) && dayRank(s) === EVERY_DAY;
+    if (issued.some(isAlways)) return '';
+    return [...new Set(issued.map((s) => `${windowDays(s)} ${s.start}–${s.end}`))].join('、');
+  },
 
   /** Whether the green wave of a line runs on the street as its solution has it. Hours outside its run don't count. */
   qvWaveNow(line: Line, at?: Date): WaveNow {
