@@ -31,8 +31,8 @@ const line = {
 } as unknown as Line;
 
 const band = (width: number, pairs: number[]) => ({ width, pairs: pairs.map((w, i) => ({ i, width: w })) });
-function planWith(bandUp: object, bandDown: object, mode = 'two-way'): Solution {
-  const plan = solveArterial(structuredClone(line), {
+function planWith(bandUp: object, bandDown: object, mode = 'two-way', of = line): Solution {
+  const plan = solveArterial(structuredClone(of), {
     direction: 'two-way',
     outWeight: 0.5,
     inWeight: 0.5,
@@ -72,6 +72,19 @@ test('one direction alone decides where only one is coordinated', () => {
     ['差', 0],
     ['一般', 0.2],
   ]);
+});
+
+test('a section is graded by the shorter green of its two junctions', () => {
+  const uneven = {
+    ...line,
+    intersections: [junction('甲', 0, 60), junction('乙', 400, 30), junction('丙', 600, 60)],
+  };
+  const both = band(24, [24, 24]);
+  const rows = segmentRows(
+    uneven as unknown as Line,
+    planWith(both, both, 'two-way', uneven as unknown as Line),
+  );
+  expect(rows.map(({ upMin, dnMin, r }) => [upMin, dnMin, r])).toEqual(Array(2).fill([30, 30, 0.8]));
 });
 
 test('a wave that ends on the way is neither graded nor compared there', () => {
