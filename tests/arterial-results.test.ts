@@ -2,6 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import type { Download, Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
+import type { HistorySnapshot } from '../app/evaluation/history/snapshot.ts';
 import { expect, test } from './support.ts';
 
 declare const qv: Registry;
@@ -78,11 +79,13 @@ test('an arterial is optimised, tried out, saved and loaded again', async ({ ope
     qv.applyPlan(0);
     const now = qv.qvCurLine();
     return {
+      // What stood there before can be had again.
+      kept: (now.history as HistorySnapshot[]).filter(({ n }) => n === saved.length - 1).length,
       same: JSON.stringify(now.intersections.map((it) => it.phases)) === JSON.stringify(saved),
       name: now.name,
     };
   });
-  expect(restored).toEqual({ same: true, name: '晚高峰方案' });
+  expect(restored).toEqual({ kept: 1, same: true, name: '晚高峰方案' });
 });
 
 test('a plan of the same name is replaced only when the user says so', async ({ open }) => {
@@ -95,17 +98,23 @@ test('a plan of the same name is replaced only when the user says so', async ({ 
   const plans = () => page.evaluate(() => qv.state.savedPlans.map(({ id, name }) => ({ id, name })));
   await save();
   const [first] = await plans();
+  // Of another arterial.
+  const namesake = { ...first, id: 7 };
+  await page.evaluate(() => {
+    const [own] = qv.state.savedPlans;
+    qv.state.savedPlans = [{ ...own, id: 7, lineId: 'L2' }, own];
+  });
   await openDetail(page);
   await save();
   const question = page.locator('#savePlanReplaceModal');
   expect(await question.textContent()).toContain('方案名称「解放/路:一 · 方案1」已存在');
   await question.getByRole('button', { name: '取消' }).click();
-  expect(await plans()).toEqual([first]);
+  expect(await plans()).toEqual([namesake, first]);
   await button(page, '确定并保存').click();
   await button(page, '仍要替换').click();
-  const after = await plans();
-  expect(after.map((p) => p.name)).toEqual([first.name]);
-  expect(after[0].id).toBeGreaterThan(first.id);
+  const [other, after, ...more] = await plans();
+  expect([other, after.name, more]).toEqual([namesake, first.name, []]);
+  expect(after.id).toBeGreaterThan(first.id);
 });
 
 test('a repeated search keeps its plan, one direction alone costs no weights, and plans keep their names', async ({
