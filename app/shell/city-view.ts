@@ -97,6 +97,8 @@ const operations = {
       oneZoom = 15,
       limitKm,
     } = options;
+    // The window may have changed its size while the map was out of sight.
+    map.invalidateSize({ pan: false });
     const usable = points.filter(finite);
     const elsewhere = city !== QV_NATION_CITY && qv.qvPointsFarFromCity(usable, limitKm, city);
     if (!usable.length || elsewhere) {

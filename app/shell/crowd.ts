@@ -1,5 +1,5 @@
 /**
- * Thousands of markers on one map. With the next picture there are those nearest to its middle; the others follow while
+ * Thousands of markers on one map. With the next picture there are those around its middle; the others follow while
  * the page can answer and draw. Only those in sight are on the map, so that nothing has to move or lay out the others.
  */
 import { afterFrame, each, inSlices, oncePerFrame, survive } from '../core/kit/time.ts';
@@ -36,8 +36,9 @@ export interface Crowd {
 /** What a member covers, in pixels. */
 export type Extent = readonly [width: number, height: number];
 
-/** More members than any map has. */
+/** More members than any map has, and farther than any of them lies, in millionths of a degree. */
 const MOST = 2 ** 22;
+const FAR = 2 ** 29;
 
 function hide({ marker }: Member, hidden: boolean): void {
   const element = marker?.getElement();
@@ -84,12 +85,28 @@ function crowdOf(map: LeafletMap): Crowd {
     hide(member, false);
   }
 
-  /** From the middle of the map outwards; whoever has an open popup comes first. */
-  function inOrder(): Member[] {
+  /** Tells who stands in the present view, or near it, and is covered by nobody. */
+  function sight(): (member: Member) => boolean {
+    const bounds = map.getBounds().pad(0.15);
+    const [south, west, north, east] = [
+      ...[bounds.getSouth(), bounds.getWest()],
+      ...[bounds.getNorth(), bounds.getEast()],
+    ];
+    return (member) => {
+      const [lat, lng] = member.at;
+      return lat >= south && lat <= north && lng >= west && lng <= east && !hidden.has(member);
+    };
+  }
+
+  /** Those in sight first, from the middle of the map outwards; before all, whoever has an open popup. */
+  function inOrder(inSight: (member: Member) => boolean): Member[] {
     if (members.length <= AT_ONCE) return [...members];
     const { lat, lng } = map.getCenter();
-    const rank = ({ at, marker }: Member) =>
-      marker?.isPopupOpen() ? 0 : 1 + Math.round(1e6 * Math.hypot(at[0] - lat, at[1] - lng));
+    const rank = (member: Member): number => {
+      if (member.marker?.isPopupOpen()) return 0;
+      const away = 1 + Math.round(1e6 * Math.hypot(member.at[0] - lat, member.at[1] - lng));
+      return inSight(member) ? away : FAR + away;
+    };
     // Numbers that hold rank and index are sorted many times as fast as objects.
     const ranks = Float64Array.from(members, (member, i) => rank(member) * MOST + i);
     return Array.from(ranks.sort(), (both) => members[both % MOST]);
@@ -101,15 +118,7 @@ function crowdOf(map: LeafletMap): Crowd {
       zoom = map.getZoom();
       hidden = apart && members.length > few ? covered(map, members, apart) : new Set();
     }
-    const bounds = map.getBounds().pad(0.15);
-    const [south, west, north, east] = [
-      ...[bounds.getSouth(), bounds.getWest()],
-      ...[bounds.getNorth(), bounds.getEast()],
-    ];
-    const inSight = (member: Member): boolean => {
-      const [lat, lng] = member.at;
-      return lat >= south && lat <= north && lng >= west && lng <= east && !hidden.has(member);
-    };
+    const inSight = sight();
     const take = (member: Member): void => {
       if (!member.isMet) member.meet?.();
       member.isMet = true;
@@ -119,7 +128,7 @@ function crowdOf(map: LeafletMap): Crowd {
     // Out of the next picture at once, off the map in their turn.
     for (const member of members)
       if (member.marker && !inSight(member) && !isHeld(member)) hide(member, true);
-    const order = inOrder();
+    const order = inOrder(inSight);
     for (const member of order.splice(0, AT_ONCE)) survive(() => take(member));
     const own = each(order, take, PER_TURN);
     work = own;
@@ -144,7 +153,7 @@ function crowdOf(map: LeafletMap): Crowd {
     }
     view = '';
     work = [].values();
-    for (const member of inOrder().slice(AT_ONCE)) hide(member, true);
+    for (const member of inOrder(sight()).slice(AT_ONCE)) hide(member, true);
   });
   watch.observe(map.getContainer());
   map.on('unload', () => watch.disconnect());
