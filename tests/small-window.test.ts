@@ -42,6 +42,31 @@ test('no lamp on the map of 单点优化 covers another one or its seconds', asy
   expect(parts.filter((a, i) => parts.slice(i + 1).some((b) => covers(a, b)))).toEqual([]);
 });
 
+test('a map fits the window in which it comes back into sight', async ({ open }) => {
+  const { page } = await open({ ...city, size: SMALLEST });
+  await cityIsThere(page);
+  await page.evaluate(() => qv.switchTab('spot'));
+  await page.locator('#spotHomeMap .qv-sig-live').first().waitFor();
+  await page.waitForTimeout(500);
+  await page.evaluate(() => qv.switchTab('archive'));
+  await page.setViewportSize({ width: 1800, height: 1000 });
+  await page.waitForTimeout(300);
+  await page.evaluate(() => qv.switchTab('spot'));
+  /** How far the middle of the junctions lies from that of the map. */
+  const aside = () =>
+    page.evaluate(() => {
+      const { map } = qv.qvCityMaps().find((city) => city.map.getContainer().id === 'spotHomeMap')!;
+      const junctions = qv.allNetworkIntersections();
+      const feet = junctions.map(({ lat, lng }) => map.latLngToContainerPoint([lat, lng]));
+      const middle = (places: number[]) => (Math.min(...places) + Math.max(...places)) / 2;
+      const { clientWidth, clientHeight } = map.getContainer();
+      const [x, y] = [middle(feet.map((at) => at.x)), middle(feet.map((at) => at.y))];
+      return Math.hypot(x - clientWidth / 2, y - clientHeight / 2);
+    });
+  await page.waitForTimeout(300);
+  expect(await aside()).toBeLessThan(40);
+});
+
 test('green waves keep clear of the legend when the window shrinks, and zooming keeps their middle', async ({
   open,
 }) => {
