@@ -92,7 +92,8 @@ let sizes: ResizeObserver | null = null;
 export function wholeDiagram(svg: SVGSVGElement): SVGSVGElement {
   const copy = svg.cloneNode() as SVGSVGElement;
   const { line, solution } = shown.get(svg)!;
-  const drawing = timeSpaceDrawing(line, solution, `${svg.id}Copy`, { ...palette(), minText: LEGIBLE });
+  const style = { ...palette(), minText: LEGIBLE };
+  const drawing = timeSpaceDrawing(line, solution, `${svg.id}Copy`, style, 0, wavesEnded(line, solution));
   copy.setAttribute('viewBox', `0 0 ${drawing.width} ${drawing.height}`);
   put(copy, drawing.content);
   return copy;
