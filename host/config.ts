@@ -8,6 +8,7 @@ export interface DesktopConfig {
   _说明: string;
   /** The map service's Web-service key; the server adds it to every request, the page never sees it. */
   amapKey: string;
+  /** Nothing depends on it: tiles of this machine always come first. */
   offlineTilesFirst: boolean;
   /** Exactly false: tiles are never fetched online. */
   onlineTileFallback: boolean;
