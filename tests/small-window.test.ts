@@ -148,3 +148,47 @@ test('lanes, their button and road names are worked by keyboard', async ({ open 
   await page.keyboard.press('Enter');
   expect(await page.locator('#spotDiagram').textContent()).toContain('新名路');
 });
+
+test('every text of drawings and phase bars can be read, and no name is too long', async ({ open }) => {
+  const { page } = await open({ ...city, size: SMALLEST });
+  await cityIsThere(page);
+  await page.evaluate(() => {
+    qv.state.spotLedger[0].name = 'W'.repeat(2000);
+    qv.state.lines[0].intersections[1].name = '很长的路口名称'.repeat(300);
+    qv.updateAll();
+  });
+  const views: Record<string, () => unknown> = {
+    archive: () => qv.switchTab('archive'),
+    detail: () => qv.archiveOpenDetail(qv.state.spotLedger[3].id),
+    timing: () => {
+      qv.archiveOpenTiming(qv.state.spotLedger[3].id);
+      qv.archPeriodEdit(0);
+    },
+    status: () => qv.spotLedgerView(qv.state.spotLedger[0].id),
+    player: () => qv.qvOpenQuilvaneRun(),
+    comparison: () => qv.qvOpenBeforeAfter(),
+    evaluation: () => qv.switchTab('evaluation'),
+    junctions: () => qv.evalSwitchSub('spot'),
+  };
+  for (const [name, show] of Object.entries(views)) {
+    await page.evaluate(`(${show})()`);
+    const found = () =>
+      page.evaluate(() => {
+        const small = [...document.querySelectorAll('svg text, .ph-face > span')].flatMap((text) => {
+          if (!text.checkVisibility() || !text.textContent.trim() || text.closest('.leaflet-container'))
+            return [];
+          const matrix = text instanceof SVGGraphicsElement ? text.getScreenCTM()! : new DOMMatrix();
+          const size = Number.parseFloat(getComputedStyle(text).fontSize) * Math.hypot(matrix.a, matrix.b);
+          return size < 10.9 ? [`${text.textContent.slice(0, 20)} ${size.toFixed(1)}`] : [];
+        });
+        const wide = [...document.querySelectorAll('.tab-content.active *, .qv-modal *')].filter(
+          (el) => el.checkVisibility() && el.clientWidth > 0 && el.getBoundingClientRect().width > innerWidth,
+        );
+        return [...small, ...wide.map((el) => el.outerHTML.slice(0, 80))];
+      });
+    await expect.poll(found, { message: name }).toEqual([]);
+    await page.evaluate(() => {
+      for (const mask of document.querySelectorAll('.qv-modal-mask')) qv.qvCloseModal(mask.id);
+    });
+  }
+});

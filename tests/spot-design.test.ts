@@ -190,6 +190,6 @@ test('the design view shows its drawings whole, with figures that can be read, a
       return { smallest: Math.min(...sizes), sideways: wide.map((el) => el.id || el.className) };
     });
     expect(seen.sideways).toEqual([]);
-    expect(seen.smallest).toBeGreaterThanOrEqual(9);
+    expect(seen.smallest).toBeGreaterThanOrEqual(10.9);
   }
 });

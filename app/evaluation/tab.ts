@@ -33,7 +33,7 @@ const linePane = html`<div id="evalPaneLine" class="eval-pane">
 </div>`;
 
 const detailCard = html`<section id="evalSpotDetailCard" class="panel eval-card" hidden>
-  <header class="panel-head"><h2 id="evalSpotDetailTitle" class="section-title">路口详情评价</h2><div id="evalLosStdBar"></div></header>
+  <header class="panel-head"><h2 id="evalSpotDetailTitle" class="section-title clamp">路口详情评价</h2><div id="evalLosStdBar"></div></header>
   <div id="evalSpotDetailKpis" class="figures"></div>
   <div class="eval-detail">
     <div>

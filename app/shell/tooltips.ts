@@ -62,10 +62,13 @@ function cutText(): string {
     return isCut(el, choice) ? choice : '';
   }
   for (let up = 0; up < 3 && el instanceof HTMLElement; up++, el = el.parentElement) {
+    const style = getComputedStyle(el);
+    if (style.webkitLineClamp !== 'none' && el.scrollHeight > el.clientHeight + 1)
+      return el.textContent.trim();
     if (el.scrollWidth <= el.clientWidth) continue;
     if (el instanceof HTMLInputElement)
       return /^(text|search)$/.test(el.type) ? el.value || el.placeholder : '';
-    if (getComputedStyle(el).textOverflow === 'ellipsis') return el.textContent.trim();
+    if (style.textOverflow === 'ellipsis') return el.textContent.trim();
   }
   return '';
 }

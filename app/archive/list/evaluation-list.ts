@@ -11,7 +11,7 @@ function row(entry: ArchiveEntry): Markup {
   const run = qv.qvRunsNow(entry);
   const fromLine = run.by === 'arterial';
   const given = linePhases?.savedAt && linePhases;
-  return html`<li data-key="${id}"><div><b>${name}</b>
+  return html`<li data-key="${id}"><div><b class="clamp">${name}</b>
       ${autoFromLine && html`<span class="tag">干线自动</span>`}
       ${
         given &&

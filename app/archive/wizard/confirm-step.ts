@@ -25,7 +25,7 @@ const covered = html`<p class="banner ok">✅ 已覆盖全天 24 小时与全部
 export function confirmStep(w: ArchWizState): Markup {
   const { ok, gaps } = coverageOf(w.periods);
   const named = gaps.slice(0, 8).map(({ group, start, end }) => `${group} ${start}–${end}`);
-  return html`<h4 class="section-title">${w.name || '未命名路口'} · 共 ${w.periods.length} 个时段</h4>${periodTable(w)}
+  return html`<h4 class="section-title clamp">${w.name || '未命名路口'} · 共 ${w.periods.length} 个时段</h4>${periodTable(w)}
     ${
       ok
         ? covered

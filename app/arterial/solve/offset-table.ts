@@ -23,7 +23,7 @@ export function offsetTable(line: Line, solution: Solution): Markup {
     const speeds = i ? `${qvSegSpeedTxt(line, i, 'up')} / ${qvSegSpeedTxt(line, i, 'down')}` : '—';
     return html`<tr>
       <td class="no">${i + 1}</td>
-      <td class="name">${junctionName(row.it, i)}${row.overlapApplied && html` <span class="tag">搭接</span>`}</td>
+      <td class="name"><span class="clamp">${junctionName(row.it, i)}</span>${row.overlapApplied && html` <span class="tag">搭接</span>`}</td>
       <td class="num">${C}s</td>
       <td class="phases">${combination(row, line, C)}</td>
       <td class="num"><b>${row.offsetShown}s</b></td>

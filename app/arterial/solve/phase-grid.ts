@@ -31,7 +31,7 @@ function junctionCard(line: Line, it: Intersection, index: number): Markup {
     </div>`;
   });
   return html`<div class="pg-junction">
-    <div class="pg-head">${index + 1} <b>${junctionName(it, index)}</b>${
+    <div class="pg-head"><b class="clamp">${index + 1} ${junctionName(it, index)}</b>${
       it.overlapArrangement && html` <span class="tag">${itArrangementLabel(it)}</span>`
     }<span class="pg-facts">周期 ${Math.round(C)}s · 上行绿灯 ${green('up')}s · 下行绿灯 ${green('down')}s</span></div>
     <div class="pg-phases">${blocks}</div>
