@@ -54,7 +54,7 @@ export function holdPeriods(entry: ArchiveEntry): void {
   }
 }
 
-/** Changes one period. */
+/** Changes one period. Its plan runs on as it is until the period is saved. */
 export function editPeriod(entry: ArchiveEntry, period: ArchivePeriod, change: () => void): void {
   const { periodFlow } = entry;
   const former = structuredClone({ period, flows: periodFlow?.[period.name] });

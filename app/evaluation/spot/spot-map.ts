@@ -1,7 +1,7 @@
 /** 单点服务水平总览: every junction of an arterial with its grade; and the two pages of the tab. */
 
 import { JunctionSet } from '../../archive/sync/same-junction.ts';
-import { byId, html, show } from '../../core/kit/markup.ts';
+import { byId, html } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { afterFrame } from '../../core/kit/time.ts';
 import { shows } from '../../core/kit/views.ts';
@@ -91,24 +91,7 @@ function drawMap(): void {
 }
 const drawMapSoon = afterFrame(drawMap);
 
-function mark(id: string, on: boolean): void {
-  byId(id)?.classList.toggle('active', on);
-  byId(id)?.setAttribute('aria-pressed', String(on));
-}
-
 const operations = {
-  evalSwitchSub(which: string): void {
-    const [line, spot] = [byId('evalPaneLine'), byId('evalPaneSpot')];
-    if (!line || !spot) return;
-    const toSpot = which === 'spot';
-    show(line, !toSpot);
-    show(spot, toSpot);
-    mark('evalSubLine', !toSpot);
-    mark('evalSubSpot', toSpot);
-    if (toSpot) qv.renderEvalSpotPane();
-    else qv.renderEvaluationTab();
-  },
-
   evalEnsureSpotMap(): void {
     const box = byId('evalSpotMap');
     if (!box || cityMap('evalSpot')) return;
