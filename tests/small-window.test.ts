@@ -42,30 +42,40 @@ test('no lamp on the map of 单点优化 covers another one or its seconds', asy
   expect(parts.filter((a, i) => parts.slice(i + 1).some((b) => covers(a, b)))).toEqual([]);
 });
 
-test('a map fits the window in which it comes back into sight', async ({ open }) => {
-  const { page } = await open({ ...city, size: SMALLEST });
-  await cityIsThere(page);
-  await page.evaluate(() => qv.switchTab('spot'));
-  await page.locator('#spotHomeMap .qv-sig-live').first().waitFor();
-  await page.waitForTimeout(500);
-  await page.evaluate(() => qv.switchTab('archive'));
-  await page.setViewportSize({ width: 1800, height: 1000 });
-  await page.waitForTimeout(300);
-  await page.evaluate(() => qv.switchTab('spot'));
-  /** How far the middle of the junctions lies from that of the map. */
-  const aside = () =>
-    page.evaluate(() => {
-      const { map } = qv.qvCityMaps().find((city) => city.map.getContainer().id === 'spotHomeMap')!;
-      const junctions = qv.allNetworkIntersections();
-      const feet = junctions.map(({ lat, lng }) => map.latLngToContainerPoint([lat, lng]));
-      const middle = (places: number[]) => (Math.min(...places) + Math.max(...places)) / 2;
-      const { clientWidth, clientHeight } = map.getContainer();
-      const [x, y] = [middle(feet.map((at) => at.x)), middle(feet.map((at) => at.y))];
-      return Math.hypot(x - clientWidth / 2, y - clientHeight / 2);
-    });
-  await page.waitForTimeout(300);
-  expect(await aside()).toBeLessThan(40);
-});
+test.for([
+  ['spot', 'spotHomeMap'],
+  ['config', 'mapContainer'],
+] as const)(
+  'the map of %s keeps its middle in a window that changes while another tab is open',
+  async ([tab, id], { open }) => {
+    const { page } = await open({ ...city, size: SMALLEST });
+    await cityIsThere(page);
+    /** Where the middle of the lamps lies, seen from that of the map. */
+    const middle = () =>
+      page.evaluate((container) => {
+        const { map } = qv.qvCityMaps().find((shown) => shown.map.getContainer().id === container)!;
+        const junctions =
+          container === 'spotHomeMap' ? qv.allNetworkIntersections() : qv.qvCurLine().intersections;
+        const feet = junctions.map(({ lat, lng }) => map.latLngToContainerPoint([lat, lng]));
+        const half = (places: number[]) => (Math.min(...places) + Math.max(...places)) / 2;
+        const { clientWidth, clientHeight } = map.getContainer();
+        return [
+          half(feet.map(({ x }) => x)) - clientWidth / 2,
+          half(feet.map(({ y }) => y)) - clientHeight / 2,
+        ];
+      }, id);
+    await page.evaluate((name) => qv.switchTab(name), tab);
+    await page.waitForTimeout(800);
+    const [x, y] = await middle();
+    await page.evaluate(() => qv.switchTab('archive'));
+    await page.setViewportSize({ width: 1800, height: 1000 });
+    await page.waitForTimeout(300);
+    await page.evaluate((name) => qv.switchTab(name), tab);
+    await page.waitForTimeout(300);
+    const [toX, toY] = await middle();
+    expect(Math.hypot(toX - x, toY - y)).toBeLessThan(40);
+  },
+);
 
 test('green waves keep clear of the legend when the window shrinks, and zooming keeps their middle', async ({
   open,

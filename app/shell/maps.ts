@@ -187,6 +187,9 @@ export function openPopupsWith(map: L.Map, name: string): void {
 
 const guarded = new WeakSet<object>();
 const watched = new WeakSet<HTMLElement>();
+/** Maps that were out of sight when the window changed its size. */
+const behind = new WeakSet<L.Map>();
+const measure = (map: L.Map): unknown => map.invalidateSize({ pan: behind.delete(map) });
 
 const operations = {
   /** The maps that follow the city and exist, each with its zoom for a whole city. */
@@ -229,7 +232,7 @@ const operations = {
     // A map that has been removed has lost its panes.
     if (!map?.getPane('mapPane')) return;
     const { clientWidth, clientHeight } = map.getContainer();
-    if (clientWidth > 0 && clientHeight > 0) map.invalidateSize({ pan: false });
+    if (clientWidth > 0 && clientHeight > 0) measure(map);
     else if (retries > 0) after(160, () => qv.qvFixMapSize(map, retries - 1));
   },
 
@@ -239,11 +242,12 @@ const operations = {
     watched.add(container);
     const isShown = () => container.clientWidth > 0 && container.clientHeight > 0;
     const refresh = debounce(0, () => {
-      if (isShown()) map.invalidateSize({ pan: false });
+      if (isShown()) measure(map);
     });
     // In a window of another size its middle stays.
     const followWindow = () => {
       if (isShown()) map.invalidateSize({ debounceMoveend: true });
+      else behind.add(map);
     };
     addEventListener('resize', followWindow);
     const observer = new ResizeObserver(() => {
