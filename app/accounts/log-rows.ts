@@ -1,11 +1,9 @@
 /** The rows that carry each user's log entries to the service. Pure. */
 import type { AuditCarrierRow, AuditEntry, UserAccount } from '../core/model/accounts.ts';
+import { isRecord } from '../core/model/sound-records.ts';
 
 /** So many entries of each user are kept in his row. */
 const KEPT = 300;
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 
 export const qvAuditIsRow = (account: { username?: unknown }): boolean =>
   String(account?.username ?? '').startsWith('__audit__');

@@ -8,6 +8,8 @@ import {
   ensureLineShape,
   greenWindowOfPhases,
   itEffPhases,
+  MAX_CYCLE,
+  MIN_CYCLE,
   phasesChanged,
   type Searched,
   type SolveSettings,
@@ -15,6 +17,7 @@ import {
   solutionFits,
   solveArterial,
   solveRunning,
+  soundCycle,
 } from '../../core/engine/index.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, setText, show } from '../../core/kit/markup.ts';
@@ -28,8 +31,6 @@ import type { AppState, BandMirror } from '../../core/model/state.ts';
 import { state } from '../../core/work/state.ts';
 import { bandVerdict, effectiveWidth } from './band-verdict.ts';
 
-const MIN_CYCLE = 40;
-const MAX_CYCLE = 300;
 const TOO_FEW = '生成方案需要至少 2 个路口';
 
 /** Writes a field that the user has just left or confirmed, also when the caret is still in it. */
@@ -42,7 +43,7 @@ const fieldValue = (id: string): string | undefined => byId<HTMLInputElement>(id
 
 /** The line's common cycle, or that of its slowest junction. */
 function cycleOf(line: Line): number {
-  return Math.max(MIN_CYCLE, Math.round(num(line.commonCycle, qv.lineCycle(line) || 100)));
+  return soundCycle(line.commonCycle, line);
 }
 
 /** The line for which the settings on the panel were changed, until it has a plan that somebody has decided on. */

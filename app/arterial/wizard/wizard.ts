@@ -5,6 +5,7 @@ import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import { followCourse } from '../../core/model/course.ts';
 import type { Heading, Line, PhaseScheme } from '../../core/model/line.ts';
+import { clamp } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { optimise } from '../solve/optimise.ts';
@@ -15,7 +16,6 @@ import { changed, shows } from '../../core/kit/views.ts';
 
 const POSITION = 'qvWizPos';
 const MARGIN = 4;
-const clamp = (n: number, low: number, high: number): number => Math.min(high, Math.max(low, n));
 
 const wizard = { step: 1, total: 5, open: false, dragTs: undefined as number | undefined };
 

@@ -7,6 +7,7 @@ import {
   effCycle,
   greenShares,
   itSetEffectiveTimes,
+  MAX_CYCLE,
   MIN_CYCLE,
   qvScaleTimesToC,
   shareCycle,
@@ -26,8 +27,6 @@ export function unifyCycle(line: Line, cycle?: unknown): void {
     qvScaleTimesToC(it.phases, C);
   }
 }
-
-const MAX_CYCLE = 300;
 
 /** The range in which the best common cycle is searched. */
 export function cycleRange(line: Pick<Line, 'cycleMin' | 'cycleMax'>): [lo: number, hi: number] {

@@ -5,6 +5,7 @@ import { num } from '../model/numbers.ts';
 import { itEffPhases } from '../model/phase-serve.ts';
 
 export const MIN_CYCLE = 40;
+export const MAX_CYCLE = 300;
 export const MIN_PHASE = 5;
 
 /** A cycle as the engine takes it: whole seconds, at least 40. */

@@ -3,6 +3,7 @@
  * begun on leaving the page would be lost.
  */
 import { type DBSchema, type IDBPDatabase, type IDBPTransaction, openDB } from 'idb';
+import { SLICE_MS } from '../kit/time.ts';
 import { type Changes, HISTORY } from './parts.ts';
 
 interface Row {
@@ -28,8 +29,6 @@ export interface Found {
 }
 
 const NAME = 'quilvane';
-/** A long write gives way to the page after so many milliseconds. */
-const SLICE_MS = 6;
 
 const me = Math.random().toString(36).slice(2);
 const encoder = new TextEncoder();
