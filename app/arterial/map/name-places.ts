@@ -1,5 +1,5 @@
 /** Where the names of a map's junctions stand, so that none covers another or a lamp. */
-import { LAMP_PARTS } from '../../live/lamps/crowding.ts';
+import { LAMP_PARTS } from '../../shell/lamp-room.ts';
 
 export interface Box {
   left: number;

@@ -5,10 +5,10 @@ import { each, everySecond, inSlices, oncePerFrame } from '../../core/kit/time.t
 import type { LampSegment, LiveContext, LiveMarkerOptions, LiveState } from '../../core/model/live.ts';
 import type { ClockSec } from '../../core/model/moments.ts';
 import { qvPhaseStdKeyOf } from '../../core/phases/phase-key.ts';
+import { crowdedLamps } from '../../shell/lamp-room.ts';
 import type { LatLngBounds, LeafletMap, Marker } from '../../shell/maps.ts';
 import { qvClockSec } from '../signal/clock.ts';
 import { qvLiveState } from '../signal/signal.ts';
-import { crowdedLamps } from './crowding.ts';
 import { glideMark, relight, type ZoomMode } from './lamp-icon.ts';
 
 interface LiveRegistration {

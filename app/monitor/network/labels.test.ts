@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { crowdedLamps } from '../../live/lamps/crowding.ts';
+import { crowdedLamps } from '../../shell/lamp-room.ts';
 import { placeChips, placeLabels, Room } from './labels.ts';
 
 test('names give way to each other along their lines, and go where there is no room', () => {

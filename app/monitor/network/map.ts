@@ -5,9 +5,9 @@ import { attempt, define, expose, type OpResult, qv, tolerate } from '../../core
 import { oncePerFrame } from '../../core/kit/time.ts';
 import { followMoment, shows } from '../../core/kit/views.ts';
 import type { LatLng } from '../../core/model/place.ts';
-import { crowdedLamps, LAMP_PARTS } from '../../live/lamps/crowding.ts';
 import { waveText } from '../../live/timing/wave.ts';
 import { freePart } from '../../shell/free-part.ts';
+import { crowdedLamps, LAMP_PARTS } from '../../shell/lamp-room.ts';
 import {
   cityMap,
   createMap,

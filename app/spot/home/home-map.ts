@@ -12,8 +12,8 @@ import type { Intersection, Line } from '../../core/model/line.ts';
 import type { LiveContext, LiveState } from '../../core/model/live.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
-import { LAMP_PARTS } from '../../live/lamps/crowding.ts';
 import { crowdOn } from '../../shell/crowd.ts';
+import { LAMP_PARTS } from '../../shell/lamp-room.ts';
 import {
   cityMap,
   createMap,
