@@ -4,7 +4,7 @@
  */
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import type { TrackSample } from '../app/video/track.ts';
+import type { TrackSample } from '../app/video/drive/track.ts';
 
 const MODULE = join(import.meta.dirname, '../node_modules/mediabunny/dist/bundles/mediabunny.min.mjs');
 const two = (n: number): string => String(n).padStart(2, '0');

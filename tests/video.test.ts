@@ -1,7 +1,7 @@
 /** Dashcam recordings, from the camera's files to the trip on the map. */
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
-import { computeAnalysis, type TrackAnalysis } from '../app/video/track.ts';
+import { computeAnalysis, type TrackAnalysis } from '../app/video/drive/track.ts';
 import { driveOf, pickClips, recordClips } from './dashcam.ts';
 import { expect, test, WORK_STATE } from './support.ts';
 

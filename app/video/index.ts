@@ -1,6 +1,6 @@
 /** Registers this folder's operations. */
 import * as files from './files.ts';
-import * as merge from './merge.ts';
+import * as merge from './joining/merge.ts';
 import * as run from './run.ts';
 import * as tab from './tab.ts';
 import * as trackMap from './track-map.ts';

@@ -2,16 +2,16 @@
 import { offerFile } from '../core/kit/download.ts';
 import { byId, setText, show } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
-import { buildKml, KML_TYPE } from './kml.ts';
-import { holdMerged } from './merged-files.ts';
-import type { OcrKernel } from './ocr-kernel.ts';
-import { placesOf } from './read-analysis.ts';
-import { INTERVAL, type Reading, readTrip } from './read-trip.ts';
-import { openRecording } from './recording.ts';
+import { buildKml, KML_TYPE } from './drive/kml.ts';
+import { placesOf } from './drive/read-analysis.ts';
+import { leapIn, withoutStrays } from './drive/strays.ts';
+import { computeAnalysis, type TrackSample } from './drive/track.ts';
+import { holdMerged } from './joining/merged-files.ts';
+import type { OcrKernel } from './reading/ocr-kernel.ts';
+import { INTERVAL, type Reading, readTrip } from './reading/read-trip.ts';
+import { openRecording } from './reading/recording.ts';
 import { mergedList, tab } from './state.ts';
-import { leapIn, withoutStrays } from './strays.ts';
 import { clockText } from './texts.ts';
-import { computeAnalysis, type TrackSample } from './track.ts';
 
 let running = false;
 /** The files of the last successful run. */
@@ -44,7 +44,7 @@ function remark(text: string): void {
 
 async function recogniser(): Promise<OcrKernel> {
   if (!qv.QvOcr)
-    define(await import('./ocr-kernel.ts').catch(() => {
+    define(await import('./reading/ocr-kernel.ts').catch(() => {
       throw new Error('识别组件加载失败');
     }));
   const kernel = qv.QvOcr!;

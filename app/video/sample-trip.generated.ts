@@ -1,5 +1,5 @@
 /** Written by `npm run seed`. */
-import type { Trip } from './read-analysis.ts';
+import type { Trip } from './drive/read-analysis.ts';
 
 export const SAMPLE_TRIP: Trip & { meta: object } = {"meta":{"generatedAt":"2026-11-16 09:30:00","video":"行车记录/合并视频.mp4","durationSec":1503,"intervalSec":4},"summary":{"totalKm":4.99,"elapsedSec":1500,"movingAvgKmh":30.8,"tripAvgKmh":12,"maxKmh":44,"stopTotalSec":856,"stopCount":15},"stops":[{"idx":1,"startSec":20,"endSec":68,"durSec":48,"lat":31.229383,"lng":121.455579,"type":"红灯/拥堵待核","note":"含红灯/拥堵，需人工核对"},
 {"idx":2,"startSec":116,"endSec":192,"durSec":76,"lat":31.229791,"lng":121.45954,"type":"红灯/拥堵待核","note":"含红灯/拥堵，需人工核对"},

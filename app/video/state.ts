@@ -3,8 +3,8 @@ import { setText } from '../core/kit/markup.ts';
 import { qv } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
 import type { LatLng } from '../core/model/place.ts';
-import type { MergedVideo } from './joiner.ts';
-import type { Trip } from './read-analysis.ts';
+import type { Trip } from './drive/read-analysis.ts';
+import type { MergedVideo } from './joining/joiner.ts';
 
 export interface Recorded {
   name: string;

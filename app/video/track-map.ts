@@ -15,7 +15,7 @@ import {
   type Polyline,
   polyline,
 } from '../shell/maps.ts';
-import { placesOf } from './read-analysis.ts';
+import { placesOf } from './drive/read-analysis.ts';
 import { tab } from './state.ts';
 import { stopPopup } from './views/stops.ts';
 

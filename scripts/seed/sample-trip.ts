@@ -1,5 +1,5 @@
 /** The sample of a dashcam analysis: a drive along the demonstration city's arterials in the morning. */
-import { computeAnalysis, haversine, type TrackSample } from '../../app/video/track.ts';
+import { computeAnalysis, haversine, type TrackSample } from '../../app/video/drive/track.ts';
 import { chance } from '../../services/street-plan.ts';
 import { junctionAt } from './junctions.ts';
 
@@ -96,7 +96,7 @@ export function sampleTrip(): string {
     }),
   };
   return `/** Written by \`npm run seed\`. */
-import type { Trip } from './read-analysis.ts';
+import type { Trip } from './drive/read-analysis.ts';
 
 export const SAMPLE_TRIP: Trip & { meta: object } = ${JSON.stringify(trip).replaceAll('},{', '},\n{')};
 `;

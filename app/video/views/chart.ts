@@ -4,7 +4,7 @@
  */
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { clamp } from '../../core/model/numbers.ts';
-import type { Trip } from '../read-analysis.ts';
+import type { Trip } from '../drive/read-analysis.ts';
 import { clockText } from '../texts.ts';
 
 const [WIDTH, HEIGHT] = [900, 180];

@@ -1,5 +1,5 @@
 import { html, type Markup } from '../../core/kit/markup.ts';
-import type { Trip } from '../read-analysis.ts';
+import type { Trip } from '../drive/read-analysis.ts';
 import { clockText, figureText } from '../texts.ts';
 
 /** The key figures of a trip. */

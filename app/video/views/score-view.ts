@@ -1,6 +1,6 @@
 import { html, type Markup } from '../../core/kit/markup.ts';
-import type { Trip } from '../read-analysis.ts';
-import { driveScore } from '../score.ts';
+import type { Trip } from '../drive/read-analysis.ts';
+import { driveScore } from '../drive/score.ts';
 
 export function scoreView(trip: Trip | null): Markup {
   if (!trip) return html`<p class="empty">载入数据后给出干线运行评价</p>`;

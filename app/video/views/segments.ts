@@ -1,6 +1,6 @@
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { clamp } from '../../core/model/numbers.ts';
-import type { Trip } from '../read-analysis.ts';
+import type { Trip } from '../drive/read-analysis.ts';
 import { clockText, figureText } from '../texts.ts';
 
 /** This speed fills a comparison bar. */

@@ -1,8 +1,8 @@
 import { html, type Markup, nothing } from '../../core/kit/markup.ts';
-import type { Match } from '../nearest.ts';
-import type { Trip } from '../read-analysis.ts';
+import type { Match } from '../drive/nearest.ts';
+import type { Trip } from '../drive/read-analysis.ts';
+import type { TrackStop } from '../drive/track.ts';
 import { clockText } from '../texts.ts';
-import type { TrackStop } from '../track.ts';
 
 type Stop = Partial<TrackStop>;
 /** The junction at which a vehicle stood, if there is a known one. */

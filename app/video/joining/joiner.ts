@@ -1,7 +1,8 @@
 /** Joins videos in the order given. Loaded when it is first needed. */
+
+import { ask } from '../worker-call.ts';
 import type { JoinNote, JoinRequest, JoinResult } from './join-worker.ts';
 import { holdMerged, mergedFolder, sweepMerged } from './merged-files.ts';
-import { ask } from './worker-call.ts';
 
 export interface MergedVideo {
   file: File;

@@ -1,6 +1,6 @@
 /** Analysis files, from here or elsewhere, as records that the views can draw without a further look. */
-import type { LatLng } from '../core/model/place.ts';
-import { type Fields, recordsWith } from '../core/model/sound-records.ts';
+import type { LatLng } from '../../core/model/place.ts';
+import { type Fields, recordsWith } from '../../core/model/sound-records.ts';
 import type { TrackPoint, TrackSegment, TrackStop, TrackSummary } from './track.ts';
 
 /** A trip as it is shown: any figure may be missing. */

@@ -1,5 +1,5 @@
 /** The track as a KML file, which other map programs open, and tracks read from such files. */
-import type { LatLng } from '../core/model/place.ts';
+import type { LatLng } from '../../core/model/place.ts';
 import type { TrackPoint } from './track.ts';
 
 export const KML_TYPE = 'application/vnd.google-earth.kml+xml';

@@ -19,9 +19,9 @@ import {
   type VideoCodec,
   WEBM,
 } from 'mediabunny';
+import { answer } from '../worker-call.ts';
 import { mergedFolder } from './merged-files.ts';
 import { misfit, type PartFormat } from './part-format.ts';
-import { answer } from './worker-call.ts';
 
 export interface JoinRequest {
   parts: readonly { name: string; file: Blob }[];

@@ -1,9 +1,9 @@
 /** The known junction at which a vehicle stood. */
 
-import { knownPlaceOf, positionOf } from '../core/junction/positions.ts';
-import type { ArchiveEntry } from '../core/model/archive.ts';
-import type { Line } from '../core/model/line.ts';
-import type { LatLng } from '../core/model/place.ts';
+import { knownPlaceOf, positionOf } from '../../core/junction/positions.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { Line } from '../../core/model/line.ts';
+import type { LatLng } from '../../core/model/place.ts';
 
 export interface Match {
   name: string;

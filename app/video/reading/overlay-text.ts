@@ -1,5 +1,5 @@
 /** What a camera burns into its pictures, read from the recognised text: speed, position and wall time. */
-import type { LatLng } from '../core/model/place.ts';
+import type { LatLng } from '../../core/model/place.ts';
 
 const textOf = (value: unknown): string => String(value ?? '');
 

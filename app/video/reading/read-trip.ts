@@ -1,8 +1,9 @@
 /** Reads a recording picture by picture. */
+
+import type { TrackSample } from '../drive/track.ts';
 import type { OcrText } from './ocr-kernel.ts';
 import { parseGps, parseSpeed, parseTime } from './overlay-text.ts';
 import type { Recording } from './recording.ts';
-import type { TrackSample } from './track.ts';
 
 /** Seconds of the recording between two pictures that are read. */
 export const INTERVAL = 4;

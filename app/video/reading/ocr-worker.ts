@@ -1,7 +1,7 @@
 /** Recognises lines of text. The model and its runtime live here, off the page's thread. */
 import { env, InferenceSession, Tensor } from 'onnxruntime-web/wasm';
+import { answer } from '../worker-call.ts';
 import { characterList, decode, INPUT_HEIGHT, inputOf, inputWidth } from './ctc.ts';
-import { answer } from './worker-call.ts';
 
 /** First the folder of the model, then pictures of one line of text each. */
 export type OcrRequest = { models: string } | { bands: ImageBitmap[] };

@@ -1,5 +1,5 @@
 /** A video file, of which single pictures are wanted. */
-import { after } from '../core/kit/time.ts';
+import { after } from '../../core/kit/time.ts';
 
 const OPEN_MS = 12_000;
 const SEEK_MS = 3000;

@@ -1,12 +1,12 @@
 /** Joins the listed recordings into one video, which the automatic analysis then reads. */
-import { byId, flag, html, type Markup, put } from '../core/kit/markup.ts';
-import { reasonOf } from '../core/kit/reasons.ts';
-import { define, qv } from '../core/kit/registry.ts';
-import { whenReady } from '../core/work/page.ts';
+import { byId, flag, html, type Markup, put } from '../../core/kit/markup.ts';
+import { reasonOf } from '../../core/kit/reasons.ts';
+import { define, qv } from '../../core/kit/registry.ts';
+import { whenReady } from '../../core/work/page.ts';
+import { mergedList, type Recorded, tab } from '../state.ts';
+import { clockText, LOCAL_TOOL } from '../texts.ts';
 import type { MergedVideo } from './joiner.ts';
 import { sweepMerged } from './merged-files.ts';
-import { mergedList, type Recorded, tab } from './state.ts';
-import { clockText, LOCAL_TOOL } from './texts.ts';
 
 const TITLE = '合并视频.mp4';
 
@@ -55,7 +55,7 @@ const operations = {
   },
 };
 type MergeOperations = typeof operations;
-declare module '../core/kit/registry.ts' {
+declare module '../../core/kit/registry.ts' {
   interface Registry extends MergeOperations {}
 }
 

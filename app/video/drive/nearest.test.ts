@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { ArchiveEntry } from '../core/model/archive.ts';
-import type { Line } from '../core/model/line.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { Line } from '../../core/model/line.ts';
 import { nearestJunction } from './nearest.ts';
 
 const line = (name: string, ...places: [name: string, lat: unknown, lng: unknown][]): Line =>

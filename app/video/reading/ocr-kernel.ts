@@ -1,7 +1,8 @@
 /** Reads what a dashcam prints at the top of its pictures. Loaded with its model when it is first needed. */
+
+import { ask } from '../worker-call.ts';
 import type { OcrRequest } from './ocr-worker.ts';
 import { parseGps, parseSpeed, parseTime } from './overlay-text.ts';
-import { ask } from './worker-call.ts';
 
 /** What stands in the two rows of the overlay. */
 export interface OcrText {
@@ -64,7 +65,7 @@ export const QvOcr = {
   isReady: (): boolean => loaded,
 };
 export type OcrKernel = typeof QvOcr;
-declare module '../core/kit/registry.ts' {
+declare module '../../core/kit/registry.ts' {
   interface Registry {
     /** There once it has been loaded. */
     QvOcr?: OcrKernel;
