@@ -3,6 +3,10 @@ import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { expect, test, WORK_STATE } from './support.ts';
 
+/** With a saved plan and archive entries. */
+const STORED = JSON.parse(
+  readFileSync('tests/stored/work-state-2026-12-23.json', 'utf8'),
+) as typeof WORK_STATE;
 const NAME = (WORK_STATE.lines[0] as { name: string }).name;
 
 interface Junction {
@@ -99,7 +103,14 @@ const lineNames = (page: Page) =>
   page.evaluate(() => (globalThis as unknown as InPage).qv.state.lines.map((line) => line.name));
 
 test('an exported workspace comes back from its file, after a question', async ({ open }) => {
-  const { page } = await open();
+  const { savedPlans, spotLedger } = STORED;
+  const { page } = await open({ work: { savedPlans, spotLedger } });
+  const held = () =>
+    page.evaluate(() => {
+      const { lines, savedPlans: plans, spotLedger: entries } = (globalThis as unknown as InPage).qv.state;
+      return [lines, plans, entries].map((list) => (list as { id: unknown }[]).map(({ id }) => id));
+    });
+  const before = await held();
   const download = page.waitForEvent('download');
   await page.evaluate(() => (globalThis as unknown as InPage).qv.exportConfig());
   const saved = await download;
@@ -112,6 +123,8 @@ test('an exported workspace comes back from its file, after a question', async (
   expect(await lineNames(page)).toEqual([NAME]);
   await choose(page, changed);
   expect(await lineNames(page)).toEqual(['世纪大道']);
+  expect(before.map((list) => list.length)).toEqual([1, savedPlans.length, spotLedger.length]);
+  expect(await held()).toEqual(before);
   await page.reload();
   expect(await page.evaluate(() => (globalThis as unknown as InPage).qv.state.city)).toBe('杭州市');
 });
@@ -129,6 +142,8 @@ test('a file asks for whatever it would replace, and leaves alone what it does n
   await edit((qv) => {
     qv.state.intersections[0].phases[0].time -= 5;
   });
+  // What the page begins with counts as saved.
+  await expect.poll(() => page.evaluate('!!qv.spotEnsure().__savedSig')).toBe(true);
   await edit((qv) => {
     Object.assign(qv.spotEnsure(), {
       name: '民生路口',

@@ -4,8 +4,8 @@ import { changed } from '../core/kit/views.ts';
 import { page } from '../core/work/page.ts';
 import { state } from '../core/work/state.ts';
 import { DEFAULT_CITY } from '../geo/cities.ts';
-import { inRegion, regionCity } from '../shell/region.ts';
-import { returnToOwnCity, visitCity } from '../shell/visited-city.ts';
+import { inRegion, regionCity } from '../shell/city/region.ts';
+import { returnToOwnCity, visitCity } from '../shell/city/visited-city.ts';
 
 const told = (place: string): string => `当前账号限定区域：${place}（地图已定位）`;
 

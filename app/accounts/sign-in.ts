@@ -2,7 +2,7 @@
 import { attempt, define, expose, qv } from '../core/kit/registry.ts';
 import type { CloudSyncState } from '../core/model/accounts.ts';
 import { page } from '../core/work/page.ts';
-import { returnToOwnCity } from '../shell/visited-city.ts';
+import { returnToOwnCity } from '../shell/city/visited-city.ts';
 import { sameName } from './names.ts';
 import { qvFw2hw } from './password.ts';
 import { regionNote } from './region-lock.ts';

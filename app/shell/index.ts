@@ -1,16 +1,16 @@
 /** Registers this folder's operations, in the order in which they build on each other. */
 import './dialogs.css';
-import './city-picker.css';
+import './city/city-picker.css';
 import './help.css';
 import './org-tree.css';
 import './fold.css';
 import * as boot from './boot.ts';
-import * as cityPicker from './city-picker.ts';
-import * as cityScope from './city-scope.ts';
-import * as citySwitch from './city-switch.ts';
-import * as cityView from './city-view.ts';
+import * as cityPicker from './city/city-picker.ts';
+import * as cityScope from './city/city-scope.ts';
+import * as citySwitch from './city/city-switch.ts';
+import * as cityView from './city/city-view.ts';
+import * as districtView from './city/district-view.ts';
 import * as dialogs from './dialogs.ts';
-import * as districtView from './district-view.ts';
 import * as help from './help.ts';
 import * as hostMenu from './host-menu.ts';
 import * as leftDesign from './left-design.ts';

@@ -9,7 +9,7 @@ import type { UserAccount } from '../../core/model/accounts.ts';
 import { accompany } from '../../core/work/keeper.ts';
 import { whenReady } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
-import { inRegion } from '../../shell/region.ts';
+import { inRegion } from '../../shell/city/region.ts';
 import { adminKeys } from '../admin-keys.ts';
 import { serviceTime } from '../clock.ts';
 import { CloudFailure, statusOf } from '../failure.ts';

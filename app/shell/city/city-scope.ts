@@ -2,18 +2,18 @@
  * The page works in one city at a time, or in all. The scope decides what lists, trees and maps show; it is a
  * filter for viewing and never changes, deletes or uploads a record.
  */
-import { on } from '../core/kit/events.ts';
-import { byId, html, type Markup, nothing, setText } from '../core/kit/markup.ts';
-import { define, qv, tolerate } from '../core/kit/registry.ts';
-import { arrived, drawNow, outdated } from '../core/kit/views.ts';
-import type { ArchiveEntry } from '../core/model/archive.ts';
-import type { Line } from '../core/model/line.ts';
-import { page, whenReady } from '../core/work/page.ts';
-import { state } from '../core/work/state.ts';
-import { cityCenter, DEFAULT_CITY, QV_NATION_CITY, sameCity } from '../geo/cities.ts';
-import { type Located, lineCrossCity } from '../geo/ownership.ts';
+import { on } from '../../core/kit/events.ts';
+import { byId, html, type Markup, nothing, setText } from '../../core/kit/markup.ts';
+import { define, qv, tolerate } from '../../core/kit/registry.ts';
+import { arrived, drawNow, outdated } from '../../core/kit/views.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { Line } from '../../core/model/line.ts';
+import { page, whenReady } from '../../core/work/page.ts';
+import { state } from '../../core/work/state.ts';
+import { cityCenter, DEFAULT_CITY, QV_NATION_CITY, sameCity } from '../../geo/cities.ts';
+import { type Located, lineCrossCity } from '../../geo/ownership.ts';
+import { switchTabThen } from '../unsaved.ts';
 import { inRegion } from './region.ts';
-import { switchTabThen } from './unsaved.ts';
 
 /** Not with the work state: an older copy of that must not bring back an older city. */
 const QV_CITY_KEY = 'qv-city';
@@ -224,7 +224,7 @@ const operations = {
   },
 };
 type CityScopeOperations = typeof operations;
-declare module '../core/kit/registry.ts' {
+declare module '../../core/kit/registry.ts' {
   interface Registry extends CityScopeOperations {}
 }
 

@@ -3,19 +3,19 @@
  * maps; the city scope, rights and stored data stay with the city.
  */
 
-import { define, qv, tolerate } from '../core/kit/registry.ts';
-import { after } from '../core/kit/time.ts';
-import type { LatLng } from '../core/model/place.ts';
-import { page } from '../core/work/page.ts';
-import { cityCenter, setCityCenter } from '../geo/cities.ts';
+import { define, qv, tolerate } from '../../core/kit/registry.ts';
+import { after } from '../../core/kit/time.ts';
+import type { LatLng } from '../../core/model/place.ts';
+import { page } from '../../core/work/page.ts';
+import { cityCenter, setCityCenter } from '../../geo/cities.ts';
 import {
   type DistrictItem,
   qvDistrictFlatten,
   qvDistrictIsAggregate,
   qvDistrictParse,
   replyCenter,
-} from '../geo/districts.ts';
-import { moveMap } from './maps.ts';
+} from '../../geo/districts.ts';
+import { moveMap } from '../maps.ts';
 
 /** The district that the maps are centred on. */
 export interface DistrictView extends DistrictItem {
@@ -157,7 +157,7 @@ const operations = {
   },
 };
 type DistrictOperations = typeof operations;
-declare module '../core/kit/registry.ts' {
+declare module '../../core/kit/registry.ts' {
   interface Registry extends DistrictOperations {}
 }
 

@@ -1,10 +1,10 @@
 /** Moves the whole page to another city, and keeps the cities of records in step with their coordinates. */
-import { attempt, define, qv, tolerate } from '../core/kit/registry.ts';
-import { arrived, changed, outdated, prepares } from '../core/kit/views.ts';
-import { page } from '../core/work/page.ts';
-import { state } from '../core/work/state.ts';
-import { cityCenter, QV_NATION_CITY } from '../geo/cities.ts';
-import { type Located, QV_GEO_FIX_KM } from '../geo/ownership.ts';
+import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
+import { arrived, changed, outdated, prepares } from '../../core/kit/views.ts';
+import { page } from '../../core/work/page.ts';
+import { state } from '../../core/work/state.ts';
+import { cityCenter, QV_NATION_CITY } from '../../geo/cities.ts';
+import { type Located, QV_GEO_FIX_KM } from '../../geo/ownership.ts';
 import { inRegion } from './region.ts';
 
 const SCAN_PAUSE_MS = 1000;
@@ -113,7 +113,7 @@ const operations = {
   },
 };
 type CitySwitchOperations = typeof operations;
-declare module '../core/kit/registry.ts' {
+declare module '../../core/kit/registry.ts' {
   interface Registry extends CitySwitchOperations {}
 }
 

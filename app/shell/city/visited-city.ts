@@ -2,11 +2,11 @@
  * The page in a city that nobody has chosen: a guest's, or the one that a region holds its user to. The user's own city
  * stays stored, and comes back.
  */
-import { qv } from '../core/kit/registry.ts';
-import { changed } from '../core/kit/views.ts';
-import { page } from '../core/work/page.ts';
-import { state } from '../core/work/state.ts';
-import { cityCenter, QV_NATION_CITY } from '../geo/cities.ts';
+import { qv } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
+import { page } from '../../core/work/page.ts';
+import { state } from '../../core/work/state.ts';
+import { cityCenter, QV_NATION_CITY } from '../../geo/cities.ts';
 
 function showCity(city: string): void {
   qv.qvDistrictClear();

@@ -1,12 +1,12 @@
 /** The panel in which a province, a city and, after a city, a district is chosen. One at a time. */
-import { on, value } from '../core/kit/events.ts';
-import { byId, html, type Markup, put } from '../core/kit/markup.ts';
-import { define, expose, qv, tolerate } from '../core/kit/registry.ts';
-import { after } from '../core/kit/time.ts';
-import { page } from '../core/work/page.ts';
-import { state } from '../core/work/state.ts';
-import { DEFAULT_CITY, QV_NATION_CITY } from '../geo/cities.ts';
-import { CN_REGIONS, type Region } from '../geo/regions.ts';
+import { on, value } from '../../core/kit/events.ts';
+import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
+import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import { after } from '../../core/kit/time.ts';
+import { page } from '../../core/work/page.ts';
+import { state } from '../../core/work/state.ts';
+import { DEFAULT_CITY, QV_NATION_CITY } from '../../geo/cities.ts';
+import { CN_REGIONS, type Region } from '../../geo/regions.ts';
 import { knownDistricts } from './district-view.ts';
 
 const SEARCH_HINT = '搜索城市 / 区县（如：福州、青岛、东湖区）';
@@ -266,7 +266,7 @@ const operations = {
   },
 };
 type CityPickerOperations = typeof operations;
-declare module '../core/kit/registry.ts' {
+declare module '../../core/kit/registry.ts' {
   interface Registry extends CityPickerOperations {}
 }
 

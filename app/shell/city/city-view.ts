@@ -1,14 +1,14 @@
 /** Where the maps stand: they open on the current city, fit what lies in it and come back when they drift away. */
 
-import { define, qv, tolerate } from '../core/kit/registry.ts';
-import { after } from '../core/kit/time.ts';
-import type { LatLng } from '../core/model/place.ts';
-import { page } from '../core/work/page.ts';
-import { state } from '../core/work/state.ts';
-import { cityCenter, cityCenters, DEFAULT_CENTER, QV_NATION_CITY, setCityCenter } from '../geo/cities.ts';
-import { qvKm } from '../geo/distance.ts';
-import type { Part } from './free-part.ts';
-import { centerOf, type LeafletMap, moveMap } from './maps.ts';
+import { define, qv, tolerate } from '../../core/kit/registry.ts';
+import { after } from '../../core/kit/time.ts';
+import type { LatLng } from '../../core/model/place.ts';
+import { page } from '../../core/work/page.ts';
+import { state } from '../../core/work/state.ts';
+import { cityCenter, cityCenters, DEFAULT_CENTER, QV_NATION_CITY, setCityCenter } from '../../geo/cities.ts';
+import { qvKm } from '../../geo/distance.ts';
+import type { Part } from '../free-part.ts';
+import { centerOf, type LeafletMap, moveMap } from '../maps.ts';
 
 /** A map may show surroundings up to this far from the city's centre. */
 export const QV_CITY_KEEP_KM = 40;
@@ -145,7 +145,7 @@ const operations = {
   },
 };
 type CityViewOperations = typeof operations;
-declare module '../core/kit/registry.ts' {
+declare module '../../core/kit/registry.ts' {
   interface Registry extends CityViewOperations {}
 }
 

@@ -1,6 +1,6 @@
 /** The region to which the signed-in user is held: a city, or a whole province. */
-import { page } from '../core/work/page.ts';
-import { CN_REGIONS } from '../geo/regions.ts';
+import { page } from '../../core/work/page.ts';
+import { CN_REGIONS } from '../../geo/regions.ts';
 
 const citiesOf = (province: string): readonly string[] =>
   CN_REGIONS.find(([name]) => name === province)?.[1] ?? [];
