@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { Line } from '../app/core/model/line.ts';
 import { SKIP, TABS, useNext } from './controls.ts';
+import { accounts } from './sign-in.ts';
 import { expect, type Opened, type OpenOptions, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
@@ -182,4 +183,31 @@ test('who may only look opens junctions and lanes without changing them, and loa
     return qv.importConfigFile(new File([JSON.stringify({ lines })], 'a.json'));
   });
   expect(await page.evaluate(() => qv.state.lines.map(({ name }) => name))).toEqual(['杨高中路']);
+});
+
+test('nobody but an administrator changes accounts, whatever is called', async ({ open }) => {
+  const [own] = accounts({ role: 'user' }).users;
+  const other = { ...own, id: 'u_2', username: '同事', region: { province: '上海市', city: '上海市' } };
+  const store = { users: [own, other], orgs: [{ id: 'o_1', name: '支队', parentId: null }] };
+  const { page } = await open({
+    account: { role: 'user' },
+    storage: { quilvane_v2_platform: JSON.stringify(store) },
+  });
+  page.on('dialog', (dialog) => void dialog.accept());
+  const held = () =>
+    page.evaluate(() => JSON.stringify([qv.state.__platform!.users, qv.state.__platform!.orgs]));
+  const before = await held();
+  await page.evaluate(async () => {
+    qv.qvUserEdit('u_1');
+    (document.getElementById('qvEdU') as HTMLInputElement).value = '站长';
+    qv.qvUserSave('u_1');
+    qv.qvUmPerm('u_1', 'usermgmt', 'edit', true);
+    qv.qvUmUserMeta('u_1', 'role', 'admin');
+    qv.qvUmUserToggle('u_2');
+    qv.qvUmRegionClear('u_2');
+    qv.qvUmResetPwd('u_2');
+    qv.qvUmOrgDel('o_1');
+    await qv.qvUmUserDelete('u_2');
+  });
+  expect(await held()).toBe(before);
 });

@@ -224,6 +224,13 @@ test('a solved design stays as it was, but for manual greens that are no longer 
   expect(s).toStrictEqual(rest);
 });
 
+test('manual greens last as long as no cycle can be worked out', () => {
+  const greens = { 东西直行: 60, 东西左转: 25, 南北通行: 12 };
+  const s = design({ __manualGreen: greens }, full);
+  spotSolveOf(s);
+  expect(s.__manualGreen).toEqual(greens);
+});
+
 test('names in notes are text, not markup', () => {
   const s = design({ ctrlMode: 'arterial', linePhases: { C: 90, line: '<img src=x>' } as LineSyncRecord });
   expect(spotSolveOf(s).notes[0].text).toContain('「&lt;img src=x&gt;」');
