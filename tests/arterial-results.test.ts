@@ -268,6 +268,11 @@ test('a line without two junctions says what is missing, and nothing breaks', as
   expect(await page.locator('[data-ai-badge]').first().textContent()).toBe('AI 打分 —');
   await button(page, '最优计算').click();
   expect(await message(page)).toBe('生成方案需要至少 2 个路口');
+  // The bar of 绿波监控 takes no room until there is something to say, and says it then.
+  await page.locator('[data-tab=solution]').click();
+  expect(await page.locator('#resultsBar').isVisible()).toBe(false);
+  await page.evaluate(() => qv.setIntersectionCount(3));
+  await expect.poll(() => page.locator('#resultsBar').textContent()).toContain('周期');
 });
 
 test('a typed cycle is held within its range, and what is being typed is left alone', async ({ open }) => {

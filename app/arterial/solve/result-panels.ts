@@ -11,7 +11,7 @@ import { offsetTable } from './offset-table.ts';
 import { solveAndCommit } from './optimise.ts';
 import { overlapPanel } from './overlap-view.ts';
 import { qvSegSpeedTxt } from './segment-speed.ts';
-import { resultsBar, segmentTable, summaryCards } from './summary-view.ts';
+import { segmentTable, summaryCards } from './summary-view.ts';
 
 const NOT_SOLVED = '请先配置干线（≥2 个路口）后点击「最优计算」';
 
@@ -91,14 +91,14 @@ const operations = {
   renderSolSummary(line: Line, solution: Solution | null, id = 'solSummary'): void {
     const box = byId(id);
     if (!box) return;
+    // The bar below says the same of the same line.
+    if (id === 'solSummary') qv.solmonResults();
     if (!solution?.ok || line.intersections.length < 2) {
       put(box, html`<p class="empty">${NOT_SOLVED}</p>`);
-      put(byId('resultsBar'), html``);
       return;
     }
     const score = qv.qvAiScoreCardHTML(qv.qvAiScoreFromSolution(line, solution));
     put(box, html`${summaryCards(line, solution, score)}${segmentTable(line)}`);
-    put(byId('resultsBar'), resultsBar(line, solution));
   },
 
   renderSolTable(line: Line, solution: Solution | null, id = 'solTable'): void {

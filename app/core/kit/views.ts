@@ -63,10 +63,15 @@ export function prepares(topics: readonly Topic[], work: () => void): void {
   preparations.push({ topics, work });
 }
 
-/** What lies in a closed tab needs no closer look, which could lay out the page. */
+/**
+ * What lies in a closed tab needs no closer look, which could lay out the page. What takes no room while it is empty
+ * comes into sight by being drawn.
+ */
 const inSight = (place: string): boolean => {
   const element = byId(place);
-  return !!element && !element.closest('.tab-content:not(.active)') && element.checkVisibility();
+  if (!element || element.closest('.tab-content:not(.active)')) return false;
+  const isEmpty = !element.firstChild && !element.hidden;
+  return element.checkVisibility() || (isEmpty && !!element.parentElement?.checkVisibility());
 };
 
 const dueViews = (): View[] => views.filter((view) => view.stale && inSight(view.place));
