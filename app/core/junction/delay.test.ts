@@ -41,6 +41,21 @@ test('a nearly full movement waits for the red and for its own queue', () => {
   expect(row.q).toBeCloseTo((row.v * 60 * 6.5) / 3600, 5);
 });
 
+test('a busy approach counts for more in the delay of its junction', () => {
+  const s = spotDefault();
+  for (const [side, q] of Object.entries({ E: 400, W: 0, N: 50, S: 0 }))
+    s.arms[side as 'E'].lanes = [{ t: 'straight', q }];
+  const phases = [
+    { mov: 'T', dir: 'ew', g: 30 },
+    { mov: 'T', dir: 'ns', g: 50 },
+  ] as SpotPhase[];
+  const { delay, rows } = spotHcm({ ...spotSolveOf(s), phases, Cact: 90 });
+  const [east, north] = ['E', 'N'].map((ref) => rows.find((row) => row.ref === ref)!.d);
+  expect(east - north).toBeGreaterThan(30);
+  // Eight of nine vehicles come from the east.
+  expect(delay).toBeCloseTo((8 * east + north) / 9, 5);
+});
+
 test('each grade holds up to its bound', () => {
   expect([10, 20, 35, 55, 80, 80.01, Number.NaN].map(hcmLos).join('')).toBe('ABCDEFF');
 });
