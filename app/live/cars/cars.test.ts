@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { solveArterial } from '../../core/engine/index.ts';
-import type { GreenWindow, Intersection, Line, Phase, Solution } from '../../core/model/line.ts';
+import type { Direction, GreenWindow, Intersection, Line, Phase, Solution } from '../../core/model/line.ts';
 import { ensureLineShape } from '../../core/model/line-model.ts';
 import { clockAt, lineAt, plus } from '../../core/model/moments.ts';
 import type { AppState } from '../../core/model/state.ts';
@@ -216,7 +216,8 @@ test('where a junction runs something else, the band ends and cars wait for what
   const [, line, solution] = demonstration[0];
   const [i, C, begin] = [3, 100, 20];
   const greens = { up: [[0, 25]] as Span[], down: [[50, 25]] as Span[] };
-  const end: WaveEnd = { i, C, begin, greens, dirs: ['up', 'down'], name: '', follows: '' };
+  const both: Direction[] = ['up', 'down'];
+  const end: WaveEnd = { i, C, begin, greens, dirs: both, cut: both, name: '', follows: '' };
   const lost = { up: [2, 3], down: [2, 3] };
   const driven = drivenPlan(solution, {
     up: false,

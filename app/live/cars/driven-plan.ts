@@ -12,7 +12,7 @@ function windowAt({ greens, C }: WaveEnd, dir: Direction): GreenWindow {
 /** The part of a band that is met: as far as the stop line at which it ends. */
 function metPart(band: Band | null | undefined, now: WaveNow, dir: Direction): Band | null {
   if (!band) return null;
-  const at = now.ends.filter(({ dirs }) => dirs.includes(dir)).map(({ i }) => i);
+  const at = now.ends.filter(({ cut }) => cut.includes(dir)).map(({ i }) => i);
   if (!at.length) return band;
   const segs = band.segs.slice(0, band.segs.findIndex(({ i }) => at.includes(i)) + 1);
   return {

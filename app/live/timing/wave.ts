@@ -28,6 +28,8 @@ export interface WaveEnd {
   i: number;
   name: string;
   dirs: Direction[];
+  /** The same, with a direction that nobody has coordinated and that has a band by chance. */
+  cut: Direction[];
   /** What the junction follows, in words, and its cycle, s. */
   follows: string;
   C: number;
@@ -41,7 +43,7 @@ export interface WaveNow {
   up: boolean;
   down: boolean;
   ends: WaveEnd[];
-  /** The sections on which the claimed band of each direction isn't met, by their first junction's index. */
+  /** The sections on which the band of each direction isn't met, by their first junction's index. */
   lost: Readonly<Record<Direction, readonly number[]>>;
   /** What takes the place of a claim, for small places and as a whole; nothing while all claims hold. */
   brief: string;
@@ -150,26 +152,27 @@ function followed({ by, name, pinned, place }: Running): string {
 function endsOf(line: Line, solution: Solution, at: Date): WaveEnd[] {
   const { wUp, wDn, bandUp, bandDown } = solution;
   const C = qv.qvLineLiveC(line);
-  const claims = { up: wUp > 0 && bandUp, down: wDn > 0 && bandDown };
+  const bands = { up: bandUp, down: bandDown };
+  const weights = { up: wUp, down: wDn };
   return line.intersections.flatMap((it, i): WaveEnd[] => {
     const instead = qv.qvRunsInstead(it, line, at);
     if (!instead) return [];
     const begin =
       instead.offset + (instead.place ? qv.qvCoordBase(instead.place.line) : 0) - qv.qvCoordBase(line);
     const greens = { up: releasedBy(instead, line.upDir), down: releasedBy(instead, line.downDir) };
-    const dirs = DIRECTIONS.filter((dir) => {
-      const band = claims[dir];
+    const cut = DIRECTIONS.filter((dir) => {
+      const band = bands[dir];
       return band && claimedAt(band, i).some((part) => !passes(part, C, greens[dir], begin, instead.C));
     });
-    return dirs.length
-      ? [{ i, name: junctionName(it, i), dirs, follows: followed(instead), C: instead.C, begin, greens }]
-      : [];
+    const dirs = cut.filter((dir) => weights[dir] > 0);
+    const runs = { follows: followed(instead), C: instead.C, begin, greens };
+    return dirs.length ? [{ i, name: junctionName(it, i), dirs, cut, ...runs }] : [];
   });
 }
 
 /** Beyond the junction that ends the wave, the next two are coordinated again. */
 function lostSections(line: Line, ends: readonly WaveEnd[], dir: Direction): number[] {
-  const isEnd = (i: number) => ends.some((end) => end.i === i && end.dirs.includes(dir));
+  const isEnd = (i: number) => ends.some((end) => end.i === i && end.cut.includes(dir));
   return line.intersections.slice(1).flatMap((_, i) => (isEnd(i) || isEnd(i + 1) ? i : []));
 }
 
