@@ -155,3 +155,53 @@ test('every view tells the same of what a junction runs, and goes along with the
   const saturday = await answers(page, '2026-12-26T07:30:00+08:00', '单点全天方案');
   expect(saturday).toEqual({ ...own, cycles: [allDay] });
 }, 120_000);
+
+test('an arterial timed for one peak after the other runs each plan in its hours', async ({ open }) => {
+  const before = (p: Page) => p.clock.install({ time: new Date('2026-12-25T12:00:00+08:00') });
+  const { page } = await open({ before });
+  const button = (name: string) => page.getByRole('button', { name, exact: true }).last();
+  const peaks = [
+    { name: '早高峰', start: '07:00', end: '09:00', C: '120' },
+    { name: '晚高峰', start: '17:00', end: '19:00', C: '140' },
+  ];
+  for (const { name, start, end, C } of peaks) {
+    await page.evaluate(() => {
+      qv.switchTab('config');
+      qv.configShowDetail();
+    });
+    const hours = page.locator('#qvSchedBoxSol');
+    await hours.getByLabel('开始时间').fill(start);
+    await hours.getByLabel('结束时间').fill(end);
+    await hours.locator('select').selectOption('workday');
+    await page.locator('#cycleSingle').fill(C);
+    await page.locator('#cycleSingle').press('Tab');
+    await button('最优计算').click();
+    await page.locator('.cfg-detail-head').getByRole('button', { name: '保存方案' }).click();
+    await page.getByLabel('方案名称').fill(name);
+    await button('确定并保存').click();
+  }
+
+  const timing = await page.evaluate(
+    (moments) =>
+      moments.map((moment, n) => {
+        const { intersections, offsets, cycleTime } = qv.state.savedPlans[n];
+        const running = intersections.map((it) => {
+          const entry = qv.state.spotLedger.find(({ name }) => name === it.name)!;
+          const { C, offset, phases } = qv.qvRunsNow(entry, new Date(moment));
+          return { C, offset, times: phases.list.map(({ time }) => time) };
+        });
+        const saved = intersections.map((it, i) => {
+          const times = (it.overlapArrangement?.phases ?? it.phases).map(({ time }) => Math.round(time));
+          return { C: cycleTime, offset: Math.round(offsets[i] - offsets[0] + cycleTime) % cycleTime, times };
+        });
+        return { running, saved, rests: qv.qvWaveNow(qv.qvCurLine(), new Date(moment)).rests };
+      }),
+    ['2026-12-28T07:30:00+08:00', '2026-12-28T17:30:00+08:00'],
+  );
+  for (const { running, saved } of timing) expect(running).toEqual(saved);
+  expect(timing.map(({ running }) => running[0].C)).toEqual([120, 140]);
+  expect(timing.map(({ rests }) => rests)).toEqual([
+    '本方案 17:00 起按绿波运行，现在按「杨高中路 07:00–09:00（干线下发）」的方案运行，周期 120s',
+    '',
+  ]);
+});

@@ -1,6 +1,7 @@
 /** Renaming a line, with everything that refers to it by name: archive entries, the open design, saved plans. */
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
+import type { TimingScheme } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 
 const MAX_LENGTH = 24;
@@ -9,7 +10,7 @@ const MAX_LENGTH = 24;
 interface NamesLine {
   linePhases?: { line?: string; lineName?: string } | null;
   autoFromLine?: string;
-  schemes?: { name?: string; lineName?: string; fromLine?: string }[];
+  schemes?: (Pick<TimingScheme, 'name' | 'lineName' | 'fromLine'> & Pick<NamesLine, 'linePhases'>)[];
 }
 
 const squeeze = (name: unknown): string =>
@@ -41,6 +42,7 @@ function renameIn(record: NamesLine | null | undefined, from: string, to: string
     if (scheme.fromLine === from && scheme.name?.startsWith(`${from} `))
       scheme.name = to + scheme.name.slice(from.length);
     count += replaceIn(scheme, ['lineName', 'fromLine'], from, to);
+    replaceIn(scheme.linePhases, ['line', 'lineName'], from, to);
   }
   return count;
 }

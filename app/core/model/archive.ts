@@ -57,6 +57,10 @@ export interface TimingScheme extends DayRule {
   issuedAt?: number;
   active?: boolean;
   fromLine?: string;
+  /** How the line timed the junction when it issued the scheme. */
+  linePhases?: LineSyncRecord;
+  /** The line has been timed otherwise for other hours since: the scheme runs as it was issued. */
+  former?: boolean;
   lineName?: string;
   lineDate?: string;
   solutionAt?: string;

@@ -72,6 +72,7 @@ const SCHEME: Fields<TimingScheme> = {
   plan: 'text',
   issuedAt: 'number',
   fromLine: 'text',
+  linePhases: 'record',
   lineName: 'text',
   savedAt: 'text',
 };
@@ -140,6 +141,8 @@ function soundSchemes(value: unknown): TimingScheme[] {
   const schemes = recordsWith(value, SCHEME);
   for (const scheme of schemes) {
     soundPhases(scheme, 'phases');
+    soundPhases(scheme.linePhases, 'phases');
+    if (!isRecord(scheme.linePhases) || !scheme.linePhases.phases) delete scheme.former;
     if (scheme.snapshot) scheme.snapshot = soundDesign(scheme.snapshot) ?? null;
   }
   return schemes;

@@ -157,12 +157,13 @@ const operations = {
 
   /** What the junction of an archive entry shows on the street at this moment. */
   qvLiveCtxOfEntry(entry: ArchiveEntry): LiveContext | null {
-    const { by, name, place, phases, C, offset } = qv.qvRunsNow(entry);
+    const { by, name, scheme, place, phases, C, offset } = qv.qvRunsNow(entry);
     if (place) {
       const context = qv.qvLiveCtxOfJunction(place.line.intersections[place.i], place.line);
       return context && Object.assign(context, { src: name });
     }
-    const src = by === 'arterial' ? recordSource(entry.linePhases!) : name || '单点配时解算';
+    const isShared = by === 'arterial' && !scheme?.former;
+    const src = isShared ? recordSource(entry.linePhases!) : name || '单点配时解算';
     // A plan of another cycle begins its own glide.
     const key = `led:${entry.id}:${C}`;
     return contextOf({ key, name: nameOf(entry), phases: phases.list, C, offset, src, plan: entry.plan });

@@ -71,6 +71,13 @@ function timingOfDesign(entry: ArchiveEntry): PhaseTiming {
   return { phases, C: cycleOf(phases, own), offset: 0 };
 }
 
+/** What a line issued for hours for which it was timed otherwise than it is now; null where its solution counts. */
+function timingAsIssued({ plan }: ArchiveEntry, { former, linePhases }: TimingScheme): PhaseTiming | null {
+  if (!former || !linePhases) return null;
+  const { phases, C, offset } = linePhases;
+  return { phases: lineSet(linePhases, phases, plan), C: num(C), offset: num(offset) };
+}
+
 interface TimedLine extends GoverningLine {
   timing: () => PhaseTiming;
 }
@@ -119,7 +126,10 @@ const operations = {
     const entry = entryOfRecord(record);
     const { line, place } = lineOf(entry, at);
     const plan = { ...planAt(entry, line, at), follows: entry.standalone ? null : line };
-    if (plan.by === 'arterial') return { ...plan, ...line!.timing(), place };
+    if (plan.by === 'arterial') {
+      const former = plan.scheme && timingAsIssued(entry, plan.scheme);
+      return former ? { ...plan, ...former, place: null } : { ...plan, ...line!.timing(), place };
+    }
     const own = plan.scheme;
     const timing = own
       ? once(own, () => timingOfScheme(entry, own))
@@ -140,9 +150,15 @@ const operations = {
     return running.place?.line === line ? null : running;
   },
 
-  /** Whether no junction of a line runs a plan of its own. Those that another line governs count as coordinated. */
+  /**
+   * Whether no junction of a line runs a plan of its own, or one that the line issued before. Those that another line
+   * governs count as coordinated.
+   */
   qvLineRuns(line: Line, at = new Date()): boolean {
-    const isCoordinated = (entry: ArchiveEntry): boolean => planOfEntry(entry, at).by === 'arterial';
+    const isCoordinated = (entry: ArchiveEntry): boolean => {
+      const { by, scheme } = planOfEntry(entry, at);
+      return by === 'arterial' && !(scheme?.former && scheme.fromLine === line.name);
+    };
     return line.intersections.every((it) => entriesOf(it).slice(0, 1).every(isCoordinated));
   },
 

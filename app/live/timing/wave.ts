@@ -59,34 +59,55 @@ const ROUNDING = 1;
 /** As `dayRank` tells it. */
 const EVERY_DAY = 2;
 
-function issuedBy(line: Line): TimingScheme[] {
-  const isIts = ({ source, fromLine }: TimingScheme) => source === 'arterial' && fromLine === line.name;
+/** The schemes with which a line runs its solution, or those of the hours that keep a former timing. */
+function issuedBy(line: Line, former = false): TimingScheme[] {
+  const isIts = (s: TimingScheme) =>
+    s.source === 'arterial' && s.fromLine === line.name && !!s.former === former;
   return line.intersections.flatMap((it) => entriesOf(it)[0]?.schemes?.filter(isIts) ?? []);
 }
 
-/** When a line runs next, from a moment on; null when it never does. Without issued schemes it runs all day. */
+const covers = (scheme: TimingScheme, at: Date): boolean =>
+  spotSchemeCovers(scheme, clockText(at)) && spotSchemeDaysOk(scheme, at);
+
+/** The days on which schemes may begin, from a day on: a week holds all kinds of days, chosen dates may lie farther off. */
+function daysFrom(at: Date, schemes: readonly TimingScheme[]): Date[] {
+  const week = Array.from({ length: 8 }, (_, day) => {
+    return new Date(at.getFullYear(), at.getMonth(), at.getDate() + day);
+  });
+  const last = week.at(-1)!;
+  const dates = schemes.flatMap(({ dates }) => dates ?? []).map((date) => new Date(`${date}T00:00`));
+  return [...week, ...dates.filter((date) => date > last).sort((a, b) => a.getTime() - b.getTime())];
+}
+
+/**
+ * When a line's solution runs next, from a moment on; null when it never does. Without issued schemes it runs all day.
+ */
 function nextRun(line: Line, at: Date): Date | null {
   if (!issuesSchemes(line)) return at;
   const issued = issuedBy(line);
-  const runs = (moment: Date) =>
-    issued.some((s) => spotSchemeCovers(s, clockText(moment)) && spotSchemeDaysOk(s, moment));
+  const runs = (moment: Date) => issued.some((s) => covers(s, moment));
   if (runs(at)) return at;
   const starts = [...new Set(issued.map(({ start }) => start ?? ''))].sort();
-  for (let day = 0; day <= 7; day++)
+  for (const day of daysFrom(at, issued))
     for (const start of starts) {
       const [hours, minutes] = start.split(':').map(Number);
-      const moment = new Date(at.getFullYear(), at.getMonth(), at.getDate() + day, hours || 0, minutes || 0);
+      const moment = new Date(day.getFullYear(), day.getMonth(), day.getDate(), hours || 0, minutes || 0);
       if (moment > at && runs(moment)) return moment;
     }
   return null;
 }
 
-function restText(at: Date, next: Date | null): string {
+function restText(line: Line, at: Date, next: Date | null): string {
   if (next?.getTime() === at.getTime()) return '';
+  const others = issuedBy(line, true);
+  const former = others.find((s) => covers(s, at));
   const isToday = next?.toDateString() === at.toDateString();
   const day = next && !isToday ? `${next.getMonth() + 1}月${next.getDate()}日 ` : '';
   const when = next ? ` ${day}${clockText(next)} 起按绿波运行` : '的下发时段已过';
-  return `本干线${when}，现在各路口按各自方案运行`;
+  const now = former
+    ? `按「${former.name}」的方案运行，周期 ${former.linePhases!.C}s`
+    : '各路口按各自方案运行';
+  return `${others.length ? '本方案' : '本干线'}${when}，现在${now}`;
 }
 
 /** The parts of a claimed band at a junction, s after the first junction's cycle begins. */
@@ -193,7 +214,7 @@ function wave(line: Line, at: Date): WaveNow {
     lost: { up: lostSections(line, ends, 'up'), down: lostSections(line, ends, 'down') },
     brief: ends.length ? `${only ? NAME[only] : ''}绿波到「${ends[0].name}」${more}中断` : '',
     text: ends.map(tell).join('；'),
-    rests: solution ? restText(at, moment) : '',
+    rests: solution ? restText(line, at, moment) : '',
   };
 }
 
