@@ -115,10 +115,10 @@ const BEYOND = 1000;
 
 function changeChip(value: number, baseline: number, better: 'high' | 'low'): Markup {
   const change = value - baseline;
-  if (Math.abs(change) < 1e-9) return html`<span class="tag">持平</span>`;
-  const percent = Math.abs(baseline) > 1e-9 ? Math.abs(change / baseline) * 100 : 0;
+  const percent = Math.abs(baseline) > 1e-9 ? Math.abs(change / baseline) * 100 : Number.POSITIVE_INFINITY;
+  if (Math.abs(change) < 1e-9 || percent < 0.5) return html`<span class="tag">持平</span>`;
   const good = better === 'low' ? change < 0 : change > 0;
-  return html`<span class="tag ${good ? 'ok' : 'bad'}">${change > 0 ? '▲' : '▼'}${percent > 0.05 && percent < BEYOND && ` ${percent.toFixed(0)}%`}</span>`;
+  return html`<span class="tag ${good ? 'ok' : 'bad'}">${change > 0 ? '▲' : '▼'}${percent < BEYOND && ` ${percent.toFixed(0)}%`}</span>`;
 }
 
 /** One indicator: its value, the change against the baseline, and its curve. */

@@ -126,8 +126,9 @@ export function shownChange(figure: ComparedFigure): Change {
 /** Worked out on the values as shown. */
 export function changeOf(before: number, after: number, better: 'low' | 'high'): Change {
   const d = after - before;
-  if (Math.abs(d) < SAME) return { text: '持平', tone: 'none' };
   const share = Math.abs(before) < SAME ? Number.POSITIVE_INFINITY : Math.abs(d / before);
+  // Nothing gets better or worse by "0%".
+  if (Math.abs(d) < SAME || share < 0.005) return { text: '持平', tone: 'none' };
   const amount = share > BEYOND ? ' 新增' : `${(share * 100).toFixed(0)}%`;
   return { text: (d > 0 ? '▲' : '▼') + amount, tone: d < 0 === (better === 'low') ? 'ok' : 'bad' };
 }

@@ -94,6 +94,7 @@ test.each([
   [0, 12, 'high', '▲ 新增', 'ok'],
   [3, 5, 'low', '▲67%', 'bad'],
   [7, 7, 'low', '持平', 'none'],
+  [244, 245, 'low', '持平', 'none'],
 ] as const)('from %d to %d, %s being better, is %s', (before, after, better, text, tone) => {
   expect(changeOf(before, after, better)).toEqual({ text, tone });
 });
