@@ -233,6 +233,12 @@ test('timing, plans and diagram can be taken away as files', async ({ open }) =>
   const [junctions, segments] = await tables(page, timing);
   expect(junctions.slice(1).map((row) => row[1])).toEqual(NAMES);
   expect(junctions[1].slice(3, 5)).toEqual(['—', '—']);
+  // What is entered in the controllers is what the page shows.
+  const offsets = await page.evaluate(() =>
+    qv.qvCurLine().solution!.rows.map((row) => Math.round(row.offsetShown)),
+  );
+  expect(junctions.slice(1).map((row) => Number(row[7]))).toEqual(offsets);
+  expect(offsets.some((offset) => offset > 0)).toBe(true);
   expect(segments).toHaveLength(NAMES.length);
   expect(segments[1]).toEqual(['滨江路口 → "江城"<b>路口', '290', '50', '50', '20.9', '20.9']);
 
