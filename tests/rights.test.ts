@@ -211,3 +211,17 @@ test('nobody but an administrator changes accounts, whatever is called', async (
   });
   expect(await held()).toBe(before);
 });
+
+test('a file needs the right for every part of the work that it brings', async ({ open }) => {
+  const { page } = await open({ account: { role: 'user', editPages: ['config'], btnPages: [] } });
+  page.on('dialog', (dialog) => void dialog.accept());
+  const load = (work: object) =>
+    page.evaluate(async (text) => {
+      await qv.importConfigFile(new File([text], 'a.json'));
+      return [qv.state.lines, qv.state.spotLedger].map((list) => list.map(({ name }) => name).join());
+    }, JSON.stringify(work));
+  const lines = [{ id: 'x', name: '外来干线', intersections: [{ name: '甲' }, { name: '乙' }] }];
+  expect(await load({ lines, spotLedger: [{ id: 'e', name: '丙' }] })).toEqual(['杨高中路', '']);
+  expect(await load({ lines, spot: { name: '丙', arms: {} } })).toEqual(['杨高中路', '']);
+  expect(await load({ lines })).toEqual(['外来干线', '']);
+});

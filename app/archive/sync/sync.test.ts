@@ -9,6 +9,7 @@ import { newPeriod } from '../periods/periods.ts';
 import { planAt } from '../schemes/running.ts';
 import { archiveSchemePush, ownScheme, qvPeriodWindow } from '../schemes/schemes.ts';
 import { arterialScheme, issueTo, scheduleFields } from './arterial-scheme.ts';
+import { isOpenJunction } from './junction-change.ts';
 import {
   completeRecord,
   entryOfLineJunction,
@@ -134,4 +135,18 @@ test('an optimised design goes back into its period', () => {
     { name: '早高峰', fromPeriod: true, C, flowTotal: 1745 },
     { name: '平峰', C },
   ]);
+});
+
+test.each([
+  ['on its spot', { lat: 28.68, lng: 115.9 }, true],
+  ['in another city', { lat: 31.23, lng: 121.47 }, false],
+  ['that nobody has placed', {}, true],
+])('the open design is that of a junction of its name %s: %s', (_case, place, isIt) => {
+  const design = { ...spotDefault(), name: '人民路口', lat: 28.68, lng: 115.9 };
+  expect(isOpenJunction(design, { name: '人民路口', ...place })).toBe(isIt);
+  const { name, lat, lng } = design;
+  // Renaming it ends nothing until it is saved.
+  const renamed = { ...design, name: '新民路口', __savedSig: JSON.stringify({ name, lat, lng }) };
+  expect(isOpenJunction(renamed, { name, ...place })).toBe(isIt);
+  expect(isOpenJunction(renamed, { name: '新民路口', ...place })).toBe(false);
 });
