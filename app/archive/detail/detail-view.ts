@@ -79,7 +79,7 @@ function runningNote({ name, scheme, pinned, C }: Running): Markup {
   const span = archSchemeCoversAllDay(scheme)
     ? '本计划原为全天方案，全天执行。'
     : '时段未覆盖全天且无其它启用计划接续，已扩展为全天执行，避免任何时刻出现无方案空档。';
-  return html`当前 ${clockText()} 生效计划：<b>${name}</b>${window}${
+  return html`当前 <span id="archDetailNow">${clockText()}</span> 生效计划：<b>${name}</b>${window}${
     pinned && html` · <b>手动启用</b>，原自动计划已停用；${span}`
   }`;
 }

@@ -11,6 +11,7 @@ import { state } from '../../core/work/state.ts';
 import { archiveAnyPeriodFlow } from '../periods/flows.ts';
 import { periodMoves, qvFlowResOf } from '../periods/period-plan.ts';
 import { planAt } from '../schemes/running.ts';
+import { clockText } from '../schemes/windows.ts';
 import { chartNames, detailOf, STATUS } from './detail-view.ts';
 
 const DIALOG = 'archDetailModal';
@@ -58,6 +59,7 @@ const operations = {
     followMoment(DIALOG, () => qv.archiveOpenDetail(id));
     __adFlowTimer?.stop();
     __adFlowTimer = everySecond(CHART, () => {
+      setText('archDetailNow', clockText());
       const name = followedName(entry);
       if (!__adFlowManual && name !== byId('archDetailPeriod')?.textContent)
         qv.archDetailFlowRender(entry, name);

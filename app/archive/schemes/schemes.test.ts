@@ -7,7 +7,13 @@ import { newPeriod } from '../periods/periods.ts';
 import { editPeriod, savePeriods } from '../sync/period-write-back.ts';
 import { planAt } from './running.ts';
 import { archiveLatestScheme, archiveSchemePush, ownScheme, qvPeriodWindow } from './schemes.ts';
-import { qvSchemeSameWindow, qvSchemeWinKey, spotSchemeCovers, spotSchemeDaysOk } from './windows.ts';
+import {
+  qvSchemeSameWindow,
+  qvSchemeWinKey,
+  spotSchemeCovers,
+  spotSchemeDayLabel,
+  spotSchemeDaysOk,
+} from './windows.ts';
 
 const scheme = (name: string, fields: TimingScheme = {}): TimingScheme => ({
   name,
@@ -107,4 +113,9 @@ test('the plan of a period has the cycle that the period shows', () => {
   const customPhases = [25, 31, 21].map((time) => ({ k: 'ew_str', time }));
   editPeriod(entry, period, () => Object.assign(period, { phaseMode: 'custom', customPhases }));
   expect(cycle()).toEqual([77, 3]);
+});
+
+test('chosen days are told with those in a row as one span', () => {
+  const dates = ['2026-12-30', '2026-12-31', '2027-01-01', '2027-01-04'];
+  expect(spotSchemeDayLabel({ dateMode: 'custom', dates })).toBe('2026-12-30~2027-01-01、2027-01-04');
 });

@@ -115,8 +115,21 @@ export function dayRank({ dateMode, days }: SchemeWindow): number {
 
 const DAY_LABELS = { workday: '工作日', holiday: '节假日' } as const;
 
-export function spotSchemeDayLabel({ dateMode, days, startDate, endDate }: SchemeWindow): string {
+/** Chosen days, those in a row as one span. */
+function datesLabel(dates: readonly string[]): string {
+  const spans: [first: string, last: string][] = [];
+  for (const date of dates) {
+    const span = spans.at(-1);
+    const [year, month, day] = (span?.[1] ?? '').split('-').map(Number);
+    if (span && localDate(new Date(year, month - 1, day + 1)) === date) span[1] = date;
+    else spans.push([date, date]);
+  }
+  return spans.map(([first, last]) => (first === last ? first : `${first}~${last}`)).join('、');
+}
+
+export function spotSchemeDayLabel({ dateMode, days, dates, startDate, endDate }: SchemeWindow): string {
   const mode = dateMode || days;
+  if (mode === 'custom' && dates?.length) return datesLabel(dates);
   if (mode === 'custom') return startDate && endDate ? `${startDate}~${endDate}` : '自定义日期';
   return mode === 'workday' || mode === 'holiday' ? DAY_LABELS[mode] : '全部';
 }

@@ -1,4 +1,5 @@
 /** The green bands of the current line on the map of 干线优化, with a car in each direction and what is told of them. */
+import { lineTotalDist } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, setText } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
@@ -48,7 +49,7 @@ function hudFrame(set: CarSet): Markup {
   return html`<header><b>🚗 车辆仿真 · 统一协调基准</b></header>
     <div class="qv-hud-ops"><button type="button" class="btn small" title="暂停 / 继续" aria-label="暂停 / 继续"${on('click', 'qvCoordToggle')}>⏯</button><button type="button" class="btn small" title="按当前系统时刻重新发车"${on('click', 'qvCoordResync')}>↻ 重新发车</button><b id="qvCarHudHead"></b></div>
     <dl id="qvCarHudBody"></dl><div id="qvCarHudWave"></div>
-    <p title="${anchor}">C=${Math.round(set.plan.C)}s · 车速 ↑${up}/↓${down} km/h · 总间距 ${(set.total / 1000).toFixed(2)} km</p>
+    <p title="${anchor}">C=${Math.round(set.plan.C)}s · 车速 ↑${up}/↓${down} km/h · 总间距 ${(lineTotalDist(set.line) / 1000).toFixed(2)} km</p>
     <p id="qvCarHudClock" title="${RULES}"></p>`;
 }
 

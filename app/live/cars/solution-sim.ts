@@ -1,4 +1,5 @@
 /** The simulated cars on the map of 绿波监控: the selected arterial, a car from each end, and a panel about them. */
+import { lineTotalDist } from '../../core/engine/index.ts';
 import './cars.css';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
@@ -169,7 +170,7 @@ function panel(sim: SimRun): Markup {
   return html`<header><b>🚦 绿波监控 · 真实信号与车辆仿真</b></header>
     <div class="qv-hud-ops"><button type="button" class="btn small" title="暂停 / 继续" aria-label="暂停 / 继续"${on('click', 'qvSimToggle')}>⏯</button><button type="button" class="btn small" title="按当前系统时刻重新发车"${on('click', 'qvSimResync')}>↻ 重新发车</button><button type="button" class="btn small" title="切换发车方式"${on('click', 'qvSimSwitchMode')}>⇄ 发车方式</button></div>
     <p title="${TIP}"><i class="swatch" style="color:${BAND_COLOUR.up}"></i>上行（右侧车道） · <i class="swatch" style="color:${BAND_COLOUR.down}"></i>下行（右侧车道）</p>
-    <p title="${basis}">C=${Math.round(trip.C)}s · 车速 ↑${kmh(trip.vUp)}/↓${kmh(trip.vDn)} km/h · 总间距 ${(trip.total / 1000).toFixed(2)} km</p>
+    <p title="${basis}">C=${Math.round(trip.C)}s · 车速 ↑${kmh(trip.vUp)}/↓${kmh(trip.vDn)} km/h · 总间距 ${(lineTotalDist(cfg.lineRef) / 1000).toFixed(2)} km</p>
     <div id="qvSolSimLive"></div>`;
 }
 
