@@ -181,27 +181,36 @@ test('an arterial timed for one peak after the other runs each plan in its hours
     await button('确定并保存').click();
   }
 
-  const timing = await page.evaluate(
-    (moments) =>
-      moments.map((moment, n) => {
-        const { intersections, offsets, cycleTime } = qv.state.savedPlans[n];
-        const running = intersections.map((it) => {
-          const entry = qv.state.spotLedger.find(({ name }) => name === it.name)!;
-          const { C, offset, phases } = qv.qvRunsNow(entry, new Date(moment));
-          return { C, offset, times: phases.list.map(({ time }) => time) };
-        });
-        const saved = intersections.map((it, i) => {
-          const times = (it.overlapArrangement?.phases ?? it.phases).map(({ time }) => Math.round(time));
-          return { C: cycleTime, offset: Math.round(offsets[i] - offsets[0] + cycleTime) % cycleTime, times };
-        });
-        return { running, saved, rests: qv.qvWaveNow(qv.qvCurLine(), new Date(moment)).rests };
-      }),
-    ['2026-12-28T07:30:00+08:00', '2026-12-28T17:30:00+08:00'],
-  );
-  for (const { running, saved } of timing) expect(running).toEqual(saved);
-  expect(timing.map(({ running }) => running[0].C)).toEqual([120, 140]);
-  expect(timing.map(({ rests }) => rests)).toEqual([
-    '本方案 17:00 起按绿波运行，现在按「杨高中路 07:00–09:00（干线下发）」的方案运行，周期 120s',
-    '',
-  ]);
+  const timing = () =>
+    page.evaluate(
+      (moments) =>
+        moments.map((moment, n) => {
+          const { intersections, offsets, cycleTime } = qv.state.savedPlans[n];
+          const running = intersections.map((it) => {
+            const entry = qv.state.spotLedger.find(({ name }) => name === it.name)!;
+            const { C, offset, phases } = qv.qvRunsNow(entry, new Date(moment));
+            return { C, offset, times: phases.list.map(({ time }) => time) };
+          });
+          const saved = intersections.map((it, i) => {
+            const times = (it.overlapArrangement?.phases ?? it.phases).map(({ time }) => Math.round(time));
+            return {
+              C: cycleTime,
+              offset: Math.round(offsets[i] - offsets[0] + cycleTime) % cycleTime,
+              times,
+            };
+          });
+          return { running, saved, rests: qv.qvWaveNow(qv.qvCurLine(), new Date(moment)).rests };
+        }),
+      ['2026-12-28T07:30:00+08:00', '2026-12-28T17:30:00+08:00'],
+    );
+  const check = async (...rests: string[]) => {
+    const peaksNow = await timing();
+    for (const { running, saved } of peaksNow) expect(running).toEqual(saved);
+    expect(peaksNow.map(({ running }) => running[0].C)).toEqual([120, 140]);
+    expect(peaksNow.map((peak) => peak.rests)).toEqual(rests);
+  };
+  await check('本方案 17:00 起按绿波运行，现在按 07:00–09:00 下发的方案运行，周期 120s', '');
+  // The plan that is looked at again is the one of its own hours.
+  await page.evaluate(() => qv.applyPlan(0));
+  await check('', '本方案 12月29日 07:00 起按绿波运行，现在按 17:00–19:00 下发的方案运行，周期 140s');
 });

@@ -14,6 +14,7 @@ import {
   windowDays,
 } from '../schemes/schemes.ts';
 import type { SchemeWindow } from '../schemes/windows.ts';
+import { completeRecord, lineRecords } from './line-timing.ts';
 
 /** What the issuing of a schedule took out of force. */
 export interface ReplacedScheme {
@@ -50,10 +51,9 @@ export function arterialScheme(
 ): TimingScheme {
   const C = entry.linePhases?.C || entry.C || itCycle(it) || 0;
   const phaseCount = phaseCountOf(entry);
-  const { linePhases } = entry;
-  const isTimed = !!linePhases?.phases?.length && linePhases.line === line.name;
+  const record = lineRecords(line)[line.intersections.indexOf(it)];
   return {
-    ...(isTimed && { linePhases: structuredClone(linePhases) }),
+    ...(record?.offset !== undefined && { linePhases: completeRecord(record, null) }),
     snapshot: entry.plan ? schemeSnapshot(entry.plan) : null,
     C,
     phaseCount,
@@ -77,29 +77,6 @@ export function scheduleFields(line: Line, schedule: LineSchedule): Partial<Timi
     dates: [...dates],
     dateDesc: qvDateModeDesc({ mode, dates }),
   };
-}
-
-/**
- * A line may be timed for one peak after the other, but has one solution. The hours that it issued last follow that;
- * those issued with another timing go on as they were issued.
- */
-export function keepFormer({ name }: Line, entries: readonly ArchiveEntry[], at: number): void {
-  const issued = entries.map(({ schemes = [] }) =>
-    schemes.filter((s) => s.source === 'arterial' && s.fromLine === name && s.linePhases),
-  );
-  const timing = (scheme?: TimingScheme): string => {
-    const { C, offset, phases } = scheme?.linePhases ?? {};
-    return JSON.stringify([C, offset, phases?.map(({ k, time }) => [k, time])]);
-  };
-  const others = new Set<number | undefined>();
-  for (const schemes of issued) {
-    const now = timing(schemes.find((s) => s.issuedAt === at));
-    for (const s of schemes) if (timing(s) !== now) others.add(s.issuedAt);
-  }
-  for (const s of issued.flat()) {
-    if (others.has(s.issuedAt)) s.former = true;
-    else delete s.former;
-  }
 }
 
 /** Issues a scheme to an entry; tells which of its own it replaced. Nobody misses the one it was given to start with. */

@@ -9,13 +9,7 @@ import type { Intersection, Line } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { ownEntry } from '../entries/own-entries.ts';
 import { archiveSchemePush } from '../schemes/schemes.ts';
-import {
-  arterialScheme,
-  issueTo,
-  keepFormer,
-  type ReplacedScheme,
-  scheduleFields,
-} from './arterial-scheme.ts';
+import { arterialScheme, issueTo, type ReplacedScheme, scheduleFields } from './arterial-scheme.ts';
 import { isOpenDesignOf } from './line-push.ts';
 import { entryOfJunction } from './same-junction.ts';
 
@@ -52,11 +46,6 @@ const operations = {
       replaced.push(...issueTo(entry, scheme));
       if (isOpenDesignOf(it)) giveDesign(scheme);
     }
-    keepFormer(
-      line,
-      junctions.map(({ entry }) => entry),
-      issue.at,
-    );
     if (junctions.length) changed('archive');
     qv.qvSchemeReplacedModal(replaced, line.name);
     return junctions.length;
@@ -83,11 +72,6 @@ const operations = {
       s.schemes = s.schemes.filter(others);
       giveDesign(scheme);
     }
-    keepFormer(
-      line,
-      junctions.map(({ entry }) => entry),
-      issue.at,
-    );
     if (junctions.length) changed('archive');
     return junctions.length;
   },

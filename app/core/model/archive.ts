@@ -59,8 +59,6 @@ export interface TimingScheme extends DayRule {
   fromLine?: string;
   /** How the line timed the junction when it issued the scheme. */
   linePhases?: LineSyncRecord;
-  /** The line has been timed otherwise for other hours since: the scheme runs as it was issued. */
-  former?: boolean;
   lineName?: string;
   lineDate?: string;
   solutionAt?: string;

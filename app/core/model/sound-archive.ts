@@ -142,7 +142,7 @@ function soundSchemes(value: unknown): TimingScheme[] {
   for (const scheme of schemes) {
     soundPhases(scheme, 'phases');
     soundPhases(scheme.linePhases, 'phases');
-    if (!isRecord(scheme.linePhases) || !scheme.linePhases.phases) delete scheme.former;
+    if (isRecord(scheme.linePhases) && !scheme.linePhases.phases) delete scheme.linePhases;
     if (scheme.snapshot) scheme.snapshot = soundDesign(scheme.snapshot) ?? null;
   }
   return schemes;

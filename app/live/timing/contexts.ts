@@ -162,7 +162,7 @@ const operations = {
       const context = qv.qvLiveCtxOfJunction(place.line.intersections[place.i], place.line);
       return context && Object.assign(context, { src: name });
     }
-    const isShared = by === 'arterial' && !scheme?.former;
+    const isShared = by === 'arterial' && !scheme?.linePhases;
     const src = isShared ? recordSource(entry.linePhases!) : name || '单点配时解算';
     // A plan of another cycle begins its own glide.
     const key = `led:${entry.id}:${C}`;

@@ -1,9 +1,10 @@
 /** Which line a junction runs with, and what the line's solution has it do. */
 import { issuedSchemeAt } from '../../archive/schemes/running.ts';
+import { lineRecords } from '../../archive/sync/line-timing.ts';
 import { isAt, isSamePlace, type NamedPlace } from '../../archive/sync/same-junction.ts';
 import { heedRecords } from '../../core/kit/views.ts';
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
-import type { Intersection, Line, SolutionRow } from '../../core/model/line.ts';
+import type { Intersection, Line, Solution, SolutionRow } from '../../core/model/line.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 
@@ -17,6 +18,7 @@ export interface Place {
 
 /** Lines of which it is known whether they have issued schemes. */
 let issuing = new WeakMap<Line, boolean>();
+let following = new WeakMap<Line, { solution?: Solution | null; issues: ReadonlySet<number | undefined> }>();
 
 /** Where every junction stands, by name; crossings stand in several lines. */
 let places: Map<string, Place[]> | null = null;
@@ -97,6 +99,39 @@ export function issuesSchemes(line: Line): boolean {
   return issues;
 }
 
+const timingKey = ({ C, offset, phases }: Partial<LineSyncRecord>): string =>
+  JSON.stringify([C, offset, phases?.map(({ k, time }) => [k, time])]);
+
+/** When the schemes were issued that run the line's solution. */
+function issuesFollowing(line: Line): ReadonlySet<number | undefined> {
+  const known = following.get(line);
+  if (known && known.solution === line.solution) return known.issues;
+  const issued = new Map<number, Map<number, string>>();
+  line.intersections.forEach((it, i) => {
+    for (const { source, fromLine, linePhases, issuedAt = 0 } of entriesOf(it)[0]?.schemes ?? []) {
+      if (source !== 'arterial' || fromLine !== line.name || !linePhases) continue;
+      issued.set(issuedAt, (issued.get(issuedAt) ?? new Map()).set(i, timingKey(linePhases)));
+    }
+  });
+  const runs = (timing: ReadonlyMap<number, string>) =>
+    [...issued].filter(([, keys]) => [...keys].every(([i, key]) => timing.get(i) === key)).map(([at]) => at);
+  const now = runs(new Map(lineRecords(line).map((record, i) => [i, timingKey(record)])));
+  const last = issued.get(Math.max(...issued.keys()));
+  const issues = new Set(now.length || !last ? now : runs(last));
+  following.set(line, { solution: line.solution, issues });
+  return issues;
+}
+
+/**
+ * A line may be timed for one peak after the other, but has one solution. That runs in the hours that were issued with
+ * it; one that nobody has issued runs in those issued last. All other schemes go on as they were issued: their timing.
+ */
+export function timingAsIssued(scheme: TimingScheme | null, line?: Line): LineSyncRecord | null {
+  const { linePhases, fromLine, issuedAt } = scheme ?? {};
+  const follows = !!line && fromLine === line.name && issuesFollowing(line).has(issuedAt);
+  return follows ? null : (linePhases ?? null);
+}
+
 export const rowAt = ({ line, i }: Place): SolutionRow | null => qvLineSolution(line)?.rows[i] ?? null;
 
 export function install(): void {
@@ -104,5 +139,6 @@ export function install(): void {
     places = null;
     entries = null;
     issuing = new WeakMap();
+    following = new WeakMap();
   });
 }

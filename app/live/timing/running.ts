@@ -10,7 +10,7 @@ import { modC } from '../../core/engine/index.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { everySecond, resultInSlices } from '../../core/kit/time.ts';
 import { heedRecords, outdated, settle } from '../../core/kit/views.ts';
-import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
+import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
@@ -18,7 +18,7 @@ import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import { wholeOffset } from '../cars/line-cars.ts';
 import { solveDesign } from './anim-model.ts';
-import { entriesOf, issuesSchemes, type Place, placeOfEntry } from './line-timing.ts';
+import { entriesOf, issuesSchemes, type Place, placeOfEntry, timingAsIssued } from './line-timing.ts';
 import { noteWaves } from './wave-news.ts';
 
 export interface PhaseTiming {
@@ -71,11 +71,9 @@ function timingOfDesign(entry: ArchiveEntry): PhaseTiming {
   return { phases, C: cycleOf(phases, own), offset: 0 };
 }
 
-/** What a line issued for hours for which it was timed otherwise than it is now; null where its solution counts. */
-function timingAsIssued({ plan }: ArchiveEntry, { former, linePhases }: TimingScheme): PhaseTiming | null {
-  if (!former || !linePhases) return null;
-  const { phases, C, offset } = linePhases;
-  return { phases: lineSet(linePhases, phases, plan), C: num(C), offset: num(offset) };
+function issuedTiming({ plan }: ArchiveEntry, record: LineSyncRecord): PhaseTiming {
+  const { phases, C, offset } = record;
+  return { phases: lineSet(record, phases, plan), C: num(C), offset: num(offset) };
 }
 
 interface TimedLine extends GoverningLine {
@@ -127,8 +125,10 @@ const operations = {
     const { line, place } = lineOf(entry, at);
     const plan = { ...planAt(entry, line, at), follows: entry.standalone ? null : line };
     if (plan.by === 'arterial') {
-      const former = plan.scheme && timingAsIssued(entry, plan.scheme);
-      return former ? { ...plan, ...former, place: null } : { ...plan, ...line!.timing(), place };
+      const issued = timingAsIssued(plan.scheme, place?.line);
+      return issued
+        ? { ...plan, ...issuedTiming(entry, issued), place: null }
+        : { ...plan, ...line!.timing(), place };
     }
     const own = plan.scheme;
     const timing = own
@@ -157,7 +157,7 @@ const operations = {
   qvLineRuns(line: Line, at = new Date()): boolean {
     const isCoordinated = (entry: ArchiveEntry): boolean => {
       const { by, scheme } = planOfEntry(entry, at);
-      return by === 'arterial' && !(scheme?.former && scheme.fromLine === line.name);
+      return by === 'arterial' && !(scheme?.fromLine === line.name && timingAsIssued(scheme, line));
     };
     return line.intersections.every((it) => entriesOf(it).slice(0, 1).every(isCoordinated));
   },

@@ -17,7 +17,7 @@ import { state } from '../../core/work/state.ts';
 import type { LineCarsConfig } from '../cars/line-cars.ts';
 import { qvLiveApproachOf } from '../signal/lamps.ts';
 import { qvLiveCoordGreen, qvLiveCtx } from '../signal/signal.ts';
-import { entriesOf, issuesSchemes, rowAt } from './line-timing.ts';
+import { entriesOf, issuesSchemes, rowAt, timingAsIssued } from './line-timing.ts';
 import type { Running } from './running.ts';
 
 export type Span = [start: number, length: number];
@@ -62,7 +62,7 @@ const EVERY_DAY = 2;
 /** The schemes with which a line runs its solution, or those of the hours that keep a former timing. */
 function issuedBy(line: Line, former = false): TimingScheme[] {
   const isIts = (s: TimingScheme) =>
-    s.source === 'arterial' && s.fromLine === line.name && !!s.former === former;
+    s.source === 'arterial' && s.fromLine === line.name && !!timingAsIssued(s, line) === former;
   return line.intersections.flatMap((it) => entriesOf(it)[0]?.schemes?.filter(isIts) ?? []);
 }
 
@@ -105,7 +105,7 @@ function restText(line: Line, at: Date, next: Date | null): string {
   const day = next && !isToday ? `${next.getMonth() + 1}月${next.getDate()}日 ` : '';
   const when = next ? ` ${day}${clockText(next)} 起按绿波运行` : '的下发时段已过';
   const now = former
-    ? `按「${former.name}」的方案运行，周期 ${former.linePhases!.C}s`
+    ? `按 ${former.start}–${former.end} 下发的方案运行，周期 ${former.linePhases!.C}s`
     : '各路口按各自方案运行';
   return `${others.length ? '本方案' : '本干线'}${when}，现在${now}`;
 }
