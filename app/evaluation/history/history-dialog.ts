@@ -105,7 +105,7 @@ const operations = {
     qv.qvModal(
       DIALOG,
       `历史方案 · ${line.name}`,
-      html`<p class="hint">每次「最优计算（绿波优化）」「公共周期 / 搭接调整」「人工修改配时」后，系统都会自动留存一条方案快照；勾选 <b>2 条</b> 可互相比对，或把任一条作为「优化前后对比」的<b>优化前基准</b>与当前方案比较。${WHOSE}</p>
+      html`<p class="hint">每次「最优计算（绿波优化）」「公共周期 / 搭接调整」「人工修改配时」后，系统都会自动留存一条方案快照；勾选 <b>2 条</b> 可互相比对，或把任一条作为「优化前后对比」的<b>优化前基准</b>与当前方案比较。${WHOSE}各方案均按干线现在的间距和设计速度计算。</p>
         <div class="history-tools"><button type="button" class="btn small main"${on('click', 'qvHistCompareSel')}><span>⚖ 对比所选（<span id="qvHistSelN">${picked.length}</span>）</span></button>
           <button type="button" class="btn small secondary"${on('click', 'qvHistSaveNow')}>＋ 保存当前方案</button>${
             armed === 'all'
