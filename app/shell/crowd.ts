@@ -3,6 +3,7 @@
  * the page can answer and draw. Only those in sight are on the map, so that nothing has to move or lay out the others.
  */
 import { afterFrame, each, inSlices, oncePerFrame, survive } from '../core/kit/time.ts';
+import { isShown } from '../core/kit/views.ts';
 import type { LatLng } from '../core/model/place.ts';
 import type { LeafletMap, Marker, Point } from './maps.ts';
 
@@ -142,7 +143,7 @@ function crowdOf(map: LeafletMap): Crowd {
   map.on(
     'moveend',
     oncePerFrame(() => {
-      if (map.getContainer().checkVisibility() && map.getBounds().toBBoxString() !== view) draw();
+      if (map.getBounds().toBBoxString() !== view && isShown(map.getContainer())) draw();
     }),
   );
   // Of a map that is left few stay: the first picture after coming back would have to wait for all of them.

@@ -8,7 +8,7 @@ import * as L from 'leaflet';
 import { escapeHtml } from '../core/kit/markup.ts';
 import { define, qv, tolerate } from '../core/kit/registry.ts';
 import { after, debounce, oncePerFrame } from '../core/kit/time.ts';
-import { drawNow } from '../core/kit/views.ts';
+import { drawNow, isShown } from '../core/kit/views.ts';
 import { addresses } from './addresses.ts';
 
 export type {
@@ -77,7 +77,7 @@ function arrive(map: L.Map): L.Map {
 const arriveInSight = oncePerFrame(() => {
   // Most maps fit themselves to their contents while these are drawn.
   drawNow();
-  for (const map of ahead.keys()) if (map.getContainer().checkVisibility()) arrive(map);
+  for (const map of ahead.keys()) if (isShown(map.getContainer())) arrive(map);
 });
 
 /** Moves a map with the next picture; one that is out of sight when somebody sees it or asks for it. */
@@ -240,13 +240,13 @@ const operations = {
     const container = map?.getContainer();
     if (!map || !container || watched.has(container)) return;
     watched.add(container);
-    const isShown = () => container.clientWidth > 0 && container.clientHeight > 0;
+    const hasSize = () => container.clientWidth > 0 && container.clientHeight > 0;
     const refresh = debounce(0, () => {
-      if (isShown()) measure(map);
+      if (hasSize()) measure(map);
     });
     // In a window of another size its middle stays.
     const followWindow = () => {
-      if (isShown()) map.invalidateSize({ debounceMoveend: true });
+      if (hasSize()) map.invalidateSize({ debounceMoveend: true });
       else behind.add(map);
     };
     addEventListener('resize', followWindow);

@@ -63,18 +63,15 @@ export function prepares(topics: readonly Topic[], work: () => void): void {
   preparations.push({ topics, work });
 }
 
-/**
- * What lies in a closed tab needs no closer look, which could lay out the page. What takes no room while it is empty
- * comes into sight by being drawn.
- */
-const inSight = (place: string): boolean => {
-  const element = byId(place);
-  if (!element || element.closest('.tab-content:not(.active)')) return false;
-  const isEmpty = !element.firstChild && !element.hidden;
-  return element.checkVisibility() || (isEmpty && !!element.parentElement?.checkVisibility());
-};
+/** What lies in a closed tab or a hidden part needs no closer look, which could lay out the page. */
+export const isShown = (element: Element | null): boolean =>
+  !!element && !element.closest('.tab-content:not(.active), [hidden]') && element.checkVisibility();
 
-const dueViews = (): View[] => views.filter((view) => view.stale && inSight(view.place));
+/** What takes no room while it is empty comes into sight by being drawn. */
+const inSight = (element: HTMLElement | null): boolean =>
+  isShown(element) || (!!element && !element.firstChild && !element.hidden && isShown(element.parentElement));
+
+const dueViews = (): View[] => views.filter((view) => view.stale && inSight(byId(view.place)));
 
 function draw(): void {
   const topics = [...pending];

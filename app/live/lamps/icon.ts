@@ -2,6 +2,7 @@
 import type { Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { oncePerFrame } from '../../core/kit/time.ts';
+import { isShown } from '../../core/kit/views.ts';
 import type { LiveContext, LiveIconGeometry, LiveMarkerOptions, LiveState } from '../../core/model/live.ts';
 import { type CityMap, cityMap, type DivIcon, divIcon, type LeafletMap } from '../../shell/maps.ts';
 import { QV_SEGCOL } from '../signal/segments.ts';
@@ -39,7 +40,7 @@ const lookAgain = oncePerFrame(() => {
 
 function mapInSight(): LeafletMap | undefined {
   if (!seen) {
-    seen = { map: [...bound.values()].findLast((map) => map.getContainer().checkVisibility()) };
+    seen = { map: [...bound.values()].findLast((map) => isShown(map.getContainer())) };
     lookAgain();
   }
   return seen.map;

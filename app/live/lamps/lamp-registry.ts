@@ -2,6 +2,7 @@
 import { put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { each, everySecond, inSlices, oncePerFrame } from '../../core/kit/time.ts';
+import { isShown } from '../../core/kit/views.ts';
 import type { LampSegment, LiveContext, LiveMarkerOptions, LiveState } from '../../core/model/live.ts';
 import type { ClockSec } from '../../core/model/moments.ts';
 import { qvPhaseStdKeyOf } from '../../core/phases/phase-key.ts';
@@ -51,7 +52,7 @@ const momentNow = (): Moment => ({
 function isInSight({ views }: Moment, map: LeafletMap, marker: Marker): boolean {
   let view = views.get(map);
   if (view === undefined) {
-    view = map.getContainer().checkVisibility() ? map.getBounds().pad(0.15) : null;
+    view = isShown(map.getContainer()) ? map.getBounds().pad(0.15) : null;
     views.set(map, view);
   }
   return !!view?.contains(marker.getLatLng());
