@@ -2,6 +2,7 @@
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
+import { isShown } from '../../core/kit/views.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { sameCity } from '../../geo/cities.ts';
@@ -148,9 +149,11 @@ const operations = {
       return;
     }
     if (!byUser) {
-      missingTraffic.why = qv.qvTrafficErrText(error);
+      const why = qv.qvTrafficErrText(error);
+      const isTold = why === missingTraffic.why && sideMode() === 'reminder';
+      missingTraffic.why = why;
       // In a closed tab they are drawn when it opens.
-      if (byId('congestionList')?.closest('.tab-content.active')) qv.renderOptimizeReminder();
+      if (!isTold && isShown(byId('congestionList'))) qv.renderOptimizeReminder();
       return;
     }
     showSide('ranking', {
