@@ -11,9 +11,9 @@ export const QV_DATE_MODES: readonly { key: DateModeKey; label: string }[] = [
 export function qvDateModeDesc(rule: { mode?: string; dates?: readonly string[] }): string {
   switch (rule.mode) {
     case 'workday':
-      return '所有工作日（周一至周五）';
+      return '所有工作日（周一至周五，法定节假日除外）';
     case 'holiday':
-      return '节假日（周六、周日）';
+      return '节假日（含法定放假日期）';
     case 'custom':
       return `自定义：${rule.dates?.length ? rule.dates.join('、') : '未选择'}`;
     default:
