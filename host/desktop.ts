@@ -32,7 +32,7 @@ async function showStatus(shell: DesktopShell, port: number): Promise<void> {
 }
 
 /** What the browser has no keys for. Reloading, developer tools, full screen and zoom are its own. */
-export function buildMenu(shell: DesktopShell, port: number): MenuSpec[] {
+function buildMenu(shell: DesktopShell, port: number): MenuSpec[] {
   const open = async (path: string) => {
     await shell
       .openPath(path)

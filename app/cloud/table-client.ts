@@ -50,7 +50,7 @@ function conditions(column: string, values: readonly string[]): string[] {
   return [...joined(named, MAX_LIST)].map((list) => `${column}=in.(${list})`);
 }
 
-export class Selection<T> implements PromiseLike<CloudReply<T[]>> {
+class Selection<T> implements PromiseLike<CloudReply<T[]>> {
   private readonly send: Transport;
   private readonly table: TableName;
   private readonly columns: string;

@@ -19,14 +19,14 @@ export interface EvalWindow {
 const DAY = 1440;
 
 /** Minutes of the day. */
-export function toMin(text: string | null | undefined): number | null {
+function toMin(text: string | null | undefined): number | null {
   const parts = /^(\d{1,2}):(\d\d)$/.exec(text ?? '');
   if (!parts) return null;
   const [hours, minutes] = [Number(parts[1]), Number(parts[2])];
   return hours < 24 && minutes < 60 ? hours * 60 + minutes : null;
 }
 
-export function fmtMin(minutes: number): string {
+function fmtMin(minutes: number): string {
   const whole = Math.floor((((minutes % DAY) + DAY) % DAY) + 0.5);
   const two = (n: number) => String(n).padStart(2, '0');
   return `${two(Math.floor(whole / 60) % 24)}:${two(whole % 60)}`;

@@ -18,7 +18,7 @@ export interface TrafficRoad {
 }
 
 const UNKNOWN = { text: '未知', color: '#909399' };
-export const TRAFFIC_STATUS: Readonly<Record<number, { text: string; color: string }>> = {
+const TRAFFIC_STATUS: Readonly<Record<number, { text: string; color: string }>> = {
   0: UNKNOWN,
   1: { text: '畅通', color: '#67c23a' },
   2: { text: '缓行', color: '#f39c12' },
@@ -35,7 +35,7 @@ const DIAGONAL = 9.5;
 const MOST_CELLS = 25;
 const cosOf = (lat: number): number => Math.cos((lat * Math.PI) / 180);
 
-export function distM([lng, lat]: LngLat, [toLng, toLat]: LngLat): number {
+function distM([lng, lat]: LngLat, [toLng, toLat]: LngLat): number {
   return Math.hypot((toLng - lng) * METRES * cosOf(lat), (toLat - lat) * METRES);
 }
 

@@ -38,7 +38,7 @@ export function qvSpotSigOf(design: SpotDesign | null | undefined): string {
   return tolerate('qvSpotSigOf', () => JSON.stringify(fields)) ?? '';
 }
 
-export function lineSig(line: SavedLine | null | undefined): string {
+function lineSig(line: SavedLine | null | undefined): string {
   if (!line) return '';
   const fields = () => ({
     n: line.name || '',

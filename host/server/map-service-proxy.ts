@@ -13,7 +13,7 @@ const AMAP_ALLOWED = [
 const IDLE_MS = 30_000;
 
 /** A failure in the map service's own form, wrapped in the page's callback when that is a plain name. */
-export function jsonpError(query: string, info: string): string {
+function jsonpError(query: string, info: string): string {
   const callback = new URLSearchParams(query).getAll('callback').at(-1) ?? '';
   const json = JSON.stringify({ status: '0', info });
   return /^[A-Za-z_$][\w$.]*$/.test(callback) ? `${callback}(${json});` : json;

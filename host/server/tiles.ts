@@ -25,12 +25,12 @@ const TRANSPARENT_PNG = Buffer.from(
   'base64',
 );
 
-export function tilePath(root: string, { layer, z, x, y }: Tile): string {
+function tilePath(root: string, { layer, z, x, y }: Tile): string {
   return join(root, 'tiles', layer, String(z), String(x), `${y}.png`);
 }
 
 /** The tile's address at the map service; neighbours spread over its four hosts. */
-export function onlineTile(config: Partial<DesktopConfig>, { layer, z, x, y }: Tile): string {
+function onlineTile(config: Partial<DesktopConfig>, { layer, z, x, y }: Tile): string {
   const host = ((x + y) % 4) + 1;
   return layer === 'sat'
     ? `${upstreamOrigin(config, 'satelliteTileUpstream', host)}/appmaptile?style=6&x=${x}&y=${y}&z=${z}`

@@ -11,7 +11,7 @@ export type SoundSchedule = LineSchedule &
   Required<Pick<LineSchedule, 'mode' | 'dates' | 'autoLedger' | 'allDay'>>;
 
 /** Public holidays: first day, last day, name. */
-export const QV_HOLIDAY_RANGES: readonly (readonly [string, string, string])[] = [
+const QV_HOLIDAY_RANGES: readonly (readonly [string, string, string])[] = [
   ['2026-01-01', '2026-01-03', '元旦'],
   ['2026-02-15', '2026-02-22', '春节'],
   ['2026-04-04', '2026-04-06', '清明'],
@@ -34,7 +34,7 @@ function holidayNames(): Record<string, string> {
   return names;
 }
 /** Names the days that a user picks; no rule about dates asks it. */
-export const QV_HOLIDAY_MAP: Readonly<Record<string, string>> = holidayNames();
+const QV_HOLIDAY_MAP: Readonly<Record<string, string>> = holidayNames();
 
 /** The schedule of a line, complete. Without a line, one that belongs to nothing. */
 export function qvLineSchedule(line?: Line | null): SoundSchedule {

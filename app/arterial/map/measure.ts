@@ -23,7 +23,7 @@ const COLOUR = '#8e44ad';
 const drawing: Layer[] = [];
 const labels: Marker[] = [];
 
-export function qvMeasureFmt(metres: number): string {
+function qvMeasureFmt(metres: number): string {
   return metres >= 1000 ? `${(metres / 1000).toFixed(2)}km` : `${Math.round(metres)}m`;
 }
 

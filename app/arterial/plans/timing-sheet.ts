@@ -13,7 +13,7 @@ import { qvSegSpeedTxt } from '../solve/segment-speed.ts';
 import { segmentRows } from '../solve/summary-view.ts';
 import { type Cell, offerSheet, type SheetTable, sheetText } from './html-sheet.ts';
 
-export function qvPhaseSeqCn(phases: readonly Phase[]): string {
+function qvPhaseSeqCn(phases: readonly Phase[]): string {
   return phases.map((p) => `${qvPhaseCnName(p)} ${Math.round(num(p.time))}s`).join(' + ');
 }
 

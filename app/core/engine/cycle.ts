@@ -29,7 +29,7 @@ export function unifyCycle(line: Line, cycle?: unknown): void {
 }
 
 /** The range in which the best common cycle is searched. */
-export function cycleRange(line: Pick<Line, 'cycleMin' | 'cycleMax'>): [lo: number, hi: number] {
+function cycleRange(line: Pick<Line, 'cycleMin' | 'cycleMax'>): [lo: number, hi: number] {
   const lo = clamp(Math.round(num(line.cycleMin, 60)), MIN_CYCLE, MAX_CYCLE - 2);
   return [lo, clamp(Math.round(num(line.cycleMax, 180)), lo + 2, MAX_CYCLE)];
 }

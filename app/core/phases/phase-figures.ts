@@ -53,7 +53,7 @@ const LETTERS: Record<Arm, Markup> = {
   W: html`<text x="8" y="65">西</text>`,
 };
 
-export function spotPhaseRoadsSVG(present: readonly string[]): Markup {
+function spotPhaseRoadsSVG(present: readonly string[]): Markup {
   const arms = ALL.filter((arm) => present.includes(arm));
   return html`<rect width="120" height="120" rx="7" fill="${GROUND}"/><path d="${arms.map((arm) => ROADS[arm]).join('')}M44 44h32v32H44z" fill="${ROAD}"/><g font-size="8.5" font-weight="600" fill="#fff" opacity=".72">${arms.map((arm) => LETTERS[arm])}</g>`;
 }

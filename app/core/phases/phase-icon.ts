@@ -43,7 +43,7 @@ const ARROWS: Record<Arm, Record<Movement, Arrow>> = {
 };
 
 /** A triangle whose tip lies 5.5 before the point, its base 2.5 behind it and 8.4 wide. */
-export function spotPhaseTriPath(x: number, y: number, to: keyof typeof POINTING, scale = 1): string {
+function spotPhaseTriPath(x: number, y: number, to: keyof typeof POINTING, scale = 1): string {
   const [dx, dy] = POINTING[to];
   const at = (along: number, aside: number) =>
     `${+(x + scale * (dx * along - dy * aside)).toFixed(2)} ${+(y + scale * (dy * along + dx * aside)).toFixed(2)}`;

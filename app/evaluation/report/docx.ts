@@ -23,7 +23,7 @@ const HEADINGS = [
   { size: 23, color: BLUE, before: 140, after: 80 },
 ];
 
-export const xmlEsc = (value: unknown): string =>
+const xmlEsc = (value: unknown): string =>
   value === null || value === undefined ? '' : xmlText(String(value));
 
 export interface RunOptions {

@@ -40,7 +40,7 @@ export function bandStart({ bandUp, bandDown }: CarPlan, dir: Direction): LineSe
 }
 
 /** The driving times from which the bands take their slopes. */
-export const segmentTimes =
+const segmentTimes =
   (line: Line): SegmentTime =>
   (from, to, dir) =>
     segTravel(line, Math.max(from, to), dir);

@@ -7,7 +7,7 @@ let isPicked = false;
 let plan = -1;
 
 /** While the diagram is open, the arterial that it shows is the picked one. */
-export const isDiagramOpen = (): boolean => byId('solmonTsdp')?.hidden === false;
+const isDiagramOpen = (): boolean => byId('solmonTsdp')?.hidden === false;
 
 /** The picked arterial is the current line, so that all that the page shows of one arterial shows the same. */
 export const picked = {

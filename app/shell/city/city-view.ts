@@ -11,7 +11,7 @@ import type { Part } from '../free-part.ts';
 import { centerOf, type LeafletMap, moveMap } from '../maps.ts';
 
 /** A map may show surroundings up to this far from the city's centre. */
-export const QV_CITY_KEEP_KM = 40;
+const QV_CITY_KEEP_KM = 40;
 /** Points whose middle lies farther away are not in the city. */
 const FIT_LIMIT_KM = 60;
 

@@ -19,7 +19,7 @@ function signalHead(lit: Lamp | 'all' | 'none', width: number, height: number): 
   return html`<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 20 46" aria-hidden="true"><rect x="9" y="31" width="2" height="13" fill="#5b6873"/><rect x="5.6" y="43.2" width="8.8" height="2.2" rx="1.1" fill="#5b6873"/><rect x="2" y="2" width="16" height="30" rx="3.6" fill="#3a4550" stroke="#1c232b"/><rect x="1" y=".5" width="18" height="3.6" rx="1.8" fill="#4a5661" stroke="#1c232b" stroke-width=".8"/>${lamps}</svg>`;
 }
 
-export function qvSignalIconHTML(lit: Lamp | 'all' | 'none' = 'all', width = 20, height = 46): Markup {
+function qvSignalIconHTML(lit: Lamp | 'all' | 'none' = 'all', width = 20, height = 46): Markup {
   return html`<span class="qv-sig-icon">${signalHead(lit, width, height)}</span>`;
 }
 

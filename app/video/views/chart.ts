@@ -15,7 +15,7 @@ const MOST_POINTS = 240;
 const y = (kmh = 0): number => PLOT.bottom - (clamp(kmh, 0, TOP_KMH) / TOP_KMH) * (PLOT.bottom - PLOT.top);
 
 /** Every n-th point and the last one. */
-export function thinned<T>(points: readonly T[]): T[] {
+function thinned<T>(points: readonly T[]): T[] {
   const step = Math.max(1, Math.ceil(points.length / MOST_POINTS));
   return points.filter((_, i) => i % step === 0 || i === points.length - 1);
 }
