@@ -88,7 +88,7 @@ function junctionRows(junctions: readonly Intersection[]): Markup {
 function lineOf(row: DataRow): Markup {
   const { prov = '', city = '', intersections } = docOf<Line>(row);
   const junctions = Array.isArray(intersections) ? intersections : [];
-  return html`<p><b>${nameOf(row)}</b> · ${prov}${city} · 路口 ${junctions.length} 个 · 更新 ${timeText(row.updated_at)}</p>${junctionRows(junctions)}`;
+  return html`<p><b>${nameOf(row)}</b> · ${prov === city ? city : prov + city} · 路口 ${junctions.length} 个 · 更新 ${timeText(row.updated_at)}</p>${junctionRows(junctions)}`;
 }
 
 function planOf(row: DataRow): Markup {

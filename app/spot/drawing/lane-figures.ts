@@ -41,7 +41,7 @@ const upright = (angle: number, x: number, y: number): string => `rotate(${-angl
 function figureText(text: string, x: number, angle: number, colour: string, palette: DiagramPalette): Markup {
   const beside = Math.abs(Math.cos((angle * Math.PI) / 180)) > 0.5;
   const y = beside ? FIGURE_Y : FIGURE_Y + 2;
-  const width = beside ? LANE - 2 : 25;
+  const width = beside ? LANE - 3 : 25;
   const squeezed = text.length > 2 && html` textLength="${width}" lengthAdjust="spacingAndGlyphs"`;
   return html`<text x="${x}" y="${y}" dy=".36em" transform="${upright(angle, x, y)}"${squeezed} fill="${inked(colour, palette)}" stroke="${palette.labelHalo}" stroke-width="3" paint-order="stroke">${text}</text>`;
 }
