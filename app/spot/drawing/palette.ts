@@ -100,9 +100,9 @@ export function paletteOf(light: boolean): DiagramPalette {
   return { ...set, flowCol: { ...set.flowCol }, flowPal: [N, E, S, W, N, E, S, W] };
 }
 
-/** Colours that are plain enough for arrows are too pale for text on light ground. */
+/** Colours that are plain enough for arrows are too pale for text on light ground, and too dark on dark ground. */
 export const inked = (colour: string, { satDim }: DiagramPalette): string =>
-  satDim < 1 ? `color-mix(in srgb, ${colour} 60%, #000)` : colour;
+  `color-mix(in srgb, ${colour} ${satDim < 1 ? '57%, #000' : '80%, #fff'})`;
 
 /** What can be read on a colour of the form #rrggbb. */
 export function inkOn(colour: string): string {
