@@ -164,7 +164,7 @@ test('an arterial timed for one peak after the other runs each plan in its hours
     { name: '早高峰', start: '07:00', end: '09:00', C: '120' },
     { name: '晚高峰', start: '17:00', end: '19:00', C: '140' },
   ];
-  for (const { name, start, end, C } of peaks) {
+  const saved = async ({ name, start, end, C }: (typeof peaks)[number]): Promise<void> => {
     await page.evaluate(() => {
       qv.switchTab('config');
       qv.configShowDetail();
@@ -179,7 +179,8 @@ test('an arterial timed for one peak after the other runs each plan in its hours
     await page.locator('.cfg-detail-head').getByRole('button', { name: '保存方案' }).click();
     await page.getByLabel('方案名称').fill(name);
     await button('确定并保存').click();
-  }
+  };
+  for (const peak of peaks) await saved(peak);
 
   const timing = () =>
     page.evaluate(
@@ -191,7 +192,7 @@ test('an arterial timed for one peak after the other runs each plan in its hours
             const { C, offset, phases } = qv.qvRunsNow(entry, new Date(moment));
             return { C, offset, times: phases.list.map(({ time }) => time) };
           });
-          const saved = intersections.map((it, i) => {
+          const planned = intersections.map((it, i) => {
             const times = (it.overlapArrangement?.phases ?? it.phases).map(({ time }) => Math.round(time));
             return {
               C: cycleTime,
@@ -199,13 +200,13 @@ test('an arterial timed for one peak after the other runs each plan in its hours
               times,
             };
           });
-          return { running, saved, rests: qv.qvWaveNow(qv.qvCurLine(), new Date(moment)).rests };
+          return { running, planned, rests: qv.qvWaveNow(qv.qvCurLine(), new Date(moment)).rests };
         }),
       ['2026-12-28T07:30:00+08:00', '2026-12-28T17:30:00+08:00'],
     );
   const check = async (...rests: string[]) => {
     const peaksNow = await timing();
-    for (const { running, saved } of peaksNow) expect(running).toEqual(saved);
+    for (const { running, planned } of peaksNow) expect(running).toEqual(planned);
     expect(peaksNow.map(({ running }) => running[0].C)).toEqual([120, 140]);
     expect(peaksNow.map((peak) => peak.rests)).toEqual(rests);
   };
@@ -213,4 +214,15 @@ test('an arterial timed for one peak after the other runs each plan in its hours
   // The plan that is looked at again is the one of its own hours.
   await page.evaluate(() => qv.applyPlan(0));
   await check('', '本方案 12月29日 07:00 起按绿波运行，现在按 17:00–19:00 下发的方案运行，周期 140s');
+
+  // A plan for the whole working day leaves those of its peaks in force.
+  await saved({ name: '日间', start: '06:00', end: '22:00', C: '100' });
+  expect(await page.locator('#toastMsg').textContent()).toContain(
+    '本干线此前下发的 07:00–09:00（周期 120s）、17:00–19:00（周期 140s）方案继续有效',
+  );
+  const during = '本方案 09:00 起按绿波运行，现在按 07:00–09:00 下发的方案运行，周期 120s';
+  await check(
+    during,
+    during.replace('09:00 起', '19:00 起').replace('07:00–09:00', '17:00–19:00').replace('120', '140'),
+  );
 });

@@ -6,7 +6,8 @@ import { localMs } from '../../core/kit/local-time.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import { qvDateModeDesc } from '../../core/model/date-modes.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
-import { qvSchemeSameWindow, qvSchemeWinKey, type SchemeWindow } from './windows.ts';
+import { timingKey } from '../sync/line-timing.ts';
+import { isWithin, qvSchemeSameWindow, qvSchemeWinKey, type SchemeWindow } from './windows.ts';
 
 interface Schemed {
   schemes?: TimingScheme[];
@@ -25,9 +26,15 @@ export function qvSchemeNormalize<T extends TimingScheme | null | undefined>(sch
 
 const modeOf = (scheme: TimingScheme): string => scheme.dateMode || 'daily';
 
+/** Whether a line's schemes are two plans, one of them for some hours of the other, and not one whose hours have changed. */
+const isBeside = (a: TimingScheme, b: TimingScheme): boolean =>
+  timingKey(a.linePhases) !== timingKey(b.linePhases) &&
+  isWithin(a, b) &&
+  [a.start, a.end, modeOf(a)].join() !== [b.start, b.end, modeOf(b)].join();
+
 /**
- * A line's new schedule replaces what that line issued for the same hours, so that it can be narrowed too. Only those
- * for chosen dates, for workdays and for weekends stand side by side.
+ * A line's new schedule replaces what that line issued for the same hours, so that it can be narrowed too. Those for
+ * chosen dates, for workdays and for weekends stand side by side, and so do a plan for the day and one for its peak.
  */
 function replacedBy(scheme: TimingScheme): (old: TimingScheme) => boolean {
   if (scheme.source !== 'arterial')
@@ -38,7 +45,8 @@ function replacedBy(scheme: TimingScheme): (old: TimingScheme) => boolean {
     old.source === 'arterial' &&
     old.fromLine === scheme.fromLine &&
     qvSchemeSameWindow(old, scheme) &&
-    !apart(old);
+    !apart(old) &&
+    !isBeside(old, scheme);
 }
 
 /** Adds a scheme in place of its predecessor, and leaves only the last issued one of each window active. */

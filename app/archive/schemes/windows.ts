@@ -71,6 +71,14 @@ export function qvWinOverlap(a: SchemeWindow, b: SchemeWindow): boolean {
   return hoursOf(a).some(([a0, a1]) => hoursOf(b).some(([b0, b1]) => a0 < b1 && b0 < a1));
 }
 
+/** Whether one of two windows lies within the hours of the other. */
+export function isWithin(a: SchemeWindow, b: SchemeWindow): boolean {
+  const common = hoursOf(a).flatMap(([a0, a1]) =>
+    hoursOf(b).map(([b0, b1]) => Math.max(0, Math.min(a1, b1) - Math.max(a0, b0))),
+  );
+  return common.reduce((sum, minutes) => sum + minutes, 0) === Math.min(windowLength(a), windowLength(b));
+}
+
 export function qvDateOverlap(a: SchemeWindow, b: SchemeWindow): boolean {
   const modes = [modeOf(a), modeOf(b)];
   if (modes.includes('daily')) return true;

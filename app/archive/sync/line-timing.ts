@@ -43,6 +43,10 @@ export function completeRecord(
   return { offset: known ?? 0, ...record } as LineSyncRecord;
 }
 
+/** Equal for equal timings. */
+export const timingKey = ({ C, offset, phases }: Partial<LineSyncRecord> = {}): string =>
+  JSON.stringify([C, offset, phases?.map(({ k, time }) => [k, time])]);
+
 /** When an arterial's timing is from: it may have been optimised since its configuration was saved. */
 export const timedAt = ({ savedAt, solutionAt }: LineSyncRecord): string =>
   localMs(solutionAt) > localMs(savedAt) ? solutionAt : savedAt;

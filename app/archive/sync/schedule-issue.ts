@@ -9,6 +9,7 @@ import type { Intersection, Line } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { ownEntry } from '../entries/own-entries.ts';
 import { archiveSchemePush } from '../schemes/schemes.ts';
+import { qvSchemeSameWindow } from '../schemes/windows.ts';
 import { arterialScheme, issueTo, type ReplacedScheme, scheduleFields } from './arterial-scheme.ts';
 import { isOpenDesignOf } from './line-push.ts';
 import { entryOfJunction } from './same-junction.ts';
@@ -29,6 +30,15 @@ function giveDesign(scheme: TimingScheme): void {
   attempt('spotRenderSchemes');
 }
 
+/** The line's other plans whose hours the one that was just issued shares. */
+function tellBeside({ name }: Line, entry?: ArchiveEntry): void {
+  const issued = entry?.schemes?.filter((s) => s.source === 'arterial' && s.fromLine === name) ?? [];
+  const last = issued.at(-1);
+  const others = issued.filter((s) => s !== last && qvSchemeSameWindow(s, last!));
+  const hours = others.map(({ start, end, C }) => `${start}–${end}（周期 ${C}s）`);
+  if (hours.length) qv.toastAlso(`本干线此前下发的 ${hours.join('、')}方案继续有效`);
+}
+
 const operations = {
   /** The number of schemes issued; -1 when the line has no window of its own. */
   qvSyncLineScheduleToLedger(line: Line | null | undefined): number {
@@ -47,6 +57,7 @@ const operations = {
       if (isOpenDesignOf(it)) giveDesign(scheme);
     }
     if (junctions.length) changed('archive');
+    tellBeside(line, junctions[0]?.entry);
     qv.qvSchemeReplacedModal(replaced, line.name);
     return junctions.length;
   },

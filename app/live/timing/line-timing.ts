@@ -1,6 +1,6 @@
 /** Which line a junction runs with, and what the line's solution has it do. */
 import { issuedSchemeAt } from '../../archive/schemes/running.ts';
-import { lineRecords } from '../../archive/sync/line-timing.ts';
+import { lineRecords, timingKey } from '../../archive/sync/line-timing.ts';
 import { isAt, isSamePlace, type NamedPlace } from '../../archive/sync/same-junction.ts';
 import { heedRecords } from '../../core/kit/views.ts';
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
@@ -98,9 +98,6 @@ export function issuesSchemes(line: Line): boolean {
   }
   return issues;
 }
-
-const timingKey = ({ C, offset, phases }: Partial<LineSyncRecord>): string =>
-  JSON.stringify([C, offset, phases?.map(({ k, time }) => [k, time])]);
 
 /** When the schemes were issued that run the line's solution. */
 function issuesFollowing(line: Line): ReadonlySet<number | undefined> {

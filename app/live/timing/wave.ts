@@ -2,9 +2,9 @@
  * Whether drivers meet the green wave that a line's solution claims. A junction may run something else: the timing of
  * another line that crosses there, a pinned plan, or its own.
  */
-import { archSchemeCoversAllDay } from '../../archive/schemes/running.ts';
+import { archSchemeCoversAllDay, issuedSchemeAt } from '../../archive/schemes/running.ts';
 import { windowDays } from '../../archive/schemes/schemes.ts';
-import { clockText, dayRank, spotSchemeCovers, spotSchemeDaysOk } from '../../archive/schemes/windows.ts';
+import { clockText, dayRank } from '../../archive/schemes/windows.ts';
 import { modC } from '../../core/engine/index.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -66,8 +66,13 @@ function issuedBy(line: Line, former = false): TimingScheme[] {
   return line.intersections.flatMap((it) => entriesOf(it)[0]?.schemes?.filter(isIts) ?? []);
 }
 
-const covers = (scheme: TimingScheme, at: Date): boolean =>
-  spotSchemeCovers(scheme, clockText(at)) && spotSchemeDaysOk(scheme, at);
+/** What a line has its junctions run at a moment by the hours that it has issued. */
+function inForce(line: Line, at: Date): TimingScheme[] {
+  return line.intersections.flatMap((it) => {
+    const [entry] = entriesOf(it);
+    return (entry && issuedSchemeAt(entry, line, at)) ?? [];
+  });
+}
 
 /** The days on which schemes may begin, from a day on: a week holds all kinds of days, chosen dates may lie farther off. */
 function daysFrom(at: Date, schemes: readonly TimingScheme[]): Date[] {
@@ -84,10 +89,12 @@ function daysFrom(at: Date, schemes: readonly TimingScheme[]): Date[] {
  */
 function nextRun(line: Line, at: Date): Date | null {
   if (!issuesSchemes(line)) return at;
-  const issued = issuedBy(line);
-  const runs = (moment: Date) => issued.some((s) => covers(s, moment));
+  const runs = (moment: Date) => inForce(line, moment).some((scheme) => !timingAsIssued(scheme, line));
   if (runs(at)) return at;
-  const starts = [...new Set(issued.map(({ start }) => start ?? ''))].sort();
+  const issued = [...issuedBy(line), ...issuedBy(line, true)];
+  // It may run again when a plan for the peak ends.
+  const times = issued.flatMap(({ start = '', end = '' }) => [start, end]);
+  const starts = [...new Set(['00:00', ...times])].sort();
   for (const day of daysFrom(at, issued))
     for (const start of starts) {
       const [hours, minutes] = start.split(':').map(Number);
@@ -99,15 +106,14 @@ function nextRun(line: Line, at: Date): Date | null {
 
 function restText(line: Line, at: Date, next: Date | null): string {
   if (next?.getTime() === at.getTime()) return '';
-  const others = issuedBy(line, true);
-  const former = others.find((s) => covers(s, at));
+  const [former] = inForce(line, at);
   const isToday = next?.toDateString() === at.toDateString();
   const day = next && !isToday ? `${next.getMonth() + 1}月${next.getDate()}日 ` : '';
   const when = next ? ` ${day}${clockText(next)} 起按绿波运行` : '的下发时段已过';
   const now = former
-    ? `按 ${former.start}–${former.end} 下发的方案运行，周期 ${former.linePhases!.C}s`
+    ? `按 ${former.start}–${former.end} 下发的方案运行，周期 ${former.linePhases?.C}s`
     : '各路口按各自方案运行';
-  return `${others.length ? '本方案' : '本干线'}${when}，现在${now}`;
+  return `${issuedBy(line, true).length ? '本方案' : '本干线'}${when}，现在${now}`;
 }
 
 /** The parts of a claimed band at a junction, s after the first junction's cycle begins. */
