@@ -181,6 +181,9 @@ test('an arterial timed for one peak after the other runs each plan in its hours
     await button('确定并保存').click();
   };
   for (const peak of peaks) await saved(peak);
+  // It runs from west to east, though its name comes first in those of its junctions.
+  const roads = () => page.evaluate(() => qv.state.spotLedger.map(({ plan }) => plan!.arms.E!.name));
+  expect(new Set(await roads())).toEqual(new Set(['杨高中路']));
 
   const timing = () =>
     page.evaluate(

@@ -1,8 +1,10 @@
 /** Sends an arterial's timing to its junctions: into their archive entries and into the open design. */
+import { nameApproaches } from '../../core/junction/road-names.ts';
 import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, LineSyncRecord } from '../../core/model/archive.ts';
 import type { Intersection, Line, Solution } from '../../core/model/line.ts';
+import type { SpotDesign } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { amendDesign } from '../../shell/unsaved.ts';
 import { idsOf, isForeign, newEntryId, ownEntry } from '../entries/own-entries.ts';
@@ -96,6 +98,11 @@ const operations = {
       if (!record.phases?.length) return;
       const entry = entryFor(it, line);
       if (entry?.standalone) return;
+      // Until a line passes, nothing tells which of a junction's two roads runs which way.
+      const named = (design?: Partial<SpotDesign>) =>
+        design?.name && design.arms && nameApproaches(design as SpotDesign, line);
+      if (entry) named(ownEntry(entry).plan);
+      if (isOpenDesignOf(it)) amendDesign(named);
       giveJunction(it, record, entry);
       if (entry || qv.qvLedgerAutoCreate(it, line, completeRecord(record, null))) written++;
     });
