@@ -1,7 +1,7 @@
 /** What a junction runs now: every view gives the same answer, and goes along when a minute brings another one. */
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { expect, test } from './support.ts';
+import { expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
 const NAME = '芳华红旗路口';
@@ -158,7 +158,8 @@ test('every view tells the same of what a junction runs, and goes along with the
 
 test('an arterial timed for one peak after the other runs each plan in its hours', async ({ open }) => {
   const before = (p: Page) => p.clock.install({ time: new Date('2026-12-25T12:00:00+08:00') });
-  const { page } = await open({ before });
+  const work = { lines: [{ ...WORK_STATE.lines[0], upDir: '东', downDir: '西' }] };
+  const { page } = await open({ work, before });
   const button = (name: string) => page.getByRole('button', { name, exact: true }).last();
   const peaks = [
     { name: '早高峰', start: '07:00', end: '09:00', C: '120' },
