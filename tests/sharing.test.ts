@@ -51,11 +51,14 @@ test('colleagues see what is shared, make it their own, and nothing else', { tim
   // It stays his own when the other one shares it no longer, and on his next machine.
   await rowOf(li.page, '东门路口').getByRole('button', { name: '取消共享' }).click();
   const next = await open({ beside: boss, account: account('u_3', 'wang'), work: null });
-  await expect
-    .poll(() =>
-      next.page.evaluate(() => qv.state.spotLedger.filter((e) => !e.__sharedRef).map(({ name }) => name)),
-    )
-    .toEqual(['东门路口']);
+  // It may still be on its way when the machine starts.
+  const ownThere = async () => {
+    await read(next.page);
+    return next.page.evaluate(() =>
+      qv.state.spotLedger.filter((e) => !e.__sharedRef).map(({ name }) => name),
+    );
+  };
+  await expect.poll(ownThere).toEqual(['东门路口']);
 
   // The administrator finds everybody's work in the data centre.
   await boss.page.evaluate(() => qv.switchTab('usermgmt'));
@@ -140,6 +143,11 @@ test('of the junctions that everybody begins with, a shared one reaches colleagu
   await expect.poll(() => rowOf(wang.page, '西门路口').count()).toBe(0);
   await wang.page.context().setOffline(false);
   await expect.poll(() => listed(wang)).toEqual(['东门', '东门共享·li工']);
+
+  // Taken over, it can be told from the one that wang has.
+  await rowOf(wang.page, '共享·li工').getByRole('button', { name: '另存为我的' }).click();
+  await expect.poll(() => rowOf(wang.page, '东门路口（2）').count()).toBe(1);
+  expect(await listed(wang)).toEqual(['东门', '东门']);
 });
 
 test('who signs in after somebody else on one computer does not see that one’s junctions', {

@@ -1,7 +1,8 @@
 /** Sharing entries, and working with those that others share. The operations belong to `qvDataSync`. */
 
-import { JunctionSet } from '../../archive/sync/same-junction.ts';
+import { isSameJunction, JunctionSet } from '../../archive/sync/same-junction.ts';
 import { attempt, qv } from '../../core/kit/registry.ts';
+import { freeName } from '../../core/kit/texts.ts';
 import { each, inSlices } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
@@ -28,11 +29,18 @@ const MARKS = [
   ...['__shared', '__shareBy', '__shareAt'],
 ] as const;
 
-/** An entry of the user's own, made from another's. */
+/** An entry of the user's own, made from another's. Beside one that the user has of that junction it gets a name of its own. */
 export function ownCopy(source: object, without: readonly string[] = []): ArchiveEntry {
   const copy = structuredClone(source) as Record<string, unknown>;
   for (const name of [...MARKS, '__creator', 'createdAt', ...without]) delete copy[name];
-  return { ...soundEntries([copy])[0], id: newId(), savedAt: localTime() };
+  const own: ArchiveEntry = { ...soundEntries([copy])[0], id: newId(), savedAt: localTime() };
+  const others = state.spotLedger.filter((entry) => !entry.__sharedRef);
+  if (others.some((entry) => isSameJunction(entry, own) && !qv.qvArchReadOnly(entry))) {
+    own.name = freeName(own.name, new Set(others.map(({ name }) => name)));
+    if (own.plan) own.plan.name = own.name;
+    qv.toastAlso(`你已有该路口的档案，这份另存为「${own.name}」`);
+  }
+  return own;
 }
 
 /** What a row is in the archive's list: the same record until its row or the name of its account changes. */
@@ -177,6 +185,7 @@ export const sharedRows = {
     if (!entry || !qv.qvArchReadOnly(entry) || !qv.qvPermOk(['archive', 'spot'], 'edit')) return entryId;
     const own = ownCopy(entry, ['tplSeeded', '__migrated']);
     own.__creator = qv.qvArchSelfKey() || undefined;
+    if (own.name !== entry.name && entry.__srcPk) hidden.rows.add(entry.__srcPk);
     state.spotLedger[at] = own;
     qv.qvAudit('台账', '另存共享路口', `共享路口「${entry.name}」已存为本人档案`);
     changed('archive');
