@@ -86,6 +86,9 @@ test('an arterial is optimised, tried out, saved and loaded again', async ({ ope
     };
   });
   expect(restored).toEqual({ kept: 1, same: true, name: '晚高峰方案' });
+  await expect
+    .poll(() => message(page))
+    .toMatch(/^已载入方案：晚高峰方案；干线「.+」随方案改名为「晚高峰方案」$/);
 });
 
 test('a plan of the same name is replaced only when the user says so', async ({ open }) => {

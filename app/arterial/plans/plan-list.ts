@@ -42,6 +42,7 @@ function nameAfterPlan(line: Line, plan: SavedPlan): void {
   const before = line.name;
   line.name = qv.qvLineUniqueName(wanted, line.id);
   qv.qvLineRenameSyncRefs(before, line.name);
+  qv.toastAlso(`干线「${before}」随方案改名为「${line.name}」`);
 }
 
 /** Nearer to each other than this, two junctions are one. */
