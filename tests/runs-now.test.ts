@@ -216,7 +216,12 @@ test('an arterial timed for one peak after the other runs each plan in its hours
   };
   await check('本方案 17:00 起按绿波运行，现在按 07:00–09:00 下发的方案运行，周期 120s', '');
   // The plan that is looked at again is the one of its own hours.
-  await page.evaluate(() => qv.applyPlan(0));
+  const hours = await page.evaluate(() => {
+    qv.applyPlan(0);
+    const { start, end } = qv.qvLineSchedule(qv.qvCurLine());
+    return `${start}–${end}`;
+  });
+  expect(hours).toBe('07:00–09:00');
   await check('', '本方案 12月29日 07:00 起按绿波运行，现在按 17:00–19:00 下发的方案运行，周期 140s');
 
   // A plan for the whole working day leaves those of its peaks in force.

@@ -45,6 +45,15 @@ function nameAfterPlan(line: Line, plan: SavedPlan): void {
   qv.toastAlso(`干线「${before}」随方案改名为「${line.name}」`);
 }
 
+/** A plan that was issued comes back with its hours, or the next save would put it into those of another one. */
+function takeHours(line: Line): void {
+  const issued = qv.qvLineIssuedWith(line);
+  if (!issued) return;
+  const { start = '', end = '', dateMode = 'daily', dates = [] } = issued;
+  const allDay = start === '00:00' && end === '24:00';
+  Object.assign(qv.qvLineSchedule(line), { start, end, mode: dateMode, dates: [...dates], allDay });
+}
+
 /** Nearer to each other than this, two junctions are one. */
 const SAME_KM = 0.03;
 
@@ -118,6 +127,7 @@ const operations = {
     line.solution = solveRunning(line, state);
     settingsMeantFor(null);
     line.solutionAt = localDateTime();
+    takeHours(line);
     setField('selDirection', state.direction);
     qv.updateWeightSliderVisibility();
     qv.selectLine(line.id);

@@ -9,7 +9,7 @@ import { num } from '../../core/model/numbers.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { wholeOffset } from '../cars/line-cars.ts';
 import type { LiveSpec, PhaseSpec } from '../signal/signal.ts';
-import { entriesOf, governingPlace, issuesSchemes, namesLine, rowAt } from './line-timing.ts';
+import { entriesOf, governingPlace, issuedWith, issuesSchemes, namesLine, rowAt } from './line-timing.ts';
 
 const nameOf = ({ name }: { name?: string }): string => (name ?? '').trim();
 const recordSource = (record: LineSyncRecord): string =>
@@ -111,6 +111,7 @@ const operations = {
   /** The line that a junction runs with, where several cross. */
   qvGoverningPlace: governingPlace,
   qvLineIssues: issuesSchemes,
+  qvLineIssuedWith: issuedWith,
 
   qvLineLiveC(line: Line | null | undefined): number {
     if (!line) return 0;

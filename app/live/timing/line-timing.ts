@@ -16,9 +16,17 @@ export interface Place {
   i: number;
 }
 
+interface Following {
+  solution: Solution | null | undefined;
+  /** When the schemes were issued that run the line's solution. */
+  issues: ReadonlySet<number | undefined>;
+  /** Whether they were issued with it, and not just last. */
+  isIssued: boolean;
+}
+
 /** Lines of which it is known whether they have issued schemes. */
 let issuing = new WeakMap<Line, boolean>();
-let following = new WeakMap<Line, { solution?: Solution | null; issues: ReadonlySet<number | undefined> }>();
+let following = new WeakMap<Line, Following>();
 
 /** Where every junction stands, by name; crossings stand in several lines. */
 let places: Map<string, Place[]> | null = null;
@@ -99,10 +107,9 @@ export function issuesSchemes(line: Line): boolean {
   return issues;
 }
 
-/** When the schemes were issued that run the line's solution. */
-function issuesFollowing(line: Line): ReadonlySet<number | undefined> {
+function issuesFollowing(line: Line): Following {
   const known = following.get(line);
-  if (known && known.solution === line.solution) return known.issues;
+  if (known && known.solution === line.solution) return known;
   const issued = new Map<number, Map<number, string>>();
   line.intersections.forEach((it, i) => {
     for (const { source, fromLine, linePhases, issuedAt = 0 } of entriesOf(it)[0]?.schemes ?? []) {
@@ -114,9 +121,20 @@ function issuesFollowing(line: Line): ReadonlySet<number | undefined> {
     [...issued].filter(([, keys]) => [...keys].every(([i, key]) => timing.get(i) === key)).map(([at]) => at);
   const now = runs(new Map(lineRecords(line).map((record, i) => [i, timingKey(record)])));
   const last = issued.get(Math.max(...issued.keys()));
-  const issues = new Set(now.length || !last ? now : runs(last));
-  following.set(line, { solution: line.solution, issues });
-  return issues;
+  const isIssued = now.length > 0;
+  const issues = new Set(isIssued || !last ? now : runs(last));
+  const found = { solution: line.solution, issues, isIssued };
+  following.set(line, found);
+  return found;
+}
+
+/** The scheme with which a line's solution was issued last, at any of its junctions; none when it never was. */
+export function issuedWith(line: Line): TimingScheme | null {
+  const { issues, isIssued } = issuesFollowing(line);
+  if (!isIssued) return null;
+  const schemes = line.intersections.flatMap((it) => entriesOf(it)[0]?.schemes ?? []);
+  const its = schemes.filter((s) => s.fromLine === line.name && s.linePhases && issues.has(s.issuedAt));
+  return its.sort((a, b) => b.issuedAt! - a.issuedAt!)[0] ?? null;
 }
 
 /**
@@ -125,7 +143,7 @@ function issuesFollowing(line: Line): ReadonlySet<number | undefined> {
  */
 export function timingAsIssued(scheme: TimingScheme | null, line?: Line): LineSyncRecord | null {
   const { linePhases, fromLine, issuedAt } = scheme ?? {};
-  const follows = !!line && fromLine === line.name && issuesFollowing(line).has(issuedAt);
+  const follows = !!line && fromLine === line.name && issuesFollowing(line).issues.has(issuedAt);
   return follows ? null : (linePhases ?? null);
 }
 
