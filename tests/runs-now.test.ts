@@ -223,6 +223,14 @@ test('an arterial timed for one peak after the other runs each plan in its hours
   });
   expect(hours).toBe('07:00–09:00');
   await check('', '本方案 12月29日 07:00 起按绿波运行，现在按 17:00–19:00 下发的方案运行，周期 140s');
+  // What is tried out on it leaves the other peak alone.
+  await page.evaluate(() => {
+    qv.switchTab('config');
+    qv.configShowDetail();
+  });
+  await page.locator('#cycleSingle').fill('130');
+  await page.locator('#cycleSingle').press('Tab');
+  expect((await timing()).map(({ running }) => running[0].C)).toEqual([130, 140]);
 
   // A plan for the whole working day leaves those of its peaks in force.
   await saved({ name: '日间', start: '06:00', end: '22:00', C: '100' });

@@ -18,9 +18,10 @@ export interface Place {
 
 interface Following {
   solution: Solution | null | undefined;
+  hours: string;
   /** When the schemes were issued that run the line's solution. */
   issues: ReadonlySet<number | undefined>;
-  /** Whether they were issued with it, and not just last. */
+  /** Whether they were issued with it. */
   isIssued: boolean;
 }
 
@@ -109,21 +110,26 @@ export function issuesSchemes(line: Line): boolean {
 
 function issuesFollowing(line: Line): Following {
   const known = following.get(line);
-  if (known && known.solution === line.solution) return known;
+  const { start, end, mode = 'daily' } = line.schedule ?? {};
+  const hours = [start, end, mode].join();
+  if (known && known.solution === line.solution && known.hours === hours) return known;
   const issued = new Map<number, Map<number, string>>();
+  const ofTheseHours: number[] = [];
   line.intersections.forEach((it, i) => {
-    for (const { source, fromLine, linePhases, issuedAt = 0 } of entriesOf(it)[0]?.schemes ?? []) {
+    for (const scheme of entriesOf(it)[0]?.schemes ?? []) {
+      const { source, fromLine, linePhases, issuedAt = 0, dateMode = 'daily' } = scheme;
       if (source !== 'arterial' || fromLine !== line.name || !linePhases) continue;
       issued.set(issuedAt, (issued.get(issuedAt) ?? new Map()).set(i, timingKey(linePhases)));
+      if ([scheme.start, scheme.end, dateMode].join() === hours) ofTheseHours.push(issuedAt);
     }
   });
   const runs = (timing: ReadonlyMap<number, string>) =>
     [...issued].filter(([, keys]) => [...keys].every(([i, key]) => timing.get(i) === key)).map(([at]) => at);
   const now = runs(new Map(lineRecords(line).map((record, i) => [i, timingKey(record)])));
-  const last = issued.get(Math.max(...issued.keys()));
+  const last = issued.get(Math.max(...(ofTheseHours.length ? ofTheseHours : issued.keys())));
   const isIssued = now.length > 0;
   const issues = new Set(isIssued || !last ? now : runs(last));
-  const found = { solution: line.solution, issues, isIssued };
+  const found = { solution: line.solution, hours, issues, isIssued };
   following.set(line, found);
   return found;
 }
@@ -139,7 +145,8 @@ export function issuedWith(line: Line): TimingScheme | null {
 
 /**
  * A line may be timed for one peak after the other, but has one solution. That runs in the hours that were issued with
- * it; one that nobody has issued runs in those issued last. All other schemes go on as they were issued: their timing.
+ * it; one that nobody has issued yet runs in the hours of the line's schedule, else in those issued last. All other
+ * schemes go on as they were issued: their timing.
  */
 export function timingAsIssued(scheme: TimingScheme | null, line?: Line): LineSyncRecord | null {
   const { linePhases, fromLine, issuedAt } = scheme ?? {};
