@@ -89,6 +89,12 @@ test('an arterial is optimised, tried out, saved and loaded again', async ({ ope
   await expect
     .poll(() => message(page))
     .toMatch(/^已载入方案：晚高峰方案；干线「.+」随方案改名为「晚高峰方案」$/);
+  // The plan keeps its name when the line gets its own back.
+  const planName = await page.evaluate(() => {
+    qv.qvLineRenameApply('L1', '解放路');
+    return qv.state.savedPlans[0].name;
+  });
+  expect(planName).toBe('晚高峰方案');
 });
 
 test('a plan of the same name is replaced only when the user says so', async ({ open }) => {

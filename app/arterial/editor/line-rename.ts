@@ -73,7 +73,9 @@ const operations = {
   qvLineRenameFixPlanNames(lineId: string, from: string, to: string): number {
     if (!from || !to || from === to) return 0;
     let count = 0;
+    const namesake = qv.lineById(lineId)?.__namedAfter;
     for (const plan of state.savedPlans) {
+      if (plan.id === namesake) continue;
       if (plan.__sharedRef || (plan.lineId && plan.lineId !== lineId) || !plan.name?.trim()) continue;
       const next = planNameAfterRename(plan.name, from, to);
       if (next === plan.name) continue;

@@ -107,6 +107,8 @@ export interface Line {
   schedule?: LineSchedule;
   history?: unknown[];
   __autoOrdered?: boolean;
+  /** The plan that gave the line its name; it keeps that when the line is renamed. */
+  __namedAfter?: number;
   __phaseOrderBackup?: unknown[];
 }
 
