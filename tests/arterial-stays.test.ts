@@ -126,4 +126,5 @@ test('typed spacings, times, overlap and cycle outlast moves, other settings, a 
   await page.locator('#schemeListModal').getByRole('button', { name: '载入' }).first().click();
   expect(await facts(page)).toEqual(set);
   expect(await offsets(page)).toEqual(saved);
+  await expect.poll(() => page.locator('#toastMsg').textContent()).toContain(`${before} → 620 m`);
 });

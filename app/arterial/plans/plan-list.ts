@@ -46,6 +46,16 @@ function nameAfterPlan(line: Line, plan: SavedPlan): void {
   qv.toastAlso(`干线「${before}」随方案改名为「${line.name}」`);
 }
 
+/** A plan brings the spacings with which it was saved, also where they have been put right since. */
+function tellSpacings(line: Line, plan: SavedPlan): void {
+  const before = new Map(line.intersections.map(({ name, distance }) => [name, Math.round(distance)]));
+  const changes = (plan.intersections ?? []).slice(1).flatMap(({ name, distance }) => {
+    const known = before.get(name);
+    return known && known !== Math.round(distance) ? `「${name}」${known} → ${Math.round(distance)} m` : [];
+  });
+  if (changes.length) qv.toastAlso(`间距随方案改回：${changes.join('、')}`);
+}
+
 /** A plan that was issued comes back with its hours, or the next save would put it into those of another one. */
 function takeHours(line: Line): void {
   const issued = qv.qvLineIssuedWith(line);
@@ -115,6 +125,7 @@ const operations = {
     line.commonCycle = plan.cycleTime || line.commonCycle;
     line.cycleMin = plan.cycleMin || line.cycleMin;
     line.cycleMax = plan.cycleMax || line.cycleMax;
+    tellSpacings(line, plan);
     replaceJunctions(line, structuredClone(plan.intersections ?? []));
     qv.ensureLineShape(line);
 
