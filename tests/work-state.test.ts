@@ -9,13 +9,21 @@ const NAME = (WORK_STATE.lines[0] as { name: string }).name;
 interface InPage {
   qv: {
     state: {
-      lines: { name: string; upDir: string; intersections: { roadWidth: number }[] }[];
+      lines: {
+        name: string;
+        upDir: string;
+        intersections: { roadWidth: number; phases: { time: number }[] }[];
+      }[];
       city: string;
       savedPlans: unknown[];
     };
     qvPersist(): void;
     saveCurrentPlanExec(): void;
     selectLine(id: string): void;
+    optimizeNow(): void;
+    openLineDetail(): void;
+    applyLineDetail(): void;
+    ldPhaseTime(index: number, phase: number, text: string): void;
   };
 }
 const lineNames = (page: Page): Promise<string[]> =>
@@ -209,6 +217,22 @@ test("two windows on one work state keep each other's edits", async ({ open }) =
         ),
       )
       .toEqual([30, 44, 44, 30, 30]);
+
+  // Until the editor of one closes, the other doesn't fit to the cycle what is typed there.
+  const typed = (page: Page) =>
+    page.evaluate(() => (globalThis as unknown as InPage).qv.state.lines[0].intersections[0].phases[0].time);
+  await one.evaluate(() => {
+    const { qv } = globalThis as unknown as InPage;
+    qv.optimizeNow();
+    qv.openLineDetail();
+    qv.ldPhaseTime(0, 0, '77');
+  });
+  await expect.poll(() => typed(two), { timeout: 10_000 }).toBe(77);
+  await two.waitForTimeout(1500);
+  expect(await typed(one)).toBe(77);
+  await one.evaluate(() => (globalThis as unknown as InPage).qv.applyLineDetail());
+  expect(await typed(one)).not.toBe(77);
+  await expect.poll(async () => (await typed(two)) === (await typed(one)), { timeout: 10_000 }).toBe(true);
   await one.close();
   await two.reload();
   expect(await lineNames(two)).toEqual(['浦东大道', '锦绣路']);

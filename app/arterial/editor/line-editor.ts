@@ -9,6 +9,7 @@ import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import { makeCurrent } from '../../core/work/state.ts';
 import { issueSchedule } from '../plans/plan-save.ts';
+import { settleLine } from '../solve/optimise.ts';
 import { mayEdit } from './junction-edit.ts';
 import { lineEditorBody, phaseOptionsHTML } from './line-editor-view.ts';
 import './line-editor.css';
@@ -124,6 +125,7 @@ const operations = {
       return;
     }
     hide();
+    settleLine(line);
     line.savedAt = localDateTime();
     const timed = attempt('lineToSpotSync', line) ?? 0;
     const windows = tolerate('issueSchedule', () => issueSchedule(line)) ?? 0;

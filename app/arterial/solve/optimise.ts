@@ -28,6 +28,7 @@ import { junctionName } from '../../core/model/junction-list.ts';
 import type { Band, CoordMode, Line, Solution } from '../../core/model/line.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import type { AppState, BandMirror } from '../../core/model/state.ts';
+import { isAsLeft } from '../../core/work/other-window.ts';
 import { state } from '../../core/work/state.ts';
 import { bandVerdict, effectiveWidth } from './band-verdict.ts';
 
@@ -92,11 +93,11 @@ export function settleLine(line: Line): Solution {
   return solveAndCommit(line, settingsOf(line), (i) => changed[i]);
 }
 
-/** Phases are typed one after the other: until the editor closes, they add up to no cycle. */
+/** Phases are typed one after the other: until the editor closes, here or in another window, they add up to no cycle. */
 const isEdited = (line: Line): boolean =>
-  line.id === state.currentLineId &&
   line.solution?.rows.length === line.intersections.length &&
-  !!byId('lineDetailModal')?.classList.contains('open');
+  (isAsLeft(line) ||
+    (line.id === state.currentLineId && !!byId('lineDetailModal')?.classList.contains('open')));
 
 /** Gives every junction the common cycle, decides where overlaps are tried, and solves. */
 export function optimise(line: Line, cycle = cycleOf(line)): Solution {

@@ -1,5 +1,6 @@
 /** Takes over what another window has changed in the lists. What this one has changed in the same record stays. */
 
+import { solutionFits, solvedFrom } from '../engine/solved-from.ts';
 import type { Line } from '../model/line.ts';
 import { same } from '../model/same.ts';
 import { isRecord } from '../model/sound-records.ts';
@@ -83,6 +84,16 @@ function followSaved(was: Loose, theirs: Loose): void {
   else keepAsSaved(line);
 }
 
+/** Lines as other windows have left them, with the solution that they had there. */
+const left = new WeakMap<object, string>();
+const stateOf = (line: Line): string => `${solvedFrom(line)} solved from ${line.solution?.from}`;
+
+/**
+ * Whether another window has changed a line last. It solves the line when that has been edited to the end: until then
+ * nobody else must fit half of what was typed to the cycle.
+ */
+export const isAsLeft = (line: Line): boolean => left.get(line) === stateOf(line);
+
 /** Those of `ids` that are not in `others`. */
 const without = (ids: readonly string[], others: readonly string[]): string[] => {
   const known = new Set(others);
@@ -104,9 +115,13 @@ function takeOverLists(state: AppState, before: Texts, theirs: Texts): void {
         const mine = held.get(id);
         const base = was.get(id);
         if (base && recordText(record) === recordText(base)) continue;
+        const line = list === 'lines' && (mine as unknown as Line | undefined);
+        const isEditedHere = !!line && !isAsLeft(line) && !solutionFits(line);
         if (mine && base) merge(mine, base, record);
         if (base && list === 'lines') followSaved(base, record);
         const next = sound(list, mine ?? record);
+        if (next && list === 'lines' && !isEditedHere)
+          left.set(mine ?? next, stateOf((mine ?? next) as unknown as Line));
         if (!mine && next) held.set(id, next as Loose);
       }
     }
