@@ -27,7 +27,7 @@ export const sized = (style: DiagramStyle, size: number, most = size * 1.5): num
 export function axes(l: DiagramLayout, style: DiagramStyle): Markup {
   const x = l.left - 18;
   const y = l.height - l.bottom + 14;
-  const size = sized(style, 12, 16.5);
+  const size = sized(style, 12, 18);
   return html`<g stroke="${style.inkSoft}" fill="${style.inkSoft}"><path d="M${x} ${y}V${l.top - 8}M${x} ${y}H${l.width - 8}" fill="none" shape-rendering="crispEdges"/><path d="M${x} ${l.top - 12}l-3.5 7h7zM${l.width - 4} ${y}l-7 -3.5v7z" stroke="none"/></g>
 <g fill="${style.inkSoft}" font-size="${size}"><text x="${l.left - 46}" y="${l.top - 12}">时间</text><text x="${l.width - 14}" y="${y - 3}" text-anchor="end">距离</text></g>`;
 }
@@ -45,7 +45,7 @@ export function grid(l: DiagramLayout, style: DiagramStyle): Markup {
     );
   }
   return html`<path d="${lines.steps}" stroke="${style.grid}" stroke-dasharray="3 3" fill="none"/><path d="${lines.cycles}" stroke="${style.gridStrong}" stroke-width="1.4" fill="none"/>
-<g font-size="${sized(style, 10, 16.5)}" text-anchor="end" fill="${style.inkFaint}">${labels}</g>`;
+<g font-size="${sized(style, 10, 18)}" text-anchor="end" fill="${style.inkFaint}">${labels}</g>`;
 }
 
 const LEGEND = [
@@ -61,7 +61,7 @@ export function heading(l: DiagramLayout, line: Line, twoBars: boolean, style: D
   if (twoBars) facts.push('左条=上行灯 / 右条=下行灯');
   if (l.cycles > 2) facts.push(`纵轴 ${l.cycles} 个周期（按行程时间自适应，整条带完整显示）`);
   const info = facts.join(' · ');
-  const size = sized(style, 11, 16.5);
+  const size = sized(style, 11, 18);
   const titleSize = sized(style, 13.5);
 
   let x = l.left + 40;

@@ -31,6 +31,10 @@ const RIGHT = 36;
 const TOP = 56;
 /** Lower, bars and bands can't be told apart. */
 const LEAST_PLOT = 200;
+/** Below the plot of a drawing that has to fit. */
+const FOOT = 100;
+/** A drawing that has to fit is never lower than this. */
+export const LEAST_HEIGHT = TOP + LEAST_PLOT + FOOT;
 
 /** The longest way along the line in seconds: segment by segment, or at a design speed over the drawn distance. */
 function longestTravel(line: Line, drawnLength: number): number {
@@ -73,7 +77,7 @@ export function diagramLayout(
   const shown = Math.max(longestTravel(line, length) + 0.15 * C, lastArrival([bandUp, bandDown]) + 1);
   const wanted = Math.ceil(shown / C);
   const cycles = Number.isFinite(wanted) ? Math.min(40, Math.max(2, wanted)) : 2;
-  const bottom = height ? 100 : count > 6 ? 120 : 104;
+  const bottom = height ? FOOT : count > 6 ? 120 : 104;
   const plotHeight = height
     ? Math.max(LEAST_PLOT, height - TOP - bottom)
     : Math.min(760, 520 + 45 * (cycles - 2));

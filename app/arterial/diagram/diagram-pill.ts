@@ -26,8 +26,8 @@ interface PillKind {
 }
 
 /** The width of a band along the whole line, and of one between two junctions. */
-export const WIDTH_PILL: PillKind = { size: 10.5, most: 16.5, height: 18, perChar: 6.4, pad: 14 };
-export const PAIR_PILL: PillKind = { size: 10, most: 16.5, height: 16, perChar: 6.2, pad: 11 };
+export const WIDTH_PILL: PillKind = { size: 10.5, most: 18, height: 18, perChar: 6.4, pad: 14 };
+export const PAIR_PILL: PillKind = { size: 10, most: 18, height: 16, perChar: 6.2, pad: 11 };
 
 interface PillBox extends Box {
   size: number;

@@ -5,7 +5,7 @@ import type { Line, Solution } from '../../core/model/line.ts';
 import type { WavesEnded } from './diagram-bands.ts';
 import { timeSpaceDrawing } from './diagram-drawing.ts';
 import type { DiagramStyle } from './diagram-frame.ts';
-import { DIAGRAM_WIDTH } from './diagram-layout.ts';
+import { DIAGRAM_WIDTH, LEAST_HEIGHT } from './diagram-layout.ts';
 import { BAND, bandPolygonPts, dirBarSegs, SIG, YEL_CLEAR } from './signal-bars.ts';
 
 /** Smallest text on screen, in pixels. */
@@ -52,9 +52,8 @@ interface Shown extends Size {
 const shown = new WeakMap<Element, Shown>();
 
 /** In drawing units: the smaller the drawing is shown, the larger its smallest text. */
-function legibleText(width: number): number {
-  const shrunk = width ? DIAGRAM_WIDTH / width : 1;
-  return Math.round(LEGIBLE * Math.min(1.5, Math.max(1, shrunk)) * 2) / 2;
+function legibleText(shrunk: number): number {
+  return Math.round(LEGIBLE * Math.min(1.65, Math.max(1, shrunk)) * 2) / 2;
 }
 
 interface Look {
@@ -67,7 +66,7 @@ interface Look {
 function lookFor(svg: Element, { width, height }: Size): Look {
   const fits = svg.hasAttribute('data-fit') && width > 0;
   return {
-    minText: legibleText(width),
+    minText: legibleText(Math.max(width && DIAGRAM_WIDTH / width, fits ? LEAST_HEIGHT / height : 0)),
     height: fits ? Math.round((height / width) * DIAGRAM_WIDTH) : 0,
   };
 }
