@@ -141,7 +141,10 @@ test('the run player plays from the present moment, and compares one to four gre
   open,
 }) => {
   const [line] = WORK_STATE.lines as { id: string; name: string }[];
-  const lines = ['a', 'b', 'c', 'd', 'e'].map((id) => ({ ...line, id, name: `${id}路` }));
+  // All run through the same junctions, so that the wave of one ends at the lamps of another.
+  const lines = ['a', 'b', 'c', 'd', 'e'].map((id, i) => ({
+    ...{ ...line, id, name: `${id}路`, commonCycle: i === 2 ? 120 : 90 },
+  }));
   const { page } = await open({ work: { lines, currentLineId: 'b' } });
   await page.evaluate(() => qv.qvOpenQuilvaneRun());
   const chosen = () => page.locator('.rp-line.on > b').allTextContents();
@@ -156,7 +159,11 @@ test('the run player plays from the present moment, and compares one to four gre
   await page.getByRole('button', { name: '全选' }).click();
   await page.locator('.rp-line input').nth(4).click();
   expect(await page.locator('#toastMsg').textContent()).toBe('同屏最多对比 4 条绿波带');
-  expect([(await chosen()).length, await page.locator('#qvrPanes svg.qv-ba-svg').count()]).toEqual([4, 4]);
+  const widths = await page
+    .locator('#qvrPanes svg.qv-ba-svg')
+    .evaluateAll((diagrams) => diagrams.map((diagram) => Math.round(diagram.getBoundingClientRect().width)));
+  expect([(await chosen()).length, widths]).toEqual([4, Array(4).fill(widths[0])]);
+  expect(await page.locator('#qvrPanes .wave-end').count()).toBeGreaterThan(0);
 });
 
 test('picking a city ranks its junctions by the live traffic; a failure leaves everything else alone', async ({

@@ -24,7 +24,12 @@ function tellingNames(names: readonly string[], most: number): string[] {
   const start = chars[0].slice(0, head).join('').length;
   const words = [...names[0].matchAll(WORD_END)].filter(({ index }) => index < start);
   const whole = names.map((name) => name.slice(words.length ? words[words.length - 1].index + 1 : 0));
-  return areShort(whole, most) ? whole : chars.map((list) => list.slice(head, list.length - tail).join(''));
+  if (areShort(whole, most)) return whole;
+  const from = (index: number) => chars.map((list) => list.slice(index, list.length - tail).join(''));
+  // 口 and 口东 name no place; 路口 and 路口东 do, or 路口 and 东.
+  if (chars[0][head - 1] !== '路' || chars.some((list) => list[head] !== '口')) return from(head);
+  const unsplit = from(head - 1);
+  return areShort(unsplit, most) ? unsplit : from(head + 1).map((rest) => rest || '路口');
 }
 
 /** Names of neighbours for so many characters each. Those that would be cut alike show what tells them apart. */
