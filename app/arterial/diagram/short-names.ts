@@ -20,7 +20,9 @@ function tellingNames(names: readonly string[], most: number): string[] {
     return k;
   };
   const head = common(shortest, (list, k) => list[k]);
-  const tail = common(shortest - head, (list, k) => list[list.length - 1 - k]);
+  const same = common(shortest - head, (list, k) => list[list.length - 1 - k]);
+  // Without it, 航空路路口 would be 航空路路 beside an 交叉口.
+  const tail = same === 1 && chars[0].at(-1) === '口' ? 0 : same;
   const start = chars[0].slice(0, head).join('').length;
   const words = [...names[0].matchAll(WORD_END)].filter(({ index }) => index < start);
   const whole = names.map((name) => name.slice(words.length ? words[words.length - 1].index + 1 : 0));
