@@ -4,7 +4,13 @@
  */
 import { archSchemeCoversAllDay, issuedSchemeAt } from '../../archive/schemes/running.ts';
 import { windowDays } from '../../archive/schemes/schemes.ts';
-import { clockText, dayRank } from '../../archive/schemes/windows.ts';
+import {
+  clockText,
+  dayRank,
+  qvSchemeWinKey,
+  spotSchemeCovers,
+  spotSchemeDaysOk,
+} from '../../archive/schemes/windows.ts';
 import { modC } from '../../core/engine/index.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -89,7 +95,11 @@ function daysFrom(at: Date, schemes: readonly TimingScheme[]): Date[] {
  */
 function nextRun(line: Line, at: Date): Date | null {
   if (!issuesSchemes(line)) return at;
-  const runs = (moment: Date) => inForce(line, moment).some((scheme) => !timingAsIssued(scheme, line));
+  // All junctions have the same windows, and most moments lie outside.
+  const own = [...new Map(issuedBy(line).map((s) => [qvSchemeWinKey(s), s])).values()];
+  const runs = (moment: Date) =>
+    own.some((s) => spotSchemeCovers(s, clockText(moment)) && spotSchemeDaysOk(s, moment)) &&
+    inForce(line, moment).some((scheme) => !timingAsIssued(scheme, line));
   if (runs(at)) return at;
   const issued = [...issuedBy(line), ...issuedBy(line, true)];
   // It may run again when a plan for the peak ends.
