@@ -1,5 +1,5 @@
 /** The timing that an arterial gives its junctions, as entries and designs keep it. */
-import { solutionFits } from '../../core/engine/index.ts';
+import { modC, solutionFits } from '../../core/engine/index.ts';
 import { spotHcm } from '../../core/junction/delay.ts';
 import { spotDefault } from '../../core/junction/design.ts';
 import { positionOf } from '../../core/junction/positions.ts';
@@ -22,14 +22,15 @@ export function lineRecords(line: Line, given?: Solution | null): Partial<LineSy
       time: Math.round(num(time, 25)),
       coord: !!coord,
     }));
+    const C = phases.reduce((sum, phase) => sum + phase.time, 0);
     return {
       savedAt: savedAt || localDateTime(),
       solutionAt,
-      C: phases.reduce((sum, phase) => sum + phase.time, 0),
+      C,
       phases,
       line: name,
       lineName: name,
-      ...(solution && { offset: Math.round(num(solution.rows[i]?.offsetRel)) }),
+      ...(solution && { offset: modC(Math.round(num(solution.rows[i]?.offsetRel)), C) }),
     };
   });
 }

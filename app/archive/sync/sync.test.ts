@@ -39,6 +39,9 @@ test('offsets come from a solution, and stay where there is none', () => {
   const solution = { rows: [{ offsetRel: 0 }, { offsetRel: 41.6 }] } as Solution;
   const [, solved] = lineRecords(line, solution);
   expect(solved).toMatchObject({ C: 120, line: '学府路', offset: 42 });
+  // Rounded up to a whole cycle, it is none.
+  const rounded = { rows: [{ offsetRel: 0 }, { offsetRel: 119.8 }] } as Solution;
+  expect(lineRecords(line, rounded)[1].offset).toBe(0);
   const before = completeRecord(solved, null);
   const [, saved] = lineRecords(line);
   expect(completeRecord(saved, before).offset).toBe(42);
