@@ -121,7 +121,9 @@ test('a week of administration', async ({ open }) => {
     ...['同步删除云端账号', '删除账号', '停用账号', '重置密码', '修改账号', '调整归属', '修改账号'],
     ...['收回权限', '授予权限', '新增账号', '新增组织', '设置初始密码'],
   ];
-  expect((await acts.allInnerTexts()).slice(0, told.length)).toEqual(told);
+  // That the page was opened is told a moment later, between whatever was done by then.
+  const done = (await acts.allInnerTexts()).filter((act) => act !== '打开系统');
+  expect(done.slice(0, told.length)).toEqual(told);
   await page.getByLabel('类别').selectOption('账号');
   const [file] = await Promise.all([page.waitForEvent('download'), press(page, '导出 CSV')]);
   const lines = readFileSync(await file.path(), 'utf8')

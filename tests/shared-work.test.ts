@@ -176,7 +176,15 @@ test('what is open follows the other machine, and neither looking at work nor re
       return data!.filter(({ pk }) => !pk!.includes('config'));
     });
 
-  const before = await versions();
+  // The office may still have something to send.
+  let before = await versions();
+  const isQuiet = async () => {
+    const last = JSON.stringify(before);
+    await home.page.waitForTimeout(1500);
+    before = await versions();
+    return JSON.stringify(before) === last;
+  };
+  await expect.poll(isQuiet).toBe(true);
   await home.page.evaluate(() => {
     qv.openLineDetail('line-2');
     qv.closeLineDetail();

@@ -46,7 +46,12 @@ test('colleagues see what is shared, make it their own, and nothing else', { tim
   expect(await rowOf(wang.page, '西门路口').count()).toBe(0);
   await rowOf(wang.page, '东门路口').getByRole('button', { name: '另存为我的' }).click();
   await expect.poll(() => rowOf(wang.page, '东门路口').getByRole('button', { name: '编辑' }).count()).toBe(1);
-  await sent(wang.page);
+  const copies = () =>
+    wang.page.evaluate(async () => {
+      const { data } = await qv.qvCloudData.table('qv_data').select('name');
+      return data!.filter(({ name }) => name === '东门路口').length;
+    });
+  await expect.poll(copies).toBe(2);
 
   // It stays his own when the other one shares it no longer, and on his next machine.
   await rowOf(li.page, '东门路口').getByRole('button', { name: '取消共享' }).click();
