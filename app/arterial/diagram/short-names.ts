@@ -28,10 +28,11 @@ function tellingNames(names: readonly string[], most: number): string[] {
   const whole = names.map((name) => name.slice(words.length ? words[words.length - 1].index + 1 : 0));
   if (areShort(whole, most)) return whole;
   const from = (index: number) => chars.map((list) => list.slice(index, list.length - tail).join(''));
-  // 口 and 口东 name no place; 路口 and 路口东 do, or 路口 and 东.
   if (chars[0][head - 1] !== '路' || chars.some((list) => list[head] !== '口')) return from(head);
-  const unsplit = from(head - 1);
-  return areShort(unsplit, most) ? unsplit : from(head + 1).map((rest) => rest || '路口');
+  // Of a junction and those beside it, as 创新路口 and 创新路口东, the first goes by its name and not by 口.
+  const beside = from(head + 1);
+  const called = areShort(from(head - 1), most) ? from(head - 1) : beside;
+  return beside.map((rest, i) => (rest ? called : from(0))[i]);
 }
 
 /** Names of neighbours for so many characters each. Those that would be cut alike show what tells them apart. */

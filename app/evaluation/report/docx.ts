@@ -1,6 +1,14 @@
 /** Word documents: title, headings, paragraphs, tables and pictures on A4, in the order in which they are added. */
 import { offerFile } from '../../core/kit/download.ts';
-import { buildZip, crc32, xmlPart, xmlText, type ZipEntry } from '../../core/kit/office-file.ts';
+import {
+  buildZip,
+  crc32,
+  xmlPart,
+  xmlText,
+  ZipContent,
+  type ZipEntry,
+  zipPieces,
+} from '../../core/kit/office-file.ts';
 import { imageSize } from './image-size.ts';
 
 const TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document';
@@ -207,11 +215,10 @@ const PREFIXES = [
 const A4 =
   '<w:sectPr><w:pgSz w:w="11906" w:h="16838"/><w:pgMar w:top="1440" w:right="1440" w:bottom="1440" w:left="1440" w:header="720" w:footer="720" w:gutter="0"/></w:sectPr>';
 
-/** The bytes of the file. */
-export function makeDocx({ body, images }: Builder): Uint8Array<ArrayBuffer> {
+function members({ body, images }: Builder): ZipEntry[] {
   const document = `<w:document ${PREFIXES.map(([prefix, address]) => `xmlns:${prefix}="${address}"`).join(' ')}><w:body>${body.join('')}${A4}</w:body></w:document>`;
   const pictures = images.map(({ rid, name }) => relation(rid, 'image', `media/${name}`));
-  return buildZip([
+  return [
     xmlPart('[Content_Types].xml', contentTypes),
     xmlPart('_rels/.rels', relations([relation('rId1', 'officeDocument', 'word/document.xml')])),
     xmlPart('word/document.xml', document),
@@ -221,7 +228,20 @@ export function makeDocx({ body, images }: Builder): Uint8Array<ArrayBuffer> {
       relations([relation('rId1', 'styles', 'styles.xml'), ...pictures]),
     ),
     ...images.map(({ name, data }): ZipEntry => ({ name: `word/media/${name}`, data })),
-  ]);
+  ];
+}
+
+/** The bytes of the file. */
+export const makeDocx = (document: Builder): Uint8Array<ArrayBuffer> => buildZip(members(document));
+
+/** The same for a document with many pictures: gives way after each. */
+export function* writeDocx(document: Builder): Generator<void, Blob> {
+  const contents: ZipContent[] = [];
+  for (const { name, data } of members(document)) {
+    contents.push(new ZipContent(name).add(data));
+    yield;
+  }
+  return new Blob(zipPieces(contents), { type: TYPE });
 }
 
 /** Offers the file to the user; false where there is no page to do it on. */

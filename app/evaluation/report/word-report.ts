@@ -4,6 +4,7 @@ import { byId, html } from '../../core/kit/markup.ts';
 import { pngOf } from '../../core/kit/picture.ts';
 import { reasonOf } from '../../core/kit/reasons.ts';
 import { define, qv } from '../../core/kit/registry.ts';
+import { breather, resultInSlices } from '../../core/kit/time.ts';
 import type { CoordMode, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
@@ -13,7 +14,7 @@ import type { Trip } from '../../live/cars/trip.ts';
 import { QV_VERSION, QV_VERSION_DATE } from '../../shell/help.ts';
 import { endedText, WHOSE } from '../compare/comparison.ts';
 import { qvReportBarChartSVG } from './bar-chart.ts';
-import { Builder, makeDocx, QVDocx } from './docx.ts';
+import { Builder, QVDocx, writeDocx } from './docx.ts';
 import { type LineReportData, lineReportData, qvFmtDelta, type ReportFailure } from './line-report.ts';
 import {
   bandText,
@@ -121,11 +122,13 @@ async function write(lines: readonly Line[]): Promise<{ doc: Builder; count: num
   const doc = new Builder();
   addCover(doc, lines);
   const collected: LineReportData[] = [];
-  lines.forEach((line, k) => {
+  const pause = breather();
+  for (const [k, line] of lines.entries()) {
     const data = qv.qvLineReportData(line);
     if (data.error === undefined) collected.push(data);
     else doc.addParagraph(`（${lineName({ l: line }, k)}：${data.error}，已跳过）`);
-  });
+    await pause();
+  }
   if (!collected.length) return null;
   const told = await qvReportNarrative(dataSheet(collected, direction));
   const own = qvFallbackNarrative(collected);
@@ -214,7 +217,7 @@ const operations = {
         return;
       }
       const name = `绿波优化效果评估报告_${exportDate()}.docx`;
-      QVDocx.download(makeDocx(written.doc), name);
+      QVDocx.download(await resultInSlices(writeDocx(written.doc)), name);
       qv.showToast(`Word 报告已生成：${name}`);
       tell(`✅ 已生成纸质 Word 报告（${written.count} 条干线，含封面/目录/配时对比表/时距图/指标对比图）。`);
     } catch (error) {
