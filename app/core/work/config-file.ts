@@ -3,7 +3,6 @@ import { offerFile } from '../kit/download.ts';
 import { localDateTime } from '../kit/local-time.ts';
 import { define, qv } from '../kit/registry.ts';
 import { inSlices } from '../kit/time.ts';
-import type { ArchiveEntry } from '../model/archive.ts';
 import type { Line } from '../model/line.ts';
 import { ensureLineShape } from '../model/line-model.ts';
 import { isRecord, soundJunctions } from '../model/sound-records.ts';
@@ -51,17 +50,32 @@ const mayReplace = (work: Work): boolean =>
   (!work.spot || qv.qvGuardBtn('spot', 'edit', '打开文件')) &&
   (!work.spotLedger || qv.qvGuardBtn('archive', 'edit', '打开文件'));
 
-/** The text of a file in parts: an administrator's archive holds everybody's entries. Gives way after each. */
-function* textOf(content: { spotLedger: readonly ArchiveEntry[] }, parts: string[]): Generator<void> {
-  const frame = JSON.stringify({ ...content, spotLedger: [] }, null, 2);
-  const [before, after] = frame.split(/(?<=\n {2}"spotLedger": \[)(?=\])/);
-  parts.push(before);
-  for (const entry of content.spotLedger) {
-    const text = JSON.stringify(entry, null, 2).replaceAll('\n', '\n    ');
-    parts.push(`${parts.length > 1 ? ',' : ''}\n    ${text}`);
-    yield;
+const utf8 = new TextEncoder();
+
+/**
+ * The text of a file in parts, as `JSON.stringify` indents it: lines with their histories and everybody's archive are
+ * long. Gives way after each record.
+ */
+function* textOf(content: object, parts: Uint8Array<ArrayBuffer>[]): Generator<void> {
+  const add = (text: string): unknown => parts.push(utf8.encode(text));
+  const inside = (value: unknown, indent: string): string =>
+    JSON.stringify(value, null, 2).replaceAll('\n', `\n${indent}`);
+  let before = '{';
+  for (const [key, value] of Object.entries(content)) {
+    if (value === undefined) continue;
+    add(`${before}\n  "${key}": `);
+    before = ',';
+    if (!Array.isArray(value) || !value.length) {
+      add(inside(value, '  '));
+      continue;
+    }
+    for (const [i, record] of [...value].entries()) {
+      add(`${i ? ',' : '['}\n    ${inside(record, '    ')}`);
+      yield;
+    }
+    add('\n  ]');
   }
-  parts.push(parts.length > 1 ? '\n  ' : '', after);
+  add('\n}');
 }
 
 const operations = {
@@ -73,7 +87,7 @@ const operations = {
       ...{ lines, currentLineId, savedPlans, spot, spotLedger, spotVer: QV_SPOT_VER },
       exportedAt: localDateTime(),
     };
-    const parts: string[] = [];
+    const parts: Uint8Array<ArrayBuffer>[] = [];
     await inSlices(textOf(content, parts));
     offerFile(FILE_NAME, new Blob(parts, { type: 'application/json' }));
     qv.showToast(`配置已导出（含 ${lines.length} 条干线）`);
