@@ -159,6 +159,29 @@ test('lanes, their button and road names are worked by keyboard', async ({ open 
   expect(await page.locator('#spotDiagram').textContent()).toContain('新名路');
 });
 
+test('lists of a large city tell its arterials and junctions apart by the ends of their names', async ({
+  open,
+}) => {
+  const { page } = await open({ ...city, size: SMALLEST });
+  await cityIsThere(page);
+  await page.evaluate(() => {
+    for (const [i, line] of qv.state.lines.entries()) line.name += 10 + i;
+    for (const [i, entry] of qv.state.spotLedger.entries()) entry.name += 10 + i;
+    qv.updateAll();
+  });
+  const cut = (selector: string) =>
+    page
+      .locator(selector)
+      .evaluateAll((all) => all.filter((e) => e.scrollWidth > e.clientWidth).map((e) => e.textContent));
+  for (const tab of ['config', 'solution', 'archive', 'spot']) {
+    await page.evaluate((name) => qv.switchTab(name), tab);
+    await expect.poll(() => page.locator(`#tab-${tab} .at-l3 .at-label`).count()).toBeGreaterThan(5);
+    expect(await cut(`#tab-${tab} .at-l3 .at-label`)).toEqual([]);
+  }
+  await page.evaluate(() => qv.switchTab('archive'));
+  expect(await cut('#archTable')).toEqual([]);
+});
+
 test('every text of drawings and phase bars can be read, and no name is too long', async ({ open }) => {
   const { page } = await open({ ...city, size: SMALLEST });
   await cityIsThere(page);
