@@ -1,5 +1,5 @@
 import type { Registry } from '../app/core/kit/registry.ts';
-import { expect, test } from './support.ts';
+import { expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
 
@@ -44,4 +44,32 @@ test('a long tree draws its rows as they come into sight, and is walked by keys'
   expect(await tree.locator('.at-row').allTextContents()).toEqual(['主控中心1200', '上海市1200']);
   await page.keyboard.press('ArrowRight');
   await expect.poll(() => tree.locator('.at-row').count()).toBeGreaterThan(30);
+});
+
+test('what is selected elsewhere comes into sight in a long list, and then leaves the list to the user', async ({
+  open,
+}) => {
+  const lines = Array.from({ length: 60 }, (_, i) => ({
+    ...WORK_STATE.lines[0],
+    id: `l${i}`,
+    name: `干线${i}`,
+  }));
+  const { page } = await open({ work: { lines, currentLineId: 'l0' } });
+  await page.evaluate(() => qv.switchTab('config'));
+  const selected = page.locator('#lineList .at-row.on');
+  const isInSight = () =>
+    selected.evaluate((row) => {
+      const { x, y } = row.getBoundingClientRect();
+      return row.contains(document.elementFromPoint(x + 60, y + 12));
+    });
+  await page.getByRole('button', { name: '+ 新建干线' }).click();
+  await expect.poll(isInSight).toBe(true);
+  await page.evaluate(() => qv.qvGotoConfigOptimize('l30'));
+  await expect.poll(() => selected.getAttribute('title')).toBe('干线30');
+  await expect.poll(isInSight).toBe(true);
+
+  await page.locator('#lineList').evaluate((list) => list.scrollTo(0, 0));
+  await page.evaluate(() => qv.updateAll());
+  await page.waitForTimeout(200);
+  expect(await isInSight()).toBe(false);
 });

@@ -5,6 +5,7 @@
 import { on } from '../core/kit/events.ts';
 import { html, join, type Markup, trusted } from '../core/kit/markup.ts';
 import { define } from '../core/kit/registry.ts';
+import { afterFrame } from '../core/kit/time.ts';
 import { whenReady } from '../core/work/page.ts';
 import { cityOf, type Owned, provinceOf } from '../geo/regions.ts';
 import { longList } from './long-list.ts';
@@ -124,6 +125,18 @@ function row(node: OrgTreeNode, open: boolean, reachable: boolean, toggle: strin
   }${typeof num === 'number' && html`<span class="at-num">${num}</span>`}${node.on && ops && html`<span class="at-ops">${ops}</span>`}</div>`;
 }
 
+/** The item that each tree, known by its element, showed as selected. */
+const selections = new WeakMap<Element, string>();
+
+/** An item that was selected elsewhere, on a map or by a new record, may lie far down in the list. */
+function bringIntoSight(tree: Element, key: string): void {
+  if (selections.get(tree) === key) return;
+  selections.set(tree, key);
+  afterFrame(() =>
+    tree.querySelector('.at-row:is(.at-l3, .at-l4).on')?.scrollIntoView({ block: 'nearest' }),
+  )();
+}
+
 /**
  * The rows of the nodes and of all that is open below them, for the caller to put into the tree's element.
  * `toggle` names the operation that opens and closes a node of this tree by its key.
@@ -152,6 +165,7 @@ export function orgRenderNode(
         return row(node, isOpen(node), selected ? item.on : from + i === 0, toggle);
       }),
     );
+  if (container) bringIntoSight(container, shown.find((item) => item.on)?.node().key ?? '');
   const hasSelected = (from: number, to: number) => selected && shown.slice(from, to).some((item) => item.on);
   return longList(container, toggle, shown.length, draw, hasSelected);
 }
