@@ -92,6 +92,13 @@ const actsIn = (page: Page): Promise<Acts> =>
       'change the city on 路网监控': changing('monitor'),
       'change the city on 单点优化': changing('spot'),
       'change the city on 路口档案': changing('archive'),
+      'zoom 路网监控 to its lamps': {
+        from: () => {
+          tab('monitor')();
+          qv.monitorMap!.setView([31.123, 121.4], 12, { animate: false });
+        },
+        act: () => qv.monitorMap!.setZoom(14, { animate: false }),
+      },
       'a lane in a design': {
         from: design,
         act: (n) => qv.spotSetLaneType('N', 1, n % 2 ? 'straight' : 'sr'),

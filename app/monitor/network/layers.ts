@@ -3,6 +3,7 @@
  * a point is made and put on the map only while that point is in view.
  */
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import { afterFrame, each, inSlices, survive } from '../../core/kit/time.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { cityMap, type LatLngBounds, type Layer, type LeafletMap, type Marker } from '../../shell/maps.ts';
 
@@ -66,6 +67,34 @@ export function showPoints(map: LeafletMap, points: Iterable<PointLayer>, on: bo
   }
 }
 
+/** With the next picture there are so many, around the middle of the map; the others follow. */
+const AT_ONCE = 40;
+let latest: Iterator<unknown> | null = null;
+
+/** The same for the junctions of a whole city: the page can answer and draw before all are there. */
+function showJunctions(map: LeafletMap, near: LatLngBounds): void {
+  const missing: PointLayer[] = [];
+  for (const [group, items] of Object.entries(monitorLayerGroups)) {
+    const on = isOn(group as LayerGroup);
+    for (const point of items.filter(isPoint)) {
+      const shown = on && near.contains(point.at);
+      if (shown && !(point.marker && map.hasLayer(point.marker))) missing.push(point);
+      else if (point.marker) set(map, point.marker, shown);
+    }
+  }
+  const { lat, lng } = map.getCenter();
+  const away = ({ at }: PointLayer): number => Math.hypot(at[0] - lat, at[1] - lng);
+  missing.sort((a, b) => away(a) - away(b));
+  const putUp = (point: PointLayer): void => {
+    point.marker ??= point.make();
+    set(map, point.marker, true);
+  };
+  for (const point of missing.splice(0, AT_ONCE)) survive(() => putUp(point));
+  const work = each(missing, putUp);
+  latest = work;
+  if (missing.length) afterFrame(() => void inSlices(work, () => latest === work))();
+}
+
 const operations = {
   /** 1: corridors, 2: lamps and cars too, 3: cards too. */
   qvMonLOD(zoom: number): 1 | 2 | 3 {
@@ -101,12 +130,9 @@ const operations = {
     const map = cityMap('monitor');
     if (!map) return;
     ready = map.getBounds().pad(0.25);
-    for (const group of Object.keys(monitorLayerGroups) as LayerGroup[]) {
-      const on = isOn(group);
-      const items = monitorLayerGroups[group];
-      showPoints(map, items.filter(isPoint), on);
-      for (const item of items) if (!isPoint(item)) set(map, item, on);
-    }
+    for (const group of Object.keys(monitorLayerGroups) as LayerGroup[])
+      for (const item of monitorLayerGroups[group]) if (!isPoint(item)) set(map, item, isOn(group));
+    showJunctions(map, ready);
   },
 
   qvLaneReg<L extends object>(lane: L, map: object): L {
