@@ -44,7 +44,7 @@ function badgeIcon(name: string, { colour, badge }: { colour: string; badge: str
 
 function popupOf(it: Intersection, name: string, { colour, type }: { colour: string; type: string }): Markup {
   return html`<div class="rt-popup"><h5>${name} <small style="--type:${colour}">[${type}]</small></h5>
-    <p>绿灯: ${it.greenTime ?? 0}s | 间距: ${it.distance || 0}m<br />正向: ${it.outSpeed}km/h | 反向: ${it.inSpeed}km/h</p>
+    <p>绿灯: ${it.greenTime ? `${it.greenTime}s` : '—'} | 间距: ${it.distance || 0}m<br />正向: ${it.outSpeed}km/h | 反向: ${it.inSpeed}km/h</p>
     <h6>相位配置</h6>${qv.archPhasePopupHTML(it)}</div>`;
 }
 

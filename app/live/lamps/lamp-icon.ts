@@ -1,5 +1,6 @@
 /** The lamp that stands on a junction on every map: its phase, colour and seconds. */
 import './lamp-icon.css';
+import { inkOn } from '../../core/kit/colours.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { LiveContext, LiveMarkerOptions, LiveState } from '../../core/model/live.ts';
 import { qvPhaseStdGlyph } from '../../core/phases/phase-icon.ts';
@@ -64,7 +65,7 @@ export function lampIcon(
   options: LiveMarkerOptions,
   { arrow, remain }: ZoomMode,
 ): Markup {
-  const { badge, badgeColor, noPhase } = options;
+  const { badge, badgeColor = '#409eff', noPhase } = options;
   const lit = lampOf(state);
   const glyph = arrow && !noPhase && state && qvPhaseStdGlyph(state.phase, 'currentColor', 9);
   const [top, height] = glyph ? [0, 84] : [34, 52];
@@ -77,6 +78,6 @@ export function lampIcon(
   }${mark && html`<rect x="36.4" y="65.8" width="27" height="13.4" rx="3" fill="#2567b5"/><text class="lv-mark" x="49.9" y="76.7">${mark}</text>`}${
     badge !== undefined &&
     badge !== '' &&
-    html`<circle cx="9.6" cy="79.6" r="8.8" fill="${badgeColor || '#409eff'}" stroke="#fff" stroke-width="1.4"/><text class="lv-badge${badge === '单' && ' light'}" x="9.6" y="83.8">${badge}</text>`
+    html`<circle cx="9.6" cy="79.6" r="8.8" fill="${badgeColor}" stroke="#fff" stroke-width="1.4"/><text class="lv-badge" x="9.6" y="83.8" fill="${inkOn(badgeColor)}">${badge}</text>`
   }</svg></div>`;
 }

@@ -1,6 +1,8 @@
 /** The map of 绿波监控: the current plans as bands; the picked one with its lamps and cars. */
+
 import { resultsBar } from '../../arterial/solve/summary-view.ts';
 import { type BandGrade, type GradedPlan, segTravel } from '../../core/engine/index.ts';
+import { inkOn } from '../../core/kit/colours.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, show } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
@@ -160,7 +162,7 @@ function drawLamp(map: LeafletMap, it: Intersection, i: number, last: number, li
   const plain = () =>
     divIcon({
       className: 'mon-badge',
-      html: html`<span class="map-badge qv-lamp-off spot" style="background:${options.badgeColor}">${badge}</span>`
+      html: html`<span class="map-badge qv-lamp-off" style="background:${options.badgeColor};color:${inkOn(options.badgeColor)}">${badge}</span>`
         .text,
       iconSize: [22, 22],
       iconAnchor: [11, 11],
@@ -174,7 +176,7 @@ function drawLamp(map: LeafletMap, it: Intersection, i: number, last: number, li
     return `按方案显示 · 路口现运行「${instead.name || '路口自身配时'}」${instead.C}s`;
   };
   const popup = (now: LiveState | null) =>
-    html`<div class="mon-popup"><b>${name}</b><p>绿灯: ${num(it.greenTime)}s | 间距: ${Math.round(num(it.distance))}m</p>
+    html`<div class="mon-popup"><b>${name}</b><p>绿灯: ${it.greenTime ? `${num(it.greenTime)}s` : '—'} | 间距: ${Math.round(num(it.distance))}m</p>
       <p>${signal()}</p><div class="mon-status" id="qvSolPopStatus">${status(now)}</div></div>`;
   const m = draw(map, marker(at, { icon: ctx ? qv.qvLiveIcon(ctx, options) : plain(), alt: name }));
   m.bindPopup(() => popup(qv.qvLiveState(ctx)).text, { minWidth: 230, maxWidth: 330 });

@@ -2,6 +2,7 @@
 
 import { defaultSatFlow, laneRatio, laneSatFlow, spotLaneName } from '../../core/junction/design.ts';
 import { flowColour, spotSatColor } from '../../core/junction/lane-colours.ts';
+import { inkOn } from '../../core/kit/colours.ts';
 import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { num } from '../../core/model/numbers.ts';
@@ -17,7 +18,7 @@ import {
 } from './approach.ts';
 import { pointAt, short } from './kerbs.ts';
 import { spotArrowIcon } from './lane-glyphs.ts';
-import { type DiagramPalette, inked, inkOn, qvDimRgb } from './palette.ts';
+import { type DiagramPalette, inked, qvDimRgb } from './palette.ts';
 
 const ARROW_Y = 80;
 const FIGURE_Y = 49;

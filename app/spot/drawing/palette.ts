@@ -104,12 +104,6 @@ export function paletteOf(light: boolean): DiagramPalette {
 export const inked = (colour: string, { satDim }: DiagramPalette): string =>
   `color-mix(in srgb, ${colour} ${satDim < 1 ? '57%, #000' : '80%, #fff'})`;
 
-/** What can be read on a colour of the form #rrggbb. */
-export function inkOn(colour: string): string {
-  const [r, g, b] = [1, 3, 5].map((at) => (Number.parseInt(colour.slice(at, at + 2), 16) / 255) ** 2.2);
-  return 0.2126 * r + 0.7152 * g + 0.0722 * b < 0.18 ? '#fff' : '#081015';
-}
-
 /** A colour of the form rgb(r, g, b), darkened; any other text stays as it is. */
 export function qvDimRgb(colour: string, factor: number): string {
   const rgb = /^rgb\((\d+), *(\d+), *(\d+)\)$/.exec(colour);
