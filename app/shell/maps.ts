@@ -57,6 +57,25 @@ L.Marker.include({
   },
 });
 
+/**
+ * A name that always stands under its marker is centred by its style: Leaflet would measure each, and have the page
+ * laid out between them.
+ */
+type Placed = { _setPosition(at: L.Point): void; _getAnchor(): L.Point };
+const { _setPosition } = L.Tooltip.prototype as unknown as Placed;
+L.Tooltip.include({
+  _setPosition(this: L.Tooltip & Placed, at: L.Point): void {
+    const { permanent, direction, offset = [0, 0] } = this.options;
+    const element = this.getElement();
+    if (!permanent || direction !== 'bottom' || !element) {
+      _setPosition.call(this, at);
+      return;
+    }
+    element.classList.add('leaflet-tooltip-bottom', 'under');
+    L.DomUtil.setPosition(element, at.add(L.point(offset as L.PointTuple)).add(this._getAnchor()));
+  },
+});
+
 /** The maps that follow the city, in the order in which they are moved, with the zoom that shows a city. */
 const CITY_ZOOM = { config: 13, evaluation: 13, monitor: 13, solution: 13, spotHome: 12, evalSpot: 13 };
 export type CityMap = keyof typeof CITY_ZOOM;
