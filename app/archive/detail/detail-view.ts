@@ -94,7 +94,7 @@ function schemeTable(entry: ArchiveEntry, run: Running): Markup {
   const rows = ordered.map((scheme) => {
     const isRunning = scheme === running;
     const { name, start, end } = scheme;
-    const C = isRunning ? run.C : scheme.C;
+    const C = isRunning ? run.C : qv.qvSchemeCycle(scheme);
     return html`<tr${isRunning && html` class="running"`}><td${isRunning && html` class="name"`}>${name}${isOutdated(entry, scheme) && html` ${OUTDATED}`}</td><td>${start || '-'}–${end || '-'}</td><td>${spotSchemeDayLabel(scheme)}</td><td class="num">${C ? `${C} s` : '—'}</td><td class="ops">${statusOf(entry, scheme, isRunning, scheme === pinned)}</td></tr>`;
   });
   return html`<table class="table dense"><thead><tr><th>计划名称</th><th>适用时间</th><th>适用日期</th><th class="num">周期</th><th class="ops">状态</th></tr></thead><tbody>${rows}</tbody></table>

@@ -42,10 +42,10 @@ function schemeTable(entry: ArchiveEntry): Markup | false {
     .map((scheme) => ({ ...qvSchemeNormalize({ ...scheme }), runs: scheme === running }))
     .toSorted((a, b) => b.issuedAt! - a.issuedAt!)
     .map((scheme) => {
-      const { name, start, end, dateDesc, C, savedAt, source, runs } = scheme;
+      const { name, start, end, dateDesc, savedAt, source, runs } = scheme;
       const days = dateDesc || windowDays(scheme);
       const origin = source === 'arterial' ? ['干线', 'ok'] : ['单点', 'own'];
-      return html`<tr><td class="name">${name}</td><td>${start}–${end}</td><td>${days}</td><td class="num">${C || 0}s</td>
+      return html`<tr><td class="name">${name}</td><td>${start}–${end}</td><td>${days}</td><td class="num">${runs ? runningC : qv.qvSchemeCycle(scheme)}s</td>
         <td><span class="tag ${origin[1]}">${origin[0]}</span></td><td>${
           runs ? html`<span class="tag ok">生效中</span>` : html`<span class="tag">未生效</span>`
         }</td><td>${savedAt}</td></tr>`;

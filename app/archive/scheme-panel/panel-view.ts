@@ -1,7 +1,7 @@
 /** The schemes of the open design over the day: the list, the timeline and what runs now. */
 import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
-import type { OpResult } from '../../core/kit/registry.ts';
+import { type OpResult, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import { clamp } from '../../core/model/numbers.ts';
 import { isOutdated } from '../schemes/period-schemes.ts';
@@ -68,7 +68,7 @@ function row(scheme: TimingScheme, { edited, period, entry }: PanelMarks): Marku
         ${scheme.fromTemplate && html`<span class="tag">模板</span>`}
         ${optimised && html`<span class="tag now">当前优化时段</span>`}
         ${entry && isOutdated(entry, scheme) ? OUTDATED : scheme.planUpdated && html`<span class="tag ok">计划已更新</span>`}</span>
-      <span class="figures-text">${figuresOf(scheme, '相位')}${!!flowTotal && ` · Σ${flowTotal} pcu/h`}</span>
+      <span class="figures-text">${figuresOf({ ...scheme, C: qv.qvSchemeCycle(scheme) }, '相位')}${!!flowTotal && ` · Σ${flowTotal} pcu/h`}</span>
     </button>
     <button type="button" class="btn tiny text danger" aria-label="删除时段方案 ${name}"${on('click', 'spotSchemeDelete', id)}>删</button></li>`;
 }

@@ -27,16 +27,21 @@ export function qvSchemeNormalize<T extends TimingScheme | null | undefined>(sch
 const modeOf = (scheme: TimingScheme): string => scheme.dateMode || 'daily';
 
 /** Whether a line's schemes are two plans, one of them for some hours of the other, and not one whose hours have changed. */
-const isBeside = (a: TimingScheme, b: TimingScheme): boolean =>
+export const isBeside = (a: TimingScheme, b: TimingScheme): boolean =>
+  !!a.linePhases &&
+  !!b.linePhases &&
   timingKey(a.linePhases) !== timingKey(b.linePhases) &&
   isWithin(a, b) &&
   [a.start, a.end, modeOf(a)].join() !== [b.start, b.end, modeOf(b)].join();
+
+/** When schemes were issued that go on beside a new one: all junctions of a line agree on them. */
+export type Issues = ReadonlySet<number | undefined>;
 
 /**
  * A line's new schedule replaces what that line issued for the same hours, so that it can be narrowed too. Those for
  * chosen dates, for workdays and for weekends stand side by side, and so do a plan for the day and one for its peak.
  */
-function replacedBy(scheme: TimingScheme): (old: TimingScheme) => boolean {
+function replacedBy(scheme: TimingScheme, staying: Issues): (old: TimingScheme) => boolean {
   if (scheme.source !== 'arterial')
     return (old) => old.source === 'self' && qvSchemeWinKey(old) === qvSchemeWinKey(scheme);
   const apart = (old: TimingScheme): boolean =>
@@ -46,12 +51,16 @@ function replacedBy(scheme: TimingScheme): (old: TimingScheme) => boolean {
     old.fromLine === scheme.fromLine &&
     qvSchemeSameWindow(old, scheme) &&
     !apart(old) &&
-    !isBeside(old, scheme);
+    !staying.has(old.issuedAt);
 }
 
 /** Adds a scheme in place of its predecessor, and leaves only the last issued one of each window active. */
-export function archiveSchemePush<T extends Schemed>(record: T, scheme: TimingScheme): T {
-  const replaced = replacedBy(qvSchemeNormalize(scheme));
+export function archiveSchemePush<T extends Schemed>(
+  record: T,
+  scheme: TimingScheme,
+  staying: Issues = new Set(),
+): T {
+  const replaced = replacedBy(qvSchemeNormalize(scheme), staying);
   record.schemes = [...(record.schemes ?? []).filter((old) => !replaced(old)), scheme];
   const windows = new Map<string, TimingScheme[]>();
   for (const s of record.schemes) {

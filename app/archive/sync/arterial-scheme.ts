@@ -9,6 +9,8 @@ import { planText } from '../schemes/period-schemes.ts';
 import {
   archiveLatestScheme,
   archiveSchemePush,
+  type Issues,
+  isBeside,
   schemeSnapshot,
   selfSchemesActiveInWindow,
   windowDays,
@@ -79,10 +81,18 @@ export function scheduleFields(line: Line, schedule: LineSchedule): Partial<Timi
   };
 }
 
+/** What a line has issued before and goes on with: two plans of it may time some of its junctions alike. */
+export function stayingBeside(issued: readonly { entry: ArchiveEntry; scheme: TimingScheme }[]): Issues {
+  const beside = issued.flatMap(({ entry: { schemes = [] }, scheme }) =>
+    schemes.filter((old) => old.fromLine === scheme.fromLine && isBeside(old, scheme)),
+  );
+  return new Set(beside.map(({ issuedAt }) => issuedAt));
+}
+
 /** Issues a scheme to an entry; tells which of its own it replaced. Nobody misses the one it was given to start with. */
-export function issueTo(entry: ArchiveEntry, scheme: TimingScheme): ReplacedScheme[] {
+export function issueTo(entry: ArchiveEntry, scheme: TimingScheme, staying?: Issues): ReplacedScheme[] {
   const rivals = selfSchemesActiveInWindow(entry, scheme);
-  archiveSchemePush(entry, scheme);
+  archiveSchemePush(entry, scheme, staying);
   const latest = archiveLatestScheme(entry)!;
   entry.C = latest.C;
   entry.ctrlMode = latest.source === 'arterial' ? '干线绿波' : '单点优化';

@@ -107,6 +107,7 @@ const operations = {
       if (entry || qv.qvLedgerAutoCreate(it, line, completeRecord(record, null))) written++;
     });
     if (written) changed('archive');
+    qv.qvLineRelease(line);
     // The act may go on to issue the hours in which the line runs.
     queueMicrotask(() => tolerate('tellTaken', () => tellTaken(line, former)));
     return written;

@@ -59,11 +59,16 @@ function rejoin(entry: ArchiveEntry): void {
     .map((other) => entryOfJunction(state.spotLedger, other))
     .find((other) => other && other !== entry && !other.standalone && other.schemes?.some(isIts));
   if (!neighbour) return;
-  entry.schemes = entry.schemes?.filter((scheme) => !isIts(scheme));
-  for (const scheme of neighbour.schemes!.filter(isIts)) {
+  const issued = neighbour.schemes!.filter(isIts);
+  const staying = new Set(issued.map(({ issuedAt }) => issuedAt));
+  entry.schemes = entry.schemes?.filter((scheme) => !isIts(scheme) || staying.has(scheme.issuedAt));
+  for (const scheme of issued) {
     const { issuedAt = Date.now(), savedAt = '' } = scheme;
+    const isKnown = entry.schemes?.some((own) => isIts(own) && own.issuedAt === scheme.issuedAt);
+    // Nobody knows what a former plan would have had the junction do.
+    if (isKnown || qv.qvTimingAsIssued(scheme, line)) continue;
     const own = arterialScheme(entry, it, { line, at: issuedAt, savedAt }, {});
-    issueTo(entry, { ...structuredClone(scheme), ...own });
+    issueTo(entry, { ...structuredClone(scheme), ...own }, staying);
   }
 }
 
@@ -105,11 +110,15 @@ const operations = {
     });
   },
 
-  /** Takes a line's phases and issued schemes out of the user's entries and the open design. */
+  /**
+   * Takes a line's phases and issued schemes out of the user's entries and the open design, where the junction doesn't
+   * stand in the line any more, or the line is gone.
+   */
   qvLineRelease(line: Line): void {
-    release(state.spot, line);
+    const standing = lineJunctions(state.lines.filter(({ id }) => id === line.id));
+    if (state.spot && !standing.find(state.spot)) release(state.spot, line);
     const released = state.spotLedger.filter((entry) => {
-      if (isForeign(entry) || !release(entry, line)) return false;
+      if (isForeign(entry) || standing.find(entry) || !release(entry, line)) return false;
       release(entry.plan, line);
       if (!archManualScheme(entry)) delete entry.manualScheme;
       const latest = archiveLatestScheme(entry);

@@ -8,9 +8,16 @@ import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { ownEntry } from '../entries/own-entries.ts';
-import { archiveSchemePush } from '../schemes/schemes.ts';
-import { qvSchemeSameWindow } from '../schemes/windows.ts';
-import { arterialScheme, issueTo, type ReplacedScheme, scheduleFields } from './arterial-scheme.ts';
+import { before } from '../schemes/running.ts';
+import { archiveSchemePush, type Issues } from '../schemes/schemes.ts';
+import { qvSchemeSameWindow, spotSchemeDayLabel } from '../schemes/windows.ts';
+import {
+  arterialScheme,
+  issueTo,
+  type ReplacedScheme,
+  scheduleFields,
+  stayingBeside,
+} from './arterial-scheme.ts';
 import { isOpenDesignOf } from './line-push.ts';
 import { entryOfJunction } from './same-junction.ts';
 
@@ -22,9 +29,9 @@ function junctionEntries(line: Line): { it: Intersection; i: number; entry: Arch
   });
 }
 
-function giveDesign(scheme: TimingScheme): void {
+function giveDesign(scheme: TimingScheme, staying?: Issues): void {
   const s = qv.spotEnsure();
-  archiveSchemePush(s, structuredClone(scheme));
+  archiveSchemePush(s, structuredClone(scheme), staying);
   if (qv.archiveActiveScheme(s)?.source === 'arterial') s.ctrlMode = 'arterial';
   attempt('spotLineSyncBanner');
   attempt('spotRenderSchemes');
@@ -35,8 +42,16 @@ function tellBeside({ name }: Line, entry?: ArchiveEntry): void {
   const issued = entry?.schemes?.filter((s) => s.source === 'arterial' && s.fromLine === name) ?? [];
   const last = issued.at(-1);
   const others = issued.filter((s) => s !== last && qvSchemeSameWindow(s, last!));
-  const hours = others.map(({ start, end, C }) => `${start}–${end}（周期 ${C}s）`);
-  if (hours.length) qv.toastAlso(`本干线此前下发的 ${hours.join('、')}方案继续有效`);
+  const tell = (plans: readonly TimingScheme[], how: string): void => {
+    const hours = plans.map((s) => `${spotSchemeDayLabel(s)} ${s.start}–${s.end}（周期 ${s.C}s）`);
+    if (hours.length) qv.toastAlso(`本干线此前下发的${hours.join('、')}方案${how}`);
+  };
+  const isFirst = (s: TimingScheme) => before(s, last!) < 0;
+  tell(others.filter(isFirst), '继续有效，在其时段内优先运行');
+  tell(
+    others.filter((s) => !isFirst(s)),
+    '在其余时段继续有效',
+  );
 }
 
 const operations = {
@@ -49,12 +64,14 @@ const operations = {
     const now = new Date();
     const issue = { line, at: now.getTime(), savedAt: localDateTime(now) };
     const replaced: ReplacedScheme[] = [];
-    const junctions = junctionEntries(line);
-    for (const { it, i, entry } of junctions) {
+    const junctions = junctionEntries(line).map(({ it, i, entry }) => {
       const fields = { id: `SC${issue.at}_L${i}`, ...scheduleFields(line, schedule) };
-      const scheme = arterialScheme(entry, it, issue, fields);
-      replaced.push(...issueTo(entry, scheme));
-      if (isOpenDesignOf(it)) giveDesign(scheme);
+      return { it, entry, scheme: arterialScheme(entry, it, issue, fields) };
+    });
+    const staying = stayingBeside(junctions);
+    for (const { it, entry, scheme } of junctions) {
+      replaced.push(...issueTo(entry, scheme, staying));
+      if (isOpenDesignOf(it)) giveDesign(scheme, staying);
     }
     if (junctions.length) changed('archive');
     tellBeside(line, junctions[0]?.entry);
@@ -77,11 +94,12 @@ const operations = {
       const others = (s: TimingScheme) =>
         s.fromLine !== scheme.fromLine || s.start !== start || s.end !== end;
       entry.schemes = entry.schemes?.filter(others);
-      issueTo(entry, scheme);
+      const staying = stayingBeside([{ entry, scheme }]);
+      issueTo(entry, scheme, staying);
       if (!isOpenDesignOf(it)) continue;
       const s = qv.spotEnsure();
       s.schemes = s.schemes.filter(others);
-      giveDesign(scheme);
+      giveDesign(scheme, staying);
     }
     if (junctions.length) changed('archive');
     return junctions.length;

@@ -3,7 +3,7 @@ import { solveRunning } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, type Markup, put, setField } from '../../core/kit/markup.ts';
-import { define, qv } from '../../core/kit/registry.ts';
+import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
 import { junctionName, replaceJunctions } from '../../core/model/junction-list.ts';
 import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
@@ -128,6 +128,7 @@ const operations = {
     tellSpacings(line, plan);
     replaceJunctions(line, structuredClone(plan.intersections ?? []));
     qv.ensureLineShape(line);
+    attempt('qvLineRelease', line);
 
     if (plan.direction) state.direction = plan.direction;
     if (plan.outWeight !== undefined && state.direction === 'two-way') {

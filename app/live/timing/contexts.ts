@@ -2,14 +2,23 @@
 import { archPhaseSet } from '../../archive/entries/entry-facts.ts';
 import { itEffPhases, modC } from '../../core/engine/index.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import type { ArchiveEntry, LineSyncRecord } from '../../core/model/archive.ts';
+import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line, SolutionRow } from '../../core/model/line.ts';
 import type { LiveContext, OffsetMap } from '../../core/model/live.ts';
 import { num } from '../../core/model/numbers.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
+import { state } from '../../core/work/state.ts';
 import { wholeOffset } from '../cars/line-cars.ts';
 import type { LiveSpec, PhaseSpec } from '../signal/signal.ts';
-import { entriesOf, governingPlace, issuedWith, issuesSchemes, namesLine, rowAt } from './line-timing.ts';
+import {
+  entriesOf,
+  governingPlace,
+  issuedWith,
+  issuesSchemes,
+  namesLine,
+  rowAt,
+  timingAsIssued,
+} from './line-timing.ts';
 
 const nameOf = ({ name }: { name?: string }): string => (name ?? '').trim();
 const recordSource = (record: LineSyncRecord): string =>
@@ -112,6 +121,14 @@ const operations = {
   qvGoverningPlace: governingPlace,
   qvLineIssues: issuesSchemes,
   qvLineIssuedWith: issuedWith,
+  qvTimingAsIssued: timingAsIssued,
+
+  /** The cycle that a scheme brings in its hours, s: an arterial's may have been solved anew since. */
+  qvSchemeCycle(scheme: TimingScheme): number {
+    const { source, fromLine, C } = scheme;
+    const line = source === 'arterial' && state.lines.find(({ name }) => name === fromLine);
+    return (line && !timingAsIssued(scheme, line) && qv.qvLineLiveC(line)) || num(C);
+  },
 
   qvLineLiveC(line: Line | null | undefined): number {
     if (!line) return 0;
