@@ -59,11 +59,8 @@ export const enlarge = (page: Page): Promise<void> =>
         ...{ upWin: { start: 0, len: 30, segs: [[0, 30]] }, downWin: { start: 0, len: 30, segs: [[0, 30]] } },
       }));
       line.history = Array.from({ length: 40 }, (_, n) => ({
-        id: `h${n}`,
-        ts: n,
-        tag: 'edit',
-        C: 100,
-        rows,
+        ...{ id: `h${n}`, ts: n, at: '2026-03-05 07:09', tag: 'edit', note: '修改配时', C: 100, rows },
+        ...{ coord: true, n: rows.length, band: { up: 0, dn: 0 }, kpi: null, lineName: line.name },
       }));
     });
     qv.state.spotLedger = many(spotLedger, 3000, (entry, district) => {

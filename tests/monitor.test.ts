@@ -169,13 +169,18 @@ test('the run player plays from the present moment, and compares one to four gre
 test('picking a city ranks its junctions by the live traffic; a failure leaves everything else alone', async ({
   open,
 }) => {
-  const { page, map } = await open({ map: true });
+  const [line] = WORK_STATE.lines as { intersections: { lat: number }[] }[];
+  const [, , shared] = line.intersections;
+  const end = { ...shared, name: '金桥路口', lat: shared.lat + 0.004 };
+  const crossing = { ...line, id: 'line-crossing', name: '金桥路', intersections: [shared, end] };
+  const { page, map } = await open({ map: true, work: { lines: [line, crossing] } });
   const title = page.locator('#monitorSideTitle');
   expect(await title.textContent()).toBe('待优化提醒');
   await page.evaluate(() => qv.onCityChange('上海市'));
   await expect.poll(() => title.textContent(), { timeout: 10_000 }).toBe('拥堵预警');
   const rows = page.locator('.jam-row');
-  expect(await rows.count()).toBe(5);
+  expect(await rows.count()).toBe(6);
+  expect(await rows.getByText('所属：杨高中路、金桥路').count()).toBe(1);
   await rows.first().click();
   expect(await page.evaluate(() => qv.monitorMap!.getZoom())).toBe(17);
 

@@ -1,4 +1,5 @@
 /** Which junctions of a city's arterials are congested now, from the worst down. */
+import { JunctionSet } from '../../archive/sync/same-junction.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
@@ -90,19 +91,29 @@ function panel(): SideContent {
   return { stats, list };
 }
 
-/** The junctions of the city's arterials; null where one of them has no place. */
+/** The junctions of the city's arterials, a crossing once for all of its own; null where one of them has no place. */
 function watched(city: string): WatchedJunction[] | null {
   const lines = state.lines.filter(
     (line) => line.intersections.length > 1 && sameCity(line.city || city, city),
   );
-  const junctions = lines.flatMap((line) =>
-    line.intersections.map((it) => {
+  const junctions: WatchedJunction[] = [];
+  const known = new JunctionSet<WatchedJunction>();
+  for (const line of lines) {
+    const lineName = line.name || `线路${state.lines.indexOf(line) + 1}`;
+    for (const it of line.intersections) {
       const at = placed(it);
-      const lineName = line.name || `线路${state.lines.indexOf(line) + 1}`;
-      return at && { name: it.name ?? '', lat: at[0], lng: at[1], lineName };
-    }),
-  );
-  return junctions.every((junction) => junction !== null) ? junctions : null;
+      if (!at) return null;
+      const crossing = known.find(it);
+      if (crossing) {
+        crossing.lineName += `、${lineName}`;
+        continue;
+      }
+      const junction = { name: it.name ?? '', lat: at[0], lng: at[1], lineName };
+      junctions.push(junction);
+      known.add(junction);
+    }
+  }
+  return junctions;
 }
 
 const operations = {
