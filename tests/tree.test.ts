@@ -72,4 +72,7 @@ test('what is selected elsewhere comes into sight in a long list, and then leave
   await page.evaluate(() => qv.updateAll());
   await page.waitForTimeout(200);
   expect(await isInSight()).toBe(false);
+
+  await page.evaluate(() => qv.qvOpenQuilvaneRun());
+  expect(await page.locator('.rp-lines').evaluate((list) => list.scrollTop)).toBeGreaterThan(500);
 });

@@ -135,6 +135,7 @@ const operations = {
     build(run);
     align(run);
     paint(run);
+    byId(DIALOG)?.querySelector('.rp-line.on')?.scrollIntoView({ block: 'nearest' });
     qv.qvRunStart();
   },
 
