@@ -259,7 +259,8 @@ const operations = {
     map?.closePopup();
     const points = qv.solmonRedraw();
     const fit = { maxZoom: 16, padding: 34, zoom: 13, limitKm: 80, rise: picked.lineId ? 90 : 34 };
-    if (map && points.length) qv.qvMapFit(map, points, { ...fit, free: freePart(map, '.qv-legend') });
+    if (map && points.length)
+      qv.qvMapFit(map, points, { ...fit, free: freePart(map, '.qv-legend, #qvSolSimHud') });
     qv.solmonResults();
   },
 
