@@ -102,9 +102,11 @@ const operations = {
 
   /** The junctions that would run their own plans without this line. */
   qvLineGoverned(line: Line): ArchiveEntry[] {
+    const own = lineJunctions([line]);
     const others = lineJunctions(state.lines.filter((other) => other !== line));
     return state.spotLedger.filter((entry) => {
-      if (isForeign(entry) || others.find(entry)) return false;
+      // What the rest of a city runs takes long to tell.
+      if (!own.find(entry) || isForeign(entry) || others.find(entry)) return false;
       const { follows, by, pinned } = qv.qvRunsNow(entry);
       return follows?.name === line.name && !(pinned && by === 'scheme');
     });
