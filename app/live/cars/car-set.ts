@@ -1,5 +1,5 @@
 /** The two cars of a line on a map. They follow the clock of the lamps, run after run, until they are stopped. */
-import { every, type Timer } from '../../core/kit/time.ts';
+import { every, survive, type Timer } from '../../core/kit/time.ts';
 import type { Direction, Line, Solution } from '../../core/model/line.ts';
 import type { ClockSec } from '../../core/model/moments.ts';
 import type { LatLng } from '../../core/model/place.ts';
@@ -18,6 +18,27 @@ import { lastParity } from './trip-kernel.ts';
 /** Metres from a stop line to the middle of its junction. */
 const GAP = 19;
 const DIRECTIONS = ['up', 'down'] as const;
+
+interface Driver {
+  inSight: () => boolean;
+  move: () => void;
+}
+const drivers = new Set<Driver>();
+let turns: Timer | null = null;
+
+/** The cars of all lines move in one turn, so that the page is laid out and drawn once for them. */
+function drive(driver: Driver): Timer {
+  drivers.add(driver);
+  const goesOn = (): boolean => {
+    if (!drivers.size) turns = null;
+    return !!turns;
+  };
+  turns ??= every(carTick(), goesOn, () => {
+    const seen = [...drivers].filter(({ inSight }) => inSight());
+    for (const { move } of seen) survive(move);
+  });
+  return { stop: () => void drivers.delete(driver) };
+}
 
 export interface MapCar {
   m: Marker;
@@ -142,10 +163,6 @@ export function startCars(
   set.tick();
   // Cars that nobody sees stand still; the clock tells them where to go on.
   const inSight = () => shown && !document.hidden && map.getContainer().clientWidth > 0;
-  timer = every(
-    carTick(),
-    () => true,
-    () => inSight() && set.tick(),
-  );
+  timer = drive({ inSight, move: () => set.tick() });
   return set;
 }
