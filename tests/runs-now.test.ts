@@ -235,7 +235,7 @@ test('an arterial timed for one peak after the other runs each plan in its hours
   // A plan for the whole working day leaves those of its peaks in force.
   await saved({ name: '日间', start: '06:00', end: '22:00', C: '100' });
   expect(await page.locator('#toastMsg').textContent()).toContain(
-    '本干线此前下发的工作日 07:00–09:00（周期 120s）、工作日 17:00–19:00（周期 140s）方案继续有效，在其时段内优先运行',
+    '本干线此前下发的 工作日 07:00–09:00（周期 120s）、工作日 17:00–19:00（周期 140s）方案继续有效，在其时段内优先运行',
   );
   const during = '本方案 09:00 起按绿波运行，现在按 07:00–09:00 下发的方案运行，周期 120s';
   await check(

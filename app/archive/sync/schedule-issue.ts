@@ -43,8 +43,11 @@ function tellBeside({ name }: Line, entry?: ArchiveEntry): void {
   const last = issued.at(-1);
   const others = issued.filter((s) => s !== last && qvSchemeSameWindow(s, last!));
   const tell = (plans: readonly TimingScheme[], how: string): void => {
-    const hours = plans.map((s) => `${spotSchemeDayLabel(s)} ${s.start}–${s.end}（周期 ${s.C}s）`);
-    if (hours.length) qv.toastAlso(`本干线此前下发的${hours.join('、')}方案${how}`);
+    const hours = plans.map((s) => {
+      const days = s.dateMode === 'daily' ? '' : `${spotSchemeDayLabel(s)} `;
+      return `${days}${s.start}–${s.end}（周期 ${s.C}s）`;
+    });
+    if (hours.length) qv.toastAlso(`本干线此前下发的 ${hours.join('、')}方案${how}`);
   };
   const isFirst = (s: TimingScheme) => before(s, last!) < 0;
   tell(others.filter(isFirst), '继续有效，在其时段内优先运行');

@@ -150,10 +150,9 @@ const operations = {
     qv.qvGotoConfigOptimize();
   },
 
+  /** Takes effect at once, also in the archive; closing without saving doesn't undo it. */
   ldSetName(name: string): void {
-    if (mayEdit('edit', '修改干线名称')) {
-      qv.qvCurLine().name = name || '干线';
-    }
+    if (mayEdit('edit', '修改干线名称')) qv.qvLineRenameApply(qv.qvCurLine().id, name.trim() || '干线');
     changed('line');
   },
 

@@ -3,6 +3,7 @@ import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { TimingScheme } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
+import { amendLine } from '../../shell/unsaved.ts';
 
 const MAX_LENGTH = 24;
 
@@ -102,7 +103,9 @@ const operations = {
     to = to.slice(0, MAX_LENGTH);
     const taken = qv.qvLineNameUsed(id).has(to);
     if (taken) to = qv.qvLineUniqueName(to, id, from);
-    line.name = to;
+    amendLine(line, (known) => {
+      known.name = to;
+    });
     const synced =
       qv.qvLineRenameSyncRefs(from, to) +
       (tolerate('plans', () => qv.qvLineRenameFixPlanNames(id, from, to)) ?? 0);

@@ -72,11 +72,11 @@ function issuedBy(line: Line, former = false): TimingScheme[] {
   return line.intersections.flatMap((it) => entriesOf(it)[0]?.schemes?.filter(isIts) ?? []);
 }
 
-/** What a line has its junctions run at a moment by the hours that it has issued. */
+/** What a line has the junctions that follow it run at a moment by the hours that it has issued. */
 function inForce(line: Line, at: Date): TimingScheme[] {
   return line.intersections.flatMap((it) => {
     const [entry] = entriesOf(it);
-    return (entry && issuedSchemeAt(entry, line, at)) ?? [];
+    return (entry && !entry.standalone && issuedSchemeAt(entry, line, at)) || [];
   });
 }
 
@@ -99,7 +99,8 @@ function nextRun(line: Line, at: Date): Date | null {
   const own = [...new Map(issuedBy(line).map((s) => [qvSchemeWinKey(s), s])).values()];
   const runs = (moment: Date) =>
     own.some((s) => spotSchemeCovers(s, clockText(moment)) && spotSchemeDaysOk(s, moment)) &&
-    inForce(line, moment).some((scheme) => !timingAsIssued(scheme, line));
+    // One that has joined the line lately doesn't know its former plans.
+    !inForce(line, moment).some((scheme) => timingAsIssued(scheme, line));
   if (runs(at)) return at;
   const issued = [...issuedBy(line), ...issuedBy(line, true)];
   // It may run again when a plan for the peak ends.
@@ -116,7 +117,7 @@ function nextRun(line: Line, at: Date): Date | null {
 
 function restText(line: Line, at: Date, next: Date | null): string {
   if (next?.getTime() === at.getTime()) return '';
-  const [former] = inForce(line, at);
+  const former = inForce(line, at).find((scheme) => timingAsIssued(scheme, line));
   const isToday = next?.toDateString() === at.toDateString();
   const day = next && !isToday ? `${next.getMonth() + 1}月${next.getDate()}日 ` : '';
   const when = next ? ` ${day}${clockText(next)} 起按绿波运行` : '的下发时段已过';
