@@ -1,4 +1,4 @@
-/** Which lamps on a map have no room for the plate with their phase, because the post of another stands there. */
+/** What lamps on a map have no room for, because the post of another stands there: the plate with the phase, the seconds. */
 
 export interface Foot {
   x: number;
@@ -31,4 +31,26 @@ export function crowdedLamps(feet: readonly Foot[]): boolean[] {
     }
   });
   return crowded;
+}
+
+/** The seconds as they are written, and the lamps of a post. */
+const NUMBER = { left: 14, right: 29, top: -43, bottom: -28 };
+const HEAD = { left: -11, right: 5, top: -50, bottom: -12 };
+
+/** Half covered, 16 would read as 1. */
+export function coveredSeconds(feet: readonly Foot[]): boolean[] {
+  const order = feet.map((_, i) => i).sort((a, b) => feet[a].x - feet[b].x);
+  const covered = feet.map(() => false);
+  order.forEach((i, k) => {
+    const { x, y } = feet[i];
+    for (let j = k + 1; j < order.length && !covered[i]; j++) {
+      const other = feet[order[j]];
+      if (other.x + HEAD.left >= x + NUMBER.right) break;
+      covered[i] =
+        other.x + HEAD.right > x + NUMBER.left &&
+        other.y + HEAD.top < y + NUMBER.bottom &&
+        other.y + HEAD.bottom > y + NUMBER.top;
+    }
+  });
+  return covered;
 }

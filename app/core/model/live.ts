@@ -112,6 +112,8 @@ export interface LiveMarkerOptions {
   noLamp?: boolean;
   /** Without the phase above the lamps. */
   noPhase?: boolean;
+  /** Without the seconds beside them. */
+  noSeconds?: boolean;
   /** The whole popup, or the part of it that `statusSel` finds. */
   popup?: (state: LiveState | null) => Markup;
   statusSel?: string;

@@ -63,9 +63,10 @@ export function lampIcon(
   context: LiveContext | null,
   state: LiveState | null,
   options: LiveMarkerOptions,
-  { arrow, remain }: ZoomMode,
+  { arrow, remain: seconds }: ZoomMode,
 ): Markup {
-  const { badge, badgeColor = '#409eff', noPhase } = options;
+  const { badge, badgeColor = '#409eff', noPhase, noSeconds } = options;
+  const remain = seconds && !noSeconds;
   const lit = lampOf(state);
   const glyph = arrow && !noPhase && state && qvPhaseStdGlyph(state.phase, 'currentColor', 9);
   const [top, height] = glyph ? [0, 84] : [34, 52];

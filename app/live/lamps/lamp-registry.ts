@@ -6,7 +6,7 @@ import { isShown } from '../../core/kit/views.ts';
 import type { LampSegment, LiveContext, LiveMarkerOptions, LiveState } from '../../core/model/live.ts';
 import type { ClockSec } from '../../core/model/moments.ts';
 import { qvPhaseStdKeyOf } from '../../core/phases/phase-key.ts';
-import { crowdedLamps } from '../../shell/lamp-room.ts';
+import { coveredSeconds, crowdedLamps } from '../../shell/lamp-room.ts';
 import type { LatLngBounds, LeafletMap, Marker } from '../../shell/maps.ts';
 import { qvClockSec } from '../signal/clock.ts';
 import { qvLiveState } from '../signal/signal.ts';
@@ -32,14 +32,16 @@ let running = false;
 const mapOf = (marker: Marker): LeafletMap | null =>
   (marker as unknown as { _map?: LeafletMap | null })._map ?? null;
 
+type Crowd = Record<'noPhase' | 'noSeconds', Set<Marker>>;
+
 /** What all lamps of one refresh share. */
 interface Moment {
   second: ClockSec;
   mode: ZoomMode;
   /** The part of each map that is in sight; null for hidden maps. */
   views: Map<LeafletMap, LatLngBounds | null>;
-  /** The lamps of each map without room for their phase. */
-  crowds: Map<LeafletMap, Set<Marker>>;
+  /** The lamps of each map without room for their phase, or for their seconds. */
+  crowds: Map<LeafletMap, Crowd>;
 }
 
 const momentNow = (): Moment => ({
@@ -58,15 +60,16 @@ function isInSight({ views }: Moment, map: LeafletMap, marker: Marker): boolean 
   return !!view?.contains(marker.getLatLng());
 }
 
-function isCrowded({ crowds }: Moment, map: LeafletMap, marker: Marker): boolean {
+function crowdOf({ crowds }: Moment, map: LeafletMap): Crowd {
   let crowd = crowds.get(map);
   if (!crowd) {
     const markers = [...registrations.keys()].filter((other) => mapOf(other) === map);
-    const crowded = crowdedLamps(markers.map((other) => map.latLngToLayerPoint(other.getLatLng())));
-    crowd = new Set(markers.filter((_, i) => crowded[i]));
+    const feet = markers.map((other) => map.latLngToLayerPoint(other.getLatLng()));
+    const those = (found: boolean[]) => new Set(markers.filter((_, i) => found[i]));
+    crowd = { noPhase: those(crowdedLamps(feet)), noSeconds: those(coveredSeconds(feet)) };
     crowds.set(map, crowd);
   }
-  return crowd.has(marker);
+  return crowd;
 }
 
 /** What the icon shows beside its colour and seconds. */
@@ -74,10 +77,10 @@ function faceOf(
   { ctx, opt }: LiveRegistration,
   state: LiveState | null,
   { arrow, remain }: ZoomMode,
-  noPhase: boolean,
+  { noPhase, noSeconds }: LiveMarkerOptions,
 ): string {
   const phase = arrow && !noPhase && state && qvPhaseStdKeyOf(state.phase);
-  return [!!state, phase, remain, glideMark(ctx, state), opt.badge, opt.badgeColor].join();
+  return [!!state, phase, remain && !noSeconds, glideMark(ctx, state), opt.badge, opt.badgeColor].join();
 }
 
 function paint(entry: LiveRegistration, moment: Moment): void {
@@ -92,12 +95,13 @@ function paint(entry: LiveRegistration, moment: Moment): void {
   const open = marker.isPopupOpen();
   if (!open && !isInSight(moment, map, marker)) return;
   const state = qvLiveState(ctx, moment.second);
-  const noPhase = moment.mode.arrow && !opt.noLamp && isCrowded(moment, map, marker);
-  const face = faceOf(entry, state, moment.mode, noPhase);
+  const crowd = moment.mode.remain && !opt.noLamp ? crowdOf(moment, map) : null;
+  const room = { noPhase: crowd?.noPhase.has(marker), noSeconds: crowd?.noSeconds.has(marker) };
+  const face = faceOf(entry, state, moment.mode, room);
   if (face !== entry.face || element !== entry.element) {
     // Nearly all of it differs: comparing old and new would take longer.
     element.replaceChildren();
-    put(element, qv.qvLiveIconHTML(ctx, state, { ...opt, noPhase }));
+    put(element, qv.qvLiveIconHTML(ctx, state, { ...opt, ...room }));
     Object.assign(entry, { face, element, seg: state?.seg, remain: state?.remain });
   } else if (state && !opt.noLamp && (state.remain !== entry.remain || state.seg !== entry.seg)) {
     relight(element.firstElementChild as HTMLElement, ctx, state);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { crowdedLamps } from '../../shell/lamp-room.ts';
+import { coveredSeconds, crowdedLamps } from '../../shell/lamp-room.ts';
 import { placeChips, placeLabels, Room } from './labels.ts';
 
 test('names give way to each other along their lines, and go where there is no room', () => {
@@ -20,6 +20,10 @@ test('lamps leave out their phase below another lamp, and chips shrink or go bel
   const down = [0, 50, 150].map((y) => ({ x: 0, y }));
   expect(crowdedLamps(down)).toEqual([false, true, false]);
   expect(crowdedLamps([0, 45, 90].map((x) => ({ x, y: -x / 10 })))).toEqual([false, false, false]);
+
+  // Half covered, seconds would read as another number.
+  expect(coveredSeconds([0, 36, 90].map((x) => ({ x, y: -x / 10 })))).toEqual([true, false, false]);
+  expect(coveredSeconds([0, 50].map((y) => ({ x: y / 5, y })))).toEqual([false, false]);
 
   const chips = (step: number) =>
     [0, 1, 2].map((i) => ({ foot: { x: i * step, y: 0 }, name: '六个字的路口' }));
