@@ -59,13 +59,18 @@ export interface RunningPlan {
   pinned: boolean;
 }
 
+export const isIssuedBy =
+  ({ name }: Pick<GoverningLine, 'name'>) =>
+  ({ source, fromLine }: TimingScheme): boolean =>
+    source === 'arterial' && fromLine === name;
+
 /** The window that an arterial has issued to a junction for a moment. */
 export function issuedSchemeAt(
   { schemes = [] }: Timed,
   line: Pick<GoverningLine, 'name'>,
   at: Date,
 ): TimingScheme | null {
-  const issued = schemes.filter((s) => s.source === 'arterial' && s.fromLine === line.name && covers(s, at));
+  const issued = schemes.filter(isIssuedBy(line)).filter((s) => covers(s, at));
   return issued.sort(before)[0] ?? null;
 }
 

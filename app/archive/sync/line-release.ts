@@ -9,7 +9,7 @@ import type { Line } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { lineJunctions } from '../entries/entry-facts.ts';
 import { isForeign, ownEntry } from '../entries/own-entries.ts';
-import { archManualScheme } from '../schemes/running.ts';
+import { archManualScheme, isIssuedBy } from '../schemes/running.ts';
 import { archiveLatestScheme } from '../schemes/schemes.ts';
 import { arterialScheme, issueTo } from './arterial-scheme.ts';
 import { giveJunction } from './line-push.ts';
@@ -22,11 +22,6 @@ interface Governed {
   lineTimeMap?: unknown;
   schemes?: TimingScheme[];
 }
-
-const isIssuedBy =
-  ({ name }: Line) =>
-  ({ source, fromLine }: TimingScheme): boolean =>
-    source === 'arterial' && fromLine === name;
 
 /** Takes out what an arterial has given; true when there was anything. */
 function release(record: Governed | null | undefined, line: Line): boolean {

@@ -8,7 +8,7 @@ import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { ownEntry } from '../entries/own-entries.ts';
-import { before } from '../schemes/running.ts';
+import { before, isIssuedBy } from '../schemes/running.ts';
 import { archiveSchemePush, type Issues } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow, spotSchemeDayLabel } from '../schemes/windows.ts';
 import {
@@ -38,8 +38,8 @@ function giveDesign(scheme: TimingScheme, staying?: Issues): void {
 }
 
 /** The line's other plans whose hours the one that was just issued shares. */
-function tellBeside({ name }: Line, entry?: ArchiveEntry): void {
-  const issued = entry?.schemes?.filter((s) => s.source === 'arterial' && s.fromLine === name) ?? [];
+function tellBeside(line: Line, entry?: ArchiveEntry): void {
+  const issued = entry?.schemes?.filter(isIssuedBy(line)) ?? [];
   const last = issued.at(-1);
   const others = issued.filter((s) => s !== last && qvSchemeSameWindow(s, last!));
   const tell = (plans: readonly TimingScheme[], how: string): void => {

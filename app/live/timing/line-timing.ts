@@ -1,5 +1,5 @@
 /** Which line a junction runs with, and what the line's solution has it do. */
-import { issuedSchemeAt } from '../../archive/schemes/running.ts';
+import { isIssuedBy, issuedSchemeAt } from '../../archive/schemes/running.ts';
 import { lineRecords, timingKey } from '../../archive/sync/line-timing.ts';
 import { isAt, isSamePlace, type NamedPlace } from '../../archive/sync/same-junction.ts';
 import { heedRecords } from '../../core/kit/views.ts';
@@ -101,8 +101,7 @@ export function placeOfEntry(entry: NamedPlace, at = new Date()): Place | null {
 export function issuesSchemes(line: Line): boolean {
   let issues = issuing.get(line);
   if (issues === undefined) {
-    const isIts = ({ source, fromLine }: TimingScheme) => source === 'arterial' && fromLine === line.name;
-    issues = line.intersections.some((it) => entriesOf(it)[0]?.schemes?.some(isIts));
+    issues = line.intersections.some((it) => entriesOf(it)[0]?.schemes?.some(isIssuedBy(line)));
     issuing.set(line, issues);
   }
   return issues;
@@ -116,9 +115,9 @@ function issuesFollowing(line: Line): Following {
   const issued = new Map<number, Map<number, string>>();
   const ofTheseHours: number[] = [];
   line.intersections.forEach((it, i) => {
-    for (const scheme of entriesOf(it)[0]?.schemes ?? []) {
-      const { source, fromLine, linePhases, issuedAt = 0, dateMode = 'daily' } = scheme;
-      if (source !== 'arterial' || fromLine !== line.name || !linePhases) continue;
+    for (const scheme of entriesOf(it)[0]?.schemes?.filter(isIssuedBy(line)) ?? []) {
+      const { linePhases, issuedAt = 0, dateMode = 'daily' } = scheme;
+      if (!linePhases) continue;
       issued.set(issuedAt, (issued.get(issuedAt) ?? new Map()).set(i, timingKey(linePhases)));
       if ([scheme.start, scheme.end, dateMode].join() === hours) ofTheseHours.push(issuedAt);
     }

@@ -3,7 +3,7 @@ import { archPhaseSet, cycleOf, lineSet, type PhaseSet } from '../../archive/ent
 import { isForeign } from '../../archive/entries/own-entries.ts';
 import { archNormPhaseList } from '../../archive/periods/period-phases.ts';
 import { designOfScheme } from '../../archive/scheme-panel/scheme-design.ts';
-import { type GoverningLine, planAt, type RunningPlan } from '../../archive/schemes/running.ts';
+import { type GoverningLine, isIssuedBy, planAt, type RunningPlan } from '../../archive/schemes/running.ts';
 import { archiveLatestScheme } from '../../archive/schemes/schemes.ts';
 import { clockText } from '../../archive/schemes/windows.ts';
 import { modC } from '../../core/engine/index.ts';
@@ -98,7 +98,7 @@ function sharedLine(entry: ArchiveEntry): TimedLine | null {
   const name = record.line || record.lineName;
   return {
     name,
-    issues: schemes.some((s) => s.source === 'arterial' && s.fromLine === name),
+    issues: schemes.some(isIssuedBy({ name })),
     timing: () => {
       const phases = lineSet(record, record.phases, plan);
       return { phases, C: cycleOf(phases, entry), offset: num(record.offset) };

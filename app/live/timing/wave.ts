@@ -2,7 +2,7 @@
  * Whether drivers meet the green wave that a line's solution claims. A junction may run something else: the timing of
  * another line that crosses there, a pinned plan, or its own.
  */
-import { archSchemeCoversAllDay, issuedSchemeAt } from '../../archive/schemes/running.ts';
+import { archSchemeCoversAllDay, isIssuedBy, issuedSchemeAt } from '../../archive/schemes/running.ts';
 import { windowDays } from '../../archive/schemes/schemes.ts';
 import {
   clockText,
@@ -67,9 +67,10 @@ const EVERY_DAY = 2;
 
 /** The schemes with which a line runs its solution, or those of the hours that keep a former timing. */
 function issuedBy(line: Line, former = false): TimingScheme[] {
-  const isIts = (s: TimingScheme) =>
-    s.source === 'arterial' && s.fromLine === line.name && !!timingAsIssued(s, line) === former;
-  return line.intersections.flatMap((it) => entriesOf(it)[0]?.schemes?.filter(isIts) ?? []);
+  const issued = line.intersections.flatMap(
+    (it) => entriesOf(it)[0]?.schemes?.filter(isIssuedBy(line)) ?? [],
+  );
+  return issued.filter((scheme) => !!timingAsIssued(scheme, line) === former);
 }
 
 /** What a line has the junctions that follow it run at a moment by the hours that it has issued. */
