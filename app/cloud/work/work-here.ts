@@ -105,12 +105,17 @@ function put(key: string, doc: object, held: object | undefined): void {
   else (state[list] as unknown as object[]).push(record);
 }
 
-/** The record has changed without an edit. */
-function remark(key: string, record: object): void {
-  const was = marks.get(record);
-  const isEdited = was !== undefined && was !== ledger.known.get(key)?.mark;
-  marks.set(record, markOf(record));
-  if (!isEdited) ledger = taken(ledger, [[key, marks.get(record)!]]);
+/** The records have changed without an edit. */
+function remark(records: readonly (readonly [key: string, record: object])[]): void {
+  const unedited: [key: string, mark: string][] = [];
+  for (const [key, record] of records) {
+    const was = marks.get(record);
+    const mark = markOf(record);
+    marks.set(record, mark);
+    if (was === undefined || was === ledger.known.get(key)?.mark) unedited.push([key, mark]);
+  }
+  // All at once: each time the ledger is copied.
+  if (unedited.length) ledger = taken(ledger, unedited);
 }
 
 export const workHere: Work = {
@@ -146,14 +151,15 @@ export const workHere: Work = {
 
   claim(keys, creator) {
     const all = objects();
-    for (const key of keys) {
+    const claimed = keys.flatMap((key): [string, ArchiveEntry][] => {
       const entry = all.get(key) as ArchiveEntry | undefined;
-      if (!entry || entry.__creator) continue;
-      entry.__creator = creator;
-      remark(key, entry);
-      // It has to be stored here too.
-      changed('archive');
-    }
+      return entry && !entry.__creator ? [[key, entry]] : [];
+    });
+    if (!claimed.length) return;
+    for (const [, entry] of claimed) entry.__creator = creator;
+    remark(claimed);
+    // It has to be stored here too.
+    changed('archive');
   },
 
   replace(take, remove, arriving) {
@@ -283,12 +289,12 @@ export const isOwner = ({ id }: Account): boolean => ledger.owner?.id === id;
 
 /** The account has been renamed since it last worked here. */
 function renameMarks(from: string, to: string): void {
-  for (const [key, record] of objects()) {
+  const named = [...objects()].filter(([, record]) => {
     const renamed = renamedDocument(record, from, to);
-    if (renamed === record) continue;
-    Object.assign(record, renamed);
-    remark(key, record);
-  }
+    if (renamed !== record) Object.assign(record, renamed);
+    return renamed !== record;
+  });
+  remark(named);
 }
 
 /** What has been edited since then and the service has not got yet. */
