@@ -1,0 +1,386 @@
+/**
+ * What engineers do with arterials, their plans and their hours, as the page's own operations do it, and what must be
+ * true after each act. `prepare` puts it into a page before that is loaded.
+ */
+import type { Registry } from '../app/core/kit/registry.ts';
+import type { ArchiveEntry, TimingScheme } from '../app/core/model/archive.ts';
+import type { DateModeKey, Intersection, Line } from '../app/core/model/line.ts';
+import type { LiveContext } from '../app/core/model/live.ts';
+import type { ClockSec } from '../app/core/model/moments.ts';
+
+declare const qv: Registry;
+
+export const ACTS = {
+  optimise: 5,
+  typeCycle: 4,
+  savePlan: 18,
+  saveEditor: 5,
+  ownHours: 2,
+  loadPlan: 6,
+  deletePlan: 2,
+  pin: 4,
+  unpin: 4,
+  leaveLine: 4,
+  followLine: 4,
+  saveJunction: 4,
+  moveJunction: 3,
+  renameJunction: 3,
+  removeJunction: 2,
+  typePhase: 3,
+  typeSpeed: 2,
+  coordinate: 3,
+  renameLine: 3,
+  renameInEditor: 3,
+  deleteLine: 1,
+  look: 3,
+};
+export type PlanAct = keyof typeof ACTS;
+
+export interface Given {
+  what: PlanAct;
+  step: number;
+  /** Choose line, junction and values. */
+  picks: [number, number, number];
+}
+
+export interface Done {
+  /** What the act was about. */
+  said: string;
+  /** The junctions whose timing it may have changed. */
+  touched: string[];
+  /** The hours in which the solution of a line now runs. */
+  promise?: { line: string; start: string; end: string; mode: DateModeKey };
+}
+
+/** What every junction runs at all moments, by name and moment. */
+export type Answers = Record<string, string>;
+
+export function prepare(): void {
+  const [FRIDAY, SATURDAY, MONDAY] = ['2026-12-25', '2026-12-26', '2026-12-28'];
+  const MOMENTS = [
+    ...['00:00', '06:59', '07:00', '08:15', '09:00', '12:30', '17:30', '19:00', '23:59'].map(
+      (time) => `${FRIDAY}T${time}`,
+    ),
+    ...['03:00', '08:15', '12:30'].map((time) => `${SATURDAY}T${time}`),
+    `${MONDAY}T08:15`,
+  ];
+  const HOURS = [
+    ['07:00', '09:00'],
+    ['17:00', '19:00'],
+    ['00:00', '23:59'],
+    ['07:00', '19:00'],
+    ['22:00', '06:00'],
+    ['08:00', '10:00'],
+  ];
+  const MODES: DateModeKey[] = ['daily', 'workday', 'holiday', 'custom'];
+
+  const entryOf = ({ name }: { name: string }) => qv.state.spotLedger.find((entry) => entry.name === name);
+  const linesAt = ({ name }: { name: string }) =>
+    qv.state.lines.filter((line) => line.intersections.some((it) => it.name === name));
+  const issuedBy = ({ schemes = [] }: Partial<ArchiveEntry> = {}, { name }: Line) =>
+    schemes.filter((scheme) => scheme.source === 'arterial' && scheme.fromLine === name);
+
+  const runs = (entry: ArchiveEntry, at?: Date) => {
+    const { by, name, C, offset, phases, place } = qv.qvRunsNow(entry, at);
+    return { by, name, C, offset, line: place?.line.name, times: phases.list.map(({ time }) => time) };
+  };
+  const answers = (): Answers =>
+    Object.fromEntries(
+      qv.state.spotLedger.flatMap((entry) =>
+        MOMENTS.map((at) => [`${entry.name} ${at}`, JSON.stringify(runs(entry, new Date(at)))]),
+      ),
+    );
+
+  /** Those that stand in this line alone, follow it, and were there when its plans were issued. */
+  const followers = (line: Line): ArchiveEntry[] => {
+    const entries = line.intersections.flatMap((it) => entryOf(it) ?? []);
+    const issues = (entry: ArchiveEntry) => issuedBy(entry, line).map(({ issuedAt }) => issuedAt);
+    const most = Math.max(...entries.map((entry) => issues(entry).length));
+    return entries.filter(
+      (entry) =>
+        !entry.standalone &&
+        !entry.manualScheme &&
+        linesAt(entry).length === 1 &&
+        issues(entry).length === most,
+    );
+  };
+
+  function* faultsOfEntry(entry: ArchiveEntry): Generator<string> {
+    const lines = linesAt(entry).map(({ name }) => name);
+    const { schemes = [], linePhases, manualScheme } = entry;
+    for (const { source, fromLine = '' } of schemes)
+      if (source === 'arterial' && !lines.includes(fromLine)) yield `has a plan of ${fromLine}`;
+    if (linePhases && !lines.includes(linePhases.line)) yield `has the timing of ${linePhases.line}`;
+    if (manualScheme && !schemes.some(({ id }) => id === manualScheme.key)) yield 'has a pin without a plan';
+    const now = runs(entry);
+    if (!(now.C > 0) || now.times.reduce((sum, time) => sum + time, 0) !== now.C)
+      yield `runs ${now.times} in ${now.C} s`;
+    const [line] = linesAt(entry);
+    const it = line?.intersections.find(({ name }) => name === entry.name);
+    const clock = qv.qvClockSec();
+    for (const lamps of [qv.qvLiveCtxOfEntry(entry), it ? qv.qvLiveCtxNow(it, line) : null]) {
+      if (!lamps) continue;
+      const shown = lamps.phases.map(({ time }) => time);
+      if (lamps.C !== now.C || `${shown}` !== `${now.times}`)
+        yield `runs ${now.times}, its lamps show ${shown}`;
+      const other = qv.qvLiveState(qv.qvLiveCtxOfEntry(entry), clock);
+      const state = qv.qvLiveState(lamps, clock);
+      if (state?.i !== other?.i || state?.remain !== other?.remain) yield 'has two countdowns';
+    }
+  }
+
+  function* faultsOfHours(line: Line): Generator<string> {
+    const entries = followers(line);
+    if (!entries.length || !line.solution) return;
+    for (const at of MOMENTS) {
+      const plans = new Set(
+        entries.map((entry) => runs(entry, new Date(at))).map((p) => p.by + p.name + p.C),
+      );
+      if (plans.size > 1 && [...plans].some((plan) => plan.startsWith('arterial')))
+        yield `runs ${[...plans].join(' and ')} at ${at}`;
+    }
+    const isOn = (at: Date) => entries.every((entry) => runs(entry, at).line === line.name);
+    const { rests } = qv.qvWaveNow(line);
+    const now = new Date();
+    const next = qv.qvLineNextRun(line);
+    if (!rests !== isOn(now)) yield `says "${rests}" and ${isOn(now) ? 'runs' : 'rests'}`;
+    if (next > now && !isOn(next)) yield `does not run at ${next}`;
+  }
+
+  const goes = (lamps: LiveContext, heading: string, time: number): boolean => {
+    const approach = qv.qvLiveApproachOf(heading);
+    return !!approach && !!qv.qvLiveState(lamps, time as ClockSec)?.phase.lamps[approach]?.str;
+  };
+  /** Cars in the middle of each claimed band. Lamps that still glide to a new offset have arrived by then. */
+  function* faultsOfWave(line: Line): Generator<string> {
+    const its = line.intersections;
+    const solution = qv.qvLineSolution(line);
+    const claim = qv.qvWaveNow(line);
+    if (!solution || claim.rests) return;
+    const { C, bandUp, bandDown, wUp, wDn } = solution;
+    const lamps = its.map((it) => qv.qvLiveCtxNow(it, line)!);
+    for (const dir of ['up', 'down'] as const) {
+      const [band, weight, heading] =
+        dir === 'up' ? [bandUp, wUp, line.upDir] : [bandDown, wDn, line.downDir];
+      if (!band?.ok || !weight || !claim[dir]) continue;
+      const order = dir === 'up' ? [...its.keys()] : [...its.keys()].reverse();
+      const begin = Math.ceil(qv.qvClockSec() / C) + 5;
+      for (let car = 0; car < 20; car++) {
+        let time = band.segs[0].start + band.width / 2 + qv.qvCoordBase(line) + (begin + car) * C;
+        for (const [n, i] of order.entries()) {
+          if (n && dir === 'up') time += its[i].distance / (its[i - 1].outSpeed / 3.6);
+          if (n && dir === 'down') time += its[i + 1].distance / (its[i + 1].inSpeed / 3.6);
+          if (goes(lamps[i], heading, time)) continue;
+          yield `claims a wave ${dir} that ends at ${its[i].name}`;
+          return;
+        }
+      }
+    }
+  }
+
+  const isIn = ({ start, end, mode }: NonNullable<Done['promise']>, moment: string): boolean => {
+    const [date, time] = moment.split('T');
+    const days = {
+      daily: true,
+      workday: date !== SATURDAY,
+      holiday: date === SATURDAY,
+      custom: date === FRIDAY,
+    };
+    const last = end === '23:59' ? '24:00' : end;
+    return days[mode] && (start < last ? start <= time && time < last : time >= start || time < last);
+  };
+  /** Other plans of the line come first when they name their days more closely, or for fewer hours. */
+  const isFirst = (scheme: TimingScheme, { start, end, mode }: NonNullable<Done['promise']>): boolean => {
+    const length = (from = '', to = '') => {
+      const [a, b] = [from, to].map((time) => Number(time.slice(0, 2)));
+      return b > a ? b - a : b - a + 24;
+    };
+    const rank = (key: DateModeKey = 'daily') => ({ custom: 0, workday: 1, holiday: 1, daily: 2 })[key];
+    return rank(scheme.dateMode) < rank(mode) || length(scheme.start, scheme.end) < length(start, end);
+  };
+  function* faultsOfPromise(promise: NonNullable<Done['promise']>): Generator<string> {
+    const line = qv.lineById(promise.line)!;
+    for (const entry of followers(line))
+      for (const at of MOMENTS.filter((moment) => isIn(promise, moment))) {
+        const { line: by, name } = runs(entry, new Date(at));
+        const { scheme } = qv.qvRunsNow(entry, new Date(at));
+        if (by !== line.name && !(scheme?.fromLine === line.name && isFirst(scheme, promise)))
+          yield `was saved for ${promise.start}–${promise.end}, but ${entry.name} runs ${name} at ${at}`;
+      }
+  }
+
+  const faults = (promise?: Done['promise']): string[] => {
+    const all = <T extends { name: string }>(records: readonly T[], find: (record: T) => Iterable<string>) =>
+      records.flatMap((record) => [...find(record)].map((fault) => `${record.name} ${fault}`));
+    const { lines, spotLedger } = qv.state;
+    const saved = promise ? [qv.lineById(promise.line)!] : [];
+    return [
+      ...all(spotLedger, faultsOfEntry),
+      ...all(lines, faultsOfHours),
+      ...all(lines, faultsOfWave),
+      ...all(saved, () => faultsOfPromise(promise!)),
+    ];
+  };
+
+  /** What the views of one junction say of it. */
+  const views = (pick: number): string[] => {
+    const entry = qv.state.spotLedger[pick % qv.state.spotLedger.length];
+    const { C, name } = runs(entry);
+    const read = (view: string, open: () => void, ...cycle: string[]): string[] => {
+      open();
+      const text = document.getElementById(view)?.textContent?.replace(/\s+/g, ' ') ?? '';
+      qv.qvCloseModal(view);
+      const missing = [name, ...cycle].filter((part) => !text.includes(part));
+      return missing.map((part) => `${view} of ${entry.name} doesn't say ${part}`);
+    };
+    return [
+      ...read('archDetailModal', () => qv.archiveOpenDetail(entry.id), `周期${C} s`, `C=${C}s`),
+      ...read('qvLedgerViewModal', () => qv.spotLedgerView(entry.id), `周期 ${C}s`),
+    ];
+  };
+
+  const act = ({ what, step, picks: [a, b, c] }: Given): Done => {
+    const { lines, savedPlans, spotLedger } = qv.state;
+    const one = <T>(list: readonly T[], pick: number): T => list[pick % list.length];
+    const line = one(lines, a);
+    const index = b % line.intersections.length;
+    const it: Intersection = line.intersections[index];
+    const entry = entryOf(it);
+    const before = line.name;
+    const names = ({ intersections }: Line) => intersections.map(({ name }) => name);
+    const touched = new Set(names(line));
+    let said = line.name;
+    let promise: Done['promise'];
+    const open = (): void => {
+      qv.switchTab('config');
+      qv.configShowDetail(line.id);
+    };
+    const edit = (change: () => void): void => {
+      qv.openLineDetail(line.id);
+      change();
+      qv.applyLineDetail();
+    };
+    const chooseHours = (): void => {
+      const [start, end] = one(HOURS, b);
+      const mode = one(MODES, c);
+      Object.assign(qv.qvLineSchedule(line), { allDay: false, start, end, mode, dates: [FRIDAY] });
+      promise = { line: line.id, start, end, mode };
+      said += ` for ${start}–${end} ${mode}`;
+    };
+    const only = (junction?: { name: string }): void => {
+      touched.clear();
+      said = junction?.name ?? '';
+      if (junction) touched.add(junction.name);
+    };
+    const acts: Record<PlanAct, () => void> = {
+      optimise() {
+        open();
+        qv.optimizeNow();
+      },
+      typeCycle() {
+        open();
+        qv.onCommonCycleChange(String(80 + (b % 8) * 10));
+      },
+      savePlan() {
+        open();
+        if (a % 2) qv.onCommonCycleChange(String(80 + (c % 8) * 10));
+        chooseHours();
+        qv.saveCurrentPlanExec(0, step % 4 ? `${line.name} · 方案${step}` : `方案${step}`);
+      },
+      saveEditor: () => edit(chooseHours),
+      ownHours() {
+        edit(() => {
+          for (const junction of line.intersections) junction.schedule = { start: '06:00', end: '20:00' };
+          Object.assign(qv.qvLineSchedule(line), { start: '', end: '' });
+        });
+        Object.assign(qv.qvLineSchedule(line), { start: '00:00', end: '23:59' });
+      },
+      loadPlan() {
+        const plan = one(savedPlans, b);
+        only();
+        if (!plan) return;
+        said = plan.name;
+        for (const name of names(qv.lineById(plan.lineId!)!)) touched.add(name);
+        qv.applyPlan(savedPlans.indexOf(plan));
+        for (const name of names(qv.lineById(plan.lineId!)!)) touched.add(name);
+      },
+      deletePlan() {
+        only();
+        qv.deletePlan(b % (savedPlans.length || 1));
+      },
+      pin() {
+        only(entry);
+        if (entry?.schemes?.length) qv.archEnableScheme(entry.id, c % entry.schemes.length);
+      },
+      unpin() {
+        const pinned = spotLedger.filter(({ manualScheme }) => manualScheme);
+        only(one(pinned, b));
+        if (pinned.length) qv.archDisableScheme(one(pinned, b).id);
+      },
+      leaveLine() {
+        only(entry);
+        qv.openIntersectionSpot(line.id, index);
+        qv.onSpotCtrlModeChange('standalone');
+      },
+      followLine() {
+        const alone = spotLedger.filter(({ standalone }) => standalone);
+        only(one(alone, b));
+        if (!alone.length) return;
+        qv.openSpotFromLedger(one(alone, b).id);
+        qv.onSpotCtrlModeChange('arterial');
+      },
+      saveJunction() {
+        if (!entry) return;
+        for (const other of linesAt(entry)) for (const name of names(other)) touched.add(name);
+        qv.openSpotFromLedger(entry.id);
+        qv.spotEnsure().leftTh = 50 + (step % 100);
+        qv.spotLedgerSave();
+      },
+      moveJunction: () => qv.qvJunctionMoved(it, line, it.lat + 0.0002, it.lng + 0.0002),
+      renameJunction() {
+        only(it);
+        qv.qvJunctionRename(it, `第${step}街口`);
+        touched.add(it.name);
+      },
+      removeJunction: () => line.intersections.length > 3 && edit(() => qv.ldDelIt(index)),
+      typePhase() {
+        qv.openLineDetail(line.id);
+        qv.ldPhaseTime(index, 0, String(20 + (c % 30)));
+        qv.closeLineDetail(true);
+      },
+      typeSpeed: () => edit(() => qv.ldSetSpeed(b % 2 ? 'up' : 'down', String(30 + (c % 30)))),
+      coordinate() {
+        open();
+        document.querySelector<HTMLSelectElement>('#selDirection')!.value = one(
+          ['two-way', 'outbound', 'inbound'],
+          c,
+        );
+        qv.onDirectionChange();
+        qv.optimizeNow();
+      },
+      renameLine: () => qv.qvLineRenameApply(line.id, `第${step}大道`),
+      renameInEditor: () => edit(() => qv.ldSetName(b % 3 ? `第${step}大道` : lines[0].name)),
+      deleteLine: () => lines.length > 3 && qv.deleteLine(line.id),
+      look() {
+        only();
+        for (const tab of ['monitor', 'solution', 'archive', 'spot', 'evaluation']) qv.switchTab(tab);
+        qv.selectLine(line.id);
+        if (entry) qv.openSpotFromLedger(entry.id);
+      },
+    };
+    globalThis.confirm = () => true;
+    acts[what]();
+    for (const dialog of ['qvSchemeReplacedModal', 'archDetailModal']) qv.qvCloseModal(dialog);
+    if (line.name !== before) said += ` → ${line.name}`;
+    return { said, touched: [...touched], promise };
+  };
+  Object.assign(globalThis, { plans: { answers, faults, views, act } });
+}
+
+/** In the page. */
+export interface Plans {
+  answers(): Answers;
+  faults(promise?: Done['promise']): string[];
+  views(pick: number): string[];
+  act(given: Given): Done;
+}
