@@ -300,9 +300,14 @@ export function prepare(): void {
         only();
         if (!plan) return;
         said = plan.name;
-        for (const name of names(qv.lineById(plan.lineId!)!)) touched.add(name);
+        // Its line comes back when it was deleted.
+        const note = () => {
+          const own = qv.lineById(plan.lineId);
+          if (own) for (const name of names(own)) touched.add(name);
+        };
+        note();
         qv.applyPlan(savedPlans.indexOf(plan));
-        for (const name of names(qv.lineById(plan.lineId!)!)) touched.add(name);
+        note();
       },
       deletePlan() {
         only();

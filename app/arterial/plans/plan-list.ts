@@ -150,8 +150,11 @@ const operations = {
   },
 
   deletePlan(index: number): void {
-    if (!state.savedPlans[index] || !confirm('确认删除该方案记录？')) return;
+    const plan = state.savedPlans[index];
+    if (!plan || !confirm('确认删除该方案记录？')) return;
     state.savedPlans.splice(index, 1);
+    const line = qv.lineById(plan.lineId);
+    if (line && qv.qvLineIssues(line)) qv.toastAlso('已下发到路口的时段照常执行');
     changed('plans');
     qv.showToast('方案已删除');
     const popup = byId(POPUP);

@@ -6,7 +6,7 @@ import { define, expose, qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Band, Direction, Line } from '../../core/model/line.ts';
 import { cityMap, DomEvent, type Layer, type LeafletMap, polyline } from '../../shell/maps.ts';
-import { waveText } from '../timing/wave.ts';
+import { drivingText, waveText } from '../timing/wave.ts';
 import { waitSeconds } from './car-marker.ts';
 import { type CarSet, type MapCar, startCars } from './car-set.ts';
 import { greensOf, type MapTrip } from './trip.ts';
@@ -86,7 +86,7 @@ function parityText({ parity, line }: CarSet): Markup | string {
 function refreshHud(set: CarSet): void {
   if (!byId('qvCarHud')) return;
   const { clock, paused, plan } = set;
-  setText('qvCarHudHead', paused ? '⏸ 已暂停' : '▶ 实时运行');
+  setText('qvCarHudHead', paused ? '⏸ 已暂停' : drivingText(set.line));
   const rows = set.cars.map(
     (car) =>
       html`<dt class="${car.dir}">${ARROW[car.dir]} ${NAME[car.dir]}</dt><dd title="${junctionName(set.line.intersections[car.state.next], car.state.next)}">${carText(set, car)}</dd>`,

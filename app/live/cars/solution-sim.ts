@@ -13,7 +13,7 @@ import { DomEvent, type Layer, type LeafletMap, type Marker, polyline } from '..
 import { clockNow } from '../signal/clock.ts';
 import { qvLiveApproachOf } from '../signal/lamps.ts';
 import { qvLiveCoordGreen, qvLiveState } from '../signal/signal.ts';
-import { waveText } from '../timing/wave.ts';
+import { drivingText, waveText } from '../timing/wave.ts';
 import { carMarker, carTick, paintCar, waitSeconds } from './car-marker.ts';
 import { headingAt, placeOn } from './lanes.ts';
 import { asRun, bandStart, easeOff } from './line-cars.ts';
@@ -154,9 +154,8 @@ function live(sim: SimRun): Markup {
     return html`<dt class="${dir}">${dir === 'up' ? '↑ 上行' : '↓ 下行'}</dt><dd>${now} · 累计等待 ${Math.round(wait)}s / 行程 ${Math.round(driving)}s</dd>`;
   });
   const count = cfg.lamps.filter(({ ctx }) => ctx).length;
-  const { rests } = qv.qvWaveNow(cfg.lineRef);
-  const [running, kind] = rests ? ['▶ 按方案演示', '方案'] : ['▶ 实时运行', '真实'];
-  return html`<p>${paused ? '⏸ 已暂停' : running} · 发车方式：${mode === 'sync' ? '两端同时发车' : '按绿波带发车'} · ${kind}灯牌 ${count} 个</p>${waveText(cfg.lineRef)}<dl>${cars}</dl>
+  const kind = qv.qvWaveNow(cfg.lineRef).rests ? '方案' : '真实';
+  return html`<p>${paused ? '⏸ 已暂停' : drivingText(cfg.lineRef)} · 发车方式：${mode === 'sync' ? '两端同时发车' : '按绿波带发车'} · ${kind}灯牌 ${count} 个</p>${waveText(cfg.lineRef)}<dl>${cars}</dl>
     <p>t=${Math.round(clock)}s · 共同发车 t=${Math.round(trips.up.t0)}s ⇄ t=${Math.round(trips.down.t0)}s · 周期 ${Math.round(trip.C)}s</p>`;
 }
 

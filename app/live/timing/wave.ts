@@ -236,14 +236,18 @@ function wave(line: Line, at: Date): WaveNow {
   };
 }
 
-/** Where the wave ends, else when it runs: for whatever shows what a plan alone would have. */
+/** Where the wave ends, and when it runs: for whatever shows what a plan alone would have. */
 export const waveText = (line: Line): Markup | false => {
   const { text, rests } = qv.qvWaveNow(line);
+  const all = [text, rests].filter(Boolean).join('；');
   return (
-    !!(text || rests) &&
-    html`<p class="wave-end" title="${text || rests}">${text ? html`<span class="lamp-red">${text}</span>` : rests}</p>`
+    !!all &&
+    html`<p class="wave-end" title="${all}">${text && html`<span class="lamp-red">${text}</span>`}${text && rests && '；'}${rests}</p>`
   );
 };
+
+/** Over cars that drive by the clock. */
+export const drivingText = (line: Line): string => (qv.qvWaveNow(line).rests ? '▶ 按方案演示' : '▶ 实时运行');
 
 /** What a junction runs instead, for places that show it as the line's plan has it. */
 export const runsInstead = ({ ends }: WaveNow, junction: number): Markup | false => {
