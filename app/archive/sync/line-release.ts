@@ -112,7 +112,7 @@ const operations = {
    * stand in the line any more, or the line is gone.
    */
   qvLineRelease(line: Line): void {
-    const standing = lineJunctions(state.lines.filter(({ id }) => id === line.id));
+    const standing = lineJunctions(state.lines.filter(({ name }) => name === line.name));
     if (state.spot && !standing.find(state.spot)) release(state.spot, line);
     const released = state.spotLedger.filter((entry) => {
       if (isForeign(entry) || standing.find(entry) || !release(entry, line)) return false;

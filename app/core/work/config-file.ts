@@ -1,7 +1,7 @@
 /** Carries a whole workspace from one installation to another as a file. */
 import { offerFile } from '../kit/download.ts';
 import { localDateTime } from '../kit/local-time.ts';
-import { define, qv } from '../kit/registry.ts';
+import { attempt, define, qv } from '../kit/registry.ts';
 import { inSlices } from '../kit/time.ts';
 import type { Line } from '../model/line.ts';
 import { ensureLineShape } from '../model/line-model.ts';
@@ -118,7 +118,10 @@ const operations = {
       qv.qvArchTakeOver(work.spotLedger ?? []);
       // Who is held to a region stays there; the file's records of other places are kept.
       if (work.city && !qv.qvCityAllowed(work.city)) delete work.city;
+      const former = state.lines;
       takeIn(work);
+      // An archive that stays has nothing more from arterials that are gone.
+      if (!work.spotLedger) for (const line of former) attempt('qvLineRelease', line);
     } catch {
       qv.showToast('文件解析失败', 'error');
       return;

@@ -16,6 +16,8 @@ const POOR = 0.2;
 interface ReminderItem {
   key: string;
   name: string;
+  /** The arterial, whatever its plan is called. */
+  line?: string;
   type: string;
   tip?: string;
   severity: 'bad' | 'warn' | 'todo';
@@ -43,6 +45,7 @@ function arterials(): ReminderItem[] {
       {
         key: `line:${key}`,
         name: p.name.replace(/ · 方案\d+$/, '') || lineName,
+        line: lineName,
         type: now?.text
           ? now.brief
           : `干线绿波 · ${oneWay ? '带宽占绿灯' : '带宽占比'} ${Math.round(ratio * 100)}%`,
@@ -71,8 +74,8 @@ function junctions(): ReminderItem[] {
     }));
 }
 
-const row = ({ key, name, type, tip, severity, go }: ReminderItem): Markup =>
-  html`<li class="side-row ${severity}" data-key="${key}"><b title="${name}">${name}</b><span class="tag ${severity}">${WORD[severity]}</span><small${tip && html` title="${tip}"`}>${type}</small><button type="button" class="text-btn"${go}>去优化</button></li>`;
+const row = ({ key, name, line, type, tip, severity, go }: ReminderItem): Markup =>
+  html`<li class="side-row ${severity}" data-key="${key}"><b title="${line && line !== name ? `${line}：${name}` : name}">${name}</b><span class="tag ${severity}">${WORD[severity]}</span><small${tip && html` title="${tip}"`}>${type}</small><button type="button" class="text-btn"${go}>去优化</button></li>`;
 
 const operations = {
   renderOptimizeReminder(): void {
