@@ -211,6 +211,17 @@ export async function shot(page: Page, name: string): Promise<void> {
   await page.screenshot({ path: join(root, 'build', 'shots', `${name}.png`) });
 }
 
+/** Some browsers never finish closing; they end with the process that started them. */
+const CLOSING_MS = 20_000;
+
+async function inTime(work: Promise<unknown>): Promise<void> {
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise((resolve) => {
+    timer = setTimeout(resolve, CLOSING_MS);
+  });
+  await Promise.race([work, late]).finally(() => clearTimeout(timer));
+}
+
 export const test = base.extend<{ browser: Browser; open: (options?: OpenOptions) => Promise<Opened> }>({
   browser: [
     // biome-ignore lint/correctness/noEmptyPattern: vitest reads the wanted fixtures from the pattern
@@ -225,7 +236,7 @@ export const test = base.extend<{ browser: Browser; open: (options?: OpenOptions
         ignoreDefaultArgs: ['--hide-scrollbars'],
       });
       await use(browser);
-      await browser.close();
+      await inTime(browser.close());
     },
     { scope: 'worker' },
   ],
@@ -240,7 +251,7 @@ export const test = base.extend<{ browser: Browser; open: (options?: OpenOptions
     if (task.result?.state === 'fail')
       for (const page of pages) await shot(page, `failed ${task.name}`.replace(/[^\p{L}\p{N}]+/gu, '-'));
     const errors: unknown[] = [];
-    for (const end of ending.reverse()) await end().catch((error) => errors.push(error));
+    for (const end of ending.reverse()) await inTime(end()).catch((error) => errors.push(error));
     if (errors.length) throw errors[0];
   },
 });
