@@ -68,6 +68,7 @@ const operations = {
     for (const entry of state.spotLedger) if (!entry.__sharedRef) sources.push(entry, entry.plan);
     for (const source of sources)
       count += tolerate('qvLineRenameSyncRefs', () => renameIn(source, from, to)) ?? 0;
+    if (count) changed('archive', 'design');
     return count;
   },
 
