@@ -23,12 +23,17 @@ export const ACTS = {
   leaveLine: 4,
   followLine: 4,
   saveJunction: 4,
+  adoptTiming: 2,
+  ignoreTiming: 1,
+  sendToLine: 2,
+  deleteScheme: 2,
   moveJunction: 3,
   renameJunction: 3,
   removeJunction: 2,
   typePhase: 3,
   typeSpeed: 2,
   coordinate: 3,
+  chooseOverlap: 2,
   renameLine: 3,
   renameInEditor: 3,
   deleteLine: 1,
@@ -94,14 +99,11 @@ export function prepare(): void {
   /** Those that stand in this line alone, follow it, and were there when its plans were issued. */
   const followers = (line: Line): ArchiveEntry[] => {
     const entries = line.intersections.flatMap((it) => entryOf(it) ?? []);
-    const issues = (entry: ArchiveEntry) => issuedBy(entry, line).map(({ issuedAt }) => issuedAt);
-    const most = Math.max(...entries.map((entry) => issues(entry).length));
+    const issues = (entry: ArchiveEntry) => `${issuedBy(entry, line).map(({ issuedAt }) => issuedAt)}`;
+    const most = entries.map(issues).sort((a, b) => b.length - a.length)[0];
     return entries.filter(
       (entry) =>
-        !entry.standalone &&
-        !entry.manualScheme &&
-        linesAt(entry).length === 1 &&
-        issues(entry).length === most,
+        !entry.standalone && !entry.manualScheme && linesAt(entry).length === 1 && issues(entry) === most,
     );
   };
 
@@ -272,6 +274,14 @@ export function prepare(): void {
       said = junction?.name ?? '';
       if (junction) touched.add(junction.name);
     };
+    /** What is done there may solve the lines of the junction anew. */
+    const design = (work: () => void): void => {
+      if (!entry) return;
+      for (const other of linesAt(entry)) for (const name of names(other)) touched.add(name);
+      said = entry.name;
+      qv.openSpotFromLedger(entry.id);
+      work();
+    };
     const acts: Record<PlanAct, () => void> = {
       optimise() {
         open();
@@ -325,22 +335,32 @@ export function prepare(): void {
       leaveLine() {
         only(entry);
         qv.openIntersectionSpot(line.id, index);
-        qv.onSpotCtrlModeChange('standalone');
+        qv.spotCtrlLeaveLine();
       },
       followLine() {
         const alone = spotLedger.filter(({ standalone }) => standalone);
         only(one(alone, b));
         if (!alone.length) return;
         qv.openSpotFromLedger(one(alone, b).id);
-        qv.onSpotCtrlModeChange('arterial');
+        qv.spotCtrlToArterial();
       },
-      saveJunction() {
-        if (!entry) return;
-        for (const other of linesAt(entry)) for (const name of names(other)) touched.add(name);
-        qv.openSpotFromLedger(entry.id);
-        qv.spotEnsure().leftTh = 50 + (step % 100);
-        qv.spotLedgerSave();
-      },
+      saveJunction: () =>
+        design(() => {
+          qv.spotEnsure().leftTh = 50 + (step % 100);
+          qv.spotLedgerSave();
+        }),
+      adoptTiming: () =>
+        design(() => {
+          qv.spotApplyLinePhases();
+          qv.spotLedgerSave();
+        }),
+      ignoreTiming: () => design(qv.spotClearLinePhases),
+      sendToLine: () => design(qv.spotToLineSync),
+      deleteScheme: () =>
+        design(() => {
+          const { schemes } = qv.spotEnsure();
+          if (schemes.length) qv.spotSchemeDelete(one(schemes, c).id!);
+        }),
       moveJunction: () => qv.qvJunctionMoved(it, line, it.lat + 0.0002, it.lng + 0.0002),
       renameJunction() {
         only(it);
@@ -362,6 +382,11 @@ export function prepare(): void {
         );
         qv.onDirectionChange();
         qv.optimizeNow();
+      },
+      chooseOverlap() {
+        open();
+        if (b % 2) qv.setOverlapMode(c % 2 ? 'best' : 'sys');
+        else qv.toggleItOverlap(index);
       },
       renameLine: () => qv.qvLineRenameApply(line.id, `第${step}大道`),
       renameInEditor: () => edit(() => qv.ldSetName(b % 3 ? `第${step}大道` : lines[0].name)),

@@ -5,7 +5,7 @@
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
-import type { Line } from '../../core/model/line.ts';
+import type { Intersection, Line } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { lineJunctions } from '../entries/entry-facts.ts';
 import { isForeign, ownEntry } from '../entries/own-entries.ts';
@@ -13,7 +13,7 @@ import { archManualScheme, isIssuedBy } from '../schemes/running.ts';
 import { archiveLatestScheme } from '../schemes/schemes.ts';
 import { arterialScheme, issueTo } from './arterial-scheme.ts';
 import { giveJunction } from './line-push.ts';
-import { lineRecords } from './line-timing.ts';
+import { lineRecords, timingKey } from './line-timing.ts';
 import { entryOfJunction, isSameJunction } from './same-junction.ts';
 
 /** An entry, or a design. */
@@ -39,32 +39,38 @@ function release(record: Governed | null | undefined, line: Line): boolean {
   return isTimed || hadSchemes;
 }
 
-/** What the arterial has changed while the junction was out: its timing, and the windows that its other junctions run. */
+/** What a line has issued while one of its junctions was out: the windows that its other junctions run. */
+function catchUp(entry: ArchiveEntry, it: Intersection, line: Line): void {
+  const isIts = isIssuedBy(line);
+  const neighbours = line.intersections.map((other) => entryOfJunction(state.spotLedger, other));
+  const n = neighbours.findIndex(
+    (other) => other && other !== entry && !other.standalone && other.schemes?.some(isIts),
+  );
+  if (n < 0) return;
+  const issued = neighbours[n]!.schemes!.filter(isIts);
+  const staying = new Set(issued.map(({ issuedAt }) => issuedAt));
+  entry.schemes = entry.schemes?.filter((scheme) => !isIts(scheme) || staying.has(scheme.issuedAt));
+  const now = timingKey(lineRecords(line)[n]);
+  for (const scheme of issued) {
+    const { issuedAt = Date.now(), savedAt = '', linePhases } = scheme;
+    const isKnown = entry.schemes?.some((own) => isIts(own) && own.issuedAt === scheme.issuedAt);
+    // Nobody knows what a former plan would have had the junction do.
+    if (isKnown || (linePhases && timingKey(linePhases) !== now)) continue;
+    const own = arterialScheme(entry, it, { line, at: issuedAt, savedAt }, {});
+    issueTo(entry, { ...structuredClone(scheme), ...own, linePhases: linePhases && own.linePhases }, staying);
+  }
+}
+
 function rejoin(entry: ArchiveEntry): void {
   const standing = state.lines.flatMap((line) => {
     const it = line.intersections.find((other) => isSameJunction(other, entry));
-    return it ? [qv.qvGoverningPlace(it, line)] : [];
+    return it ? [{ it, line }] : [];
   });
   if (!standing.length) return;
-  const [{ line, i }] = standing;
-  const it = line.intersections[i];
-  giveJunction(it, lineRecords(line)[i], entry);
-  const isIts = isIssuedBy(line);
-  const neighbour = line.intersections
-    .map((other) => entryOfJunction(state.spotLedger, other))
-    .find((other) => other && other !== entry && !other.standalone && other.schemes?.some(isIts));
-  if (!neighbour) return;
-  const issued = neighbour.schemes!.filter(isIts);
-  const staying = new Set(issued.map(({ issuedAt }) => issuedAt));
-  entry.schemes = entry.schemes?.filter((scheme) => !isIts(scheme) || staying.has(scheme.issuedAt));
-  for (const scheme of issued) {
-    const { issuedAt = Date.now(), savedAt = '' } = scheme;
-    const isKnown = entry.schemes?.some((own) => isIts(own) && own.issuedAt === scheme.issuedAt);
-    // Nobody knows what a former plan would have had the junction do.
-    if (isKnown || qv.qvTimingAsIssued(scheme, line)) continue;
-    const own = arterialScheme(entry, it, { line, at: issuedAt, savedAt }, {});
-    issueTo(entry, { ...structuredClone(scheme), ...own }, staying);
-  }
+  const [{ it, line }] = standing;
+  const governing = qv.qvGoverningPlace(it, line);
+  giveJunction(it, lineRecords(governing.line)[governing.i], entry);
+  for (const place of standing) catchUp(entry, place.it, place.line);
 }
 
 const operations = {

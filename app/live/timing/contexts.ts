@@ -121,7 +121,6 @@ const operations = {
   qvGoverningPlace: governingPlace,
   qvLineIssues: issuesSchemes,
   qvLineIssuedWith: issuedWith,
-  qvTimingAsIssued: timingAsIssued,
 
   /** The cycle that a scheme brings in its hours, s: an arterial's may have been solved anew since. */
   qvSchemeCycle(scheme: TimingScheme): number {

@@ -97,11 +97,20 @@ export function placeOfEntry(entry: NamedPlace, at = new Date()): Place | null {
   return first ? governingPlace(first.line.intersections[first.i], first.line, at) : null;
 }
 
+/** What a line has issued to a junction. One that runs on its own keeps what it had, which counts no more. */
+function issuedTo(it: Intersection, line: Line): TimingScheme[] {
+  const [entry] = entriesOf(it);
+  return (!entry?.standalone && entry?.schemes?.filter(isIssuedBy(line))) || [];
+}
+
+export const issuedSchemes = (line: Line): TimingScheme[] =>
+  line.intersections.flatMap((it) => issuedTo(it, line));
+
 /** Whether a line has issued schemes to its junctions; else it runs all day. */
 export function issuesSchemes(line: Line): boolean {
   let issues = issuing.get(line);
   if (issues === undefined) {
-    issues = line.intersections.some((it) => entriesOf(it)[0]?.schemes?.some(isIssuedBy(line)));
+    issues = line.intersections.some((it) => issuedTo(it, line).length > 0);
     issuing.set(line, issues);
   }
   return issues;
@@ -115,7 +124,7 @@ function issuesFollowing(line: Line): Following {
   const issued = new Map<number, Map<number, string>>();
   const ofTheseHours: number[] = [];
   line.intersections.forEach((it, i) => {
-    for (const scheme of entriesOf(it)[0]?.schemes?.filter(isIssuedBy(line)) ?? []) {
+    for (const scheme of issuedTo(it, line)) {
       const { linePhases, issuedAt = 0, dateMode = 'daily' } = scheme;
       if (!linePhases) continue;
       issued.set(issuedAt, (issued.get(issuedAt) ?? new Map()).set(i, timingKey(linePhases)));
@@ -137,8 +146,7 @@ function issuesFollowing(line: Line): Following {
 export function issuedWith(line: Line): TimingScheme | null {
   const { issues, isIssued } = issuesFollowing(line);
   if (!isIssued) return null;
-  const schemes = line.intersections.flatMap((it) => entriesOf(it)[0]?.schemes ?? []);
-  const its = schemes.filter((s) => s.fromLine === line.name && s.linePhases && issues.has(s.issuedAt));
+  const its = issuedSchemes(line).filter((s) => s.linePhases && issues.has(s.issuedAt));
   return its.sort((a, b) => b.issuedAt! - a.issuedAt!)[0] ?? null;
 }
 

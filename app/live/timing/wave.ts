@@ -2,7 +2,7 @@
  * Whether drivers meet the green wave that a line's solution claims. A junction may run something else: the timing of
  * another line that crosses there, a pinned plan, or its own.
  */
-import { archSchemeCoversAllDay, isIssuedBy, issuedSchemeAt } from '../../archive/schemes/running.ts';
+import { archSchemeCoversAllDay, issuedSchemeAt } from '../../archive/schemes/running.ts';
 import { windowDays } from '../../archive/schemes/schemes.ts';
 import {
   clockText,
@@ -23,7 +23,7 @@ import { state } from '../../core/work/state.ts';
 import type { LineCarsConfig } from '../cars/line-cars.ts';
 import { qvLiveApproachOf } from '../signal/lamps.ts';
 import { qvLiveCoordGreen, qvLiveCtx } from '../signal/signal.ts';
-import { entriesOf, issuesSchemes, rowAt, timingAsIssued } from './line-timing.ts';
+import { entriesOf, issuedSchemes, issuesSchemes, rowAt, timingAsIssued } from './line-timing.ts';
 import type { Running } from './running.ts';
 
 export type Span = [start: number, length: number];
@@ -67,10 +67,7 @@ const EVERY_DAY = 2;
 
 /** The schemes with which a line runs its solution, or those of the hours that keep a former timing. */
 function issuedBy(line: Line, former = false): TimingScheme[] {
-  const issued = line.intersections.flatMap(
-    (it) => entriesOf(it)[0]?.schemes?.filter(isIssuedBy(line)) ?? [],
-  );
-  return issued.filter((scheme) => !!timingAsIssued(scheme, line) === former);
+  return issuedSchemes(line).filter((scheme) => !!timingAsIssued(scheme, line) === former);
 }
 
 /** What a line has the junctions that follow it run at a moment by the hours that it has issued. */
