@@ -92,7 +92,10 @@ export function prepare(): void {
   const answers = (): Answers =>
     Object.fromEntries(
       qv.state.spotLedger.flatMap((entry) =>
-        MOMENTS.map((at) => [`${entry.name} ${at}`, JSON.stringify(runs(entry, new Date(at)))]),
+        MOMENTS.map((at) => {
+          const { line: _, ...timing } = runs(entry, new Date(at));
+          return [`${entry.name} ${at}`, JSON.stringify(timing)];
+        }),
       ),
     );
 
@@ -399,6 +402,8 @@ export function prepare(): void {
       },
     };
     globalThis.confirm = () => true;
+    // Nobody is asked about the design that the last act has left open.
+    qv.qvSpotMarkSaved();
     acts[what]();
     for (const dialog of ['qvSchemeReplacedModal', 'archDetailModal']) qv.qvCloseModal(dialog);
     if (line.name !== before) said += ` → ${line.name}`;

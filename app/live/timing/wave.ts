@@ -95,10 +95,12 @@ function nextRun(line: Line, at: Date): Date | null {
   if (!issuesSchemes(line)) return at;
   // All junctions have the same windows, and most moments lie outside.
   const own = [...new Map(issuedBy(line).map((s) => [qvSchemeWinKey(s), s])).values()];
-  const runs = (moment: Date) =>
-    own.some((s) => spotSchemeCovers(s, clockText(moment)) && spotSchemeDaysOk(s, moment)) &&
-    // One that has joined the line lately doesn't know its former plans.
-    !inForce(line, moment).some((scheme) => timingAsIssued(scheme, line));
+  const runs = (moment: Date): boolean => {
+    if (!own.some((s) => spotSchemeCovers(s, clockText(moment)) && spotSchemeDaysOk(s, moment))) return false;
+    // A junction may lack one of the line's plans: it has joined lately, or somebody has deleted the plan there.
+    const schemes = inForce(line, moment);
+    return schemes.filter((scheme) => timingAsIssued(scheme, line)).length * 2 < schemes.length;
+  };
   if (runs(at)) return at;
   const issued = [...issuedBy(line), ...issuedBy(line, true)];
   // It may run again when a plan for the peak ends.
