@@ -10,7 +10,7 @@ import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { archPeriodArmList, hasLanes } from '../periods/approaches.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { designOfPeriod, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
-import { archSchemeKey } from './running.ts';
+import { archManualScheme, archSchemeKey } from './running.ts';
 import { schemeSnapshot } from './schemes.ts';
 
 /** What the lanes of a design carry, pcu/h. */
@@ -251,6 +251,7 @@ export function removeScheme(entry: ArchiveEntry, scheme: TimingScheme): void {
   const period = entry.periods?.find((p) => planOfPeriod(entry, p) === scheme);
   if (period) period.noScheme = true;
   entry.schemes = entry.schemes?.filter((s) => s !== scheme);
+  if (!archManualScheme(entry)) delete entry.manualScheme;
 }
 
 /** The open design shows a copy of its entry's schemes. True when that has changed. */
