@@ -184,9 +184,9 @@ function drawPairs(side: Side, all: readonly BandPair[]): void {
   const middle = (p: BandPair) => (l.xs[p.i] + l.xs[p.i + 1]) / 2 + dx;
   const size = labelSize(style);
   const length = textWidth(side.speed, size);
-  // The speed stands once, above a band that has room for it, on a copy where it hides no other label.
+  // The speed stands once, above a band that has room for it (or the most), on a copy where it hides no other label.
   const wide = pairs.filter((p) => gap(p) > length);
-  const places = (wide.length ? wide : pairs).flatMap((p) => {
+  const places = (wide.length ? wide : pairs.toSorted((a, b) => gap(b) - gap(a))).flatMap((p) => {
     const time = visibleTime(l, p.start - p.tt / 2);
     const copies = Array.from({ length: cycles }, (_, k) => time + k * l.C).filter((t) => t < l.span - 2);
     const x = Math.max(l.left + length / 2, middle(p));

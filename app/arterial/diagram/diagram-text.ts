@@ -18,7 +18,7 @@ export function cut(text: string, most: number): string {
 
 /**
  * Centres for labels that want to stand at `wanted` (ascending) and are `widths` wide: as close to it as they
- * can without touching each other or leaving [from, to].
+ * can without touching each other or leaving [from, to]. Labels too wide for that share the lack.
  */
 export function spread(
   wanted: readonly number[],
@@ -26,7 +26,9 @@ export function spread(
   from: number,
   to: number,
 ): number[] {
-  const apart = (i: number) => (widths[i] + widths[i + 1]) / 2;
+  const share = Math.min(1, (to - from) / widths.reduce((sum, width) => sum + width, 0));
+  const half = (i: number) => (widths[i] * share) / 2;
+  const apart = (i: number) => half(i) + half(i + 1);
   const last = wanted.length - 1;
   const right = [...wanted];
   const left = [...wanted];
@@ -34,9 +36,9 @@ export function spread(
   for (let i = last - 1; i >= 0; i--) left[i] = Math.min(left[i], left[i + 1] - apart(i));
   // Each of the two keeps the labels apart, so their mean does too, and it moves them least.
   const placed = wanted.map((_, i) => (left[i] + right[i]) / 2);
-  placed[last] = Math.min(placed[last], to - widths[last] / 2);
+  placed[last] = Math.min(placed[last], to - half(last));
   for (let i = last - 1; i >= 0; i--) placed[i] = Math.min(placed[i], placed[i + 1] - apart(i));
-  placed[0] = Math.max(placed[0], from + widths[0] / 2);
+  placed[0] = Math.max(placed[0], from + half(0));
   for (let i = 1; i <= last; i++) placed[i] = Math.max(placed[i], placed[i - 1] + apart(i - 1));
   return placed;
 }

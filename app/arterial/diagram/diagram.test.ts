@@ -116,5 +116,7 @@ it('keeps labels apart, inside and in order, and moves none without need', () =>
   expect(placed[0]).toBeGreaterThanOrEqual(30);
   for (let i = 1; i < placed.length; i++) expect(placed[i] - placed[i - 1]).toBeGreaterThanOrEqual(59.999);
   expect(placed[3]).toBe(370);
+  // With less room than they need, the last one stays inside as well.
+  expect(spread([50, 100, 150], [80, 80, 80], 0, 200).at(-1)).toBeLessThan(170);
   expect(textWidth('路口 5', 10)).toBeGreaterThan(textWidth('abc', 10));
 });
