@@ -4,7 +4,7 @@
  * saved itself.
  */
 
-import { spotArmRef } from '../../core/junction/design.ts';
+import { defaultSatFlow, laneSatFlow, spotArmRef } from '../../core/junction/design.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
@@ -15,7 +15,7 @@ import { archPeriodArmMoves, MOVEMENTS, movesOf } from '../periods/flows.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
 import { outdate } from '../periods/period-edits.ts';
 import { designOfPeriod, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
-import { archTimingSeed, TIMING_KEYS } from '../periods/periods.ts';
+import { archTimingOf, archTimingSeed, TIMING_KEYS } from '../periods/periods.ts';
 import {
   givePlan,
   isTimed,
@@ -26,10 +26,16 @@ import {
 } from '../schemes/period-schemes.ts';
 import { schemeSnapshot } from '../schemes/schemes.ts';
 
-/** What the timing of every period depends on. */
-function commonTiming(plan: SpotDesign | undefined): unknown {
+/**
+ * What the timing of every period depends on. An edited lane is given the usual saturation flow as its own, which
+ * changes nothing for a period that reckons with the same.
+ */
+function commonTiming(plan: SpotDesign | undefined, usual: number): unknown {
   const approaches = archPeriodArmList(plan).map(({ ref, arm }) => {
-    const lanes = arm.lanes.map(({ t, sat, ltMode = 'auto', ltBan = [] }) => [t, num(sat), ltMode, ltBan]);
+    const lanes = arm.lanes.map((lane) => {
+      const { t, ltMode = 'auto', ltBan = [] } = lane;
+      return [t, laneSatFlow(lane, usual), ltMode, ltBan];
+    });
     return [ref, num(arm.crossLen), (arm as SpotCustomArm).ang, lanes];
   });
   return plan && [plan.mode === 'one', approaches];
@@ -69,8 +75,9 @@ export function editPeriod(entry: ArchiveEntry, period: ArchivePeriod, change: (
 export function editCommon(entry: ArchiveEntry, change: () => void, own?: ArchivePeriod): void {
   const before = { ...entry, plan: structuredClone(entry.plan) };
   change();
-  if (same(commonTiming(before.plan), commonTiming(entry.plan))) return;
   for (const period of entry.periods ?? []) {
+    const usual = defaultSatFlow(archTimingOf(period, before.plan));
+    if (same(commonTiming(before.plan, usual), commonTiming(entry.plan, usual))) continue;
     holdPlan(before, period);
     if (period === own) outdate(period);
     else if (period.optPhases) period.outdated = true;

@@ -248,6 +248,15 @@ test.each(Object.entries(COMMON))('the others run on, and are marked, after %s',
   expect(names.map((name) => !!periodOf(entry, name).outdated)).toEqual([false, true, true]);
 });
 
+test("a lane's flow is one period's, and its saturation flow that of periods which reckoned with another", () => {
+  const entry = junction();
+  periodOf(entry, DAY).timing!.satFlow = 1800;
+  const design = designOfPeriod(entry, periodOf(entry, MORNING))!;
+  Object.assign(design.arms.N.lanes[1], { q: 600, sat: design.satFlow });
+  writePeriod(entry, periodOf(entry, MORNING), design, solveAsSet(design));
+  expect(entry.periods!.filter(({ outdated }) => outdated).map(({ name }) => name)).toEqual([DAY]);
+});
+
 test('what is only drawn outdates nothing', () => {
   const entry = junction();
   const before = structuredClone(entry);
