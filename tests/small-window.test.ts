@@ -46,7 +46,7 @@ test.for([
   ['spot', 'spotHomeMap'],
   ['config', 'mapContainer'],
 ] as const)(
-  'the map of %s keeps its middle in a window that changes while another tab is open',
+  'the map of %s keeps its middle in a window that changes, in sight and behind another tab',
   async ([tab, id], { open }) => {
     const { page } = await open({ ...city, size: SMALLEST });
     await cityIsThere(page);
@@ -72,8 +72,14 @@ test.for([
     await page.waitForTimeout(300);
     await page.evaluate((name) => qv.switchTab(name), tab);
     await page.waitForTimeout(300);
-    const [toX, toY] = await middle();
-    expect(Math.hypot(toX - x, toY - y)).toBeLessThan(40);
+    const moved = async () => {
+      const [toX, toY] = await middle();
+      return Math.hypot(toX - x, toY - y);
+    };
+    expect(await moved()).toBeLessThan(40);
+    await page.setViewportSize({ width: 1400, height: 760 });
+    await page.waitForTimeout(300);
+    expect(await moved()).toBeLessThan(40);
   },
 );
 

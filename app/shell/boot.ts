@@ -48,7 +48,6 @@ const operations = {
     const measureMaps = () => {
       for (const { map } of qv.qvCityMaps()) qv.qvFixMapSize(map);
     };
-    addEventListener('resize', measureMaps);
     addEventListener('qv:maps-resize', measureMaps);
     qv.updateAll();
     qv.renderMonitorTab();
