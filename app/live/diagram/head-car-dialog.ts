@@ -73,7 +73,12 @@ function spanOf(C: number, trips: readonly Trip[]): number {
   return Math.ceil(longest / C - 1e-9) * C;
 }
 
-const gridStep = (span: number): number => (span <= 120 ? 10 : span <= 240 ? 20 : 30);
+/** Long ways take more seconds from line to line, so that their labels keep apart. */
+function gridStep({ span, plotHeight, style }: CarDiagram): number {
+  let step = span <= 120 ? 10 : span <= 240 ? 20 : 30;
+  while ((step / span) * plotHeight < 1.4 * style.textSize && step < span) step *= 2;
+  return step;
+}
 
 function tripTag(d: CarDiagram, trip: Trip | null): Markup | false {
   const last = trip?.stops.at(-1);
@@ -102,7 +107,7 @@ function drawing(
     name: junctionName(it, i),
     more: [i ? `${Math.round(cum[i] - cum[i - 1])}m` : '起点'],
   }));
-  return html`<svg id="qvHcSvg" viewBox="0 0 ${d.width} ${d.height}" role="img" aria-label="${TITLE}">${clipArea(d)}${timeGrid(d, gridStep(d.span), (t) => t % C === 0)}${junctionTexts(d, texts, [18, 33], 8)}${lampBars(d)}${greenBands(d, d.plan, { whole: [0], pairs })}${carWay(d, up, TAG)}${carWay(d, dn, TAG)}<g id="qvHcTripTags" hidden>${tripTag(d, up)}${tripTag(d, dn)}</g>${up && car('qvHcUp', 'up')}${dn && car('qvHcDn', 'down')}</svg>`;
+  return html`<svg id="qvHcSvg" viewBox="0 0 ${d.width} ${d.height}" role="img" aria-label="${TITLE}">${clipArea(d)}${timeGrid(d, gridStep(d), (t) => t % C === 0)}${junctionTexts(d, texts, [18, 33], 8)}${lampBars(d)}${greenBands(d, d.plan, { whole: [0], pairs })}${carWay(d, up, TAG)}${carWay(d, dn, TAG)}<g id="qvHcTripTags" hidden>${tripTag(d, up)}${tripTag(d, dn)}</g>${up && car('qvHcUp', 'up')}${dn && car('qvHcDn', 'down')}</svg>`;
 }
 
 function waitCell(trip: Trip | null, i: number): Markup {
