@@ -229,3 +229,19 @@ test('what is open in the wizard can be asked by name, and is what its screens s
   expect(gaps.length).toBeGreaterThan(0);
   for (const gap of gaps) expect(await wizard.locator('.banner').innerText()).toContain(gap);
 });
+
+test('a junction that the archive moves far away stays that of its arterial', async ({ open }) => {
+  const { page } = await open();
+  const after = await page.evaluate(() => {
+    const [line] = qv.state.lines;
+    qv.lineToSpotSync(line, qv.solveLine(line));
+    const it = line.intersections.at(-1)!;
+    const entry = qv.qvEntryOf(it)!;
+    const spacing = it.distance;
+    qv.archiveEditWizard(entry.id);
+    qv.archWizPickSync(it.lat, it.lng + 0.01);
+    qv.archWizSaveDo();
+    return [qv.qvEntryOf(it)?.id === entry.id, it.lng === entry.lng, it.distance !== spacing];
+  });
+  expect(after).toEqual([true, true, true]);
+});

@@ -22,7 +22,7 @@ import {
   qvSyncPeriodsToSchemes,
 } from '../schemes/period-schemes.ts';
 import { ownScheme, qvPeriodWindow } from '../schemes/schemes.ts';
-import { isSameJunction } from '../sync/same-junction.ts';
+import { isSameJunction, isSamePlace, type NamedPlace, namesake } from '../sync/same-junction.ts';
 import { openWizard } from './open-wizard.ts';
 import { currentPeriod, designIn, solvePeriod } from './wizard-periods.ts';
 import { designChanged, planOf, writeInfo, writePeriods } from './wizard-save.ts';
@@ -87,6 +87,22 @@ function makeEntry(w: ArchWizState): string[] | null {
   return entry ? untimed : null;
 }
 
+/**
+ * Arterials' junctions that an entry would leave behind go along: so far from it, they would pass for others of its name.
+ * Tells how many.
+ */
+function moveJunctions(before: NamedPlace, { name, lat, lng }: ArchiveEntry): number {
+  if (typeof lat !== 'number' || typeof lng !== 'number') return 0;
+  let count = 0;
+  for (const line of state.lines) {
+    const it = namesake(line.intersections, { ...before, name });
+    if (!it || isSamePlace(it, { lat, lng })) continue;
+    qv.qvJunctionMoved(it, line, lat, lng);
+    count++;
+  }
+  return count;
+}
+
 /** Tells in how many places arterials have taken the change over, and which periods could not be timed. */
 function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; untimed: string[] } {
   const before = { name: entry.name, lat: entry.lat, lng: entry.lng };
@@ -104,6 +120,7 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; unt
   delete own.roughLL;
   if (w.periods.length === 1) Object.assign(own, lanesWithFlowsOf(own, plan));
   let lines = before.name.trim() === name ? 0 : renameJunctions(before, name);
+  lines += moveJunctions(before, entry);
   const res = timed ? solveAsSet({ ...own }) : null;
   if (isTimed(res)) {
     const { delay, los } = spotHcm(res);
