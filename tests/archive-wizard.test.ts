@@ -244,4 +244,5 @@ test('a junction that the archive moves far away stays that of its arterial', as
     return [qv.qvEntryOf(it)?.id === entry.id, it.lng === entry.lng, it.distance !== spacing];
   });
   expect(after).toEqual([true, true, true]);
+  expect(await page.locator('#toastMsg').textContent()).toContain('中的位置与间距随之更新');
 });

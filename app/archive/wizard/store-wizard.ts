@@ -98,6 +98,7 @@ function moveJunctions(before: NamedPlace, { name, lat, lng }: ArchiveEntry): nu
     const it = namesake(line.intersections, { ...before, name });
     if (!it || isSamePlace(it, { lat, lng })) continue;
     qv.qvJunctionMoved(it, line, lat, lng);
+    qv.toastAlso(`「${line.name}」中的位置与间距随之更新`);
     count++;
   }
   return count;
