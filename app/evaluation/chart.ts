@@ -79,12 +79,12 @@ export function chartSVG({ title, unit, xs, xlabels, series, decimals }: ChartRe
     ({ name, color }, k) =>
       html`<b class="${color}${k > 0 && levels[k] === levels[0] && ' twin'}" style="top:${y(levels[k])}%">${name}</b>`,
   );
-  return html`<div class="chart" role="img" aria-label="${title}${unit && `（${unit}）`}：${series
+  const texts = axisLabels(grid);
+  const isWide = [...texts, ...levelTexts].some((text) => text.length > 5);
+  return html`<div class="chart${isWide && ' wide'}" role="img" aria-label="${title}${unit && `（${unit}）`}：${series
     .map(({ name }, k) => `${name} ${levelText(levels[k])}`)
     .join('，')}">
-    <div class="chart-plot"><svg viewBox="0 0 100 100" preserveAspectRatio="none" aria-hidden="true"><path class="grid" d="${grid.map((value) => `M0 ${y(value)}H100`).join('')}"/>${lines}</svg>${axisLabels(
-      grid,
-    ).map(
+    <div class="chart-plot"><svg viewBox="0 0 100 100" preserveAspectRatio="none" aria-hidden="true"><path class="grid" d="${grid.map((value) => `M0 ${y(value)}H100`).join('')}"/>${lines}</svg>${texts.map(
       (text, k) => html`<span class="axis" style="top:${y(grid[k])}%">${text}</span>`,
     )}${[...new Set(levels)].map((value) => html`<span class="level" style="top:${y(value)}%">${levelText(value)}</span>`)}${names}</div>${timeLabels(xs, xlabels)}</div>`;
 }
