@@ -116,6 +116,9 @@ function* requests(tx: Transaction, changes: Changes, at: number): Generator<Pro
   }
 }
 
+/** Thrown where the database has lost what it held: after a full disk, browsers may begin it anew. */
+export class Emptied extends Error {}
+
 /** The write under way. */
 let writing: Transaction | null = null;
 
@@ -132,6 +135,10 @@ export async function writeParts(
   writing = tx;
   const ended = tx.done;
   ended.catch(() => undefined);
+  if (seen && (await tx.store.getKey('order')) === undefined) {
+    tx.abort();
+    throw new Emptied('the database has been emptied');
+  }
   const others = found(byOthers(await tx.store.index('at').getAll(later(seen))), seen);
   if (others.texts.size) takeOver(others);
   const at = nextTime(others.at);

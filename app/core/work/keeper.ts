@@ -5,7 +5,7 @@
 import { attempt, qv, tolerate } from '../kit/registry.ts';
 import { after, every, inSlices, SLICE_MS } from '../kit/time.ts';
 import { arrived, heed, type Topic } from '../kit/views.ts';
-import { type Found, readOthers, writeOnLeaving, writeParts } from './database.ts';
+import { Emptied, type Found, readOthers, writeOnLeaving, writeParts } from './database.ts';
 import { takeOver } from './other-window.ts';
 import { type Changes, type ListName, type Part, partsOf, type Texts } from './parts.ts';
 import { SEED_SKIP } from './seed-rules.ts';
@@ -182,6 +182,12 @@ async function keep(): Promise<void> {
   } catch (error) {
     if (pending !== changes) return;
     for (const key of changes.keys()) marks.delete(key);
+    if (error instanceof Emptied) {
+      // Everything is written anew.
+      stored.texts.clear();
+      stored.at = 0;
+      marks.clear();
+    }
     behind = true;
     if (!failures++) console.warn("The database can't be written:", error);
     tell(false);
