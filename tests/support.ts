@@ -249,7 +249,9 @@ export const test = base.extend<{ browser: Browser; open: (options?: OpenOptions
       return opened;
     });
     if (task.result?.state === 'fail')
-      for (const page of pages) await shot(page, `failed ${task.name}`.replace(/[^\p{L}\p{N}]+/gu, '-'));
+      for (const page of pages)
+        if (!page.isClosed())
+          await shot(page, `failed ${task.name}`.replace(/[^\p{L}\p{N}]+/gu, '-')).catch(() => undefined);
     const errors: unknown[] = [];
     for (const end of ending.reverse()) await inTime(end()).catch((error) => errors.push(error));
     if (errors.length) throw errors[0];
