@@ -46,6 +46,30 @@ const partInDatabase = (page: Page, key: string): Promise<string> =>
     key,
   );
 
+test('a database that the browser has emptied gets the whole work again', async ({ open }) => {
+  const { page } = await open();
+  await expect.poll(() => partInDatabase(page, 'order')).not.toBe('');
+  await page.evaluate(
+    () =>
+      new Promise<void>((resolve) => {
+        const opening = indexedDB.open('quilvane');
+        opening.onsuccess = () => {
+          const emptying = opening.result.transaction('parts', 'readwrite');
+          emptying.objectStore('parts').clear();
+          emptying.oncomplete = () => {
+            opening.result.close();
+            resolve();
+          };
+        };
+      }),
+  );
+  await page.evaluate(() => {
+    (globalThis as unknown as InPage).qv.state.lines[0].name = '世纪大道';
+  });
+  // Nothing in it was edited.
+  await expect.poll(() => partInDatabase(page, 'order')).not.toBe('');
+});
+
 test('an edit is there again after a reload, also one made just before it', async ({ open }) => {
   const { page } = await open();
   expect(await lineNames(page)).toEqual([NAME]);

@@ -42,21 +42,26 @@ export interface LiveSpec {
 
 const phaseSeconds = (time: unknown): number => Math.max(1, Math.round(num(time, 25)));
 
-/** Splits a phase. One that has a time only gets the plan's yellow and all-red. */
-export function qvLiveSegOf(
+/** Splits a phase. One that has a time only gets the clearance times given. */
+export function splitPhase(
   phase: PhaseSpec,
-  plan?: ClearanceTimes | null,
+  time: number,
+  clearance: { yellow: number; allRed: number },
 ): Pick<LivePhase, 'green' | 'yellow' | 'red'> {
-  const time = phaseSeconds(phase.time);
   let green = num(phase.green);
   let yellow = num(phase.yellow);
   if (green <= 0) {
-    yellow = Math.max(0, num(plan?.yellow, 3));
-    green = Math.max(1, Math.round(time - yellow - Math.max(0, num(plan?.allRed, 2))));
+    yellow = Math.max(0, clearance.yellow);
+    green = Math.max(1, Math.round(time - yellow - Math.max(0, clearance.allRed)));
   }
   if (green + yellow > time) yellow = Math.max(0, time - green);
   const red = Math.max(0, time - green - yellow);
   return { green: Math.max(1, Math.round(green)), yellow: Math.round(yellow), red: Math.round(red) };
+}
+
+export function qvLiveSegOf(phase: PhaseSpec, plan?: ClearanceTimes | null): ReturnType<typeof splitPhase> {
+  const clearance = { yellow: num(plan?.yellow, 3), allRed: num(plan?.allRed, 2) };
+  return splitPhase(phase, phaseSeconds(phase.time), clearance);
 }
 
 function livePhase(phase: PhaseSpec, plan: ClearanceTimes): LivePhase {

@@ -12,7 +12,7 @@ import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
 import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
 import { qvLiveLamps } from '../signal/lamps.ts';
-import type { PhaseSpec } from '../signal/signal.ts';
+import { type PhaseSpec, splitPhase } from '../signal/signal.ts';
 
 export interface AnimPhase {
   key: string;
@@ -50,17 +50,9 @@ type Clearances = Partial<Pick<SpotDesign, 'yellow' | 'allRed'>>;
 export function qvSegOf(
   phase: PhaseSpec,
   design: Clearances | null | undefined,
-): Pick<AnimPhase, 'green' | 'yellow' | 'red'> {
-  const time = Math.max(1, num(phase.time));
-  let green = num(phase.green);
-  let yellow = num(phase.yellow);
-  if (green <= 0) {
-    yellow = Math.max(0, num(design?.yellow, 2));
-    green = Math.max(1, Math.round(time - yellow - Math.max(0, num(design?.allRed, 2))));
-  }
-  if (green + yellow > time) yellow = Math.max(0, time - green);
-  const red = Math.max(0, time - green - yellow);
-  return { green: Math.max(1, Math.round(green)), yellow: Math.round(yellow), red: Math.round(red) };
+): ReturnType<typeof splitPhase> {
+  const clearance = { yellow: num(design?.yellow, 2), allRed: num(design?.allRed, 2) };
+  return splitPhase(phase, Math.max(1, num(phase.time)), clearance);
 }
 
 /** A phase known by its key and length. */

@@ -2,7 +2,7 @@
 import './cards.css';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
-import { define, expose, qv } from '../../core/kit/registry.ts';
+import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
 import { after, everySecond, type Timer } from '../../core/kit/time.ts';
 import { followMoment } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
@@ -237,13 +237,14 @@ const operations = {
     const record = entryOf(place) ?? { id: '', name, C: plan?.cycleTime ?? 0, los: '' };
     const typeLabel = spot ? '单点路口 · 非绿波带' : '干线协调路口';
     const options = { prefix: 'qvMonOvSt', typeLabel, context: lampsOf(place) };
+    const view = attempt('qvSpotStatusBlocks', record, options);
     qv.qvModal(
       DIALOG,
       `查看状态 · ${name || '未命名'}`,
-      html`${qv.qvSpotStatusBlocks(record, options)}<div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvCloseModal', DIALOG)}>关闭</button></div>`,
+      html`${view ?? html`<p class="empty">该路口暂无可用于状态图的配时档案</p>`}<div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvCloseModal', DIALOG)}>关闭</button></div>`,
     );
     byId(DIALOG)?.classList.add('qv-mask-mid');
-    qv.qvSpotStatusBind(record, options);
+    if (view) qv.qvSpotStatusBind(record, options);
     followMoment(DIALOG, () => qv.qvMonOvStatus(i));
   },
 };
