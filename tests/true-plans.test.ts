@@ -1,5 +1,4 @@
 /** Whatever is changed on a solved line: what is shown, saved and exported is what the street then has. */
-import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { drivenBand } from './drive.ts';
@@ -42,6 +41,22 @@ const EDITS: [name: string, edit: (page: Page) => Promise<void>][] = [
   ['an older plan', atOnce(() => qv.applyPlan(1))],
 ];
 
+/**
+ * The timing sheet as the page hands it over. The browser holds back a download now and then when so many follow
+ * each other without a click on an export.
+ */
+async function exportedTiming(): Promise<string> {
+  const handOver = URL.createObjectURL;
+  let file = new Blob();
+  URL.createObjectURL = (content: Blob) => {
+    file = content;
+    return handOver(content);
+  };
+  qv.qvExportTimingXls('plan');
+  URL.createObjectURL = handOver;
+  return file.text();
+}
+
 test('plans, figures and exports follow every edit of a solved line', { timeout: 120_000 }, async ({
   open,
 }) => {
@@ -70,13 +85,7 @@ test('plans, figures and exports follow every edit of a solved line', { timeout:
       () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))),
     );
     const shown = await page.locator('#cfgSolSummary').innerText();
-    // The browser allows only some ten downloads after the user's last act.
-    await page.locator('.brand').click();
-    const [download] = await Promise.all([
-      page.waitForEvent('download'),
-      page.evaluate(() => qv.qvExportTimingXls('plan')),
-    ]);
-    const exported = readFileSync(await download.path(), 'utf8');
+    const exported = await page.evaluate(exportedTiming);
     const { plan, least } = await page.evaluate(() => {
       qv.saveCurrentPlanExec();
       return { plan: qv.state.savedPlans.at(-1)!, least: qv.state.minBandWidth ?? 5 };
