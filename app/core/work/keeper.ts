@@ -5,7 +5,7 @@
 import { attempt, qv, tolerate } from '../kit/registry.ts';
 import { after, every, inSlices, SLICE_MS } from '../kit/time.ts';
 import { arrived, heed, type Topic } from '../kit/views.ts';
-import { Emptied, type Found, readOthers, writeOnLeaving, writeParts } from './database.ts';
+import { Emptied, type Found, readOthers, renewLog, writeOnLeaving, writeParts } from './database.ts';
 import { takeOver } from './other-window.ts';
 import { type Changes, type ListName, type Part, partsOf, type Texts } from './parts.ts';
 import { SEED_SKIP } from './seed-rules.ts';
@@ -167,13 +167,16 @@ async function keep(): Promise<void> {
     await inSlices(differences(changes));
     if (pending !== changes) return;
     if (!changes.size) {
+      if (!failures) return;
       // What could not be written has been taken back.
-      if (failures) tell(true);
+      await renewLog();
       failures = 0;
+      tell(true);
       return;
     }
     qv.qvPersist();
     const at = await writeParts(changes, stored.at, (others) => takeOthers(others, changes));
+    if (failures) await renewLog();
     if (pending !== changes) return;
     nowStored(changes, at);
     failures = 0;
@@ -285,5 +288,6 @@ export function startKeeping(
       if (!failures || ++beat % PATIENCE === 0) void keep();
     },
   );
+  renewLog().catch((error) => console.warn("The database's log can't be renewed:", error));
   void keep();
 }
