@@ -8,20 +8,11 @@ import { pathToFileURL } from 'node:url';
 import type { Locator, Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 import { readWorkbook } from '../app/archive/workbook/workbook-read.ts';
-import type { ArchiveEntry, TimingScheme } from '../app/core/model/archive.ts';
+import type { Registry } from '../app/core/kit/registry.ts';
 import type { Line } from '../app/core/model/line.ts';
 import { expect, test, WORK_STATE } from './support.ts';
 
-interface InPage {
-  qv: {
-    state: { spotLedger: ArchiveEntry[]; lines: Line[] };
-    switchTab(tab: string): void;
-    optimizeNow(): void;
-    qvLineSchedule(line: Line): object;
-    qvSyncLineScheduleToLedger(line: Line): number;
-    archiveActiveScheme(entry: ArchiveEntry, at: Date): TimingScheme | null;
-  };
-}
+declare const qv: Registry;
 
 const LIBREOFFICE = 'app/archive/workbook/from-libreoffice.xlsx';
 const NAME = '人民路与滏河大街';
@@ -42,7 +33,7 @@ function throughLibreOffice(path: string): string {
   return join(dir, 'out', 'archive.xlsx');
 }
 
-const show = (tab: string): void => (globalThis as unknown as InPage).qv.switchTab(tab);
+const show = (tab: string): boolean => qv.switchTab(tab);
 
 async function timingOf(page: Page): Promise<Locator> {
   await page.evaluate(show, 'archive');
@@ -123,7 +114,6 @@ test('a day in the life of an entry', async ({ open }) => {
 
   // The arterial takes over from eight on workdays.
   const running = await page.evaluate((name) => {
-    const { qv } = globalThis as unknown as InPage;
     const [line] = qv.state.lines;
     qv.optimizeNow();
     Object.assign(qv.qvLineSchedule(line), { start: '08:00', end: '20:00', mode: 'workday', allDay: false });

@@ -1,37 +1,21 @@
 /** Single-intersection designs that are saved into the archive, found again and opened again. */
 import type { Page } from 'playwright-core';
-import type { ArchiveEntry, ArchivePeriod } from '../app/core/model/archive.ts';
-import type { Intersection } from '../app/core/model/line.ts';
+import type { Registry } from '../app/core/kit/registry.ts';
+import type { ArchiveEntry } from '../app/core/model/archive.ts';
 import type { SpotDesign } from '../app/core/model/spot.ts';
 import { expect, test, WORK_STATE } from './support.ts';
 
-interface InPage {
-  qv: {
-    state: { spotLedger: ArchiveEntry[]; lines: { id: string; intersections: Intersection[] }[] };
-    spotEnsure(): SpotDesign;
-    spotLedgerSave(): ArchiveEntry | null | undefined;
-    spotLedgerLoad(id: string): void;
-    spotLedgerDelete(id: string): void;
-    openSpotFromLedger(id: string, period?: ArchivePeriod): void;
-    __spotRes: { cycSrc: string; Cact: number };
-    spotSyncFromJunction(junction: Intersection, lineId: string, index: number): void;
-    spotSetJname(name: string): void;
-    qvSpotDirty(): boolean;
-    qvCityLedger(): ArchiveEntry[];
-  };
-}
+declare const qv: Registry;
 
 /** Sets fields of the open design and saves it. */
 function save(page: Page, fields: Partial<SpotDesign>): Promise<ArchiveEntry | null | undefined> {
   return page.evaluate((fields) => {
-    const { qv } = globalThis as unknown as InPage;
     Object.assign(qv.spotEnsure(), fields);
     return qv.spotLedgerSave();
   }, fields);
 }
 
-const ledger = (page: Page): Promise<ArchiveEntry[]> =>
-  page.evaluate(() => (globalThis as unknown as InPage).qv.state.spotLedger);
+const ledger = (page: Page): Promise<ArchiveEntry[]> => page.evaluate(() => qv.state.spotLedger);
 
 test('a saved design is there after a restart and opens as it was', async ({ open }) => {
   const { page } = await open();
@@ -43,13 +27,11 @@ test('a saved design is there after a restart and opens as it was', async ({ ope
   ]);
   await page.reload();
   await page.evaluate((id) => {
-    const { qv } = globalThis as unknown as InPage;
     Object.assign(qv.spotEnsure(), { name: '别处', leftTh: 200, lineTimeMap: { ew_T: 40 }, lat: 1, lng: 1 });
     qv.spotLedgerLoad(id);
   }, entry!.id);
   await page.getByRole('button', { name: '不保存离开' }).click();
   const reopened = await page.evaluate(() => {
-    const { qv } = globalThis as unknown as InPage;
     return { ...qv.spotEnsure(), dirty: qv.qvSpotDirty(), listed: qv.qvCityLedger().length };
   });
   expect(reopened).toMatchObject({
@@ -117,7 +99,7 @@ test('what has no name or would replace an arterial plan unasked is not saved', 
   expect(questions).toEqual([]);
   expect(await save(page, { name: '甲', satFlow: 1550 })).toBe(null);
   expect(questions[0]).toContain('时段 06:00–10:00');
-  await page.evaluate(() => (globalThis as unknown as InPage).qv.spotLedgerDelete('SL1'));
+  await page.evaluate(() => qv.spotLedgerDelete('SL1'));
   expect((await ledger(page)).map((e) => e.id)).toEqual(['SL1']);
 });
 
@@ -135,7 +117,6 @@ test('a design that cannot be timed is saved, and the last plan runs on', async 
 test('a design that passes to another junction leaves the old one behind', async ({ open }) => {
   const { page } = await open();
   const opened = await page.evaluate(() => {
-    const { qv } = globalThis as unknown as InPage;
     const [line] = qv.state.lines;
     const open = (index: number) => {
       qv.spotSyncFromJunction(line.intersections[index], line.id, index);
@@ -168,11 +149,10 @@ test('a new name reaches the entry and its arterial junction together, when it i
   });
   const names = () =>
     page.evaluate(() => {
-      const { lines, spotLedger } = (globalThis as unknown as InPage).qv.state;
+      const { lines, spotLedger } = qv.state;
       return [lines[0].intersections[1].name, lines[1].intersections[0].name, spotLedger.map((e) => e.name)];
     });
   await page.evaluate(() => {
-    const { qv } = globalThis as unknown as InPage;
     qv.spotSyncFromJunction(qv.state.lines[0].intersections[1], qv.state.lines[0].id, 1);
     qv.spotLedgerSave();
     qv.spotSetJname('改名');
@@ -185,7 +165,6 @@ test('a new name reaches the entry and its arterial junction together, when it i
 test('timing comes back as it was saved', async ({ open }) => {
   const { page } = await open();
   const reopened = await page.evaluate(() => {
-    const { qv } = globalThis as unknown as InPage;
     const [line] = qv.state.lines;
     const open = (index: number) => qv.spotSyncFromJunction(line.intersections[index], line.id, index);
     const saved = [
@@ -199,7 +178,8 @@ test('timing comes back as it was saved', async ({ open }) => {
     });
     return saved.map((id) => {
       qv.openSpotFromLedger(id);
-      return `${qv.__spotRes.cycSrc} ${qv.__spotRes.Cact}`;
+      const { cycSrc, Cact } = qv.__spotRes!;
+      return `${cycSrc} ${Cact}`;
     });
   });
   expect(reopened).toEqual(['manual 120', 'arterial 95', 'line 95']);
@@ -218,10 +198,10 @@ test('an open design goes on as the junction that another window has renamed, wi
     ['丙', { yellow: 5 }],
   ] as const) {
     await page.evaluate((fields) => {
-      Object.assign((globalThis as unknown as InPage).qv.spotEnsure(), fields);
+      Object.assign(qv.spotEnsure(), fields);
     }, change);
     await other.evaluate((name) => {
-      const [entry] = (globalThis as unknown as InPage).qv.state.spotLedger;
+      const [entry] = qv.state.spotLedger;
       Object.assign(entry, { name, plan: { ...entry.plan, name } });
     }, name);
     await expect.poll(() => names(page), { timeout: 10_000 }).toBe(name);
@@ -237,7 +217,6 @@ test('a design that was opened for a period files its junction anew after that w
   const { page } = await open();
   await save(page, { name: '甲' });
   await page.evaluate(() => {
-    const { qv } = globalThis as unknown as InPage;
     const [entry] = qv.state.spotLedger;
     entry.periods = [{ name: '早高峰', start: '07:00', end: '09:00' }];
     qv.openSpotFromLedger(entry.id, entry.periods[0]);

@@ -1,39 +1,14 @@
 /** Arterials, the archive and the open design: what one of them times reaches the others. */
-import type { ArchiveEntry } from '../app/core/model/archive.ts';
-import type { Intersection, Line } from '../app/core/model/line.ts';
-import type { SpotDesign } from '../app/core/model/spot.ts';
+
+import type { Registry } from '../app/core/kit/registry.ts';
+import type { Line } from '../app/core/model/line.ts';
 import { expect, test, WORK_STATE } from './support.ts';
 
-interface InPage {
-  qv: {
-    state: { spotLedger: ArchiveEntry[]; lines: Line[] };
-    __spotRes: { Cact: number };
-    optimizeNow(): void;
-    onCommonCycleChange(value: number): void;
-    unifyAllCycles(): void;
-    openLineDetail(id: string): void;
-    deleteLine(id: string): void;
-    applyLineDetail(): void;
-    ldPhaseTime(index: number, phase: number, text: string): void;
-    openSpotFromLedger(id: string): void;
-    spotApplyLinePhases(): void;
-    spotCtrlToStandalone(): void;
-    spotCtrlLeaveLine(): void;
-    spotCtrlToArterial(): void;
-    qvRunsNow(entry: ArchiveEntry): { by: string; C: number };
-    spotLedgerSave(): ArchiveEntry;
-    spotEnsure(): SpotDesign;
-    qvSpotDirty(): boolean;
-    qvLineDirty(line: Line): boolean;
-    itCycle(it: Intersection): number;
-    archiveActiveScheme(entry: ArchiveEntry, at: Date): { name: string } | null;
-  };
-}
+declare const qv: Registry;
 
 test('a junction that follows its arterial goes along with every new timing', async ({ open }) => {
   const { page } = await open();
   const before = await page.evaluate(() => {
-    const { qv } = globalThis as unknown as InPage;
     const { state } = qv;
     qv.optimizeNow();
     const offsets = state.spotLedger.map((entry) => entry.linePhases!.offset);
@@ -50,25 +25,23 @@ test('a junction that follows its arterial goes along with every new timing', as
   const note = page.locator('#spotLineSyncTip');
   await expect.poll(() => note.textContent()).toMatch(/周期 100s.*生效中/);
   // The arterial goes on with other phases, which nobody has sent.
-  await page.evaluate(() => (globalThis as unknown as InPage).qv.ldPhaseTime(1, 0, '60'));
+  await page.evaluate(() => qv.ldPhaseTime(1, 0, '60'));
   await expect.poll(() => note.textContent()).toMatch(/周期 100s.*干线现按另一套配时运行，该配时未生效/);
 
   const after = await page.evaluate(() => {
-    const { qv } = globalThis as unknown as InPage;
     const { state } = qv;
     const [line] = state.lines;
     line.commonCycle = 120;
     qv.unifyAllCycles();
-    const followed = { C: qv.__spotRes.Cact, dirty: qv.qvSpotDirty() };
+    const followed = { C: qv.__spotRes!.Cact, dirty: qv.qvSpotDirty() };
     const { id } = state.spotLedger[1];
     qv.openSpotFromLedger(id);
-    const reopened = qv.__spotRes.Cact;
+    const reopened = qv.__spotRes!.Cact;
     const entry = qv.spotLedgerSave();
-    return { followed, reopened, saved: entry.C, line: qv.itCycle(line.intersections[1]) };
+    return { followed, reopened, saved: entry?.C, line: qv.itCycle(line.intersections[1]) };
   });
   // Who controls the junction needs no saving.
   const mode = await page.evaluate(() => {
-    const { qv } = globalThis as unknown as InPage;
     qv.spotCtrlToStandalone();
     const dirty = qv.qvSpotDirty();
     qv.openSpotFromLedger(qv.state.spotLedger[1].id);
@@ -83,7 +56,6 @@ test('a saved arterial puts its run window into force, and says whose it replace
   const stranger = { id: 'far', name: line.intersections[0].name, lat: 30, lng: 120, C: 70 };
   const { page } = await open({ work: { spotLedger: [stranger] } });
   const running = await page.evaluate(() => {
-    const { qv } = globalThis as unknown as InPage;
     const { state } = qv;
     qv.optimizeNow();
     const [, entry] = state.spotLedger;
@@ -121,7 +93,6 @@ test('a junction that runs on its own and its arterial leave each other alone un
   const { page } = await open();
   page.on('dialog', (dialog) => void dialog.accept());
   const steps = await page.evaluate(() => {
-    const { qv } = globalThis as unknown as InPage;
     const { state } = qv;
     const [line] = state.lines;
     const entry = () => state.spotLedger[1];
@@ -160,7 +131,6 @@ test('a deleted arterial times none of its former junctions', async ({ open }) =
   const { page } = await open({ work: { lines: [line, other] } });
   page.on('dialog', (dialog) => void dialog.accept());
   const [before, after] = await page.evaluate(() => {
-    const { qv } = globalThis as unknown as InPage;
     const { state } = qv;
     const timing = () =>
       state.spotLedger.map((entry) => {

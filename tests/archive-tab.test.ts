@@ -2,15 +2,13 @@
 import { readFileSync } from 'node:fs';
 import { readWorkbook } from '../app/archive/workbook/workbook-read.ts';
 import { spotDefault } from '../app/core/junction/design.ts';
-import type { ArchiveEntry } from '../app/core/model/archive.ts';
+import type { Registry } from '../app/core/kit/registry.ts';
 import { expect, test } from './support.ts';
 
-interface InPage {
-  qv: { state: { spotLedger: ArchiveEntry[] }; switchTab(tab: string): void };
-}
+declare const qv: Registry;
 
 const LIBREOFFICE = 'app/archive/workbook/from-libreoffice.xlsx';
-const show = (tab: string): void => (globalThis as unknown as InPage).qv.switchTab(tab);
+const show = (tab: string): boolean => qv.switchTab(tab);
 
 test('a workbook comes in, its junctions are found, timed and go out again', async ({ open }) => {
   const { page } = await open({

@@ -1,27 +1,14 @@
 /** The seed archive: when it is installed, and the way there and back by hand. */
 import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
 import { expect, type OpenOptions, test, WORK_STATE } from './support.ts';
 
 const WORK = 'quilvane_v2_data';
 const NAME = (WORK_STATE.lines[0] as { name: string }).name;
 
-interface InPage {
-  qv: {
-    state: {
-      lines: { name: string; intersections: { name: string }[] }[];
-      spotLedger: unknown[];
-      savedPlans: unknown[];
-    };
-    qvPersist(): void;
-    qvSeedRestore(): Promise<void>;
-    qvSeedHasBackup(): boolean;
-    qvSeedUndo(): void;
-  };
-}
+declare const qv: Registry;
 const lineNames = (page: Page): Promise<string[]> =>
-  page
-    .evaluate(() => (globalThis as unknown as InPage).qv.state.lines.map((line) => line.name))
-    .catch(() => ['(reloading)']);
+  page.evaluate(() => qv.state.lines.map((line) => line.name)).catch(() => ['(reloading)']);
 
 /** Answers the seed request with an archive of one arterial. */
 const seeded = (options: OpenOptions = {}): OpenOptions => ({
@@ -49,7 +36,6 @@ test('a new workspace gets the seed, once, and keeps the preferences that it has
   expect(await stored()).toEqual(['4', 'light', '{"lamps":true}']);
 
   await page.evaluate(() => {
-    const { qv } = globalThis as unknown as InPage;
     qv.state.lines[0].name = '我的大道';
     qv.qvPersist();
   });
@@ -62,7 +48,7 @@ test('the shipped archive is the demonstration city that the texts announce', as
   const counts = () =>
     page
       .evaluate(() => {
-        const { lines, spotLedger, savedPlans } = (globalThis as unknown as InPage).qv.state;
+        const { lines, spotLedger, savedPlans } = qv.state;
         const names = new Set(lines.flatMap((line) => line.intersections.map((it) => it.name)));
         return [lines.length, names.size, spotLedger.length, savedPlans.length];
       })
@@ -72,14 +58,14 @@ test('the shipped archive is the demonstration city that the texts announce', as
 
 test("a restore keeps the user's data for the undo, which can be repeated", async ({ open }) => {
   const { page } = await open(seeded());
-  expect(await page.evaluate(() => (globalThis as unknown as InPage).qv.qvSeedHasBackup())).toBe(false);
+  expect(await page.evaluate(() => qv.qvSeedHasBackup())).toBe(false);
   const reloaded = page.waitForEvent('load');
-  await page.evaluate(() => void (globalThis as unknown as InPage).qv.qvSeedRestore());
+  await page.evaluate(() => void qv.qvSeedRestore());
   await reloaded;
   await expect.poll(() => lineNames(page)).toEqual(['示范大道']);
   for (let n = 0; n < 2; n++) {
     const undone = page.waitForEvent('load');
-    await page.evaluate(() => setTimeout(() => (globalThis as unknown as InPage).qv.qvSeedUndo()));
+    await page.evaluate(() => setTimeout(() => qv.qvSeedUndo()));
     await undone;
     await expect.poll(() => lineNames(page)).toEqual([NAME]);
   }
@@ -89,13 +75,12 @@ test('each undo goes back by one restore', async ({ open }) => {
   const { page } = await open(seeded());
   const step = async (operation: 'qvSeedRestore' | 'qvSeedUndo', name: string) => {
     const reloaded = page.waitForEvent('load');
-    await page.evaluate((op) => void setTimeout(() => (globalThis as unknown as InPage).qv[op]()), operation);
+    await page.evaluate((op) => void setTimeout(() => qv[op]()), operation);
     await reloaded;
     await expect.poll(() => lineNames(page), { timeout: 10_000 }).toEqual([name]);
   };
   await step('qvSeedRestore', '示范大道');
   await page.evaluate(() => {
-    const { qv } = globalThis as unknown as InPage;
     qv.state.lines[0].name = '改过的大道';
     qv.qvPersist();
   });
@@ -116,9 +101,7 @@ test('a restore that can keep no backup replaces nothing', async ({ open }) => {
         if (entry === 'qv-seed-backup') throw new DOMException('full', 'QuotaExceededError');
         setItem.call(this, entry, value);
       };
-      const message = await (globalThis as unknown as InPage).qv
-        .qvSeedRestore()
-        .catch((error: Error) => error.message);
+      const message = await qv.qvSeedRestore().catch((error: Error) => error.message);
       return [message, localStorage.getItem(key)?.includes(name), sessionStorage.getItem('qv-seed-skip')];
     },
     [WORK, NAME],

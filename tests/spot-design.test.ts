@@ -1,15 +1,10 @@
 /** A junction from the empty home map to its timing and back, by mouse. */
 import type { Locator, Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
 import type { SpotDesign } from '../app/core/model/spot.ts';
 import { expect, type Opened, type OpenOptions, test } from './support.ts';
 
-interface InPage {
-  qv: {
-    spotEnsure(): SpotDesign;
-    setTheme(theme: string): void;
-    switchTab(tab: string): boolean;
-  };
-}
+declare const qv: Registry;
 
 /** A line without junctions: the home map has nothing to show. */
 const EMPTY: OpenOptions = {
@@ -21,12 +16,11 @@ async function openTab(
   options: OpenOptions,
 ): Promise<Page> {
   const { page } = await open(options);
-  await page.evaluate(() => (globalThis as unknown as InPage).qv.switchTab('spot'));
+  await page.evaluate(() => qv.switchTab('spot'));
   return page;
 }
 
-const design = (page: Page): Promise<SpotDesign> =>
-  page.evaluate(() => structuredClone((globalThis as unknown as InPage).qv.spotEnsure()));
+const design = (page: Page): Promise<SpotDesign> => page.evaluate(() => structuredClone(qv.spotEnsure()));
 
 async function middle(target: Locator): Promise<[x: number, y: number]> {
   await target.scrollIntoViewIfNeeded();
@@ -144,10 +138,9 @@ test('approaches of a custom junction are added, turned and deleted on the drawi
 test('both drawings take the colours of a new theme, and one that fails holds up none', async ({ open }) => {
   const { page } = await open({ ...EMPTY, allow: [/renderSpotDiagram/] });
   await page.evaluate(() => {
-    const { qv } = globalThis as unknown as InPage & { qv: Record<string, (...args: unknown[]) => unknown> };
     for (const id of ['gone', 'broken', 'flowing'])
       document.body.insertAdjacentHTML('beforeend', `<svg id="${id}"></svg>`);
-    const res = qv.spotSolve() as object;
+    const res = qv.spotSolve();
     const broken = { ...res };
     qv.renderSpotDiagram(res, 'gone');
     qv.renderSpotDiagram(broken, 'broken');
@@ -165,7 +158,6 @@ test('the design view shows its drawings whole, with figures that can be read, a
 }) => {
   const page = await openTab(open, EMPTY);
   await page.evaluate(() => {
-    const { qv } = globalThis as unknown as { qv: { spotEnsure(): SpotDesign; spotOpenCalc(): void } };
     for (const { lanes } of Object.values(qv.spotEnsure().arms)) for (const lane of lanes) lane.q *= 8;
     qv.spotOpenCalc();
   });

@@ -1,33 +1,15 @@
 /** The stored work state: the start, a reload that remembers, and what happens when it can't be read or written. */
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
 import { expect, test, WORK_STATE } from './support.ts';
 
 const WORK = 'quilvane_v2_data';
 const NAME = (WORK_STATE.lines[0] as { name: string }).name;
 
-interface InPage {
-  qv: {
-    state: {
-      lines: {
-        name: string;
-        upDir: string;
-        intersections: { roadWidth: number; phases: { time: number }[] }[];
-      }[];
-      city: string;
-      savedPlans: unknown[];
-    };
-    qvPersist(): void;
-    saveCurrentPlanExec(): void;
-    selectLine(id: string): void;
-    optimizeNow(): void;
-    openLineDetail(): void;
-    applyLineDetail(): void;
-    ldPhaseTime(index: number, phase: number, text: string): void;
-  };
-}
+declare const qv: Registry;
 const lineNames = (page: Page): Promise<string[]> =>
-  page.evaluate(() => (globalThis as unknown as InPage).qv.state.lines.map((line) => line.name));
+  page.evaluate(() => qv.state.lines.map((line) => line.name));
 
 /** Its text; empty when there is none. */
 const partInDatabase = (page: Page, key: string): Promise<string> =>
@@ -64,7 +46,7 @@ test('a database that the browser has emptied gets the whole work again', async 
       }),
   );
   await page.evaluate(() => {
-    (globalThis as unknown as InPage).qv.state.lines[0].name = '世纪大道';
+    qv.state.lines[0].name = '世纪大道';
   });
   // Nothing in it was edited.
   await expect.poll(() => partInDatabase(page, 'order')).not.toBe('');
@@ -74,7 +56,6 @@ test('an edit is there again after a reload, also one made just before it', asyn
   const { page } = await open();
   expect(await lineNames(page)).toEqual([NAME]);
   await page.evaluate(() => {
-    const { qv } = globalThis as unknown as InPage;
     qv.state.lines[0].name = '世纪大道';
     qv.qvPersist();
   });
@@ -89,7 +70,7 @@ test('what is done in the first moment after the start stays', async ({ open }) 
     page.evaluate((key) => JSON.parse(localStorage.getItem(key) ?? '{}').currentLineId, WORK);
   const select = (id: string) =>
     page.waitForFunction((line) => {
-      const { qv } = globalThis as unknown as Partial<InPage>;
+      const { qv } = globalThis as { qv?: Registry };
       if (!qv?.state?.lines.length) return false;
       qv.selectLine(line);
       return true;
@@ -106,9 +87,9 @@ test('an arterial that goes and comes back keeps its plan history', async ({ ope
   const { page } = await open({ work: { lines: [{ ...WORK_STATE.lines[0], history }] } });
   const stored = async () => (await partInDatabase(page, 'history/line-yanggao')) !== '';
   await expect.poll(stored).toBe(true);
-  const lines = await page.evaluateHandle(() => (globalThis as unknown as InPage).qv.state.lines.splice(0));
+  const lines = await page.evaluateHandle(() => qv.state.lines.splice(0));
   await expect.poll(stored).toBe(false);
-  await lines.evaluate((own) => (globalThis as unknown as InPage).qv.state.lines.splice(0, 1, ...own));
+  await lines.evaluate((own) => qv.state.lines.splice(0, 1, ...own));
   await expect.poll(stored).toBe(true);
 });
 
@@ -135,7 +116,7 @@ test('local storage that is full costs nothing: the package goes, the work stays
       if (entry === key) throw new DOMException('full', 'QuotaExceededError');
       setItem.call(this, entry, value);
     };
-    (globalThis as unknown as InPage).qv.state.lines[0].name = '世纪大道';
+    qv.state.lines[0].name = '世纪大道';
   }, WORK);
   await expect.poll(() => page.evaluate((key) => localStorage.getItem(key), WORK)).toBe(null);
   expect(await page.locator('#storageNotice').isVisible()).toBe(false);
@@ -148,14 +129,13 @@ test('a package that somebody else puts into local storage always counts', async
   const { page } = await open();
   for (const name of ['世纪大道', '世纪大道']) {
     await page.evaluate(() => {
-      const { qv } = globalThis as unknown as InPage;
       qv.state.lines[0].name = '本机的改动';
     });
     // The edit has been noted, here and at the data service.
     await page.waitForTimeout(1500);
     await page.evaluate(
       ([key, text]) => {
-        (globalThis as unknown as InPage).qv.qvPersist();
+        qv.qvPersist();
         localStorage.setItem(key, text);
       },
       [WORK, JSON.stringify({ ...WORK_STATE, lines: [{ ...WORK_STATE.lines[0], name }] })],
@@ -186,12 +166,12 @@ test('while nothing can be written a notice stays, closing asks first, and then 
   // On a full disk local storage takes everything, and nothing of it is there after a crash.
   await storage({ database: false, local: true });
   await page.evaluate(() => {
-    (globalThis as unknown as InPage).qv.state.lines[0].name = '世纪大道';
+    qv.state.lines[0].name = '世纪大道';
   });
   const notice = page.locator('#storageNotice');
   await notice.getByText('无法保存').waitFor();
   await notice.getByText('最新改动已在数据服务中').waitFor();
-  await page.evaluate(() => (globalThis as unknown as InPage).qv.saveCurrentPlanExec());
+  await page.evaluate(() => qv.saveCurrentPlanExec());
   await page.locator('#toast').getByText('（尚未写入磁盘）').waitFor();
   await storage({ database: false, local: false });
   await page.mouse.click(700, 400);
@@ -215,7 +195,7 @@ test("two windows on one work state keep each other's edits", async ({ open }) =
   const edit = (page: Page, index: number, name: string) =>
     page.evaluate(
       ([index, name]) => {
-        (globalThis as unknown as InPage).qv.state.lines[index].name = name;
+        qv.state.lines[index].name = name;
       },
       [index, name] as const,
     );
@@ -225,28 +205,22 @@ test("two windows on one work state keep each other's edits", async ({ open }) =
   await shows(two, ['世纪大道', '金科路']);
   // Both at once, and then one that only looks at another line.
   await Promise.all([edit(one, 0, '浦东大道'), edit(two, 1, '锦绣路')]);
-  await two.evaluate(() => (globalThis as unknown as InPage).qv.selectLine('b'));
+  await two.evaluate(() => qv.selectLine('b'));
   for (const page of [one, two]) await shows(page, ['浦东大道', '锦绣路']);
   // Two junctions of one arterial.
   const widen = (page: Page, index: number) =>
     page.evaluate((index) => {
-      (globalThis as unknown as InPage).qv.state.lines[0].intersections[index].roadWidth = 44;
+      qv.state.lines[0].intersections[index].roadWidth = 44;
     }, index);
   await Promise.all([widen(one, 1), widen(two, 2)]);
   for (const page of [one, two])
     await expect
-      .poll(() =>
-        page.evaluate(() =>
-          (globalThis as unknown as InPage).qv.state.lines[0].intersections.map((it) => it.roadWidth),
-        ),
-      )
+      .poll(() => page.evaluate(() => qv.state.lines[0].intersections.map((it) => it.roadWidth)))
       .toEqual([30, 44, 44, 30, 30]);
 
   // Until the editor of one closes, the other doesn't fit to the cycle what is typed there.
-  const typed = (page: Page) =>
-    page.evaluate(() => (globalThis as unknown as InPage).qv.state.lines[0].intersections[0].phases[0].time);
+  const typed = (page: Page) => page.evaluate(() => qv.state.lines[0].intersections[0].phases[0].time);
   await one.evaluate(() => {
-    const { qv } = globalThis as unknown as InPage;
     qv.optimizeNow();
     qv.openLineDetail();
     qv.ldPhaseTime(0, 0, '77');
@@ -254,7 +228,7 @@ test("two windows on one work state keep each other's edits", async ({ open }) =
   await expect.poll(() => typed(two), { timeout: 10_000 }).toBe(77);
   await two.waitForTimeout(1500);
   expect(await typed(one)).toBe(77);
-  await one.evaluate(() => (globalThis as unknown as InPage).qv.applyLineDetail());
+  await one.evaluate(() => qv.applyLineDetail());
   expect(await typed(one)).not.toBe(77);
   await expect.poll(async () => (await typed(two)) === (await typed(one)), { timeout: 10_000 }).toBe(true);
   await one.close();
@@ -268,7 +242,7 @@ test('an empty workspace begins with the example arterial in Shanghai', async ({
     before: (page) => page.route('**/data/initial_state.json*', (route) => route.fulfill({ status: 404 })),
     allow: [/initial_state/],
   });
-  const { lines, city } = await page.evaluate(() => (globalThis as unknown as InPage).qv.state);
+  const { lines, city } = await page.evaluate(() => qv.state);
   expect([city, lines.length, lines[0].name, lines[0].upDir, lines[0].intersections.length]).toEqual([
     '上海市',
     1,

@@ -1,6 +1,7 @@
 /** What a user changes by a command, by a control and by a file. */
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
 import { expect, test, WORK_STATE } from './support.ts';
 
 /** With a saved plan and archive entries. */
@@ -9,41 +10,18 @@ const STORED = JSON.parse(
 ) as typeof WORK_STATE;
 const NAME = (WORK_STATE.lines[0] as { name: string }).name;
 
-interface Junction {
-  name: string;
-  distance: number;
-  outSpeed: number;
-  lat: number;
-  phases: { time: number }[];
-}
-interface InPage {
-  qv: {
-    state: Record<string, unknown> & {
-      intersections: Junction[];
-      lines: { name: string; solution?: unknown }[];
-    };
-    parseCommand(text: string): void;
-    adjustSpeed(change: number): void;
-    importConfig(): void;
-    spotEnsure(): { carms: unknown[] };
-    exportConfig(): void;
-    exportImage(): Promise<void>;
-    switchTab(tab: string): void;
-    configShowDetail(): void;
-  };
-}
+declare const qv: Registry;
 
 test('the command chat understands its vocabulary', async ({ open }) => {
   const { page } = await open();
   const after = (text: string, field: string) =>
     page.evaluate(
       ([text, field]) => {
-        const { qv } = globalThis as unknown as InPage;
         qv.parseCommand(text);
         const { intersections, ...state } = qv.state;
         if (field === 'count') return intersections.length;
         if (field === 'distances') return intersections.map((it) => it.distance);
-        return state[field];
+        return state[field as keyof typeof state];
       },
       [text, field],
     );
@@ -74,11 +52,11 @@ test('the command chat understands its vocabulary', async ({ open }) => {
 test('another list of junctions does not show the solution of the former one', async ({ open }) => {
   const { page } = await open();
   const kept = await page.evaluate(() => {
-    const { qv } = globalThis as unknown as InPage;
-    const solution = { ok: true, rows: [], mark: 1 };
-    qv.state.lines[0].solution = solution;
+    const [line] = qv.state.lines;
+    qv.optimizeNow();
+    const { solution } = line;
     qv.parseCommand('7个路口');
-    return qv.state.lines[0].solution === solution;
+    return !solution || line.solution === solution;
   });
   expect(kept).toBe(false);
 });
@@ -90,7 +68,7 @@ const choose = async (page: Page, text: string, accept = true): Promise<string> 
     void (accept ? dialog.accept() : dialog.dismiss());
   });
   const chooser = page.waitForEvent('filechooser');
-  await page.evaluate(() => (globalThis as unknown as InPage).qv.importConfig());
+  await page.evaluate(() => qv.importConfig());
   await (await chooser).setFiles({
     name: '干线.json',
     mimeType: 'application/json',
@@ -99,20 +77,19 @@ const choose = async (page: Page, text: string, accept = true): Promise<string> 
   await page.waitForTimeout(100);
   return question;
 };
-const lineNames = (page: Page) =>
-  page.evaluate(() => (globalThis as unknown as InPage).qv.state.lines.map((line) => line.name));
+const lineNames = (page: Page) => page.evaluate(() => qv.state.lines.map((line) => line.name));
 
 test('an exported workspace comes back from its file, after a question', async ({ open }) => {
   const { savedPlans, spotLedger } = STORED;
   const { page } = await open({ work: { savedPlans, spotLedger } });
   const held = () =>
     page.evaluate(() => {
-      const { lines, savedPlans: plans, spotLedger: entries } = (globalThis as unknown as InPage).qv.state;
+      const { lines, savedPlans: plans, spotLedger: entries } = qv.state;
       return [lines, plans, entries].map((list) => (list as { id: unknown }[]).map(({ id }) => id));
     });
   const before = await held();
   const download = page.waitForEvent('download');
-  await page.evaluate(() => (globalThis as unknown as InPage).qv.exportConfig());
+  await page.evaluate(() => qv.exportConfig());
   const saved = await download;
   expect(saved.suggestedFilename()).toBe('绿波干线配置.json');
   const text = readFileSync(await saved.path(), 'utf8');
@@ -126,7 +103,7 @@ test('an exported workspace comes back from its file, after a question', async (
   expect(before.map((list) => list.length)).toEqual([1, savedPlans.length, spotLedger.length]);
   expect(await held()).toEqual(before);
   await page.reload();
-  expect(await page.evaluate(() => (globalThis as unknown as InPage).qv.state.city)).toBe('杭州市');
+  expect(await page.evaluate(() => qv.state.city)).toBe('杭州市');
 });
 
 test('a file asks for whatever it would replace, and leaves alone what it does not hold', async ({
@@ -134,7 +111,7 @@ test('a file asks for whatever it would replace, and leaves alone what it does n
 }) => {
   const { page } = await open({ work: { lines: [], currentLineId: null } });
   const file = (more = {}) => JSON.stringify({ intersections: [{ name: 'A' }, { name: 'B' }], ...more });
-  const edit = (work: (qv: InPage['qv']) => void) => page.evaluate(`(${work})(globalThis.qv)`);
+  const edit = (work: (qv: Registry) => void) => page.evaluate(`(${work})(globalThis.qv)`);
   await edit((qv) => {
     qv.state.intersections[0].phases[0].time += 5;
   });
@@ -157,7 +134,7 @@ test('a file asks for whatever it would replace, and leaves alone what it does n
   // Nothing but the example of a new workspace is replaced.
   expect(await choose(page, file())).toBe('');
   expect(await lineNames(page)).toEqual(['导入干线']);
-  expect(await page.evaluate(() => (globalThis as unknown as InPage).qv.spotEnsure().carms)).toHaveLength(1);
+  expect(await page.evaluate(() => qv.spotEnsure().carms)).toHaveLength(1);
 });
 
 test('a file that is none changes nothing', async ({ open }) => {
@@ -172,7 +149,6 @@ test('the diagram becomes a picture of one size in every window', async ({ open 
   const { page } = await open({ size: [1100, 680] });
   const download = page.waitForEvent('download');
   await page.evaluate(() => {
-    const { qv } = globalThis as unknown as InPage;
     qv.switchTab('config');
     qv.configShowDetail();
     void qv.exportImage();
