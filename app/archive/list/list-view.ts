@@ -1,16 +1,13 @@
 /** The table of the archive's entries and its pager, as markup. */
 import { on, value } from '../../core/kit/events.ts';
-import { flag, html, type Markup } from '../../core/kit/markup.ts';
-import { type OpName, qv } from '../../core/kit/registry.ts';
+import { flag, html, type Insertion, type Markup } from '../../core/kit/markup.ts';
+import { type OpName, type OpResult, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { cityOf } from '../../geo/regions.ts';
 import { icon } from '../../shell/icons.ts';
 import { archCtrlCls, archCtrlLabel, createdAt } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { archPhaseCell } from './phase-cell.ts';
-
-const HEADINGS = ['序号', '路口名', '运行计划', '子区', '控制方式', '周期', '相位图', '创建时间', '操作'];
-const LOOKS: Record<string, string> = { 路口名: 'name', 周期: 'num', 操作: 'ops' };
 
 interface RowButton {
   label: string;
@@ -61,31 +58,48 @@ function sharing(entry: ArchiveEntry): Markup | false {
 const modeTag = (mode: string): Markup =>
   html`<span class="tag ${archCtrlCls(mode)}">${archCtrlLabel(mode)}</span>`;
 
-function row(entry: ArchiveEntry, no: number): Markup {
+function nameCell(entry: ArchiveEntry): Markup {
   const name = entry.name || '未命名路口';
-  const { name: running, phases, C } = qv.qvRunsNow(entry);
-  return html`<tr>
-    <td class="no">${no}</td>
-    <td class="name"><button type="button" class="arch-name" title="${name}"${on('click', 'archiveOpenDetail', entry.id)}>${icon('spot', 14)}<b>${name}</b></button>${sharing(entry)}</td>
-    <td>${running ? html`<b class="running" title="${running}">${running}</b>` : html`<span class="none">—</span>`}</td>
-    <td>${cityOf(entry)}</td>
-    <td>${modeTag(qv.archControlNow(entry))}</td>
-    <td class="num">${C > 0 ? html`<b>${C}</b> <small>s</small>` : '—'}</td>
-    <td class="phases">${archPhaseCell(entry, undefined, phases)}</td>
-    <td class="at">${createdAt(entry) || '—'}</td>
-    <td class="ops">${operations(entry)}</td>
-  </tr>`;
+  return html`<button type="button" class="arch-name" title="${name}"${on('click', 'archiveOpenDetail', entry.id)}>${icon('spot', 14)}<b>${name}</b></button>${sharing(entry)}`;
+}
+
+interface Column {
+  title: string;
+  /** Class of the heading and the cells. */
+  look?: string;
+  /** `runs` is what the junction runs now, `no` counts from 1. */
+  cell(entry: ArchiveEntry, runs: OpResult<'qvRunsNow'>, no: number): Insertion;
+}
+
+const COLUMNS: readonly Column[] = [
+  { title: '序号', look: 'no', cell: (_entry, _runs, no) => no },
+  { title: '路口名', look: 'name', cell: nameCell },
+  {
+    title: '运行计划',
+    cell: (_entry, { name }) =>
+      name ? html`<b class="running" title="${name}">${name}</b>` : html`<span class="none">—</span>`,
+  },
+  { title: '子区', cell: cityOf },
+  { title: '控制方式', cell: (entry) => modeTag(qv.archControlNow(entry)) },
+  { title: '周期', look: 'num', cell: (_entry, { C }) => (C > 0 ? html`<b>${C}</b> <small>s</small>` : '—') },
+  { title: '相位图', look: 'phases', cell: (entry, { phases }) => archPhaseCell(entry, undefined, phases) },
+  { title: '创建时间', look: 'at', cell: (entry) => createdAt(entry) || '—' },
+  { title: '操作', look: 'ops', cell: operations },
+];
+
+const lookOf = ({ look }: Column): Markup | undefined => (look ? html` class="${look}"` : undefined);
+
+function row(entry: ArchiveEntry, no: number): Markup {
+  const runs = qv.qvRunsNow(entry);
+  return html`<tr>${COLUMNS.map((column) => html`<td${lookOf(column)}>${column.cell(entry, runs, no)}</td>`)}</tr>`;
 }
 
 const empty = (): Markup =>
-  html`<tr><td colspan="${HEADINGS.length}"><div class="empty">暂无路口档案，点击右上角「＋ 新建路口」开始建档${qv.qvCityScopeEmpty('spot')}</div></td></tr>`;
+  html`<tr><td colspan="${COLUMNS.length}"><div class="empty">暂无路口档案，点击右上角「＋ 新建路口」开始建档${qv.qvCityScopeEmpty('spot')}</div></td></tr>`;
 
 /** `first` is the place of the first entry among all that the filters leave, from 0. */
 export function tableOf(entries: readonly ArchiveEntry[], first: number): Markup {
-  const heads = HEADINGS.map((text) => {
-    const look = LOOKS[text];
-    return html`<th${look && html` class="${look}"`}>${text}</th>`;
-  });
+  const heads = COLUMNS.map((column) => html`<th${lookOf(column)}>${column.title}</th>`);
   const rows = entries.map((entry, i) => row(entry, first + i + 1));
   return html`<table class="table"><thead><tr>${heads}</tr></thead><tbody>${rows.length ? rows : empty()}</tbody></table>`;
 }
