@@ -31,7 +31,7 @@ import { holdPeriods, takeLanes } from '../sync/period-write-back.ts';
 import { entryOfJunction, isSameJunction, type NamedPlace } from '../sync/same-junction.ts';
 import { renameJunctions } from './junction-name.ts';
 import { followEntry, idsOf, isForeign, newEntryId, noteSave } from './own-entries.ts';
-import { savePart } from './save-part.ts';
+import { type SavedPart, savePart } from './save-part.ts';
 
 /** What a save in the place of somebody else's entry takes over from it. */
 const KEPT_FIELDS = ['schemes', 'periods', 'periodFlow', 'linePhases', 'tplSeeded'] as const;
@@ -161,6 +161,64 @@ function openedEntry(s: SpotDesign): ArchiveEntry | null {
   return own ?? qv.qvEntryOf(opened);
 }
 
+function tellPart({ entry, name, notes, refused }: SavedPart, res: SpotSolveResult): void {
+  const timing = notes.length ? '' : `（周期 ${cycleOfResult(res)}s · 服务水平 ${spotHcm(res).los} 级）`;
+  qv.qvAudit('台账', '保存单点配时', `路口「${entry.name}」时段「${name}」${timing}`);
+  const text = [`已保存到路口台账：${entry.name} · ${name}${timing}`, ...notes, outdatedNote(entry)];
+  qv.qvTellFollows(entry);
+  qv.showToast(text.filter(Boolean).join('；'), refused ? 'error' : undefined);
+}
+
+/** `synced` arterial junctions have taken the timing over. */
+function tellWhole(entry: ArchiveEntry, res: SpotSolveResult, synced: number): void {
+  const timed = isTimed(res);
+  const alone = entry.standalone ? '单点独立运行，未写入干线' : '干线中暂无同名路口';
+  const lines = synced > 0 ? `已同步到 ${synced} 个干线路口` : alone;
+  const untimed = `${whyUntimed(res)}，${entry.schemes?.length ? '仍按原方案运行' : '暂无可运行的方案'}`;
+  const figures = `周期 ${entry.C}s、${res.phases.length} 相位、服务水平 ${entry.los} 级，${lines}`;
+  qv.qvAudit('台账', '保存单点配时', `路口「${entry.name}」：${timed ? figures : untimed}`);
+  const text = [
+    `已保存到路口台账：${entry.name}${timed ? `（周期 ${entry.C}s · 服务水平 ${entry.los} 级）` : ''}`,
+    !timed && untimed,
+    synced > 0 && `已同步到干线 ${synced} 处`,
+    outdatedNote(entry),
+    isRough(entry) && '尚未定位，暂标在当前地图中心',
+  ];
+  qv.qvTellFollows(entry);
+  qv.showToast(text.filter(Boolean).join('；'));
+}
+
+/** Saves the design as that of the junction as a whole; nothing when the user would rather keep what it replaces. */
+function saveWhole(s: SpotDesign, own: ArchiveEntry | null, res: SpotSolveResult): ArchiveEntry | null {
+  const name = s.name.trim();
+  const opened = openedAs(s);
+  const named = name === opened.name ? own : qv.qvEntryOf(s);
+  const previous = own ?? named;
+  const taken = named !== null && named !== own && !isForeign(named);
+  const scheme = isTimed(res) ? arterialScheme(previous, qvPeriodWindow()) : undefined;
+  const loss = own ? '删除它，连同它的时段和方案' : '用当前设计覆盖它的配时';
+  if (!mayReplace(name, taken ? loss : '', scheme)) {
+    qv.showToast(`已取消保存，${scheme ? '干线协调方案' : `台账中的「${name}」`}保持不变`, 'error');
+    return null;
+  }
+  if (!own && s.__period) {
+    // Its entry was deleted meanwhile: the junction is filed anew, and this is its own design.
+    optimisePeriod();
+    delete s.__period;
+  }
+  settlePlace(s, previous);
+  const entry = entryOf(s, res, previous);
+  store(entry, [previous, named]);
+  s.__entry = entry.id;
+  if (opened.name && opened.name !== name) renameJunctions(opened, name);
+  changed('archive');
+  takeSchemes(s, entry);
+  const synced = isTimed(res) ? qv.qvSpotPhasesToLineByName(name, res.phases, s) : 0;
+  qv.qvSpotMarkSaved();
+  tellWhole(entry, res, synced);
+  return entry;
+}
+
 const operations = {
   /** The first entry of this name. */
   spotLedgerFind(name: string | null | undefined): ArchiveEntry | null {
@@ -190,70 +248,22 @@ const operations = {
     const s = qv.spotPullParams();
     // Saving needs no right to calculate, and never stores the timing of other lanes.
     qv.spotShow();
-    const name = s.name.trim();
-    if (!name) {
+    if (!s.name.trim()) {
       qv.showToast('请先填写路口名称，再保存到路口台账', 'error');
       return undefined;
     }
     const res = page.__spotRes?.s === s ? page.__spotRes : qv.spotSolve();
-    const opened = openedAs(s);
     const own = openedEntry(s);
-    const named = name === opened.name ? own : qv.qvEntryOf(s);
-    const previous = own ?? named;
     const part = own && savePart(s, own, res);
     if (part) {
-      const { entry, name: what, notes, refused } = part;
-      const timing = notes.length ? '' : `（周期 ${cycleOfResult(res)}s · 服务水平 ${spotHcm(res).los} 级）`;
-      qv.qvAudit('台账', '保存单点配时', `路口「${entry.name}」时段「${what}」${timing}`);
-      const text = [`已保存到路口台账：${entry.name} · ${what}${timing}`, ...notes, outdatedNote(entry)]
-        .filter(Boolean)
-        .join('；');
-      qv.qvTellFollows(entry);
-      qv.showToast(text, refused ? 'error' : undefined);
-      return refused ? null : entry;
+      tellPart(part, res);
+      return part.refused ? null : part.entry;
     }
     if (own && s.__period) {
       qv.showToast(`时段「${s.__period}」已不存在，未保存；可用「存为新时段方案」保存当前配时`, 'error');
       return undefined;
     }
-    const taken = named !== null && named !== own && !isForeign(named);
-    const scheme = isTimed(res) ? arterialScheme(previous, qvPeriodWindow()) : undefined;
-    const loss = own ? '删除它，连同它的时段和方案' : '用当前设计覆盖它的配时';
-    if (!mayReplace(name, taken ? loss : '', scheme)) {
-      qv.showToast(`已取消保存，${scheme ? '干线协调方案' : `台账中的「${name}」`}保持不变`, 'error');
-      return null;
-    }
-    if (!own && s.__period) {
-      // Its entry was deleted meanwhile: the junction is filed anew, and this is its own design.
-      optimisePeriod();
-      delete s.__period;
-    }
-    settlePlace(s, previous);
-    const entry = entryOf(s, res, previous);
-    store(entry, [previous, named]);
-    s.__entry = entry.id;
-    if (opened.name && opened.name !== name) renameJunctions(opened, name);
-    changed('archive');
-    takeSchemes(s, entry);
-    const timed = isTimed(res);
-    const synced = timed ? qv.qvSpotPhasesToLineByName(name, res.phases, s) : 0;
-    qv.qvSpotMarkSaved();
-
-    const alone = entry.standalone ? '单点独立运行，未写入干线' : '干线中暂无同名路口';
-    const lines = synced > 0 ? `已同步到 ${synced} 个干线路口` : alone;
-    const untimed = `${whyUntimed(res)}，${entry.schemes?.length ? '仍按原方案运行' : '暂无可运行的方案'}`;
-    const figures = `周期 ${entry.C}s、${res.phases.length} 相位、服务水平 ${entry.los} 级，${lines}`;
-    qv.qvAudit('台账', '保存单点配时', `路口「${name}」：${timed ? figures : untimed}`);
-    const notes = [
-      `已保存到路口台账：${name}${timed ? `（周期 ${entry.C}s · 服务水平 ${entry.los} 级）` : ''}`,
-      !timed && untimed,
-      synced > 0 && `已同步到干线 ${synced} 处`,
-      outdatedNote(entry),
-      isRough(entry) && '尚未定位，暂标在当前地图中心',
-    ];
-    qv.qvTellFollows(entry);
-    qv.showToast(notes.filter(Boolean).join('；'));
-    return entry;
+    return saveWhole(s, own, res);
   },
 
   /**
