@@ -37,6 +37,22 @@ function giveDesign(scheme: TimingScheme, staying?: Issues): void {
   attempt('spotRenderSchemes');
 }
 
+interface JunctionIssue {
+  it: Intersection;
+  entry: ArchiveEntry;
+  scheme: TimingScheme;
+}
+
+/** All junctions of a line keep the same ones of its former plans, or some would go on with a plan that is gone. */
+function issueAll(junctions: readonly JunctionIssue[]): ReplacedScheme[] {
+  const staying = stayingBeside(junctions);
+  return junctions.flatMap(({ it, entry, scheme }) => {
+    const replaced = issueTo(entry, scheme, staying);
+    if (isOpenDesignOf(it)) giveDesign(scheme, staying);
+    return replaced;
+  });
+}
+
 /** The line's other plans whose hours the one that was just issued shares. */
 function tellBeside(line: Line, entry?: ArchiveEntry): void {
   const issued = entry?.schemes?.filter(isIssuedBy(line)) ?? [];
@@ -66,16 +82,11 @@ const operations = {
     if (!schedule.start || !schedule.end) return -1;
     const now = new Date();
     const issue = { line, at: now.getTime(), savedAt: localDateTime(now) };
-    const replaced: ReplacedScheme[] = [];
     const junctions = junctionEntries(line).map(({ it, i, entry }) => {
       const fields = { id: `SC${issue.at}_L${i}`, ...scheduleFields(line, schedule) };
       return { it, entry, scheme: arterialScheme(entry, it, issue, fields) };
     });
-    const staying = stayingBeside(junctions);
-    for (const { it, entry, scheme } of junctions) {
-      replaced.push(...issueTo(entry, scheme, staying));
-      if (isOpenDesignOf(it)) giveDesign(scheme, staying);
-    }
+    const replaced = issueAll(junctions);
     if (junctions.length) changed('archive');
     tellBeside(line, junctions[0]?.entry);
     qv.qvSchemeReplacedModal(replaced, line.name);
@@ -87,8 +98,8 @@ const operations = {
     if (!Array.isArray(line?.intersections)) return 0;
     qv.qvLineStampSaved(line);
     const issue = { line, at: Date.now(), savedAt: line.savedAt };
-    const junctions = junctionEntries(line).filter(({ it }) => it.schedule?.start && it.schedule.end);
-    for (const { it, i, entry } of junctions) {
+    const timed = junctionEntries(line).filter(({ it }) => it.schedule?.start && it.schedule.end);
+    const junctions = timed.map(({ it, i, entry }) => {
       const { start, end } = it.schedule!;
       const scheme = arterialScheme(entry, it, issue, {
         ...{ id: `SC${issue.at}_${i}`, name: `干线方案 ${start}–${end}`, start, end },
@@ -97,13 +108,13 @@ const operations = {
       const others = (s: TimingScheme) =>
         s.fromLine !== scheme.fromLine || s.start !== start || s.end !== end;
       entry.schemes = entry.schemes?.filter(others);
-      const staying = stayingBeside([{ entry, scheme }]);
-      issueTo(entry, scheme, staying);
-      if (!isOpenDesignOf(it)) continue;
-      const s = qv.spotEnsure();
-      s.schemes = s.schemes.filter(others);
-      giveDesign(scheme, staying);
-    }
+      if (isOpenDesignOf(it)) {
+        const s = qv.spotEnsure();
+        s.schemes = s.schemes.filter(others);
+      }
+      return { it, entry, scheme };
+    });
+    issueAll(junctions);
     if (junctions.length) changed('archive');
     return junctions.length;
   },

@@ -131,8 +131,11 @@ function issuesFollowing(line: Line): Following {
       if ([scheme.start, scheme.end, dateMode].join() === hours) ofTheseHours.push(issuedAt);
     }
   });
+  // A junction that was on its own lacks what was issued meanwhile.
   const runs = (timing: ReadonlyMap<number, string>) =>
-    [...issued].filter(([, keys]) => [...keys].every(([i, key]) => timing.get(i) === key)).map(([at]) => at);
+    [...issued]
+      .filter(([, keys]) => [...keys].every(([i, key]) => (timing.get(i) ?? key) === key))
+      .map(([at]) => at);
   const now = runs(new Map(lineRecords(line).map((record, i) => [i, timingKey(record)])));
   const last = issued.get(Math.max(...(ofTheseHours.length ? ofTheseHours : issued.keys())));
   const isIssued = now.length > 0;
