@@ -233,6 +233,34 @@ test('an account finds its city and its theme on a new machine, and its work in 
   expect(await page.evaluate(() => qv.qvCityLines().map(({ name }) => name))).toEqual(['杨高中路']);
 });
 
+test('two who share a machine each find their own city and theme there', async ({ open }) => {
+  const look = (page: Page) => page.evaluate(() => [qv.state.city, document.documentElement.dataset.theme]);
+  const li = await open({ account: { id: 'u_2', username: 'li', role: 'user' } });
+  await expect.poll(() => tip(li.page)).toContain('已保存');
+  const { page } = await open({ beside: li });
+  await expect.poll(() => page.evaluate(() => qv.qvUserById('u_2')?.username)).toBe('li');
+  await page.evaluate(() => {
+    qv.setTheme('dark');
+    qv.onCityChange('苏州市');
+  });
+  const isSent = () =>
+    page.evaluate(() =>
+      qv.qvDataSync.rows().some(({ doc }) => (doc as { 'qv-theme'?: string })['qv-theme'] === 'dark'),
+    );
+  await expect.poll(isSent).toBe(true);
+  for (const [name, city, theme] of [
+    ['li', '上海市', 'light'],
+    ['测试员', '苏州市', 'dark'],
+    ['li', '上海市', 'light'],
+  ]) {
+    await page.evaluate((name) => {
+      qv.qvLogout();
+      qv.qvLogin(name, 'green-wave');
+    }, name);
+    await expect.poll(() => look(page)).toEqual([city, theme]);
+  }
+});
+
 test('rows of an old form are read once and for all', async ({ open }) => {
   const work = { lines: [], currentLineId: null };
   const { page } = await open({ signedOut: true, work });

@@ -91,6 +91,10 @@ interface Session {
   were: PrefValues;
   /** Whoever asks for all rows meanwhile waits for the same answer. */
   pulling: Promise<readonly DataRow[]> | null;
+  /** Another account was the last to work on this machine, or none: the preferences here are not this one's. */
+  isNewHere: boolean;
+  /** The city that such an account has found here, until its rows have been asked for. */
+  foundCity: string;
 }
 
 const NO_ROWS: readonly DataRow[] = [];
@@ -146,12 +150,15 @@ function comparePrefs(now: Session, row: DataRow): void {
 }
 
 function takePrefs(now: Session): void {
+  const { isNewHere } = now;
+  now.isNewHere = false;
   const row = prefsRowIn(now.cache.of(now.owner.key));
   if (!row) return;
   const theme = document.documentElement.dataset.theme;
-  const next = applyPrefs(row.doc, now.were, inRegion) && readEntry('qv-theme');
+  const isTaken = applyPrefs(row.doc, now.were, inRegion, isNewHere);
   comparePrefs(now, row);
-  if (next && next !== theme) qv.setTheme(next);
+  const next = readEntry('qv-theme') || 'light';
+  if (isTaken && next !== theme) qv.setTheme(next);
 }
 
 /** Brings in what the rows have of the account's own. `fresh`: they have just been read. */
@@ -167,11 +174,11 @@ function takeOwn(now: Session, fresh: boolean): void {
   tellWork(now);
 }
 
-/** A guest's city, or a new machine's, would hide an account's work that lies elsewhere. */
-function showOwnCity({ owner, cache }: Session): void {
+/** A new machine's city, or a former user's, is not the account's choice, and would hide its work that lies elsewhere. */
+function showOwnCity({ owner, cache, foundCity }: Session): void {
   const city = cityIn(prefsRowIn(cache.of(owner.key)));
   if (!city || city === state.city || !qv.qvCityKnown(city) || !inRegion(city)) return;
-  if (isOutOfSight()) qv.onCityChange(city);
+  if (state.city === foundCity || isOutOfSight()) qv.onCityChange(city);
 }
 
 /** Whether the work here is a former account's, and this one has none. */
@@ -205,13 +212,17 @@ function mayShowTo({ key }: DataOwner): (row: DataRow) => boolean {
 
 async function beginSession(owner: DataOwner): Promise<void> {
   const cache = new RowCache({ store: rowStore, mayShow: mayShowTo(owner) });
-  const now: Session = { owner, cache, isRead: false, prefs: '', were: prefValues(), pulling: null };
+  const now: Session = {
+    ...{ owner, cache, isRead: false, prefs: '', were: prefValues(), pulling: null },
+    ...{ isNewHere: false, foundCity: '' },
+  };
   session = now;
   refreshedAt = Date.now();
   tip(`云端同步：正在加载「${owner.name}」的云端数据…`);
   // At once where that is possible: the first edit is the new account's.
   if (!hasBegun()) await begun;
   if (session !== now) return;
+  if (!isOwner(owner)) Object.assign(now, { isNewHere: true, foundCity: state.city });
   const mark = readEntry(OWNER);
   const { former, lender } = changeAccount(owner, !mark || mark === owner.key);
   if (lender && !mark) writeEntry(OWNER, lender);
@@ -226,6 +237,8 @@ async function beginSession(owner: DataOwner): Promise<void> {
     };
     const answered = await succeeds(read);
     if (session === now) takeOwn(now, answered);
+    // Later on the user is at work in it.
+    now.foundCity = '';
     if (!answered) tellFailure();
   });
   if (session !== now) return;

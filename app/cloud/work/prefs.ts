@@ -40,21 +40,30 @@ export const holdsPrefs = (row: DataRow | undefined): boolean =>
 /** The service and this page hold the same from now on. */
 export const settlePrefs = (): void => writeEntry(APPLIED_AT, String(serviceTime()));
 
+/** What a former user's choice must not stand in for. */
+const LOOKS: readonly Key[] = ['qv-theme', 'qv-layer-vis'];
+
 /**
  * Takes over an account's preferences: those missing here always, the others when they are newer than the last ones
- * taken over. What is no longer as it `was` has just been chosen here, and stays. Gives how many; only the theme shows at
- * once. `mayWorkIn` tells whether the account is held to another city.
+ * taken over, or when those here are `anothers`. What is no longer as it `was` has just been chosen here, and stays.
+ * Gives how many; only the theme shows at once. `mayWorkIn` tells whether the account is held to another city.
  */
-export function applyPrefs(doc: unknown, was: PrefValues, mayWorkIn: (city: string) => boolean): number {
+export function applyPrefs(
+  doc: unknown,
+  was: PrefValues,
+  mayWorkIn: (city: string) => boolean,
+  anothers = false,
+): number {
   if (!isRecord(doc)) return 0;
-  const isNewer = Number(doc._at ?? 0) > (Number(readEntry(APPLIED_AT)) || 0);
+  const isNewer = anothers || Number(doc._at ?? 0) > (Number(readEntry(APPLIED_AT)) || 0);
   let written = 0;
   for (const key of KEYS) {
-    const value = doc[key];
+    const value = typeof doc[key] === 'string' ? doc[key] : '';
     const here = readEntry(key);
-    if (typeof value !== 'string' || !value || (here && !isNewer) || here !== was[key]) continue;
+    if (value === here || (here && !isNewer) || here !== was[key]) continue;
+    if (!value && !(anothers && LOOKS.includes(key))) continue;
     if (key === 'qv-city' && !mayWorkIn(cityOf(value))) continue;
-    writeEntry(key, value);
+    writeEntry(key, value || null);
     was[key] = value;
     written++;
   }
