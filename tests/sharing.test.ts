@@ -33,6 +33,9 @@ test('colleagues see what is shared, make it their own, and nothing else', { tim
   await wang.page.getByRole('button', { name: '路口档案', exact: true }).click();
   await expect.poll(() => rowOf(wang.page, '人民广场口').innerText()).toContain('示范·测试员');
   expect(await rowOf(wang.page, '东门路口').count()).toBe(0);
+  await wang.page.getByRole('button', { name: '共享档案' }).click();
+  const dialog = wang.page.locator('#qvSharedModal');
+  await expect.poll(() => dialog.innerText()).toContain('暂无共享档案');
 
   await li.page.getByRole('button', { name: '路口档案', exact: true }).click();
   await rowOf(li.page, '东门路口').getByRole('button', { name: '共享', exact: true }).click();
@@ -42,6 +45,8 @@ test('colleagues see what is shared, make it their own, and nothing else', { tim
     .toBe(true);
 
   await read(wang.page);
+  await expect.poll(() => dialog.innerText()).toContain('东门路口');
+  await wang.page.keyboard.press('Escape');
   await expect.poll(() => rowOf(wang.page, '东门路口').innerText()).toContain('共享·li工');
   expect(await rowOf(wang.page, '西门路口').count()).toBe(0);
   await rowOf(wang.page, '东门路口').getByRole('button', { name: '另存为我的' }).click();

@@ -1,8 +1,8 @@
 /** The dialog with everything that other accounts share with this one. */
 import { on } from '../../core/kit/events.ts';
-import { html, type Markup } from '../../core/kit/markup.ts';
+import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
-import { changed } from '../../core/kit/views.ts';
+import { changed, isShown, shows } from '../../core/kit/views.ts';
 import type { Line, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import type { DataRow } from '../tables.ts';
@@ -12,6 +12,7 @@ import { entryOf, ownCopy } from './shared-rows.ts';
 import { labelOf } from './visibility.ts';
 import './sharing.css';
 
+const DIALOG = 'qvSharedModal';
 let __qvSharedRows: readonly DataRow[] = [];
 /** The names of the copies made since the dialog was opened: pressing twice makes one. */
 const copied = new Map<DataRow, string>();
@@ -24,19 +25,19 @@ const entryRow: RowOf = (row, from) => {
   const entry = entryOf(row);
   const C = entry && qv.qvRunsNow(entry).C;
   const index = __qvSharedRows.indexOf(row);
-  return html`<tr><td class="name">${nameOf(row)}</td><td>${from}</td><td>周期 ${C || '-'}s</td>
+  return html`<tr data-key="${row.pk}"><td class="name">${nameOf(row)}</td><td>${from}</td><td>周期 ${C || '-'}s</td>
     <td class="ops"><button type="button" class="text-btn"${on('click', 'qvSharedAdopt', index)}>另存为我的</button></td></tr>`;
 };
 
 const lineRow: RowOf = (row, from) => {
   const { intersections } = qvArchDoc(row) as Partial<Line>;
   const count = Array.isArray(intersections) ? intersections.length : 0;
-  return html`<tr><td class="name">${nameOf(row)}</td><td>${from}</td><td>路口 ${count} 个</td></tr>`;
+  return html`<tr data-key="${row.pk}"><td class="name">${nameOf(row)}</td><td>${from}</td><td>路口 ${count} 个</td></tr>`;
 };
 
 const planRow: RowOf = (row, _from, owner) => {
   const { cycleTime } = qvArchDoc(row) as Partial<SavedPlan>;
-  return html`<tr><td class="name">${nameOf(row)}</td><td>周期 ${cycleTime || '-'}s</td><td>${owner}</td></tr>`;
+  return html`<tr data-key="${row.pk}"><td class="name">${nameOf(row)}</td><td>周期 ${cycleTime || '-'}s</td><td>${owner}</td></tr>`;
 };
 
 function body(): Markup {
@@ -63,10 +64,11 @@ function body(): Markup {
 }
 
 const operations = {
+  /** Opens the dialog. An open one shows what is shared by now. */
   qvSharedOpen(): void {
+    if (!isShown(byId(DIALOG))) copied.clear();
     __qvSharedRows = qv.qvDataSync.shared();
-    copied.clear();
-    qv.qvModal('qvSharedModal', '共享档案', body());
+    qv.qvModal(DIALOG, '共享档案', body());
   },
 
   /** Makes a copy of a row of the dialog the user's own. */
@@ -95,5 +97,6 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  shows(['archive'], DIALOG, 'qvSharedOpen');
   expose('__qvSharedRows', () => __qvSharedRows);
 }
