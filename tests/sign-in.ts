@@ -4,6 +4,8 @@ import { qvHashPwd } from '../app/accounts/password.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { UserAccount } from '../app/core/model/accounts.ts';
 
+declare const qv: Registry;
+
 /** Who is signed in where a test doesn't say: an administrator. */
 const TESTER = { username: '测试员', password: 'green-wave' };
 export const accounts = (rights: Partial<UserAccount> = {}) => ({
@@ -24,11 +26,19 @@ export const accounts = (rights: Partial<UserAccount> = {}) => ({
   ],
 });
 
+export interface Session {
+  /** The tester unless given. */
+  username?: string;
+  /** The page begins with the seed archive: it installs that and loads itself anew. */
+  seeded?: boolean;
+}
+
 /** Passes the login gate, as every user does after each start. */
-async function signIn(page: Page, username = TESTER.username): Promise<void> {
-  const signedIn = ({ username, password }: typeof TESTER): boolean => {
-    const { qv, document } = globalThis as unknown as { qv: Registry; document: Document };
-    if (document.documentElement.dataset.ready === undefined) return false;
+async function signIn(page: Page, { username = TESTER.username, seeded = false }: Session): Promise<void> {
+  const signedIn = ({ username, password, seeded }: typeof given): boolean => {
+    const isReplaced =
+      sessionStorage.getItem('qv-seed-skip') || (seeded && !localStorage.getItem('qv-seed-ver'));
+    if (isReplaced || document.documentElement.dataset.ready === undefined) return false;
     const cloud = qv.qvCloudState();
     if (cloud.mode === 'cloud' && !cloud.pulled) return false;
     if (!qv.qvLogin(username, password)) throw new Error('the test could not sign in');
@@ -38,21 +48,27 @@ async function signIn(page: Page, username = TESTER.username): Promise<void> {
     return true;
   };
   // By this side's clock: tests hold the page's.
-  const given = { ...TESTER, username };
-  while (!(await page.evaluate(signedIn, given))) await new Promise((resolve) => setTimeout(resolve, 10));
+  const given = { ...TESTER, username, seeded };
+  // While a page is being replaced, it can't be asked.
+  const tried = () =>
+    page.evaluate(signedIn, given).catch((error: Error) => {
+      if (!error.message.includes('context was destroyed')) throw error;
+      return false;
+    });
+  while (!(await tried())) await new Promise((resolve) => setTimeout(resolve, 10));
 }
 
 /** Makes the page sign in again whenever a test loads it anew. */
-export function staySignedIn(page: Page, username?: string): void {
+export function staySignedIn(page: Page, session: Session = {}): void {
   const [load, reload] = [page.goto.bind(page), page.reload.bind(page)];
   page.goto = async (...args) => {
     const reply = await load(...args);
-    await signIn(page, username);
+    await signIn(page, session);
     return reply;
   };
   page.reload = async (...args) => {
     const reply = await reload(...args);
-    await signIn(page, username);
+    await signIn(page, session);
     return reply;
   };
 }

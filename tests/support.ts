@@ -14,7 +14,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
 import { test as base } from 'vitest';
 import type { UserAccount } from '../app/core/model/accounts.ts';
 import type { LatLng } from '../app/core/model/place.ts';
@@ -112,54 +112,36 @@ function reportFailures(): void {
   });
 }
 
-async function openPage(
-  browser: Browser,
-  options: OpenOptions,
-  ending: (() => Promise<void>)[],
-): Promise<Opened> {
-  const { beside } = options;
-  const userDir = beside?.userDir ?? mkdtempSync(join(tmpdir(), 'quilvane-'));
-  if (!beside) ending.push(async () => rmSync(userDir, { recursive: true, force: true }));
-  const map = options.map ? await startMapService() : null;
-  if (map) ending.push(() => map.close());
-  const config = { ...DEFAULT_CONFIG, onlineTileFallback: map !== null, ...map?.config, ...options.config };
-  const start = async (): Promise<string> => {
-    const server = await createDesktopServer({
-      appDir: join(root, 'build', 'app'),
-      userDataDir: userDir,
-      getAmapKey: () => config.amapKey,
-      getConfig: () => config,
-    });
-    ending.push(() => server.close());
-    return `http://127.0.0.1:${server.port}`;
-  };
-  const url = beside?.url ?? (await start());
+/** What a test has started, to be ended in the reverse order. */
+type Ending = (() => Promise<unknown>)[];
 
-  const [width, height] = options.size ?? [1440, 900];
+async function serve(config: DesktopConfig, userDataDir: string, ending: Ending): Promise<string> {
+  const server = await createDesktopServer({
+    appDir: join(root, 'build', 'app'),
+    userDataDir,
+    getAmapKey: () => config.amapKey,
+    getConfig: () => config,
+  });
+  ending.push(() => server.close());
+  return `http://127.0.0.1:${server.port}`;
+}
+
+/** What local storage holds when the page begins. */
+function storageOf(options: OpenOptions): { name: string; value: string }[] {
   const storage: Record<string, string> = { 'qv-theme': options.theme ?? 'light', ...options.storage };
   if (!options.signedOut && !options.path)
     storage.quilvane_v2_platform ??= JSON.stringify(accounts(options.account));
   if (options.work !== null)
     storage.quilvane_v2_data = JSON.stringify({ ...WORK_STATE, at: Date.now(), ...options.work });
-  const context = await browser.newContext({
-    viewport: { width, height },
-    locale: 'zh-CN',
-    timezoneId: 'Asia/Shanghai',
-    reducedMotion: 'reduce',
-    storageState: {
-      cookies: [],
-      origins: [
-        { origin: url, localStorage: Object.entries(storage).map(([name, value]) => ({ name, value })) },
-      ],
-    },
-  });
-  ending.push(() => context.close());
-  await context.addInitScript(reportFailures);
-  await context.route(
+  return Object.entries(storage).map(([name, value]) => ({ name, value }));
+}
+
+/** Nothing outside this machine is reached. The page asks the map service itself for the traffic overlay. */
+function closeOff(context: BrowserContext, map: MapService | null): Promise<unknown> {
+  return context.route(
     (target) => /^https?:$/.test(target.protocol) && target.hostname !== '127.0.0.1',
     async (route) => {
       const { pathname, search } = new URL(route.request().url());
-      // The page asks the map service itself for the traffic overlay.
       const answer = async () =>
         map && pathname.startsWith('/trafficengine/')
           ? route.fulfill({ response: await route.fetch({ url: map.url + pathname + search }) })
@@ -168,15 +150,11 @@ async function openPage(
       await answer().catch(() => route.abort().catch(() => {}));
     },
   );
+}
 
-  if (!options.seed)
-    await context.route('**/data/initial_state.json*', (route) => route.fulfill({ json: {} }));
-
-  if (!options.signedOut && !options.path)
-    context.on('page', (page) => staySignedIn(page, options.account?.username));
-  const page = await context.newPage();
+/** Collects what goes wrong in a page; the test fails when it ends with something that it has not allowed. */
+function watch(page: Page, url: string, allowed: readonly RegExp[], ending: Ending): string[] {
   const problems: string[] = [];
-  const allowed = [...(options.allow ?? [])];
   page.on('pageerror', (error) => problems.push(`uncaught: ${error.stack ?? error}`));
   page.on('console', (message) => {
     if (message.type() !== 'error') return;
@@ -200,7 +178,39 @@ async function openPage(
     const unexpected = [...problems, ...survived].filter((p) => !allowed.some((pattern) => pattern.test(p)));
     if (unexpected.length) throw new Error(`The page reported failures:\n${unexpected.join('\n')}`);
   });
+  return problems;
+}
 
+async function openPage(browser: Browser, options: OpenOptions, ending: Ending): Promise<Opened> {
+  const { beside } = options;
+  const userDir = beside?.userDir ?? mkdtempSync(join(tmpdir(), 'quilvane-'));
+  if (!beside) ending.push(async () => rmSync(userDir, { recursive: true, force: true }));
+  const map = options.map ? await startMapService() : null;
+  if (map) ending.push(() => map.close());
+  const config = { ...DEFAULT_CONFIG, onlineTileFallback: map !== null, ...map?.config, ...options.config };
+  const url = beside?.url ?? (await serve(config, userDir, ending));
+
+  const [width, height] = options.size ?? [1440, 900];
+  const context = await browser.newContext({
+    viewport: { width, height },
+    locale: 'zh-CN',
+    timezoneId: 'Asia/Shanghai',
+    reducedMotion: 'reduce',
+    storageState: { cookies: [], origins: [{ origin: url, localStorage: storageOf(options) }] },
+  });
+  ending.push(() => context.close());
+  await context.addInitScript(reportFailures);
+  await closeOff(context, map);
+  if (!options.seed)
+    await context.route('**/data/initial_state.json*', (route) => route.fulfill({ json: {} }));
+  if (!options.signedOut && !options.path) {
+    const seeded = options.seed && options.work === null;
+    context.on('page', (page) => staySignedIn(page, { username: options.account?.username, seeded }));
+  }
+
+  const page = await context.newPage();
+  const allowed = [...(options.allow ?? [])];
+  const problems = watch(page, url, allowed, ending);
   await options.before?.(page);
   await page.goto(url + (options.path ?? '/'));
   return { page, url, userDir, map, problems, allow: (pattern) => allowed.push(pattern) };
@@ -241,7 +251,7 @@ export const test = base.extend<{ browser: Browser; open: (options?: OpenOptions
     { scope: 'worker' },
   ],
   open: async ({ browser, task }, use) => {
-    const ending: (() => Promise<void>)[] = [];
+    const ending: Ending = [];
     const pages: Page[] = [];
     await use(async (options = {}) => {
       const opened = await openPage(browser, options, ending);
