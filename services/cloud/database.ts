@@ -39,6 +39,23 @@ function toJson(value: Stored, type: ColumnType): string {
   return type === 'bool' ? String(value === 1) : JSON.stringify(value);
 }
 
+/** Makes the table, or adds what an older file lacks of it. */
+function makeTable(database: Database, name: string, { key, indexed = [], columns }: TableDefinition): void {
+  const field = (column: string) => `${quoted(column)} ${SQL_TYPES[columns[column]]}`;
+  const isDocument = (column: string) => Number(columns[column] === 'json');
+  // Documents last: what stands before them is read without them.
+  const names = Object.keys(columns).sort((a, b) => isDocument(a) - isDocument(b));
+  const fields = names.map((column) => field(column) + (column === key ? ' not null primary key' : ''));
+  database.exec(`create table if not exists ${quoted(name)} (${list(fields)})`);
+  const present = database.prepare('select name from pragma_table_info(?)').raw().all(name).flat();
+  for (const column of names)
+    if (!present.includes(column)) database.exec(`alter table ${quoted(name)} add column ${field(column)}`);
+  for (const column of indexed)
+    database.exec(
+      `create index if not exists ${quoted(`${name}_${column}`)} on ${quoted(name)} (${quoted(column)})`,
+    );
+}
+
 /** What the user can do something about, in words. */
 function explained(error: unknown, file: string): unknown {
   const { code = '', message = '' } = error as { code?: string; message?: string };
@@ -71,20 +88,7 @@ export class CloudDatabase {
       const database = new Library(file, { timeout: 5000 });
       // A row that was confirmed is on the disk.
       database.exec('pragma journal_mode = wal; pragma synchronous = full');
-      for (const [name, { key, indexed = [], columns }] of Object.entries<TableDefinition>(CLOUD_TABLES)) {
-        // Documents last: what stands before them is read without them.
-        const fields = Object.entries(columns)
-          .sort(([, a], [, b]) => Number(a === 'json') - Number(b === 'json'))
-          .map(
-            ([column, type]) =>
-              `${quoted(column)} ${SQL_TYPES[type]}${column === key ? ' not null primary key' : ''}`,
-          );
-        database.exec(`create table if not exists ${quoted(name)} (${list(fields)})`);
-        for (const column of indexed)
-          database.exec(
-            `create index if not exists ${quoted(`${name}_${column}`)} on ${quoted(name)} (${quoted(column)})`,
-          );
-      }
+      for (const [name, table] of Object.entries(CLOUD_TABLES)) makeTable(database, name, table);
       return new CloudDatabase(file, database);
     } catch (error) {
       throw explained(error, file);

@@ -6,12 +6,14 @@ import { request } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import Library from 'libsql';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { type CloudClient, NimbrelCloud } from '../../app/cloud/client.ts';
 import { latestRows } from '../../app/cloud/connection.ts';
 import { CLOUD_TABLES, type DataRow } from '../../app/cloud/tables.ts';
 import type { DesktopConfig } from '../../host/config.ts';
 import { createDesktopServer, type DesktopServer } from '../../host/server/index.ts';
+import { CloudDatabase } from './database.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'quilvane-cloud-'));
 const fixture = (name: string) => join(import.meta.dirname, 'fixtures', name);
@@ -147,6 +149,23 @@ describe('tables', () => {
     ] as const)
       expect([path, (await fetch(address(path), { headers })).status]).toEqual([path, status]);
     expect((await fetch(address('qv_data'), { method: 'DELETE', headers })).status).toBe(400);
+  });
+
+  test('a file from before a column came gets it, and keeps its rows', async () => {
+    const file = join(folder, 'older.db');
+    const older = new Library(file);
+    older.exec(`create table qv_orgs (id text not null primary key, name text);
+      insert into qv_orgs values ('1', '支队')`);
+    older.close();
+    for (const parent of [null, '0']) {
+      const database = await CloudDatabase.open(file);
+      const query = { columns: ['id', 'name', 'parent_id'], filters: [], order: [], offset: 0, limit: null };
+      expect(JSON.parse(database.read('qv_orgs', query).rows)).toEqual([
+        { id: '1', name: '支队', parent_id: parent },
+      ]);
+      database.upsert('qv_orgs', [{ id: '1', parent_id: '0' }]);
+      database.close();
+    }
   });
 
   test('the definitions for a database server name the same columns', () => {
