@@ -1,44 +1,37 @@
 /** What the configuration of the program that serves the page tells the page. */
-export interface PageSettings {
-  /** Sent to the data service with every request. */
-  publishableKey: string;
-  /** False: no language model can answer. */
-  modelConfigured: boolean;
-  /** Ids of the models to offer while their list can't be had; none for the built-in ones. */
-  modelFallback: string[];
-  /** The password of accounts for which nobody has chosen one yet; an empty one is nobody's. */
-  factoryPassword: string;
-  /** What the console offers as an initial password. */
-  initialPasswords: readonly string[];
-  /** Two services that tell where this computer's connection comes from: the second is asked when the first fails. */
-  placeServices: readonly string[];
-  /** Origin of the hosted online edition, which has the manual and sends codes by mail; empty: there is none. */
-  hostedEdition: string;
-  /** The page that offers the desktop program for download, with its share code; empty: none is offered. */
-  clientDownload: string;
-  /** Where users reach the administrator and read the news: the account, and its code as a picture in the page. */
-  adminContact: Contact;
-  newsChannel: Contact;
-}
 
 export interface Contact {
   id: string;
+  /** A picture of the account's code, as an address that holds it. */
   code: string;
 }
 
-type Host = typeof globalThis & { QV_SETTINGS?: Partial<PageSettings> };
+/** Without that program. */
+const NONE = {
+  /** Sent to the data service with every request. */
+  publishableKey: '',
+  /** False: no language model can answer. */
+  modelConfigured: false,
+  /** Ids of the models to offer while their list can't be had; none for the built-in ones. */
+  modelFallback: [] as string[],
+  /** The password of accounts for which nobody has chosen one yet; an empty one is nobody's. */
+  factoryPassword: '',
+  /** What the console offers as an initial password. */
+  initialPasswords: [] as readonly string[],
+  /** Two services that tell where this computer's connection comes from: the second is asked when the first fails. */
+  placeServices: [] as readonly string[],
+  /** Origin of the hosted online edition, which has the manual and sends codes by mail; empty: there is none. */
+  hostedEdition: '',
+  /** The page that offers the desktop program for download, with its share code; empty: none is offered. */
+  clientDownload: '',
+  /** Where users reach the administrator and read the news. */
+  adminContact: { id: '', code: '' } as Contact,
+  newsChannel: { id: '', code: '' } as Contact,
+};
+export type PageSettings = typeof NONE;
 
 /** Set by `__qv/settings.js`, which the server writes anew for every start of the page. */
 export const settings: PageSettings = {
-  publishableKey: '',
-  modelConfigured: false,
-  modelFallback: [],
-  factoryPassword: '',
-  initialPasswords: [],
-  placeServices: [],
-  hostedEdition: '',
-  clientDownload: '',
-  adminContact: { id: '', code: '' },
-  newsChannel: { id: '', code: '' },
-  ...(globalThis as Host).QV_SETTINGS,
+  ...NONE,
+  ...(globalThis as { QV_SETTINGS?: Partial<PageSettings> }).QV_SETTINGS,
 };
