@@ -18,59 +18,71 @@ function showCity(): void {
   changed('city');
 }
 
+/** Why the signed-in user may not go there; empty where he may. */
+function refusal(city: string): string {
+  const lock = page.__qvRegionLock;
+  if (!lock || !city || inRegion(city)) return '';
+  const region = lock.city || lock.province;
+  return city === QV_NATION_CITY
+    ? `当前账号仅可查看「${region}」区域档案`
+    : `当前账号仅可配置「${region}」区域，如需调整请联系管理员`;
+}
+
+/** The centre of a small place is looked up. */
+function centreMaps(city: string): void {
+  const center = cityCenter(city);
+  if (center) {
+    qv.qvApplyCityCenter(city, center);
+    return;
+  }
+  qv.resolveCityCenter(city, (found) => {
+    // The user may have moved on while the service was looking.
+    if (state.city !== city || qv.qvDistrictState()) return;
+    if (found) qv.qvApplyCityCenter(city, found);
+    else qv.showToast(`暂未获取到「${city}」的中心坐标，地图保持原位`, 'error');
+  });
+}
+
+/** Lines without a city, evaluation, congestion and maps go along. */
+function takeAlong(city: string): void {
+  const nowhere = [...new Set([...state.lines, qv.qvCurLine()])].filter((line) => !line.city);
+  for (const line of nowhere) line.city = city;
+  if (nowhere.length) arrived('lines');
+  attempt('qvEvalCitySet', city);
+  page.congestionCity = city;
+  attempt('loadCongestionWarning');
+  centreMaps(city);
+}
+
 const operations = {
   /** Switches to a city, or to all. A signed-in user may be held to one. */
   onCityChange(name: string): void {
     qv.qvDistrictClear();
     const city = name.trim();
-    const lock = page.__qvRegionLock;
-    if (city === QV_NATION_CITY) {
-      if (lock) {
-        qv.showToast(`当前账号仅可查看「${lock.city || lock.province}」区域档案`, 'error');
-        return;
-      }
-      state.city = city;
-      qv.qvCityRemember(city);
-      qv.qvCityLabel();
-      qv.qvFollowCity();
-      showCity();
-      const { lines, spots } = qv.qvCityScopeStat();
-      qv.showToast(`已切换到「${city}」：显示全部档案（绿波 ${lines} 条 / 路口与单点 ${spots} 条）`);
+    const refused = refusal(city);
+    if (refused) {
+      qv.showToast(refused, 'error');
       return;
     }
-    if (lock && city && !inRegion(city)) {
-      const region = lock.city || lock.province;
-      qv.showToast(`当前账号仅可配置「${region}」区域，如需调整请联系管理员`, 'error');
-      return;
+    const isNation = city === QV_NATION_CITY;
+    if (!isNation) {
+      const lock = page.__qvRegionLock;
+      // Within a province the city is the user's own choice.
+      if (lock && !lock.city) page.__qvOwnCity = null;
+      page.__qvLastRealCity = city;
     }
-    // Within a province the city is the user's own choice.
-    if (lock && !lock.city) page.__qvOwnCity = null;
     state.city = city;
-    page.__qvLastRealCity = city;
     qv.qvCityRemember(city);
     qv.qvCityLabel();
-    const nowhere = [...new Set([...state.lines, qv.qvCurLine()])].filter((line) => !line.city);
-    for (const line of nowhere) line.city = city;
-    if (nowhere.length) arrived('lines');
-    attempt('qvEvalCitySet', city);
-    page.congestionCity = city;
-    attempt('loadCongestionWarning');
-
-    const center = cityCenter(city);
-    if (center) qv.qvApplyCityCenter(city, center);
-    else {
-      qv.resolveCityCenter(city, (found) => {
-        // The user may have moved on while the service was looking.
-        if (state.city !== city || qv.qvDistrictState()) return;
-        if (found) qv.qvApplyCityCenter(city, found);
-        else qv.showToast(`暂未获取到「${city}」的中心坐标，地图保持原位`, 'error');
-      });
-    }
+    if (!isNation) takeAlong(city);
     qv.qvFollowCity();
     showCity();
     const { lines, spots } = qv.qvCityScopeStat();
+    const found = `（绿波 ${lines} 条 / 路口与单点 ${spots} 条）`;
     qv.showToast(
-      `已切换到 ${city}：仅显示该市档案（绿波 ${lines} 条 / 路口与单点 ${spots} 条）${qv.qvCityAllowed(QV_NATION_CITY) ? '；点「全国」查看全部' : ''}`,
+      isNation
+        ? `已切换到「${city}」：显示全部档案${found}`
+        : `已切换到 ${city}：仅显示该市档案${found}${qv.qvCityAllowed(QV_NATION_CITY) ? '；点「全国」查看全部' : ''}`,
     );
   },
 
