@@ -143,12 +143,13 @@ function tellDesign(entry: ArchiveEntry, before: Pick<ArchiveEntry, 'name' | 'la
   else amendDesign((design) => Object.assign(design, { name: entry.name, lat: entry.lat, lng: entry.lng }));
 }
 
-function finish(text: string, w: ArchWizState): void {
+function finish(w: ArchWizState, done: string, notes: readonly string[]): void {
   qv.archWizClose();
   changed('archive', 'design');
   qv.switchTab('archive');
   const count = w.periods.length;
-  qv.showToast(text.replace('|', count > 1 ? `（含 ${count} 个时段，已同步时段方案）` : ''));
+  const what = `${done}：${w.name}${count > 1 ? `（含 ${count} 个时段，已同步时段方案）` : ''}`;
+  qv.showToast([what, ...notes].filter(Boolean).join('；'));
 }
 
 const operations = {
@@ -158,7 +159,7 @@ const operations = {
     if (!w.editId) {
       // The store itself says what it refuses.
       const untimed = makeEntry(w);
-      if (untimed) finish([`已保存路口档案：${w.name}|`, ...untimed].join('；'), w);
+      if (untimed) finish(w, '已保存路口档案', untimed);
       return;
     }
     if (!allowed('spot', 'edit', '保存到路口台账')) return;
@@ -176,9 +177,12 @@ const operations = {
     tellDesign(entry, before);
     qv.qvAudit('台账', '编辑台账', `路口「${entry.name}」`);
     qv.qvTellFollows(entry);
-    const how = numbered ? `；已存在同名档案，本次保存自动改名为「${renamed}」` : '';
-    const what = `已更新路口档案：${entry.name}|${lines ? `；已同步干线 ${lines} 处` : ''}${how}`;
-    finish([what, ...untimed, outdatedNote(entry)].filter(Boolean).join('；'), w);
+    finish(w, '已更新路口档案', [
+      lines ? `已同步干线 ${lines} 处` : '',
+      numbered ? `已存在同名档案，本次保存自动改名为「${renamed}」` : '',
+      ...untimed,
+      outdatedNote(entry),
+    ]);
   },
 };
 type StoreWizardOperations = typeof operations;
