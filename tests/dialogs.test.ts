@@ -94,7 +94,7 @@ test('a close hook decides about "×"; the program closes without asking', async
   await page.evaluate(() => {
     const asked = { times: 0 };
     Object.assign(globalThis, { asked });
-    qv.qvModal('wizard', '<b>向导</b>', qv.qvTrafficErrHtml('…'), () => ++asked.times > 1);
+    qv.qvModal('wizard', '<b>向导</b>', qv.qvTrafficErrHtml('…'), { onClose: () => ++asked.times > 1 });
   });
   expect(await page.locator('#wizard .qv-modal-h span').textContent()).toBe('<b>向导</b>');
   await page.locator('#wizard .qv-modal-x').click();

@@ -8,11 +8,15 @@ const hooks = new Map<string, () => unknown>();
 
 const operations = {
   /**
-   * Opens the dialog with this id, or fills it anew. The mask is kept from opening to opening, with its classes:
-   * `qv-mask-mid` and `qv-mask-wide` make the panel wider. `onClose` runs when the user closes the dialog by "×"
-   * or Escape, not when the program does.
+   * Opens the dialog with this id, or fills it anew. It keeps its width until another one is given. `onClose` runs when
+   * the user closes the dialog by "×" or Escape, not when the program does.
    */
-  qvModal(id: string, title: string, body: Markup, onClose?: () => unknown): void {
+  qvModal(
+    id: string,
+    title: string,
+    body: Markup,
+    { width, onClose }: { width?: 'mid' | 'wide'; onClose?: () => unknown } = {},
+  ): void {
     let mask = byId(id);
     if (!mask) {
       mask = document.createElement('div');
@@ -20,6 +24,7 @@ const operations = {
       mask.className = 'qv-modal-mask';
       document.body.append(mask);
     }
+    if (width) mask.classList.add(`qv-mask-${width}`);
     if (onClose) hooks.set(id, onClose);
     else hooks.delete(id);
     if (mask.style.display === 'flex') {

@@ -46,8 +46,9 @@ const operations = {
     const isAgain = id === __adFlowEid && !!byId(CHART)?.checkVisibility();
     const chosen = isAgain && __adFlowManual && byId<HTMLSelectElement>('archDetailPeriodPick')?.value;
     const shown = chosen || followedName(entry);
-    qv.qvModal(DIALOG, `路口档案 · ${entry.name || '未命名'}`, detailOf(entry, flowPeriod, shown));
-    byId(DIALOG)?.classList.add('qv-mask-wide');
+    qv.qvModal(DIALOG, `路口档案 · ${entry.name || '未命名'}`, detailOf(entry, flowPeriod, shown), {
+      width: 'wide',
+    });
     __adFlowEid = id;
     __adFlowManual = !!chosen;
     qv.qvSpotStatusBind(entry, STATUS);

@@ -70,8 +70,8 @@ const operations = {
           <button type="button" class="btn"${on('click', 'qvCloseModal', DIALOG)}>关闭</button>
           <button type="button" class="btn main"${on('click', 'spotLedgerViewLoad', id)}>载入到单点优化</button>
         </div>`,
+      { width: 'wide' },
     );
-    byId(DIALOG)?.classList.add('qv-mask-wide');
     qv.qvSpotStatusBind(entry, STATUS);
     followMoment(DIALOG, () => qv.spotLedgerView(id));
   },

@@ -1,6 +1,6 @@
 /** From an entry to its design, for one of its periods where it has several. */
 import { on } from '../../core/kit/events.ts';
-import { byId, html, type Markup } from '../../core/kit/markup.ts';
+import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
@@ -53,8 +53,8 @@ const operations = {
       html`<p class="hint">路口「${entry.name || '未命名路口'}」共有 ${periods.length} 个时段方案，请先选择要优化的时间段；确认后该时段的<b>流量与车道信息</b>会自动同步到单点优化界面。</p>
         <div class="op-rows">${periods.map((period, i) => row(entry, period, i))}</div>
         <p class="hint">不按某个时段优化？<button type="button" class="text-btn"${on('click', 'archOptPeriodPick', id, -1)}>直接打开（沿用档案当前车道流量）</button></p>`,
+      { width: 'mid' },
     );
-    byId(DIALOG)?.classList.add('qv-mask-mid');
   },
 
   archOptPeriodPick(id: string, index: number): void {

@@ -75,8 +75,8 @@ const operations = {
         offered,
         offered.filter((entry) => positionOf(entry)),
       ),
+      { width: 'wide' },
     );
-    byId(DIALOG)?.classList.add('qv-mask-wide');
   },
 
   archivePickTab(tab: 'list' | 'map'): void {

@@ -94,8 +94,10 @@ const operations = {
     const own = periodAt(open.edited);
     if (!own) open.edited = -1;
     const title = `档案配时 · ${entry.name}`;
-    qv.qvModal(TIMING_DIALOG, title, timingDialog(entry, open.edited), () => qv.archTimingLeave());
-    byId(TIMING_DIALOG)?.classList.add('qv-mask-wide');
+    qv.qvModal(TIMING_DIALOG, title, timingDialog(entry, open.edited), {
+      width: 'wide',
+      onClose: () => qv.archTimingLeave(),
+    });
     if (own) qv.archStagePaint({ ...own, i: open.edited, ro: false });
   },
 
@@ -185,8 +187,7 @@ const operations = {
     const own = periodAt(open.viewed);
     if (!own) return;
     const { e, pr } = own;
-    qv.qvModal(VIEW_DIALOG, `查看时段 · ${pr.name}`, periodView(e, pr, open.viewed));
-    byId(VIEW_DIALOG)?.classList.add('qv-mask-wide');
+    qv.qvModal(VIEW_DIALOG, `查看时段 · ${pr.name}`, periodView(e, pr, open.viewed), { width: 'wide' });
     qv.archStagePaint({ e, pr, i: open.viewed, ro: true });
   },
 

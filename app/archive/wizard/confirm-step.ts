@@ -74,8 +74,8 @@ const operations = {
         <p class="hint">这是最后一次确认：确认后会写入 / 更新路口档案、时段流量与配时方案，并自动同步到云端。</p>
         <div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvCloseModal', FINAL)}>返回修改</button>
           <button type="button" class="btn main"${on('click', 'archWizFinalGo')}>确认${verb}档案</button></div>`,
+      { width: 'wide' },
     );
-    byId(FINAL)?.classList.add('qv-mask-wide');
   },
 
   archWizCoverApply(): void {

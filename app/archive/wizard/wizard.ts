@@ -148,8 +148,7 @@ const operations = {
     const w = openWizard();
     if (!w) return;
     const title = `${w.editId ? '编辑' : '新建'}路口 · 第 ${w.step} 步 · ${STEPS[w.step].title}`;
-    qv.qvModal(WIZARD, title, body(w), () => qv.archWizLeave());
-    byId(WIZARD)?.classList.add('qv-mask-wide');
+    qv.qvModal(WIZARD, title, body(w), { width: 'wide', onClose: () => qv.archWizLeave() });
     if (w.step === 3) {
       qv.archWizDrawDiag();
       qv.archWizTabSync();

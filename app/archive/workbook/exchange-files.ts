@@ -48,7 +48,7 @@ function askForHeld(held: number, all: number): Promise<Take> {
         <button type="button" class="btn main"${on('click', 'archImportTake', 'new')}>${
           held < all ? `跳过，只导入其余 ${all - held} 个` : '跳过已有路口'
         }</button></div>`,
-    () => answer(null),
+    { onClose: () => answer(null) },
   );
   return new Promise((resolve) => {
     answer = resolve;

@@ -1,6 +1,7 @@
 /** The green bands of a time-space diagram and their labels. */
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { Band, BandPair, Direction, Line, Solution } from '../../core/model/line.ts';
+import { lineSpeed } from '../../core/model/line-model.ts';
 import type { DiagramStyle } from './diagram-frame.ts';
 import { type DiagramLayout, timeY } from './diagram-layout.ts';
 import { type Box, isFree, PAIR_PILL, pill, pillBox, WIDTH_PILL } from './diagram-pill.ts';
@@ -49,7 +50,7 @@ export function drawBands(
   const taken: Box[] = [];
   const sides = (['up', 'down'] as const).map((dir): [Side, Band | undefined] => {
     const up = dir === 'up';
-    const speed = `${NAMES[dir]} ${(up ? line.upSpeed : line.downSpeed) || 40}km/h`;
+    const speed = `${NAMES[dir]} ${lineSpeed(line, dir)}km/h`;
     const dx = twoBars ? (up ? -l.barWidth / 2 - 1.5 : 1.5) : 0;
     const barReach = twoBars && !up ? l.barWidth : l.barWidth / 2;
     return [

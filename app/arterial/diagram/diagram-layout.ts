@@ -2,7 +2,7 @@
  * The numbers of a time-space diagram: distance to the right, time upwards, in drawing units. Whatever is laid
  * over a diagram (live scan, run player, simulated cars) takes its positions from here.
  */
-import { chainage, segTravel } from '../../core/engine/index.ts';
+import { chainage, lineSpeed, segTravel } from '../../core/engine/index.ts';
 import type { Band, Line, Solution } from '../../core/model/line.ts';
 import { bandPolygonPts } from './signal-bars.ts';
 
@@ -41,8 +41,7 @@ function longestTravel(line: Line, drawnLength: number): number {
   const times = (['up', 'down'] as const).flatMap((dir) => {
     let sum = 0;
     for (let i = 1; i < line.intersections.length; i++) sum += segTravel(line, i, dir);
-    const speed = Math.max(5, Number(dir === 'up' ? line.upSpeed : line.downSpeed) || 40);
-    return [sum, drawnLength / (speed / 3.6)];
+    return [sum, drawnLength / (Math.max(5, lineSpeed(line, dir)) / 3.6)];
   });
   return Math.max(...times);
 }

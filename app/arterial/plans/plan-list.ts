@@ -179,8 +179,8 @@ const operations = {
         count > 0 &&
         html`<button type="button" class="btn small secondary"${on('click', 'exportSchemesXls')}>⬇ 导出 Excel</button>`
       }</div>${qv.schemeListHTML()}`,
+      { width: 'wide' },
     );
-    byId(POPUP)?.classList.add('qv-mask-wide');
   },
 
   exportSchemesXls(): void {

@@ -5,6 +5,7 @@
 import {
   bandStat,
   commitSolution,
+  cycleRange,
   ensureLineShape,
   greenWindowOfPhases,
   itEffPhases,
@@ -202,8 +203,8 @@ const operations = {
       qv.showToast(TOO_FEW, 'error');
       return;
     }
-    line.cycleMin = clamp(Math.round(num(fieldValue('cycleMin'), 60)), MIN_CYCLE, MAX_CYCLE - 2);
-    line.cycleMax = clamp(Math.round(num(fieldValue('cycleMax'), 180)), line.cycleMin + 2, MAX_CYCLE);
+    const typed = { cycleMin: fieldValue('cycleMin'), cycleMax: fieldValue('cycleMax') };
+    [line.cycleMin, line.cycleMax] = cycleRange(typed);
     answerField('cycleMin', line.cycleMin);
     answerField('cycleMax', line.cycleMax);
     qv.showToast('正在搜索最优公共周期...');

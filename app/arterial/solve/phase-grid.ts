@@ -60,8 +60,7 @@ const operations = {
     const head = html`<p><b>${line.name || '干线'}</b>${cycle} · 共 ${line.intersections.length} 个路口${
       !solution?.ok && html`<span class="hint warn">（尚未「最优计算」，以下为干线配置中的相位方案）</span>`
     }</p>`;
-    qv.qvModal('phaseGridModal', '各路口相位方案', html`${head}${qv.phaseGridHTML(line)}`);
-    byId('phaseGridModal')?.classList.add('qv-mask-wide');
+    qv.qvModal('phaseGridModal', '各路口相位方案', html`${head}${qv.phaseGridHTML(line)}`, { width: 'wide' });
   },
 };
 type PhaseGridOperations = typeof operations;

@@ -1,11 +1,11 @@
 /** The one place where a line's solution reaches the screen: trial section and time-space popup show the same. */
+import { leastBand } from '../../core/engine/index.ts';
 import './results.css';
 import { byId, html, put, setField, setText, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { after, afterFrame } from '../../core/kit/time.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { Line, Solution } from '../../core/model/line.ts';
-import { num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
 import { offsetTable } from './offset-table.ts';
 import { solveAndCommit } from './optimise.ts';
@@ -19,7 +19,7 @@ function fillControls(line: Line, solution: Solution): void {
   setField('cycleSingle', solution.C || line.commonCycle || 100);
   setField('cycleMin', line.cycleMin || 60);
   setField('cycleMax', line.cycleMax || 180);
-  setField('minBandWidth', num(state.minBandWidth, 5));
+  setField('minBandWidth', leastBand(state));
   show(byId('cycleGroup'), line.adaptive);
   qv.qvSyncAdaptiveBtn(!!line.adaptive);
   setText('weightLabel', qv.weightText());

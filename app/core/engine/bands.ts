@@ -1,12 +1,15 @@
 /** Offsets that suit both directions, and the green bands that the offsets of a line leave. */
 import type { Band, BandPair, BandStat, Direction, GreenWindow, Line, SolutionRow } from '../model/line.ts';
 import { segTravel } from '../model/line-model.ts';
+import { num } from '../model/numbers.ts';
 import { intervalsOf, modC, normSigned } from './windows.ts';
 
 /** A band must be wider than this to be one. */
 const NO_BAND = 0.5;
 const SAME = 1e-6;
 const isBand = (width: number): boolean => width > NO_BAND + SAME;
+/** The narrowest band that counts, s. */
+export const leastBand = ({ minBandWidth }: { minBandWidth?: number }): number => num(minBandWidth, 5);
 /** Whether a band of this width counts as running through the line. */
 export const countsAsThrough = (rawWidth: number, minBandWidth: number): boolean =>
   isBand(rawWidth) && rawWidth >= minBandWidth - SAME;

@@ -3,6 +3,7 @@
 import type { Line, Phase } from '../model/line.ts';
 import { ensureLineShape } from '../model/line-model.ts';
 import { clamp, num } from '../model/numbers.ts';
+import { leastBand } from './bands.ts';
 import {
   effCycle,
   greenShares,
@@ -29,9 +30,9 @@ export function unifyCycle(line: Line, cycle?: unknown): void {
 }
 
 /** The range in which the best common cycle is searched. */
-function cycleRange(line: Pick<Line, 'cycleMin' | 'cycleMax'>): [lo: number, hi: number] {
-  const lo = clamp(Math.round(num(line.cycleMin, 60)), MIN_CYCLE, MAX_CYCLE - 2);
-  return [lo, clamp(Math.round(num(line.cycleMax, 180)), lo + 2, MAX_CYCLE)];
+export function cycleRange(set: { cycleMin?: unknown; cycleMax?: unknown }): [lo: number, hi: number] {
+  const lo = clamp(Math.round(num(set.cycleMin, 60)), MIN_CYCLE, MAX_CYCLE - 2);
+  return [lo, clamp(Math.round(num(set.cycleMax, 180)), lo + 2, MAX_CYCLE)];
 }
 
 /**
@@ -65,13 +66,13 @@ export function searchAdaptiveCycle(line: Line, settings: SolveSettings): number
  * times, another search might end at another cycle.
  */
 export function searchMark(line: Line, settings: SolveSettings): string {
-  const { phaseScheme, minOverlapTime, minBandWidth } = settings;
+  const { phaseScheme, minOverlapTime } = settings;
   return [
     ...cycleRange(line),
     ...weightsOf(settings),
     phaseScheme,
     num(minOverlapTime, 15),
-    num(minBandWidth, 5),
+    leastBand(settings),
     line.commonCycle,
     solvedFrom(line),
   ].join();

@@ -14,7 +14,7 @@ import type {
 import { ensureLineShape, segTravel } from '../model/line-model.ts';
 import { num } from '../model/numbers.ts';
 import type { AppState } from '../model/state.ts';
-import { bandForDir, mergePair, type OffsetMerge } from './bands.ts';
+import { bandForDir, leastBand, mergePair, type OffsetMerge } from './bands.ts';
 import { candidateSource } from './overlap.ts';
 import { phaseTime, qvNormalizeLinePhases, soundCycle } from './scaling.ts';
 import { solvedFrom } from './solved-from.ts';
@@ -246,7 +246,7 @@ export function arterialSolver(
 ): () => Solution {
   const [wUp, wDn] = weightsOf(settings);
   const { stops, up: travelUp, down: travelDown } = stopsOf(line, settings.minOverlapTime, rule, searched);
-  const minBand = num(settings.minBandWidth, 5);
+  const minBand = leastBand(settings);
   return () => {
     const C = soundCycle(line.commonCycle, line);
     qvNormalizeLinePhases(line, C);

@@ -4,6 +4,8 @@ import { num } from './numbers.ts';
 import { itEffPhases, phaseServe } from './phase-serve.ts';
 import { DIR_OPPOSITE, lineAxis, phaseType } from './phase-types.ts';
 
+const DESIGN_SPEED = 40;
+
 /** They fit a line that runs north to south; other lines flag them anew. */
 export function defaultPhases(): Phase[] {
   return [
@@ -23,8 +25,8 @@ function phasesFor(line: Line): Phase[] {
 }
 
 function shapeJunction(it: Intersection, line: Line): void {
-  it.outSpeed ??= it.upSpeed ?? 40;
-  it.inSpeed ??= it.downSpeed ?? 40;
+  it.outSpeed ??= it.upSpeed ?? DESIGN_SPEED;
+  it.inSpeed ??= it.downSpeed ?? DESIGN_SPEED;
   if (!Array.isArray(it.phases) || !it.phases.length) it.phases = phasesFor(line);
   // Older versions kept overlap phases among a junction's own.
   if (it.phases.some((phase) => phase.overlap)) {
@@ -37,12 +39,20 @@ function shapeJunction(it: Intersection, line: Line): void {
   }
 }
 
-/** Seconds from junction `i - 1` to `i` ("up") or back. */
+/** km/h along the line, for whatever has no speed of its own. */
+export const lineSpeed = (line: Pick<Line, 'upSpeed' | 'downSpeed'>, dir: Direction): number =>
+  num(dir === 'up' ? line.upSpeed : line.downSpeed) || DESIGN_SPEED;
+
+/** km/h from junction `i - 1` to `i` ("up") or back. */
+export function segSpeed(line: Line, i: number, dir: Direction): number {
+  const set = dir === 'up' ? line.intersections[i - 1]?.outSpeed : line.intersections[i]?.inSpeed;
+  const speed = num(set, lineSpeed(line, dir));
+  return speed > 0 ? speed : DESIGN_SPEED;
+}
+
+/** Seconds for the same way. */
 export function segTravel(line: Line, i: number, dir: Direction): number {
-  const up = dir === 'up';
-  const set = up ? line.intersections[i - 1]?.outSpeed : line.intersections[i]?.inSpeed;
-  const speed = num(set, (up ? line.upSpeed : line.downSpeed) || 40);
-  return num(line.intersections[i]?.distance, 0) / ((speed > 0 ? speed : 40) / 3.6);
+  return num(line.intersections[i]?.distance, 0) / (segSpeed(line, i, dir) / 3.6);
 }
 
 /** Its length by its travel time, km/h; none of a line without a way. */
@@ -61,8 +71,8 @@ export function ensureLineShape<T extends Line | null | undefined>(line: T): T {
   if (!line) return line;
   line.upDir ||= '南';
   line.downDir = DIR_OPPOSITE[line.upDir] ?? '北';
-  line.upSpeed ||= 40;
-  line.downSpeed ||= 40;
+  line.upSpeed ||= DESIGN_SPEED;
+  line.downSpeed ||= DESIGN_SPEED;
   if (!Array.isArray(line.intersections)) line.intersections = [];
   for (const it of line.intersections) shapeJunction(it, line);
   // The segments have the speeds; the line's own are for those to come.

@@ -87,7 +87,7 @@ const operations = {
     dir: Direction,
     rows: readonly SolutionRow[],
   ): Band {
-    return engine.bandForDir(line, C, offsets, dir, rows, engine.num(state.minBandWidth, 5));
+    return engine.bandForDir(line, C, offsets, dir, rows, engine.leastBand(state));
   },
   qvBandCoordMin(plan: engine.GradedPlan): engine.CoordMin {
     return engine.coordMinOf(plan, lineOf(plan));

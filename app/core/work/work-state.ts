@@ -1,13 +1,12 @@
 /** The work state as one package: what is stored, exported and synchronised, and the way back into `state`. */
 
-import { countsAsThrough } from '../engine/bands.ts';
+import { countsAsThrough, leastBand } from '../engine/bands.ts';
 import { solveRunning } from '../engine/solver.ts';
 import { qv } from '../kit/registry.ts';
 import { changed } from '../kit/views.ts';
 import { isWithin, LIMITS } from '../model/limits.ts';
 import type { Line, Solution } from '../model/line.ts';
 import { ensureLineShape } from '../model/line-model.ts';
-import { num } from '../model/numbers.ts';
 import { soundDesign, soundEntries } from '../model/sound-archive.ts';
 import { isRecord, soundLines, soundPlans } from '../model/sound-records.ts';
 import { linkSolution } from '../model/sound-solution.ts';
@@ -67,7 +66,7 @@ function soundLine(line: Line): Line {
 
 /** The least width of a band is not stored: the one in force tells which bands run through. */
 function judgeBands(lines: readonly Line[]): void {
-  const least = num(state.minBandWidth, 5);
+  const least = leastBand(state);
   for (const line of lines) {
     const { solution } = line;
     const bands = solution?.ok ? [solution.bandUp, solution.bandDown] : [];

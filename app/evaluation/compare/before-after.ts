@@ -1,13 +1,12 @@
 /** 优化前后对比: the line's present plan against the one without coordination, or against any plan of its history. */
 
 import { exportDate } from '../../arterial/plans/timing-sheet.ts';
-import { enteredPhases } from '../../core/engine/index.ts';
+import { enteredPhases, leastBand } from '../../core/engine/index.ts';
 import { on, value } from '../../core/kit/events.ts';
-import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
+import { flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Line } from '../../core/model/line.ts';
-import { num } from '../../core/model/numbers.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import { type ComparedPlan, figuresOf, qvBaseSolution } from '../../live/cars/baseline.ts';
@@ -55,7 +54,7 @@ function refuse(text: string): null {
 export function comparablePlan(line: Line, snapshot: HistorySnapshot): ComparedPlan | null {
   const [had, has] = [snapshot.rows.length, line.intersections.length];
   return had === has
-    ? bandedPlan(line, snapshot, num(state.minBandWidth, 5))
+    ? bandedPlan(line, snapshot, leastBand(state))
     : refuse(`所选历史方案的路口数（${had}）与当前干线（${has}）不一致，无法对比`);
 }
 
@@ -115,7 +114,7 @@ const operations = {
     }
     const wave = late ? null : qv.qvWaveNow(line);
     const met = wave ? drivenPlan(now, wave) : now;
-    const [base, opt] = [former, met].map((plan) => sideOf(line, plan, num(state.minBandWidth, 5)));
+    const [base, opt] = [former, met].map((plan) => sideOf(line, plan, leastBand(state)));
     const names = [
       early ? `历史方案（${early.at}）` : '现状人工方案（无协调）',
       late ? `历史方案（${late.at}）` : `绿波协调方案（周期 ${Math.round(now.C)}s）`,
@@ -168,8 +167,8 @@ const operations = {
         <h4 class="section-title">逐路口配时方案对比<span class="hint compare-note">${early ? '左为所选历史方案，右为优化后方案' : '现状周期可各不相同（无公共周期）；优化后统一为公共周期并给出相位差'}</span></h4>
         ${timing}<div class="dialog-foot"><span class="hint">「优化前方案」＝${early ? '所选历史方案的配时快照' : '各路口现状人工配时的快照'}</span>
         <button type="button" class="btn"${save}>⬇ 生成优化前方案（Excel）</button><button type="button" class="btn"${copy}>${icon('copy', 16)} 复制优化前方案</button><button type="button" class="btn"${on('click', 'qvOpenHistory')}>📚 历史方案</button></div></div>`,
+      { width: 'wide' },
     );
-    byId(DIALOG)?.classList.add('qv-mask-wide');
   },
 
   qvBaBaseChange(id: string): void {
@@ -229,8 +228,8 @@ const operations = {
       html`<div class="compare"><div class="figures">${facts.map(([label, text]) => html`<div><span>${label}</span><b>${text}</b></div>`)}</div>
         <h4 class="section-title">优化前方案记录 · 各路口现状人工配时快照<span class="hint compare-note">即上一次优化前保存的原始方案，可直接作为方案报审与效果评估的对比基准</span></h4>
         ${recordTable(rows, '现状周期')}<div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvBaExportBase')}>⬇ 导出 Excel</button><button type="button" class="btn"${on('click', 'qvBaCopyBase')}>${icon('copy', 16)} 复制文本</button><button type="button" class="btn"${on('click', 'qvCloseModal', RECORD)}>关闭</button></div></div>`,
+      { width: 'wide' },
     );
-    byId(RECORD)?.classList.add('qv-mask-wide');
   },
 };
 type BeforeAfterOperations = typeof operations;

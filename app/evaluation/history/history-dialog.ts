@@ -1,9 +1,9 @@
 /** 历史方案: the plans that a line has had, each to be looked at, exported, compared or deleted. */
+import { leastBand } from '../../core/engine/index.ts';
 import { element, on } from '../../core/kit/events.ts';
-import { byId, flag, html, type Markup, setText } from '../../core/kit/markup.ts';
+import { flag, html, type Markup, setText } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { Line } from '../../core/model/line.ts';
-import { num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
 import type { RunFigures } from '../../live/cars/baseline.ts';
 import { icon } from '../../shell/icons.ts';
@@ -37,7 +37,7 @@ function viewOf(line: Line): typeof view {
 /** What cars meet under a snapshot's plan on the line as it is; none when that has other junctions now. */
 function fareOf(line: Line, snapshot: HistorySnapshot): ComparedSide | null {
   if (snapshot.rows.length !== line.intersections.length || line.intersections.length < 2) return null;
-  const least = num(state.minBandWidth, 5);
+  const least = leastBand(state);
   return sideOf(line, bandedPlan(line, snapshot, least), least);
 }
 
@@ -116,8 +116,8 @@ const operations = {
               ? html`<table class="table history-table"><thead><tr>${HEAD.map((text, k) => html`<th${k > 3 && k < 10 && html` class="num"`}>${text}</th>`)}</tr></thead><tbody>${list.map((snapshot, i) => historyRow(line, snapshot, i, picked.includes(snapshot.id), armed === snapshot.id))}</tbody></table>`
               : html`<p class="empty">${EMPTY}</p>`
           }<div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvCloseModal', DIALOG)}>关闭</button></div>`,
+      { width: 'wide' },
     );
-    byId(DIALOG)?.classList.add('qv-mask-wide');
   },
 
   qvHistPick(box: HTMLElement): void {
@@ -202,8 +202,8 @@ const operations = {
       html`<div class="compare"><div class="figures record-figures">${facts.map(([label, text]) => html`<div><span>${label}</span><b>${text}</b></div>`)}</div>
         <h4 class="section-title">逐路口配时快照<span class="hint compare-note">${note}${lineName && ` · 干线：${lineName}`}</span></h4>${recordTable(rowsOf(snapshot), '周期')}
         <div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvHistExport', id)}>⬇ 导出 Excel</button><button type="button" class="btn"${on('click', 'qvHistCopy', id)}>${icon('copy', 16)} 复制文本</button><button type="button" class="btn"${on('click', 'qvCloseModal', RECORD)}>关闭</button><button type="button" class="btn main"${on('click', 'qvHistCompareCurrent', id)}>⚖ 与当前方案对比</button></div></div>`,
+      { width: 'wide' },
     );
-    byId(RECORD)?.classList.add('qv-mask-wide');
   },
 
   qvHistExport(id: string): void {

@@ -1,9 +1,9 @@
 /** 历史方案对比: two plans of a line's history, the earlier one at the left. */
+import { leastBand } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
-import { byId, html } from '../../core/kit/markup.ts';
+import { html } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import type { Line } from '../../core/model/line.ts';
-import { num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
 import { comparablePlan } from '../compare/before-after.ts';
 import { changeTiles, planPanes, timingOf, timingTable } from '../compare/compare-view.ts';
@@ -30,7 +30,7 @@ const operations = {
       const plan = comparablePlan(line, snapshot);
       return plan
         ? {
-            ...sideOf(line, plan, num(state.minBandWidth, 5)),
+            ...sideOf(line, plan, leastBand(state)),
             label: `${snapshot.at} · ${tagText(snapshot.tag)}`,
           }
         : [];
@@ -61,8 +61,8 @@ const operations = {
             after: timingOf(b.plan.rows[i], b.plan.C),
           })),
         )}<div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvCloseModal', DIALOG)}>关闭</button></div></div>`,
+      { width: 'wide' },
     );
-    byId(DIALOG)?.classList.add('qv-mask-wide');
   },
 
   qvHistCmpDemo(which: 'A' | 'B'): void {

@@ -2,7 +2,7 @@
  * An arterial as one corridor: what the average vehicle meets under its green wave, and what it would meet if the
  * junctions knew nothing of each other and it arrived at any moment.
  */
-import { bandStat, lineCycle, lineTotalDist } from '../../core/engine/index.ts';
+import { bandStat, lineCycle, lineSpeed, lineTotalDist } from '../../core/engine/index.ts';
 import type { Band, CoordMode, Direction, Line, Solution } from '../../core/model/line.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import type { WaveEnd } from '../../live/timing/wave.ts';
@@ -107,7 +107,7 @@ export function lineEval(
   if (L <= 0) return null;
 
   const dir = (plan.mode as CoordMode) || direction;
-  const [vUp, vDown] = [num(line.upSpeed) || 40, num(line.downSpeed) || 40];
+  const [vUp, vDown] = [lineSpeed(line, 'up'), lineSpeed(line, 'down')];
   const v = dir === 'outbound' ? vUp : dir === 'inbound' ? vDown : (vUp + vDown) / 2;
   const [up, down] = [widthOf(plan.bandUp), widthOf(plan.bandDown)];
   const [rUp, rDown] = [clamp(up.width / C, 0, 1), clamp(down.width / C, 0, 1)];

@@ -1,5 +1,6 @@
 /** 干线绿波协调优化效果评估报告: all arterials before and after, as a Word document. */
 import { exportDate } from '../../arterial/plans/timing-sheet.ts';
+import { leastBand } from '../../core/engine/index.ts';
 import { byId, html } from '../../core/kit/markup.ts';
 import { pngOf } from '../../core/kit/picture.ts';
 import { reasonOf } from '../../core/kit/reasons.ts';
@@ -179,7 +180,7 @@ const operations = {
   },
 
   qvLineReportData(line: Line): LineReportData | ReportFailure {
-    return lineReportData(line, qvLineSolution(line), num(state.minBandWidth, 5), qv.qvWaveNow(line));
+    return lineReportData(line, qvLineSolution(line), leastBand(state), qv.qvWaveNow(line));
   },
 
   /** A drawing as a PNG, with its size before scaling. */

@@ -3,7 +3,7 @@
 import { spotHcm } from '../../core/junction/delay.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import { on } from '../../core/kit/events.ts';
-import { byId, html, type Markup } from '../../core/kit/markup.ts';
+import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { followMoment } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
@@ -112,8 +112,8 @@ const operations = {
           entry &&
           html`<button type="button" class="btn main"${on('click', 'qvItEvalToSpot')}>同步到单点评价</button>`
         }</div></div>`,
+      { width: 'mid' },
     );
-    byId(DIALOG)?.classList.add('qv-mask-mid');
     qv.qvSpotStatusBind(record, live);
     __qvItEval = { idx: index, name, ledId: entry?.id ?? null };
     if (entry) qv.qvItEvalToSpot(true);

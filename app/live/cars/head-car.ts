@@ -1,5 +1,12 @@
 /** The head-car test: one car a direction drives the line under its plan and stops wherever it meets red. */
-import { chainage, longestWait, segTravel, waitForGreen } from '../../core/engine/index.ts';
+import {
+  chainage,
+  lineSpeed,
+  longestWait,
+  segSpeed,
+  segTravel,
+  waitForGreen,
+} from '../../core/engine/index.ts';
 import type { Band, Direction, Line, Solution } from '../../core/model/line.ts';
 import { between, clockAt, type LineSec, lineAt, plus } from '../../core/model/moments.ts';
 import { num } from '../../core/model/numbers.ts';
@@ -35,14 +42,6 @@ function waitAt(plan: CarPlan, row: PlanRow, dir: Direction, time: LineSec): num
   return waitForGreen(plan.C, longestWait(plan.C), (wait) => qvHcWinGo(row, dir, plus(time, wait), C));
 }
 
-/** km/h at which a car leaves a junction. */
-function speedFrom(line: Line, i: number, dir: Direction): number {
-  const it = line.intersections[i];
-  const design = (dir === 'up' ? line.upSpeed : line.downSpeed) || 40;
-  const speed = num(dir === 'up' ? it.outSpeed : it.inSpeed, design);
-  return speed > 0 ? speed : 40;
-}
-
 /** Seconds from one junction to the next in a direction. */
 export function driveTime(
   line: Line,
@@ -51,8 +50,8 @@ export function driveTime(
   dir: Direction,
   cum: readonly number[],
 ): number {
-  const travel = segTravel(line, Math.max(from, to), dir);
-  return travel > 0 ? travel : Math.abs(cum[to] - cum[from]) / (speedFrom(line, from, dir) / 3.6);
+  const i = Math.max(from, to);
+  return segTravel(line, i, dir) || Math.abs(cum[to] - cum[from]) / (segSpeed(line, i, dir) / 3.6);
 }
 
 /**
@@ -82,7 +81,7 @@ export function qvHcRun(
     tt: driveTime(line, from, to, dir, cum),
   });
   const legs = drive(order, t0, standing, way, (i, time) => waitAt(plan, plan.rows[i], dir, time));
-  return tripOf(dir, legs, (line.upSpeed || 40) / 3.6);
+  return tripOf(dir, legs, lineSpeed(line, 'up') / 3.6);
 }
 
 /** When both head cars leave: as the up direction's green begins at the first junction. */

@@ -271,8 +271,8 @@ const operations = {
       html`<div class="hc-sum"><p><b>公共周期 ${C}s</b> · 上行→${line.upDir} / 下行→${line.downDir}<br>${qvHcTripText(up, '上行')}<br>${qvHcTripText(dn, '下行')}</p>
         <button type="button" class="btn small"${on('click', 'qvExportTimingXls', 'headcar')}>⬇ 导出 Excel（配时信息 / 头车等待）</button></div>${note}
         ${stage(line, C, drawing(d, line, cum, up, dn), waitTable(line, up, dn))}`,
+      { width: 'wide' },
     );
-    byId(DIALOG)?.classList.add('qv-mask-wide');
     qv.qvHeadcarPlay();
   },
 

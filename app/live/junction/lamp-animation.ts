@@ -132,14 +132,15 @@ function open(dual: boolean): void {
       shown,
       '双路口信号灯对比模拟（并排 · 0:00 起算 · 含相位差过渡）',
       html`<p class="hint">并排对比两个路口的信号灯状态与相位差过渡。</p>${grid}`,
+      { width: 'wide' },
     );
   else
     qv.qvModal(
       shown,
       '路口信号灯动画模拟（0:00 起算 · 含相位差过渡）',
       html`<div class="an-ops"><button type="button" class="btn small"${on('click', 'qvAnimOpen', [], { dual: true })}>⇋ 并排对比双路口</button></div>${grid}`,
+      { width: 'wide' },
     );
-  byId(shown)?.classList.add('qv-mask-wide');
 }
 
 const operations = {

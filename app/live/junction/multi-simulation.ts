@@ -56,8 +56,8 @@ const operations = {
       DIALOG,
       '多路口在线运行模拟',
       html`<div class="sm-ops"><select id="${CHOICE}" aria-label="路口">${!choices.length && html`<option value="">（暂无台账路口）</option>`}</select><button type="button" class="btn small secondary"${on('click', 'qvSimAdd')}>＋ 加入模拟</button><button type="button" class="btn small"${on('click', 'qvSimAddAll')}>全部加入</button></div><div id="${GRID}" class="sm-grid"></div>`,
+      { width: 'wide' },
     );
-    byId(DIALOG)?.classList.add('qv-mask-wide');
     const select = byId<HTMLSelectElement>(CHOICE);
     const offer = ({ id, name }: ArchiveEntry) => select?.append(new Option(name, id));
     void inSlices(each(choices, offer), () => !!select?.isConnected);

@@ -1,6 +1,6 @@
 /** Where the controls of the monitor map lead. */
 import { on } from '../../core/kit/events.ts';
-import { byId, html } from '../../core/kit/markup.ts';
+import { html } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { followMoment } from '../../core/kit/views.ts';
 import { state } from '../../core/work/state.ts';
@@ -51,8 +51,8 @@ const operations = {
         <button type="button" class="btn"${on('click', 'qvCloseModal', DIALOG)}>关闭</button>
         <button type="button" class="btn"${on('click', 'qvMonitorSpotConfig', spot.id)}>进入配时</button>
         <button type="button" class="btn main"${on('click', 'qvMonitorSpotLocate', i)}>地图定位</button></div>`,
+      { width: 'mid' },
     );
-    byId(DIALOG)?.classList.add('qv-mask-mid');
     qv.qvSpotStatusBind(spot.entry, VIEW);
     followMoment(DIALOG, () => qv.qvMonitorSpotStatus(i));
   },

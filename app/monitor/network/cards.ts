@@ -242,8 +242,8 @@ const operations = {
       DIALOG,
       `查看状态 · ${name || '未命名'}`,
       html`${view ?? html`<p class="empty">该路口暂无可用于状态图的配时档案</p>`}<div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvCloseModal', DIALOG)}>关闭</button></div>`,
+      { width: 'mid' },
     );
-    byId(DIALOG)?.classList.add('qv-mask-mid');
     if (view) qv.qvSpotStatusBind(record, options);
     followMoment(DIALOG, () => qv.qvMonOvStatus(i));
   },

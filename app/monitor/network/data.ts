@@ -2,7 +2,7 @@
 
 import { JunctionSet, type NamedPlace } from '../../archive/sync/same-junction.ts';
 import type { GradedPlan } from '../../core/engine/grade.ts';
-import { bandStat, lineCycle } from '../../core/engine/index.ts';
+import { bandStat, lineCycle, lineSpeed } from '../../core/engine/index.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Band, Heading, Intersection, Line } from '../../core/model/line.ts';
@@ -61,7 +61,7 @@ function planBand(band: Band | undefined): PlanBand {
 
 /** A line with the timing that it runs now, saved or not. */
 export function planNow(line: Line): MonitorPlan {
-  const { id, name, intersections, upDir, downDir, upSpeed, downSpeed } = line;
+  const { id, name, intersections, upDir, downDir } = line;
   const solution = qvLineSolution(line);
   return {
     lineId: id,
@@ -73,8 +73,8 @@ export function planNow(line: Line): MonitorPlan {
     inBand: planBand(solution?.bandDown),
     upDir,
     downDir,
-    upSpeed: upSpeed || 40,
-    downSpeed: downSpeed || 40,
+    upSpeed: lineSpeed(line, 'up'),
+    downSpeed: lineSpeed(line, 'down'),
   };
 }
 

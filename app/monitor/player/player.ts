@@ -130,8 +130,7 @@ const operations = {
       ...{ lines, sel: [Math.max(0, first)], panes: [], speed: 1, playing: true },
       ...{ at: 0, t: 0, live: true, wall: performance.now(), TOT: 120 },
     };
-    qv.qvModal(DIALOG, '绿波实时运行 · 各干线绿波带运行时距图', runFrame());
-    byId(DIALOG)?.classList.add('qv-mask-wide');
+    qv.qvModal(DIALOG, '绿波实时运行 · 各干线绿波带运行时距图', runFrame(), { width: 'wide' });
     build(run);
     align(run);
     paint(run);

@@ -1,7 +1,7 @@
 /** The map of 绿波监控: the current plans as bands; the picked one with its lamps and cars. */
 
 import { resultsBar } from '../../arterial/solve/summary-view.ts';
-import { type BandGrade, type GradedPlan, segTravel } from '../../core/engine/index.ts';
+import { type BandGrade, type GradedPlan, lineSpeed, segTravel } from '../../core/engine/index.ts';
 import { inkOn } from '../../core/kit/colours.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, show } from '../../core/kit/markup.ts';
@@ -194,8 +194,8 @@ function drive(map: LeafletMap, { current: { p }, line }: PlanGroup, lamps: Lamp
     lineRef: line,
     rows,
     C: solution?.C || p.cycleTime || 100,
-    vUp: (line.upSpeed || 40) / 3.6,
-    vDn: (line.downSpeed || 40) / 3.6,
+    vUp: lineSpeed(line, 'up') / 3.6,
+    vDn: lineSpeed(line, 'down') / 3.6,
     bandUp: solution?.bandUp,
     bandDown: solution?.bandDown,
     offMap: qv.qvLineOffsetMap(line),

@@ -46,9 +46,8 @@ const operations = {
       html`<div class="loc-pick-head"><button type="button" id="spotLocPickCity" class="btn small"${on('click', 'spotLocPickCities')}>${state.city} <i class="caret">▾</i></button><span id="spotLocPickAt" class="coords"></span></div>
         <div id="spotLocPickMap" data-live="map"></div>
         <div class="dialog-foot"><button type="button" class="btn"${on('click', 'spotLocPickCancel')}>取消</button><button type="button" class="btn main"${on('click', 'spotLocPickConfirm')}>确定</button></div>`,
-      () => qv.spotLocPickCancel(),
+      { width: 'mid', onClose: () => qv.spotLocPickCancel() },
     );
-    byId(DIALOG)?.classList.add('qv-mask-mid');
     const map = createMap('spotLocPickMap', {
       center: known ?? qv.qvCityCenterOf(),
       zoom: known ? 17 : ZOOM,

@@ -48,8 +48,8 @@ const operations = {
           index !== undefined &&
           html`<div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvCloseModal', 'spotJunctionViewModal')}>关闭</button><button type="button" class="btn main"${on('click', 'spotViewedJunctionCalc', index)}>进入配时</button></div>`
         }`,
+      { width: 'mid' },
     );
-    byId('spotJunctionViewModal')?.classList.add('qv-mask-mid');
     followMoment('spotJunctionViewModal', () => qv.spotJunctionViewPopup(junction, index));
     if (!context) return;
     qv.qvLiveJunctionMount('qvJnJunc', context);
