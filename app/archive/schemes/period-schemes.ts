@@ -11,16 +11,13 @@ import { archPeriodArmList, hasLanes } from '../periods/approaches.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { designOfPeriod, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
 import { archManualScheme, archSchemeKey } from './running.ts';
-import { schemeSnapshot } from './schemes.ts';
+import { planText, schemeSnapshot } from './schemes.ts';
 
 /** What the lanes of a design carry, pcu/h. */
 export function qvPlanFlowTotal(plan: SpotDesign | null | undefined): number {
   const lanes = archPeriodArmList(plan).flatMap(({ arm }) => arm.lanes ?? []);
   return Math.round(lanes.reduce((sum, lane) => sum + num(lane.q), 0));
 }
-
-/** What is stored as the plan of a scheme, in words. */
-export const planText = (C: number, phaseCount: number): string => `周期 ${C}s · ${phaseCount} 相位`;
 
 interface TimedPhases {
   /** Cycle, s. */

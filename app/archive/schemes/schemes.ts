@@ -87,6 +87,10 @@ export function windowDays({ dateMode, dates, days, startDate, endDate }: Scheme
   return qvDateModeDesc({ mode: dateMode || (days === 'all' ? undefined : days), dates });
 }
 
+/** What is stored as the plan of a scheme, in words. */
+export const planText = (C: number | undefined, phaseCount: number): string =>
+  `周期 ${C}s · ${phaseCount} 相位`;
+
 /** What a junction's own design becomes when it is saved: the scheme of a period, or of the whole day. */
 export function ownScheme(
   entry: ArchiveEntry,
@@ -107,7 +111,7 @@ export function ownScheme(
     source: 'self',
     issuedAt,
     savedAt: entry.savedAt,
-    plan: `周期 ${entry.C}s · ${phaseCount} 相位`,
+    plan: planText(entry.C, phaseCount),
   };
 }
 

@@ -5,13 +5,13 @@ import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { qvDateModeDesc } from '../../core/model/date-modes.ts';
 import type { Intersection, Line, LineSchedule } from '../../core/model/line.ts';
 import { itCycle } from '../../core/model/line-model.ts';
-import { planText } from '../schemes/period-schemes.ts';
 import { archManualScheme, archSchemeKey } from '../schemes/running.ts';
 import {
   archiveLatestScheme,
   archiveSchemePush,
   type Issues,
   isBeside,
+  planText,
   schemeSnapshot,
   selfSchemesActiveInWindow,
   windowDays,

@@ -79,6 +79,23 @@ export function takeSeconds(phases: readonly SpotPhase[], excess: number): void 
   }
 }
 
+/** Shares whole seconds of green by the phases' flows. Tells which phases pedestrians have made longer. */
+export function shareGreen(
+  s: SpotDesign,
+  phases: readonly SpotPhase[],
+  moves: Record<ArmRef, SpotMove>,
+  green: number,
+): string[] {
+  const Y = sum(phases, 'y');
+  const shareOf = (p: SpotPhase) => (Y ? p.y / Y : 1 / phases.length);
+  for (const p of phases) p.g = Math.max(MIN_GREEN, Math.round(Math.max(0, green) * shareOf(p)));
+  const raised = protectPedestrians(s, phases, moves);
+  const spare = seconds(green - sum(phases, 'g'));
+  if (spare > 0) giveSeconds(phases, spare);
+  else takeSeconds(phases, -spare);
+  return raised;
+}
+
 /** Gives phases the times that the arterial asks for; tells how many have one. */
 export function adoptLineTimes(phases: readonly SpotPhase[], set: GreenSettings): number {
   const adopted = phases.filter((p) => num(set.lineTimes[p.key]) > 0);

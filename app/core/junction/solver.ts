@@ -13,14 +13,12 @@ import {
   adoptLineTimes,
   fillLineCycle,
   type GreenSettings,
-  giveSeconds,
-  MIN_GREEN,
   manualGreensOf,
   protectPedestrians,
   seconds,
   setTimes,
+  shareGreen,
   sum,
-  takeSeconds,
 } from './greens.ts';
 import {
   approachRatio,
@@ -201,7 +199,7 @@ function controlNote(set: Settings, cycle: Cycle, L: number): Markup | null {
 function overlapNote(
   s: SpotDesign,
   moves: Record<ArmRef, SpotMove>,
-  left: Partial<Record<Axis, boolean>>,
+  left: Lefts,
   withdrawn: readonly Axis[],
 ): Markup | null {
   if (withdrawn.length) return text.withdrawnNote(withdrawn);
@@ -211,9 +209,16 @@ function overlapNote(
   return s.allowOverlap && s.mode === 'sym' ? text.noOverlapNote(minDiff) : null;
 }
 
-function solve(s: SpotDesign, set: Settings, withdrawn: readonly Axis[]): SpotSolveResult {
-  const moves = movesOf(s);
-  const left = { ew: spotLeftNeeded(s, 'ew'), ns: spotLeftNeeded(s, 'ns') };
+type Lefts = Partial<Record<Axis, boolean>>;
+
+/** The phases to be timed: those that have traffic. */
+function phasesOf(
+  s: SpotDesign,
+  set: Settings,
+  moves: Record<ArmRef, SpotMove>,
+  left: Lefts,
+  withdrawn: readonly Axis[],
+): SpotPhase[] {
   const planned = spotPhases(s, moves, left)
     .filter((p) => !(p.ovAxis && withdrawn.includes(p.ovAxis)))
     .map(
@@ -231,7 +236,13 @@ function solve(s: SpotDesign, set: Settings, withdrawn: readonly Axis[]): SpotSo
   const busy = planned.filter((p) => p.y > 1e-9);
   // A cycle that somebody has fixed runs also where nothing flows: all phases share it alike.
   const fixed = set.ctrlMode === 'standalone' && set.manualC > planned.length * (set.lost + set.allRed);
-  const phases = busy.length || !fixed ? busy : planned;
+  return busy.length || !fixed ? busy : planned;
+}
+
+function solve(s: SpotDesign, set: Settings, withdrawn: readonly Axis[]): SpotSolveResult {
+  const moves = movesOf(s);
+  const left = { ew: spotLeftNeeded(s, 'ew'), ns: spotLeftNeeded(s, 'ns') };
+  const phases = phasesOf(s, set, moves, left, withdrawn);
   if (!phases.length) return emptyResult(s, moves, set);
 
   const L = seconds(phases.length * (set.lost + set.allRed));
@@ -263,19 +274,11 @@ function solve(s: SpotDesign, set: Settings, withdrawn: readonly Axis[]): SpotSo
   let Cext = C0;
   let raised: string[] = [];
   if (!noCalc) {
-    const available = Math.max(0, seconds(C0 - L));
-    for (const p of phases)
-      p.g = manualGreens
-        ? Math.max(0, Math.round(manualGreens[p.name]))
-        : Math.max(MIN_GREEN, Math.round(available * (Y ? p.y / Y : 1 / phases.length)));
-    raised = protectPedestrians(s, phases, moves);
-    if (!manualGreens) {
-      const spare = seconds(C0 - L - sum(phases, 'g'));
-      if (spare > 0) giveSeconds(phases, spare);
-      else takeSeconds(phases, -spare);
-    }
-    const needed = seconds(sum(phases, 'g') + L);
-    Cext = Math.max(C0, needed);
+    if (manualGreens) {
+      for (const p of phases) p.g = Math.max(0, Math.round(manualGreens[p.name]));
+      raised = protectPedestrians(s, phases, moves);
+    } else raised = shareGreen(s, phases, moves, seconds(C0 - L));
+    Cext = Math.max(C0, seconds(sum(phases, 'g') + L));
     if (manualGreens) C0 = Cext;
     for (const p of phases) setTimes(p, set);
   }
