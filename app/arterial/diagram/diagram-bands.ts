@@ -181,35 +181,43 @@ function drawPairs(side: Side, all: readonly BandPair[]): void {
   }
   out.faces.push(html`<path d="${faces}" fill="${fill}" stroke="${stroke}"/>`);
 
-  const gap = (p: BandPair) => l.xs[p.i + 1] - l.xs[p.i] - 2 * side.barReach;
   const middle = (p: BandPair) => (l.xs[p.i] + l.xs[p.i + 1]) / 2 + dx;
-  const size = labelSize(style);
-  const length = textWidth(side.speed, size);
-  // The speed stands once, above a band that has room for it (or the most), on a copy where it hides no other label.
-  const wide = pairs.filter((p) => gap(p) > length);
-  const places = (wide.length ? wide : pairs.toSorted((a, b) => gap(b) - gap(a))).flatMap((p) => {
-    const time = visibleTime(l, p.start - p.tt / 2);
-    const copies = Array.from({ length: cycles }, (_, k) => time + k * l.C).filter((t) => t < l.span - 2);
-    const x = Math.max(l.left + length / 2, middle(p));
-    return copies.map((t): Box => ({ x, y: timeY(l, t) - 6, w: length, h: size }));
-  });
-  const place = places.find((box) => isFree(taken, box)) ?? places[0];
-  if (place) {
-    taken.push(place);
-    out.labels.push(speedText(side, place.x, place.y, 'middle', size));
-  }
+  // Every cycle shows the same band, so a label goes to the first copy on which it hides no other.
+  const copies = (t: number) => {
+    const shown = visibleTime(l, t);
+    const others = Array.from({ length: 2 * cycles + 1 }, (_, k) => shown + (k - cycles) * l.C);
+    return [shown, ...others.filter((c) => c !== shown && c >= 1 && c < l.span - 2)];
+  };
   for (const p of pairs) {
-    // Every cycle shows the same band, so the label goes to the first copy on which it hides no other.
     const text = `${Math.round(p.width)}s`;
-    const time = visibleTime(l, p.start - p.tt / 2 + p.width / 2 + (up ? 4 : -3));
-    const boxAt = (t: number) => pillBox(text, middle(p), timeY(l, t), PAIR_PILL, style.minText);
-    let box = boxAt(time);
-    for (let k = 1; k < cycles && !isFree(taken, box); k++) {
-      const t = time + k * l.C;
-      if (t < l.span - 2) box = boxAt(t);
-    }
-    if (!isFree(taken, box)) box = boxAt(time);
+    const boxes = copies(p.start - p.tt / 2 + p.width / 2 + (up ? 4 : -3)).map((t) =>
+      pillBox(text, middle(p), timeY(l, t), PAIR_PILL, style.minText),
+    );
+    const box = boxes.find((b) => isFree(taken, b)) ?? boxes[0];
     taken.push(box);
     out.labels.push(pill(text, BAND_LABEL[side.dir], box));
   }
+
+  const gap = (p: BandPair) => l.xs[p.i + 1] - l.xs[p.i] - 2 * side.barReach;
+  const size = labelSize(style);
+  const length = textWidth(side.speed, size);
+  // The speed stands once, on a band that has room for it (or the most); where widths leave none, above or below one.
+  const wide = pairs.filter((p) => gap(p) > length);
+  const bands = wide.length ? wide : pairs.toSorted((a, b) => gap(b) - gap(a));
+  const placesAt = (lift: (p: BandPair) => number) =>
+    bands.flatMap((p) => {
+      const x = Math.max(l.left + length / 2, middle(p));
+      return copies(p.start - p.tt / 2).map(
+        (t): Box => ({ x, y: timeY(l, t) - lift(p), w: length, h: size }),
+      );
+    });
+  const places = [
+    ...placesAt(() => 6),
+    ...placesAt((p) => (p.width / l.span) * l.plotHeight + size),
+    ...placesAt(() => -size),
+  ];
+  const place = places.find((box) => isFree(taken, box) && box.y > l.top) ?? places[0];
+  if (!place) return;
+  taken.push(place);
+  out.labels.push(speedText(side, place.x, place.y, 'middle', size));
 }

@@ -103,6 +103,26 @@ describe('the drawing', () => {
     expect(drawing.match(/>20s<\/text>/g)?.length).toBeGreaterThanOrEqual(2);
   });
 
+  it('never hides a speed under the width of a section', () => {
+    const line = lineOf([0, 600, 500]);
+    for (let start = 0; start < 200; start += 3) {
+      for (const width of [1, 20]) {
+        const solution = solved(line);
+        solution.bandUp = undefined;
+        for (const pair of solution.bandDown!.pairs) Object.assign(pair, { start, width });
+        const drawing = timeSpaceDrawing(line, solution, 'x', style, 420).content.text;
+        const [, x, y] = /<text x="(\S+)" y="(\S+)"[^>]*>下行 36km/.exec(drawing)!.map(Number);
+        for (const pill of drawing.matchAll(
+          /<rect x="(\S+)" y="(\S+)" width="(\S+)" height="(\S+)" rx="\S+" fill="\S+" stroke="#fff"/g,
+        )) {
+          const [, left, top, w, h] = pill.map(Number);
+          const apart = Math.abs(x - left - w / 2) > w / 2 + 30 || Math.abs(y - top - h / 2) >= h / 2 + 6;
+          expect(apart, `${start} ${width}`).toBe(true);
+        }
+      }
+    }
+  });
+
   it('says why there is nothing to see', () => {
     const line = lineOf([0, 300]);
     expect(draw(line, null)).toContain('请配置干线（≥2 个路口）后点击「最优计算」');
