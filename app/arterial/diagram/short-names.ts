@@ -35,10 +35,23 @@ function tellingNames(names: readonly string[], most: number): string[] {
   return beside.map((rest, i) => (rest ? called : from(0))[i]);
 }
 
+/** Along a street, its crossings go by the other road: 西环路与创新大道交叉口 and 创新大道与航空路交叉口 are 西环路 and 航空路. */
+function crossRoads(names: readonly string[]): readonly string[] {
+  const roads = names.map((name) => /^(.+)与(.+)交叉口$/.exec(name)?.slice(1) ?? []);
+  const count = (road: string) => roads.filter((pair) => pair.includes(road)).length;
+  const [street] = roads.flat().sort((a, b) => count(b) - count(a));
+  if (!street || count(street) < 2) return names;
+  const others = names.map((name, i) =>
+    roads[i].includes(street) ? (roads[i].find((road) => road !== street) ?? name) : name,
+  );
+  return new Set(others).size === new Set(names).size ? others : names;
+}
+
 /** Names of neighbours for so many characters each. Those that would be cut alike show what tells them apart. */
 export function shortNames(names: readonly string[], most: number): string[] {
   if (areShort(names, most)) return [...names];
-  const telling = tellingNames(names, most);
+  const whole = tellingNames(names, most);
+  const telling = areShort(whole, most) ? whole : tellingNames(crossRoads(names), most);
   return telling.map((name) => {
     const alike = [...new Set(telling.filter((other) => first(other, most) === first(name, most)))];
     return alike.length > 1 ? tellingNames(alike, most)[alike.indexOf(name)] : name;
