@@ -76,6 +76,15 @@ test('a crossing keeps one entry when it is renamed, and when a new arterial is 
     CROSSING,
   );
   expect(await entries()).toEqual([9, 1]);
+
+  // From the other street the map names the same crossing the other way round.
+  const known = await page.evaluate(({ lat, lng }) => {
+    qv.qvJunctionRename(qv.state.lines[0].intersections[1], '世纪大道与张杨路交叉口');
+    return [0.001, 0.054].map((away) =>
+      qv.qvCrossingName({ lat: lat + away, lng }, '张杨路与世纪大道交叉口'),
+    );
+  }, CROSSING);
+  expect(known).toEqual(['世纪大道与张杨路交叉口', '张杨路与世纪大道交叉口']);
 });
 
 test('every view leaves a stranger of the same name its own figures', async ({ open }) => {

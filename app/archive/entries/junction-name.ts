@@ -114,6 +114,18 @@ const operations = {
     return freeName(name, namesOfOthers(it, lineOf(it)));
   },
 
+  /**
+   * The name of a place as the junction there bears it. The map begins with one road or the other, depending on where
+   * exactly it is asked, and under two names one crossing would be two junctions.
+   */
+  qvCrossingName(at: NamedPlace, name: string): string {
+    const roads = /^(.+)与(.+)交叉口$/.exec(name);
+    if (!roads) return name;
+    const turned = { ...at, name: `${roads[2]}与${roads[1]}交叉口` };
+    const isKnown = [...onAllLines(), ...qv.qvVisibleLedger()].some((other) => isSameJunction(other, turned));
+    return isKnown ? turned.name : name;
+  },
+
   /** 路口N for the next junction of a line. What lies near it and bears the same number would pass for it. */
   qvJunctionNextName({ intersections }: Pick<Line, 'intersections'>, at: NamedPlace, count: number): string {
     const near = [...onAllLines(), ...state.spotLedger].filter((other) => isSamePlace(other, at));

@@ -36,7 +36,8 @@ const operations = {
         done('', cleanText(reply.info) || 'AMAP_ERROR');
         return;
       }
-      done(cleanText(tolerate('qvAmapCrossName', () => qv.qvAmapCrossName(reply?.regeocode))));
+      const name = cleanText(tolerate('qvAmapCrossName', () => qv.qvAmapCrossName(reply?.regeocode)));
+      done(qv.qvCrossingName({ lat, lng }, name));
     });
   },
 
