@@ -93,17 +93,19 @@ const operations = {
     if (!box || __archPickMap) return;
     const line = qv.qvCurLine();
     const entries = qv.qvVisibleLedger().filter((entry) => positionOf(entry));
+    // Between two cities there would be nothing to see.
+    const here = qv.qvCityLedger().filter((entry) => positionOf(entry));
+    const shown = (here.length ? here : entries).map((entry) => positionOf(entry)!);
     tolerate('archivePickMapInit', () => {
       const map = createMap(box, {
         minZoom: 10,
         maxZoom: 19,
         doubleClickZoom: false,
-        center: positionOf(entries[0])!,
-        zoom: entries.length > 1 ? 13 : 15,
+        center: shown[0],
+        zoom: shown.length > 1 ? 13 : 15,
       });
       __archPickMap = map;
-      if (entries.length > 1)
-        map.fitBounds(latLngBounds(entries.map((entry) => positionOf(entry)!)).pad(0.25), { animate: false });
+      if (shown.length > 1) map.fitBounds(latLngBounds(shown).pad(0.25), { animate: false });
       const place = (entry: ArchiveEntry): Marker => {
         const mark = qv.archivePickMakeMarker(entry, isOnLine(line, entry));
         __archPickMarkers.set(entry.id, mark);
