@@ -179,6 +179,13 @@ test('a repeated search keeps its plan, one direction alone costs no weights, an
     return [...after, ...qv.state.savedPlans.map((p) => p.name)];
   });
   expect(names).toEqual(['早高峰', '平峰', '早高峰', '早高峰', '平峰']);
+
+  // One direction alone was chosen for that arterial, not for the next one.
+  await page.locator('#selDirection').selectOption('outbound', { force: true });
+  await page.evaluate(() => qv.addLine());
+  await expect
+    .poll(() => page.evaluate(() => [qv.state.direction, qv.weightText()]))
+    .toEqual(['two-way', '50:50']);
 });
 
 test('"最优" never costs the head cars more than before', async ({ open }) => {

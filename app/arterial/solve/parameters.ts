@@ -35,16 +35,19 @@ export function setMinOverlap(text: string): void {
   answerField('minOverlapTime', state.minOverlapTime);
 }
 
+const FRESH = { direction: 'two-way', outWeight: 0.5, inWeight: 0.5 } as const;
+
 /** The line that was current when the settings were last shown. */
 let shownFor = '';
 
-/** Another line comes with the settings that it was last solved with. */
+/** Another line comes with the settings that it was last solved with; a new one doesn't get those of the line before. */
 function followLine(): void {
   const line = qv.qvCurLine();
   if (line.id === shownFor) return;
+  const isFirst = !shownFor;
   shownFor = line.id;
-  if (areSettingsFor(line) || !line.solution?.ok) return;
-  const { direction, outWeight, inWeight } = settingsOf(line);
+  if (areSettingsFor(line) || (isFirst && !line.solution?.ok)) return;
+  const { direction, outWeight, inWeight } = line.solution?.ok ? settingsOf(line) : FRESH;
   state.direction = direction;
   if (direction === 'two-way') setWeights(outWeight, inWeight);
   settingsMeantFor(null);
