@@ -14,7 +14,7 @@ import { qvKm } from '../../geo/distance.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { settingsMeantFor } from '../solve/optimise.ts';
 import { offerSheet, SHEET_TYPE, sheetText } from './html-sheet.ts';
-import { planLineName } from './plan-record.ts';
+import { planLineName, planRemark } from './plan-record.ts';
 import { exportDate } from './timing-sheet.ts';
 
 const POPUP = 'schemeListModal';
@@ -93,7 +93,7 @@ function askRemoval(index: number, plan: SavedPlan, names: readonly string[]): v
 function planItem(plan: SavedPlan, index: number): Markup {
   const width = (band: SavedPlan['outBand'] | undefined) => Math.round(num(band?.bandwidth));
   return html`<div class="plan-item">
-    <div><b>${plan.name}</b><small>${plan.intersections?.length ?? 0} 个路口 · 周期 ${plan.cycleTime || 0}s · 上行 ${width(plan.outBand)}s / 下行 ${width(plan.inBand)}s</small><small>${plan.savedAt}</small></div>
+    <div><b>${plan.name}</b><small>${plan.intersections?.length ?? 0} 个路口 · 周期 ${plan.cycleTime || 0}s · 上行 ${width(plan.outBand)}s / 下行 ${width(plan.inBand)}s</small><small>${[plan.savedAt, planRemark(plan)].filter(Boolean).join(' · ')}</small></div>
     <span>
       <button type="button" class="text-btn" title="查看该方案的绿波带运行动画（打开即按系统时钟实时推进）"${on('click', 'qvRunFromPlan', index)}>看实时运行</button>
       <button type="button" class="text-btn"${on('click', 'qvPlanLoad', index)}>载入</button>

@@ -47,6 +47,18 @@ export function entryFault({ name, slot, slotStart, slotEnd, execStart, execEnd 
   return null;
 }
 
+/** What the user has noted of a plan: its hours and days. */
+export function planRemark(plan: SavedPlan): string {
+  const { timeSlot, timeSlotStart, timeSlotEnd, execStart, execEnd } = plan;
+  const hours = timeSlotStart || timeSlotEnd ? `${timeSlotStart || '—'}–${timeSlotEnd || '—'}` : timeSlot;
+  return [
+    hours && hours !== ALL_DATES && `时间段 ${hours}`,
+    (execStart || execEnd) && `执行期 ${execStart || '—'} ~ ${execEnd || '—'}`,
+  ]
+    .filter(Boolean)
+    .join('，');
+}
+
 export function planRecord(
   line: Line,
   solution: Solution,

@@ -9,7 +9,14 @@ import type { Line, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { issuedWindow } from '../editor/line-schedule.ts';
 import { settingsMeantFor, settleLine } from '../solve/optimise.ts';
-import { CUSTOM_SLOT, defaultPlanName, entryFault, type PlanEntry, planRecord } from './plan-record.ts';
+import {
+  CUSTOM_SLOT,
+  defaultPlanName,
+  entryFault,
+  type PlanEntry,
+  planRecord,
+  planRemark,
+} from './plan-record.ts';
 
 const DIALOG = 'savePlanModal';
 const REPLACE_DIALOG = 'savePlanReplaceModal';
@@ -110,7 +117,9 @@ function returnToMap(lineId: string): void {
 
 function savedMessage(plan: SavedPlan, line: Line, back: boolean, issued: number): string {
   const saved = `方案已保存：${plan.name}${back ? '，已返回地图' : '（可在绿波监控页查看）'}`;
-  return issued > 0 ? `${saved}，${issued} 个路口配时已按 ${issuedWindow(line)} 写入路口台账` : saved;
+  const hours = issued > 0 ? `，${issued} 个路口配时已按 ${issuedWindow(line)} 写入路口台账` : '';
+  const remark = planRemark(plan);
+  return saved + hours + (remark && `；方案备注：${remark}`);
 }
 
 const operations = {
