@@ -123,8 +123,11 @@ function moved(before: number, after: number, unit: string, digits = 0): string 
 }
 
 /** Lists that are too long to read are counted. */
-const listed = (items: readonly string[], most = 5): string =>
-  items.length > most ? `${items.slice(0, most).join('、')} 等 ${items.length} 条` : items.join('、');
+function listed(items: readonly string[], most = 5): string {
+  if (items.length <= most) return items.join('、');
+  const first = items.slice(0, most).join('、');
+  return `${first}${/\w$/.test(first) ? ' ' : ''}等 ${items.length} 条`;
+}
 
 function overview(lines: readonly LineReportData[]): string {
   // Where two arterials cross, it is one junction.
@@ -141,9 +144,19 @@ function overview(lines: readonly LineReportData[]): string {
 }
 
 function timings(lines: readonly LineReportData[]): string {
-  const present = lines.map((data, k) => `${lineName(data, k)} ${range(data.base.rows.map(({ C }) => C))}`);
-  const differ = lines.filter(({ base }) => new Set(base.rows.map(({ C }) => C)).size > 1).length;
-  return `逐路口配时对比表明：优化前各路口周期${differ ? '互不统一' : '虽然相同'}（${listed(present)}），相位差均为 0，相邻路口的绿灯${differ ? '每个周期都会错开' : '没有按行驶时间错开'}；优化后统一为公共周期并给出各路口相位差，同一条干线上的绿灯按固定的先后开启，为绿波贯通奠定配时基础。`;
+  const cycles = lines.map((data, k) => ({
+    text: `${lineName(data, k)} ${range(data.base.rows.map(({ C }) => C))}`,
+    differ: new Set(data.base.rows.map(({ C }) => C)).size > 1,
+  }));
+  const [differ, same] = [true, false].map((wanted) =>
+    cycles.filter((line) => line.differ === wanted).map(({ text }) => text),
+  );
+  const before = !same.length
+    ? `各路口周期互不统一（${listed(differ)}），相位差均为 0，相邻路口的绿灯每个周期都会错开`
+    : !differ.length
+      ? `各路口周期虽然相同（${listed(same)}），相位差均为 0，相邻路口的绿灯没有按行驶时间错开`
+      : `${differ.length} 条干线的各路口周期互不统一（${listed(differ)}），${same.length} 条虽然相同（${listed(same)}），相位差均为 0，相邻路口的绿灯没有按行驶时间错开`;
+  return `逐路口配时对比表明：优化前${before}；优化后统一为公共周期并给出各路口相位差，同一条干线上的绿灯按固定的先后开启，为绿波贯通奠定配时基础。`;
 }
 
 function effects(lines: readonly LineReportData[]): string {

@@ -80,6 +80,11 @@ test('the report claims what the figures bear, and no more', () => {
   expect(ch3).toContain(`降到 ${Math.round((free.ttO + free.ttOd) / 2)} s`);
   expect(ch3).toContain(`人民路（上行 ${Math.round(free.bwO.up)} s、下行 ${Math.round(free.bwO.dn)} s）`);
 
+  const alike = reportOf('和平路', [50, 45, 40]);
+  expect(qvFallbackNarrative([free, alike]).ch2).toContain(
+    '1 条干线的各路口周期互不统一（人民路 95 至 105 s），1 条虽然相同（和平路 100 s）',
+  );
+
   const stopping = { ...free, bwO: { up: 0, dn: 0 }, ttO: free.ttB + 50, ttOd: free.ttBd };
   const honest = qvFallbackNarrative([stopping]).ch3;
   expect(honest).toContain('没有贯通全线的绿波带：人民路。');
