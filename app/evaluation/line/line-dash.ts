@@ -46,7 +46,12 @@ function solvedKpis(e: SolvedEval, now: WaveNow): Markup {
     const isOver = width > 0 && !holds;
     const share = `${((width / e.C) * 100).toFixed(0)}% 周期 · ${full ? '全长贯通' : '两两路口均值'}`;
     const sub = isOver ? now.brief : width ? share : '未形成绿波带';
-    return kpiCard(`绿波带宽（${label}）`, width.toFixed(1), isOver ? 's 方案' : 's', sub);
+    return kpiCard(
+      `绿波带宽（${label}）`,
+      width.toFixed(1),
+      isOver ? (full ? 's 方案' : 's 两两') : 's',
+      sub,
+    );
   };
   const note = passNote(e);
   return html`${kpiCard('干线长度', (e.L / 1000).toFixed(2), 'km', `${e.n} 个路口 · 公共周期 ${e.C}s`)}${band('上行', e.bandUp, e.bUpFull, now.up)}${band('下行', e.bandDown, e.bDnFull, now.down)}${kpiCard(

@@ -1,4 +1,5 @@
 /** The green bands of the current line on the map of 干线优化, with a car in each direction and what is told of them. */
+import { qvSegSpeedTxt } from '../../arterial/solve/segment-speed.ts';
 import { lineTotalDist } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, setText } from '../../core/kit/markup.ts';
@@ -53,7 +54,7 @@ function hudFrame(set: CarSet): Markup {
     <p id="qvCarHudClock" title="${RULES}"></p>`;
 }
 
-function carText(set: CarSet, { state, v }: MapCar): Markup | string {
+function carText(set: CarSet, { state, v, dir }: MapCar): Markup | string {
   const { phase, eta, next, remain, waitTotal } = state;
   const seconds = Math.max(0, Math.ceil(eta));
   if (state.waiting) {
@@ -62,7 +63,9 @@ function carText(set: CarSet, { state, v }: MapCar): Markup | string {
   }
   if (phase === '已驶出最后一个路口') return '已驶出最后一个路口 · 等待下一班';
   if (phase === '待发车') return `待发车 · ${seconds}s 后从起点路口前出发`;
-  return `${phase} · ${Math.round(v * 3.6)}km/h · ${seconds}s 后到 ${junctionName(set.line.intersections[next], next)}`;
+  const speed =
+    phase === '行驶中' ? qvSegSpeedTxt(set.line, dir === 'up' ? next : next + 1, dir) : Math.round(v * 3.6);
+  return `${phase} · ${speed}km/h · ${seconds}s 后到 ${junctionName(set.line.intersections[next], next)}`;
 }
 
 function throughText(set: CarSet, dir: Direction): Markup {
