@@ -1,7 +1,7 @@
 /** An archive entry as a row of the workbook, and back. */
 
 import { spotHcm } from '../../core/junction/delay.ts';
-import { SPOT_DIR_LABEL, spotArmsOf, spotDefault } from '../../core/junction/design.ts';
+import { SPOT_DIR_LABEL, spotArmsOf, spotDefault, spotNearestDir } from '../../core/junction/design.ts';
 import { positionOf } from '../../core/junction/positions.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
@@ -11,6 +11,7 @@ import type { Compass, SpotArm, SpotDesign, SpotLane, SpotShape } from '../../co
 import { cityOf, provinceOf } from '../../geo/regions.ts';
 import { CONTROL_MODES, createdAt } from '../entries/entry-facts.ts';
 import { ARCH_TYPE_LABEL, archProvOfCity, archTypeLabel } from '../entries/regions.ts';
+import { archPeriodArmList } from '../periods/approaches.ts';
 import { qvMakeAllDayScheme } from '../schemes/period-schemes.ts';
 import { archLaneFold, headingOf, SIDES, TURNS } from './columns.ts';
 import { archParseSchemes, archSchemesToStr } from './scheme-cell.ts';
@@ -23,6 +24,13 @@ export interface RunningFacts {
   C: number;
 }
 
+/** The lanes that stand for a side in the workbook. A custom approach counts to the one nearest to it. */
+function lanesFrom(plan: SpotDesign | null | undefined, side: Compass): SpotLane[] {
+  return archPeriodArmList(plan)
+    .filter(({ ref, arm }) => ('ang' in arm ? spotNearestDir(arm.ang) : ref) === side)
+    .flatMap(({ arm }) => arm.lanes ?? []);
+}
+
 export function entryToRow(entry: ArchiveEntry, { mode, C }: RunningFacts): (string | number)[] {
   const { plan } = entry;
   return [
@@ -33,7 +41,7 @@ export function entryToRow(entry: ArchiveEntry, { mode, C }: RunningFacts): (str
     mode,
     C,
     ...SIDES.flatMap((side) => {
-      const { lanes, flows } = archLaneFold(plan?.arms?.[side]?.lanes ?? []);
+      const { lanes, flows } = archLaneFold(lanesFrom(plan, side));
       return TURNS.flatMap(({ movement }) => [Math.round(lanes[movement]), Math.round(flows[movement])]);
     }),
     archSchemesToStr(entry.schemes ?? []),
@@ -65,9 +73,13 @@ function lanesOf(cell: CellReader, side: Compass): SpotLane[] {
   });
 }
 
+/** Shapes that the columns can't describe; their junctions become crosses. */
+export const isBeyondColumns = (label: string): boolean =>
+  label === ARCH_TYPE_LABEL.ring || label === ARCH_TYPE_LABEL.custom;
+
 function shapeOf(label: string): SpotShape {
   const [shape] = Object.entries(ARCH_TYPE_LABEL).find(([, text]) => text === label) ?? ['cross'];
-  return shape === 'ring' || shape === 'custom' ? 'cross' : (shape as SpotShape);
+  return isBeyondColumns(label) ? 'cross' : (shape as SpotShape);
 }
 
 function designOf(cell: CellReader): SpotDesign {

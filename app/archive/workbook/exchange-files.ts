@@ -9,6 +9,7 @@ import { resultInSlices } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
+import { QV_NATION_CITY } from '../../geo/cities.ts';
 import { allowed } from '../../shell/rights.ts';
 import { archCsvParse, csvText } from './csv.ts';
 import { entriesOfRows, heldAlready, type Imported, rowsOfEntries } from './exchange.ts';
@@ -26,11 +27,17 @@ async function archFileToRows(file: File): Promise<string[][]> {
   return kind === 'csv' ? archCsvParse(csvText(content)) : readWorkbook(content);
 }
 
-function outcome({ entries, skipped, errors }: Imported, taken: number): string {
-  const left = entries.length - taken;
-  return `成功导入 ${taken} 个路口${left ? `，未导入已有的 ${left} 个` : ''}${skipped ? `，跳过 ${skipped} 个空行` : ''}${
+function outcome({ entries, reshaped, skipped, errors }: Imported, taken: readonly ArchiveEntry[]): string {
+  const left = entries.length - taken.length;
+  const crosses = taken.filter((entry) => reshaped.has(entry)).length;
+  const inSight = new Set(qv.qvCityLedger());
+  const elsewhere = taken.filter((entry) => !inSight.has(entry)).length;
+  const all = qv.qvCityAllowed(QV_NATION_CITY) ? '，点顶栏「🌐 全国」可查看' : '';
+  return `成功导入 ${taken.length} 个路口${left ? `，未导入已有的 ${left} 个` : ''}${skipped ? `，跳过 ${skipped} 个空行` : ''}${
     errors.length ? `，${errors.length} 行失败` : ''
-  }。${taken ? '位置未自动配置，请在列表中逐个移动定位。' : ''}`;
+  }。${taken.length ? '位置未自动配置，请在列表中逐个移动定位。' : ''}${
+    crosses ? `${crosses} 个环形 / 自定义路口已按十字路口导入。` : ''
+  }${elsewhere ? `${elsewhere} 个不属于「${state.city}」，不在当前列表中${all}。` : ''}`;
 }
 
 const QUESTION = 'archImportHeldModal';
@@ -103,7 +110,7 @@ const operations = {
       const { errors } = imported;
       state.spotLedger.push(...entries);
       if (entries.length) changed('archive');
-      if (entries.length || take === 'new') qv.showToast(outcome(imported, entries.length));
+      if (entries.length || take === 'new') qv.showToast(outcome(imported, entries));
       else qv.showToast('没有成功导入任何路口', 'error');
       if (errors.length) qv.archImportErrModal(errors);
     } catch (error) {

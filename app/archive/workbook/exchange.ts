@@ -4,7 +4,7 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { cityOf, UNKNOWN } from '../../geo/regions.ts';
 import { newEntryId } from '../entries/own-entries.ts';
 import { ARCH_EXCEL_COLS } from './columns.ts';
-import { entryToRow, type RunningFacts, rowToEntry } from './entry-row.ts';
+import { entryToRow, isBeyondColumns, type RunningFacts, rowToEntry } from './entry-row.ts';
 import type { CellValue } from './workbook-write.ts';
 
 /** The headings, and a row for each entry that can be written. */
@@ -26,6 +26,8 @@ export function* rowsOfEntries(
 
 export interface Imported {
   entries: ArchiveEntry[];
+  /** Those of them that have become crosses. */
+  reshaped: Set<ArchiveEntry>;
   /** Rows without a name. */
   skipped: number;
   /** What went wrong, one text a row. */
@@ -48,7 +50,7 @@ export function* entriesOfRows(
         : 'Excel 表头缺少「路口名」列，无法导入。请先用「导出 Excel」获取模板。',
     );
   }
-  const imported: Imported = { entries: [], skipped: 0, errors: [] };
+  const imported: Imported = { entries: [], reshaped: new Set(), skipped: 0, errors: [] };
   const ids = new Set<string>();
   for (const [i, row] of rows.entries()) {
     if (!i) continue;
@@ -59,7 +61,9 @@ export function* entriesOfRows(
       continue;
     }
     try {
-      imported.entries.push(rowToEntry(cell, newEntryId(ids), now));
+      const entry = rowToEntry(cell, newEntryId(ids), now);
+      imported.entries.push(entry);
+      if (isBeyondColumns(cell('type').trim())) imported.reshaped.add(entry);
     } catch (error) {
       const reason = reasonOf(error);
       imported.errors.push(`第${i + 1}行「${name}」：${reason}`);

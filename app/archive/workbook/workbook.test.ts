@@ -98,6 +98,30 @@ test('an export reads back as it was', async () => {
   expect(lasting(again)).toEqual(lasting(row));
 });
 
+test('a junction is exported with its own approaches only, and one of another shape is told of', () => {
+  const plan = spotDefault();
+  const arm = (ang: number, q: number) => ({
+    name: '',
+    ang,
+    crossLen: 20,
+    lanes: [{ t: 'left' as const, q }],
+  });
+  const shapes: [Partial<typeof plan>, number[]][] = [
+    [{ type: 'T_south' }, [0, 70, 45, 60]],
+    [{ type: 'custom', carms: [arm(10, 100), arm(150, 200), arm(215, 300)] }, [100, 0, 500, 0]],
+  ];
+  const entries = shapes.map(([design], i): ArchiveEntry => {
+    return { id: String(i), name: `路口${i}`, plan: { ...plan, ...design } };
+  });
+  const rows = [...rowsOfEntries(entries, factsOf)].map((row) => row.map(String));
+  const columns = ['北', '东', '南', '西'].map((side) => rows[0].indexOf(`${side}进口_左转流量`));
+  expect(rows.slice(1).map((row) => columns.map((i) => Number(row[i])))).toEqual(
+    shapes.map(([, flows]) => flows),
+  );
+  const imported = resultOf(entriesOfRows(rows));
+  expect([...imported.reshaped].map(({ name }) => name)).toEqual(['路口1']);
+});
+
 test.each([
   ['', '文件不是有效的 Excel(xlsx)'],
   ['PK, but no archive at all', '文件不是有效的 Excel(xlsx)'],
