@@ -1,7 +1,7 @@
 /** The second step: the junction's name, where it belongs, who controls it, and its shape. */
 
 import { spotArmsOf } from '../../core/junction/design.ts';
-import { qvFmtLL } from '../../core/junction/positions.ts';
+import { positionOf, qvFmtLL } from '../../core/junction/positions.ts';
 import { nameApproaches } from '../../core/junction/road-names.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
@@ -11,6 +11,7 @@ import { state } from '../../core/work/state.ts';
 import { CONTROL_MODES } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { ARCH_PROVS, ARCH_TYPE_LABEL, archProvCore } from '../entries/regions.ts';
+import { northSouthFirst } from '../entries/road-axis.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
 import { hintLine } from './place-step.ts';
 import { type ArchWizInfo, type ArchWizState, lanesOf } from './wizard-state.ts';
@@ -76,10 +77,12 @@ function takeShape(w: ArchWizState): void {
         for (const { id } of w.periods)
           w.periodFlows[id] = { ...w.periodFlows[id], ...{ [dir]: lanesOf(design)[dir] } };
       }
+  if (w.editId) return;
+  const nameAfter = (name: string): boolean =>
+    nameApproaches({ ...design, name: northSouthFirst(name, positionOf(w), state.spotLedger) }, null);
   // A name of the user's own may hold no roads; then those at its place count.
   const isLooked = w.geoAt?.[0] === w.lat && w.geoAt?.[1] === w.lng;
-  if (!w.editId && !nameApproaches(design, null) && isLooked)
-    nameApproaches({ ...design, name: w.geoName }, null);
+  if (!nameAfter(w.name) && isLooked) nameAfter(w.geoName);
 }
 
 const operations = {

@@ -214,8 +214,10 @@ const operations = {
       for (const { id } of w.periods)
         w.periodFlows[id] = { ...w.periodFlows[id], [ref]: lanesOf(w.design)[ref] };
     });
-    const name = byId<HTMLInputElement>('awNewArmName');
-    if (name) name.value = '';
+    for (const id of ['awNewArmName', 'awNewArmAng', 'awNewArmLanes']) {
+      const field = byId<HTMLInputElement>(id);
+      if (field) field.value = field.defaultValue;
+    }
   },
 
   /** The approaches behind it take its number, and their flows go along. */
