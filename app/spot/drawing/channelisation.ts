@@ -12,7 +12,14 @@
 import { flowColour, spotSatColor } from '../../core/junction/lane-colours.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
-import { type Approach, approachesOf, control, type Drawing, type SpotDiagramOptions } from './approach.ts';
+import {
+  type Approach,
+  approachesOf,
+  control,
+  type Drawing,
+  laneMiddle,
+  type SpotDiagramOptions,
+} from './approach.ts';
 import { junctionMarkings, roadMarkings } from './approach-markings.ts';
 import { roadName } from './approach-names.ts';
 import { approachRing, deleteButtons, protractor, turningHandle } from './custom-controls.ts';
@@ -90,14 +97,33 @@ function junctionName(drawing: Drawing): Markup | false {
   )}</g>`;
 }
 
-function legend({ palette, options }: Drawing): Markup {
+const CORNERS = [
+  [14, 515],
+  [330, 515],
+  [14, 32],
+  [330, 32],
+] as const;
+
+/** The corner in which the legend hides the fewest lanes; those of a custom junction may lie anywhere. */
+function legendPlace({ s, approaches }: Drawing): readonly [number, number] {
+  if (s.type !== 'custom') return CORNERS[0];
+  const lanes = approaches.flatMap(({ angle, lanes }) =>
+    lanes.flatMap((_, i) => [200, 231].map((along) => pointAt(angle, along, laneMiddle(i) - 280))),
+  );
+  const hidden = ([left, top]: readonly [number, number]) =>
+    lanes.filter(([x, y]) => x > left - 20 && x < left + 236 && y > top - 36 && y < top + 50).length;
+  return CORNERS.reduce((best, corner) => (hidden(corner) < hidden(best) ? corner : best));
+}
+
+function legend(drawing: Drawing): Markup {
+  const { palette, options } = drawing;
   const length = 216;
   const [title, ...figures] = options.flowMode
     ? ['车道流量（pcu/h）', '0', '350', '≥700']
     : ['车道饱和度（未计绿信比）', '0', '0.6', '≥1.2 超饱和'];
   const colour = (k: number) =>
     options.flowMode ? flowColour((700 * k) / 120) : qvDimRgb(spotSatColor((1.2 * k) / 120), palette.satDim);
-  return html`<g class="sp-sat-legend legible" transform="translate(14 515)"><rect x="-8" y="-24" width="${length + 16}" height="62" rx="6" fill="${palette.bg}" opacity=".9"/><text y="-7" font-weight="600" fill="${palette.label}">${title}</text>
+  return html`<g class="sp-sat-legend legible" pointer-events="none" transform="translate(${legendPlace(drawing).join(' ')})"><rect x="-8" y="-24" width="${length + 16}" height="62" rx="6" fill="${palette.bg}" opacity=".9"/><text y="-7" font-weight="600" fill="${palette.label}">${title}</text>
     <g shape-rendering="crispEdges">${Array.from({ length: 120 }, (_, k) => html`<rect x="${(k * length) / 120}" width="${length / 120}" height="9" fill="${colour(k)}"/>`)}</g>
     <g fill="${palette.sub}"><text y="26">${figures[0]}</text><text x="${length / 2}" y="26" text-anchor="middle">${figures[1]}</text><text x="${length}" y="26" text-anchor="end">${figures[2]}</text></g></g>`;
 }
