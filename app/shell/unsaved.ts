@@ -306,7 +306,7 @@ export function install(): void {
         'unsaved',
         (next: (...args: never[]) => unknown) =>
           (...args: never[]) =>
-            leaveDesign('打开其他路口后', () => void next(...args)),
+            leaveDesign('打开其他路口或时段后', () => void next(...args)),
       );
     // What is open now and was never asked about counts as saved.
     after(300, () => {

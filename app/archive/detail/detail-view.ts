@@ -12,7 +12,7 @@ import { isForeign } from '../entries/own-entries.ts';
 import { archTypeLabel } from '../entries/regions.ts';
 import { archPhaseCell } from '../list/phase-cell.ts';
 import { isOutdated } from '../schemes/period-schemes.ts';
-import { archSchemeCoversAllDay } from '../schemes/running.ts';
+import { archSchemeCoversAllDay, planAt } from '../schemes/running.ts';
 import { clockText, spotSchemeDayLabel } from '../schemes/windows.ts';
 import { OUTDATED } from '../timing/period-cards.ts';
 
@@ -27,7 +27,7 @@ function figures(entry: ArchiveEntry, C: number): Markup {
     ['路口形状', archTypeLabel(entry.plan?.type)],
     ['控制方式', archCtrlLabel(qv.archControlNow(entry))],
     ['周期', C ? html`${C} <small>s</small>` : '—'],
-    ['LOS', entry.los || '—'],
+    ['LOS', qv.qvServiceLevel(entry)],
     ['位置', isRough(entry) ? '未定位（暂标在地图中心）' : qvFmtLL(entry.lat, entry.lng) || '未定位'],
     ['建档时间', createdAt(entry) || '—'],
   ];
@@ -40,13 +40,21 @@ export function chartNames({ periods, schemes }: ArchiveEntry): string[] {
   return items.length ? items.map(({ name }) => name || '默认') : ['默认'];
 }
 
+/** The running plan's name. While an arterial runs, the traffic is still that of the junction's own period. */
+export function followedName(entry: ArchiveEntry): string {
+  const names = chartNames(entry);
+  const running = [qv.archRunningScheme(entry)?.name, planAt({ schemes: entry.schemes }, null).name];
+  return running.find((name) => name && names.includes(name)) ?? names[0];
+}
+
 export function drawings(entry: ArchiveEntry, flowPeriod: string | undefined, shown: string): Markup {
   const choices = chartNames(entry).map(
     (name) => html`<option${flag('selected', name === shown)}>${name}</option>`,
   );
+  const tag = flowPeriod && html` <span class="tag">${flowPeriod}</span>`;
   return html`<div class="ad-pair">
-    <section><h4 class="section-title">路口渠化图</h4><svg id="archDetailDiag" viewBox="0 0 560 560"></svg></section>
-    <section><h4 class="section-title">流量流向图${flowPeriod && html` <span class="tag">${flowPeriod}</span>`}</h4><svg id="archDetailFlow" viewBox="-40 -48 640 660"></svg></section>
+    <section><h4 class="section-title">路口渠化图${tag}</h4><svg id="archDetailDiag" viewBox="0 0 560 560"></svg></section>
+    <section><h4 class="section-title">流量流向图${tag}</h4><svg id="archDetailFlow" viewBox="-40 -48 640 660"></svg></section>
     <section class="ad-status">${qv.qvSpotStatusBlocks(entry, STATUS)}</section>
     <section><h4 class="section-title">该时段流量图 · <span id="archDetailPeriod">${shown}</span>
       <select id="archDetailPeriodPick" class="small" aria-label="时段"${on('change', 'archDetailFlowPick', value)}>${choices}</select>

@@ -9,10 +9,9 @@ import { followMoment } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { archiveAnyPeriodFlow } from '../periods/flows.ts';
-import { periodMoves, qvFlowResOf } from '../periods/period-plan.ts';
-import { planAt } from '../schemes/running.ts';
+import { designOfPeriod, periodMoves, qvFlowResOf } from '../periods/period-plan.ts';
 import { clockText } from '../schemes/windows.ts';
-import { chartNames, detailOf, STATUS } from './detail-view.ts';
+import { chartNames, detailOf, followedName, STATUS } from './detail-view.ts';
 
 const DIALOG = 'archDetailModal';
 const CHART = 'archDetailPeriodFlow';
@@ -23,13 +22,6 @@ let __adFlowManual = false;
 let __adFlowTimer: Timer | null = null;
 
 const entryById = (id: string): ArchiveEntry | undefined => state.spotLedger.find((e) => e.id === id);
-
-/** The running plan's name. While an arterial runs, the traffic is still that of the junction's own period. */
-function followedName(entry: ArchiveEntry): string {
-  const names = chartNames(entry);
-  const running = [qv.archRunningScheme(entry)?.name, planAt({ schemes: entry.schemes }, null).name];
-  return running.find((name) => name && names.includes(name)) ?? names[0];
-}
 
 function drawFlow(entry: ArchiveEntry, name: string | undefined, svgId: string): void {
   tolerate(svgId, () => {
@@ -53,7 +45,9 @@ const operations = {
     __adFlowManual = !!chosen;
     qv.qvSpotStatusBind(entry, STATUS);
     tolerate('archDetailDiag', () => {
-      if (entry.plan) qv.renderSpotDiagram(spotSolveOf({ ...entry.plan }), 'archDetailDiag');
+      const period = entry.periods?.find(({ name }) => name === flowPeriod);
+      const design = (period && designOfPeriod(entry, period)) ?? entry.plan;
+      if (design) qv.renderSpotDiagram(spotSolveOf({ ...design }), 'archDetailDiag');
     });
     drawFlow(entry, flowPeriod, 'archDetailFlow');
     qv.archDetailFlowRender(entry, shown);

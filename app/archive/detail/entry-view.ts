@@ -11,7 +11,9 @@ import type { Compass, LaneType } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { archCtrlLabel } from '../entries/entry-facts.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
+import { archPeriodPlanOf } from '../periods/period-plan.ts';
 import { qvSchemeNormalize, windowDays } from '../schemes/schemes.ts';
+import { followedName } from './detail-view.ts';
 
 const DIALOG = 'qvLedgerViewModal';
 const STATUS = { prefix: 'qvLedger' };
@@ -20,7 +22,9 @@ const LANE_NAMES: ReadonlyMap<LaneType, string> = new Map(
   SPOT_LANE_TYPES.map(([type, label]) => [type, label.slice(label.indexOf(' ') + 1)]),
 );
 
-function approaches({ plan }: ArchiveEntry): Markup | false {
+function approaches(entry: ArchiveEntry): Markup | false {
+  const period = entry.periods?.find(({ name }) => name === followedName(entry));
+  const plan = period ? archPeriodPlanOf(entry, period) : entry.plan;
   const arms = plan?.type === 'custom' ? [] : archPeriodArmList(plan);
   const rows = arms
     .filter(({ arm }) => arm.lanes?.length)
@@ -31,7 +35,7 @@ function approaches({ plan }: ArchiveEntry): Markup | false {
     });
   return (
     rows.length > 0 &&
-    html`<h4 class="section-title">进口车道与流量</h4><table class="table dense"><thead><tr><th>进口</th><th>道路名</th><th class="num">车道数</th><th class="num">合计流量</th><th>车道功能</th></tr></thead><tbody>${rows}</tbody></table>`
+    html`<h4 class="section-title">进口车道与流量${period && html` <span class="tag">${period.name}</span>`}</h4><table class="table dense"><thead><tr><th>进口</th><th>道路名</th><th class="num">车道数</th><th class="num">合计流量</th><th>车道功能</th></tr></thead><tbody>${rows}</tbody></table>`
   );
 }
 

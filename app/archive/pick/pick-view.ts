@@ -19,7 +19,7 @@ function cycleOf(entry: ArchiveEntry): string {
 const placeOf = (entry: ArchiveEntry): string => (isRough(entry) ? '未定位' : qvFmtLL(entry.lat, entry.lng));
 
 const row = (entry: ArchiveEntry): Markup =>
-  html`<button type="button"${on('click', 'archivePickApply', entry.id, false)}><b>${nameOf(entry)}</b><span>${archTypeLabel(entry.plan?.type)}</span><span class="num">${cycleOf(entry)}</span><span>LOS <b>${entry.los || '—'}</b></span><span class="coords">${placeOf(entry)}</span><span class="go">选取</span></button>`;
+  html`<button type="button"${on('click', 'archivePickApply', entry.id, false)}><b>${nameOf(entry)}</b><span>${archTypeLabel(entry.plan?.type)}</span><span class="num">${cycleOf(entry)}</span><span>LOS <b>${qv.qvServiceLevel(entry)}</b></span><span class="coords">${placeOf(entry)}</span><span class="go">选取</span></button>`;
 
 const tab = (key: Tab, label: string, count: number): Markup =>
   html`<button type="button" data-pick-tab="${key}" aria-pressed="${String(key === 'list')}"${on('click', 'archivePickTab', key)}>${label}（${count}）</button>`;
@@ -45,6 +45,6 @@ export const pickMark = (onLine: boolean): Markup =>
 export function pickPopup(entry: ArchiveEntry, onLine: boolean): Markup {
   if (onLine)
     return html`<div class="pick-popup"><b>${nameOf(entry)}</b><p class="pick-facts">已在当前干线</p></div>`;
-  return html`<div class="pick-popup"><b>${nameOf(entry)}</b><p class="pick-facts">${archTypeLabel(entry.plan?.type)} · ${cycleOf(entry)} · LOS ${entry.los || '—'}</p>
+  return html`<div class="pick-popup"><b>${nameOf(entry)}</b><p class="pick-facts">${archTypeLabel(entry.plan?.type)} · ${cycleOf(entry)} · LOS ${qv.qvServiceLevel(entry)}</p>
     <button type="button" class="btn small main"${on('click', 'archivePickApply', entry.id, true)}>加入干线</button></div>`;
 }

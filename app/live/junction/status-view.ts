@@ -34,7 +34,7 @@ let __qvStatCyc: Timer | null = null;
 const solved = ({ plan }: StatusRecord) => (plan ? qv.spotSolveOf(structuredClone(plan)) : undefined);
 
 function serviceLevel(record: StatusRecord): string {
-  if (record.los) return record.los;
+  if (record.los) return qv.qvServiceLevel(record);
   const result = solved(record);
   return result?.phases.length ? qv.spotHcm(result).los : '—';
 }

@@ -7,6 +7,7 @@ import { type GoverningLine, isIssuedBy, planAt, type RunningPlan } from '../../
 import { archiveLatestScheme } from '../../archive/schemes/schemes.ts';
 import { clockText } from '../../archive/schemes/windows.ts';
 import { modC } from '../../core/engine/index.ts';
+import { spotHcm } from '../../core/junction/delay.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { everySecond, resultInSlices } from '../../core/kit/time.ts';
 import { heedRecords, outdated, settle } from '../../core/kit/views.ts';
@@ -48,7 +49,7 @@ function once(record: object, solve: () => PhaseTiming): PhaseTiming {
   return timing;
 }
 
-function timingOfScheme(entry: ArchiveEntry, scheme: TimingScheme): PhaseTiming {
+function solveScheme(entry: ArchiveEntry, scheme: TimingScheme) {
   const given = designOfScheme(scheme, entry);
   // One that was never saved with a design is the junction's own, also while that design follows an arterial.
   const isSaved = !given || !!scheme.snapshot?.arms;
@@ -56,10 +57,14 @@ function timingOfScheme(entry: ArchiveEntry, scheme: TimingScheme): PhaseTiming 
     ? given
     : { ...given, ctrlMode: 'standalone', lineTimeMap: undefined };
   const result = solveDesign(design, { archPhases: true });
-  const isTimed = !!result?.phases.length && result.Cact > 0;
-  const list = archNormPhaseList(isTimed ? result.phases : (scheme.phases ?? []), design);
+  return { design, result: result?.phases.length && result.Cact > 0 ? result : null };
+}
+
+function timingOfScheme(entry: ArchiveEntry, scheme: TimingScheme): PhaseTiming {
+  const { design, result } = solveScheme(entry, scheme);
+  const list = archNormPhaseList(result ? result.phases : (scheme.phases ?? []), design);
   const sum = list.reduce((total, { time }) => total + time, 0);
-  const C = Math.round(isTimed ? result.Cact : num(scheme.C) || sum);
+  const C = Math.round(result ? result.Cact : num(scheme.C) || sum);
   return { phases: { list, src: 'scheme', pname: scheme.name }, C, offset: 0 };
 }
 
@@ -139,6 +144,21 @@ const operations = {
 
   /** The cycle of the design as it stands, to which an entry's delay belongs; whatever runs. */
   qvDesignCycle: (entry: ArchiveEntry): number => once(entry, () => timingOfDesign(entry)).C,
+
+  /**
+   * The service level of a junction as it runs now. While an arterial times it, there is only that of its own timing,
+   * which then names its cycle.
+   */
+  qvServiceLevel(entry: ArchiveEntry): string {
+    const { by, scheme, C } = qv.qvRunsNow(entry);
+    if (by === 'scheme') {
+      const { result } = solveScheme(entry, scheme!);
+      return result ? spotHcm(result).los : '—';
+    }
+    const { los = '' } = entry;
+    const own = /^[A-F]$/.test(los) ? qv.qvDesignCycle(entry) : 0;
+    return own && own !== C ? `${los}（单点配时 ${own}s）` : los || '—';
+  },
 
   /** What a junction of a line runs in place of the line's solution; nothing when it runs that. */
   qvRunsInstead(it: Intersection, line: Line, at = new Date()): Running | null {

@@ -66,7 +66,7 @@ function popupOf(place: Place, now: LiveState | null): Markup {
       <button type="button" class="btn small main"${on('click', 'openIntersectionSpot', plan.lineId, j)}>单点路口配置</button></div>`;
   }
   const C = lampsOf(place)?.C ?? spot?.C ?? 0;
-  const los = spot?.los;
+  const los = spot?.los && qv.qvServiceLevel(spot.entry);
   return html`<div class="mon-popup"><b>${name}</b><p>${C ? `周期: ${C}s${los && ` · 服务水平 ${los}`}` : '单点路口台账'}</p>
     <p class="spot">单点路口 · 未纳入绿波带（按自身配时独立运行）</p>${status}
     <button type="button" class="btn small main"${on('click', 'qvMonitorSpotStatus', j)}>查看状态</button></div>`;
