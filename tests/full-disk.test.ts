@@ -1,11 +1,12 @@
 /** The browser's storage and the user folder on a disk that is full, as far as this system lets one be mounted. */
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, readdirSync, rmdirSync, rmSync, statfsSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdtempSync, readdirSync, rmdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { kill, killAll, said, start, startBrowser } from './processes.ts';
+import { storedParts } from './stored-parts.ts';
 
 declare const qv: Registry;
 
@@ -38,17 +39,42 @@ describe.skipIf(!isMounted)('on a disk that gets full', { timeout: 180_000 }, ()
       page.evaluate((name) => {
         qv.qvCurLine().name = name;
       }, name);
-    return { ...opened, rename, notice: page.locator('#storageNotice') };
+    const isStored = async (name: string) =>
+      [...(await storedParts(page)).values()].some((text) => text.includes(name));
+    return {
+      ...opened,
+      rename,
+      isStored,
+      notice: page.locator('#storageNotice').getByText('无法保存'),
+      async store(name: string) {
+        await rename(name);
+        await expect.poll(() => isStored(name)).toBe(true);
+      },
+    };
   };
   const expectNextStart = async (name: string) => {
     const { page } = await open();
     await expect.poll(() => page.evaluate(() => qv.qvCurLine().name)).toBe(name);
   };
   const filler = join(disk, 'filler');
+  let filling: NodeJS.Timeout;
+  /** What the browser frees meanwhile is taken too. */
   const fill = () => {
-    const { bavail, bsize } = statfsSync(disk);
-    expect(() => writeFileSync(filler, Buffer.alloc(bavail * bsize + bsize))).toThrow('ENOSPC');
+    const take = () => {
+      try {
+        for (;;) appendFileSync(filler, Buffer.alloc(1 << 24));
+      } catch (error) {
+        expect(error).toMatchObject({ code: 'ENOSPC' });
+      }
+    };
+    take();
+    filling = setInterval(take, 20);
   };
+  const free = () => {
+    clearInterval(filling);
+    rmSync(filler, { force: true });
+  };
+  afterEach(() => clearInterval(filling));
 
   beforeEach(async () => {
     for (const entry of readdirSync(disk)) rmSync(join(disk, entry), { recursive: true });
@@ -61,15 +87,17 @@ describe.skipIf(!isMounted)('on a disk that gets full', { timeout: 180_000 }, ()
   });
 
   test('that is told until there is room again, and then nothing is lost', async () => {
-    const { page, child, rename, notice } = await open();
-    await rename('有空间');
-    await page.waitForTimeout(2000);
+    const { child, rename, store, isStored, notice } = await open();
+    await store('有空间');
     fill();
     await rename('磁盘已满');
-    await notice.getByText('无法保存').waitFor();
-    await page.waitForTimeout(5000);
-    expect(await notice.isVisible()).toBe(true);
-    rmSync(filler);
+    await notice.waitFor();
+    for (let look = 0; look < 50; look++) {
+      // A moment's room may have been enough.
+      if (!(await notice.isVisible())) expect(await isStored('磁盘已满')).toBe(true);
+      await new Promise((done) => setTimeout(done, 100));
+    }
+    free();
     await notice.waitFor({ state: 'hidden' });
     await kill(child);
     await expectNextStart('磁盘已满');
@@ -77,18 +105,16 @@ describe.skipIf(!isMounted)('on a disk that gets full', { timeout: 180_000 }, ()
 
   test('a program that ends then keeps what was stored before, and what comes later', async () => {
     const first = await open();
-    await first.rename('有空间');
-    await first.page.waitForTimeout(2000);
+    await first.store('有空间');
     fill();
     await first.rename('磁盘已满');
-    await first.notice.getByText('无法保存').waitFor();
+    await first.notice.waitFor();
     await kill(first.child);
-    rmSync(filler);
+    free();
 
     const second = await open();
     await expect.poll(() => second.page.evaluate(() => qv.qvCurLine().name)).toBe('有空间');
-    await second.rename('又有空间');
-    await second.page.waitForTimeout(2000);
+    await second.store('又有空间');
     await kill(second.child);
     await expectNextStart('又有空间');
   });

@@ -7,6 +7,7 @@ import type { Registry } from '../app/core/kit/registry.ts';
 import type { Line } from '../app/core/model/line.ts';
 import { joinHistories, joinParts } from '../app/core/work/parts.ts';
 import { SKIP, TABS, useNext } from './controls.ts';
+import { storedParts } from './stored-parts.ts';
 import { expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
@@ -25,19 +26,7 @@ const workOf = (page: Page): Promise<string> =>
   page.evaluate(() => JSON.stringify({ ...qv.qvCloudPayload(), at: 0 }));
 
 const storedWork = async (page: Page): Promise<unknown> => {
-  const rows = await page.evaluate(async () => {
-    const answer = <T>(request: IDBRequest<T>) =>
-      new Promise<T>((done) => {
-        request.onsuccess = () => done(request.result);
-      });
-    const db = await answer(indexedDB.open('quilvane'));
-    const rows: { key: string; bytes: Uint8Array }[] = await answer(
-      db.transaction('parts').objectStore('parts').getAll(),
-    );
-    db.close();
-    return rows.map(({ key, bytes }): [string, string] => [key, new TextDecoder().decode(bytes)]);
-  });
-  const texts = new Map(rows);
+  const texts = await storedParts(page);
   const work = { ...joinParts(texts), at: 0 } as { lines?: Line[] };
   Array.from(joinHistories(work.lines ?? [], texts));
   return work;

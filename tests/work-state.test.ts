@@ -2,6 +2,7 @@
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
+import { storedParts } from './stored-parts.ts';
 import { expect, test, WORK_STATE } from './support.ts';
 
 const WORK = 'quilvane_v2_data';
@@ -12,21 +13,8 @@ const lineNames = (page: Page): Promise<string[]> =>
   page.evaluate(() => qv.state.lines.map((line) => line.name));
 
 /** Its text; empty when there is none. */
-const partInDatabase = (page: Page, key: string): Promise<string> =>
-  page.evaluate(
-    (key) =>
-      new Promise<string>((resolve) => {
-        const opening = indexedDB.open('quilvane');
-        opening.onsuccess = () => {
-          const reading = opening.result.transaction('parts').objectStore('parts').get(key);
-          reading.onsuccess = () => {
-            opening.result.close();
-            resolve(new TextDecoder().decode(reading.result?.bytes));
-          };
-        };
-      }),
-    key,
-  );
+const partInDatabase = async (page: Page, key: string): Promise<string> =>
+  (await storedParts(page)).get(key) ?? '';
 
 test('a database that the browser has emptied gets the whole work again', async ({ open }) => {
   const { page } = await open();

@@ -119,29 +119,15 @@ function* requests(tx: Transaction, changes: Changes, at: number): Generator<Pro
 /** Thrown where the database has lost what it held: after a full disk, browsers may begin it anew. */
 export class Emptied extends Error {}
 
-/** More than twice of what a browser logs before it puts it into a file of its own and begins a new log. */
-const LOG_ROWS = 150;
-const LOG_ROW_BYTES = 60_000;
-
 /**
- * Fills the browser's log of writes, so that it begins a new one. A log that a full disk or a crash has cut off within
- * an entry is read once more and written on; at the start after that the browser finds it broken, and drops everything.
+ * Has the browser put what it has logged of its writes into a file of its own, and begin a new log, as it does when a
+ * database is deleted. A log that a full disk or a crash has cut off within an entry is read once more and written on;
+ * at the start after that the browser finds it broken, and drops everything.
  */
 export async function renewLog(): Promise<void> {
   const name = `${NAME}-log`;
-  const db = await openDB(name, 1, { upgrade: (db) => void db.createObjectStore('rows') });
-  try {
-    // Whatever repeats itself would be logged in short.
-    const bytes = crypto.getRandomValues(new Uint8Array(LOG_ROW_BYTES));
-    for (let row = 0; row < LOG_ROWS; row += 10) {
-      const tx = db.transaction('rows', 'readwrite', { durability: 'strict' });
-      for (let i = 0; i < 10; i++) void tx.store.put(bytes, row + i).catch(() => undefined);
-      await tx.done;
-    }
-  } finally {
-    db.close();
-    await deleteDB(name);
-  }
+  (await openDB(name, 1)).close();
+  await deleteDB(name);
 }
 
 /** The write under way. */

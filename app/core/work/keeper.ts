@@ -159,6 +159,8 @@ async function keep(): Promise<void> {
   const changes: Changes = new Map();
   pending = changes;
   try {
+    // The browser may have logged half of what could not be written.
+    if (failures) await renewLog();
     if (behind) {
       behind = false;
       const others = await readOthers(stored.at);
@@ -169,14 +171,12 @@ async function keep(): Promise<void> {
     if (!changes.size) {
       if (!failures) return;
       // What could not be written has been taken back.
-      await renewLog();
       failures = 0;
       tell(true);
       return;
     }
     qv.qvPersist();
     const at = await writeParts(changes, stored.at, (others) => takeOthers(others, changes));
-    if (failures) await renewLog();
     if (pending !== changes) return;
     nowStored(changes, at);
     failures = 0;
@@ -288,6 +288,5 @@ export function startKeeping(
       if (!failures || ++beat % PATIENCE === 0) void keep();
     },
   );
-  renewLog().catch((error) => console.warn("The database's log can't be renewed:", error));
   void keep();
 }

@@ -3,7 +3,7 @@ import { byId, setText } from '../kit/markup.ts';
 import { define, qv, tolerate } from '../kit/registry.ts';
 import { debounce, inSlices } from '../kit/time.ts';
 import { arrived } from '../kit/views.ts';
-import { type Found, readHistories, readParts } from './database.ts';
+import { type Found, readHistories, readParts, renewLog } from './database.ts';
 import { isAhead, isReplaced, keepOnLeaving, startKeeping, storedAt, storedSize } from './keeper.ts';
 import {
   CHOSEN,
@@ -116,7 +116,7 @@ const isSame = ({ at, texts }: Found): boolean =>
 
 /**
  * Parts that are newer than what the page began with, as after a crash, take its place. Then the keeper starts, once the
- * lines have their histories.
+ * lines have their histories and the browser's log is sound: before that, nothing may be written.
  */
 async function begin(): Promise<void> {
   const parts = found ?? { texts: new Map<string, string>(), at: 0 };
@@ -126,7 +126,10 @@ async function begin(): Promise<void> {
     fromParts = true;
     workReplaced(arrived);
   }
-  const histories = found && (await readHistories().catch(() => null));
+  const [histories] = await Promise.all([
+    found && readHistories().catch(() => null),
+    renewLog().catch((error) => console.warn("The database's log can't be renewed:", error)),
+  ]);
   if (histories && fromParts) await inSlices(joinHistories(state.lines, histories.texts));
   for (const [key, text] of histories?.texts ?? []) parts.texts.set(key, text);
   const sign = counts && !copy?.own ? (copy?.sign ?? '') : '';
