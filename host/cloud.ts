@@ -1,13 +1,14 @@
 /** The data service for all desktops of a unit: `npm run cloud`. */
 import { randomBytes, X509Certificate } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { askForAdministrator } from '../services/cloud/terminal.ts';
 import { amapKeyOf, type DesktopConfig, readConfig, VERSION } from './config.ts';
 import type { Certificate } from './server/exchange.ts';
 import { createDesktopServer, type DesktopServer } from './server/index.ts';
 import { APP_DIR } from './start-server.ts';
-import { CONFIG_PATH, ensureUserDirs, USER_DIR } from './user-folder.ts';
+import { CONFIG_PATH, ensureUserDirs, OWNER_ONLY, USER_DIR } from './user-folder.ts';
+import { writeWhole } from './whole-file.ts';
 
 const DEFAULT_PORT = 8443;
 
@@ -15,8 +16,12 @@ const DEFAULT_PORT = 8443;
 function accessKey({ publishableKey }: DesktopConfig): string {
   if (publishableKey) return publishableKey;
   const file = join(USER_DIR, 'publishable-key');
-  if (!existsSync(file)) writeFileSync(file, `qv_${randomBytes(24).toString('hex')}`, { mode: 0o600 });
-  return readFileSync(file, 'utf8').trim();
+  const kept = existsSync(file) && readFileSync(file, 'utf8').trim();
+  if (kept) return kept;
+  // Without a key the service would open to everybody.
+  const made = `qv_${randomBytes(24).toString('hex')}`;
+  writeWhole(file, made, OWNER_ONLY);
+  return made;
 }
 
 function certificateOf({ serviceCertificate, servicePrivateKey }: DesktopConfig): Certificate | null {

@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { DEFAULT_CONFIG } from './config.ts';
 import { UserProblem } from './shell/desktop-shell.ts';
+import { writeWhole } from './whole-file.ts';
 
 function applicationData(): string {
   const { APPDATA, XDG_CONFIG_HOME } = process.env;
@@ -17,13 +18,12 @@ export const USER_DIR = home ? resolve(home) : join(applicationData(), 'Quilvane
 export const CONFIG_PATH = join(USER_DIR, 'config.json');
 export const TILES_DIR = join(USER_DIR, 'tiles');
 
-/** It holds keys. */
-const OWNER_ONLY = 0o600;
+/** For files that hold keys. */
+export const OWNER_ONLY = 0o600;
 
 /** An existing configuration belongs to the user: its contents stay as they are. */
 function ensureConfig(): void {
-  if (!existsSync(CONFIG_PATH))
-    writeFileSync(CONFIG_PATH, JSON.stringify(DEFAULT_CONFIG, null, 2), { mode: OWNER_ONLY });
+  if (!existsSync(CONFIG_PATH)) writeWhole(CONFIG_PATH, JSON.stringify(DEFAULT_CONFIG, null, 2), OWNER_ONLY);
   else if (process.platform !== 'win32' && statSync(CONFIG_PATH).mode & 0o077)
     try {
       chmodSync(CONFIG_PATH, OWNER_ONLY);
@@ -76,5 +76,5 @@ export function rememberedPort(): number | null {
 }
 
 export function rememberPort(port: number): void {
-  writeFileSync(PORT_PATH, String(port));
+  writeWhole(PORT_PATH, String(port));
 }

@@ -1,6 +1,14 @@
 /** The browser's storage and the user folder on a disk that is full, as far as this system lets one be mounted. */
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, mkdtempSync, readdirSync, rmdirSync, rmSync } from 'node:fs';
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmdirSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeEach, describe, expect, test } from 'vitest';
@@ -117,5 +125,18 @@ describe.skipIf(!isMounted)('on a disk that gets full', { timeout: 180_000 }, ()
     await second.store('又有空间');
     await kill(second.child);
     await expectNextStart('又有空间');
+  });
+
+  test('the data service makes its key at the next start, and never does without', async () => {
+    const home = join(disk, 'service');
+    mkdirSync(home);
+    writeFileSync(join(home, 'config.json'), '{"servicePort":0}');
+    const begin = () =>
+      said(start(process.execPath, [join(root, 'build', 'cloud.js')], { QUILVANE_HOME: home }), /http:\S+/);
+    fill();
+    await expect(begin()).rejects.toThrow('ENOSPC');
+    free();
+    const reply = await fetch(`${await begin()}/.cloud/database/qv_accounts`);
+    expect(reply.status).toBe(401);
   });
 });

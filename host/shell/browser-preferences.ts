@@ -1,6 +1,7 @@
 /** What no flag of the browser says, written into its profile before it starts. */
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { writeWhole } from '../whole-file.ts';
 
 interface Preferences {
   credentials_enable_service?: boolean;
@@ -19,8 +20,7 @@ export function leavePasswordsAlone(profile: string): void {
       mkdirSync(folder, { recursive: true });
     }
     if (preferences.credentials_enable_service === false) return;
-    writeFileSync(`${file}.new`, JSON.stringify({ ...preferences, credentials_enable_service: false }));
-    renameSync(`${file}.new`, file);
+    writeWhole(file, JSON.stringify({ ...preferences, credentials_enable_service: false }));
   } catch {
     // The window works all the same.
   }
