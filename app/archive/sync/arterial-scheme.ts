@@ -103,7 +103,9 @@ export function issueTo(entry: ArchiveEntry, scheme: TimingScheme, staying?: Iss
   return rivals
     .filter((rival) => !rival.active && !rival.fromTemplate)
     .map((rival) => {
-      const { name = '', start = '', end = '', dateDesc, plan = '' } = rival;
+      const { name = '', start = '', end = '', dateDesc, C, phaseCount } = rival;
+      // Those of the periods have no words for their timing.
+      const plan = rival.plan || (C && phaseCount ? planText(C, phaseCount) : '');
       return { name: `${entry.name} · ${name}`, start, end, days: dateDesc || windowDays(rival), plan };
     });
 }

@@ -51,8 +51,8 @@ export function summaryCards(line: Line, solution: Solution, score: Markup): Mar
   const up = bandStat(solution.bandUp);
   const down = bandStat(solution.bandDown);
   const width = (stat: BandStat, holds: boolean) => {
-    const share = stat.ok ? ` ${Math.round((stat.full / C) * 100)}% C` : stat.avg ? ' 两两' : '';
-    return seconds(bandValue(stat), holds ? share : ' 方案');
+    const share = holds ? `${Math.round((stat.full / C) * 100)}% C` : '方案';
+    return seconds(bandValue(stat), stat.ok ? ` ${share}` : stat.avg ? ' 两两' : '');
   };
   return html`<div class="figures sol-figures">
     ${score}

@@ -217,7 +217,7 @@ test('where a junction runs something else, the band ends and cars wait for what
   const [i, C, begin] = [3, 100, 20];
   const greens = { up: [[0, 25]] as Span[], down: [[50, 25]] as Span[] };
   const both: Direction[] = ['up', 'down'];
-  const end: WaveEnd = { i, C, begin, greens, dirs: both, cut: both, name: '', follows: '' };
+  const end: WaveEnd = { i, C, begin, greens, dirs: both, cut: both, name: '', runs: '' };
   const lost = { up: [2, 3], down: [2, 3] };
   const driven = drivenPlan(solution, {
     up: false,

@@ -36,8 +36,9 @@ export interface WaveEnd {
   dirs: Direction[];
   /** The same, with a direction that nobody has coordinated and that has a band by chance. */
   cut: Direction[];
-  /** What the junction follows, in words, and its cycle, s. */
-  follows: string;
+  /** What the junction runs instead, in words: now, or when the wave runs next. */
+  runs: string;
+  /** Its cycle, s. */
   C: number;
   /** Where its cycle begins, s after that of the line's first junction, and what it then releases. */
   begin: number;
@@ -187,7 +188,7 @@ function followed({ by, name, pinned, place }: Running): string {
   return `${pinned ? '手动指定的' : '单点'}方案「${name}」`;
 }
 
-function endsOf(line: Line, solution: Solution, at: Date): WaveEnd[] {
+function endsOf(line: Line, solution: Solution, at: Date, isNow: boolean): WaveEnd[] {
   const { wUp, wDn, bandUp, bandDown } = solution;
   const C = qv.qvLineLiveC(line);
   const bands = { up: bandUp, down: bandDown };
@@ -203,8 +204,9 @@ function endsOf(line: Line, solution: Solution, at: Date): WaveEnd[] {
       return band && claimedAt(band, i).some((part) => !passes(part, C, greens[dir], begin, instead.C));
     });
     const dirs = cut.filter((dir) => weights[dir] > 0);
-    const runs = { follows: followed(instead), C: instead.C, begin, greens };
-    return dirs.length ? [{ i, name: junctionName(it, i), dirs, cut, ...runs }] : [];
+    const runs = `${isNow ? '现' : '届时'}按${followed(instead)}运行，周期 ${instead.C}s`;
+    const end = { i, name: junctionName(it, i), dirs, cut, runs, C: instead.C, begin, greens };
+    return dirs.length ? [end] : [];
   });
 }
 
@@ -217,11 +219,11 @@ function lostSections(line: Line, ends: readonly WaveEnd[], dir: Direction): num
 function wave(line: Line, at: Date): WaveNow {
   const solution = qvLineSolution(line);
   const moment = solution && nextRun(line, at);
-  const ends = moment ? endsOf(line, solution, moment) : [];
+  const ends = moment ? endsOf(line, solution, moment, moment <= at) : [];
   const holds = (dir: Direction) => !ends.some(({ dirs }) => dirs.includes(dir));
   const own = qv.qvLineLiveC(line);
-  const tell = ({ name, dirs, follows, C }: WaveEnd) =>
-    `${dirs.length > 1 ? '' : NAME[dirs[0]]}绿波到「${name}」中断：该路口现按${follows}运行，周期 ${C}s，本干线 ${own}s`;
+  const tell = ({ name, dirs, runs }: WaveEnd) =>
+    `${dirs.length > 1 ? '' : NAME[dirs[0]]}绿波到「${name}」中断：该路口${runs}，本干线 ${own}s`;
   const more = ends.length > 1 ? `等 ${ends.length} 处` : '';
   const only = DIRECTIONS.find((dir) => ends.every(({ dirs }) => dirs.length === 1 && dirs[0] === dir));
   return {
@@ -238,10 +240,10 @@ function wave(line: Line, at: Date): WaveNow {
 /** Where the wave ends, and when it runs: for whatever shows what a plan alone would have. */
 export const waveText = (line: Line): Markup | false => {
   const { text, rests } = qv.qvWaveNow(line);
-  const all = [text, rests].filter(Boolean).join('；');
+  const all = [rests, text].filter(Boolean).join('；');
   return (
     !!all &&
-    html`<p class="wave-end" title="${all}">${text && html`<span class="lamp-red">${text}</span>`}${text && rests && '；'}${rests}</p>`
+    html`<p class="wave-end" title="${all}">${rests}${text && rests && '；'}${text && html`<span class="lamp-red">${text}</span>`}</p>`
   );
 };
 
@@ -251,9 +253,7 @@ export const drivingText = (line: Line): string => (qv.qvWaveNow(line).rests ? '
 /** What a junction runs instead, for places that show it as the line's plan has it. */
 export const runsInstead = ({ ends }: WaveNow, junction: number): Markup | false => {
   const end = ends.find(({ i }) => i === junction);
-  return (
-    !!end && html`<small class="lamp-red">按方案显示 · 路口现按${end.follows}运行，周期 ${end.C}s</small>`
-  );
+  return !!end && html`<small class="lamp-red">按方案显示 · 路口${end.runs}</small>`;
 };
 
 /** For cars: what the lamps show where a claimed band ends, and the directions that it ends for. */

@@ -170,7 +170,7 @@ function drawLamp(map: LeafletMap, it: Intersection, i: number, last: number, li
     });
   const status = (now: LiveState | null) => html`${ctx && qv.qvLiveStatusHTML(ctx, now)}`;
   const signal = (): string => {
-    if (end) return `真实信号运行 · 绿波在此中断：现按${end.follows}运行，周期 ${end.C}s`;
+    if (end) return `真实信号运行 · 绿波在此中断：${end.runs}`;
     const instead = line && qv.qvRunsInstead(own, line);
     if (!instead) return `真实信号运行 · 绝对相位差 ${Math.round(ctx?.offset ?? 0)}s`;
     return `按方案显示 · 路口现运行「${instead.name || '路口自身配时'}」${instead.C}s`;
