@@ -15,6 +15,7 @@ import { ownEntry } from '../entries/own-entries.ts';
 import { savePart } from '../entries/save-part.ts';
 import { outdatedNote, removeScheme, schemeTiming } from '../schemes/period-schemes.ts';
 import { archSchemeKey } from '../schemes/running.ts';
+import { issueTime } from '../schemes/schemes.ts';
 import { clockText, spotSchemeDayLabel } from '../schemes/windows.ts';
 import { takeLanes } from '../sync/period-write-back.ts';
 import { dayPercent, listOf, statusOf, timelineOf } from './panel-view.ts';
@@ -96,7 +97,7 @@ const operations = {
   /** Adds the present timing as a scheme of its own. */
   spotSchemeSave(): void {
     const s = qv.spotEnsure();
-    const now = Date.now();
+    const now = issueTime([s]);
     const scheme: TimingScheme = {
       id: `SC${now}_N`,
       name: field('schName').value.trim() || `新时段方案${s.schemes.length + 1}`,

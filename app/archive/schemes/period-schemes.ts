@@ -11,7 +11,7 @@ import { archPeriodArmList, hasLanes } from '../periods/approaches.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { designOfPeriod, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
 import { archManualScheme, archSchemeKey } from './running.ts';
-import { planText, schemeSnapshot } from './schemes.ts';
+import { issueTime, planText, schemeSnapshot } from './schemes.ts';
 
 /** What the lanes of a design carry, pcu/h. */
 export function qvPlanFlowTotal(plan: SpotDesign | null | undefined): number {
@@ -168,7 +168,7 @@ export function givePlan(
   period: ArchivePeriod,
   design: SpotDesign,
   res: SpotSolveResult,
-  now = Date.now(),
+  now = issueTime([entry]),
 ): void {
   delete period.noScheme;
   const plan = ownPlan(entry, period, now);
@@ -219,7 +219,7 @@ export const whyUntimed = (res: SpotSolveResult | null): string =>
  */
 export function qvSyncPeriodsToSchemes(
   entry: ArchiveEntry | null | undefined,
-  now = Date.now(),
+  now = issueTime(entry ? [entry] : []),
   saved = false,
 ): number {
   if (!entry?.periods?.length) return 0;

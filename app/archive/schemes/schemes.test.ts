@@ -42,6 +42,14 @@ test.each([
   expect(qvSchemeSameWindow(scheme('a', a), scheme('b', b))).toBe(meet);
 });
 
+test('the plan saved last runs, also where the one before it comes from a machine whose clock was ahead', () => {
+  const hours = { start: '00:00', end: '23:59', C: 90 };
+  const ahead = scheme('笔记本', { ...hours, issuedAt: Date.now() + 3_600_000 });
+  const entry: ArchiveEntry = { id: 'SL1', name: '东门路口', C: 100, plan: spotDefault(), schemes: [ahead] };
+  entry.schemes!.push(ownScheme(entry, 4, qvPeriodWindow()));
+  expect(planAt(entry, null).name).toBe('单点全天方案');
+});
+
 test('a save replaces the save before it', () => {
   const entry = {
     schemes: [scheme('模板', { source: undefined, issuedAt: undefined, savedAt: '2026/3/2 08:00:00' })],

@@ -15,6 +15,15 @@ interface Schemed {
 
 const issuedAt = (scheme: TimingScheme): number => scheme.issuedAt || localMs(scheme.savedAt);
 
+/**
+ * The time of what is issued now: later than all that these records hold, also what a machine has written whose clock was
+ * ahead. Of two schemes for the same hours the one issued last runs.
+ */
+export function issueTime(records: readonly Schemed[], now = Date.now()): number {
+  const last = records.flatMap(({ schemes = [] }) => schemes).reduce((at, s) => Math.max(at, issuedAt(s)), 0);
+  return Math.max(now, last + 1);
+}
+
 /** Fills in place what schemes of earlier versions lack. One without any date is older than all that were issued. */
 export function qvSchemeNormalize<T extends TimingScheme | null | undefined>(scheme: T): T {
   if (!scheme) return scheme;
@@ -97,7 +106,7 @@ export function ownScheme(
   phaseCount: number,
   window: SchemeWindow,
   period?: string,
-  issuedAt = Date.now(),
+  issuedAt = issueTime([entry]),
 ): TimingScheme {
   return {
     ...window,

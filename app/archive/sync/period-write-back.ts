@@ -24,7 +24,7 @@ import {
   schemeTiming,
   whyUntimed,
 } from '../schemes/period-schemes.ts';
-import { schemeSnapshot } from '../schemes/schemes.ts';
+import { issueTime, schemeSnapshot } from '../schemes/schemes.ts';
 
 /**
  * What the timing of every period depends on. An edited lane is given the usual saturation flow as its own, which
@@ -186,7 +186,7 @@ export function writePlan(
   takeLanes(entry, design);
   if (isTimed(res)) {
     delete plan.phases;
-    Object.assign(plan, schemeTiming(design, res), { issuedAt: Date.now(), active: true });
+    Object.assign(plan, schemeTiming(design, res), { issuedAt: issueTime([entry]), active: true });
     return '';
   }
   const { snapshot } = plan;

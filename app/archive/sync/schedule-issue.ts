@@ -9,7 +9,7 @@ import type { Intersection, Line } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { ownEntry } from '../entries/own-entries.ts';
 import { before, isIssuedBy } from '../schemes/running.ts';
-import { archiveSchemePush, type Issues } from '../schemes/schemes.ts';
+import { archiveSchemePush, type Issues, issueTime } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow, spotSchemeDayLabel } from '../schemes/windows.ts';
 import {
   arterialScheme,
@@ -28,6 +28,9 @@ function junctionEntries(line: Line): { it: Intersection; i: number; entry: Arch
     return entry && !entry.standalone ? [{ it, i, entry: ownEntry(entry) }] : [];
   });
 }
+
+const timeFor = (junctions: readonly { entry: ArchiveEntry }[]): number =>
+  issueTime(junctions.map(({ entry }) => entry));
 
 function giveDesign(scheme: TimingScheme, staying?: Issues): void {
   const s = qv.spotEnsure();
@@ -80,9 +83,9 @@ const operations = {
     const schedule = qv.qvLineSchedule(line);
     if (!schedule.autoLedger) return 0;
     if (!schedule.start || !schedule.end) return -1;
-    const now = new Date();
-    const issue = { line, at: now.getTime(), savedAt: localDateTime(now) };
-    const junctions = junctionEntries(line).map(({ it, i, entry }) => {
+    const found = junctionEntries(line);
+    const issue = { line, at: timeFor(found), savedAt: localDateTime() };
+    const junctions = found.map(({ it, i, entry }) => {
       const fields = { id: `SC${issue.at}_L${i}`, ...scheduleFields(line, schedule) };
       return { it, entry, scheme: arterialScheme(entry, it, issue, fields) };
     });
@@ -97,8 +100,8 @@ const operations = {
   syncLineSchedulesToSpot(line: Line | null | undefined): number {
     if (!Array.isArray(line?.intersections)) return 0;
     qv.qvLineStampSaved(line);
-    const issue = { line, at: Date.now(), savedAt: line.savedAt };
     const timed = junctionEntries(line).filter(({ it }) => it.schedule?.start && it.schedule.end);
+    const issue = { line, at: timeFor(timed), savedAt: line.savedAt };
     const junctions = timed.map(({ it, i, entry }) => {
       const { start, end } = it.schedule!;
       const scheme = arterialScheme(entry, it, issue, {

@@ -10,6 +10,7 @@ import { soundEntries } from '../../core/model/sound-archive.ts';
 import { isSeedEntry } from '../../core/work/seed-rules.ts';
 import { state } from '../../core/work/state.ts';
 import { adminKeys } from '../admin-keys.ts';
+import { serviceTime } from '../clock.ts';
 import type { DataRow } from '../tables.ts';
 import { UNKNOWN_TIME } from '../work/align.ts';
 import { deletedAt } from '../work/ledger.ts';
@@ -20,7 +21,7 @@ import { type OwnerOverview, overviewOf } from './overview.ts';
 import { type People, peopleNow } from './people.ts';
 import { groupsNow, hidden, hideFor, labelOf } from './visibility.ts';
 
-const localTime = (): string => new Date().toLocaleString('zh-CN', { hour12: false });
+const localTime = (at = Date.now()): string => new Date(at).toLocaleString('zh-CN', { hour12: false });
 const newId = (): string => `SL${Date.now()}${Math.floor(Math.random() * 1_000_000)}`;
 
 /** What tells of sharing, and of where a copy comes from. */
@@ -170,7 +171,9 @@ export const sharedRows = {
     const isCommon = isSeedEntry(found.id) || qv.qvHeldElsewhere(found.id);
     const entry = shares && isCommon ? qv.spotLedgerRenew(found) : found;
     // The mark counts by the key of the account: names change, and several have the same.
-    if (shares) Object.assign(entry, { __shared: true, __shareBy: owner, __shareAt: localTime() });
+    // By the service's clock: colleagues compare it with when they deleted theirs.
+    if (shares)
+      Object.assign(entry, { __shared: true, __shareBy: owner, __shareAt: localTime(serviceTime()) });
     else for (const name of ['__shared', '__shareBy', '__shareAt'] as const) delete entry[name];
     const detail = `路口「${found.name}」${shares ? '已共享给全部用户' : '已取消共享'}`;
     qv.qvAudit('台账', shares ? '共享路口' : '取消共享', detail);
