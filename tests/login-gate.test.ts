@@ -65,6 +65,13 @@ test('every start begins at the gate, and the keyboard stays in it', async ({ op
   await page.locator('#qvGate:not(.hide)').waitFor();
 });
 
+test('where the service has never answered, the gate doesn’t blame the password alone', async ({ open }) => {
+  const { page } = await open(atGate({ config: { cloudUpstream: 'http://127.0.0.1:9' } }));
+  await page.waitForFunction(() => qv.qvCloudState?.().pulled);
+  await signIn(page, 'Zhao');
+  await expect.poll(() => page.textContent('#qvGateErr')).toContain('云端账号库暂不可用');
+});
+
 test('a guest’s city is not remembered, nor stored with the work', async ({ open }) => {
   const chosen = JSON.stringify({ city: '苏州市', at: Date.now() + 1000, real: '苏州市' });
   const { page } = await open(atGate({ storage: { 'qv-city': chosen }, work: { city: '苏州市' } }));

@@ -134,9 +134,13 @@ const namesakes = (name: string): UserAccount[] =>
 
 /** Reads as little as a sign-in needs. Whom this machine doesn't know, or not by this password, may be new to it. */
 async function readForSignIn(name: string, password: string): Promise<void> {
-  const isAnswered = await exchange(async () => {
-    for (const { id } of namesakes(name)) await readOne(id);
-  });
+  const asked = namesakes(name);
+  // Without a question nobody has answered.
+  const isAnswered =
+    !asked.length ||
+    (await exchange(async () => {
+      for (const { id } of asked) await readOne(id);
+    }));
   const isKnown = namesakes(name).some((user) => qv.qvCheckPwd(user, qvFw2hw(password)));
   if (isAnswered && !(isRead && isKnown)) await operations.qvCloudPull();
 }
