@@ -134,6 +134,8 @@ const tellFailure = (): void => tip(`${FAILED}：${status.lastErr}`, status.last
 async function succeeds(work: () => Promise<unknown>): Promise<boolean> {
   try {
     await work();
+    // A password that waits for the service is wanted on the next machine: accounts ask for it more rarely.
+    if (!status.online) qv.qvCloudTouch();
     Object.assign(status, { online: true, lastErr: '', lastDetail: '' });
   } catch (error) {
     if (!(error instanceof CloudFailure)) survived('qvDataSync', error);
