@@ -46,7 +46,7 @@ export const PLANS: {
   cycles: [min: number, max: number];
   entry: Omit<PlanEntry, 'name'>;
 }[] = [
-  { cycles: [80, 120], entry: { slot: '全天', execStart: '2026-01-01', execEnd: '2026-06-30' } },
+  { cycles: [80, 120], entry: { slot: '全天', execStart: '2026-10-15', execEnd: '2026-12-31' } },
   { citywide: true, cycles: [60, 120], entry: { slot: '早高峰' } },
   { cycles: [80, 100], entry: { slot: '平峰' } },
   { citywide: true, cycles: [60, 120], entry: { slot: '晚高峰' } },
