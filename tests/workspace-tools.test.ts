@@ -20,6 +20,7 @@ test('the command chat understands its vocabulary', async ({ open }) => {
         qv.parseCommand(text);
         const { intersections, ...state } = qv.state;
         if (field === 'count') return intersections.length;
+        if (field === 'greens') return intersections.map((it) => it.phases.find((p) => p.coord)?.time);
         if (field === 'distances') return intersections.map((it) => it.distance);
         return state[field as keyof typeof state];
       },
@@ -36,6 +37,8 @@ test('the command chat understands its vocabulary', async ({ open }) => {
     ['上行', 'direction', 'outbound'],
     ['双向协调', 'direction', 'two-way'],
     ['车速 55', 'designSpeed', 55],
+    ['周期 90', 'cycleTime', 90],
+    ['绿灯 30', 'greens', [30, 30, 30, 30, 30]],
     ['25个路口', 'count', 5],
     ['3 个路口', 'count', 5],
     ['重置', 'count', 5],

@@ -9,6 +9,7 @@ import type { LatLng } from '../core/model/place.ts';
 import { EXAMPLE_JUNCTIONS, state } from '../core/work/state.ts';
 import { DEFAULT_CITY } from '../geo/cities.ts';
 import { placeForNext } from './editor/junction-edit.ts';
+import { greenLimits, setGreen } from './editor/line-settings.ts';
 import { settingsMeantFor } from './solve/optimise.ts';
 import { setWeights } from './solve/parameters.ts';
 
@@ -29,7 +30,7 @@ function appended(list: readonly ShortJunction[]): ShortJunction {
   const [lat, lng] = atStart ? START : placeForNext({ ...line, intersections: list as Intersection[] });
   return {
     name: `路口${list.length + 1}`,
-    distance: 400,
+    distance: list.length ? 400 : 0,
     greenTime: 35,
     roadWidth: 30,
     outSpeed: state.designSpeed,
@@ -122,25 +123,26 @@ const COMMANDS: [pattern: RegExp, act: (found: string[]) => string | undefined, 
     /(?:速度|车速|设计速度)\s*(\d+)/,
     ([, n]) => {
       state.designSpeed = Math.min(90, Math.max(10, Number(n)));
-      return `设计速度 ${state.designSpeed}km/h`;
+      return `设计速度 ${state.designSpeed}km/h，用于新增的路口`;
     },
   ],
   [
     /(?:周期|信号周期)\s*(\d+)/,
     ([, n]) => {
-      state.cycleTime = Number(n);
-      return `周期 ${state.cycleTime}s`;
+      qv.onCommonCycleChange(n);
+      return `周期 ${qv.qvCurLine().commonCycle}s`;
     },
   ],
   [
     /(?:绿灯|绿灯时间)\s*([\d.,，、]+)/,
     ([, list]) => {
       const times = numbers(list);
-      for (const [i, it] of state.intersections.entries()) {
+      const line = qv.qvCurLine();
+      const short = line.intersections.filter((it, i) => {
         const time = times.length === 1 ? times[0] : times[i];
-        if (time) it.greenTime = time;
-      }
-      return '绿灯时间已更新';
+        return time && !setGreen(it, line, time);
+      });
+      return `绿灯时间已更新${greenLimits(short.length)}`;
     },
   ],
   [

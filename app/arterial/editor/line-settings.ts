@@ -74,7 +74,7 @@ function sharedValues(line: Line): Record<(typeof BATCH)[number]['key'], number 
  * Gives a junction's coordinated phase a time within the line's cycle, which the other phases fill in the proportion that
  * they had. Tells whether it could have all that was asked for.
  */
-function setGreen(it: Intersection, line: Line, seconds: number): boolean {
+export function setGreen(it: Intersection, line: Line, seconds: number): boolean {
   const phase = coordinated(it);
   if (!phase) return false;
   const others = it.phases.filter((p) => p !== phase);
@@ -89,6 +89,9 @@ function setGreen(it: Intersection, line: Line, seconds: number): boolean {
   }
   return time === wanted;
 }
+
+export const greenLimits = (short: number): string =>
+  short ? `；其中 ${short} 个路口受周期或相位所限，绿灯时间未能完全采用` : '';
 
 function readBatch(): Batch {
   const batch = {} as Batch;
@@ -162,8 +165,7 @@ const operations = {
     if (use(batch.is, batch.ci)) line.downSpeed = batch.is;
     lastBatch = batch;
     changed('line');
-    const limits = short ? `；其中 ${short} 个路口受周期或相位所限，绿灯时间未能完全采用` : '';
-    qv.showToast(`批量设置已应用到 ${line.intersections.length} 个路口${limits}`);
+    qv.showToast(`批量设置已应用到 ${line.intersections.length} 个路口${greenLimits(short)}`);
   },
 
   ldSetUpDir(dir: Heading): void {
