@@ -1,7 +1,7 @@
 /** Questions to the language model, and its answers as they are written. */
 import { failureOf } from '../cloud/failure.ts';
 import { type ChatMessage, isCutOff } from '../cloud/model-client.ts';
-import { byId, html } from '../core/kit/markup.ts';
+import { byId, html, type Markup } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
 import { breather, every, oncePerFrame } from '../core/kit/time.ts';
 import { aiFormat } from './answer.ts';
@@ -27,31 +27,45 @@ interface Conversation {
 const newConversation = (): Conversation => ({ messages: [], replies: new Set() });
 let conversation = newConversation();
 
-async function reply(question: string, model: string): Promise<void> {
-  const { messages, replies } = conversation;
-  const bubble = aiAddMsg('ai', html``);
-  const local = localAnswer(question);
+type Local = Markup | null;
+
+/** Tells how long the model takes, and after a while what the page knows itself. */
+function passTime(bubble: Element | null, local: Local, isOver: () => boolean) {
   const begun = Date.now();
-  let answer = '';
-  let helped = false;
-  const waiting = every(
+  const wait = { helped: false, stop: () => timer.stop() };
+  const timer = every(
     1000,
-    () => !answer && !helped,
+    () => !isOver() && !wait.helped,
     () => {
       const seconds = Math.round((Date.now() - begun) / 1000);
-      helped = seconds >= PATIENCE_S;
+      wait.helped = seconds >= PATIENCE_S;
       rewrite(
         bubble,
-        helped
+        wait.helped
           ? html`${muted('先给速查步骤（模型仍在生成，稍后自动替换）：')}<br>${local ?? WHERE_TO_LOOK}`
           : muted(`正在思考… ${seconds}s`),
       );
     },
   );
+  return wait;
+}
+
+function whole(answer: string, isCut: boolean, local: Local, helped: boolean): Markup {
+  if (answer.trim()) return html`${aiFormat(answer)}${isCut && html`<br>${warning(CUT_OFF)}`}`;
+  if (helped && local) return local;
+  return html`${warning('模型未返回正文（所选模型响应过慢，可换个模型）')}${local && html`<br>${local}`}`;
+}
+
+async function reply(question: string, model: string): Promise<void> {
+  const { messages, replies } = conversation;
+  const bubble = aiAddMsg('ai', html``);
+  const local = localAnswer(question);
+  let answer = '';
+  let isWritten = false;
+  const wait = passTime(bubble, local, () => !!answer);
   const stop = new AbortController();
   replies.add(stop);
   setAISending(true);
-  let isWritten = false;
   const show = growing(bubble);
   const showSoon = oncePerFrame(() => {
     if (!isWritten) show(answer);
@@ -75,15 +89,8 @@ async function reply(question: string, model: string): Promise<void> {
       await breathe();
     }
     isWritten = true;
-    if (answer.trim()) {
-      messages.push({ role: 'assistant', content: answer });
-      rewrite(bubble, html`${aiFormat(answer)}${isCut && html`<br>${warning(CUT_OFF)}`}`);
-    } else if (helped && local) rewrite(bubble, local);
-    else
-      rewrite(
-        bubble,
-        html`${warning('模型未返回正文（所选模型响应过慢，可换个模型）')}${local && html`<br>${local}`}`,
-      );
+    if (answer.trim()) messages.push({ role: 'assistant', content: answer });
+    rewrite(bubble, whole(answer, isCut, local, wait.helped));
   } catch (error) {
     isWritten = true;
     const { message, detail } = failureOf(error);
@@ -95,7 +102,7 @@ async function reply(question: string, model: string): Promise<void> {
         : html`<span class="ai-bad" title="${detail}">调用失败：${message}</span>${local && html`<br>${local}`}`,
     );
   } finally {
-    waiting.stop();
+    wait.stop();
     replies.delete(stop);
     if (!conversation.replies.size) setAISending(false);
   }
