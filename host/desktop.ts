@@ -106,7 +106,10 @@ export async function runDesktop(shell: DesktopShell): Promise<void> {
     if (!server) return;
     shell.setMenu(buildMenu(shell, server.port));
     window = await shell.openWindow({ url: `http://127.0.0.1:${server.port}/`, width: 1440, height: 900 });
-    offerFirstAdministrator(shell, window, server);
+    // The window may close while its page is being asked.
+    offerFirstAdministrator(shell, window, server).catch((error) =>
+      console.warn('no first administrator:', error),
+    );
     await window.closed;
   } catch (error) {
     process.exitCode = 1;
