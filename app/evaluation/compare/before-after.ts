@@ -96,6 +96,62 @@ function baseRows(line: Line): RecordRow[] {
   );
 }
 
+/** What is said of the plan before, and the ways to its record: a former one of the line, or what runs without a wave. */
+function describe(early: HistorySnapshot | null, base: ComparedSide) {
+  if (early)
+    return {
+      name: `历史方案（${early.at}）`,
+      title: `历史方案（${early.at} · ${tagText(early.tag)}）`,
+      titleTip: '点击查看该历史方案的完整配时记录',
+      viewTip: '查看该历史方案记录',
+      head: ['优化前周期', '优化前相位差', '优化前协调绿灯'],
+      note: '左为所选历史方案，右为优化后方案',
+      snapshot: '所选历史方案的配时快照',
+      view: on('click', 'qvHistView', early.id),
+      save: on('click', 'qvHistExport', early.id),
+      copy: on('click', 'qvHistCopy', early.id),
+    };
+  return {
+    name: '现状人工方案（无协调）',
+    title: `现状人工方案（无协调，${fate(base)}）`,
+    titleTip: '点击查看上一次优化前的方案记录（各路口现状人工配时快照）',
+    viewTip: '点击查看上一次优化前的方案记录',
+    head: ['现状周期', '现状相位差', '现状协调绿灯'],
+    note: '现状周期可各不相同（无公共周期）；优化后统一为公共周期并给出相位差',
+    snapshot: '各路口现状人工配时的快照',
+    view: on('click', 'qvBaViewBase'),
+    save: on('click', 'qvBaExportBase'),
+    copy: on('click', 'qvBaCopyBase'),
+  };
+}
+
+function panes({ line, base, opt, titles }: Compared, was: ReturnType<typeof describe>): Markup {
+  const uncoordinated = !!base.plan.base;
+  return planPanes(line, [
+    {
+      side: 'before',
+      tag: 'base',
+      title: html`<button type="button" class="fold-head" title="${was.titleTip}"${was.view}>① 优化前 · ${was.title}</button>`,
+      buttons: html`${button('📋 查看方案记录', was.view, was.viewTip)}${button('▶ 模拟头车演示（优化前）', on('click', 'qvBaDemo', 'base'), `对「${titles.base}」跑一遍上行/下行头车演示，直观对比轨迹与绿波带的贴合程度`)}`,
+      legend: `绿虚线=上行轨迹 · 蓝虚线=下行轨迹 · 「等 Ns」=停车等待秒数${uncoordinated ? ' · 绿/蓝带＝优化后协调绿波带（参照，现状无协调）' : ' · 绿/蓝带＝该方案自身的绿波带'}`,
+      shown: base,
+      bands: uncoordinated ? opt : undefined,
+    },
+    {
+      side: 'after',
+      tag: 'opt',
+      title: html`② ${titles.opt}（${fate(opt)}）`,
+      buttons: button(
+        '▶ 模拟头车演示（优化后）',
+        on('click', 'qvBaDemo', 'opt'),
+        `对「${titles.opt}」跑一遍上行/下行头车演示`,
+      ),
+      legend: '绿色带=上行绿波带 · 蓝色带=下行绿波带 · 轨迹贴带行驶即不停车通过',
+      shown: opt,
+    },
+  ]);
+}
+
 const operations = {
   qvOpenBeforeAfter(before?: Asked, after?: Asked): void {
     const line = qv.qvCurLine();
@@ -115,58 +171,25 @@ const operations = {
     const wave = late ? null : qv.qvWaveNow(line);
     const met = wave ? drivenPlan(now, wave) : now;
     const [base, opt] = [former, met].map((plan) => sideOf(line, plan, leastBand(state)));
-    const names = [
-      early ? `历史方案（${early.at}）` : '现状人工方案（无协调）',
-      late ? `历史方案（${late.at}）` : `绿波协调方案（周期 ${Math.round(now.C)}s）`,
-    ];
+    const was = describe(early, base);
+    const names = [was.name, late ? `历史方案（${late.at}）` : `绿波协调方案（周期 ${Math.round(now.C)}s）`];
     __qvBaDemo = { line, base, opt, titles: { base: `优化前 · ${names[0]}`, opt: `优化后 · ${names[1]}` } };
 
-    const record = early ? on('click', 'qvHistView', early.id) : on('click', 'qvBaViewBase');
-    const uncoordinated = !!former.base;
-    const panes = planPanes(line, [
-      {
-        side: 'before',
-        tag: 'base',
-        title: html`<button type="button" class="fold-head" title="${early ? '点击查看该历史方案的完整配时记录' : '点击查看上一次优化前的方案记录（各路口现状人工配时快照）'}"${record}>① 优化前 · ${early ? `历史方案（${early.at} · ${tagText(early.tag)}）` : `现状人工方案（无协调，${fate(base)}）`}</button>`,
-        buttons: html`${button('📋 查看方案记录', record, early ? '查看该历史方案记录' : '点击查看上一次优化前的方案记录')}${button('▶ 模拟头车演示（优化前）', on('click', 'qvBaDemo', 'base'), `对「${__qvBaDemo.titles.base}」跑一遍上行/下行头车演示，直观对比轨迹与绿波带的贴合程度`)}`,
-        legend: `绿虚线=上行轨迹 · 蓝虚线=下行轨迹 · 「等 Ns」=停车等待秒数${uncoordinated ? ' · 绿/蓝带＝优化后协调绿波带（参照，现状无协调）' : ' · 绿/蓝带＝该方案自身的绿波带'}`,
-        shown: base,
-        bands: uncoordinated ? opt : undefined,
-      },
-      {
-        side: 'after',
-        tag: 'opt',
-        title: html`② 优化后 · ${names[1]}（${fate(opt)}）`,
-        buttons: button(
-          '▶ 模拟头车演示（优化后）',
-          on('click', 'qvBaDemo', 'opt'),
-          `对「${__qvBaDemo.titles.opt}」跑一遍上行/下行头车演示`,
-        ),
-        legend: '绿色带=上行绿波带 · 蓝色带=下行绿波带 · 轨迹贴带行驶即不停车通过',
-        shown: opt,
-      },
-    ]);
-    const head = early
-      ? ['优化前周期', '优化前相位差', '优化前协调绿灯']
-      : ['现状周期', '现状相位差', '现状协调绿灯'];
     const timing = timingTable(
-      [...head, '优化周期', '优化相位差', '优化协调绿灯'],
+      [...was.head, '优化周期', '优化相位差', '优化协调绿灯'],
       line.intersections.map((it, i) => ({
         name: junctionName(it, i),
         before: timingOf(former.rows[i], former.C),
         after: timingOf(now.rows[i], now.C),
       })),
     );
-    const [save, copy] = early
-      ? [on('click', 'qvHistExport', early.id), on('click', 'qvHistCopy', early.id)]
-      : [on('click', 'qvBaExportBase'), on('click', 'qvBaCopyBase')];
     qv.qvModal(
       DIALOG,
       `优化前后对比 · ${names[0]} vs ${names[1]}`,
-      html`<div class="compare">${introduction(early, late, names, now.C)}${baseChoice(line, early)}${changeTiles(comparedFigures(base, opt))}${wave?.text && html`<p class="banner warn">${endedText(wave.text)}</p>`}${panes}
-        <h4 class="section-title">逐路口配时方案对比<span class="hint compare-note">${early ? '左为所选历史方案，右为优化后方案' : '现状周期可各不相同（无公共周期）；优化后统一为公共周期并给出相位差'}</span></h4>
-        ${timing}<div class="dialog-foot"><span class="hint">「优化前方案」＝${early ? '所选历史方案的配时快照' : '各路口现状人工配时的快照'}</span>
-        <button type="button" class="btn"${save}>⬇ 生成优化前方案（Excel）</button><button type="button" class="btn"${copy}>${icon('copy', 16)} 复制优化前方案</button><button type="button" class="btn"${on('click', 'qvOpenHistory')}>📚 历史方案</button></div></div>`,
+      html`<div class="compare">${introduction(early, late, names, now.C)}${baseChoice(line, early)}${changeTiles(comparedFigures(base, opt))}${wave?.text && html`<p class="banner warn">${endedText(wave.text)}</p>`}${panes(__qvBaDemo, was)}
+        <h4 class="section-title">逐路口配时方案对比<span class="hint compare-note">${was.note}</span></h4>
+        ${timing}<div class="dialog-foot"><span class="hint">「优化前方案」＝${was.snapshot}</span>
+        <button type="button" class="btn"${was.save}>⬇ 生成优化前方案（Excel）</button><button type="button" class="btn"${was.copy}>${icon('copy', 16)} 复制优化前方案</button><button type="button" class="btn"${on('click', 'qvOpenHistory')}>📚 历史方案</button></div></div>`,
       { width: 'wide' },
     );
   },
