@@ -79,9 +79,9 @@ export function pointPopup(id: string, home: Element = document.body): HTMLEleme
  * Closes a popup by a click outside it or by Escape. It hears both before the page does, so that the click that
  * opens a popup anew closes the old one first, and Escape leaves the dialog below alone.
  */
-export function closeFromOutside(popup: () => HTMLElement | null, close: () => void): void {
+export function closeFromOutside(id: string, close: () => void): void {
   const shown = (): HTMLElement | null => {
-    const el = popup();
+    const el = byId(id);
     return el?.checkVisibility() ? el : null;
   };
   document.addEventListener(

@@ -185,8 +185,5 @@ declare module '../../core/kit/registry.ts' {
 export function install(): void {
   define(operations);
   shows(['archive'], POPUP, 'archLanePopRender');
-  closeFromOutside(
-    () => byId(POPUP),
-    () => qv.archLaneClose(),
-  );
+  closeFromOutside(POPUP, () => qv.archLaneClose());
 }

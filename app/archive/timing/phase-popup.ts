@@ -137,8 +137,5 @@ declare module '../../core/kit/registry.ts' {
 export function install(): void {
   define(operations);
   shows(['archive'], POPUP, 'archPhasePopRender');
-  closeFromOutside(
-    () => byId(POPUP),
-    () => qv.archPhasePopClose(),
-  );
+  closeFromOutside(POPUP, () => qv.archPhasePopClose());
 }

@@ -109,8 +109,5 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-  closeFromOutside(
-    () => byId(LANE_POPUP),
-    () => qv.archWizLanePopClose(),
-  );
+  closeFromOutside(LANE_POPUP, () => qv.archWizLanePopClose());
 }

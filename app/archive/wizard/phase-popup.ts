@@ -90,8 +90,5 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-  closeFromOutside(
-    () => byId(PHASE_POPUP),
-    () => qv.archWizPeriodPhasePopClose(),
-  );
+  closeFromOutside(PHASE_POPUP, () => qv.archWizPeriodPhasePopClose());
 }

@@ -222,8 +222,5 @@ declare module '../../core/kit/registry.ts' {
 export function install(): void {
   define(operations);
   expose('__spotPick', () => __spotPick);
-  closeFromOutside(
-    () => byId('spotLanePop'),
-    () => qv.spotCloseLanePop(),
-  );
+  closeFromOutside('spotLanePop', () => qv.spotCloseLanePop());
 }

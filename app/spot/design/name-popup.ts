@@ -67,8 +67,5 @@ declare module '../../core/kit/registry.ts' {
 export function install(): void {
   define(operations);
   expose('__spotNameEdit', () => __spotNameEdit);
-  closeFromOutside(
-    () => byId('spotNamePop'),
-    () => qv.spotNameClose(),
-  );
+  closeFromOutside('spotNamePop', () => qv.spotNameClose());
 }
