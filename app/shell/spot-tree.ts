@@ -1,10 +1,10 @@
 /** The tree 单点路口: the archive entries in scope. Its selection filters the list beside it and moves its map. */
+import { positionOf, positionsOf } from '../core/junction/positions.ts';
 import { on } from '../core/kit/events.ts';
 import { byId, put, setText } from '../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../core/kit/registry.ts';
 import { shows } from '../core/kit/views.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
-import type { LatLng } from '../core/model/place.ts';
 import { state } from '../core/work/state.ts';
 import { cityOf, provinceOf } from '../geo/regions.ts';
 import { cityMap, openPopupsWith } from './maps.ts';
@@ -67,12 +67,6 @@ function selectionOf(key: string): SpotTreeSelection | null {
   return { kind: 'id', id: rest, city: entry ? cityOf(entry) : '' };
 }
 
-/** Where an entry's design lies, if it is known. */
-function placeOfDesign({ plan }: ArchiveEntry): LatLng[] {
-  const [lat, lng] = [plan?.lat, plan?.lng];
-  return Number.isFinite(lat) && Number.isFinite(lng) && lat && lng ? [[lat, lng]] : [];
-}
-
 const operations = {
   renderSpotTree(): void {
     const tree = byId('spotTree');
@@ -124,12 +118,12 @@ const operations = {
     const map = cityMap('spotHome');
     if (!map) return;
     if (sel?.kind !== 'id') {
-      const points = qv.spotTreeLedgerBySel(state.spotLedger).flatMap(placeOfDesign);
+      const points = positionsOf(qv.spotTreeLedgerBySel(state.spotLedger).map(({ plan }) => plan));
       if (points.length) qv.qvMapFit(map, points, { maxZoom: 15, rise: 50, zoom: 12 });
       return;
     }
     const entry = state.spotLedger.findLast((e) => e.id === sel.id);
-    const [position] = entry ? placeOfDesign(entry) : [];
+    const position = positionOf(entry?.plan);
     if (!entry || !position) return;
     tolerate('spotTreeLocate', () => map.setView(position, Math.max(map.getZoom() || 12, 14)));
     qv.spotHomeCall(entry.name);

@@ -12,6 +12,9 @@ export function positionOf(record: { lat?: unknown; lng?: unknown } | null | und
   return record.lat || record.lng ? [record.lat as number, record.lng as number] : null;
 }
 
+export const positionsOf = (records: readonly Parameters<typeof positionOf>[0][]): LatLng[] =>
+  records.map((record) => positionOf(record)).filter((at) => at !== null);
+
 export function qvFmtLL(lat: unknown, lng: unknown): string {
   return qvHasLL(lat, lng) ? `${(lat as number).toFixed(6)}, ${(lng as number).toFixed(6)}` : '';
 }

@@ -1,8 +1,8 @@
 /** 绿波带效果地图: each section of the arterial in the colour of its grade, and each junction's level of service. */
+import { positionOf, positionsOf } from '../../core/junction/positions.ts';
 import { byId, html } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
-import type { Intersection, Line } from '../../core/model/line.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import {
@@ -27,9 +27,6 @@ let labels: { label: Marker; from: LatLng; to: LatLng }[] = [];
 let fitted = '';
 /** Nobody has moved the map since. */
 let isWhole = false;
-
-const isPlaced = ({ lat, lng }: Intersection): boolean =>
-  Number.isFinite(lat) && Number.isFinite(lng) && !!lat && !!lng;
 
 const LABEL = { width: 86, height: 20 };
 const DISC = 12;
@@ -73,11 +70,13 @@ function placeLabels(map: LeafletMap): void {
   }
 }
 
-const placesOf = ({ intersections }: Line): LatLng[] =>
-  intersections.filter(isPlaced).map(({ lat, lng }): LatLng => [lat, lng]);
-
 function showWhole(map: LeafletMap): void {
-  qv.qvMapFit(map, placesOf(qv.qvCurLine()), { maxZoom: 16, padding: 40, zoom: 13, animate: false });
+  qv.qvMapFit(map, positionsOf(qv.qvCurLine().intersections), {
+    maxZoom: 16,
+    padding: 40,
+    zoom: 13,
+    animate: false,
+  });
   isWhole = true;
 }
 
@@ -109,9 +108,8 @@ const operations = {
     const colours = plan ? segmentColours(line, plan, rows) : [];
     const width = (seconds: number, isOver: boolean) => (isOver ? '中断' : `${Math.round(seconds)}s`);
     rows.forEach(({ upBw, dnBw, upEnded, dnEnded }, i) => {
-      const ends = [line.intersections[i], line.intersections[i + 1]];
-      if (!ends.every(isPlaced)) return;
-      const [from, to] = ends.map(({ lat, lng }): LatLng => [lat, lng]);
+      const [from, to] = line.intersections.slice(i, i + 2).map(positionOf);
+      if (!from || !to) return;
       const draw = (weight: number, look: { color?: string; className?: string }) =>
         polyline([from, to], { weight, interactive: false, ...look }).addTo(map);
       evalMapRouteLines.push(draw(11, { className: 'road-halo' }), draw(6, { color: colours[i] }));
@@ -125,7 +123,7 @@ const operations = {
     });
     tolerate('qvAddEvalItTags', () => qv.qvAddEvalItTags());
 
-    const shown = JSON.stringify([qv.qvEvalCityGet(), placesOf(line)]);
+    const shown = JSON.stringify([qv.qvEvalCityGet(), positionsOf(line.intersections)]);
     if (shown !== fitted) showWhole(map);
     fitted = shown;
     placeLabels(map);
@@ -136,7 +134,8 @@ const operations = {
     const map = cityMap('evaluation');
     if (!map) return;
     qv.qvCurLine().intersections.forEach((it, i) => {
-      if (!isPlaced(it)) return;
+      const at = positionOf(it);
+      if (!at) return;
       const entry = qv.qvEntryOf(it);
       const figures = qv.qvItHcmOf(entry);
       const { flow = 0 } = figures && !figures.invalid ? figures : {};
@@ -147,7 +146,7 @@ const operations = {
       ].filter(Boolean);
       const name = junctionName(it, i);
       const los = qv.qvLosOfEntry(entry);
-      const tag = marker([it.lat, it.lng], {
+      const tag = marker(at, {
         icon: divIcon({ html: losBadge(los).text, className: 'los-tag', iconSize: [22, 22] }),
         riseOnHover: true,
         riseOffset: 2000,

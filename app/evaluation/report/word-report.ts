@@ -1,6 +1,7 @@
 /** 干线绿波协调优化效果评估报告: all arterials before and after, as a Word document. */
 import { exportDate } from '../../arterial/plans/timing-sheet.ts';
 import { leastBand } from '../../core/engine/index.ts';
+import { positionOf } from '../../core/junction/positions.ts';
 import { byId, html } from '../../core/kit/markup.ts';
 import { pngOf } from '../../core/kit/picture.ts';
 import { reasonOf } from '../../core/kit/reasons.ts';
@@ -53,8 +54,7 @@ const tell = (text: string): void => {
 
 /** Lines that are placed as a whole. */
 const isReported = ({ intersections }: Line): boolean =>
-  intersections.length >= 2 &&
-  intersections.every(({ lat, lng }) => Number.isFinite(lat) && Number.isFinite(lng) && !!lat && !!lng);
+  intersections.length >= 2 && intersections.every(positionOf);
 
 const direction = ({ sol }: LineReportData): string => qv.qvDirText(sol.mode as CoordMode);
 

@@ -1,5 +1,5 @@
 /** 单点评价: the figures of the archive entries in scope. */
-import { byId, html, join, type Markup, nothing, put } from '../../core/kit/markup.ts';
+import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { type ChartSeries, chartSVG, kpiCard, metricBlock } from '../chart.ts';
 import { gradeSoFar, standard } from '../grades.ts';
@@ -73,13 +73,11 @@ const operations = {
         ? html`${heading('控制效益指标')}${indicator(e.win, '平均停车次数', '次', e.stops, 2)}${indicator(e.win, '平均进口流量', 'pcu/h', e.flow, 0, 'blue')}`
         : html`<p class="empty">暂无台账配时</p>`,
     );
-    const facts = e && [
-      html`<span>城市：<b>${qv.qvEvalCityGet()}</b>`,
-      html`共 <b>${e.cnt}</b> 个路口纳入评价</span>`,
-    ];
     put(
       byId('evalSpotMapFoot'),
-      facts ? html`${join(facts, '　·　')}<span class="tag">${e.win.label}</span>` : nothing,
+      e
+        ? html`<span>城市：<b>${qv.qvEvalCityGet()}</b>　·　共 <b>${e.cnt}</b> 个路口纳入评价</span><span class="tag">${e.win.label}</span>`
+        : nothing,
     );
   },
 };

@@ -1,6 +1,7 @@
 /** 单点服务水平总览: every junction of an arterial with its grade; and the two pages of the tab. */
 
 import { JunctionSet } from '../../archive/sync/same-junction.ts';
+import { positionOf } from '../../core/junction/positions.ts';
 import { byId, html } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { afterFrame } from '../../core/kit/time.ts';
@@ -31,9 +32,8 @@ function spots(): Spot[] {
   const entries = new JunctionSet(qv.qvVisibleLedger());
   return state.lines.flatMap((line) =>
     line.intersections.flatMap((it, i): Spot[] => {
-      const { name = '', lat, lng } = it;
-      const isPlaced = Number.isFinite(lat) && Number.isFinite(lng);
-      return isPlaced ? [{ key: `${line.id} ${i}`, name, at: [lat, lng], entry: entries.find(it) }] : [];
+      const at = positionOf(it);
+      return at ? [{ key: `${line.id} ${i}`, name: it.name ?? '', at, entry: entries.find(it) }] : [];
     }),
   );
 }

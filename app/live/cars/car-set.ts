@@ -1,4 +1,5 @@
 /** The two cars of a line on a map. They follow the clock of the lamps, run after run, until they are stopped. */
+import { positionsOf } from '../../core/junction/positions.ts';
 import { every, survive, type Timer } from '../../core/kit/time.ts';
 import type { Direction, Line, Solution } from '../../core/model/line.ts';
 import type { ClockSec } from '../../core/model/moments.ts';
@@ -61,7 +62,7 @@ export interface CarSet {
   cars: MapCar[];
   run: CoordRun;
   /** How this set's waits agree with the kernel's. */
-  parity: ParityRecord | null;
+  readonly parity: ParityRecord | null;
   clock: ClockSec;
   paused: boolean;
   /** Puts the cars where they are now. */
@@ -75,17 +76,14 @@ export interface CarSet {
 
 const speed = (kmh: number): number => (kmh > 0 ? kmh / 3.6 : DEFAULT_SPEED);
 
-const isPlaced = ([lat, lng]: LatLng): boolean =>
-  Number.isFinite(lat) && Number.isFinite(lng) && (lat !== 0 || lng !== 0);
-
 /** None for lines without two junctions that all have their place. `onTick` follows each movement. */
 export function startCars(
   map: LeafletMap | null | undefined,
   line: Line | null | undefined,
   onTick?: (set: CarSet) => void,
 ): CarSet | null {
-  const points = (line?.intersections ?? []).map(({ lat, lng }): LatLng => [lat, lng]);
-  if (!map || !line || points.length < 2 || !points.every(isPlaced)) return null;
+  const points = positionsOf(line?.intersections ?? []);
+  if (!map || !line || points.length < 2 || points.length < line.intersections.length) return null;
   const cum = mapDistances(points);
   const { up, dn } = qvSimCore.rightLanes(points);
   const lanes = { up, down: dn };
@@ -93,15 +91,17 @@ export function startCars(
   const solution = qvLineSolution(line);
   const plan = solution ? asRun(solution) : { C: 100, rows: [] };
 
+  let parity: ParityRecord | null = null;
   const build = (clock: ClockSec, past: boolean): CoordRun => {
     const met = lampsMet(line);
     const run = runOf({ line, plan, cum, upV: speeds.up, dnV: speeds.down, gap: GAP, clock, past, ...met });
-    set.parity = solution && lastParity;
+    parity = solution && lastParity;
     return run;
   };
   const place = (dir: Direction, d: number) => placeOn(lanes[dir], cum, d);
   let timer: Timer | null = null;
   let shown = true;
+  const now = clockNow();
   const set: CarSet = {
     map,
     line,
@@ -111,9 +111,11 @@ export function startCars(
     total: cum[cum.length - 1] || 1,
     lanes,
     cars: [],
-    run: null as unknown as CoordRun,
-    parity: null,
-    clock: clockNow(),
+    run: build(now, true),
+    get parity() {
+      return parity;
+    },
+    clock: now,
     paused: false,
     tick() {
       if (!set.paused) {
@@ -154,7 +156,6 @@ export function startCars(
       set.setVisible(false);
     },
   };
-  set.run = build(set.clock, true);
   set.cars = DIRECTIONS.map((dir) => {
     const state = qvCoordEngine.carAt(set.run.trips[dir], set.clock);
     const m = carMarker(map, dir, place(dir, state.d)).addTo(map);

@@ -1,5 +1,6 @@
 /** Which junctions of a city's arterials are congested now, from the worst down. */
 import { JunctionSet } from '../../archive/sync/same-junction.ts';
+import { positionOf } from '../../core/junction/positions.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
@@ -10,7 +11,6 @@ import { sameCity } from '../../geo/cities.ts';
 import type { TrafficError } from '../../shell/map-service.ts';
 import { type CircleMarker, circleMarker, cityMap } from '../../shell/maps.ts';
 import { distToPolyline, statusOf, type TrafficRoad } from '../traffic.ts';
-import { placed } from './data.ts';
 import {
   backToReminders,
   missingTraffic,
@@ -101,7 +101,7 @@ function watched(city: string): WatchedJunction[] | null {
   for (const line of lines) {
     const lineName = line.name || `线路${state.lines.indexOf(line) + 1}`;
     for (const it of line.intersections) {
-      const at = placed(it);
+      const at = positionOf(it);
       if (!at) return null;
       const crossing = known.find(it);
       if (crossing) {

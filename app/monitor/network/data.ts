@@ -3,6 +3,7 @@
 import { JunctionSet, type NamedPlace } from '../../archive/sync/same-junction.ts';
 import type { GradedPlan } from '../../core/engine/grade.ts';
 import { bandStat, lineCycle, lineSpeed } from '../../core/engine/index.ts';
+import { positionOf } from '../../core/junction/positions.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Band, Heading, Intersection, Line } from '../../core/model/line.ts';
@@ -46,11 +47,6 @@ export interface MonitorFreeSpot {
   los: string;
 }
 
-/** A position on the map; none for what was never placed. */
-export function placed(point: { lat?: unknown; lng?: unknown } | null | undefined): LatLng | null {
-  const at: LatLng = [num(point?.lat, 0), num(point?.lng, 0)];
-  return at[0] && at[1] ? at : null;
-}
 /** The same for points that lie within a metre. */
 const placeKey = ([lat, lng]: LatLng): number => Math.round(lat * 1e5) * 1e8 + Math.round(lng * 1e5);
 
@@ -87,7 +83,7 @@ const operations = {
   monitorPlanOf(line: Line): MonitorPlan | null {
     qv.ensureLineShape(line);
     const { intersections } = line;
-    return intersections.length > 1 && intersections.every(placed) ? planNow(line) : null;
+    return intersections.length > 1 && intersections.every(positionOf) ? planNow(line) : null;
   },
 
   /** Those of the city scope. */
@@ -103,10 +99,10 @@ const operations = {
       used.add(junction);
       if (at) places.add(placeKey(at));
     };
-    for (const line of state.lines) for (const it of line.intersections) use(it, placed(it));
+    for (const line of state.lines) for (const it of line.intersections) use(it, positionOf(it));
     const spots: MonitorFreeSpot[] = [];
     for (const entry of qv.qvCityLedger()) {
-      const at = placed(entry.plan);
+      const at = positionOf(entry.plan);
       if (!at || used.find(entry) || places.has(placeKey(at))) continue;
       use(entry, at);
       const name = entry.name?.trim();

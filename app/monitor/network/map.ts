@@ -1,4 +1,5 @@
 /** The map of 路网监控: every line as a corridor in the colour of its green wave, its junctions and its cars. */
+import { positionOf } from '../../core/junction/positions.ts';
 import './network.css';
 import { byId, html, put } from '../../core/kit/markup.ts';
 import { attempt, define, expose, type OpResult, qv, tolerate } from '../../core/kit/registry.ts';
@@ -21,7 +22,7 @@ import {
   polyline,
 } from '../../shell/maps.ts';
 import { arrangeCards } from './cards.ts';
-import { type MonitorPlan, placed } from './data.ts';
+import type { MonitorPlan } from './data.ts';
 import { nameWidth, placeLabels, Room } from './labels.ts';
 import { coversView } from './layers.ts';
 import { keepMarkers, lineName, type Place, placesOf } from './places.ts';
@@ -66,7 +67,7 @@ function zoomInSight(map: LeafletMap): void {
 }
 
 function corridorOf(plan: MonitorPlan, k: number): Corridor {
-  const points = plan.intersections.map((it) => placed(it)!);
+  const points = plan.intersections.map((it) => positionOf(it)!);
   const grade = qv.qvBandGrade(plan);
   const round = { lineCap: 'round', lineJoin: 'round' } as const;
   const lines = [
@@ -92,7 +93,7 @@ function labelOf({ plan, name }: Corridor, at: LatLng): Marker {
 
 const lookOf = (plan: MonitorPlan, k: number) => {
   const { line, level } = qv.qvBandGrade(plan);
-  return [plan.lineId, lineName(plan, k), line, level, plan.intersections.map(placed)];
+  return [plan.lineId, lineName(plan, k), line, level, plan.intersections.map(positionOf)];
 };
 
 const lookOfAll = (plans: readonly MonitorPlan[]): string => JSON.stringify(plans.map(lookOf));
@@ -238,7 +239,7 @@ const operations = {
     qv.renderMonitorLegend(plans, spots);
     places = keepMarkers(map, places, placesOf(plans, spots));
     all = [
-      ...plans.flatMap(({ intersections }) => intersections.map((it) => placed(it)!)),
+      ...plans.flatMap(({ intersections }) => intersections.map((it) => positionOf(it)!)),
       ...places.map(({ at }) => at),
     ];
     // Before the drawing, which would have to move as a whole.

@@ -1,4 +1,5 @@
 /** The junctions on the monitor map: a lamp or a badge each, with a popup that leads on. */
+import { positionOf } from '../../core/junction/positions.ts';
 import { on } from '../../core/kit/events.ts';
 import { html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
@@ -10,7 +11,7 @@ import type { LatLng } from '../../core/model/place.ts';
 import { divIcon, type Icon, type LeafletMap, type Marker, marker } from '../../shell/maps.ts';
 import { allowed } from '../../shell/rights.ts';
 import { signalIconUrl } from '../../spot/home/signal-icon.ts';
-import { type MonitorFreeSpot, type MonitorPlan, placed } from './data.ts';
+import type { MonitorFreeSpot, MonitorPlan } from './data.ts';
 import type { LayerGroup, PointLayer } from './layers.ts';
 
 interface Role {
@@ -184,7 +185,7 @@ export function placesOf(plans: readonly MonitorPlan[], spots: readonly MonitorF
     plan.intersections.flatMap((it, j) => {
       if (isElsewhere(it, plan, monitored)) return [];
       const role = j === 0 ? FIRST : j === plan.intersections.length - 1 ? LAST : MIDDLE;
-      return [placeOf(role, it.name ?? '', placed(it)!, { it, plan, k, j })];
+      return [placeOf(role, it.name ?? '', positionOf(it)!, { it, plan, k, j })];
     }),
   );
   return [

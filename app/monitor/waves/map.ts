@@ -2,6 +2,7 @@
 
 import { resultsBar } from '../../arterial/solve/summary-view.ts';
 import { type BandGrade, type GradedPlan, lineSpeed, segTravel } from '../../core/engine/index.ts';
+import { positionOf, positionsOf } from '../../core/junction/positions.ts';
 import { inkOn } from '../../core/kit/colours.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, show } from '../../core/kit/markup.ts';
@@ -26,7 +27,7 @@ import {
   polyline,
 } from '../../shell/maps.ts';
 import { type PlanGroup, runningPlan } from '../current-plans.ts';
-import { placed, widthText } from '../network/data.ts';
+import { widthText } from '../network/data.ts';
 import { picked } from './selection.ts';
 
 interface BandQuality extends Pick<BandGrade, 'color' | 'line' | 'text' | 'pct'> {
@@ -43,12 +44,6 @@ const draw = <L extends Layer>(map: LeafletMap, layer: L): L => {
   return layer;
 };
 
-const pointsOf = (junctions: readonly Intersection[]): LatLng[] =>
-  junctions.flatMap((it) => {
-    const at = placed(it);
-    return at ? [at] : [];
-  });
-
 function bandText(group: PlanGroup, selected: boolean): Markup {
   const { line, lineName } = group;
   const { idx } = group.current;
@@ -64,7 +59,7 @@ function bandText(group: PlanGroup, selected: boolean): Markup {
 
 function drawBand(map: LeafletMap, group: PlanGroup): void {
   const { key, current } = group;
-  const points = pointsOf(current.p.intersections);
+  const points = positionsOf(current.p.intersections);
   const plan = runningPlan(group);
   const mean = (plan.outBand.bandwidth + plan.inBand.bandwidth) / 2;
   const w = Math.max(5, Math.min(14, 5 + mean / 6));
@@ -120,13 +115,13 @@ function drawBand(map: LeafletMap, group: PlanGroup): void {
 function showBandPopup(key: string): void {
   const map = cityMap('solution');
   const group = qv.solmonGroupPlans().get(key);
-  const points = pointsOf(group?.current.p.intersections ?? []);
+  const points = positionsOf(group?.current.p.intersections ?? []);
   if (map && group && points.length)
     map.openPopup(bandText(group, true).text, points[Math.floor(points.length / 2)], { offset: [0, -78] });
 }
 
 function drawShape(map: LeafletMap, line: Line): LatLng[] {
-  const points = pointsOf(line.intersections);
+  const points = positionsOf(line.intersections);
   if (points.length < 2) return points;
   draw(
     map,
@@ -157,7 +152,7 @@ function drawLamp(map: LeafletMap, it: Intersection, i: number, last: number, li
     tolerate('lamps', () => (end ? qv.qvLiveCtxNow(own, line) : qv.qvLiveCtxOfJunction(own, line))) ?? null;
   const badge = i === 0 ? '起' : i === last ? '终' : i + 1;
   const options = { badge, badgeColor: i === last ? LAST : SOL_FOCUS_GREEN };
-  const at = placed(it);
+  const at = positionOf(it);
   if (!at) return { name, ctx };
   const plain = () =>
     divIcon({
@@ -190,7 +185,7 @@ function drive(map: LeafletMap, { current: { p }, line }: PlanGroup, lamps: Lamp
   if (!line) return;
   qv.qvSimMount({
     map,
-    pts: pointsOf(p.intersections),
+    pts: positionsOf(p.intersections),
     lineRef: line,
     rows,
     C: solution?.C || p.cycleTime || 100,
@@ -235,18 +230,20 @@ const operations = {
     const own = groups.get(picked.lineId ?? '');
     if (!own && !line) picked.lineId = null;
     show(byId('solLegendFocus'), !!picked.lineId);
-    const bands = [...groups.values()].filter(({ current }) => pointsOf(current.p.intersections).length > 1);
+    const bands = [...groups.values()].filter(
+      ({ current }) => positionsOf(current.p.intersections).length > 1,
+    );
     for (const group of bands) if (group !== own) drawBand(map, group);
     if (!own) {
       const shape = line ? drawShape(map, line) : [];
-      return shape.length ? shape : bands.flatMap(({ current }) => pointsOf(current.p.intersections));
+      return shape.length ? shape : bands.flatMap(({ current }) => positionsOf(current.p.intersections));
     }
-    if (!bands.includes(own)) return bands.flatMap(({ current }) => pointsOf(current.p.intersections));
+    if (!bands.includes(own)) return bands.flatMap(({ current }) => positionsOf(current.p.intersections));
     drawBand(map, own);
     const junctions = own.current.p.intersections;
     const lamps = junctions.map((it, i) => drawLamp(map, it, i, junctions.length - 1, own.line));
     drive(map, own, lamps);
-    return pointsOf(junctions);
+    return positionsOf(junctions);
   },
 
   renderSolutionTab(): void {

@@ -1,6 +1,7 @@
 /** The home map: every signalised junction that the work knows, with its lamps where they can be simulated. */
 
 import { JunctionSet } from '../../archive/sync/same-junction.ts';
+import { positionOf } from '../../core/junction/positions.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { reasonOf } from '../../core/kit/reasons.ts';
@@ -58,8 +59,6 @@ let __spotMapIdx: HomeJunction[] = [];
 export const homeJunction = (i: number): HomeJunction | undefined => __spotMapIdx[i];
 
 const nameOf = ({ name }: { name?: string }): string => (name ?? '').trim();
-const isPlaced = (lat: unknown, lng: unknown): boolean =>
-  Number.isFinite(lat) && Number.isFinite(lng) && !!lat && !!lng;
 
 const still = (lamp: 'green' | 'yellow'): Icon =>
   icon({ iconUrl: signalIconUrl(lamp), iconSize: [20, 46], iconAnchor: [10, 45], popupAnchor: [0, -42] });
@@ -139,8 +138,8 @@ function place(key: string, site: Site): Marker {
   if (before && before.look !== look) takeAway(key, before);
   let item = shown.get(key);
   if (!item) {
-    item = { spot, look, buttons: buttons.text, marker: null as unknown as Marker };
-    item.marker = markerOf(item);
+    const told = { spot, look, buttons: buttons.text };
+    item = Object.assign(told, { marker: markerOf(told) });
     shown.set(key, item);
   }
   const { marker: m } = item;
@@ -255,8 +254,8 @@ function* gather(sites: Map<string, Site>): Generator<void> {
   // The others lie on no arterial.
   const drawn = new JunctionSet(__spotMapIdx);
   for (const entry of list) {
-    const { lat, lng } = entry.plan ?? {};
-    if (isPlaced(lat, lng) && !drawn.find(entry)) add(entrySite(entry, [lat!, lng!]));
+    const at = positionOf(entry.plan);
+    if (at && !drawn.find(entry)) add(entrySite(entry, at));
     yield;
   }
 }
@@ -322,8 +321,8 @@ const operations = {
     return state.lines.flatMap((line) => {
       qv.ensureLineShape(line);
       return line.intersections.flatMap((ref): HomeJunction[] => {
+        if (!positionOf(ref)) return [];
         const { name, lat, lng } = ref;
-        if (!isPlaced(lat, lng)) return [];
         const key = `${lat.toFixed(5)},${lng.toFixed(5)},${name}`;
         if (taken.has(key)) return [];
         taken.add(key);
