@@ -4,7 +4,6 @@ import { html, type Markup } from '../../core/kit/markup.ts';
 import { qv, tolerate } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { BarOptions } from '../../core/phases/phase-bar.ts';
-import { SPOT_BAR_COLOR } from '../../core/phases/phase-names.ts';
 import type { PhaseSet } from '../entries/entry-facts.ts';
 
 function sizes(count: number, detail: boolean): BarOptions {
@@ -27,7 +26,7 @@ export function archPhaseCell(
   phases: PhaseSet = qv.qvRunsNow(entry).phases,
 ): Markup {
   const { list } = phases;
-  const options = { ...sizes(list.length, mode === 'detail'), chipFig: true, uniformColor: SPOT_BAR_COLOR };
+  const options = { ...sizes(list.length, mode === 'detail'), chipFig: true };
   const bar = list.length && tolerate('renderPhaseBar', () => qv.renderPhaseBar(list, options));
   if (!bar) return html`<span class="none">—</span>`;
   const title = `${sourceText(phases)}（共 ${list.length} 个相位）`;

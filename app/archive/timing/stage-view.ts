@@ -4,7 +4,6 @@ import { flag, html, type Markup } from '../../core/kit/markup.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { segmented } from '../../core/kit/segmented.ts';
 import { FIELD_MAX } from '../../core/model/limits.ts';
-import { SPOT_BAR_COLOR } from '../../core/phases/phase-names.ts';
 import { archiveArmRefs, hasLanes } from '../periods/approaches.ts';
 import { archPeriodSum } from '../periods/flows.ts';
 import type { CycleChoice } from '../periods/period-edits.ts';
@@ -109,12 +108,7 @@ function phases(stage: Stage): Markup {
   const { list, C, auto, note } = archPhaseListOf(e, pr);
   if (!list.length) return html`<p id="${idp}Bar" class="banner">${note || '暂无可生成的相位'}</p>`;
   const clickable = !ro && ((index: number) => on('click', 'archPhaseOpen', i, index));
-  const bar = qv.renderPhaseBar(list, {
-    ...barSize(list.length),
-    ...(clickable && { clickable }),
-    mini: true,
-    uniformColor: SPOT_BAR_COLOR,
-  });
+  const bar = qv.renderPhaseBar(list, { ...barSize(list.length), clickable, mini: true });
   const edits = html` · ${auto ? '点相位块可换导向' : '点相位块可换导向 / 改时长'} ·
     <button type="button" class="text-btn"${on('click', 'archPhaseAddAt', i)}>＋ 追加相位</button> ·
     <button type="button" class="text-btn"${on('click', 'archPhaseModeSet', i, auto ? 'custom' : 'auto')}>${auto ? '转为自定义' : '恢复自适应'}</button>`;

@@ -8,7 +8,7 @@ import { segmented } from '../../core/kit/segmented.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import { FIELD_MAX } from '../../core/model/limits.ts';
 import type { ArmRef } from '../../core/model/spot.ts';
-import { SPOT_BAR_COLOR, spotPhaseLabel } from '../../core/phases/phase-names.ts';
+import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { BEYOND_FORMULA } from '../periods/period-phases.ts';
 import { refusedTime, timeOfDay } from '../periods/times.ts';
@@ -74,10 +74,7 @@ export function phaseBar(w: ArchWizState, p: ArchWizPeriod): Markup {
   const note = custom
     ? html`自定义相位 ${list.length} 个 · 点色块换导向 / 改时长 · <button type="button" class="text-btn"${on('click', 'archWizPeriodPhaseAdd', p.id)}>＋ 添加相位</button> · <button type="button" class="text-btn"${on('click', 'archWizPeriodPhaseMode', p.id, 'auto')}>恢复自适应</button>`
     : html`Webster 配时（结合本时段流量自适应生成） · 共 ${list.length} 个相位`;
-  const bar = qv.renderPhaseBar(list, {
-    ...{ h: 50, arrow: 22, mini: true, uniformColor: SPOT_BAR_COLOR },
-    ...(clickable && { clickable }),
-  });
+  const bar = qv.renderPhaseBar(list, { h: 50, arrow: 22, mini: true, clickable });
   return html`<div id="awBar">${bar}</div><p class="hint">周期合计 <b>${C}s</b> · ${note}</p>
     <table class="table dense"><thead><tr><th>序</th><th>相位</th><th class="num">相位时间</th></tr></thead><tbody>${list.map(
       (phase, i) =>

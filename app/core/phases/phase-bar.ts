@@ -9,7 +9,7 @@ import { oncePerFrame } from '../kit/time.ts';
 import { num } from '../model/numbers.ts';
 import { phaseBarArrowMini } from './phase-icon.ts';
 import type { AnyPhase } from './phase-key.ts';
-import { phaseLabel } from './phase-names.ts';
+import { phaseLabel, SPOT_BAR_COLOR } from './phase-names.ts';
 
 export interface BarPhase extends AnyPhase {
   time?: unknown;
@@ -33,8 +33,6 @@ export interface BarOptions {
   uniformColor?: string;
 }
 
-/** The one colour of phase bars. */
-const BAR_COLOUR = '#34c759';
 /** Height of a label. */
 const LABEL = 13;
 /** The label keeps clear of the yellow and red slices, but never gives up more than this share. */
@@ -60,7 +58,7 @@ function segment(phase: BarPhase, index: number, options: BarOptions, icon: Mark
   const tip = `${phase.name || phaseLabel(key)}：绿 ${green}s · 黄 ${yellow}s · 全红 ${red}s · 共 ${time}s`;
   const click = typeof options.clickable === 'function' && options.clickable(index);
   const clickable = options.clickable && html` role="button" tabindex="0"${click}`;
-  return html`<div class="ph-seg" data-ph="${index}" data-phk="${key}" title="${tip}"${clickable} style="flex-grow:${time};background:${options.uniformColor || BAR_COLOUR}">${slices(green, yellow, red, time)}<span class="ph-face" style="right:${(free * 100).toFixed(2)}%">${icon}<span data-fit><i>P${index + 1} </i>${Math.round(time * 10) / 10}s</span></span></div>`;
+  return html`<div class="ph-seg" data-ph="${index}" data-phk="${key}" title="${tip}"${clickable} style="flex-grow:${time};background:${options.uniformColor || SPOT_BAR_COLOR}">${slices(green, yellow, red, time)}<span class="ph-face" style="right:${(free * 100).toFixed(2)}%">${icon}<span data-fit><i>P${index + 1} </i>${Math.round(time * 10) / 10}s</span></span></div>`;
 }
 
 const fitSoon = oncePerFrame(() => qv.qvFitPhaseText());

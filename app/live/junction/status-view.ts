@@ -67,8 +67,7 @@ function timing(context: LiveContext | null, C: number, id: string): Markup {
     context && html`<b id="${id}CycClk" title="实时运行：周期内已运行时间 / 周期时长">--/${C}</b>`
   }</div>
     <div class="sv-cycle" id="${id}CycWrap">${
-      bar &&
-      html`${qv.renderPhaseBar(phases, { uniformColor: qv.SPOT_BAR_COLOR, h: 38, arrow: 25 })}<i id="${id}CycPlay"></i>`
+      bar && html`${qv.renderPhaseBar(phases, { h: 38, arrow: 25 })}<i id="${id}CycPlay"></i>`
     }</div>${timingTable(phases, C)}`;
 }
 
