@@ -148,7 +148,11 @@ const operations = {
 };
 const table = {
   ...operations,
-  ...{ TRAFFIC_STATUS, buildQueryRects, parseAmapRoads, distM, distToPolyline },
+  TRAFFIC_STATUS,
+  buildQueryRects,
+  parseAmapRoads,
+  distM,
+  distToPolyline,
 };
 type TrafficTable = typeof table;
 declare module '../core/kit/registry.ts' {

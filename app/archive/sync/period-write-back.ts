@@ -109,7 +109,12 @@ export function takeLanes(entry: ArchiveEntry, design: SpotDesign, own?: Archive
       const before = entry.plan;
       entry.plan = {
         ...(before ?? schemeSnapshot(design)),
-        ...{ schemes: before?.schemes ?? [], type, mode, waitArea, median, chanIsle },
+        schemes: before?.schemes ?? [],
+        type,
+        mode,
+        waitArea,
+        median,
+        chanIsle,
         ...lanesWithFlowsOf(design, before, (ref) => formerRef(design, ref)),
       };
     },

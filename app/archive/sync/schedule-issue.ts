@@ -105,8 +105,13 @@ const operations = {
     const junctions = timed.map(({ it, i, entry }) => {
       const { start, end } = it.schedule!;
       const scheme = arterialScheme(entry, it, issue, {
-        ...{ id: `SC${issue.at}_${i}`, name: `干线方案 ${start}–${end}`, start, end },
-        ...{ lineName: line.name || '', lineDate: line.savedAt, solutionAt: line.solutionAt || '' },
+        id: `SC${issue.at}_${i}`,
+        name: `干线方案 ${start}–${end}`,
+        start,
+        end,
+        lineName: line.name || '',
+        lineDate: line.savedAt,
+        solutionAt: line.solutionAt || '',
       });
       const others = (s: TimingScheme) =>
         s.fromLine !== scheme.fromLine || s.start !== start || s.end !== end;

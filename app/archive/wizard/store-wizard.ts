@@ -44,7 +44,11 @@ function newDesign(w: ArchWizState): NonNullable<typeof state.spot> {
   });
   return {
     ...designIn(w, timed?.id ?? w.curPeriod),
-    ...{ name: w.name, lat: w.lat, lng: w.lng, sub: w.city, schemes: [] },
+    name: w.name,
+    lat: w.lat,
+    lng: w.lng,
+    sub: w.city,
+    schemes: [],
     // An entry that the user has agreed to replace counts as the one that was opened.
     __savedSig: w.replaces === w.name ? JSON.stringify({ name: w.name }) : '',
   };

@@ -76,7 +76,9 @@ function labelsOf(line: Line, solution: Solution, writing: Writing): Label[] {
       ...Object.values(texts).map((text) => textWidth(text, note)),
     );
     return {
-      ...{ rows, ...texts, tip: `${junctionName(it, i)}\n${offset} · 间距 ${metres}` },
+      rows,
+      ...texts,
+      tip: `${junctionName(it, i)}\n${offset} · 间距 ${metres}`,
       width: (brief ? Math.min(room, width) : width) + GAP,
     };
   });

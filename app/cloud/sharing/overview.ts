@@ -25,8 +25,15 @@ export function overviewOf(rows: readonly DataRow[], people: People): OwnerOverv
     if (row.deleted) continue;
     const { owner, owner_name, kind, updated_at } = row;
     const of: OwnerOverview = found.get(owner) ?? {
-      ...{ owner, owner_name: '', prefs: null, sharedCount: 0, lastAt: 0 },
-      ...{ lines: [], plans: [], points: [], isAdmin: people.isAdmin(owner) },
+      owner,
+      owner_name: '',
+      prefs: null,
+      sharedCount: 0,
+      lastAt: 0,
+      lines: [],
+      plans: [],
+      points: [],
+      isAdmin: people.isAdmin(owner),
     };
     found.set(owner, of);
     if (owner_name) of.owner_name = owner_name;

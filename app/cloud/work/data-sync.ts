@@ -215,8 +215,14 @@ function mayShowTo({ key }: DataOwner): (row: DataRow) => boolean {
 async function beginSession(owner: DataOwner): Promise<void> {
   const cache = new RowCache({ store: rowStore, mayShow: mayShowTo(owner) });
   const now: Session = {
-    ...{ owner, cache, isRead: false, prefs: '', were: prefValues(), pulling: null },
-    ...{ isNewHere: false, foundCity: '' },
+    owner,
+    cache,
+    isRead: false,
+    prefs: '',
+    were: prefValues(),
+    pulling: null,
+    isNewHere: false,
+    foundCity: '',
   };
   session = now;
   refreshedAt = Date.now();

@@ -161,7 +161,11 @@ export function meet(
     if (at > (row?.at ?? 0)) latest.set(key, { at, deleted: !doc, there: row?.at ?? 0 });
   }
   const alignment = align({
-    ...{ here, known: ledger.known, rows: latest, fresh, now },
+    here,
+    known: ledger.known,
+    rows: latest,
+    fresh,
+    now,
     arrival: ledger.arrival,
   });
   return {

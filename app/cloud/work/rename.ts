@@ -69,7 +69,8 @@ export function followRename(id: string, from: string, to: string): void {
   const { qvCloudData } = qv;
   if (!qvCloudData.ready()) return;
   const owner = {
-    ...{ id, key: keyOf(to) },
+    id,
+    key: keyOf(to),
     // The dialog may bring another name to show as well.
     get name() {
       return qv.qvUserById(id)?.displayName || to;

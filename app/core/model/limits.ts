@@ -14,7 +14,10 @@ export interface Limit {
 }
 
 const limit = (label: string, least: number, most: number, instead?: number | null): Limit => ({
-  ...{ label, least, most, instead },
+  label,
+  least,
+  most,
+  instead,
 });
 
 /** The longest cycle or phase, s. */

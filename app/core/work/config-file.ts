@@ -83,8 +83,19 @@ const operations = {
     const { city, direction, outWeight, inWeight, phaseScheme, minOverlapTime } = state;
     const { lines, currentLineId, savedPlans, spot, spotLedger } = state;
     const content = {
-      ...{ version: 2, city, direction, outWeight, inWeight, phaseScheme, minOverlapTime },
-      ...{ lines, currentLineId, savedPlans, spot, spotLedger, spotVer: QV_SPOT_VER },
+      version: 2,
+      city,
+      direction,
+      outWeight,
+      inWeight,
+      phaseScheme,
+      minOverlapTime,
+      lines,
+      currentLineId,
+      savedPlans,
+      spot,
+      spotLedger,
+      spotVer: QV_SPOT_VER,
       exportedAt: localDateTime(),
     };
     const parts: Uint8Array<ArrayBuffer>[] = [];

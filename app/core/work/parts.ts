@@ -74,7 +74,10 @@ function recordParts(work: WorkspacePayload, list: ListName): Part[] {
     else groups.set(key, [record]);
   }
   return [...groups].map(([key, records]) => ({
-    ...{ key, list, records, marks: records },
+    key,
+    list,
+    records,
+    marks: records,
     text: () => listText(records),
   }));
 }

@@ -50,8 +50,12 @@ function solveAgain(line: Line, { mode, wUp: outWeight, wDn: inWeight }: Solutio
   const { phaseScheme, minOverlapTime, minBandWidth } = state;
   const direction = mode as AppState['direction'];
   line.solution = solveRunning(line, {
-    ...{ direction, outWeight, inWeight },
-    ...{ phaseScheme, minOverlapTime, minBandWidth },
+    direction,
+    outWeight,
+    inWeight,
+    phaseScheme,
+    minOverlapTime,
+    minBandWidth,
   });
 }
 

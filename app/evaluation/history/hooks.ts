@@ -143,7 +143,11 @@ const operations = {
     const { direction, outWeight, inWeight, phaseScheme, minOverlapTime } = saved;
     const plan = solveRunning(was, {
       ...state,
-      ...{ direction, outWeight, inWeight, phaseScheme, minOverlapTime },
+      direction,
+      outWeight,
+      inWeight,
+      phaseScheme,
+      minOverlapTime,
     });
     const about = { tag: 'opt', note: `被替换的方案「${saved.name}」`, city: saved.city } as const;
     const snapshot = takeSnapshot(was, plan.ok ? plan : null, { ...about, now: Date.now() });

@@ -106,7 +106,9 @@ export function placeChips(chips: readonly { foot: Pixel; name: string }[], room
     const { aside, height, padding, dot, word } = CHIP;
     const text = nameWidth(name) + padding;
     const beside = (form: ChipForm, width: number) => ({
-      ...{ form, width, height },
+      form,
+      width,
+      height,
       x: x + aside + width / 2,
       y: y - 1 - height / 2,
     });

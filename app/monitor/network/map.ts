@@ -51,7 +51,11 @@ let isWhole = false;
 
 function showWhole(map: LeafletMap): void {
   qv.qvMapFit(map, all, {
-    ...{ maxZoom: 13, padding: 30, zoom: 13, free: freePart(map, LEGEND), animate: false },
+    maxZoom: 13,
+    padding: 30,
+    zoom: 13,
+    free: freePart(map, LEGEND),
+    animate: false,
   });
   isWhole = true;
 }

@@ -78,7 +78,9 @@ function iconOf(place: Place, options: LiveMarkerOptions, still: 'green' | 'yell
   const look = options.noLamp
     ? { size: [22, 22], anchor: [11, 11], popup: [0, -12], html: qv.qvBadgeOnlyHTML(badge, colour) }
     : {
-        ...{ size: [20, 46], anchor: [10, 45], popup: [0, -42] },
+        size: [20, 46],
+        anchor: [10, 45],
+        popup: [0, -42],
         html: html`<img src="${signalIconUrl(still)}" width="20" height="46" alt="">${qv.qvBadgeOnlyHTML(badge, colour)}`,
       };
   return divIcon({
@@ -165,7 +167,14 @@ const lookOf = ({ role, name, at, plan, spot, j, isLit }: Place): string =>
 
 function placeOf(role: Role, name: string, at: LatLng, of: Partial<Place>): Place {
   const place: Place = {
-    ...{ name, isLit: qv.qvLVOn('lamps'), role, at, k: 0, j: 0, marker: null, lamps: undefined },
+    name,
+    isLit: qv.qvLVOn('lamps'),
+    role,
+    at,
+    k: 0,
+    j: 0,
+    marker: null,
+    lamps: undefined,
     ...of,
     make: () => makeMarker(place),
   };

@@ -127,8 +127,16 @@ const operations = {
     }
     const first = lines.findIndex((line) => line.lineId === (lineId ?? qv.qvCurLine().id));
     run = {
-      ...{ lines, sel: [Math.max(0, first)], panes: [], speed: 1, playing: true },
-      ...{ at: 0, t: 0, live: true, wall: performance.now(), TOT: 120 },
+      lines,
+      sel: [Math.max(0, first)],
+      panes: [],
+      speed: 1,
+      playing: true,
+      at: 0,
+      t: 0,
+      live: true,
+      wall: performance.now(),
+      TOT: 120,
     };
     qv.qvModal(DIALOG, '绿波实时运行 · 各干线绿波带运行时距图', runFrame(), { width: 'wide' });
     build(run);

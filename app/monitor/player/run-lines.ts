@@ -47,7 +47,14 @@ export function qvRunLines(): RunLine[] {
     const kmh = mean(intersections.map((it) => num(it.outSpeed)).filter((speed) => speed > 0)) || 40;
     const wait = sim.up?.totalWait ?? 0;
     lines.push({
-      ...{ lineId: id, name: name || `干线${lines.length + 1}`, l, sol, sim, dist, kmh, wait },
+      lineId: id,
+      name: name || `干线${lines.length + 1}`,
+      l,
+      sol,
+      sim,
+      dist,
+      kmh,
+      wait,
       saved: state.savedPlans.filter((plan) => plan.lineId === id).length,
       n: intersections.length,
       trip: sim.up?.end || dist / Math.max(1, kmh / 3.6) + wait,

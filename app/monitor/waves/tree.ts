@@ -66,7 +66,8 @@ function nodeOf({ line, name, plan }: Item): OrgTreeNode {
     ico: ORG_ICO_PLAN,
     label,
     title: label,
-    ...{ tag: '当前', tagCls: 'cur' },
+    tag: '当前',
+    tagCls: 'cur',
     on: on_ && picked.plan === idx,
     onClick: on('click', 'solmonOpenRecord', line.id, idx),
   };

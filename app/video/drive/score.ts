@@ -40,7 +40,12 @@ export function driveScore(summary: Partial<TrackSummary>): DriveScore {
   ].filter((text) => text !== false);
   if (!advice.length) advice.push('整体通行连续性较好，建议保持现有配时并按季度复核。');
   return {
-    ...{ score, trip, moving, loss, stopsPerKm, advice },
+    score,
+    trip,
+    moving,
+    loss,
+    stopsPerKm,
+    advice,
     grade: GRADES.find(({ from }) => score >= from)!,
     waitPerKm: perKm(wait),
   };
