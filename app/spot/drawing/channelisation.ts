@@ -104,14 +104,15 @@ const CORNERS = [
   [330, 32],
 ] as const;
 
-/** The corner in which the legend hides the fewest lanes; those of a custom junction may lie anywhere. */
+/** The corner in which the legend hides the fewest lanes and names; those of a custom junction may lie anywhere. */
 function legendPlace({ s, approaches }: Drawing): readonly [number, number] {
   if (s.type !== 'custom') return CORNERS[0];
-  const lanes = approaches.flatMap(({ angle, lanes }) =>
-    lanes.flatMap((_, i) => [200, 231].map((along) => pointAt(angle, along, laneMiddle(i) - 280))),
-  );
+  const shown = approaches.flatMap(({ angle, lanes }) => [
+    pointAt(angle, 252, 30),
+    ...lanes.flatMap((_, i) => [200, 231].map((along) => pointAt(angle, along, laneMiddle(i) - 280))),
+  ]);
   const hidden = ([left, top]: readonly [number, number]) =>
-    lanes.filter(([x, y]) => x > left - 20 && x < left + 236 && y > top - 36 && y < top + 50).length;
+    shown.filter(([x, y]) => x > left - 20 && x < left + 236 && y > top - 36 && y < top + 50).length;
   return CORNERS.reduce((best, corner) => (hidden(corner) < hidden(best) ? corner : best));
 }
 
