@@ -1,6 +1,7 @@
 /** The second step: the junction's name, where it belongs, who controls it, and its shape. */
 
 import { spotArmsOf } from '../../core/junction/design.ts';
+import { leadOn } from '../../core/junction/open-turns.ts';
 import { positionOf, qvFmtLL } from '../../core/junction/positions.ts';
 import { nameApproaches } from '../../core/junction/road-names.ts';
 import { on, value } from '../../core/kit/events.ts';
@@ -73,7 +74,7 @@ function takeShape(w: ArchWizState): void {
   else if (reshaped)
     for (const [dir, arm] of Object.entries(usualArms(type)) as [Compass, SpotArm][])
       if (!w.lanesEdited || !design.arms[dir]) {
-        design.arms[dir] = arm;
+        design.arms[dir] = { ...arm, lanes: leadOn(type, dir, arm.lanes) };
         for (const { id } of w.periods)
           w.periodFlows[id] = { ...w.periodFlows[id], ...{ [dir]: lanesOf(design)[dir] } };
       }

@@ -5,6 +5,7 @@
 
 import { passDesignTo, placeDesign } from '../../archive/sync/junction-change.ts';
 import { SPOT_DIR_LABEL, spotArmsOf } from '../../core/junction/design.ts';
+import { leadOn } from '../../core/junction/open-turns.ts';
 import { missingIn } from '../../core/junction/solver-notes.ts';
 import { byId, html, type Markup, put, setText } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
@@ -150,7 +151,8 @@ const operations = {
       s.arms = Object.fromEntries(
         spotArmsOf(type).map((dir) => {
           const { lanes, flow } = arms[dir] ?? DEFAULT_ARM;
-          return [dir, spotWizMakeArm(dir, lanes, flow)];
+          const arm = spotWizMakeArm(dir, lanes, flow);
+          return [dir, { ...arm, lanes: leadOn(type, dir, arm.lanes) }];
         }),
       ) as SpotDesign['arms'];
   },
