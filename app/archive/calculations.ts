@@ -1,4 +1,5 @@
 /** The pure part of this folder under the names by which the whole page knows it. */
+import { USUAL_TIMING } from '../core/junction/design.ts';
 import { localMs } from '../core/kit/local-time.ts';
 import { define, qv } from '../core/kit/registry.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
@@ -59,7 +60,7 @@ const table = {
   archSchemeCoversAllDay: running.archSchemeCoversAllDay,
   archManualScheme: running.archManualScheme,
 
-  ARCH_TIM_DEF: periods.ARCH_TIM_DEF,
+  ARCH_TIM_DEF: USUAL_TIMING,
   archivePeriodsDefault: periods.archivePeriodsDefault,
   archiveEntryPeriods: periods.archiveEntryPeriods,
   archTimingBase: periods.archTimingBase,

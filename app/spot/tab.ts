@@ -1,4 +1,5 @@
 /** The tab 单点优化: the home view with tree, map and list, and the design view. Their operations fill the elements. */
+import { USUAL_TIMING } from '../core/junction/design.ts';
 import { checked, on, value } from '../core/kit/events.ts';
 import { flag, html, type Markup } from '../core/kit/markup.ts';
 import { icon } from '../shell/icons.ts';
@@ -52,7 +53,8 @@ const select = (
 const number = (
   id: string,
   label: string,
-  [min, max, initial, step = 1]: readonly [number, number, number, number?],
+  [min, max, step = 1]: readonly [number, number, number?],
+  initial: number,
 ): Markup =>
   control(
     label,
@@ -108,12 +110,12 @@ const toolbar = html`<div class="spot-toolbar">
     ${control('周期算法', 'algo', select('spotAlgo', ALGORITHMS))}
     <label id="spotKWrap" class="field spot-ctrl algo" hidden><span>停车补偿系数 K</span>${select('spotK', STOP_WEIGHTS)}</label>
     </div><div>
-    ${number('spotYellow', '黄灯(s)', [1, 6, 3])}
-    ${number('spotAllRed', '全红(s)', [0, 6, 2])}
-    ${number('spotLost', '启动损失(s)', [0, 8, 3])}
-    ${number('spotPhf', '高峰系数', [0.5, 1, 0.8, 0.05])}
-    ${number('spotSat', '饱和流率(pcu/h/车道)', [800, 2200, 1550, 50])}
-    ${number('spotLeftTh', '左转保护阈值(pcu/h/车道)', [20, 400, 100, 10])}
+    ${number('spotYellow', '黄灯(s)', [1, 6], USUAL_TIMING.yellow)}
+    ${number('spotAllRed', '全红(s)', [0, 6], USUAL_TIMING.allRed)}
+    ${number('spotLost', '启动损失(s)', [0, 8], USUAL_TIMING.lost)}
+    ${number('spotPhf', '高峰系数', [0.5, 1, 0.05], USUAL_TIMING.phf)}
+    ${number('spotSat', '饱和流率(pcu/h/车道)', [800, 2200, 50], USUAL_TIMING.satFlow)}
+    ${number('spotLeftTh', '左转保护阈值(pcu/h/车道)', [20, 400, 10], USUAL_TIMING.leftTh)}
     ${control(
       html`人工指定周期(s) <span class="tag warn">Y≥1时</span>`,
       'cycle',

@@ -1,4 +1,6 @@
 /** Edits of an entry's periods. Those that can be refused tell whether they were carried out. */
+
+import { USUAL_TIMING } from '../../core/junction/design.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
@@ -6,7 +8,7 @@ import type { ArmRef, SpotLane } from '../../core/model/spot.ts';
 import { archPeriodArmMoves, archPeriodFlowMap, type Movement } from './flows.ts';
 import { archPeriodAutoPhases } from './period-phases.ts';
 import { planOfPeriod } from './period-plan.ts';
-import { ARCH_TIM_DEF, archTimingSeed, given, newPeriod, phaseSeconds, type Timing } from './periods.ts';
+import { archTimingSeed, given, newPeriod, phaseSeconds, type Timing } from './periods.ts';
 
 /** Flows are kept under the period's name, so no two periods may share one. */
 function bearerOf(entry: ArchiveEntry, name: string, except?: ArchivePeriod): ArchivePeriod | undefined {
@@ -93,7 +95,7 @@ export function enterCycle(period: ArchivePeriod, text: string): void {
 }
 
 export function enterTiming(period: ArchivePeriod, key: keyof Timing, text: string): void {
-  period.timing = { ...period.timing, [key]: num(text, ARCH_TIM_DEF[key]) };
+  period.timing = { ...period.timing, [key]: num(text, USUAL_TIMING[key]) };
 }
 
 /** The movement whose flow a lane shows: that of its whole approach. */

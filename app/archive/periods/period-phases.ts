@@ -1,12 +1,13 @@
 /** The phases of a period: solved from its flows, or a list of the user's own. */
 
+import { USUAL_TIMING } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import type { ArchiveEntry, ArchivePeriod, StoredPhase } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { hasLanes } from './approaches.ts';
 import { designOfPeriod } from './period-plan.ts';
-import { ARCH_TIM_DEF, archTimingOf } from './periods.ts';
+import { archTimingOf } from './periods.ts';
 
 /** A phase as the phase bars take it. */
 export interface PhaseRow extends StoredPhase {
@@ -35,8 +36,8 @@ export function archNormPhaseList(
   return phases.map((phase) => {
     const { k, key, name, label, mov, dir, dkey, perm } = phase;
     const time = num(phase.time);
-    const yellow = Math.max(0, num(phase.yellow ?? plan?.yellow ?? ARCH_TIM_DEF.yellow));
-    const red = Math.max(0, num(phase.red ?? plan?.allRed ?? ARCH_TIM_DEF.allRed));
+    const yellow = Math.max(0, num(phase.yellow ?? plan?.yellow ?? USUAL_TIMING.yellow));
+    const red = Math.max(0, num(phase.red ?? plan?.allRed ?? USUAL_TIMING.allRed));
     const green = Math.max(0, num(phase.green ?? time - yellow - red));
     const own = { key: key || k || '', k: k || key || '', name: name || label || '' };
     return { ...own, time, green, yellow, red, mov, dir, dkey, perm };

@@ -1,19 +1,12 @@
 /** The periods of an entry's day: their defaults, their normal form, and the timing parameters that hold in them. */
+import { USUAL_TIMING } from '../../core/junction/design.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodTiming } from '../../core/model/archive.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 
 export type Timing = Required<PeriodTiming>;
 
-export const ARCH_TIM_DEF: Readonly<Timing> = {
-  yellow: 3,
-  allRed: 2,
-  lost: 3,
-  phf: 0.8,
-  satFlow: 1550,
-  leftTh: 100,
-};
-export const TIMING_KEYS = Object.keys(ARCH_TIM_DEF) as (keyof Timing)[];
+export const TIMING_KEYS = Object.keys(USUAL_TIMING) as (keyof Timing)[];
 
 /** Fields of records may hold an empty text for nothing. */
 export const given = (value: unknown): boolean => value !== undefined && value !== null && value !== '';
@@ -23,7 +16,7 @@ const timingOf = (value: (key: keyof Timing) => number): Timing =>
 
 /** The parameters of a design. */
 export function archTimingBase(plan: SpotDesign | null | undefined): Timing {
-  return timingOf((key) => num(plan?.[key], ARCH_TIM_DEF[key]));
+  return timingOf((key) => num(plan?.[key], USUAL_TIMING[key]));
 }
 
 /** The parameters that hold in a period: its own, else those of the entry's design. */

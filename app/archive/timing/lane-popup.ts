@@ -3,7 +3,13 @@
  * in every period.
  */
 
-import { SPOT_WA_LEFT, SPOT_WA_STRAIGHT, spotArmLabel, spotLaneName } from '../../core/junction/design.ts';
+import {
+  SPOT_WA_LEFT,
+  SPOT_WA_STRAIGHT,
+  spotArmLabel,
+  spotLaneName,
+  USUAL_TIMING,
+} from '../../core/junction/design.ts';
 import { chosenLeftMode, type LeftMode, leftModeOf, leftTurnChoices } from '../../core/junction/left-turn.ts';
 import { checked, on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, put, show } from '../../core/kit/markup.ts';
@@ -19,7 +25,7 @@ import { archArmOfPlan } from '../periods/approaches.ts';
 import { archViewSeedFlow, setMovementFlow } from '../periods/flows.ts';
 import { archAxisOfRef, archLeftPhaseKeys, archSyncLaneProToPhases } from '../periods/left-turns.ts';
 import { archLaneFlowVal, archLaneMv } from '../periods/period-edits.ts';
-import { ARCH_TIM_DEF, archTimingOf } from '../periods/periods.ts';
+import { archTimingOf } from '../periods/periods.ts';
 import { edit, editedStage, type Stage, TIMING_DIALOG } from './open-periods.ts';
 
 const POPUP = 'archLanePop';
@@ -76,7 +82,7 @@ function tick(label: string, hint: string, isOn: boolean | undefined, change: Ma
 function content(open: OpenLane): Markup {
   const { e, pr, lane, ref, li } = open;
   const plan = e.plan!;
-  const usual = num(plan.satFlow) || archTimingOf(pr, plan).satFlow || ARCH_TIM_DEF.satFlow;
+  const usual = num(plan.satFlow) || archTimingOf(pr, plan).satFlow || USUAL_TIMING.satFlow;
   const sat = Math.round(num(lane.sat)) || Math.max(LEAST, usual);
   const waits = [...SPOT_WA_LEFT, ...SPOT_WA_STRAIGHT].includes(lane.t);
   return html`<div class="point-popup-h"><b>${spotArmLabel(plan, ref)} · 第${li + 1}车道</b><button type="button" class="close-btn" aria-label="关闭"${on('click', 'archLaneClose')}>×</button></div>
@@ -128,7 +134,7 @@ const operations = {
 
   archLaneSetSat(flow: unknown): void {
     editLane(({ lane }) => {
-      lane.sat = clamp(Math.round(num(flow)) || ARCH_TIM_DEF.satFlow, LEAST, 2400);
+      lane.sat = clamp(Math.round(num(flow)) || USUAL_TIMING.satFlow, LEAST, 2400);
     });
   },
 

@@ -9,6 +9,7 @@ import {
   spotArmLabel,
   spotArmRef,
   spotLaneName,
+  USUAL_TIMING,
 } from '../../core/junction/design.ts';
 import { flowColour } from '../../core/junction/lane-colours.ts';
 import { checked, on, value } from '../../core/kit/events.ts';
@@ -34,7 +35,6 @@ import {
 import { type ArchWizState, lanesOf } from './wizard-state.ts';
 
 const LEAST = 300;
-const USUAL = 1550;
 export type LaneField = 't' | 'q' | 'sat' | 'wa';
 
 /** The controls of a lane, for the list and for its popup. */
@@ -131,7 +131,7 @@ const operations = {
       const lanes = arm.lanes.map(({ t, q, sat }) => ({
         txt: String(Math.round(q)),
         col: flowColour(q),
-        tip: `${label} · ${spotLaneName(t)} · ${Math.round(q)} pcu/h · 饱和流量 ${Math.round(num(sat)) || USUAL}（点击编辑车道）`,
+        tip: `${label} · ${spotLaneName(t)} · ${Math.round(q)} pcu/h · 饱和流量 ${Math.round(num(sat)) || USUAL_TIMING.satFlow}（点击编辑车道）`,
       }));
       return [ref, lanes];
     });
@@ -157,7 +157,7 @@ const operations = {
           if (![...SPOT_WA_LEFT, ...SPOT_WA_STRAIGHT].includes(lane.t)) lane.wa = false;
         });
       else if (field === 'wa') lane.wa = !!entered;
-      else if (field === 'sat') lane.sat = Math.max(LEAST, Math.round(num(entered)) || USUAL);
+      else if (field === 'sat') lane.sat = Math.max(LEAST, Math.round(num(entered)) || USUAL_TIMING.satFlow);
       else {
         const flows = laneFlows(w, w.curPeriod, ref).with(i, Math.max(0, Math.round(num(entered))));
         w.periodFlows[w.curPeriod] = { ...w.periodFlows[w.curPeriod], [ref]: flows };

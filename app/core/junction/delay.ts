@@ -6,7 +6,7 @@
 import { num } from '../model/numbers.ts';
 import { phaseType } from '../model/phase-types.ts';
 import type { ArmRef, Compass, SpotPhase, SpotSolveResult } from '../model/spot.ts';
-import { armRefs, peakHourFactor, spotArmLabel, spotArmRef, spotNearestDir } from './design.ts';
+import { armRefs, peakHourFactor, spotArmLabel, spotArmRef, spotNearestDir, USUAL_TIMING } from './design.ts';
 
 export type Los = 'A' | 'B' | 'C' | 'D' | 'E' | 'F';
 
@@ -175,7 +175,7 @@ function mean<K extends 'd' | 'x' | 'st'>(
 function invalid(res: SpotSolveResult): HcmResult {
   return {
     C: 0,
-    phf: num(res.s.phf, 0.8),
+    phf: num(res.s.phf, USUAL_TIMING.phf),
     delay: null,
     los: '—',
     rows: [],

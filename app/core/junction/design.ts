@@ -43,8 +43,9 @@ export const SPOT_OPP_DIR: Readonly<Record<Compass, Compass>> = { E: 'W', W: 'E'
 export const SPOT_OV_MIN_DIFF = 100;
 export const SPOT_OV_MIN_PHASE = 15;
 
-/** What a lane counts as when neither it nor its design gives a saturation flow, and the least that counts. */
-const SAT_FLOW = 1550;
+/** What the timing of a junction starts from, and what counts where a record holds nothing: s, share, pcu/h a lane. */
+export const USUAL_TIMING = { yellow: 3, allRed: 2, lost: 3, phf: 0.8, satFlow: 1550, leftTh: 100 };
+/** The least saturation flow that counts. */
 const MIN_SAT_FLOW = 300;
 
 const ARMS_OF_T: Partial<Record<SpotShape, readonly Compass[]>> = {
@@ -99,7 +100,7 @@ export function spotLaneName(type: string): string {
 
 /** Saturation flow of a design's lanes that have none of their own, pcu/h. */
 export function defaultSatFlow(s: Pick<SpotDesign, 'satFlow'>): number {
-  return Math.max(MIN_SAT_FLOW, num(s.satFlow, SAT_FLOW));
+  return Math.max(MIN_SAT_FLOW, num(s.satFlow, USUAL_TIMING.satFlow));
 }
 
 export function laneSatFlow(lane: SpotLane, otherwise: number): number {
@@ -108,7 +109,7 @@ export function laneSatFlow(lane: SpotLane, otherwise: number): number {
 
 /** Peak-hour factor of a design: the share of the hour that its busiest quarter would fill. */
 export function peakHourFactor(s: Pick<SpotDesign, 'phf'>): number {
-  return Math.min(1, Math.max(0.3, num(s.phf, 0.8)));
+  return Math.min(1, Math.max(0.3, num(s.phf, USUAL_TIMING.phf)));
 }
 
 /** How full a lane is at the hour's peak if it had green all the time. */
@@ -146,12 +147,7 @@ export function spotDefault(): SpotDesign {
     k: '0',
     allowOverlap: true,
     ctrlMode: 'standalone',
-    yellow: 3,
-    allRed: 2,
-    lost: 3,
-    phf: 0.8,
-    satFlow: SAT_FLOW,
-    leftTh: 100,
+    ...USUAL_TIMING,
     manualC: 0,
     ovMinDiff: SPOT_OV_MIN_DIFF,
     ovMinPhase: SPOT_OV_MIN_PHASE,

@@ -21,6 +21,7 @@ import {
   spotArmLabel,
   spotArmsOf,
   spotNearestDir,
+  USUAL_TIMING,
 } from './design.ts';
 
 type Movement = 'L' | 'T' | 'R';
@@ -86,7 +87,7 @@ export function spotMove(arm: Pick<SpotArm, 'lanes'> | null | undefined, satFlow
 
 /** Whether the left turns of an axis get a phase of their own. */
 export function spotLeftNeeded(s: SpotDesign, axis: Axis): boolean {
-  const threshold = Math.max(20, num(s.leftTh, 100));
+  const threshold = Math.max(20, num(s.leftTh, USUAL_TIMING.leftTh));
   let flow = 0;
   let weights = 0;
   for (const dir of AXIS_ARMS[axis]) {

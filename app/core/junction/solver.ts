@@ -8,7 +8,14 @@ import { clamp, num } from '../model/numbers.ts';
 import { phaseType } from '../model/phase-types.ts';
 import type { ArmRef, Axis, SpotDesign, SpotMove, SpotPhase, SpotSolveResult } from '../model/spot.ts';
 import { spotPhaseKeyForLine } from '../phases/spot-phase-keys.ts';
-import { armRefs, defaultSatFlow, SPOT_OV_MIN_DIFF, SPOT_OV_MIN_PHASE, spotArmRef } from './design.ts';
+import {
+  armRefs,
+  defaultSatFlow,
+  SPOT_OV_MIN_DIFF,
+  SPOT_OV_MIN_PHASE,
+  spotArmRef,
+  USUAL_TIMING,
+} from './design.ts';
 import {
   adoptLineTimes,
   fillLineCycle,
@@ -53,9 +60,9 @@ interface Settings extends GreenSettings {
 function settingsOf(s: SpotDesign): Settings {
   const lineTimes = s.lineTimeMap ?? {};
   return {
-    lost: Math.max(0, num(s.lost, 3)),
-    allRed: Math.max(0, num(s.allRed, 2)),
-    yellow: Math.max(1, num(s.yellow, 3)),
+    lost: Math.max(0, num(s.lost, USUAL_TIMING.lost)),
+    allRed: Math.max(0, num(s.allRed, USUAL_TIMING.allRed)),
+    yellow: Math.max(1, num(s.yellow, USUAL_TIMING.yellow)),
     K: num(s.k),
     manualC: Math.max(0, Math.round(num(s.manualC))),
     ctrlMode: s.ctrlMode === 'arterial' ? 'arterial' : 'standalone',

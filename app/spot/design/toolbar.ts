@@ -1,6 +1,6 @@
 /** The toolbar of the design view: fills its controls from the open design, and reads them back into it. */
 
-import { spotArmDefault, spotArmsOf } from '../../core/junction/design.ts';
+import { spotArmDefault, spotArmsOf, USUAL_TIMING } from '../../core/junction/design.ts';
 import { qvFmtLL, qvParseLL } from '../../core/junction/positions.ts';
 import { nameApproaches } from '../../core/junction/road-names.ts';
 import { byId, setField, setText, show } from '../../core/kit/markup.ts';
@@ -10,15 +10,15 @@ import type { SpotDesign, SpotShape } from '../../core/model/spot.ts';
 import { edited } from './design-edit.ts';
 import { sourceLine } from './open-design.ts';
 
-/** Number fields, with the value that an empty one stands for and the least and the most that the solver counts. */
+/** Number fields, with the least and the most that the solver counts. */
 const PARAMETERS = [
-  ['spotYellow', 'yellow', 3, 1, 99],
-  ['spotAllRed', 'allRed', 2, 0, 99],
-  ['spotLost', 'lost', 3, 0, 99],
-  ['spotPhf', 'phf', 0.8, 0.3, 1],
-  ['spotSat', 'satFlow', 1550, 300, 9999],
-  ['spotLeftTh', 'leftTh', 100, 20, 9999],
-] as const satisfies readonly (readonly [string, keyof SpotDesign, number, number, number])[];
+  ['spotYellow', 'yellow', 1, 99],
+  ['spotAllRed', 'allRed', 0, 99],
+  ['spotLost', 'lost', 0, 99],
+  ['spotPhf', 'phf', 0.3, 1],
+  ['spotSat', 'satFlow', 300, 9999],
+  ['spotLeftTh', 'leftTh', 20, 9999],
+] as const satisfies readonly (readonly [string, keyof typeof USUAL_TIMING, number, number])[];
 
 type Control = HTMLInputElement | HTMLSelectElement;
 
@@ -101,9 +101,9 @@ const operations = {
     if (algo) s.algo = algo as SpotDesign['algo'];
     const k = entered('spotK')?.value;
     if (k && Number.isFinite(Number(k))) s.k = Number(k);
-    for (const [id, key, empty, least, most] of PARAMETERS) {
+    for (const [id, key, least, most] of PARAMETERS) {
       const field = entered(id, committed);
-      if (field) s[key] = clamp(num(field.value, empty), least, most);
+      if (field) s[key] = clamp(num(field.value, USUAL_TIMING[key]), least, most);
     }
     // A cycle is typed and "计算" pressed at once.
     const cycle = entered('spotManualC', true);
