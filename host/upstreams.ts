@@ -13,7 +13,7 @@ const DEFAULTS = {
   satelliteTileUpstream: 'https://webst0{s}.is.autonavi.com',
 };
 
-export type UpstreamName = keyof typeof DEFAULTS;
+type UpstreamName = keyof typeof DEFAULTS;
 
 const LOOPBACK = /^(localhost|127(\.\d+){3}|\[::1\])$/;
 

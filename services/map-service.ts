@@ -8,7 +8,7 @@ import { describePlace, findRegion } from './gazetteer.ts';
 import { type Layer, paintTile } from './tile-painter.ts';
 import { roadsWithin } from './traffic.ts';
 
-export interface Switch {
+interface Switch {
   /** The beginning of the paths that it concerns; all when missing. */
   path?: string;
   delayMs?: number;

@@ -6,7 +6,7 @@
  * Streets are straight in the plan's own coordinates `u` (eastwards) and `v` (northwards), in metres; `toPlan`
  * and `toMap` lead there and back.
  */
-export interface PlanPoint {
+interface PlanPoint {
   u: number;
   v: number;
 }

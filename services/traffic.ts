@@ -25,7 +25,7 @@ export function trafficAt(axis: Axis, street: number, block: number, back: boole
 }
 
 /** A road as the map service lists it. */
-export interface RoadReport {
+interface RoadReport {
   name: string;
   status: string;
   direction: string;

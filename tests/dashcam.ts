@@ -9,7 +9,7 @@ import type { TrackSample } from '../app/video/drive/track.ts';
 const MODULE = join(import.meta.dirname, '../node_modules/mediabunny/dist/bundles/mediabunny.min.mjs');
 const two = (n: number): string => String(n).padStart(2, '0');
 
-export interface Clip {
+interface Clip {
   name: string;
   /** What the camera sees, one picture a second. */
   pictures: TrackSample[];

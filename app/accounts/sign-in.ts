@@ -8,7 +8,7 @@ import { qvFw2hw } from './password.ts';
 import { regionNote } from './region-lock.ts';
 import { platform } from './store.ts';
 
-export type LoginFailure = '' | 'cloud_loading' | 'account_purged' | 'bad_credential' | 'inactive';
+type LoginFailure = '' | 'cloud_loading' | 'account_purged' | 'bad_credential' | 'inactive';
 
 let __qvLoginFailReason: LoginFailure = '';
 

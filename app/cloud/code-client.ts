@@ -2,7 +2,7 @@
 import { type CloudReply, replyOf } from './reply.ts';
 import type { Transport } from './transport.ts';
 
-export interface CodeSent {
+interface CodeSent {
   /** Without one, the service has not taken the request. */
   verificationId?: string;
   isExistingUser?: boolean;

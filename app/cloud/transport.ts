@@ -13,7 +13,7 @@ export interface CloudClientConfig {
   oauthRelayBaseUrl: string;
 }
 
-export interface CloudRequest {
+interface CloudRequest {
   method?: string;
   headers?: Record<string, string>;
   /** JSON text. */

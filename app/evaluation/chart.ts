@@ -11,7 +11,7 @@ export interface ChartSeries {
   vals: number[];
 }
 
-export interface ChartRequest {
+interface ChartRequest {
   title: string;
   unit: string;
   /** Hours. */
@@ -99,7 +99,7 @@ export function kpiCard(
   return html`<div><span>${label}</span><b${state && html` class="text-${state}"`}>${value}${unit && html` <small>${unit}</small>`}</b>${sub && html`<em>${sub}</em>`}</div>`;
 }
 
-export interface MetricBlock {
+interface MetricBlock {
   name: string;
   value: number;
   baseline?: number | null;

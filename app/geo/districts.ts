@@ -14,7 +14,7 @@ interface Area {
   adcode: string;
   center: LatLng | null;
 }
-export interface FirstLevelArea extends Area {
+interface FirstLevelArea extends Area {
   kids: Area[];
 }
 

@@ -12,7 +12,7 @@ const QV_GEO_LIMIT_KM = 100;
 /** A stored city stays while any point of the record lies this near to its centre. */
 export const QV_GEO_FIX_KM = 70;
 
-export interface NearestCity {
+interface NearestCity {
   city: string;
   km: number;
   /** Near enough to count. */
@@ -37,7 +37,7 @@ export interface Located extends Place {
   __geoFixSkip?: boolean;
 }
 
-export interface GeoFix {
+interface GeoFix {
   from: string;
   to: string;
 }

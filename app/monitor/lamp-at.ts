@@ -5,7 +5,7 @@ import { define } from '../core/kit/registry.ts';
 import type { Direction, SolutionRow } from '../core/model/line.ts';
 import { num } from '../core/model/numbers.ts';
 
-export interface LampAt {
+interface LampAt {
   c: BarSeg['c'];
   remain: number;
 }

@@ -4,7 +4,7 @@ import { num } from '../core/model/numbers.ts';
 import type { TrafficError } from '../shell/map-service.ts';
 
 /** Longitude first, as the service has it. */
-export type LngLat = [lng: number, lat: number];
+type LngLat = [lng: number, lat: number];
 
 export interface TrafficRoad {
   name: string;

@@ -35,7 +35,7 @@ export interface Crowd {
 }
 
 /** What a member covers, in pixels. */
-export type Extent = readonly [width: number, height: number];
+type Extent = readonly [width: number, height: number];
 
 /** More members than any map has, and farther than any of them lies, in millionths of a degree. */
 const MOST = 2 ** 22;

@@ -15,7 +15,7 @@ const TABS = [
   ['videoanalysis', '视频分析'],
   ['usermgmt', '用户管理'],
 ] as const;
-export type TabKey = (typeof TABS)[number][0];
+type TabKey = (typeof TABS)[number][0];
 const START: TabKey = 'monitor';
 
 const header = html`<header class="app-header">

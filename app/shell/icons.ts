@@ -27,7 +27,7 @@ const DRAWINGS = {
   done: 'm6.2 10.3 2.6 2.6 5-5.4',
   alarm: 'M10 5.8v5M10 13.9v.1',
 };
-export type IconName = keyof typeof DRAWINGS;
+type IconName = keyof typeof DRAWINGS;
 
 export function icon(name: IconName, size = 18): Markup {
   return html`<svg class="icon" width="${size}" height="${size}" viewBox="0 0 20 20" aria-hidden="true">${trusted(`<path d="${DRAWINGS[name]}"/>`)}</svg>`;

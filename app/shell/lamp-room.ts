@@ -1,6 +1,6 @@
 /** What lamps on a map have no room for, because the post of another stands there: the plate with the phase, the seconds. */
 
-export interface Foot {
+interface Foot {
   x: number;
   y: number;
 }

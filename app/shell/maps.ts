@@ -128,7 +128,7 @@ const BASE: Record<BaseLayer, { url: string; className?: string }> = {
 };
 const baseLayers = new WeakMap<L.Map, Partial<Record<BaseLayer, L.TileLayer>>>();
 
-export interface MapSetup extends L.MapOptions {
+interface MapSetup extends L.MapOptions {
   /** The tab's main map names itself here and then follows the city scope. */
   city?: CityMap;
   /** Asks the map service itself for the drawn city. Tiles that it can't give come from the local server. */

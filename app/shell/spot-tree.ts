@@ -18,8 +18,7 @@ import {
 } from './org-tree.ts';
 
 /** An entry is picked with its city, which takes its place when it is deleted. */
-export type SpotTreeSelection =
-  { kind: 'prov' | 'city'; val: string } | { kind: 'id'; id: string; city: string };
+type SpotTreeSelection = { kind: 'prov' | 'city'; val: string } | { kind: 'id'; id: string; city: string };
 
 const __spotTreeOpen: OrgTreeOpen = { root: true };
 /** The search text, in lower case, and the selection: the list of single intersections applies both too. */

@@ -6,7 +6,7 @@ import { whenReady } from '../core/work/page.ts';
 import { addresses } from './addresses.ts';
 import { type CityMap, cityMap, type LeafletMap, type TileLayer, tileLayer } from './maps.ts';
 
-export type TrafficMap = 'config' | 'eval' | 'monitor';
+type TrafficMap = 'config' | 'eval' | 'monitor';
 const MAPS: Record<TrafficMap, { map: CityMap; button: string }> = {
   config: { map: 'config', button: 'trafficBtnConfig' },
   eval: { map: 'evaluation', button: 'trafficBtnEval' },

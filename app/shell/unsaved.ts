@@ -118,7 +118,7 @@ function restoreLine(line: Line): void {
   Object.assign(line, structuredClone(saved));
 }
 
-export interface AskSave {
+interface AskSave {
   title?: string;
   msg?: Markup;
   okText?: string;

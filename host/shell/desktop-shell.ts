@@ -10,7 +10,7 @@ export interface Box {
   buttons?: string[];
 }
 
-export interface FormField {
+interface FormField {
   name: string;
   label: string;
   hint?: string;
@@ -34,7 +34,7 @@ export interface FormProblem {
 
 export type FormValues = Record<string, string>;
 
-export interface MenuEntry {
+interface MenuEntry {
   label: string;
   run(): void | Promise<void>;
 }

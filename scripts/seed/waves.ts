@@ -19,7 +19,7 @@ import { wholeOffset } from '../../app/live/cars/line-cars.ts';
 export type Speeds = [up: number, down: number];
 /** The phases of crossings by name. */
 export type Crossings = Map<string, Phase[]>;
-export interface Waves {
+interface Waves {
   C: number;
   speeds: Speeds[];
   crossings: Crossings;

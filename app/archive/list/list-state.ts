@@ -21,7 +21,7 @@ export function movePick(from: string, to: string): void {
   if (view.pick?.kind === 'junc' && view.pick.val === from) view.pick.val = to;
 }
 
-export interface ListFilters {
+interface ListFilters {
   name: string;
   city: string;
   mode: string;

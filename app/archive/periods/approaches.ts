@@ -4,7 +4,7 @@ import { armRefs, SPOT_DIR_LABEL, spotArmLabel, spotArmRef } from '../../core/ju
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { ArmRef, Compass, SpotArm, SpotDesign } from '../../core/model/spot.ts';
 
-export interface EntryApproach {
+interface EntryApproach {
   ref: ArmRef;
   label: string;
   /** The entry has no approaches yet: this one is only there to take flows. */

@@ -19,7 +19,7 @@ export interface PhaseRow extends StoredPhase {
   red: number;
 }
 
-export interface PhaseList {
+interface PhaseList {
   list: PhaseRow[];
   /** Cycle, s. */
   C: number;

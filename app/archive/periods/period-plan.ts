@@ -114,7 +114,7 @@ function spread(lanes: readonly SpotLane[], total: number): boolean {
 }
 
 /** A solved design to draw the flows of; `flowEst` where some were spread over lanes that had none. */
-export type FlowResult = SpotSolveResult & { flowEst: boolean };
+type FlowResult = SpotSolveResult & { flowEst: boolean };
 
 /** The entry's design with the given flows: totals of approaches, then their movements. */
 export function qvFlowResOf(

@@ -48,7 +48,7 @@ export function statusOf({ name, scheme, C, phases }: Running, at = new Date()):
   return html`${clock} 当前生效：<b>${name}</b>${window}· ${figuresOf({ C, phaseCount: phases.list.length }, ' 相位')}`;
 }
 
-export interface PanelMarks {
+interface PanelMarks {
   /** The scheme that is being edited, by its id. */
   edited?: string;
   /** The archive period that the design is optimised for. */

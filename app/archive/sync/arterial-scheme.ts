@@ -38,7 +38,7 @@ function phaseCountOf({ linePhases, plan }: ArchiveEntry): number {
   }
 }
 
-export interface Issue {
+interface Issue {
   line: Line;
   /** When it was issued, ms and as text. */
   at: number;

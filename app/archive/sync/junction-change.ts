@@ -7,7 +7,7 @@ import type { SpotDesign } from '../../core/model/spot.ts';
 import { openedAs } from '../../shell/unsaved.ts';
 import { isSamePlace, type NamedPlace } from './same-junction.ts';
 
-export interface JunctionPlace {
+interface JunctionPlace {
   name: string;
   lat?: number | null;
   lng?: number | null;

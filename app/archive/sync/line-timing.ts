@@ -52,7 +52,7 @@ export const timingKey = ({ C, offset, phases }: Partial<LineSyncRecord> = {}): 
 export const timedAt = ({ savedAt, solutionAt }: LineSyncRecord): string =>
   localMs(solutionAt) > localMs(savedAt) ? solutionAt : savedAt;
 
-export interface PhaseTimes {
+interface PhaseTimes {
   /** Seconds by the design's own phase keys. */
   times: Record<string, number>;
   /** Arterial phases that no design has. */
@@ -111,7 +111,7 @@ export function entryOfLineJunction(
   };
 }
 
-export interface EffectiveSide {
+interface EffectiveSide {
   effective: 'spot' | 'line';
   /** Since when, ms. */
   at: number;

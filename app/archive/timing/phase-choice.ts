@@ -10,7 +10,7 @@ const ORDER = [
 ];
 export const PHASE_CHOICES = ORDER.flatMap((key) => PHASE_TYPES.filter(({ k }) => k === key));
 
-export interface PhaseChoice {
+interface PhaseChoice {
   /** Place in the cycle, from 0. */
   index: number;
   key: string;

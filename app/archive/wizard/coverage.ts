@@ -16,7 +16,7 @@ export function archWizDaysLabel({ days }: DayRule): string {
   return ARCH_WIZ_DAYS.find(([key]) => key === days)?.[1] ?? ARCH_WIZ_DAYS[0][1];
 }
 
-export interface ArchWizGap {
+interface ArchWizGap {
   group: string;
   key: Exclude<Days, 'all'>;
   start: string;

@@ -70,7 +70,7 @@ export function solveInfo(
   return { res, phases: res?.phases ?? [], C: Math.round(res?.Cact || res?.C0 || 0) };
 }
 
-export interface WizPhases {
+interface WizPhases {
   list: PhaseRow[];
   /** Cycle, s. */
   C: number;

@@ -51,7 +51,7 @@ export function entryToRow(entry: ArchiveEntry, { mode, C }: RunningFacts): (str
 }
 
 /** Reads the cell of a column; empty where the file lacks the column. */
-export type CellReader = (key: string) => string;
+type CellReader = (key: string) => string;
 
 /** Empty cells count 0. */
 function wholeOf(cell: CellReader, key: string): number {

@@ -2,7 +2,7 @@
 import { xmlContent, xmlText, type ZipContent, zipPieces } from '../../core/kit/office-file.ts';
 
 export type CellValue = string | number | boolean | null | undefined;
-export interface Sheet {
+interface Sheet {
   name?: string;
   rows?: Iterable<readonly CellValue[]>;
 }

@@ -11,7 +11,7 @@ import { BAND, BAND_LABEL, bandPolygonPts, bandShift } from './signal-bars.ts';
 const NAMES: Record<Direction, string> = { up: '上行', down: '下行' };
 
 /** What is drawn of both bands. Faces lie under the signal bars, labels over them. */
-export interface BandsDrawing {
+interface BandsDrawing {
   faces: Markup[];
   labels: Markup[];
 }

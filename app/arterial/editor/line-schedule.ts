@@ -7,8 +7,7 @@ import { define, qv } from '../../core/kit/registry.ts';
 import { QV_DATE_MODES, qvDateModeDesc } from '../../core/model/date-modes.ts';
 import type { Line, LineSchedule } from '../../core/model/line.ts';
 
-export type SoundSchedule = LineSchedule &
-  Required<Pick<LineSchedule, 'mode' | 'dates' | 'autoLedger' | 'allDay'>>;
+type SoundSchedule = LineSchedule & Required<Pick<LineSchedule, 'mode' | 'dates' | 'autoLedger' | 'allDay'>>;
 
 /** Public holidays: first day, last day, name. */
 const QV_HOLIDAY_RANGES: readonly (readonly [string, string, string])[] = [

@@ -3,10 +3,7 @@ import type { CoordMode, Line, SavedPlan, Solution } from '../../core/model/line
 import { recordCity } from '../../core/model/place.ts';
 import type { AppState } from '../../core/model/state.ts';
 
-export type PlanSettings = Pick<
-  AppState,
-  'city' | 'outWeight' | 'inWeight' | 'phaseScheme' | 'minOverlapTime'
->;
+type PlanSettings = Pick<AppState, 'city' | 'outWeight' | 'inWeight' | 'phaseScheme' | 'minOverlapTime'>;
 
 const ALL_DATES = '全部日期';
 export const CUSTOM_SLOT = '__custom';
@@ -22,7 +19,7 @@ export interface PlanEntry {
   execEnd?: string;
 }
 
-export interface SaveMoment {
+interface SaveMoment {
   /** Milliseconds since the epoch: the plan's id, and its place in the order of a line's plans. */
   id: number;
   /** The same moment as a local date-time text. */

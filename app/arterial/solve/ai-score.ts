@@ -6,7 +6,7 @@ import { bandStat } from '../../core/engine/index.ts';
 import type { Band, CoordMode, Line, Solution } from '../../core/model/line.ts';
 import { effectiveWidth } from './band-verdict.ts';
 
-export interface AiScoreBand {
+interface AiScoreBand {
   /** From this share in percent on, up to `max`, the score rises from `lo` to `hi`. */
   min: number;
   max: number;

@@ -9,7 +9,7 @@ import { purgedIds } from './pending.ts';
 import { nameKey } from './records.ts';
 import './bar.css';
 
-export interface CloudSummary {
+interface CloudSummary {
   /** Accounts of this machine, those of its backup among them. */
   local: number;
   remote: number;

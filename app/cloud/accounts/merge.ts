@@ -110,7 +110,7 @@ function passwordNotes(
   return { ...(isOwn && { isOwn }), ...(dropped && { dropped }) };
 }
 
-export interface AccountMerge {
+interface AccountMerge {
   users: UserAccount[];
   known: Record<string, KnownAccount>;
   /** Whose new passwords of here gave way to later ones. */

@@ -76,7 +76,7 @@ export function unreadRows(rows: PushPlan['accounts'], { users }: Known): PushPl
   });
 }
 
-export interface UploadPlan {
+interface UploadPlan {
   accounts: Partial<AccountRow>[];
   /** Rows of the service that have the name of one of these accounts under another id. */
   replaced: string[];

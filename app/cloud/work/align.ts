@@ -23,7 +23,7 @@ export interface RowHead {
   there?: number;
 }
 
-export interface Situation {
+interface Situation {
   /** The marks of the objects here. */
   here: ReadonlyMap<string, string>;
   known: ReadonlyMap<string, Known>;

@@ -66,11 +66,11 @@ const JUST_MS = 3000;
 /** A page that ends may send 64 KB, and accounts may have changed too. */
 const MAX_LAST = 50_000;
 
-export interface DataOwner extends Account, RowOwner {
+interface DataOwner extends Account, RowOwner {
   role: 'admin' | 'user';
 }
 
-export interface DataSyncStatus {
+interface DataSyncStatus {
   online: boolean;
   lastErr: string;
   lastDetail: string;

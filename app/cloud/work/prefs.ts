@@ -10,7 +10,7 @@ type Key = (typeof KEYS)[number];
 const APPLIED_AT = 'qv-prefs-cloud-at';
 const KEY = 'config|prefs';
 
-export type PrefsDoc = { _v: 1; _at: number } & Partial<Record<Key, string>>;
+type PrefsDoc = { _v: 1; _at: number } & Partial<Record<Key, string>>;
 
 const signatureOf = (value: (key: Key) => unknown): string =>
   KEYS.map((key) => `${key}=${value(key) || ''}`).join('|');

@@ -33,7 +33,7 @@ const slimmed = ({ doc, ...row }: DataRow): CachedRow => {
   return { ...row, doc: id === undefined ? {} : { id }, slim: true };
 };
 
-export interface CacheOptions {
+interface CacheOptions {
   /** Where rows stay until the next start. */
   store?: RowStore;
   /** Whether the signed-in account may see this row of another's. */

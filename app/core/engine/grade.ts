@@ -6,7 +6,7 @@ import { num } from '../model/numbers.ts';
 import type { Headed } from '../model/phase-serve.ts';
 import { itWindows } from './windows.ts';
 
-export interface BandGradeRow {
+interface BandGradeRow {
   key: 'excellent' | 'good' | 'fair' | 'poor' | 'bad';
   text: string;
   min: number;
@@ -24,7 +24,7 @@ export const QV_BAND_GRADES: readonly BandGradeRow[] = [
   { key: 'bad', text: '差', min: -1, color: '#c0392b', line: '#e33a3a' },
 ];
 
-export interface GradedBand {
+interface GradedBand {
   bandwidth?: number;
   /** False where it is the mean of sections: drivers find no band through the line. */
   through?: boolean;

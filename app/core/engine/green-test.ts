@@ -2,7 +2,7 @@
 import type { GreenWindow } from '../model/line.ts';
 
 /** At the moment at which a green ends it may still be green, or no longer. */
-export type GreenEnd = 'included' | 'excluded';
+type GreenEnd = 'included' | 'excluded';
 
 /** `x` is a second of the cycle, within [0, C). A green may have begun in the cycle before: then it starts below 0. */
 export function isGreenAt(segs: GreenWindow['segs'], x: number, C: number, end: GreenEnd): boolean {

@@ -90,7 +90,7 @@ function loneTrial(line: Line, cand: OverlapCandidate, aUp: number, aDn: number,
 /** How far the head cars are off when a junction runs its own phases. */
 type Base = SolutionRow['base'];
 /** Whether overlaps are tried at a junction. */
-export type OverlapRule = (it: Intersection, base: Base, C: number) => boolean;
+type OverlapRule = (it: Intersection, base: Base, C: number) => boolean;
 /** Phases that were set by hand get an overlap only where the user has asked for one. */
 const asMarked: OverlapRule = (it) => !!it.overlap && (it.phaseMode !== 'custom' || !!it.overlapTouched);
 

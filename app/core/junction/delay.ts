@@ -8,10 +8,10 @@ import { phaseType } from '../model/phase-types.ts';
 import type { ArmRef, Compass, SpotPhase, SpotSolveResult } from '../model/spot.ts';
 import { armRefs, peakHourFactor, spotArmLabel, spotArmRef, spotNearestDir, USUAL_TIMING } from './design.ts';
 
-export type Los = 'A' | 'B' | 'C' | 'D' | 'E' | 'F';
+type Los = 'A' | 'B' | 'C' | 'D' | 'E' | 'F';
 
 /** Effective green of one approach's movements, s. */
-export interface MovementGreens {
+interface MovementGreens {
   L: number;
   T: number;
   R: number;

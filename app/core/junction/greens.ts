@@ -59,13 +59,13 @@ export function protectPedestrians(
 }
 
 /** Hands out whole seconds, the busiest phase first. */
-export function giveSeconds(phases: readonly SpotPhase[], spare: number): void {
+function giveSeconds(phases: readonly SpotPhase[], spare: number): void {
   const order = [...phases].sort((a, b) => b.y - a.y);
   for (let i = 0; i < Math.min(400, Math.floor(spare)); i++) order[i % order.length].g++;
 }
 
 /** Takes whole seconds back, from the idlest phase first, as far as the minimum greens allow. */
-export function takeSeconds(phases: readonly SpotPhase[], excess: number): void {
+function takeSeconds(phases: readonly SpotPhase[], excess: number): void {
   const order = [...phases].sort((a, b) => a.y - b.y);
   let refusals = 0;
   for (let i = 0; excess > 0 && refusals < order.length && i < 2000; i++) {

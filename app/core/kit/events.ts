@@ -13,7 +13,7 @@ import { attempt, callByName, type OpArgs, type OpName, type Registry, survived 
 import { settle } from './views.ts';
 
 /** Stands in an argument list for something that is only known when the event happens. */
-export interface Token<T> {
+interface Token<T> {
   readonly $: string;
   readonly type?: T;
 }
@@ -54,7 +54,7 @@ const READ: Record<string, (el: HTMLElement, e: Event) => unknown> = {
 };
 
 /** `enterkey` is the Enter key in a field; `mouseenter` and `mouseleave` concern the element as a whole. */
-export type ControlEvent =
+type ControlEvent =
   | 'click'
   | 'dblclick'
   | 'contextmenu'

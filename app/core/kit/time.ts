@@ -9,7 +9,7 @@ export interface Timer {
 }
 
 /** An element on the page, the id of one, or a test: the timer stops when it is gone, hidden or false. */
-export type Life = Element | string | (() => boolean);
+type Life = Element | string | (() => boolean);
 
 export function alive(life: Life): boolean {
   if (typeof life === 'function') return life();
@@ -70,7 +70,7 @@ export function after(ms: number, work: () => void): Timer {
   return { stop: () => clearTimeout(id) };
 }
 
-export interface Debounced {
+interface Debounced {
   (): void;
   /** Runs what is pending at once. */
   flush(): void;

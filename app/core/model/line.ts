@@ -31,7 +31,7 @@ export interface OverlapCandidate {
 export type OverlapArrangement = OverlapCandidate;
 
 /** The run window of one junction's plan. */
-export interface IntersectionSchedule {
+interface IntersectionSchedule {
   start?: string;
   end?: string;
   date?: string;
@@ -121,7 +121,7 @@ export interface GreenWindow {
   segs: [start: number, end: number][];
 }
 
-export interface BandSeg {
+interface BandSeg {
   i: number;
   start: number;
   width: number;
@@ -197,7 +197,7 @@ export interface Solution {
   cost: number;
 }
 
-export interface SavedPlanRow {
+interface SavedPlanRow {
   name: string;
   offset: number;
   rUp: number;

@@ -2,7 +2,7 @@
 import type { Intersection, Line, Phase } from './line.ts';
 import { lineAxis, phaseType } from './phase-types.ts';
 
-export interface PhaseServe {
+interface PhaseServe {
   up: boolean;
   down: boolean;
   kind: 'both' | 'up' | 'down' | 'none';

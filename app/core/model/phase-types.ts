@@ -1,7 +1,7 @@
 /** The vocabulary of phase-type keys. A direction is the heading of the traffic that is released. */
 import type { Heading, Line } from './line.ts';
 
-export interface PhaseType {
+interface PhaseType {
   k: string;
   n: string;
   /** The road whose one or two headings are released; none for phases that release a heading as a whole. */

@@ -11,7 +11,7 @@ import { phaseBarArrowMini } from './phase-icon.ts';
 import type { AnyPhase } from './phase-key.ts';
 import { phaseLabel, SPOT_BAR_COLOR } from './phase-names.ts';
 
-export interface BarPhase extends AnyPhase {
+interface BarPhase extends AnyPhase {
   time?: unknown;
   green?: unknown;
   yellow?: unknown;

@@ -21,7 +21,7 @@ export function changeTiles(figures: readonly ComparedFigure[]): Markup {
   })}</div>`;
 }
 
-export interface PlanPane {
+interface PlanPane {
   side: 'before' | 'after';
   /** Names its drawing: dialogs stay in the page when they are closed. */
   tag: string;
@@ -48,7 +48,7 @@ export function planPanes(line: Line, panes: readonly PlanPane[]): Markup {
   })}</div>`;
 }
 
-export interface ComparedTiming {
+interface ComparedTiming {
   name: string;
   /** Cycle, offset and coordinated green, s. */
   before: readonly number[];

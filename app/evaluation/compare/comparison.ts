@@ -110,7 +110,7 @@ const SAME = 1e-9;
 /** A change of more than this is one against almost nothing. */
 const BEYOND = 10;
 
-export interface Change {
+interface Change {
   /** "▼48%", "▲ 新增" or "持平". */
   text: string;
   tone: 'ok' | 'bad' | 'none';

@@ -55,7 +55,7 @@ export function recordTable(rows: readonly RecordRow[], cycle: string): Markup {
   )}</tbody></table>`;
 }
 
-export interface RecordFile {
+interface RecordFile {
   file: string;
   title: string;
   cycle: string;

@@ -16,10 +16,10 @@ import {
 import type { Trip } from '../../live/cars/trip.ts';
 
 export type SnapshotTag = 'opt' | 'edit' | 'manual';
-export type SnapshotPhase = Required<Pick<Phase, 'k' | 'time' | 'coord'>>;
-export type SnapshotWindow = Pick<GreenWindow, 'start' | 'len' | 'segs'>;
+type SnapshotPhase = Required<Pick<Phase, 'k' | 'time' | 'coord'>>;
+type SnapshotWindow = Pick<GreenWindow, 'start' | 'len' | 'segs'>;
 
-export interface SnapshotRow {
+interface SnapshotRow {
   i: number;
   name: string;
   C: number;
@@ -32,7 +32,7 @@ export interface SnapshotRow {
 }
 
 /** Of one head car in each direction, s; null where the direction has no green of its own. */
-export interface SnapshotKpi {
+interface SnapshotKpi {
   upEnd: number | null;
   dnEnd: number | null;
   upWait: number | null;

@@ -9,7 +9,7 @@ import type { WaveEnd } from '../../live/timing/wave.ts';
 import type { EvalWindow } from '../window.ts';
 import { coordinatedGreens } from './segment-grades.ts';
 
-export interface LineEvalFigures {
+interface LineEvalFigures {
   /** km/h. */
   speed: number;
   /** Travel time and delay by the time of a free road. */

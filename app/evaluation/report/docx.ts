@@ -42,7 +42,7 @@ export interface RunOptions {
   /** Six hexadecimal digits. */
   color?: string;
 }
-export interface ParagraphOptions extends RunOptions {
+interface ParagraphOptions extends RunOptions {
   align?: 'left' | 'center' | 'right';
   /** Stays on one page with what follows. */
   keepNext?: boolean;

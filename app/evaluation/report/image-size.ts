@@ -1,5 +1,5 @@
 /** How large a PNG or JPEG is, read from its first bytes. */
-export interface ImageSize {
+interface ImageSize {
   w: number;
   h: number;
   ext: 'png' | 'jpeg';

@@ -6,7 +6,7 @@ import { after } from '../../core/kit/time.ts';
 import type { Builder } from './docx.ts';
 import type { LineReportData } from './line-report.ts';
 
-export interface ReportNarrative {
+interface ReportNarrative {
   ch1: string;
   ch2: string;
   ch3: string;

@@ -7,7 +7,7 @@ import { each, inSlices, survive } from '../../core/kit/time.ts';
 import { heed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 
-export interface EntryHcmFigures {
+interface EntryHcmFigures {
   invalid?: undefined;
   /** s/pcu. */
   delay: number;
@@ -24,7 +24,7 @@ export interface EntryHcmFigures {
   queueMax: number;
 }
 /** Beyond capacity and without a cycle no timing exists that could be judged. */
-export interface InvalidFigures {
+interface InvalidFigures {
   invalid: true;
 }
 export type EntryFigures = EntryHcmFigures | InvalidFigures | null;

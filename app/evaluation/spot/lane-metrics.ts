@@ -13,7 +13,7 @@ import type { ArmRef, SpotArm, SpotDesign, SpotLane } from '../../core/model/spo
 import type { SpotLaneMark } from '../../spot/drawing/approach.ts';
 
 export type MetricKey = 'delay' | 'los' | 'flow' | 'stops' | 'queue';
-export interface EvalMetric {
+interface EvalMetric {
   k: MetricKey;
   n: string;
   u: string;
@@ -52,7 +52,7 @@ export function evalMetricColor(key: string, value: number | string, los: string
   }
 }
 
-export interface MetricLegend {
+interface MetricLegend {
   caption: string;
   chips: [text: string, colour: string][];
   more?: string;

@@ -8,7 +8,7 @@ import type { EvalWindow } from '../window.ts';
 import { evaluating, figuresSoFar } from './entry-figures.ts';
 import { type SpotEvalFigures, spotEval } from './spot-eval.ts';
 
-export interface SpotEvalResult extends SpotEvalFigures {
+interface SpotEvalResult extends SpotEvalFigures {
   ok: true;
   los: string;
   win: EvalWindow;

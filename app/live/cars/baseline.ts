@@ -23,7 +23,7 @@ export interface ComparedRow extends PlanRow {
 }
 export type ComparedPlan = CarPlan<ComparedRow>;
 
-export interface BaselineRow extends ComparedRow {
+interface BaselineRow extends ComparedRow {
   i: number;
   it: Intersection;
   base: true;

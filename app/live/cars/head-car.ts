@@ -134,7 +134,7 @@ export function qvHcTripText(run: Trip | null | undefined, name: string): string
 }
 
 /** Where a car is on a time-space diagram. */
-export interface CarPose {
+interface CarPose {
   x: number;
   /** The time at which the diagram shows it. */
   y: LineSec;

@@ -28,12 +28,12 @@ export type LampTest = (
 ) => boolean | null | undefined;
 
 /** The lamps that stand for a run's rows. */
-export interface LampLink {
+interface LampLink {
   rows: readonly PlanRow[];
   liveGreen: LampTest;
 }
 
-export interface CoordBuildConfig {
+interface CoordBuildConfig {
   /** Junctions of the line. */
   N: number;
   C?: number;
@@ -59,7 +59,7 @@ export interface CoordBuildConfig {
   anchor?: number | null;
 }
 
-export interface CarStop extends MapStop {
+interface CarStop extends MapStop {
   /** Metres driven, and the place along the line. */
   s: number;
   d: number;
@@ -70,7 +70,7 @@ export interface CarStop extends MapStop {
   red: boolean;
 }
 
-export interface CarTrip extends MapTrip<CarStop> {
+interface CarTrip extends MapTrip<CarStop> {
   dir: Direction;
   /** Both hold the departure. */
   t0: ClockSec;
@@ -111,8 +111,7 @@ export interface CoordRun {
   carAt: typeof carAt;
 }
 
-export type CarPhase =
-  '待发车' | '驶入绿波' | '等红灯' | '行驶中' | '驶离最后一个路口' | '已驶出最后一个路口';
+type CarPhase = '待发车' | '驶入绿波' | '等红灯' | '行驶中' | '驶离最后一个路口' | '已驶出最后一个路口';
 
 export interface CarState {
   /** Place along the line. */

@@ -35,7 +35,7 @@ export interface SimTripConfig {
   liveGreen?: ((junction: number, dir: Direction, time: ClockSec) => boolean | null | undefined) | null;
 }
 
-export interface SimStop extends MapStop {
+interface SimStop extends MapStop {
   d: number;
   seg?: number;
   start?: true;

@@ -28,7 +28,7 @@ const BAND_COLOUR: Readonly<Record<Direction, string>> = { up: '#16a34a', down: 
 const STOP_PIXELS = 28;
 const DIRECTIONS = ['up', 'down'] as const;
 
-export interface SimConfig {
+interface SimConfig {
   map: LeafletMap;
   pts: readonly LatLng[];
   C: number;

@@ -34,14 +34,14 @@ import {
 } from './trip.ts';
 
 /** What all operations here share of a plan. */
-export interface TripBasis {
+interface TripBasis {
   C: number;
   rows: readonly PlanRow[];
   /** Where the first junction's cycle begins. */
   base: ClockSec;
 }
 
-export interface TripOptions {
+interface TripOptions {
   /** Metres from the first junction to each. */
   cum: readonly number[];
   segT?: SegmentTime;

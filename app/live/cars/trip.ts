@@ -65,7 +65,7 @@ export function segmentTime(
 }
 
 /** What a car does at one junction, and how it came there. */
-export interface Leg<T extends ClockSec | LineSec> {
+interface Leg<T extends ClockSec | LineSec> {
   idx: number;
   arr: T;
   leave: T;
@@ -146,7 +146,7 @@ export interface Trip {
 }
 
 /** What a plan was made from, kept on the map trip that it times. */
-export interface TripAlignment {
+interface TripAlignment {
   sig: string;
   dir: Direction;
   waits: number[];

@@ -210,7 +210,7 @@ export function greenBands(
   return html`<g clip-path="url(#${d.clip})">${sides}</g>`;
 }
 
-export interface TagKind {
+interface TagKind {
   /** Distance of its middle from the junction's line. */
   aside: number;
   height: number;

@@ -30,7 +30,7 @@ export const roomOf = (size?: DrawingSize): Room =>
 const NEAR = [-1, 0, 1];
 const STEPS = [10, 20, 30, 60, 120, 300, 600, 1200];
 
-export interface ComparisonOptions {
+interface ComparisonOptions {
   /** Seconds shown. */
   TOT?: number;
   showBand?: boolean;

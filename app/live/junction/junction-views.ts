@@ -12,7 +12,7 @@ import { SEGMENT_WORD } from '../signal/segments.ts';
 import { qvLiveState } from '../signal/signal.ts';
 
 /** What a view needs of a state; others than the live ones may bring their own. */
-export interface ShownState {
+interface ShownState {
   seg: LampSegment;
   remain: number | string;
   phase: { key?: string; label?: string; name?: string; lamps: LampMap; dir?: string };

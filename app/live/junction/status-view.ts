@@ -9,9 +9,9 @@ import { num } from '../../core/model/numbers.ts';
 import { qvClockText } from '../signal/clock.ts';
 import { qvLiveState } from '../signal/signal.ts';
 
-export type StatusRecord = Pick<ArchiveEntry, 'id' | 'name' | 'C' | 'los' | 'plan' | 'linePhases'>;
+type StatusRecord = Pick<ArchiveEntry, 'id' | 'name' | 'C' | 'los' | 'plan' | 'linePhases'>;
 
-export interface SpotStatusOptions {
+interface SpotStatusOptions {
   /** Begins the ids of the view's elements. */
   prefix?: string;
   typeLabel?: string;

@@ -14,7 +14,7 @@ import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
 import { qvLiveLamps } from '../signal/lamps.ts';
 import { type PhaseSpec, splitPhase } from '../signal/signal.ts';
 
-export interface AnimPhase {
+interface AnimPhase {
   key: string;
   time: number;
   green: number;

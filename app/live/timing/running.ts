@@ -22,7 +22,7 @@ import { solveDesign } from './anim-model.ts';
 import { entriesOf, issuesSchemes, type Place, placeOfEntry, timingAsIssued } from './line-timing.ts';
 import { noteWaves } from './wave-news.ts';
 
-export interface PhaseTiming {
+interface PhaseTiming {
   /** Cycle, s; 0 where there is no timing. */
   C: number;
   phases: PhaseSet;

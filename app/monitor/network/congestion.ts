@@ -24,13 +24,13 @@ const NEAR = 300;
 const JAMMED = 3;
 const RED = '#e74c3c';
 
-export interface WatchedJunction {
+interface WatchedJunction {
   name: string;
   lat: number;
   lng: number;
   lineName: string;
 }
-export interface CongestionEntry extends WatchedJunction {
+interface CongestionEntry extends WatchedJunction {
   status: number;
   statusText: string;
   statusColor: string;

@@ -7,7 +7,7 @@ export interface Box {
   width: number;
   height: number;
 }
-export interface Pixel {
+interface Pixel {
   x: number;
   y: number;
 }

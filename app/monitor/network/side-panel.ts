@@ -17,7 +17,7 @@ const MODES = {
     again: on('click', 'loadCongestionWarning', true),
   },
 };
-export type SideMode = keyof typeof MODES;
+type SideMode = keyof typeof MODES;
 
 export interface SideContent {
   stats: Markup;

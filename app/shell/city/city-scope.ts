@@ -20,7 +20,7 @@ const QV_CITY_KEY = 'qv-city';
 /** Groups of the organisation trees that are no place. */
 const QV_VIRTUAL_REGION = new Set(['未分配', '未分组', '未归属', '其他', '未知', '全部', '无']);
 
-export interface RememberedCity {
+interface RememberedCity {
   city: string;
   /** When it was chosen, in ms. */
   at: number;

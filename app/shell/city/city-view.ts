@@ -15,7 +15,7 @@ const QV_CITY_KEEP_KM = 40;
 /** Points whose middle lies farther away are not in the city. */
 const FIT_LIMIT_KM = 60;
 
-export interface FitOptions {
+interface FitOptions {
   /** The city that the points are taken to lie in. */
   city?: string;
   /** For a view of the city, when there is nothing to fit. */

@@ -18,7 +18,7 @@ import {
 import { moveMap } from '../maps.ts';
 
 /** The district that the maps are centred on. */
-export interface DistrictView extends DistrictItem {
+interface DistrictView extends DistrictItem {
   /** The city scope at the time of the choice. */
   city: string;
 }

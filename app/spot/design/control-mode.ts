@@ -20,7 +20,7 @@ import { leaveLostArterial, sourceLine } from './open-design.ts';
 
 type LineLink = Pick<Line, 'id' | 'name' | 'savedAt'>;
 
-export interface ArterialEligibility {
+interface ArterialEligibility {
   /** An arterial holds this junction, or the one that the design was opened from still exists. */
   ok: boolean;
   links: LineLink[];
@@ -29,7 +29,7 @@ export interface ArterialEligibility {
   lineName: string;
 }
 
-export interface ControlState {
+interface ControlState {
   mode: SpotDesign['ctrlMode'];
   /** Cycle that the arterial last sent, s; 0 for none. */
   lineC: number;

@@ -6,7 +6,7 @@ import { recordCity } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
 import { cityMap } from '../../shell/maps.ts';
 
-export interface CurrentLocation {
+interface CurrentLocation {
   lat: number;
   lng: number;
   from: 'city' | 'map';

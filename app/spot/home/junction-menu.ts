@@ -7,7 +7,7 @@ import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 
 /** `cur` means the current line, whatever line id comes with it. */
-export type JunctionScope = 'cur' | 'line';
+type JunctionScope = 'cur' | 'line';
 
 const WIDTH = 232;
 const HEIGHT = 124;

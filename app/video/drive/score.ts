@@ -8,7 +8,7 @@ const GRADES = [
   { from: 0, name: '待优化', colour: '#c0392b' },
 ] as const;
 
-export interface DriveScore {
+interface DriveScore {
   score: number;
   grade: (typeof GRADES)[number];
   trip: number;

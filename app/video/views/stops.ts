@@ -6,7 +6,7 @@ import { clockText } from '../texts.ts';
 
 type Stop = Partial<TrackStop>;
 /** The junction at which a vehicle stood, if there is a known one. */
-export type FindMatch = (stop: Stop) => Match | null;
+type FindMatch = (stop: Stop) => Match | null;
 
 const span = ({ startSec, endSec }: Stop): string => `${clockText(startSec)} → ${clockText(endSec)}`;
 
