@@ -182,7 +182,10 @@ test('a repeated search keeps its plan, one direction alone costs no weights, an
 
   // One direction alone was chosen for that arterial, not for the next one.
   await page.locator('#selDirection').selectOption('outbound', { force: true });
+  await openDetail(page);
   await page.evaluate(() => qv.addLine());
+  // Its junctions are laid on the map.
+  await expect.poll(() => page.locator('#mapContainer').isVisible()).toBe(true);
   await expect
     .poll(() => page.evaluate(() => [qv.state.direction, qv.weightText()]))
     .toEqual(['two-way', '50:50']);

@@ -136,6 +136,8 @@ const operations = {
 
   addLine(): void {
     const line = qv.qvBeginLine();
+    // Its junctions are laid on the map.
+    if (qv.configIsDetail()) qv.configBackToMap();
     qv.showToast(`已新建 ${line.name}：双击地图添加第一个路口`);
     tolerate('addLine', () => qv.configMap?.setView(qv.qvMapCenter(), 16));
     qv.qvWizOpen(2);
