@@ -19,6 +19,10 @@ test('an arterial laid with the wizard ends in the green wave that it claims', a
     await page.locator('#qvAddPtName').press('Enter');
   }
   await expect.poll(() => tile('已添加路口').innerText()).toBe('4');
+  // Checking them leaves the map in sight, and the wizard at hand.
+  await button('在地图上核对').click();
+  expect(await page.locator('#mapContainer').isVisible()).toBe(true);
+  await page.locator('#qvWizHd').getByText('配置向导').click();
   await button('下一步').click();
   expect(await page.locator('#qvWizBody select').inputValue()).toBe('东');
   await button('下一步').click();

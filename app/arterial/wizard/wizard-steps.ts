@@ -33,13 +33,13 @@ function choose(line: Line, count: number, saved: boolean): Markup {
     </div>`;
 }
 
-function place(line: Line, count: number): Markup {
+function place(count: number): Markup {
   return html`${heading('② 在地图上添加路口', html`在地图上<b>双击</b>每个路口的位置，逐个添加（单击不会添加）；拖动标记可微调位置。至少 2 个路口才能算绿波。`)}
     ${figures([count, '已添加路口'], [2, '最少要求'])}
     ${count < 2 ? warning(`还差 ${2 - count} 个路口。`) : good('路口数量已满足，可以继续下一步。')}
     <div class="wiz-ops">
       <button type="button" class="btn secondary"${on('click', 'qvWizAddPoint')}>＋ 路口（进入添加模式）</button>
-      <button type="button" class="btn"${on('click', 'configShowDetail', line.id)}>在地图上核对</button>
+      <button type="button" class="btn"${on('click', 'qvWizCheckMap')}>在地图上核对</button>
     </div>`;
 }
 
@@ -89,7 +89,7 @@ export function stepBody(step: number, line: Line, saved: boolean): Markup {
   const count = line.intersections.length;
   return [
     choose(line, count, saved),
-    place(line, count),
+    place(count),
     direct(line),
     phases(),
     step === 5 ? result(line, saved) : nothing,

@@ -16,6 +16,8 @@ import { changed, shows } from '../../core/kit/views.ts';
 
 const POSITION = 'qvWizPos';
 const MARGIN = 4;
+/** What the tabs take at the foot of the window. */
+const DOCK = 70;
 
 const wizard = { step: 1, total: 5, open: false, dragTs: undefined as number | undefined };
 
@@ -31,9 +33,11 @@ function enter(step: number): void {
     line.__autoOrdered = true;
     changed('line');
   }
-  // A line that was never optimised gets the best common cycle within the range of step 3.
+  // A line that was never optimised is tried at the best common cycle within the range of step 3. All views show that
+  // trial, but it is no plan before it is saved.
   if (step === 5 && !line.solutionAt && line.intersections.length >= 2) {
-    line.commonCycle = qv.searchAdaptiveCycle(line);
+    optimise(line, qv.searchAdaptiveCycle(line));
+    line.solutionAt = '';
     changed('line');
   }
 }
@@ -76,6 +80,13 @@ function replace(keep = false): void {
   if (box) qv.qvWizPlace(box.left, box.top, keep);
 }
 
+/** Leaves of the panel its title alone. */
+function fold(): void {
+  if (!wizard.open) return;
+  panel()?.classList.add('min');
+  replace();
+}
+
 const operations = {
   /** The line that the wizard shows: the one picked in the tree, else the current one. */
   qvWizLine(): Line {
@@ -107,9 +118,14 @@ const operations = {
     hide();
   },
 
-  /** Adding junctions needs the map. */
+  /** Adding junctions needs the map; the other steps make way for what is shown instead of it. */
   qvWizLeaveMap(): void {
+    const box = panel();
     if (wizard.step === 2) hide();
+    else if (wizard.open && box) {
+      fold();
+      qv.qvWizPlace(box.offsetLeft, innerHeight - DOCK - box.offsetHeight);
+    }
   },
 
   /** A click that only ends a drag does not fold the panel. */
@@ -168,6 +184,14 @@ const operations = {
     take();
     if (qv.configIsDetail()) qv.configBackToMap();
     after(160, () => qv.qvAddPtMode());
+  },
+
+  /** Shows the whole line on the map; a click on the folded panel's title goes on. */
+  qvWizCheckMap(): void {
+    take();
+    if (qv.configIsDetail()) qv.configBackToMap();
+    fold();
+    qv.drawRouteMap();
   },
 
   qvWizSetDir(dir: Heading): void {
