@@ -132,6 +132,8 @@ test('an entry keeps what the wizard did not change, and all of it when that is 
   for (const open of [true, false]) {
     await page.keyboard.press('Escape');
     expect([await wizard.isVisible(), asked.length]).toEqual([open, open ? 2 : 3]);
+    // The end of the page would lose as much.
+    expect(await page.evaluate(() => qv.anyDirty())).toBe(open);
   }
   expect(await stored()).toBe(before);
 

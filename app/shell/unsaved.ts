@@ -282,7 +282,7 @@ const operations = {
   /** Whether leaving the page would lose work. */
   anyDirty(): boolean {
     const editing = byId('lineDetailModal')?.classList.contains('open');
-    return !!(qv.qvSpotDirty() || (editing && qv.qvLineDirty()));
+    return !!(qv.qvSpotDirty() || (editing && qv.qvLineDirty()) || qv.archWizDirty());
   },
 };
 const table = { ...operations, qvSpotSigOf, lineSig };

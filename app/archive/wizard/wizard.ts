@@ -168,11 +168,16 @@ const operations = {
     for (const id of ['awCoverModal', 'awFinalModal', 'awTakenModal', WIZARD]) qv.qvCloseModal(id);
   },
 
+  /** Whether the wizard holds anything that the user has entered. */
+  archWizDirty(): boolean {
+    const w = openWizard();
+    return !!w && workIn(w) !== begun;
+  },
+
   /** Before "×" or Escape closes the wizard; false keeps it open. */
   archWizLeave(): boolean {
-    const w = openWizard();
-    const question = `路口「${w?.name || '未命名'}」的内容还没保存，关闭后将丢失。确定关闭吗？`;
-    if (w && workIn(w) !== begun && !confirm(question)) return false;
+    const question = `路口「${openWizard()?.name || '未命名'}」的内容还没保存，关闭后将丢失。确定关闭吗？`;
+    if (qv.archWizDirty() && !confirm(question)) return false;
     qv.archWizCancel();
     return true;
   },
