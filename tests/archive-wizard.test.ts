@@ -186,6 +186,38 @@ test('a junction of custom approaches is filed with the flows that were entered 
   expect(await page.evaluate(lanes)).toEqual(flows);
 });
 
+test('what was entered in the wizard outlives the end of the page, and is gone once the wizard is closed', async ({
+  open,
+}) => {
+  const { page } = await open();
+  const wizard = page.locator('#archWizModal');
+  const flow = wizard.getByLabel('北进口第1车道流量');
+  const begin = async () => {
+    await page.waitForFunction(() => typeof qv === 'object' && !!qv.qvCurrentUser());
+    await page.evaluate(() => qv.archiveNew());
+  };
+  await begin();
+  await wizard.locator('.main').click();
+  await page.locator('#awName').fill('云山路口');
+  await wizard.locator('.main').click();
+  await flow.fill('333');
+  await flow.press('Enter');
+  const asked: string[] = [];
+  page.on('dialog', (question) => {
+    asked.push(question.type());
+    void question.accept();
+  });
+  await page.reload();
+  await begin();
+  expect([await flow.inputValue(), await wizard.innerText()]).toEqual([
+    '333',
+    expect.stringContaining('第 3 步'),
+  ]);
+  await wizard.getByRole('button', { name: '取消' }).click();
+  await begin();
+  expect([await page.locator('#awLat').isVisible(), asked]).toEqual([true, ['beforeunload', 'confirm']]);
+});
+
 test('once the key of the map service is in order, the wizard finds the name that it was refused', async ({
   open,
 }) => {

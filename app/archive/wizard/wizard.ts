@@ -9,6 +9,7 @@ import { allowed } from '../../shell/rights.ts';
 import { switchTabThen } from '../../shell/unsaved.ts';
 import { archProvOfCity } from '../entries/regions.ts';
 import { confirmStep } from './confirm-step.ts';
+import { dropDraft, keepDraft, leftDraft } from './draft.ts';
 import { infoStep } from './info-step.ts';
 import { laneStep } from './lane-step.ts';
 import { openWizard, setWizard, WIZARD } from './open-wizard.ts';
@@ -79,9 +80,11 @@ function workIn(w: ArchWizState): string {
 let begun = '';
 
 function begin(w: ArchWizState): void {
-  setWizard(w);
-  qv.archWizStep(1);
+  const left = leftDraft(w.editId);
+  setWizard(left ?? w);
+  qv.archWizStep(left?.step ?? 1);
   begun = workIn(w);
+  if (left) keepDraft(left);
 }
 
 function closePopups(): void {
@@ -158,6 +161,7 @@ const operations = {
       qv.archWizDrawFlow();
       qv.archWizPeriodPhasePopRender();
     }
+    if (begun && qv.archWizDirty()) keepDraft(w);
   },
 
   /** Closes the wizard, whatever it holds. */
@@ -165,6 +169,8 @@ const operations = {
     closePopups();
     qv.archWizMapCleanup();
     setWizard(null);
+    begun = '';
+    dropDraft();
     for (const id of ['awCoverModal', 'awFinalModal', 'awTakenModal', WIZARD]) qv.qvCloseModal(id);
   },
 

@@ -1,0 +1,29 @@
+/** What has been entered in the wizard outlives the end of the page: a crash must not cost the work of five steps. */
+import { qv, tolerate } from '../../core/kit/registry.ts';
+import type { ArchWizState } from './wizard-state.ts';
+
+const PLACE = 'quilvane_v2_archive_wizard';
+
+interface Draft {
+  user?: string;
+  wizard: ArchWizState;
+}
+
+export function keepDraft({ hint, ...wizard }: ArchWizState): void {
+  const draft: Draft = { user: qv.qvCurrentUser()?.username, wizard };
+  tolerate(PLACE, () => localStorage.setItem(PLACE, JSON.stringify(draft)));
+}
+
+export const dropDraft = (): void => {
+  tolerate(PLACE, () => localStorage.removeItem(PLACE));
+};
+
+/** What the user has left unsaved of an entry, or of a new one, and wants to go on with. */
+export function leftDraft(editId?: string): ArchWizState | null {
+  const draft = tolerate(PLACE, () => JSON.parse(localStorage.getItem(PLACE) ?? 'null') as Draft | null);
+  if (!draft || draft.user !== qv.qvCurrentUser()?.username || draft.wizard.editId !== editId) return null;
+  const goOn = confirm(`路口「${draft.wizard.name || '未命名'}」上次填写的内容还没保存。继续填写吗？`);
+  // One that fails to open must not do so again.
+  dropDraft();
+  return goOn ? draft.wizard : null;
+}
