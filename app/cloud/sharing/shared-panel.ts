@@ -9,7 +9,7 @@ import type { DataRow } from '../tables.ts';
 import { qvArchDoc } from './creators.ts';
 import { peopleNow } from './people.ts';
 import { entryOf, ownCopy } from './shared-rows.ts';
-import { labelOf } from './visibility.ts';
+import { hidden, labelOf } from './visibility.ts';
 import './sharing.css';
 
 const DIALOG = 'qvSharedModal';
@@ -83,7 +83,8 @@ const operations = {
       const own = ownCopy(doc);
       copied.set(row, own.name);
       state.spotLedger.push(own);
-      // The copy takes its name, and so the other's entry leaves the list.
+      // The other's entry leaves the list: for the copy with its name by itself.
+      if (own.name !== nameOf(row)) hidden.rows.add(row.pk);
       qv.qvDataSync.applyShared();
       changed('archive');
     }
