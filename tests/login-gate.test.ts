@@ -210,6 +210,35 @@ test('an unsaved design outlives a start, a guest and the sign-in, and is still 
   expect(await page.evaluate(() => [qv.spotEnsure().phf, qv.qvSpotDirty()])).toEqual([0.81, true]);
 });
 
+test('whoever signs in next finds nothing that the other has written or loaded', async ({ open }) => {
+  const { page } = await open(atGate());
+  await signIn(page, '陆文涛');
+  await page.locator('#qvGate.hide').waitFor({ state: 'attached' });
+  await page.evaluate(() => {
+    qv.qvVaLoadDemo();
+    qv.addMessage('user', '周期多少');
+    void qv.aiSend('周期多少');
+  });
+  const left = () =>
+    page.evaluate(() => {
+      const text = (selector: string) => document.querySelector(selector)!.textContent!;
+      return [
+        text('#chatPanel').includes('周期多少'),
+        text('#tab-monitor').includes('周期多少'),
+        text('#vaSrc'),
+      ];
+    });
+  for (const [name, found] of [
+    ['陆文涛', [true, true, '栖峦样例 · analysis.json']],
+    ['Wang', [false, false, '未载入数据']],
+  ] as const) {
+    await page.click('#qvUserBar >> text=退出');
+    await signIn(page, name);
+    await page.locator('#qvGate.hide').waitFor({ state: 'attached' });
+    expect(await left()).toEqual(found);
+  }
+});
+
 test('the login dialog leaves the keyboard to who already types the password', async ({ open }) => {
   const { page } = await open(atGate());
   await page.click('#qvGateGuestBtn');

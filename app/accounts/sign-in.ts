@@ -86,8 +86,6 @@ const operations = {
     qv.qvApplyPageAccess();
     page.__qvRegionLock = null;
     qv.qvDataSync.onLogout();
-    // Whoever comes next doesn't read on.
-    attempt('aiNewChat');
     qv.showToast('已退出登录');
   },
 

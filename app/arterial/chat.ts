@@ -1,5 +1,5 @@
 /** The panel "AI 配置助手": short Chinese commands and quick buttons for the current line and its settings. */
-import { byId, html, type Markup } from '../core/kit/markup.ts';
+import { byId, html, type Markup, show } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
 import { changed } from '../core/kit/views.ts';
@@ -226,6 +226,12 @@ const operations = {
     if (!panel) return;
     panel.hidden = !panel.hidden;
     if (!panel.hidden) byId('chatInput')?.focus();
+  },
+
+  /** Leaves the greeting alone. */
+  clearChat(): void {
+    for (const message of document.querySelectorAll('#chatMessages > :not(:first-child)')) message.remove();
+    show(byId('chatPanel'), false);
   },
 
   addMessage(from: 'system' | 'user', message: Markup | string): void {

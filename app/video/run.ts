@@ -1,6 +1,6 @@
 /** The automatic analysis: reads the recording's overlay and shows the trip that it tells of. */
 import { offerFile } from '../core/kit/download.ts';
-import { byId, setText, show } from '../core/kit/markup.ts';
+import { byId, html, put, setText, show } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
 import { buildKml, KML_TYPE } from './drive/kml.ts';
 import { placesOf } from './drive/read-analysis.ts';
@@ -11,7 +11,7 @@ import type { OcrKernel } from './reading/ocr-kernel.ts';
 import { INTERVAL, type Reading, readTrip } from './reading/read-trip.ts';
 import { openRecording } from './reading/recording.ts';
 import { mergedList, tab } from './state.ts';
-import { clockText } from './texts.ts';
+import { clockText, MERGE_HINT } from './texts.ts';
 
 let running = false;
 /** The files of the last successful run. */
@@ -88,9 +88,15 @@ function checked({ samples: read, brokenAt }: Reading): TrackSample[] {
 async function analyse({ name, file }: { name: string; file: File }): Promise<void> {
   progress(3, '加载本地识别内核…');
   reveal('vaProg');
+  const { files } = tab;
   const kernel = await recogniser();
   progress(8, '读取视频…');
-  const samples = checked(await readVideo(file, kernel));
+  const reading = await readVideo(file, kernel);
+  if (tab.files !== files) {
+    show(byId('vaProg'), false);
+    return;
+  }
+  const samples = checked(reading);
   progress(94, '计算轨迹与统计…');
   const analysis = computeAnalysis(samples, INTERVAL);
   lastKml = buildKml(analysis);
@@ -128,6 +134,23 @@ const operations = {
       running = false;
       button.disabled = false;
     }
+  },
+
+  /** Recordings and trips are their user's alone: whoever comes next begins with an empty tab. */
+  qvVaClear(): void {
+    lastKml = lastJson = '';
+    Object.assign(tab, { files: [], sel: -1, data: null, src: '', coords: [], coordsFromKml: false });
+    for (const id of ['vaProg', 'vaAutoDone', 'vaDlRow']) show(byId(id), false);
+    byId('vaRemarks')?.replaceChildren();
+    put(byId('vaMergeTxt'), html`${MERGE_HINT}`);
+    setText('vaSrc', '未载入数据');
+    qv.qvVaSelect(-1);
+    qv.qvVaRenderStats();
+    qv.qvVaRenderStops();
+    qv.qvVaRenderSegments();
+    qv.qvVaRenderChart();
+    qv.qvVaEvaluate();
+    qv.qvVaClearMap();
   },
 
   qvVaDownloadKML(): void {

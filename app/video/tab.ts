@@ -4,7 +4,7 @@ import { file, files, on } from '../core/kit/events.ts';
 import { byId, html, type Markup, setText, show } from '../core/kit/markup.ts';
 import { define } from '../core/kit/registry.ts';
 import { tab } from './state.ts';
-import { LOCAL_TOOL } from './texts.ts';
+import { LOCAL_TOOL, MERGE_HINT } from './texts.ts';
 import { speedChart } from './views/chart.ts';
 import { tripFigures } from './views/figures.ts';
 import { fileList } from './views/file-list.ts';
@@ -27,7 +27,7 @@ const recordings = html`<h3 class="section-title">① 按顺序上传录像</h3>
     <button type="button" class="btn small"${on('click', 'qvVaRemoveSel')}>移除选中</button>
   </div>
   <button type="button" class="btn"${on('click', 'qvVaMerge')}>② 合并为标准录像（多段时）</button>
-  <p id="vaMergeTxt" class="hint" role="status">单段录像可直接自动解析；多段录像请先合并（可选）。</p>`;
+  <p id="vaMergeTxt" class="hint" role="status">${MERGE_HINT}</p>`;
 
 const analysis = html`<h3 class="section-title">③ 自动解析</h3>
   <p class="hint">上传录像后点下方按钮，平台会自动识别画面中的时间、GPS 与速度，生成轨迹、停车段和干线评价，无需手工导入文件。识别在内网本地完成，视频不上传云端。</p>

@@ -76,11 +76,17 @@ function showTrack(map: LeafletMap): void {
 }
 
 const operations = {
-  qvVaRenderMap(): void {
-    const map = openMap();
-    if (!map) return;
+  qvVaClearMap(): void {
     for (const layer of [lineLayer, stopLayer, pointLayer]) layer?.remove();
     lineLayer = stopLayer = pointLayer = null;
+    show(byId('vaMapHint'), true);
+    show(byId('vaLegend'), false);
+  },
+
+  qvVaRenderMap(): void {
+    qv.qvVaClearMap();
+    const map = openMap();
+    if (!map) return;
     drawTrackLine(map, tab.coords.length || !tab.data ? tab.coords : placesOf(tab.data));
     drawStops(map);
   },

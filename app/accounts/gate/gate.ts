@@ -1,7 +1,7 @@
 /** The login gate: covers the page at every start and after every sign-out, until somebody signs in or looks as a guest. */
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, setText } from '../../core/kit/markup.ts';
-import { define, qv, tolerate, wrap } from '../../core/kit/registry.ts';
+import { attempt, define, qv, tolerate, wrap } from '../../core/kit/registry.ts';
 import { settings } from '../../core/kit/settings.ts';
 import { after } from '../../core/kit/time.ts';
 import { page, whenReady } from '../../core/work/page.ts';
@@ -133,6 +133,10 @@ function closeDialogs(): void {
 function enters(id: string): void {
   if (last && id !== last) {
     closeDialogs();
+    // Nor does he read on in what the other has written and loaded.
+    for (const name of ['aiNewChat', 'clearChat', 'qvVaClear'] as const) attempt(name);
+    const drafts = document.querySelectorAll<HTMLInputElement>('#monitorAiInput, #chatInput');
+    for (const draft of drafts) draft.value = '';
     for (const dialog of document.querySelectorAll('.modal.open')) dialog.classList.remove('open');
   }
   last = id;
