@@ -127,7 +127,7 @@ const toolbar = html`<div class="spot-toolbar">
   </div></div>
   <div class="spot-ops">
     <div class="spot-top-ops">
-      <button type="button" class="btn main"${on('click', 'spotCalcFromUI')}>计算单点配时</button>
+      <button type="button" class="btn main"${on('click', 'spotCalcFromUI', true)}>计算单点配时</button>
       <button type="button" class="btn secondary" title="按路口名称归档当前配时方案，供以后自动载入与绿波干线设计调用"${on('click', 'spotLedgerSave')}>💾 保存到路口台账</button>
       <button type="button" class="btn" title="把当前单点配时按同名路口写入干线，供绿波设计调用"${on('click', 'spotToLineSync')}>⇄ 同步到干线</button>
     </div>

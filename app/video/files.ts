@@ -1,7 +1,8 @@
 /** The recordings that the user picked, in driving order. */
-import { byId, put, show } from '../core/kit/markup.ts';
+import { byId, html, put, show } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
 import { mergedList, type Recorded, tab } from './state.ts';
+import { MERGE_HINT } from './texts.ts';
 import { fileList } from './views/file-list.ts';
 
 const isVideo = ({ name, type }: File): boolean =>
@@ -12,6 +13,11 @@ function draw(): void {
   show(byId('vaMergeUse'), !!mergedList());
 }
 
+function listChanged(): void {
+  if (byId('vaMergeRefusal')) put(byId('vaMergeTxt'), html`${MERGE_HINT}`);
+  draw();
+}
+
 const operations = {
   qvVaAddFiles(picked: Iterable<File> | null | undefined): void {
     const given = [...(picked ?? [])];
@@ -20,7 +26,7 @@ const operations = {
     for (const file of taken)
       tab.files.push({ name: file.name || `视频${tab.files.length + 1}`, size: file.size, file });
     if (tab.sel < 0 && tab.files.length) tab.sel = 0;
-    draw();
+    listChanged();
     qv.showToast(`已加入 ${taken.length} 段录像，共 ${tab.files.length} 段`);
   },
 
@@ -35,14 +41,14 @@ const operations = {
     if (!files[sel] || !files[to]) return;
     [files[sel], files[to]] = [files[to], files[sel]];
     tab.sel = to;
-    draw();
+    listChanged();
   },
 
   qvVaRemoveSel(): void {
     if (!tab.files[tab.sel]) return;
     tab.files.splice(tab.sel, 1);
     tab.sel = Math.min(tab.sel, tab.files.length - 1);
-    draw();
+    listChanged();
   },
 
   qvVaFiles: (): Recorded[] => tab.files,

@@ -9,7 +9,7 @@ import { computeAnalysis, type TrackSample } from './drive/track.ts';
 import { holdMerged } from './joining/merged-files.ts';
 import type { OcrKernel } from './reading/ocr-kernel.ts';
 import { INTERVAL, type Reading, readTrip } from './reading/read-trip.ts';
-import { openRecording } from './reading/recording.ts';
+import { openRecording, type PictureSize } from './reading/recording.ts';
 import { mergedList, tab } from './state.ts';
 import { clockText, MERGE_HINT } from './texts.ts';
 
@@ -61,22 +61,29 @@ async function chosenVideo(): Promise<{ name: string; file: File; release?: () =
   return files[0];
 }
 
-async function readVideo(file: File, { recognizeText }: OcrKernel): Promise<Reading> {
+async function readVideo(file: File, { recognizeText }: OcrKernel): Promise<Reading & PictureSize> {
   const recording = await openRecording(file);
+  const { width, height } = recording;
   try {
-    return await readTrip(recording, recognizeText, (done, text) =>
+    const reading = await readTrip(recording, recognizeText, (done, text) =>
       progress(8 + Math.round(done * 84), text),
     );
+    return { ...reading, width, height };
   } finally {
     recording.close();
   }
 }
 
-function checked({ samples: read, brokenAt }: Reading): TrackSample[] {
+/** Larger pictures mostly bear larger letters, which reach beyond the rows that are read. */
+const READ_WIDTH = 960;
+
+function checked({ samples: read, brokenAt, width, height }: Reading & PictureSize): TrackSample[] {
   const samples = withoutStrays(read);
   if (!samples.length) throw new Error('视频读取失败');
-  if (samples.every(({ lat }) => lat === null))
-    throw new Error('未识别到 GPS 位置，请确认画面左上角印有时间、经纬度与车速');
+  if (samples.every(({ lat }) => lat === null)) {
+    const large = width > READ_WIDTH ? `（字高约 18 像素；本录像为 ${width}×${height}，字可能过大）` : '';
+    throw new Error(`未识别到 GPS 位置，请确认画面左上角印有时间、经纬度与车速${large}`);
+  }
   if (brokenAt !== null) remark(`录像在 ${clockText(brokenAt)} 处中断，只解析到此处`);
   const leap = leapIn(samples);
   if (leap !== null)

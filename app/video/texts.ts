@@ -3,6 +3,8 @@
 /** A program of its own that does the same without a browser; it doesn't come with this one. */
 export const LOCAL_TOOL = 'tools/video_track_analyze --video 第1段.mp4 第2段.mp4 --merge';
 
+export const MERGE_HINT = '单段录像可直接自动解析；多段录像请先合并（可选）。';
+
 const MISSING = '—';
 const two = (n: number): string => String(n).padStart(2, '0');
 

@@ -99,23 +99,17 @@ export const nameWidth = (name: string): number =>
 /** A junction's chip: whole or with the name alone beside its lamp's foot, the name below it, or none. */
 export type ChipForm = 'whole' | 'name' | 'below' | 'none';
 
-const CHIP = { aside: 12, height: 20, padding: 14, dot: 11, word: 38 };
+const CHIP = { aside: 12, height: 20, padding: 14, dot: 11, word: 38, maxWidth: 160 };
 
 export function placeChips(chips: readonly { foot: Pixel; name: string }[], room: Room): ChipForm[] {
   return chips.map(({ foot: { x, y }, name }) => {
-    const { aside, height, padding, dot, word } = CHIP;
-    const text = nameWidth(name) + padding;
-    const beside = (form: ChipForm, width: number) => ({
-      form,
-      width,
-      height,
-      x: x + aside + width / 2,
-      y: y - 1 - height / 2,
-    });
+    const { aside, height, padding, dot, word, maxWidth } = CHIP;
+    const text = Math.min(maxWidth, nameWidth(name) + padding);
+    const beside = (form: ChipForm, wanted: number) => {
+      const width = Math.min(maxWidth, wanted);
+      return { form, width, height, x: x + aside + width / 2, y: y - 1 - height / 2 };
+    };
     const below = { form: 'below' as const, width: text, height, x, y: y + 8 + height / 2 };
-    return (
-      room.find([beside('whole', Math.min(160, text + dot + word)), beside('name', text + dot), below])
-        ?.form ?? 'none'
-    );
+    return room.find([beside('whole', text + dot + word), beside('name', text + dot), below])?.form ?? 'none';
   });
 }

@@ -44,7 +44,8 @@ let places: Place[] = [];
 /** Where lines and junctions lie. */
 let all: LatLng[] = [];
 
-const LABEL_HEIGHT = 20;
+/** As `.mon-label` draws a name; the whole of a longer one is in its line's tooltip. */
+const LABEL = { height: 20, maxWidth: 160 };
 const LEGEND = '.monitor-map-legend';
 /** The map shows the whole city, as it does when the tab is entered: nobody has moved it since. */
 let isWhole = false;
@@ -148,8 +149,8 @@ function arrangeNames(map: LeafletMap): void {
   const room = roomAmongLamps(map);
   const labels = corridors.map(({ points, name }) => ({
     points: points.map((at) => map.latLngToContainerPoint(at)),
-    width: 16 + nameWidth(name),
-    height: LABEL_HEIGHT,
+    width: Math.min(LABEL.maxWidth, 16 + nameWidth(name)),
+    height: LABEL.height,
   }));
   placeLabels(labels, room).forEach((at, i) => {
     const corridor = corridors[i];

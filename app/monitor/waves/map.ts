@@ -252,13 +252,14 @@ const operations = {
       qv.solmonCloseTsdp();
       Object.assign(picked, { lineId: null, plan: -1 });
     }
+    // They stand under the map and take their room from it, which must be known before it is fitted.
+    qv.solmonResults();
     const map = qv.initSolutionMap();
     map?.closePopup();
     const points = qv.solmonRedraw();
     const fit = { maxZoom: 16, padding: 34, zoom: 13, limitKm: 80, rise: picked.lineId ? 90 : 34 };
     if (map && points.length)
       qv.qvMapFit(map, points, { ...fit, free: freePart(map, '.qv-legend, #qvSolSimHud') });
-    qv.solmonResults();
   },
 
   /** The figures of the picked arterial, else of the current one. */

@@ -86,6 +86,14 @@ function fillToolbar(committed = false): void {
   show(byId('spotAddArmBtn'), custom);
 }
 
+/** In a low window they lie out of sight below the drawings. */
+function revealResults(): void {
+  const results = document.querySelector('.spot-timing');
+  const foot = byId('spotCalc')?.getBoundingClientRect().bottom ?? 0;
+  if (results && results.getBoundingClientRect().top > foot - 60)
+    results.scrollIntoView({ block: 'nearest' });
+}
+
 const operations = {
   /** Shows the open design in every control and drawing of the design view. */
   renderSpot(): void {
@@ -114,9 +122,11 @@ const operations = {
     return s;
   },
 
-  spotCalcFromUI(): void {
+  /** Whoever presses the button wants to see the results. */
+  spotCalcFromUI(isAsked = false): void {
     qv.spotPullParams();
     edited();
+    if (isAsked) revealResults();
   },
 
   onSpotParamChange(): void {

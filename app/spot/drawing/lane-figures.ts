@@ -108,9 +108,9 @@ export function laneFigures(drawing: Drawing, approach: Approach): Markup {
   return html`${approach.lanes.map((item, i) => lane(drawing, approach, item, i))}`;
 }
 
-/** Beside a custom approach's first lanes its other buttons take the place. */
+/** Clear of the road's name on the centre line; beside a custom approach's first lanes also of its other buttons. */
 export const addLaneX = ({ lanes, custom }: Approach): number =>
-  278 - 12 * Math.max(lanes.length, custom < 0 ? 0 : 3);
+  278 - 12 * Math.max(lanes.length, custom < 0 ? 2 : 3);
 
 export function addLaneButton(drawing: Drawing, approach: Approach): Markup | false {
   const { ref, label, lanes } = approach;

@@ -14,6 +14,9 @@ function say(status: Markup): void {
   put(byId('vaMergeTxt'), status);
 }
 
+/** Why this list can't be merged; another one may. */
+const refuse = (reason: Markup): void => say(html`<span id="vaMergeRefusal">${reason}</span>`);
+
 /** The merged video takes the place of the last one. */
 function keep(video: MergedVideo, files: readonly Recorded[]): void {
   const { merged, mergedUrl } = tab;
@@ -28,7 +31,7 @@ const operations = {
   async qvVaMerge(): Promise<void> {
     const files = [...tab.files];
     if (files.length < 2) {
-      say(html`至少选择 2 段录像后合并（当前 ${files.length} 段）。`);
+      refuse(html`至少选择 2 段录像后合并（当前 ${files.length} 段）。`);
       return;
     }
     say(html`正在加载浏览器内合并组件…（首次较慢，请稍候）`);
@@ -47,7 +50,7 @@ const operations = {
         ${video.broken.map(({ part, brokenAt }) => html`<br><em>第 ${part} 段「${files[part - 1].name}」在 ${clockText(brokenAt)} 处中断，已合并到此处。</em>`)}`);
       qv.showToast(`合并完成${mergedList() ? '，可以开始自动解析' : ''}`);
     } catch (error) {
-      say(
+      refuse(
         html`⚠ 浏览器内合并不可用：${reasonOf(error)}<br>请改用本地工具（更稳）：<code>${LOCAL_TOOL}</code>`,
       );
       qv.showToast('浏览器合并不可用，请用本地工具合并', 'error');

@@ -6,7 +6,13 @@ const SEEK_MS = 3000;
 /** A picture may be so much older than the moment that was asked for. */
 const LAG_SEC = 1;
 
-export interface Recording<Picture = HTMLVideoElement> {
+/** In pixels. */
+export interface PictureSize {
+  width: number;
+  height: number;
+}
+
+export interface Recording<Picture = HTMLVideoElement> extends PictureSize {
   /** Seconds, as the file states them. */
   duration: number;
   /** The picture at a time in seconds, or where the recording breaks off before it. */
@@ -57,7 +63,7 @@ export async function openRecording(file: Blob): Promise<Recording> {
     throw error;
   }
 
-  const { duration } = video;
+  const { duration, videoWidth: width, videoHeight: height } = video;
   /** When the picture that the video shows was taken. */
   let taken = 0;
   /** False when the picture didn't come in time. */
@@ -73,6 +79,8 @@ export async function openRecording(file: Blob): Promise<Recording> {
   };
   return {
     duration,
+    width,
+    height,
     async frameAt(t) {
       const isOld = (await seek(t)) && taken < t - LAG_SEC;
       // Past the end of the data each seek succeeds and shows the last picture again.
