@@ -67,6 +67,22 @@ test('three dialogs stack, can be dragged to each edge and come back centred', a
   ]);
 });
 
+test('Escape ends a dialog first, then the panel below, but not while the user writes beside it', async ({
+  open,
+}) => {
+  const { page } = await open();
+  const chat = page.locator('#chatPanel');
+  await page.locator('#chatToggle').press('Enter');
+  await openLong(page, 'above');
+  await page.keyboard.press('Escape');
+  expect([await panel(page, 'above').isVisible(), await chat.isVisible()]).toEqual([false, true]);
+  await page.locator('#monitorAiInput').press('Escape');
+  expect(await chat.isVisible()).toBe(true);
+  await page.locator('#chatInput').press('Escape');
+  expect(await chat.isVisible()).toBe(false);
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe('chatToggle');
+});
+
 test('the last button of a long dialog stays above the dock, however high that is', async ({ open }) => {
   const { page } = await open({ size: [1100, 680] });
   await openLong(page, 'long');

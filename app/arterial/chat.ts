@@ -224,6 +224,7 @@ const operations = {
   toggleChat(): void {
     const panel = byId('chatPanel');
     if (!panel) return;
+    if (panel.contains(document.activeElement)) byId('chatToggle')?.focus();
     panel.hidden = !panel.hidden;
     if (!panel.hidden) byId('chatInput')?.focus();
   },

@@ -218,10 +218,24 @@ function goRound(e: KeyboardEvent): void {
   (e.shiftKey ? last : first)?.focus();
 }
 
-/** Escape is the "×" of the uppermost dialog, with whatever that asks first. */
+/**
+ * What ends a panel that is no dialog is marked `data-escape`. Who writes beside it means something else by the key.
+ */
+function endOfPanel(): HTMLElement | undefined {
+  if (gateShown()) return undefined;
+  const ends = [...document.querySelectorAll<HTMLElement>('[data-escape]')].filter((el) =>
+    el.checkVisibility(),
+  );
+  const at = document.activeElement;
+  const own = ends.find((el) => el.closest('[id]')?.contains(at));
+  return own ?? (at?.matches('input, select, textarea') ? undefined : ends.at(-1));
+}
+
+/** Escape is the "×" of the uppermost dialog, with whatever that asks first, else that of a panel. */
 function closeUppermost(e: KeyboardEvent): void {
   if (e.key !== 'Escape' || e.isComposing || e.defaultPrevented) return;
-  const close = uppermost()?.querySelector<HTMLElement>(CLOSE);
+  const dialog = uppermost();
+  const close = dialog ? dialog.querySelector<HTMLElement>(CLOSE) : endOfPanel();
   if (!close) return;
   e.preventDefault();
   close.click();

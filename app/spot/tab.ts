@@ -25,7 +25,7 @@ const home = html`<div id="spotHome">
     <footer id="spotPickBar" hidden>
       <span>拖动地图上的标记到路口实际位置，再点「确定」创建路口</span>
       <button type="button" class="btn small main"${on('click', 'spotPickConfirm')}>✓ 确定</button>
-      <button type="button" class="btn small"${on('click', 'spotPickCancel')}>取消</button>
+      <button type="button" class="btn small" data-escape${on('click', 'spotPickCancel')}>取消</button>
     </footer>
   </section>
   <section class="panel column">

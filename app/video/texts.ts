@@ -19,5 +19,3 @@ export function clockText(seconds: number | undefined): string {
 export function figureText(value: number | undefined, decimals = 0): string {
   return value?.toFixed(decimals) ?? MISSING;
 }
-
-export const MERGE_HINT = '单段录像可直接自动解析；多段录像请先合并（可选）。';

@@ -7,7 +7,7 @@ import { grades } from '../grades.ts';
 const popup = html`<section id="solmonTsdp" class="column" aria-labelledby="solmonTsdpTitle" hidden>
   <header class="ruled"><h2 class="panel-title" id="solmonTsdpTitle">实时时距图</h2>
     <span class="tag ok" title="按系统时钟实时推进，打开即播放；下方可暂停 / 逐秒回看">实时运行</span>
-    <button type="button" class="close-btn" aria-label="关闭"${on('click', 'solmonCloseTsdp')}>×</button></header>
+    <button type="button" class="close-btn" aria-label="关闭" data-escape${on('click', 'solmonCloseTsdp')}>×</button></header>
   <div class="sol-body column-body">
     <div id="solSummary" class="brief"></div>
     <p class="banner info"><span><b>相位差与搭接相位试算在「干线优化」</b> 监控页只看实时运行状态；进「干线优化」可试算相位差、搭接组合，同一页看到试算时距图，满意后再保存方案。</span>

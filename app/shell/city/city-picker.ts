@@ -138,7 +138,7 @@ const operations = {
     panel.setAttribute('aria-label', '选择城市');
     put(
       panel,
-      html`<div class="cp-search"><input type="search" class="field" id="cityPickerSearch" autocomplete="off" placeholder="${SEARCH_HINT}" aria-label="${SEARCH_HINT}"${on('input', 'onCitySearch', value)}></div>
+      html`<div class="cp-search"><input type="search" class="field" id="cityPickerSearch" autocomplete="off" placeholder="${SEARCH_HINT}" aria-label="${SEARCH_HINT}"${on('input', 'onCitySearch', value)}${on('enterkey', 'onCityEnter')}></div>
         <div class="cp-body"><div class="cp-provinces" id="cityPickerProvinces"></div><div class="cp-cities" id="cityPickerCities"></div></div>
         <div class="cp-foot"><span id="cityPickerLabel"></span><button type="button" class="btn small"${on('click', 'closeCityPicker')}>关闭</button></div>`,
     );
@@ -208,6 +208,12 @@ const operations = {
     clearSearch();
     qv.renderCityPicker();
     byId('cityPickerCities')?.scrollTo(0, 0);
+  },
+
+  /** Takes what the search has left, once that is a single one. */
+  onCityEnter(): void {
+    const found = byId('cityPickerCities')?.querySelectorAll<HTMLElement>('.cp-item');
+    if (cityPickerKeyword.trim() && found?.length === 1) found[0].click();
   },
 
   onCitySearch(text: string): void {
