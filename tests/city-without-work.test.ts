@@ -61,9 +61,18 @@ test('a dialog with a map closes while the map is zooming', async ({ open }) => 
   const { page } = await open();
   await page.evaluate(() => qv.archiveGotoNew());
   const map = page.locator('#archWizMap');
-  await map.getByTitle('放大').click();
-  await map.locator('.leaflet-zoom-anim').waitFor({ state: 'attached' });
-  await page.evaluate(() => qv.archWizCancel());
+  await map.evaluate(async (element) => {
+    const zooming = new Promise<void>((begun) => {
+      new MutationObserver((_, watch) => {
+        if (!element.querySelector('.leaflet-zoom-anim')) return;
+        watch.disconnect();
+        begun();
+      }).observe(element, { subtree: true, attributeFilter: ['class'] });
+    });
+    element.querySelector<HTMLElement>('[title="放大"]')!.click();
+    await zooming;
+    qv.archWizCancel();
+  });
   await page.waitForTimeout(600);
   expect(await map.isVisible()).toBe(false);
 });

@@ -1,4 +1,5 @@
 /** Real kills: the browser, the host, or both end at any moment while the user works, and start again. */
+import type { ChildProcess } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -6,6 +7,7 @@ import type { Page } from 'playwright-core';
 import { afterEach, expect, test } from 'vitest';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { kill, killAll, type OwnBrowser, said, start, startBrowser } from './processes.ts';
+import { storedParts } from './stored-parts.ts';
 
 declare const qv: Registry;
 
@@ -24,6 +26,11 @@ async function openBrowser(address: string): Promise<OwnBrowser> {
   return opened;
 }
 
+async function startHost(): Promise<{ host: ChildProcess; address: string }> {
+  const host = start(process.execPath, [join(root, 'build', 'serve.js')], env);
+  return { host, address: await said(host, /http:\S+/) };
+}
+
 const EDITS_A_SECOND = 50;
 
 /** The user never pauses: the line's name counts the changes. A slow machine makes fewer of them. */
@@ -37,10 +44,6 @@ const typeOn = (page: Page) =>
 const lastEdit = async (page: Page) => Number(await page.evaluate(() => qv.qvCurLine().name));
 
 test('a kill at any moment costs at most the last second', async () => {
-  const startHost = async () => {
-    const host = start(process.execPath, [join(root, 'build', 'serve.js')], env);
-    return { host, address: await said(host, /http:\S+/) };
-  };
   let { host, address } = await startHost();
   let work = await openBrowser(address);
   for (const victims of ['browser', 'both', 'host first']) {
@@ -58,3 +61,22 @@ test('a kill at any moment costs at most the last second', async () => {
       .toBeLessThan(EDITS_A_SECOND);
   }
 }, 180_000);
+
+test('a browser that has dropped its local storage shows the work and its city as they were', async () => {
+  const { address } = await startHost();
+  const { page, child } = await openBrowser(address);
+  await page.evaluate(() => {
+    qv.onCityChange('福州市');
+    qv.state.spotLedger[0].plan!.yellow = 2;
+    dispatchEvent(new KeyboardEvent('keyup'));
+  });
+  const stored = async () => [...(await storedParts(page)).values()].join();
+  await expect.poll(stored).toMatch(/"yellow":2\b/);
+  await expect.poll(stored).toContain('福州市');
+  await kill(child);
+  rmSync(join(home, 'profile', 'Default', 'Local Storage'), { recursive: true });
+
+  const next = await openBrowser(address);
+  const seen = () => next.page.evaluate(() => [qv.state.city, qv.state.spotLedger[0]?.plan?.yellow]);
+  await expect.poll(seen).toEqual(['福州市', 2]);
+}, 90_000);

@@ -160,7 +160,7 @@ test('while nothing can be written a notice stays, closing asks first, and then 
   await notice.getByText('无法保存').waitFor();
   await notice.getByText('最新改动已在数据服务中').waitFor();
   await page.evaluate(() => qv.saveCurrentPlanExec());
-  await page.locator('#toast').getByText('（尚未写入磁盘）').waitFor();
+  await expect.poll(() => page.locator('#toastMsg').textContent()).toContain('（尚未写入磁盘）');
   await storage({ database: false, local: false });
   await page.mouse.click(700, 400);
   const asked = page.waitForEvent('dialog');

@@ -3,6 +3,7 @@ import { html } from '../core/kit/markup.ts';
 import { define, qv, tolerate } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
 import { page } from '../core/work/page.ts';
+import { isFromParts } from '../core/work/persistence.ts';
 import { state } from '../core/work/state.ts';
 import { DEFAULT_CITY } from '../geo/cities.ts';
 
@@ -10,15 +11,17 @@ const YELLOW_DONE = 'qvYlw3v1';
 let yellowDone = false;
 
 const operations = {
-  /** Once in a storage's life: yellow times of 2 s become 3 s. Those set afterwards stay. */
+  /**
+   * Once in a storage's life: yellow times of 2 s become 3 s. Those set afterwards stay, also where local storage has
+   * been dropped: what the database holds has been through this.
+   */
   qvYlwMigrate(): void {
     if (yellowDone) return;
     yellowDone = true;
     tolerate('qvYlwMigrate', () => {
       if (localStorage.getItem(YELLOW_DONE) === '1') return;
-      for (const design of [state.spot, ...state.spotLedger.map((entry) => entry.plan)]) {
-        if (Number(design?.yellow) === 2) design!.yellow = 3;
-      }
+      const designs = isFromParts() ? [] : [state.spot, ...state.spotLedger.map((entry) => entry.plan)];
+      for (const design of designs) if (Number(design?.yellow) === 2) design!.yellow = 3;
       localStorage.setItem(YELLOW_DONE, '1');
     });
   },

@@ -248,7 +248,6 @@ function start(): void {
   document.addEventListener('dblclick', centerAgain, true);
   document.addEventListener('click', schedule, true);
   document.addEventListener('keydown', closeUppermost);
-  document.addEventListener('keydown', goRound);
   addEventListener('resize', () => tolerate('qvFitOpenOverlays', scan));
   qv.qvLiftOverlays();
   scan();
@@ -287,5 +286,7 @@ declare module '../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  // Also while the page is still being made behind the gate.
+  document.addEventListener('keydown', goRound);
   whenReady('overlays', start);
 }

@@ -8,7 +8,6 @@ import { seedHash, WORK } from './seed-rules.ts';
 
 /** The package's hash, and the time of the parts in the database that hold the same; "+" when it holds more. */
 export const MARK = 'qv-work-hash';
-const NO_PACKAGE = 'none';
 /** Begins the mark of a package that the user himself has put in the place of his work. */
 export const CHOSEN = 'chosen';
 /** Stands in local storage while a page is open, and as a cookie until the browser ends. */
@@ -53,12 +52,13 @@ export function isPackageReplaced(): boolean {
 }
 
 /**
- * Whether the database has to be asked before the page begins: the work was too large for a package, or the browser
- * ended while a page was open, so that the package may be an old one.
+ * Whether the database has to be asked before the page begins: there is no package, because the work was too large for
+ * one or the browser has dropped its local storage, or the browser ended while a page was open, so that the package may
+ * be an old one.
  */
 export function mustAskFirst(): boolean {
   const wasKilled = localStorage.getItem(OPEN) !== null && !document.cookie.includes(OPEN);
-  return wasKilled || readMark() === NO_PACKAGE;
+  return wasKilled || !localStorage.getItem(WORK);
 }
 
 export function markOpen(open: boolean): void {
@@ -90,12 +90,7 @@ export function writePackage(text: string, at: number, ahead: boolean): void {
 
 export function removePackage(): void {
   localStorage.removeItem(WORK);
-  try {
-    localStorage.setItem(MARK, NO_PACKAGE);
-  } catch {
-    // The next start then looks into the database a little later.
-    localStorage.removeItem(MARK);
-  }
+  localStorage.removeItem(MARK);
 }
 
 /**

@@ -40,6 +40,7 @@ let found: Found | null = null;
 let reading: Promise<void> | null = null;
 /** The work state comes from the database's parts. */
 let fromParts = false;
+export const isFromParts = (): boolean => fromParts;
 let unreadable: string | null = null;
 let databaseWorks = true;
 
