@@ -72,13 +72,19 @@ test('the reminder speaks of current plans only, and of junctions without timing
     ...{ outBand: { bandwidth: width }, inBand: { bandwidth: width } },
   });
   const entry = (id: string, los: string) => ({ id, name: id, los, city: '上海市', plan: { name: id } });
+  const peak = { name: '早高峰', start: '07:00', end: '09:00', C: 150, los: 'E', fromPeriod: true };
   const { page } = await open({
     work: {
       lines: [...WORK_STATE.lines, { id: 'b', name: '二路', city: '上海市', intersections: [] }],
       // What an arterial runs counts, not what it has saved. The second has no timing: its later plan counts,
       // wherever it stands. The arterial of the last is deleted.
       savedPlans: [plan(1, 'line-yanggao', 60), plan(3, 'b', 15), plan(2, 'b', 60), plan(5, 'gone', 1)],
-      spotLedger: [entry('好路口', 'B'), entry('差路口', 'F'), entry('新路口', '')],
+      spotLedger: [
+        entry('好路口', 'B'),
+        entry('差路口', 'F'),
+        entry('新路口', ''),
+        { ...entry('忙路口', 'B'), schemes: [peak] },
+      ],
     },
   });
   const rows = await page.locator('#congestionList .side-row').allTextContents();
@@ -87,6 +93,7 @@ test('the reminder speaks of current plans only, and of junctions without timing
     'b较差干线绿波 · 带宽占比 15%去优化',
     '差路口需配时单点路口去优化',
     '新路口需配时单点路口去优化',
+    '忙路口需配时单点路口 · 早高峰服务水平 E去优化',
   ]);
 });
 

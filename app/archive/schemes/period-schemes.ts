@@ -1,5 +1,6 @@
 /** Schemes that follow from the rest of an entry: one for each named period, and one for the whole day. */
 
+import { spotHcm } from '../../core/junction/delay.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
@@ -101,6 +102,7 @@ export function schemeTiming(design: SpotDesign, res: SpotSolveResult): Partial<
     phaseCount,
     snapshot: schemeSnapshot(design),
     flowTotal: qvPlanFlowTotal(design),
+    los: spotHcm(res).los,
     plan: planText(C, phaseCount),
     planUpdated: true,
     planUpdatedAt: localDateTime(),

@@ -50,6 +50,8 @@ export interface TimingScheme extends DayRule {
   phaseCount?: number;
   phases?: { k: string; time: number }[];
   flowTotal?: number;
+  /** The service level that it gave when it was saved. */
+  los?: string;
   plan?: string;
   planUpdated?: boolean;
   planUpdatedAt?: string;

@@ -69,6 +69,7 @@ const SCHEME: Fields<TimingScheme> = {
   C: LIMITS.cycle,
   phaseCount: 'number',
   flowTotal: 'number',
+  los: 'text',
   plan: 'text',
   issuedAt: 'number',
   fromLine: 'text',

@@ -3,6 +3,7 @@ import { archPhaseSet, cycleOf, lineSet, type PhaseSet } from '../../archive/ent
 import { isForeign } from '../../archive/entries/own-entries.ts';
 import { archNormPhaseList } from '../../archive/periods/period-phases.ts';
 import { designOfScheme } from '../../archive/scheme-panel/scheme-design.ts';
+import { isOutdated } from '../../archive/schemes/period-schemes.ts';
 import { type GoverningLine, isIssuedBy, planAt, type RunningPlan } from '../../archive/schemes/running.ts';
 import { archiveLatestScheme } from '../../archive/schemes/schemes.ts';
 import { clockText } from '../../archive/schemes/windows.ts';
@@ -146,14 +147,14 @@ const operations = {
   qvDesignCycle: (entry: ArchiveEntry): number => once(entry, () => timingOfDesign(entry)).C,
 
   /**
-   * The service level of a junction as it runs now. While an arterial times it, there is only that of its own timing,
-   * which then names its cycle.
+   * The service level of a junction as it runs now; none where its plan was made for other traffic than it has. While an
+   * arterial times it, there is only that of its own timing, which then names its cycle.
    */
   qvServiceLevel(entry: ArchiveEntry): string {
     const { by, scheme, C } = qv.qvRunsNow(entry);
     if (by === 'scheme') {
       const { result } = solveScheme(entry, scheme!);
-      return result ? spotHcm(result).los : '—';
+      return result && !isOutdated(entry, scheme!) ? spotHcm(result).los : '—';
     }
     const { los = '' } = entry;
     const own = /^[A-F]$/.test(los) ? qv.qvDesignCycle(entry) : 0;

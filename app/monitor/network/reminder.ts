@@ -3,7 +3,7 @@ import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
-import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { QV_NATION_CITY } from '../../geo/cities.ts';
 import { runningPlan } from '../current-plans.ts';
@@ -61,17 +61,29 @@ function arterials(): ReminderItem[] {
 const isTimed = ({ los, plan, linePhases }: ArchiveEntry): boolean =>
   !!(los || plan?.phases?.length || linePhases?.phases?.length);
 
+const isWeak = ({ los }: { los?: string }): boolean => los === 'E' || los === 'F';
+
+/** The plan of a period that serves its traffic badly, where the junction times itself. */
+function weakPlan(entry: ArchiveEntry): TimingScheme | undefined {
+  const weak = entry.schemes?.find((scheme) => scheme.fromPeriod && isWeak(scheme));
+  return weak && qv.qvRunsNow(entry).by !== 'arterial' ? weak : undefined;
+}
+
 function junctions(): ReminderItem[] {
-  return qv
-    .qvCityLedger()
-    .filter((entry) => entry.los === 'E' || entry.los === 'F' || !isTimed(entry))
-    .map(({ id, name }) => ({
-      key: `spot:${id}`,
-      name: name || '单点路口',
-      type: '单点路口',
-      severity: 'todo',
-      go: on('click', 'qvMonGoSpot', id),
-    }));
+  return qv.qvCityLedger().flatMap((entry): ReminderItem[] => {
+    const { id, name } = entry;
+    const weak = weakPlan(entry);
+    if (!weak && !isWeak(entry) && isTimed(entry)) return [];
+    return [
+      {
+        key: `spot:${id}`,
+        name: name || '单点路口',
+        type: weak ? `单点路口 · ${weak.name}服务水平 ${weak.los}` : '单点路口',
+        severity: 'todo',
+        go: on('click', 'qvMonGoSpot', id),
+      },
+    ];
+  });
 }
 
 const row = ({ key, name, line, type, tip, severity, go }: ReminderItem): Markup =>
