@@ -9,6 +9,7 @@ import {
   ensureLineShape,
   greenWindowOfPhases,
   itEffPhases,
+  judgedBy,
   MAX_CYCLE,
   MIN_CYCLE,
   phasesChanged,
@@ -234,9 +235,10 @@ const operations = {
     const width = clamp(Math.round(num(value, 5)), 0, 60);
     state.minBandWidth = width;
     answerField('minBandWidth', width);
-    const line = qv.qvCurLine();
-    solveAsStored(line);
+    solveAsStored(qv.qvCurLine());
+    for (const line of state.lines) if (line.solution?.ok) line.solution = judgedBy(line.solution, state);
     showResult();
+    changed('lines');
     qv.showToast(`最小绿波带宽：${width}s（低于该值不视为全长贯通）`);
   },
 

@@ -16,6 +16,7 @@ import {
   enteredPhases,
   greenWindowOfPhases,
   itEffPhases,
+  judgedBy,
   modC,
   overlapCandidates,
   planGradeOf,
@@ -177,6 +178,13 @@ describe('solving a line', () => {
     ]);
     expect(bandUp!.ok).toBe(false);
     expect(bandUp!.segs).toHaveLength(3);
+
+    // Another minimum gives what a new solve would, there and back.
+    const wide = solveArterial(arterial(3), settings);
+    const narrow = judgedBy(wide, { minBandWidth: 25 });
+    expect(narrow).toEqual(solveArterial(arterial(3), { ...settings, minBandWidth: 25 }));
+    expect(judgedBy(narrow, settings)).toEqual(wide);
+    expect(judgedBy(wide, settings)).toBe(wide);
   });
 
   test.each([9, 10, 20, 40])(

@@ -4,6 +4,7 @@
  */
 
 import type {
+  Band,
   GreenWindow,
   Intersection,
   Line,
@@ -14,7 +15,7 @@ import type {
 import { ensureLineShape, segTravel } from '../model/line-model.ts';
 import { num } from '../model/numbers.ts';
 import type { AppState } from '../model/state.ts';
-import { bandForDir, leastBand, mergePair, type OffsetMerge } from './bands.ts';
+import { bandForDir, countsAsThrough, leastBand, mergePair, type OffsetMerge } from './bands.ts';
 import { candidateSource } from './overlap.ts';
 import { phaseTime, qvNormalizeLinePhases, soundCycle } from './scaling.ts';
 import { solvedFrom } from './solved-from.ts';
@@ -233,6 +234,26 @@ function noSolution(mode: string): Solution {
   return { ok: false, C: 0, rows: [], wUp: 0.5, wDn: 0.5, mode, ...none };
 }
 
+const withBands = (bandUp: Band, bandDown: Band, wUp: number, wDn: number) => ({
+  bandUp,
+  bandDown,
+  fullBandUp: bandUp.ok,
+  fullBandDown: bandDown.ok,
+  fullBand: wUp > 0 && wDn > 0 ? bandUp.ok && bandDown.ok : wUp > 0 ? bandUp.ok : bandDown.ok,
+});
+
+/** A solution under another minimum band width. The same one when that changes nothing. */
+export function judgedBy(solution: Solution, settings: Pick<SolveSettings, 'minBandWidth'>): Solution {
+  const { bandUp, bandDown, wUp, wDn } = solution;
+  if (!bandUp || !bandDown) return solution;
+  const judge = (band: Band): Band => {
+    const ok = countsAsThrough(band.rawWidth, leastBand(settings));
+    return ok === band.ok ? band : { ...band, ok, width: ok ? band.rawWidth : 0 };
+  };
+  const [up, down] = [judge(bandUp), judge(bandDown)];
+  return up === bandUp && down === bandDown ? solution : { ...solution, ...withBands(up, down, wUp, wDn) };
+}
+
 /**
  * Prepares what stays the same from cycle to cycle. Each call of the function returned solves the line, which
  * must be normalised and have two junctions, for its common cycle and phase times of that moment. The phase
@@ -263,14 +284,10 @@ export function arterialSolver(
       ok: true,
       C,
       rows,
-      bandUp,
-      bandDown,
+      ...withBands(bandUp, bandDown, wUp, wDn),
       wUp,
       wDn,
       mode: settings.direction,
-      fullBandUp: bandUp.ok,
-      fullBandDown: bandDown.ok,
-      fullBand: wUp > 0 && wDn > 0 ? bandUp.ok && bandDown.ok : wUp > 0 ? bandUp.ok : bandDown.ok,
       travelUp,
       travelDown,
       cost: rows.reduce((sum, row) => sum + row.cost, 0),
