@@ -37,6 +37,15 @@ export const ACTS = {
   renameLine: 3,
   renameInEditor: 3,
   deleteLine: 1,
+  crossingLine: 2,
+  turnLine: 1,
+  orderPhases: 1,
+  editPeriod: 4,
+  ownScheme: 2,
+  optimisePeriod: 2,
+  archiveTiming: 2,
+  deleteEntry: 1,
+  visitCity: 1,
   look: 3,
 };
 export type PlanAct = keyof typeof ACTS;
@@ -244,6 +253,81 @@ export function prepare(): void {
     ];
   };
 
+  /** What each tab shows of one arterial, or of one of its junctions. */
+  const VISITS: Record<string, (line: Line, entry?: ArchiveEntry) => void> = {
+    cfgSolSummary(line) {
+      qv.switchTab('config');
+      qv.configShowDetail(line.id);
+    },
+    resultsBar(line) {
+      qv.switchTab('solution');
+      qv.solmonSelectLine(line.id);
+    },
+    evalPaneLine(line) {
+      qv.selectLine(line.id);
+      qv.switchTab('evaluation');
+      qv.evalSwitchSub('line');
+    },
+    monitorReminder: () => qv.switchTab('monitor'),
+    archTable: () => qv.switchTab('archive'),
+    spotSchemes: (_, entry) => entry && qv.openSpotFromLedger(entry.id),
+  };
+  let visited = { view: '', line: '', entry: '' };
+  const visit = (pick: number): void => {
+    const { lines } = qv.state;
+    const line = lines[Math.floor(pick / 7) % lines.length];
+    const view = Object.keys(VISITS)[pick % 6];
+    const entry = entryOf(line.intersections[pick % line.intersections.length]);
+    visited = { view, line: line.id, entry: entry?.id ?? '' };
+    qv.qvSpotMarkSaved();
+    VISITS[view](line, entry);
+  };
+  const textOf = (selector: string): string =>
+    [...document.querySelectorAll(selector)].map((e) => e.textContent?.replace(/\s+/g, ' ')).join(' | ');
+  /** What the tab that was gone to says wrongly. */
+  const seen = (): string[] => {
+    // The views are about to follow the clock.
+    if (new Date().getSeconds() < 2) return [];
+    const line = qv.lineById(visited.line);
+    const entry = qv.state.spotLedger.find(({ id }) => id === visited.entry);
+    const missing = (text: string, ...parts: string[]): string[] =>
+      parts
+        .filter((part) => !text.includes(part))
+        .map(
+          (part) =>
+            `${visited.view} of ${line?.name} / ${entry?.name} doesn't say "${part}": ${text.slice(0, 300)}`,
+        );
+    if (['archTable', 'spotSchemes'].includes(visited.view)) {
+      if (!entry) return [];
+      const { name, C } = runs(entry);
+      if (visited.view === 'spotSchemes') return missing(textOf('#spotLiveStatus'), name);
+      const row = [...document.querySelectorAll('#archTable tr')].find((tr) =>
+        tr.querySelector('.name, td:nth-child(2)')?.textContent?.includes(entry.name),
+      );
+      return row ? missing(row.textContent!.replace(/\s+/g, ' '), name, `${C} s`) : [];
+    }
+    const solution = line && qv.qvLineSolution(line);
+    if (!solution) return [];
+    const claim = qv.qvWaveNow(line);
+    if (visited.view === 'monitorReminder') {
+      const known = qv.monitorLinePlans().find(({ lineId }) => lineId === line.id);
+      const label = [...document.querySelectorAll('#monitorMap .mon-label .tag')].find(
+        ({ textContent }) => textContent === line.name,
+      );
+      if (!known || !label) return [];
+      return missing(label.className, `grade-${qv.qvBandGrade(known).level}`);
+    }
+    const { up, down } = { up: qv.bandStat(solution.bandUp), down: qv.bandStat(solution.bandDown) };
+    const text = textOf(`#${visited.view}`);
+    const widths = [up, down].map(({ ok, full, avg }) => Math.round(ok ? full : avg));
+    const told = {
+      cfgSolSummary: [`公共周期${solution.C} s`, `上行带宽${widths[0]} s`, `下行带宽${widths[1]} s`],
+      resultsBar: [line.name, `周期 ${solution.C}s`, `上行 ${widths[0]} s`, `下行 ${widths[1]} s`],
+      evalPaneLine: [line.name, `公共周期 ${solution.C}s`],
+    }[visited.view]!;
+    return missing(text, ...told, claim.text, claim.rests);
+  };
+
   const act = ({ what, step, picks: [a, b, c] }: Given): Done => {
     const { lines, savedPlans, spotLedger } = qv.state;
     const one = <T>(list: readonly T[], pick: number): T => list[pick % list.length];
@@ -386,6 +470,72 @@ export function prepare(): void {
         qv.onDirectionChange();
         qv.optimizeNow();
       },
+      /** Another arterial over junctions that others pass. */
+      crossingLine() {
+        if (lines.length > 7) return;
+        qv.switchTab('config');
+        qv.addLine();
+        const laid = qv.qvCurLine();
+        for (const step of [0, 7, 13, 19]) {
+          const chosen = spotLedger[(b + step) % spotLedger.length];
+          for (const other of linesAt(chosen)) for (const name of names(other)) touched.add(name);
+          touched.add(chosen.name);
+          qv.archivePickApply(chosen.id, false);
+        }
+        said = `${laid.name} over ${names(laid)}`;
+        qv.configShowDetail(laid.id);
+        qv.optimizeNow();
+      },
+      turnLine: () => edit(() => qv.ldSetUpDir(line.downDir)),
+      orderPhases: () => edit(qv.ldAutoOrderAll),
+      editPeriod: () =>
+        design(() => {
+          qv.archiveOpenTiming(entry!.id);
+          const periods = entry!.periods?.length ?? 0;
+          const i = c % (periods || 1);
+          if (step % 4 === 0) qv.archPeriodAdd();
+          else if (step % 4 === 1 && periods > 2) qv.archPeriodDel(i);
+          else if (step % 4 === 2) {
+            qv.archPeriodEdit(i);
+            qv.archHeadSet(i, 'algo', 'manual');
+            qv.archHeadSet(i, 'C', String(60 + (c % 60)));
+          } else {
+            qv.archPeriodSet(i, 'start', `${String(c % 24).padStart(2, '0')}:30`);
+            qv.archPeriodSet(i, 'days', ['all', 'workday', 'holiday'][b % 3]);
+          }
+          qv.archiveTimingSave(entry!.id);
+        }),
+      ownScheme: () =>
+        design(() => {
+          qv.spotSchemeAddOpen();
+          const field = (id: string) => document.querySelector<HTMLInputElement>(`#${id}`)!;
+          [field('schStart').value, field('schEnd').value] = one(HOURS, c);
+          field('schDays').value = one(['all', 'workday', 'holiday'], a);
+          qv.spotSchemeSave();
+        }),
+      optimisePeriod: () =>
+        design(() => {
+          qv.archiveGoOptimize(entry!.id);
+          if (entry!.periods?.length) qv.archOptPeriodPick(entry!.id, c % entry!.periods.length);
+          qv.spotEnsure().leftTh = 60 + (step % 50);
+          qv.spotLedgerSave();
+        }),
+      archiveTiming() {
+        for (const other of linesAt(it)) for (const name of names(other)) touched.add(name);
+        qv.spotLedgerApplyToLine(line.id, index);
+      },
+      deleteEntry: () =>
+        design(() => {
+          qv.switchTab('archive');
+          qv.archiveDeleteDo(entry!.id);
+        }),
+      visitCity() {
+        only();
+        const city = qv.state.city;
+        qv.onCityChange('北京市');
+        for (const tab of ['monitor', 'solution', 'config', 'evaluation']) qv.switchTab(tab);
+        qv.onCityChange(city);
+      },
       chooseOverlap() {
         open();
         if (b % 2) qv.setOverlapMode(c % 2 ? 'best' : 'sys');
@@ -409,7 +559,7 @@ export function prepare(): void {
     if (line.name !== before) said += ` → ${line.name}`;
     return { said, touched: [...touched], promise };
   };
-  Object.assign(globalThis, { plans: { answers, faults, views, act } });
+  Object.assign(globalThis, { plans: { answers, faults, views, visit, seen, act } });
 }
 
 /** In the page. */
@@ -417,5 +567,7 @@ export interface Plans {
   answers(): Answers;
   faults(promise?: Done['promise']): string[];
   views(pick: number): string[];
+  visit(pick: number): void;
+  seen(): string[];
   act(given: Given): Done;
 }

@@ -25,11 +25,9 @@ test('what is said of a junction is what it runs, whatever was done to its arter
       await p.addInitScript(prepare);
     },
   });
-  const isThere = () =>
-    expect
-      .poll(() => page.evaluate(() => qv.state.spotLedger.length).catch(() => 0), { timeout: 20_000 })
-      .toBe(30);
-  await isThere();
+  const count = () => page.evaluate(() => qv.state.spotLedger.length).catch(() => 0);
+  const isThere = (entries: number) => expect.poll(count, { timeout: 20_000 }).toBe(entries);
+  await isThere(30);
   await page.clock.pauseAt('2026-12-25T12:00:30+08:00');
 
   const roll = dice(SEED);
@@ -45,8 +43,9 @@ test('what is said of a junction is what it runs, whatever was done to its arter
       await page.clock.runFor(2000);
       await page.clock.resume();
       await page.evaluate(() => qv.qvPersist());
+      const entries = await count();
       await page.reload();
-      await isThere();
+      await isThere(entries);
       await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 1000);
     },
     async file() {
@@ -71,12 +70,13 @@ test('what is said of a junction is what it runs, whatever was done to its arter
       const picks: [number, number, number] = [roll(1000), roll(1000), roll(1000)];
       done = await page.evaluate((given) => plans.act(given), { what: what as PlanAct, step, picks });
     }
+    await page.evaluate((pick) => plans.visit(pick), roll(1000));
     await page.clock.runFor(700);
     story.push(`${step} ${what} ${done.said}`);
     const found = await page.evaluate(
       ([promise, pick]) => ({
         answers: plans.answers(),
-        faults: [...plans.faults(promise), ...plans.views(pick)],
+        faults: [...plans.faults(promise), ...plans.views(pick), ...plans.seen()],
       }),
       [done.promise, roll(1000)] as const,
     );

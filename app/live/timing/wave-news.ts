@@ -14,8 +14,9 @@ export function noteWaves(): readonly [line: Line, fresh: readonly string[]][] {
   const former = known;
   known = new Map();
   return state.lines.flatMap((line): [Line, string[]][] => {
-    const { solution } = line;
-    if (!solution?.ok) return [];
+    const { solution, solutionAt } = line;
+    // Nobody misses the wave of a line that is only being laid out.
+    if (!solution?.ok || !solutionAt) return [];
     const ends = qv.qvWaveNow(line).ends.map(({ name }) => name);
     known.set(line, { solution, ends });
     const before = former.get(line);

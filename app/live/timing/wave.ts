@@ -222,8 +222,9 @@ function wave(line: Line, at: Date): WaveNow {
   const ends = moment ? endsOf(line, solution, moment, moment <= at) : [];
   const holds = (dir: Direction) => !ends.some(({ dirs }) => dirs.includes(dir));
   const own = qv.qvLineLiveC(line);
-  const tell = ({ name, dirs, runs }: WaveEnd) =>
-    `${dirs.length > 1 ? '' : NAME[dirs[0]]}绿波到「${name}」中断：该路口${runs}，本干线 ${own}s`;
+  const beside = (C: number) => (C === own ? '与本干线相同，但绿灯时刻不一致' : `本干线 ${own}s`);
+  const tell = ({ name, dirs, runs, C }: WaveEnd) =>
+    `${dirs.length > 1 ? '' : NAME[dirs[0]]}绿波到「${name}」中断：该路口${runs}，${beside(C)}`;
   const more = ends.length > 1 ? `等 ${ends.length} 处` : '';
   const only = DIRECTIONS.find((dir) => ends.every(({ dirs }) => dirs.length === 1 && dirs[0] === dir));
   return {
