@@ -12,10 +12,14 @@ const timingText = (phases: readonly { k: string; time: number }[], offset: numb
 /** Whether the junction runs the arterial's timing at this moment, and what it runs instead. */
 function inForce(s: SpotDesign): Markup {
   const entry = qv.spotOpenEntry();
-  const { by, name, C, phases, offset } = qv.qvRunsNow(entry ?? s);
+  const { by, name, C, phases, offset, place, scheme } = qv.qvRunsNow(entry ?? s);
   if (by === 'arterial') {
-    // The arterial may have been given another plan since it sent this one.
     const sent = s.linePhases;
+    const line = place?.line.name ?? scheme?.fromLine;
+    // Where arterials cross, each has its hours.
+    if (line && sent && ![sent.line, sent.lineName].includes(line))
+      return html`<b class="text-warn">（路口现随「${line}」运行，周期 ${Math.round(C)}s，该配时未生效）</b>`;
+    // The arterial may have been given another plan since it sent this one.
     const isOther = sent && timingText(phases.list, offset) !== timingText(sent.phases, sent.offset);
     const now = Math.round(C) === Math.round(sent?.C ?? C) ? '另一套配时' : `周期 ${Math.round(C)}s `;
     if (isOther) return html`<b class="text-warn">（干线现按${now}运行，该配时未生效）</b>`;

@@ -80,7 +80,8 @@ function arterialBar(s: SpotDesign, ctrl: ControlState): Bar {
     const longer =
       Cact > ctrl.lineC + 1 && html`<span class="text-warn">，最短绿灯放不下，实际 ${Cact}s</span>`;
     const run = runningNow(s);
-    const instead = run.by !== 'arterial' && html`；<span class="text-warn">${planNow(run)}</span>`;
+    const isOther = run.by !== 'arterial' || Math.round(run.C) !== ctrl.lineC;
+    const instead = isOther && html`；<span class="text-warn">${planNow(run)}</span>`;
     const split = ctrl.hasLineMap ? ' · 相位时间已按干线方案覆写' : ' · 仅按各相位流量比重新分配绿信比';
     return {
       state: 'locked',
