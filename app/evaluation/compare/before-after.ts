@@ -186,7 +186,7 @@ const operations = {
     qv.qvModal(
       DIALOG,
       `优化前后对比 · ${names[0]} vs ${names[1]}`,
-      html`<div class="compare">${introduction(early, late, names, now.C)}${baseChoice(line, early)}${changeTiles(comparedFigures(base, opt))}${wave?.text && html`<p class="banner warn">${endedText(wave.text)}</p>`}${panes(__qvBaDemo, was)}
+      html`<div class="compare">${introduction(early, late, names, now.C)}${baseChoice(line, early)}${changeTiles(comparedFigures(base, opt))}${wave?.text && html`<p class="banner warn">${endedText(wave.text)}</p>`}${wave?.rests && html`<p class="banner info">${wave.rests}。「优化后」为绿波运行时段内的效果。</p>`}${panes(__qvBaDemo, was)}
         <h4 class="section-title">逐路口配时方案对比<span class="hint compare-note">${was.note}</span></h4>
         ${timing}<div class="dialog-foot"><span class="hint">「优化前方案」＝${was.snapshot}</span>
         <button type="button" class="btn"${was.save}>⬇ 生成优化前方案（Excel）</button><button type="button" class="btn"${was.copy}>${icon('copy', 16)} 复制优化前方案</button><button type="button" class="btn"${on('click', 'qvOpenHistory')}>📚 历史方案</button></div></div>`,

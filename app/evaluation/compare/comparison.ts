@@ -23,7 +23,7 @@ export interface ComparedSide {
 export const WHOSE =
   '行程、停车和等红灯为平均值：车辆在一小时内均匀地于首个路口绿灯期间驶出，优化前后算法相同。';
 /** Where the wave ends on the way: what the figures after optimising then tell. */
-export const endedText = (wave: string): string => `${wave}。「优化后」按现在的灯态计算。`;
+export const endedText = (wave: string): string => `${wave}。「优化后」按路口的实际灯态计算。`;
 /** In a few words, when the cars in the diagrams leave. */
 export const departureText = ({ plan, runs }: ComparedSide): string => {
   const withBand = [plan.bandUp, plan.bandDown].filter((band) => (band?.segs.length ?? 0) > 1).length;

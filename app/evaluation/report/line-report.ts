@@ -57,7 +57,7 @@ export interface LineReportData {
   /** When the cars in the diagrams leave. */
   leaveB: string;
   leaveO: string;
-  /** What ends the wave now; nothing while it runs through. */
+  /** What ends the wave; nothing where it runs through. */
   wave: string;
   /** m. */
   totalDist: number;

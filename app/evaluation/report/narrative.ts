@@ -45,7 +45,7 @@ export function dataSheet(
       ` 停车次数 ${pair([stopsB.up, stopsO.up], [stopsB.dn, stopsO.dn], (x) => x.toFixed(1))}`,
       ` 等红灯(s) ${pair([waitB.up, waitO.up], [waitB.dn, waitO.dn])}`,
       ` 贯通全线的绿波带宽(s) ${pair([bwB.up, bwO.up], [bwB.dn, bwO.dn], bandText)}`,
-      ...(data.wave ? [` 说明：${data.wave}。以上「后」按现在的灯态计算。`] : []),
+      ...(data.wave ? [` 说明：${data.wave}。以上「后」按路口的实际灯态计算。`] : []),
     ];
   });
   return ['以下是干线绿波优化效果评估数据，请据此撰写报告正文。', ...blocks.flat(), ''].join('\n');
@@ -185,7 +185,7 @@ function effects(lines: readonly LineReportData[]): string {
     `按首个路口绿灯期间均匀驶出的车辆平均，干线行程时间${moved(times[0], times[1], ' s')}；单方向停车${moved(stops[0], stops[1], ' 次', 1)}；等红灯时间${moved(waits[0], waits[1], ' s')}。`,
     through.length && `优化后贯通全线的绿波带：${listed(through)}；在带内驶出的车辆不停车通过。`,
     none.length && `没有贯通全线的绿波带：${listed(none)}。`,
-    ended.length && `绿波现在中断：${listed(ended)}，原因见各干线的说明。`,
+    ended.length && `绿波中断：${listed(ended)}，原因见各干线的说明。`,
   ]
     .filter(Boolean)
     .join('');

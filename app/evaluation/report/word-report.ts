@@ -103,7 +103,7 @@ async function addEffects(doc: Builder, data: LineReportData, k: number): Promis
   await addPicture(
     doc,
     data.svgO.text,
-    `优化后绿波设计方案时距图（${data.leaveO}${data.wave && '；按现在的灯态'}）`,
+    `优化后绿波设计方案时距图（${data.leaveO}${data.wave && '；按路口的实际灯态'}）`,
     '（优化后时距图生成失败）',
   );
   await addPicture(
