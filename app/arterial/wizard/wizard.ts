@@ -20,6 +20,8 @@ const MARGIN = 4;
 const DOCK = 70;
 
 const wizard = { step: 1, total: 5, open: false, dragTs: undefined as number | undefined };
+/** The folded panel stands below what it has opened, until it is unfolded or dragged. */
+let isAside = false;
 
 const panel = (): HTMLElement | null => byId('qvWiz');
 
@@ -124,6 +126,7 @@ const operations = {
     if (wizard.step === 2) hide();
     else if (wizard.open && box) {
       fold();
+      isAside = true;
       qv.qvWizPlace(box.offsetLeft, innerHeight - DOCK - box.offsetHeight);
     }
   },
@@ -136,7 +139,8 @@ const operations = {
 
   qvWizMin(): void {
     panel()?.classList.toggle('min');
-    replace();
+    if (isAside) qv.qvWizRestorePos();
+    else replace();
   },
 
   qvWizPrev(): void {
@@ -270,6 +274,7 @@ const operations = {
   },
 
   qvWizRestorePos(): void {
+    isAside = false;
     const stored = tolerate(POSITION, () => JSON.parse(localStorage.getItem(POSITION) ?? 'null'));
     if (Number.isFinite(stored?.x) && Number.isFinite(stored?.y)) {
       qv.qvWizPlace(stored.x, stored.y);
@@ -304,8 +309,8 @@ function startDrag(e: MouseEvent): void {
     document.body.classList.remove('dragging');
     removeEventListener('mousemove', move);
     removeEventListener('mouseup', drop);
-    if (moved) wizard.dragTs = Date.now();
-    replace(true);
+    if (moved) [wizard.dragTs, isAside] = [Date.now(), false];
+    replace(!isAside);
   };
   addEventListener('mousemove', move);
   addEventListener('mouseup', drop);
