@@ -61,7 +61,10 @@ export function infoStep(w: ArchWizState): Markup {
 /** The approaches that a shape begins with. */
 export const usualArms = (shape: SpotShape): SpotDesign['arms'] =>
   Object.fromEntries(
-    spotArmsOf(shape).map((dir) => [dir, qv.spotWizMakeArm(dir, 3, 800)]),
+    spotArmsOf(shape).map((dir) => {
+      const arm = qv.spotWizMakeArm(dir, 3, 800);
+      return [dir, { ...arm, lanes: arm.lanes.map((lane) => ({ ...lane, taper: 0 })) }];
+    }),
   ) as SpotDesign['arms'];
 
 /** Gives the design the approaches of the chosen shape. Those that the user has worked on stay. */
