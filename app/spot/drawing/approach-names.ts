@@ -17,9 +17,11 @@ function wrap(text: string, most: number): string[] {
   const count = Math.ceil(widthOf(text) / most);
   if (count < 2) return [text];
   const lines = [''];
+  let width = 0;
   for (const char of text) {
-    if (lines.length < count && widthOf(lines.at(-1)!) >= widthOf(text) / count - 0.01) lines.push('');
+    if (width >= (lines.length * widthOf(text)) / count - 0.01) lines.push('');
     lines[lines.length - 1] += char;
+    width += widthOf(char);
   }
   return lines;
 }
@@ -33,12 +35,16 @@ interface Placed {
   anchor: 'start' | 'middle' | 'end';
 }
 
-/** Along the north and south roads a long name moves into the exit half, off the add-lane button. */
+/**
+ * Along the north and south roads a long name moves towards the exit half, off the add-lane button. In the north one of
+ * several lines moves wholly there, off the lanes' figures; in the south that half is the legend's.
+ */
 function placeOnNorthSouth(text: string, approach: Approach): Placed {
   const lines = wrap(text, 10);
   const half = (Math.max(...lines.map(widthOf)) * SIZE) / 2;
   const clear = approach.lanes.length < 8 ? addLaneX(approach) + 13 : 0;
-  const x = Math.max(280, clear + half);
+  const from = approach.ref === 'N' && lines.length > 1 ? 284 : clear;
+  const x = Math.max(280, from + half);
   return approach.ref === 'N'
     ? { lines, x, y: 26, anchor: 'middle' }
     : { lines, x: 560 - x, y: 540, last: true, anchor: 'middle' };
