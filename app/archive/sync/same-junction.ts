@@ -42,13 +42,13 @@ export function isSameJunction(a: NamedPlace, b: NamedPlace): boolean {
   return !!name && name === b.name?.trim() && isSamePlace(a, b);
 }
 
-/**
- * Which of several records takes a new name with a junction: of those that are the same, the one beside it. Two lines
- * that count their junctions mean the same one only on one spot.
- */
+/** Two lines that count their junctions mean the same one only on one spot. */
+export const isOneCrossing = (a: NamedPlace, b: NamedPlace): boolean =>
+  isSameJunction(a, b) && (!isPlaceholderName(a.name) || isAt(a, b));
+
+/** Which of several records takes a new name with a junction: of those that are the same, the one beside it. */
 export function namesake<T extends NamedPlace>(records: readonly T[], junction: NamedPlace): T | undefined {
-  const counted = isPlaceholderName(junction.name);
-  const same = records.filter((it) => isSameJunction(it, junction) && (!counted || isAt(it, junction)));
+  const same = records.filter((it) => isOneCrossing(it, junction));
   const away = (it: T): number => kmBetween(it, junction) ?? APART;
   return same.reduce<T | undefined>((best, it) => (best && away(best) <= away(it) ? best : it), undefined);
 }

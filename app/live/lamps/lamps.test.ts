@@ -39,14 +39,14 @@ function solvedLine(name: string, upDir: '东' | '南', intersections: Intersect
   return line;
 }
 
-/** Two roads that cross at 中心. */
+/** Two roads that cross at 中心, each drawn through another corner of it. */
 function town(entries: Partial<ArchiveEntry>[] = []): [Line, Line] {
   const first = solvedLine('长江路', '东', [
     junction('起点', 31),
     junction('中心', 31.01),
     junction('终点', 31.02),
   ]);
-  const second = solvedLine('黄河路', '南', [junction('北门', 31.03), junction('中心', 31.01)]);
+  const second = solvedLine('黄河路', '南', [junction('北门', 31.03), junction('中心', 31.0111)]);
   state.lines = [first, second];
   state.spotLedger = entries as ArchiveEntry[];
   changed('line', 'lines', 'archive');

@@ -1,7 +1,7 @@
 /** Which line a junction runs with, and what the line's solution has it do. */
 import { isIssuedBy, issuedSchemeAt } from '../../archive/schemes/running.ts';
 import { lineRecords, timingKey } from '../../archive/sync/line-timing.ts';
-import { isAt, isSamePlace, type NamedPlace } from '../../archive/sync/same-junction.ts';
+import { isOneCrossing, isSamePlace, type NamedPlace } from '../../archive/sync/same-junction.ts';
 import { heedRecords } from '../../core/kit/views.ts';
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line, Solution, SolutionRow } from '../../core/model/line.ts';
@@ -61,7 +61,7 @@ function placesNamed(name: string): readonly Place[] {
 
 /** Where a junction stands, in every line that passes it. */
 const placesAt = (it: Intersection): Place[] =>
-  placesNamed(nameOf(it)).filter(({ line, i }) => isAt(line.intersections[i], it));
+  placesNamed(nameOf(it)).filter(({ line, i }) => isOneCrossing(line.intersections[i], it));
 
 export const namesLine = (record: LineSyncRecord, { name }: Line): boolean =>
   record.line === name || record.lineName === name;
