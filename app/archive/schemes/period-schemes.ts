@@ -242,6 +242,7 @@ export function qvSyncPeriodsToSchemes(
     taken.add(plan);
   }
   entry.schemes = entry.schemes?.filter((s) => !s.fromPeriod || s.fromNew || taken.has(s)) ?? [];
+  if (!archManualScheme(entry)) delete entry.manualScheme;
   return taken.size;
 }
 

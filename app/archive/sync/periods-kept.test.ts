@@ -333,4 +333,8 @@ test('a period has one plan, and keeps its pin', () => {
   expect(entry.schemes!.filter(({ start }) => start === '07:00').map((plan) => plan.id)).toEqual([id, 'own']);
   expect(planOfPeriod(entry, period)!.issuedAt).toBe(5000);
   expect(entry.manualScheme!.key).toBe(id);
+  // Without the period, the pin would fall to the next plan that an arterial issues.
+  entry.periods = entry.periods!.filter((other) => other !== period);
+  savePeriods(entry);
+  expect(entry.manualScheme).toBeUndefined();
 });
