@@ -172,7 +172,7 @@ function work(): WorkspacePayload {
     for (const { citywide, cycles, entry } of PLANS.slice(-arterial.plans)) {
       Object.assign(lines[l], structuredClone(untimed), { cycleMin: cycles[0], cycleMax: cycles[1] });
       const id = SAVED_AT - (total - savedPlans.length) * DAY + savedPlans.length * 7 * MINUTE;
-      const name = defaultPlanName(lines[l], savedPlans.length);
+      const name = defaultPlanName(lines[l], savedPlans);
       const solution = optimise(
         lines[l],
         citywide ? waves.C : searchAdaptiveCycle(lines[l], SETTINGS),

@@ -88,7 +88,10 @@ it('stores the times of a custom slot only, and no preset', () => {
 });
 
 it('names plans after their line and finds the line again', () => {
-  expect(defaultPlanName({ name: '' }, 4)).toBe('干线 · 方案5');
+  expect(defaultPlanName({ name: '' }, [])).toBe('干线 · 方案1');
+  // The first of them has been deleted.
+  const left = [{ name: '解放路 · 方案2' }, { name: '解放路 · 方案3' }];
+  expect(defaultPlanName({ name: '解放路' }, left)).toBe('解放路 · 方案4');
   expect(planLineName('解放路 · 方案12')).toBe('解放路');
   expect(planLineName('解放路 早高峰')).toBe('解放路 早高峰');
 });

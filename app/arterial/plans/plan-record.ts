@@ -26,8 +26,12 @@ interface SaveMoment {
   savedAt: string;
 }
 
-export function defaultPlanName(line: Pick<Line, 'name'>, planCount: number): string {
-  return `${line.name || '干线'} · 方案${planCount + 1}`;
+/** Counts on where a plan of that name is still there, as after the deletion of another one. */
+export function defaultPlanName(line: Pick<Line, 'name'>, plans: readonly Pick<SavedPlan, 'name'>[]): string {
+  const taken = new Set(plans.map(({ name }) => name));
+  let n = plans.length + 1;
+  while (taken.has(`${line.name || '干线'} · 方案${n}`)) n++;
+  return `${line.name || '干线'} · 方案${n}`;
 }
 
 /** The name of a plan's line: the plan's name without its running number. */

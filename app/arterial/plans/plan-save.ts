@@ -137,7 +137,7 @@ const operations = {
       return;
     }
     const last = state.savedPlans.findLast((plan) => plan.lineId === line.id);
-    const name = last?.name ?? defaultPlanName(line, state.savedPlans.length);
+    const name = last?.name ?? defaultPlanName(line, state.savedPlans);
     qv.qvModal(DIALOG, '保存绿波方案', form(line, name, Number(back) || 0));
     after(60, () => byId<HTMLInputElement>('cfgPlanName')?.select());
   },
@@ -209,7 +209,7 @@ const operations = {
       solution,
       state,
       {
-        name: name || defaultPlanName(line, state.savedPlans.length),
+        name: name || defaultPlanName(line, state.savedPlans),
         slot,
         slotStart,
         slotEnd,
