@@ -166,6 +166,14 @@ test('who signs in after somebody else on one computer does not see that one’s
   const li = { id: 'u_2', username: 'li', role: 'user' } as const;
   const { page } = await open({ account: li, work: { spotLedger: [junction('SL1', '东门路口')] } });
   await sent(page);
+  // Nor the design that he has left open, saved as it is.
+  await page.evaluate(() => {
+    qv.switchTab('spot');
+    qv.spotEnsure().name = '东门路口';
+    qv.qvSpotMarkSaved();
+    qv.spotOpenCalc();
+  });
+  await expect.poll(() => page.locator('#spotCalcName').innerText()).toBe('东门路口');
   await page.evaluate(() => {
     const [user] = qv.state.__platform!.users;
     qv.state.__platform!.users.push({ ...user, id: 'u_3', username: 'wang' });

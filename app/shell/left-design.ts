@@ -1,4 +1,7 @@
-/** The open design is its user's: who has left it unsaved finds it again, whoever has worked here meanwhile. */
+/**
+ * The open design is its user's: whoever comes next doesn't see it, and who has left it unsaved finds it again, whoever has
+ * worked here meanwhile.
+ */
 import { attempt, define, qv } from '../core/kit/registry.ts';
 import { arrived } from '../core/kit/views.ts';
 import type { SpotDesign } from '../core/model/spot.ts';
@@ -36,12 +39,12 @@ const operations = {
     // It stays on record until this account leaves: the work state may not be on the disk yet.
     const own = left[to] && readWork({ spot: structuredClone(left[to]) }).spot;
     write();
-    if (!own && !isUnsaved) return;
     if (own) state.spot = own;
     else delete state.spot;
     page.__spotRes = null;
     optimisePeriod();
-    attempt('renderSpot');
+    attempt('spotOpenCalc');
+    if (!own && qv.qvCanView('spot')) attempt('renderSpotHome');
     arrived('design');
   },
 };

@@ -81,7 +81,9 @@ function* textOf(content: object, parts: Uint8Array<ArrayBuffer>[]): Generator<v
 const operations = {
   async exportConfig(): Promise<void> {
     const { city, direction, outWeight, inWeight, phaseScheme, minOverlapTime } = state;
-    const { lines, currentLineId, savedPlans, spot, spotLedger } = state;
+    const { lines, currentLineId, savedPlans, spot } = state;
+    // Whoever has worked here before may have left entries that only he sees.
+    const spotLedger = state.spotLedger.filter((entry) => qv.qvArchVisible(entry));
     const content = {
       version: 2,
       city,
