@@ -7,7 +7,7 @@ import { pngOf } from '../../core/kit/picture.ts';
 import { reasonOf } from '../../core/kit/reasons.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { breather, resultInSlices } from '../../core/kit/time.ts';
-import type { CoordMode, Line } from '../../core/model/line.ts';
+import type { Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
@@ -56,7 +56,9 @@ const tell = (text: string): void => {
 const isReported = ({ intersections }: Line): boolean =>
   intersections.length >= 2 && intersections.every(positionOf);
 
-const direction = ({ sol }: LineReportData): string => qv.qvDirText(sol.mode as CoordMode);
+/** Tables and diagrams speak of 上行 and 下行. */
+const ONLY: Readonly<Record<string, string>> = { outbound: '（仅上行）', inbound: '（仅下行）' };
+const direction = ({ sol: { mode } }: LineReportData): string => qv.qvDirText(mode) + (ONLY[mode] ?? '');
 
 async function addPicture(doc: Builder, svg: string, caption: string, failure: string): Promise<void> {
   try {
@@ -93,7 +95,7 @@ function addOverview(doc: Builder, lines: readonly LineReportData[]): void {
     doc.addHeading(`1.${k + 2} ${lineName(data, k)}`, 2);
     const hours = qv.qvLineHours(data.l);
     doc.addParagraph(
-      `里程 ${km(data)} km，共 ${data.l.intersections.length} 个路口，公共周期 ${Math.round(data.sol.C)} s，协调方向：${direction(data)}。优化前各路口沿用自身周期、相位差 0，互不协调；优化后统一公共周期并配置协调相位差形成绿波带。${hours && `绿波运行时段：${hours}。`}${data.wave && `${data.wave}。`}`,
+      `里程 ${km(data)} km，共 ${data.l.intersections.length} 个路口，公共周期 ${Math.round(data.sol.C)} s，协调方向：${direction(data)}。优化前各路口沿用自身周期、相位差 0，互不协调；优化后统一公共周期并配置协调相位差${data.bwO.up || data.bwO.dn || data.wave ? '形成绿波带' : '，但没有贯通全线的绿波带'}。${hours && `绿波运行时段：${hours}。`}${data.wave && `${data.wave}。`}`,
     );
   });
 }
