@@ -9,14 +9,19 @@ interface Draft {
   wizard: ArchWizState;
 }
 
-export function keepDraft({ hint, ...wizard }: ArchWizState): void {
-  const draft: Draft = { user: qv.qvCurrentUser()?.username, wizard };
-  tolerate(PLACE, () => localStorage.setItem(PLACE, JSON.stringify(draft)));
-}
-
 export const dropDraft = (): void => {
   tolerate(PLACE, () => localStorage.removeItem(PLACE));
 };
+
+export function keepDraft({ hint, ...wizard }: ArchWizState): void {
+  const draft: Draft = { user: qv.qvCurrentUser()?.username, wizard };
+  try {
+    localStorage.setItem(PLACE, JSON.stringify(draft));
+  } catch {
+    // Storage is full: an older copy would be worse than none.
+    dropDraft();
+  }
+}
 
 /** What the user has left unsaved of an entry, or of a new one, and wants to go on with. */
 export function leftDraft(editId?: string): ArchWizState | null {
