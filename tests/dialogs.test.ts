@@ -83,6 +83,15 @@ test('Escape ends a dialog first, then the panel below, but not while the user w
   expect(await page.evaluate(() => document.activeElement?.id)).toBe('chatToggle');
 });
 
+test('the focus goes back to where it was, also from a dialog that gives it to a field at once', async ({
+  open,
+}) => {
+  const { page } = await open();
+  await page.getByRole('button', { name: '修改密码' }).press('Enter');
+  await page.locator('#qvPwdOld:focus').press('Escape');
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('修改密码');
+});
+
 test('the last button of a long dialog stays above the dock, however high that is', async ({ open }) => {
   const { page } = await open({ size: [1100, 680] });
   await openLong(page, 'long');

@@ -98,6 +98,13 @@ function takeFocus(mask: HTMLElement): void {
   panel.focus({ preventScroll: true });
 }
 
+/** Some dialogs give the focus to a field of theirs at once. */
+function rememberFocus({ target, relatedTarget: before }: FocusEvent): void {
+  const mask = (target as Element).closest<HTMLElement>(MASKS);
+  if (mask && !returnTo.has(mask) && before instanceof HTMLElement && !mask.contains(before))
+    returnTo.set(mask, before);
+}
+
 function giveFocusBack(mask: HTMLElement): void {
   const before = returnTo.get(mask);
   returnTo.delete(mask);
@@ -247,6 +254,7 @@ function start(): void {
   document.addEventListener('mousedown', startDrag, true);
   document.addEventListener('dblclick', centerAgain, true);
   document.addEventListener('click', schedule, true);
+  document.addEventListener('focusin', rememberFocus);
   document.addEventListener('keydown', closeUppermost);
   addEventListener('resize', () => tolerate('qvFitOpenOverlays', scan));
   qv.qvLiftOverlays();
