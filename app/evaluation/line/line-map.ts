@@ -50,7 +50,7 @@ function placeLabels(map: LeafletMap): void {
   for (const { label, from, to } of labels) {
     const [a, b] = [map.latLngToLayerPoint(from), map.latLngToLayerPoint(to)];
     const flat = Math.abs(a.x - b.x) >= Math.abs(a.y - b.y);
-    const aside = flat ? [24, -24, 46, -46] : [54, -54, 144, -144];
+    const aside = flat ? [24, -24, 46, -46] : [60, -60, 150, -150];
     const boxes = aside.map((d) => ({
       x: (a.x + b.x) / 2 + (flat ? 0 : d),
       y: (a.y + b.y) / 2 + (flat ? d : 0),
