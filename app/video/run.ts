@@ -6,6 +6,7 @@ import { buildKml, KML_TYPE } from './drive/kml.ts';
 import { placesOf } from './drive/read-analysis.ts';
 import { leapIn, withoutStrays } from './drive/strays.ts';
 import { computeAnalysis, type TrackSample } from './drive/track.ts';
+import { dropMerged } from './joining/merge.ts';
 import { holdMerged } from './joining/merged-files.ts';
 import type { OcrKernel } from './reading/ocr-kernel.ts';
 import { INTERVAL, type Reading, readTrip } from './reading/read-trip.ts';
@@ -14,6 +15,8 @@ import { mergedList, tab } from './state.ts';
 import { clockText, MERGE_HINT } from './texts.ts';
 
 let running = false;
+/** The list that a run was begun for; whoever signs in meanwhile begins another one, and hears nothing of the run. */
+let runFor: unknown;
 /** The files of the last successful run. */
 let lastKml = '';
 let lastJson = '';
@@ -22,6 +25,7 @@ let lastJson = '';
 const reveal = (id: string): void => byId(id)?.scrollIntoView({ block: 'nearest' });
 
 function progress(percent: number, text: string): void {
+  if (tab.files !== runFor) return;
   show(byId('vaProg'), true);
   byId('vaProgBar')!.style.width = `${percent}%`;
   setText('vaProgTxt', text);
@@ -95,14 +99,10 @@ function checked({ samples: read, brokenAt, width, height }: Reading & PictureSi
 async function analyse({ name, file }: { name: string; file: File }): Promise<void> {
   progress(3, '加载本地识别内核…');
   reveal('vaProg');
-  const { files } = tab;
   const kernel = await recogniser();
   progress(8, '读取视频…');
   const reading = await readVideo(file, kernel);
-  if (tab.files !== files) {
-    show(byId('vaProg'), false);
-    return;
-  }
+  if (tab.files !== runFor) return;
   const samples = checked(reading);
   progress(94, '计算轨迹与统计…');
   const analysis = computeAnalysis(samples, INTERVAL);
@@ -123,6 +123,7 @@ const operations = {
       return;
     }
     running = true;
+    runFor = tab.files;
     const button = byId<HTMLButtonElement>('vaAutoBtn')!;
     button.disabled = true;
     byId('vaRemarks')!.replaceChildren();
@@ -132,6 +133,7 @@ const operations = {
       release = video.release;
       await analyse(video);
     } catch (error) {
+      if (tab.files !== runFor) return;
       const { message } = error as Error;
       progress(0, `失败：${message}`);
       completed(null);
@@ -146,6 +148,7 @@ const operations = {
   /** Recordings and trips are their user's alone: whoever comes next begins with an empty tab. */
   qvVaClear(): void {
     lastKml = lastJson = '';
+    dropMerged();
     Object.assign(tab, { files: [], sel: -1, data: null, src: '', coords: [], coordsFromKml: false });
     for (const id of ['vaProg', 'vaAutoDone', 'vaDlRow']) show(byId(id), false);
     byId('vaRemarks')?.replaceChildren();

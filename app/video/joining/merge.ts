@@ -17,19 +17,27 @@ function say(status: Markup): void {
 /** Why this list can't be merged; another one may. */
 const refuse = (reason: Markup): void => say(html`<span id="vaMergeRefusal">${reason}</span>`);
 
-/** The merged video takes the place of the last one. */
-function keep(video: MergedVideo, files: readonly Recorded[]): void {
+export function dropMerged(): void {
   const { merged, mergedUrl } = tab;
   if (mergedUrl) URL.revokeObjectURL(mergedUrl);
   merged?.release();
+  Object.assign(tab, { merged: null, mergedUrl: null });
   sweepMerged();
+}
+
+/** The merged video takes the place of the last one. */
+function keep(video: MergedVideo, files: readonly Recorded[]): void {
+  dropMerged();
   tab.merged = { ...video, parts: files.map(({ file }) => file) };
   tab.mergedUrl = URL.createObjectURL(video.file);
 }
 
 const operations = {
   async qvVaMerge(): Promise<void> {
-    const files = [...tab.files];
+    const list = tab.files;
+    const files = [...list];
+    // Whoever has signed in meanwhile began a list of their own.
+    const isWanted = () => tab.files === list;
     if (files.length < 2) {
       refuse(html`至少选择 2 段录像后合并（当前 ${files.length} 段）。`);
       return;
@@ -40,9 +48,14 @@ const operations = {
         // The browser's message ends with the address.
         throw new Error(`加载失败：${message.split(' ').at(-1)}`);
       });
-      const video = await joinVideos(files, TITLE, (part) =>
-        say(part ? html`正在读取第 ${part}/${files.length} 段…` : html`正在合并…`),
-      );
+      const video = await joinVideos(files, TITLE, (part) => {
+        if (isWanted()) say(part ? html`正在读取第 ${part}/${files.length} 段…` : html`正在合并…`);
+      });
+      if (!isWanted()) {
+        video.release();
+        sweepMerged();
+        return;
+      }
       keep(video, files);
       const size = (video.file.size / 1024 / 1024).toFixed(1);
       say(html`✅ 合并完成（${size}MB）：<a href="${tab.mergedUrl}" download="${TITLE}">下载${TITLE}</a>
@@ -50,6 +63,7 @@ const operations = {
         ${video.broken.map(({ part, brokenAt }) => html`<br><em>第 ${part} 段「${files[part - 1].name}」在 ${clockText(brokenAt)} 处中断，已合并到此处。</em>`)}`);
       qv.showToast(`合并完成${mergedList() ? '，可以开始自动解析' : ''}`);
     } catch (error) {
+      if (!isWanted()) return;
       refuse(
         html`⚠ 浏览器内合并不可用：${reasonOf(error)}<br>请改用本地工具（更稳）：<code>${LOCAL_TOOL}</code>`,
       );
