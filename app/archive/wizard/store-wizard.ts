@@ -24,7 +24,7 @@ import {
 import { ownScheme, qvPeriodWindow } from '../schemes/schemes.ts';
 import { isSameJunction, isSamePlace, type NamedPlace, namesake } from '../sync/same-junction.ts';
 import { openWizard } from './open-wizard.ts';
-import { currentPeriod, designIn, solvePeriod } from './wizard-periods.ts';
+import { currentPeriod, designIn, periodTotal, solvePeriod } from './wizard-periods.ts';
 import { designChanged, planOf, writeInfo, writePeriods } from './wizard-save.ts';
 import type { ArchWizState } from './wizard-state.ts';
 
@@ -36,9 +36,15 @@ function writeDay(entry: ArchiveEntry, w: ArchWizState): string[] {
   return untimed;
 }
 
-/** The design as a new entry keeps it: with the flows of a period that can be timed, the current one if possible. */
+/**
+ * The design as a new entry keeps it, and by which the junction is judged: with the flows of its busiest period that can
+ * be timed.
+ */
 function newDesign(w: ArchWizState): NonNullable<typeof state.spot> {
-  const timed = [currentPeriod(w), ...w.periods].find((p) => {
+  const busiest = [currentPeriod(w), ...w.periods].toSorted(
+    (a, b) => periodTotal(w, b.id) - periodTotal(w, a.id),
+  );
+  const timed = busiest.find((p) => {
     const res = solvePeriod(w, p);
     return res && !res.noCalc && res.phases.length;
   });
