@@ -54,7 +54,8 @@ function carry(entry: AuditEntry, user: UserAccount): void {
 const operations = {
   /** Never fails its caller: what the entry tells of has happened already. */
   qvAudit(cat?: string, act?: string, detail?: string, meta?: { page?: string }): AuditEntry {
-    const now = new Date();
+    // By the service's clock: the entries of all machines stand in one list.
+    const now = new Date(qv.qvCloudTime());
     const user = tolerate('qvAudit', () => qv.qvCurrentUser()) ?? null;
     const entry: AuditEntry = {
       id: newId(now.getTime()),
