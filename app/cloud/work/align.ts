@@ -13,6 +13,8 @@ export interface Known {
   mark: string;
   /** The time of the version that the service is known to hold; 0 for none. */
   there: number;
+  /** The account has begun with it, as everybody does, and has not edited it since. */
+  isFirst?: true;
 }
 
 /** What the service holds of an object, or what waits on this machine to be sent to it. */
@@ -77,7 +79,7 @@ export function align({ here, known, rows, fresh, now, arrival }: Situation): Al
     let version = versionHere(known.get(key), mark, now);
     const row = rows.get(key);
     if (!row && arrival && mark && !version.at) {
-      if (claims && fresh) version = { at: now, mark, there: 0 };
+      if (claims && fresh) version = { at: now, mark, there: 0, isFirst: true };
       else if (!claims && held.has(kindOf(key))) {
         result.remove.push(key);
         return;

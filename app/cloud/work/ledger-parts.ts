@@ -10,6 +10,8 @@ const KNOWN = 'cloud/known/';
 const WAITING = 'cloud/waiting/';
 const GROUPS = 64;
 
+type Stored = [key: string, at: number, mark: string, there: number, isFirst?: 1];
+
 const groups = new Map<string, string>();
 function groupOf(key: string): string {
   let group = groups.get(key);
@@ -34,7 +36,10 @@ export function ledgerParts({ owner, arrival, known, waiting }: Ledger): Part[] 
     ...[...versions].map(([key, list]) => ({
       key,
       marks: list.map(([, version]) => version),
-      text: () => JSON.stringify(list.map(([of, { at, mark, there }]) => [of, at, mark, there])),
+      text: () =>
+        JSON.stringify(
+          list.map(([of, { at, mark, there, isFirst }]) => [of, at, mark, there, ...(isFirst ? [1] : [])]),
+        ),
     })),
     ...waiting.map((version) => ({
       key: `${WAITING}${version.of.id}|${version.key}`,
@@ -50,8 +55,8 @@ export function readLedger(texts: Texts): Ledger {
   const waiting: Waiting[] = [];
   for (const [key, text] of texts) {
     if (key.startsWith(KNOWN))
-      for (const [of, at, mark, there] of (readPart(text) ?? []) as [string, number, string, number][])
-        known.set(of, { at, mark, there });
+      for (const [of, at, mark, there, isFirst] of (readPart(text) ?? []) as Stored[])
+        known.set(of, { at, mark, there, ...(isFirst && { isFirst: true }) });
     const version = key.startsWith(WAITING) && readPart(text);
     if (version) waiting.push(version as Waiting);
   }

@@ -4,6 +4,7 @@ import {
   type Account,
   deletedAt,
   enter,
+  identify,
   type Ledger,
   type Marks,
   meet,
@@ -72,6 +73,18 @@ describe('what an account finds when it signs in', () => {
       take: [],
       remove: [],
       send: ['line|A'],
+    });
+  });
+
+  test('what it has never edited on a machine of its own gives way to its work in the unit’s service', () => {
+    const alone = meet(first, here, new Map(), fresh).ledger;
+    const edited = new Map([...here, ['line|B', 'mine']]);
+    const joined = identify(noteEdits(alone, edited, 60), { id: 'u_9', key: 'han' }, () => false);
+    const rows: [string, RowHead][] = [...here.keys()].slice(0, 2).map((key) => [key, row(20)]);
+    expect(meeting(joined, rows, edited)).toEqual({
+      take: ['line|A'],
+      remove: [],
+      send: ['line|B', 'point|P'],
     });
   });
 

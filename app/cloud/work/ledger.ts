@@ -45,13 +45,20 @@ type DocumentOf = (key: string) => object;
 
 const isSame = (a: Account | null, b: Account | null): boolean => !!a && !!b && a.id === b.id;
 
-/** An account may have got another id since; the one it had is then nobody's. */
+/**
+ * An account may have got another id since, as on a machine that stood alone and now has its unit's service; the one it had
+ * is then nobody's. What it has not edited here is no newer than its work there.
+ */
 export function identify(ledger: Ledger, account: Account, exists: (id: string) => boolean): Ledger {
   const isHis = (of: Account) => of.key === account.key && of.id !== account.id && !exists(of.id);
-  const { owner, waiting } = ledger;
+  const { owner, known, waiting } = ledger;
+  const isRenewed = owner !== null && isHis(owner);
+  const unedited = (version: Known): Known =>
+    version.isFirst ? { ...version, at: UNKNOWN_TIME, there: 0 } : version;
   return {
     ...ledger,
-    owner: owner && isHis(owner) ? account : owner,
+    owner: isRenewed ? account : owner,
+    known: isRenewed ? new Map([...known].map(([key, version]) => [key, unedited(version)])) : known,
     waiting: waiting.map((version) => (isHis(version.of) ? { ...version, of: account } : version)),
   };
 }
