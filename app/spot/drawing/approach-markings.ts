@@ -115,7 +115,8 @@ export function roadMarkings({ s, palette }: Drawing, approach: Approach): Marku
   const crossing = crossingOf(approach);
   const { stopLine } = crossing;
   const lanesEnd = stopLine - 8;
-  const entry = room(approach, 0, 280 - stopLine);
+  // Approaches of nearly one direction leave each other no room.
+  const entry = Math.max(4, room(approach, 0, 280 - stopLine));
   const bands = lanes.map(
     (lane, i) =>
       lane.t === 'variable' &&

@@ -93,3 +93,11 @@ test('a wide cross road pushes the stop line back, but never into the arrows of 
     expect([1, 4, 5, 8].map((cross) => stopLine(own, cross))).toEqual([131, 131, 108, 103]);
   }
 });
+
+test('approaches of one direction are drawn without lines of a negative length', () => {
+  const text = draw((s) => {
+    s.type = 'custom';
+    s.carms = [0, 0, 3, 180].map((ang) => ({ ...s.arms.N, name: String(ang), ang }));
+  });
+  expect(text).not.toMatch(/(width|height)="-/);
+});
