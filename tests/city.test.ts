@@ -52,6 +52,31 @@ const openPicker = (page: Page) => page.evaluate(() => qv.openHeaderCityPicker()
 const picker = (page: Page) => page.locator('.city-picker');
 const city = (page: Page) => page.evaluate(() => qv.state.city);
 
+test('the keyboard alone chooses what a search has left: a city, its district, the whole country', async ({
+  open,
+}) => {
+  const service = districts(() =>
+    region('city', [area('思明区', '118.08,24.45'), area('湖里区', '118.15,24.51')]),
+  );
+  const { page } = await open({ before: service.before });
+  const search = page.locator('#cityPickerSearch');
+  await openPicker(page);
+  await search.fill('市');
+  await search.press('Enter');
+  await search.fill('厦门');
+  await search.press('Enter');
+  await picker(page).getByText('思明区').waitFor();
+  expect(await city(page)).toBe('厦门市');
+  await search.fill('湖里');
+  await search.press('Enter');
+  expect(await picker(page).count()).toBe(0);
+  expect(await page.locator('#cityPickLabel').innerText()).toContain('湖里区');
+  await openPicker(page);
+  await search.fill('全国');
+  await search.press('Enter');
+  expect(await city(page)).toBe('全国');
+});
+
 test('the page follows the city on every map, and remembers it', async ({ open }) => {
   const elsewhere = { id: 'far', name: '友好路', city: '', intersections: [] };
   const service = districts(() =>

@@ -212,8 +212,14 @@ const operations = {
 
   /** Takes what the search has left, once that is a single one. */
   onCityEnter(): void {
-    const found = byId('cityPickerCities')?.querySelectorAll<HTMLElement>('.cp-item');
-    if (cityPickerKeyword.trim() && found?.length === 1) found[0].click();
+    const key = cityPickerKeyword.trim();
+    const found = key && !cityPickerDistrictCity ? qv.citySearchList(key) : [];
+    if (found.length === 1) {
+      qv.pickCity(found[0][1]);
+      return;
+    }
+    const districts = byId('cityPickerCities')?.querySelectorAll<HTMLElement>('.cp-item');
+    if (key && cityPickerDistrictCity && districts?.length === 1) districts[0].click();
   },
 
   onCitySearch(text: string): void {
