@@ -226,6 +226,15 @@ test('a plan whose line is gone brings it back once, under a name of its own', a
     return qv.state.lines.map(({ id, name }) => `${id} ${name}`);
   });
   expect(names).toEqual(['other 解放/路:一', 'L1 解放/路:一（2）']);
+
+  // From another city, the user goes along to where the arterial lies.
+  await page.evaluate(() => {
+    qv.onCityChange('南京市');
+    qv.applyPlan(0);
+  });
+  await expect.poll(() => message(page)).toContain('已切换到「上海市」');
+  const shown = await page.evaluate(() => qv.qvCityLines().some(({ id }) => id === qv.qvCurLine().id));
+  expect(shown).toBe(true);
 });
 
 /** The tables of a downloaded spreadsheet, read as a browser reads them. */

@@ -102,6 +102,13 @@ function planItem(plan: SavedPlan, index: number): Markup {
   </div>`;
 }
 
+/** Plans of all cities can be loaded, but only the arterials of the chosen one are in sight. */
+function showCityOf({ city }: Line): void {
+  if (qv.qvIsNationwide() || city === state.city || !qv.qvCityAllowed(city)) return;
+  qv.onCityChange(city);
+  qv.toastAlso(`已切换到「${city}」`);
+}
+
 const operations = {
   /** The button 载入. Viewing a plan goes through `applyPlan` as well, and needs no right. */
   qvPlanLoad(index: number): void {
@@ -117,9 +124,10 @@ const operations = {
     const plan = state.savedPlans[index];
     if (!plan) return;
     const line = lineOf(plan);
+    line.city = plan.city || line.city || recordCity(state.city);
+    showCityOf(line);
     if (line.intersections.length) qv.qvHistSave('edit', '载入方案前', false, line);
     nameAfterPlan(line, plan);
-    line.city = plan.city || line.city || recordCity(state.city);
     line.upDir = plan.upDir || line.upDir;
     line.downDir = plan.downDir || qv.DIR_OPPOSITE[line.upDir];
     line.commonCycle = plan.cycleTime || line.commonCycle;
