@@ -5,6 +5,7 @@ import { after } from '../core/kit/time.ts';
 import { changed } from '../core/kit/views.ts';
 import { FIELD_MAX } from '../core/model/limits.ts';
 import type { CoordMode, Intersection, PhaseScheme } from '../core/model/line.ts';
+import { clamp } from '../core/model/numbers.ts';
 import type { LatLng } from '../core/model/place.ts';
 import { EXAMPLE_JUNCTIONS, state } from '../core/work/state.ts';
 import { DEFAULT_CITY } from '../geo/cities.ts';
@@ -122,7 +123,7 @@ const COMMANDS: [pattern: RegExp, act: (found: string[]) => string | undefined, 
   [
     /(?:速度|车速|设计速度)\s*(\d+)/,
     ([, n]) => {
-      state.designSpeed = Math.min(90, Math.max(10, Number(n)));
+      state.designSpeed = clamp(Number(n), 10, 90);
       return `设计速度 ${state.designSpeed}km/h，用于新增的路口`;
     },
   ],

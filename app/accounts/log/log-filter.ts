@@ -1,5 +1,6 @@
 /** Which entries of the log are shown, and how the list is divided into pages. Pure. */
 import type { AuditEntry } from '../../core/model/accounts.ts';
+import { clamp } from '../../core/model/numbers.ts';
 
 /** Each has a look of its own. */
 export const CATEGORIES = ['登录', '账号', '权限', '组织', '区域', '单点', '干线', '台账', '系统'] as const;
@@ -40,7 +41,7 @@ export function filterLog(entries: readonly AuditEntry[], filter: LogFilter): Au
 
 const whole = (value: unknown, instead: number): number => Math.round(Number(value) || instead);
 
-export const pageSize = (value: unknown): number => Math.min(200, Math.max(10, whole(value, 10)));
+export const pageSize = (value: unknown): number => clamp(whole(value, 10), 10, 200);
 
 export interface LogPage {
   size: number;

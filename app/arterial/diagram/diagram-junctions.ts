@@ -2,7 +2,7 @@
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Line, Solution } from '../../core/model/line.ts';
-import { num } from '../../core/model/numbers.ts';
+import { clamp, num } from '../../core/model/numbers.ts';
 import { type DiagramStyle, sized } from './diagram-frame.ts';
 import type { DiagramLayout } from './diagram-layout.ts';
 import { cut, fix, spread, textWidth } from './diagram-text.ts';
@@ -33,7 +33,7 @@ function writingFor(l: DiagramLayout, count: number, style: DiagramStyle): Writi
   const wanted = room >= 66 ? 6 : room >= 44 ? 4 : 2;
   const name = sized(style, many ? 11 : 11.5, many ? Math.max(11, room / wanted) : 16);
   const note = sized(style, 10, Math.max(10, room / textWidth(brief ? '000m' : '相位差 00s', 1)));
-  const perRow = Math.max(2, Math.min(6, Math.floor(room / name + 0.01)));
+  const perRow = clamp(Math.floor(room / name + 0.01), 2, 6);
   return { many, brief, from, room, name, note, perRow };
 }
 

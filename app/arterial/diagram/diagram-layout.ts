@@ -4,6 +4,7 @@
  */
 import { chainage, lineSpeed, segTravel } from '../../core/engine/index.ts';
 import type { Band, Line, Solution } from '../../core/model/line.ts';
+import { clamp } from '../../core/model/numbers.ts';
 import { bandPolygonPts } from './signal-bars.ts';
 
 export interface DiagramLayout {
@@ -75,7 +76,7 @@ export function diagramLayout(
 
   const shown = Math.max(longestTravel(line, length) + 0.15 * C, lastArrival([bandUp, bandDown]) + 1);
   const wanted = Math.ceil(shown / C);
-  const cycles = Number.isFinite(wanted) ? Math.min(40, Math.max(2, wanted)) : 2;
+  const cycles = Number.isFinite(wanted) ? clamp(wanted, 2, 40) : 2;
   const bottom = height ? FOOT : count > 6 ? 120 : 104;
   const plotHeight = height
     ? Math.max(LEAST_PLOT, height - TOP - bottom)

@@ -2,6 +2,7 @@
 import { byId, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { Line, Solution } from '../../core/model/line.ts';
+import { clamp } from '../../core/model/numbers.ts';
 import type { WavesEnded } from './diagram-bands.ts';
 import { timeSpaceDrawing } from './diagram-drawing.ts';
 import type { DiagramStyle } from './diagram-frame.ts';
@@ -53,7 +54,7 @@ const shown = new WeakMap<Element, Shown>();
 
 /** In drawing units: the smaller the drawing is shown, the larger its smallest text. */
 function legibleText(shrunk: number): number {
-  return Math.round(LEGIBLE * Math.min(1.65, Math.max(1, shrunk)) * 2) / 2;
+  return Math.round(LEGIBLE * clamp(shrunk, 1, 1.65) * 2) / 2;
 }
 
 interface Look {

@@ -2,6 +2,7 @@
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { TimingScheme } from '../../core/model/archive.ts';
+import { clamp } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
 import { amendLine } from '../../shell/unsaved.ts';
 
@@ -131,7 +132,7 @@ const operations = {
       qv.selectLine(id);
       qv.renderLineList();
     }
-    const width = Math.round(Math.min(260, Math.max(104, (host.offsetWidth || 80) + 56)));
+    const width = Math.round(clamp((host.offsetWidth || 80) + 56, 104, 260));
     const input = document.createElement('input');
     Object.assign(input, {
       type: 'text',

@@ -3,6 +3,7 @@
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { Intersection, Phase } from '../../core/model/line.ts';
+import { clamp } from '../../core/model/numbers.ts';
 import { solveAsStored } from '../solve/optimise.ts';
 
 const FALLBACK_TIME = 25;
@@ -67,7 +68,7 @@ const operations = {
 
   ldPhaseTime(index: number, phase: number, text: string): void {
     editPhase(index, phase, (p) => {
-      p.time = Math.min(180, Math.max(5, Number.parseFloat(text) || FALLBACK_TIME));
+      p.time = clamp(Number.parseFloat(text) || FALLBACK_TIME, 5, 180);
     });
   },
 

@@ -4,6 +4,7 @@
  */
 import { bandStat } from '../../core/engine/index.ts';
 import type { Band, CoordMode, Line, Solution } from '../../core/model/line.ts';
+import { clamp } from '../../core/model/numbers.ts';
 import { effectiveWidth } from './band-verdict.ts';
 
 interface AiScoreBand {
@@ -62,7 +63,7 @@ export const NO_SCORE: Readonly<AiScore> = {
 
 export function qvAiScoreFromPct(percent: number): Points {
   const value = Number(percent);
-  const pct = Number.isFinite(value) ? Math.min(100, Math.max(0, value)) : 0;
+  const pct = Number.isFinite(value) ? clamp(value, 0, 100) : 0;
   const band = QV_AI_SCORE_BANDS.find((b) => b.min <= pct) ?? QV_AI_SCORE_BANDS.at(-1)!;
   const along = Math.min(1, (pct - band.min) / (band.max - band.min));
   const score = Math.round(band.lo + (band.hi - band.lo) * along);

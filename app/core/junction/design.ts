@@ -1,6 +1,6 @@
 /** The single-intersection design: its defaults, its normaliser, and what its keys and references stand for. */
 
-import { num } from '../model/numbers.ts';
+import { clamp, num } from '../model/numbers.ts';
 import type {
   ArmRef,
   Compass,
@@ -109,7 +109,7 @@ export function laneSatFlow(lane: SpotLane, otherwise: number): number {
 
 /** Peak-hour factor of a design: the share of the hour that its busiest quarter would fill. */
 export function peakHourFactor(s: Pick<SpotDesign, 'phf'>): number {
-  return Math.min(1, Math.max(0.3, num(s.phf, USUAL_TIMING.phf)));
+  return clamp(num(s.phf, USUAL_TIMING.phf), 0.3, 1);
 }
 
 /** How full a lane is at the hour's peak if it had green all the time. */

@@ -1,4 +1,5 @@
 /** The colours that say how busy a lane is, by its share of capacity or by its flow. */
+import { clamp } from '../model/numbers.ts';
 
 type Rgb = readonly [red: number, green: number, blue: number];
 const GREEN: Rgb = [46, 204, 113];
@@ -11,7 +12,7 @@ export function spotMixColor(a: Rgb, b: Rgb, share: number): string {
 
 /** Green for an empty lane, yellow at 0.6 of its capacity, red when it is full. */
 export function spotSatColor(ratio: number): string {
-  const v = Math.min(1.2, Math.max(0, ratio));
+  const v = clamp(ratio, 0, 1.2);
   return v <= 0.6
     ? spotMixColor(GREEN, YELLOW, v / 0.6)
     : spotMixColor(YELLOW, RED, Math.min(1, (v - 0.6) / 0.4));

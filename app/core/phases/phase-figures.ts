@@ -2,6 +2,7 @@
 
 import { html, type Markup } from '../kit/markup.ts';
 import { define } from '../kit/registry.ts';
+import { clamp } from '../model/numbers.ts';
 import { flowArrows } from './phase-icon.ts';
 import {
   type AnyPhase,
@@ -66,8 +67,8 @@ export function spotPhaseMini(phase: AnyPhase, present: readonly string[]): Mark
 /** Only the arrows, for the segments of a phase bar: about 2.4 px wide at any size. */
 export function spotPhaseChip(phase: AnyPhase, present: readonly string[] | undefined, size = 34): Markup {
   const px = Math.max(16, Math.round(size));
-  const width = Math.min(7.5, Math.max(3, +((2.4 * 120) / px).toFixed(2)));
-  const scale = Math.min(2.4, Math.max(1, width / 3));
+  const width = clamp(+((2.4 * 120) / px).toFixed(2), 3, 7.5);
+  const scale = clamp(width / 3, 1, 2.4);
   const flows = spotPhaseFlowSegs(phase, present?.length ? present : ALL);
   return html`<svg width="${px}" height="${px}" viewBox="0 0 120 120" role="img">${flowArrows(flows, '#fff', width, scale)}</svg>`;
 }

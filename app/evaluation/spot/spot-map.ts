@@ -2,7 +2,7 @@
 
 import { JunctionSet } from '../../archive/sync/same-junction.ts';
 import { positionOf } from '../../core/junction/positions.ts';
-import { byId, html } from '../../core/kit/markup.ts';
+import { byId, html, setText } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { afterFrame } from '../../core/kit/time.ts';
 import { shows } from '../../core/kit/views.ts';
@@ -134,8 +134,7 @@ const operations = {
     const selected = state.spotLedger.find(({ id }) => id === qv.__evalSpotSel);
     if (selected) qv.evalSpotDrawDetail(selected);
     qv.qvRenderSpotDash();
-    const label = byId('evalCityLabel');
-    if (label) label.textContent = qv.qvEvalCityGet();
+    setText('evalCityLabel', qv.qvEvalCityGet());
   },
 };
 type SpotMapOperations = typeof operations;

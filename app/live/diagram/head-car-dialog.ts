@@ -1,4 +1,5 @@
 /** 头车测试: a car in each direction drives the current line under its plan, and a dialog shows where it had to stop. */
+import { clamp } from '../../core/model/numbers.ts';
 import './head-car.css';
 import { timeY } from '../../arterial/diagram/diagram-layout.ts';
 import { on } from '../../core/kit/events.ts';
@@ -32,7 +33,7 @@ const DIALOG = 'qvHeadcarModal';
 const TITLE = '头车测试 · 沿时距图向上通行验证';
 const ROOM = { width: 1000, left: 66, right: 36, top: 12, bottom: 44 };
 /** In low windows the drawing is lower, so that its texts can be read. */
-const plotHeight = (): number => Math.max(220, Math.min(520, innerHeight - 406));
+const plotHeight = (): number => clamp(innerHeight - 406, 220, 520);
 const TAG = { aside: 30, height: 16 };
 const RUN_NAME: Readonly<Record<Direction, string>> = { up: '↑上行', down: '↓下行' };
 
@@ -176,7 +177,7 @@ function showPlaying(ms: number | null): void {
 }
 
 /** Real seconds of a playback at 1×, however long the trips take. */
-const playSeconds = (span: number): number => Math.min(20, Math.max(6, span / 9));
+const playSeconds = (span: number): number => clamp(span / 9, 6, 20);
 const spanPlayed = ({ tStart, tEnd }: HeadcarState): number => Math.max(1, between(tStart, tEnd));
 const playMs = (state: HeadcarState): number => (playSeconds(spanPlayed(state)) * 1000) / __qvHcSpeed;
 

@@ -11,7 +11,7 @@ import { shows } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import type { LiveContext, LiveState } from '../../core/model/live.ts';
-import { num } from '../../core/model/numbers.ts';
+import { clamp, num } from '../../core/model/numbers.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { waveText } from '../../live/timing/wave.ts';
@@ -62,7 +62,7 @@ function drawBand(map: LeafletMap, group: PlanGroup): void {
   const points = positionsOf(current.p.intersections);
   const plan = runningPlan(group);
   const mean = (plan.outBand.bandwidth + plan.inBand.bandwidth) / 2;
-  const w = Math.max(5, Math.min(14, 5 + mean / 6));
+  const w = clamp(5 + mean / 6, 5, 14);
   if (key === picked.lineId) {
     draw(
       map,

@@ -2,7 +2,7 @@
 
 import { SPOT_WA_LEFT, SPOT_WA_STRAIGHT } from '../../core/junction/design.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
-import { num } from '../../core/model/numbers.ts';
+import { clamp, num } from '../../core/model/numbers.ts';
 import type { LaneType, SpotLane } from '../../core/model/spot.ts';
 import { type Approach, type Crossing, crossingOf, type Drawing, LANE, laneEdge, room } from './approach.ts';
 import { short } from './kerbs.ts';
@@ -37,7 +37,7 @@ function divider(lanes: readonly SpotLane[], i: number, end: number): string {
 /** The edge of a flared lane, where the road widens for it. */
 function taper({ half }: Approach, lane: SpotLane, i: number): Markup {
   const x = i ? laneEdge(i) : 252;
-  const length = Math.min(84, Math.max(20, 2.2 * num(lane.taper, 30)));
+  const length = clamp(2.2 * num(lane.taper, 30), 20, 84);
   const tip = i ? Math.max(280 - half + 6, x - LANE) : 280;
   return html`<path d="M${x} 125V115L${tip} ${115 - length}" fill="none" stroke="#fff" stroke-width="1.4" stroke-dasharray="5 3"/><path d="M${x - 3} 117h6L${x} 108z" fill="#fff"/>`;
 }

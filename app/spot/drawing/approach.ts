@@ -4,7 +4,7 @@ import { armRefs, spotArmLabel, spotArmRef } from '../../core/junction/design.ts
 import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { OpName } from '../../core/kit/registry.ts';
-import { num } from '../../core/model/numbers.ts';
+import { clamp, num } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotArm, SpotCustomArm, SpotDesign, SpotLane } from '../../core/model/spot.ts';
 import { CENTRE, cornersOf, meeting, type Road } from './kerbs.ts';
 import type { DiagramPalette } from './palette.ts';
@@ -126,7 +126,7 @@ export interface Crossing {
 
 /** Where pedestrians cross an approach. It stands back where a wide road crosses, as far as the arrows let it. */
 export function crossingOf({ kerbsFrom }: Approach): Crossing {
-  const setback = Math.min(42, Math.max(0, Math.max(...kerbsFrom) - 111));
+  const setback = clamp(Math.max(...kerbsFrom) - 111, 0, 42);
   const from = 115 + setback;
   const depth = Math.min(30, 58 - setback);
   return { from, depth, stopLine: CENTRE - from - depth - 4 };

@@ -1,6 +1,7 @@
 /** The one zoom of the two drawings of the design view. */
 import { byId, setText } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
+import { clamp } from '../../core/model/numbers.ts';
 import { whenReady } from '../../core/work/page.ts';
 
 const STEP = 0.25;
@@ -12,7 +13,7 @@ const operations = {
   /** One step closer (1) or away (-1), or back to the width of the box (0). */
   spotZoomSet(step: number): void {
     const zoom = step ? spotZoomVal + Math.sign(step) * STEP : 1;
-    spotZoomVal = Math.round(Math.min(MOST, Math.max(LEAST, zoom)) * 100) / 100;
+    spotZoomVal = Math.round(clamp(zoom, LEAST, MOST) * 100) / 100;
     qv.spotZoomApply();
   },
 

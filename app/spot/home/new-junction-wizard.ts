@@ -40,7 +40,7 @@ const SHARE: Partial<Record<LaneType, number>> = { left: 0.25, straight: 0.6, ri
 
 /** An approach whose lanes share its flow as their kinds usually do. */
 export function spotWizMakeArm(dir: Compass, lanes?: number, flow?: number): SpotArm {
-  const count = Math.min(8, Math.max(1, Math.round(lanes || 1)));
+  const count = clamp(Math.round(lanes || 1), 1, 8);
   const total = Math.max(0, Math.round(flow || 0));
   const types: LaneType[] = Array(count).fill('straight');
   if (count > 1) types[0] = 'left';

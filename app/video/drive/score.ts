@@ -1,4 +1,5 @@
 /** How smoothly a trip along an arterial ran, judged by its summary alone. */
+import { clamp } from '../../core/model/numbers.ts';
 import type { TrackSummary } from './track.ts';
 
 const GRADES = [
@@ -31,7 +32,7 @@ export function driveScore(summary: Partial<TrackSummary>): DriveScore {
     Math.min(18, (moving - trip) * 0.55) +
     (stopsPerKm < 2 ? 10 : stopsPerKm < 4 ? 6 : 0) +
     (wait < 180 ? 14 : wait < 600 ? 8 : 0);
-  const score = Math.min(100, Math.max(0, Math.round(points)));
+  const score = clamp(Math.round(points), 0, 100);
 
   const advice = [
     trip < 20 && '行程平均速度偏低，建议优先核查沿线信号灯协调与绿灯带连续性。',
