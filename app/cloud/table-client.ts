@@ -5,6 +5,7 @@
  *     const { error } = await database.from('qv_orgs').upsert(rows, { onConflict: 'id' });
  *     const { error } = await database.from('qv_accounts').delete().in('id', ids);
  */
+import { groupBy } from '../core/kit/groups.ts';
 import { type CloudReply, replyOf } from './reply.ts';
 import { CLOUD_TABLES, type CloudRows, type TableName } from './tables.ts';
 import type { Transport } from './transport.ts';
@@ -31,16 +32,8 @@ function* asJson(rows: readonly object[]): Generator<string> {
   for (const row of rows) yield JSON.stringify(row);
 }
 
-function alike(rows: readonly object[]): Iterable<object[]> {
-  const shapes = new Map<string, object[]>();
-  for (const row of rows) {
-    const shape = Object.keys(row).sort().join();
-    const group = shapes.get(shape);
-    if (group) group.push(row);
-    else shapes.set(shape, [row]);
-  }
-  return shapes.values();
-}
+const alike = (rows: readonly object[]): Iterable<object[]> =>
+  groupBy(rows, (row) => Object.keys(row).sort().join()).values();
 
 const quoted = (value: string) => encodeURIComponent(`"${value.replace(/["\\]/g, '\\$&')}"`);
 

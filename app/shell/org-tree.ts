@@ -3,6 +3,7 @@
  * nodes; this draws them as one list of rows and gives them a keyboard.
  */
 import { on } from '../core/kit/events.ts';
+import { groupBy } from '../core/kit/groups.ts';
 import { html, join, type Markup, trusted } from '../core/kit/markup.ts';
 import { define } from '../core/kit/registry.ts';
 import { afterFrame } from '../core/kit/time.ts';
@@ -61,18 +62,6 @@ const icons = {
 };
 export const { ARCH_ICO_ROOT, ARCH_ICO_PROV, ARCH_ICO_CITY, ARCH_ICO_CARE_D, ORG_ICO_LINE, ORG_ICO_PLAN } =
   icons;
-
-/** Items by a key, in the order in which the keys first occur. */
-function groupBy<T>(items: readonly T[], keyOf: (item: T) => string): Map<string, T[]> {
-  const groups = new Map<string, T[]>();
-  for (const item of items) {
-    const key = keyOf(item);
-    const group = groups.get(key);
-    if (group) group.push(item);
-    else groups.set(key, [item]);
-  }
-  return groups;
-}
 
 /** Whether an item's name, city or province contains a search text, which is in lower case. */
 export const matchesPlace = (item: Owned & { name?: string }, text: string): boolean =>

@@ -2,6 +2,7 @@
  * The time-of-day schemes of a junction. Its own and those that arterials issue stand side by side; the one issued
  * last wins.
  */
+import { groupBy } from '../../core/kit/groups.ts';
 import { localMs } from '../../core/kit/local-time.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import { qvDateModeDesc } from '../../core/model/date-modes.ts';
@@ -71,11 +72,7 @@ export function archiveSchemePush<T extends Schemed>(
 ): T {
   const replaced = replacedBy(qvSchemeNormalize(scheme), staying);
   record.schemes = [...(record.schemes ?? []).filter((old) => !replaced(old)), scheme];
-  const windows = new Map<string, TimingScheme[]>();
-  for (const s of record.schemes) {
-    const key = qvSchemeWinKey(qvSchemeNormalize(s));
-    windows.set(key, [...(windows.get(key) ?? []), s]);
-  }
+  const windows = groupBy(record.schemes, (s) => qvSchemeWinKey(qvSchemeNormalize(s)));
   for (const rivals of windows.values()) {
     if (rivals.length < 2) continue;
     const last = Math.max(...rivals.map((s) => s.issuedAt!));

@@ -1,4 +1,5 @@
 /** The ledger as parts that are stored with the work, so that an edit writes little of it. */
+import { groupBy } from '../../core/kit/groups.ts';
 import type { Part, Texts } from '../../core/work/parts.ts';
 import { readPart } from '../../core/work/parts.ts';
 import { seedHash } from '../../core/work/seed-rules.ts';
@@ -24,13 +25,7 @@ function groupOf(key: string): string {
 
 export function ledgerParts({ owner, arrival, known, waiting }: Ledger): Part[] {
   if (!owner && !waiting.length) return [];
-  const versions = new Map<string, [string, Known][]>();
-  for (const version of known) {
-    const group = groupOf(version[0]);
-    const others = versions.get(group);
-    if (others) others.push(version);
-    else versions.set(group, [version]);
-  }
+  const versions = groupBy(known, ([key]) => groupOf(key));
   return [
     { key: HEAD, marks: [owner, arrival], text: () => JSON.stringify({ owner, arrival }) },
     ...[...versions].map(([key, list]) => ({

@@ -2,6 +2,7 @@
  * What this machine knows of the versions of its work, and whose work that is. It is stored with the work, all or
  * none, so that a restart finds both as they were. Pure: every function gives a new ledger.
  */
+import { groupBy } from '../../core/kit/groups.ts';
 import {
   type Alignment,
   align,
@@ -136,11 +137,8 @@ export function deletedAt({ known }: Ledger, key: string): number {
 
 /** The versions of other accounts that the service has not got yet, by the id of their account. */
 export function othersWaiting({ owner, waiting }: Ledger): Map<string, Waiting[]> {
-  const found = new Map<string, Waiting[]>();
-  for (const version of waiting)
-    if (!isSame(version.of, owner) && version.at > version.there)
-      found.set(version.of.id, [...(found.get(version.of.id) ?? []), version]);
-  return found;
+  const others = waiting.filter(({ of, at, there }) => !isSame(of, owner) && at > there);
+  return groupBy(others, ({ of }) => of.id);
 }
 
 /** The account's versions that wait here, by their keys. */

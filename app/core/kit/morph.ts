@@ -2,6 +2,7 @@
  * Turns the content of an element into another one with as few changes as possible, so that whatever has a state of
  * its own stays: the focus and its caret, what was typed, scroll positions, open `<details>`, running transitions.
  */
+import { groupBy } from './groups.ts';
 
 /** A node stays itself as long as its id or `data-key`, else its tag and first class, are the same. */
 function kindOf(node: Node): string {
@@ -42,12 +43,7 @@ export function morphContent(old: Element, next: Element): void {
   while (end < shorter - start && alike(before[before.length - 1 - end], after[after.length - 1 - end]))
     end++;
 
-  const between = new Map<string, Node[]>();
-  for (const node of before.slice(start, before.length - end)) {
-    const alikes = between.get(kindOf(node));
-    if (alikes) alikes.push(node);
-    else between.set(kindOf(node), [node]);
-  }
+  const between = groupBy(before.slice(start, before.length - end), kindOf);
   const kept = after.map((node, i) => {
     if (i < start) return before[i];
     if (i >= after.length - end) return before[before.length - after.length + i];

@@ -3,6 +3,7 @@
  * `settings`, `view` (what this window works on), `design`, `order` (the ids in each list), and the records of the lists.
  * Pure.
  */
+import { groupBy } from '../kit/groups.ts';
 import { asStored } from '../model/limits.ts';
 import type { Line } from '../model/line.ts';
 import { isRecord } from '../model/sound-records.ts';
@@ -66,13 +67,7 @@ const snapshotMark = (snapshot: unknown): unknown =>
   isRecord(snapshot) && snapshot.id ? `${snapshot.id} ${snapshot.ts}` : snapshot;
 
 function recordParts(work: WorkspacePayload, list: ListName): Part[] {
-  const groups = new Map<string, unknown[]>();
-  for (const record of work[list]) {
-    const key = partKey(list, idOf(record));
-    const group = groups.get(key);
-    if (group) group.push(record);
-    else groups.set(key, [record]);
-  }
+  const groups = groupBy<unknown, string>(work[list], (record) => partKey(list, idOf(record)));
   return [...groups].map(([key, records]) => ({
     key,
     list,
@@ -140,14 +135,11 @@ export function joinParts(texts: Texts): Loose | null {
   const work: Loose = { spot: readPart(texts.get('design')) };
   for (const key of ['settings', 'view']) Object.assign(work, readPart(texts.get(key)));
   for (const list of LISTS) {
-    const found = new Map<string, Loose[]>();
-    for (const key of new Set(order[list].map((id) => partKey(list, id)))) {
-      for (const record of readRecords(texts.get(key))) {
-        const same = found.get(idOf(record));
-        if (same) same.push(record);
-        else found.set(idOf(record), [record]);
-      }
-    }
+    const keys = [...new Set(order[list].map((id) => partKey(list, id)))];
+    const found = groupBy(
+      keys.flatMap((key) => readRecords(texts.get(key))),
+      idOf,
+    );
     work[list] = order[list].flatMap((id) => found.get(id)?.shift() ?? []);
   }
   return work;

@@ -2,6 +2,7 @@
 import { isIssuedBy, issuedSchemeAt } from '../../archive/schemes/running.ts';
 import { lineRecords, timingKey } from '../../archive/sync/line-timing.ts';
 import { isOneCrossing, isSamePlace, type NamedPlace } from '../../archive/sync/same-junction.ts';
+import { groupBy } from '../../core/kit/groups.ts';
 import { heedRecords } from '../../core/kit/views.ts';
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line, Solution, SolutionRow } from '../../core/model/line.ts';
@@ -34,27 +35,16 @@ let places: Map<string, Place[]> | null = null;
 /** The archive's entries by name. */
 let entries: Map<string, ArchiveEntry[]> | null = null;
 
-function grouped<T>(items: Iterable<[name: string, item: T]>): Map<string, T[]> {
-  const groups = new Map<string, T[]>();
-  for (const [name, item] of items) {
-    const group = groups.get(name);
-    if (group) group.push(item);
-    else groups.set(name, [item]);
-  }
-  return groups;
-}
-
 /** The entries of a junction; those of others that bear its name elsewhere are left out. */
 export function entriesOf(junction: NamedPlace): readonly ArchiveEntry[] {
-  entries ??= grouped((state.spotLedger ?? []).map((entry) => [nameOf(entry), entry]));
+  entries ??= groupBy(state.spotLedger ?? [], nameOf);
   return (entries.get(nameOf(junction)) ?? []).filter((entry) => isSamePlace(entry, junction));
 }
 
 function placesNamed(name: string): readonly Place[] {
-  places ??= grouped(
-    state.lines.flatMap((line) =>
-      line.intersections.map((it, i): [string, Place] => [nameOf(it), { line, i }]),
-    ),
+  places ??= groupBy(
+    state.lines.flatMap((line) => line.intersections.map((_, i): Place => ({ line, i }))),
+    ({ line, i }) => nameOf(line.intersections[i]),
   );
   return places.get(name) ?? [];
 }
