@@ -1,6 +1,6 @@
 /** The tab 单点优化: the home view with tree, map and list, and the design view. Their operations fill the elements. */
 import { USUAL_TIMING } from '../core/junction/design.ts';
-import { checked, on, value } from '../core/kit/events.ts';
+import { checked, choice, on, value } from '../core/kit/events.ts';
 import { flag, html, type Markup } from '../core/kit/markup.ts';
 import { icon } from '../shell/icons.ts';
 import { designResults } from './tab-results.ts';
@@ -104,8 +104,8 @@ const toolbar = html`<div class="spot-toolbar">
       html`<span class="with-pick">${text('spotGpsTop', '未记录坐标', '可直接修改（纬度, 经度），也可在地图上选点', on('change', 'spotSetGps', value))}<button type="button" title="在地图上选点" aria-label="在地图上选点"${on('click', 'spotLocPick')}>${icon('place', 16)}</button></span>`,
     )}
     ${control(html`所属子区（默认 <span id="spotGpsCity">—</span>）`, 'sub', text('spotSubTop', '未指定子区', '可直接修改', on('change', 'spotSetSub', value)))}
-    ${control('路口类型', 'shape', select('spotType', SHAPES, on('change', 'onSpotTypeChange', value as never)))}
-    ${control('相位模式', 'release', select('spotMode', RELEASES, on('change', 'onSpotModeChange', value as never)))}
+    ${control('路口类型', 'shape', select('spotType', SHAPES, on('change', 'onSpotTypeChange', choice)))}
+    ${control('相位模式', 'release', select('spotMode', RELEASES, on('change', 'onSpotModeChange', choice)))}
     ${control('控制模式', 'mode', select('spotCtrlMode', CONTROL_MODES, on('change', 'onSpotCtrlModeChange', value)))}
     ${control('周期算法', 'algo', select('spotAlgo', ALGORITHMS))}
     <label id="spotKWrap" class="field spot-ctrl algo" hidden><span>停车补偿系数 K</span>${select('spotK', STOP_WEIGHTS)}</label>

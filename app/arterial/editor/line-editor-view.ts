@@ -1,5 +1,5 @@
 /** What the line editor shows: line fields, batch panel, schedule, actions, and a card for every junction. */
-import { checked, on, value } from '../../core/kit/events.ts';
+import { checked, choice, on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup, nothing } from '../../core/kit/markup.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { FIELD_MAX } from '../../core/model/limits.ts';
@@ -45,8 +45,8 @@ function lineFields(line: Line): Markup {
     html`<label class="field">${label}<span class="with-unit"><input type="number" min="10" max="90" value="${current}"${on('change', 'ldSetSpeed', which, value)} /><i>km/h</i></span></label>`;
   return html`<div class="ld-fields param-group">
     <label class="field ld-name">干线名称<input type="text" value="${line.name}"${on('change', 'ldSetName', value)} /></label>
-    <label class="field">上行方向<select${on('change', 'ldSetUpDir', value as never)}>${headingOptions(line.upDir, (d) => `上行 → ${d}`)}</select></label>
-    <label class="field">下行方向<select${on('change', 'ldSetDownDir', value as never)}>${headingOptions(line.downDir, (d) => `下行 → ${d}`)}</select></label>
+    <label class="field">上行方向<select${on('change', 'ldSetUpDir', choice)}>${headingOptions(line.upDir, (d) => `上行 → ${d}`)}</select></label>
+    <label class="field">下行方向<select${on('change', 'ldSetDownDir', choice)}>${headingOptions(line.downDir, (d) => `下行 → ${d}`)}</select></label>
     <div class="field">协调轴向<b>${axis}（${line.upDir}↔${line.downDir}）</b></div>
     ${speed('up', '上行设计速度', line.upSpeed)}${speed('down', '下行设计速度', line.downSpeed)}
     <div class="field">最大路口周期<b>${qv.lineCycle(line)} s</b></div>

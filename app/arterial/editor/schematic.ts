@@ -1,5 +1,5 @@
 /** The card 干线线路示意图: the current line as a chain of junctions with editable segments between them. */
-import { on, value } from '../../core/kit/events.ts';
+import { choice, on, value } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { FIELD_MAX } from '../../core/model/limits.ts';
@@ -18,7 +18,7 @@ function topBar(line: Line): Markup {
   const speed = (which: 'up' | 'down', label: string, current: number) =>
     html`<label class="field">${label}<span class="with-unit"><input type="number" min="10" max="90" value="${current}"${on('change', 'ldSetSpeed', which, value)} /><i>km/h</i></span></label>`;
   const heading = (name: 'ldSetUpDir' | 'ldSetDownDir', label: string, current: Heading) =>
-    html`<label class="field">${label}<select${on('change', name, value as never)}>${headingOptions(current, (d) => d)}</select></label>`;
+    html`<label class="field">${label}<select${on('change', name, choice)}>${headingOptions(current, (d) => d)}</select></label>`;
   const km = (qv.lineTotalDist(line) / 1000).toFixed(2);
   return html`<div class="sch-bar">
     ${heading('ldSetUpDir', '上行方向', line.upDir)}${heading('ldSetDownDir', '下行方向', line.downDir)}

@@ -1,5 +1,5 @@
 /** What the five steps of the arterial wizard say and show. */
-import { on, value } from '../../core/kit/events.ts';
+import { choice, on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup, nothing } from '../../core/kit/markup.ts';
 import { qv } from '../../core/kit/registry.ts';
 import type { Line, PhaseScheme } from '../../core/model/line.ts';
@@ -48,7 +48,7 @@ function direct(line: Line): Markup {
     html`<label>${label}<span><input type="number" class="small" min="10" max="90" value="${current}"${on('change', 'qvWizSetSpeed', which, value)} /> km/h</span></label>`;
   return html`${heading('③ 走向与设计速度', '上行方向决定绿波主方向；速度用来把路口间距换算成行程时间，按实际限速填。')}
     <div class="wiz-rows param-group">
-      <label>上行方向<select class="small"${on('change', 'qvWizSetDir', value as never)}>${headingOptions(line.upDir, (d) => `上行 → ${d}`)}</select></label>
+      <label>上行方向<select class="small"${on('change', 'qvWizSetDir', choice)}>${headingOptions(line.upDir, (d) => `上行 → ${d}`)}</select></label>
       ${speed('up', '上行速度', line.upSpeed)}${speed('down', '下行速度', line.downSpeed)}
       <div>周期范围<span>
         <input type="number" class="small" min="30" max="180" aria-label="最小周期" value="${line.cycleMin}"${on('change', 'qvWizSetCycle', 'min', value)} /> ～
@@ -60,7 +60,7 @@ function phases(): Markup {
   const scheme = state.phaseScheme || 'auto';
   return html`${heading('④ 相位与配时', '相位方案决定各路口左转怎么放行。不确定就保持「自动检测」，由工具按路口勾选逐个判断。')}
     <div class="wiz-rows param-group">
-      <label>相位方案<select class="small"${on('change', 'qvWizSetScheme', value as never)}>${PHASE_SCHEMES.map(
+      <label>相位方案<select class="small"${on('change', 'qvWizSetScheme', choice)}>${PHASE_SCHEMES.map(
         ([key, label]) => html`<option value="${key}"${flag('selected', key === scheme)}>${label}</option>`,
       )}</select></label>
       <label>最小搭接<span><input type="number" class="small" min="5" max="60" value="${state.minOverlapTime || 15}"${on('change', 'qvWizSetOverlap', value)} /> s</span></label>

@@ -22,6 +22,8 @@ type Args<A extends readonly unknown[]> = { [I in keyof A]: Arg<A[I]> };
 
 const token = <T>(name: string): Token<T> => ({ $: name });
 export const value = token<string>('value');
+/** The value of a list of choices that offers just what the operation takes. */
+export const choice = token<never>('value');
 /** The field's value as a number; NaN when it is empty or no number. */
 export const numberValue = token<number>('number');
 export const checked = token<boolean>('checked');
