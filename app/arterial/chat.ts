@@ -3,9 +3,8 @@ import { byId, html, type Markup, show } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
 import { changed } from '../core/kit/views.ts';
-import { FIELD_MAX } from '../core/model/limits.ts';
+import { FIELD_MAX, toDesignSpeed } from '../core/model/limits.ts';
 import type { CoordMode, Intersection, PhaseScheme } from '../core/model/line.ts';
-import { clamp } from '../core/model/numbers.ts';
 import type { LatLng } from '../core/model/place.ts';
 import { EXAMPLE_JUNCTIONS, state } from '../core/work/state.ts';
 import { DEFAULT_CITY } from '../geo/cities.ts';
@@ -123,7 +122,7 @@ const COMMANDS: [pattern: RegExp, act: (found: string[]) => string | undefined, 
   [
     /(?:速度|车速|设计速度)\s*(\d+)/,
     ([, n]) => {
-      state.designSpeed = clamp(Number(n), 10, 90);
+      state.designSpeed = toDesignSpeed(Number(n));
       return `设计速度 ${state.designSpeed}km/h，用于新增的路口`;
     },
   ],

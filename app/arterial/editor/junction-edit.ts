@@ -3,8 +3,9 @@
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import { insertJunction, removeJunction } from '../../core/model/junction-list.ts';
+import { toDesignSpeed } from '../../core/model/limits.ts';
 import type { Line } from '../../core/model/line.ts';
-import { clamp, num } from '../../core/model/numbers.ts';
+import { num } from '../../core/model/numbers.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { allowed } from '../../shell/rights.ts';
 
@@ -15,7 +16,7 @@ function readAmount(text: unknown, former: unknown): number {
 }
 /** A design speed, km/h. */
 function readSpeed(text: unknown, former: unknown): number {
-  return clamp(readAmount(text, former), 10, 90);
+  return toDesignSpeed(readAmount(text, former));
 }
 
 /** Beside the last junction; the first one in the middle of the line's city. */

@@ -2,7 +2,7 @@
 import { checked, choice, on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup, nothing } from '../../core/kit/markup.ts';
 import { qv } from '../../core/kit/registry.ts';
-import { FIELD_MAX } from '../../core/model/limits.ts';
+import { DESIGN_SPEED, FIELD_MAX } from '../../core/model/limits.ts';
 import type { Heading, Intersection, Line, Phase } from '../../core/model/line.ts';
 import { phaseStrip } from '../solve/phase-strip.ts';
 
@@ -39,16 +39,21 @@ function isBaseCoord(it: Intersection, index: number, line: Line): boolean {
 const round = (n: unknown): number => Math.round(Number(n) || 0);
 const percent = (ratio: number): string => `${(ratio * 100).toFixed(1)}%`;
 
+/** The fields for the design speeds of both directions. */
+export function speedFields({ upSpeed, downSpeed }: Line): Markup {
+  const field = (which: 'up' | 'down', label: string, current: number) =>
+    html`<label class="field">${label}<span class="with-unit"><input type="number" min="${DESIGN_SPEED.least}" max="${DESIGN_SPEED.most}" value="${current}"${on('change', 'ldSetSpeed', which, value)} /><i>km/h</i></span></label>`;
+  return html`${field('up', '上行设计速度', upSpeed)}${field('down', '下行设计速度', downSpeed)}`;
+}
+
 function lineFields(line: Line): Markup {
   const axis = qv.axisLabel(line);
-  const speed = (which: 'up' | 'down', label: string, current: number) =>
-    html`<label class="field">${label}<span class="with-unit"><input type="number" min="10" max="90" value="${current}"${on('change', 'ldSetSpeed', which, value)} /><i>km/h</i></span></label>`;
   return html`<div class="ld-fields param-group">
     <label class="field ld-name">干线名称<input type="text" value="${line.name}"${on('change', 'ldSetName', value)} /></label>
     <label class="field">上行方向<select${on('change', 'ldSetUpDir', choice)}>${headingOptions(line.upDir, (d) => `上行 → ${d}`)}</select></label>
     <label class="field">下行方向<select${on('change', 'ldSetDownDir', choice)}>${headingOptions(line.downDir, (d) => `下行 → ${d}`)}</select></label>
     <div class="field">协调轴向<b>${axis}（${line.upDir}↔${line.downDir}）</b></div>
-    ${speed('up', '上行设计速度', line.upSpeed)}${speed('down', '下行设计速度', line.downSpeed)}
+    ${speedFields(line)}
     <div class="field">最大路口周期<b>${qv.lineCycle(line)} s</b></div>
     <div class="field">路口数<b>${line.intersections.length} 个</b></div>
   </div>`;

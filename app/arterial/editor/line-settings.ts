@@ -6,7 +6,7 @@ import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
-import { FIELD_MAX } from '../../core/model/limits.ts';
+import { DESIGN_SPEED, FIELD_MAX, toDesignSpeed } from '../../core/model/limits.ts';
 import type { Heading, Intersection, Line, OverlapArrangement, Phase } from '../../core/model/line.ts';
 import { clamp } from '../../core/model/numbers.ts';
 
@@ -33,8 +33,8 @@ interface PhaseOrder {
 
 const BATCH = [
   { key: 'rw', ticked: 'cr', id: 'RoadWidth', label: '路口宽度', unit: 'm', max: FIELD_MAX.width },
-  { key: 'os', ticked: 'co', id: 'OutSpeed', label: '正向速度', unit: 'km/h', max: 90 },
-  { key: 'is', ticked: 'ci', id: 'InSpeed', label: '反向速度', unit: 'km/h', max: 90 },
+  { key: 'os', ticked: 'co', id: 'OutSpeed', label: '正向速度', unit: 'km/h', max: DESIGN_SPEED.most },
+  { key: 'is', ticked: 'ci', id: 'InSpeed', label: '反向速度', unit: 'km/h', max: DESIGN_SPEED.most },
   { key: 'gt', ticked: 'cg', id: 'GreenTime', label: '绿灯时间', unit: 's', max: FIELD_MAX.seconds },
 ] as const;
 type Batch = Record<(typeof BATCH)[number]['key'], number> &
@@ -198,7 +198,7 @@ const operations = {
     const up = which === 'up';
     const typed = Number.parseFloat(text);
     if (typed >= 0) {
-      const speed = clamp(typed, 10, 90);
+      const speed = toDesignSpeed(typed);
       line[up ? 'upSpeed' : 'downSpeed'] = speed;
       for (const it of line.intersections) it[up ? 'outSpeed' : 'inSpeed'] = speed;
     }

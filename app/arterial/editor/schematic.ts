@@ -2,9 +2,9 @@
 import { choice, on, value } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import { FIELD_MAX } from '../../core/model/limits.ts';
+import { DESIGN_SPEED, FIELD_MAX } from '../../core/model/limits.ts';
 import type { Heading, Intersection, Line, Phase } from '../../core/model/line.ts';
-import { headingOptions } from './line-editor-view.ts';
+import { headingOptions, speedFields } from './line-editor-view.ts';
 import './schematic.css';
 import { shows } from '../../core/kit/views.ts';
 
@@ -15,14 +15,12 @@ const POINT_TAGS = {
 } as const;
 
 function topBar(line: Line): Markup {
-  const speed = (which: 'up' | 'down', label: string, current: number) =>
-    html`<label class="field">${label}<span class="with-unit"><input type="number" min="10" max="90" value="${current}"${on('change', 'ldSetSpeed', which, value)} /><i>km/h</i></span></label>`;
   const heading = (name: 'ldSetUpDir' | 'ldSetDownDir', label: string, current: Heading) =>
     html`<label class="field">${label}<select${on('change', name, choice)}>${headingOptions(current, (d) => d)}</select></label>`;
   const km = (qv.lineTotalDist(line) / 1000).toFixed(2);
   return html`<div class="sch-bar">
     ${heading('ldSetUpDir', '上行方向', line.upDir)}${heading('ldSetDownDir', '下行方向', line.downDir)}
-    ${speed('up', '上行设计速度', line.upSpeed)}${speed('down', '下行设计速度', line.downSpeed)}
+    ${speedFields(line)}
     <div class="field">线路<b>${line.intersections.length} 个路口 · ${km} km</b></div>
     <span class="sch-go">
       <button type="button" class="btn"${on('click', 'openLineDetail', line.id)}>相位配置</button>
@@ -57,7 +55,7 @@ function segment(i: number, line: Line): Markup {
   const before = line.intersections[i - 1];
   const it = line.intersections[i];
   const speed = (field: 'upSpeed' | 'downSpeed', label: string, current: number) =>
-    html`<input type="number" class="small" min="10" max="90" aria-label="${label}" value="${current}"${on('change', 'schSetSeg', i, field, value)} />`;
+    html`<input type="number" class="small" min="${DESIGN_SPEED.least}" max="${DESIGN_SPEED.most}" aria-label="${label}" value="${current}"${on('change', 'schSetSeg', i, field, value)} />`;
   return html`<div class="sch-seg">
     <span class="sch-lanes" aria-hidden="true"><i class="down"></i><i class="up"></i></span>
     <label>${speed('downSpeed', '下行速度', it.inSpeed || line.downSpeed)} km/h <b class="down">↑ 下行</b></label>

@@ -2,6 +2,7 @@
 import { choice, on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup, nothing } from '../../core/kit/markup.ts';
 import { qv } from '../../core/kit/registry.ts';
+import { DESIGN_SPEED } from '../../core/model/limits.ts';
 import type { Line, PhaseScheme } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { headingOptions } from '../editor/line-editor-view.ts';
@@ -45,7 +46,7 @@ function place(count: number): Markup {
 
 function direct(line: Line): Markup {
   const speed = (which: 'up' | 'down', label: string, current: number) =>
-    html`<label>${label}<span><input type="number" class="small" min="10" max="90" value="${current}"${on('change', 'qvWizSetSpeed', which, value)} /> km/h</span></label>`;
+    html`<label>${label}<span><input type="number" class="small" min="${DESIGN_SPEED.least}" max="${DESIGN_SPEED.most}" value="${current}"${on('change', 'qvWizSetSpeed', which, value)} /> km/h</span></label>`;
   return html`${heading('③ 走向与设计速度', '上行方向决定绿波主方向；速度用来把路口间距换算成行程时间，按实际限速填。')}
     <div class="wiz-rows param-group">
       <label>上行方向<select class="small"${on('change', 'qvWizSetDir', choice)}>${headingOptions(line.upDir, (d) => `上行 → ${d}`)}</select></label>

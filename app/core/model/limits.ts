@@ -2,6 +2,8 @@
  * Numbers of foreign origin that nobody can mean, or that would hold up the page. They are set aside: the record works
  * with another value, and goes on storing and sending the one found until the user edits it.
  */
+import { clamp } from './numbers.ts';
+
 type Loose = Record<string, unknown>;
 
 /** Zero always passes: it stands for none. */
@@ -31,6 +33,10 @@ export const LANES_FULL = `每个进口最多 ${MOST_LANES} 条车道`;
 
 /** The most that the fields of the page take. */
 export const FIELD_MAX = { distance: 20_000, width: 200, flow: 20_000, saturation: 5_000, seconds: 300 };
+
+/** The design speeds that can be chosen, km/h. */
+export const DESIGN_SPEED = { least: 10, most: 90 };
+export const toDesignSpeed = (kmh: number): number => clamp(kmh, DESIGN_SPEED.least, DESIGN_SPEED.most);
 
 export const LIMITS = {
   distance: limit('间距', 0, 50_000, 0),
