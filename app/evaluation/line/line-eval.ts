@@ -80,14 +80,76 @@ function widthOf(band: Band | null | undefined): { width: number; full: boolean 
   return full > 0 ? { width: full, full: true } : { width: avg, full: false };
 }
 
-function meanGreen(line: Line, plan: Solution, dir: CoordMode): number {
-  const up = coordinatedGreens(line, plan, 'up');
+/** The figure of the direction that counts; of both, what `join` makes of the two. */
+function ofMode(
+  mode: CoordMode,
+  up: number,
+  down: number,
+  join: (up: number, down: number) => number,
+): number {
+  if (mode === 'outbound') return up;
+  return mode === 'inbound' ? down : join(up, down);
+}
+
+function meanGreen(line: Line, plan: Solution, mode: CoordMode): number {
   const down = coordinatedGreens(line, plan, 'down');
-  const greens = up.map((green, i) =>
-    dir === 'two-way' ? Math.max(green, down[i]) : dir === 'outbound' ? green : down[i],
+  const greens = coordinatedGreens(line, plan, 'up').map((green, i) =>
+    ofMode(mode, green, down[i], Math.max),
   );
   const found = greens.filter((green) => green > 0);
   return found.length ? found.reduce((sum, green) => sum + green, 0) / found.length : 0;
+}
+
+interface Corridor {
+  junctions: number;
+  /** Of these, so many where the wave ends. */
+  ended: number;
+  cycle: number;
+  /** Mean coordinated green, s. */
+  green: number;
+  /** Band by cycle. */
+  ratio: number;
+  /** Length, m. */
+  length: number;
+  /** Time over the free road, s. */
+  free: number;
+}
+
+/** The corridor with its green wave, and without one. */
+function drive({ junctions: n, ended, cycle: C, green, ratio, length, free }: Corridor) {
+  const lam = clamp(green / C, 0.05, 0.95);
+  // Inside the band nobody stops; outside it arrivals stay random.
+  const randomDelay = (C * (1 - lam) ** 2) / 2;
+  const onGreen = clamp(ratio + (1 - ratio) * lam, lam, 0.999);
+  const progression = clamp((1 - onGreen) / (1 - lam), 0.05, 1);
+  const figures = (delay: number, stops: number, pass: number): LineEvalFigures => {
+    const T = free + delay;
+    return {
+      speed: (length / T) * 3.6,
+      ttr: T / free,
+      dr: (T - free) / free,
+      stops,
+      pass,
+      gu: 0,
+      band: 0,
+      bandRatio: pass,
+      eff: (free / T) * 100,
+    };
+  };
+  const base = figures(n * randomDelay, n * (1 - lam), lam ** n * 100);
+  const met = n - ended;
+  // Of the cars inside the band, those go on that find green where it ends.
+  const share = ratio * lam ** ended;
+  const cur: LineEvalFigures = {
+    ...figures(
+      randomDelay * (met * progression + ended),
+      (met * (1 - ratio) + ended) * (1 - lam),
+      share * 100,
+    ),
+    gu: clamp((share * C) / green, 0, 1) * 100,
+    band: share * C,
+  };
+  return { lam, cur, base };
 }
 
 export function lineEval(
@@ -107,48 +169,14 @@ export function lineEval(
   if (L <= 0) return null;
 
   const dir = (plan.mode as CoordMode) || direction;
-  const [vUp, vDown] = [lineSpeed(line, 'up'), lineSpeed(line, 'down')];
-  const v = dir === 'outbound' ? vUp : dir === 'inbound' ? vDown : (vUp + vDown) / 2;
+  const v = ofMode(dir, lineSpeed(line, 'up'), lineSpeed(line, 'down'), (up, down) => (up + down) / 2);
   const [up, down] = [widthOf(plan.bandUp), widthOf(plan.bandDown)];
-  const [rUp, rDown] = [clamp(up.width / C, 0, 1), clamp(down.width / C, 0, 1)];
-  const ratio = dir === 'outbound' ? rUp : dir === 'inbound' ? rDown : Math.min(rUp, rDown);
+  const ratio = ofMode(dir, clamp(up.width / C, 0, 1), clamp(down.width / C, 0, 1), Math.min);
   const gAvg = meanGreen(line, plan, dir) || 0.45 * C;
   const t0 = L / (v / 3.6);
-  const lam = clamp(gAvg / C, 0.05, 0.95);
-
-  // Inside the band nobody stops; outside it arrivals stay random.
-  const randomDelay = (C * (1 - lam) ** 2) / 2;
-  const onGreen = clamp(ratio + (1 - ratio) * lam, lam, 0.999);
-  const progression = clamp((1 - onGreen) / (1 - lam), 0.05, 1);
-  const figures = (delay: number, stops: number, pass: number): LineEvalFigures => {
-    const T = t0 + delay;
-    return {
-      speed: (L / T) * 3.6,
-      ttr: T / t0,
-      dr: (T - t0) / t0,
-      stops,
-      pass,
-      gu: 0,
-      band: 0,
-      bandRatio: pass,
-      eff: (t0 / T) * 100,
-    };
-  };
-  const base = figures(n * randomDelay, n * (1 - lam), lam ** n * 100);
   const counts = (of: Direction) => dir !== (of === 'up' ? 'inbound' : 'outbound');
   const ended = ends.filter(({ dirs }) => dirs.some(counts)).length;
-  const met = n - ended;
-  // Of the cars inside the band, those go on that find green where it ends.
-  const share = ratio * lam ** ended;
-  const cur: LineEvalFigures = {
-    ...figures(
-      randomDelay * (met * progression + ended),
-      (met * (1 - ratio) + ended) * (1 - lam),
-      share * 100,
-    ),
-    gu: clamp((share * C) / gAvg, 0, 1) * 100,
-    band: share * C,
-  };
+  const driven = drive({ junctions: n, ended, cycle: C, green: gAvg, ratio, length: L, free: t0 });
   return {
     ...facts,
     optimized: true,
@@ -163,11 +191,9 @@ export function lineEval(
     ended,
     gAvg,
     t0,
-    lam,
-    cur,
-    base,
-    cs: curvesOf(cur, win),
-    bs: curvesOf(base, win),
+    ...driven,
+    cs: curvesOf(driven.cur, win),
+    bs: curvesOf(driven.base, win),
     savedAt: line.savedAt || '',
   };
 }
