@@ -143,6 +143,14 @@ function solveArchivePhases(s: SpotDesign, set: Settings): SpotSolveResult {
   };
 }
 
+const shownSettings = ({ K, manualC, ctrlMode, lineC, lineName }: Settings) => ({
+  K,
+  manualC,
+  ctrlMode,
+  lineC,
+  lineName,
+});
+
 function emptyResult(s: SpotDesign, moves: Record<ArmRef, SpotMove>, set: Settings): SpotSolveResult {
   const missing = text.missingIn(s);
   return {
@@ -158,15 +166,11 @@ function emptyResult(s: SpotDesign, moves: Record<ArmRef, SpotMove>, set: Settin
     Cext: 0,
     Cact: 0,
     notes: missing === 'approaches' ? [text.emptyNote] : [],
-    K: set.K,
     overY: false,
     noCalc: false,
     cycSrc: 'none',
-    manualC: set.manualC,
     manualTiming: false,
-    ctrlMode: set.ctrlMode,
-    lineC: set.lineC,
-    lineName: set.lineName,
+    ...shownSettings(set),
   };
 }
 
@@ -246,6 +250,68 @@ function phasesOf(
   return busy.length || !fixed ? busy : planned;
 }
 
+interface Timing extends Cycle {
+  /** What the phases need, s: longer than the cycle where pedestrians take more than their share. */
+  Cext: number;
+  /** There is no cycle, and the phases have no times. */
+  noCalc: boolean;
+  manualTiming: boolean;
+  /** The phases that were lengthened for pedestrians. */
+  raised: string[];
+}
+
+/** Gives the phases their times: from the cycle or, where none can be found, from greens typed by hand. */
+function timePhases(
+  s: SpotDesign,
+  set: Settings,
+  phases: SpotPhase[],
+  moves: Record<ArmRef, SpotMove>,
+  cycle: Cycle,
+  L: number,
+): Timing {
+  const open = cycle.cycSrc === 'none';
+  const typed = open ? manualGreensOf(s, phases) : null;
+  if (!open) delete s.__manualGreen;
+  if (open && !typed) return { ...cycle, Cext: cycle.C0, noCalc: true, manualTiming: false, raised: [] };
+
+  if (typed) for (const p of phases) p.g = Math.max(0, Math.round(typed[p.name]));
+  const raised = typed
+    ? protectPedestrians(s, phases, moves)
+    : shareGreen(s, phases, moves, seconds(cycle.C0 - L));
+  for (const p of phases) setTimes(p, set);
+  const Cext = Math.max(cycle.C0, seconds(sum(phases, 'g') + L));
+  const timing = { ...cycle, Cext, noCalc: false, manualTiming: !!typed, raised };
+  if (!typed) return timing;
+  return { ...timing, C0: Cext, cycSrc: 'manual', formula: text.formulaText.manualGreens(sum(phases, 'y')) };
+}
+
+const followsLine = (set: Settings): boolean => set.ctrlMode === 'arterial' && set.hasLineTimes;
+
+/** Without a cycle the arterial's times are of use only when no phase is left open. */
+const lineTimesAll = (phases: readonly SpotPhase[], set: Settings): boolean =>
+  followsLine(set) && phases.every((p) => num(set.lineTimes[p.key]) > 0);
+
+/** Puts the arterial's phase times in the place of the junction's own, as far as there are any. */
+function followLine(phases: SpotPhase[], set: Settings, own: Timing): { timing: Timing; notes: Note[] } {
+  const mayFollow = own.noCalc ? lineTimesAll(phases, set) : followsLine(set);
+  const adopted = mayFollow ? adoptLineTimes(phases, set) : 0;
+  if (!adopted) return { timing: own, notes: [] };
+  const fills = own.cycSrc === 'arterial';
+  const adjusted = fills && fillLineCycle(phases, set, own.C0);
+  const Cact = seconds(sum(phases, 'time'));
+  const C0 = own.noCalc ? Cact : own.C0;
+  const formula = text.formulaText.line(set.lineName || '干线', adopted);
+  return {
+    timing: { ...own, C0, Cext: Cact, noCalc: false, cycSrc: 'line', formula },
+    notes: [
+      text.adoptedNote(adopted, fills && adopted < phases.length, adjusted),
+      Math.abs(Cact - C0) > 1 && text.cycleCheckNote(Cact, C0),
+    ],
+  };
+}
+
+type Note = Markup | null | false;
+
 function solve(s: SpotDesign, set: Settings, withdrawn: readonly Axis[]): SpotSolveResult {
   const moves = movesOf(s);
   const left = { ew: spotLeftNeeded(s, 'ew'), ns: spotLeftNeeded(s, 'ns') };
@@ -255,60 +321,23 @@ function solve(s: SpotDesign, set: Settings, withdrawn: readonly Axis[]): SpotSo
   const L = seconds(phases.length * (set.lost + set.allRed));
   const Y = sum(phases, 'y');
   const cycle = cycleOf(s, set, L, Y);
-  let { C0, cycSrc, formula } = cycle;
-  let noCalc = cycSrc === 'none';
-  const followsTimes = set.ctrlMode === 'arterial' && set.hasLineTimes;
-  /** Without a cycle the arterial's times are of use only when no phase is left open. */
-  const allAdopted = followsTimes && phases.every((p) => num(set.lineTimes[p.key]) > 0);
+  const own = timePhases(s, set, phases, moves, cycle, L);
+  const { timing, notes: lineNotes } = followLine(phases, set, own);
+  const { C0, Cext, raised, ...found } = timing;
 
-  const notes: (Markup | null | false)[] = [
+  const uncalculated = lineTimesAll(phases, set) ? 'adopted' : 'open';
+  const sumG = seconds(sum(phases, 'g'));
+  const notes: Note[] = [
     controlNote(set, cycle, L),
-    Y >= 1 && text.oversaturatedNote(Y, noCalc ? (allAdopted ? 'adopted' : 'open') : C0),
+    Y >= 1 && text.oversaturatedNote(Y, cycle.cycSrc === 'none' ? uncalculated : cycle.C0),
     s.type === 'custom' && text.customNote,
     Y < 1 && Y >= 0.95 && text.nearSaturationNote(Y),
     Y < 0.95 && Y >= 0.9 && s.algo === 'webster' && text.websterNote(Y),
-  ];
-
-  const manualGreens = noCalc ? manualGreensOf(s, phases) : null;
-  if (!noCalc) delete s.__manualGreen;
-  const manualTiming = manualGreens !== null;
-  if (manualGreens) {
-    noCalc = false;
-    cycSrc = 'manual';
-    formula = text.formulaText.manualGreens(Y);
-  }
-
-  let Cext = C0;
-  let raised: string[] = [];
-  if (!noCalc) {
-    if (manualGreens) {
-      for (const p of phases) p.g = Math.max(0, Math.round(manualGreens[p.name]));
-      raised = protectPedestrians(s, phases, moves);
-    } else raised = shareGreen(s, phases, moves, seconds(C0 - L));
-    Cext = Math.max(C0, seconds(sum(phases, 'g') + L));
-    if (manualGreens) C0 = Cext;
-    for (const p of phases) setTimes(p, set);
-  }
-
-  const adopted = followsTimes && (!noCalc || allAdopted) ? adoptLineTimes(phases, set) : 0;
-  const fills = adopted > 0 && cycSrc === 'arterial';
-  const adjusted = fills && fillLineCycle(phases, set, C0);
-  const Cact = seconds(sum(phases, 'time'));
-  if (adopted) {
-    cycSrc = 'line';
-    formula = text.formulaText.line(set.lineName || '干线', adopted);
-    notes.push(text.adoptedNote(adopted, fills && adopted < phases.length, adjusted));
-    if (noCalc) C0 = Cact;
-    noCalc = false;
-    Cext = Cact;
-    if (Math.abs(Cact - C0) > 1) notes.push(text.cycleCheckNote(Cact, C0));
-  }
-  const sumG = seconds(sum(phases, 'g'));
-  notes.push(
+    ...lineNotes,
     Cext > C0 && text.extensionNote(sumG, seconds(C0 - L), C0, Cext),
     raised.length > 0 && text.pedestrianNote(raised),
     overlapNote(s, moves, left, withdrawn),
-  );
+  ];
   return {
     s,
     moves,
@@ -316,21 +345,14 @@ function solve(s: SpotDesign, set: Settings, withdrawn: readonly Axis[]): SpotSo
     L,
     Y,
     C0,
-    formula,
+    ...found,
     gTotal: Math.max(0, seconds(C0 - L)),
     sumG,
     Cext,
-    Cact,
+    Cact: seconds(sum(phases, 'time')),
     notes: notes.filter((n): n is Markup => !!n),
-    K: set.K,
     overY: Y >= 1,
-    noCalc,
-    cycSrc,
-    manualC: set.manualC,
-    manualTiming,
-    ctrlMode: set.ctrlMode,
-    lineC: set.lineC,
-    lineName: set.lineName,
+    ...shownSettings(set),
   };
 }
 
