@@ -178,8 +178,58 @@ function depart(clock: ClockSec, anchor: number, C: number, past?: boolean): Clo
 
 const speedOf = (value: number | undefined): number => (num(value) > 0 ? num(value) : DEFAULT_SPEED);
 
+/** What the two trips of a run have in common. */
+interface Setting
+  extends Required<Pick<CoordBuildConfig, 'N' | 'C' | 'cum' | 'total' | 'gap' | 'tIn' | 'tOut'>> {
+  rows: readonly PlanRow[] | null;
+  lamps: LampLink | null;
+  dep: ClockSec;
+  segTravel?: SegmentTime;
+}
+
+function tripOf(dir: Direction, v: number, setting: Setting): CarTrip {
+  const { N, C, cum, total, gap, tIn, tOut, rows, lamps, dep, segTravel } = setting;
+  const order = travelOrder(N, dir);
+  const [leadIn, leadOut] = [tIn * v + gap, tOut * v];
+  const placeOf = (s: number) => (dir === 'up' ? s - leadIn : total + leadIn - s);
+  const way = (from: number, to: number) => {
+    const seg = Math.abs(cum[to] - cum[from]);
+    return { seg, tt: segmentTime(segTravel, from, to, dir, seg, v) };
+  };
+  const waitAt = (i: number, time: ClockSec) => waitTo(rows?.[i], dir, time, C, lamps);
+  const first = plus(dep, tIn);
+  const legs = drive(order, first, waitAt(order[0], first), way, waitAt);
+  Object.assign(legs[0], { tt: tIn, seg: tIn * v });
+  const beyond = (gap + leadOut) / v;
+  const gone = plus(legs[legs.length - 1].leave, beyond);
+  legs.push({ idx: order[N - 1], arr: gone, leave: gone, wait: 0, tt: beyond, seg: gap + leadOut });
+  let s = 0;
+  const stops = legs.map((leg, k): CarStop => {
+    s += leg.seg;
+    const kind = k < legs.length - 1 ? 'gate' : 'exit';
+    return { ...leg, s, d: placeOf(s), kind, red: leg.wait > 0.001, ...(!k && { start: true }) };
+  });
+  const last = stops[stops.length - 1];
+  return {
+    dir,
+    stops,
+    t0: dep,
+    dep,
+    end: last.arr,
+    wait: sumOf(stops, 'wait'),
+    run: sumOf(stops, 'tt'),
+    dist: sumOf(stops, 'seg'),
+    v,
+    startD: placeOf(0),
+    endD: last.d,
+    leadIn,
+    leadOut,
+    order,
+  };
+}
+
 function build(config: CoordBuildConfig): CoordRun {
-  const { N, cum, liveGreen, past } = config;
+  const { N, cum, liveGreen, past, segTravel } = config;
   const C = num(config.C) || 100;
   const total = num(config.total, 0);
   const gap = num(config.gap, 7);
@@ -187,56 +237,15 @@ function build(config: CoordBuildConfig): CoordRun {
   const tOut = num(config.tOut, 4);
   const rows = config.rows?.length === N ? config.rows : null;
   const lamps = rows && liveGreen ? { rows, liveGreen } : null;
-  const onset =
-    config.alignGreen === false
-      ? Number.isFinite(config.anchor)
-        ? mod(config.anchor!, C)
-        : 0
-      : syncT0(rows, C, N, lamps);
+  const onset = config.alignGreen === false ? mod(num(config.anchor), C) : syncT0(rows, C, N, lamps);
   const anchor = mod(onset - tIn, C);
   const dep = depart(config.clock ?? clockAt(0), anchor, C, past);
 
-  const tripOf = (dir: Direction): CarTrip => {
-    const order = travelOrder(N, dir);
-    const v = speedOf(dir === 'up' ? config.upV : config.dnV);
-    const [leadIn, leadOut] = [tIn * v + gap, tOut * v];
-    const placeOf = (s: number) => (dir === 'up' ? s - leadIn : total + leadIn - s);
-    const way = (from: number, to: number) => {
-      const seg = Math.abs(cum[to] - cum[from]);
-      return { seg, tt: segmentTime(config.segTravel, from, to, dir, seg, v) };
-    };
-    const waitAt = (i: number, time: ClockSec) => waitTo(rows?.[i], dir, time, C, lamps);
-    const first = plus(dep, tIn);
-    const legs = drive(order, first, waitAt(order[0], first), way, waitAt);
-    Object.assign(legs[0], { tt: tIn, seg: tIn * v });
-    const beyond = (gap + leadOut) / v;
-    const gone = plus(legs[legs.length - 1].leave, beyond);
-    legs.push({ idx: order[N - 1], arr: gone, leave: gone, wait: 0, tt: beyond, seg: gap + leadOut });
-    let s = 0;
-    const stops = legs.map((leg, k): CarStop => {
-      s += leg.seg;
-      const kind = k < legs.length - 1 ? 'gate' : 'exit';
-      return { ...leg, s, d: placeOf(s), kind, red: leg.wait > 0.001, ...(!k && { start: true }) };
-    });
-    const last = stops[stops.length - 1];
-    return {
-      dir,
-      stops,
-      t0: dep,
-      dep,
-      end: last.arr,
-      wait: sumOf(stops, 'wait'),
-      run: sumOf(stops, 'tt'),
-      dist: sumOf(stops, 'seg'),
-      v,
-      startD: placeOf(0),
-      endD: last.d,
-      leadIn,
-      leadOut,
-      order,
-    };
+  const setting = { N, C, cum, total, gap, tIn, tOut, rows, lamps, dep, segTravel };
+  const trips = {
+    up: tripOf('up', speedOf(config.upV), setting),
+    down: tripOf('down', speedOf(config.dnV), setting),
   };
-  const trips = { up: tripOf('up'), down: tripOf('down') };
   const both = (key: 'leadIn' | 'leadOut') => ({ up: trips.up[key], down: trips.down[key] });
   return {
     C,
