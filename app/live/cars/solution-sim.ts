@@ -173,6 +173,36 @@ function panel(sim: SimRun): Markup {
     <div id="qvSolSimLive"></div>`;
 }
 
+function showPanel(sim: SimRun): void {
+  const box = document.createElement('div');
+  box.id = PANEL;
+  box.className = 'qv-map-ovl qv-car-hud foot';
+  put(box, panel(sim));
+  DomEvent.disableClickPropagation(box).disableScrollPropagation(box);
+  sim.cfg.map.getContainer().append(box);
+}
+
+function tripConfig(cfg: SimConfig, { C, rows }: CarPlan, cum: number[]): SimTripConfig {
+  return {
+    cum,
+    total: cum[cum.length - 1] || 1,
+    C,
+    rows,
+    vUp: positive(cfg.vUp, DEFAULT_SPEED),
+    vDn: positive(cfg.vDn, DEFAULT_SPEED),
+    gap: 7 + STOP_PIXELS * metresPerPixel(cfg.map),
+    segT: cfg.segT,
+    checkStart: true,
+    liveGreen: lampTest(cfg),
+  };
+}
+
+function drawLane(map: LeafletMap, dir: Direction, course: LatLng[]): Layer {
+  const lane = polyline(course, { color: BAND_COLOUR[dir], weight: 6, opacity: 0.5, interactive: false });
+  qv.qvLaneReg(lane, map);
+  return lane;
+}
+
 /** The wait of a car that leaves as its first junction shows red to it. */
 function startWait({ trip, plan }: SimRun, dir: Direction): number {
   const { C } = trip;
@@ -253,29 +283,8 @@ const operations = {
     const cum = qvSimCore.cumDist(pts);
     const C = positive(cfg.C, 100);
     const plan = asRun({ C, rows: cfg.rows ?? [], bandUp: cfg.bandUp, bandDown: cfg.bandDown });
-    const trip: SimTripConfig = {
-      cum,
-      total: cum[cum.length - 1] || 1,
-      C,
-      rows: plan.rows,
-      vUp: positive(cfg.vUp, DEFAULT_SPEED),
-      vDn: positive(cfg.vDn, DEFAULT_SPEED),
-      gap: 7 + STOP_PIXELS * metresPerPixel(map),
-      segT: cfg.segT,
-      checkStart: true,
-      liveGreen: lampTest(cfg),
-    };
-    const layers: Layer[] = [];
-    for (const dir of DIRECTIONS) {
-      const lane = polyline(lanes[dir], {
-        color: BAND_COLOUR[dir],
-        weight: 6,
-        opacity: 0.5,
-        interactive: false,
-      });
-      layers.push(lane);
-      qv.qvLaneReg(lane, map);
-    }
+    const trip = tripConfig(cfg, plan, cum);
+    const layers: Layer[] = DIRECTIONS.map((dir) => drawLane(map, dir, lanes[dir]));
     const clock = clockNow();
     const begun = { cfg, trip, plan, layers, cars: [], clock, paused: false, mode: 'sync' as const };
     const inSight = () => !document.hidden && map.getContainer().clientWidth > 0;
@@ -292,12 +301,7 @@ const operations = {
       layers.push(m);
       return { m, dir, lane: lanes[dir], pos };
     });
-    const box = document.createElement('div');
-    box.id = PANEL;
-    box.className = 'qv-map-ovl qv-car-hud foot';
-    put(box, panel(sim));
-    DomEvent.disableClickPropagation(box).disableScrollPropagation(box);
-    map.getContainer().append(box);
+    showPanel(sim);
     tick(sim);
     return sim;
   },
