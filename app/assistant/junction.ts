@@ -7,6 +7,7 @@ import { qv, tolerate } from '../core/kit/registry.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import type { Line } from '../core/model/line.ts';
 import { num } from '../core/model/numbers.ts';
+import { COMPASS } from '../core/model/spot.ts';
 import { phaseLabel } from '../core/phases/phase-names.ts';
 import { state } from '../core/work/state.ts';
 
@@ -55,7 +56,7 @@ function flows({ plan }: ArchiveEntry): string {
   let total = 0;
   let count = 0;
   const open = archPeriodArmList(plan);
-  const approaches = (['N', 'E', 'S', 'W'] as const).map((side) => {
+  const approaches = COMPASS.map((side) => {
     const arm = open.find(({ ref }) => ref === side)?.arm;
     if (!arm?.lanes?.length) return '';
     const flow = arm.lanes.reduce((sum, { q }) => sum + num(q, 0), 0);

@@ -2,10 +2,8 @@
 
 import { SPOT_DIR_LABEL } from '../../core/junction/design.ts';
 import { num } from '../../core/model/numbers.ts';
-import type { Compass, LaneType, SpotLane } from '../../core/model/spot.ts';
+import { COMPASS, type LaneType, type SpotLane } from '../../core/model/spot.ts';
 import { type ArmMoves, MOVEMENTS, type Movement } from '../periods/flows.ts';
-
-export const SIDES: readonly Compass[] = ['N', 'E', 'S', 'W'];
 
 /** In the workbook, right turns from a lane count with it, whether or not left turns give way. */
 export const TURNS: readonly { movement: Movement; key: 'l' | 's' | 'r'; label: string; lane: LaneType }[] = [
@@ -22,7 +20,7 @@ export const ARCH_EXCEL_COLS: readonly { key: string; label: string }[] = [
   { key: 'type', label: '路口类型' },
   { key: 'ctrl', label: '控制方式' },
   { key: 'C', label: '周期(s)' },
-  ...SIDES.flatMap((side) =>
+  ...COMPASS.flatMap((side) =>
     TURNS.flatMap(({ key, label }) => [
       { key: `${side}_${key}`, label: `${SPOT_DIR_LABEL[side]}_${label}车道数` },
       { key: `${side}_${key}q`, label: `${SPOT_DIR_LABEL[side]}_${label}流量` },

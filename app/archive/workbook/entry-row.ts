@@ -7,13 +7,20 @@ import { spotSolveOf } from '../../core/junction/solver.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { MOST_FLOW, MOST_LANES } from '../../core/model/limits.ts';
-import type { Compass, SpotArm, SpotDesign, SpotLane, SpotShape } from '../../core/model/spot.ts';
+import {
+  COMPASS,
+  type Compass,
+  type SpotArm,
+  type SpotDesign,
+  type SpotLane,
+  type SpotShape,
+} from '../../core/model/spot.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
 import { CONTROL_MODES, createdAt } from '../entries/entry-facts.ts';
 import { ARCH_TYPE_LABEL, archProvOfCity, archTypeLabel } from '../entries/regions.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { qvMakeAllDayScheme } from '../schemes/period-schemes.ts';
-import { archLaneFold, headingOf, SIDES, TURNS } from './columns.ts';
+import { archLaneFold, headingOf, TURNS } from './columns.ts';
 import { archParseSchemes, archSchemesToStr } from './scheme-cell.ts';
 
 /** What the archive's list says of an entry too. */
@@ -40,7 +47,7 @@ export function entryToRow(entry: ArchiveEntry, { mode, C }: RunningFacts): (str
     archTypeLabel(plan?.type || 'cross'),
     mode,
     C,
-    ...SIDES.flatMap((side) => {
+    ...COMPASS.flatMap((side) => {
       const { lanes, flows } = archLaneFold(lanesFrom(plan, side));
       return TURNS.flatMap(({ movement }) => [Math.round(lanes[movement]), Math.round(flows[movement])]);
     }),

@@ -1,6 +1,13 @@
 /** The green bands of a time-space diagram and their labels. */
 import { html, type Markup } from '../../core/kit/markup.ts';
-import type { Band, BandPair, Direction, Line, Solution } from '../../core/model/line.ts';
+import {
+  type Band,
+  type BandPair,
+  DIRECTIONS,
+  type Direction,
+  type Line,
+  type Solution,
+} from '../../core/model/line.ts';
 import { lineSpeed } from '../../core/model/line-model.ts';
 import type { DiagramStyle } from './diagram-frame.ts';
 import { type DiagramLayout, timeY } from './diagram-layout.ts';
@@ -48,7 +55,7 @@ export function drawBands(
 ): BandsDrawing {
   const out: BandsDrawing = { faces: [], labels: [] };
   const taken: Box[] = [];
-  const sides = (['up', 'down'] as const).map((dir): [Side, Band | undefined] => {
+  const sides = DIRECTIONS.map((dir): [Side, Band | undefined] => {
     const up = dir === 'up';
     const speed = `${NAMES[dir]} ${lineSpeed(line, dir)}km/h`;
     const dx = twoBars ? (up ? -l.barWidth / 2 - 1.5 : 1.5) : 0;

@@ -3,7 +3,7 @@
  * over a diagram (live scan, run player, simulated cars) takes its positions from here.
  */
 import { chainage, lineSpeed, segTravel } from '../../core/engine/index.ts';
-import type { Band, Line, Solution } from '../../core/model/line.ts';
+import { type Band, DIRECTIONS, type Line, type Solution } from '../../core/model/line.ts';
 import { clamp } from '../../core/model/numbers.ts';
 import { bandPolygonPts } from './signal-bars.ts';
 
@@ -39,7 +39,7 @@ export const LEAST_HEIGHT = TOP + LEAST_PLOT + FOOT;
 
 /** The longest way along the line in seconds: segment by segment, or at a design speed over the drawn distance. */
 function longestTravel(line: Line, drawnLength: number): number {
-  const times = (['up', 'down'] as const).flatMap((dir) => {
+  const times = DIRECTIONS.flatMap((dir) => {
     let sum = 0;
     for (let i = 1; i < line.intersections.length; i++) sum += segTravel(line, i, dir);
     return [sum, drawnLength / (Math.max(5, lineSpeed(line, dir)) / 3.6)];

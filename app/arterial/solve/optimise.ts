@@ -27,7 +27,7 @@ import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
-import type { Band, CoordMode, Line, Solution } from '../../core/model/line.ts';
+import { type Band, type CoordMode, DIRECTIONS, type Line, type Solution } from '../../core/model/line.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import type { AppState, BandMirror } from '../../core/model/state.ts';
 import { isAsLeft } from '../../core/work/other-window.ts';
@@ -137,7 +137,7 @@ function mirror(line: Line, solution: Solution): void {
   } satisfies Partial<AppState>);
   for (const it of line.intersections) {
     const phases = itEffPhases(it);
-    const [up, down] = (['up', 'down'] as const).map((dir) => greenWindowOfPhases(phases, line, dir).len);
+    const [up, down] = DIRECTIONS.map((dir) => greenWindowOfPhases(phases, line, dir).len);
     const cycle = phases.reduce((sum, p) => sum + num(p.time, 25), 0);
     it.greenTime = Math.round((up + down) / 2) || Math.round(cycle * 0.4);
   }

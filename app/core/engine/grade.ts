@@ -1,7 +1,7 @@
 /** The one measure of green-wave quality: band width by the shortest coordinated green along the line. */
 
 import { tolerate } from '../kit/registry.ts';
-import type { Heading, Intersection, Line } from '../model/line.ts';
+import { DIRECTIONS, type Heading, type Intersection, type Line } from '../model/line.ts';
 import { num } from '../model/numbers.ts';
 import type { Headed } from '../model/phase-serve.ts';
 import { itWindows } from './windows.ts';
@@ -80,7 +80,7 @@ export function coordMinOf(plan: GradedPlan, line?: Line | null): CoordMin {
       noPhase++;
       continue;
     }
-    for (const dir of ['up', 'down'] as const) if (windows[dir].len > 0) found[dir].push(windows[dir].len);
+    for (const dir of DIRECTIONS) if (windows[dir].len > 0) found[dir].push(windows[dir].len);
   }
   const least = (lengths: readonly number[]) => (lengths.length ? Math.min(...lengths) : 0);
   const min = least([...found.up, ...found.down]);

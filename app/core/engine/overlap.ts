@@ -2,7 +2,13 @@
  * The phase sequences that a junction may run instead of its own, so that one direction of the line keeps green
  * while the other has stopped or not yet started.
  */
-import type { Direction, Intersection, OverlapCandidate, Phase } from '../model/line.ts';
+import {
+  DIRECTIONS,
+  type Direction,
+  type Intersection,
+  type OverlapCandidate,
+  type Phase,
+} from '../model/line.ts';
 import { num } from '../model/numbers.ts';
 import type { Headed } from '../model/phase-serve.ts';
 import { type AxisPhases, axisPhasesOf, thruKeyFor } from './windows.ts';
@@ -37,7 +43,6 @@ interface Layout {
 }
 
 const WORD = { up: '上行', down: '下行' } as const;
-const DIRECTIONS = ['up', 'down'] as const;
 const keysOf = ({ cand }: Layout): string => cand.phases.map((p) => p.k).join();
 const added = (k: string, time: number): Part => [{ k, coord: true, time: 0, overlap: true }, time];
 const ownParts = (base: readonly Phase[]): Part[] => base.map((p, i) => [p, OWN + i]);

@@ -1,15 +1,16 @@
 /** The single-intersection design: its defaults, its normaliser, and what its keys and references stand for. */
 
 import { clamp, num } from '../model/numbers.ts';
-import type {
-  ArmRef,
-  Compass,
-  LaneType,
-  SpotArm,
-  SpotCustomArm,
-  SpotDesign,
-  SpotLane,
-  SpotShape,
+import {
+  type ArmRef,
+  COMPASS,
+  type Compass,
+  type LaneType,
+  type SpotArm,
+  type SpotCustomArm,
+  type SpotDesign,
+  type SpotLane,
+  type SpotShape,
 } from '../model/spot.ts';
 
 export const SPOT_LANE_TYPES: readonly (readonly [key: LaneType, label: string])[] = [
@@ -57,7 +58,7 @@ const ARMS_OF_T: Partial<Record<SpotShape, readonly Compass[]>> = {
 
 /** The compass approaches of a shape. A custom junction has its own: see `armRefs`. */
 export function spotArmsOf(type: SpotShape): Compass[] {
-  return [...(ARMS_OF_T[type] ?? (['N', 'E', 'S', 'W'] as const))];
+  return [...(ARMS_OF_T[type] ?? COMPASS)];
 }
 
 /** References of all approaches that belong to a design's shape. */
@@ -91,7 +92,7 @@ export function spotArmLabel(s: SpotDesign, ref: ArmRef): string {
 /** The compass approach nearest to an angle; halfway between two, the clockwise one. */
 export function spotNearestDir(angle: unknown): Compass {
   const quarter = Math.round(num(angle) / 90) % 4;
-  return (['N', 'E', 'S', 'W'] as const)[(quarter + 4) % 4];
+  return COMPASS[(quarter + 4) % 4];
 }
 
 export function spotLaneName(type: string): string {

@@ -1,8 +1,6 @@
 /** Lanes that a junction begins with, made to lead where it has a road. */
-import type { Compass, LaneType, SpotLane, SpotShape } from '../model/spot.ts';
+import { COMPASS, type Compass, type LaneType, type SpotLane, type SpotShape } from '../model/spot.ts';
 import { spotArmsOf } from './design.ts';
-
-const CLOCKWISE: readonly Compass[] = ['N', 'E', 'S', 'W'];
 
 /**
  * A T junction lacks one road: those on the through road go straight on instead, and those that would go straight on
@@ -10,7 +8,7 @@ const CLOCKWISE: readonly Compass[] = ['N', 'E', 'S', 'W'];
  */
 export function leadOn(shape: SpotShape, dir: Compass, lanes: readonly SpotLane[]): SpotLane[] {
   const roads = spotArmsOf(shape);
-  const isOpen = (quarters: number) => roads.includes(CLOCKWISE[(CLOCKWISE.indexOf(dir) + quarters) % 4]);
+  const isOpen = (quarters: number) => roads.includes(COMPASS[(COMPASS.indexOf(dir) + quarters) % 4]);
   const open: Partial<Record<LaneType, boolean>> = { left: isOpen(1), straight: isOpen(2), right: isOpen(3) };
   const middle = (lanes.length - 1) / 2;
   const turning = (i: number): LaneType => (i === middle ? 'lr' : i < middle ? 'left' : 'right');

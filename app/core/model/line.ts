@@ -3,7 +3,8 @@
 /** A heading of travel. */
 export type Heading = '东' | '西' | '南' | '北';
 /** 上行 runs from a line's first junction towards its last, 下行 back. */
-export type Direction = 'up' | 'down';
+export const DIRECTIONS = ['up', 'down'] as const;
+export type Direction = (typeof DIRECTIONS)[number];
 export type CoordMode = 'two-way' | 'outbound' | 'inbound';
 export type PhaseScheme = 'auto' | 'single-side' | 'sync';
 

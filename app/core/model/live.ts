@@ -1,10 +1,10 @@
 /** The simulated lamps of a junction: what its timing shows at a second of the day. */
 import type { Markup } from '../kit/markup.ts';
 import type { ClockSec } from './moments.ts';
+import type { Compass } from './spot.ts';
 
-export type Approach = 'N' | 'E' | 'S' | 'W';
 /** The approaches that a phase releases; right turns have no lamps. */
-export type LampMap = Partial<Record<Approach, { str: boolean; left: boolean }>>;
+export type LampMap = Partial<Record<Compass, { str: boolean; left: boolean }>>;
 
 export interface LivePhase {
   key: string;

@@ -10,7 +10,15 @@ import {
   records,
   recordsWith,
 } from './sound-records.ts';
-import type { LaneType, SpotArm, SpotCustomArm, SpotDesign, SpotLane, SpotShape } from './spot.ts';
+import {
+  COMPASS,
+  type LaneType,
+  type SpotArm,
+  type SpotCustomArm,
+  type SpotDesign,
+  type SpotLane,
+  type SpotShape,
+} from './spot.ts';
 
 const SHAPES: readonly unknown[] = [
   ...(['cross', 'T_east', 'T_west', 'T_south', 'T_north', 'custom', 'ring'] satisfies SpotShape[]),
@@ -156,7 +164,7 @@ export function soundDesign(value: unknown): SpotDesign | undefined {
   convert(value, DESIGN, EMPTY);
   if ('type' in value && !SHAPES.includes(value.type)) delete value.type;
   if (typeof value.k !== 'string' && typeof value.k !== 'number') delete value.k;
-  for (const side of ['N', 'E', 'S', 'W']) {
+  for (const side of COMPASS) {
     if (isRecord(arms[side])) soundArm(arms[side]);
     else if (side === CLOSED[String(value.type)]) delete arms[side];
     else arms[side] = soundArm({});

@@ -2,7 +2,9 @@
 import type { Markup } from '../kit/markup.ts';
 import type { LineSyncRecord, StoredPhase, TimingScheme } from './archive.ts';
 
-export type Compass = 'N' | 'E' | 'S' | 'W';
+/** Clockwise. */
+export const COMPASS = ['N', 'E', 'S', 'W'] as const;
+export type Compass = (typeof COMPASS)[number];
 /** `N`, `E`, `S`, `W`, or `c0`, `c1`, … for the approaches of a custom junction. */
 export type ArmRef = string;
 export type SpotShape = 'cross' | 'T_east' | 'T_west' | 'T_south' | 'T_north' | 'custom' | 'ring';

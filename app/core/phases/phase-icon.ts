@@ -1,9 +1,9 @@
 /** The standard phase icon: the released turning movements of a junction seen from above, north up. */
 import { html, type Markup, trusted } from '../kit/markup.ts';
 import { define } from '../kit/registry.ts';
+import type { Compass } from '../model/spot.ts';
 import {
   type AnyPhase,
-  type Arm,
   type Movement,
   type PhaseFlow,
   phaseFlowList,
@@ -19,7 +19,7 @@ interface Arrow {
   head: [x: number, y: number, to: keyof typeof POINTING];
 }
 
-const ARROWS: Record<Arm, Record<Movement, Arrow>> = {
+const ARROWS: Record<Compass, Record<Movement, Arrow>> = {
   E: {
     T: { stroke: 'M106 52L18 52', head: [16, 52, 'w'] },
     L: { stroke: 'M104 52Q52 52 52 96', head: [52, 98, 's'] },

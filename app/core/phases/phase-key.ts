@@ -3,12 +3,12 @@
  * movements of their own, archive phases, phases known only by a Chinese name, live phases with nothing but
  * their lamps. Here each becomes one of the standard phase-type keys, or the list of movements that it lets go.
  */
+import type { Compass } from '../model/spot.ts';
 
-export type Arm = 'E' | 'W' | 'S' | 'N';
 export type Movement = 'T' | 'L' | 'R';
 
 /** The approach on whose road a movement leaves. */
-export const LEADS_TO: Record<Arm, Record<Movement, Arm>> = {
+export const LEADS_TO: Record<Compass, Record<Movement, Compass>> = {
   N: { L: 'E', T: 'S', R: 'W' },
   E: { L: 'S', T: 'W', R: 'N' },
   S: { L: 'W', T: 'N', R: 'E' },
@@ -18,7 +18,7 @@ export const LEADS_TO: Record<Arm, Record<Movement, Arm>> = {
 /** One arrow of a junction thumbnail: a movement and the approach that it comes from. */
 export interface PhaseFlow {
   mov: Movement;
-  from: Arm;
+  from: Compass;
 }
 
 /** Whatever a phase of any origin may carry of what it releases. */
@@ -32,7 +32,7 @@ export interface AnyPhase {
   perm?: unknown;
   name?: string | null;
   label?: string | null;
-  lamps?: Partial<Record<Arm, { str?: unknown; left?: unknown; right?: unknown } | null>> | null;
+  lamps?: Partial<Record<Compass, { str?: unknown; left?: unknown; right?: unknown } | null>> | null;
 }
 
 const STANDARD = /^(?:(ew|ns)_(str|left|perm)|([ewsn])_(thru|str|left|tl))$/;
@@ -109,8 +109,8 @@ export function qvPhaseStdKeyOf(phase: AnyPhase | null | undefined): string {
   return keyOfForeignKey(k) ?? keyOfName(String(p.name || p.label || k)) ?? keyOfLamps(p.lamps) ?? 'ew_str';
 }
 
-const OPPOSITE: Record<Arm, Arm> = { E: 'W', W: 'E', S: 'N', N: 'S' };
-const ARMS_OF_AXIS: Record<string, readonly Arm[]> = { ew: ['W', 'E'], ns: ['N', 'S'] };
+const OPPOSITE: Record<Compass, Compass> = { E: 'W', W: 'E', S: 'N', N: 'S' };
+const ARMS_OF_AXIS: Record<string, readonly Compass[]> = { ew: ['W', 'E'], ns: ['N', 'S'] };
 const MOVEMENTS_OF_AXIS_KEY: Record<string, readonly Movement[]> = {
   T: ['T'],
   ol: ['T'],
@@ -139,11 +139,11 @@ export function phaseFlowList(phase: AnyPhase | null | undefined): PhaseFlow[] {
     return MOVEMENTS_OF_AXIS_KEY[kind].flatMap((mov) => ARMS_OF_AXIS[side].map((from) => ({ mov, from })));
   }
   const custom = /^c_(\d+)$/.exec(k);
-  if (custom) return [{ mov: 'T', from: 'WSEN'[Number(custom[1]) % 4] as Arm }];
+  if (custom) return [{ mov: 'T', from: 'WSEN'[Number(custom[1]) % 4] as Compass }];
   const approach = /^one_([EWSN])$/i.exec(k);
   const single = /^([EWSN])_(thru|str|left|right|tl)$/i.exec(k);
   if (!approach && !single) return phaseFlowList({ key: 'ew_str' });
-  const arm = (approach ?? single)![1].toUpperCase() as Arm;
+  const arm = (approach ?? single)![1].toUpperCase() as Compass;
   const kind = single?.[2].toLowerCase() ?? 'str';
   return MOVEMENTS_OF_ARM_KEY[kind].map((mov) => ({ mov, from: kind === 'tl' ? arm : OPPOSITE[arm] }));
 }
@@ -155,9 +155,9 @@ export function phaseFlowList(phase: AnyPhase | null | undefined): PhaseFlow[] {
 export function releasedBy(key: string): PhaseFlow[] {
   const [, side, kind, arm, armKind] = STANDARD.exec(standardKey(key))!;
   if (!side) {
-    const from = arm.toUpperCase() as Arm;
+    const from = arm.toUpperCase() as Compass;
     return MOVEMENTS_OF_ARM_KEY[armKind].map((mov) => ({ mov, from }));
   }
-  const arms: readonly Arm[] = side === 'ew' ? ['E', 'W'] : ['N', 'S'];
+  const arms: readonly Compass[] = side === 'ew' ? ['E', 'W'] : ['N', 'S'];
   return MOVEMENTS_OF_AXIS_KEY[kind].flatMap((mov) => arms.map((from) => ({ mov, from })));
 }

@@ -1,7 +1,8 @@
 /** The small picture of a whole junction in map popups: all movements, those that a phase releases in green. */
 import { html, type Markup } from '../kit/markup.ts';
 import { define } from '../kit/registry.ts';
-import { type Arm, LEADS_TO, type Movement, standardKey } from './phase-key.ts';
+import type { Compass } from '../model/spot.ts';
+import { LEADS_TO, type Movement, standardKey } from './phase-key.ts';
 
 const SIZE = 88;
 const CENTRE = 44;
@@ -10,7 +11,7 @@ const GROUND = '#101d29';
 const RELEASED_WIDTH = 3.6;
 /** The head is drawn in a box of 10 and grows with the line. */
 const HEAD_SCALE = 0.46 * RELEASED_WIDTH;
-const ARMS: Record<Arm, { x: number; y: number; name: string; nameX: number; nameY: number }> = {
+const ARMS: Record<Compass, { x: number; y: number; name: string; nameX: number; nameY: number }> = {
   N: { x: 44, y: 12, name: '北', nameX: 44, nameY: 4 },
   E: { x: 76, y: 44, name: '东', nameX: 85, nameY: 44 },
   S: { x: 44, y: 76, name: '南', nameX: 44, nameY: 83 },
@@ -18,7 +19,7 @@ const ARMS: Record<Arm, { x: number; y: number; name: string; nameX: number; nam
 };
 
 /** Left-turn phases show the through traffic of their axis too, and single headings stand for their axis. */
-function releases(key: string): (arm: Arm, movement: Movement) => boolean {
+function releases(key: string): (arm: Compass, movement: Movement) => boolean {
   const [side, kind] = standardKey(key).split('_');
   if (kind === 'thru' || kind === 'tl') return (arm) => arm === side.toUpperCase();
   const arms = /[ew]/.test(side) ? 'EW' : 'NS';
@@ -26,7 +27,7 @@ function releases(key: string): (arm: Arm, movement: Movement) => boolean {
   return (arm, movement) => arms.includes(arm) && movements.includes(movement);
 }
 
-function movementPath(arm: Arm, movement: Movement, released: boolean): Markup {
+function movementPath(arm: Compass, movement: Movement, released: boolean): Markup {
   const p = ARMS[arm];
   const q = ARMS[LEADS_TO[arm][movement]];
   const beyond = (v: number) => v + 0.3 * (v - CENTRE);
@@ -48,7 +49,7 @@ function movementPath(arm: Arm, movement: Movement, released: boolean): Markup {
 export function archPhaseMini(key: string, size?: number): Markup {
   const px = Number(size) || SIZE;
   const isReleased = releases(key);
-  const arms = Object.keys(ARMS) as Arm[];
+  const arms = Object.keys(ARMS) as Compass[];
   return html`<svg width="${px}" height="${px}" viewBox="0 0 ${SIZE} ${SIZE}" fill="none" aria-hidden="true">
     <rect width="${SIZE}" height="${SIZE}" rx="8" fill="${GROUND}"/>
     <rect x="30" y="30" width="28" height="28" rx="4" stroke="#2f4658"/>

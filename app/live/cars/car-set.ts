@@ -1,7 +1,7 @@
 /** The two cars of a line on a map. They follow the clock of the lamps, run after run, until they are stopped. */
 import { positionsOf } from '../../core/junction/positions.ts';
 import { every, survive, type Timer } from '../../core/kit/time.ts';
-import type { Direction, Line, Solution } from '../../core/model/line.ts';
+import { DIRECTIONS, type Direction, type Line, type Solution } from '../../core/model/line.ts';
 import type { ClockSec } from '../../core/model/moments.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
@@ -18,7 +18,6 @@ import { lastParity } from './trip-kernel.ts';
 
 /** Metres from a stop line to the middle of its junction. */
 const GAP = 19;
-const DIRECTIONS = ['up', 'down'] as const;
 
 interface Driver {
   inSight: () => boolean;

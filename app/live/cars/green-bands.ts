@@ -5,7 +5,7 @@ import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, setText } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
-import type { Band, Direction, Line } from '../../core/model/line.ts';
+import { type Band, DIRECTIONS, type Direction, type Line } from '../../core/model/line.ts';
 import { cityMap, DomEvent, type Layer, type LeafletMap, polyline } from '../../shell/maps.ts';
 import { drivingText, waveText } from '../timing/wave.ts';
 import { waitSeconds } from './car-marker.ts';
@@ -179,7 +179,7 @@ const operations = {
     const set = line && startCars(map, line, refreshHud);
     if (!set) return;
     cars = set;
-    for (const dir of ['up', 'down'] as const) {
+    for (const dir of DIRECTIONS) {
       const weight = 7 + (throughWidth(set, dir) || 18) / 4;
       const band = polyline(set.lanes[dir], {
         color: BAND_COLOUR[dir],

@@ -7,7 +7,7 @@ import {
   segTravel,
   waitForGreen,
 } from '../../core/engine/index.ts';
-import type { Band, Direction, Line, Solution } from '../../core/model/line.ts';
+import { type Band, DIRECTIONS, type Direction, type Line, type Solution } from '../../core/model/line.ts';
 import { between, clockAt, type LineSec, lineAt, plus } from '../../core/model/moments.ts';
 import { num } from '../../core/model/numbers.ts';
 import {
@@ -117,7 +117,7 @@ function bandSteps(band: Band): [segment: number, seconds: number][] {
 /** Whether distances or speeds have changed since the bands were found. */
 export function qvHcGeometryStale(line?: Line | null, solution?: Partial<Solution> | null): boolean {
   if (!line || !solution || line.intersections.length < 2) return false;
-  return (['up', 'down'] as const).some((side) => {
+  return DIRECTIONS.some((side) => {
     const band = side === 'up' ? solution.bandUp : solution.bandDown;
     if (!band) return false;
     return bandSteps(band).some(

@@ -1,6 +1,6 @@
 /** The two cars of a line on a map, timed by what the line's lamps show. */
 import { modC, segTravel } from '../../core/engine/index.ts';
-import type { Direction, Line } from '../../core/model/line.ts';
+import { DIRECTIONS, type Direction, type Line } from '../../core/model/line.ts';
 import { type ClockSec, clockAt, type LineSec, lineAt, toClock } from '../../core/model/moments.ts';
 import { type CoordRun, type LampTest, qvCoordEngine } from './map-cars.ts';
 import type { CarPlan, MapTrip, PlanRow, SegmentTime } from './trip.ts';
@@ -95,7 +95,7 @@ export function runOf({ line, plan, cum, ended = [], ...config }: LineCarsConfig
     // The first cars of the green are compared with the head-car test, also where others drive.
     qvTripKernel.alignTrips(run.trips, plan, line, { cum, segT });
     const { base } = qvTripKernel.basis(plan);
-    for (const dir of ['up', 'down'] as const) {
+    for (const dir of DIRECTIONS) {
       const departure = bandStart(plan, dir);
       if (departure !== null) run.trips[dir] = from(toClock(departure, base)).trips[dir];
       else if (ended.includes(dir)) run.trips[dir] = from(qvTripKernel.anchorAbs(plan)).trips[dir];

@@ -5,7 +5,7 @@ import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { every, type Timer } from '../../core/kit/time.ts';
-import type { Band, Direction, Line, SolutionRow } from '../../core/model/line.ts';
+import { type Band, DIRECTIONS, type Direction, type Line, type SolutionRow } from '../../core/model/line.ts';
 import type { LiveContext, OffsetMap } from '../../core/model/live.ts';
 import { type ClockSec, clockAt, toClock } from '../../core/model/moments.ts';
 import type { LatLng } from '../../core/model/place.ts';
@@ -26,7 +26,6 @@ const PANEL = 'qvSolSimHud';
 const BAND_COLOUR: Readonly<Record<Direction, string>> = { up: '#16a34a', down: '#2563eb' };
 /** Screen pixels from a stopped car to its junction, beside 7 m. */
 const STOP_PIXELS = 28;
-const DIRECTIONS = ['up', 'down'] as const;
 
 interface SimConfig {
   map: LeafletMap;

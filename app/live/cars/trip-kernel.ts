@@ -3,7 +3,7 @@
  * junction's wait is the same on every map and on the head-car diagram.
  */
 import { isGreenAt, longestWait, modC, waitForGreen } from '../../core/engine/index.ts';
-import type { Direction, GreenWindow, Line } from '../../core/model/line.ts';
+import { DIRECTIONS, type Direction, type GreenWindow, type Line } from '../../core/model/line.ts';
 import {
   between,
   type ClockSec,
@@ -50,7 +50,6 @@ interface TripOptions {
 type Timed = Pick<CarPlan, 'C' | 'rows'>;
 type Junctions = Pick<Line, 'intersections'>;
 
-const DIRECTIONS = ['up', 'down'] as const;
 /** Waits that differ by more than one step of the search are not the same. */
 const SAME_WAIT = 0.251;
 

@@ -8,7 +8,7 @@ import { cut, fix, spread, textWidth } from '../../arterial/diagram/diagram-text
 import { shortNames } from '../../arterial/diagram/short-names.ts';
 import { BAND, type BandPoint, bandPolygonPts } from '../../arterial/diagram/signal-bars.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
-import type { Band, Direction } from '../../core/model/line.ts';
+import { type Band, DIRECTIONS, type Direction } from '../../core/model/line.ts';
 import { isStop } from '../cars/baseline.ts';
 import type { CarPlan, PlanRow, Trip, TripStop } from '../cars/trip.ts';
 
@@ -199,7 +199,7 @@ export function greenBands(
   cycles: { whole: number[]; pairs: number[] },
 ): Markup {
   const split = d.plan.rows.some((row) => !isOneBar(row));
-  const sides = (['up', 'down'] as const).map((dir) => {
+  const sides = DIRECTIONS.map((dir) => {
     const band = dir === 'up' ? bands.bandUp : bands.bandDown;
     if (!band) return false;
     const outline = bandShapes(d, band, split ? shiftOf(d, dir) : 0, cycles)

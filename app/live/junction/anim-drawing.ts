@@ -2,15 +2,15 @@
 
 import { spotArmsOf, spotNearestDir } from '../../core/junction/design.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
-import type { Approach, LampSegment } from '../../core/model/live.ts';
-import type { SpotDesign } from '../../core/model/spot.ts';
+import type { LampSegment } from '../../core/model/live.ts';
+import type { Compass, SpotDesign } from '../../core/model/spot.ts';
 import { shownLamps } from '../signal/lamps.ts';
 import type { AnimSim, AnimState } from '../timing/anim-model.ts';
 
 type Point = readonly [x: number, y: number];
 
 /** Where the arrows of each approach stand, and how its figures are turned. */
-const QV_ANIM_POS: Readonly<Record<Approach, { str: Point; left: Point; right: Point; turn: number }>> = {
+const QV_ANIM_POS: Readonly<Record<Compass, { str: Point; left: Point; right: Point; turn: number }>> = {
   N: { str: [120, 56], left: [136, 56], right: [104, 56], turn: 180 },
   S: { str: [120, 184], left: [104, 184], right: [136, 184], turn: 0 },
   E: { str: [184, 120], left: [184, 136], right: [184, 104], turn: 270 },
@@ -39,7 +39,7 @@ function arrow(kind: keyof typeof ARROWS, [x, y]: Point, turn: number, colour: s
   return html`<g transform="translate(${x} ${y}) rotate(${turn})" stroke="${colour}" fill="${colour}"><path d="${shaft}" fill="none" stroke-width="4.5" stroke-linecap="round" stroke-linejoin="round"/><path d="${head}" stroke="none"/></g>`;
 }
 
-function approachesOf(plan: SpotDesign | null): Approach[] {
+function approachesOf(plan: SpotDesign | null): Compass[] {
   if (plan?.type === 'custom' && plan.carms?.length)
     return [...new Set(plan.carms.map(({ ang }) => spotNearestDir(ang)))];
   return spotArmsOf(plan?.type ?? 'cross');

@@ -1,10 +1,11 @@
 /** A junction as it runs now: a plain cross, its channelisation with the lanes in their lamps' colours, and a card. */
+import { SPOT_DIR_LABEL } from '../../core/junction/design.ts';
 import './junction-views.css';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { everySecond, type Timer } from '../../core/kit/time.ts';
-import type { Approach, LampMap, LampSegment, LiveContext, LiveState } from '../../core/model/live.ts';
-import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
+import type { LampMap, LampSegment, LiveContext, LiveState } from '../../core/model/live.ts';
+import { COMPASS, type Compass, type SpotDesign, type SpotSolveResult } from '../../core/model/spot.ts';
 import { flowArrows } from '../../core/phases/phase-icon.ts';
 import type { Movement } from '../../core/phases/phase-key.ts';
 import { shownLamps } from '../signal/lamps.ts';
@@ -19,12 +20,10 @@ interface ShownState {
 }
 
 const SHOWN = { green: '#22c55e', yellow: '#f2c200', red: '#e8564a', none: '#9aa4af' } as const;
-const APPROACHES: readonly Approach[] = ['N', 'E', 'S', 'W'];
-const NAMES: Readonly<Record<Approach, string>> = { N: '北', E: '东', S: '南', W: '西' };
 
 const cut = (text: string, length: number): string => [...text].slice(0, length).join('');
 
-function approachArrows(from: Approach, state: ShownState | null): Markup {
+function approachArrows(from: Compass, state: ShownState | null): Markup {
   const lamps = shownLamps(state?.phase)[from];
   const colour = SHOWN[state?.seg ?? 'none'];
   const draw = (mov: Movement, shown: string) => flowArrows([{ from, mov }], shown, 3.4);
@@ -48,16 +47,16 @@ const QV_TURN_ACTS: Readonly<Record<string, readonly ('str' | 'left' | 'right')[
   lr: ['left', 'right'],
 };
 
-function isReleased(lamps: LampMap[Approach], turn: string): boolean {
+function isReleased(lamps: LampMap[Compass], turn: string): boolean {
   return (QV_TURN_ACTS[turn] ?? ['str']).some((act) => act !== 'right' && !!lamps?.[act]);
 }
 
 const isCustom = (ref: string | undefined): boolean => /^c\d+$/.test(ref ?? '');
 
 /** Lamps know compass directions only: a custom approach obeys those of the nearest, unless a phase names another. */
-function approachOf(arm: string, design: SpotDesign | undefined): Approach {
+function approachOf(arm: string, design: SpotDesign | undefined): Compass {
   const custom = /^c(\d+)$/.exec(arm);
-  return custom ? qv.spotNearestDir(design?.carms?.[Number(custom[1])]?.ang) : (arm as Approach);
+  return custom ? qv.spotNearestDir(design?.carms?.[Number(custom[1])]?.ang) : (arm as Compass);
 }
 
 /** Shafts have no fill, and heads no stroke: the other one is their colour. */
@@ -89,7 +88,7 @@ const operations = {
     const label = cut(state?.phase.label || state?.phase.name || '无配时方案', 9);
     return html`<svg class="lv-cross" viewBox="0 0 120 120" role="img"><title>${context?.name ?? ''} 实时路口状态</title>
       <rect width="120" height="120" rx="8" fill="#16222c"/><path d="M44 0h32v120H44zM0 44h120v32H0z" fill="#2b3c49"/>
-      ${APPROACHES.map((from) => approachArrows(from, state))}
+      ${COMPASS.map((from) => approachArrows(from, state))}
       <g class="lv-compass"><text x="60" y="8">北</text><text x="60" y="117">南</text><text x="114" y="63">东</text><text x="6" y="63">西</text></g>
       <rect x="23" y="44" width="74" height="32" rx="6" fill="#10181e" stroke="${colour}" stroke-width="1.4"/>
       <text x="60" y="56.5" font-size="8.5" fill="#fff">${label}</text><text x="60" y="70" font-size="11" font-weight="700" fill="${state ? colour : SHOWN.none}">${state ? SEGMENT_WORD[state.seg] : '无方案'} ${secondsOf(state)}</text></svg>`;
@@ -97,11 +96,11 @@ const operations = {
 
   qvLiveJuncInfoHTML(_context: LiveContext | null, state: (ShownState & { i: number }) | null): Markup {
     if (!state) return html`<p class="qv-lj-none">无可用配时，无法模拟灯态</p>`;
-    const rows = APPROACHES.map((approach) => {
+    const rows = COMPASS.map((approach) => {
       const lamps = shownLamps(state.phase)[approach];
       const movements = [lamps?.str && '直行', lamps?.left && '左转'].filter(Boolean).join('/');
       const word = movements ? html`<b class="lamp-${state.seg}">${movements}</b>` : html`<span>禁行</span>`;
-      return html`<p class="qv-lj-row">${NAMES[approach]}进口 ${word}</p>`;
+      return html`<p class="qv-lj-row">${SPOT_DIR_LABEL[approach]} ${word}</p>`;
     });
     return html`<p class="qv-lj-phase">第 ${state.i + 1} 相位 · ${state.phase.label || state.phase.name || ''}</p><p class="qv-lj-big lamp-${state.seg}">${SEGMENT_WORD[state.seg]} ${state.remain}s</p>${rows}`;
   },

@@ -1,5 +1,6 @@
 /** What the lamps of each approach show in a phase. */
-import type { Approach, LampMap } from '../../core/model/live.ts';
+import type { LampMap } from '../../core/model/live.ts';
+import type { Compass } from '../../core/model/spot.ts';
 
 type Released = 'str' | 'left' | 'both';
 
@@ -34,7 +35,7 @@ export const QV_LK: Readonly<Record<string, LampMap>> = {
   ),
 };
 
-const isApproach = (value: unknown): value is Approach => typeof value === 'string' && /^[NESW]$/.test(value);
+const isApproach = (value: unknown): value is Compass => typeof value === 'string' && /^[NESW]$/.test(value);
 
 /** Overlap phases and those of custom approaches name what they release beside their key. */
 export function qvLiveLamps(key: string, dir?: string | null, dkey?: string | null): LampMap {
@@ -49,7 +50,7 @@ export function shownLamps(phase: { key?: string; lamps: LampMap } | undefined):
   return release(Object.keys(phase.lamps).join(''), 'both');
 }
 
-const COMPASS: readonly [word: string, approach: Approach][] = [
+const WORDS: readonly [word: string, approach: Compass][] = [
   ['东', 'E'],
   ['西', 'W'],
   ['南', 'S'],
@@ -57,7 +58,7 @@ const COMPASS: readonly [word: string, approach: Approach][] = [
 ];
 
 /** The approach whose lamps the traffic of a direction of a line obeys; empty for a text without one. */
-export function qvLiveApproachOf(direction: string | null | undefined): Approach | '' {
+export function qvLiveApproachOf(direction: string | null | undefined): Compass | '' {
   const text = direction ?? '';
-  return COMPASS.find(([word, letter]) => text.includes(word) || text.toUpperCase() === letter)?.[1] ?? '';
+  return WORDS.find(([word, letter]) => text.includes(word) || text.toUpperCase() === letter)?.[1] ?? '';
 }

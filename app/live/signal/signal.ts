@@ -1,7 +1,6 @@
 /** What a junction's timing shows at any second of the day. */
 import { modC } from '../../core/engine/index.ts';
 import type {
-  Approach,
   ClearanceTimes,
   LampSegment,
   LiveContext,
@@ -10,6 +9,7 @@ import type {
 } from '../../core/model/live.ts';
 import type { ClockSec } from '../../core/model/moments.ts';
 import { num } from '../../core/model/numbers.ts';
+import type { Compass } from '../../core/model/spot.ts';
 import { qvPhaseCnName } from '../../core/phases/phase-names.ts';
 import { qvClockSec } from './clock.ts';
 import { qvLiveOffsetAt } from './glide.ts';
@@ -144,7 +144,7 @@ export function qvLiveState(
  */
 export function qvLiveCoordGreen(
   context: LiveContext | null | undefined,
-  approach: Approach | '',
+  approach: Compass | '',
   second?: ClockSec,
 ): boolean | null {
   const state = approach ? qvLiveState(context, second) : null;

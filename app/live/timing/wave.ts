@@ -17,7 +17,7 @@ import { define, qv } from '../../core/kit/registry.ts';
 import { heedRecords } from '../../core/kit/views.ts';
 import type { TimingScheme } from '../../core/model/archive.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
-import type { Band, Direction, Line, Solution } from '../../core/model/line.ts';
+import { type Band, DIRECTIONS, type Direction, type Line, type Solution } from '../../core/model/line.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import type { LineCarsConfig } from '../cars/line-cars.ts';
@@ -59,7 +59,6 @@ export interface WaveNow {
   rests: string;
 }
 
-const DIRECTIONS = ['up', 'down'] as const;
 const NAME: Readonly<Record<Direction, string>> = { up: '上行', down: '下行' };
 /** Controllers count whole seconds, which costs a band no more than this, s. */
 const ROUNDING = 1;

@@ -8,7 +8,7 @@ import { byId, html, type Markup, put, setText } from '../../core/kit/markup.ts'
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { every, type Timer } from '../../core/kit/time.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
-import type { Direction, Line, Solution } from '../../core/model/line.ts';
+import { DIRECTIONS, type Direction, type Line, type Solution } from '../../core/model/line.ts';
 import { wholeOffset } from '../../live/cars/line-cars.ts';
 import { runsInstead } from '../../live/timing/wave.ts';
 import { LAMP_WORD } from '../lamp-at.ts';
@@ -16,7 +16,6 @@ import { LAMP_WORD } from '../lamp-at.ts';
 const TICK = 200;
 /** A page that was in the background goes on where it stopped. */
 const LONGEST_STEP = 1.5;
-const DIRECTIONS = ['up', 'down'] as const;
 
 interface LiveScan {
   /** Seconds on the diagram's time axis, from the clock of the day. */
