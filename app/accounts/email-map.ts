@@ -1,4 +1,5 @@
 /** The e-mail addresses bound on this computer, by user name: the service's accounts carry none. */
+import { readKept, writeKept } from '../core/kit/kept.ts';
 import type { UserAccount } from '../core/model/accounts.ts';
 import { sameName } from './names.ts';
 
@@ -14,20 +15,12 @@ interface EmailBinding {
 }
 
 function qvEmailMap(): Map<string, EmailBinding> {
-  try {
-    const stored: Record<string, EmailBinding | null> = JSON.parse(localStorage.getItem(MAP) ?? '{}') ?? {};
-    return new Map(Object.entries(stored).flatMap(([name, binding]) => (binding ? [[name, binding]] : [])));
-  } catch {
-    return new Map();
-  }
+  const stored = readKept(MAP) as Record<string, EmailBinding | null>;
+  return new Map(Object.entries(stored).flatMap(([name, binding]) => (binding ? [[name, binding]] : [])));
 }
 
 function store(bindings: ReadonlyMap<string, EmailBinding>): void {
-  try {
-    localStorage.setItem(MAP, JSON.stringify(Object.fromEntries(bindings)));
-  } catch {
-    // The account itself still has the address.
-  }
+  writeKept(MAP, Object.fromEntries(bindings));
 }
 
 /** Ids of accounts tell when they were made. */

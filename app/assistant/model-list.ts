@@ -1,5 +1,6 @@
 /** Which models are offered, which of them is asked unless the user chooses, and what is known when the list fails. */
 import type { ModelInfo } from '../cloud/model-client.ts';
+import { readKept, writeKept } from '../core/kit/kept.ts';
 import { settings } from '../core/kit/settings.ts';
 
 const CACHE = 'qv_ai_models_cache_v1';
@@ -29,19 +30,11 @@ export function defaultModel(models: readonly ModelInfo[]): string {
 
 export function keepModels(models: readonly ModelInfo[]): void {
   const kept = models.map(({ id, name }) => ({ id, name: name || id }));
-  try {
-    localStorage.setItem(CACHE, JSON.stringify({ ts: Date.now(), models: kept }));
-  } catch {
-    // The list is fetched again at every start.
-  }
+  writeKept(CACHE, { ts: Date.now(), models: kept });
 }
 
 /** The list that was fetched last, for a week. */
 export function keptModels(): ModelInfo[] {
-  try {
-    const { ts, models } = JSON.parse(localStorage.getItem(CACHE) ?? '{}');
-    return ts && Date.now() - ts < KEPT_MS && Array.isArray(models) ? usable(models) : [];
-  } catch {
-    return [];
-  }
+  const { ts, models } = readKept(CACHE);
+  return Date.now() - Number(ts) < KEPT_MS && Array.isArray(models) ? usable(models) : [];
 }

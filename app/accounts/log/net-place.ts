@@ -1,5 +1,6 @@
 /** Where this computer's connection comes from, as an outside service sees it. Asked only when one is configured. */
 
+import { readKept, writeKept } from '../../core/kit/kept.ts';
 import { define, expose } from '../../core/kit/registry.ts';
 import { settings } from '../../core/kit/settings.ts';
 import type { NetPlace } from '../../core/model/accounts.ts';
@@ -23,13 +24,9 @@ function placeOf(source: unknown): NetPlace | null {
 }
 
 function cached(): Stamped | null {
-  try {
-    const stored = JSON.parse(localStorage.getItem(CACHE) ?? 'null');
-    const place = placeOf(stored);
-    return place && { ...place, ts: Number(stored.ts) || 0 };
-  } catch {
-    return null;
-  }
+  const stored = readKept(CACHE);
+  const place = placeOf(stored);
+  return place && { ...place, ts: Number(stored.ts) || 0 };
 }
 
 /** Answers with a list: country, province, city, district, operator. */
@@ -72,11 +69,7 @@ const operations = {
     const place = (await ask(primary, readPrimary)) ?? (await ask(fallback, readFallback));
     if (!place) return;
     __qvNet = { ...place, ts: Date.now() };
-    try {
-      localStorage.setItem(CACHE, JSON.stringify(__qvNet));
-    } catch {
-      // The next start asks again.
-    }
+    writeKept(CACHE, __qvNet);
     refreshLog();
   },
 

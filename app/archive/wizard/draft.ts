@@ -1,4 +1,5 @@
 /** What has been entered in the wizard outlives the end of the page: a crash must not cost the work of five steps. */
+import { readKept } from '../../core/kit/kept.ts';
 import { qv, tolerate } from '../../core/kit/registry.ts';
 import type { ArchWizState } from './wizard-state.ts';
 
@@ -25,10 +26,10 @@ export function keepDraft({ hint, ...wizard }: ArchWizState): void {
 
 /** What the user has left unsaved of an entry, or of a new one, and wants to go on with. */
 export function leftDraft(editId?: string): ArchWizState | null {
-  const draft = tolerate(PLACE, () => JSON.parse(localStorage.getItem(PLACE) ?? 'null') as Draft | null);
-  if (!draft || draft.user !== qv.qvCurrentUser()?.username || draft.wizard.editId !== editId) return null;
-  const goOn = confirm(`路口「${draft.wizard.name || '未命名'}」上次填写的内容还没保存。继续填写吗？`);
+  const { user, wizard } = readKept(PLACE) as Partial<Draft>;
+  if (!wizard || user !== qv.qvCurrentUser()?.username || wizard.editId !== editId) return null;
+  const goOn = confirm(`路口「${wizard.name || '未命名'}」上次填写的内容还没保存。继续填写吗？`);
   // One that fails to open must not do so again.
   dropDraft();
-  return goOn ? draft.wizard : null;
+  return goOn ? wizard : null;
 }

@@ -1,5 +1,6 @@
 /** The floating 配置向导, which leads through configuring an arterial in five steps. */
 import { solvedFrom } from '../../core/engine/index.ts';
+import { readKept, writeKept } from '../../core/kit/kept.ts';
 import { byId, put, setField, setText, show } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
@@ -270,14 +271,14 @@ const operations = {
     const left = clamp(x, MARGIN, Math.max(MARGIN, innerWidth - box.offsetWidth - MARGIN));
     const top = clamp(y, MARGIN, Math.max(MARGIN, innerHeight - box.offsetHeight - MARGIN));
     Object.assign(box.style, { left: `${left}px`, top: `${top}px`, right: 'auto', bottom: 'auto' });
-    if (keep) tolerate(POSITION, () => localStorage.setItem(POSITION, JSON.stringify({ x: left, y: top })));
+    if (keep) writeKept(POSITION, { x: left, y: top });
   },
 
   qvWizRestorePos(): void {
     isAside = false;
-    const stored = tolerate(POSITION, () => JSON.parse(localStorage.getItem(POSITION) ?? 'null'));
-    if (Number.isFinite(stored?.x) && Number.isFinite(stored?.y)) {
-      qv.qvWizPlace(stored.x, stored.y);
+    const { x, y } = readKept(POSITION);
+    if (typeof x === 'number' && typeof y === 'number') {
+      qv.qvWizPlace(x, y);
       return;
     }
     // Beside the zoom buttons and below the hint and the tools of the map.

@@ -2,7 +2,8 @@
  * The layers of the monitor map, which the user switches on and off and which the zoom levels thin out. What stands at
  * a point is made and put on the map only while that point is in view.
  */
-import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import { readKept, writeKept } from '../../core/kit/kept.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
 import { afterFrame, each, inSlices, survive } from '../../core/kit/time.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { cityMap, type LatLngBounds, type Layer, type LeafletMap, type Marker } from '../../shell/maps.ts';
@@ -113,7 +114,7 @@ const operations = {
   },
 
   qvLVPersist(): void {
-    tolerate(STORED, () => localStorage.setItem(STORED, JSON.stringify(qvLayerVis)));
+    writeKept(STORED, qvLayerVis);
     qv.qvPrefSync();
   },
 
@@ -174,9 +175,9 @@ declare module '../../core/kit/registry.ts' {
 export const coversView = (map: LeafletMap): boolean => !!ready?.contains(map.getBounds());
 
 function readStored(): void {
-  const stored = tolerate(STORED, () => JSON.parse(localStorage.getItem(STORED) ?? '{}') as unknown);
+  const stored = readKept(STORED);
   for (const key of KEYS) {
-    const on = (stored as Partial<Record<LayerSwitch, unknown>> | null | undefined)?.[key];
+    const on = stored[key];
     if (typeof on === 'boolean') qvLayerVis[key] = on;
   }
 }

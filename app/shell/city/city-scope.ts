@@ -3,8 +3,9 @@
  * filter for viewing and never changes, deletes or uploads a record.
  */
 import { on } from '../../core/kit/events.ts';
+import { readKept, writeKept } from '../../core/kit/kept.ts';
 import { byId, html, type Markup, nothing, setText } from '../../core/kit/markup.ts';
-import { define, qv, tolerate } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { arrived, drawNow, outdated } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
@@ -164,16 +165,9 @@ const operations = {
   },
 
   qvCityRemembered(): RememberedCity | null {
-    return (
-      tolerate('qv-city', () => {
-        const stored = JSON.parse(
-          localStorage.getItem(QV_CITY_KEY) ?? 'null',
-        ) as Partial<RememberedCity> | null;
-        if (typeof stored?.city !== 'string' || !stored.city) return null;
-        const real = typeof stored.real === 'string' ? stored.real : '';
-        return { city: stored.city, at: Number(stored.at) || 0, real };
-      }) ?? null
-    );
+    const { city, at, real } = readKept(QV_CITY_KEY);
+    if (typeof city !== 'string' || !city) return null;
+    return { city, at: Number(at) || 0, real: typeof real === 'string' ? real : '' };
   },
 
   /** What a guest looks at, or a region's user is held to, is nobody's choice. */
@@ -181,7 +175,7 @@ const operations = {
     if (!city || page.__qvOwnCity !== null) return;
     const real = qv.qvIsNationwide(city) ? page.__qvLastRealCity : city;
     const chosen: RememberedCity = { city, at: Date.now(), real };
-    tolerate('qv-city', () => localStorage.setItem(QV_CITY_KEY, JSON.stringify(chosen)));
+    writeKept(QV_CITY_KEY, chosen);
     qv.qvPrefSync();
   },
 
