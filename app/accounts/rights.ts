@@ -1,7 +1,7 @@
 /** Who may see, edit and start what. Every check reads the signed-in account anew. */
 import { show } from '../core/kit/markup.ts';
 import { attempt, define, qv } from '../core/kit/registry.ts';
-import { type PageKey, QV_TABS, type UserAccount } from '../core/model/accounts.ts';
+import { type PageKey, pageName, QV_TABS, type UserAccount } from '../core/model/accounts.ts';
 import { whenReady } from '../core/work/page.ts';
 import { platform } from './store.ts';
 
@@ -22,8 +22,7 @@ export function mayDo(user: UserAccount | null, page: string, right: Right): boo
   return user.role === 'admin' || names(right === 'edit' ? user.editPages : user.btnPages, page);
 }
 
-const labelOf = (page: string): string =>
-  page === 'usermgmt' ? '用户管理' : (QV_TABS.find(([key]) => key === page)?.[1] ?? page);
+const labelOf = (page: string): string => (page === 'usermgmt' ? '用户管理' : pageName(page));
 
 const operations = {
   QV_TABS,

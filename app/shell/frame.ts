@@ -1,20 +1,12 @@
 /** The page's frame: header, the eight tabs, the dock and the parts that float over them. */
 import { on, value } from '../core/kit/events.ts';
-import { flag, html, type Markup, nothing } from '../core/kit/markup.ts';
+import { html, type Markup, nothing } from '../core/kit/markup.ts';
 import { settings } from '../core/kit/settings.ts';
+import { QV_TABS } from '../core/model/accounts.ts';
 import { icon } from './icons.ts';
 
 /** Keys and names of the tabs, in the order of the page. A tab that is withdrawn gives way to the first one left. */
-const TABS = [
-  ['monitor', '路网监控'],
-  ['solution', '绿波监控'],
-  ['archive', '路口档案'],
-  ['spot', '单点优化'],
-  ['config', '干线优化'],
-  ['evaluation', '交通评价'],
-  ['videoanalysis', '视频分析'],
-  ['usermgmt', '用户管理'],
-] as const;
+const TABS = [...QV_TABS, ['videoanalysis', '视频分析'], ['usermgmt', '用户管理']] as const;
 type TabKey = (typeof TABS)[number][0];
 const START: TabKey = 'monitor';
 
@@ -31,8 +23,8 @@ const header = html`<header class="app-header">
   </div>
 </header>`;
 
-const dockTab = (key: TabKey, label: string, hidden = false): Markup =>
-  html`<button type="button" class="tab-btn${key === START && ' active'}" data-tab="${key}"${flag('hidden', hidden)}${on('click', 'switchTab', key)}>${icon(key)}${label}</button>`;
+const dockTab = (key: TabKey, label: string): Markup =>
+  html`<button type="button" class="tab-btn${key === START && ' active'}" data-tab="${key}"${on('click', 'switchTab', key)}>${icon(key)}${label}</button>`;
 
 const download =
   settings.clientDownload &&

@@ -3,7 +3,7 @@ import { checked, on } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { PageList, UserAccount } from '../../core/model/accounts.ts';
-import { QV_TABS } from '../../core/model/accounts.ts';
+import { pageName, QV_TABS } from '../../core/model/accounts.ts';
 import type { Right } from '../rights.ts';
 import { platform } from '../store.ts';
 import { onlyAdmins, refusal, roleName } from './parts.ts';
@@ -94,8 +94,7 @@ const operations = {
     Object.assign(user, withRight(user, page, level, on));
     qv.savePlatform();
     qv.qvApplyPageAccess();
-    const label = QV_TABS.find(([key]) => key === page)?.[1] ?? page;
-    const detail = `账号「${user.username}」${on ? '获得' : '失去'}「${label}」的${name}权限`;
+    const detail = `账号「${user.username}」${on ? '获得' : '失去'}「${pageName(page)}」的${name}权限`;
     qv.qvAudit('权限', `${on ? '授予' : '收回'}权限`, detail);
     qv.qvUmRenderPerm();
   },

@@ -3,7 +3,7 @@ import { checked, on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
-import { QV_TABS } from '../../core/model/accounts.ts';
+import { pageName } from '../../core/model/accounts.ts';
 import { platform } from '../store.ts';
 import { deletionMarks, plainName, removeAccounts } from './account-changes.ts';
 import { isSelf, onlyAdmins, orgName, refusal, roleTag } from './parts.ts';
@@ -24,8 +24,7 @@ function figures(): Markup {
 function viewTags({ pages }: UserAccount): Markup {
   if (pages.includes('all')) return html`<span class="tag info">全部页面</span>`;
   if (!pages.length) return html`<span class="tag todo">未授权</span>`;
-  const labels = new Map<string, string>(QV_TABS);
-  return html`${pages.map((page) => html`<span class="tag">${labels.get(page) ?? page}</span>`)}`;
+  return html`${pages.map((page) => html`<span class="tag">${pageName(page)}</span>`)}`;
 }
 
 function editTag({ role, editPages }: UserAccount): Markup {

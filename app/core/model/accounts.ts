@@ -11,6 +11,10 @@ export const QV_TABS = [
 ] as const;
 export type PageKey = (typeof QV_TABS)[number][0];
 
+const names = new Map<string, string>(QV_TABS);
+/** An unknown page, of a later version, stands under its key. */
+export const pageName = (page: string): string => names.get(page) ?? page;
+
 /** "all" stands for every page, also of later versions. */
 export type PageList = string[];
 
