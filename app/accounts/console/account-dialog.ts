@@ -2,8 +2,7 @@
 import { on } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
-import type { UserAccount } from '../../core/model/accounts.ts';
-import { QV_TABS } from '../../core/model/accounts.ts';
+import { QV_TABS, type UserAccount } from '../../core/model/accounts.ts';
 import { same } from '../../core/model/same.ts';
 import { sameName } from '../names.ts';
 import { qvFw2hw } from '../password.ts';

@@ -2,8 +2,7 @@
 import { checked, on } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import type { PageList, UserAccount } from '../../core/model/accounts.ts';
-import { pageName, QV_TABS } from '../../core/model/accounts.ts';
+import { type PageList, pageName, QV_TABS, type UserAccount } from '../../core/model/accounts.ts';
 import type { Right } from '../rights.ts';
 import { platform } from '../store.ts';
 import { onlyAdmins, refusal, roleName } from './parts.ts';

@@ -2,8 +2,7 @@
 import { checked, on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
-import type { UserAccount } from '../../core/model/accounts.ts';
-import { pageName } from '../../core/model/accounts.ts';
+import { pageName, type UserAccount } from '../../core/model/accounts.ts';
 import { platform } from '../store.ts';
 import { deletionMarks, plainName, removeAccounts } from './account-changes.ts';
 import { isSelf, onlyAdmins, orgName, refusal, roleTag } from './parts.ts';

@@ -1,7 +1,6 @@
 /** The ledger as parts that are stored with the work, so that an edit writes little of it. */
 import { groupBy } from '../../core/kit/groups.ts';
-import type { Part, Texts } from '../../core/work/parts.ts';
-import { readPart } from '../../core/work/parts.ts';
+import { type Part, readPart, type Texts } from '../../core/work/parts.ts';
 import { seedHash } from '../../core/work/seed-rules.ts';
 import type { Known } from './align.ts';
 import { type Ledger, NEW_LEDGER, type Waiting } from './ledger.ts';

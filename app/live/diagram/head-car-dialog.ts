@@ -1,5 +1,5 @@
 /** 头车测试: a car in each direction drives the current line under its plan, and a dialog shows where it had to stop. */
-import { clamp } from '../../core/model/numbers.ts';
+import { clamp, num } from '../../core/model/numbers.ts';
 import './head-car.css';
 import { timeY } from '../../arterial/diagram/diagram-layout.ts';
 import { on } from '../../core/kit/events.ts';
@@ -9,7 +9,6 @@ import { after, type Timer } from '../../core/kit/time.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Direction, Line } from '../../core/model/line.ts';
 import { between, type LineSec, lineAt, plus } from '../../core/model/moments.ts';
-import { num } from '../../core/model/numbers.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { CAR_COLOUR, carDrawing } from '../cars/car-marker.ts';
 import { drivenPlan } from '../cars/driven-plan.ts';
