@@ -205,6 +205,21 @@ test('what is open follows the other machine, and neither looking at work nor re
   expect(await office.page.evaluate(() => [qv.spotEnsure().yellow, qv.qvSpotDirty()])).toEqual([4, false]);
   await office.page.waitForTimeout(3500);
   expect(await versions()).toEqual(edited);
+
+  // Whoever is in the middle of an edit hears that a later one has taken its place.
+  const widen = ({ page }: typeof office) =>
+    page.evaluate(() => {
+      qv.openLineDetail('line-2');
+      qv.ldSetIt(0, 'roadWidth', '33');
+    });
+  await widen(office);
+  await expect.poll(versions).not.toEqual(edited);
+  await widen(home);
+  const told = async () => {
+    await office.page.evaluate(() => qv.qvDataSync.pull().then(() => undefined));
+    return office.page.textContent('#toastMsg');
+  };
+  await expect.poll(told, { timeout: 10_000 }).toContain('「张杨路」刚在其他设备上保存');
 });
 
 test('an account finds its city and its theme on a new machine, and its work in sight', async ({ open }) => {

@@ -103,6 +103,15 @@ const operations = {
     put(body, lineEditorBody(line));
   },
 
+  /** The current line has come from another machine. */
+  ldTellArrival(): void {
+    if (byId('lineDetailModal')?.classList.contains('open'))
+      qv.showToast(
+        `「${qv.qvCurLine().name}」刚在其他设备上保存，已换成那一版，请核对正在编辑的内容`,
+        'error',
+      );
+  },
+
   closeLineDetail(force?: boolean): void {
     const line = qv.qvCurLine();
     if (!force && qv.qvLineDirty(line)) {

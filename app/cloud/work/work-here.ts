@@ -188,7 +188,10 @@ export const workHere: Work = {
     // What drawing brings into order belongs to what has come, and is no edit.
     drawNow();
     // Closing the line's editor must not bring the former version back.
-    if (hasCome(qv.lineById(state.currentLineId))) qv.qvLineMarkSaved();
+    if (hasCome(qv.lineById(state.currentLineId))) {
+      qv.qvLineMarkSaved();
+      attempt('ldTellArrival');
+    }
     const all = objects();
     const found = [...take.keys()].flatMap((key): [string, string][] => {
       const object = all.get(key);
