@@ -1,7 +1,8 @@
 /**
  * What engineers do with arterials, their plans and their hours, as the page's own operations do it, and what must be
- * true after each act. `prepare` puts it into a page before that is loaded.
+ * true after each act. All of it runs in the page, where `prepare` puts it before that is loaded.
  */
+import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { ArchiveEntry, TimingScheme } from '../app/core/model/archive.ts';
 import type { DateModeKey, Intersection, Line } from '../app/core/model/line.ts';
@@ -69,7 +70,8 @@ export interface Done {
 /** What every junction runs at all moments, by name and moment. */
 export type Answers = Record<string, string>;
 
-export function prepare(): void {
+/** What the following three look things up with. */
+function lookups() {
   const [FRIDAY, SATURDAY, MONDAY] = ['2026-12-25', '2026-12-26', '2026-12-28'];
   const MOMENTS = [
     ...['00:00', '06:59', '07:00', '08:15', '09:00', '12:30', '17:30', '19:00', '23:59'].map(
@@ -98,6 +100,14 @@ export function prepare(): void {
     const { by, name, C, offset, phases, place } = qv.qvRunsNow(entry, at);
     return { by, name, C, offset, line: place?.line.name, times: phases.list.map(({ time }) => time) };
   };
+  return { FRIDAY, SATURDAY, MOMENTS, HOURS, MODES, entryOf, linesAt, issuedBy, runs };
+}
+declare const known: ReturnType<typeof lookups>;
+
+/** What the junctions run, and where that is wrong or contradicts itself. */
+function truths() {
+  const { FRIDAY, SATURDAY, MOMENTS, entryOf, linesAt, issuedBy, runs } = known;
+
   const answers = (): Answers =>
     Object.fromEntries(
       qv.state.spotLedger.flatMap((entry) =>
@@ -235,6 +245,12 @@ export function prepare(): void {
       ...all(saved, () => faultsOfPromise(promise!)),
     ];
   };
+  return { answers, faults };
+}
+
+/** What the page shows. */
+function sights() {
+  const { entryOf, runs } = known;
 
   /** What the views of one junction say of it. */
   const views = (pick: number): string[] => {
@@ -327,6 +343,11 @@ export function prepare(): void {
     }[visited.view]!;
     return missing(text, ...told, claim.text, claim.rests);
   };
+  return { views, visit, seen };
+}
+
+function acting() {
+  const { FRIDAY, HOURS, MODES, entryOf, linesAt } = known;
 
   const act = ({ what, step, picks: [a, b, c] }: Given): Done => {
     const { lines, savedPlans, spotLedger } = qv.state;
@@ -559,15 +580,12 @@ export function prepare(): void {
     if (line.name !== before) said += ` → ${line.name}`;
     return { said, touched: [...touched], promise };
   };
-  Object.assign(globalThis, { plans: { answers, faults, views, visit, seen, act } });
+  return { act };
 }
 
-/** In the page. */
-export interface Plans {
-  answers(): Answers;
-  faults(promise?: Done['promise']): string[];
-  views(pick: number): string[];
-  visit(pick: number): void;
-  seen(): string[];
-  act(given: Given): Done;
+export type Plans = ReturnType<typeof truths> & ReturnType<typeof sights> & ReturnType<typeof acting>;
+
+export async function prepare(page: Page): Promise<void> {
+  const parts = [truths, sights, acting].map((part) => `...(${part})()`);
+  await page.addInitScript(`globalThis.known = (${lookups})(); globalThis.plans = { ${parts} };`);
 }

@@ -22,7 +22,7 @@ test('what is said of a junction is what it runs, whatever was done to its arter
     ...{ work: null, seed: true },
     async before(p) {
       await p.clock.install({ time: new Date('2026-12-25T12:00:00+08:00') });
-      await p.addInitScript(prepare);
+      await prepare(p);
     },
   });
   const count = () => page.evaluate(() => qv.state.spotLedger.length).catch(() => 0);
