@@ -65,8 +65,11 @@ test('every start begins at the gate, and the keyboard stays in it', async ({ op
   await page.locator('#qvGate:not(.hide)').waitFor();
 });
 
-test('where the service has never answered, the gate doesn’t blame the password alone', async ({ open }) => {
-  const { page } = await open(atGate({ config: { cloudUpstream: 'http://127.0.0.1:9' } }));
+test('where the service has never answered, the gate says why, and doesn’t blame the password alone', async ({
+  open,
+}) => {
+  const { page } = await open({ signedOut: true, config: { cloudUpstream: 'http://signals.example' } });
+  await expect.poll(() => page.textContent('#qvGateNotice')).toContain('cloudUpstream 必须以 https 开头');
   await page.waitForFunction(() => qv.qvCloudState?.().pulled);
   await signIn(page, 'Zhao');
   await expect.poll(() => page.textContent('#qvGateErr')).toContain('云端账号库暂不可用');

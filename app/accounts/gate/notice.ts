@@ -7,7 +7,8 @@ function lacking(): string {
   if (platform().users.length) return '';
   const cloud = qv.qvCloudState();
   if (cloud.ready && !cloud.pulled) return '正在读取账号…';
-  if (cloud.ready && !cloud.online) return '暂时读不到账号。可以先以游客身份浏览，登录时会再次读取。';
+  if (cloud.ready && !cloud.online)
+    return `暂时读不到账号：${cloud.lastErr || '数据服务没有应答'}。可以先以游客身份浏览，登录时会再次读取。`;
   return '这里还没有账号。重新启动程序即可创建第一个管理员；也可以先以游客身份浏览。';
 }
 
