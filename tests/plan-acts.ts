@@ -346,6 +346,42 @@ function sights() {
   return { views, visit, seen };
 }
 
+/** Whether acts say which arterials lose their green wave by them. */
+function news() {
+  const before = { ends: new Map<string, string[]>(), current: '', minute: 0 };
+  let told = '';
+  const endsOf = (line: Line) => qv.qvWaveNow(line).ends.map(({ name }) => name);
+  const minute = () => Math.floor(Date.now() / 60_000);
+  addEventListener('DOMContentLoaded', () => {
+    const line = document.getElementById('toastMsg')!;
+    const note = () => {
+      told += `${line.textContent} / `;
+    };
+    new MutationObserver(note).observe(line, { childList: true, characterData: true, subtree: true });
+  });
+
+  const listen = (): void => {
+    const { lines, currentLineId } = qv.state;
+    const optimised = lines.filter(({ solution, solutionAt }) => solution?.ok && solutionAt);
+    const ends = new Map(optimised.map((line) => [line.id, endsOf(line)]));
+    Object.assign(before, { ends, current: currentLineId, minute: minute() });
+    told = '';
+  };
+  /** The line that was acted on tells of its own wave. */
+  const unsaid = (): string[] => {
+    const { lines, currentLineId } = qv.state;
+    // What a new minute ends is no act's doing.
+    if (before.minute !== minute() || new Date().getSeconds() < 2) return [];
+    return lines.flatMap((line) => {
+      const former = before.ends.get(line.id);
+      if (!former || [before.current, currentLineId].includes(line.id) || told.includes(line.name)) return [];
+      const fresh = endsOf(line).filter((name) => !former.includes(name));
+      return fresh.map((name) => `${line.name} lost its wave at ${name}, and nobody said so: ${told}`);
+    });
+  };
+  return { listen, unsaid };
+}
+
 function acting() {
   const { FRIDAY, HOURS, MODES, entryOf, linesAt } = known;
 
@@ -583,9 +619,12 @@ function acting() {
   return { act };
 }
 
-export type Plans = ReturnType<typeof truths> & ReturnType<typeof sights> & ReturnType<typeof acting>;
+export type Plans = ReturnType<typeof truths> &
+  ReturnType<typeof sights> &
+  ReturnType<typeof news> &
+  ReturnType<typeof acting>;
 
 export async function prepare(page: Page): Promise<void> {
-  const parts = [truths, sights, acting].map((part) => `...(${part})()`);
+  const parts = [truths, sights, news, acting].map((part) => `...(${part})()`);
   await page.addInitScript(`globalThis.known = (${lookups})(); globalThis.plans = { ${parts} };`);
 }

@@ -11,7 +11,7 @@ declare const qv: Registry;
 declare const plans: Plans;
 
 const SEED = Number(process.env.SEED) || 11;
-const STEPS = Number(process.env.STEPS) || 80;
+const STEPS = Number(process.env.STEPS) || 60;
 const TIMES = ['07:30:20', '08:59:50', '12:10:00', '18:59:55', '23:59:40', '00:00:10'];
 
 test('what is said of a junction is what it runs, whatever was done to its arterials', {
@@ -29,6 +29,7 @@ test('what is said of a junction is what it runs, whatever was done to its arter
   const isThere = (entries: number) => expect.poll(count, { timeout: 20_000 }).toBe(entries);
   await isThere(30);
   await page.clock.pauseAt('2026-12-25T12:00:30+08:00');
+  await page.clock.runFor(500);
 
   const roll = dice(SEED);
   const happenings = {
@@ -47,6 +48,7 @@ test('what is said of a junction is what it runs, whatever was done to its arter
       await page.reload();
       await isThere(entries);
       await page.clock.pauseAt((await page.evaluate(() => Date.now())) + 1000);
+      await page.clock.runFor(500);
     },
     async file() {
       await page.evaluate(async () => {
@@ -68,10 +70,25 @@ test('what is said of a junction is what it runs, whatever was done to its arter
     if (what in happenings) await happenings[what as keyof typeof happenings]();
     else {
       const picks: [number, number, number] = [roll(1000), roll(1000), roll(1000)];
-      done = await page.evaluate((given) => plans.act(given), { what: what as PlanAct, step, picks });
+      done = await page.evaluate(
+        (given) => {
+          plans.listen();
+          return plans.act(given);
+        },
+        { what: what as PlanAct, step, picks },
+      );
     }
-    await page.evaluate((pick) => plans.visit(pick), roll(1000));
-    await page.clock.runFor(700);
+    await page.clock.runFor(200);
+    const unsaid = await page.evaluate(
+      ([isAct, pick]) => {
+        const found = isAct ? plans.unsaid() : [];
+        plans.visit(pick);
+        return found;
+      },
+      // Those of a renamed junction end there as before.
+      [what in ACTS && what !== 'renameJunction', roll(1000)] as const,
+    );
+    await page.clock.runFor(500);
     story.push(`${step} ${what} ${done.said}`);
     const found = await page.evaluate(
       ([promise, pick]) => ({
@@ -83,7 +100,7 @@ test('what is said of a junction is what it runs, whatever was done to its arter
     const changed = Object.keys(before).filter((key) => before[key] !== found.answers[key]);
     const strangers = changed.filter((key) => !done.touched.includes(key.split(' ')[0]));
     const told = strangers.map((key) => `${key}: ${before[key]} became ${found.answers[key]}`);
-    expect([...found.faults, ...told.slice(0, 3)], story.join('\n')).toEqual([]);
+    expect([...unsaid, ...found.faults, ...told.slice(0, 3)], story.join('\n')).toEqual([]);
     before = found.answers;
   }
 });

@@ -1,8 +1,9 @@
 /** Says with an act's message which arterials lose their green wave by it: the user may look at another one. */
 import { qv } from '../../core/kit/registry.ts';
-import { firstPicture } from '../../core/kit/time.ts';
-import { heed, prepares } from '../../core/kit/views.ts';
+import { after } from '../../core/kit/time.ts';
+import { heed, prepares, type Topic } from '../../core/kit/views.ts';
 import type { Line, Solution } from '../../core/model/line.ts';
+import { whenReady } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 
 /** Where the wave of each line ended when it was last looked at. */
@@ -33,10 +34,13 @@ function tell(): void {
   hasArrived = false;
 }
 
+const ENDING: readonly Topic[] = ['line', 'archive'];
+
 export function install(): void {
-  heed((_, arrived) => {
-    if (arrived) hasArrived = true;
+  heed((topics, arrived) => {
+    if (arrived && topics.some((topic) => ENDING.includes(topic))) hasArrived = true;
   });
-  prepares(['line', 'archive'], tell);
-  void firstPicture().then(noteWaves);
+  prepares(ENDING, tell);
+  // What a whole city runs takes a moment to tell, which the start doesn't wait for.
+  whenReady('waves', () => void after(0, noteWaves));
 }

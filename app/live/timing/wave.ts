@@ -115,12 +115,16 @@ function nextRun(line: Line, at: Date): Date | null {
   return null;
 }
 
+/** The time of day, and the date where that is another one. */
+function momentText(moment: Date, now: Date): string {
+  const isToday = moment.toDateString() === now.toDateString();
+  return `${isToday ? '' : `${moment.getMonth() + 1}月${moment.getDate()}日 `}${clockText(moment)}`;
+}
+
 function restText(line: Line, at: Date, next: Date | null): string {
   if (next?.getTime() === at.getTime()) return '';
   const former = inForce(line, at).find((scheme) => timingAsIssued(scheme, line));
-  const isToday = next?.toDateString() === at.toDateString();
-  const day = next && !isToday ? `${next.getMonth() + 1}月${next.getDate()}日 ` : '';
-  const when = next ? ` ${day}${clockText(next)} 起按绿波运行` : '的下发时段已过';
+  const when = next ? ` ${momentText(next, at)} 起按绿波运行` : '的下发时段已过';
   const now = former
     ? `按 ${former.start}–${former.end} 下发的方案运行，周期 ${former.linePhases?.C}s`
     : '各路口按各自方案运行';
@@ -181,13 +185,13 @@ function passes(
   );
 }
 
-function followed({ by, name, pinned, place }: Running): string {
-  if (by === 'arterial') return `「${place?.line.name || name}」的绿波`;
+function followed({ by, name, pinned, place, scheme }: Running): string {
+  if (by === 'arterial') return `「${place?.line.name || scheme?.fromLine || name}」的绿波`;
   if (by === 'design') return '单点配时';
   return `${pinned ? '手动指定的' : '单点'}方案「${name}」`;
 }
 
-function endsOf(line: Line, solution: Solution, at: Date, isNow: boolean): WaveEnd[] {
+function endsOf(line: Line, solution: Solution, at: Date, when: string): WaveEnd[] {
   const { wUp, wDn, bandUp, bandDown } = solution;
   const C = qv.qvLineLiveC(line);
   const bands = { up: bandUp, down: bandDown };
@@ -203,7 +207,7 @@ function endsOf(line: Line, solution: Solution, at: Date, isNow: boolean): WaveE
       return band && claimedAt(band, i).some((part) => !passes(part, C, greens[dir], begin, instead.C));
     });
     const dirs = cut.filter((dir) => weights[dir] > 0);
-    const runs = `${isNow ? '现' : '届时'}按${followed(instead)}运行，周期 ${instead.C}s`;
+    const runs = `${when}按${followed(instead)}运行，周期 ${instead.C}s`;
     const end = { i, name: junctionName(it, i), dirs, cut, runs, C: instead.C, begin, greens };
     return dirs.length ? [end] : [];
   });
@@ -218,7 +222,8 @@ function lostSections(line: Line, ends: readonly WaveEnd[], dir: Direction): num
 function wave(line: Line, at: Date): WaveNow {
   const solution = qvLineSolution(line);
   const moment = solution && nextRun(line, at);
-  const ends = moment ? endsOf(line, solution, moment, moment <= at) : [];
+  const when = moment && moment > at ? ` ${momentText(moment, at)} 时` : '现';
+  const ends = moment ? endsOf(line, solution, moment, when) : [];
   const holds = (dir: Direction) => !ends.some(({ dirs }) => dirs.includes(dir));
   const own = qv.qvLineLiveC(line);
   const beside = (C: number) => (C === own ? '与本干线相同，但绿灯时刻不一致' : `本干线 ${own}s`);
@@ -240,10 +245,10 @@ function wave(line: Line, at: Date): WaveNow {
 /** Where the wave ends, and when it runs: for whatever shows what a plan alone would have. */
 export const waveText = (line: Line): Markup | false => {
   const { text, rests } = qv.qvWaveNow(line);
-  const all = [rests, text].filter(Boolean).join('；');
+  const all = [text, rests].filter(Boolean).join('；');
   return (
     !!all &&
-    html`<p class="wave-end" title="${all}">${rests}${text && rests && '；'}${text && html`<span class="lamp-red">${text}</span>`}</p>`
+    html`<p class="wave-end" title="${all}">${text && html`<span class="lamp-red">${text}</span>`}${text && rests && '；'}${rests}</p>`
   );
 };
 
