@@ -208,6 +208,13 @@ test('what was entered in the wizard outlives the end of the page, and is gone o
     void question.accept();
   });
   await page.reload();
+  await page.waitForFunction(() => typeof qv === 'object' && !!qv.qvCurrentUser());
+  // Another entry is opened and closed first.
+  await page.evaluate(() => {
+    qv.spotEnsure().name = '甲路口';
+    qv.archiveEditWizard(qv.spotLedgerSave()!.id);
+  });
+  await wizard.getByRole('button', { name: '取消' }).click();
   await begin();
   expect([await flow.inputValue(), await wizard.innerText()]).toEqual([
     '333',

@@ -3,6 +3,7 @@ import './wizard.css';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, type OpName, qv } from '../../core/kit/registry.ts';
+import { isShown } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
@@ -80,6 +81,7 @@ function workIn(w: ArchWizState): string {
 let begun = '';
 
 function begin(w: ArchWizState): void {
+  begun = '';
   const left = leftDraft(w.editId);
   setWizard(left ?? w);
   qv.archWizStep(left?.step ?? 1);
@@ -168,16 +170,17 @@ const operations = {
   archWizClose(): void {
     closePopups();
     qv.archWizMapCleanup();
+    const w = openWizard();
+    if (w) dropDraft(w.editId);
     setWizard(null);
     begun = '';
-    dropDraft();
     for (const id of ['awCoverModal', 'awFinalModal', 'awTakenModal', WIZARD]) qv.qvCloseModal(id);
   },
 
-  /** Whether the wizard holds anything that the user has entered. */
+  /** Whether the wizard holds anything that the user has entered. It is out of sight once somebody else has signed in. */
   archWizDirty(): boolean {
     const w = openWizard();
-    return !!w && workIn(w) !== begun;
+    return !!w && isShown(byId(WIZARD)) && workIn(w) !== begun;
   },
 
   /** Before "×" or Escape closes the wizard; false keeps it open. */
