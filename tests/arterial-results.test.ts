@@ -235,6 +235,13 @@ test('a plan whose line is gone brings it back once, under a name of its own', a
   await expect.poll(() => message(page)).toContain('已切换到「上海市」');
   const shown = await page.evaluate(() => qv.qvCityLines().some(({ id }) => id === qv.qvCurLine().id));
   expect(shown).toBe(true);
+  // Plans from elsewhere may call the same city by its short name.
+  const city = await page.evaluate(() => {
+    qv.state.savedPlans[0].city = '上海';
+    qv.applyPlan(0);
+    return qv.state.city;
+  });
+  expect(city).toBe('上海市');
 });
 
 /** The tables of a downloaded spreadsheet, read as a browser reads them. */

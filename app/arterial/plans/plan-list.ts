@@ -10,6 +10,7 @@ import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { recordCity } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
+import { sameCity } from '../../geo/cities.ts';
 import { qvKm } from '../../geo/distance.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { settingsMeantFor } from '../solve/optimise.ts';
@@ -104,7 +105,7 @@ function planItem(plan: SavedPlan, index: number): Markup {
 
 /** Plans of all cities can be loaded, but only the arterials of the chosen one are in sight. */
 function showCityOf({ city }: Line): void {
-  if (qv.qvIsNationwide() || city === state.city || !qv.qvCityAllowed(city)) return;
+  if (qv.qvIsNationwide() || sameCity(city, state.city) || !qv.qvCityAllowed(city)) return;
   qv.onCityChange(city);
   qv.toastAlso(`已切换到「${city}」`);
 }
