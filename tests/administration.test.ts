@@ -49,7 +49,11 @@ test('a week of administration', async ({ open }) => {
 
   // Without a password of its own an account needs the initial one; blanks are none.
   await press(page, '＋ 新增用户');
-  await page.getByRole('dialog', { name: '新增用户' }).getByLabel('用户名').fill('李岚');
+  const name = page.getByRole('dialog', { name: '新增用户' }).getByLabel('用户名');
+  await name.fill('__李岚');
+  await press(page, '保存');
+  expect(await page.locator('#toastMsg').innerText()).toContain('不能以 __ 开头');
+  await name.fill('李岚');
   await page.getByPlaceholder('留空=使用初始密码').fill('      ');
   await press(page, '保存');
   expect(await page.locator('#toastMsg').innerText()).toContain('初始密码');

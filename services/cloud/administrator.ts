@@ -1,4 +1,5 @@
 /** The first administrator: accounts are made by administrators, so the service itself has to make one. */
+import { reservedName } from '../../app/accounts/names.ts';
 import { newPasswordProblem, qvFw2hw, qvHashPwd, qvNewSalt } from '../../app/accounts/password.ts';
 import type { AccountRow } from '../../app/cloud/tables.ts';
 import type { CloudDatabase } from './database.ts';
@@ -29,7 +30,8 @@ const tidy = (name: string) => qvFw2hw(name).trim();
 export function nameProblem(accounts: Accounts, typed: string): string | null {
   const name = tidy(typed);
   if (!name) return '请填写用户名';
-  if (name.startsWith('__')) return '用户名不能以 __ 开头';
+  const reserved = reservedName(name);
+  if (reserved) return reserved;
   const taken = accounts.some(({ username }) => username?.toLowerCase() === name.toLowerCase());
   return taken ? `已存在同名用户「${name}」，请换一个用户名` : null;
 }

@@ -4,7 +4,7 @@ import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { QV_TABS, type UserAccount } from '../../core/model/accounts.ts';
 import { same } from '../../core/model/same.ts';
-import { sameName } from '../names.ts';
+import { reservedName, sameName } from '../names.ts';
 import { qvFw2hw } from '../password.ts';
 import { platform } from '../store.ts';
 import { renameAccount } from './account-changes.ts';
@@ -119,6 +119,8 @@ function add(username: string, password: string, entries: Entries): void {
 
 function problemOf(id: string, username: string, { pages }: Entries): string {
   if (!username) return '请填写用户名';
+  const reserved = reservedName(username);
+  if (reserved) return reserved;
   if (!pages.length) return '至少勾选一个「查看」页面';
   const taken = platform().users.some((other) => other.id !== id && sameName(other.username, username));
   return taken ? `已存在同名用户「${username}」，请换一个用户名` : '';

@@ -4,7 +4,7 @@ import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
-import { sameName } from '../names.ts';
+import { reservedName, sameName } from '../names.ts';
 import { platform } from '../store.ts';
 import { renameAccount } from './account-changes.ts';
 import { isSelf, onlyAdmins, orgName, roleTag } from './parts.ts';
@@ -49,6 +49,8 @@ function nameProblem(id: string, name: string): string {
   if (name.length < 2 || name.length > 24) return `账号需 2–24 个字符（当前 ${name.length} 个）`;
   if (/\s/.test(name)) return '账号不能包含空格';
   if (/[\\/'"<>]/.test(name)) return '账号不能包含 \\ / \' " < > 等特殊字符';
+  const reserved = reservedName(name);
+  if (reserved) return reserved;
   const taken = platform().users.some((other) => other.id !== id && sameName(other.username, name));
   return taken ? `已存在账号「${name}」，请换一个` : '';
 }
