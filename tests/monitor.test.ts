@@ -84,6 +84,8 @@ test('the reminder speaks of current plans only, and of junctions without timing
         entry('差路口', 'F'),
         entry('新路口', ''),
         { ...entry('忙路口', 'B'), schemes: [peak] },
+        // All its periods have been optimised since.
+        { ...entry('改好路口', 'E'), periods: [{ name: '早高峰' }], schemes: [{ ...peak, los: 'B' }] },
       ],
     },
   });

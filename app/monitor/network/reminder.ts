@@ -1,4 +1,5 @@
 /** What needs optimising in the city scope: arterials with a narrow green wave, junctions without good timing. */
+import { planOfPeriod } from '../../archive/periods/period-plan.ts';
 import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -69,11 +70,18 @@ function weakPlan(entry: ArchiveEntry): TimingScheme | undefined {
   return weak && qv.qvRunsNow(entry).by !== 'arterial' ? weak : undefined;
 }
 
+/** Whether every period has a plan that serves it well. The entry's own level is that of the design it was made with. */
+function areWellTimed(entry: ArchiveEntry): boolean {
+  const plans = entry.periods?.map((period) => planOfPeriod(entry, period)) ?? [];
+  return plans.length > 0 && plans.every((plan) => plan?.los && !isWeak(plan));
+}
+
 function junctions(): ReminderItem[] {
   return qv.qvCityLedger().flatMap((entry): ReminderItem[] => {
     const { id, name } = entry;
     const weak = weakPlan(entry);
-    if (!weak && !isWeak(entry) && isTimed(entry)) return [];
+    const isPoor = isWeak(entry) && !areWellTimed(entry);
+    if (!weak && !isPoor && isTimed(entry)) return [];
     return [
       {
         key: `spot:${id}`,
