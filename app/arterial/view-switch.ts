@@ -16,9 +16,12 @@ const operations = {
     if (lineId) qv.selectLine(lineId);
     // Its second step belongs to the map.
     qv.qvWizLeaveMap();
+    const fromMap = !qv.configIsDetail();
     show(byId('cfgViewMap'), false);
     show(byId('cfgViewDetail'), true);
     drawNow();
+    // It stands where the last arterial was left, often far below the diagram.
+    if (fromMap) byId('cfgViewDetail')?.scrollTo(0, 0);
   },
 
   configBackToMap(): void {

@@ -4,6 +4,7 @@ import type { Line } from '../../core/model/line.ts';
 import { changeOf, comparedFigures, sideOf } from '../compare/comparison.ts';
 import {
   bandedPlan,
+  FORMER,
   type HistorySnapshot,
   MAX_SNAPSHOTS,
   snapshotsOf,
@@ -70,6 +71,9 @@ test('an unchanged plan takes the new time, a burst of changes counts as one, an
   expect(withSnapshot([first], shot(100, 20_000))).toEqual([
     expect.objectContaining({ id: first.id, ts: 20_000 }),
   ]);
+  const former = shot(100, 10_000, 'edit', FORMER);
+  const saved = { tag: 'opt', note: '保存方案' } as const;
+  expect(withSnapshot([former], shot(100, 20_000, saved.tag, saved.note))).toMatchObject([saved]);
   let history = [shot(90, 0, 'opt', '绿波优化')];
   for (let k = 0; k < 50; k++) history = withSnapshot(history, shot(100 + k, 5000 + 500 * k));
   expect(history.map(({ C }) => C)).toEqual([90, 149]);

@@ -12,6 +12,7 @@ import { whenReady } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import {
   BURST_MS,
+  FORMER,
   type HistorySnapshot,
   planOfSnapshot,
   type SnapshotPlan,
@@ -124,7 +125,7 @@ const operations = {
     if (line.intersections.length < 2 || snapshotsOf(line).length) return;
     const { solution } = line;
     const plan = solution?.ok && solutionFits(line) ? solution : null;
-    const about = { tag: 'edit', note: '修改前的方案', city: line.city || state.city || '' } as const;
+    const about = { tag: 'edit', note: FORMER, city: line.city || state.city || '' } as const;
     const snapshot = takeSnapshot(line, plan, { ...about, now: Date.now() });
     if (snapshot) line.history = [snapshot];
   },

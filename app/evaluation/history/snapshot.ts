@@ -178,6 +178,9 @@ export function takeSnapshot(
   return snapshot;
 }
 
+/** The note of a plan that ran before the first change of its line. */
+export const FORMER = '修改前的方案';
+
 /** The same cycle, offsets and phases; names and coordination marks don't count. */
 function contentOf({ C, rows }: HistorySnapshot): string {
   return JSON.stringify([
@@ -210,7 +213,9 @@ export function withSnapshot(
   if (force || !newest) return trimmed([...history, snapshot]);
   const earlier = history.slice(0, -1);
   if (contentOf(newest) === contentOf(snapshot)) {
-    const { id, tag, note } = newest;
+    // 配置向导 saves what its line already runs on trial: that is the saved plan then.
+    const { tag, note } = newest.note === FORMER && snapshot.tag === 'opt' ? snapshot : newest;
+    const { id } = newest;
     return [...earlier, { ...snapshot, id, tag, note }];
   }
   const goesOn =
