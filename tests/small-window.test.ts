@@ -26,6 +26,20 @@ test('the whole time-space diagram is in sight, and in a higher window the first
   expect(await foot('#cfgDiagram')).toBeGreaterThanOrEqual(0);
   await page.setViewportSize({ width: 1440, height: 900 });
   await expect.poll(() => foot('#cfgSolTable tbody tr:nth-child(3)')).toBeGreaterThanOrEqual(0);
+
+  // Also under a wave that three arterials have ended.
+  await page.setViewportSize({ width: SMALLEST[0], height: SMALLEST[1] });
+  await page.evaluate(() => {
+    for (const i of [1, 3, 5]) {
+      qv.selectLine(qv.state.lines[i].id);
+      qv.onCommonCycleChange('100');
+      qv.optimizeNow();
+    }
+    qv.selectLine(qv.state.lines[0].id);
+  });
+  const ended = page.locator('#cfgSolSummary .wave-end');
+  await expect.poll(() => ended.innerText()).toMatch(/中断.*中断.*中断/);
+  expect(await foot('#cfgDiagram')).toBeGreaterThanOrEqual(0);
 });
 
 test('no lamp on the map of 单点优化 covers another one or its seconds', async ({ open }) => {
