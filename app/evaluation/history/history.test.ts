@@ -78,6 +78,8 @@ test('an unchanged plan takes the new time, a burst of changes counts as one, an
   for (let k = 0; k < 50; k++) history = withSnapshot(history, shot(100 + k, 5000 + 500 * k));
   expect(history.map(({ C }) => C)).toEqual([90, 149]);
   expect(withSnapshot(history, shot(160, 60_000))).toHaveLength(3);
+  // The clock was ahead, here or where the newest one was made.
+  expect(withSnapshot(history, shot(160, 1000))).toHaveLength(3);
 });
 
 test('above the limit the oldest automatic snapshot goes, and one saved by hand stays', () => {

@@ -126,7 +126,7 @@ const operations = {
     const { solution } = line;
     const plan = solution?.ok && solutionFits(line) ? solution : null;
     const about = { tag: 'edit', note: FORMER, city: line.city || state.city || '' } as const;
-    const snapshot = takeSnapshot(line, plan, { ...about, now: Date.now() });
+    const snapshot = takeSnapshot(line, plan, { ...about, now: qv.qvCloudTime() });
     if (snapshot) line.history = [snapshot];
   },
 
@@ -151,7 +151,7 @@ const operations = {
       minOverlapTime,
     });
     const about = { tag: 'opt', note: `被替换的方案「${saved.name}」`, city: saved.city } as const;
-    const snapshot = takeSnapshot(was, plan.ok ? plan : null, { ...about, now: Date.now() });
+    const snapshot = takeSnapshot(was, plan.ok ? plan : null, { ...about, now: qv.qvCloudTime() });
     if (snapshot) line.history = withFormer(snapshotsOf(line), snapshot);
   },
 
@@ -163,7 +163,7 @@ const operations = {
     line: Line = qv.qvCurLine(),
   ): HistorySnapshot | null {
     const city = line.city || state.city || '';
-    const snapshot = takeSnapshot(line, planAsEdited(line), { tag, note, city, now: Date.now() });
+    const snapshot = takeSnapshot(line, planAsEdited(line), { tag, note, city, now: qv.qvCloudTime() });
     if (!snapshot) return null;
     const history = withSnapshot(snapshotsOf(line), snapshot, force);
     line.history = history;

@@ -218,11 +218,14 @@ export function withSnapshot(
     const { id } = newest;
     return [...earlier, { ...snapshot, id, tag, note }];
   }
+  // A newest one from the future was made by a clock that was wrong, and is no part of this burst.
+  const since = snapshot.ts - newest.ts;
   const goesOn =
     newest.tag !== 'manual' &&
     newest.tag === snapshot.tag &&
     newest.note === snapshot.note &&
-    snapshot.ts - newest.ts < BURST_MS;
+    since >= 0 &&
+    since < BURST_MS;
   return trimmed([...(goesOn ? earlier : history), snapshot]);
 }
 
