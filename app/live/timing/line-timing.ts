@@ -113,10 +113,12 @@ function issuesFollowing(line: Line): Following {
   if (known && known.solution === line.solution && known.hours === hours) return known;
   const issued = new Map<number, Map<number, string>>();
   const ofTheseHours: number[] = [];
+  const inForce = new Set(issuedSchemes(line).map(({ issuedAt = 0 }) => issuedAt));
   line.intersections.forEach((it, i) => {
-    for (const scheme of issuedTo(it, line)) {
+    // What one on its own has kept tells plans apart as before, or they would change places when it leaves.
+    for (const scheme of entriesOf(it)[0]?.schemes?.filter(isIssuedBy(line)) ?? []) {
       const { linePhases, issuedAt = 0, dateMode = 'daily' } = scheme;
-      if (!linePhases) continue;
+      if (!linePhases || !inForce.has(issuedAt)) continue;
       issued.set(issuedAt, (issued.get(issuedAt) ?? new Map()).set(i, timingKey(linePhases)));
       if ([scheme.start, scheme.end, dateMode].join() === hours) ofTheseHours.push(issuedAt);
     }
