@@ -140,6 +140,35 @@ test('a file asks for whatever it would replace, and leaves alone what it does n
   expect(await page.evaluate(() => qv.spotEnsure().carms)).toHaveLength(1);
 });
 
+test('what colleagues have shared with a file’s writer is there where nobody knows them', async ({
+  open,
+}) => {
+  const { page } = await open({ work: { spotLedger: [] } });
+  const shared = (id: string, name: string, __srcOwner: string) => ({
+    id: `SH_${id}`,
+    name,
+    C: 90,
+    __sharedRef: true,
+    __srcId: id,
+    __srcPk: `${__srcOwner}|point|${id}`,
+    __srcOwner,
+  });
+  const spotLedger = [
+    { id: 'SL1', name: '东门路口', C: 80 },
+    shared('SL2', '西门路口', 'chen'),
+    shared('SL3', '东门路口', 'chen'),
+    shared('SL4', '南门路口', '测试员'),
+  ];
+  await choose(page, JSON.stringify({ ...WORK_STATE, spotLedger }));
+  const own = () =>
+    page.evaluate(() =>
+      qv
+        .qvCloudPayload()
+        .spotLedger.flatMap(({ id, name }) => (name.includes('门') ? [`${id} ${name}`] : [])),
+    );
+  await expect.poll(own).toEqual(['SL1 东门路口', 'SL2 西门路口']);
+});
+
 test('a file that is none changes nothing', async ({ open }) => {
   const { page } = await open();
   for (const text of ['{"lines":[', '{"lines":[]}', '[]', 'null', '{"lines":[1,null]}']) {

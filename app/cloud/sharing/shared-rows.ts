@@ -19,16 +19,10 @@ import { workHere } from '../work/work-here.ts';
 import { idOfRow, qvArchDoc, qvArchNorm, referenceId, sharedWith } from './creators.ts';
 import { type OwnerOverview, overviewOf } from './overview.ts';
 import { type People, peopleNow } from './people.ts';
-import { groupsNow, hidden, hideFor, labelOf } from './visibility.ts';
+import { groupsNow, hidden, hideFor, labelOf, MARKS } from './visibility.ts';
 
 const localTime = (at = Date.now()): string => new Date(at).toLocaleString('zh-CN', { hour12: false });
 const newId = (): string => `SL${Date.now()}${Math.floor(Math.random() * 1_000_000)}`;
-
-/** What tells of sharing, and of where a copy comes from. */
-const MARKS = [
-  ...['__sharedRef', '__srcPk', '__srcOwner', '__srcName', '__srcLabel', '__srcId'],
-  ...['__shared', '__shareBy', '__shareAt'],
-] as const;
 
 /** An entry of the user's own, made from another's. Beside one that the user has of that junction it gets a name of its own. */
 export function ownCopy(source: object, without: readonly string[] = []): ArchiveEntry {

@@ -1,6 +1,9 @@
 /** Which archive entries the signed-in user sees, and which of them are somebody else's. Changes nothing. */
+import { newEntryId } from '../../archive/entries/own-entries.ts';
+import { JunctionSet } from '../../archive/sync/same-junction.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { state } from '../../core/work/state.ts';
 import { adminKeys } from '../admin-keys.ts';
 import type { DataRow } from '../tables.ts';
 import { workHere } from '../work/work-here.ts';
@@ -25,6 +28,12 @@ export function hideFor(account = hiddenBy): void {
   if (account !== hiddenBy) for (const list of Object.values(hidden)) list.clear();
   hiddenBy = account;
 }
+
+/** What tells of sharing, and of where a copy comes from. */
+export const MARKS = [
+  ...['__sharedRef', '__srcPk', '__srcOwner', '__srcName', '__srcLabel', '__srcId'],
+  ...['__shared', '__shareBy', '__shareAt'],
+] as const;
 
 export const labelOf = (isAdmin: boolean): '示范' | '共享' => (isAdmin ? '示范' : '共享');
 
@@ -73,14 +82,25 @@ const operations = {
     return namedCreator(entry) || operations.qvArchSelfKey();
   },
 
-  /** Work that the user opens from a file is his own, whoever wrote the file. */
+  /**
+   * Work that the user opens from a file is his own, whoever wrote the file. What colleagues shared with its writer comes
+   * from the service, unless they have no accounts here.
+   */
   qvArchTakeOver(entries: readonly ArchiveEntry[]): void {
     const self = operations.qvArchSelfKey();
+    const colleagues = new Set(state.__platform?.users.map(({ username }) => qvArchNorm(username)));
+    const own = entries.filter((entry) => !entry.__sharedRef);
+    const known = new JunctionSet(own);
+    const ids = new Set(own.map(({ id }) => id));
     for (const entry of entries) {
-      const { __srcOwner, __creator } = entry;
-      if (entry.__sharedRef || [self, ''].includes(qvArchNorm(__srcOwner || __creator))) continue;
-      for (const name of ['__srcOwner', '__creator', '__shared', '__shareBy', '__shareAt'] as const)
-        delete entry[name];
+      const { __srcOwner, __creator, __srcId, __sharedRef } = entry;
+      if (__sharedRef) {
+        if (colleagues.has(qvArchNorm(__srcOwner)) || known.find(entry)) continue;
+        entry.id = __srcId && !ids.has(__srcId) ? __srcId : newEntryId(ids);
+        ids.add(entry.id);
+        known.add(entry);
+      } else if ([self, ''].includes(qvArchNorm(__srcOwner || __creator))) continue;
+      for (const name of [...MARKS, '__creator'] as const) delete entry[name];
     }
   },
 
