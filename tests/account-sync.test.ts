@@ -190,6 +190,8 @@ test('a password set just before the window closes counts elsewhere, and each ma
     qv.qvSetPwd(qv.qvUserById('u_2')!, 'second-2');
     qv.savePlatform();
   });
+  // A request that still waits for its route would end with the page.
+  await a.page.context().unrouteAll();
   await a.page.close();
   await b.page.evaluate(() => (globalThis as Host).qv.qvLogout());
   await b.page.locator('#qvGateU').fill('李岚');
