@@ -39,6 +39,10 @@ test('a workbook comes in, its junctions are found, timed and go out again', asy
   await page.locator('#archTree').getByText('江西省').click();
   await expect.poll(() => table.textContent()).toContain('暂无路口档案');
   await page.locator('#archFName').fill('');
+  const search = page.locator('#archTreeSearch');
+  await search.fill('人民路');
+  await expect.poll(() => page.locator('#archTreeCnt').textContent()).toBe('1');
+  await search.fill('');
 
   const [download] = await Promise.all([
     page.waitForEvent('download'),

@@ -55,8 +55,7 @@ const operations = {
   archTreeRender(): void {
     const tree = byId('archTree');
     if (!tree) return;
-    const entries = qv.qvCityLedger();
-    const found = entries.filter((entry) => matchesPlace(entry, view.treeKey));
+    const found = qv.qvCityLedger().filter((entry) => matchesPlace(entry, view.treeKey));
     const isPicked = ({ id }: ArchiveEntry): boolean => view.pick?.kind === 'junc' && view.pick.val === id;
     const nodeOf = (entry: ArchiveEntry): OrgTreeNode => ({
       key: `i:${entry.id}`,
@@ -68,10 +67,9 @@ const operations = {
       onClick: on('click', 'archTreePick', 'junc', entry.id, ''),
     });
     const root = placeTree(found, branch, nodeOf, isPicked);
-    setText('archTreeCnt', entries.length);
+    setText('archTreeCnt', found.length);
     put(byId('archTreeIco'), ARCH_ICO_ROOT);
-    const nodes = [{ ...root, num: entries.length }];
-    const rows = qv.orgRenderNode(tree, nodes, __archTreeOpen, 'archTreeToggle');
+    const rows = qv.orgRenderNode(tree, [root], __archTreeOpen, 'archTreeToggle');
     put(tree, html`${rows}${!found.length && html`<p class="empty">暂无路口档案</p>`}`);
   },
 
