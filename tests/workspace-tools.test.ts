@@ -162,9 +162,7 @@ test('what colleagues have shared with a file’s writer is there where nobody k
   await choose(page, JSON.stringify({ ...WORK_STATE, spotLedger }));
   const own = () =>
     page.evaluate(() =>
-      qv
-        .qvCloudPayload()
-        .spotLedger.flatMap(({ id, name }) => (name.includes('门') ? [`${id} ${name}`] : [])),
+      qv.state.spotLedger.flatMap(({ id, name }) => (name.includes('门') ? [`${id} ${name}`] : [])),
     );
   await expect.poll(own).toEqual(['SL1 东门路口', 'SL2 西门路口']);
 });
