@@ -1,4 +1,5 @@
 /** Arterials in figures: evaluated in the page, never by a model. */
+import { countJunctions } from '../archive/sync/same-junction.ts';
 import { html, type Markup } from '../core/kit/markup.ts';
 import { attempt, define, qv } from '../core/kit/registry.ts';
 import type { CoordMode, Line } from '../core/model/line.ts';
@@ -57,11 +58,10 @@ const operations = {
   /** The arterials that the map shows. */
   generateMonitorReport(): void {
     const plans = qv.monitorLinePlans();
-    const junctions = plans.reduce((sum, { intersections }) => sum + intersections.length, 0);
     qv.addMonitorAiMessage(
       'ai',
       plans.length
-        ? html`<b>路网监控综合报告</b><br>共 ${plans.length} 条线路，${junctions} 个路口（数据与干线配置实时联动）。
+        ? html`<b>路网监控综合报告</b><br>共 ${plans.length} 条线路，${countJunctions(plans)} 个路口（数据与干线配置实时联动）。
           ${blocksOf(qv.qvCityLines())}`
         : html`当前没有可监控的干线（需至少 2 个路口），请在"干线配置"中创建并绘制线路后再生成报告。`,
     );

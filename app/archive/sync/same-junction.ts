@@ -46,6 +46,17 @@ export function isSameJunction(a: NamedPlace, b: NamedPlace): boolean {
 export const isOneCrossing = (a: NamedPlace, b: NamedPlace): boolean =>
   isSameJunction(a, b) && (!isPlaceholderName(a.name) || isAt(a, b));
 
+/** How many junctions arterials have together. Where two of them cross, it is one. */
+export function countJunctions(lines: readonly Pick<Line, 'intersections'>[]): number {
+  const found = new Map<string, NamedPlace[]>();
+  for (const junction of lines.flatMap(({ intersections }) => intersections)) {
+    const name = junction.name?.trim() ?? '';
+    const named = found.get(name) ?? [];
+    if (!named.some((other) => isOneCrossing(other, junction))) found.set(name, [...named, junction]);
+  }
+  return [...found.values()].flat().length;
+}
+
 /** Which of several records takes a new name with a junction: of those that are the same, the one beside it. */
 export function namesake<T extends NamedPlace>(records: readonly T[], junction: NamedPlace): T | undefined {
   const same = records.filter((it) => isOneCrossing(it, junction));

@@ -18,7 +18,7 @@ import {
   renewTimes,
 } from './line-timing.ts';
 import { qvOptPeriodWriteBack } from './period-write-back.ts';
-import { entryOfJunction, formerEntryOf } from './same-junction.ts';
+import { countJunctions, entryOfJunction, formerEntryOf } from './same-junction.ts';
 
 const line = ensureLineShape({
   id: 'L1',
@@ -152,4 +152,10 @@ test.each([
   const renamed = { ...design, name: '新民路口', __savedSig: JSON.stringify({ name, lat, lng }) };
   expect(isOpenJunction(renamed, { name, ...place })).toBe(isIt);
   expect(isOpenJunction(renamed, { name: '新民路口', ...place })).toBe(false);
+});
+
+test('a crossing of two arterials counts once, and strangers of its name count each', () => {
+  const [first, second] = line.intersections;
+  const crossing = { ...line, intersections: [first, { ...second, lat: 28.74 }] };
+  expect([countJunctions([line]), countJunctions([line, crossing])]).toEqual([2, 3]);
 });

@@ -1,4 +1,6 @@
 /** The report's own words: from the language model, or from the figures alone. */
+
+import { countJunctions } from '../../archive/sync/same-junction.ts';
 import { boldPieces } from '../../assistant/answer.ts';
 import { type ChatChunk, isCutOff } from '../../cloud/model-client.ts';
 import { qv } from '../../core/kit/registry.ts';
@@ -130,10 +132,7 @@ function listed(items: readonly string[], most = 5): string {
 }
 
 function overview(lines: readonly LineReportData[]): string {
-  // Where two arterials cross, it is one junction.
-  const junctions = new Set(
-    lines.flatMap(({ l }) => l.intersections.map(({ name, lat, lng }) => [name, lat, lng].join())),
-  ).size;
+  const junctions = countJunctions(lines.map(({ l }) => l));
   const length = lines.reduce((sum, { totalDist }) => sum + totalDist, 0);
   const stops = Math.max(0, ...lines.flatMap(({ stopsB }) => [stopsB.up, stopsB.dn])).toFixed(1);
   const cycles = lines.map((data, k) => `${lineName(data, k)} ${Math.round(data.sol.C)} s`);
