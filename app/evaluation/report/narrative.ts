@@ -203,12 +203,18 @@ const HEADING = /^(?:[一二三四第][、.．）)]|\d+[.、][\d\s]*\S)/;
 /** The numbers of headings are the report's own. */
 const NUMBER = /^(?:[一二三四第][、.．）)]|\d+(?:[.、]\d+)*[.、]?)\s*/;
 
-/** Each line a paragraph; numbered ones are headings. Models mark words as **bold** whatever they are told. */
+const MARK = /^#{1,6}\s+/;
+
+/**
+ * Each line a paragraph; numbered ones are headings. Models mark words as **bold** and headings with # whatever they are
+ * told.
+ */
 export function qvAddNarrative(builder: Builder, text: string | null | undefined): void {
   for (const line of (text ?? '').split(/[\r\n]+/)) {
-    const pieces = boldPieces(line.trim());
+    const whole = line.trim();
+    const pieces = boldPieces(whole.replace(MARK, ''));
     const plain = pieces.join('');
-    if (HEADING.test(plain)) builder.addHeading(plain.replace(NUMBER, ''), 3);
+    if (MARK.test(whole) || HEADING.test(plain)) builder.addHeading(plain.replace(NUMBER, ''), 3);
     else if (pieces.length > 1)
       builder.addRichParagraph(pieces.map((piece, i) => ({ text: piece, bold: i % 2 === 1 })));
     else if (plain) builder.addParagraph(plain);

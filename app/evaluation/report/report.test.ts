@@ -101,9 +101,9 @@ test.each([
 
 test('numbered lines of an answer are headings, and marked words are bold', () => {
   const doc = new Builder();
-  qvAddNarrative(doc, '一、背景\r\n\n第一章 概述\n**2.1 效果**\n100 s 的**周期**');
-  expect(doc.body.map((part) => part.includes('Heading3'))).toEqual([true, false, true, false]);
-  expect(doc.body.join('')).not.toContain('*');
+  qvAddNarrative(doc, '一、背景\r\n\n第一章 概述\n**2.1 效果**\n100 s 的**周期**\n## 1.1 目标');
+  expect(doc.body.map((part) => part.includes('Heading3'))).toEqual([true, false, true, false, true]);
+  expect(doc.body.join('')).not.toMatch(/[*#]|1\.1/);
   expect(doc.body[3].match(/<w:b\/>/g)).toHaveLength(1);
 });
 
