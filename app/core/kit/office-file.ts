@@ -28,17 +28,16 @@ export function crc32(bytes: Uint8Array, before = 0): number {
 }
 
 const VERSION = 20;
+const [FILE, DIRECTORY_ENTRY, DIRECTORY_END] = [0x04034b50, 0x02014b50, 0x06054b50];
+/** Version, flags, method, time, date; checksum, both sizes; lengths of the name and of what follows it. */
+const FACTS = '2222244422';
 
-/** Writes fields of two or four bytes, one after the other, and returns where they end. */
-function write(
-  view: DataView,
-  at: number,
-  fields: readonly (readonly [bytes: 2 | 4, value: number])[],
-): number {
-  for (const [bytes, value] of fields) {
-    if (bytes === 2) view.setUint16(at, value, true);
+/** Writes values of two or four bytes, one after the other, and returns where they end. */
+function write(view: DataView, at: number, widths: string, ...values: readonly number[]): number {
+  for (const [i, value] of values.entries()) {
+    if (widths[i] === '2') view.setUint16(at, value, true);
     else view.setUint32(at, value, true);
-    at += bytes;
+    at += Number(widths[i]);
   }
   return at;
 }
@@ -93,23 +92,9 @@ export function zipPieces(contents: readonly ZipContent[]): Bytes[] {
   const bytes = new Uint8Array(headers);
   const view = new DataView(bytes.buffer);
   const pieces: Bytes[] = [];
-  const facts = ({ name, content }: (typeof files)[number]) =>
-    [
-      ...([
-        [2, VERSION],
-        [2, 0],
-        [2, 0],
-        [2, 0],
-        [2, 0],
-      ] as const),
-      ...([
-        [4, content.crc],
-        [4, content.length],
-        [4, content.length],
-        [2, name.length],
-        [2, 0],
-      ] as const),
-    ] as const;
+  const facts = ({ name, content: { crc, length } }: (typeof files)[number]) => {
+    return [VERSION, 0, 0, 0, 0, crc, length, length, name.length, 0];
+  };
 
   let at = 0;
   /** Where the file that comes next lies in the archive. */
@@ -117,7 +102,7 @@ export function zipPieces(contents: readonly ZipContent[]): Bytes[] {
   for (const file of files) {
     const start = at;
     file.at = place;
-    at = write(view, at, [[4, 0x04034b50], ...facts(file)]);
+    at = write(view, at, `4${FACTS}`, FILE, ...facts(file));
     bytes.set(file.name, at);
     at += file.name.length;
     pieces.push(bytes.subarray(start, at), ...file.content.pieces);
@@ -125,28 +110,12 @@ export function zipPieces(contents: readonly ZipContent[]): Bytes[] {
   }
   const start = at;
   for (const file of files) {
-    at = write(view, at, [[4, 0x02014b50], [2, VERSION], ...facts(file)]);
-    at = write(view, at, [
-      [2, 0],
-      [2, 0],
-      [2, 0],
-      [4, 0],
-      [4, file.at],
-    ]);
+    at = write(view, at, `42${FACTS}22244`, DIRECTORY_ENTRY, VERSION, ...facts(file), 0, 0, 0, 0, file.at);
     bytes.set(file.name, at);
     at += file.name.length;
   }
   const count = files.length;
-  write(view, at, [
-    [4, 0x06054b50],
-    [2, 0],
-    [2, 0],
-    [2, count],
-    [2, count],
-    [4, at - start],
-    [4, place],
-    [2, 0],
-  ]);
+  write(view, at, '42222442', DIRECTORY_END, 0, 0, count, count, at - start, place, 0);
   pieces.push(bytes.subarray(start));
   return pieces;
 }
