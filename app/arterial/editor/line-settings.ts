@@ -109,6 +109,13 @@ function orderPhases(line: Line): void {
   line.__autoOrdered = true;
 }
 
+/** Somebody has chosen the line's directions: which phases are coordinated, and their order, follow from them. */
+function followDirections(line: Line): void {
+  line.dirManuallySet = true;
+  for (const it of line.intersections) qv.autoCoordFlags(it, line);
+  qv.ldAutoOrderSilent();
+}
+
 /** Shares `C` among phases in the proportion of their times: whole seconds, none below 5, the longest takes the rest. */
 function alignTimes(times: number[], C: number): number[] {
   const total = times.reduce((sum, t) => sum + t, 0);
@@ -172,9 +179,7 @@ const operations = {
     const line = qv.qvCurLine();
     line.upDir = dir;
     line.downDir = qv.DIR_OPPOSITE[dir];
-    line.dirManuallySet = true;
-    for (const it of line.intersections) qv.autoCoordFlags(it, line);
-    qv.ldAutoOrderSilent();
+    followDirections(line);
     changed('line');
     qv.showToast(`上行方向：${line.upDir}，下行方向：${line.downDir}（相位已自动排序）`);
   },
@@ -186,9 +191,7 @@ const operations = {
       qv.showToast('下行方向应与上行方向相反，已自动纠正', 'error');
     } else {
       line.downDir = dir;
-      line.dirManuallySet = true;
-      for (const it of line.intersections) qv.autoCoordFlags(it, line);
-      qv.ldAutoOrderSilent();
+      followDirections(line);
     }
     changed('line');
   },

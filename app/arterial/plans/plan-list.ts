@@ -1,4 +1,5 @@
 /** The saved plans: list, popup, loading, deleting, and all of them as a spreadsheet. */
+import { isAt } from '../../archive/sync/same-junction.ts';
 import { solveRunning } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
@@ -11,7 +12,6 @@ import { num } from '../../core/model/numbers.ts';
 import { recordCity } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
 import { sameCity } from '../../geo/cities.ts';
-import { qvKm } from '../../geo/distance.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { settingsMeantFor } from '../solve/optimise.ts';
 import { offerSheet, SHEET_TYPE, sheetText } from './html-sheet.ts';
@@ -66,13 +66,9 @@ function takeHours(line: Line): void {
   Object.assign(qv.qvLineSchedule(line), { start, end, mode: dateMode, dates: [...dates], allDay });
 }
 
-/** Nearer to each other than this, two junctions are one. */
-const SAME_KM = 0.03;
-
 /** The junctions that an arterial has and a plan of it hasn't, under whatever name. */
 function missingIn(plan: SavedPlan, line: Line): string[] {
-  const isSame = (a: Intersection, b: Intersection) =>
-    a.name === b.name || qvKm([a.lat, a.lng], [b.lat, b.lng]) < SAME_KM;
+  const isSame = (a: Intersection, b: Intersection) => a.name === b.name || isAt(a, b);
   return line.intersections.flatMap((it, i) =>
     plan.intersections?.some((other) => isSame(it, other)) ? [] : [junctionName(it, i)],
   );
