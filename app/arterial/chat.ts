@@ -18,9 +18,6 @@ const MAX_JUNCTIONS = 20;
 /** A junction as the panel makes it. The line model adds its phases. */
 type ShortJunction = Omit<Intersection, 'phases'>;
 
-/** The step from one appended junction to the next, in degrees: about 500 m to the south-west. */
-const STEP = { lat: 0.004, lng: 0.003 };
-
 /** The example's neighbourhood. */
 const START: LatLng = [31.2264, 121.605];
 
@@ -335,8 +332,9 @@ const operations = {
 
   resetAll(): void {
     if (!hasLine() || !mayRemove(state.intersections.length)) return;
-    const [lat, lng] = qv.qvMapCenter(qv.qvCurLine().city);
-    const first = {
+    const line = qv.qvCurLine();
+    const [lat, lng] = qv.qvMapCenter(line.city);
+    const first: ShortJunction = {
       name: '路口1',
       distance: 0,
       greenTime: 35,
@@ -346,7 +344,8 @@ const operations = {
       lat,
       lng,
     };
-    const second = { ...first, name: '路口2', distance: 400, lat: lat - STEP.lat, lng: lng - STEP.lng };
+    const beside = placeForNext({ ...line, intersections: [first as Intersection] });
+    const second = { ...first, name: '路口2', distance: 400, lat: beside[0], lng: beside[1] };
     startAfresh([first, second], '已重置');
   },
 };

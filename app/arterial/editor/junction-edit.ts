@@ -19,7 +19,7 @@ function readSpeed(text: unknown, former: unknown): number {
   return toDesignSpeed(readAmount(text, former));
 }
 
-/** Beside the last junction; the first one in the middle of the line's city. */
+/** About 500 m to the south-west of the last junction; the first one in the middle of the line's city. */
 export function placeForNext({ city, intersections }: Line): LatLng {
   const last = intersections.findLast((it) => it.lat && it.lng);
   return last ? [last.lat - 0.004, last.lng - 0.003] : city ? qv.qvMapCenter(city) : qv.qvCityCenterOf();
