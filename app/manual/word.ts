@@ -1,4 +1,5 @@
 /** The manual as a Word document. */
+import { sum } from '../core/model/numbers.ts';
 import { Builder, makeDocx, type RunOptions } from '../evaluation/report/docx.ts';
 import { QV_VERSION, QV_VERSION_DATE } from '../shell/help.ts';
 import { type Block, plainText, type Runs } from './source.ts';
@@ -19,9 +20,8 @@ function widthsOf(cells: readonly (readonly string[])[]): number[] {
   const lengths = cells[0].map((_, k) =>
     Math.max(...cells.map((row) => Math.min(80, lengthOf(row[k] ?? '')))),
   );
-  const sumOf = (list: readonly number[]) => list.reduce((a, b) => a + b, 0);
-  const shares = lengths.map((length) => Math.max(1 / 5, length / sumOf(lengths)));
-  return shares.map((share) => Math.floor((COLUMN * share) / sumOf(shares)));
+  const shares = lengths.map((length) => Math.max(1 / 5, length / sum(lengths)));
+  return shares.map((share) => Math.floor((COLUMN * share) / sum(shares)));
 }
 
 function add(doc: Builder, part: Block, pictureOf: (name: string) => Uint8Array): void {

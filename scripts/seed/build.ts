@@ -1,5 +1,6 @@
 /** Writes the seed archive that fills a new workspace, and the sample trip: `npm run seed`. */
 import { readFileSync, writeFileSync } from 'node:fs';
+import { isDeepStrictEqual } from 'node:util';
 import { archivePeriodsDefault } from '../../app/archive/periods/periods.ts';
 import { qvSyncPeriodsToSchemes } from '../../app/archive/schemes/period-schemes.ts';
 import { ownScheme, qvPeriodWindow } from '../../app/archive/schemes/schemes.ts';
@@ -20,6 +21,7 @@ import { spotSolveOf } from '../../app/core/junction/solver.ts';
 import { localDateTime } from '../../app/core/kit/local-time.ts';
 import type { ArchiveEntry } from '../../app/core/model/archive.ts';
 import type { Line, SavedPlan } from '../../app/core/model/line.ts';
+import { sum } from '../../app/core/model/numbers.ts';
 import { type SeedPack, seedHash, WORK } from '../../app/core/work/seed-rules.ts';
 import { QV_SPOT_VER } from '../../app/core/work/state.ts';
 import type { WorkspacePayload } from '../../app/core/work/work-state.ts';
@@ -166,7 +168,7 @@ function work(): WorkspacePayload {
   });
   const lines = ARTERIALS.map((_, l) => lineOf(l, waves.speeds[l], waves.crossings));
   const savedPlans: SavedPlan[] = [];
-  const total = ARTERIALS.reduce((sum, { plans }) => sum + plans, 0);
+  const total = sum(ARTERIALS, 'plans');
   ARTERIALS.forEach((arterial, l) => {
     const untimed = structuredClone(lines[l]);
     for (const { citywide, cycles, entry } of PLANS.slice(-arterial.plans)) {
@@ -205,14 +207,18 @@ function work(): WorkspacePayload {
 }
 
 const former = JSON.parse(readFileSync(FILE, 'utf8')) as SeedPack;
-const formerHash = former.storage && seedHash(JSON.stringify(former.storage[WORK]));
+const formerContent = former.storage?.[WORK];
 const content = work();
-if (formerHash === seedHash(JSON.stringify(content))) {
+// The order of fields alone makes no new version.
+if (isDeepStrictEqual(formerContent, JSON.parse(JSON.stringify(content)))) {
   console.log(`The seed archive is up to date (version ${former.version}).`);
 } else {
   const seed: SeedPack = {
     version: (former.version ?? 0) + 1,
-    prevHashes: [...(former.prevHashes ?? []), ...(formerHash ? [formerHash] : [])],
+    prevHashes: [
+      ...(former.prevHashes ?? []),
+      ...(formerContent ? [seedHash(JSON.stringify(formerContent))] : []),
+    ],
     source: 'scripts/seed',
     note: '示范城市：6 条干线 / 30 个路口台账 / 35 套方案',
     storage: { [WORK]: content },

@@ -1,4 +1,5 @@
 /** The sample of a dashcam analysis: a drive along the demonstration city's arterials in the morning. */
+import { sum } from '../../app/core/model/numbers.ts';
 import { computeAnalysis, haversine, type TrackSample } from '../../app/video/drive/track.ts';
 import { chance } from '../../services/street-plan.ts';
 import { junctionAt } from './junctions.ts';
@@ -43,7 +44,7 @@ const legs = [...HALTS, PLACES[PLACES.length - 1] + 60].map((to, i) =>
   legOf(i ? HALTS[i - 1] : START, to, i),
 );
 const weights = HALTS.map((_, i) => 0.35 + chance(i, 0, 82));
-const waiting = END_SEC + 4 - legs.reduce((sum, { time }) => sum + time, 0);
+const waiting = END_SEC + 4 - sum(legs, 'time');
 const waits = weights.map((w) => (w / weights.reduce((a, b) => a + b)) * waiting);
 
 function stateAt(t: number): { at: number; speed: number } {

@@ -14,6 +14,7 @@ import {
   unifyCycle,
 } from '../../app/core/engine/index.ts';
 import type { Line, Phase, Solution } from '../../app/core/model/line.ts';
+import { sum } from '../../app/core/model/numbers.ts';
 import { wholeOffset } from '../../app/live/cars/line-cars.ts';
 
 export type Speeds = [up: number, down: number];
@@ -62,7 +63,7 @@ function startOf(phases: readonly Phase[], k: string): number {
     0,
     phases.findIndex((p) => p.k === k),
   );
-  return before.reduce((sum, p) => sum + p.time, 0);
+  return sum(before, 'time');
 }
 
 /** The phases in which the second street's green begins so long after the first one's, as near to those given as can be. */

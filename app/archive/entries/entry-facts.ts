@@ -6,7 +6,7 @@
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import type { ArchiveEntry, LineSyncRecord, StoredPhase } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
-import { num } from '../../core/model/numbers.ts';
+import { num, sum } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { hasLanes } from '../periods/approaches.ts';
 import { archNormPhaseList, type PhaseRow } from '../periods/period-phases.ts';
@@ -91,7 +91,7 @@ export function archPhaseSet(entry: ArchiveEntry): PhaseSet {
 /** The cycle that belongs to these phases, s; 0 for none. */
 export function cycleOf({ list, src }: PhaseSet, entry: ArchiveEntry): number {
   const lineC = src === 'line' ? Math.round(num(entry.linePhases?.C)) : 0;
-  return lineC || Math.round(list.reduce((sum, phase) => sum + phase.time, 0)) || num(entry.C);
+  return lineC || Math.round(sum(list, 'time')) || num(entry.C);
 }
 
 export function archCycleOf(entry: ArchiveEntry): number {

@@ -1,11 +1,9 @@
 /** From the movements of an approach to the flows of its lanes. */
 
 import { spotArmRef } from '../../core/junction/design.ts';
-import { num } from '../../core/model/numbers.ts';
+import { num, sum } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotArm, SpotDesign, SpotLane } from '../../core/model/spot.ts';
 import { type ArmMoves, laneShare, MOVEMENTS, movesOf } from './flows.ts';
-
-const sum = (values: readonly number[]): number => values.reduce((total, value) => total + value, 0);
 
 /** Whole parts of a whole number, in proportion to their weights. */
 function apportion(total: number, weights: readonly number[]): number[] {

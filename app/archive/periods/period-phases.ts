@@ -3,7 +3,7 @@
 import { USUAL_TIMING } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import type { ArchiveEntry, ArchivePeriod, StoredPhase } from '../../core/model/archive.ts';
-import { num } from '../../core/model/numbers.ts';
+import { num, sum } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { hasLanes } from './approaches.ts';
 import { designOfPeriod } from './period-plan.ts';
@@ -77,5 +77,5 @@ export function archPeriodAutoPhases(entry: ArchiveEntry, period: ArchivePeriod)
 export function archPhaseListOf(entry: ArchiveEntry, period: ArchivePeriod): PhaseList {
   if (period.phaseMode !== 'custom') return archPeriodAutoPhases(entry, period);
   const list = archCustomPhaseList(entry, period);
-  return { list, C: list.reduce((sum, phase) => sum + phase.time, 0), auto: false, note: '' };
+  return { list, C: sum(list, 'time'), auto: false, note: '' };
 }

@@ -6,7 +6,7 @@ import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import { defaultPhases } from '../../core/model/line-model.ts';
-import { num } from '../../core/model/numbers.ts';
+import { num, sum } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { archPeriodArmList, hasLanes } from '../periods/approaches.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
@@ -40,7 +40,7 @@ export function qvSchemePhasesOfPlan(plan: SpotDesign | null | undefined): Timed
   }
   if (solved?.phases.length) return solved;
   const phases = defaultPhases().map(({ k, time }) => ({ k, time }));
-  return { C: phases.reduce((sum, phase) => sum + phase.time, 0), phases };
+  return { C: sum(phases, 'time'), phases };
 }
 
 /** The scheme of an entry that has no other. */

@@ -2,7 +2,7 @@
 import { localDate } from '../../core/kit/local-time.ts';
 import type { DayRule } from '../../core/model/archive.ts';
 import type { DateModeKey } from '../../core/model/line.ts';
-import { num } from '../../core/model/numbers.ts';
+import { num, sum } from '../../core/model/numbers.ts';
 
 /** The days are those of `dateMode` with its `dates`. Without them, those of the day rule. */
 export interface SchemeWindow extends DayRule {
@@ -76,7 +76,7 @@ export function isWithin(a: SchemeWindow, b: SchemeWindow): boolean {
   const common = hoursOf(a).flatMap(([a0, a1]) =>
     hoursOf(b).map(([b0, b1]) => Math.max(0, Math.min(a1, b1) - Math.max(a0, b0))),
   );
-  return common.reduce((sum, minutes) => sum + minutes, 0) === Math.min(windowLength(a), windowLength(b));
+  return sum(common) === Math.min(windowLength(a), windowLength(b));
 }
 
 export function qvDateOverlap(a: SchemeWindow, b: SchemeWindow): boolean {

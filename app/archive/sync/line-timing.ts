@@ -7,7 +7,7 @@ import { spotSolveOf } from '../../core/junction/solver.ts';
 import { localDateTime, localMs } from '../../core/kit/local-time.ts';
 import type { ArchiveEntry, LineSyncRecord } from '../../core/model/archive.ts';
 import type { Intersection, Line, Solution } from '../../core/model/line.ts';
-import { num } from '../../core/model/numbers.ts';
+import { num, sum } from '../../core/model/numbers.ts';
 import { itEffPhases } from '../../core/model/phase-serve.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { linePhaseKeyToSpot } from '../../core/phases/spot-phase-keys.ts';
@@ -22,7 +22,7 @@ export function lineRecords(line: Line, given?: Solution | null): Partial<LineSy
       time: Math.round(num(time, 25)),
       coord: !!coord,
     }));
-    const C = phases.reduce((sum, phase) => sum + phase.time, 0);
+    const C = sum(phases, 'time');
     return {
       savedAt: savedAt || localDateTime(),
       solutionAt,

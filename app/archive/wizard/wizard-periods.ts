@@ -3,7 +3,7 @@
 import { spotArmRef } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import { freeName } from '../../core/kit/texts.ts';
-import { clamp, num } from '../../core/model/numbers.ts';
+import { clamp, num, sum } from '../../core/model/numbers.ts';
 import type { ArmRef, LaneType, SpotDesign, SpotLane, SpotSolveResult } from '../../core/model/spot.ts';
 import { archPeriodArmList, workingCopy } from '../periods/approaches.ts';
 import { archNormPhaseList, type PhaseRow } from '../periods/period-phases.ts';
@@ -29,7 +29,6 @@ export function laneFlows(w: ArchWizState, id: string, ref: ArmRef): number[] {
   const lanes = spotArmRef(w.design, ref)?.lanes ?? [];
   return lanes.map((lane, i) => num(w.periodFlows[id]?.[ref]?.[i], num(lane.q)));
 }
-const sum = (flows: readonly number[]): number => flows.reduce((total, q) => total + q, 0);
 export const armTotal = (w: ArchWizState, id: string, ref: ArmRef): number => sum(laneFlows(w, id, ref));
 export const periodTotal = (w: ArchWizState, id: string): number =>
   sum(archPeriodArmList(w.design).map(({ ref }) => armTotal(w, id, ref)));

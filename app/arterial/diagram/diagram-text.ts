@@ -1,4 +1,5 @@
 /** Texts of drawings: their width without a page to measure them on, cutting, and labels that keep apart. */
+import { sum } from '../../core/model/numbers.ts';
 
 /** Two decimals are finer than any screen shows. */
 export const fix = (n: number): number => Math.round(n * 100) / 100;
@@ -26,7 +27,7 @@ export function spread(
   from: number,
   to: number,
 ): number[] {
-  const share = Math.min(1, (to - from) / widths.reduce((sum, width) => sum + width, 0));
+  const share = Math.min(1, (to - from) / sum(widths));
   const half = (i: number) => (widths[i] * share) / 2;
   const apart = (i: number) => half(i) + half(i + 1);
   const last = wanted.length - 1;

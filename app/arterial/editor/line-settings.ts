@@ -8,7 +8,7 @@ import { changed } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import { DESIGN_SPEED, FIELD_MAX, toDesignSpeed } from '../../core/model/limits.ts';
 import type { Heading, Intersection, Line, OverlapArrangement, Phase } from '../../core/model/line.ts';
-import { clamp } from '../../core/model/numbers.ts';
+import { clamp, sum } from '../../core/model/numbers.ts';
 
 /** Brings phases into the order that others of their types have. One that is new stays behind the one before it. */
 function orderedLike(phases: readonly Phase[], former: readonly Phase[]): Phase[] {
@@ -118,10 +118,10 @@ function followDirections(line: Line): void {
 
 /** Shares `C` among phases in the proportion of their times: whole seconds, none below 5, the longest takes the rest. */
 function alignTimes(times: number[], C: number): number[] {
-  const total = times.reduce((sum, t) => sum + t, 0);
+  const total = sum(times);
   const aligned = times.map((t) => Math.max(5, Math.floor((t / total) * C + 0.5)));
   const longest = aligned.indexOf(Math.max(...aligned));
-  aligned[longest] = Math.max(5, aligned[longest] + C - aligned.reduce((sum, t) => sum + t, 0));
+  aligned[longest] = Math.max(5, aligned[longest] + C - sum(aligned));
   return aligned;
 }
 
@@ -259,7 +259,7 @@ const operations = {
     const it = line.intersections[index];
     if (!it) return;
     const times = timesOf(qv.itEffPhases(it));
-    if (times.reduce((sum, t) => sum + t, 0) <= 0) {
+    if (sum(times) <= 0) {
       qv.showToast('该路口暂无有效相位时间', 'error');
       return;
     }

@@ -3,6 +3,7 @@ import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { Intersection } from '../../core/model/line.ts';
+import { sum } from '../../core/model/numbers.ts';
 import type { AppState } from '../../core/model/state.ts';
 import { state } from '../../core/work/state.ts';
 import { qvKm } from '../../geo/distance.ts';
@@ -41,7 +42,7 @@ const operations = {
   qvMeasureFmt,
 
   qvMeasureTotal(): number {
-    return legs().reduce((sum, d) => sum + d, 0);
+    return sum(legs());
   },
 
   setMapMode(mode: NonNullable<AppState['mapMode']>): void {

@@ -3,6 +3,7 @@ import { delayText, itEffPhases, phaseTime, waitAt } from '../../core/engine/ind
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Line, Solution, SolutionRow } from '../../core/model/line.ts';
+import { sum } from '../../core/model/numbers.ts';
 import { phaseStrip } from './phase-strip.ts';
 import { qvSegSpeedTxt } from './segment-speed.ts';
 
@@ -12,9 +13,9 @@ export function greenShare(len: number, C: number): string {
 
 function combination(row: SolutionRow, line: Line, C: number): Markup {
   const phases = itEffPhases(row.it);
-  const sum = phases.reduce((total, p) => total + phaseTime(p), 0);
-  const fits = Math.abs(sum - C) <= 0.5;
-  return html`<div>${phaseStrip(phases, line)}<span class="tag ${fits ? 'ok' : 'bad'}" title="相位时长合计应等于公共周期">合计 ${Math.round(sum)}s</span></div>`;
+  const total = sum(phases.map(phaseTime));
+  const fits = Math.abs(total - C) <= 0.5;
+  return html`<div>${phaseStrip(phases, line)}<span class="tag ${fits ? 'ok' : 'bad'}" title="相位时长合计应等于公共周期">合计 ${Math.round(total)}s</span></div>`;
 }
 
 export function offsetTable(line: Line, solution: Solution): Markup {

@@ -11,12 +11,13 @@ import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
+import { sum } from '../../core/model/numbers.ts';
 import { phaseColor, phaseLabel } from '../../core/phases/phase-names.ts';
 import { greenShare } from './offset-table.ts';
 
 function junctionCard(line: Line, it: Intersection, index: number): Markup {
   const phases = itEffPhases(it);
-  const C = phases.reduce((sum, p) => sum + phaseTime(p), 0);
+  const C = sum(phases.map(phaseTime));
   const green = (dir: 'up' | 'down') => Math.round(greenWindowOfPhases(phases, line, dir).len);
   const blocks = phases.map((p, i) => {
     const t = phaseTime(p);

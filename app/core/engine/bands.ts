@@ -1,7 +1,7 @@
 /** Offsets that suit both directions, and the green bands that the offsets of a line leave. */
 import type { Band, BandPair, BandStat, Direction, GreenWindow, Line, SolutionRow } from '../model/line.ts';
 import { segTravel } from '../model/line-model.ts';
-import { num } from '../model/numbers.ts';
+import { mean, num } from '../model/numbers.ts';
 import { intervalsOf, modC, normSigned } from './windows.ts';
 
 /** A band must be wider than this to be one. */
@@ -167,11 +167,10 @@ export function bandForDir(
 export function bandStat(band: Band | null | undefined): BandStat {
   if (!band) return { full: 0, min: 0, avg: 0, pairs: [], ok: false };
   const widths = band.pairs.map((p) => p.width).filter(isBand);
-  const sum = widths.reduce((a, b) => a + b, 0);
   return {
     full: band.width || 0,
     min: widths.length ? Math.min(...widths) : 0,
-    avg: widths.length ? sum / widths.length : 0,
+    avg: mean(widths),
     pairs: band.pairs,
     ok: band.ok,
   };

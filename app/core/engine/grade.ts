@@ -2,7 +2,7 @@
 
 import { tolerate } from '../kit/registry.ts';
 import { DIRECTIONS, type Heading, type Intersection, type Line } from '../model/line.ts';
-import { num } from '../model/numbers.ts';
+import { num, sum } from '../model/numbers.ts';
 import type { Headed } from '../model/phase-serve.ts';
 import { itWindows } from './windows.ts';
 
@@ -110,7 +110,7 @@ export function planGradeOf(plan: GradedPlan, line?: Line | null): BandGrade {
   candidates.sort((a, b) => a.band / a.coordMin - b.band / b.coordMin);
   const estimate = {
     dir: 'avg' as const,
-    band: coordinated.reduce((sum, { band }) => sum + band, 0) / coordinated.length,
+    band: sum(coordinated, 'band') / coordinated.length,
     coordMin: (num(plan.cycleTime, 0) || 120) / 2,
   };
   const { dir, band, coordMin } = candidates[0] ?? estimate;

@@ -1,7 +1,7 @@
 /** Phase times that add up to a cycle. Times are whole seconds; a phase without a time counts 25 s. */
 import type { Intersection, Line, Phase } from '../model/line.ts';
 import { lineCycle } from '../model/line-model.ts';
-import { num } from '../model/numbers.ts';
+import { num, sum } from '../model/numbers.ts';
 import { itEffPhases } from '../model/phase-serve.ts';
 
 export const MIN_CYCLE = 40;
@@ -35,8 +35,6 @@ function writeScaled(phases: readonly Phase[], times: readonly number[]): void {
   });
 }
 
-const sumOf = (times: readonly number[]): number => times.reduce((sum, t) => sum + t, 0);
-
 /** Index of the longest, the first of equal ones. */
 function longest(times: readonly number[]): number {
   let best = 0;
@@ -45,16 +43,16 @@ function longest(times: readonly number[]): number {
 }
 
 export function effCycle(it: Intersection): number {
-  return sumOf(itEffPhases(it).map(phaseTime));
+  return sum(itEffPhases(it).map(phaseTime));
 }
 
 /** Rescales a phase list in place so that it adds up to `C`; tells whether anything changed. */
 export function qvScaleTimesToC(phases: Phase[] | null | undefined, C: number): boolean {
   if (!phases?.length || !(C > 0)) return false;
   const times = phases.map((p) => Math.max(0, phaseTime(p)));
-  const sum = sumOf(times);
-  if (Math.abs(sum - C) <= 1e-9) return false;
-  if (sum <= 0) {
+  const total = sum(times);
+  if (Math.abs(total - C) <= 1e-9) return false;
+  if (total <= 0) {
     const each = Math.floor(C / phases.length);
     const extra = C - each * phases.length;
     writeScaled(
@@ -63,8 +61,8 @@ export function qvScaleTimesToC(phases: Phase[] | null | undefined, C: number): 
     );
     return true;
   }
-  const shares = times.map((t) => Math.max(MIN_PHASE, Math.floor((C * t) / sum + 0.5)));
-  let rest = C - sumOf(shares);
+  const shares = times.map((t) => Math.max(MIN_PHASE, Math.floor((C * t) / total + 0.5)));
+  let rest = C - sum(shares);
   if (rest > 0) shares[longest(shares)] += rest;
   for (; rest < 0; rest++) {
     const i = longest(shares);
@@ -102,13 +100,13 @@ export function shareCycle(parts: readonly number[], C: number): number[] {
   const times = parts.map((part) => Math.max(MIN_PHASE, Math.floor(C * part + 0.5)));
   if (!times.length) return times;
   const i = longest(times);
-  times[i] = Math.max(MIN_PHASE, times[i] + C - sumOf(times));
+  times[i] = Math.max(MIN_PHASE, times[i] + C - sum(times));
   return times;
 }
 
 /** The share of every phase that is in force in their sum. */
 export function greenShares(it: Intersection): number[] {
   const times = itEffPhases(it).map(phaseTime);
-  const sum = sumOf(times) || 1;
-  return times.map((t) => t / sum);
+  const total = sum(times) || 1;
+  return times.map((t) => t / total);
 }

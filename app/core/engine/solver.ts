@@ -13,7 +13,7 @@ import type {
   SolutionRow,
 } from '../model/line.ts';
 import { ensureLineShape, segTravel } from '../model/line-model.ts';
-import { num } from '../model/numbers.ts';
+import { num, sum } from '../model/numbers.ts';
 import type { AppState } from '../model/state.ts';
 import { bandForDir, countsAsThrough, leastBand, mergePair, type OffsetMerge } from './bands.ts';
 import { candidateSource } from './overlap.ts';
@@ -290,7 +290,7 @@ export function arterialSolver(
       mode: settings.direction,
       travelUp,
       travelDown,
-      cost: rows.reduce((sum, row) => sum + row.cost, 0),
+      cost: sum(rows, 'cost'),
     };
   };
 }

@@ -3,7 +3,7 @@
  * for arrivals spread evenly over the cycle, and an incremental term for randomness and overload.
  */
 
-import { num } from '../model/numbers.ts';
+import { num, sum } from '../model/numbers.ts';
 import { phaseType } from '../model/phase-types.ts';
 import type { ArmRef, Compass, SpotPhase, SpotSolveResult } from '../model/spot.ts';
 import { armRefs, peakHourFactor, spotArmLabel, spotArmRef, spotNearestDir, USUAL_TIMING } from './design.ts';
@@ -168,7 +168,7 @@ function mean<K extends 'd' | 'x' | 'st'>(
   rows: readonly (Record<K, number> & { v: number })[],
   key: K,
 ): number {
-  const flow = rows.reduce((total, r) => total + r.v, 0);
+  const flow = sum(rows, 'v');
   return flow ? rows.reduce((total, r) => total + r.v * r[key], 0) / flow : 0;
 }
 
@@ -209,7 +209,7 @@ export function spotHcm(res: SpotSolveResult): HcmResult {
       {
         ref,
         label: spotArmLabel(res.s, ref),
-        v: moves.reduce((total, row) => total + row.v, 0),
+        v: sum(moves, 'v'),
         d,
         x: mean(moves, 'x'),
         los: hcmLos(d),

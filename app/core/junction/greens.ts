@@ -1,5 +1,5 @@
 /** The greens of a junction's phases: whole seconds that fill its cycle, long enough to cross in, or those of an arterial. */
-import { num } from '../model/numbers.ts';
+import { num, sum } from '../model/numbers.ts';
 import type { ArmRef, Compass, SpotDesign, SpotMove, SpotPhase } from '../model/spot.ts';
 import { pedestrianText } from './solver-notes.ts';
 
@@ -8,9 +8,6 @@ const WALKING_SPEED = 1;
 
 /** Sums of fractional seconds without their binary dust. */
 export const seconds = (value: number): number => Math.round(value * 1000) / 1000;
-export const sum = (phases: readonly SpotPhase[], field: 'g' | 'time' | 'y'): number =>
-  phases.reduce((total, p) => total + p[field], 0);
-
 /** What is lost of each phase, and the lengths that an arterial asks for by the phases' keys; s. */
 export interface GreenSettings {
   lost: number;

@@ -4,7 +4,7 @@
  * to the phases' critical flow ratios.
  */
 import type { Markup } from '../kit/markup.ts';
-import { clamp, num } from '../model/numbers.ts';
+import { clamp, num, sum } from '../model/numbers.ts';
 import { phaseType } from '../model/phase-types.ts';
 import type { ArmRef, Axis, SpotDesign, SpotMove, SpotPhase, SpotSolveResult } from '../model/spot.ts';
 import { spotPhaseKeyForLine } from '../phases/spot-phase-keys.ts';
@@ -25,7 +25,6 @@ import {
   seconds,
   setTimes,
   shareGreen,
-  sum,
 } from './greens.ts';
 import {
   approachRatio,

@@ -9,3 +9,15 @@ export function num(value: unknown, fallback = 0): number {
 export function clamp(value: number, min: number, max: number): number {
   return Math.min(max, Math.max(min, value));
 }
+
+/** The sum of numbers, or of one field of records. */
+export function sum(values: readonly number[]): number;
+export function sum<K extends string>(records: readonly Record<K, number>[], field: K): number;
+export function sum(items: readonly unknown[], field?: string): number {
+  let total = 0;
+  for (const item of items) total += field ? (item as Record<string, number>)[field] : (item as number);
+  return total;
+}
+
+/** 0 where there are none. */
+export const mean = (values: readonly number[]): number => (values.length ? sum(values) / values.length : 0);

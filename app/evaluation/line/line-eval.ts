@@ -4,7 +4,7 @@
  */
 import { bandStat, lineCycle, lineSpeed, lineTotalDist } from '../../core/engine/index.ts';
 import type { Band, CoordMode, Direction, Line, Solution } from '../../core/model/line.ts';
-import { clamp, num } from '../../core/model/numbers.ts';
+import { clamp, mean, num } from '../../core/model/numbers.ts';
 import type { WaveEnd } from '../../live/timing/wave.ts';
 import type { EvalWindow } from '../window.ts';
 import { coordinatedGreens } from './segment-grades.ts';
@@ -97,7 +97,7 @@ function meanGreen(line: Line, plan: Solution, mode: CoordMode): number {
     ofMode(mode, green, down[i], Math.max),
   );
   const found = greens.filter((green) => green > 0);
-  return found.length ? found.reduce((sum, green) => sum + green, 0) / found.length : 0;
+  return mean(found);
 }
 
 interface Corridor {

@@ -5,6 +5,7 @@ import { boldPieces } from '../../assistant/answer.ts';
 import { type ChatChunk, isCutOff } from '../../cloud/model-client.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
+import { mean, sum } from '../../core/model/numbers.ts';
 import type { Builder } from './docx.ts';
 import type { LineReportData } from './line-report.ts';
 
@@ -112,9 +113,6 @@ const range = (values: readonly number[]): string => {
   const [least, most] = [Math.min(...values), Math.max(...values)].map(Math.round);
   return least === most ? `${least} s` : `${least} 至 ${most} s`;
 };
-const mean = (values: readonly number[]): number =>
-  values.length ? values.reduce((sum, value) => sum + value, 0) / values.length : 0;
-
 /** "由 400 s 降到 207 s，缩短 48%", or whatever the figures bear. */
 function moved(before: number, after: number, unit: string, digits = 0): string {
   const [a, b] = [before, after].map((value) => Number(value.toFixed(digits)));
@@ -133,7 +131,7 @@ function listed(items: readonly string[], most = 5): string {
 
 function overview(lines: readonly LineReportData[]): string {
   const junctions = countJunctions(lines.map(({ l }) => l));
-  const length = lines.reduce((sum, { totalDist }) => sum + totalDist, 0);
+  const length = sum(lines, 'totalDist');
   const stops = Math.max(0, ...lines.flatMap(({ stopsB }) => [stopsB.up, stopsB.dn])).toFixed(1);
   const cycles = lines.map((data, k) => `${lineName(data, k)} ${Math.round(data.sol.C)} s`);
   return [

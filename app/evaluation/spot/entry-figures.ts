@@ -6,6 +6,7 @@ import { spotSolveOf } from '../../core/junction/solver.ts';
 import { each, inSlices, survive } from '../../core/kit/time.ts';
 import { heed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { sum } from '../../core/model/numbers.ts';
 
 interface EntryHcmFigures {
   invalid?: undefined;
@@ -45,7 +46,7 @@ function evaluate({ plan }: ArchiveEntry): EntryFigures {
     // A blank junction has no delay, but that is no merit of its timing.
     if (hcm.invalid || !res.phases.length) return { invalid: true };
     const { delay, satAvg, maxX, rows, C, los, stops, queueMax } = hcm;
-    const flow = rows.reduce((sum, { v }) => sum + v, 0);
+    const flow = sum(rows, 'v');
     return {
       delay: delay ?? 0,
       satAvg: satAvg !== null && Number.isFinite(satAvg) && flow > 0 ? satAvg : undefined,

@@ -8,7 +8,7 @@ import {
 } from '../../core/junction/delay.ts';
 import { armRefs, spotArmLabel, spotArmRef, spotLaneName } from '../../core/junction/design.ts';
 import { spotLaneShare } from '../../core/junction/movements.ts';
-import { num } from '../../core/model/numbers.ts';
+import { num, sum } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotArm, SpotDesign, SpotLane } from '../../core/model/spot.ts';
 import type { SpotLaneMark } from '../../spot/drawing/approach.ts';
 
@@ -153,7 +153,7 @@ function laneMark(
     return share > 0 && moved ? [{ share, moved }] : [];
   });
   if (!parts.length) return { txt: '—', col: NONE, tip: `${lead}：该流向未参与计算` };
-  const total = parts.reduce((sum, { share }) => sum + share, 0);
+  const total = sum(parts, 'share');
   const mean = (name: 'd' | 'st' | 'x') =>
     parts.reduce((sum, { share, moved }) => sum + share * moved[name], 0) / total;
   const [d, st, x] = [mean('d'), mean('st'), mean('x')];

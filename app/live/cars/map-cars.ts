@@ -5,7 +5,7 @@
 import { isGreenAt, modC, waitForGreen } from '../../core/engine/index.ts';
 import type { Direction, GreenWindow } from '../../core/model/line.ts';
 import { between, type ClockSec, clockAt, plus } from '../../core/model/moments.ts';
-import { num } from '../../core/model/numbers.ts';
+import { num, sum } from '../../core/model/numbers.ts';
 import {
   DEFAULT_SPEED,
   drive,
@@ -15,7 +15,6 @@ import {
   type PlanRow,
   type SegmentTime,
   segmentTime,
-  sumOf,
   travelOrder,
 } from './trip.ts';
 
@@ -216,9 +215,9 @@ function tripOf(dir: Direction, v: number, setting: Setting): CarTrip {
     t0: dep,
     dep,
     end: last.arr,
-    wait: sumOf(stops, 'wait'),
-    run: sumOf(stops, 'tt'),
-    dist: sumOf(stops, 'seg'),
+    wait: sum(stops, 'wait'),
+    run: sum(stops, 'tt'),
+    dist: sum(stops, 'seg'),
     v,
     startD: placeOf(0),
     endD: last.d,

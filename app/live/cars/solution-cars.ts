@@ -2,7 +2,7 @@
 import { isGreenAt, longestWait, modC, waitForGreen } from '../../core/engine/index.ts';
 import type { Direction, GreenWindow } from '../../core/model/line.ts';
 import { between, type ClockSec, plus } from '../../core/model/moments.ts';
-import { clamp, num } from '../../core/model/numbers.ts';
+import { clamp, num, sum } from '../../core/model/numbers.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { bearing, pointAt, qvKm } from '../../geo/distance.ts';
 import {
@@ -14,7 +14,6 @@ import {
   type PlanRow,
   type SegmentTime,
   segmentTime,
-  sumOf,
   travelOrder,
 } from './trip.ts';
 
@@ -115,7 +114,7 @@ function trip(config: SimTripConfig, dir: Direction, dep: ClockSec): SimTrip {
   const legs = drive(order, dep, held, way, waitAt);
   const stops = legs.map((leg, k): SimStop => ({ ...leg, d: placeOf(leg.idx), ...(!k && { start: true }) }));
   const end = legs[legs.length - 1].leave;
-  const sums = { wait: sumOf(legs, 'wait'), run: sumOf(legs, 'tt'), dist: sumOf(legs, 'seg') };
+  const sums = { wait: sum(legs, 'wait'), run: sum(legs, 'tt'), dist: sum(legs, 'seg') };
   return { dir, stops, t0: dep, end, ...sums, v };
 }
 

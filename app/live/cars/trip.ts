@@ -1,7 +1,7 @@
 /** The ways of cars along a line, and the plans that they drive under. */
 import type { Band, Direction, GreenWindow } from '../../core/model/line.ts';
 import { between, type ClockSec, type LineSec, plus } from '../../core/model/moments.ts';
-import { num } from '../../core/model/numbers.ts';
+import { num, sum } from '../../core/model/numbers.ts';
 
 /** What a car meets at one junction. */
 export interface PlanRow {
@@ -94,12 +94,9 @@ export function drive<T extends ClockSec | LineSec>(
   return legs;
 }
 
-export const sumOf = <K extends string>(legs: readonly Record<K, number>[], key: K): number =>
-  legs.reduce((sum, leg) => sum + leg[key], 0);
-
 /** `speed` is told of cars that drove nowhere. */
 export function tripOf(dir: Direction, legs: readonly Leg<LineSec>[], speed: number): Trip {
-  const [run, dist] = [sumOf(legs, 'tt'), sumOf(legs, 'seg')];
+  const [run, dist] = [sum(legs, 'tt'), sum(legs, 'seg')];
   const t0 = legs[0].arr;
   return {
     dir,
@@ -110,7 +107,7 @@ export function tripOf(dir: Direction, legs: readonly Leg<LineSec>[], speed: num
       wait,
       ...(!k && { start: true }),
     })),
-    totalWait: sumOf(legs, 'wait'),
+    totalWait: sum(legs, 'wait'),
     t0,
     end: between(t0, legs[legs.length - 1].leave),
     run,

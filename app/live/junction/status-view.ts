@@ -5,7 +5,7 @@ import { define, expose, qv } from '../../core/kit/registry.ts';
 import { everySecond, type Timer } from '../../core/kit/time.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { LiveContext, LivePhase } from '../../core/model/live.ts';
-import { num } from '../../core/model/numbers.ts';
+import { num, sum } from '../../core/model/numbers.ts';
 import { qvClockText } from '../signal/clock.ts';
 import { qvLiveState } from '../signal/signal.ts';
 
@@ -47,7 +47,7 @@ function keyFigures(record: StatusRecord, type: string, C: number): Markup {
 }
 
 function timingTable(phases: readonly LivePhase[], C: number): Markup {
-  const total = phases.reduce((sum, phase) => sum + phase.time, 0);
+  const total = sum(phases, 'time');
   const rows = phases.map(
     (phase, i) =>
       html`<tr><td>${i + 1}</td><td class="name">${phase.label || phase.key}</td><td>${

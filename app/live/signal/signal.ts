@@ -8,7 +8,7 @@ import type {
   LiveState,
 } from '../../core/model/live.ts';
 import type { ClockSec } from '../../core/model/moments.ts';
-import { num } from '../../core/model/numbers.ts';
+import { num, sum } from '../../core/model/numbers.ts';
 import type { Compass } from '../../core/model/spot.ts';
 import { qvPhaseCnName } from '../../core/phases/phase-names.ts';
 import { qvClockSec } from './clock.ts';
@@ -92,12 +92,12 @@ export function qvLiveCtx(spec: LiveSpec): LiveContext | null {
   if (!spec.phases?.length) return null;
   const plan = spec.plan ?? {};
   const phases = spec.phases.map((phase) => livePhase(phase, plan));
-  const sum = phases.reduce((total, phase) => total + phase.time, 0);
-  const C = Math.max(sum, Math.round(num(spec.C)));
+  const total = sum(phases, 'time');
+  const C = Math.max(total, Math.round(num(spec.C)));
   // What a longer cycle leaves over is all-red.
   const last = phases[phases.length - 1];
-  last.time += C - sum;
-  last.red += C - sum;
+  last.time += C - total;
+  last.red += C - total;
   const name = spec.name || '未命名路口';
   return {
     key: spec.key || `j_${name}_${phases.length}`,

@@ -8,7 +8,7 @@ import { type SolveOptions, spotSolveOf } from '../../core/junction/solver.ts';
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
 import type { LampMap, LampSegment } from '../../core/model/live.ts';
 import type { ClockSec } from '../../core/model/moments.ts';
-import { num } from '../../core/model/numbers.ts';
+import { num, sum } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
 import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
 import { qvLiveLamps } from '../signal/lamps.ts';
@@ -106,8 +106,6 @@ export const untimed = (name: string, plan: SpotDesign | null): AnimSim => ({
   src: '',
 });
 
-const sumOf = (phases: readonly AnimPhase[]): number => phases.reduce((sum, { time }) => sum + time, 0);
-
 /** Takes its phases from a solved design, where it could be timed. */
 export function withTiming(sim: AnimSim, result: SpotSolveResult | null | undefined, src: string): AnimSim {
   return isTimed(result) ? { ...sim, phases: result.phases.map(solvedPhase), C: result.Cact, src } : sim;
@@ -121,7 +119,7 @@ export function qvAnimSimOf(
   if (!record?.phases?.length) return withTiming(sim, solveDesign(plan), SOLVED);
   const phases = record.phases.map((phase) => plainPhase(phase, plan));
   const src = `干线同步${record.savedAt ? ` · ${record.savedAt}` : ''}`;
-  const C = num(record.C) || sumOf(phases);
+  const C = num(record.C) || sum(phases, 'time');
   return { ...sim, phases, C, offset: modC(Math.round(num(record.offset)), C), src };
 }
 
@@ -132,7 +130,7 @@ export function schemeSim(entry: ArchiveEntry, scheme: TimingScheme): AnimSim | 
   const sim = withTiming(untimed(entry.name, plan), solved, SOLVED);
   if (sim.phases.length) return sim;
   const phases = (scheme.phases ?? []).map((phase) => plainPhase(phase, sim.plan));
-  return phases.length ? { ...sim, phases, C: num(scheme.C) || sumOf(phases) } : null;
+  return phases.length ? { ...sim, phases, C: num(scheme.C) || sum(phases, 'time') } : null;
 }
 
 export function qvAnimState(sim: AnimSim | null | undefined, second: ClockSec): AnimState | null {

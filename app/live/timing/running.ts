@@ -14,7 +14,7 @@ import { everySecond, resultInSlices } from '../../core/kit/time.ts';
 import { heedRecords, outdated, settle } from '../../core/kit/views.ts';
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
-import { num } from '../../core/model/numbers.ts';
+import { num, sum } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
@@ -64,8 +64,8 @@ function solveScheme(entry: ArchiveEntry, scheme: TimingScheme) {
 function timingOfScheme(entry: ArchiveEntry, scheme: TimingScheme): PhaseTiming {
   const { design, result } = solveScheme(entry, scheme);
   const list = archNormPhaseList(result ? result.phases : (scheme.phases ?? []), design);
-  const sum = list.reduce((total, { time }) => total + time, 0);
-  const C = Math.round(result ? result.Cact : num(scheme.C) || sum);
+  const total = sum(list, 'time');
+  const C = Math.round(result ? result.Cact : num(scheme.C) || total);
   return { phases: { list, src: 'scheme', pname: scheme.name }, C, offset: 0 };
 }
 

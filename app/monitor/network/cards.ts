@@ -1,4 +1,5 @@
 /** The cards beside the lamps, one a junction: a chip that opens into its drawing and its phases. */
+import { sum } from '../../core/model/numbers.ts';
 import './cards.css';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
@@ -223,7 +224,7 @@ const operations = {
 
   qvMonOvPhaseBarHTML(context: LiveContext | null): Markup {
     if (!context?.phases.length) return html`<p class="hint">暂无配时相位表</p>`;
-    const total = context.phases.reduce((sum, { time }) => sum + time, 0);
+    const total = sum(context.phases, 'time');
     const C = context.C || total;
     return html`<p class="qv-ov-head">配时相位表 · 相位差 ${qv.qvLiveShownOffset(context)} s<b>${Math.round(total)}/${Math.round(C)}</b></p>
       <div class="qv-ov-bar">${context.phases.map((phase, i) => segment(phase, i, C))}</div>`;

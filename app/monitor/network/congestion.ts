@@ -5,6 +5,7 @@ import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { isShown } from '../../core/kit/views.ts';
+import { sum } from '../../core/model/numbers.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { sameCity } from '../../geo/cities.ts';
@@ -58,7 +59,7 @@ export function rank(
     const speeds = near.map(({ speed }) => speed).filter((speed) => speed > 0);
     const status = Math.max(0, ...near.map((road) => road.status));
     const { text: statusText, color: statusColor } = statusOf(status);
-    const mean = speeds.reduce((a, b) => a + b, 0) / speeds.length;
+    const mean = sum(speeds) / speeds.length;
     return {
       ...junction,
       status,

@@ -1,7 +1,7 @@
 /** The arterials whose green wave can be played, with what their head cars meet. */
 import { bandStat } from '../../core/engine/index.ts';
 import type { Band, Line, Solution } from '../../core/model/line.ts';
-import { num } from '../../core/model/numbers.ts';
+import { mean, num } from '../../core/model/numbers.ts';
 import { recordCity } from '../../core/model/place.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
@@ -25,10 +25,6 @@ export interface RunLine {
   bw: { up: number; dn: number };
   C: number;
   city: string;
-}
-
-function mean(values: readonly number[]): number {
-  return values.length ? values.reduce((a, b) => a + b, 0) / values.length : 0;
 }
 
 function throughWidth(band: Band | undefined): number {

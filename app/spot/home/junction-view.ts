@@ -5,6 +5,7 @@ import { define, qv } from '../../core/kit/registry.ts';
 import { everySecond } from '../../core/kit/time.ts';
 import { followMoment } from '../../core/kit/views.ts';
 import type { LivePhase } from '../../core/model/live.ts';
+import { sum } from '../../core/model/numbers.ts';
 import { type HomeJunction, homeJunction } from './home-map.ts';
 
 function phaseTable(phases: readonly LivePhase[], C: number): Markup {
@@ -14,7 +15,7 @@ function phaseTable(phases: readonly LivePhase[], C: number): Markup {
         coord ? html`<b class="text-brand">协调</b>` : '非协调'
       }</td><td class="num">${time} s</td><td class="num">${(C ? (green / C) * 100 : 0).toFixed(1)}%</td></tr>`,
   );
-  const total = phases.reduce((sum, { time }) => sum + time, 0);
+  const total = sum(phases, 'time');
   return html`<table class="table"><thead><tr><th>#</th><th>相位</th><th>属性</th><th class="num">相位时间</th><th class="num">绿信比</th></tr></thead>
     <tbody>${rows.length ? rows : html`<tr><td colspan="5">该路口尚未配置相位</td></tr>`}</tbody>
     <tfoot><tr><td colspan="3">合计</td><td class="num">${total} s</td><td class="num">—</td></tr></tfoot></table>`;

@@ -9,7 +9,7 @@ import { leadOn } from '../../core/junction/open-turns.ts';
 import { missingIn } from '../../core/junction/solver-notes.ts';
 import { byId, html, type Markup, put, setText } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
-import { clamp } from '../../core/model/numbers.ts';
+import { clamp, sum } from '../../core/model/numbers.ts';
 import type {
   Compass,
   LaneType,
@@ -46,11 +46,11 @@ export function spotWizMakeArm(dir: Compass, lanes?: number, flow?: number): Spo
   if (count > 1) types[0] = 'left';
   if (count > 2) types[count - 1] = 'right';
   const shares = types.map((t) => SHARE[t]!);
-  const sum = shares.reduce((a, b) => a + b, 0);
+  const all = sum(shares);
   return {
     name: SPOT_DIR_LABEL[dir],
     crossLen: 20,
-    lanes: types.map((t, i) => ({ t, q: Math.round((total * shares[i]) / sum) })),
+    lanes: types.map((t, i) => ({ t, q: Math.round((total * shares[i]) / all) })),
   };
 }
 

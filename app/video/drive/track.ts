@@ -1,4 +1,5 @@
 /** From the readings of a recording to the cleaned track of the trip, its stops, and the runs between them. */
+import { sum } from '../../core/model/numbers.ts';
 
 /** What one picture said. */
 export interface TrackSample {
@@ -108,7 +109,6 @@ function round(value: number, decimals: number): number {
   const unit = 10 ** decimals;
   return Math.round(value * unit) / unit;
 }
-const sum = (values: readonly number[]): number => values.reduce((total, value) => total + value, 0);
 const speed = (km: number, seconds: number): number => (seconds > 0 ? round(km / (seconds / 3600), 1) : 0);
 
 function cleanTrack(samples: readonly TrackSample[]): TrackPoint[] {
