@@ -1,8 +1,7 @@
 /** 测距: distances on the configuration map, and the switch between its pick modes. */
 import { on } from '../../core/kit/events.ts';
-import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
+import { byId, html, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import type { Intersection } from '../../core/model/line.ts';
 import { sum } from '../../core/model/numbers.ts';
 import type { AppState } from '../../core/model/state.ts';
 import { state } from '../../core/work/state.ts';
@@ -116,15 +115,6 @@ const operations = {
     state.measurePoints = [];
     state.mapMode = null;
     showMapMode();
-  },
-
-  /** The phases of a junction for its map popup. */
-  archPhasePopupHTML(it: Intersection): Markup {
-    if (!it.phases?.length) return html`<span class="popup-ph-none">未配置相位</span>`;
-    return html`<div class="popup-ph-row">${it.phases.map(
-      (phase) => html`<div class="popup-ph-cell"><div class="popup-ph-mini">${qv.archPhaseMini(phase.k)}</div>
-        <div class="popup-ph-t">${qv.spotPhaseLabel(phase)}${phase.time ? html` <b>${Math.round(phase.time)}s</b>` : null}</div></div>`,
-    )}</div>`;
   },
 };
 type MeasureOperations = typeof operations;
