@@ -175,8 +175,8 @@ test('a file that is none changes nothing', async ({ open }) => {
   }
 });
 
-test('the diagram becomes a picture of one size in every window', async ({ open }) => {
-  const { page } = await open({ size: [1100, 680] });
+/** Width and height of the diagram's picture. */
+async function pictured(page: Page): Promise<number[]> {
   const download = page.waitForEvent('download');
   await page.evaluate(() => {
     qv.switchTab('config');
@@ -184,5 +184,21 @@ test('the diagram becomes a picture of one size in every window', async ({ open 
     void qv.exportImage();
   });
   const png = readFileSync(await (await download).path());
-  expect([png.readUInt32BE(16), png.readUInt32BE(20)]).toEqual([2300, 1360]);
+  return [png.readUInt32BE(16), png.readUInt32BE(20)];
+}
+
+test('the diagram becomes a picture of one size in every window', async ({ open }) => {
+  const { page } = await open({ size: [1100, 680] });
+  expect(await pictured(page)).toEqual([2300, 1360]);
+});
+
+test('the picture of a diagram tells where its wave ends', async ({ open }) => {
+  const { page } = await open({ work: null, seed: true });
+  await page.waitForFunction(() => qv.state.lines.length > 1);
+  const [width, height] = await pictured(page);
+  await page.evaluate(() => {
+    qv.openIntersectionSpot(qv.state.lines[0].id, 1);
+    qv.spotFollowLine(false);
+  });
+  expect(await pictured(page)).toEqual([width, height + 40]);
 });

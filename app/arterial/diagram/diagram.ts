@@ -1,5 +1,5 @@
 /** The time-space diagrams of the page: trial section of 干线优化 and time-space popup of 绿波监控. */
-import { byId, put } from '../../core/kit/markup.ts';
+import { byId, html, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { Line, Solution } from '../../core/model/line.ts';
 import { clamp } from '../../core/model/numbers.ts';
@@ -93,9 +93,19 @@ export function wholeDiagram(svg: SVGSVGElement): SVGSVGElement {
   const copy = svg.cloneNode() as SVGSVGElement;
   const { line, solution } = shown.get(svg)!;
   const style = { ...palette(), minText: LEGIBLE };
-  const drawing = timeSpaceDrawing(line, solution, `${svg.id}Copy`, style, 0, wavesEnded(line, solution));
-  copy.setAttribute('viewBox', `0 0 ${drawing.width} ${drawing.height}`);
-  put(copy, drawing.content);
+  const ended = wavesEnded(line, solution);
+  const drawing = timeSpaceDrawing(line, solution, `${svg.id}Copy`, style, 0, ended);
+  // On the page this stands beside the diagram.
+  const reasons = (ended.up ?? ended.down)?.split('；') ?? [];
+  const height = drawing.height + 20 * reasons.length;
+  const notes = reasons.map(
+    (reason, i) => html`<text x="12" y="${drawing.height + 20 * i + 6}">${reason}</text>`,
+  );
+  copy.setAttribute('viewBox', `0 0 ${drawing.width} ${height}`);
+  put(
+    copy,
+    html`<rect width="${drawing.width}" height="${height}" fill="${style.ground}"/>${drawing.content}<g font-family="${style.font}" font-size="13" fill="${style.ink}">${notes}</g>`,
+  );
   return copy;
 }
 
