@@ -79,6 +79,9 @@ test('whatever a control changes is stored without being asked, and there after 
   ];
   expect(changing).toEqual(expect.arrayContaining(reached));
 
+  // The synchronisation notes who made an entry whenever it gets to it.
+  const areClaimed = () => page.evaluate(() => qv.state.spotLedger.every((entry) => entry.__creator));
+  await expect.poll(areClaimed).toBe(true);
   const work = await remembered(page);
   await page.reload();
   expect(await remembered(page)).toEqual(work);

@@ -185,6 +185,8 @@ describe('solving a line', () => {
     expect(narrow).toEqual(solveArterial(arterial(3), { ...settings, minBandWidth: 25 }));
     expect(judgedBy(narrow, settings)).toEqual(wide);
     expect(judgedBy(wide, settings)).toBe(wide);
+    // It is stored and sent as it was.
+    expect(JSON.stringify(narrow)).toBe(JSON.stringify(wide));
   });
 
   test.each([9, 10, 20, 40])(

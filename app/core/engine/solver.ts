@@ -242,7 +242,10 @@ const withBands = (bandUp: Band, bandDown: Band, wUp: number, wDn: number) => ({
   fullBand: wUp > 0 && wDn > 0 ? bandUp.ok && bandDown.ok : wUp > 0 ? bandUp.ok : bandDown.ok,
 });
 
-/** A solution under another minimum band width. The same one when that changes nothing. */
+/**
+ * A solution under another minimum band width. The same one when that changes nothing. The width is this page's choice
+ * alone: written as JSON, the bands are judged by the usual one, or it would be an edit of every line.
+ */
 export function judgedBy(solution: Solution, settings: Pick<SolveSettings, 'minBandWidth'>): Solution {
   const { bandUp, bandDown, wUp, wDn } = solution;
   if (!bandUp || !bandDown) return solution;
@@ -251,7 +254,9 @@ export function judgedBy(solution: Solution, settings: Pick<SolveSettings, 'minB
     return ok === band.ok ? band : { ...band, ok, width: ok ? band.rawWidth : 0 };
   };
   const [up, down] = [judge(bandUp), judge(bandDown)];
-  return up === bandUp && down === bandDown ? solution : { ...solution, ...withBands(up, down, wUp, wDn) };
+  if (up === bandUp && down === bandDown) return solution;
+  const judged = { ...solution, ...withBands(up, down, wUp, wDn) };
+  return Object.defineProperty(judged, 'toJSON', { value: () => judgedBy(judged, {}) });
 }
 
 /**

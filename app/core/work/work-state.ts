@@ -1,7 +1,6 @@
 /** The work state as one package: what is stored, exported and synchronised, and the way back into `state`. */
 
-import { countsAsThrough, leastBand } from '../engine/bands.ts';
-import { solveRunning } from '../engine/solver.ts';
+import { judgedBy, solveRunning } from '../engine/solver.ts';
 import { qv } from '../kit/registry.ts';
 import { changed } from '../kit/views.ts';
 import { isWithin, LIMITS } from '../model/limits.ts';
@@ -63,20 +62,12 @@ function soundLine(line: Line): Line {
   ensureLineShape(line);
   linkSolution(line);
   const { solution } = line;
+  if (!solution?.ok) return line;
   // Solved by an older version.
-  if (solution?.ok && !solution.from) solveAgain(line, solution);
+  if (!solution.from) solveAgain(line, solution);
+  // The least width of a band is not stored: the one in force tells which bands run through.
+  else line.solution = judgedBy(solution, state);
   return line;
-}
-
-/** The least width of a band is not stored: the one in force tells which bands run through. */
-function judgeBands(lines: readonly Line[]): void {
-  const least = leastBand(state);
-  for (const line of lines) {
-    const { solution } = line;
-    const bands = solution?.ok ? [solution.bandUp, solution.bandDown] : [];
-    if (bands.some((band) => band && band.ok !== countsAsThrough(band.rawWidth, least)))
-      solveAgain(line, solution!);
-  }
 }
 
 /** Checks and normalises a freshly parsed package, which must not be used otherwise afterwards. */
@@ -115,7 +106,6 @@ export function takeIn(work: Work, { keepWhenEmpty = false } = {}): void {
   if (spotLedger && (spotLedger.length || !keepWhenEmpty)) state.spotLedger = spotLedger;
   for (const [name, value] of Object.entries(settings))
     if (value !== undefined) Object.assign(state, { [name]: value });
-  judgeBands(lines ?? []);
   makeCurrent(state.lines.length ? (work.currentLineId ?? state.lines[0].id) : null);
   // The custom approaches of another format version can't be read.
   if (work.spot?.type === 'custom' && spotVer !== QV_SPOT_VER) work.spot.carms = [];
