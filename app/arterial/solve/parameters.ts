@@ -4,7 +4,7 @@ import { byId, setField, setText, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed, prepares } from '../../core/kit/views.ts';
 import { withoutEdit } from '../../core/model/limits.ts';
-import type { CoordMode, PhaseScheme } from '../../core/model/line.ts';
+import type { CoordMode, Line, PhaseScheme } from '../../core/model/line.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
 import { answerField, areSettingsFor, settingsMeantFor, settingsOf, solveAndCommit } from './optimise.ts';
@@ -33,6 +33,14 @@ export function setWeights(up: number, down: number): void {
 export function setMinOverlap(text: string): void {
   state.minOverlapTime = clamp(Math.round(num(text, state.minOverlapTime)), 5, 60);
   answerField('minOverlapTime', state.minOverlapTime);
+}
+
+/** Shows the common cycle and, where the line looks for its own, the range. */
+export function showCycles(line: Line, cycle: number): void {
+  setField('cycleSingle', cycle);
+  setField('cycleMin', line.cycleMin || 60);
+  setField('cycleMax', line.cycleMax || 180);
+  show(byId('cycleGroup'), line.adaptive);
 }
 
 const FRESH = { direction: 'two-way', outWeight: 0.5, inWeight: 0.5 } as const;
@@ -82,14 +90,11 @@ const operations = {
   /** Fills the cycle controls from the current line, and the line's common cycle where it has none yet. */
   updateCycleInputVisibility(): void {
     const line = qv.qvCurLine();
-    show(byId('cycleGroup'), line.adaptive);
     const cycle = soundCycle(line.commonCycle, line);
     withoutEdit(() => {
       line.commonCycle = cycle;
     });
-    setField('cycleSingle', cycle);
-    setField('cycleMin', line.cycleMin || 60);
-    setField('cycleMax', line.cycleMax || 180);
+    showCycles(line, cycle);
     setText('cycleLabel', '公共周期范围（自适应）');
   },
 

@@ -1,7 +1,7 @@
 /** The one place where a line's solution reaches the screen: trial section and time-space popup show the same. */
 import { leastBand } from '../../core/engine/index.ts';
 import './results.css';
-import { byId, html, put, setField, setText, show } from '../../core/kit/markup.ts';
+import { byId, html, put, setField, setText } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { after, afterFrame } from '../../core/kit/time.ts';
 import { shows } from '../../core/kit/views.ts';
@@ -10,17 +10,15 @@ import { state } from '../../core/work/state.ts';
 import { offsetTable } from './offset-table.ts';
 import { solveAndCommit } from './optimise.ts';
 import { overlapPanel } from './overlap-view.ts';
+import { showCycles } from './parameters.ts';
 import { qvSegSpeedTxt } from './segment-speed.ts';
 import { segmentTable, summaryCards } from './summary-view.ts';
 
 const NOT_SOLVED = '请先配置干线（≥2 个路口）后点击「最优计算」';
 
 function fillControls(line: Line, solution: Solution): void {
-  setField('cycleSingle', solution.C || line.commonCycle || 100);
-  setField('cycleMin', line.cycleMin || 60);
-  setField('cycleMax', line.cycleMax || 180);
+  showCycles(line, solution.C || line.commonCycle || 100);
   setField('minBandWidth', leastBand(state));
-  show(byId('cycleGroup'), line.adaptive);
   qv.qvSyncAdaptiveBtn(!!line.adaptive);
   setText('weightLabel', qv.weightText());
 }
