@@ -82,6 +82,8 @@ test('whatever a control changes is stored without being asked, and there after 
   // The synchronisation notes who made an entry whenever it gets to it.
   const areClaimed = () => page.evaluate(() => qv.state.spotLedger.every((entry) => entry.__creator));
   await expect.poll(areClaimed).toBe(true);
+  // A burst of edits has its entry in the plan history when it ends, or the page does.
+  await page.evaluate(() => qv.qvHistStore());
   const work = await remembered(page);
   await page.reload();
   expect(await remembered(page)).toEqual(work);
