@@ -11,7 +11,7 @@ import { OUTDATED } from '../timing/period-cards.ts';
 
 type Running = OpResult<'qvRunsNow'>;
 
-const COLOURS = ['#409eff', '#67c23a', '#e6a23c', '#f56c6c', '#9b59b6'];
+const COLOURS = ['#409eff', '#67c23a', '#e6a23c', '#f56c6c', '#b27cc8'];
 const HOURS = [0, 6, 12, 18, 24];
 
 /** Where a time of day lies on the timeline, in percent. */
