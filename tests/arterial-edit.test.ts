@@ -147,15 +147,18 @@ test('phases are edited by keyboard alone, and closing without saving takes them
   expect(await page.evaluate(() => String(qv.qvCurLine().intersections[0].phases[0].time))).toBe(before);
 
   // Saved, the phases share the common cycle: whoever has typed other times is told, and has time to read it.
-  await page.evaluate(() => {
+  const shownFor = await page.evaluate(async () => {
     qv.openLineDetail();
     qv.ldPhaseTime(0, 0, '60');
     qv.showToast('');
     qv.applyLineDetail();
+    const since = performance.now();
+    const toast = document.getElementById('toast')!;
+    while (toast.checkVisibility()) await new Promise((next) => setTimeout(next, 50));
+    return performance.now() - since;
   });
+  expect(shownFor).toBeGreaterThan(2600);
   const name = await page.evaluate(() => qv.qvCurLine().intersections[0].name);
-  await page.waitForTimeout(2600);
-  expect(await page.locator('#toast').isVisible()).toBe(true);
   expect(await message(page)).toContain(`「${name}」的相位时间已归一到公共周期`);
   // Drawn anew, the map still names its junctions.
   const labels = page.locator('#mapContainer .rt-name');

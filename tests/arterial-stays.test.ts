@@ -1,7 +1,7 @@
 /** What an engineer has set on an arterial stays as it was set, whatever else is done. */
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { expect, test, WORK_STATE } from './support.ts';
+import { atRest, expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
 
@@ -85,8 +85,9 @@ test('typed spacings, times, overlap and cycle outlast moves, other settings, a 
   // A move changes the way to the neighbours alone, by as much as on the map.
   await expect.poll(() => page.locator('#mapContainer .leaflet-marker-icon').count()).toBeGreaterThan(4);
   // The map comes to rest after the way back to it.
-  await page.waitForTimeout(800);
-  const marker = (await page.locator('#mapContainer .leaflet-marker-icon').nth(1).boundingBox())!;
+  const marker = (await atRest(() =>
+    page.locator('#mapContainer .leaflet-marker-icon').nth(1).boundingBox(),
+  ))!;
   const [x, y] = [marker.x + marker.width / 2, marker.y + 14];
   await page.mouse.move(x, y);
   await page.mouse.down();

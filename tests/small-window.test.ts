@@ -1,7 +1,7 @@
 /** What the smallest window shows, and what follows when a window changes its size. */
 import type { Locator, Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { expect, test } from './support.ts';
+import { atRest, expect, test } from './support.ts';
 
 declare const qv: Registry;
 
@@ -79,21 +79,18 @@ test.for([
         ];
       }, id);
     await page.evaluate((name) => qv.switchTab(name), tab);
-    await page.waitForTimeout(800);
-    const [x, y] = await middle();
+    const [x, y] = await atRest(middle);
     await page.evaluate(() => qv.switchTab('archive'));
     await page.setViewportSize({ width: 1800, height: 1000 });
     await page.waitForTimeout(300);
     await page.evaluate((name) => qv.switchTab(name), tab);
-    await page.waitForTimeout(300);
     const moved = async () => {
       const [toX, toY] = await middle();
       return Math.hypot(toX - x, toY - y);
     };
-    expect(await moved()).toBeLessThan(40);
+    expect(await atRest(moved)).toBeLessThan(40);
     await page.setViewportSize({ width: 1400, height: 760 });
-    await page.waitForTimeout(300);
-    expect(await moved()).toBeLessThan(40);
+    expect(await atRest(moved)).toBeLessThan(40);
   },
 );
 

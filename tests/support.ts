@@ -14,6 +14,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
 import { test as base } from 'vitest';
 import type { UserAccount } from '../app/core/model/accounts.ts';
@@ -219,6 +220,16 @@ async function openPage(browser: Browser, options: OpenOptions, ending: Ending):
 /** Picture of the page, for looking at it: `build/shots/NAME.png`. */
 export async function shot(page: Page, name: string): Promise<void> {
   await page.screenshot({ path: join(root, 'build', 'shots', `${name}.png`) });
+}
+
+/** What `read` gives once it has come to rest, however long a busy machine takes for that. */
+export async function atRest<T>(read: () => Promise<T>): Promise<T> {
+  for (let last = await read(); ; ) {
+    await new Promise((done) => setTimeout(done, 400));
+    const next = await read();
+    if (isDeepStrictEqual(next, last)) return next;
+    last = next;
+  }
 }
 
 /** Some browsers never finish closing; they end with the process that started them. */
