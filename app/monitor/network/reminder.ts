@@ -4,7 +4,7 @@ import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
-import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
+import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { QV_NATION_CITY } from '../../geo/cities.ts';
 import { runningPlan } from '../current-plans.ts';
@@ -72,8 +72,12 @@ function weakPlan(entry: ArchiveEntry): TimingScheme | undefined {
 
 /** Whether every period has a plan that serves it well. The entry's own level is that of the design it was made with. */
 function areWellTimed(entry: ArchiveEntry): boolean {
-  const plans = entry.periods?.map((period) => planOfPeriod(entry, period)) ?? [];
-  return plans.length > 0 && plans.every((plan) => plan?.los && !isWeak(plan));
+  const { periods = [] } = entry;
+  const isWell = (period: ArchivePeriod): boolean => {
+    const plan = planOfPeriod(entry, period);
+    return !period.outdated && !!plan?.los && !isWeak(plan);
+  };
+  return periods.length > 0 && periods.every(isWell);
 }
 
 function junctions(): ReminderItem[] {
