@@ -72,6 +72,9 @@ test('one direction alone decides where only one is coordinated', () => {
     ['差', 0],
     ['一般', 0.2],
   ]);
+  // Of two directions, one may weigh nothing.
+  const weighed = { ...planWith(...widths), wUp: 1, wDn: 0 };
+  expect(segmentRows(line, weighed).map(({ g, r }) => [g, r])).toEqual(grades('outbound'));
 });
 
 test('a section is graded by the shorter green of its two junctions', () => {

@@ -2,7 +2,7 @@
  * The AI score: a solution's quality as one number from 20 to 100. It rests on the band's share of the shortest
  * coordinated green along the line, mapped to points piece by piece. For display only.
  */
-import { bandStat } from '../../core/engine/index.ts';
+import { bandStat, coordinatedMode } from '../../core/engine/index.ts';
 import type { Band, CoordMode, Line, Solution } from '../../core/model/line.ts';
 import { clamp } from '../../core/model/numbers.ts';
 import { effectiveWidth } from './band-verdict.ts';
@@ -117,7 +117,7 @@ export function aiScore(
   };
   const up = side('上行', solution.bandUp, greens.up);
   const down = side('下行', solution.bandDown, greens.down);
-  const chosen = decide(solution.mode || direction, up, down);
+  const chosen = decide(coordinatedMode(solution) || direction, up, down);
   const approx = !greens.up || !greens.down;
   const points = qvAiScoreFromPct(chosen.ratio * 100);
   const estimate = approx ? '（缺路口相位，按周期 ½ 估算）' : '';

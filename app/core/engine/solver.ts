@@ -33,6 +33,12 @@ export function weightsOf({ direction, outWeight, inWeight }: SolveSettings): [w
   return String(direction).startsWith('outbound') ? [1, 0] : [0, 1];
 }
 
+/** The directions that a solution coordinates. One that weighs nothing is left to chance, as with one direction alone. */
+export function coordinatedMode({ mode, wUp, wDn }: Pick<Solution, 'mode' | 'wUp' | 'wDn'>): string {
+  if (wUp > 0 === wDn > 0) return mode;
+  return wUp > 0 ? 'outbound' : 'inbound';
+}
+
 /** A candidate at one pair of green intervals. */
 export interface Trial extends OffsetMerge {
   cand: OverlapCandidate;

@@ -238,7 +238,7 @@ const operations = {
         ? html`${waveText(qv.qvCurLine())}<table class="table dense"><thead><tr><th>#</th><th>路段</th>${HEAD.map((text) => html`<th class="num">${text}</th>`)}<th class="num">综合评价</th></tr></thead><tbody>${rows.map(segmentRow)}</tbody></table>`
         : html`<p class="empty">当前干线不足 2 个路口，无法进行分路段绿波带效果评价。</p>`,
     );
-    const only = onlyDirection(qvLineSolution(qv.qvCurLine()) ?? { mode: '' });
+    const only = onlyDirection(qvLineSolution(qv.qvCurLine()) ?? { mode: '', wUp: 0, wDn: 0 });
     const side = only && `（单向绿波：综合评价取${only === 'up' ? '上行' : '下行'}）`;
     setText('evalBandSum', rows.length ? countsOf(rows) + (side ?? '') : '');
   },

@@ -2,7 +2,7 @@
  * An arterial as one corridor: what the average vehicle meets under its green wave, and what it would meet if the
  * junctions knew nothing of each other and it arrived at any moment.
  */
-import { bandStat, lineCycle, lineSpeed, lineTotalDist } from '../../core/engine/index.ts';
+import { bandStat, coordinatedMode, lineCycle, lineSpeed, lineTotalDist } from '../../core/engine/index.ts';
 import type { Band, CoordMode, Direction, Line, Solution } from '../../core/model/line.ts';
 import { clamp, mean, num } from '../../core/model/numbers.ts';
 import type { WaveEnd } from '../../live/timing/wave.ts';
@@ -168,7 +168,7 @@ export function lineEval(
   const C = num(plan.C, num(line.commonCycle)) || 100;
   if (L <= 0) return null;
 
-  const dir = (plan.mode as CoordMode) || direction;
+  const dir = (coordinatedMode(plan) as CoordMode) || direction;
   const v = ofMode(dir, lineSpeed(line, 'up'), lineSpeed(line, 'down'), (up, down) => (up + down) / 2);
   const [up, down] = [widthOf(plan.bandUp), widthOf(plan.bandDown)];
   const ratio = ofMode(dir, clamp(up.width / C, 0, 1), clamp(down.width / C, 0, 1), Math.min);

@@ -1,5 +1,5 @@
 /** How well the green wave fills the greens of each section of a line. */
-import { greenWindowOfPhases, QV_BAND_GRADES } from '../../core/engine/index.ts';
+import { coordinatedMode, greenWindowOfPhases, QV_BAND_GRADES } from '../../core/engine/index.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Direction, Line, Solution } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
@@ -52,8 +52,9 @@ export function coordinatedGreens(line: Line, plan: Solution, dir: Direction): n
 }
 
 /** The direction that alone is coordinated, if one is. */
-export function onlyDirection(plan: Pick<Solution, 'mode'>): Direction | null {
-  return plan.mode === 'outbound' ? 'up' : plan.mode === 'inbound' ? 'down' : null;
+export function onlyDirection(plan: Pick<Solution, 'mode' | 'wUp' | 'wDn'>): Direction | null {
+  const mode = coordinatedMode(plan);
+  return mode === 'outbound' ? 'up' : mode === 'inbound' ? 'down' : null;
 }
 
 type Lost = WaveNow['lost'];

@@ -1,6 +1,6 @@
 /** 干线绿波协调优化效果评估报告: all arterials before and after, as a Word document. */
 import { exportDate } from '../../arterial/plans/timing-sheet.ts';
-import { leastBand } from '../../core/engine/index.ts';
+import { coordinatedMode, leastBand } from '../../core/engine/index.ts';
 import { positionOf } from '../../core/junction/positions.ts';
 import { byId, html } from '../../core/kit/markup.ts';
 import { pngOf } from '../../core/kit/picture.ts';
@@ -58,7 +58,10 @@ const isReported = ({ intersections }: Line): boolean =>
 
 /** Tables and diagrams speak of 上行 and 下行. */
 const ONLY: Readonly<Record<string, string>> = { outbound: '（仅上行）', inbound: '（仅下行）' };
-const direction = ({ sol: { mode } }: LineReportData): string => qv.qvDirText(mode) + (ONLY[mode] ?? '');
+function direction({ sol }: LineReportData): string {
+  const mode = coordinatedMode(sol);
+  return qv.qvDirText(mode) + (ONLY[mode] ?? '');
+}
 
 async function addPicture(doc: Builder, svg: string, caption: string, failure: string): Promise<void> {
   try {

@@ -2,7 +2,7 @@
 
 import { JunctionSet, type NamedPlace } from '../../archive/sync/same-junction.ts';
 import type { GradedPlan } from '../../core/engine/grade.ts';
-import { bandStat, lineCycle, lineSpeed } from '../../core/engine/index.ts';
+import { bandStat, coordinatedMode, lineCycle, lineSpeed } from '../../core/engine/index.ts';
 import { positionOf } from '../../core/junction/positions.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
@@ -64,7 +64,7 @@ export function planNow(line: Line): MonitorPlan {
     name,
     intersections,
     cycleTime: solution?.C || lineCycle(line) || 120,
-    direction: solution?.mode || state.direction,
+    direction: (solution && coordinatedMode(solution)) || state.direction,
     outBand: planBand(solution?.bandUp),
     inBand: planBand(solution?.bandDown),
     upDir,
