@@ -2,6 +2,7 @@
  * Whether drivers meet the green wave that a line's solution claims. A junction may run something else: the timing of
  * another line that crosses there, a pinned plan, or its own.
  */
+import './wave.css';
 import { archSchemeCoversAllDay, issuedSchemeAt } from '../../archive/schemes/running.ts';
 import { windowDays } from '../../archive/schemes/schemes.ts';
 import {
