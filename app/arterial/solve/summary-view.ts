@@ -3,7 +3,7 @@ import { bandStat, segTravel } from '../../core/engine/index.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { type OpResult, qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
-import type { Band, BandStat, Line, Solution } from '../../core/model/line.ts';
+import type { Band, BandStat, Direction, Line, Solution } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { effectiveWidth } from './band-verdict.ts';
 import { qvSegSpeedTxt } from './segment-speed.ts';
@@ -95,9 +95,11 @@ export function segmentTable(line: Line): Markup {
 }
 
 export function resultsBar(line: Line, solution: Solution): Markup {
-  const part = (name: string, band: Band | undefined, mark: string) => {
+  const now = qv.qvWaveNow(line);
+  const part = (name: string, band: Band | undefined, mark: Direction) => {
     const stat = bandStat(band);
-    return html`<span><i class="swatch ${mark}"></i>${name} <b>${bandValue(stat)} s</b>${!stat.ok && '（两两）'}</span>`;
+    const basis = stat.ok ? !now[mark] && '（方案）' : '（两两）';
+    return html`<span><i class="swatch ${mark}"></i>${name} <b>${bandValue(stat)} s</b>${basis}</span>`;
   };
   return html`<span>周期 <b>${solution.C}s</b></span>${part('上行', solution.bandUp, 'up')}${part('下行', solution.bandDown, 'down')}${qv.waveText(line)}<span class="solved-at">${line.solutionAt && `计算时间 ${line.solutionAt}`}</span>`;
 }
