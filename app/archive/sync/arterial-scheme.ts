@@ -93,10 +93,9 @@ export function stayingBeside(issued: readonly { entry: ArchiveEntry; scheme: Ti
 /** Issues a scheme to an entry; tells which of its own it replaced. Nobody misses the one it was given to start with. */
 export function issueTo(entry: ArchiveEntry, scheme: TimingScheme, staying?: Issues): ReplacedScheme[] {
   const rivals = selfSchemesActiveInWindow(entry, scheme);
-  const isPinned = !!archManualScheme(entry);
   archiveSchemePush(entry, scheme, staying);
   // A pin follows the plan that takes the place of its own.
-  if (entry.manualScheme && isPinned && !archManualScheme(entry))
+  if (entry.manualScheme && !archManualScheme(entry))
     entry.manualScheme = { ...entry.manualScheme, key: archSchemeKey(scheme), name: scheme.name ?? '' };
   const latest = archiveLatestScheme(entry)!;
   entry.C = latest.C;
