@@ -13,6 +13,7 @@ import { CONTROL_MODES } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { ARCH_PROVS, ARCH_TYPE_LABEL, archProvCore } from '../entries/regions.ts';
 import { northSouthFirst } from '../entries/road-axis.ts';
+import { isSamePlace } from '../sync/same-junction.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
 import { hintLine } from './place-step.ts';
 import { type ArchWizInfo, type ArchWizState, lanesOf } from './wizard-state.ts';
@@ -108,7 +109,7 @@ const operations = {
     const taken =
       !w.editId &&
       w.replaces !== w.name &&
-      state.spotLedger.some((e) => e.name.trim() === w.name && !isForeign(e));
+      state.spotLedger.find((e) => e.name.trim() === w.name && !isForeign(e));
     if (!taken) {
       qv.archWizInfoGo();
       return;
@@ -116,7 +117,10 @@ const operations = {
     qv.qvModal(
       TAKEN,
       '已有同名路口档案',
-      html`<p>路口档案中已有「${w.name}」。继续新建会用新的车道、流量和时段替换它。</p>
+      html`<p>路口档案中已有「${w.name}」。继续新建会用新的车道、流量和时段替换它。</p>${
+        !isSamePlace(taken, w) &&
+        html`<p class="banner warn">它离这里很远，可能是另一个路口：替换后，原处的路口不再有档案。如需两个都保留，请修改名称。</p>`
+      }
         <div class="dialog-foot"><button type="button" class="btn"${on('click', 'archWizTaken', false)}>返回修改名称</button>
         <button type="button" class="btn danger"${on('click', 'archWizTaken', true)}>替换已有档案</button></div>`,
     );
