@@ -106,6 +106,14 @@ export function issuesSchemes(line: Line): boolean {
   return issues;
 }
 
+/** When the plans were issued that a line goes on with. A junction may have kept one that the others have no more. */
+function issuesInForce(line: Line): Set<number> {
+  const holders = new Map<number, number>();
+  for (const { issuedAt = 0 } of issuedSchemes(line)) holders.set(issuedAt, (holders.get(issuedAt) ?? 0) + 1);
+  const most = Math.max(...holders.values());
+  return new Set([...holders].filter(([, count]) => count * 2 >= most).map(([issuedAt]) => issuedAt));
+}
+
 function issuesFollowing(line: Line): Following {
   const known = following.get(line);
   const { start, end, mode = 'daily' } = line.schedule ?? {};
@@ -113,7 +121,7 @@ function issuesFollowing(line: Line): Following {
   if (known && known.solution === line.solution && known.hours === hours) return known;
   const issued = new Map<number, Map<number, string>>();
   const ofTheseHours: number[] = [];
-  const inForce = new Set(issuedSchemes(line).map(({ issuedAt = 0 }) => issuedAt));
+  const inForce = issuesInForce(line);
   line.intersections.forEach((it, i) => {
     // What one on its own has kept tells plans apart as before, or they would change places when it leaves.
     for (const scheme of entriesOf(it)[0]?.schemes?.filter(isIssuedBy(line)) ?? []) {
