@@ -188,7 +188,7 @@ test('a late answer about a city already left moves nothing and says nothing', a
   await expect.poll(() => late).toBeDefined();
   await late?.();
   await expect.poll(() => page.evaluate(() => qv.CITY_COORDS.has('高雄市'))).toBe(true);
-  expect(await centers(page)).toEqual(['39.90, 116.41']);
+  await expect.poll(() => centers(page)).toEqual(['39.90, 116.41']);
 });
 
 test('a user who is held to a region stays in it', async ({ open }) => {

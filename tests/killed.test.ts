@@ -1,5 +1,6 @@
 /** Real kills: the browser, the host, or both end at any moment while the user works, and start again. */
 import type { ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -62,21 +63,34 @@ test('a kill at any moment costs at most the last second', async () => {
   }
 }, 180_000);
 
-test('a browser that has dropped its local storage shows the work and its city as they were', async () => {
-  const { address } = await startHost();
-  const { page, child } = await openBrowser(address);
-  await page.evaluate(() => {
-    qv.onCityChange('福州市');
-    qv.state.spotLedger[0].plan!.yellow = 2;
-    dispatchEvent(new KeyboardEvent('keyup'));
-  });
-  const stored = async () => [...(await storedParts(page)).values()].join();
-  await expect.poll(stored).toMatch(/"yellow":2\b/);
-  await expect.poll(stored).toContain('福州市');
-  await kill(child);
-  rmSync(join(home, 'profile', 'Default', 'Local Storage'), { recursive: true });
+test.each([
+  ['has gone back', false],
+  ['is gone', true],
+])(
+  'the city and the times are as the user left them when local storage %s',
+  async (_how, isDropped) => {
+    const { address } = await startHost();
+    const first = await openBrowser(address);
+    const ended = once(first.child, 'exit');
+    // Local storage is on disk when a browser ends by itself, and else minutes later.
+    await (await first.browser.newBrowserCDPSession()).send('Browser.close');
+    await ended;
 
-  const next = await openBrowser(address);
-  const seen = () => next.page.evaluate(() => [qv.state.city, qv.state.spotLedger[0]?.plan?.yellow]);
-  await expect.poll(seen).toEqual(['福州市', 2]);
-}, 90_000);
+    const { page, child } = await openBrowser(address);
+    await page.evaluate(() => {
+      qv.onCityChange('福州市');
+      qv.state.spotLedger[0].plan!.yellow = 2;
+      dispatchEvent(new KeyboardEvent('keyup'));
+    });
+    const stored = async () => [...(await storedParts(page)).values()].join();
+    await expect.poll(stored).toMatch(/"yellow":2\b/);
+    await expect.poll(stored).toContain('福州市');
+    await kill(child);
+    if (isDropped) rmSync(join(home, 'profile', 'Default', 'Local Storage'), { recursive: true });
+
+    const next = await openBrowser(address);
+    const seen = () => next.page.evaluate(() => [qv.state.city, qv.state.spotLedger[0]?.plan?.yellow]);
+    await expect.poll(seen).toEqual(['福州市', 2]);
+  },
+  90_000,
+);

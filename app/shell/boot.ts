@@ -29,8 +29,10 @@ const operations = {
   /** Fills `state` from storage and settles the city. */
   qvBootV2(): void {
     tolerate('qvRestore', () => qv.qvRestore());
-    if (qv.qvCityRemembered()) state.city = qv.qvCityResolve(state.city, 0) || state.city;
-    else qv.qvCityRemember(state.city);
+    const remembered = qv.qvCityRemembered();
+    if (remembered && !isFromParts()) state.city = qv.qvCityResolve(state.city, 0) || state.city;
+    // After a kill, what the database holds may be minutes newer than local storage.
+    else if (remembered?.city !== state.city) qv.qvCityRemember(state.city);
     page.__qvLastRealCity = qv.qvIsNationwide() ? (qv.qvCityRemembered()?.real ?? '') : state.city;
     page.congestionCity = page.__qvLastRealCity || DEFAULT_CITY;
     qv.qvYlwMigrate();
