@@ -6,7 +6,7 @@ import { archPeriodAutoPhases } from '../periods/period-phases.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { editPeriod, savePeriods } from '../sync/period-write-back.ts';
 import { planAt } from './running.ts';
-import { archiveLatestScheme, archiveSchemePush, ownScheme, qvPeriodWindow } from './schemes.ts';
+import { archiveLatestScheme, archiveSchemePush, isBeside, ownScheme, qvPeriodWindow } from './schemes.ts';
 import {
   qvSchemeSameWindow,
   qvSchemeWinKey,
@@ -127,3 +127,22 @@ test('chosen days are told with those in a row as one span', () => {
   const dates = ['2026-12-30', '2026-12-31', '2027-01-01', '2027-01-04'];
   expect(spotSchemeDayLabel({ dateMode: 'custom', dates })).toBe('2026-12-30~2027-01-01、2027-01-04');
 });
+
+test.each([
+  ['the whole day, written in two ways', { end: '23:59' }, { end: '24:00' }, false],
+  ['the peak of a day', { start: '07:00', end: '09:00' }, { end: '24:00' }, true],
+  ['one of the chosen dates', { dates: ['2026-10-01', '2026-10-02'] }, { dates: ['2026-10-02'] }, true],
+  ['more dates', { dates: ['2026-10-02'] }, { dates: ['2026-10-01', '2026-10-02'] }, false],
+] as [string, TimingScheme, TimingScheme, boolean][])(
+  "an arterial's former plan goes on beside a new one: %s",
+  (_name, former, latter, stays) => {
+    const plan = (C: number, fields: TimingScheme): TimingScheme => ({
+      ...{ start: '00:00', end: '23:59', dateMode: fields.dates ? 'custom' : 'daily' },
+      ...{
+        linePhases: { savedAt: '', solutionAt: '', line: 'L1', lineName: '学府路', C, offset: 0, phases: [] },
+        ...fields,
+      },
+    });
+    expect(isBeside(plan(85, former), plan(100, latter))).toBe(stays);
+  },
+);

@@ -8,7 +8,7 @@ import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model
 import { qvDateModeDesc } from '../../core/model/date-modes.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { timingKey } from '../sync/line-timing.ts';
-import { isWithin, qvSchemeSameWindow, qvSchemeWinKey, type SchemeWindow } from './windows.ts';
+import { hoursKey, isWithin, qvSchemeSameWindow, qvSchemeWinKey, type SchemeWindow } from './windows.ts';
 
 interface Schemed {
   schemes?: TimingScheme[];
@@ -36,13 +36,20 @@ export function qvSchemeNormalize<T extends TimingScheme | null | undefined>(sch
 
 const modeOf = (scheme: TimingScheme): string => scheme.dateMode || 'daily';
 
-/** Whether a line's schemes are two plans, one of them for some hours of the other, and not one whose hours have changed. */
-export const isBeside = (a: TimingScheme, b: TimingScheme): boolean =>
-  !!a.linePhases &&
-  !!b.linePhases &&
-  timingKey(a.linePhases) !== timingKey(b.linePhases) &&
-  isWithin(a, b) &&
-  [a.start, a.end, modeOf(a)].join() !== [b.start, b.end, modeOf(b)].join();
+/** Whether a window leaves none of the days over for which an older one was chosen. */
+const takesDates = ({ dates = [] }: TimingScheme, old: TimingScheme): boolean =>
+  modeOf(old) !== 'custom' || (old.dates ?? []).every((date) => dates.includes(date));
+
+/**
+ * Whether a line's new scheme and an old one are two plans, one of them for some hours or dates of the other, and not one
+ * whose hours have changed.
+ */
+export const isBeside = (old: TimingScheme, scheme: TimingScheme): boolean =>
+  !!old.linePhases &&
+  !!scheme.linePhases &&
+  timingKey(old.linePhases) !== timingKey(scheme.linePhases) &&
+  isWithin(old, scheme) &&
+  !(hoursKey(old) === hoursKey(scheme) && takesDates(scheme, old));
 
 /** When schemes were issued that go on beside a new one: all junctions of a line agree on them. */
 export type Issues = ReadonlySet<number | undefined>;

@@ -91,11 +91,15 @@ export function qvSchemeSameWindow(a: SchemeWindow, b: SchemeWindow): boolean {
   return qvWinOverlap(a, b) && qvDateOverlap(a, b);
 }
 
+/** The hours of a window and its kind of day. The end of the day is written in two ways. */
+export const hoursKey = (w: SchemeWindow): string =>
+  [w.start ?? '', w.end === '24:00' ? '23:59' : (w.end ?? ''), modeOf(w)].join('|');
+
 /** Schemes of one key compete for being active. */
 export function qvSchemeWinKey(w: SchemeWindow): string {
   const dates = w.dates ?? [];
   const span = modeOf(w) === 'custom' && !dates.length ? spansOf(w).flat() : [];
-  return [w.start ?? '', w.end ?? '', modeOf(w), JSON.stringify(dates), ...span].join('|');
+  return [hoursKey(w), JSON.stringify(dates), ...span].join('|');
 }
 
 /** Whether a scheme runs on a day. Public holidays play no part: a weekday is a workday. */

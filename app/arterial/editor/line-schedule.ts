@@ -118,7 +118,7 @@ const operations = {
       <div class="time-pair">${
         allDay
           ? '00:00 – 24:00（全天一套方案）'
-          : html`${time('start', start || '00:00', '开始时间')}<span>–</span>${time('end', end || '23:59', '结束时间')}`
+          : html`${time('start', start || '00:00', '开始时间')}<span>–</span>${time('end', end === '24:00' ? '23:59' : end || '23:59', '结束时间')}`
       }</div>
       <label class="sched-row"><span>生效日期</span>
         <select${on('change', 'qvLineScheduleSet', 'mode', value)}>${QV_DATE_MODES.map(

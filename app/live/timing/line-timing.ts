@@ -1,5 +1,6 @@
 /** Which line a junction runs with, and what the line's solution has it do. */
 import { isIssuedBy, issuedSchemeAt } from '../../archive/schemes/running.ts';
+import { hoursKey } from '../../archive/schemes/windows.ts';
 import { lineRecords, timingKey } from '../../archive/sync/line-timing.ts';
 import { isOneCrossing, isSamePlace, type NamedPlace } from '../../archive/sync/same-junction.ts';
 import { groupBy } from '../../core/kit/groups.ts';
@@ -116,8 +117,8 @@ function issuesInForce(line: Line): Set<number> {
 
 function issuesFollowing(line: Line): Following {
   const known = following.get(line);
-  const { start, end, mode = 'daily' } = line.schedule ?? {};
-  const hours = [start, end, mode].join();
+  const { start, end, mode } = line.schedule ?? {};
+  const hours = hoursKey({ start, end, dateMode: mode });
   if (known && known.solution === line.solution && known.hours === hours) return known;
   const issued = new Map<number, Map<number, string>>();
   const ofTheseHours: number[] = [];
@@ -125,10 +126,10 @@ function issuesFollowing(line: Line): Following {
   line.intersections.forEach((it, i) => {
     // What one on its own has kept tells plans apart as before, or they would change places when it leaves.
     for (const scheme of entriesOf(it)[0]?.schemes?.filter(isIssuedBy(line)) ?? []) {
-      const { linePhases, issuedAt = 0, dateMode = 'daily' } = scheme;
+      const { linePhases, issuedAt = 0 } = scheme;
       if (!linePhases || !inForce.has(issuedAt)) continue;
       issued.set(issuedAt, (issued.get(issuedAt) ?? new Map()).set(i, timingKey(linePhases)));
-      if ([scheme.start, scheme.end, dateMode].join() === hours) ofTheseHours.push(issuedAt);
+      if (hoursKey(scheme) === hours) ofTheseHours.push(issuedAt);
     }
   });
   // A junction that was on its own lacks what was issued meanwhile.
