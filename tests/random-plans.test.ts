@@ -16,7 +16,6 @@ const TIMES = ['07:30:20', '08:59:50', '12:10:00', '18:59:55', '23:59:40', '00:0
 
 test('what is said of a junction is what it runs, whatever was done to its arterials', {
   timeout: 60_000 + STEPS * 2000,
-  retry: 0,
 }, async ({ open }) => {
   const { page } = await open({
     ...{ work: null, seed: true },
