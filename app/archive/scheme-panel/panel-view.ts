@@ -21,9 +21,20 @@ const percent = (minutes: number): number => (minutes / 1440) * 100;
 
 const mayRun = (scheme: TimingScheme): boolean => spotSchemeDaysOk(scheme) && hasTiming(scheme);
 
-export function timelineOf(schemes: readonly TimingScheme[]): Markup {
+type Follower = Pick<ArchiveEntry, 'standalone' | 'linePhases'>;
+
+/** The arterial that times a junction comes first, then others that cross there, then the junction's own schemes. */
+function rankOf(scheme: TimingScheme, { standalone, linePhases }: Follower): number {
+  const isIssued = scheme.source === 'arterial';
+  if (!mayRun(scheme) || (isIssued && standalone)) return 3;
+  if (!isIssued) return 2;
+  return linePhases?.lineName === scheme.fromLine ? 0 : 1;
+}
+
+export function timelineOf(schemes: readonly TimingScheme[], entry?: Follower | null): Markup {
   // The one that runs today where several meet lies on top.
-  const ranked = schemes.toSorted((a, b) => Number(mayRun(b)) - Number(mayRun(a)) || before(a, b));
+  const rank = (scheme: TimingScheme) => rankOf(scheme, entry ?? {});
+  const ranked = schemes.toSorted((a, b) => rank(a) - rank(b) || before(a, b));
   const segments = schemes.flatMap((scheme, i) => {
     const look = `z-index: ${schemes.length - ranked.indexOf(scheme)}; background: ${COLOURS[i % COLOURS.length]}`;
     // A window over midnight has a part at either end of the day; one without length is marked where it begins.

@@ -214,11 +214,9 @@ const operations = {
   spotRenderSchemes(): void {
     const s = qv.spotEnsure();
     const edited = schemeOf(s, s.__scheme) && s.__scheme;
-    put(byId('spotSchemeTimeline'), timelineOf(s.schemes));
-    put(
-      byId('spotSchemeList'),
-      listOf(s.schemes, { edited, period: optimised(s), entry: qv.spotOpenEntry() }),
-    );
+    const entry = qv.spotOpenEntry();
+    put(byId('spotSchemeTimeline'), timelineOf(s.schemes, entry));
+    put(byId('spotSchemeList'), listOf(s.schemes, { edited, period: optimised(s), entry }));
     for (const id of ['spotSchemeSaveThisBtn', 'spotSchemeExitBtn']) show(byId(id), !!edited);
     qv.spotSchemeClockTick();
   },
