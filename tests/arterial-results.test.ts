@@ -242,6 +242,13 @@ test('a plan whose line is gone brings it back once, under a name of its own', a
     return qv.state.city;
   });
   expect(city).toBe('上海市');
+
+  await page.evaluate(() => {
+    globalThis.confirm = () => true;
+    qv.deleteLine('L1');
+    qv.applyPlan(0);
+  });
+  await expect.poll(() => message(page)).toContain('已恢复干线「解放/路:一（2）」');
 });
 
 /** The tables of a downloaded spreadsheet, read as a browser reads them. */

@@ -47,6 +47,12 @@ function nameAfterPlan(line: Line, plan: SavedPlan): void {
   qv.toastAlso(`干线「${before}」随方案改名为「${line.name}」`);
 }
 
+/** Its junctions had gone back to their own plans when the line was deleted. */
+function tellReturn(line: Line): void {
+  const following = qv.qvLineGoverned(line).length;
+  qv.toastAlso(`已恢复干线「${line.name}」${following ? `，${following} 个路口改随其运行` : ''}`);
+}
+
 /** A plan brings the spacings with which it was saved, also where they have been put right since. */
 function tellSpacings(line: Line, plan: SavedPlan): void {
   const before = new Map(line.intersections.map(({ name, distance }) => [name, Math.round(distance)]));
@@ -120,6 +126,7 @@ const operations = {
   applyPlan(index: number): void {
     const plan = state.savedPlans[index];
     if (!plan) return;
+    const isBack = !qv.lineById(plan.lineId);
     const line = lineOf(plan);
     line.city = plan.city || line.city || recordCity(state.city);
     showCityOf(line);
@@ -149,6 +156,7 @@ const operations = {
     setField('selDirection', state.direction);
     qv.updateWeightSliderVisibility();
     qv.selectLine(line.id);
+    if (isBack) tellReturn(line);
     qv.qvCloseModal(QUESTION);
     qv.qvCloseModal(POPUP);
     qv.showToast(`已载入方案：${plan.name}`);
