@@ -242,4 +242,15 @@ test('an arterial timed for one peak after the other runs each plan in its hours
     during,
     during.replace('09:00 起', '19:00 起').replace('07:00–09:00', '17:00–19:00').replace('120', '140'),
   );
+
+  // A plan that was never issued takes the hours of another one, and says so.
+  await page.evaluate(() => {
+    qv.qvLineSchedule(qv.qvCurLine()).autoLedger = false;
+    qv.onCommonCycleChange('110');
+    qv.saveCurrentPlanExec(0, '试算');
+    qv.applyPlan(qv.state.savedPlans.length - 1);
+  });
+  await expect
+    .poll(() => page.locator('#toastMsg').textContent())
+    .toMatch(/在已下发的 .*06:00–22:00 时段内改按本方案运行/);
 });

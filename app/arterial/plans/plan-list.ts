@@ -66,7 +66,11 @@ function tellSpacings(line: Line, plan: SavedPlan): void {
 /** A plan that was issued comes back with its hours, or the next save would put it into those of another one. */
 function takeHours(line: Line): void {
   const issued = qv.qvLineIssuedWith(line);
-  if (!issued) return;
+  if (!issued) {
+    const hours = qv.qvLineHours(line);
+    if (hours) qv.toastAlso(`在已下发的 ${hours} 时段内改按本方案运行`);
+    return;
+  }
   const { start = '', end = '', dateMode = 'daily', dates = [] } = issued;
   const allDay = start === '00:00' && end === '24:00';
   Object.assign(qv.qvLineSchedule(line), { start, end, mode: dateMode, dates: [...dates], allDay });
