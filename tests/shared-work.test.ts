@@ -276,6 +276,34 @@ test('two who share a machine each find their own city and theme there', async (
   }
 });
 
+test('who comes back to an unsaved design finds the plans of his own junction there', async ({ open }) => {
+  const { page } = await open();
+  const sent = (text: string) => {
+    const isSent = () =>
+      page.evaluate(
+        (text) => qv.qvDataSync.rows().some(({ doc }) => JSON.stringify(doc).includes(text)),
+        text,
+      );
+    return expect.poll(isSent).toBe(true);
+  };
+  // It files the junctions.
+  await page.evaluate(() => qv.optimizeNow());
+  await sent('"全天"');
+  await page.evaluate(() => {
+    qv.openSpotFromLedger(qv.state.spotLedger[0].id);
+    qv.spotEnsure().leftTh = 133;
+    const { users } = qv.state.__platform!;
+    users.push(qv.qvSetPwd({ ...users[0], id: 'u_2', username: '李岚', salt: '' }, 'red-wave'));
+    qv.qvLogin('李岚', 'red-wave');
+    qv.state.spotLedger[0].schemes![0].name = '李岚的方案';
+    qv.qvDataSync.sync();
+  });
+  await sent('李岚的方案');
+  await page.evaluate(() => qv.qvLogin('测试员', 'green-wave'));
+  const found = () => page.evaluate(() => [qv.spotEnsure().leftTh, qv.spotEnsure().schemes[0]?.name]);
+  await expect.poll(found).toEqual([133, '全天']);
+});
+
 test('rows of an old form are read once and for all', async ({ open }) => {
   const work = { lines: [], currentLineId: null };
   const { page } = await open({ signedOut: true, work });

@@ -35,6 +35,8 @@ const operations = {
         if (design.lat === lat && design.lng === lng) Object.assign(design, { lat: now.lat, lng: now.lng });
       });
       if (page.__qvOptFromLedgerId === id) page.__qvOptFromLedgerName = now.name;
+      // They are the entry's: whoever has just signed in has found those of the former user's.
+      qv.spotSchemesHydrate();
     };
   },
 
