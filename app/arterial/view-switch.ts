@@ -38,7 +38,7 @@ const operations = {
     if (id) qv.selectLine(id);
     qv.switchTab('config');
     after(160, () => {
-      qv.configShowDetail(id);
+      qv.configShowDetail();
       const detail = byId('cfgViewDetail');
       if (!detail) return;
       const trial = byId('cfgTrial');

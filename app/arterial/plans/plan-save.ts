@@ -110,7 +110,8 @@ function returnToMap(lineId: string): void {
   qv.qvRunStop();
   qv.configBackToMap();
   after(180, () => {
-    if (state.__cfgSelLine !== lineId) qv.selectLine(lineId);
+    // Unless the user has gone on to another one meanwhile.
+    if (state.currentLineId === lineId && state.__cfgSelLine !== lineId) qv.selectLine(lineId);
     changed('line');
   });
 }
