@@ -56,6 +56,7 @@ function setScheme(scheme: PhaseScheme): void {
 /** Weighs the directions and gives the answer. */
 function weigh(up: number, down: number): string {
   setWeights(up, down);
+  settingsMeantFor(qv.qvCurLine());
   qv.fillParameters();
   return `权重 正${state.outWeight.toFixed(2)} : 反${state.inWeight.toFixed(2)}`;
 }
