@@ -110,8 +110,7 @@ const table = {
   archCsvParse,
   archSchemesToStr,
   archParseSchemes,
-  archEntryToRow: (entry: ArchiveEntry): (string | number)[] =>
-    entryToRow(entry, { mode: qv.archCtrlOf(entry), C: facts.archCycleOf(entry) }),
+  archEntryToRow: (entry: ArchiveEntry): (string | number)[] => entryToRow(entry, qv.archCtrlOf(entry)),
   /** `places` tells in which place of the row each column stands. */
   archRowToEntry: (row: readonly string[], places: Readonly<Record<string, number>>): ArchiveEntry =>
     rowToEntry((key) => row[places[key]] ?? '', newEntryId(new Set())),

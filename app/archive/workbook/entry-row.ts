@@ -16,20 +16,12 @@ import {
   type SpotShape,
 } from '../../core/model/spot.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
-import { CONTROL_MODES, createdAt } from '../entries/entry-facts.ts';
+import { archCycleOf, CONTROL_MODES, createdAt } from '../entries/entry-facts.ts';
 import { ARCH_TYPE_LABEL, archProvOfCity, archTypeLabel } from '../entries/regions.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { qvMakeAllDayScheme } from '../schemes/period-schemes.ts';
 import { archLaneFold, headingOf, TURNS } from './columns.ts';
 import { archParseSchemes, archSchemesToStr } from './scheme-cell.ts';
-
-/** What the archive's list says of an entry too. */
-export interface RunningFacts {
-  /** Who controls it, as entries store it. */
-  mode: string;
-  /** Its cycle, s. */
-  C: number;
-}
 
 /** The lanes that stand for a side in the workbook. A custom approach counts to the one nearest to it. */
 function lanesFrom(plan: SpotDesign | null | undefined, side: Compass): SpotLane[] {
@@ -38,7 +30,8 @@ function lanesFrom(plan: SpotDesign | null | undefined, side: Compass): SpotLane
     .flatMap(({ arm }) => arm.lanes ?? []);
 }
 
-export function entryToRow(entry: ArchiveEntry, { mode, C }: RunningFacts): (string | number)[] {
+/** `mode` says who controls it, as entries store it. */
+export function entryToRow(entry: ArchiveEntry, mode: string): (string | number)[] {
   const { plan } = entry;
   return [
     entry.name ?? '',
@@ -46,7 +39,7 @@ export function entryToRow(entry: ArchiveEntry, { mode, C }: RunningFacts): (str
     cityOf(entry),
     archTypeLabel(plan?.type || 'cross'),
     mode,
-    C,
+    archCycleOf(entry),
     ...COMPASS.flatMap((side) => {
       const { lanes, flows } = archLaneFold(lanesFrom(plan, side));
       return TURNS.flatMap(({ movement }) => [Math.round(lanes[movement]), Math.round(flows[movement])]);
@@ -106,6 +99,7 @@ export function rowToEntry(cell: CellReader, id: string, now = new Date()): Arch
   const ctrlMode = cell('ctrl').trim();
   const plan = designOf(cell);
   const res = spotSolveOf({ ...plan });
+  const { los, delay } = spotHcm(res);
   const entry: ArchiveEntry = {
     id,
     name: cell('name').trim(),
@@ -116,7 +110,8 @@ export function rowToEntry(cell: CellReader, id: string, now = new Date()): Arch
     lng: null,
     savedAt: localDateTime(now),
     C: Math.round(res.Cact || res.C0),
-    los: res.phases.length ? spotHcm(res).los : '',
+    los: res.phases.length ? los : '',
+    delay: delay ?? 0,
     plan,
     tplSeeded: true,
     periods: [],

@@ -11,6 +11,7 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { QV_NATION_CITY } from '../../geo/cities.ts';
 import { allowed } from '../../shell/rights.ts';
+import { controlOf, lineJunctions } from '../entries/entry-facts.ts';
 import { archCsvParse, csvText } from './csv.ts';
 import { entriesOfRows, heldAlready, type Imported, rowsOfEntries } from './exchange.ts';
 import { readWorkbook } from './workbook-read.ts';
@@ -27,7 +28,18 @@ async function archFileToRows(file: File): Promise<string[][]> {
   return kind === 'csv' ? archCsvParse(csvText(content)) : readWorkbook(content);
 }
 
-function outcome({ entries, reshaped, skipped, errors }: Imported, taken: readonly ArchiveEntry[]): string {
+const MOST_HEADINGS = 5;
+
+function ignored(headings: readonly string[]): string {
+  const named = headings.slice(0, MOST_HEADINGS).map((text) => `「${text}」`);
+  const more = headings.length > named.length ? `等 ${headings.length} 列` : '';
+  return `表头${named.join('')}${more}无法识别，未导入。`;
+}
+
+function outcome(
+  { entries, reshaped, skipped, unknown, errors }: Imported,
+  taken: readonly ArchiveEntry[],
+): string {
   const left = entries.length - taken.length;
   const crosses = taken.filter((entry) => reshaped.has(entry)).length;
   const inSight = new Set(qv.qvCityLedger());
@@ -37,7 +49,7 @@ function outcome({ entries, reshaped, skipped, errors }: Imported, taken: readon
     errors.length ? `，${errors.length} 行失败` : ''
   }。${taken.length ? '位置未自动配置，请在列表中逐个移动定位。' : ''}${
     crosses ? `${crosses} 个环形 / 自定义路口已按十字路口导入。` : ''
-  }${elsewhere ? `${elsewhere} 个不属于「${state.city}」，不在当前列表中${all}。` : ''}`;
+  }${elsewhere ? `${elsewhere} 个不属于「${state.city}」，不在当前列表中${all}。` : ''}${unknown.length ? ignored(unknown) : ''}`;
 }
 
 const QUESTION = 'archImportHeldModal';
@@ -62,13 +74,12 @@ function askForHeld(held: number, all: number): Promise<Take> {
   });
 }
 
-const factsOf = (entry: ArchiveEntry) => ({ mode: qv.archControlNow(entry), C: qv.qvRunsNow(entry).C });
-
 const operations = {
   async archExportExcel(): Promise<void> {
     let count = -1;
+    const onLines = lineJunctions(state.lines);
     function* rows() {
-      for (const row of rowsOfEntries([...qv.qvVisibleLedger()], factsOf)) {
+      for (const row of rowsOfEntries([...qv.qvVisibleLedger()], (entry) => controlOf(entry, onLines))) {
         count++;
         yield row;
       }

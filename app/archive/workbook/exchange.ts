@@ -4,19 +4,19 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { cityOf, UNKNOWN } from '../../geo/regions.ts';
 import { newEntryId } from '../entries/own-entries.ts';
 import { ARCH_EXCEL_COLS } from './columns.ts';
-import { entryToRow, isBeyondColumns, type RunningFacts, rowToEntry } from './entry-row.ts';
+import { entryToRow, isBeyondColumns, rowToEntry } from './entry-row.ts';
 import type { CellValue } from './workbook-write.ts';
 
 /** The headings, and a row for each entry that can be written. */
 export function* rowsOfEntries(
   entries: readonly ArchiveEntry[],
-  factsOf: (entry: ArchiveEntry) => RunningFacts,
+  modeOf: (entry: ArchiveEntry) => string,
 ): Generator<CellValue[]> {
   yield ARCH_EXCEL_COLS.map(({ label }) => label);
   for (const entry of entries) {
     let row: CellValue[];
     try {
-      row = entryToRow(entry, factsOf(entry));
+      row = entryToRow(entry, modeOf(entry));
     } catch {
       continue;
     }
@@ -30,6 +30,8 @@ export interface Imported {
   reshaped: Set<ArchiveEntry>;
   /** Rows without a name. */
   skipped: number;
+  /** Headings that no column bears. */
+  unknown: string[];
   /** What went wrong, one text a row. */
   errors: string[];
 }
@@ -50,7 +52,9 @@ export function* entriesOfRows(
         : 'Excel 表头缺少「路口名」列，无法导入。请先用「导出 Excel」获取模板。',
     );
   }
-  const imported: Imported = { entries: [], reshaped: new Set(), skipped: 0, errors: [] };
+  const known = new Set(ARCH_EXCEL_COLS.map(({ label }) => label));
+  const unknown = headings.filter((text) => text && !known.has(text));
+  const imported: Imported = { entries: [], reshaped: new Set(), skipped: 0, unknown, errors: [] };
   const ids = new Set<string>();
   for (const [i, row] of rows.entries()) {
     if (!i) continue;

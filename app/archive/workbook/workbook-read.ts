@@ -17,25 +17,52 @@ function decode(text: string): string {
 interface Element {
   attributes: string;
   content: string;
+  /** Where it begins and ends in the text that was searched. */
+  from: number;
+  to: number;
 }
-const PREFIX = '(?:[\\w.-]+:)?';
 const patterns = new Map<string, RegExp>();
 
-/** Finds the elements of a name, with whatever prefix. They must not lie in one another. */
-function patternOf(name: string): RegExp {
+/** Finds the tags of a name, with whatever prefix. */
+function tagsOf(name: string): RegExp {
   let pattern = patterns.get(name);
   if (!pattern) {
-    const attributes = `((?:\\s(?:[^>"']|"[^"]*"|'[^']*')*?)?)`;
-    pattern = new RegExp(`<${PREFIX}${name}${attributes}(?:/>|>([^]*?)</${PREFIX}${name}\\s*>)`, 'g');
+    // A tag never holds another "<", so that even a damaged one ends the search where the next begins.
+    const attributes = `((?:\\s(?:[^<>"']|"[^<"]*"|'[^<']*')*?)?)`;
+    pattern = new RegExp(`<(/?)(?:[\\w.-]+:)?${name}${attributes}(/?)>`, 'g');
     patterns.set(name, pattern);
   }
   return pattern;
 }
 
+/** The elements of a name, in one pass however damaged the text is. They must not lie in one another. */
 function* eachElement(xml: string, name: string): Generator<Element> {
-  for (const [, attributes, content = ''] of xml.matchAll(patternOf(name))) yield { attributes, content };
+  let open: { attributes: string; from: number; inner: number } | null = null;
+  for (const tag of xml.matchAll(tagsOf(name))) {
+    const [whole, closing, attributes, empty] = tag;
+    const end = tag.index + whole.length;
+    if (closing) {
+      if (open) {
+        const { attributes, from, inner } = open;
+        yield { attributes, content: xml.slice(inner, tag.index), from, to: end };
+      }
+      open = null;
+    } else if (open) continue;
+    else if (empty) yield { attributes, content: '', from: tag.index, to: end };
+    else open = { attributes, from: tag.index, inner: end };
+  }
 }
 const elements = (xml: string, name: string): Element[] => [...eachElement(xml, name)];
+
+function without(xml: string, name: string): string {
+  let rest = '';
+  let at = 0;
+  for (const { from, to } of eachElement(xml, name)) {
+    rest += xml.slice(at, from);
+    at = to;
+  }
+  return rest + xml.slice(at);
+}
 
 function attribute({ attributes }: Element, name: string): string | null {
   const found = new RegExp(`\\s${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)')`).exec(attributes);
@@ -44,7 +71,7 @@ function attribute({ attributes }: Element, name: string): string | null {
 
 /** The text of a shared or inline string, without the pronunciation that may stand beside it. */
 function textOf(xml: string): string {
-  const parts = elements(xml.replace(patternOf('rPh'), ''), 't');
+  const parts = elements(without(xml, 'rPh'), 't');
   return decode(parts.map((t) => t.content).join(''));
 }
 

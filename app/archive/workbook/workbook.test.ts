@@ -1,6 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { spotHcm } from '../../core/junction/delay.ts';
 import { spotDefault } from '../../core/junction/design.ts';
+import { spotSolveOf } from '../../core/junction/solver.ts';
 import { officeFile } from '../../core/kit/office-file.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { spotSchemeDaysOk } from '../schemes/windows.ts';
@@ -45,6 +47,15 @@ test('sheets of other programs', async () => {
   expect(rows).toEqual([['南&amp; 京路', '', '', '1'], [], ['', '']]);
 });
 
+test('damaged sheets are read in one pass', async () => {
+  // Searched to its end for each of the pieces, such a sheet would take minutes.
+  for (const piece of ['<c>', '<c r="A1" ', '<row><c>', "<c r='"]) {
+    const sheet = `<row>${piece.repeat(200_000)}</row>`;
+    const file = officeFile([['xl/worksheets/sheet1.xml', sheet]], '');
+    expect(await readWorkbook(await file.arrayBuffer())).toEqual([[]]);
+  }
+});
+
 const stored = readFileSync(new URL('from-libreoffice.xlsx', import.meta.url));
 const bytes = (from: Uint8Array): ArrayBuffer => new Uint8Array(from).buffer;
 
@@ -73,7 +84,7 @@ test('what a spreadsheet program wrote becomes entries', async () => {
   expect(cross.schemes![0].phases).toEqual(cross.plan!.phases);
 });
 
-const factsOf = ({ ctrlMode = '单点优化', C = 0 }: ArchiveEntry) => ({ mode: ctrlMode, C });
+const modeOf = ({ ctrlMode = '单点优化' }: ArchiveEntry) => ctrlMode;
 
 test('an export reads back as it was', async () => {
   const plan = spotDefault();
@@ -82,8 +93,11 @@ test('an export reads back as it was', async () => {
     { name: '全天', start: '00:00', end: '23:59', C: 120 },
     { name: '早高峰', start: '07:00', end: '09:00', days: 'workday' as const },
   ];
-  const entry: ArchiveEntry = { id: '1', name: '甲', city: '大连市', plan, schemes, lat: 38.9, lng: 121.6 };
-  const [headings, row] = rowsOfEntries([entry], factsOf);
+  const entry: ArchiveEntry = {
+    ...{ id: '1', name: '甲', city: '大连市', ctrlMode: '单点定时控制', lat: 38.9, lng: 121.6 },
+    ...{ plan, schemes },
+  };
+  const [headings, row] = rowsOfEntries([entry], modeOf);
   const cells = Object.fromEntries(headings.map((heading, i) => [heading, row[i]]));
   expect(cells).toMatchObject({
     北进口_左转车道数: 1,
@@ -91,8 +105,14 @@ test('an export reads back as it was', async () => {
     时间计划: '全天|00:00-23:59|all|C=120 / 早高峰|07:00-09:00|workday|',
     '位置(纬度,经度)': '38.9,121.6',
   });
-  const { entries } = resultOf(entriesOfRows(await rewrite([headings, row])));
-  const [, again] = rowsOfEntries(entries, factsOf);
+  const written = await rewrite([
+    [...headings, '备注'],
+    [...row, '存疑'],
+  ]);
+  const { entries, unknown } = resultOf(entriesOfRows(written));
+  expect(unknown).toEqual(['备注']);
+  expect(entries[0].delay).toBe(spotHcm(spotSolveOf(entries[0].plan!)).delay);
+  const [, again] = rowsOfEntries(entries, modeOf);
   const placed = ['周期(s)', '位置(纬度,经度)', '建档时间'];
   const lasting = (values: CellValue[]) => values.filter((_, i) => !placed.includes(String(headings[i])));
   expect(lasting(again)).toEqual(lasting(row));
@@ -113,7 +133,7 @@ test('a junction is exported with its own approaches only, and one of another sh
   const entries = shapes.map(([design], i): ArchiveEntry => {
     return { id: String(i), name: `路口${i}`, plan: { ...plan, ...design } };
   });
-  const rows = [...rowsOfEntries(entries, factsOf)].map((row) => row.map(String));
+  const rows = [...rowsOfEntries(entries, modeOf)].map((row) => row.map(String));
   const columns = ['北', '东', '南', '西'].map((side) => rows[0].indexOf(`${side}进口_左转流量`));
   expect(rows.slice(1).map((row) => columns.map((i) => Number(row[i])))).toEqual(
     shapes.map(([, flows]) => flows),
@@ -177,7 +197,7 @@ test('whatever an entry holds, its row reads back', () => {
     plan: spotDefault(),
     schemes,
   } as unknown as ArchiveEntry;
-  const rows = [...rowsOfEntries([entry], factsOf)].map((row) => row.map(String));
+  const rows = [...rowsOfEntries([entry], modeOf)].map((row) => row.map(String));
   const { entries, errors } = resultOf(entriesOfRows(rows));
   expect(errors).toEqual([]);
   expect(entries[0].schemes).toMatchObject([{ name: '早｜高峰 ／ 雨天', start: '00:00', C: 90 }]);
