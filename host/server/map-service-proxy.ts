@@ -1,6 +1,8 @@
 /** Forwards the map views' requests to the map service and adds the user's key, which the page never sees. */
-import { upstreamOrigin } from '../upstreams.ts';
+import type { IncomingMessage } from 'node:http';
+import { upstreamOrigin, upstreamSetting } from '../upstreams.ts';
 import type { Exchange } from './exchange.ts';
+import { reachOf } from './reach.ts';
 import { SCRIPT, send } from './replies.ts';
 import { openUpstream, relay } from './upstream.ts';
 
@@ -19,7 +21,7 @@ function jsonpError(query: string, info: string): string {
   return /^[A-Za-z_$][\w$.]*$/.test(callback) ? `${callback}(${json});` : json;
 }
 
-export function amapProxy({ reply, path, query, options }: Exchange): void {
+export async function amapProxy({ reply, path, query, options }: Exchange): Promise<void> {
   const api = path.slice('/.amap'.length);
   if (!AMAP_ALLOWED.includes(api)) {
     send(reply, 404, 'amap path not allowed');
@@ -35,18 +37,17 @@ export function amapProxy({ reply, path, query, options }: Exchange): void {
     options.log('amap', message);
     if (unanswered) send(reply, 502, jsonpError(query, 'AMAP_UPSTREAM_UNAVAILABLE'), SCRIPT);
   };
-  let origin: string;
+  const parameters = query.length > 1 ? `${query}&` : '?';
   try {
-    origin = upstreamOrigin(options.getConfig(), 'amapUpstream');
+    const config = options.getConfig();
+    const url = `${upstreamOrigin(config, 'amapUpstream')}${api}${parameters}key=${encodeURIComponent(key)}`;
+    const upstream = await reachOf(upstreamSetting(config, 'amapUpstream')).open(() =>
+      openUpstream(url, { headers: { 'User-Agent': 'quilvane-desktop-proxy/1.0' }, idleMs: IDLE_MS }),
+    );
+    const type = (answer: IncomingMessage) => answer.headers['content-type'] ?? SCRIPT;
+    relay(upstream, reply, (answer) => ({ 'Content-Type': type(answer) }), failed);
+    upstream.end();
   } catch (error) {
     failed((error as Error).message, true);
-    return;
   }
-  const parameters = query.length > 1 ? `${query}&` : '?';
-  const upstream = openUpstream(`${origin}${api}${parameters}key=${encodeURIComponent(key)}`, {
-    headers: { 'User-Agent': 'quilvane-desktop-proxy/1.0' },
-    idleMs: IDLE_MS,
-  });
-  relay(upstream, reply, (answer) => ({ 'Content-Type': answer.headers['content-type'] ?? SCRIPT }), failed);
-  upstream.end();
 }

@@ -1,3 +1,4 @@
+import dns from 'node:dns';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import {
@@ -11,7 +12,7 @@ import {
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { DesktopConfig } from '../config.ts';
 import { createDesktopServer, type DesktopServer } from './index.ts';
 
@@ -275,6 +276,29 @@ describe('the tile cache', () => {
     const kept = join(userDataDir, 'tiles');
     expect(existsSync(kept) ? readdirSync(kept, { recursive: true }) : []).toEqual([]);
   });
+});
+
+test('without a name server one look-up speaks for all tiles of a layer, which then rests', async () => {
+  const lookup = vi.spyOn(dns, 'lookup');
+  type Found = (error: Error | null) => void;
+  lookup.mockImplementation(((_host: string, _options: object, found: Found) =>
+    setTimeout(found, 200, new Error('EAI_AGAIN'))) as unknown as typeof dns.lookup);
+  const sources = (row: number) =>
+    Promise.all(
+      Array.from({ length: 8 }, async (_, x) => (await get(`/tiles/5/${x}/${row}.png`)).headers['x-qv-tile']),
+    );
+  vi.useFakeTimers({ toFake: ['Date'] });
+  try {
+    config.vectorTileUpstream = world.replace('127.0.0.1', 'localhost');
+    expect(new Set([...(await sources(1)), ...(await sources(2))])).toEqual(new Set(['offline']));
+    expect(lookup).toHaveBeenCalledTimes(1);
+    lookup.mockRestore();
+    vi.setSystemTime(Date.now() + 10_001);
+    expect(new Set(await sources(3))).toEqual(new Set(['online-cached']));
+  } finally {
+    lookup.mockRestore();
+    vi.useRealTimers();
+  }
 });
 
 test('closing does not wait for open streams', async () => {

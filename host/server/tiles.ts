@@ -7,8 +7,9 @@ import { existsSync } from 'node:fs';
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { DesktopConfig } from '../config.ts';
-import { upstreamOrigin } from '../upstreams.ts';
+import { upstreamOrigin, upstreamSetting } from '../upstreams.ts';
 import type { Exchange } from './exchange.ts';
+import { reachOf } from './reach.ts';
 import { safeFile, send } from './replies.ts';
 import { openUpstream } from './upstream.ts';
 
@@ -29,21 +30,22 @@ function tilePath(root: string, { layer, z, x, y }: Tile): string {
   return join(root, 'tiles', layer, String(z), String(x), `${y}.png`);
 }
 
+const UPSTREAMS = { vec: 'vectorTileUpstream', sat: 'satelliteTileUpstream' } as const;
+const QUERIES = { vec: 'lang=zh_cn&size=1&scale=1&style=8', sat: 'style=6' };
+
 /** The tile's address at the map service; neighbours spread over its four hosts. */
 function onlineTile(config: Partial<DesktopConfig>, { layer, z, x, y }: Tile): string {
   const host = ((x + y) % 4) + 1;
-  return layer === 'sat'
-    ? `${upstreamOrigin(config, 'satelliteTileUpstream', host)}/appmaptile?style=6&x=${x}&y=${y}&z=${z}`
-    : `${upstreamOrigin(config, 'vectorTileUpstream', host)}/appmaptile?lang=zh_cn&size=1&scale=1&style=8&x=${x}&y=${y}&z=${z}`;
+  return `${upstreamOrigin(config, UPSTREAMS[layer], host)}/appmaptile?${QUERIES[layer]}&x=${x}&y=${y}&z=${z}`;
 }
 
 /** The whole picture, or null when there is none or it arrived in part only. */
-function fetchTile(url: string): Promise<Buffer | null> {
+async function fetchTile(config: Partial<DesktopConfig>, tile: Tile): Promise<Buffer | null> {
+  const url = onlineTile(config, tile);
+  const upstream = await reachOf(upstreamSetting(config, UPSTREAMS[tile.layer])).open(() =>
+    openUpstream(url, { headers: { 'User-Agent': 'quilvane-desktop/1.0' }, idleMs: IDLE_MS }),
+  );
   return new Promise((done) => {
-    const upstream = openUpstream(url, {
-      headers: { 'User-Agent': 'quilvane-desktop/1.0' },
-      idleMs: IDLE_MS,
-    });
     upstream.on('error', () => done(null));
     upstream.on('response', (answer) => {
       if (answer.statusCode !== 200) {
@@ -88,11 +90,7 @@ export async function tileHandler({ reply, path, options }: Exchange): Promise<v
 
   const config = options.getConfig();
   const picture =
-    config.onlineTileFallback === false
-      ? null
-      : await Promise.resolve()
-          .then(() => fetchTile(onlineTile(config, tile)))
-          .catch(() => null);
+    config.onlineTileFallback === false ? null : await fetchTile(config, tile).catch(() => null);
   if (!picture) return send(reply, 200, TRANSPARENT_PNG, 'image/png', from('offline'));
   await keep(cached, picture).catch((error: Error) => options.log('tile-cache', error.message));
   send(reply, 200, picture, 'image/png', from('online-cached'));
