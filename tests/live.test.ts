@@ -45,6 +45,8 @@ test('a lamp on the map follows the clock with its popup, and moves only after a
   await page.mouse.move(x + 30, y + 20, { steps: 4 });
   await page.mouse.up();
   await page.getByRole('button', { name: '取消并还原' }).click();
+  // Letting it go was no click: the lamp stays where it is until the next one.
+  expect(await page.locator('#spotHomeMap .qv-sig-movable').count()).toBe(0);
   expect(await places(page)).toEqual(from);
 });
 

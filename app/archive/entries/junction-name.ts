@@ -75,16 +75,27 @@ function renameEntry(before: NamedPlace, name: string): void {
 }
 
 const operations = {
-  /** An arterial's junction is about to move: its entry and the open design go along, unless they were elsewhere. */
+  /**
+   * A junction, given by its entry or as it stands on an arterial, is about to move: its entry and the open design go
+   * along, unless they were elsewhere. Arterials on which nobody had placed it learn where it lies.
+   */
   qvJunctionMoves(it: NamedPlace, to: { lat: number; lng: number }): void {
     const goesAlong = (record: NamedPlace): boolean => isAt(record, it) || !isSamePlace(record, to);
-    const entry = entryOfJunction(state.spotLedger, it);
+    const entry = state.spotLedger.find((known) => known === it) ?? entryOfJunction(state.spotLedger, it);
+    const unplaced = state.lines.flatMap((line) => {
+      const waiting = line.intersections.find(
+        (other) => other !== it && other.unplaced && isSameJunction(other, it),
+      );
+      return waiting ? [{ waiting, line }] : [];
+    });
     if (state.spot && isOpenJunction(state.spot, it) && goesAlong(state.spot))
       amendDesign((design) => Object.assign(design, to));
-    if (!entry || isForeign(entry) || !goesAlong(entry)) return;
-    Object.assign(entry, to);
-    if (entry.plan) Object.assign(entry.plan, to);
-    changed('archive');
+    if (entry && !isForeign(entry) && goesAlong(entry)) {
+      Object.assign(entry, to);
+      if (entry.plan) Object.assign(entry.plan, to);
+      changed('archive');
+    }
+    for (const { waiting, line } of unplaced) qv.qvJunctionMoved(waiting, line, to.lat, to.lng);
   },
 
   /** Names an arterial's junction, wherever it stands. False when another junction bears the name. */

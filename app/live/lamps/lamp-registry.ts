@@ -1,7 +1,7 @@
 /** Keeps the lamps of every map, and the status in an open popup, at the present second. */
 import { put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import { each, everySecond, inSlices, oncePerFrame } from '../../core/kit/time.ts';
+import { after, each, everySecond, inSlices, oncePerFrame } from '../../core/kit/time.ts';
 import { isShown } from '../../core/kit/views.ts';
 import type { LampSegment, LiveContext, LiveMarkerOptions, LiveState } from '../../core/model/live.ts';
 import type { ClockSec } from '../../core/model/moments.ts';
@@ -213,20 +213,22 @@ const operations = {
     options: { label?: string; mayMove?: () => boolean; onDrop?: (lat: number, lng: number) => unknown } = {},
   ): (on: boolean) => void {
     let armed = false;
-    const arm = (on: boolean): void => {
+    const arm = (on: boolean, isSaid = true): void => {
       if (on === armed || (on && options.mayMove?.() === false)) return;
       armed = on;
       // Markers that are off their map have nothing to drag.
       if (on) marker.dragging?.enable();
       else marker.dragging?.disable();
       marker.getElement()?.classList.toggle('qv-sig-movable', on);
-      qv.showToast(on ? `已进入移动模式：拖动「${options.label || '红绿灯'}」到新位置` : '已退出移动模式');
+      if (isSaid)
+        qv.showToast(on ? `已进入移动模式：拖动「${options.label || '红绿灯'}」到新位置` : '已退出移动模式');
     };
     marker.on('click', () => arm(!armed));
     marker.on('dragend', () => {
       const { lat, lng } = marker.getLatLng();
-      arm(false);
       options.onDrop?.(lat, lng);
+      // The browser reports a click when the mouse is let go. It is no click on the marker while that can be dragged.
+      after(0, () => arm(false, false));
     });
     return arm;
   },

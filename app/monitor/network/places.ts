@@ -3,7 +3,6 @@ import { positionOf } from '../../core/junction/positions.ts';
 import { on } from '../../core/kit/events.ts';
 import { html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
-import { changed } from '../../core/kit/views.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import { itCycle } from '../../core/model/line-model.ts';
 import type { LiveContext, LiveMarkerOptions, LiveState } from '../../core/model/live.ts';
@@ -110,8 +109,7 @@ function goLive(place: Place): void {
 }
 
 function moveSpot({ entry, name }: MonitorFreeSpot, lat: number, lng: number): void {
-  Object.assign(entry.plan!, { lat, lng });
-  changed('archive');
+  qv.qvJunctionMoves(entry, { lat, lng });
   qv.showToast(`单点路口「${name}」位置已更新`);
 }
 

@@ -7,7 +7,7 @@ import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts'
 import { reasonOf } from '../../core/kit/reasons.ts';
 import { define, expose, qv, survived } from '../../core/kit/registry.ts';
 import { inSlices } from '../../core/kit/time.ts';
-import { changed, followMoment, shows } from '../../core/kit/views.ts';
+import { followMoment, shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import type { LiveContext, LiveState } from '../../core/model/live.ts';
@@ -218,9 +218,7 @@ function arterialSites(entries: JunctionSet<ArchiveEntry>): Site[] {
 }
 
 function moveEntry(entry: ArchiveEntry, lat: number, lng: number): void {
-  // The map reads the design's position, the list the entry's own.
-  for (const record of [entry, entry.plan]) if (record) [record.lat, record.lng] = [lat, lng];
-  changed('archive');
+  qv.qvJunctionMoves(entry, { lat, lng });
   qv.showToast(`路口「${entry.name}」位置已更新`);
 }
 
