@@ -85,6 +85,19 @@ test('a crossing keeps one entry when it is renamed, and when a new arterial is 
     );
   }, CROSSING);
   expect(known).toEqual(['世纪大道与张杨路交叉口', '张杨路与世纪大道交叉口']);
+
+  // An import adds a namesake without a place. It takes another name, and the junction keeps name and entry.
+  const after = await page.evaluate((name) => {
+    const own = qv.state.spotLedger.find((entry) => entry.name === name)!;
+    const twin = { ...structuredClone(own), id: 'twin', lat: null, lng: null };
+    Object.assign(twin.plan!, { lat: null, lng: null });
+    qv.state.spotLedger.push(twin);
+    qv.openSpotFromLedger('twin', null);
+    qv.spotEnsure().name = '甲路口';
+    const [, it] = qv.state.lines[0].intersections;
+    return [qv.spotLedgerSave()?.name, it.name, qv.qvEntryOf(it)?.id === own.id];
+  }, known[0]);
+  expect(after).toEqual(['甲路口', known[0], true]);
 });
 
 test('every view leaves a stranger of the same name its own figures', async ({ open }) => {

@@ -4,6 +4,7 @@ import { positionOf } from '../../core/junction/positions.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import { changed } from '../../core/kit/views.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
@@ -26,16 +27,28 @@ interface HasJunctions {
   intersections: Intersection[];
 }
 
-/** The arterials' junctions take a new name; tells in how many. Others that merely bear the same name keep it. */
-export function renameJunctions({ name: former, lat, lng, roughLL }: NamedPlace, name: string): number {
+/**
+ * The arterials' junctions take a new name; tells in how many. Others that merely bear the same name keep it: with
+ * `entry`, which is still to be renamed, these are also the ones whose entry is another.
+ */
+export function renameJunctions(
+  { name: former, lat, lng, roughLL }: NamedPlace,
+  name: string,
+  entry?: ArchiveEntry | null,
+): number {
   const before = { name: former, lat, lng, roughLL };
-  let count = 0;
-  const rename = ({ intersections }: HasJunctions): void => {
+  const namesakeIn = ({ intersections }: HasJunctions): Intersection | undefined => {
     const it = namesake(intersections, before);
+    const owner = it && entry && entryOfJunction(state.spotLedger, it);
+    return owner && owner !== entry ? undefined : it;
+  };
+  const rename = (record: HasJunctions): void => {
+    const it = namesakeIn(record);
     if (it) it.name = name;
   };
+  let count = 0;
   for (const line of state.lines) {
-    if (!namesake(line.intersections, before)) continue;
+    if (!namesakeIn(line)) continue;
     amendLine(line, rename);
     count++;
   }

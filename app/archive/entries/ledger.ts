@@ -208,9 +208,9 @@ function saveWhole(s: SpotDesign, own: ArchiveEntry | null, res: SpotSolveResult
   }
   settlePlace(s, previous);
   const entry = entryOf(s, res, previous);
+  if (opened.name && opened.name !== name) renameJunctions(opened, name, own);
   store(entry, [previous, named]);
   s.__entry = entry.id;
-  if (opened.name && opened.name !== name) renameJunctions(opened, name);
   changed('archive');
   takeSchemes(s, entry);
   const synced = isTimed(res) ? qv.qvSpotPhasesToLineByName(name, res.phases, s) : 0;

@@ -21,10 +21,10 @@ function saveIdentity(s: SpotDesign, entry: ArchiveEntry): string {
   if (!name) return '路口名称为空';
   const bearer = name !== entry.name && qv.spotLedgerFind(name);
   if (bearer && !isForeign(bearer)) return `已有名为「${name}」的路口档案`;
+  if (opened.name && opened.name !== name) renameJunctions(opened, name, entry);
   const identity = { name, lat: s.lat, lng: s.lng, sub: s.sub };
   Object.assign(entry, identity);
   if (entry.plan) Object.assign(entry.plan, identity, { roughLL: s.roughLL });
-  if (opened.name && opened.name !== name) renameJunctions(opened, name);
   if (page.__qvOptFromLedgerId === entry.id) page.__qvOptFromLedgerName = name;
   return '';
 }

@@ -22,7 +22,13 @@ import {
   qvSyncPeriodsToSchemes,
 } from '../schemes/period-schemes.ts';
 import { ownScheme, qvPeriodWindow } from '../schemes/schemes.ts';
-import { isSameJunction, isSamePlace, type NamedPlace, namesake } from '../sync/same-junction.ts';
+import {
+  entryOfJunction,
+  isSameJunction,
+  isSamePlace,
+  type NamedPlace,
+  namesake,
+} from '../sync/same-junction.ts';
 import { openWizard } from './open-wizard.ts';
 import { currentPeriod, designIn, periodTotal, solvePeriod } from './wizard-periods.ts';
 import { designChanged, planOf, writeInfo, writePeriods } from './wizard-save.ts';
@@ -101,12 +107,14 @@ function makeEntry(w: ArchWizState): string[] | null {
  * Arterials' junctions that an entry would leave behind go along: so far from it, they would pass for others of its name.
  * Tells how many.
  */
-function moveJunctions(before: NamedPlace, { name, lat, lng }: ArchiveEntry): number {
+function moveJunctions(before: NamedPlace, entry: ArchiveEntry): number {
+  const { name, lat, lng } = entry;
   if (typeof lat !== 'number' || typeof lng !== 'number') return 0;
   let count = 0;
   for (const line of state.lines) {
     const it = namesake(line.intersections, { ...before, name });
     if (!it || isSamePlace(it, { lat, lng })) continue;
+    if ((entryOfJunction(state.spotLedger, it) ?? entry) !== entry) continue;
     qv.qvJunctionMoved(it, line, lat, lng);
     qv.toastAlso(`「${line.name}」中的位置与间距随之更新`);
     count++;
@@ -120,6 +128,7 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; unt
   const plan = planOf(w);
   const timed = designChanged(w, plan);
   const day = JSON.stringify([entry.periods, entry.periodFlow]);
+  let lines = before.name.trim() === w.name ? 0 : renameJunctions(before, w.name, entry);
   writeInfo(entry, w);
   if (w.lat !== null && w.lng !== null) Object.assign(entry, { lat: w.lat, lng: w.lng });
   const untimed = writeDay(entry, w);
@@ -130,7 +139,6 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; unt
   // The first step has asked where it lies.
   delete own.roughLL;
   if (w.periods.length === 1) Object.assign(own, lanesWithFlowsOf(own, plan));
-  let lines = before.name.trim() === name ? 0 : renameJunctions(before, name);
   lines += moveJunctions(before, entry);
   const res = timed ? solveAsSet({ ...own }) : null;
   if (isTimed(res)) {
