@@ -110,11 +110,15 @@ test('a refused entry gives way to what counts, and a save times the lanes as th
     qv.spotOpenCalc();
     const s = qv.spotEnsure();
     s.name = '杨高中路与金海路';
+    const lanes = () => document.querySelectorAll('#spotDiagram .sp-lane-ic').length;
+    const drawn = lanes();
+    // Who may edit sees each edit, also without the right to calculate.
+    qv.spotAddLane('N');
     const before = qv.spotSolveOf(s).Cact;
-    // As if a lane had been edited, whose recalculation was refused.
     s.manualC = 110;
-    return { before, now: qv.spotSolveOf(s).Cact, kept: qv.spotLedgerSave()?.C };
+    return { added: lanes() - drawn, before, now: qv.spotSolveOf(s).Cact, kept: qv.spotLedgerSave()?.C };
   });
+  expect(saved.added).toBe(1);
   expect(saved.now).not.toBe(saved.before);
   expect(saved.kept).toBe(saved.now);
 

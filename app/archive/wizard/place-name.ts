@@ -71,8 +71,8 @@ const operations = {
     const request = ++w.geoSeq;
     qv.archWizGeoTip(html`正在按位置识别路名…`);
     qv.qvAmapRegeoName(lat, lng, (name, error) => {
-      // Only the last question's answer counts, and only for the place that it was asked about.
-      if (openWizard() !== w || w.geoSeq !== request || w.lat !== lat || w.lng !== lng) return;
+      // Only the last question's answer counts, for the place that it was asked about, and until the name is confirmed.
+      if (openWizard() !== w || w.geoSeq !== request || w.lat !== lat || w.lng !== lng || w.step > 2) return;
       if (error) {
         const reason = Object.hasOwn(ERRORS, error) ? ERRORS[error] : error;
         qv.archWizGeoTip(html`高德接口返回「${reason}」，暂时无法自动取路名。${askKey}`, 'warn');

@@ -3,7 +3,6 @@ import { byId } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { oncePerFrame } from '../../core/kit/time.ts';
 import { page } from '../../core/work/page.ts';
-import { allowed } from '../../shell/rights.ts';
 import { CENTRE } from '../drawing/kerbs.ts';
 
 /** Index of the approach that is being turned. */
@@ -32,8 +31,6 @@ const operations = {
   /** Turns a custom approach with the pointer until the button is released. */
   spotBindCustomDrag(start: Event, index: number): void {
     start.preventDefault();
-    // Asked here once: while the pointer moves, nobody wants to hear of it again.
-    if (!allowed('spot', 'btn', '计算单点配时')) return;
     __spotDrag = index;
     const redraw = oncePerFrame(() => __spotDrag !== null && page.__spotRes && qv.spotShow());
     const move = (e: MouseEvent): void => {
@@ -55,7 +52,7 @@ const operations = {
     };
     const release = (): void => {
       end();
-      qv.spotCalc();
+      qv.spotShow();
     };
     addEventListener('mousemove', move);
     addEventListener('mouseup', release);

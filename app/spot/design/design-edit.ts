@@ -19,9 +19,9 @@ const MIN_APPROACHES = 2;
 /** Approaches closer than this, in degrees, are one. */
 const SAME_DIRECTION = 3;
 
-/** Solves and draws the design after an edit by the user. */
+/** Solves and draws the design after an edit. Whoever may edit sees what comes of it, also without the right to calculate. */
 export function edited(): void {
-  qv.spotCalc();
+  qv.spotShow();
 }
 
 export function laneAt(ref: ArmRef, index: number): SpotLane | null {

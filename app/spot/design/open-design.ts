@@ -39,8 +39,8 @@ const operations = {
   },
 
   /**
-   * Solves and draws the open design. Opening a junction comes here directly; what the user calculates or edits
-   * goes through `spotCalc`, which asks for the right to do so.
+   * Solves and draws the open design, after it was opened or edited. What the user calculates goes through `spotCalc`,
+   * which asks for the right to do so.
    */
   spotShow(): void {
     if (!qv.spotOn()) return;

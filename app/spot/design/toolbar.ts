@@ -125,7 +125,7 @@ const operations = {
   /** Whoever presses the button wants to see the results. */
   spotCalcFromUI(isAsked = false): void {
     qv.spotPullParams();
-    edited();
+    qv.spotCalc();
     if (isAsked) revealResults();
   },
 
