@@ -9,12 +9,15 @@ import { plainText, readManual } from './source.ts';
 const file = (path: string): URL => new URL(`./${path}`, import.meta.url);
 const read = (path: string): string => readFileSync(file(path), 'utf8');
 
-const blocks = readManual(
-  readdirSync(file('text'))
-    .sort()
-    .map((name) => read(`text/${name}`))
-    .join('\n\n'),
-);
+const source = readdirSync(file('text'))
+  .sort()
+  .map((name) => read(`text/${name}`))
+  .join('\n\n');
+const blocks = readManual(source);
+
+test('the text reads the same with the line ends of Windows', () => {
+  expect(readManual(source.replaceAll('\n', '\r\n'))).toEqual(blocks);
+});
 
 test('the manual has every chapter that help links to, its pictures, and names this version', () => {
   const chapters = blocks.filter((part) => part.kind === 'chapter');

@@ -42,7 +42,9 @@ const rowOf = (line: string): string[] =>
 export const plainText = (runs: Runs): string =>
   runs.map(({ text, look }) => (look === 'label' ? `「${text}」` : text)).join('');
 
-export function readManual(source: string): Block[] {
+export function readManual(written: string): Block[] {
+  // Editors and copies of the folder may have brought Windows' line ends.
+  const source = written.replaceAll('\r\n', '\n');
   const ids = new Map<string, string>();
   for (const line of source.split('\n')) {
     const [, number, name] = HEADING.exec(line) ?? [];
