@@ -131,3 +131,12 @@ pageTest('the page reaches the tables from its first start', async ({ open }) =>
   });
   expect(rows).toEqual([{ name: '交警支队' }]);
 });
+
+pageTest('a data file that can’t be opened is said as such at the gate', async ({ open }) => {
+  mkdirSync(join(folder, 'blocked', 'cloud.db'), { recursive: true });
+  const { url } = await start('serve', 'blocked', {});
+  const { page } = await open({ signedOut: true, config: { cloudUpstream: url } });
+  await expect
+    .poll(() => page.locator('#qvGateNotice').innerText())
+    .toContain('数据文件无法打开，' + join(folder, 'blocked', 'cloud.db'));
+});

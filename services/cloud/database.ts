@@ -1,6 +1,5 @@
 /** The service's tables in one SQLite file. Everything that is said to the database library stands here. */
 import { closeSync, openSync } from 'node:fs';
-import type { Database } from 'libsql';
 import {
   CLOUD_TABLES,
   type ColumnType,
@@ -12,6 +11,28 @@ import type { Filter, TableQuery } from './query.ts';
 
 type Row = Record<string, unknown>;
 type Stored = string | number | null;
+
+/** What both libraries have in common. */
+interface Database {
+  exec(sql: string): unknown;
+  prepare(sql: string): { all(...values: Stored[]): unknown[]; run(...values: Stored[]): unknown };
+  close(): unknown;
+}
+type Library = new (file: string) => Database;
+
+/** Node's own SQLite needs nothing installed; older versions of Node have none, and take the package. */
+async function findLibrary(): Promise<Library> {
+  const { emitWarning } = process;
+  // Node calls its module experimental, in English, on the console of whoever runs a unit's service.
+  process.emitWarning = () => {};
+  try {
+    const own = process.getBuiltinModule('node:sqlite') as { DatabaseSync: Library } | undefined;
+    if (own) return own.DatabaseSync;
+  } finally {
+    process.emitWarning = emitWarning;
+  }
+  return (await import('libsql')).default;
+}
 
 const SQL_TYPES = { text: 'text', json: 'text', bool: 'integer' };
 
@@ -47,18 +68,37 @@ function makeTable(database: Database, name: string, { key, indexed = [], column
   const names = Object.keys(columns).sort((a, b) => isDocument(a) - isDocument(b));
   const fields = names.map((column) => field(column) + (column === key ? ' not null primary key' : ''));
   database.exec(`create table if not exists ${quoted(name)} (${list(fields)})`);
-  const present = database.prepare('select name from pragma_table_info(?)').raw().all(name).flat();
+  const present = database.prepare('select name from pragma_table_info(?)').all(name) as { name: string }[];
   for (const column of names)
-    if (!present.includes(column)) database.exec(`alter table ${quoted(name)} add column ${field(column)}`);
+    if (!present.some((field) => field.name === column))
+      database.exec(`alter table ${quoted(name)} add column ${field(column)}`);
   for (const column of indexed)
     database.exec(
       `create index if not exists ${quoted(`${name}_${column}`)} on ${quoted(name)} (${quoted(column)})`,
     );
 }
 
+/** SQLite's numbers for what can be told apart; the package gives their names. */
+const FAILURES: Readonly<Record<number, string>> = {
+  5: 'SQLITE_BUSY',
+  6: 'SQLITE_LOCKED',
+  11: 'SQLITE_CORRUPT',
+  13: 'SQLITE_FULL',
+  26: 'SQLITE_NOTADB',
+};
+
 /** What the user can do something about, in words. */
 function explained(error: unknown, file: string): unknown {
-  const { code = '', message = '' } = error as { code?: string; message?: string };
+  if (error instanceof Problem) return error;
+  const {
+    code: given = '',
+    errcode = 0,
+    message = '',
+  } = error as Record<'code' | 'message', string> & {
+    errcode?: number;
+  };
+  // The higher bits tell more than is needed here.
+  const code = given === 'ERR_SQLITE_ERROR' ? (FAILURES[errcode & 0xff] ?? 'SQLITE_ERROR') : given;
   if (code === 'SQLITE_FULL' || code === 'ENOSPC')
     return new Problem(507, 'disk_full', '数据服务所在磁盘已满，未能保存');
   if (code.startsWith('SQLITE_BUSY') || code.startsWith('SQLITE_LOCKED'))
@@ -68,6 +108,19 @@ function explained(error: unknown, file: string): unknown {
   if (code.startsWith('SQLITE_'))
     return new Problem(500, 'database', `数据文件读写失败（${message}）：${file}`);
   return error;
+}
+
+/** Why the tables can't be had at all. */
+function unopened(error: unknown, file: string): Problem {
+  const known = explained(error, file);
+  if (known instanceof Problem) return known;
+  const { code = '', message = String(error) } = error as { code?: string; message?: string };
+  const why = /^(EACCES|EPERM|EROFS)$/.test(code)
+    ? `没有读写权限：${file}`
+    : /^(ERR_DLOPEN|ERR_MODULE|MODULE)_/.test(code)
+      ? `当前的 Node ${process.versions.node} 在本机缺少数据库组件，请改用 Node 22.13 或更新的版本`
+      : `${file}（${message}）`;
+  return new Problem(500, 'unopened', `数据文件无法打开，${why}`);
 }
 
 export class CloudDatabase {
@@ -81,17 +134,17 @@ export class CloudDatabase {
 
   static async open(file: string): Promise<CloudDatabase> {
     try {
-      // Asked for when it is needed: the program also starts where the library has no binary.
-      const { default: Library } = await import('libsql');
+      // Asked for when it is needed: the program also starts where there is none.
+      const Library = await findLibrary();
       // Password hashes are for this user's eyes; the library's own files beside it follow suit.
       closeSync(openSync(file, 'a', 0o600));
-      const database = new Library(file, { timeout: 5000 });
-      // A row that was confirmed is on the disk.
-      database.exec('pragma journal_mode = wal; pragma synchronous = full');
+      const database = new Library(file);
+      // Other programs may use the file. A row that was confirmed is on the disk.
+      database.exec('pragma busy_timeout = 5000; pragma journal_mode = wal; pragma synchronous = full');
       for (const [name, table] of Object.entries(CLOUD_TABLES)) makeTable(database, name, table);
       return new CloudDatabase(file, database);
     } catch (error) {
-      throw explained(error, file);
+      throw unopened(error, file);
     }
   }
 
@@ -111,8 +164,11 @@ export class CloudDatabase {
         work();
         this.database.exec('commit');
       } catch (error) {
-        // A full disk has ended the transaction already.
-        if (this.database.inTransaction) this.database.exec('rollback');
+        try {
+          this.database.exec('rollback');
+        } catch {
+          // A full disk has ended the transaction already.
+        }
         throw error;
       }
     });
@@ -128,11 +184,10 @@ export class CloudDatabase {
     return this.guarded(() => {
       const found = this.database
         .prepare(sql)
-        .raw()
-        .all(...bound(query.filters), query.limit ?? -1, query.offset) as Stored[][];
+        .all(...bound(query.filters), query.limit ?? -1, query.offset) as Record<string, Stored>[];
       const rows = found.map(
         (row) =>
-          `{${query.columns.map((name, i) => `${JSON.stringify(name)}:${toJson(row[i], types[name])}`).join(',')}}`,
+          `{${query.columns.map((name) => `${JSON.stringify(name)}:${toJson(row[name], types[name])}`).join(',')}}`,
       );
       return { rows: `[${rows.join(',')}]`, count: rows.length };
     });
