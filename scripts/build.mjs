@@ -1,8 +1,9 @@
 // Builds the page into build/app and the desktop host beside it. Skipped when nothing has changed.
 import { createHash } from 'node:crypto';
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, join, relative, sep } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
+import { fail } from './fail.mjs';
 
 export const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 const out = join(root, 'build');
@@ -11,7 +12,7 @@ const stamp = join(out, '.stamp');
 /** Scripts that run before the page's module and block it: each a file of its own. */
 const CLASSIC = { theme: 'app/shell/theme-script.ts', 'seed-loader': 'app/core/work/seed-loader.ts' };
 /** What Node runs: the program with its window, the server alone, and the data service of a unit. */
-const HOST = ['main', 'serve', 'cloud'];
+const HOST = ['main', 'serve', 'cloud', 'shell/find-browser'];
 /** Folders that the page serves as they are. */
 const STATIC = ['data'];
 /** Files of packages that the page fetches when it needs them. */
@@ -29,13 +30,31 @@ function sourceHash() {
       const child = join(path, entry.name);
       if (entry.isDirectory()) visit(child);
       else if (!entry.name.endsWith('.test.ts'))
-        hash.update(child.slice(root.length)).update(readFileSync(child));
+        hash.update(relative(root, child).replaceAll(sep, '/')).update(readFileSync(child));
     }
   };
   for (const dir of ['app', 'host', 'services']) visit(join(root, dir));
   for (const file of ['package-lock.json', 'scripts/build.mjs', 'scripts/manual/write.ts'])
     hash.update(readFileSync(join(root, file)));
   return hash.digest('hex');
+}
+
+/** All but the map tiles that somebody has laid ready for the page. */
+function clear() {
+  try {
+    mkdirSync(out, { recursive: true });
+    // First, so that half a build counts as none.
+    writeFileSync(stamp, '');
+  } catch ({ message }) {
+    fail(`程序需要重新生成，但其文件夹不可写：${root}\n请把它移到自己的目录下再启动。（${message}）`);
+  }
+  const remove = (folder, kept) => {
+    if (!existsSync(folder)) return;
+    for (const name of readdirSync(folder))
+      if (name !== kept) rmSync(join(folder, name), { recursive: true, force: true });
+  };
+  remove(out, 'app');
+  remove(join(out, 'app'), 'tiles');
 }
 
 /** Makes one file that Node can run of a TypeScript module and what it imports; gives its path. */
@@ -50,7 +69,9 @@ export async function bundleForNode(entry, file) {
       outDir: dirname(file),
       emptyOutDir: false,
       target: 'node20',
-      rolldownOptions: { output: { entryFileNames: basename(file) } },
+      rolldownOptions: {
+        output: { entryFileNames: basename(file), format: file.endsWith('.cjs') ? 'cjs' : 'es' },
+      },
     },
   });
   return file;
@@ -62,8 +83,7 @@ export async function build({ quiet = true, manual = true } = {}) {
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === hash) return out;
   const { build: bundle } = await import('vite');
   const common = { configFile: false, logLevel: quiet ? 'error' : 'info' };
-  rmSync(out, { recursive: true, force: true });
-  mkdirSync(out, { recursive: true });
+  clear();
   await bundle({
     ...common,
     root: join(root, 'app'),
@@ -101,7 +121,7 @@ export async function build({ quiet = true, manual = true } = {}) {
   }
   for (const [file, source] of Object.entries(FETCHED))
     cpSync(join(root, 'node_modules', source), join(out, 'app', file));
-  for (const name of HOST) await bundleForNode(`host/${name}.ts`, join(out, `${name}.js`));
+  for (const name of HOST) await bundleForNode(`host/${name}.ts`, join(out, `${basename(name)}.js`));
   if (!manual) return out;
   const writer = await bundleForNode('scripts/manual/write.ts', join(root, '.cache', 'manual', 'write.js'));
   const { writeManual } = await import(`${pathToFileURL(writer)}?${hash}`);

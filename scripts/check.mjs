@@ -1,6 +1,7 @@
 // Type check and lint: `npm run check`.
+import { fail } from './fail.mjs';
 import { check } from './run.mjs';
-import { ensurePackages, fail } from './setup.mjs';
+import { ensurePackages } from './setup.mjs';
 
 ensurePackages();
 const failed = await check();

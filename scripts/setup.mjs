@@ -4,10 +4,25 @@ import { existsSync, lstatSync, readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { bundleForNode, root } from './build.mjs';
+import { build, root } from './build.mjs';
+import { fail } from './fail.mjs';
+import { npm } from './npm.mjs';
 
 const modules = join(root, 'node_modules');
 const packagesOf = (file) => JSON.parse(readFileSync(file, 'utf8')).packages;
+
+let library;
+/** Which C library Linux has here. */
+const libraryHere = () => {
+  library ??= process.report.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl';
+  return library;
+};
+
+/** Whether this computer takes a package that is made for some systems only. */
+const isMeant = ({ os, cpu, libc }) =>
+  (!os || os.includes(process.platform)) &&
+  (!cpu || cpu.includes(process.arch)) &&
+  (!libc || libc.includes(libraryHere()));
 
 /** Whether every package stands there in the version that the lock file names. */
 function packagesComplete() {
@@ -15,25 +30,23 @@ function packagesComplete() {
   if (!existsSync(installed)) return false;
   const present = packagesOf(installed);
   return Object.entries(packagesOf(join(root, 'package-lock.json'))).every(
-    ([path, { version, optional }]) => path === '' || optional || present[path]?.version === version,
+    ([path, wanted]) =>
+      path === '' || (wanted.optional && !isMeant(wanted)) || present[path]?.version === wanted.version,
   );
 }
 
 export function ensurePackages() {
   const [major, minor] = process.versions.node.split('.').map(Number);
   if (major < 20 || (major === 20 && minor < 19))
-    fail(`Quilvane needs Node 20.19 or newer; this is ${process.version}.`);
+    fail(`Quilvane 需要 Node 20.19 或更新的版本，当前为 ${process.version}。`);
   // A linked folder belongs to another checkout.
   if ((existsSync(modules) && lstatSync(modules).isSymbolicLink()) || packagesComplete()) return;
-  console.log('Installing packages …');
-  const npm = process.env.npm_execpath ?? join(dirname(process.execPath), 'npm');
-  const [command, args] = /\.c?js$/.test(npm) ? [process.execPath, [npm]] : [npm, []];
-  const { status } = spawnSync(command, [...args, 'ci'], {
-    cwd: root,
-    stdio: ['ignore', 'inherit', 'inherit'],
-    shell: process.platform === 'win32' && command !== process.execPath,
-  });
-  if (status !== 0) fail('The packages could not be installed.');
+  console.log('正在安装所需的软件包，可能需要几分钟 …');
+  try {
+    npm('未能安装所需的软件包', ['ci'], root);
+  } catch ({ message }) {
+    fail(message);
+  }
 }
 
 const works = (command, ...args) => spawnSync(command, args, { encoding: 'utf8' });
@@ -44,8 +57,8 @@ const SYSTEM = {
     label: 'Chromium, Chrome or Edge',
     debian: ['chromium'],
     async present() {
-      const file = await bundleForNode('host/shell/find-browser.ts', join(root, '.cache', 'find-browser.js'));
-      return (await import(pathToFileURL(file).href)).findBrowser() !== null;
+      const { findBrowser } = await import(pathToFileURL(join(await build(), 'find-browser.js')).href);
+      return findBrowser() !== null;
     },
   },
   fonts: {
@@ -84,11 +97,6 @@ export async function ensureSystem(...names) {
     apt('install', '-y', '--no-install-recommends', ...packages);
   }
   return (await missing()).map((part) => part.label);
-}
-
-export function fail(message) {
-  console.error(message);
-  process.exit(1);
 }
 
 /** Path of the script behind a package's command, so that Node runs it on every system alike. */

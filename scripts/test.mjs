@@ -3,8 +3,9 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { root } from './build.mjs';
+import { fail } from './fail.mjs';
 import { check, run } from './run.mjs';
-import { ensurePackages, ensureSystem, fail } from './setup.mjs';
+import { ensurePackages, ensureSystem } from './setup.mjs';
 
 ensurePackages();
 const missing = await ensureSystem('browser', 'fonts', 'display');
