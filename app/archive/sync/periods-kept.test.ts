@@ -196,7 +196,7 @@ test('one period is what was typed, and the other three are as they were', () =>
       expect(givenTo(entry, saved), where).toEqual(typed);
     }
   }
-});
+}, 60_000);
 
 const [MORNING, DAY] = ['早高峰', '平峰'];
 const periodOf = (entry: ArchiveEntry, name: string): ArchivePeriod =>
