@@ -71,7 +71,12 @@ test('the phase table of an entry shows what runs, whatever phases were stored b
     ],
   };
   const schemes = [{ name: '全天', start: '00:00', end: '23:59', C: 60 }];
-  const entry = { id: 'a', name: '甲', city: '上海市', plan, schemes, tplSeeded: true };
+  // No period bears the plan's name: the chart shows the traffic of the one at this moment.
+  const periods = [
+    { name: '未用', start: '09:00', end: '09:00' },
+    { name: '整日', start: '00:00', end: '23:59' },
+  ];
+  const entry = { id: 'a', name: '甲', city: '上海市', plan, schemes, periods, tplSeeded: true };
   const { page } = await open({ work: { spotLedger: [entry] } });
   await page.evaluate(show, 'archive');
   await page.locator('#archTable').getByRole('button', { name: '甲' }).click();
@@ -80,6 +85,7 @@ test('the phase table of an entry shows what runs, whatever phases were stored b
   const C = times.reduce((sum, time) => sum + Number.parseInt(time, 10), 0);
   expect(await detail.locator('.ad-figures').innerText()).toContain(`${C} s`);
   expect(await detail.locator('.arch-bar .ph-seg').count()).toBe(times.length);
+  expect(await detail.locator('#archDetailPeriod').innerText()).toBe('整日');
 });
 
 test('an entry is deleted only after a question', async ({ open }) => {

@@ -12,7 +12,7 @@ import { isForeign } from '../entries/own-entries.ts';
 import { archTypeLabel } from '../entries/regions.ts';
 import { archPhaseCell } from '../list/phase-cell.ts';
 import { isOutdated } from '../schemes/period-schemes.ts';
-import { archSchemeCoversAllDay, planAt } from '../schemes/running.ts';
+import { archSchemeCoversAllDay, periodCovering, planAt } from '../schemes/running.ts';
 import { clockText, spotSchemeDayLabel } from '../schemes/windows.ts';
 import { OUTDATED } from '../timing/period-cards.ts';
 
@@ -40,16 +40,26 @@ export function chartNames({ periods, schemes }: ArchiveEntry): string[] {
   return items.length ? items.map(({ name }) => name || '默认') : ['默认'];
 }
 
-/** The running plan's name. While an arterial runs, the traffic is still that of the junction's own period. */
+/** What the chart says of the flows of the junction's own design. */
+const OWN_FLOWS = '路口设计';
+
+/**
+ * Whose traffic the chart shows: the running plan's, that of the junction's own plan while an arterial runs, else that of
+ * the period at this moment.
+ */
 export function followedName(entry: ArchiveEntry): string {
   const names = chartNames(entry);
   const running = [qv.archRunningScheme(entry)?.name, planAt({ schemes: entry.schemes }, null).name];
-  return running.find((name) => name && names.includes(name)) ?? names[0];
+  const named = running.find((name) => name && names.includes(name));
+  if (named || !entry.periods?.length) return named ?? names[0];
+  return periodCovering(entry.periods)?.name || OWN_FLOWS;
 }
 
 export function drawings(entry: ArchiveEntry, flowPeriod: string | undefined, shown: string): Markup {
-  const choices = chartNames(entry).map(
-    (name) => html`<option${flag('selected', name === shown)}>${name}</option>`,
+  const names = chartNames(entry);
+  const choices = [...names, ...(names.includes(OWN_FLOWS) ? [] : [OWN_FLOWS])].map(
+    (name) =>
+      html`<option${flag('selected', name === shown)}${flag('hidden', !names.includes(name))}>${name}</option>`,
   );
   const tag = flowPeriod && html` <span class="tag">${flowPeriod}</span>`;
   return html`<div class="ad-pair">

@@ -61,14 +61,13 @@ const operations = {
     });
   },
 
-  /** Draws the flows of a period. A name that no period bears stands for the first one that has flows. */
+  /** Draws the flows of a period. For a name that no period bears, these are the flows of the junction's design. */
   archDetailFlowRender(entry: ArchiveEntry, name: string, manual?: boolean): void {
     const pick = byId<HTMLSelectElement>('archDetailPeriodPick');
     if (!pick) return;
     if (manual) __adFlowManual = true;
     else pick.value = name;
-    const known = chartNames(entry).includes(name);
-    drawFlow(entry, known ? name : archiveAnyPeriodFlow(entry)?.name, CHART);
+    drawFlow(entry, chartNames(entry).includes(name) ? name : undefined, CHART);
     setText('archDetailPeriod', name);
   },
 

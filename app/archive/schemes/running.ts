@@ -2,9 +2,16 @@
  * What a junction runs at a moment. Every view and every lamp takes its answer from here: a pinned plan, else the
  * arterial, else the junction's own plans, else its design as it stands.
  */
-import type { ArchiveEntry, ManualScheme, TimingScheme } from '../../core/model/archive.ts';
+import type { ArchiveEntry, ArchivePeriod, ManualScheme, TimingScheme } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
-import { clockText, dayRank, spotSchemeCovers, spotSchemeDaysOk, windowLength } from './windows.ts';
+import {
+  clockText,
+  dayRank,
+  type SchemeWindow,
+  spotSchemeCovers,
+  spotSchemeDaysOk,
+  windowLength,
+} from './windows.ts';
 
 type Pinned = Pick<ArchiveEntry, 'schemes' | 'manualScheme'>;
 export type Timed = Pinned & Pick<ArchiveEntry, 'standalone'>;
@@ -22,8 +29,17 @@ export function archManualScheme({ schemes, manualScheme }: Pinned): TimingSchem
   return (manualScheme && schemes?.find((s) => archSchemeKey(s) === manualScheme.key)) || null;
 }
 
-const covers = (scheme: TimingScheme, at: Date): boolean =>
+const covers = (scheme: SchemeWindow, at: Date): boolean =>
   spotSchemeCovers(scheme, clockText(at)) && spotSchemeDaysOk(scheme, at);
+
+/** The period of a junction's day that holds a moment; of several, the one that takes precedence as a scheme would. */
+export function periodCovering(
+  periods: readonly ArchivePeriod[] = [],
+  at = new Date(),
+): ArchivePeriod | undefined {
+  const held = periods.filter((period) => covers(period, at));
+  return held.sort((a, b) => dayRank(a) - dayRank(b) || windowLength(a) - windowLength(b))[0];
+}
 
 /** A period that was never solved has a scheme without a timing. */
 export const hasTiming = ({ C, phases }: TimingScheme): boolean => num(C) > 0 || !!phases?.length;
