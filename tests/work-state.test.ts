@@ -206,6 +206,13 @@ test("two windows on one work state keep each other's edits", async ({ open }) =
       .poll(() => page.evaluate(() => qv.state.lines[0].intersections.map((it) => it.roadWidth)))
       .toEqual([30, 44, 44, 30, 30]);
 
+  // One design, open in both and not saved yet.
+  for (const page of [one, two]) await page.evaluate(() => qv.openIntersectionSpot('line-yanggao', 0));
+  await one.evaluate(() => {
+    qv.spotEnsure().manualC = 111;
+  });
+  await expect.poll(() => two.locator('#spotManualC').inputValue()).toBe('111');
+
   // Until the editor of one closes, the other doesn't fit to the cycle what is typed there.
   const typed = (page: Page) => page.evaluate(() => qv.state.lines[0].intersections[0].phases[0].time);
   await one.evaluate(() => {

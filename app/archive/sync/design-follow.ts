@@ -23,7 +23,10 @@ const operations = {
     const before = JSON.stringify(entry);
     const { id, name, lat, lng } = entry ?? {};
     const untouched = !!entry && !qv.qvSpotDirty();
+    const design = JSON.stringify(state.spot);
     return () => {
+      // Another window has the same design open, and what is edited there counts here too.
+      if (state.spot && JSON.stringify(state.spot) !== design) qv.renderSpot();
       const now = entry && state.spotLedger.find((other) => other.id === id);
       if (!now || JSON.stringify(now) === before) return;
       if (untouched && !qv.qvSpotDirty()) {
