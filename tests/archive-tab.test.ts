@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { readWorkbook } from '../app/archive/workbook/workbook-read.ts';
 import { spotDefault } from '../app/core/junction/design.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { expect, test } from './support.ts';
+import { expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
 
@@ -90,13 +90,19 @@ test('the phase table of an entry shows what runs, whatever phases were stored b
 
 test('an entry is deleted only after a question', async ({ open }) => {
   const named = (id: string, name: string) => ({ id, name, city: '上海市' });
-  const { page } = await open({ work: { spotLedger: [named('a', '<b>甲</b>'), named('b', '乙')] } });
+  const junction = { name: '<b>甲</b>', lat: 31.2, lng: 121.5 };
+  const lines = [
+    { ...WORK_STATE.lines[0], intersections: [junction, { ...junction, name: '丙', lng: 121.51 }] },
+  ];
+  const { page } = await open({ work: { lines, spotLedger: [named('a', '<b>甲</b>'), named('b', '乙')] } });
   await page.evaluate(show, 'archive');
   const rows = page.locator('#archTable tbody tr');
   const question = page.getByRole('dialog', { name: '删除路口档案' });
   for (const answer of ['取消', '删除']) {
     await rows.first().getByRole('button', { name: '删除' }).click();
-    expect(await question.textContent()).toContain('确定删除路口「<b>甲</b>」的档案？');
+    const asked = await question.textContent();
+    for (const text of ['确定删除路口「<b>甲</b>」的档案？', '全天按干线「杨高中路」的配时运行'])
+      expect(asked).toContain(text);
     await question.getByRole('button', { name: answer }).click();
   }
   await expect.poll(() => rows.count()).toBe(1);

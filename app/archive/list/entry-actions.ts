@@ -10,6 +10,7 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { isForeign } from '../entries/own-entries.ts';
+import { namesake } from '../sync/same-junction.ts';
 
 /** So long may a message wait for the service. */
 const PATIENCE_MS = 3000;
@@ -33,6 +34,14 @@ function holdings({ periods, schemes }: ArchiveEntry): string {
   return parts.filter(Boolean).join('、');
 }
 
+/** Its arterials go on with the junction, but none of the plans that are deleted will take its hours from them. */
+function runsWithout(entry: ArchiveEntry): string {
+  const line = state.lines.find(({ intersections }) => namesake(intersections, entry));
+  const it = line && namesake(line.intersections, entry);
+  if (!it) return '';
+  return `删除后，该路口全天按干线「${qv.qvGoverningPlace(it, line).line.name}」的配时运行。`;
+}
+
 /** Deletes an entry after asking. Those of others only leave the user's list. */
 function remove(id: string, mayDelete: () => boolean): void {
   const entry = state.spotLedger.find((e) => e.id === id);
@@ -46,7 +55,9 @@ function remove(id: string, mayDelete: () => boolean): void {
   ask(
     'archDeleteModal',
     '删除路口档案',
-    html`<p>确定删除路口「${entry.name}」的档案？该操作不可恢复。</p><p class="tip">一并删除：${holdings(entry)}。干线中的同一路口不受影响。</p>`,
+    html`<p>确定删除路口「${entry.name}」的档案？该操作不可恢复。</p><p class="tip">一并删除：${holdings(entry)}。${runsWithout(entry)}${
+      entry.__shared && '该档案已共享，其他用户也将不能再使用它。'
+    }</p>`,
     html`<button type="button" class="btn danger"${on('click', 'archiveDeleteDo', id)}>删除</button>`,
   );
 }
