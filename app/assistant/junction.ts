@@ -1,4 +1,5 @@
 /** One junction of the workspace in figures, for the model and for answers without one. */
+import { designOf } from '../archive/entries/ledger.ts';
 import { archTypeLabel } from '../archive/entries/regions.ts';
 import { archPeriodArmList, hasLanes } from '../archive/periods/approaches.ts';
 import { type HcmResult, spotHcm } from '../core/junction/delay.ts';
@@ -35,7 +36,8 @@ interface Timing {
 /** What runs now. The load is that of the junction's own design, as in 单点评价. */
 function timingOf(entry: ArchiveEntry): Timing {
   const { name: plan, C, phases } = qv.qvRunsNow(entry);
-  const res = hasLanes(entry.plan) && tolerate('junction', () => spotSolveOf(structuredClone(entry.plan!)));
+  const design = designOf(entry);
+  const res = hasLanes(design) && tolerate('junction', () => spotSolveOf(design));
   const hcm = res && res.phases.length > 0 ? spotHcm(res) : null;
   const list = phases.list.map(({ name, k, time }) => ({ name: name || phaseLabel(k), time }));
   return { plan, C, phases: list, hcm: hcm?.invalid ? null : hcm };

@@ -1,11 +1,13 @@
 /** Lets the user say which of an entry's plans runs, in place of the clock. */
+import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { isForeign } from '../entries/own-entries.ts';
-import { archSchemeCoversAllDay, pinOf } from '../schemes/running.ts';
+import { whyUntimed } from '../schemes/period-schemes.ts';
+import { archSchemeCoversAllDay, hasTiming, pinOf } from '../schemes/running.ts';
 
 /** The entry, if the user may change it; else tells why not. */
 function editable(id: string, refusal: string, label: string): ArchiveEntry | null {
@@ -23,6 +25,12 @@ const operations = {
     const scheme = entry.schemes?.[index];
     if (!scheme) {
       qv.showToast('该配时计划不存在', 'error');
+      return;
+    }
+    if (!hasTiming(scheme)) {
+      const { name = '', snapshot } = scheme;
+      const why = snapshot?.arms ? whyUntimed(solveAsSet({ ...snapshot })) : '尚未配时';
+      qv.showToast(`「${name}」无法启用：${why}`, 'error');
       return;
     }
     const clock = { ...entry, manualScheme: undefined };

@@ -23,15 +23,17 @@ import {
   whyUntimed,
 } from '../schemes/period-schemes.ts';
 import { archManualScheme } from '../schemes/running.ts';
-import { ownScheme, qvPeriodWindow } from '../schemes/schemes.ts';
+import { qvPeriodWindow } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow, type SchemeWindow } from '../schemes/windows.ts';
 import { isOpenJunction, passDesignTo } from '../sync/junction-change.ts';
-import { renewTimes } from '../sync/line-timing.ts';
+import { renewTimes, usesLineTimes } from '../sync/line-timing.ts';
 import { holdPeriods, takeLanes } from '../sync/period-write-back.ts';
 import { entryOfJunction, isSameJunction, type NamedPlace } from '../sync/same-junction.ts';
 import { renameJunctions } from './junction-name.ts';
 import { followEntry, idsOf, isForeign, newEntryId, noteSave } from './own-entries.ts';
 import { type SavedPart, savePart } from './save-part.ts';
+
+const ADOPTED = '沿用干线配时，未写入干线';
 
 /** What a save in the place of somebody else's entry takes over from it. */
 const KEPT_FIELDS = ['schemes', 'periods', 'periodFlow', 'linePhases', 'tplSeeded'] as const;
@@ -98,7 +100,12 @@ function figuresOf(res: SpotSolveResult): Pick<ArchiveEntry, 'C' | 'delay' | 'lo
   return { C: cycleOfResult(res), delay: delay ?? 0, los };
 }
 
-function entryOf(s: SpotDesign, res: SpotSolveResult, previous: ArchiveEntry | null): ArchiveEntry {
+/** `whyUnplanned` tells why the design has no plan of its own that could run. */
+function entryOf(
+  s: SpotDesign,
+  res: SpotSolveResult,
+  previous: ArchiveEntry | null,
+): { entry: ArchiveEntry; whyUnplanned: string } {
   const [lat, lng] = positionOf(s) ?? [null, null];
   const entry: ArchiveEntry = { id: '', name: '' };
   if (previous && isForeign(previous)) copyFields(previous, entry, KEPT_FIELDS);
@@ -124,11 +131,11 @@ function entryOf(s: SpotDesign, res: SpotSolveResult, previous: ArchiveEntry | n
   // Until now its schemes had no other place than the design.
   if (!previous && s.schemes.length) entry.schemes = structuredClone(s.schemes);
   qv.qvEnsureAllDayScheme(entry);
-  if (!isTimed(res)) return entry;
-  putOwnPlan(entry, ownScheme(entry, res.phases.length, qvPeriodWindow()));
+  if (!isTimed(res)) return { entry, whyUnplanned: whyUntimed(res) };
+  const whyUnplanned = putOwnPlan(entry, res);
   entry.ctrlMode = '单点优化';
   if (!archManualScheme(entry)) delete entry.manualScheme;
-  return entry;
+  return { entry, whyUnplanned };
 }
 
 /** Puts the entry in the place of the first of those that it replaces. */
@@ -141,17 +148,21 @@ function store(entry: ArchiveEntry, replaced: readonly (ArchiveEntry | null)[]):
   if (previous) followEntry(previous, entry);
 }
 
-/** The junction's own design, or that of one of its periods, with the times that its arterial has sent. */
-function designOf(entry: ArchiveEntry, period: ArchivePeriod | null | undefined): SpotDesign {
-  const design = period && designOfPeriod(entry, period);
-  const linePhases = entry.linePhases ?? entry.plan!.linePhases;
+/**
+ * The design of a junction, or of one of its periods, as it opens: with what its arterial has sent, and with the times
+ * that the arterial gives now where the design has adopted them. Whoever judges an entry solves this one. It shares its
+ * lanes with the entry: copy it before you change any.
+ */
+export function designOf(entry: ArchiveEntry, period?: ArchivePeriod | null): SpotDesign | undefined {
+  const { plan } = entry;
+  if (!plan) return undefined;
+  const linePhases = entry.linePhases ?? plan.linePhases;
+  const ofPeriod = period && designOfPeriod(entry, period);
+  if (ofPeriod) return { ...ofPeriod, linePhases };
   // Phases of a period's own are no part of the junction's.
-  const own = structuredClone({
-    ...(design || { ...entry.plan!, __archCustomPhases: undefined }),
-    linePhases,
-  });
-  if (linePhases) renewTimes(own, linePhases);
-  return own;
+  const design = { ...plan, __archCustomPhases: undefined, linePhases };
+  renewTimes(design, entry, linePhases, state.lines);
+  return design;
 }
 
 /** The entry that the open design belongs to. Templates share a name until they get their own. */
@@ -170,16 +181,19 @@ function tellPart({ entry, name, notes, refused }: SavedPart, res: SpotSolveResu
 }
 
 /** `synced` arterial junctions have taken the timing over. */
-function tellWhole(entry: ArchiveEntry, res: SpotSolveResult, synced: number): void {
+function tellWhole(entry: ArchiveEntry, res: SpotSolveResult, synced: number, whyUnplanned: string): void {
   const timed = isTimed(res);
+  const adopted = timed && usesLineTimes(entry.plan!) && ADOPTED;
   const alone = entry.standalone ? '单点独立运行，未写入干线' : '干线中暂无同名路口';
-  const lines = synced > 0 ? `已同步到 ${synced} 个干线路口` : alone;
-  const untimed = `${whyUntimed(res)}，${entry.schemes?.length ? '仍按原方案运行' : '暂无可运行的方案'}`;
+  const lines = synced > 0 ? `已同步到 ${synced} 个干线路口` : adopted || alone;
+  const untimed = `${whyUnplanned}，${entry.schemes?.length ? '仍按原方案运行' : '暂无可运行的方案'}`;
   const figures = `周期 ${entry.C}s、${res.phases.length} 相位、服务水平 ${entry.los} 级，${lines}`;
   qv.qvAudit('台账', '保存单点配时', `路口「${entry.name}」：${timed ? figures : untimed}`);
   const text = [
     `已保存到路口台账：${entry.name}${timed ? `（周期 ${entry.C}s · 服务水平 ${entry.los} 级）` : ''}`,
     !timed && untimed,
+    timed && whyUnplanned && `退出干线协调后：${untimed}`,
+    adopted,
     synced > 0 && `已同步到干线 ${synced} 处`,
     outdatedNote(entry),
     isRough(entry) && '尚未定位，暂标在当前地图中心',
@@ -195,7 +209,8 @@ function saveWhole(s: SpotDesign, own: ArchiveEntry | null, res: SpotSolveResult
   const named = name === opened.name ? own : qv.qvEntryOf(s);
   const previous = own ?? named;
   const taken = named !== null && named !== own && !isForeign(named);
-  const scheme = isTimed(res) ? arterialScheme(previous, qvPeriodWindow()) : undefined;
+  const writes = isTimed(res) && !usesLineTimes(s);
+  const scheme = writes ? arterialScheme(previous, qvPeriodWindow()) : undefined;
   const loss = own ? '删除它，连同它的时段和方案' : '用当前设计覆盖它的配时';
   if (!mayReplace(name, taken ? loss : '', scheme)) {
     qv.showToast(`已取消保存，${scheme ? '干线协调方案' : `台账中的「${name}」`}保持不变`, 'error');
@@ -207,15 +222,15 @@ function saveWhole(s: SpotDesign, own: ArchiveEntry | null, res: SpotSolveResult
     delete s.__period;
   }
   settlePlace(s, previous);
-  const entry = entryOf(s, res, previous);
+  const { entry, whyUnplanned } = entryOf(s, res, previous);
   if (opened.name && opened.name !== name) renameJunctions(opened, name, own);
   store(entry, [previous, named]);
   s.__entry = entry.id;
   changed('archive');
   takeSchemes(s, entry);
-  const synced = isTimed(res) ? qv.qvSpotPhasesToLineByName(name, res.phases, s) : 0;
+  const synced = writes ? qv.qvSpotPhasesToLineByName(name, res.phases, s) : 0;
   qv.qvSpotMarkSaved();
-  tellWhole(entry, res, synced);
+  tellWhole(entry, res, synced, whyUnplanned);
   return entry;
 }
 
@@ -266,15 +281,11 @@ const operations = {
     return saveWhole(s, own, res);
   },
 
-  /**
-   * Who controls the open junction is no part of its timing, which waits to be saved: the entry follows at once. While a
-   * scheme is edited, it is that scheme's.
-   */
-  spotLedgerTakeMode(): void {
-    const s = qv.spotEnsure();
-    const entry = s.__scheme ? null : openedEntry(s);
+  /** Who controls the open junction is no part of its timing, which waits to be saved: the entry follows at once. */
+  spotLedgerTakeMode(mode: SpotDesign['ctrlMode']): void {
+    const entry = openedEntry(qv.spotEnsure());
     if (!entry?.plan || isForeign(entry) || !qv.qvPermOk('spot', 'edit')) return;
-    entry.plan.ctrlMode = s.ctrlMode;
+    entry.plan.ctrlMode = mode;
     changed('archive');
   },
 
@@ -284,11 +295,12 @@ const operations = {
     const s = qv.spotEnsure();
     // Whoever asks may hold an earlier record of the period.
     const period = asked && (entry.periods?.find(({ name }) => name === asked.name) ?? asked);
-    const design = designOf(entry, period);
+    const design = designOf(entry, period)!;
     const isOther = !!s.__entry && s.__entry !== entry.id;
     if (isOther || !isOpenJunction(s, entry)) passDesignTo(s, entry, entry);
     takeTiming(s, design);
-    Object.assign(s, { linePhases: design.linePhases, roughLL: design.roughLL, __entry: entry.id });
+    const { linePhases, roughLL } = design;
+    Object.assign(s, { linePhases: structuredClone(linePhases), roughLL, __entry: entry.id });
     takeSchemes(s, entry);
     s.__period = period?.name;
     delete s.__scheme;

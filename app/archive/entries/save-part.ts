@@ -1,11 +1,12 @@
 /** Saves a design that was opened for a period or a plan: into that alone, with the junction's name and place. */
+import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
 import { amendDesign, openedAs } from '../../shell/unsaved.ts';
-import { openedFor, takeTiming } from '../scheme-panel/scheme-design.ts';
+import { openedAlone, openedFor, takeTiming } from '../scheme-panel/scheme-design.ts';
 import { isOwnPlan, takeSchemes } from '../schemes/period-schemes.ts';
 import { writePeriod, writePlan } from '../sync/period-write-back.ts';
 import { renameJunctions } from './junction-name.ts';
@@ -39,14 +40,25 @@ export interface SavedPart {
   refused: boolean;
 }
 
+/** The plan of the junction's own design and that design are one thing, but for what the design has of its arterial. */
+function takeOwnPlan(design: SpotDesign, s: SpotDesign): void {
+  const { ctrlMode, lineTimeMap } = design;
+  takeTiming(design, s);
+  Object.assign(design, { ctrlMode, ...(lineTimeMap && { lineTimeMap }) });
+}
+
 /** Nothing when the design was opened for the junction as a whole. */
-export function savePart(s: SpotDesign, found: ArchiveEntry, res: SpotSolveResult): SavedPart | null {
+export function savePart(s: SpotDesign, found: ArchiveEntry, solved: SpotSolveResult): SavedPart | null {
   if (!openedFor(s, found)) return null;
   const entry = ownEntry(found);
   const { name, period, plan } = openedFor(s, entry)!;
+  // Earlier versions opened periods and plans in the arterial's cycle.
+  const isLocked = s.ctrlMode === 'arterial' && !!openedAlone(s, entry);
+  if (isLocked)
+    amendDesign((design) => Object.assign(design, { ctrlMode: 'standalone', lineTimeMap: undefined }));
+  const res = isLocked ? solveAsSet(s) : solved;
   const why = period ? writePeriod(entry, period, s, res) : writePlan(entry, plan!, s, res);
-  // The plan of the junction's own design and that design are one thing.
-  if (plan && isOwnPlan(plan)) takeTiming(entry.plan!, s);
+  if (plan && isOwnPlan(plan)) takeOwnPlan(entry.plan!, s);
   noteSave(entry);
   const refusal = saveIdentity(s, entry);
   if (entry.planSig) entry.planSig = qv.qvSpotSigOf(entry.plan);

@@ -1,9 +1,9 @@
 /**
  * The design of a period: today's lanes with the period's own flows, timing and phases. Its saved plan adds only what
- * periods have no fields for.
+ * periods have no fields for. It runs only without the arterial, and so it is timed.
  */
 
-import { spotArmRef } from '../../core/junction/design.ts';
+import { spotArmRef, withoutArterial } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
@@ -72,15 +72,15 @@ export function phasesOfPeriod({ phaseMode, customPhases }: ArchivePeriod): Spot
 export function designOfPeriod(entry: Timed, period: ArchivePeriod): SpotDesign | null {
   const plan = archPeriodPlanOf(entry, period);
   if (!plan) return null;
-  const { k, allowOverlap, ovMinDiff, ovMinPhase, __manualGreen, __greensProposed, lineTimeMap } =
+  const { k, allowOverlap, ovMinDiff, ovMinPhase, __manualGreen, __greensProposed } =
     planOfPeriod(entry, period)?.snapshot ?? ({} as Partial<SpotDesign>);
   return {
-    ...plan,
+    ...withoutArterial(plan),
     k: k ?? plan.k,
     allowOverlap: allowOverlap ?? plan.allowOverlap,
     ovMinDiff: ovMinDiff ?? plan.ovMinDiff,
     ovMinPhase: ovMinPhase ?? plan.ovMinPhase,
-    ...structuredClone({ __manualGreen, __greensProposed, lineTimeMap }),
+    ...structuredClone({ __manualGreen, __greensProposed }),
     ...archTimingOf(period, entry.plan),
     algo: period.algo || plan.algo,
     manualC: fixedCycle(period),

@@ -1,6 +1,8 @@
 /** The panel 时段方案 of the open design: saving its timing as schemes, and editing the design of one of them. */
+import { designOf } from '../entries/ledger.ts';
 import './panel.css';
-import { spotDefault } from '../../core/junction/design.ts';
+import { spotDefault, withoutArterial } from '../../core/junction/design.ts';
+import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { byId, put, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
@@ -13,13 +15,13 @@ import { amendDesign, leaveDesign, openedAs } from '../../shell/unsaved.ts';
 
 import { ownEntry } from '../entries/own-entries.ts';
 import { savePart } from '../entries/save-part.ts';
-import { outdatedNote, removeScheme, schemeTiming } from '../schemes/period-schemes.ts';
+import { isTimed, outdatedNote, removeScheme, schemeTiming, whyUntimed } from '../schemes/period-schemes.ts';
 import { archSchemeKey } from '../schemes/running.ts';
 import { issueTime } from '../schemes/schemes.ts';
 import { clockText, spotSchemeDayLabel } from '../schemes/windows.ts';
 import { takeLanes } from '../sync/period-write-back.ts';
 import { dayPercent, listOf, statusOf, timelineOf } from './panel-view.ts';
-import { designToEdit, takeTiming } from './scheme-design.ts';
+import { designOfScheme, designToEdit, takeTiming } from './scheme-design.ts';
 
 /** The period that the open design is optimised for. */
 function optimised(s: SpotDesign): ArchivePeriod | null {
@@ -34,6 +36,16 @@ function solvedDesign(s: SpotDesign): SpotSolveResult {
   return page.__spotRes?.s === s ? page.__spotRes : qv.spotSolve();
 }
 
+/** The present timing as a scheme keeps it, which runs only without the arterial; and what the user has to know of it. */
+function newTiming(s: SpotDesign): { timing: Partial<TimingScheme>; note: string } {
+  const isGiven = s.ctrlMode === 'arterial';
+  const design = isGiven ? withoutArterial(s) : s;
+  const res = isGiven ? solveAsSet(design) : solvedDesign(s);
+  const timing = schemeTiming(design, res);
+  if (!isTimed(res)) return { timing, note: `${whyUntimed(res)}，暂不运行` };
+  return { timing, note: isGiven ? `只在不随干线时运行，按单点配时保存，周期 ${timing.C}s` : '' };
+}
+
 /** Ends what the design was opened for: its timing is from now on that of the scheme, or the junction's own. */
 function leavePeriod(s: SpotDesign): void {
   optimisePeriod();
@@ -45,14 +57,16 @@ function markTimingSaved(s: SpotDesign): void {
   amendDesign((design) => takeTiming(design, s));
 }
 
-/** Gives the junction its own timing back. */
-function leaveScheme(s: SpotDesign): void {
-  const plan = qv.spotOpenEntry()?.plan;
-  if (plan) takeTiming(s, plan);
+/** Gives the junction its own timing back. False for one that the archive doesn't know, which has no other timing. */
+function leaveScheme(s: SpotDesign): boolean {
+  const entry = qv.spotOpenEntry();
+  const design = entry && designOf(entry);
+  if (design) takeTiming(s, design);
   delete s.__scheme;
   leavePeriod(s);
   qv.spotOpenCalc();
-  if (plan) markTimingSaved(s);
+  if (design) markTimingSaved(s);
+  return !!design;
 }
 
 const field = (id: string): HTMLInputElement => byId<HTMLInputElement>(id)!;
@@ -98,6 +112,7 @@ const operations = {
   spotSchemeSave(): void {
     const s = qv.spotEnsure();
     const now = issueTime([s]);
+    const { timing, note } = newTiming(s);
     const scheme: TimingScheme = {
       id: `SC${now}_N`,
       name: field('schName').value.trim() || `新时段方案${s.schemes.length + 1}`,
@@ -106,7 +121,7 @@ const operations = {
       days: (field('schDays').value || 'all') as DayRule['days'],
       startDate: field('schStartDate').value,
       endDate: field('schEndDate').value,
-      ...schemeTiming(s, solvedDesign(s)),
+      ...timing,
       fromNew: true,
       fromPeriod: false,
       source: 'self',
@@ -119,9 +134,8 @@ const operations = {
     }
     qv.spotSchemeAddClose();
     changed('design');
-    qv.showToast(
-      `已新增时段方案：${scheme.name}（${spotSchemeDayLabel(scheme)} ${scheme.start}–${scheme.end} · 现共 ${s.schemes.length} 套）`,
-    );
+    const saved = `已新增时段方案：${scheme.name}（${spotSchemeDayLabel(scheme)} ${scheme.start}–${scheme.end} · 现共 ${s.schemes.length} 套）`;
+    qv.showToast([saved, note].filter(Boolean).join('；'));
   },
 
   spotSchemeDelete(id: string): void {
@@ -145,7 +159,7 @@ const operations = {
       const scheme = schemeOf(s, id);
       if (!scheme) return;
       const entry = qv.spotOpenEntry();
-      takeTiming(s, (entry ? designToEdit(scheme, entry) : scheme.snapshot) ?? spotDefault());
+      takeTiming(s, (entry ? designToEdit(scheme, entry) : designOfScheme(scheme, null)) ?? spotDefault());
       if (optimised(s)?.name.trim() !== scheme.name?.trim()) leavePeriod(s);
       s.__scheme = id;
       qv.spotOpenCalc();
@@ -168,24 +182,31 @@ const operations = {
     const res = solvedDesign(s);
     const entry = qv.spotOpenEntry();
     const part = entry && savePart(s, entry, res);
+    let notes = part?.notes ?? [];
     if (!part) {
       // A junction that the archive doesn't know keeps its schemes in its design.
-      Object.assign(scheme, schemeTiming(s, res));
+      const { timing, note } = newTiming(s);
+      Object.assign(scheme, timing);
+      notes = [note];
       markTimingSaved(s);
       changed('design');
     }
     const saved = `已保存时段方案：${scheme.name}${part ? '（已同步路口台账）' : ''}`;
     qv.showToast(
-      [saved, ...(part?.notes ?? []), part && outdatedNote(part.entry)].filter(Boolean).join('；'),
+      [saved, ...notes, part && outdatedNote(part.entry)].filter(Boolean).join('；'),
       part?.refused ? 'error' : undefined,
     );
     return !part?.refused;
   },
 
   spotSchemeExit(): void {
-    leaveScheme(qv.spotEnsure());
+    const isBack = leaveScheme(qv.spotEnsure());
     changed('design');
-    qv.showToast('已退出时段编辑，恢复路口基础配时（未保存的时段修改已丢弃）');
+    qv.showToast(
+      isBack
+        ? '已退出时段编辑，恢复路口基础配时（未保存的时段修改已丢弃）'
+        : '已退出时段编辑；路口还没有台账，保留当前配时',
+    );
   },
 
   /** Puts a scheme into the design's archive entry. False when there is none. */

@@ -1,4 +1,5 @@
 /** What belongs to the timing of a scheme, and passes between its design and the open one. */
+import { withoutArterial } from '../../core/junction/design.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
@@ -41,21 +42,33 @@ function inItsCycle(
   return design && C && !fromTemplate ? { ...design, manualC: C } : design;
 }
 
+/** The junction's own schemes run only without its arterial. */
+export const timingOfScheme = (
+  { source }: TimingScheme,
+  design: SpotDesign | null | undefined,
+): SpotDesign | undefined =>
+  design && source !== 'arterial' ? withoutArterial(design) : (design ?? undefined);
+
 /** The design that a scheme runs: the one that it was last saved with; without that its period's, or the entry's. */
 export function designOfScheme(
   scheme: TimingScheme,
   entry: ArchiveEntry | null | undefined,
 ): SpotDesign | undefined {
-  if (scheme.snapshot?.arms) return scheme.snapshot;
+  if (scheme.snapshot?.arms) return timingOfScheme(scheme, scheme.snapshot);
   const period = entry && periodOf(entry, scheme);
-  return inItsCycle((period && designOfPeriod(entry, period)) || entry?.plan, scheme);
+  const design = (period && designOfPeriod(entry, period)) || entry?.plan;
+  return timingOfScheme(scheme, inItsCycle(design, scheme));
 }
 
 /** What to go on working with: the junction's present lanes, with what the scheme's period or the scheme was given. */
 export function designToEdit(scheme: TimingScheme, entry: ArchiveEntry): SpotDesign | undefined {
   const period = periodOf(entry, scheme);
-  const { plan } = entry;
   if (period) return designOfPeriod(entry, period) ?? undefined;
+  return timingOfScheme(scheme, ownDesignOf(scheme, entry));
+}
+
+/** The same for a scheme that belongs to no period. */
+function ownDesignOf(scheme: TimingScheme, { plan }: ArchiveEntry): SpotDesign | undefined {
   const saved = scheme.snapshot;
   if (isOwnPlan(scheme)) return plan ?? saved ?? undefined;
   if (!plan || !saved?.arms) return inItsCycle(plan, scheme) ?? saved ?? undefined;
@@ -72,4 +85,10 @@ export function openedFor(
   const period = plan ? periodOf(entry, plan) : entry.periods?.find((p) => p.name === __period);
   if (period) return { name: period.name, period };
   return plan ? { name: plan.name ?? '', plan } : null;
+}
+
+/** The period or the plan that the open design is timed for without the arterial, whoever controls the junction. */
+export function openedAlone(s: SpotDesign, entry: ArchiveEntry | null): string {
+  const part = openedFor(s, entry ?? { id: '', name: s.name, schemes: s.schemes });
+  return part && part.plan?.source !== 'arterial' ? part.name || '时段方案' : '';
 }

@@ -1,6 +1,7 @@
 /** Schemes that follow from the rest of an entry: one for each named period, and one for the whole day. */
 
 import { spotHcm } from '../../core/junction/delay.ts';
+import { withoutArterial } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
@@ -12,7 +13,7 @@ import { archPeriodArmList, hasLanes } from '../periods/approaches.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { designOfPeriod, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
 import { archManualScheme, archSchemeKey } from './running.ts';
-import { issueTime, planText, schemeSnapshot } from './schemes.ts';
+import { issueTime, ownScheme, planText, qvPeriodWindow, schemeSnapshot } from './schemes.ts';
 
 /** What the lanes of a design carry, pcu/h. */
 export function qvPlanFlowTotal(plan: SpotDesign | null | undefined): number {
@@ -49,7 +50,8 @@ export function qvMakeAllDayScheme(
   open?: SpotDesign | null,
   now = new Date(),
 ): TimingScheme {
-  const { C, phases } = qvSchemePhasesOfPlan(plan ?? open);
+  const design = plan ?? open;
+  const { C, phases } = qvSchemePhasesOfPlan(design && withoutArterial(design));
   return {
     id: `SC${now.getTime()}_ALL`,
     name: '全天',
@@ -61,7 +63,7 @@ export function qvMakeAllDayScheme(
     fromTemplate: true,
     C,
     phaseCount: phases.length,
-    flowTotal: qvPlanFlowTotal(plan ?? open),
+    flowTotal: qvPlanFlowTotal(design),
     phases,
     savedAt: localDateTime(now),
   };
@@ -194,12 +196,22 @@ export function givePlan(
 export const isOwnPlan = ({ name, source, fromNew, fromPeriod }: TimingScheme): boolean =>
   name === '单点全天方案' && source !== 'arterial' && !fromNew && !fromPeriod;
 
-/** Puts the plan of the junction's own design in the place of the one before it. The template gives way to it. */
-export function putOwnPlan(entry: ArchiveEntry, plan: TimingScheme): void {
+/**
+ * Puts the plan of the junction's own design in the place of the one before it. The template gives way to it. It runs only
+ * without the arterial: tells why the design can't be timed so, if it can't.
+ */
+export function putOwnPlan(entry: ArchiveEntry, solved: SpotSolveResult): string {
+  const follows = entry.plan!.ctrlMode === 'arterial';
+  const res = follows ? solveAsSet(withoutArterial(entry.plan!)) : solved;
+  if (!isTimed(res)) return whyUntimed(res);
+  const C = cycleOfResult(res);
+  const count = res.phases.length;
+  const plan = { ...ownScheme(entry, count, qvPeriodWindow()), C, plan: planText(C, count) };
   const known = entry.schemes?.find(isOwnPlan);
   const others = (entry.schemes ?? []).filter((s) => s !== known && !(known && s.fromTemplate));
   for (const s of others) if (s.fromTemplate) s.active = false;
   entry.schemes = [...others, { ...plan, id: known?.id || plan.id, active: true }];
+  return '';
 }
 
 /** Solves a period by itself. Tells why it can't be timed; its last plan stays then. */

@@ -41,7 +41,7 @@ export function periodCovering(
   return held.sort((a, b) => dayRank(a) - dayRank(b) || windowLength(a) - windowLength(b))[0];
 }
 
-/** A period that was never solved has a scheme without a timing. */
+/** A period that was never solved has a scheme without a timing, and so has a design beyond capacity. It never runs. */
 export const hasTiming = ({ C, phases }: TimingScheme): boolean => num(C) > 0 || !!phases?.length;
 
 /** Sorts schemes as they take precedence: by how closely they name their days, then the shorter, then the last issued. */
@@ -92,7 +92,8 @@ export function issuedSchemeAt(
 
 /** `line` is the arterial in which the junction stands, if any. */
 export function planAt(entry: Timed, line: GoverningLine | null, at = new Date()): RunningPlan {
-  const pin = archManualScheme(entry);
+  const pinned = archManualScheme(entry);
+  const pin = pinned && hasTiming(pinned) ? pinned : null;
   const byLine = (scheme: TimingScheme | null, pinned = false): RunningPlan => ({
     by: 'arterial',
     name: scheme?.name || `干线同步配时 · ${line?.name || '干线'}`,

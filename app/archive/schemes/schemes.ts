@@ -2,6 +2,7 @@
  * The time-of-day schemes of a junction. Its own and those that arterials issue stand side by side; the one issued
  * last wins.
  */
+import { withoutArterial } from '../../core/junction/design.ts';
 import { groupBy } from '../../core/kit/groups.ts';
 import { localMs } from '../../core/kit/local-time.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
@@ -117,7 +118,7 @@ export function ownScheme(
     id: `SC${issuedAt}_S`,
     name: period ? `${period}（单点优化）` : '单点全天方案',
     dateDesc: windowDays(window),
-    snapshot: schemeSnapshot(entry.plan!),
+    snapshot: schemeSnapshot(withoutArterial(entry.plan!)),
     C: entry.C,
     phaseCount,
     fromLine: '',

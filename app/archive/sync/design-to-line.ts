@@ -1,4 +1,5 @@
 /** Writes the timing of single-intersection designs into the arterial junctions of the same name. */
+
 import { bandStat } from '../../core/engine/index.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
@@ -6,15 +7,16 @@ import { changed } from '../../core/kit/views.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { itCycle } from '../../core/model/line-model.ts';
 import { autoCoordFlags } from '../../core/model/phase-serve.ts';
-import type { SpotPhase } from '../../core/model/spot.ts';
+import type { SpotDesign, SpotPhase } from '../../core/model/spot.ts';
 import { spotPhaseKeyForLine } from '../../core/phases/spot-phase-keys.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
+import { designOf } from '../entries/ledger.ts';
 import { isForeign } from '../entries/own-entries.ts';
-import { cycleOfResult, isTimed, whyUntimed } from '../schemes/period-schemes.ts';
+import { isTimed, whyUntimed } from '../schemes/period-schemes.ts';
 import { isOpenDesignOf } from './line-push.ts';
-import { completeRecord, lineRecords } from './line-timing.ts';
+import { completeRecord, lineRecords, usesLineTimes } from './line-timing.ts';
 import { entryOfJunction, isSameJunction, type NamedPlace } from './same-junction.ts';
 
 /** The committed overlap belongs to the phases that go. */
@@ -90,16 +92,17 @@ function writeJunctions(junction: NamedPlace, phases: readonly SpotPhase[]): num
 
 const operations = {
   /**
-   * What saving a junction brings its arterials; one that runs on its own brings them nothing. Tells how many junctions
-   * were written. With `place`, those of the same name that lie elsewhere are left alone.
+   * What saving a junction brings its arterials: nothing when it runs on its own, or uses the times that it was given.
+   * Tells how many junctions were written. With `place`, those of the same name that lie elsewhere are left alone.
    */
   qvSpotPhasesToLineByName(
     name: string,
     phases: readonly SpotPhase[] | null | undefined,
-    place: Omit<NamedPlace, 'name'> = {},
+    place: Omit<NamedPlace, 'name'> & Partial<SpotDesign> = {},
   ): number {
     const junction = { ...place, name };
-    if (!phases?.length || entryOfJunction(state.spotLedger, junction)?.standalone) return 0;
+    if (!phases?.length || usesLineTimes(place) || entryOfJunction(state.spotLedger, junction)?.standalone)
+      return 0;
     return writeJunctions(junction, phases);
   },
 
@@ -122,12 +125,20 @@ const operations = {
       qv.showToast('当前路口暂无可用相位，无法同步', 'error');
       return;
     }
+    if (usesLineTimes(s)) {
+      qv.qvAudit('干线', '单点同步干线', `路口「${name}」沿用干线配时，未写入干线`);
+      qv.showToast(`「${name}」沿用干线配时，未写入干线；要写入单点配时，请先解除干线配时`, 'error');
+      return;
+    }
     const written = writeJunctions(s, res.phases);
     if (!written) {
       qv.showToast(`干线中没有同名路口「${name}」，未同步（可先在干线详情中把路口改为同名）`, 'error');
       return;
     }
-    const detail = `路口「${name}」的单点配时写入 ${written} 个干线路口（周期 ${cycleOfResult(res)}s）`;
+    // Arterials run all their junctions in one cycle.
+    const lines = state.lines.filter((line) => line.intersections.some((it) => isSameJunction(it, s)));
+    const cycles = [...new Set(lines.map((line) => `${qv.qvLineLiveC(line)}s`))];
+    const detail = `路口「${name}」的单点配时写入 ${written} 个干线路口（周期 ${cycles.join('、')}）`;
     qv.qvAudit('干线', '单点同步干线', detail);
     qv.showToast(`已把「${name}」的单点配时同步到 ${written} 个干线路口`);
   },
@@ -144,7 +155,7 @@ const operations = {
       qv.showToast(`路口台账中没有「${name || '未命名'}」的配时方案`, 'error');
       return;
     }
-    const res = solveAsSet({ ...entry.plan, __archCustomPhases: undefined });
+    const res = solveAsSet(designOf(entry)!);
     if (!isTimed(res)) {
       qv.showToast(`台账方案无法应用：${whyUntimed(res)}`, 'error');
       return;

@@ -1,13 +1,40 @@
 /** The banner about the timing that an arterial has sent to the open design, and what can be done with it. */
+
+import { lineTimeOf, onlyPermitted } from '../../core/junction/greens.ts';
+import { spotSolveOf } from '../../core/junction/solver.ts';
+import { permittedText } from '../../core/junction/solver-notes.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
-import type { SpotDesign } from '../../core/model/spot.ts';
-import { designTimes, timedAt } from './line-timing.ts';
+import type { SpotDesign, SpotPhase } from '../../core/model/spot.ts';
+import { state } from '../../core/work/state.ts';
+import { openedAs } from '../../shell/unsaved.ts';
+import { openedAlone } from '../scheme-panel/scheme-design.ts';
+import { timedAt, timesToAdopt } from './line-timing.ts';
 
 const timingText = (phases: readonly { k: string; time: number }[], offset: number): string =>
   [Math.round(offset), ...phases.map(({ k, time }) => `${k} ${Math.round(time)}`)].join();
+
+const isAdoptable = (phase: SpotPhase, times: Record<string, number>): boolean =>
+  lineTimeOf(times, phase) > 0;
+
+/** What the open design can adopt of its arterial's timing; else why it can't. */
+function offerOf(
+  s: SpotDesign,
+): { times: Record<string, number>; unmapped: string[]; phases: SpotPhase[] } | string {
+  const { linePhases } = s;
+  if (!linePhases?.phases?.length) return '暂无干线同步配时';
+  const part = openedAlone(s, qv.spotOpenEntry());
+  if (part) return `「${part}」按单点配时，只在不随干线时运行；请打开路口自身的配时再采用`;
+  const opened = openedAs(s);
+  const found = timesToAdopt(opened.name ? opened : s, linePhases, state.lines);
+  if (!found) return `干线「${linePhases.line || linePhases.lineName}」不在当前工作区，无法采用其配时`;
+  const { times } = found;
+  const { phases } = spotSolveOf({ ...s, lineTimeMap: times, ctrlMode: 'arterial' });
+  if (!phases.some((phase) => isAdoptable(phase, times))) return '干线相位无法映射到当前单点相位模式';
+  return { ...found, phases };
+}
 
 /** Whether the junction runs the arterial's timing at this moment, and what it runs instead. */
 function inForce(s: SpotDesign): Markup {
@@ -55,33 +82,38 @@ const operations = {
   /** The design takes over the arterial's phase times and follows it from now on. */
   spotApplyLinePhases(): void {
     const s = qv.spotEnsure();
-    if (!s.linePhases?.phases?.length) {
-      qv.showToast('暂无干线同步配时', 'error');
+    const offer = offerOf(s);
+    if (typeof offer === 'string') {
+      qv.showToast(offer, 'error');
       return;
     }
-    const { times, unmapped } = designTimes(s.linePhases.phases);
-    const count = Object.keys(times).length;
-    if (!count) {
-      qv.showToast('干线相位无法映射到当前单点相位模式', 'error');
-      return;
-    }
+    const { times, unmapped, phases } = offer;
     Object.assign(s, { lineTimeMap: times, ctrlMode: 'arterial' });
     qv.spotFollowLine(true);
     qv.spotCtrlSyncSelect();
     qv.spotCalc();
     qv.spotLineSyncBanner();
-    const { C } = s.linePhases;
+    const { C } = s.linePhases!;
+    const count = phases.filter((phase) => isAdoptable(phase, times)).length;
     const detail = `路口「${s.name || '未命名'}」按干线方案覆写 ${count} 个相位（周期 ${C}s）`;
     qv.qvAudit('单点', '采用干线配时', detail);
-    const left = unmapped.length ? `；未映射相位：${unmapped.join('、')}` : '';
-    qv.showToast(`已采用干线配时（${C}s 方案覆写相位时间，控制模式转为干线协调控制）${left}`);
+    const text = [
+      `已采用干线配时（${C}s 方案覆写相位时间，控制模式转为干线协调控制）`,
+      unmapped.length > 0 && `未映射相位：${unmapped.join('、')}`,
+      permittedText(onlyPermitted(phases, times)),
+    ];
+    qv.showToast(text.filter(Boolean).join('；'));
   },
 
-  /** Drops the arterial timing that the open design holds. */
+  /** Gives the open design its own timing back. Its junction goes on following the arterial. */
   spotClearLinePhases(): void {
     const s = qv.spotEnsure();
     delete s.linePhases;
     delete s.lineTimeMap;
+    if (s.ctrlMode === 'arterial') {
+      s.ctrlMode = 'standalone';
+      qv.spotLedgerTakeMode('standalone');
+    }
     qv.spotLineSyncBanner();
     qv.spotShow();
     qv.showToast('已忽略干线同步配时');
@@ -90,7 +122,7 @@ const operations = {
   spotDismissSyncBanner(): void {
     qv.spotEnsure().__syncHidden = true;
     qv.spotLineSyncBanner();
-    qv.showToast('已关闭提示（干线同步配时仍保留，可在「采用干线配时」中再次启用）');
+    qv.showToast('已关闭提示（干线同步配时仍保留，可在「控制模式」中选用干线协调控制）');
   },
 };
 type LineBannerOperations = typeof operations;

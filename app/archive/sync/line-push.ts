@@ -21,16 +21,16 @@ function giveEntry(entry: ArchiveEntry, record: Partial<LineSyncRecord>): void {
   const own = ownEntry(entry);
   own.linePhases = completeRecord(record, own.linePhases);
   if (!own.plan) return;
-  renewTimes(own.plan, own.linePhases);
+  renewTimes(own.plan, own, own.linePhases, state.lines);
   if (own.planSig) own.planSig = qv.qvSpotSigOf(own.plan);
 }
 
 /** What the design was saved with follows the arterial too, so that a saved design stays saved. */
-function giveDesign(record: Partial<LineSyncRecord>): void {
+function giveDesign(it: Intersection, record: Partial<LineSyncRecord>): void {
   const s = qv.spotEnsure();
   const linePhases = completeRecord(structuredClone(record), s.linePhases);
   s.linePhases = linePhases;
-  amendDesign((design) => renewTimes(design, linePhases));
+  amendDesign((design) => renewTimes(design, it, linePhases, state.lines));
   attempt('spotLineSyncBanner');
   if (s.ctrlMode !== 'arterial') return;
   tolerate('spotShow', () => qv.spotShow());
@@ -79,7 +79,7 @@ function tellTaken(line: Line, former: readonly Line[]): void {
 /** Brings a junction's entry, and its open design, to what the line does now. */
 export function giveJunction(it: Intersection, record: Partial<LineSyncRecord>, entry?: ArchiveEntry): void {
   if (entry) giveEntry(entry, record);
-  if (isOpenDesignOf(it)) giveDesign(record);
+  if (isOpenDesignOf(it)) giveDesign(it, record);
 }
 
 const operations = {

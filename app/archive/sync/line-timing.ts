@@ -1,5 +1,5 @@
 /** The timing that an arterial gives its junctions, as entries and designs keep it. */
-import { modC, solutionFits } from '../../core/engine/index.ts';
+import { modC, qvScaleTimesToC, solutionFits } from '../../core/engine/index.ts';
 import { spotHcm } from '../../core/junction/delay.ts';
 import { spotDefault } from '../../core/junction/design.ts';
 import { positionOf } from '../../core/junction/positions.ts';
@@ -11,6 +11,7 @@ import { num, sum } from '../../core/model/numbers.ts';
 import { itEffPhases } from '../../core/model/phase-serve.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { linePhaseKeyToSpot } from '../../core/phases/spot-phase-keys.ts';
+import { isSameJunction, type NamedPlace } from './same-junction.ts';
 
 /** What a line gives to each of its junctions. Without a solution there is no offset: the one known before stays. */
 export function lineRecords(line: Line, given?: Solution | null): Partial<LineSyncRecord>[] {
@@ -71,14 +72,46 @@ export function designTimes(phases: readonly { k: string; time: number }[]): Pha
   return { times, unmapped };
 }
 
-/** A design that has adopted the arterial's phase times gets the new ones. */
-export function renewTimes(design: Pick<SpotDesign, 'lineTimeMap'>, { phases }: LineSyncRecord): void {
-  if (Object.keys(design.lineTimeMap ?? {}).length) design.lineTimeMap = designTimes(phases).times;
+export const namesLine = (record: LineSyncRecord, { name }: Pick<Line, 'name'>): boolean =>
+  record.line === name || record.lineName === name;
+
+const hasTimes = ({ lineTimeMap }: Partial<SpotDesign>): boolean => Object.keys(lineTimeMap ?? {}).length > 0;
+
+/** Whether a design runs phase times that it has adopted. They are the arterial's, which gets nothing back. */
+export const usesLineTimes = (design: Partial<SpotDesign>): boolean =>
+  design.ctrlMode === 'arterial' && hasTimes(design);
+
+/**
+ * What a junction can adopt from the arterial that has sent it this timing: the times of its own phases there, whatever
+ * overlap runs, in the cycle that was sent. Nothing when the arterial is none of these lines, as a colleague's isn't.
+ */
+export function timesToAdopt(
+  junction: NamedPlace,
+  record: LineSyncRecord,
+  lines: readonly Line[],
+): PhaseTimes | null {
+  const its = lines.filter((line) => namesLine(record, line)).flatMap((line) => line.intersections);
+  const it = its.find((other) => isSameJunction(other, junction));
+  if (!it?.phases?.length) return null;
+  const phases = it.phases.map(({ k, time }) => ({ k, time, coord: false }));
+  qvScaleTimesToC(phases, num(record.C));
+  return designTimes(phases);
+}
+
+/** A design that has adopted its arterial's times has those that the arterial gives now. */
+export function renewTimes(
+  design: Pick<SpotDesign, 'lineTimeMap'>,
+  junction: NamedPlace,
+  record: LineSyncRecord | null | undefined,
+  lines: readonly Line[],
+): void {
+  if (!record || !hasTimes(design)) return;
+  design.lineTimeMap = timesToAdopt(junction, record, lines)?.times ?? design.lineTimeMap;
 }
 
 /** The design with which an arterial's junction enters the archive. */
 export function lineItToSpotPlan(it: Intersection, line: Line, city = ''): SpotDesign {
-  const { times } = designTimes(itEffPhases(it));
+  const { times } = designTimes(it.phases ?? []);
   const [lat, lng] = positionOf(it) ?? [null, null];
   const plan = { ...spotDefault(), name: it.name.trim(), sub: line.city || city, lat, lng };
   return Object.keys(times).length ? { ...plan, lineTimeMap: times, ctrlMode: 'arterial' } : plan;

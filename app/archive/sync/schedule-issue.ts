@@ -35,7 +35,6 @@ const timeFor = (junctions: readonly { entry: ArchiveEntry }[]): number =>
 function giveDesign(scheme: TimingScheme, staying?: Issues): void {
   const s = qv.spotEnsure();
   archiveSchemePush(s, structuredClone(scheme), staying);
-  if (qv.archiveActiveScheme(s)?.source === 'arterial') s.ctrlMode = 'arterial';
   attempt('spotLineSyncBanner');
   attempt('spotRenderSchemes');
 }

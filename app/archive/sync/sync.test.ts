@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { spotDefault } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
-import type { Line, Solution } from '../../core/model/line.ts';
+import type { Intersection, Line, Solution } from '../../core/model/line.ts';
 import { ensureLineShape } from '../../core/model/line-model.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { newPeriod } from '../periods/periods.ts';
@@ -48,16 +48,30 @@ test('offsets come from a solution, and stay where there is none', () => {
   expect(completeRecord(saved, { ...before, line: '别的路' }).offset).toBe(0);
 });
 
-test('a design that follows the arterial gets its new times', () => {
-  const [record] = lineRecords(line).map((r) => completeRecord(r, null));
-  const entry = entryOfLineJunction(line.intersections[0], line, record, { id: '1', city: '' });
+test('a design that follows the arterial has the times of its own phases there, whatever overlap runs', () => {
+  const it = structuredClone(line.intersections[0]);
+  const own = { ...line, intersections: [it] };
+  const overlap = [
+    { k: 'ew_str', time: 50 },
+    { k: 'e_thru', time: 70 },
+  ];
+  it.overlapArrangement = { phases: overlap } as Intersection['overlapArrangement'];
+  const [record] = lineRecords(own).map((r) => completeRecord(r, null));
+  const entry = entryOfLineJunction(it, own, record, { id: '1', city: '' });
   expect(entry).toMatchObject({ name: '甲', city: '南昌市', C: 120, autoFromLine: '学府路' });
   expect(entry.plan).toMatchObject({ ctrlMode: 'arterial', lineTimeMap: { ew_T: 30, ew_L: 30, ns_T: 30 } });
-  record.phases[0].time = 50;
-  renewTimes(entry.plan!, record);
-  expect(entry.plan!.lineTimeMap).toMatchObject({ ew_T: 50 });
+  const plan = entry.plan!;
+  it.phases[0].time = 60;
+  // In the cycle that was sent, until the new one is.
+  renewTimes(plan, entry, record, [own]);
+  expect(plan.lineTimeMap).toEqual({ ew_T: 48, ew_L: 24, ns_T: 24 });
+  renewTimes(plan, entry, { ...record, C: 150 }, [own]);
+  expect(plan.lineTimeMap).toEqual({ ew_T: 60, ew_L: 30, ns_T: 30 });
+  // A colleague's arterial isn't here.
+  renewTimes(plan, entry, record, []);
+  expect(plan.lineTimeMap).toMatchObject({ ew_T: 60 });
   const alone = spotDefault();
-  renewTimes(alone, record);
+  renewTimes(alone, entry, record, [own]);
   expect(alone.lineTimeMap).toBe(undefined);
 });
 

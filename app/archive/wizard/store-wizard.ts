@@ -11,6 +11,7 @@ import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { amendDesign, openedAs } from '../../shell/unsaved.ts';
 import { renameJunctions } from '../entries/junction-name.ts';
+import { designOf } from '../entries/ledger.ts';
 import { noteSave } from '../entries/own-entries.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
 import {
@@ -21,7 +22,6 @@ import {
   putOwnPlan,
   qvSyncPeriodsToSchemes,
 } from '../schemes/period-schemes.ts';
-import { ownScheme, qvPeriodWindow } from '../schemes/schemes.ts';
 import {
   entryOfJunction,
   isSameJunction,
@@ -140,12 +140,11 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; unt
   delete own.roughLL;
   if (w.periods.length === 1) Object.assign(own, lanesWithFlowsOf(own, plan));
   lines += moveJunctions(before, entry);
-  const res = timed ? solveAsSet({ ...own }) : null;
+  const res = timed ? solveAsSet(designOf(entry)!) : null;
   if (isTimed(res)) {
     const { delay, los } = spotHcm(res);
     Object.assign(entry, { C: cycleOfResult(res), delay: delay ?? 0, los });
-    if (entry.schemes?.some(isOwnPlan))
-      putOwnPlan(entry, ownScheme(entry, res.phases.length, qvPeriodWindow()));
+    if (entry.schemes?.some(isOwnPlan)) putOwnPlan(entry, res);
     lines += qv.qvSpotPhasesToLineByName(name, res.phases, own);
   }
   if (timed || entry.planSig) entry.planSig = qv.qvSpotSigOf(own);

@@ -165,6 +165,11 @@ export function spotDefault(): SpotDesign {
   };
 }
 
+/** A design as it is timed without its arterial. */
+export function withoutArterial({ lineTimeMap: _, ...design }: SpotDesign): SpotDesign {
+  return { ...design, ctrlMode: 'standalone' };
+}
+
 const NEEDED = [
   'type',
   'mode',

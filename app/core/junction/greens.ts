@@ -1,6 +1,7 @@
 /** The greens of a junction's phases: whole seconds that fill its cycle, long enough to cross in, or those of an arterial. */
 import { num, sum } from '../model/numbers.ts';
-import type { ArmRef, Compass, SpotDesign, SpotMove, SpotPhase } from '../model/spot.ts';
+import type { ArmRef, Axis, Compass, SpotDesign, SpotMove, SpotPhase } from '../model/spot.ts';
+import { AXIS_ARMS } from './movements.ts';
 import { pedestrianText } from './solver-notes.ts';
 
 export const MIN_GREEN = 5;
@@ -15,6 +16,29 @@ export interface GreenSettings {
   yellow: number;
   lineTimes: Record<string, number>;
 }
+
+/** What an arterial gives a phase, s; 0 for nothing. Its time for one approach alone is that of the design's overlap. */
+export const lineTimeOf = (
+  lineTimes: Record<string, number>,
+  { key, dir, overlap }: Pick<SpotPhase, 'key' | 'dir' | 'overlap'>,
+): number => Math.max(0, num(lineTimes[overlap ? `one_${dir}` : key]));
+
+/** Whether an arterial gives some time to each of the two approaches of an axis alone. */
+export const sidesAlone = (lineTimes: Record<string, number>, axis: Axis): boolean[] =>
+  AXIS_ARMS[axis].map((dir) => num(lineTimes[`one_${dir}`]) > 0);
+
+/** The left turns with a phase of their own that an arterial lets go only beside the through traffic. */
+export const onlyPermitted = <T extends SpotPhase>(
+  phases: readonly T[],
+  lineTimes: Record<string, number>,
+): T[] =>
+  phases.filter(
+    (p) =>
+      p.mov === 'L' &&
+      p.dir in AXIS_ARMS &&
+      !lineTimeOf(lineTimes, p) &&
+      !sidesAlone(lineTimes, p.dir as Axis).some(Boolean),
+  );
 
 /** Derives the displayed green and the phase time from the effective green. */
 export function setTimes(p: SpotPhase, set: GreenSettings): void {
@@ -95,9 +119,9 @@ export function shareGreen(
 
 /** Gives phases the times that the arterial asks for; tells how many have one. */
 export function adoptLineTimes(phases: readonly SpotPhase[], set: GreenSettings): number {
-  const adopted = phases.filter((p) => num(set.lineTimes[p.key]) > 0);
+  const adopted = phases.filter((p) => lineTimeOf(set.lineTimes, p) > 0);
   for (const p of adopted) {
-    const time = num(set.lineTimes[p.key]);
+    const time = lineTimeOf(set.lineTimes, p);
     p.g = Math.max(MIN_GREEN, Math.round(time - set.lost - set.allRed));
     setTimes(p, set);
     p.time = Math.max(5, Math.round(time));
@@ -110,7 +134,7 @@ export function adoptLineTimes(phases: readonly SpotPhase[], set: GreenSettings)
  * time from the arterial share what the others leave. True when others than they had to change for it.
  */
 export function fillLineCycle(phases: readonly SpotPhase[], set: GreenSettings, C: number): boolean {
-  const open = phases.filter((p) => !(num(set.lineTimes[p.key]) > 0));
+  const open = phases.filter((p) => !lineTimeOf(set.lineTimes, p));
   const given = new Map(phases.filter((p) => !open.includes(p)).map((p) => [p, p.g]));
   const spare = () => seconds(C - phases.length * (set.lost + set.allRed) - sum(phases, 'g'));
   for (const p of open) p.g = 0;

@@ -30,7 +30,10 @@ type Moves = Readonly<Record<ArmRef, SpotMove>>;
 type LeftNeeds = Partial<Record<Axis, boolean>>;
 
 /** The approaches of an axis; only the first can be the heavy side of an overlap. */
-const AXIS_ARMS: Readonly<Record<Axis, readonly [Compass, Compass]>> = { ew: ['E', 'W'], ns: ['S', 'N'] };
+export const AXIS_ARMS: Readonly<Record<Axis, readonly [Compass, Compass]>> = {
+  ew: ['E', 'W'],
+  ns: ['S', 'N'],
+};
 const AXES: readonly Axis[] = ['ew', 'ns'];
 
 const SHARES: Readonly<Record<LaneType, Partial<Record<Movement, number>>>> = {

@@ -1,6 +1,6 @@
 /** What the solver tells the engineer about its result: short texts, each led in by a word in its kind's colour. */
 import { html, type Markup } from '../kit/markup.ts';
-import type { Axis, Compass, SpotDesign, SpotMove, SpotPhase } from '../model/spot.ts';
+import type { Axis, Compass, SpotDesign, SpotMove, SpotPhase, SpotSolveResult } from '../model/spot.ts';
 import { armRefs, SPOT_DIR_NAME, SPOT_OPP_DIR, spotArmRef } from './design.ts';
 import { spotOvAvg } from './movements.ts';
 
@@ -42,20 +42,32 @@ export const lockedNote = (C0: number, line: string, idleManualC: number): Marku
     }`,
   );
 
-const ownCycle = (manual: boolean): string => (manual ? '人工指定周期' : '最优周期');
+/** Where a timing comes from; `greens` were typed phase by phase. */
+type Source = SpotSolveResult['cycSrc'] | 'greens';
+const CYCLES: Partial<Record<Source, string>> = { formula: '最优周期', manual: '人工指定周期' };
+const WITHOUT_CYCLE: Partial<Record<Source, string>> = {
+  greens: '各相位绿灯由人工指定',
+  line: '各相位时间取自干线',
+  none: '尚无周期',
+};
 
-export const waitingNote = (manual: boolean): Markup =>
+export const waitingNote = (how: Source): Markup =>
   note(
     'caution',
     '控制模式 · 干线协调（待同步）：',
-    html`干线尚未对本路口同步配时，当前仍按<b>${ownCycle(manual)}</b>生成；待干线优化同步周期后，本路口周期会自动重置为干线周期，届时只需重新分配绿信比。`,
+    html`干线尚未对本路口同步配时，当前${
+      CYCLES[how] ? html`仍按<b>${CYCLES[how]}</b>生成` : WITHOUT_CYCLE[how]
+    }；待干线优化同步周期后，本路口周期会自动重置为干线周期，届时只需重新分配绿信比。`,
   );
 
-export const disabledNote = (lineC: number, manual: boolean): Markup =>
+/** `follows`: the junction runs with its arterial, whatever is worked out here. */
+export const disabledNote = (lineC: number, how: Source, follows: boolean): Markup =>
   note(
     'off',
-    '控制模式 · 单点独立运行：',
-    `干线同步配时（周期 ${lineC}s）未用于此结果，此处按${ownCycle(manual)}独立生成；如需跟随干线周期，请在「控制模式」中切回干线协调控制。`,
+    follows ? '单点配时：' : '控制模式 · 单点独立运行：',
+    `干线同步配时（周期 ${lineC}s）未用于此结果，此处${
+      CYCLES[how] ? `按${CYCLES[how]}独立生成` : WITHOUT_CYCLE[how]
+    }；如需跟随干线周期，请在「控制模式」中切回干线协调控制。`,
   );
 
 const beyondFormula = {
@@ -83,14 +95,28 @@ export const nearSaturationNote = (Y: number): Markup =>
 export const websterNote = (Y: number): Markup =>
   html`总流量比 Y=${Y.toFixed(3)}＞0.9，Webster 公式适用性下降，建议改用阿克塞立克公式。`;
 
-export const adoptedNote = (count: number, othersShare: boolean, adjusted: boolean): Markup =>
-  note(
-    'info',
-    '干线同步配时：',
-    `${count} 个相位时间已按干线方案覆写${othersShare ? '，其余相位分配干线周期的剩余时间' : ''}${
-      adjusted ? '，并按干线周期作了调整' : ''
-    }。`,
-  );
+/** Left turns that have a phase of their own in the design, and none in the arterial. */
+export const permittedText = (phases: readonly Pick<SpotPhase, 'name'>[]): string =>
+  phases.length
+    ? `${phases.map(({ name }) => `「${name}」`).join('、')}在干线中没有专用相位，只随直行放行`
+    : '';
+
+interface Adopted {
+  /** The other phases take what the arterial's leave of its cycle. */
+  othersShare: boolean;
+  adjusted: boolean;
+  permitted: readonly SpotPhase[];
+}
+
+export const adoptedNote = (count: number, { othersShare, adjusted, permitted }: Adopted): Markup => {
+  const parts = [
+    `${count} 个相位时间已按干线方案覆写`,
+    othersShare && '其余相位分配干线周期的剩余时间',
+    adjusted && '并按干线周期作了调整',
+    permittedText(permitted),
+  ];
+  return note('info', '干线同步配时：', `${parts.filter(Boolean).join('，')}。`);
+};
 
 export const cycleCheckNote = (Cact: number, C0: number): Markup =>
   note(

@@ -145,7 +145,12 @@ const cases: [name: string, design: SpotDesign, expected: string, options?: Solv
   [
     'arterial phase times',
     design({ ctrlMode: 'arterial', lineTimeMap: { ew_T: 40, ew_L: 20 }, ...synced(90) }, busy),
-    'line 90→90 | ew_T 33/38, ew_L 12/17, ew_ol 5/10, ns_perm 20/25 | 控制模式 · 干线协调, 干线同步配时, 最小行人过街强制调整, 搭接判定',
+    'line 90→90 | ew_T 35/40, ew_L 15/20, ns_perm 25/30 | 控制模式 · 干线协调, 干线同步配时, 最小行人过街强制调整, 搭接判定',
+  ],
+  [
+    'an arterial that lets one side go on',
+    design({ ctrlMode: 'arterial', lineTimeMap: { ew_T: 35, ew_L: 12, one_E: 13 }, ...synced(90) }, busy),
+    'line 90→90 | ew_T 30/35, ew_L 7/12, ew_ol 8/13, ns_perm 25/30 | 控制模式 · 干线协调, 干线同步配时, 最小行人过街强制调整, 搭接判定',
   ],
   [
     'an arterial whose phases are others',
@@ -229,6 +234,17 @@ test('manual greens last as long as no cycle can be worked out', () => {
   const s = design({ __manualGreen: greens }, full);
   spotSolveOf(s);
   expect(s.__manualGreen).toEqual(greens);
+  // Without its short overlap phase this one could be calculated; the phases that were timed by hand stay.
+  const typed = { 东西直行: 40, 东西左转: 20, '东向通行（搭接）': 5, 南北通行: 60 };
+  const overlapping = design({ __manualGreen: typed });
+  const flows = { E: [210, 310, 310], W: [100, 300], N: [0, 700], S: [0, 700] };
+  for (const [dir, [left, ...straight]] of Object.entries(flows))
+    overlapping.arms[dir as Compass].lanes = [
+      { t: 'left', q: left },
+      ...straight.map((q) => ({ t: 'straight' as const, q })),
+    ];
+  expect(spotSolveOf(overlapping).phases.map(({ name, g }) => [name, g])).toEqual(Object.entries(typed));
+  expect(overlapping.__manualGreen).toEqual(typed);
 });
 
 test('names in notes are text, not markup', () => {

@@ -20,11 +20,14 @@ import {
   adoptLineTimes,
   fillLineCycle,
   type GreenSettings,
+  lineTimeOf,
   manualGreensOf,
+  onlyPermitted,
   protectPedestrians,
   seconds,
   setTimes,
   shareGreen,
+  sidesAlone,
 } from './greens.ts';
 import {
   approachRatio,
@@ -43,6 +46,8 @@ export interface SolveOptions {
   /** Do without overlap phases on both axes, or on those named. */
   noOverlap?: boolean;
   dropOverlap?: readonly Axis[];
+  /** The junction follows its arterial, while this timing is its own. */
+  follows?: boolean;
 }
 
 const AXES: readonly Axis[] = ['ew', 'ns'];
@@ -54,9 +59,10 @@ interface Settings extends GreenSettings {
   lineC: number;
   lineName: string;
   hasLineTimes: boolean;
+  follows: boolean;
 }
 
-function settingsOf(s: SpotDesign): Settings {
+function settingsOf(s: SpotDesign, { follows = false }: SolveOptions): Settings {
   const lineTimes = s.lineTimeMap ?? {};
   return {
     lost: Math.max(0, num(s.lost, USUAL_TIMING.lost)),
@@ -69,6 +75,7 @@ function settingsOf(s: SpotDesign): Settings {
     lineName: s.linePhases?.line || s.linePhases?.lineName || '',
     lineTimes,
     hasLineTimes: Object.keys(lineTimes).length > 0,
+    follows,
   };
 }
 
@@ -197,15 +204,6 @@ function cycleOf(s: SpotDesign, set: Settings, L: number, Y: number): Cycle {
   return found((1.5 * L + 5) / (1 - Y), formulaText.webster);
 }
 
-function controlNote(set: Settings, cycle: Cycle, L: number): Markup | null {
-  const manual = cycle.cycSrc === 'manual';
-  if (set.ctrlMode === 'standalone')
-    return set.lineC > 0 || set.hasLineTimes ? text.disabledNote(set.lineC, manual) : null;
-  if (cycle.cycSrc !== 'arterial') return text.waitingNote(manual);
-  const idleManualC = set.manualC > L && set.manualC !== cycle.C0 ? set.manualC : 0;
-  return text.lockedNote(cycle.C0, set.lineName || '干线', idleManualC);
-}
-
 function overlapNote(
   s: SpotDesign,
   moves: Record<ArmRef, SpotMove>,
@@ -288,7 +286,7 @@ const followsLine = (set: Settings): boolean => set.ctrlMode === 'arterial' && s
 
 /** Without a cycle the arterial's times are of use only when no phase is left open. */
 const lineTimesAll = (phases: readonly SpotPhase[], set: Settings): boolean =>
-  followsLine(set) && phases.every((p) => num(set.lineTimes[p.key]) > 0);
+  followsLine(set) && phases.every((p) => lineTimeOf(set.lineTimes, p) > 0);
 
 /** Puts the arterial's phase times in the place of the junction's own, as far as there are any. */
 function followLine(phases: SpotPhase[], set: Settings, own: Timing): { timing: Timing; notes: Note[] } {
@@ -303,10 +301,32 @@ function followLine(phases: SpotPhase[], set: Settings, own: Timing): { timing: 
   return {
     timing: { ...own, C0, Cext: Cact, noCalc: false, cycSrc: 'line', formula },
     notes: [
-      text.adoptedNote(adopted, fills && adopted < phases.length, adjusted),
+      text.adoptedNote(adopted, {
+        othersShare: fills && adopted < phases.length,
+        adjusted,
+        permitted: onlyPermitted(phases, set.lineTimes),
+      }),
       Math.abs(Cact - C0) > 1 && text.cycleCheckNote(Cact, C0),
     ],
   };
+}
+
+/** A design with the arterial's times overlaps only where the arterial does: after both directions, for one of them. */
+function axesWithoutOverlap({ lineTimes }: Settings): Axis[] {
+  return AXES.filter((axis) => {
+    const [heavy, light] = sidesAlone(lineTimes, axis);
+    return !heavy || light;
+  });
+}
+
+/** Who controls the junction, and what that means for its timing. */
+function controlNote(set: Settings, own: Timing, timing: Timing, L: number): Markup | null {
+  const how = timing.manualTiming ? 'greens' : timing.cycSrc;
+  if (set.ctrlMode === 'standalone')
+    return set.lineC > 0 || set.hasLineTimes ? text.disabledNote(set.lineC, how, set.follows) : null;
+  if (own.cycSrc !== 'arterial') return text.waitingNote(how);
+  const idleManualC = set.manualC > L && set.manualC !== own.C0 ? set.manualC : 0;
+  return text.lockedNote(own.C0, set.lineName || '干线', idleManualC);
 }
 
 type Note = Markup | null | false;
@@ -327,7 +347,7 @@ function solve(s: SpotDesign, set: Settings, withdrawn: readonly Axis[]): SpotSo
   const uncalculated = lineTimesAll(phases, set) ? 'adopted' : 'open';
   const sumG = seconds(sum(phases, 'g'));
   const notes: Note[] = [
-    controlNote(set, cycle, L),
+    controlNote(set, own, timing, L),
     Y >= 1 && text.oversaturatedNote(Y, cycle.cycSrc === 'none' ? uncalculated : cycle.C0),
     s.type === 'custom' && text.customNote,
     Y < 1 && Y >= 0.95 && text.nearSaturationNote(Y),
@@ -361,11 +381,12 @@ function solve(s: SpotDesign, set: Settings, withdrawn: readonly Axis[]): SpotSo
  */
 export function spotSolveOf(s: SpotDesign, options: SolveOptions = {}): SpotSolveResult {
   if (s.type !== 'custom' && !s.arms) throw new Error('a junction without approaches has no timing');
-  const set = settingsOf(s);
+  const set = settingsOf(s, options);
   if (options.archPhases && s.__archCustomPhases?.length) return solveArchivePhases(s, set);
-  const withdrawn = options.noOverlap ? AXES : (options.dropOverlap ?? []);
+  const own = followsLine(set) && s.allowOverlap && s.mode === 'sym' ? axesWithoutOverlap(set) : [];
+  const withdrawn = options.noOverlap ? AXES : (options.dropOverlap ?? own);
   const result = solve(s, set, withdrawn);
-  if (withdrawn.length || result.noCalc || result.cycSrc === 'line') return result;
+  if (withdrawn.length || result.noCalc || result.manualTiming || result.cycSrc === 'line') return result;
 
   const minTime = Math.max(0, num(s.ovMinPhase, SPOT_OV_MIN_PHASE));
   const weak = result.phases.filter((p) => p.ovAxis && p.time < minTime);

@@ -1,6 +1,6 @@
 /** Greens for junctions whose demand is beyond every cycle formula. */
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../model/spot.ts';
-import { spotSolveOf } from './solver.ts';
+import { type SolveOptions, spotSolveOf } from './solver.ts';
 
 /** Effective green that is proposed for a phase while no cycle can be computed, s. */
 export function suggestedGreen(res: SpotSolveResult, phase: SpotPhase): number {
@@ -17,8 +17,8 @@ export function suggestedGreens(res: SpotSolveResult): Record<string, number> {
  * Times a design with all that was set for it: phases of the user's own, and greens that are proposed anew for its
  * present flows where those were never set by hand.
  */
-export function solveAsSet(s: SpotDesign): SpotSolveResult {
-  const solve = () => spotSolveOf(s, { archPhases: true });
+export function solveAsSet(s: SpotDesign, options?: SolveOptions): SpotSolveResult {
+  const solve = () => spotSolveOf(s, { ...options, archPhases: true });
   if (!s.__greensProposed) return solve();
   delete s.__manualGreen;
   const open = solve();

@@ -1,5 +1,6 @@
 /** 路口详情评价: one archive entry by approach, movement and lane, and the list beside it to choose others from. */
 
+import { designOf } from '../../archive/entries/ledger.ts';
 import { type HcmApproach, type HcmMovement, type HcmResult, spotHcm } from '../../core/junction/delay.ts';
 import { spotDefault } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
@@ -149,7 +150,7 @@ const operations = {
     __evalSpotSel = entry.id;
     show(byId('evalSpotDetailCard'), true);
     qv.qvRenderLosStdBar();
-    const res = spotSolveOf(structuredClone(entry.plan ?? spotDefault()));
+    const res = spotSolveOf(designOf(entry) ?? spotDefault());
     const hcm = spotHcm(res);
     const los = hcm.invalid ? hcm.los : qv.qvLosOf(hcm.delay, hcm.satAvg);
     setText(

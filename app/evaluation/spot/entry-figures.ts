@@ -1,5 +1,6 @@
-/** What each archive entry's plan brings its junction. An entry is solved once, and again when its plan has changed. */
+/** What each archive entry's design brings its junction. It is solved once, and again when it has changed. */
 
+import { designOf } from '../../archive/entries/ledger.ts';
 import { spotHcm } from '../../core/junction/delay.ts';
 import { spotDefault } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
@@ -7,6 +8,7 @@ import { each, inSlices, survive } from '../../core/kit/time.ts';
 import { heed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { sum } from '../../core/model/numbers.ts';
+import type { SpotDesign } from '../../core/model/spot.ts';
 
 interface EntryHcmFigures {
   invalid?: undefined;
@@ -33,15 +35,17 @@ export type EntryFigures = EntryHcmFigures | InvalidFigures | null;
 interface Evaluated {
   /** The state of the archive in which the plan was looked at last. */
   seen: number;
-  plan: string;
+  /** The design that was judged. */
+  solved: string;
   figures: EntryFigures;
 }
 
 const evaluated = new WeakMap<ArchiveEntry, Evaluated>();
 let archiveState = 0;
-function evaluate({ plan }: ArchiveEntry): EntryFigures {
+
+function evaluate(design: SpotDesign): EntryFigures {
   try {
-    const res = spotSolveOf(structuredClone(plan ?? spotDefault()));
+    const res = spotSolveOf(design);
     const hcm = spotHcm(res);
     // A blank junction has no delay, but that is no merit of its timing.
     if (hcm.invalid || !res.phases.length) return { invalid: true };
@@ -65,9 +69,10 @@ function evaluate({ plan }: ArchiveEntry): EntryFigures {
 export function figuresOf(entry: ArchiveEntry): EntryFigures {
   const known = evaluated.get(entry);
   if (known?.seen === archiveState) return known.figures;
-  const plan = JSON.stringify(entry.plan) ?? '';
-  const figures = known && known.plan === plan ? known.figures : evaluate(entry);
-  evaluated.set(entry, { seen: archiveState, plan, figures });
+  const design = designOf(entry) ?? spotDefault();
+  const solved = JSON.stringify(design);
+  const figures = known && known.solved === solved ? known.figures : evaluate(design);
+  evaluated.set(entry, { seen: archiveState, solved, figures });
   return figures;
 }
 

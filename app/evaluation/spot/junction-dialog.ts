@@ -1,5 +1,6 @@
 /** 路口详情评价: what a junction of the current line does now, in its green wave and by itself. */
 
+import { designOf } from '../../archive/entries/ledger.ts';
 import { spotHcm } from '../../core/junction/delay.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import { on } from '../../core/kit/events.ts';
@@ -71,7 +72,8 @@ const archiveTiming = ({ phases }: SpotSolveResult): Markup | false =>
   );
 
 function solved(entry: ArchiveEntry | null) {
-  const res = entry?.plan && tolerate('spotSolveOf', () => spotSolveOf(structuredClone(entry.plan!)));
+  const design = entry && designOf(entry);
+  const res = design && tolerate('spotSolveOf', () => spotSolveOf(design));
   return res ? { res, hcm: spotHcm(res) } : null;
 }
 

@@ -1,4 +1,5 @@
 /** 查看状态: how a junction runs at this moment and how it is timed. Several dialogs show it. */
+import { designOf } from '../../archive/entries/ledger.ts';
 import './status-view.css';
 import { byId, html, type Markup, nothing, put, setText } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
@@ -6,6 +7,7 @@ import { everySecond, type Timer } from '../../core/kit/time.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { LiveContext, LivePhase } from '../../core/model/live.ts';
 import { num, sum } from '../../core/model/numbers.ts';
+import type { SpotSolveResult } from '../../core/model/spot.ts';
 import { qvClockText } from '../signal/clock.ts';
 import { qvLiveState } from '../signal/signal.ts';
 
@@ -31,7 +33,10 @@ const NO_TIMING =
 let __qvStatClk: Timer | null = null;
 let __qvStatCyc: Timer | null = null;
 
-const solved = ({ plan }: StatusRecord) => (plan ? qv.spotSolveOf(structuredClone(plan)) : undefined);
+function solved(record: StatusRecord): SpotSolveResult | undefined {
+  const design = designOf(record);
+  return design && qv.spotSolveOf(design);
+}
 
 function serviceLevel(record: StatusRecord): string {
   if (record.los) return qv.qvServiceLevel(record);

@@ -95,6 +95,20 @@ export function solveDesign(
   }
 }
 
+/** What one of a junction's schemes runs. Without a result, the phases that it has stored count. */
+export function solveScheme(
+  scheme: TimingScheme,
+  entry?: ArchiveEntry,
+): { design?: SpotDesign; result: SpotSolveResult | null } {
+  const timed = (plan: SpotDesign | null | undefined) => {
+    const result = solveDesign(plan, { archPhases: true });
+    return isTimed(result) ? result : null;
+  };
+  const design = designOfScheme(scheme, entry);
+  // Earlier versions have timed some in the arterial's cycle that have no timing without it.
+  return { design, result: timed(design) ?? timed(scheme.snapshot) };
+}
+
 const SOLVED = '单点配时解算';
 
 export const untimed = (name: string, plan: SpotDesign | null): AnimSim => ({
@@ -125,9 +139,8 @@ export function qvAnimSimOf(
 
 /** An entry under one of its schemes; null when neither design nor scheme has a timing. */
 export function schemeSim(entry: ArchiveEntry, scheme: TimingScheme): AnimSim | null {
-  const plan = designOfScheme(scheme, entry) ?? null;
-  const solved = solveDesign(plan, { archPhases: true });
-  const sim = withTiming(untimed(entry.name, plan), solved, SOLVED);
+  const { design = null, result } = solveScheme(scheme, entry);
+  const sim = withTiming(untimed(entry.name, design), result, SOLVED);
   if (sim.phases.length) return sim;
   const phases = (scheme.phases ?? []).map((phase) => plainPhase(phase, sim.plan));
   return phases.length ? { ...sim, phases, C: num(scheme.C) || sum(phases, 'time') } : null;

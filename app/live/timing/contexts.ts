@@ -1,5 +1,6 @@
 /** Where a junction's timing comes from, and what it is on the clock of the day. */
 import { archPhaseSet } from '../../archive/entries/entry-facts.ts';
+import { namesLine } from '../../archive/sync/line-timing.ts';
 import { itEffPhases, modC } from '../../core/engine/index.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
@@ -10,12 +11,12 @@ import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import { wholeOffset } from '../cars/line-cars.ts';
 import type { LiveSpec, PhaseSpec } from '../signal/signal.ts';
+import { solveScheme } from './anim-model.ts';
 import {
   entriesOf,
   governingPlace,
   issuedWith,
   issuesSchemes,
-  namesLine,
   rowAt,
   timingAsIssued,
 } from './line-timing.ts';
@@ -122,10 +123,15 @@ const operations = {
   qvLineIssues: issuesSchemes,
   qvLineIssuedWith: issuedWith,
 
-  /** The cycle that a scheme brings in its hours, s: an arterial's may have been solved anew since. */
+  /**
+   * The cycle that a scheme brings in its hours, s: an arterial's may have been solved anew since, and earlier versions
+   * stored that of the arterial with the junction's own.
+   */
   qvSchemeCycle(scheme: TimingScheme): number {
-    const { source, fromLine, C } = scheme;
-    const line = source === 'arterial' && state.lines.find(({ name }) => name === fromLine);
+    const { source, fromLine, C, snapshot } = scheme;
+    if (source !== 'arterial')
+      return (snapshot?.ctrlMode === 'arterial' && solveScheme(scheme).result?.Cact) || num(C);
+    const line = state.lines.find(({ name }) => name === fromLine);
     return (line && !timingAsIssued(scheme, line) && qv.qvLineLiveC(line)) || num(C);
   },
 

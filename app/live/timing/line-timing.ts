@@ -1,7 +1,7 @@
 /** Which line a junction runs with, and what the line's solution has it do. */
 import { isIssuedBy, issuedSchemeAt } from '../../archive/schemes/running.ts';
 import { hoursKey } from '../../archive/schemes/windows.ts';
-import { lineRecords, timingKey } from '../../archive/sync/line-timing.ts';
+import { lineRecords, namesLine, timingKey } from '../../archive/sync/line-timing.ts';
 import { isOneCrossing, isSamePlace, type NamedPlace } from '../../archive/sync/same-junction.ts';
 import { groupBy } from '../../core/kit/groups.ts';
 import { heedRecords } from '../../core/kit/views.ts';
@@ -53,9 +53,6 @@ function placesNamed(name: string): readonly Place[] {
 /** Where a junction stands, in every line that passes it. */
 const placesAt = (it: Intersection): Place[] =>
   placesNamed(nameOf(it)).filter(({ line, i }) => isOneCrossing(line.intersections[i], it));
-
-export const namesLine = (record: LineSyncRecord, { name }: Line): boolean =>
-  record.line === name || record.lineName === name;
 
 /**
  * The place whose timing a junction shows at a moment. Where two arterials cross, that is the one in the line that the

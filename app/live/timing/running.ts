@@ -1,12 +1,14 @@
 /** What every junction runs now, with its timing. The archive's rule decides; the lines' solutions time arterials. */
+
 import { archPhaseSet, cycleOf, lineSet, type PhaseSet } from '../../archive/entries/entry-facts.ts';
+import { designOf } from '../../archive/entries/ledger.ts';
 import { isForeign } from '../../archive/entries/own-entries.ts';
 import { archNormPhaseList } from '../../archive/periods/period-phases.ts';
-import { designOfScheme } from '../../archive/scheme-panel/scheme-design.ts';
 import { isOutdated } from '../../archive/schemes/period-schemes.ts';
 import { type GoverningLine, isIssuedBy, planAt, type RunningPlan } from '../../archive/schemes/running.ts';
 import { archiveLatestScheme } from '../../archive/schemes/schemes.ts';
 import { clockText } from '../../archive/schemes/windows.ts';
+import { namesLine } from '../../archive/sync/line-timing.ts';
 import { modC } from '../../core/engine/index.ts';
 import { spotHcm } from '../../core/junction/delay.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -19,7 +21,7 @@ import type { SpotDesign } from '../../core/model/spot.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import { wholeOffset } from '../cars/line-cars.ts';
-import { solveDesign } from './anim-model.ts';
+import { solveScheme } from './anim-model.ts';
 import { entriesOf, issuesSchemes, type Place, placeOfEntry, timingAsIssued } from './line-timing.ts';
 import { noteWaves } from './wave-news.ts';
 
@@ -50,29 +52,22 @@ function once(record: object, solve: () => PhaseTiming): PhaseTiming {
   return timing;
 }
 
-function solveScheme(entry: ArchiveEntry, scheme: TimingScheme) {
-  const given = designOfScheme(scheme, entry);
-  // One that was never saved with a design is the junction's own, also while that design follows an arterial.
-  const isSaved = !given || !!scheme.snapshot?.arms;
-  const design: SpotDesign | undefined = isSaved
-    ? given
-    : { ...given, ctrlMode: 'standalone', lineTimeMap: undefined };
-  const result = solveDesign(design, { archPhases: true });
-  return { design, result: result?.phases.length && result.Cact > 0 ? result : null };
-}
-
 function timingOfScheme(entry: ArchiveEntry, scheme: TimingScheme): PhaseTiming {
-  const { design, result } = solveScheme(entry, scheme);
+  const { design, result } = solveScheme(scheme, entry);
   const list = archNormPhaseList(result ? result.phases : (scheme.phases ?? []), design);
   const total = sum(list, 'time');
   const C = Math.round(result ? result.Cact : num(scheme.C) || total);
   return { phases: { list, src: 'scheme', pname: scheme.name }, C, offset: 0 };
 }
 
-/** The design as it stands. Where an arterial was the last to write the entry's cycle, that is not its own. */
+/**
+ * The design as it stands; a period with phases of its own is none of it. Where an arterial was the last to write the
+ * entry's cycle, or gives the design its own, the stored one doesn't count.
+ */
 function timingOfDesign(entry: ArchiveEntry): PhaseTiming {
-  const C = archiveLatestScheme(entry)?.source === 'arterial' ? undefined : entry.C;
-  const own = { ...entry, linePhases: null, C };
+  const plan = designOf(entry);
+  const isGiven = plan?.ctrlMode === 'arterial' || archiveLatestScheme(entry)?.source === 'arterial';
+  const own = { ...entry, plan, periods: [], linePhases: null, C: isGiven ? undefined : entry.C };
   const phases = archPhaseSet(own);
   return { phases, C: cycleOf(phases, own), offset: 0 };
 }
@@ -97,10 +92,11 @@ function solvedLine({ line, i }: Place, entry: ArchiveEntry): TimedLine | null {
   return { name, issues: issuesSchemes(line), timing: () => ({ phases: phases(), C, offset }) };
 }
 
-/** A colleague's entry keeps the timing that came with it, where its line did not. */
+/** A colleague's entry keeps the timing that came with it, where its line did not; so does the user's copy of it. */
 function sharedLine(entry: ArchiveEntry): TimedLine | null {
   const { linePhases: record, schemes = [], plan } = entry;
-  if (!record?.phases?.length || !isForeign(entry)) return null;
+  if (!record?.phases?.length) return null;
+  if (!isForeign(entry) && state.lines.some((line) => namesLine(record, line))) return null;
   const name = record.line || record.lineName;
   return {
     name,
@@ -153,7 +149,7 @@ const operations = {
   qvServiceLevel(entry: ArchiveEntry): string {
     const { by, scheme, C } = qv.qvRunsNow(entry);
     if (by === 'scheme') {
-      const { result } = solveScheme(entry, scheme!);
+      const { result } = solveScheme(scheme!, entry);
       return result && !isOutdated(entry, scheme!) ? spotHcm(result).los : '—';
     }
     const { los = '' } = entry;

@@ -1,4 +1,5 @@
 /** The cards beside the lamps, one a junction: a chip that opens into its drawing and its phases. */
+import { designOf } from '../../archive/entries/ledger.ts';
 import { sum } from '../../core/model/numbers.ts';
 import './cards.css';
 import { on } from '../../core/kit/events.ts';
@@ -88,8 +89,9 @@ function segment(phase: LivePhase, i: number, C: number): Markup {
 }
 
 function solved(place: Place): SpotSolveResult | null {
-  const plan = entryOf(place)?.plan;
-  const result = plan && qv.spotSolveOf(structuredClone(plan));
+  const entry = entryOf(place);
+  const design = entry && designOf(entry);
+  const result = design && qv.spotSolveOf(design);
   return result && Object.keys(result.moves).length ? result : null;
 }
 

@@ -1,5 +1,6 @@
 /** Whether the junction times itself or follows an arterial, and the bar that says so. */
 
+import { openedAlone } from '../../archive/scheme-panel/scheme-design.ts';
 import { isOpenJunction, passDesignTo, placeDesign } from '../../archive/sync/junction-change.ts';
 import { timedAt } from '../../archive/sync/line-timing.ts';
 import { isSameJunction, type NamedPlace } from '../../archive/sync/same-junction.ts';
@@ -55,11 +56,15 @@ function showMode(mode: SpotDesign['ctrlMode']): void {
   if (select) select.value = mode;
 }
 
-function setMode(mode: SpotDesign['ctrlMode']): void {
-  qv.spotEnsure().ctrlMode = mode;
-  showMode(mode);
+/** Tells what the open design is timed for instead, when it isn't the junction's own. */
+function setMode(mode: SpotDesign['ctrlMode']): string {
+  const s = qv.spotEnsure();
+  const part = openedAlone(s, qv.spotOpenEntry());
+  if (!part) s.ctrlMode = mode;
+  showMode(s.ctrlMode);
   edited();
-  qv.spotLedgerTakeMode();
+  qv.spotLedgerTakeMode(mode);
+  return part;
 }
 
 /** What the bar says in one state: the colour of the state, the words, and one way on. */
@@ -124,21 +129,30 @@ function followingBar(run: Running, line: string, how: Markup): Bar {
   };
 }
 
-function standaloneBar(s: SpotDesign, ctrl: ControlState): Bar {
+/** How the junction's own timing comes about. */
+function ownTiming(s: SpotDesign): Markup {
   const phases = s.__archCustomPhases?.length;
+  if (phases)
+    return html`按<b>台账自定义相位</b>配时（${phases} 个相位，周期 = Σ相位时长），不按公式重算；如需自动配时，请在路口档案把该时段切为「自适应相位」。`;
+  const res = page.__spotRes?.s === s ? page.__spotRes : null;
+  if (res?.manualTiming) return html`各相位绿灯由人工指定。`;
+  if (res?.cycSrc === 'none') return html`尚无周期。`;
   const manualC = Math.round(num(s.manualC));
-  const how = phases
-    ? html`按<b>台账自定义相位</b>配时（${phases} 个相位，周期 = Σ相位时长），不按公式重算；如需自动配时，请在路口档案把该时段切为「自适应相位」。`
-    : html`周期按<b>${spotCtrlAlgoName(s.algo)}</b>最优生成${manualC > 0 && `（人工指定 ${manualC}s 优先）`}。`;
+  return html`周期按<b>${spotCtrlAlgoName(s.algo)}</b>最优生成${manualC > 0 && `（人工指定 ${manualC}s 优先）`}。`;
+}
+
+function standaloneBar(s: SpotDesign, ctrl: ControlState): Bar {
+  const how = ownTiming(s);
   const bar = { state: 'alone', title: '单点独立运行' } as const;
+  const run = runningNow(s);
+  // A colleague's junction follows an arterial that isn't here.
+  if (run.follows) return followingBar(run, run.follows.name, how);
   if (!qv.spotArterialEligible().ok)
     return {
       ...bar,
       body: html`${how}<span class="text-quiet">该路口未在「干线优化」中关联，暂不参与干线协调</span>，只能单点独立运行。`,
       button: barButton('前往干线优化关联', on('click', 'switchTab', 'config')),
     };
-  const run = runningNow(s);
-  if (run.follows) return followingBar(run, run.follows.name, how);
   if (ctrl.lineC > 0 || ctrl.hasLineMap)
     return {
       ...bar,
@@ -192,6 +206,11 @@ const operations = {
     select.title = eligible.ok ? FOLLOWS : UNLINKED;
     showMode(s.ctrlMode);
     return eligible;
+  },
+
+  /** The arterial with which the open junction runs in its hours, whatever its design is timed for. */
+  spotFollows(): Running['follows'] {
+    return runningNow(qv.spotEnsure()).follows;
   },
 
   spotCtrlState(): ControlState {
@@ -257,13 +276,11 @@ const operations = {
     }
     const s = qv.spotEnsure();
     qv.spotFollowLine(true);
-    setMode('arterial');
+    const part = setMode('arterial');
     const { lineC } = qv.spotCtrlState();
-    qv.showToast(
-      lineC > 0
-        ? `已切换为干线协调控制：周期锁定为干线 ${lineC}s`
-        : '已切换为干线协调控制：干线尚未同步配时，暂按最优周期生成',
-    );
+    const timing = lineC > 0 ? `周期锁定为干线 ${lineC}s` : '干线尚未同步配时，暂按最优周期生成';
+    const beside = `此处仍是「${part}」的单点配时，不随干线时才运行`;
+    qv.showToast(`已切换为干线协调控制：${part ? beside : timing}`);
     const how = lineC > 0 ? `（周期锁定 ${lineC}s）` : '（干线未同步，暂按最优周期）';
     qv.qvAudit('单点', '控制模式', `路口「${s.name || '未命名'}」控制模式改为干线协调控制${how}`);
   },
@@ -274,10 +291,11 @@ const operations = {
     const isKnown = !!qv.spotOpenEntry();
     qv.spotFollowLine(false);
     setMode('standalone');
+    const isOptimum = page.__spotRes?.cycSrc === 'formula';
     qv.showToast(
       isKnown
-        ? '已切换为单点独立运行：周期按最优重新生成，干线优化对该路口将失效'
-        : '周期已按最优重新生成；路口还没有台账，请先保存到路口台账，再切换为单点独立运行',
+        ? `已切换为单点独立运行：${isOptimum ? '周期按最优重新生成，' : ''}干线优化对该路口将失效`
+        : `${isOptimum ? '周期已按最优重新生成；' : ''}路口还没有台账，请先保存到路口台账，再切换为单点独立运行`,
     );
     if (!isKnown) return;
     qv.qvAudit('单点', '控制模式', `路口「${s.name || '未命名'}」改为单点独立运行，干线同步配时失效`);

@@ -35,7 +35,7 @@ const operations = {
 
   /** Only the open design takes the phases of the archive period that it was loaded from. */
   spotSolve(): SpotSolveResult {
-    return solveAsSet(qv.spotEnsure());
+    return solveAsSet(qv.spotEnsure(), { follows: !!qv.spotFollows() });
   },
 
   /**

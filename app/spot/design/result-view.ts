@@ -27,21 +27,21 @@ function saturationAlert(res: SpotSolveResult): Markup | false {
 
 function controlLine(res: SpotSolveResult): Markup {
   const line = res.lineName || '干线';
-  if (res.ctrlMode === 'arterial') {
-    const split = res.cycSrc === 'line' ? ' · 相位时间按干线覆写' : ' · 仅重分绿信比';
-    return html`<span class="tag ok">干线协调控制</span> ${
-      res.lineC > 0
-        ? `周期锁定 ${res.lineC} s · ${line}${split}`
-        : `干线尚未同步配时 · 暂按${res.cycSrc === 'manual' ? '人工指定' : '最优'}周期生成（待同步）`
-    }`;
-  }
   const sources: Partial<Record<SpotSolveResult['cycSrc'], Markup | string>> = {
     arch: html`按<b>台账自定义相位</b>配时（周期 = Σ相位时长）`,
     manual: res.manualTiming ? '各相位绿灯由人工指定' : '周期由人工指定',
     none: '尚无周期',
   };
+  if (res.ctrlMode === 'arterial') {
+    const split = res.cycSrc === 'line' ? ' · 相位时间按干线覆写' : ' · 仅重分绿信比';
+    return html`<span class="tag ok">干线协调控制</span> ${
+      res.lineC > 0
+        ? `周期锁定 ${res.lineC} s · ${line}${split}`
+        : html`干线尚未同步配时 · ${sources[res.cycSrc] ?? '暂按最优周期生成'}（待同步）`
+    }`;
+  }
   const how = sources[res.cycSrc] ?? '周期由单点最优生成';
-  return html`<span class="tag">单点独立运行</span> ${how}${
+  return html`<span class="tag">${qv.spotFollows() ? '单点配时' : '单点独立运行'}</span> ${how}${
     res.lineC > 0 && ` · 干线同步配时 ${res.lineC} s 未用于此结果`
   }`;
 }

@@ -68,8 +68,8 @@ const operations = {
     qv.spotLedgerApplyToSpot(entry, period);
     tolerate('archiveActiveScheme', () => {
       if (qv.archiveActiveScheme(entry)?.source !== 'arterial') return;
-      qv.spotEnsure().ctrlMode = 'arterial';
-      qv.showToast('该路口当前生效为干线下发方案（控制模式：干线协调控制）');
+      const follows = qv.spotEnsure().ctrlMode === 'arterial';
+      qv.showToast(`该路口当前生效为干线下发方案${follows ? '（控制模式：干线协调控制）' : ''}`);
     });
     qv.spotOpenCalc();
     if (period?.name)
