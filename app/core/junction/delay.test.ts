@@ -69,6 +69,9 @@ test('phases of an archive period reach their approaches by their keys', () => {
   const cross = solved(['ew_str', 'ew_left', 'n_tl', 's_str']);
   expect(spotGreenOf(cross, 'E')).toEqual({ L: 30, T: 60, R: 60 });
   expect(spotGreenOf(cross, 'N')).toEqual({ L: 30, T: 30, R: 30 });
+  // The lamps hold left turns at red while the through traffic goes, if they can go at another time.
+  const overlap = solved(['w_thru', 'ew_str', 'e_thru', 'ns_str', 's_left']);
+  expect(['E', 'S', 'N'].map((ref) => spotGreenOf(overlap, ref).L)).toEqual([30, 30, 30]);
   const arm = { name: '', crossLen: 20, lanes: fourLanes([55, 170, 160, 50]) };
   const carms = [10, 100].map((ang) => ({ ...arm, ang }));
   expect(spotGreenOf(solved(['e_thru'], { type: 'custom', carms }), 'c1').T).toBe(30);

@@ -107,22 +107,19 @@ function releaseOf(p: SpotPhase): Release {
 
 const AXIS_OF: Readonly<Record<Compass, string>> = { E: 'ew', W: 'ew', N: 'ns', S: 'ns' };
 
+/** Left turns have green of their own, or go with the rest of their approach. */
+const turnsLeft = ({ mov, perm }: Release): boolean => mov !== 'T' || !!perm;
+
 export function spotGreenOf(res: SpotSolveResult, ref: ArmRef): MovementGreens {
-  const releases = res.phases.map(releaseOf);
   const arm = spotArmRef(res.s, ref);
   // The archive knows no custom approaches: each is served as the compass approach nearest to it.
   const own = res.archPhases && arm && 'ang' in arm ? spotNearestDir(arm.ang) : ref;
   const places: string[] = [own, AXIS_OF[own as Compass]];
-  const leftProtected = new Set(releases.filter((r) => r.mov === 'L').map((r) => r.at));
-  const greens: MovementGreens = { L: 0, T: 0, R: 0 };
-  releases.forEach((r, i) => {
-    if (!places.includes(r.at)) return;
-    const { g } = res.phases[i];
-    greens.T += g;
-    greens.R += g;
-    if (r.mov !== 'T' || r.perm || !leftProtected.has(r.at)) greens.L += g;
-  });
-  return greens;
+  const served = res.phases.map((p) => ({ ...releaseOf(p), g: p.g })).filter(({ at }) => places.includes(at));
+  // Where no phase lets them turn, they go with the through traffic.
+  const wait = served.some(turnsLeft);
+  const all = sum(served, 'g');
+  return { L: wait ? sum(served.filter(turnsLeft), 'g') : all, T: all, R: all };
 }
 
 function movement(
