@@ -1,10 +1,14 @@
 /** The archive's store: one entry a junction name, saved from the open design and brought back into it. */
 
 import { spotHcm } from '../../core/junction/delay.ts';
+import { namedPhases } from '../../core/junction/movements.ts';
 import { isRough, knownPlaceOf, placeRoughly, positionOf } from '../../core/junction/positions.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
+import type { Intersection, Phase } from '../../core/model/line.ts';
+import { isCustomRef } from '../../core/model/lone-approach.ts';
+import { itEffPhases } from '../../core/model/phase-serve.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
@@ -25,6 +29,7 @@ import {
 import { archManualScheme } from '../schemes/running.ts';
 import { qvPeriodWindow } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow, type SchemeWindow } from '../schemes/windows.ts';
+import { settleApproaches } from '../sync/approach-numbers.ts';
 import { isOpenJunction, passDesignTo } from '../sync/junction-change.ts';
 import { renewTimes, usesLineTimes } from '../sync/line-timing.ts';
 import { holdPeriods, takeLanes } from '../sync/period-write-back.ts';
@@ -228,6 +233,7 @@ function saveWhole(s: SpotDesign, own: ArchiveEntry | null, res: SpotSolveResult
   s.__entry = entry.id;
   changed('archive');
   takeSchemes(s, entry);
+  settleApproaches(s, entry);
   const synced = writes ? qv.qvSpotPhasesToLineByName(name, res.phases, s) : 0;
   qv.qvSpotMarkSaved();
   tellWhole(entry, res, synced, whyUnplanned);
@@ -244,6 +250,12 @@ const operations = {
   /** The entry of an arterial's junction, or of whatever else has a name and a place. */
   qvEntryOf(junction: NamedPlace): ArchiveEntry | null {
     return entryOfJunction(state.spotLedger, junction) ?? null;
+  },
+
+  /** The phases of an arterial's junction, by name; those that it runs if no others are given. */
+  qvNamedPhases(it: Intersection, phases: readonly Phase[] = itEffPhases(it)): (Phase & { name?: string })[] {
+    const isAsked = phases.some(({ dir }) => isCustomRef(dir));
+    return namedPhases(phases, isAsked ? qv.qvEntryOf(it)?.plan : null);
   },
 
   /** The entry of the open design, whatever the junction is being renamed to. */

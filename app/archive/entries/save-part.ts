@@ -8,6 +8,7 @@ import { optimisePeriod, page } from '../../core/work/page.ts';
 import { amendDesign, openedAs } from '../../shell/unsaved.ts';
 import { openedAlone, openedFor, takeTiming } from '../scheme-panel/scheme-design.ts';
 import { isOwnPlan, takeSchemes } from '../schemes/period-schemes.ts';
+import { settleApproaches } from '../sync/approach-numbers.ts';
 import { writePeriod, writePlan } from '../sync/period-write-back.ts';
 import { renameJunctions } from './junction-name.ts';
 import { isForeign, noteSave, ownEntry } from './own-entries.ts';
@@ -66,7 +67,7 @@ export function savePart(s: SpotDesign, found: ArchiveEntry, solved: SpotSolveRe
   takeSchemes(s, entry);
   s.__entry = entry.id;
   amendDesign((design) => takeTiming(design, s));
-  delete s.__cameFrom;
+  settleApproaches(s, entry);
   if (!refusal) qv.qvSpotMarkSaved();
   changed('archive', 'design');
   const runs = (period && entry.schemes?.some((own) => own.name?.trim() === name.trim())) || plan;

@@ -3,6 +3,7 @@
 import { USUAL_TIMING } from '../../core/junction/design.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
+import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotLane } from '../../core/model/spot.ts';
 import { archPeriodArmMoves, archPeriodFlowMap, type Movement } from './flows.ts';
@@ -72,7 +73,7 @@ export function archPhaseToCustom(entry: ArchiveEntry, period: ArchivePeriod): v
   if (period.phaseMode === 'custom' && period.customPhases?.length) return;
   const solved = archPeriodAutoPhases(entry, period).list;
   period.customPhases = solved.length
-    ? solved.map(({ k, time }) => ({ k, time: phaseSeconds(time) }))
+    ? solved.map((p) => ({ k: p.k, ...loneApproach(p), time: phaseSeconds(p.time) }))
     : [{ k: 'ew_str', time: 25 }];
   period.phaseMode = 'custom';
 }

@@ -1,8 +1,10 @@
 /** The phases of a period: solved from its flows, or a list of the user's own. */
 
 import { USUAL_TIMING } from '../../core/junction/design.ts';
+import { approachPhaseName } from '../../core/junction/movements.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import type { ArchiveEntry, ArchivePeriod, StoredPhase } from '../../core/model/archive.ts';
+import { isCustomRef, loneApproach } from '../../core/model/lone-approach.ts';
 import { num, sum } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { hasLanes } from './approaches.ts';
@@ -31,7 +33,7 @@ interface PhaseList {
 /** Phases of any origin as rows, with the design's yellow and all-red where they have none. */
 export function archNormPhaseList(
   phases: readonly StoredPhase[],
-  plan: Pick<SpotDesign, 'yellow' | 'allRed'> | null | undefined,
+  plan: Partial<SpotDesign> | null | undefined,
 ): PhaseRow[] {
   return phases.map((phase) => {
     const { k, key, name, label, mov, dir, dkey, perm } = phase;
@@ -39,18 +41,20 @@ export function archNormPhaseList(
     const yellow = Math.max(0, num(phase.yellow ?? plan?.yellow ?? USUAL_TIMING.yellow));
     const red = Math.max(0, num(phase.red ?? plan?.allRed ?? USUAL_TIMING.allRed));
     const green = Math.max(0, num(phase.green ?? time - yellow - red));
-    const own = { key: key || k || '', k: k || key || '', name: name || label || '' };
+    const alone = isCustomRef(dir) && plan?.carms && approachPhaseName(plan as SpotDesign, dir);
+    const own = { key: key || k || '', k: k || key || '', name: name || label || alone || '' };
     return { ...own, time, green, yellow, red, mov, dir, dkey, perm };
   });
 }
 
 export function archCustomPhaseList(entry: ArchiveEntry, period: ArchivePeriod): PhaseRow[] {
   const { yellow, allRed } = archTimingOf(period, entry.plan);
-  const phases = (period.customPhases ?? []).map(({ k, time }) => ({
-    k: k || 'ew_str',
-    time: Math.max(5, num(time)),
+  const phases = (period.customPhases ?? []).map((p) => ({
+    k: p.k || 'ew_str',
+    ...loneApproach(p),
+    time: Math.max(5, num(p.time)),
   }));
-  return archNormPhaseList(phases, { yellow, allRed });
+  return archNormPhaseList(phases, { ...entry.plan, yellow, allRed });
 }
 
 export const BEYOND_FORMULA = '总流量比 Y≥1，自动配时无法求解；请改用「自定义相位」或先调整车道 / 流量。';

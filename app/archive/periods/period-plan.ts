@@ -6,6 +6,7 @@
 import { spotArmRef, withoutArterial } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
+import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotDesign, SpotLane, SpotSolveResult } from '../../core/model/spot.ts';
 import { archiveArmRefs, archPeriodArmList, workingCopy } from './approaches.ts';
@@ -64,6 +65,7 @@ export function phasesOfPeriod({ phaseMode, customPhases }: ArchivePeriod): Spot
   if (phaseMode !== 'custom' || !customPhases?.length) return undefined;
   return customPhases.map((p) => ({
     k: p.k || (p as { key?: string }).key || 'ew_str',
+    ...loneApproach(p),
     time: phaseSeconds(p.time),
   }));
 }

@@ -1,4 +1,5 @@
 /** Adds junctions of the archive to the current arterial, from a list or from a map. */
+import { loneApproach } from '../../core/model/lone-approach.ts';
 import './pick.css';
 import { knownPlaceOf, positionOf } from '../../core/junction/positions.ts';
 import { byId, show } from '../../core/kit/markup.ts';
@@ -58,10 +59,11 @@ const operations = {
   archiveLinePhases(entry: ArchiveEntry): Phase[] {
     const stored = entry.plan?.phases;
     const phases = stored?.length ? stored : archPhaseSet(entry).list;
-    return phases.map(({ k, key, time, coord }) => ({
-      k: k || key || 'ew_str',
-      time: Math.round(num(time)) || 25,
-      coord: !!coord,
+    return phases.map((p) => ({
+      k: p.k || p.key || 'ew_str',
+      ...loneApproach(p),
+      time: Math.round(num(p.time)) || 25,
+      coord: !!p.coord,
     }));
   },
 

@@ -1,5 +1,6 @@
 /** The panel 时段方案 of the open design: saving its timing as schemes, and editing the design of one of them. */
 import { designOf } from '../entries/ledger.ts';
+import { settleApproaches } from '../sync/approach-numbers.ts';
 import './panel.css';
 import { spotDefault, withoutArterial } from '../../core/junction/design.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
@@ -129,8 +130,9 @@ const operations = {
     };
     s.schemes.push(scheme);
     if (qv.spotSchemeLedgerUpsert(scheme)) {
-      takeLanes(qv.spotOpenEntry()!, s);
-      delete s.__cameFrom;
+      const entry = qv.spotOpenEntry()!;
+      takeLanes(entry, s);
+      settleApproaches(s, entry);
     }
     qv.spotSchemeAddClose();
     changed('design');

@@ -7,6 +7,7 @@ import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import { defaultPhases } from '../../core/model/line-model.ts';
+import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num, sum } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { archPeriodArmList, hasLanes } from '../periods/approaches.ts';
@@ -24,7 +25,7 @@ export function qvPlanFlowTotal(plan: SpotDesign | null | undefined): number {
 interface TimedPhases {
   /** Cycle, s. */
   C: number;
-  phases: { k: string; time: number }[];
+  phases: { k: string; dir?: string; time: number }[];
 }
 
 /** The phases of a design as it is solved, or those that every junction starts with. */
@@ -33,7 +34,11 @@ export function qvSchemePhasesOfPlan(plan: SpotDesign | null | undefined): Timed
   try {
     if (plan) {
       const res = spotSolveOf({ ...plan });
-      const phases = res.phases.map(({ k, time }) => ({ k, time: Math.max(1, Math.round(num(time, 25))) }));
+      const phases = res.phases.map((p) => ({
+        k: p.k,
+        ...loneApproach(p),
+        time: Math.max(1, Math.round(num(p.time, 25))),
+      }));
       solved = { C: Math.round(res.Cact || res.C0 || 0), phases };
     }
   } catch {

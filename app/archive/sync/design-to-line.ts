@@ -6,6 +6,7 @@ import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { itCycle } from '../../core/model/line-model.ts';
+import { loneApproach } from '../../core/model/lone-approach.ts';
 import { autoCoordFlags } from '../../core/model/phase-serve.ts';
 import type { SpotDesign, SpotPhase } from '../../core/model/spot.ts';
 import { spotPhaseKeyForLine } from '../../core/phases/spot-phase-keys.ts';
@@ -21,7 +22,12 @@ import { entryOfJunction, isSameJunction, type NamedPlace } from './same-junctio
 
 /** The committed overlap belongs to the phases that go. */
 function writePhases(it: Intersection, line: Line, phases: readonly SpotPhase[]): void {
-  it.phases = phases.map((phase) => ({ k: spotPhaseKeyForLine(phase), coord: false, time: phase.time }));
+  it.phases = phases.map((phase) => ({
+    k: spotPhaseKeyForLine(phase),
+    ...loneApproach(phase),
+    coord: !!phase.nearest,
+    time: phase.time,
+  }));
   autoCoordFlags(it, line);
   delete it.overlapArrangement;
 }
@@ -45,7 +51,7 @@ function bandNews(line: Line, before: ReturnType<typeof widthsOf>): string[] {
  * Changes lines from outside their editor: those that were saved stay saved. The message of the running act tells what
  * that does to their bands.
  */
-function changeLines(lines: readonly Line[], change: (line: Line) => void): void {
+export function changeLines(lines: readonly Line[], change: (line: Line) => void): void {
   const widths = lines.map(widthsOf);
   const saved = lines.filter((line) => !qv.qvLineDirty(line));
   lines.forEach(change);

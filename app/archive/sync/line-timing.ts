@@ -7,6 +7,7 @@ import { spotSolveOf } from '../../core/junction/solver.ts';
 import { localDateTime, localMs } from '../../core/kit/local-time.ts';
 import type { ArchiveEntry, LineSyncRecord } from '../../core/model/archive.ts';
 import type { Intersection, Line, Solution } from '../../core/model/line.ts';
+import { isCustomRef, loneApproach } from '../../core/model/lone-approach.ts';
 import { num, sum } from '../../core/model/numbers.ts';
 import { itEffPhases } from '../../core/model/phase-serve.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
@@ -18,10 +19,11 @@ export function lineRecords(line: Line, given?: Solution | null): Partial<LineSy
   const solution = given?.rows.length ? given : solutionFits(line) ? line.solution : null;
   const { savedAt, solutionAt = '', name = '' } = line;
   return line.intersections.map((it, i) => {
-    const phases = itEffPhases(it).map(({ k, time, coord }) => ({
-      k,
-      time: Math.round(num(time, 25)),
-      coord: !!coord,
+    const phases = itEffPhases(it).map((p) => ({
+      k: p.k,
+      ...loneApproach(p),
+      time: Math.round(num(p.time, 25)),
+      coord: !!p.coord,
     }));
     const C = sum(phases, 'time');
     return {
@@ -60,11 +62,11 @@ interface PhaseTimes {
   unmapped: string[];
 }
 
-export function designTimes(phases: readonly { k: string; time: number }[]): PhaseTimes {
+export function designTimes(phases: readonly { k: string; dir?: string; time: number }[]): PhaseTimes {
   const times: Record<string, number> = {};
   const unmapped: string[] = [];
-  for (const { k, time } of phases) {
-    const key = linePhaseKeyToSpot(k);
+  for (const { k, dir, time } of phases) {
+    const key = isCustomRef(dir) ? `c_${dir.slice(1)}` : linePhaseKeyToSpot(k);
     const seconds = Math.round(num(time));
     if (!key) unmapped.push(k);
     else if (seconds > 0) times[key] = (times[key] ?? 0) + seconds;
@@ -93,7 +95,7 @@ export function timesToAdopt(
   const its = lines.filter((line) => namesLine(record, line)).flatMap((line) => line.intersections);
   const it = its.find((other) => isSameJunction(other, junction));
   if (!it?.phases?.length) return null;
-  const phases = it.phases.map(({ k, time }) => ({ k, time, coord: false }));
+  const phases = it.phases.map((p) => ({ k: p.k, ...loneApproach(p), time: p.time, coord: false }));
   qvScaleTimesToC(phases, num(record.C));
   return designTimes(phases);
 }

@@ -7,6 +7,7 @@
 import { defaultSatFlow, laneSatFlow, spotArmRef } from '../../core/junction/design.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
+import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num } from '../../core/model/numbers.ts';
 import { same } from '../../core/model/same.ts';
 import type { ArmRef, SpotCustomArm, SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
@@ -25,6 +26,7 @@ import {
   whyUntimed,
 } from '../schemes/period-schemes.ts';
 import { issueTime, schemeSnapshot } from '../schemes/schemes.ts';
+import { renumberEntry } from './approach-numbers.ts';
 
 /**
  * What the timing of every period depends on. An edited lane is given the usual saturation flow as its own, which
@@ -120,6 +122,7 @@ export function takeLanes(entry: ArchiveEntry, design: SpotDesign, own?: Archive
     },
     own,
   );
+  renumberEntry(entry, design);
   if (!design.__cameFrom || type !== 'custom') return;
   entry.periodFlow = Object.fromEntries(
     Object.entries(entry.periodFlow ?? {}).map(([name, flows]) => [name, renumber(flows, design)]),
@@ -196,7 +199,8 @@ export function writePlan(
   }
   const { snapshot } = plan;
   const last = snapshot?.arms && !plan.phases ? solveAsSet(structuredClone(snapshot)) : null;
-  if (isTimed(last)) plan.phases = last.phases.map(({ k, time }) => ({ k, time: Math.round(time) }));
+  if (isTimed(last))
+    plan.phases = last.phases.map((p) => ({ k: p.k, ...loneApproach(p), time: Math.round(p.time) }));
   plan.snapshot = schemeSnapshot(design);
   return whyUntimed(res);
 }

@@ -1,6 +1,6 @@
 /** Whatever is done for one period of a junction: that one is what was typed, and the others are as they were. */
 import { expect, test } from 'vitest';
-import { customNumbers, normaliseDesign, spotDefault } from '../../core/junction/design.ts';
+import { customNumbers, normaliseDesign, removeApproach, spotDefault } from '../../core/junction/design.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
 import type { ArmRef, SpotDesign, SpotLane } from '../../core/model/spot.ts';
@@ -302,13 +302,19 @@ test('the flows of a custom junction go with their approaches', () => {
   const entry: ArchiveEntry = { id: '1', name: '甲', plan, schemes: [] };
   const [first, second] = archiveEntryPeriods(entry);
   entry.periodFlow = { [second.name]: { 'c0.T': 10, 'c1.T': 11, 'c2.T': 12, c3: 130 } };
+  const phases = [0, 1, 2, 3].map((i) => ({ k: 's_thru', dir: `c${i}`, time: 20 + i }));
+  Object.assign(second, { phaseMode: 'custom', customPhases: phases });
   const s = designOfPeriod(entry, first)!;
-  customNumbers(s).splice(1, 1);
-  s.carms!.splice(1, 1);
+  removeApproach(s, 1);
   customNumbers(s).push(-1);
   s.carms!.push({ ...structuredClone(carms[1]), ang: 45 });
   writePeriod(entry, first, s, solveAsSet(s));
   expect(entry.periodFlow[second.name]).toEqual({ 'c0.T': 10, 'c1.T': 12, c2: 130 });
+  expect(second.customPhases!.map(({ dir, time }) => [dir, time])).toEqual([
+    ['c0', 20],
+    ['c1', 22],
+    ['c2', 23],
+  ]);
   expect(entry.periodFlow[first.name]).toMatchObject({ 'c1.T': 102, 'c2.T': 103, 'c3.T': 101 });
 });
 

@@ -1,9 +1,11 @@
 /** The phases of the period being edited: its own list or solved ones, and the popup of a single phase. */
+
 import { on, value } from '../../core/kit/events.ts';
 import { byId, put, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
 import type { ArchivePeriod } from '../../core/model/archive.ts';
+import { chooseType } from '../../core/model/lone-approach.ts';
 import { closeFromOutside, placeUnder, pointPopup } from '../../shell/point-popup.ts';
 import { archPhaseToCustom } from '../periods/period-edits.ts';
 import { archTimingOf, phaseSeconds } from '../periods/periods.ts';
@@ -78,7 +80,7 @@ const operations = {
       el,
       phaseChoice({
         index: picked,
-        key: phase.k || 'ew_str',
+        key: phase.dir ? '' : phase.k || 'ew_str',
         time,
         split: `绿 ${Math.max(0, time - y - r)} · 黄 ${y} · 全红 ${r}`,
         pick: (key) => on('click', 'archPhasePick', key),
@@ -96,7 +98,7 @@ const operations = {
     const phase = ownPhases()[picked];
     if (!stage || !phase) return;
     edit(stage, () => {
-      phase.k = key;
+      chooseType(phase, key);
     });
   },
 

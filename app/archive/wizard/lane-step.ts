@@ -3,6 +3,7 @@
 import {
   customNumbers,
   defaultSatFlow,
+  removeApproach,
   SPOT_LANE_TYPES,
   SPOT_WA_LEFT,
   SPOT_WA_STRAIGHT,
@@ -16,6 +17,7 @@ import { checked, on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import { FIELD_MAX, LANES_FULL, MOST_LANES } from '../../core/model/limits.ts';
+import { renumberPhases } from '../../core/model/lone-approach.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, LaneType, SpotLane } from '../../core/model/spot.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
@@ -232,8 +234,13 @@ const operations = {
           p.origin.lanes = withoutApproach(p.origin.lanes, gone);
         }
       }
-      customNumbers(w.design).splice(gone, 1);
-      w.design.carms.splice(gone, 1);
+      const from = w.design.carms.map((_, i) => i).toSpliced(gone, 1);
+      for (const p of w.periods) {
+        p.customPhases = renumberPhases(p.customPhases, from);
+        const own = p.origin?.period;
+        if (own?.customPhases) own.customPhases = renumberPhases(own.customPhases, from);
+      }
+      removeApproach(w.design, gone);
       w.before?.design.carms?.splice(gone, 1);
     });
   },

@@ -1,22 +1,27 @@
 /** The popup of one phase that the user sets for a period. */
+
 import { on, value } from '../../core/kit/events.ts';
 import { byId, put, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
+import { chooseType } from '../../core/model/lone-approach.ts';
 import { closeFromOutside, placeUnder, pointPopup } from '../../shell/point-popup.ts';
 import { phaseSeconds } from '../periods/periods.ts';
 import { phaseChoice } from '../timing/phase-choice.ts';
 import { editWizard, openWizard, PHASE_POPUP, WIZARD } from './open-wizard.ts';
 import { periodById } from './wizard-periods.ts';
+import type { ArchWizPeriod } from './wizard-state.ts';
 
 let __awPhasePop: { id: string; index: number } | null = null;
 
-function phases(): { k: string; time: number }[] {
+type OwnPhase = ArchWizPeriod['customPhases'][number];
+
+function phases(): OwnPhase[] {
   const w = openWizard();
   return (w && __awPhasePop && periodById(w, __awPhasePop.id)?.customPhases) || [];
 }
 const picked = () => (__awPhasePop ? phases()[__awPhasePop.index] : undefined);
 
-function edit(change: (phase: { k: string; time: number }) => void): void {
+function edit(change: (phase: OwnPhase) => void): void {
   const phase = picked();
   if (phase) editWizard(() => change(phase));
 }
@@ -43,7 +48,7 @@ const operations = {
       el,
       phaseChoice({
         index,
-        key: phase.k || 'ew_str',
+        key: phase.dir ? '' : phase.k || 'ew_str',
         time: phaseSeconds(phase.time),
         pick: (key) => on('click', 'archWizPeriodPhasePopPick', key),
         enterTime: on('change', 'archWizPeriodPhasePopTime', value),
@@ -57,7 +62,7 @@ const operations = {
 
   archWizPeriodPhasePopPick(key: string): void {
     edit((phase) => {
-      phase.k = key;
+      chooseType(phase, key);
     });
   },
 

@@ -22,6 +22,7 @@ import {
   putOwnPlan,
   qvSyncPeriodsToSchemes,
 } from '../schemes/period-schemes.ts';
+import { settleApproaches } from '../sync/approach-numbers.ts';
 import {
   entryOfJunction,
   isSameJunction,
@@ -140,6 +141,7 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; unt
   delete own.roughLL;
   if (w.periods.length === 1) Object.assign(own, lanesWithFlowsOf(own, plan));
   lines += moveJunctions(before, entry);
+  settleApproaches(w.design, entry);
   const res = timed ? solveAsSet(designOf(entry)!) : null;
   if (isTimed(res)) {
     const { delay, los } = spotHcm(res);

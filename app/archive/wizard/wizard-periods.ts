@@ -3,6 +3,7 @@
 import { spotArmRef } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import { freeName } from '../../core/kit/texts.ts';
+import { loneApproach } from '../../core/model/lone-approach.ts';
 import { clamp, num, sum } from '../../core/model/numbers.ts';
 import type { ArmRef, LaneType, SpotDesign, SpotLane, SpotSolveResult } from '../../core/model/spot.ts';
 import { archPeriodArmList, workingCopy } from '../periods/approaches.ts';
@@ -188,7 +189,7 @@ export function toCustomPhases(w: ArchWizState, period: ArchWizPeriod): void {
   period.phaseMode = 'custom';
   if (period.customPhases.length) return;
   period.customPhases = solved.length
-    ? solved.map(({ k, time }) => ({ k: k || 'ew_str', time: phaseSeconds(time) }))
+    ? solved.map((p) => ({ k: p.k || 'ew_str', ...loneApproach(p), time: phaseSeconds(p.time) }))
     : Object.entries({ ew_str: 30, ew_left: 20, ns_str: 30, ns_left: 20 }).map(([k, time]) => ({ k, time }));
 }
 

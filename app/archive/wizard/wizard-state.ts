@@ -4,6 +4,7 @@ import { normaliseDesign, spotDefault } from '../../core/junction/design.ts';
 import { positionOf } from '../../core/junction/positions.ts';
 import type { Markup } from '../../core/kit/markup.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow } from '../../core/model/archive.ts';
+import { loneApproach } from '../../core/model/lone-approach.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import type { ArmRef, SpotDesign, SpotShape } from '../../core/model/spot.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
@@ -21,7 +22,7 @@ export interface ArchWizPeriod extends ArchivePeriod {
   id: string;
   start: string;
   end: string;
-  customPhases: { k: string; time: number }[];
+  customPhases: { k: string; dir?: string; time: number }[];
   /** The period whose plan fills this gap of the day. */
   refFrom?: string;
   /** The archive's period that this one was, or was copied from, with its flows as they are stored. */
@@ -116,6 +117,7 @@ export function newWizard(prov: string, city: string): ArchWizState {
 function wizPeriodOf(entry: ArchiveEntry, period: ArchivePeriod): ArchWizPeriod {
   const customPhases = (period.customPhases ?? []).map((p) => ({
     k: p.k || (p as { key?: string }).key || 'ew_str',
+    ...loneApproach(p),
     time: phaseSeconds(p.time),
   }));
   const custom = period.phaseMode === 'custom' && customPhases.length > 0;

@@ -1,9 +1,11 @@
 /** What the line editor shows: line fields, batch panel, schedule, actions, and a card for every junction. */
+
 import { checked, choice, on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup, nothing } from '../../core/kit/markup.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { DESIGN_SPEED, FIELD_MAX } from '../../core/model/limits.ts';
 import type { Heading, Intersection, Line, Phase } from '../../core/model/line.ts';
+import type { NamedPhase } from '../../core/phases/phase-names.ts';
 import { phaseStrip } from '../solve/phase-strip.ts';
 
 const HEADINGS: readonly Heading[] = ['东', '西', '南', '北'];
@@ -112,7 +114,14 @@ function head(it: Intersection, i: number, line: Line): Markup {
   </header>`;
 }
 
-function phaseRow(it: Intersection, i: number, phase: Phase, p: number, line: Line, locked: boolean): Markup {
+function phaseRow(
+  it: Intersection,
+  i: number,
+  phase: NamedPhase & Phase,
+  p: number,
+  line: Line,
+  locked: boolean,
+): Markup {
   const coord = isBaseCoord(it, p, line);
   const serve = qv.phaseServe(phase.k, line).kind;
   const off = flag('disabled', locked);
@@ -120,7 +129,7 @@ function phaseRow(it: Intersection, i: number, phase: Phase, p: number, line: Li
     html`<button type="button" class="btn tiny icon-only" aria-label="${title}"${off}${on('click', 'ldPhaseMove', i, p, step)}>${label}</button>`;
   return html`<tr>
     <td>${p + 1}</td>
-    <td><select class="small"${off} aria-label="相位类型"${on('change', 'ldPhaseType', i, p, value)}>${locked ? html`<option value="${phase.k}">${qv.phaseLabel(phase.k)}</option>` : phaseOptionsHTML(phase.k)}</select></td>
+    <td><select class="small"${off} aria-label="相位类型"${on('change', 'ldPhaseType', i, p, value)}>${(locked || phase.dir) && html`<option value="${phase.dir ? '' : phase.k}">${qv.spotPhaseLabel(phase)}</option>`}${!locked && phaseOptionsHTML(phase.dir ? '' : phase.k)}</select></td>
     <td><input type="checkbox" aria-label="协调相位"${flag('checked', coord)}${off}${on('change', 'ldPhaseCoord', i, p, checked)} /></td>
     <td><span class="serve serve-${serve}">${qv.serveText(phase.k, line)}</span></td>
     <td><input type="number" class="small" min="5" max="180" aria-label="相位时间" value="${phase.time || 0}"${off}${on('change', 'ldPhaseTime', i, p, value)} /></td>
@@ -146,6 +155,7 @@ function foot(it: Intersection, i: number, line: Line, locked: boolean): Markup 
 
 function junctionCard(it: Intersection, i: number, line: Line): Markup {
   const custom = it.phaseMode === 'custom';
+  const phases = qv.qvNamedPhases(it, it.phases);
   const mode = (key: 'system' | 'custom', label: string, lit: boolean) =>
     html`<button type="button" class="${lit ? 'on' : ''}" aria-pressed="${String(lit)}"${on('click', 'ldSetPhaseMode', i, key)}>${label}</button>`;
   return html`<article class="ld-card param-group">
@@ -155,10 +165,10 @@ function junctionCard(it: Intersection, i: number, line: Line): Markup {
       <span class="hint">${custom ? '可自由修改相位类型与相位时间' : '系统默认：相位与相位时间不可修改'}</span>
       ${runWindow(it, i)}
     </div>
-    ${phaseStrip(it.phases, line, true)}
+    ${phaseStrip(phases, line, true)}
     <table class="table dense cfg-table">
       <thead><tr><th>序</th><th>相位类型</th><th>协调相位</th><th>上下行属性</th><th>相位时间(s)</th><th class="num">绿信比</th><th>顺序</th><th class="ops">操作</th></tr></thead>
-      <tbody>${it.phases.map((phase, p) => phaseRow(it, i, phase, p, line, !custom))}</tbody>
+      <tbody>${phases.map((phase, p) => phaseRow(it, i, phase, p, line, !custom))}</tbody>
     </table>
     ${foot(it, i, line, !custom)}
   </article>`;

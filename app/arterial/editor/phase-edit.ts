@@ -3,6 +3,7 @@
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { Intersection, Phase } from '../../core/model/line.ts';
+import { chooseType } from '../../core/model/lone-approach.ts';
 import { clamp } from '../../core/model/numbers.ts';
 import { solveAsStored } from '../solve/optimise.ts';
 
@@ -55,7 +56,7 @@ const operations = {
 
   ldPhaseType(index: number, phase: number, key: string): void {
     editPhase(index, phase, (p) => {
-      p.k = key;
+      chooseType(p, key);
       p.coord = qv.phaseServe(key, qv.qvCurLine()).kind !== 'none';
     });
   },

@@ -1,5 +1,5 @@
 /** A junction's phase plan as a table: in its dialog 路口相位方案 and as a spreadsheet. */
-import { isCoordPhase, itEffPhases } from '../../core/engine/index.ts';
+import { isCoordPhase } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, setText } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -18,9 +18,9 @@ interface PhaseRow {
 
 /** Those that run: an overlap that was chosen takes the place of the junction's own. */
 function rowsOf(it: Intersection, line: Line): PhaseRow[] {
-  return itEffPhases(it).map((phase, i) => ({
+  return qv.qvNamedPhases(it).map((phase, i) => ({
     no: i + 1,
-    label: qv.phaseLabel(phase.k) + (phase.overlap ? '（搭接）' : ''),
+    label: qv.spotPhaseLabel(phase) + (phase.overlap ? '（搭接）' : ''),
     coord: isCoordPhase(it, i, line),
     serve: qv.serveText(phase.k, line),
     time: Math.round(phase.time || 0),

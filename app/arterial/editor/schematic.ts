@@ -33,14 +33,14 @@ function topBar(line: Line): Markup {
   </div>`;
 }
 
-function chip(phase: Phase, it: Intersection, index: number, line: Line): Markup {
+function chip(phase: Phase & { name?: string }, it: Intersection, index: number, line: Line): Markup {
   const coord = phase.coord === undefined ? qv.isCoordPhase(it, index, line) : phase.coord;
   return html`<span class="sch-chip${coord ? ' coord' : ''}" style="border-left-color:${qv.phaseColor(phase.k)}"
-    title="${qv.phaseLabel(phase.k)} · ${qv.serveText(phase.k, line)}">${qv.phaseShort(phase.k)} <b>${phase.time || 0}s</b></span>`;
+    title="${qv.spotPhaseLabel(phase)} · ${qv.serveText(phase.k, line)}">${phase.name ?? qv.phaseShort(phase.k)} <b>${phase.time || 0}s</b></span>`;
 }
 
 function node(it: Intersection, i: number, line: Line): Markup {
-  const phases = qv.itEffPhases(it);
+  const phases = qv.qvNamedPhases(it);
   const tag = it.pointType ? POINT_TAGS[it.pointType] : null;
   return html`<div class="sch-node" role="button" tabindex="0"${on('click', 'openLineDetail', line.id)}>
     <span class="no-badge">${i + 1}</span>

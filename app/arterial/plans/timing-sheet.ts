@@ -1,6 +1,6 @@
 /** The timing of the current line as a spreadsheet for the control room. */
 
-import { itEffPhases, waitAt } from '../../core/engine/index.ts';
+import { waitAt } from '../../core/engine/index.ts';
 import { fileNamePart } from '../../core/kit/download.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
@@ -32,7 +32,7 @@ function timingTables(line: Line, solution: Solution): SheetTable[] {
       i ? qvSegSpeedTxt(line, i, 'up') : '—',
       i ? qvSegSpeedTxt(line, i, 'down') : '—',
       C,
-      qvPhaseSeqCn(itEffPhases(it)),
+      qvPhaseSeqCn(qv.qvNamedPhases(it)),
       Math.round(row.offsetShown ?? row.offsetRel ?? 0),
       share(row.upWin?.len, C),
       share(row.downWin?.len, C),

@@ -1,6 +1,8 @@
 /** What a solution means at each junction: offset, phases, waits of the two head cars. */
+
 import { delayText, itEffPhases, phaseTime, waitAt } from '../../core/engine/index.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
+import { qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Line, Solution, SolutionRow } from '../../core/model/line.ts';
 import { sum } from '../../core/model/numbers.ts';
@@ -15,7 +17,7 @@ function combination(row: SolutionRow, line: Line, C: number): Markup {
   const phases = itEffPhases(row.it);
   const total = sum(phases.map(phaseTime));
   const fits = Math.abs(total - C) <= 0.5;
-  return html`<div>${phaseStrip(phases, line)}<span class="tag ${fits ? 'ok' : 'bad'}" title="相位时长合计应等于公共周期">合计 ${Math.round(total)}s</span></div>`;
+  return html`<div>${phaseStrip(qv.qvNamedPhases(row.it), line)}<span class="tag ${fits ? 'ok' : 'bad'}" title="相位时长合计应等于公共周期">合计 ${Math.round(total)}s</span></div>`;
 }
 
 export function offsetTable(line: Line, solution: Solution): Markup {

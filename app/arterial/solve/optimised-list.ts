@@ -29,9 +29,11 @@ const operations = {
     const it = qv.qvCurLine().intersections[index];
     if (!it) return;
     const entry = qv.qvEntryOf(it);
-    const phases = it.phases.map(
-      (p) => html`<tr><td title="${p.k}">${qvPhaseCnName(p)}</td><td class="num">${p.time || 0}s</td></tr>`,
-    );
+    const phases = qv
+      .qvNamedPhases(it, it.phases)
+      .map(
+        (p) => html`<tr><td title="${p.k}">${qvPhaseCnName(p)}</td><td class="num">${p.time || 0}s</td></tr>`,
+      );
     qv.qvModal(
       DIALOG,
       `优化路口：${junctionName(it, index)}`,

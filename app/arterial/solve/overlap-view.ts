@@ -1,7 +1,9 @@
 /** The overlap trial panel: every arrangement of every junction, what it would cost, and which one is used. */
+
 import { delayPlain, delayText, waitAt } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { flag, html, type Markup } from '../../core/kit/markup.ts';
+import { qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Line, Solution, SolutionRow } from '../../core/model/line.ts';
 import { type CandidateTrial, candidateTrials, cheapest } from './overlap-trials.ts';
@@ -34,7 +36,7 @@ function candidateRow(line: Line, row: SolutionRow, entry: CandidateTrial, verdi
   const used = cand.key === row.cand.key;
   const seconds = (len: number | undefined) => html`<td class="num">${Math.round(len ?? 0)}s</td>`;
   return html`<tr class="${used && 'on'}">
-    <td title="${cand.label}">${phaseStrip(cand.phases, line)}</td>
+    <td title="${cand.label}">${phaseStrip(qv.qvNamedPhases(row.it, cand.phases), line)}</td>
     <td class="num">${trial ? delayText(waitAt(trial.upWin, trial.rUp)) : '—'}</td>
     <td class="num">${trial ? delayText(waitAt(trial.downWin, trial.rDn)) : '—'}</td>
     ${seconds(trial?.upWin.len)}${seconds(trial?.downWin.len)}

@@ -3,7 +3,6 @@ import {
   greenWindowOfPhases,
   isCoordPhase,
   itArrangementLabel,
-  itEffPhases,
   phaseTime,
   serveText,
 } from '../../core/engine/index.ts';
@@ -12,11 +11,11 @@ import { define, qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { sum } from '../../core/model/numbers.ts';
-import { phaseColor, phaseLabel } from '../../core/phases/phase-names.ts';
+import { phaseColor, spotPhaseLabel } from '../../core/phases/phase-names.ts';
 import { greenShare } from './offset-table.ts';
 
 function junctionCard(line: Line, it: Intersection, index: number): Markup {
-  const phases = itEffPhases(it);
+  const phases = qv.qvNamedPhases(it);
   const C = sum(phases.map(phaseTime));
   const green = (dir: 'up' | 'down') => Math.round(greenWindowOfPhases(phases, line, dir).len);
   const blocks = phases.map((p, i) => {
@@ -24,7 +23,7 @@ function junctionCard(line: Line, it: Intersection, index: number): Markup {
     const coord = isCoordPhase(it, i, line);
     const marks = `${coord ? ' coord' : ''}${p.overlap ? ' overlap' : ''}`;
     return html`<div class="pg-phase${marks}" style="flex-grow:${t};border-top-color:${phaseColor(p.k)}">
-      <span class="pg-name">${phaseLabel(p.k)} <b>${Math.round(t)}s</b></span>
+      <span class="pg-name">${spotPhaseLabel(p)} <b>${Math.round(t)}s</b></span>
       <span class="pg-share">绿信比 ${C ? greenShare(t, C) : 0}%</span>
       <span class="pg-tags"><span class="tag${coord && ' ok'}">${coord ? serveText(p.k, line) : '非协调'}</span>${
         p.overlap && html`<span class="tag warn">搭接</span>`

@@ -1,6 +1,7 @@
 /** Phase times that add up to a cycle. Times are whole seconds; a phase without a time counts 25 s. */
 import type { Intersection, Line, Phase } from '../model/line.ts';
 import { lineCycle } from '../model/line-model.ts';
+import { loneApproach } from '../model/lone-approach.ts';
 import { num, sum } from '../model/numbers.ts';
 import { itEffPhases } from '../model/phase-serve.ts';
 
@@ -22,7 +23,7 @@ export function enteredTime(phase: Phase): number {
 
 /** A junction's own phases as they were entered. */
 export function enteredPhases(it: Pick<Intersection, 'phases'>): Phase[] {
-  return it.phases.map((p) => ({ k: p.k, coord: p.coord, time: enteredTime(p) }));
+  return it.phases.map((p) => ({ k: p.k, ...loneApproach(p), coord: p.coord, time: enteredTime(p) }));
 }
 
 /** Writes scaled times. What was entered stays known, however often the phases are scaled. */

@@ -4,7 +4,7 @@ import { segTravel } from '../model/line-model.ts';
 import { phaseTime, soundCycle } from './scaling.ts';
 
 const textOf = (phases: readonly Phase[]): string =>
-  phases.map((p) => `${p.k}${p.coord ? '+' : '-'}${phaseTime(p)}`).join();
+  phases.map((p) => `${p.k}${p.dir ?? ''}${p.coord ? '+' : '-'}${phaseTime(p)}`).join();
 
 /** The key of the candidate that a junction runs. */
 const runningKey = (it: Intersection): string => it.overlapArrangement?.key ?? 'none';

@@ -13,6 +13,7 @@ import type {
   SolutionRow,
 } from '../model/line.ts';
 import { ensureLineShape, segTravel } from '../model/line-model.ts';
+import { loneApproach } from '../model/lone-approach.ts';
 import { num, sum } from '../model/numbers.ts';
 import type { AppState } from '../model/state.ts';
 import { bandForDir, countsAsThrough, leastBand, mergePair, type OffsetMerge } from './bands.ts';
@@ -333,7 +334,13 @@ export function commitSolution(line: Line, solution: Solution): void {
     it.overlapArrangement = {
       key,
       label,
-      phases: phases.map((p) => ({ k: p.k, coord: !!p.coord, time: phaseTime(p), overlap: !!p.overlap })),
+      phases: phases.map((p) => ({
+        k: p.k,
+        ...loneApproach(p),
+        coord: !!p.coord,
+        time: phaseTime(p),
+        overlap: !!p.overlap,
+      })),
     };
   }
 }

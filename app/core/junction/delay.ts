@@ -93,9 +93,10 @@ interface Release {
   perm?: boolean;
 }
 
-/** Phases of an archive period carry nothing but their phase-type key; its letter names the approach. */
+/** Most phases of an archive period carry nothing but their phase-type key; its letter names the approach. */
 function releaseOf(p: SpotPhase): Release {
-  if (!p.archPhase) return { at: p.dir, mov: p.mov === 'single' ? 'all' : p.mov, perm: p.perm };
+  if (!p.archPhase || p.mov === 'single')
+    return { at: p.dir, mov: p.mov === 'single' ? 'all' : p.mov, perm: p.perm };
   const type = phaseType(p.k);
   const [place] = type.k.split('_');
   return {
@@ -112,9 +113,9 @@ const turnsLeft = ({ mov, perm }: Release): boolean => mov !== 'T' || !!perm;
 
 export function spotGreenOf(res: SpotSolveResult, ref: ArmRef): MovementGreens {
   const arm = spotArmRef(res.s, ref);
-  // The archive knows no custom approaches: each is served as the compass approach nearest to it.
+  // Phases that name no custom approach serve it as the compass approach nearest to it.
   const own = res.archPhases && arm && 'ang' in arm ? spotNearestDir(arm.ang) : ref;
-  const places: string[] = [own, AXIS_OF[own as Compass]];
+  const places: string[] = [ref, own, AXIS_OF[own as Compass]];
   const served = res.phases.map((p) => ({ ...releaseOf(p), g: p.g })).filter(({ at }) => places.includes(at));
   // Where no phase lets them turn, they go with the through traffic.
   const wait = served.some(turnsLeft);

@@ -1,5 +1,6 @@
 /** The single-intersection design: its defaults, its normaliser, and what its keys and references stand for. */
 
+import { isCustomRef, renumberPhases, renumberTimes } from '../model/lone-approach.ts';
 import { clamp, num } from '../model/numbers.ts';
 import {
   type ArmRef,
@@ -75,8 +76,17 @@ export function customNumbers(s: SpotDesign): number[] {
   return s.__cameFrom;
 }
 
+/** Takes a custom approach out. Those behind it go on under the number before theirs, with the times that they were given. */
+export function removeApproach(s: SpotDesign, index: number): void {
+  const from = (s.carms ?? []).map((_, i) => i).toSpliced(index, 1);
+  customNumbers(s).splice(index, 1);
+  s.carms?.splice(index, 1);
+  if (s.__archCustomPhases) s.__archCustomPhases = renumberPhases(s.__archCustomPhases, from);
+  if (s.lineTimeMap) s.lineTimeMap = renumberTimes(s.lineTimeMap, from);
+}
+
 function customIndex(ref: ArmRef): number {
-  return /^c\d+$/.test(ref) ? Number(ref.slice(1)) : -1;
+  return isCustomRef(ref) ? Number(ref.slice(1)) : -1;
 }
 
 export function spotArmRef(s: SpotDesign, ref: ArmRef): SpotArm | SpotCustomArm | null {
@@ -94,6 +104,15 @@ export function spotNearestDir(angle: unknown): Compass {
   const quarter = Math.round(num(angle) / 90) % 4;
   return COMPASS[(quarter + 4) % 4];
 }
+
+/** How far an angle lies from its compass direction, in degrees. */
+export function offCompass(angle: unknown): number {
+  const off = Math.abs(num(angle) % 90);
+  return Math.min(off, 90 - off);
+}
+
+/** The name of the phase that releases a custom approach, before phases of one name are numbered. */
+export const plainPhaseName = (s: SpotDesign, ref: ArmRef): string => `${spotArmLabel(s, ref)}通行`;
 
 export function spotLaneName(type: string): string {
   return SPOT_LANE_TYPES.find(([key]) => key === type)?.[1] ?? type;

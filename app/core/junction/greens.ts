@@ -1,6 +1,8 @@
 /** The greens of a junction's phases: whole seconds that fill its cycle, long enough to cross in, or those of an arterial. */
+import { isCustomRef } from '../model/lone-approach.ts';
 import { num, sum } from '../model/numbers.ts';
 import type { ArmRef, Axis, Compass, SpotDesign, SpotMove, SpotPhase } from '../model/spot.ts';
+import { plainPhaseName } from './design.ts';
 import { AXIS_ARMS } from './movements.ts';
 import { pedestrianText } from './solver-notes.ts';
 
@@ -47,10 +49,13 @@ export function setTimes(p: SpotPhase, set: GreenSettings): void {
   p.time = seconds(p.g + set.lost + set.allRed);
 }
 
-/** The manual greens if they give every phase one. */
-export function manualGreensOf(s: SpotDesign, phases: readonly SpotPhase[]): Record<string, number> | null {
-  const greens = s.__manualGreen;
-  return greens && phases.every((p) => Number.isFinite(greens[p.name])) ? greens : null;
+/** The manual greens if they give every phase one. Phases of one name once shared theirs. */
+export function manualGreensOf(s: SpotDesign, phases: readonly SpotPhase[]): number[] | null {
+  const stored = s.__manualGreen ?? {};
+  const greens = phases.map(
+    (p) => stored[p.name] ?? (isCustomRef(p.dir) && stored[plainPhaseName(s, p.dir)]),
+  );
+  return greens.every((g): g is number => Number.isFinite(g)) ? greens : null;
 }
 
 /** What the longest crossing of an axis takes on foot. */

@@ -1,24 +1,28 @@
 /** From lanes to movements, from movements to phases, and how much of the hour each phase needs. */
 
+import { freeName } from '../kit/texts.ts';
+import { isCustomRef, numberedPhaseName } from '../model/lone-approach.ts';
 import { num } from '../model/numbers.ts';
-import type {
-  ArmRef,
-  Axis,
-  Compass,
-  LaneType,
-  PlannedPhase,
-  SpotArm,
-  SpotDesign,
-  SpotLane,
-  SpotMove,
+import {
+  type ArmRef,
+  type Axis,
+  COMPASS,
+  type Compass,
+  type LaneType,
+  type PlannedPhase,
+  type SpotArm,
+  type SpotDesign,
+  type SpotLane,
+  type SpotMove,
 } from '../model/spot.ts';
 import {
   laneSatFlow,
+  offCompass,
   peakHourFactor,
+  plainPhaseName,
   SPOT_DIR_NAME,
   SPOT_OPP_DIR,
   SPOT_OV_MIN_DIFF,
-  spotArmLabel,
   spotArmsOf,
   spotNearestDir,
   USUAL_TIMING,
@@ -135,19 +139,42 @@ export function spotOverlap(s: SpotDesign, axis: Axis, moves: Moves, left?: Left
 
 const LEFT_TURNS_LEAVE: readonly LaneType[] = ['left', 'leftU', 'lr', 'sl', 'variable'];
 
+/** Two approaches may lie on one road: greens that are set by hand go by the phases' names, so each has its own. */
 function customPhases(s: SpotDesign): PlannedPhase[] {
-  return (s.carms ?? []).flatMap((arm, i) =>
-    arm.lanes?.length
-      ? {
-          key: `c_${i}`,
-          name: `${spotArmLabel(s, `c${i}`)}通行`,
-          dir: `c${i}`,
-          dkey: spotNearestDir(arm.ang),
-          mov: 'single',
-          ped: false,
-        }
-      : [],
-  );
+  const names = new Set<string>();
+  const arms = s.carms ?? [];
+  const nearest = COMPASS.map((dir) => {
+    const own = arms.filter(({ ang }) => spotNearestDir(ang) === dir);
+    return own.sort((a, b) => offCompass(a.ang) - offCompass(b.ang))[0];
+  });
+  return arms.flatMap((arm, i) => {
+    if (!arm.lanes?.length) return [];
+    const name = freeName(plainPhaseName(s, `c${i}`), names);
+    names.add(name);
+    return {
+      key: `c_${i}`,
+      name,
+      dir: `c${i}`,
+      dkey: spotNearestDir(arm.ang),
+      nearest: nearest.includes(arm),
+      mov: 'single',
+      ped: false,
+    };
+  });
+}
+
+/** An arterial's phases. Those for an approach of a custom junction bear its name. */
+export function namedPhases<T extends { dir?: string }>(
+  phases: readonly T[],
+  plan?: SpotDesign | null,
+): (T & { name?: string })[] {
+  return phases.map((p) => (isCustomRef(p.dir) ? { ...p, name: approachPhaseName(plan, p.dir) } : p));
+}
+
+/** How a phase is called that releases one approach of a custom junction; by its number where nothing is known of it. */
+export function approachPhaseName(s: SpotDesign | null | undefined, dir: ArmRef): string {
+  const known = s?.type === 'custom' && customPhases(s).find((p) => p.dir === dir);
+  return known ? known.name : numberedPhaseName(dir);
 }
 
 /** The approach without an opposite one is served alone, its left turns after the through traffic. */

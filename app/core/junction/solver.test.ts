@@ -247,6 +247,17 @@ test('manual greens last as long as no cycle can be worked out', () => {
   expect(overlapping.__manualGreen).toEqual(typed);
 });
 
+test('two approaches on one road have greens of their own; those stored before count for both', () => {
+  const carms = [0, 120, 240].map((ang, i) => ({
+    ...{ ang, name: i ? '解放路' : '北京路', crossLen: 20 },
+    lanes: fourLanes([400, 650, 650, 60]),
+  }));
+  const timed = (__manualGreen: Record<string, number>) =>
+    spotSolveOf({ ...spotDefault(), type: 'custom', carms, __manualGreen }).phases.map((p) => p.g);
+  expect(timed({ 北京路通行: 40, 解放路通行: 30, '解放路通行（2）': 20 })).toEqual([40, 30, 20]);
+  expect(timed({ 北京路通行: 40, 解放路通行: 30 })).toEqual([40, 30, 30]);
+});
+
 test('names in notes are text, not markup', () => {
   const s = design({ ctrlMode: 'arterial', linePhases: { C: 90, line: '<img src=x>' } as LineSyncRecord });
   expect(spotSolveOf(s).notes[0].text).toContain('「&lt;img src=x&gt;」');

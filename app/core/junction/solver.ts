@@ -3,7 +3,9 @@
  * effective green, the start-up lost time and the all-red; the greens share the rest of the cycle in proportion
  * to the phases' critical flow ratios.
  */
+
 import type { Markup } from '../kit/markup.ts';
+import { isCustomRef } from '../model/lone-approach.ts';
 import { clamp, num, sum } from '../model/numbers.ts';
 import { phaseType } from '../model/phase-types.ts';
 import type { ArmRef, Axis, SpotDesign, SpotMove, SpotPhase, SpotSolveResult } from '../model/spot.ts';
@@ -14,6 +16,7 @@ import {
   SPOT_OV_MIN_DIFF,
   SPOT_OV_MIN_PHASE,
   spotArmRef,
+  spotNearestDir,
   USUAL_TIMING,
 } from './design.ts';
 import {
@@ -30,6 +33,7 @@ import {
   sidesAlone,
 } from './greens.ts';
 import {
+  approachPhaseName,
   approachRatio,
   axisRatio,
   spotLeftNeeded,
@@ -86,6 +90,25 @@ function movesOf(s: SpotDesign): Record<ArmRef, SpotMove> {
 
 const ARM_KEY = /^([ewsn])_(str|left|thru|tl)$/;
 
+type Movement = Pick<SpotPhase, 'name' | 'dir' | 'dkey' | 'mov' | 'y'>;
+
+/** What a phase of an archive period releases: an approach of its own, or what its key says. */
+function archiveMovement(
+  s: SpotDesign,
+  { dir }: { dir?: string },
+  key: string,
+  moves: Record<ArmRef, SpotMove>,
+): Movement {
+  const arm = s.type === 'custom' && isCustomRef(dir) && s.carms?.[Number(dir.slice(1))];
+  if (arm) {
+    const y = approachRatio(s, moves[dir], 'single');
+    return { name: approachPhaseName(s, dir), dir, dkey: spotNearestDir(arm.ang), mov: 'single', y };
+  }
+  const type = phaseType(key);
+  const y = archiveRatio(s, key, moves);
+  return { name: type.n, dir: type.dir ?? '', mov: type.left ? 'L' : 'T', y };
+}
+
 function archiveRatio(s: SpotDesign, key: string, moves: Record<ArmRef, SpotMove>): number {
   const axis = /^(ew|ns)_(str|left|perm)$/.exec(key);
   if (axis) return axisRatio(s, axis[1] as Axis, axis[2] === 'left' ? 'L' : 'T', moves, axis[2] === 'perm');
@@ -100,19 +123,15 @@ function solveArchivePhases(s: SpotDesign, set: Settings): SpotSolveResult {
   const moves = movesOf(s);
   const phases = (s.__archCustomPhases ?? []).map((entry): SpotPhase => {
     const key = entry.k || (entry as { key?: string }).key || 'ew_str';
-    const type = phaseType(key);
     const time = Math.max(5, Math.round(num(entry.time, 25)));
     const g = Math.max(1, seconds(time - set.lost - set.allRed));
     return {
       key,
       k: key,
-      name: type.n,
-      dir: type.dir ?? '',
-      mov: type.left ? 'L' : 'T',
+      ...archiveMovement(s, entry, key, moves),
       ped: false,
       overlap: false,
       archPhase: true,
-      y: archiveRatio(s, key, moves),
       g,
       green: Math.max(1, Math.round(g + set.lost - set.yellow)),
       disp: Math.max(1, seconds(time - set.allRed)),
@@ -271,7 +290,10 @@ function timePhases(
   if (!open) delete s.__manualGreen;
   if (open && !typed) return { ...cycle, Cext: cycle.C0, noCalc: true, manualTiming: false, raised: [] };
 
-  if (typed) for (const p of phases) p.g = Math.max(0, Math.round(typed[p.name]));
+  if (typed)
+    phases.forEach((p, i) => {
+      p.g = Math.max(0, Math.round(typed[i]));
+    });
   const raised = typed
     ? protectPedestrians(s, phases, moves)
     : shareGreen(s, phases, moves, seconds(cycle.C0 - L));

@@ -31,7 +31,7 @@ export interface LineSyncRecord {
   savedAt: string;
   solutionAt: string;
   C: number;
-  phases: { k: string; time: number; coord: boolean }[];
+  phases: { k: string; dir?: string; time: number; coord: boolean }[];
   line: string;
   lineName: string;
   offset: number;
@@ -48,7 +48,7 @@ export interface TimingScheme extends DayRule {
   snapshot?: SpotDesign | null;
   C?: number;
   phaseCount?: number;
-  phases?: { k: string; time: number }[];
+  phases?: { k: string; dir?: string; time: number }[];
   flowTotal?: number;
   /** The service level that it gave when it was saved. */
   los?: string;
@@ -84,7 +84,7 @@ export interface ArchivePeriod extends DayRule {
   start?: string;
   end?: string;
   phaseMode?: 'auto' | 'custom';
-  customPhases?: { k: string; time: number; coord?: boolean }[];
+  customPhases?: { k: string; dir?: string; time: number; coord?: boolean }[];
   cycleMode?: 'auto' | 'custom';
   C?: number | '';
   cycleBy?: 'user' | 'auto' | 'opt';

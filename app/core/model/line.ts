@@ -11,6 +11,8 @@ export type PhaseScheme = 'auto' | 'single-side' | 'sync';
 export interface Phase {
   /** Phase-type key. */
   k: string;
+  /** The approach of a custom junction that it releases alone. */
+  dir?: string;
   /** Its green belongs to the band of the directions that it serves. */
   coord?: boolean;
   /** Length with yellow and all-red. */

@@ -1,5 +1,6 @@
 /** Which direction of a line a phase releases, and the coordination that follows from it. */
 import type { Intersection, Line, Phase } from './line.ts';
+import { coordinatedOf } from './lone-approach.ts';
 import { lineAxis, phaseType } from './phase-types.ts';
 
 interface PhaseServe {
@@ -47,5 +48,9 @@ export function isCoordPhase(it: Intersection, index: number, line: Headed): boo
 
 /** Flags a junction's own phases by the directions that they serve; flags set by hand are replaced. */
 export function autoCoordFlags(it: Intersection, line: Headed): void {
-  for (const phase of it.phases ?? []) phase.coord = phaseServe(phase.k, line).kind !== 'none';
+  const phases = it.phases ?? [];
+  const leading = phases.map((phase) => coordinatedOf(phases.filter((p) => p.dir && p.k === phase.k)));
+  phases.forEach((phase, i) => {
+    phase.coord = phaseServe(phase.k, line).kind !== 'none' && (!phase.dir || phase === leading[i]);
+  });
 }

@@ -122,9 +122,10 @@ const EMPTY = new Set([
   ...['lat', 'lng', 'src', 'linePhases', 'lineTimeMap', '__manualGreen', '__archCustomPhases'],
 ]);
 
-const PHASE: Fields<{ k: string; key: string; name: string; time: number }> = {
+const PHASE: Fields<{ k: string; key: string; dir: string; name: string; time: number }> = {
   k: 'text',
   key: 'text',
+  dir: 'text',
   name: 'text',
   time: LIMITS.phase,
 };

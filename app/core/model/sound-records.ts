@@ -57,6 +57,7 @@ export function recordsWith<T>(value: unknown, fields: Fields<T>): Partial<T>[] 
 
 const PHASE: Fields<Phase> = {
   k: 'text',
+  dir: 'text',
   coord: 'flag',
   time: LIMITS.phase,
   overlap: 'flag',

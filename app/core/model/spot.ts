@@ -76,7 +76,7 @@ export interface SpotDesign {
   __manualGreen?: Record<string, number> | null;
   /** The manual greens are proposed ones, which follow the flows until the user sets greens. */
   __greensProposed?: boolean;
-  __archCustomPhases?: { k: string; time: number }[] | null;
+  __archCustomPhases?: { k: string; dir?: string; time: number }[] | null;
   __syncHidden?: boolean;
   /** The archive period that the design is optimised for. */
   __period?: string;
@@ -120,8 +120,9 @@ export interface PlannedPhase {
   name: string;
   /** An axis, or the one approach that is released. */
   dir: string;
-  /** The compass direction nearest to a custom approach. */
+  /** The compass direction nearest to a custom approach, and whether no other approach lies nearer to it. */
   dkey?: Compass;
+  nearest?: boolean;
   /** Through, left, or everything from one approach. */
   mov: 'T' | 'L' | 'single';
   /** Pedestrians cross during this phase. */

@@ -1,5 +1,6 @@
 /** Names and colours of phases, for every kind of phase record. */
 
+import { isCustomRef, numberedPhaseName } from '../model/lone-approach.ts';
 import { PHASE_TYPES, phaseType } from '../model/phase-types.ts';
 import { qvPhaseStdKeyOf, SOLVER_KEYS } from './phase-key.ts';
 
@@ -77,10 +78,13 @@ export interface NamedPhase {
   k?: string;
   key?: string;
   mov?: unknown;
+  dir?: string;
 }
 
+const numberOf = ({ dir }: NamedPhase): string => (isCustomRef(dir) ? numberedPhaseName(dir) : '');
+
 export function spotPhaseLabel(p: NamedPhase | null | undefined): string {
-  return p ? p.name || phaseLabel(p.k || p.key) : '';
+  return p ? p.name || numberOf(p) || phaseLabel(p.k || p.key) : '';
 }
 
 const NAMES = new Map(PHASE_TYPES.map((t) => [t.k, t.n]));
@@ -90,6 +94,7 @@ export function qvPhaseCnName(phase: NamedPhase | null | undefined): string {
   const p = phase ?? {};
   const chinese = p.name || p.label || '';
   if (/[\u4e00-\u9fff]/.test(chinese)) return chinese;
+  if (numberOf(p)) return numberOf(p);
   const key = [p.k, p.key, p.label, p.name].find(Boolean) || (p.mov ? qvPhaseStdKeyOf(p as never) : '') || '';
   const approach = /^([EWSN])_(tl|thru|str|left|right)$/i.exec(key);
   const standard =

@@ -92,7 +92,11 @@ function introduction(
 
 function baseRows(line: Line): RecordRow[] {
   return (qvBaseSolution(line)?.rows ?? []).map((row, i) =>
-    recordRow({ ...row, name: junctionName(row.it, i), phases: enteredPhases(row.it) }),
+    recordRow({
+      ...row,
+      name: junctionName(row.it, i),
+      phases: qv.qvNamedPhases(row.it, enteredPhases(row.it)),
+    }),
   );
 }
 

@@ -4,7 +4,7 @@ import { copyText } from '../../core/kit/clipboard.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { num } from '../../core/model/numbers.ts';
-import { phaseLabel } from '../../core/phases/phase-names.ts';
+import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
 
 export interface RecordRow {
   name: string;
@@ -21,7 +21,7 @@ interface RecordSource {
   offsetShown: number;
   upWin?: { len: number } | null;
   downWin?: { len: number } | null;
-  phases: readonly { k: string; time: number }[];
+  phases: readonly { k: string; dir?: string; name?: string; time: number }[];
 }
 
 export function recordRow({ name, C, offsetShown, upWin, downWin, phases }: RecordSource): RecordRow {
@@ -31,7 +31,7 @@ export function recordRow({ name, C, offsetShown, upWin, downWin, phases }: Reco
     offset: Math.round(offsetShown),
     up: Math.round(upWin?.len ?? 0),
     dn: Math.round(downWin?.len ?? 0),
-    phases: phases.map(({ k, time }) => `${phaseLabel(k)}(${Math.round(num(time))}s)`).join(' + '),
+    phases: phases.map((p) => `${spotPhaseLabel(p)}(${Math.round(num(p.time))}s)`).join(' + '),
   };
 }
 

@@ -1,8 +1,10 @@
 /** The plan history of an arterial: what each plan was, kept apart from the line that goes on changing. */
+
 import { bandForDir, greenWindowOfPhases, modC } from '../../core/engine/index.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { GreenWindow, Line, Phase, Solution } from '../../core/model/line.ts';
 import { itCycle } from '../../core/model/line-model.ts';
+import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num } from '../../core/model/numbers.ts';
 import { itEffPhases } from '../../core/model/phase-serve.ts';
 import { isRecord } from '../../core/model/sound-records.ts';
@@ -16,7 +18,7 @@ import {
 import type { Trip } from '../../live/cars/trip.ts';
 
 export type SnapshotTag = 'opt' | 'edit' | 'manual';
-type SnapshotPhase = Required<Pick<Phase, 'k' | 'time' | 'coord'>>;
+type SnapshotPhase = Required<Pick<Phase, 'k' | 'time' | 'coord'>> & Pick<Phase, 'dir'>;
 type SnapshotWindow = Pick<GreenWindow, 'start' | 'len' | 'segs'>;
 
 interface SnapshotRow {
@@ -107,7 +109,12 @@ const windowOf = ({ start, len, segs }: GreenWindow): SnapshotWindow => ({
   len,
   segs: structuredClone(segs),
 });
-const phaseOf = ({ k, time, coord }: Phase): SnapshotPhase => ({ k, time: num(time, 25), coord: !!coord });
+const phaseOf = (p: Phase): SnapshotPhase => ({
+  k: p.k,
+  ...loneApproach(p),
+  time: num(p.time, 25),
+  coord: !!p.coord,
+});
 
 /** Without a plan every junction counts by itself. */
 function rowsOf(line: Line, plan: Solution | null): SnapshotRow[] {

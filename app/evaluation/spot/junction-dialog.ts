@@ -11,7 +11,6 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
-import { itEffPhases } from '../../core/model/phase-serve.ts';
 import type { SpotSolveResult } from '../../core/model/spot.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
@@ -41,7 +40,7 @@ function phaseTable(title: string, head: readonly string[], rows: (string | numb
 
 /** Those that run: an overlap that the plan has chosen takes the place of the junction's own. */
 function linePhases(it: Intersection, C: number): Markup | false {
-  const phases = itEffPhases(it);
+  const phases = qv.qvNamedPhases(it);
   if (!phases.length) return false;
   return phaseTable(
     `相位方案（${phases.length} 个相位）`,

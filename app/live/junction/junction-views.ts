@@ -1,5 +1,7 @@
 /** A junction as it runs now: a plain cross, its channelisation with the lanes in their lamps' colours, and a card. */
+
 import { SPOT_DIR_LABEL } from '../../core/junction/design.ts';
+import { isCustomRef } from '../../core/model/lone-approach.ts';
 import './junction-views.css';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
@@ -47,16 +49,16 @@ const QV_TURN_ACTS: Readonly<Record<string, readonly ('str' | 'left' | 'right')[
   lr: ['left', 'right'],
 };
 
+/** What a phase shows that releases an approach alone. */
+const ALL = { str: true, left: true };
+
 function isReleased(lamps: LampMap[Compass], turn: string): boolean {
   return (QV_TURN_ACTS[turn] ?? ['str']).some((act) => act !== 'right' && !!lamps?.[act]);
 }
 
-const isCustom = (ref: string | undefined): boolean => /^c\d+$/.test(ref ?? '');
-
 /** Lamps know compass directions only: a custom approach obeys those of the nearest, unless a phase names another. */
 function approachOf(arm: string, design: SpotDesign | undefined): Compass {
-  const custom = /^c(\d+)$/.exec(arm);
-  return custom ? qv.spotNearestDir(design?.carms?.[Number(custom[1])]?.ang) : (arm as Compass);
+  return isCustomRef(arm) ? qv.spotNearestDir(design?.carms?.[Number(arm.slice(1))]?.ang) : (arm as Compass);
 }
 
 /** Shafts have no fill, and heads no stroke: the other one is their colour. */
@@ -125,8 +127,9 @@ const operations = {
     const lamps = shownLamps(state?.phase);
     for (const lane of drawing.querySelectorAll<SVGElement>('.sp-lane-ic')) {
       const { arm = '', turn = 'variable' } = lane.dataset;
-      const alone = isCustom(state?.phase.dir) && state?.phase.dir !== arm;
-      const released = !!state && !alone && isReleased(lamps[approachOf(arm, design)], turn);
+      const alone = isCustomRef(state?.phase.dir);
+      const shown = alone ? state?.phase.dir === arm && ALL : lamps[approachOf(arm, design)];
+      const released = !!state && !!shown && isReleased(shown, turn);
       const barred = turn === 'right' ? liveFree : liveR;
       recolour(lane, !state ? liveOff : released ? lit : barred);
     }

@@ -1,4 +1,5 @@
 /** What a junction's timing shows at any second of the day. */
+
 import { modC } from '../../core/engine/index.ts';
 import type {
   ClearanceTimes,
@@ -7,6 +8,7 @@ import type {
   LivePhase,
   LiveState,
 } from '../../core/model/live.ts';
+import { coordinatedOf, isCustomRef } from '../../core/model/lone-approach.ts';
 import type { ClockSec } from '../../core/model/moments.ts';
 import { num, sum } from '../../core/model/numbers.ts';
 import type { Compass } from '../../core/model/spot.ts';
@@ -149,6 +151,10 @@ export function qvLiveCoordGreen(
 ): boolean | null {
   const state = approach ? qvLiveState(context, second) : null;
   if (!state || !approach) return null;
-  const lamps = state.phase.lamps[approach];
-  return !!lamps && (lamps.str || (lamps.left && state.phase.coord)) && state.seg === 'green';
+  const { phase } = state;
+  const lamps = phase.lamps[approach];
+  // Of several approaches in one direction, one is the arterial's.
+  const rivals = context!.phases.filter((p) => isCustomRef(p.dir) && p.lamps[approach]);
+  const isIts = !rivals.includes(phase) || phase === coordinatedOf(rivals);
+  return !!lamps && isIts && (lamps.str || (lamps.left && phase.coord)) && state.seg === 'green';
 }

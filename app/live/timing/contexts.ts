@@ -1,7 +1,9 @@
 /** Where a junction's timing comes from, and what it is on the clock of the day. */
+
 import { archPhaseSet } from '../../archive/entries/entry-facts.ts';
 import { namesLine } from '../../archive/sync/line-timing.ts';
 import { itEffPhases, modC } from '../../core/engine/index.ts';
+import { namedPhases } from '../../core/junction/movements.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line, SolutionRow } from '../../core/model/line.ts';
@@ -75,7 +77,7 @@ function coordinated(row: SolutionRow, line: Line, C: number, base: number): Liv
   const context = contextOf({
     key: `jn:${line.id || line.name}:${name}${sameNameMark(line, row.i)}`,
     name,
-    phases: row.cand.phases,
+    phases: namedPhases(row.cand.phases, entriesOf(row.it)[0]?.plan),
     C,
     offset: wholeOffset(row, qvLineSolution(line)!.rows, C),
     src: record ? recordSource(record) : '干线相位',
@@ -100,7 +102,7 @@ function uncoordinated(it: Intersection, line: Line | null | undefined, extras: 
   const mapped = extras.offMap?.[name];
   const timing = hasPhases(record)
     ? { phases: record.phases, src: recordSource(record) }
-    : (ownTiming(entry) ?? { phases: itEffPhases(it), src: '干线相位' });
+    : (ownTiming(entry) ?? { phases: namedPhases(itEffPhases(it), entry?.plan), src: '干线相位' });
   const offset = mapped ?? (hasPhases(record) ? num(record.offset) + base : 0);
   const C = [record?.C, extras.C, lineC].find((cycle) => num(cycle) > 0);
   const context = contextOf({

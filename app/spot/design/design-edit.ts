@@ -5,6 +5,7 @@ import {
   defaultSatFlow,
   fourLanes,
   laneSatFlow,
+  removeApproach,
   SPOT_WA_TYPES,
   spotArmRef,
 } from '../../core/junction/design.ts';
@@ -143,8 +144,7 @@ const operations = {
       qv.showToast(`自定义路口至少保留 ${MIN_APPROACHES} 个进口`);
       return;
     }
-    customNumbers(s).splice(index, 1);
-    s.carms!.splice(index, 1);
+    removeApproach(s, index);
     edited();
   },
 };

@@ -1,0 +1,92 @@
+/** Junctions with more approaches than there are compass points: each is released alone, wherever its timing goes. */
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
+import { expect, test } from './support.ts';
+
+declare const qv: Registry;
+
+/** The seconds for which each approach shows green in a cycle of what the junction runs, as its drawing has it. */
+const greens = (page: Page, name: string): Promise<Record<string, number>> =>
+  page.evaluate((junction) => {
+    const entry = qv.qvEntryOf({ name: junction })!;
+    const lamps = qv.qvLiveCtxOfEntry(entry)!;
+    document.querySelector('#fork')?.remove();
+    document.body.insertAdjacentHTML('beforeend', '<svg id="fork" viewBox="0 0 560 560"></svg>');
+    qv.renderSpotDiagram(qv.spotSolveOf(structuredClone(entry.plan!)), 'fork');
+    const green = document.createElement('i').style;
+    green.color = qv.qvDiagPal().liveG;
+    const lanes = [...document.querySelectorAll<SVGElement>('#fork .sp-lane-ic')];
+    const isLit = (lane: SVGElement) => lane.querySelector('path')!.style.stroke === green.color;
+    const seconds: Record<string, number> = {};
+    for (let t = 0; t < lamps.C; t++) {
+      qv.qvLivePaintDiagram('fork', qv.qvLiveState(lamps, t as never));
+      const lit =
+        [...new Set(lanes.flatMap((lane) => (isLit(lane) ? lane.dataset.arm! : [])))].join('+') || 'none';
+      seconds[lit] = (seconds[lit] ?? 0) + 1;
+    }
+    return seconds;
+  }, name);
+
+test('each approach has its own green, in an arterial, in a period and after another one has gone', {
+  timeout: 120_000,
+}, async ({ open }) => {
+  const { page } = await open();
+  page.on('dialog', (question) => void question.accept());
+  const [five, six] = await page.evaluate(() => {
+    const line = qv.qvCurLine();
+    // Two or three of them lie to the south.
+    const shapes = [
+      [0, 70, 145, 215, 290],
+      [0, 60, 150, 180, 210, 300],
+    ];
+    const names = shapes.map((angles, i) => {
+      const it = line.intersections[i];
+      qv.spotSyncFromJunction(it, line.id, i);
+      qv.onSpotTypeChange('custom');
+      qv.spotEnsure().carms = [];
+      for (const angle of angles) qv.spotAddCustomArm(angle);
+      for (const ref of ['c2', 'c3']) qv.spotSetArmName(ref, '解放路');
+      qv.spotLedgerSave();
+      return it.name;
+    });
+    qv.optimizeNow();
+    qv.saveCurrentPlanExec(0, '早高峰');
+    return names;
+  });
+  const inLine = { c0: 15, c1: 15, c2: 15, c3: 15, c4: 15, none: 25 };
+  expect(await greens(page, five)).toEqual(inLine);
+  expect(await greens(page, six)).toEqual({ c0: 11, c1: 11, c2: 12, c3: 12, c4: 12, c5: 12, none: 30 });
+  const sheet = () => qv.qvPhaseSeqCn(qv.qvNamedPhases(qv.qvCurLine().intersections[0]).slice(2, 4));
+  expect(await page.evaluate(sheet)).toBe('解放路通行 20s + 解放路通行（2） 20s');
+
+  // A period with phases of its own, then without the arterial.
+  await page.evaluate((name) => {
+    const { id } = qv.qvEntryOf({ name })!;
+    qv.switchTab('archive');
+    qv.archiveOpenTiming(id);
+    for (const i of [0, 1, 2, 3]) {
+      qv.archPeriodEdit(i);
+      qv.archPhaseModeSet(i, 'custom');
+    }
+    qv.archiveTimingSave(id);
+    qv.openSpotFromLedger(id);
+    qv.onSpotCtrlModeChange('standalone');
+  }, five);
+  expect(await greens(page, five)).toEqual({ c0: 11, c1: 10, c2: 10, c3: 10, c4: 10, none: 25 });
+
+  // Those behind the second one move up, in its periods and in the arterial.
+  await page.evaluate((name) => {
+    const entry = qv.qvEntryOf({ name })!;
+    const now = entry.periods!.findIndex((period) => period.name === qv.qvRunsNow(entry).name);
+    qv.archiveGoOptimize(entry.id);
+    qv.archOptPeriodPick(entry.id, now);
+    qv.spotDelCustomArm(1);
+    qv.spotLedgerSave();
+  }, five);
+  expect(await greens(page, five)).toEqual({ c0: 11, c1: 10, c2: 10, c3: 10, none: 20 });
+  await page.reload();
+  await page.waitForFunction(() => typeof qv === 'object' && !!qv.qvCurrentUser());
+  const refs = () => qv.qvCurLine().intersections[0].phases.map(({ dir }) => dir);
+  expect(await page.evaluate(refs)).toEqual(['c0', 'c1', 'c2', 'c3']);
+  expect(await greens(page, five)).toEqual({ c0: 11, c1: 10, c2: 10, c3: 10, none: 20 });
+});
