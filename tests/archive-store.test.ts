@@ -120,12 +120,15 @@ test('a design that passes to another junction leaves the old one behind', async
     const [line] = qv.state.lines;
     const open = (index: number) => {
       qv.spotSyncFromJunction(line.intersections[index], line.id, index);
-      const { lat, schemes, manualC, chanIsle, __archCustomPhases } = qv.spotEnsure();
-      return { lat, schemes: schemes.length, manualC, chanIsle, custom: !!__archCustomPhases };
+      const { lat, schemes, manualC, chanIsle, __archCustomPhases, type, arms, satFlow } = qv.spotEnsure();
+      const lanes = arms.E.lanes.map(({ q }) => q).join();
+      const timing = { manualC, custom: !!__archCustomPhases, satFlow };
+      return { lat, schemes: schemes.length, chanIsle, type, lanes, ...timing };
     };
     open(0);
     const own = { schemes: [{ name: '早' }], __archCustomPhases: [{ k: 'ew_str', time: 30 }] };
-    Object.assign(qv.spotEnsure(), own, { manualC: 90, chanIsle: true });
+    Object.assign(qv.spotEnsure(), own, { manualC: 90, chanIsle: true, type: 'T_east', satFlow: 1700 });
+    qv.spotEnsure().arms.E.lanes = [{ t: 'left', q: 777 }];
     return { again: open(0), next: open(1), lats: line.intersections.map((it) => it.lat) };
   });
   expect(opened.again).toMatchObject({ schemes: 1, manualC: 90, chanIsle: true, custom: true });
@@ -135,6 +138,9 @@ test('a design that passes to another junction leaves the old one behind', async
     manualC: 0,
     chanIsle: false,
     custom: false,
+    type: 'cross',
+    lanes: '70,210,185,65',
+    satFlow: 1700,
   });
 });
 

@@ -4,6 +4,7 @@ import { openedAlone } from '../../archive/scheme-panel/scheme-design.ts';
 import { isOpenJunction, passDesignTo, placeDesign } from '../../archive/sync/junction-change.ts';
 import { timedAt } from '../../archive/sync/line-timing.ts';
 import { isSameJunction, type NamedPlace } from '../../archive/sync/same-junction.ts';
+import { spotDefault } from '../../core/junction/design.ts';
 import { spotCtrlAlgoName } from '../../core/junction/solver-notes.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
@@ -307,7 +308,12 @@ const operations = {
     const src = { lineId: lineId || '', idx: Math.trunc(num(index)) };
     const name = junction.name ?? '';
     const entry = qv.qvEntryOf(junction);
-    if (!isOpenJunction(s, junction, src)) passDesignTo(s, junction, entry);
+    if (!isOpenJunction(s, junction, src)) {
+      // Lanes, flows and road names are those of the junction that was open.
+      const { type, arms } = spotDefault();
+      if (!entry) Object.assign(s, { type, arms });
+      passDesignTo(s, junction, entry);
+    }
     if (entry) {
       qv.spotLedgerApplyToSpot(entry);
       qv.showToast(`已载入「${name}」的路口台账配时方案`);
