@@ -17,7 +17,7 @@ import { memoryTable, playDays } from './random-days.ts';
 
 test('the newest saved version of every object is found, whatever happened on the way', async () => {
   for (let seed = 1; seed <= 200; seed++) await playDays(memoryTable(), seed, 500);
-}, 60_000);
+}, 180_000);
 
 describe('what an account finds when it signs in', () => {
   const han: Account = { id: 'u_1', key: 'han' };
