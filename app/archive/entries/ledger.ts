@@ -1,13 +1,12 @@
 /** The archive's store: one entry a junction name, saved from the open design and brought back into it. */
 
 import { spotHcm } from '../../core/junction/delay.ts';
-import { namedPhases } from '../../core/junction/movements.ts';
+import { type KnownPhase, namedPhases } from '../../core/junction/movements.ts';
 import { isRough, knownPlaceOf, placeRoughly, positionOf } from '../../core/junction/positions.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Phase } from '../../core/model/line.ts';
-import { isCustomRef } from '../../core/model/lone-approach.ts';
 import { itEffPhases } from '../../core/model/phase-serve.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
@@ -253,9 +252,8 @@ const operations = {
   },
 
   /** The phases of an arterial's junction, by name; those that it runs if no others are given. */
-  qvNamedPhases(it: Intersection, phases: readonly Phase[] = itEffPhases(it)): (Phase & { name?: string })[] {
-    const isAsked = phases.some(({ dir }) => isCustomRef(dir));
-    return namedPhases(phases, isAsked ? qv.qvEntryOf(it)?.plan : null);
+  qvNamedPhases(it: Intersection, phases: readonly Phase[] = itEffPhases(it)): KnownPhase<Phase>[] {
+    return namedPhases(phases, qv.qvEntryOf(it)?.plan);
   },
 
   /** The entry of the open design, whatever the junction is being renamed to. */

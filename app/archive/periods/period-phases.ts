@@ -1,6 +1,6 @@
 /** The phases of a period: solved from its flows, or a list of the user's own. */
 
-import { USUAL_TIMING } from '../../core/junction/design.ts';
+import { roadsOf, USUAL_TIMING } from '../../core/junction/design.ts';
 import { approachPhaseName } from '../../core/junction/movements.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import type { ArchiveEntry, ArchivePeriod, StoredPhase } from '../../core/model/archive.ts';
@@ -15,6 +15,8 @@ import { archTimingOf } from './periods.ts';
 export interface PhaseRow extends StoredPhase {
   key: string;
   k: string;
+  /** The roads of a T junction. */
+  arms?: readonly string[];
   name: string;
   green: number;
   yellow: number;
@@ -43,7 +45,7 @@ export function archNormPhaseList(
     const green = Math.max(0, num(phase.green ?? time - yellow - red));
     const alone = isCustomRef(dir) && plan?.carms && approachPhaseName(plan as SpotDesign, dir);
     const own = { key: key || k || '', k: k || key || '', name: name || label || alone || '' };
-    return { ...own, time, green, yellow, red, mov, dir, dkey, perm };
+    return { ...own, time, green, yellow, red, mov, dir, dkey, perm, ...roadsOf(plan) };
   });
 }
 

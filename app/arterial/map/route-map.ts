@@ -101,7 +101,9 @@ const operations = {
   archPhasePopupHTML(it: Intersection): Markup {
     if (!it.phases?.length) return html`<span class="popup-ph-none">未配置相位</span>`;
     return html`<div class="popup-ph-row">${qv.qvNamedPhases(it, it.phases).map(
-      (phase) => html`<div class="popup-ph-cell"><div class="popup-ph-mini">${qv.archPhaseMini(phase.k)}</div>
+      (
+        phase,
+      ) => html`<div class="popup-ph-cell"><div class="popup-ph-mini">${qv.archPhaseMini(phase.k, undefined, phase.arms)}</div>
         <div class="popup-ph-t">${qv.spotPhaseLabel(phase)}${phase.time ? html` <b>${Math.round(phase.time)}s</b>` : null}</div></div>`,
     )}</div>`;
   },

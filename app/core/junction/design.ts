@@ -62,6 +62,12 @@ export function spotArmsOf(type: SpotShape): Compass[] {
   return [...(ARMS_OF_T[type] ?? COMPASS)];
 }
 
+/** The roads of a T junction, for whatever draws its phases; the others have them all. */
+export function roadsOf(s: Partial<SpotDesign> | null | undefined): { arms?: readonly Compass[] } {
+  const arms = s?.type && ARMS_OF_T[s.type];
+  return arms ? { arms } : {};
+}
+
 /** References of all approaches that belong to a design's shape. */
 export function armRefs(s: Pick<SpotDesign, 'type' | 'carms'>): ArmRef[] {
   return s.type === 'custom' ? (s.carms ?? []).map((_, i) => `c${i}`) : spotArmsOf(s.type);

@@ -20,6 +20,7 @@ import {
   offCompass,
   peakHourFactor,
   plainPhaseName,
+  roadsOf,
   SPOT_DIR_NAME,
   SPOT_OPP_DIR,
   SPOT_OV_MIN_DIFF,
@@ -163,12 +164,20 @@ function customPhases(s: SpotDesign): PlannedPhase[] {
   });
 }
 
-/** An arterial's phases. Those for an approach of a custom junction bear its name. */
+/** An arterial's phase as the junction's own design knows it. */
+export type KnownPhase<T> = T & { name?: string; arms?: readonly Compass[] };
+
+/** Those for an approach of a custom junction bear its name. */
 export function namedPhases<T extends { dir?: string }>(
   phases: readonly T[],
   plan?: SpotDesign | null,
-): (T & { name?: string })[] {
-  return phases.map((p) => (isCustomRef(p.dir) ? { ...p, name: approachPhaseName(plan, p.dir) } : p));
+): KnownPhase<T>[] {
+  const roads = roadsOf(plan);
+  return phases.map((p) => ({
+    ...p,
+    ...roads,
+    ...(isCustomRef(p.dir) && { name: approachPhaseName(plan, p.dir) }),
+  }));
 }
 
 /** How a phase is called that releases one approach of a custom junction; by its number where nothing is known of it. */

@@ -18,6 +18,8 @@ export interface LivePhase {
   lamps: LampMap;
   /** The approach of a custom junction that has it alone. */
   dir?: string;
+  /** The roads of a T junction. */
+  arms?: readonly string[];
 }
 
 /** An offset on its way to a new value, over one or two cycles. */

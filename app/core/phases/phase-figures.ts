@@ -7,9 +7,9 @@ import { COMPASS, type Compass } from '../model/spot.ts';
 import { flowArrows } from './phase-icon.ts';
 import {
   type AnyPhase,
-  LEADS_TO,
   type PhaseFlow,
   phaseFlowList,
+  possible,
   qvPhaseStdKeyOf,
   releasedBy,
 } from './phase-key.ts';
@@ -32,9 +32,7 @@ function movementsOf(phase: AnyPhase): PhaseFlow[] {
 
 /** What a phase releases, as far as the junction has the roads for it. */
 export function spotPhaseFlowSegs(phase: AnyPhase, present: readonly string[]): PhaseFlow[] {
-  return movementsOf(phase).filter(
-    ({ mov, from }) => present.includes(from) && present.includes(LEADS_TO[from][mov]),
-  );
+  return possible(movementsOf(phase), present);
 }
 
 // The ground is dark in both themes: the arrows on it are white.

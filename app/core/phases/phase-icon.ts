@@ -7,6 +7,7 @@ import {
   type Movement,
   type PhaseFlow,
   phaseFlowList,
+  possible,
   qvPhaseStdKeyOf,
   releasedBy,
 } from './phase-key.ts';
@@ -63,9 +64,13 @@ export function flowArrows(
   )}</g><g fill="${colour}">${arrows.map((a) => html`<path d="${spotPhaseTriPath(...a.head, headScale)}"/>`)}</g>`;
 }
 
-function icon(key: string, size: number, colour: string, strokeWidth: number, mark: Markup): Markup {
-  return html`<svg${mark} width="${size}" height="${size}" viewBox="0 0 120 120" role="img">${flowArrows(releasedBy(key), colour, strokeWidth)}</svg>`;
+function icon(flows: PhaseFlow[], size: number, colour: string, strokeWidth: number, mark: Markup): Markup {
+  return html`<svg${mark} width="${size}" height="${size}" viewBox="0 0 120 120" role="img">${flowArrows(flows, colour, strokeWidth)}</svg>`;
 }
+
+/** What a phase of any origin releases at its junction. */
+const shownFlows = (phase: AnyPhase | null | undefined): PhaseFlow[] =>
+  possible(releasedBy(qvPhaseStdKeyOf(phase)), phase?.arms);
 
 /** Small icons need thicker lines to stay legible. */
 const widthFor = (size: number): number => (size < 28 ? 5.4 : 3);
@@ -77,12 +82,12 @@ export function spotPhaseArrowsFull(
   colour = '#fff',
   strokeWidth = widthFor(size),
 ): Markup {
-  return icon(phase.key, size, colour, strokeWidth, html``);
+  return icon(releasedBy(phase.key), size, colour, strokeWidth, html``);
 }
 
 /** The icon of a phase of any origin. */
 export function qvPhaseStdIconSVG(phase: AnyPhase | null | undefined, size = 26, colour = '#fff'): Markup {
-  return icon(qvPhaseStdKeyOf(phase), size, colour, widthFor(size), trusted(' data-qvstd="1"'));
+  return icon(shownFlows(phase), size, colour, widthFor(size), trusted(' data-qvstd="1"'));
 }
 
 /** The same drawing for callers that scale and colour it themselves. */
@@ -91,7 +96,7 @@ export function qvPhaseStdGlyph(
   colour = '#fff',
   strokeWidth = 3,
 ): Markup {
-  return flowArrows(releasedBy(qvPhaseStdKeyOf(phase)), colour, strokeWidth);
+  return flowArrows(shownFlows(phase), colour, strokeWidth);
 }
 
 /** The icon of a phase-bar segment. */

@@ -3,7 +3,7 @@
  * movements of their own, archive phases, phases known only by a Chinese name, live phases with nothing but
  * their lamps. Here each becomes one of the standard phase-type keys, or the list of movements that it lets go.
  */
-import type { Compass } from '../model/spot.ts';
+import { COMPASS, type Compass } from '../model/spot.ts';
 
 export type Movement = 'T' | 'L' | 'R';
 
@@ -32,6 +32,8 @@ export interface AnyPhase {
   perm?: unknown;
   name?: string | null;
   label?: string | null;
+  /** The roads of a junction that lacks one. */
+  arms?: readonly string[];
   lamps?: Partial<Record<Compass, { str?: unknown; left?: unknown; right?: unknown } | null>> | null;
 }
 
@@ -147,6 +149,10 @@ export function phaseFlowList(phase: AnyPhase | null | undefined): PhaseFlow[] {
   const kind = single?.[2].toLowerCase() ?? 'str';
   return MOVEMENTS_OF_ARM_KEY[kind].map((mov) => ({ mov, from: kind === 'tl' ? arm : OPPOSITE[arm] }));
 }
+
+/** The movements among some for which the junction has the roads. */
+export const possible = (flows: PhaseFlow[], roads: readonly string[] = COMPASS): PhaseFlow[] =>
+  flows.filter(({ mov, from }) => roads.includes(from) && roads.includes(LEADS_TO[from][mov]));
 
 /**
  * The movements that a standard key releases in the phase icon. There a single-heading key stands for the

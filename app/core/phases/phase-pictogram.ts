@@ -1,8 +1,8 @@
 /** The small picture of a whole junction in map popups: all movements, those that a phase releases in green. */
 import { html, type Markup } from '../kit/markup.ts';
 import { define } from '../kit/registry.ts';
-import type { Compass } from '../model/spot.ts';
-import { LEADS_TO, type Movement, standardKey } from './phase-key.ts';
+import { COMPASS, type Compass } from '../model/spot.ts';
+import { LEADS_TO, type Movement, possible, standardKey } from './phase-key.ts';
 
 const SIZE = 88;
 const CENTRE = 44;
@@ -46,15 +46,19 @@ function movementPath(arm: Compass, movement: Movement, released: boolean): Mark
     <path d="M0 1L9 5L0 9Z" fill="${GREEN}" transform="translate(${at(end)}) rotate(${turn.toFixed(1)}) scale(${HEAD_SCALE}) translate(-8 -5)"/>`;
 }
 
-export function archPhaseMini(key: string, size?: number): Markup {
+export function archPhaseMini(key: string, size?: number, roads: readonly string[] = COMPASS): Markup {
   const px = Number(size) || SIZE;
   const isReleased = releases(key);
-  const arms = Object.keys(ARMS) as Compass[];
+  const arms = COMPASS.filter((arm) => roads.includes(arm));
+  const movements = possible(
+    arms.flatMap((from) => (['L', 'T', 'R'] as const).map((mov) => ({ from, mov }))),
+    roads,
+  );
   return html`<svg width="${px}" height="${px}" viewBox="0 0 ${SIZE} ${SIZE}" fill="none" aria-hidden="true">
     <rect width="${SIZE}" height="${SIZE}" rx="8" fill="${GROUND}"/>
     <rect x="30" y="30" width="28" height="28" rx="4" stroke="#2f4658"/>
     ${arms.map((arm) => html`<circle cx="${ARMS[arm].x}" cy="${ARMS[arm].y}" r="4.2" fill="#24384a"/>`)}
-    ${arms.flatMap((arm) => (['L', 'T', 'R'] as const).map((m) => movementPath(arm, m, isReleased(arm, m))))}
+    ${movements.map(({ from, mov }) => movementPath(from, mov, isReleased(from, mov)))}
     <g font-size="8" text-anchor="middle" dominant-baseline="central" fill="#d5e1ea" stroke="${GROUND}" stroke-width="1" paint-order="stroke">
       ${arms.map((arm) => html`<text x="${ARMS[arm].nameX}" y="${ARMS[arm].nameY}">${ARMS[arm].name}</text>`)}
     </g>

@@ -4,6 +4,7 @@ import { spotArmsOf, spotNearestDir } from '../../core/junction/design.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { LampSegment } from '../../core/model/live.ts';
 import type { Compass, SpotDesign } from '../../core/model/spot.ts';
+import { LEADS_TO, type Movement } from '../../core/phases/phase-key.ts';
 import { shownLamps } from '../signal/lamps.ts';
 import type { AnimSim, AnimState } from '../timing/anim-model.ts';
 
@@ -25,6 +26,13 @@ export const LAMP_WORD: Readonly<Record<LampSegment, string>> = {
   green: '绿灯',
   yellow: '黄灯',
   red: '红灯',
+};
+
+const ROADS: Readonly<Record<Compass, { road: string; stop: string }>> = {
+  N: { road: 'M90 0h60v120H90z', stop: 'M90 90h60' },
+  S: { road: 'M90 120h60v120H90z', stop: 'M90 150h60' },
+  E: { road: 'M120 90h120v60H120z', stop: 'M150 90v60' },
+  W: { road: 'M0 90h120v60H0z', stop: 'M90 90v60' },
 };
 
 /** Their heads point in the direction of travel: up, before the approach is turned. */
@@ -52,15 +60,18 @@ export function qvAnimCardSVG(
 ): Markup {
   const [ground, road, stop] = light ? ['#e2e9ed', '#b9c6cf', '#fff'] : ['#101a21', '#2b3c49', '#d5e1ea'];
   const seg = state?.seg ?? 'red';
-  const approaches = approachesOf(sim.plan).map((approach) => {
+  const { plan } = sim;
+  const present = approachesOf(plan);
+  const approaches = present.map((approach) => {
     const { str, left, right, turn } = QV_ANIM_POS[approach];
     const lamps = shownLamps(state?.phase)[approach];
     const colour = (released: boolean | undefined) => (released ? LAMP[seg] : LAMP.red);
-    return html`${arrow('str', str, turn, colour(lamps?.str))}${arrow('left', left, turn, colour(lamps?.left))}${arrow('right', right, turn, FREE)}`;
+    const leads = (mov: Movement) => plan?.type === 'custom' || present.includes(LEADS_TO[approach][mov]);
+    return html`${leads('T') && arrow('str', str, turn, colour(lamps?.str))}${leads('L') && arrow('left', left, turn, colour(lamps?.left))}${leads('R') && arrow('right', right, turn, FREE)}`;
   });
   const label = [...(state?.phase.label ?? '无方案')];
   const name = label.length > 11 ? `${label.slice(0, 11).join('')}…` : label.join('');
-  return html`<svg viewBox="0 0 240 240" role="img" aria-label="${sim.name}"><rect width="240" height="240" rx="8" fill="${ground}"/><path d="M0 90h240v60H0zM90 0h60v240H90z" fill="${road}"/><path d="M90 90h60M90 150h60M90 90v60M150 90v60" stroke="${stop}" stroke-width="3"/>${approaches}<g text-anchor="middle"><rect x="70" y="94" width="100" height="52" rx="9" fill="#10181e" fill-opacity=".92"/><text x="120" y="111" font-size="10" fill="#fff">${name}</text><text x="120" y="134" font-size="20" font-weight="700" fill="${TEXT[seg]}">${LAMP_WORD[seg]} ${state?.remain ?? '—'}s</text></g></svg>`;
+  return html`<svg viewBox="0 0 240 240" role="img" aria-label="${sim.name}"><rect width="240" height="240" rx="8" fill="${ground}"/><path d="M90 90h60v60H90z${present.map((dir) => ROADS[dir].road).join('')}" fill="${road}"/><path d="${present.map((dir) => ROADS[dir].stop).join('')}" stroke="${stop}" stroke-width="3"/>${approaches}<g text-anchor="middle"><rect x="70" y="94" width="100" height="52" rx="9" fill="#10181e" fill-opacity=".92"/><text x="120" y="111" font-size="10" fill="#fff">${name}</text><text x="120" y="134" font-size="20" font-weight="700" fill="${TEXT[seg]}">${LAMP_WORD[seg]} ${state?.remain ?? '—'}s</text></g></svg>`;
 }
 
 export function qvAnimTLInner({ phases, C }: AnimSim, state: AnimState | null): Markup {

@@ -1,15 +1,15 @@
 /** A junction as it runs now: a plain cross, its channelisation with the lanes in their lamps' colours, and a card. */
 
-import { SPOT_DIR_LABEL } from '../../core/junction/design.ts';
+import { SPOT_DIR_LABEL, SPOT_DIR_NAME } from '../../core/junction/design.ts';
 import { isCustomRef } from '../../core/model/lone-approach.ts';
 import './junction-views.css';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { everySecond, type Timer } from '../../core/kit/time.ts';
-import type { LampMap, LampSegment, LiveContext, LiveState } from '../../core/model/live.ts';
+import type { LampMap, LampSegment, LiveContext, LivePhase, LiveState } from '../../core/model/live.ts';
 import { COMPASS, type Compass, type SpotDesign, type SpotSolveResult } from '../../core/model/spot.ts';
 import { flowArrows } from '../../core/phases/phase-icon.ts';
-import type { Movement } from '../../core/phases/phase-key.ts';
+import { type Movement, possible } from '../../core/phases/phase-key.ts';
 import { shownLamps } from '../signal/lamps.ts';
 import { SEGMENT_WORD } from '../signal/segments.ts';
 import { qvLiveState } from '../signal/signal.ts';
@@ -18,7 +18,7 @@ import { qvLiveState } from '../signal/signal.ts';
 interface ShownState {
   seg: LampSegment;
   remain: number | string;
-  phase: { key?: string; label?: string; name?: string; lamps: LampMap; dir?: string };
+  phase: Partial<Pick<LivePhase, 'key' | 'label' | 'dir' | 'arms'>> & { name?: string; lamps: LampMap };
 }
 
 const SHOWN = { green: '#22c55e', yellow: '#f2c200', red: '#e8564a', none: '#9aa4af' } as const;
@@ -28,11 +28,22 @@ const cut = (text: string, length: number): string => [...text].slice(0, length)
 function approachArrows(from: Compass, state: ShownState | null): Markup {
   const lamps = shownLamps(state?.phase)[from];
   const colour = SHOWN[state?.seg ?? 'none'];
-  const draw = (mov: Movement, shown: string) => flowArrows([{ from, mov }], shown, 3.4);
+  const draw = (mov: Movement, shown: string) =>
+    flowArrows(possible([{ from, mov }], state?.phase.arms), shown, 3.4);
   // Nothing released is one pale arrow; right turns are free.
   const barred = state?.seg === 'red' ? SHOWN.red : '#cfa6a2';
   return html`${lamps ? html`${lamps.left && draw('L', colour)}${lamps.str && draw('T', colour)}` : draw('T', barred)}${draw('R', '#7c8896')}`;
 }
+
+/** The roads of the plain cross, and where their names stand. */
+const ROADS: Readonly<Record<Compass, { road: string; at: [x: number, y: number] }>> = {
+  N: { road: 'M44 0h32v60H44z', at: [60, 8] },
+  E: { road: 'M60 44h60v32H60z', at: [114, 63] },
+  S: { road: 'M44 60h32v60H44z', at: [60, 117] },
+  W: { road: 'M0 44h60v32H0z', at: [6, 63] },
+};
+const roadsIn = (phase: { arms?: readonly string[] } | undefined): Compass[] =>
+  COMPASS.filter((dir) => phase?.arms?.includes(dir) ?? true);
 
 const secondsOf = (state: ShownState | null): string => (state ? `${state.remain}s` : '--');
 
@@ -88,17 +99,18 @@ const operations = {
   qvLiveJunctionSVG(context: LiveContext | null, state: ShownState | null): Markup {
     const colour = state ? SHOWN[state.seg] : '#c9d1d8';
     const label = cut(state?.phase.label || state?.phase.name || '无配时方案', 9);
+    const roads = roadsIn(context?.phases[0] ?? state?.phase);
     return html`<svg class="lv-cross" viewBox="0 0 120 120" role="img"><title>${context?.name ?? ''} 实时路口状态</title>
-      <rect width="120" height="120" rx="8" fill="#16222c"/><path d="M44 0h32v120H44zM0 44h120v32H0z" fill="#2b3c49"/>
-      ${COMPASS.map((from) => approachArrows(from, state))}
-      <g class="lv-compass"><text x="60" y="8">北</text><text x="60" y="117">南</text><text x="114" y="63">东</text><text x="6" y="63">西</text></g>
+      <rect width="120" height="120" rx="8" fill="#16222c"/><path d="M44 44h32v32H44z${roads.map((dir) => ROADS[dir].road).join('')}" fill="#2b3c49"/>
+      ${roads.map((from) => approachArrows(from, state))}
+      <g class="lv-compass">${roads.map((dir) => html`<text x="${ROADS[dir].at[0]}" y="${ROADS[dir].at[1]}">${SPOT_DIR_NAME[dir]}</text>`)}</g>
       <rect x="23" y="44" width="74" height="32" rx="6" fill="#10181e" stroke="${colour}" stroke-width="1.4"/>
       <text x="60" y="56.5" font-size="8.5" fill="#fff">${label}</text><text x="60" y="70" font-size="11" font-weight="700" fill="${state ? colour : SHOWN.none}">${state ? SEGMENT_WORD[state.seg] : '无方案'} ${secondsOf(state)}</text></svg>`;
   },
 
   qvLiveJuncInfoHTML(_context: LiveContext | null, state: (ShownState & { i: number }) | null): Markup {
     if (!state) return html`<p class="qv-lj-none">无可用配时，无法模拟灯态</p>`;
-    const rows = COMPASS.map((approach) => {
+    const rows = roadsIn(state.phase).map((approach) => {
       const lamps = shownLamps(state.phase)[approach];
       const movements = [lamps?.str && '直行', lamps?.left && '左转'].filter(Boolean).join('/');
       const word = movements ? html`<b class="lamp-${state.seg}">${movements}</b>` : html`<span>禁行</span>`;

@@ -30,6 +30,7 @@ export interface PhaseSpec {
   name?: string;
   dir?: string;
   dkey?: string;
+  arms?: readonly string[];
 }
 
 export interface LiveSpec {
@@ -77,6 +78,7 @@ function livePhase(phase: PhaseSpec, plan: ClearanceTimes): LivePhase {
     // The solver's own key tells more than the phase type that stands for it.
     lamps: qvLiveLamps(phase.key || key, phase.dir, phase.dkey),
     dir: phase.dir,
+    ...(phase.arms && { arms: phase.arms }),
   };
 }
 

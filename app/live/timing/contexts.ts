@@ -33,8 +33,8 @@ const hasPhases = (record: LineSyncRecord | null | undefined): record is LineSyn
 /** The timing that the archive shows for an entry without that of an arterial. */
 function ownTiming(entry: ArchiveEntry | undefined): Pick<LiveSpec, 'phases' | 'C' | 'src' | 'plan'> | null {
   const { list } = entry ? archPhaseSet({ ...entry, linePhases: null }) : { list: [] };
-  const phases = list.map(({ key, time, green, yellow, red, name, dir, dkey }): PhaseSpec => {
-    return { key, time, green, yellow, red, label: name || key, dir, dkey };
+  const phases = list.map(({ key, time, green, yellow, red, name, dir, dkey, arms }): PhaseSpec => {
+    return { key, time, green, yellow, red, label: name || key, dir, dkey, arms };
   });
   const C = phases.reduce((sum, phase) => sum + num(phase.time), 0);
   return C > 0 ? { phases, C, src: '单点配时解算', plan: entry!.plan } : null;
