@@ -4,7 +4,8 @@
  * saved itself.
  */
 
-import { defaultSatFlow, laneSatFlow, spotArmRef } from '../../core/junction/design.ts';
+import { defaultSatFlow, laneSatFlow, spotArmRef, spotArmsOf } from '../../core/junction/design.ts';
+import { closedTurns, closeRoad, openPhases } from '../../core/junction/open-turns.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
@@ -16,7 +17,7 @@ import { archPeriodArmMoves, MOVEMENTS, movesOf } from '../periods/flows.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
 import { outdate } from '../periods/period-edits.ts';
 import { designOfPeriod, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
-import { archTimingOf, archTimingSeed, TIMING_KEYS } from '../periods/periods.ts';
+import { archTimingOf, archTimingSeed, given, TIMING_KEYS } from '../periods/periods.ts';
 import {
   givePlan,
   isTimed,
@@ -102,13 +103,31 @@ function renumber(flows: PeriodFlow, design: SpotDesign): PeriodFlow {
   return Object.fromEntries(moved);
 }
 
+/** A junction has lost a road: what its periods were given for the traffic towards that goes too. */
+function closePeriods(entry: ArchiveEntry, before: ArchiveEntry): void {
+  const { type } = entry.plan!;
+  for (const period of entry.periods ?? []) {
+    const flows = entry.periodFlow?.[period.name];
+    for (const dir of type === 'custom' ? [] : spotArmsOf(type)) {
+      const closed = closedTurns(type, dir);
+      const isGiven = ['', '.L', '.T', '.R'].some((end) => given(flows?.[dir + end]));
+      if (!flows || !closed.length || !isGiven) continue;
+      const moves = archPeriodArmMoves(before, period, dir);
+      delete flows[dir];
+      for (const m of MOVEMENTS) flows[`${dir}.${m}`] = closed.includes(m) ? 0 : moves[m];
+    }
+    const own = period.customPhases;
+    if (own?.length && type !== 'custom') period.customPhases = openPhases(type, own);
+  }
+}
+
 /** The lanes of a design become the entry's. Flows and timing stay. */
 export function takeLanes(entry: ArchiveEntry, design: SpotDesign, own?: ArchivePeriod): void {
   const { type, mode, waitArea, median, chanIsle } = design;
+  const before = entry.plan;
   editCommon(
     entry,
     () => {
-      const before = entry.plan;
       entry.plan = {
         ...(before ?? schemeSnapshot(design)),
         schemes: before?.schemes ?? [],
@@ -119,9 +138,11 @@ export function takeLanes(entry: ArchiveEntry, design: SpotDesign, own?: Archive
         chanIsle,
         ...lanesWithFlowsOf(design, before, (ref) => formerRef(design, ref)),
       };
+      if (before?.type !== type) closeRoad(entry.plan);
     },
     own,
   );
+  if (before && before.type !== type) closePeriods(entry, { ...entry, plan: before });
   renumberEntry(entry, design);
   if (!design.__cameFrom || type !== 'custom') return;
   entry.periodFlow = Object.fromEntries(

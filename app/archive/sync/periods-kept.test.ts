@@ -1,4 +1,5 @@
 /** Whatever is done for one period of a junction: that one is what was typed, and the others are as they were. */
+
 import { expect, test } from 'vitest';
 import { customNumbers, normaliseDesign, removeApproach, spotDefault } from '../../core/junction/design.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
@@ -31,6 +32,7 @@ import {
 } from '../periods/periods.ts';
 import { designOfScheme, designToEdit } from '../scheme-panel/scheme-design.ts';
 import { qvSyncPeriodsToSchemes } from '../schemes/period-schemes.ts';
+import { phasesIn } from '../wizard/wizard-periods.ts';
 import { writePeriods } from '../wizard/wizard-save.ts';
 import { wizardOf } from '../wizard/wizard-state.ts';
 import { editCommon, editPeriod, savePeriods, writePeriod } from './period-write-back.ts';
@@ -224,16 +226,6 @@ const COMMON: Record<string, (entry: ArchiveEntry) => void> = {
     s.arms.E.lanes.push({ t: 'straight', q: 150 });
     writePeriod(entry, periodOf(entry, MORNING), s, solveAsSet(s));
   },
-  'a lane less, in the wizard': (entry) => {
-    const w = wizardOf(entry, '单点优化');
-    w.design.arms.W.lanes.splice(1, 1);
-    for (const { id } of w.periods) {
-      const lanes = w.periodFlows[id].W;
-      w.periodFlows[id].W = [lanes[0], lanes[1] + lanes[2], lanes[3]];
-    }
-    writePeriods(entry, w);
-    qvSyncPeriodsToSchemes(entry);
-  },
 };
 test.each(Object.entries(COMMON))('the others run on, and are marked, after %s', (_, act) => {
   const entry = junction();
@@ -246,6 +238,25 @@ test.each(Object.entries(COMMON))('the others run on, and are marked, after %s',
   qvSyncPeriodsToSchemes(entry);
   savePeriods(entry, new Set([DAY]));
   expect(names.map((name) => !!periodOf(entry, name).outdated)).toEqual([false, true, true]);
+});
+
+test('the wizard gives every period the timing that it shows, and leaves alone what was set by hand', () => {
+  const entry = junction();
+  Object.assign(periodOf(entry, DAY), { cycleMode: 'custom', cycleBy: 'user', C: 111 });
+  const w = wizardOf(entry, '单点优化');
+  w.design.arms.W.lanes.splice(1, 1);
+  for (const lane of w.design.arms.E.lanes) lane.sat = 1100;
+  for (const { id } of w.periods) {
+    const lanes = w.periodFlows[id].W;
+    w.periodFlows[id].W = [lanes[0], lanes[1] + lanes[2], lanes[3]];
+  }
+  const shown = w.periods.map((p) => phasesIn(w, p).list.map(({ time }) => time));
+  writePeriods(entry, w);
+  qvSyncPeriodsToSchemes(entry);
+  const plans = entry.periods!.map((period) => planOfPeriod(entry, period)!);
+  expect(plans.map(({ snapshot }) => solveAsSet(snapshot!).phases.map(({ time }) => time))).toEqual(shown);
+  expect(plans.find(({ name }) => name === DAY)!.C).toBe(111);
+  expect(entry.periods!.some(({ outdated }) => outdated)).toBe(false);
 });
 
 test("a lane's flow is one period's, and its saturation flow that of periods which reckoned with another", () => {

@@ -1,7 +1,7 @@
 /** The second step: the junction's name, where it belongs, who controls it, and its shape. */
 
 import { spotArmsOf } from '../../core/junction/design.ts';
-import { leadOn } from '../../core/junction/open-turns.ts';
+import { closedNote, closeRoad, leadOn, openLane, openPhases } from '../../core/junction/open-turns.ts';
 import { positionOf, qvFmtLL } from '../../core/junction/positions.ts';
 import { nameApproaches } from '../../core/junction/road-names.ts';
 import { on, value } from '../../core/kit/events.ts';
@@ -13,9 +13,11 @@ import { CONTROL_MODES } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { ARCH_PROVS, ARCH_TYPE_LABEL, archProvCore } from '../entries/regions.ts';
 import { northSouthFirst } from '../entries/road-axis.ts';
+import { phasesOfPeriod } from '../periods/period-plan.ts';
 import { isSamePlace } from '../sync/same-junction.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
 import { hintLine } from './place-step.ts';
+import { designIn, inEveryPeriod } from './wizard-periods.ts';
 import { type ArchWizInfo, type ArchWizState, lanesOf } from './wizard-state.ts';
 
 const NONE = '未分配';
@@ -68,10 +70,48 @@ export const usualArms = (shape: SpotShape): SpotDesign['arms'] =>
     }),
   ) as SpotDesign['arms'];
 
+const shapedOf = ({ design: { arms }, periodFlows, periods }: ArchWizState) => ({
+  arms,
+  periodFlows,
+  phases: periods.map(({ customPhases }) => customPhases),
+});
+
+/** The traffic that another shape had no road for comes back, unless something was edited meanwhile. */
+function reopen(w: ArchWizState): void {
+  const { closed } = w;
+  delete w.closed;
+  if (!closed || closed.after !== JSON.stringify(shapedOf(w))) return;
+  const { arms, periodFlows, phases } = JSON.parse(closed.before) as ReturnType<typeof shapedOf>;
+  w.design.arms = arms;
+  w.periodFlows = periodFlows;
+  w.periods.forEach((p, i) => {
+    p.customPhases = phases[i];
+  });
+}
+
+/** Takes out what was entered for a road that the new shape lacks, in every period. */
+function close(w: ArchWizState): void {
+  const { design, type } = w;
+  if (type === 'custom') return;
+  const before = JSON.stringify(shapedOf(w));
+  const gone = w.periods.flatMap((p) =>
+    closeRoad({ ...designIn(w, p.id), __archCustomPhases: phasesOfPeriod(p) }),
+  );
+  if (!gone.length) return;
+  for (const dir of spotArmsOf(type))
+    inEveryPeriod(w, dir, (flows) =>
+      flows.map((q, i) => Math.round(q * openLane(type, dir, design.arms[dir].lanes[i]).share)),
+    );
+  for (const p of w.periods) p.customPhases = openPhases(type, p.customPhases);
+  closeRoad(design);
+  w.closed = { before, after: JSON.stringify(shapedOf(w)), note: closedNote(type, [...new Set(gone)]) };
+}
+
 /** Gives the design the approaches of the chosen shape. Those that the user has worked on stay. */
 function takeShape(w: ArchWizState): void {
   const { design, type } = w;
   const reshaped = design.type !== type;
+  if (reshaped) reopen(w);
   design.type = type;
   design.name = w.name;
   if (type === 'custom') design.carms ??= [];
@@ -82,6 +122,7 @@ function takeShape(w: ArchWizState): void {
         for (const { id } of w.periods)
           w.periodFlows[id] = { ...w.periodFlows[id], ...{ [dir]: lanesOf(design)[dir] } };
       }
+  if (reshaped) close(w);
   if (w.editId) return;
   const nameAfter = (name: string): boolean =>
     nameApproaches({ ...design, name: northSouthFirst(name, positionOf(w), state.spotLedger) }, null);

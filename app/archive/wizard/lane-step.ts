@@ -88,7 +88,7 @@ export function laneList(w: ArchWizState): Markup {
 }
 
 export function laneStep(w: ArchWizState): Markup {
-  return html`<div class="aw-lanes"><section><h4 class="section-title">${w.type === 'custom' ? '自定义路口模板' : '路口渠化图 · 点击车道编辑'}</h4>
+  return html`${w.closed && html`<p class="banner warn">${w.closed.note}</p>`}<div class="aw-lanes"><section><h4 class="section-title">${w.type === 'custom' ? '自定义路口模板' : '路口渠化图 · 点击车道编辑'}</h4>
       <div data-live="awDiag"><svg id="awDiag" viewBox="0 0 560 560"></svg></div></section>
     <section><h4 id="awLaneSec" class="section-title">车道属性与流量 · 当前时段「${currentPeriod(w).name}」</h4>
       ${tabBar(w)}

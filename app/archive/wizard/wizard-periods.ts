@@ -1,15 +1,15 @@
 /** Periods and lane flows while they are being entered, and what the solver makes of them. */
 
 import { spotArmRef } from '../../core/junction/design.ts';
-import { spotSolveOf } from '../../core/junction/solver.ts';
+import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { clamp, num, sum } from '../../core/model/numbers.ts';
 import type { ArmRef, LaneType, SpotDesign, SpotLane, SpotSolveResult } from '../../core/model/spot.ts';
 import { archPeriodArmList, workingCopy } from '../periods/approaches.ts';
 import { archNormPhaseList, type PhaseRow } from '../periods/period-phases.ts';
-import { phasesOfPeriod } from '../periods/period-plan.ts';
-import { archTimingOf, fixedCycle, phaseSeconds } from '../periods/periods.ts';
+import { designOfPeriod, phasesOfPeriod } from '../periods/period-plan.ts';
+import { newPeriod, phaseSeconds } from '../periods/periods.ts';
 import { timesProblem } from '../periods/times.ts';
 import type { ArchWizCoverage } from './coverage.ts';
 import {
@@ -46,16 +46,18 @@ export function designIn(w: ArchWizState, id: string): SpotDesign {
   return design;
 }
 
+/** The design of a period as it is saved, with the settings of the stored one that it was or was copied from. */
+export function designFor(w: ArchWizState, p: ArchWizPeriod): SpotDesign {
+  const like = p.origin?.period ?? newPeriod(p.name);
+  const stored = { plan: w.design, periods: [like], schemes: p.origin?.plan ? [p.origin.plan] : [] };
+  const { type, arms, carms } = designIn(w, p.id);
+  return { ...designOfPeriod(stored, like)!, type, arms, carms, __archCustomPhases: phasesOfPeriod(p) };
+}
+
+/** What the flows of a period give, whether or not it has phases of its own. */
 export function solvePeriod(w: ArchWizState, period: ArchWizPeriod): SpotSolveResult | null {
-  const own = period.origin?.period;
-  const design = designIn(w, period.id);
-  if (own)
-    Object.assign(design, archTimingOf(own, design), {
-      algo: own.algo || design.algo,
-      manualC: fixedCycle(own),
-    });
   try {
-    return spotSolveOf(design);
+    return solveAsSet({ ...designFor(w, period), __archCustomPhases: undefined });
   } catch {
     return null;
   }
@@ -185,7 +187,7 @@ export function fillGaps(w: ArchWizState, reference: ArchWizPeriod, { gaps }: Ar
 
 /** The phases with which a period of the user's own phases begins. */
 export function toCustomPhases(w: ArchWizState, period: ArchWizPeriod): void {
-  const solved = phasesIn(w, { ...period, phaseMode: 'auto' }).list.slice(0, 6);
+  const solved = phasesIn(w, { ...period, phaseMode: 'auto' }).list;
   period.phaseMode = 'custom';
   if (period.customPhases.length) return;
   period.customPhases = solved.length

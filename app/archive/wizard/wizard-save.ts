@@ -8,10 +8,10 @@ import type { ArmRef, SpotDesign } from '../../core/model/spot.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { type ArmMoves, laneShare, MOVEMENTS, movesOf } from '../periods/flows.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
-import { designOfPeriod, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
+import { phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { takeLanes, writePeriod } from '../sync/period-write-back.ts';
-import { designIn, laneFlows } from './wizard-periods.ts';
+import { designFor, designIn, laneFlows } from './wizard-periods.ts';
 import type { ArchWizPeriod, ArchWizState } from './wizard-state.ts';
 
 const refsOf = (design: SpotDesign): ArmRef[] => archPeriodArmList(design).map(({ ref }) => ref);
@@ -31,12 +31,6 @@ function isUntouched(w: ArchWizState, p: ArchWizPeriod, own: ArchivePeriod): boo
     return served.every((m) => stored?.[m] === present[m]);
   };
   return same(phasesOfPeriod(p), phasesOfPeriod(own)) && refsOf(design).every(stays);
-}
-
-/** The design of a period as the wizard has it, with the settings of the stored one that it was or was copied from. */
-function designFor(entry: ArchiveEntry, w: ArchWizState, p: ArchWizPeriod, like: ArchivePeriod): SpotDesign {
-  const { type, arms, carms } = designIn(w, p.id);
-  return { ...designOfPeriod(entry, like)!, type, arms, carms, __archCustomPhases: phasesOfPeriod(p) };
 }
 
 /** Puts the wizard's periods and lanes into an entry. Tells which periods could not be timed. */
@@ -59,7 +53,8 @@ export function writePeriods(entry: ArchiveEntry, w: ArchWizState): string[] {
       p.origin?.period ?? newPeriod(name),
     );
     const period = own ?? like;
-    if (!own || !isUntouched(w, p, own)) touched.push([p, period]);
+    // Whoever has seen the fourth step gets the timing that it shows.
+    if (!own || own.outdated || !isUntouched(w, p, own)) touched.push([p, period]);
     if (plan) plan.name = name;
     if (flows) periodFlow.push([name, flows]);
     return Object.assign(period, { name, days, startDate, endDate, start, end });
@@ -68,7 +63,7 @@ export function writePeriods(entry: ArchiveEntry, w: ArchWizState): string[] {
   delete entry.phaseMode;
   delete entry.customPhases;
   return touched.flatMap(([p, period]) => {
-    const design = designFor(entry, w, p, period);
+    const design = designFor(w, p);
     const why = writePeriod(entry, period, design, solveAsSet(design));
     return why ? [`「${period.name}」${why}`] : [];
   });

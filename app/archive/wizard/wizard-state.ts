@@ -3,7 +3,7 @@
 import { normaliseDesign, spotDefault } from '../../core/junction/design.ts';
 import { positionOf } from '../../core/junction/positions.ts';
 import type { Markup } from '../../core/kit/markup.ts';
-import type { ArchiveEntry, ArchivePeriod, PeriodFlow } from '../../core/model/archive.ts';
+import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import type { ArmRef, SpotDesign, SpotShape } from '../../core/model/spot.ts';
@@ -11,7 +11,7 @@ import { cityOf, provinceOf } from '../../geo/regions.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { archPeriodFlowMap } from '../periods/flows.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
-import { archPeriodPlanOf } from '../periods/period-plan.ts';
+import { archPeriodPlanOf, planOfPeriod } from '../periods/period-plan.ts';
 import { newPeriod, phaseSeconds } from '../periods/periods.ts';
 import { settleTimes } from '../periods/times.ts';
 
@@ -25,8 +25,14 @@ export interface ArchWizPeriod extends ArchivePeriod {
   customPhases: { k: string; dir?: string; time: number }[];
   /** The period whose plan fills this gap of the day. */
   refFrom?: string;
-  /** The archive's period that this one was, or was copied from, with its flows as they are stored. */
-  origin?: { period: ArchivePeriod; flow: PeriodFlow; lanes: ArmLaneFlows; isStored: boolean };
+  /** The archive's period that this one was, or was copied from, with its plan and its flows as they are stored. */
+  origin?: {
+    period: ArchivePeriod;
+    plan?: TimingScheme;
+    flow: PeriodFlow;
+    lanes: ArmLaneFlows;
+    isStored: boolean;
+  };
 }
 
 /** What the second step asks for. */
@@ -50,6 +56,8 @@ export interface ArchWizState extends ArchWizInfo {
   before?: ArchWizInfo & { design: SpotDesign };
   /** The lanes are the user's work: another shape must not replace them. */
   lanesEdited: boolean;
+  /** The shape lacks a road that the former one had: what was entered before, what it became, and what to say of it. */
+  closed?: { before: string; after: string; note: string };
   /** The user has agreed to replace the entry of this name. */
   replaces?: string;
   /** What is known of the place's name. */
@@ -131,6 +139,7 @@ function wizPeriodOf(entry: ArchiveEntry, period: ArchivePeriod): ArchWizPeriod 
     customPhases: custom ? customPhases : [],
     origin: structuredClone({
       period,
+      plan: planOfPeriod(entry, period),
       flow: archPeriodFlowMap(entry, period),
       lanes: lanesOf(archPeriodPlanOf(entry, period)),
       isStored: !!entry.periods?.length,

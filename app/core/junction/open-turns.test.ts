@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Compass, SpotLane, SpotShape } from '../model/spot.ts';
-import { leadOn } from './open-turns.ts';
+import { spotDefault } from './design.ts';
+import { closeRoad, leadOn } from './open-turns.ts';
 
 test.each<[SpotShape, Compass, string, string]>([
   ['cross', 'N', 'left straight right', 'left straight right'],
@@ -16,4 +17,22 @@ test.each<[SpotShape, Compass, string, string]>([
   const lanes = given.split(' ').map((t) => ({ t, q: 100 }) as SpotLane);
   const led = leadOn(shape, dir, lanes);
   expect(led.map(({ t }) => t).join(' ')).toBe(expected);
+});
+
+test('what was on its way to a road that has gone is taken out, and nothing else', () => {
+  const s = { ...spotDefault(), type: 'T_east' as const };
+  s.arms.N.lanes = [
+    { t: 'left', q: 60 },
+    { t: 'sr', q: 200 },
+  ];
+  s.__archCustomPhases = ['ew_str', 'ew_left', 'w_thru', 'ns_str'].map((k) => ({ k, time: 25 }));
+  expect(closeRoad(s)).toEqual([
+    ...['北进口右转', '东进口直行', '南进口左转'],
+    ...['「东西直行」相位', '「西向通行」相位'],
+  ]);
+  const lanesOf = (dir: Compass) => s.arms[dir].lanes.map(({ t, q }) => `${t} ${q}`).join();
+  expect(lanesOf('N')).toBe('left 60,straight 100');
+  expect(lanesOf('E')).toBe('left 70,straight 0,straight 0,right 65');
+  expect(s.__archCustomPhases.map(({ k }) => k)).toEqual(['ew_left', 'ns_str']);
+  expect(closeRoad(s)).toEqual([]);
 });

@@ -1,18 +1,96 @@
-/** Lanes that a junction begins with, made to lead where it has a road. */
-import { COMPASS, type Compass, type LaneType, type SpotLane, type SpotShape } from '../model/spot.ts';
-import { spotArmsOf } from './design.ts';
+/** Where lanes lead. A T junction lacks a road, into which nobody can turn. */
+
+import { phaseType } from '../model/phase-types.ts';
+import {
+  COMPASS,
+  type Compass,
+  type LaneType,
+  type SpotDesign,
+  type SpotLane,
+  type SpotShape,
+} from '../model/spot.ts';
+import { LEADS_TO, type Movement, releasedBy } from '../phases/phase-key.ts';
+import { SPOT_DIR_LABEL, SPOT_DIR_NAME, spotArmsOf } from './design.ts';
+
+const MOVEMENTS = ['L', 'T', 'R'] as const;
+const isOpen = (shape: SpotShape, from: Compass, mov: Movement): boolean =>
+  spotArmsOf(shape).includes(LEADS_TO[from][mov]);
+
+/** The movements of an approach that lead to no road. */
+export const closedTurns = (shape: SpotShape, from: Compass): Movement[] =>
+  MOVEMENTS.filter((mov) => !isOpen(shape, from, mov));
 
 /**
- * A T junction lacks one road: those on the through road go straight on instead, and those that would go straight on
- * turn, the left half of the lanes to the left.
+ * Lanes that a junction begins with, made to lead where it has a road: those on the through road of a T junction go
+ * straight on, and those that would go straight on turn, the left half of the lanes to the left.
  */
 export function leadOn(shape: SpotShape, dir: Compass, lanes: readonly SpotLane[]): SpotLane[] {
-  const roads = spotArmsOf(shape);
-  const isOpen = (quarters: number) => roads.includes(COMPASS[(COMPASS.indexOf(dir) + quarters) % 4]);
-  const open: Partial<Record<LaneType, boolean>> = { left: isOpen(1), straight: isOpen(2), right: isOpen(3) };
+  const closed: LaneType[] = closedTurns(shape, dir).map((mov) => ALONE[mov]);
   const middle = (lanes.length - 1) / 2;
   const turning = (i: number): LaneType => (i === middle ? 'lr' : i < middle ? 'left' : 'right');
   return lanes.map((lane, i) =>
-    open[lane.t] === false ? { ...lane, t: open.straight ? 'straight' : turning(i) } : lane,
+    closed.includes(lane.t) ? { ...lane, t: closed.includes('straight') ? turning(i) : 'straight' } : lane,
   );
+}
+
+/** Where the traffic of a lane goes. Whoever turns round needs no other road. */
+const TURNS: Readonly<Record<LaneType, readonly Movement[]>> = {
+  left: ['L'],
+  leftU: ['L'],
+  straight: ['T'],
+  right: ['R'],
+  sl: ['L', 'T'],
+  variable: ['L', 'T'],
+  sr: ['T', 'R'],
+  lr: ['L', 'R'],
+  usturn: [],
+};
+const ALONE = { L: 'left', T: 'straight', R: 'right' } as const satisfies Record<Movement, LaneType>;
+const WORD: Readonly<Record<Movement, string>> = { L: '左转', T: '直行', R: '右转' };
+
+/** What of a lane's traffic still has a road, and the lane for that. */
+export function openLane(shape: SpotShape, from: Compass, lane: SpotLane): { lane: SpotLane; share: number } {
+  const turns = TURNS[lane.t] ?? [];
+  const open = turns.filter((mov) => isOpen(shape, from, mov));
+  if (open.length === turns.length) return { lane, share: 1 };
+  return open.length ? { lane: { ...lane, t: ALONE[open[0]] }, share: 0.5 } : { lane, share: 0 };
+}
+
+/** Phases that let somebody go where there is a road. */
+export const openPhases = <T extends { k: string }>(shape: SpotShape, phases: readonly T[]): T[] =>
+  phases.filter(({ k }) =>
+    releasedBy(k).some(({ from, mov }) => spotArmsOf(shape).includes(from) && isOpen(shape, from, mov)),
+  );
+
+/**
+ * Takes the traffic towards a road that the design's shape lacks out of its lanes, and the phases out of its own that served
+ * nothing else. Tells which they were.
+ */
+export function closeRoad(s: Pick<SpotDesign, 'type' | 'arms' | '__archCustomPhases'>): string[] {
+  const gone: string[] = [];
+  for (const dir of spotArmsOf(s.type)) {
+    const arm = s.arms[dir];
+    const closed = closedTurns(s.type, dir);
+    if (!arm || s.type === 'custom' || !closed.length) continue;
+    for (const mov of closed)
+      if (arm.lanes.some((lane) => lane.q > 0 && TURNS[lane.t]?.includes(mov)))
+        gone.push(`${SPOT_DIR_LABEL[dir]}${WORD[mov]}`);
+    arm.lanes = arm.lanes.map((given) => {
+      const { lane, share } = openLane(s.type, dir, given);
+      return share < 1 ? { ...lane, q: Math.round(lane.q * share) } : lane;
+    });
+  }
+  const own = s.__archCustomPhases;
+  if (own?.length && s.type !== 'custom') {
+    const open = openPhases(s.type, own);
+    gone.push(...own.filter((p) => !open.includes(p)).map(({ k }) => `「${phaseType(k).n}」相位`));
+    if (open.length < own.length) s.__archCustomPhases = open;
+  }
+  return gone;
+}
+
+/** What to say of it. */
+export function closedNote(shape: SpotShape, gone: readonly string[]): string {
+  const sides = COMPASS.filter((dir) => !spotArmsOf(shape).includes(dir)).map((dir) => SPOT_DIR_NAME[dir]);
+  return `路口${sides.join('')}侧没有道路，已去掉驶往该侧的流量和绿灯：${gone.join('、')}`;
 }

@@ -1,12 +1,13 @@
 /** The toolbar of the design view: fills its controls from the open design, and reads them back into it. */
 
 import { spotArmDefault, spotArmsOf, USUAL_TIMING } from '../../core/junction/design.ts';
+import { closedNote, closeRoad, leadOn } from '../../core/junction/open-turns.ts';
 import { qvFmtLL, qvParseLL } from '../../core/junction/positions.ts';
 import { nameApproaches } from '../../core/junction/road-names.ts';
 import { byId, setField, setText, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
-import type { SpotDesign, SpotShape } from '../../core/model/spot.ts';
+import type { Compass, SpotArm, SpotDesign, SpotShape } from '../../core/model/spot.ts';
 import { edited } from './design-edit.ts';
 import { sourceLine } from './open-design.ts';
 
@@ -94,6 +95,30 @@ function revealResults(): void {
     results.scrollIntoView({ block: 'nearest' });
 }
 
+function newArm(type: SpotShape, dir: Compass): SpotArm {
+  const arm = spotArmDefault('', dir);
+  return { ...arm, lanes: leadOn(type, dir, arm.lanes) };
+}
+
+type Shaped = Pick<SpotDesign, 'arms' | '__archCustomPhases'>;
+const shapedOf = ({ arms, __archCustomPhases }: SpotDesign): Shaped => ({ arms, __archCustomPhases });
+
+/** What the open design was before a road was closed to its traffic, and what it has been since. */
+let closed: { s: SpotDesign; before: Shaped; after: string } | null = null;
+
+/** Looking at a shape changes nothing: the traffic comes back, unless the design has been edited meanwhile. */
+function reopen(s: SpotDesign): void {
+  if (closed?.s === s && closed.after === JSON.stringify(shapedOf(s))) Object.assign(s, closed.before);
+  closed = null;
+}
+
+function close(s: SpotDesign): string[] {
+  const before = structuredClone(shapedOf(s));
+  const gone = closeRoad(s);
+  if (gone.length) closed = { s, before, after: JSON.stringify(shapedOf(s)) };
+  return gone;
+}
+
 const operations = {
   /** Shows the open design in every control and drawing of the design view. */
   renderSpot(): void {
@@ -143,13 +168,16 @@ const operations = {
   /** Each shape keeps its approaches, also while the user looks at another. */
   onSpotTypeChange(type: SpotShape): void {
     const s = qv.spotEnsure();
+    reopen(s);
     s.type = type;
     if (type === 'custom') s.carms ??= [];
     else if (!s.carms?.length) delete s.carms;
-    if (type !== 'custom') for (const dir of spotArmsOf(type)) s.arms[dir] ??= spotArmDefault('', dir);
+    if (type !== 'custom') for (const dir of spotArmsOf(type)) s.arms[dir] ??= newArm(type, dir);
+    const gone = close(s);
     qv.spotAutoArmNames(s);
     fillToolbar();
     edited();
+    if (gone.length) qv.showToast(closedNote(type, gone));
   },
 
   spotSetChk(key: 'median' | 'chanIsle', on: boolean): void {
