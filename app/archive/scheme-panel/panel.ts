@@ -129,10 +129,12 @@ const operations = {
       issuedAt: now,
     };
     s.schemes.push(scheme);
-    if (qv.spotSchemeLedgerUpsert(scheme)) {
-      const entry = qv.spotOpenEntry()!;
+    const found = qv.spotOpenEntry();
+    if (found) {
+      const entry = ownEntry(found);
       takeLanes(entry, s);
       settleApproaches(s, entry);
+      qv.spotSchemeLedgerUpsert(scheme);
     }
     qv.spotSchemeAddClose();
     changed('design');

@@ -14,13 +14,27 @@ function renumbering({ type, __cameFrom: from }: SpotDesign) {
     renumberPhases(phases, type === 'custom' ? from! : null);
 }
 
-/** The phases that an entry keeps, its own and its arterial's. Snapshots have approaches of their own. */
+/**
+ * A plan runs on with the approaches that it was saved with: those that are left get their new numbers, the others come
+ * after them, and one that is new has no lanes there.
+ */
+function renumberPlan(plan: SpotDesign, { carms = [], __cameFrom: from }: SpotDesign): void {
+  const former = plan.carms;
+  if (plan.type !== 'custom' || !former || !from) return;
+  const order = [...from, ...former.map((_, i) => i).filter((i) => !from.includes(i))];
+  plan.carms = order.map((i, now) => former[i] ?? { ...carms[now], lanes: [] });
+  if (plan.__archCustomPhases) plan.__archCustomPhases = renumberPhases(plan.__archCustomPhases, order);
+  if (plan.lineTimeMap) plan.lineTimeMap = renumberTimes(plan.lineTimeMap, order);
+}
+
+/** What an entry keeps by these numbers: its plans, and the phases of its own and of its arterial. */
 export function renumberEntry(entry: ArchiveEntry, design: SpotDesign): void {
   const renumber = renumbering(design);
   if (!renumber) return;
   const { plan, schemes = [], periods = [] } = entry;
   for (const record of [plan, ...schemes, ...[entry, plan, ...schemes].map((of) => of?.linePhases)])
     if (record?.phases) record.phases = renumber<{ dir?: string }>(record.phases) as never;
+  for (const { snapshot } of schemes) if (snapshot) renumberPlan(snapshot, design);
   for (const period of periods) if (period.customPhases) period.customPhases = renumber(period.customPhases);
   if (plan?.lineTimeMap) plan.lineTimeMap = renumberTimes(plan.lineTimeMap, design.__cameFrom ?? []);
 }

@@ -311,21 +311,24 @@ test('the flows of a custom junction go with their approaches', () => {
   }));
   const plan = normaliseDesign({ ...spotDefault(), name: '甲', type: 'custom', carms });
   const entry: ArchiveEntry = { id: '1', name: '甲', plan, schemes: [] };
-  const [first, second] = archiveEntryPeriods(entry);
+  const [first, second, third] = archiveEntryPeriods(entry);
   entry.periodFlow = { [second.name]: { 'c0.T': 10, 'c1.T': 11, 'c2.T': 12, c3: 130 } };
   const phases = [0, 1, 2, 3].map((i) => ({ k: 's_thru', dir: `c${i}`, time: 20 + i }));
-  Object.assign(second, { phaseMode: 'custom', customPhases: phases });
+  Object.assign(third, { phaseMode: 'custom', customPhases: phases });
+  const own = designOfPeriod(entry, third)!;
+  writePeriod(entry, third, own, solveAsSet(own));
   const s = designOfPeriod(entry, first)!;
   removeApproach(s, 1);
   customNumbers(s).push(-1);
   s.carms!.push({ ...structuredClone(carms[1]), ang: 45 });
   writePeriod(entry, first, s, solveAsSet(s));
   expect(entry.periodFlow[second.name]).toEqual({ 'c0.T': 10, 'c1.T': 12, c2: 130 });
-  expect(second.customPhases!.map(({ dir, time }) => [dir, time])).toEqual([
-    ['c0', 20],
-    ['c1', 22],
-    ['c2', 23],
-  ]);
+  const released = (list: { dir?: string; time: number }[]) =>
+    list.map(({ dir, time }) => `${dir} ${time}`).join();
+  expect(released(third.customPhases!)).toBe('c0 20,c1 22,c2 23');
+  // Its plan runs on until it is saved: the approach that has gone has green under a number that none bears.
+  const plan3 = solveAsSet(structuredClone(planOfPeriod(entry, third)!.snapshot!));
+  expect(released(plan3.phases)).toBe('c0 20,c4 21,c1 22,c2 23');
   expect(entry.periodFlow[first.name]).toMatchObject({ 'c1.T': 102, 'c2.T': 103, 'c3.T': 101 });
 });
 
