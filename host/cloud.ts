@@ -4,6 +4,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { askForAdministrator } from '../services/cloud/terminal.ts';
 import { amapKeyOf, type DesktopConfig, readConfig, VERSION } from './config.ts';
+import { logLine } from './console-log.ts';
 import type { Certificate } from './server/exchange.ts';
 import { createDesktopServer, type DesktopServer } from './server/index.ts';
 import { APP_DIR } from './start-server.ts';
@@ -62,7 +63,7 @@ try {
     version: VERSION,
     getAmapKey: () => amapKeyOf(current()),
     getConfig: current,
-    log: (tag, message) => console.log(`[${tag}] ${message}`),
+    log: (tag, message) => logLine(`[${tag}] ${message}`),
     port: config.servicePort ?? DEFAULT_PORT,
     certificate,
     accessKey: key,

@@ -1,7 +1,7 @@
 /** The local server alone, without a window: for development and for people who prefer their own browser. */
 import { askForAdministrator } from '../services/cloud/terminal.ts';
 import { readConfig } from './config.ts';
-import { startServer } from './start-server.ts';
+import { PortTaken, startServer } from './start-server.ts';
 import { upstreamSetting } from './upstreams.ts';
 import { CONFIG_PATH, ensureUserDirs } from './user-folder.ts';
 
@@ -18,5 +18,7 @@ try {
     await askForAdministrator(await server.cloud.tables());
 } catch (error) {
   console.error((error as Error).message);
+  if (error instanceof PortTaken)
+    console.error('请关闭占用该端口的程序，或用环境变量 PORT 另选端口。浏览器中的数据只在原来的端口下可见。');
   process.exitCode = 1;
 }

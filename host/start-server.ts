@@ -2,6 +2,7 @@
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { amapKeyOf, readConfig, VERSION } from './config.ts';
+import { logLine } from './console-log.ts';
 import { createDesktopServer, type DesktopServer } from './server/index.ts';
 import { CONFIG_PATH, rememberedPort, rememberPort, USER_DIR } from './user-folder.ts';
 
@@ -11,7 +12,7 @@ export const APP_DIR = join(dirname(fileURLToPath(import.meta.url)), 'app');
 export class PortTaken extends Error {
   readonly port: number;
   constructor(port: number) {
-    super(`port ${port} is in use by another program`);
+    super(`端口 ${port} 正被其他程序使用`);
     this.port = port;
   }
 }
@@ -30,7 +31,7 @@ export async function startServer(port?: number): Promise<DesktopServer> {
       version: VERSION,
       getAmapKey: () => amapKeyOf(readConfig(CONFIG_PATH)),
       getConfig: () => readConfig(CONFIG_PATH),
-      log: (tag, message) => console.log(`[qv-desktop:${tag}] ${message}`),
+      log: (tag, message) => logLine(`[qv-desktop:${tag}] ${message}`),
       port: on,
     });
   const fixed = port ?? rememberedPort();

@@ -91,6 +91,7 @@ export async function build({ quiet = true, manual = true } = {}) {
     worker: { format: 'es' },
     build: {
       outDir: join(out, 'app'),
+      emptyOutDir: false,
       target: 'es2022',
       chunkSizeWarningLimit: 4000,
       rolldownOptions: {

@@ -1,0 +1,108 @@
+/** The program as it is started from its folder: on computers that are less obliging than ours. */
+import { execFileSync, spawn } from 'node:child_process';
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import { killAll, said, start } from './processes.ts';
+
+const root = join(import.meta.dirname, '..');
+const folder = mkdtempSync(join(tmpdir(), 'quilvane-'));
+chmodSync(folder, 0o755);
+
+afterAll(async () => {
+  await killAll();
+  execFileSync('chmod', ['-R', 'u+w', folder]);
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+/** A new folder that everybody may write to. */
+function fresh(name: string): string {
+  const made = mkdtempSync(join(folder, name));
+  chmodSync(made, 0o777);
+  return made;
+}
+
+test('Git for Windows leaves the line ends as they are', () => {
+  const files = ['app/manual/text', 'scripts', 'package.json'];
+  const checkedOut = execFileSync('git', ['-c', 'core.autocrlf=true', 'archive', 'HEAD', ...files], {
+    cwd: root,
+  });
+  expect(checkedOut.includes('\r\n')).toBe(false);
+});
+
+test('a folder that can’t be written to starts what is built there, and a new build keeps the map tiles', async () => {
+  const copy = fresh('信号 配时 ');
+  for (const part of ['app', 'host', 'services', 'scripts', 'build', 'package.json', 'package-lock.json'])
+    cpSync(join(root, part), join(copy, part), { recursive: true });
+  symlinkSync(join(root, 'node_modules'), join(copy, 'node_modules'));
+  const tile = join(copy, 'build', 'app', 'tiles', 'vec', '0', '0', '0.png');
+  mkdirSync(join(tile, '..'), { recursive: true });
+  writeFileSync(tile, 'a tile');
+  execFileSync('chmod', ['-R', 'a-w,a+rX', copy]);
+
+  const env = { ...process.env, QUILVANE_HOME: fresh('home'), PORT: '0' };
+  // Root may write everywhere.
+  const nobody = process.getuid?.() === 0 ? { uid: 65_534, gid: 65_534 } : {};
+  const serve = () =>
+    new Promise<string>((done) => {
+      const child = spawn(process.execPath, ['scripts/serve.mjs'], { cwd: copy, env, ...nobody });
+      let text = '';
+      for (const stream of [child.stdout, child.stderr])
+        stream.setEncoding('utf8').on('data', (piece: string) => {
+          text += piece;
+          if (text.includes('http://')) child.kill();
+        });
+      child.once('close', () => done(text));
+    });
+  expect(await serve()).toMatch(/^Quilvane: http:\S+\n$/);
+
+  execFileSync('chmod', ['u+w', join(copy, 'app'), join(copy, 'app', 'index.html')]);
+  writeFileSync(join(copy, 'app', 'index.html'), '<script type="module" src="./gone.ts"></script>');
+  expect(await serve()).toContain(`文件夹不可写：${copy}`);
+
+  execFileSync('chmod', ['-R', 'a+w', join(copy, 'build')]);
+  expect(await serve()).toContain('gone.ts');
+  expect(existsSync(join(copy, 'build', 'main.js'))).toBe(false);
+  expect(existsSync(tile)).toBe(true);
+});
+
+test('a taken port is told to whoever starts the server', async () => {
+  const other = createServer().listen(0, '127.0.0.1');
+  await new Promise((listening) => other.once('listening', listening));
+  const { port } = other.address() as AddressInfo;
+  const env = { QUILVANE_HOME: fresh('home'), PORT: String(port) };
+  await said(
+    start(process.execPath, [join(root, 'build', 'serve.js')], env),
+    new RegExp(`端口 ${port} 正被其他程序使用`),
+  );
+  other.close();
+});
+
+test.runIf(process.platform === 'linux')(
+  'a console that takes nothing more holds up no request',
+  async () => {
+    // Each refusal is logged with the file's name.
+    const config = { cloudUpstream: 'https://127.0.0.1:1', cloudCertificate: 'x'.repeat(100_000) };
+    const env = { QUILVANE_HOME: fresh('home'), QUILVANE_CONFIG: JSON.stringify(config), PORT: '0' };
+    const command = `'${process.execPath}' '${join(root, 'build', 'serve.js')}'`;
+    const child = start('script', ['--quiet', '--command', command, '/dev/null'], env);
+    const url = await said(child, /http:\/\/[\d.:]+/);
+    child.stdout?.removeAllListeners('data').pause();
+    for (let i = 0; i < 10; i++)
+      expect(
+        (await fetch(`${url}/.cloud/database/qv_orgs`, { signal: AbortSignal.timeout(10_000) })).status,
+      ).toBe(502);
+  },
+);
