@@ -3,11 +3,15 @@ import { spawn } from 'node:child_process';
 import { root } from './build.mjs';
 import { tool } from './setup.mjs';
 
-/** Gives whether it succeeded. With `quiet` it shows what it printed only when it failed. */
-export function run([name, command], args, { quiet = false } = {}) {
+/**
+ * Gives whether it succeeded. With `quiet` it shows what it printed only when it failed; `node` and `env` are this
+ * program's own unless given.
+ */
+export function run([name, command], args, { quiet = false, node = process.execPath, env = {} } = {}) {
   return new Promise((done) => {
-    const child = spawn(process.execPath, [tool(name, command), ...args], {
+    const child = spawn(node, [tool(name, command), ...args], {
       cwd: root,
+      env: { ...process.env, ...env },
       stdio: ['ignore', quiet ? 'pipe' : 'inherit', quiet ? 'pipe' : 'inherit'],
     });
     const output = [];

@@ -1,9 +1,11 @@
 // Checks everything: types, lint, unit tests, and whole flows in a real browser. `npm test -- words` runs only the
 // test files whose paths contain one of the words. Closes with one line that counts the tests.
 import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { isBuiltin } from 'node:module';
 import { join } from 'node:path';
 import { root } from './build.mjs';
 import { fail } from './fail.mjs';
+import { fetchNode } from './node-releases.mjs';
 import { check, run } from './run.mjs';
 import { ensurePackages, ensureSystem } from './setup.mjs';
 
@@ -11,9 +13,11 @@ ensurePackages();
 const missing = await ensureSystem('browser', 'fonts', 'display');
 if (missing.length) fail(`The tests need ${missing.join(', ')}. Please install what is missing.`);
 
+const words = process.argv.slice(2);
+const BROWSER = ['--config', 'tests/vitest.config.ts'];
 const total = { passed: 0, failed: 0, skipped: 0 };
 
-async function test(name, ...args) {
+async function test(name, args, how) {
   const report = join(root, '.cache', `${name}-tests.json`);
   rmSync(report, { force: true });
   const succeeded = await run(
@@ -21,8 +25,8 @@ async function test(name, ...args) {
     [
       ...['run', '--passWithNoTests', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`],
       ...args,
-      ...process.argv.slice(2),
     ],
+    how,
   );
   if (existsSync(report)) {
     const { numPassedTests, numFailedTests, numPendingTests, testResults } = JSON.parse(
@@ -37,9 +41,25 @@ async function test(name, ...args) {
   return succeeded ? [] : [`${name} tests`];
 }
 
+/** The data service runs on one of two database libraries, as its Node has it: what tests it runs with the other too. */
+async function testOtherDatabase() {
+  const files = { 'services/cloud/service.test.ts': [], 'tests/data-service.test.ts': BROWSER };
+  const asked = Object.entries(files).filter(
+    ([file]) => !words.length || words.some((w) => file.includes(w)),
+  );
+  if (!asked.length) return [];
+  const how = isBuiltin('node:sqlite')
+    ? { env: { NODE_OPTIONS: '--no-experimental-sqlite' } }
+    : { node: fetchNode() };
+  const failed = [];
+  for (const [file, args] of asked) failed.push(...(await test('other database', [...args, file], how)));
+  return failed;
+}
+
 const failed = [
-  ...(await Promise.all([check(), test('unit')])).flat(),
-  ...(await test('browser', '--config', 'tests/vitest.config.ts')),
+  ...(await Promise.all([check(), test('unit', words)])).flat(),
+  ...(await test('browser', [...BROWSER, ...words])),
+  ...(await testOtherDatabase()),
 ];
 if (failed.length) console.log(`Failed: ${failed.join(', ')}`);
 const { passed, skipped } = total;
