@@ -57,13 +57,18 @@ function clear() {
   remove(join(out, 'app'), 'tiles');
 }
 
-/** Makes one file that Node can run of a TypeScript module and what it imports; gives its path. */
-export async function bundleForNode(entry, file) {
+/**
+ * Makes one file that Node can run of a TypeScript module and what it imports; gives its path. Packages stay outside,
+ * unless it has to run where there are none.
+ */
+export async function bundleForNode(entry, file, { alone = false } = {}) {
   const { build: bundle } = await import('vite');
   await bundle({
     configFile: false,
     logLevel: 'error',
     root,
+    // Only asked for by a Node that has no SQLite of its own.
+    ssr: alone ? { noExternal: true, external: ['libsql'] } : {},
     build: {
       ssr: join(root, entry),
       outDir: dirname(file),
@@ -122,7 +127,8 @@ export async function build({ quiet = true, manual = true } = {}) {
   }
   for (const [file, source] of Object.entries(FETCHED))
     cpSync(join(root, 'node_modules', source), join(out, 'app', file));
-  for (const name of HOST) await bundleForNode(`host/${name}.ts`, join(out, `${basename(name)}.js`));
+  for (const name of HOST)
+    await bundleForNode(`host/${name}.ts`, join(out, `${basename(name)}.js`), { alone: true });
   if (!manual) return out;
   const writer = await bundleForNode('scripts/manual/write.ts', join(root, '.cache', 'manual', 'write.js'));
   const { writeManual } = await import(`${pathToFileURL(writer)}?${hash}`);
