@@ -81,7 +81,7 @@ function row(scheme: TimingScheme, { edited, period, entry }: PanelMarks): Marku
         ${entry && isOutdated(entry, scheme) ? OUTDATED : scheme.planUpdated && html`<span class="tag ok">计划已更新</span>`}</span>
       <span class="figures-text">${figuresOf({ ...scheme, C: qv.qvSchemeCycle(scheme) }, '相位')}${!!flowTotal && ` · Σ${flowTotal} pcu/h`}</span>
     </button>
-    <button type="button" class="btn tiny text danger" aria-label="删除时段方案 ${name}"${on('click', 'spotSchemeDelete', id)}>删</button></li>`;
+    <button type="button" class="btn tiny text danger" aria-label="删除时段方案 ${name}"${on('click', 'spotSchemeAskDelete', id)}>删</button></li>`;
 }
 
 export function listOf(schemes: readonly TimingScheme[], marks: PanelMarks): Markup {

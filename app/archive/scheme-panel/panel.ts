@@ -142,6 +142,14 @@ const operations = {
     qv.showToast([saved, note].filter(Boolean).join('；'));
   },
 
+  /** The control 删. Without a plan that an arterial has issued, the junction leaves its wave. */
+  spotSchemeAskDelete(id: string): void {
+    if (!allowed('spot', 'edit', '删除时段方案')) return;
+    const scheme = schemeOf(qv.spotEnsure(), id);
+    const question = `时段方案「${scheme?.name}」（${scheme?.start}–${scheme?.end}）由干线「${scheme?.fromLine}」下发。\n删除后路口在此时段不再按它运行，影响干线绿波通行，是否继续？`;
+    if (scheme?.source !== 'arterial' || confirm(question)) qv.spotSchemeDelete(id);
+  },
+
   spotSchemeDelete(id: string): void {
     const s = qv.spotEnsure();
     const edited = s.__scheme === id;

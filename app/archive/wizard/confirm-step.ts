@@ -73,7 +73,7 @@ const operations = {
       html`<p>即将${verb}路口档案「<b>${w.name || '未命名路口'}</b>」，共 ${w.periods.length} 个时段方案：</p>${periodTable(w)}${covered}
         <p class="hint">这是最后一次确认：确认后会写入 / 更新路口档案、时段流量与配时方案，并自动同步到云端。</p>
         <div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvCloseModal', FINAL)}>返回修改</button>
-          <button type="button" class="btn main"${on('click', 'archWizFinalGo')}>确认${verb}档案</button></div>`,
+          <button type="button" class="btn main"${on('click', 'archWizFinalAsk')}>确认${verb}档案</button></div>`,
       { width: 'wide' },
     );
   },

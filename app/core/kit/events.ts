@@ -10,6 +10,7 @@
 import { typed, typing } from './entries.ts';
 import { escapeHtml, Markup } from './markup.ts';
 import { attempt, callByName, type OpArgs, type OpName, type Registry, survived } from './registry.ts';
+import { REMOVING } from './removing.ts';
 import { settle } from './views.ts';
 
 /** Stands in an argument list for something that is only known when the event happens. */
@@ -175,6 +176,8 @@ export function listen(root: Document = document): void {
         return;
       }
       if (type === 'contextmenu' || el instanceof HTMLAnchorElement) e.preventDefault();
+      // Where one thing has gone, the next has come under the pointer: a double click would take that as well.
+      if (type === 'click' && (e as MouseEvent).detail > 1 && REMOVING.has(operationOf(el)!)) return;
       if (type === 'change' && leaving && isTextField(el)) waiting.push(() => call(el, type, e));
       else call(el, type, e);
     });

@@ -1,0 +1,28 @@
+/**
+ * What the controls that remove something call, or that answer a question which has just opened under the pointer. Of a
+ * double click they take the first click alone. Whatever is clicked fast on purpose, like a counter, is not listed.
+ */
+import type { OpName } from './registry.ts';
+
+export const REMOVING: ReadonlySet<string> = new Set([
+  ...(['deleteLine', 'removeIntersection', 'resetAll', 'ldDelIt', 'ldPhaseDel', 'qvSchedDelDate'] as const),
+  ...([
+    'applyPlan',
+    'deletePlan',
+    'saveCurrentPlanReplaceDo',
+    'qvHistClear',
+    'qvHistClearArm',
+    'qvHistDel',
+  ] as const),
+  ...(['archiveDelete', 'archiveDeleteDo', 'archPeriodDel', 'archPhaseDelAt', 'qvArchiveSeedDo'] as const),
+  ...(['archWizArmDel', 'archWizLaneDel', 'archWizPopLaneDel', 'archWizTaken'] as const),
+  ...([
+    'archWizPeriodAllDay',
+    'archWizPeriodDel',
+    'archWizPeriodTabDel',
+    'archWizPeriodPhasePopDel',
+  ] as const),
+  ...(['spotDelCustomArm', 'spotLedgerDelete', 'spotPopDelete', 'spotSchemeAskDelete'] as const),
+  ...(['qvAskDo', 'qvSimRemove', 'qvVaRemoveSel', 'qvAuditClear'] as const),
+  ...(['qvUmOrgDel', 'qvUmRegionClear', 'qvUmSelBatchDelete', 'qvUmUserDelete'] as const),
+] satisfies OpName[]);
