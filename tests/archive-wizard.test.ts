@@ -98,6 +98,7 @@ test('an entry keeps what the wizard did not change, and all of it when that is 
       qv.archWizStep(step);
       qv.archWizLaneSet('N', 0, 'q', '999');
     }, step);
+    page.once('dialog', (question) => question.accept());
     await foot.getByRole('button', { name: '取消' }).click();
     expect(await stored()).toBe(before);
   }
@@ -215,7 +216,12 @@ test('what was entered in the wizard outlives the end of the page, and is gone o
     qv.archiveEditWizard(qv.spotLedgerSave()!.id);
   });
   await wizard.getByRole('button', { name: '取消' }).click();
+  // Whoever doesn't answer has nothing open, and nothing lost.
   await begin();
+  await page.keyboard.press('Escape');
+  expect(await wizard.isVisible()).toBe(false);
+  await begin();
+  await page.getByRole('button', { name: '继续填写' }).click();
   expect([await flow.inputValue(), await wizard.innerText()]).toEqual([
     '333',
     expect.stringContaining('第 3 步'),

@@ -1,5 +1,6 @@
 /** What has been entered in the wizard outlives the end of the page: a crash must not cost the work of five steps. */
 import { readKept } from '../../core/kit/kept.ts';
+import { html } from '../../core/kit/markup.ts';
 import { qv, tolerate } from '../../core/kit/registry.ts';
 import type { ArchWizState } from './wizard-state.ts';
 
@@ -21,12 +22,24 @@ export function keepDraft({ hint, ...wizard }: ArchWizState): void {
   }
 }
 
-/** What the user has left unsaved of an entry, or of a new one, and wants to go on with. */
-export function leftDraft(editId?: string): ArchWizState | null {
-  const wizard = readKept(placeOf(editId)) as Partial<ArchWizState>;
-  if (!wizard.step) return null;
-  const goOn = confirm(`路口「${wizard.name || '未命名'}」上次填写的内容还没保存。继续填写吗？`);
-  // One that fails to open must not do so again.
-  dropDraft(editId);
-  return goOn ? (wizard as ArchWizState) : null;
+/** Opens a wizard, or what the user has left unsaved in an earlier one. Without an answer nothing opens, and that stays. */
+export function openOrGoOn(w: ArchWizState, open: (w: ArchWizState, left: boolean) => void): void {
+  const draft = readKept(placeOf(w.editId)) as Partial<ArchWizState>;
+  if (!draft.step) {
+    open(w, false);
+    return;
+  }
+  const answer = (chosen: ArchWizState) => () => {
+    // One that fails to open must not do so again.
+    dropDraft(w.editId);
+    open(chosen, chosen !== w);
+  };
+  qv.qvAskSave({
+    title: '上次填写的内容还没保存',
+    msg: html`路口「${draft.name || '未命名'}」上次填写的内容还没保存。继续填写吗？`,
+    okText: '继续填写',
+    discardText: '放弃',
+    onSave: answer(draft as ArchWizState),
+    onDiscard: answer(w),
+  });
 }

@@ -10,7 +10,7 @@ import { allowed } from '../../shell/rights.ts';
 import { switchTabThen } from '../../shell/unsaved.ts';
 import { archProvOfCity } from '../entries/regions.ts';
 import { confirmStep } from './confirm-step.ts';
-import { dropDraft, keepDraft, leftDraft } from './draft.ts';
+import { dropDraft, keepDraft, openOrGoOn } from './draft.ts';
 import { infoStep } from './info-step.ts';
 import { laneStep } from './lane-step.ts';
 import { openWizard, setWizard, WIZARD } from './open-wizard.ts';
@@ -65,7 +65,7 @@ function body(w: ArchWizState): Markup {
   const { tip, view, next } = STEPS[step];
   const back = (step - 1) as ArchWizState['step'];
   return html`<div data-key="step-${step}" class="aw-step"><p class="aw-tip"><span class="tag on">${step} / 5</span> ${editFlag(w)} ${tip}</p>${view(w)}</div>
-    <div class="dialog-foot"><button type="button" class="btn"${on('click', 'archWizCancel')}>取消</button>
+    <div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvCloseModal', WIZARD, true)}>取消</button>
       ${step > 1 && html`<button type="button" class="btn"${on('click', 'archWizStep', back)}>← 上一步</button>`}
       <button type="button" class="btn main"${on('click', next[1] as 'archWizSave')}>${next[0]}</button></div>`;
 }
@@ -80,13 +80,14 @@ function workIn(w: ArchWizState): string {
 /** The same as the wizard opened. */
 let begun = '';
 
-function begin(w: ArchWizState): void {
-  begun = '';
-  const left = leftDraft(w.editId);
-  setWizard(left ?? w);
-  qv.archWizStep(left?.step ?? 1);
-  begun = workIn(w);
-  if (left) keepDraft(left);
+function begin(fresh: ArchWizState): void {
+  openOrGoOn(fresh, (w, left) => {
+    begun = '';
+    setWizard(w);
+    qv.archWizStep(left ? w.step : 1);
+    begun = workIn(fresh);
+    if (left) keepDraft(w);
+  });
 }
 
 function closePopups(): void {
@@ -183,7 +184,7 @@ const operations = {
     return !!w && isShown(byId(WIZARD)) && workIn(w) !== begun;
   },
 
-  /** Before "×" or Escape closes the wizard; false keeps it open. */
+  /** Before "×", Escape or 取消 closes the wizard; false keeps it open. */
   archWizLeave(): boolean {
     const question = `路口「${openWizard()?.name || '未命名'}」的内容还没保存，关闭后将丢失。确定关闭吗？`;
     if (qv.archWizDirty() && !confirm(question)) return false;
