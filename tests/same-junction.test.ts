@@ -100,6 +100,46 @@ test('a crossing keeps one entry when it is renamed, and when a new arterial is 
   expect(after).toEqual(['甲路口', known[0], true]);
 });
 
+test('what nobody has placed names and measures nothing, and takes the place that it is given', async ({
+  open,
+}) => {
+  const { page } = await open({ work: { lines: [...WORK_STATE.lines, SIDE] } });
+  const found = await page.evaluate(() => {
+    const [line, side] = qv.state.lines;
+    qv.selectLine(line.id);
+    qv.ldAddIt();
+    const it = line.intersections.at(-1)!;
+    qv.qvJunctionRename(it, '望江路口');
+    qv.lineToSpotSync(line, qv.solveLine(line));
+    const there = { lat: it.lat, lng: it.lng };
+    const known = qv.qvJunctionAt(there, []);
+    qv.qvDoAddPoint({ lat: it.lat - 0.02, lng: it.lng }, 'add', '下一路口');
+    const beside = line.intersections.at(-1)!.distance;
+    // The real one, far from where the program has put it.
+    const isTaken = qv.qvJunctionNameTaken(
+      { lat: it.lat + 0.03, lng: it.lng },
+      '望江路口',
+      side.intersections,
+    );
+    qv.openSpotFromLedger(qv.qvEntryOf(it)!.id, null);
+    qv.spotSetGps(`${there.lat + 0.001}, ${there.lng}`);
+    qv.spotLedgerSave();
+    const placed = [it.unplaced, it.lat - there.lat, qv.qvEntryOf(it)!.lat === it.lat];
+    // Two crossings to which the map gives one name are two.
+    const [, near] = line.intersections;
+    const apart = { ...near, name: '路口9', lat: near.lat + 0.0016 };
+    side.intersections.push(apart);
+    return { known, beside, isTaken, placed, free: qv.qvJunctionFreeName(apart, near.name) === near.name };
+  });
+  expect(found).toEqual({
+    known: null,
+    beside: 400,
+    isTaken: false,
+    placed: [undefined, expect.closeTo(0.001, 5), true],
+    free: false,
+  });
+});
+
 test('every view leaves a stranger of the same name its own figures', async ({ open }) => {
   const { page } = await open({ work: { lines: [...WORK_STATE.lines, SIDE] } });
   const [near, far] = await page.evaluate(() => {

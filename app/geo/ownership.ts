@@ -22,6 +22,8 @@ interface NearestCity {
 interface Place {
   lat?: number | null;
   lng?: number | null;
+  /** A junction that nobody has placed yet lies in no city. */
+  unplaced?: boolean;
 }
 
 /** What lines and archive entries have in common. */
@@ -138,7 +140,7 @@ export function lineCrossCity(
   const items: CrossCity['items'] = [];
   line.intersections.forEach((it, i) => {
     const nearest = qvGeoCityOf(it.lat, it.lng);
-    if (!nearest?.ok) return;
+    if (!nearest?.ok || it.unplaced) return;
     seen.add(nearest.city);
     nearHome ||= !!center && qvKm([it.lat!, it.lng!], center) <= QV_GEO_FIX_KM;
     if (!sameCity(home, nearest.city)) items.push({ i, name: it.name || `路口${i + 1}`, city: nearest.city });

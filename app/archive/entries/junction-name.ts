@@ -15,8 +15,10 @@ import {
   isAt,
   isSameJunction,
   isSamePlace,
+  NAMED_ALIKE,
   type NamedPlace,
   namesake,
+  unplacedOn,
 } from '../sync/same-junction.ts';
 import { isForeign, ownEntry } from './own-entries.ts';
 
@@ -65,9 +67,14 @@ const lineOf = (it: Intersection): readonly Intersection[] =>
   state.lines.find(({ intersections }) => intersections.includes(it))?.intersections ?? [];
 
 /** Names that an arterial's junction can't have, because another junction bears them. */
-function namesOfOthers(it: NamedPlace, line: readonly Intersection[]): Set<string> {
+function namesOfOthers(
+  it: NamedPlace,
+  line: readonly Intersection[],
+  isSame: (other: NamedPlace) => boolean = (other) => isSamePlace(other, it),
+): Set<string> {
   const entries = state.spotLedger.filter((entry) => !isForeign(entry));
-  const elsewhere = [...onAllLines(), ...entries].filter((other) => !isSamePlace(other, it));
+  const isUnplaced = unplacedOn(state.lines);
+  const elsewhere = [...onAllLines(), ...entries].filter((other) => !isUnplaced(other) && !isSame(other));
   return namesIn([...line, ...elsewhere].filter((other) => other !== it));
 }
 
@@ -103,7 +110,11 @@ const operations = {
     });
     if (state.spot && isOpenJunction(state.spot, it) && goesAlong(state.spot))
       amendDesign((design) => Object.assign(design, to));
-    if (entry && !isForeign(entry) && goesAlong(entry)) {
+    // One that lies there already is the junction's from now on.
+    const isKnown = state.spotLedger.some(
+      (other) => other !== entry && isSameJunction(other, { name: it.name, ...to }),
+    );
+    if (entry && !isForeign(entry) && !isKnown && goesAlong(entry)) {
       Object.assign(entry, to);
       if (entry.plan) Object.assign(entry.plan, to);
       changed('archive');
@@ -135,7 +146,8 @@ const operations = {
 
   /** A name that nobody has chosen: one that another junction bears gets a number. */
   qvJunctionFreeName(it: Intersection, name: string): string {
-    return freeName(name, namesOfOthers(it, lineOf(it)));
+    const isSame = (other: NamedPlace) => isSamePlace(other, it, NAMED_ALIKE) || isSameJunction(other, it);
+    return freeName(name, namesOfOthers(it, lineOf(it), isSame));
   },
 
   /**
@@ -146,7 +158,10 @@ const operations = {
     const roads = /^(.+)与(.+)交叉口$/.exec(name);
     if (!roads) return name;
     const turned = { ...at, name: `${roads[2]}与${roads[1]}交叉口` };
-    const isKnown = [...onAllLines(), ...qv.qvVisibleLedger()].some((other) => isSameJunction(other, turned));
+    const isUnplaced = unplacedOn(state.lines);
+    const isKnown = [...onAllLines(), ...qv.qvVisibleLedger()].some(
+      (other) => isSameJunction(other, turned) && !isUnplaced(other),
+    );
     return isKnown ? turned.name : name;
   },
 
@@ -161,8 +176,10 @@ const operations = {
 
   /** The junction that is known to stand on a spot, on an arterial or in the archive. */
   qvJunctionAt(at: NamedPlace, except: readonly Intersection[]): KnownJunction | null {
-    const onLine = onAllLines().find((it) => it.name.trim() && isAt(it, at) && !except.includes(it));
-    const entry = onLine ? qv.qvEntryOf(onLine) : qv.qvVisibleLedger().find((e) => e.name && isAt(e, at));
+    const isUnplaced = unplacedOn(state.lines);
+    const stands = (it: NamedPlace): boolean => !!it.name?.trim() && isAt(it, at) && !isUnplaced(it);
+    const onLine = onAllLines().find((it) => stands(it) && !except.includes(it));
+    const entry = onLine ? qv.qvEntryOf(onLine) : qv.qvVisibleLedger().find(stands);
     const known = onLine ?? entry;
     const place = positionOf(known);
     if (!known || !place || except.some((it) => isSameJunction(it, known))) return null;

@@ -9,6 +9,7 @@ import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model
 import type { Intersection, Phase } from '../../core/model/line.ts';
 import { itEffPhases } from '../../core/model/phase-serve.ts';
 import type { LatLng } from '../../core/model/place.ts';
+import { same } from '../../core/model/same.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
@@ -34,6 +35,7 @@ import { renewTimes, usesLineTimes } from '../sync/line-timing.ts';
 import { holdPeriods, takeLanes } from '../sync/period-write-back.ts';
 import { entryOfJunction, isSameJunction, type NamedPlace } from '../sync/same-junction.ts';
 import { renameJunctions } from './junction-name.ts';
+import { placeJunctions } from './junction-place.ts';
 import { followEntry, idsOf, isForeign, newEntryId, noteSave } from './own-entries.ts';
 import { type SavedPart, savePart } from './save-part.ts';
 
@@ -66,8 +68,8 @@ function mayReplace(name: string, loss: string, scheme?: TimingScheme): boolean 
 
 /** Where an arterial has the junction. */
 function placeOnLine(s: SpotDesign): LatLng | null {
-  const placed = state.lines.flatMap((line) => line.intersections).filter(positionOf);
-  return positionOf(placed.find((it) => isSameJunction(it, s)));
+  const placed = state.lines.flatMap((line) => line.intersections).filter(knownPlaceOf);
+  return knownPlaceOf(placed.find((it) => isSameJunction(it, s)));
 }
 
 /** Where the user works, unless the junction is known to belong to another city. */
@@ -230,6 +232,7 @@ function saveWhole(s: SpotDesign, own: ArchiveEntry | null, res: SpotSolveResult
   if (opened.name && opened.name !== name) renameJunctions(opened, name, own);
   store(entry, [previous, named]);
   s.__entry = entry.id;
+  if (!isRough(entry) && !same(positionOf(opened), positionOf(entry))) placeJunctions(opened, entry);
   changed('archive');
   takeSchemes(s, entry);
   settleApproaches(s, entry);

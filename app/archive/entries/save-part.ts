@@ -1,8 +1,10 @@
 /** Saves a design that was opened for a period or a plan: into that alone, with the junction's name and place. */
+import { isRough, positionOf } from '../../core/junction/positions.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { same } from '../../core/model/same.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
 import { amendDesign, openedAs } from '../../shell/unsaved.ts';
@@ -11,6 +13,7 @@ import { isOwnPlan, takeSchemes } from '../schemes/period-schemes.ts';
 import { settleApproaches } from '../sync/approach-numbers.ts';
 import { writePeriod, writePlan } from '../sync/period-write-back.ts';
 import { renameJunctions } from './junction-name.ts';
+import { placeJunctions } from './junction-place.ts';
 import { isForeign, noteSave, ownEntry } from './own-entries.ts';
 
 /**
@@ -27,6 +30,7 @@ function saveIdentity(s: SpotDesign, entry: ArchiveEntry): string {
   const identity = { name, lat: s.lat, lng: s.lng, sub: s.sub };
   Object.assign(entry, identity);
   if (entry.plan) Object.assign(entry.plan, identity, { roughLL: s.roughLL });
+  if (!isRough(entry) && !same(positionOf(opened), positionOf(entry))) placeJunctions(opened, entry);
   if (page.__qvOptFromLedgerId === entry.id) page.__qvOptFromLedgerName = name;
   return '';
 }

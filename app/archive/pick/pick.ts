@@ -10,17 +10,15 @@ import { insertJunction } from '../../core/model/junction-list.ts';
 import type { Intersection, Line, Phase } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
-import { qvKm } from '../../geo/distance.ts';
+import { spacingBetween } from '../../geo/spacing.ts';
 import { crowdOn } from '../../shell/crowd.ts';
 import { createMap, divIcon, type LeafletMap, latLngBounds, type Marker, marker } from '../../shell/maps.ts';
 import { allowed } from '../../shell/rights.ts';
 import { archPhaseSet } from '../entries/entry-facts.ts';
-import { isSameJunction } from '../sync/same-junction.ts';
+import { isSameJunction, unplacedOn } from '../sync/same-junction.ts';
 import { pickerOf, pickMark, pickPopup } from './pick-view.ts';
 
 const DIALOG = 'archPickModal';
-/** Between junctions of which one has no place, m. */
-const USUAL_SPACING = 400;
 /** Marks of many entries keep this distance on the map. */
 const APART_PX = 24;
 
@@ -44,9 +42,8 @@ function junctionOf(entry: ArchiveEntry, line: Line): Intersection {
   const place = positionOf(entry);
   const it = qv.newIntersection(entry.name || '路口', ...(place ?? qv.qvMapCenter()));
   const before = line.intersections.at(-1);
-  const [from, to] = [positionOf(before), knownPlaceOf(entry)];
-  if (!to) it.unplaced = true;
-  if (before) it.distance = to && from ? Math.round(qvKm(from, to) * 1000) : USUAL_SPACING;
+  if (!knownPlaceOf(entry) || unplacedOn(state.lines)(entry)) it.unplaced = true;
+  if (before) it.distance = spacingBetween(before, it);
   it.outSpeed = line.upSpeed;
   it.inSpeed = line.downSpeed;
   const phases = qv.archiveLinePhases(entry);

@@ -3,13 +3,16 @@
  * have a 路口1, and cities have a 人民路口 each.
  */
 
-import { knownPlaceOf } from '../../core/junction/positions.ts';
+import { isRough, positionOf, qvFmtLL } from '../../core/junction/positions.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
+import type { LatLng } from '../../core/model/place.ts';
 import { qvKm } from '../../geo/distance.ts';
 
 /** Junctions of one name that lie further apart than this are different ones, km. */
 const APART = 0.5;
+/** The map gives one name to neighbouring crossings. What the program names is one junction only within this distance, km. */
+export const NAMED_ALIKE = 0.1;
 /** Nor does another junction lie as near as this, km. */
 const AT = 0.03;
 
@@ -21,14 +24,33 @@ export interface NamedPlace {
   plan?: { roughLL?: string };
 }
 
+/**
+ * Where a record is kept. That counts here for arterials' junctions which nobody has placed, too: they lie in their city,
+ * and without it one city's 路口3 would be another's.
+ */
+const placeOf = (record: NamedPlace): LatLng | null => (isRough(record) ? null : positionOf(record));
+
 /** Nothing when it isn't known where one of them lies. */
 function kmBetween(a: NamedPlace, b: NamedPlace): number | null {
-  const [here, there] = [knownPlaceOf(a), knownPlaceOf(b)];
+  const [here, there] = [placeOf(a), placeOf(b)];
   return here && there && qvKm(here, there);
 }
 
 /** Whether two records can be the same junction, whatever their names. */
-export const isSamePlace = (a: NamedPlace, b: NamedPlace): boolean => (kmBetween(a, b) ?? 0) <= APART;
+export const isSamePlace = (a: NamedPlace, b: NamedPlace, apart = APART): boolean =>
+  (kmBetween(a, b) ?? 0) <= apart;
+
+const spotOf = ({ name, lat, lng }: NamedPlace): string => `${name?.trim()} ${qvFmtLL(lat, lng)}`;
+
+/**
+ * Tells of arterials' junctions and of their entries whether nobody has placed them: they lie where the program has put
+ * the junction.
+ */
+export function unplacedOn(lines: readonly Pick<Line, 'intersections'>[]): (record: NamedPlace) => boolean {
+  const all = lines.flatMap(({ intersections }) => intersections);
+  const spots = new Set(all.filter((it) => it.unplaced).map(spotOf));
+  return (record) => spots.size > 0 && spots.has(spotOf(record));
+}
 
 /** Whether two records stand on one spot. */
 export const isAt = (a: NamedPlace, b: NamedPlace): boolean => (kmBetween(a, b) ?? APART) <= AT;
@@ -102,9 +124,9 @@ export function formerEntryOf(
   { name }: Pick<Line, 'name'>,
   lines: readonly Line[],
 ): ArchiveEntry | undefined {
-  const here = knownPlaceOf(junction);
+  const here = placeOf(junction);
   return entries.findLast((entry) => {
-    const there = knownPlaceOf(entry);
+    const there = placeOf(entry);
     const issuer = entry.linePhases?.line || entry.linePhases?.lineName;
     if (!here || !there || issuer !== name || qvKm(here, there) > AT) return false;
     return !lines.some((line) => line.intersections.some((it) => isSameJunction(it, entry)));

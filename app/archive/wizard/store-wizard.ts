@@ -11,6 +11,7 @@ import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { amendDesign, openedAs } from '../../shell/unsaved.ts';
 import { renameJunctions } from '../entries/junction-name.ts';
+import { placeJunctions } from '../entries/junction-place.ts';
 import { designOf } from '../entries/ledger.ts';
 import { noteSave } from '../entries/own-entries.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
@@ -23,13 +24,7 @@ import {
   qvSyncPeriodsToSchemes,
 } from '../schemes/period-schemes.ts';
 import { settleApproaches } from '../sync/approach-numbers.ts';
-import {
-  entryOfJunction,
-  isSameJunction,
-  isSamePlace,
-  type NamedPlace,
-  namesake,
-} from '../sync/same-junction.ts';
+import { isSameJunction } from '../sync/same-junction.ts';
 import { openWizard } from './open-wizard.ts';
 import { currentPeriod, designIn, periodTotal, solvePeriod } from './wizard-periods.ts';
 import { designChanged, planOf, writeInfo, writePeriods } from './wizard-save.ts';
@@ -91,6 +86,7 @@ function makeEntry(w: ArchWizState): string[] | null {
       Object.assign(entry, { lat: w.lat, lng: w.lng });
       Object.assign(entry.plan!, { lat: w.lat, lng: w.lng });
       writeInfo(entry, w);
+      placeJunctions(entry, entry);
       // From here on the entry numbers the approaches as the wizard does.
       delete w.design.__cameFrom;
       // Its periods fill the whole day.
@@ -102,25 +98,6 @@ function makeEntry(w: ArchWizState): string[] | null {
     if (unsaved || !entry) restore();
   }
   return entry ? untimed : null;
-}
-
-/**
- * Arterials' junctions that an entry would leave behind go along: so far from it, they would pass for others of its name.
- * Tells how many.
- */
-function moveJunctions(before: NamedPlace, entry: ArchiveEntry): number {
-  const { name, lat, lng } = entry;
-  if (typeof lat !== 'number' || typeof lng !== 'number') return 0;
-  let count = 0;
-  for (const line of state.lines) {
-    const it = namesake(line.intersections, { ...before, name });
-    if (!it || isSamePlace(it, { lat, lng })) continue;
-    if ((entryOfJunction(state.spotLedger, it) ?? entry) !== entry) continue;
-    qv.qvJunctionMoved(it, line, lat, lng);
-    qv.toastAlso(`「${line.name}」中的位置与间距随之更新`);
-    count++;
-  }
-  return count;
 }
 
 /** Tells in how many places arterials have taken the change over, and which periods could not be timed. */
@@ -140,7 +117,7 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; unt
   // The first step has asked where it lies.
   delete own.roughLL;
   if (w.periods.length === 1) Object.assign(own, lanesWithFlowsOf(own, plan));
-  lines += moveJunctions(before, entry);
+  lines += placeJunctions(before, entry);
   settleApproaches(w.design, entry);
   const res = timed ? solveAsSet(designOf(entry)!) : null;
   if (isTimed(res)) {
@@ -171,7 +148,29 @@ function finish(w: ArchWizState, done: string, notes: readonly string[]): void {
   qv.showToast([what, ...notes].filter(Boolean).join('；'));
 }
 
+/** The waves whose phases the junction's own are about to replace. */
+function wavesHit(w: ArchWizState): string[] {
+  const entry = state.spotLedger.find((e) => e.id === w.editId);
+  const junction = entry ?? { name: w.name, lat: w.lat, lng: w.lng };
+  const lines = state.lines.filter(
+    ({ solution, intersections }) => solution?.ok && intersections.some((it) => isSameJunction(it, junction)),
+  );
+  // The archive asks by itself before a new junction takes the place of a known one.
+  const isTold = entry ? entry.standalone : qv.qvEntryOf(junction);
+  const plan = planOf(w);
+  if (!lines.length || isTold || !designChanged(w, plan) || !isTimed(solveAsSet(plan))) return [];
+  return lines.map(({ name }) => `「${name}」`);
+}
+
 const operations = {
+  /** The last button. */
+  archWizFinalAsk(): void {
+    const w = openWizard();
+    const waves = w ? wavesHit(w).join('') : '';
+    const question = `路口「${w?.name}」在干线${waves}的绿波中。\n本次配时会写入干线，影响该路口的干线绿波通行，是否继续？`;
+    if (!waves || confirm(question)) qv.archWizFinalGo();
+  },
+
   archWizSaveDo(): void {
     const w = openWizard();
     if (!w) return;

@@ -14,9 +14,9 @@ function readAmount(text: unknown, former: unknown): number {
   const typed = Number.parseFloat(String(text));
   return typed >= 0 ? typed : num(former, 0);
 }
-/** A design speed, km/h. */
+/** A design speed, km/h. Nobody drives at 0: that leaves the former one, too. */
 function readSpeed(text: unknown, former: unknown): number {
-  return toDesignSpeed(readAmount(text, former));
+  return toDesignSpeed(readAmount(text, former) || num(former));
 }
 
 /** About 500 m to the south-west of the last junction; the first one in the middle of the line's city. */
@@ -44,14 +44,7 @@ const operations = {
     qv.autoCoordFlags(it, line);
     insertJunction(line, line.intersections.length, it);
     changed('line');
-    qv.qvAutoNameIt(it, (name) => {
-      if (!name) {
-        qv.showToast('已添加路口，未取到地图名称，可手工填写');
-        return;
-      }
-      qv.qvNameRefreshUI();
-      qv.showToast(`已添加路口「${name}」（名称可修改）`);
-    });
+    qv.showToast(`已添加路口「${name}」，尚未定位：可手工填写名称，或在地图上拖到实际位置后自动取名`);
   },
 
   ldSetIt(index: number, field: 'name' | 'distance' | 'roadWidth', text: string): void {

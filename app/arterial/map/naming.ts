@@ -17,6 +17,8 @@ let busy = 0;
 
 const isPosition = (degrees: unknown): boolean =>
   Number.isFinite(degrees) && Math.abs(degrees as number) > 0.5;
+/** Where nobody has placed a junction, the map would name it after a stranger. */
+const isOnMap = ({ lat, unplaced }: Intersection): boolean => !unplaced && isPosition(lat);
 
 const operations = {
   qvAmapCrossName,
@@ -43,7 +45,7 @@ const operations = {
 
   /** Names one junction from its position; calls back with the new name or the empty text. */
   qvAutoNameIt(it: Intersection | undefined, done: (name: string) => void = () => {}): void {
-    if (!it || it.nameAuto === false) {
+    if (!it || it.nameAuto === false || it.unplaced) {
       done('');
       return;
     }
@@ -68,7 +70,7 @@ const operations = {
     const pending = qv
       .qvCurLine()
       .intersections.filter(
-        (it) => !it.__nameTried && it.nameAuto !== false && isPlaceholderName(it.name) && isPosition(it.lat),
+        (it) => !it.__nameTried && it.nameAuto !== false && isPlaceholderName(it.name) && isOnMap(it),
       );
     for (const it of pending) it.__nameTried = true;
     let open = pending.length;
@@ -87,7 +89,7 @@ const operations = {
   qvItRename(index: number): void {
     const it = qv.qvCurLine().intersections[index];
     if (!it || !mayEdit('edit', '修改路口名称')) return;
-    if (!isPosition(it.lat)) {
+    if (!isOnMap(it)) {
       qv.showToast('该路口还没有地图坐标，请先在地图上选点', 'error');
       return;
     }

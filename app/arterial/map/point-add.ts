@@ -1,7 +1,8 @@
 /** A double-click on the configuration map asks before it adds a junction to the current line. */
 
 import type { KnownJunction } from '../../archive/entries/junction-name.ts';
-import { isPlaceholderName } from '../../archive/sync/same-junction.ts';
+import { isPlaceholderName, isSamePlace, NAMED_ALIKE } from '../../archive/sync/same-junction.ts';
+import { positionOf } from '../../core/junction/positions.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, nothing } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
@@ -10,8 +11,8 @@ import { changed } from '../../core/kit/views.ts';
 import { insertJunction, junctionName, removeJunction } from '../../core/model/junction-list.ts';
 import type { Intersection, Line, Phase, PointType } from '../../core/model/line.ts';
 import type { AppState } from '../../core/model/state.ts';
-import { qvKm } from '../../geo/distance.ts';
 import { lineCrossCity, qvGeoCityOf } from '../../geo/ownership.ts';
+import { spacingBetween } from '../../geo/spacing.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { getConfigMap } from './config-map.ts';
 
@@ -47,9 +48,11 @@ function describeAddition(line: Line, mode: Mode, at: Position): Addition {
     const label = mode === 'start' ? '起点' : '终点';
     const confirm = `确认设为${label}`;
     if (found >= 0) {
+      const former = its[found];
+      const isPutRight = former.unplaced || isSamePlace(former, at, NAMED_ALIKE);
       return {
         action: `替换原有${label}`,
-        name: junctionName(its[found], found),
+        name: isPutRight ? junctionName(former, found) : next,
         total: n,
         confirm,
         replaces: found,
@@ -75,10 +78,12 @@ function warningFor(nearest: { name: string; d: number } | null, zoom: number | 
   return '';
 }
 
-/** Metres between a junction and a place; 0 when the junction has no position. */
-function spacing(it: Intersection | undefined, to: Position): number {
-  if (!it || !Number.isFinite(it.lat) || !Number.isFinite(it.lng)) return 0;
-  return Math.round(qvKm([it.lat, it.lng], [to.lat, to.lng]) * 1000);
+/** Measures the way to a new junction and from it on. What was typed of the others stays. */
+function measureBeside({ intersections }: Line, it: Intersection): void {
+  const i = intersections.indexOf(it);
+  const [previous, next] = [intersections[i - 1], intersections[i + 1]];
+  it.distance = positionOf(previous) ? spacingBetween(previous, it) : 0;
+  if (next) next.distance = spacingBetween(it, next);
 }
 
 /** The city in which a place lies, when the line that ends elsewhere can't reach it: a line lies in one city. */
@@ -149,9 +154,12 @@ const operations = {
     if (request && !mayEdit('btn', '添加路口')) return;
     const name = typed.replace(/\s+/g, ' ').trim() || request?.defaultName || '';
     const known = request?.known?.name === name ? request.known : null;
-    // The name offered may be that of the point that gives way.
+    const line = qv.qvCurLine();
     const isNew = !!request && !known && name !== request.defaultName && !isPlaceholderName(name);
-    if (isNew && qv.qvJunctionNameTaken(request, name, qv.qvCurLine().intersections)) return;
+    // The point that gives way leaves its name.
+    const gone = isNew ? describeAddition(line, request.mode, request).replaces : null;
+    const staying = line.intersections.filter((_, i) => i !== gone);
+    if (isNew && qv.qvJunctionNameTaken(request, name, staying)) return;
     pending = null;
     qv.qvCloseModal('qvAddPtModal');
     if (request) qv.qvDoAddPoint(known ?? request, request.mode, name, known?.phases);
@@ -180,9 +188,8 @@ const operations = {
     if (replaces !== null) removeJunction(line, replaces);
     const typed = mode === 'start' || mode === 'end' || mode === 'waypoint' ? (mode as PointType) : null;
     if (typed) it.pointType = typed;
-    else it.distance = spacing(line.intersections.at(-1), at);
     insertJunction(line, mode === 'start' ? 0 : line.intersections.length, it);
-    if (typed) qv.recalcDistances();
+    measureBeside(line, it);
     qv.ensureLineShape(line);
     if (phases.length) qv.autoCoordFlags(it, line);
     qv.qvGeoRepairEntity(line);
@@ -195,12 +202,8 @@ const operations = {
 
   /** Spacings of a line from its positions. Next to a junction that nobody has placed the stored spacing stays. */
   qvLineRecalcDist(line: Line | null | undefined): number {
-    const isPlaced = (x: Intersection) => !x.unplaced && Number.isFinite(x.lat) && Number.isFinite(x.lng);
     line?.intersections.forEach((it, i, all) => {
-      if (i === 0) it.distance = 0;
-      else if (isPlaced(it) && isPlaced(all[i - 1])) {
-        it.distance = spacing(all[i - 1], it);
-      }
+      it.distance = i === 0 ? 0 : spacingBetween(all[i - 1], it, it.distance);
     });
     return line?.intersections.length ?? 0;
   },

@@ -1,7 +1,6 @@
 /** A junction dragged on the configuration map is moved only when the user confirms it. */
 
 import { isPlaceholderName } from '../../archive/sync/same-junction.ts';
-import { positionOf } from '../../core/junction/positions.ts';
 import { on } from '../../core/kit/events.ts';
 import { html } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
@@ -9,10 +8,10 @@ import { changed } from '../../core/kit/views.ts';
 import { changeCourse } from '../../core/model/course.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
-import { num } from '../../core/model/numbers.ts';
 import { qvKm } from '../../geo/distance.ts';
 import type { Marker } from '../../shell/maps.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
+import { movedWays } from './moved-ways.ts';
 
 interface Position {
   lat: number;
@@ -31,44 +30,6 @@ let pending: MoveRequest | null = null;
 
 const metres = (a: Position, b: Position): number => qvKm([a.lat, a.lng], [b.lat, b.lng]) * 1000;
 
-/** Neighbouring junctions are never nearer to each other, m. */
-const NEAREST = 10;
-
-/**
- * The spacing to a neighbour after a junction has moved. What was measured or typed stays, but for the change on the map;
- * where that leaves nothing sensible, or nobody had placed the junction before, the map alone counts.
- */
-function movedSpacing(spacing: number, it: Intersection, neighbour: Intersection, to: Position): number {
-  const [from, there] = [it, neighbour].map((x) => (x.unplaced ? null : positionOf(x)));
-  if (!there) return spacing;
-  const after = qvKm(there, [to.lat, to.lng]) * 1000;
-  const moved = from && Math.round(spacing + after - qvKm(there, from) * 1000);
-  return moved && spacing > 0 && moved >= NEAREST ? moved : Math.round(after);
-}
-
-/** The way to a neighbour of a junction that moves; `end` is the junction at which it ends, and which keeps its length. */
-interface MovedWay {
-  label: string;
-  neighbour: number;
-  end: Intersection;
-  spacing: number;
-}
-
-function movedWays(line: Line, it: Intersection, to: Position): MovedWay[] {
-  const { intersections } = line;
-  const i = intersections.indexOf(it);
-  const ways = [
-    { label: '上一路口间距', neighbour: i - 1, end: it },
-    { label: '下一路口间距', neighbour: i + 1, end: intersections[i + 1] },
-  ];
-  return ways
-    .filter(({ neighbour }) => i >= 0 && intersections[neighbour])
-    .map((way) => ({
-      ...way,
-      spacing: movedSpacing(num(way.end.distance, 0), it, intersections[way.neighbour], to),
-    }));
-}
-
 function putBack({ marker, from }: Pick<MoveRequest, 'marker' | 'from'>): void {
   marker?.setLatLng(from);
 }
@@ -80,6 +41,8 @@ const operations = {
     for (const { end, spacing } of line ? movedWays(line, it, { lat, lng }) : []) end.distance = spacing;
     const place = (): void => {
       Object.assign(it, { lat, lng });
+      // Now there is a place to name it by.
+      if (it.unplaced) delete it.__nameTried;
       delete it.unplaced;
     };
     if (line) changeCourse(line, place);
@@ -122,6 +85,7 @@ const operations = {
           <button type="button" class="btn"${on('click', 'qvMovePointCancel')}>取消并还原</button>
           <button type="button" class="btn main"${on('click', 'qvMovePointConfirm')}>确认移动</button>
         </div>`,
+      { onClose: () => qv.qvMovePointCancel() },
     );
   },
 

@@ -26,6 +26,5 @@ export function showLine(map: LeafletMap, points: readonly LatLng[]): void {
   shownLine = id;
   if (!points.length) return;
   const oneZoom = Math.max(map.getZoom() ?? 0, 15);
-  const seen = qv.qvMapFit(map, points, { maxZoom: 16, rise: LAMP, zoom: 13, oneZoom, free });
-  if (seen === 'one') map.panBy([-left / 2, -top / 2], { animate: false });
+  qv.qvMapFit(map, points, { maxZoom: 16, rise: LAMP, zoom: 13, oneZoom, free });
 }

@@ -22,6 +22,8 @@ export function qvFmtLL(lat: unknown, lng: unknown): string {
 interface Placed {
   lat?: unknown;
   lng?: unknown;
+  /** A junction of an arterial that nobody has placed yet. */
+  unplaced?: boolean;
   roughLL?: string;
   plan?: { roughLL?: string };
 }
@@ -34,7 +36,7 @@ export function isRough(record: Placed): boolean {
 
 /** The position of a record, if somebody has said where it lies. */
 export function knownPlaceOf(record: Placed | null | undefined): LatLng | null {
-  return record && !isRough(record) ? positionOf(record) : null;
+  return record && !record.unplaced && !isRough(record) ? positionOf(record) : null;
 }
 
 /** Puts a design where the user works, until somebody says where it lies. */

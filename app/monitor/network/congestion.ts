@@ -104,6 +104,7 @@ function watched(city: string): WatchedJunction[] | null {
     for (const it of line.intersections) {
       const at = positionOf(it);
       if (!at) return null;
+      if (it.unplaced) continue;
       const crossing = known.find(it);
       if (crossing) {
         crossing.lineName += `、${lineName}`;

@@ -105,12 +105,13 @@ const operations = {
       map.setView(qv.qvCityCenterOf(city), zoom, { animate });
       return 'city';
     }
-    if (usable.length === 1) {
-      map.setView(usable[0], oneZoom, { animate });
-      return 'one';
-    }
     const { x, y } = map.getSize();
     const { left, top, right, bottom } = free ?? { left: 0, top: 0, right: x, bottom: y };
+    if (usable.length === 1) {
+      const middle = map.project(usable[0], oneZoom).add([(x - left - right) / 2, (y - top - bottom) / 2]);
+      map.setView(map.unproject(middle, oneZoom), oneZoom, { animate });
+      return 'one';
+    }
     map.fitBounds(usable, {
       maxZoom,
       animate,

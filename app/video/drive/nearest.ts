@@ -1,6 +1,7 @@
 /** The known junction at which a vehicle stood. */
 
-import { knownPlaceOf, positionOf } from '../../core/junction/positions.ts';
+import { unplacedOn } from '../../archive/sync/same-junction.ts';
+import { knownPlaceOf } from '../../core/junction/positions.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
 import type { LatLng } from '../../core/model/place.ts';
@@ -31,8 +32,11 @@ export function nearestJunction(
     nearest = { name: name || '未命名路口', label };
   };
   for (const { name, intersections } of lines)
-    for (const junction of intersections) look(junction.name, positionOf(junction), name || '');
-  for (const { name, plan, ...entry } of archive)
-    look(plan?.name || name, knownPlaceOf(plan) ?? knownPlaceOf({ ...entry, plan }), '路口档案');
+    for (const junction of intersections) look(junction.name, knownPlaceOf(junction), name || '');
+  const isUnplaced = unplacedOn(lines);
+  for (const entry of archive) {
+    const { name, plan } = entry;
+    if (!isUnplaced(entry)) look(plan?.name || name, knownPlaceOf(plan) ?? knownPlaceOf(entry), '路口档案');
+  }
   return best <= REACH_KM ? nearest : null;
 }
