@@ -80,7 +80,6 @@ test('typed spacings, times, overlap and cycle outlast moves, other settings, a 
   await page.getByRole('button', { name: '确定并保存' }).click();
   expect(issued).toBe('00:00–23:59 · 每日');
   expect(await page.locator('#toastMsg').textContent()).toContain(`已按 ${issued} 写入路口台账`);
-  const saved = await offsets(page);
 
   // A move changes the way to the neighbours alone, by as much as on the map.
   await expect.poll(() => page.locator('#mapContainer .leaflet-marker-icon').count()).toBeGreaterThan(4);
@@ -120,12 +119,21 @@ test('typed spacings, times, overlap and cycle outlast moves, other settings, a 
   expect(await facts(page)).toEqual(moved);
   expect(await offsets(page)).toEqual(offsetsMoved);
 
+  // A plan brings back what was typed since, but no junction to where it doesn't lie.
+  const place = () => page.evaluate(() => qv.lineById('line-yanggao')!.intersections[1].lng);
+  const lng = await place();
+  await page.evaluate(() => {
+    qv.selectLine('line-yanggao');
+    qv.schSetSeg(4, 'dist', '700');
+  });
+
   await page.evaluate(() => {
     qv.switchTab('solution');
     qv.openSchemeListPop();
   });
   await page.locator('#schemeListModal').getByRole('button', { name: '载入' }).first().click();
-  expect(await facts(page)).toEqual(set);
-  expect(await offsets(page)).toEqual(saved);
-  await expect.poll(() => page.locator('#toastMsg').textContent()).toContain(`${before} → 620 m`);
+  expect(await facts(page)).toEqual(moved);
+  expect(await offsets(page)).toEqual(offsetsMoved);
+  expect(await place()).toBe(lng);
+  await expect.poll(() => page.locator('#toastMsg').textContent()).toContain('700 → 530 m');
 });

@@ -1,5 +1,4 @@
 /** The saved plans: list, popup, loading, deleting, and all of them as a spreadsheet. */
-import { isAt } from '../../archive/sync/same-junction.ts';
 import { solveRunning } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
@@ -15,6 +14,7 @@ import { sameCity } from '../../geo/cities.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { settingsMeantFor } from '../solve/optimise.ts';
 import { offerSheet, SHEET_TYPE, sheetText } from './html-sheet.ts';
+import { junctionsFrom, missingIn } from './plan-junctions.ts';
 import { planLineName, planRemark } from './plan-record.ts';
 import { exportDate } from './timing-sheet.ts';
 
@@ -53,10 +53,10 @@ function tellReturn(line: Line): void {
   qv.toastAlso(`已恢复干线「${line.name}」${following ? `，${following} 个路口改随其运行` : ''}`);
 }
 
-/** A plan brings the spacings with which it was saved, also where they have been put right since. */
-function tellSpacings(line: Line, plan: SavedPlan): void {
+/** A plan brings the spacings with which it was saved, also where others have been typed since. */
+function tellSpacings(line: Line, junctions: readonly Intersection[]): void {
   const before = new Map(line.intersections.map(({ name, distance }) => [name, Math.round(distance)]));
-  const changes = (plan.intersections ?? []).slice(1).flatMap(({ name, distance }) => {
+  const changes = junctions.slice(1).flatMap(({ name, distance }) => {
     const known = before.get(name);
     return known && known !== Math.round(distance) ? `「${name}」${known} → ${Math.round(distance)} m` : [];
   });
@@ -74,14 +74,6 @@ function takeHours(line: Line): void {
   const { start = '', end = '', dateMode = 'daily', dates = [] } = issued;
   const allDay = start === '00:00' && end === '24:00';
   Object.assign(qv.qvLineSchedule(line), { start, end, mode: dateMode, dates: [...dates], allDay });
-}
-
-/** The junctions that an arterial has and a plan of it hasn't, under whatever name. */
-function missingIn(plan: SavedPlan, line: Line): string[] {
-  const isSame = (a: Intersection, b: Intersection) => a.name === b.name || isAt(a, b);
-  return line.intersections.flatMap((it, i) =>
-    plan.intersections?.some((other) => isSame(it, other)) ? [] : [junctionName(it, i)],
-  );
 }
 
 function askRemoval(index: number, plan: SavedPlan, names: readonly string[]): void {
@@ -122,7 +114,9 @@ const operations = {
     if (!mayEdit('edit', '载入方案')) return;
     const plan = state.savedPlans[index];
     const line = plan?.lineId && qv.lineById(plan.lineId);
-    const missing = line ? missingIn(plan, line) : [];
+    const missing = line
+      ? missingIn(plan, line).map((it) => junctionName(it, line.intersections.indexOf(it)))
+      : [];
     if (missing.length) askRemoval(index, plan, missing);
     else qv.applyPlan(index);
   },
@@ -141,8 +135,9 @@ const operations = {
     line.commonCycle = plan.cycleTime || line.commonCycle;
     line.cycleMin = plan.cycleMin || line.cycleMin;
     line.cycleMax = plan.cycleMax || line.cycleMax;
-    tellSpacings(line, plan);
-    replaceJunctions(line, structuredClone(plan.intersections ?? []));
+    const junctions = junctionsFrom(plan, line);
+    tellSpacings(line, junctions);
+    replaceJunctions(line, junctions);
     qv.ensureLineShape(line);
     attempt('qvLineRelease', line);
 

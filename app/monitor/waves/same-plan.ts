@@ -1,5 +1,6 @@
 /** Whether a line still is what a saved plan was made of. */
 
+import { junctionsFrom } from '../../arterial/plans/plan-junctions.ts';
 import { solvedFrom } from '../../core/engine/index.ts';
 import type { Line, SavedPlan } from '../../core/model/line.ts';
 import { ensureLineShape } from '../../core/model/line-model.ts';
@@ -13,6 +14,7 @@ export function isSamePlan(plan: SavedPlan, line: Line, C: number): boolean {
     ...line,
     ...plan,
     id: line.id,
+    intersections: junctionsFrom(plan, line),
     solution: null,
     history: undefined,
   }) as unknown as Line;

@@ -1,0 +1,36 @@
+/** A saved plan times its junctions. Where they lie is the arterial's business. */
+import { isAt } from '../../archive/sync/same-junction.ts';
+import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
+import { movedWays } from '../map/moved-ways.ts';
+
+type WithJunctions = Pick<Line, 'intersections'>;
+
+/** The junction of an arterial that one of a plan is, under whatever name. */
+const presentOf = ({ intersections }: WithJunctions, it: Intersection): Intersection | undefined =>
+  intersections.find(({ name }) => name === it.name) ?? intersections.find((other) => isAt(other, it));
+
+/** The junctions that an arterial has and a plan of it hasn't. */
+export const missingIn = (plan: SavedPlan, line: WithJunctions): Intersection[] =>
+  line.intersections.filter((it) => !presentOf({ intersections: plan.intersections ?? [] }, it));
+
+/**
+ * A plan's junctions as an arterial takes them over. Those that it still has stay where they are now, with the spacings
+ * that they have got since to neighbours that are the same.
+ */
+export function junctionsFrom(plan: Pick<SavedPlan, 'intersections'>, line: WithJunctions): Intersection[] {
+  const intersections = structuredClone(plan.intersections ?? []);
+  const present = intersections.map((it) => presentOf(line, it));
+  const hasMoved = intersections.map((it, i) => {
+    const { lat, lng, unplaced } = present[i] ?? it;
+    if (lat === it.lat && lng === it.lng && !unplaced === !it.unplaced) return false;
+    for (const { end, spacing } of movedWays({ intersections }, it, { lat, lng })) end.distance = spacing;
+    Object.assign(it, { lat, lng, unplaced });
+    return true;
+  });
+  intersections.forEach((it, i) => {
+    const now = present[i];
+    const before = now && line.intersections[line.intersections.indexOf(now) - 1];
+    if (before && before === present[i - 1] && (hasMoved[i] || hasMoved[i - 1])) it.distance = now.distance;
+  });
+  return intersections;
+}
