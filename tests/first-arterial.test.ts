@@ -17,6 +17,19 @@ test('an arterial laid with the wizard ends in the green wave that it claims', a
   for (const x of [0.12, 0.33, 0.58, 0.81]) {
     await page.mouse.dblclick(map.x + map.width * x, map.y + map.height * 0.75);
     await page.locator('#qvAddPtName').press('Enter');
+    // The wizard covers none of those that are there.
+    await expect
+      .poll(() =>
+        page.evaluate(() => {
+          const wizard = document.getElementById('qvWiz')!.getBoundingClientRect();
+          return [...document.querySelectorAll('#mapContainer .leaflet-marker-icon')].some((marker) => {
+            const { left, right, top, bottom } = marker.getBoundingClientRect();
+            const [x, y] = [(left + right) / 2, (top + bottom) / 2];
+            return x > wizard.left && x < wizard.right && y > wizard.top && y < wizard.bottom;
+          });
+        }),
+      )
+      .toBe(false);
   }
   await expect.poll(() => tile('已添加路口').innerText()).toBe('4');
   // Checking them leaves the map in sight, and the wizard at hand.
@@ -31,6 +44,7 @@ test('an arterial laid with the wizard ends in the green wave that it claims', a
   expect(Math.min(...shown.map(Number.parseFloat))).toBeGreaterThan(10);
   await button('完成配置').click();
   expect(await page.locator('.tab-btn.active').getAttribute('data-tab')).toBe('solution');
+  expect(await page.locator('#solLegendFocus').isVisible()).toBe(true);
 
   await page.reload();
   const { plan, line } = await page.evaluate(() => ({

@@ -171,7 +171,7 @@ const operations = {
       savePlan();
     }
     hide();
-    qv.switchTab('solution');
+    if (qv.switchTab('solution')) qv.solmonSelectLine(line.id);
   },
 
   qvWizCalc(): void {

@@ -1,6 +1,7 @@
 /** What is picked in 绿波监控: an arterial, and the saved plan that its time-space diagram is open for. */
 import { byId } from '../../core/kit/markup.ts';
 import { expose, qv } from '../../core/kit/registry.ts';
+import { prepares } from '../../core/kit/views.ts';
 import { state } from '../../core/work/state.ts';
 
 let isPicked = false;
@@ -28,7 +29,20 @@ export const picked = {
   },
 };
 
+/** Which it was when anything was last changed. */
+let last = '';
+
+/** Another one takes the place of a deleted arterial, but nobody has picked that. */
+function followDeletion(): void {
+  if (last && !qv.lineById(last)) {
+    qv.solmonCloseTsdp();
+    isPicked = false;
+  }
+  last = qv.qvCurLine().id;
+}
+
 export function install(): void {
+  prepares(['line', 'lines'], followDeletion);
   expose('solCurLineId', () => picked.lineId);
   expose('solCurIdx', () => picked.plan);
 }
