@@ -53,8 +53,11 @@ test('a new arterial is laid on the map, named by its crossings, and saved throu
     await page.mouse.move(x + 60, y, { steps: 4 });
     await page.mouse.up();
   };
+  const second = page.locator('#mapContainer .leaflet-marker-icon').nth(1);
+  const place = await second.evaluate((el) => el.style.transform);
   await drag();
-  await page.getByRole('button', { name: '取消并还原' }).click();
+  await page.keyboard.press('Escape');
+  expect(await second.evaluate((el) => el.style.transform)).toBe(place);
   expect(await page.evaluate(() => qv.qvCurLine().intersections.map((it) => it.distance))).toEqual(spacing);
   await drag();
   await page.getByRole('button', { name: '确认移动' }).click();
@@ -93,9 +96,15 @@ test('a failing or slow naming service costs no name', async ({ open }) => {
     qv.switchTab('config');
     qv.openLineDetail();
     qv.ldAddIt();
+    // Where the program has put it, the map would name it after a stranger.
+    qv.qvItRename(5);
   });
-  await expect.poll(() => message(page)).toBe('已添加路口，未取到地图名称，可手工填写');
-  await page.evaluate(() => qv.qvItRename(5));
+  expect(await message(page)).toBe('该路口还没有地图坐标，请先在地图上选点');
+  await page.evaluate(() => {
+    const it = qv.qvCurLine().intersections[5];
+    qv.qvJunctionMoved(it, qv.qvCurLine(), it.lat, it.lng - 0.001);
+    qv.qvItRename(5);
+  });
   await expect.poll(() => message(page)).toBe('该位置未取到道路名，请手工填写');
   expect((await names(page))[5]).toBe('路口6');
 
@@ -204,6 +213,64 @@ test('undoing the phase order finds its junctions after others were added and de
     return '__phaseOrderBackup' in qv.qvCurLine();
   });
   expect(kept).toBe(false);
+});
+
+test('a new end of the street leaves the typed spacings, and a double click removes one thing', async ({
+  open,
+}) => {
+  const { page } = await open();
+  const spacings = await page.evaluate(() => {
+    const line = qv.qvCurLine();
+    line.intersections.forEach((it, i) => {
+      it.distance = i && 600 + i;
+    });
+    const { lat, lng } = line.intersections[0];
+    const add = (mode: 'start' | 'end' | 'waypoint', east: number) => {
+      qv.qvDoAddPoint({ lat, lng: lng + east }, mode, `新${mode}`);
+      return line.intersections.map((it) => it.distance);
+    };
+    return [add('start', -0.005), add('waypoint', 0.05), add('end', 0.055), add('start', -0.006)];
+  });
+  const typed = [601, 602, 603, 604];
+  for (const list of spacings) expect(list.slice(2, 6)).toEqual(typed);
+  expect(Math.abs(spacings[0][1] - 476)).toBeLessThan(5);
+  // The former start gave way to the new one.
+  expect(spacings.map((list) => list.length)).toEqual([6, 7, 8, 8]);
+
+  await page.evaluate(() => {
+    qv.switchTab('config');
+    qv.openLineDetail();
+  });
+  await page.getByRole('button', { name: '删除路口' }).nth(1).dblclick();
+  expect(await names(page)).toHaveLength(7);
+  await page.evaluate(() => {
+    qv.closeLineDetail(true);
+    qv.qvHistSave('edit', '', true);
+    qv.qvOpenHistory();
+  });
+  await page.getByRole('button', { name: '清空历史' }).dblclick();
+  expect(await page.evaluate(() => qv.qvCurLine().history?.length)).toBeGreaterThan(0);
+
+  // Batch values that no street has are named, not taken.
+  const batch = await page.evaluate(() => {
+    qv.openLineDetail();
+    const said = (values: Record<string, string>) => {
+      for (const row of ['RoadWidth', 'OutSpeed', 'InSpeed', 'GreenTime']) {
+        (document.getElementById(`ldBatchChk${row}`) as HTMLInputElement).checked = row in values;
+        (document.getElementById(`ldBatch${row}`) as HTMLInputElement).value = values[row] ?? '';
+      }
+      qv.applyBatchSettingsV2();
+      return document.getElementById('toastMsg')!.textContent;
+    };
+    const before = qv.qvCurLine().intersections.map((it) => [it.roadWidth, it.outSpeed]);
+    const replies = [said({ RoadWidth: '-5', OutSpeed: '0' }), said({})];
+    qv.ldSetSpeed('up', '0');
+    const after = qv.qvCurLine().intersections.map((it) => [it.roadWidth, it.outSpeed]);
+    return { replies, isKept: JSON.stringify(before) === JSON.stringify(after) };
+  });
+  expect(batch.isKept).toBe(true);
+  expect(batch.replies[0]).toContain('路口宽度、正向速度须大于 0，未采用');
+  expect(batch.replies.join()).not.toContain('已应用');
 });
 
 test('a line is renamed in its row, and what refers to it follows', async ({ open }) => {

@@ -21,6 +21,7 @@ test('the command chat understands its vocabulary', async ({ open }) => {
         const { intersections, ...state } = qv.state;
         if (field === 'count') return intersections.length;
         if (field === 'greens') return intersections.map((it) => it.phases.find((p) => p.coord)?.time);
+        if (field === 'reply') return document.getElementById('toastMsg')!.textContent;
         if (field === 'distances') return intersections.map((it) => it.distance);
         return state[field as keyof typeof state];
       },
@@ -44,12 +45,20 @@ test('the command chat understands its vocabulary', async ({ open }) => {
     ['重置', 'count', 5],
     ['3个路口', 'count', 3],
     ['间距 400,500,300', 'distances', [0, 400, 500]],
+    ['间距 0', 'reply', '路口间距没有变化'],
+    ['绿灯 0', 'reply', '绿灯时间没有变化'],
     ['20个路口', 'count', 20],
+    ['怎么清空聊天记录', 'count', 20],
+    ['上行速度改为45', 'designSpeed', 45],
+    ['绿灯设为 40', 'direction', 'two-way'],
+    ['清空', 'count', 2],
   ] as const) {
     // Junctions go only after a question. The first two times the answer is no.
     if (text === '3个路口') page.on('dialog', (dialog) => dialog.accept());
     expect([text, await after(text, field)]).toEqual([text, expected]);
   }
+  // What it has cleared is there to be compared with.
+  expect(await page.evaluate(() => qv.qvCurLine().history?.at(-1))).toMatchObject({ n: 20 });
 });
 
 test('another list of junctions does not show the solution of the former one', async ({ open }) => {

@@ -89,12 +89,23 @@ function startAfresh(junctions: readonly ShortJunction[], reply: string): void {
   changed('line', 'lines');
 }
 
+/** What a command does to numbers of the junctions; says so when they are as they were. */
+function changing(read: () => unknown, act: () => string, unchanged: string): string {
+  const before = JSON.stringify(read());
+  const reply = act();
+  return JSON.stringify(read()) === before ? unchanged : reply;
+}
+
 const numbers = (list: string): number[] =>
   list
     .split(/[,，、]/)
     .map(Number)
     .filter((n) => n > 0)
     .map((n) => Math.min(n, FIELD_MAX.distance));
+
+/** A keyword, and the number or numbers that it takes: 速度45, 速度 45, 速度改为45. */
+const setting = (keyword: string, value: string): RegExp =>
+  new RegExp(`(?:${keyword})\\s*(?:改为|设为)?\\s*${value}`);
 
 /**
  * Tried in this order; the first that matches acts. The answer goes to the message line and the page update
@@ -110,37 +121,46 @@ const COMMANDS: [pattern: RegExp, act: (found: string[]) => string | undefined, 
     },
   ],
   [
-    /(?:距离|间距)\s*([\d.,，、]+)/,
+    setting('距离|间距', '([\\d.,，、]+)'),
     ([, list]) => {
       const rest = state.intersections.slice(1);
-      for (const [i, n] of numbers(list).entries()) if (rest[i]) rest[i].distance = n;
-      return '路口间距已更新';
+      const spacings = () => rest.map(({ distance }) => distance);
+      const set = () => {
+        for (const [i, n] of numbers(list).entries()) if (rest[i]) rest[i].distance = n;
+        return '路口间距已更新';
+      };
+      return changing(spacings, set, '路口间距没有变化');
     },
   ],
   [
-    /(?:速度|车速|设计速度)\s*(\d+)/,
+    setting('速度|车速|设计速度', '(\\d+)'),
     ([, n]) => {
-      state.designSpeed = toDesignSpeed(Number(n));
+      state.designSpeed = toDesignSpeed(Number(n) || state.designSpeed);
       return `设计速度 ${state.designSpeed}km/h，用于新增的路口`;
     },
   ],
   [
-    /(?:周期|信号周期)\s*(\d+)/,
+    setting('周期|信号周期', '(\\d+)'),
     ([, n]) => {
       qv.onCommonCycleChange(n);
       return `周期 ${qv.qvCurLine().commonCycle}s`;
     },
   ],
   [
-    /(?:绿灯|绿灯时间)\s*([\d.,，、]+)/,
+    setting('绿灯|绿灯时间', '([\\d.,，、]+)'),
     ([, list]) => {
       const times = numbers(list);
       const line = qv.qvCurLine();
-      const short = line.intersections.filter((it, i) => {
-        const time = times.length === 1 ? times[0] : times[i];
-        return time && !setGreen(it, line, time);
-      });
-      return `绿灯时间已更新${greenLimits(short.length)}`;
+      const greens = () => line.intersections.map(({ phases }) => phases.map(({ time }) => time));
+      let short = 0;
+      const set = () => {
+        for (const [i, it] of line.intersections.entries()) {
+          const time = times.length === 1 ? times[0] : times[i];
+          if (time && !setGreen(it, line, time)) short++;
+        }
+        return '绿灯时间已更新';
+      };
+      return changing(greens, set, '绿灯时间没有变化') + greenLimits(short);
     },
   ],
   [
@@ -151,7 +171,7 @@ const COMMANDS: [pattern: RegExp, act: (found: string[]) => string | undefined, 
     },
   ],
   [
-    /(?:上行权重|正向权重)\s*([\d.]+)/,
+    setting('上行权重|正向权重', '([\\d.]+)'),
     ([, n]) => {
       const up = Math.min(1, Number(n));
       return weigh(up, 1 - up);
@@ -192,7 +212,7 @@ const COMMANDS: [pattern: RegExp, act: (found: string[]) => string | undefined, 
       return '已切换为全部单边单放';
     },
   ],
-  [/权重\s*([\d.]+)\s*[,，/]\s*([\d.]+)/, ([, up, down]) => weigh(Number(up), Number(down))],
+  [setting('权重', '([\\d.]+)\\s*[,，/]\\s*([\\d.]+)'), ([, up, down]) => weigh(Number(up), Number(down))],
   [
     /示例|例子|demo/,
     () => {
@@ -202,7 +222,8 @@ const COMMANDS: [pattern: RegExp, act: (found: string[]) => string | undefined, 
     false,
   ],
   [
-    /重置|清空|reset/,
+    // Part of a question, the word asks for nothing.
+    /^\s*(?:重置|清空|reset)\s*$/,
     () => {
       qv.resetAll();
       return undefined;
@@ -334,6 +355,7 @@ const operations = {
   resetAll(): void {
     if (!hasLine() || !mayRemove(state.intersections.length)) return;
     const line = qv.qvCurLine();
+    qv.qvHistSave('edit', '重置前', false, line);
     const [lat, lng] = qv.qvMapCenter(line.city);
     const first: ShortJunction = {
       name: '路口1',

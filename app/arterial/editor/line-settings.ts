@@ -160,19 +160,25 @@ const operations = {
   applyBatchSettingsV2(): void {
     const line = qv.qvCurLine();
     const batch = readBatch();
-    const use = (value: number, ticked: boolean) => ticked && Number.isFinite(value);
+    const typed = BATCH.filter(({ key, ticked }) => batch[ticked] && Number.isFinite(batch[key]));
+    const refused = typed.filter(({ key }) => batch[key] <= 0).map(({ label }) => label);
+    const uses = new Set(typed.filter(({ key }) => batch[key] > 0).map(({ key }) => key));
     let short = 0;
     for (const it of line.intersections) {
-      if (use(batch.rw, batch.cr)) it.roadWidth = batch.rw;
-      if (use(batch.os, batch.co)) it.outSpeed = batch.os;
-      if (use(batch.is, batch.ci)) it.inSpeed = batch.is;
-      if (use(batch.gt, batch.cg) && !setGreen(it, line, batch.gt)) short++;
+      if (uses.has('rw')) it.roadWidth = batch.rw;
+      if (uses.has('os')) it.outSpeed = batch.os;
+      if (uses.has('is')) it.inSpeed = batch.is;
+      if (uses.has('gt') && !setGreen(it, line, batch.gt)) short++;
     }
-    if (use(batch.os, batch.co)) line.upSpeed = batch.os;
-    if (use(batch.is, batch.ci)) line.downSpeed = batch.is;
+    if (uses.has('os')) line.upSpeed = batch.os;
+    if (uses.has('is')) line.downSpeed = batch.is;
     lastBatch = batch;
     changed('line');
-    qv.showToast(`批量设置已应用到 ${line.intersections.length} 个路口${greenLimits(short)}`);
+    const done = uses.size
+      ? `批量设置已应用到 ${line.intersections.length} 个路口${greenLimits(short)}`
+      : '批量设置未改动任何路口：请勾选并填写要统一的参数';
+    const why = refused.length ? `；${refused.join('、')}须大于 0，未采用` : '';
+    qv.showToast(done + why, uses.size && !why ? undefined : 'error');
   },
 
   ldSetUpDir(dir: Heading): void {
@@ -200,7 +206,7 @@ const operations = {
     const line = qv.qvCurLine();
     const up = which === 'up';
     const typed = Number.parseFloat(text);
-    if (typed >= 0) {
+    if (typed > 0) {
       const speed = toDesignSpeed(typed);
       line[up ? 'upSpeed' : 'downSpeed'] = speed;
       for (const it of line.intersections) it[up ? 'outSpeed' : 'inSpeed'] = speed;
