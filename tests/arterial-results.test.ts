@@ -288,7 +288,7 @@ test('timing, plans and diagram can be taken away as files', async ({ open }) =>
   const list = await download(() => page.evaluate(() => qv.exportSchemesXls()));
   expect((await tables(page, list))[0][1].slice(0, 4)).toEqual(['1', '解放/路:一 · 方案1', '5', '100']);
 
-  // The picture is whole whatever room the window has, in the colours that the screen shows.
+  // The picture is whole whatever room the window has, in dark as well as in light on white.
   const picture = await download(() => button(page, '导出时距图').click());
   const png = (await readFile(await picture.path())).toString('base64');
   const seen = await page.evaluate(async (data) => {
@@ -299,7 +299,7 @@ test('timing, plans and diagram can be taken away as files', async ({ open }) =>
     const at = (x: number, y: number) => [...pen.getImageData(x, y, 1, 1).data.slice(0, 3)].join();
     return { size: [image.width, image.height], corner: at(4, 4) };
   }, png);
-  expect(seen).toEqual({ size: [2300, 1360], corner: '21,32,39' });
+  expect(seen).toEqual({ size: [2300, 1360], corner: '255,255,255' });
 });
 
 test('a line without two junctions says what is missing, and nothing breaks', async ({ open }) => {

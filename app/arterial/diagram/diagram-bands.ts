@@ -122,8 +122,11 @@ function drawThroughBand(side: Side, band: Band): boolean {
   const byPlace = [...band.segs].sort((a, b) => a.i - b.i);
   const k = Math.floor(((up ? 1 : 2) * (byPlace.length - 1)) / 3);
   const [from, to] = [byPlace[k], byPlace[k + 1]];
-  const tagX = (l.xs[from.i] + l.xs[to.i]) / 2 + dx;
-  const tagTime = visibleTime(l, centreAt((from.start + to.start) / 2));
+  // Both bands share the only way that two junctions have.
+  const share = byPlace.length > 2 ? 1 / 2 : up ? 1 / 3 : 2 / 3;
+  const between = (a: number, b: number) => a + (b - a) * share;
+  const tagX = between(l.xs[from.i], l.xs[to.i]) + dx;
+  const tagTime = visibleTime(l, centreAt(between(from.start, to.start)));
   const tag = `${ended ? '方案' : ''}带宽 ${width.toFixed(1)}s`;
   const box = pillBox(tag, tagX, timeY(l, tagTime), WIDTH_PILL, style.minText);
   taken.push(box);

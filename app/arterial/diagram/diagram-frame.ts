@@ -24,28 +24,36 @@ export interface DiagramStyle {
 export const sized = (style: DiagramStyle, size: number, most = size * 1.5): number =>
   fix(Math.max(size, Math.min(style.minText, most)));
 
+/** Beside times of four figures there is no room for their unit: it stands on the axis. */
+const isLong = ({ span }: DiagramLayout): boolean => span >= 1000;
+/** Where the labels of the times end. */
+const LABEL_GAP = 21;
+
 export function axes(l: DiagramLayout, style: DiagramStyle): Markup {
   const x = l.left - 18;
   const y = l.height - l.bottom + 14;
   const size = sized(style, 12, 18);
   return html`<g stroke="${style.inkSoft}" fill="${style.inkSoft}"><path d="M${x} ${y}V${l.top - 8}M${x} ${y}H${l.width - 8}" fill="none" shape-rendering="crispEdges"/><path d="M${x} ${l.top - 12}l-3.5 7h7zM${l.width - 4} ${y}l-7 -3.5v7z" stroke="none"/></g>
-<g fill="${style.inkSoft}" font-size="${size}"><text x="${l.left - 46}" y="${l.top - 12}">时间</text><text x="${l.width - 14}" y="${y - 3}" text-anchor="end">距离</text></g>`;
+<g fill="${style.inkSoft}" font-size="${size}"><text x="${l.left - 46}" y="${l.top - 12}">时间${isLong(l) && '（s）'}</text><text x="${l.width - 14}" y="${y - 3}" text-anchor="end">距离</text></g>`;
 }
 
 export function grid(l: DiagramLayout, style: DiagramStyle): Markup {
   const step = gridStep(l);
   const lines = { cycles: '', steps: '' };
   const labels: Markup[] = [];
+  const unit = isLong(l) ? '' : 's';
+  const longest = textWidth(`${Math.round(l.span)}${unit}`, 1);
+  const size = fix(Math.min(sized(style, 10, 18), (l.left - LABEL_GAP) / longest));
   for (let t = 0; t <= l.span + 0.001; t += step) {
     const y = fix(timeY(l, t));
     const whole = t % l.C === 0;
     lines[whole ? 'cycles' : 'steps'] += `M${l.left - 18} ${y}H${l.width - l.right}`;
     labels.push(
-      html`<text x="${l.left - 24}" y="${fix(y + 3.5)}"${whole && html` font-weight="600" fill="${style.ink}"`}>${Math.round(t)}s</text>`,
+      html`<text x="${l.left - LABEL_GAP}" y="${fix(y + 3.5)}"${whole && html` font-weight="600" fill="${style.ink}"`}>${Math.round(t)}${unit}</text>`,
     );
   }
   return html`<path d="${lines.steps}" stroke="${style.grid}" stroke-dasharray="3 3" fill="none"/><path d="${lines.cycles}" stroke="${style.gridStrong}" stroke-width="1.4" fill="none"/>
-<g font-size="${sized(style, 10, 18)}" text-anchor="end" fill="${style.inkFaint}">${labels}</g>`;
+<g font-size="${size}" text-anchor="end" fill="${style.inkFaint}">${labels}</g>`;
 }
 
 const LEGEND = [

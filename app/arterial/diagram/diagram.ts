@@ -16,14 +16,16 @@ type Palette = Omit<DiagramStyle, 'minText'>;
 const palettes = new Map<string | undefined, Palette>();
 
 /**
- * Colours are written into the drawing, so that an exported picture keeps them; they come from the roles of the
- * theme in force.
+ * Colours are written into the drawing, so that an exported picture keeps them; they come from the roles of a theme, that
+ * in force if no other is asked for.
  */
-function palette(): Palette {
-  const { theme } = document.documentElement.dataset;
+function palette(theme = document.documentElement.dataset.theme): Palette {
   const known = palettes.get(theme);
   if (known) return known;
-  const roles = getComputedStyle(document.documentElement);
+  const themed = document.createElement('i');
+  if (theme) themed.dataset.theme = theme;
+  document.body.append(themed);
+  const roles = getComputedStyle(themed);
   const role = (name: string) => roles.getPropertyValue(name).trim();
   const colours = {
     font: role('--font'),
@@ -36,6 +38,7 @@ function palette(): Palette {
     grid: role('--line'),
     gridStrong: role('--edge'),
   };
+  themed.remove();
   palettes.set(theme, colours);
   return colours;
 }
@@ -88,11 +91,11 @@ const followSize = (entries: ResizeObserverEntry[]): void => {
 };
 let sizes: ResizeObserver | null = null;
 
-/** What an element shows as a drawing of its own, as high as it wants: for documents, whatever the window's size. */
+/** What an element shows as a drawing of its own, on white and as high as it wants: for documents, whatever the window shows. */
 export function wholeDiagram(svg: SVGSVGElement): SVGSVGElement {
   const copy = svg.cloneNode() as SVGSVGElement;
   const { line, solution } = shown.get(svg)!;
-  const style = { ...palette(), minText: LEGIBLE };
+  const style = { ...palette('light'), minText: LEGIBLE };
   const ended = wavesEnded(line, solution);
   const drawing = timeSpaceDrawing(line, solution, `${svg.id}Copy`, style, 0, ended);
   // On the page this stands beside the diagram.
