@@ -28,7 +28,7 @@ export interface Imported {
   entries: ArchiveEntry[];
   /** Those of them that have become crosses. */
   reshaped: Set<ArchiveEntry>;
-  /** Rows without a name. */
+  /** Empty rows. */
   skipped: number;
   /** Headings that no column bears. */
   unknown: string[];
@@ -61,7 +61,8 @@ export function* entriesOfRows(
     const cell = (key: string): string => row[places.get(key) ?? -1] ?? '';
     const name = cell('name').trim();
     if (!name) {
-      imported.skipped++;
+      if (row.some((text) => text.trim())) imported.errors.push(`第${i + 1}行：缺少路口名`);
+      else imported.skipped++;
       continue;
     }
     try {

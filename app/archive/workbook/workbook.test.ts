@@ -62,8 +62,11 @@ const bytes = (from: Uint8Array): ArrayBuffer => new Uint8Array(from).buffer;
 test('what a spreadsheet program wrote becomes entries', async () => {
   const rows = await readWorkbook(bytes(stored));
   expect(rows[1][2]).toBe("原名“甲&乙”, '丙'\n<待核>");
-  const { entries, skipped, errors } = resultOf(entriesOfRows(rows));
-  expect([skipped, errors]).toEqual([1, ['第5行「错列路口」：北进口的左转车道数（450）过大']]);
+  const { entries, skipped, errors } = resultOf(entriesOfRows([...rows, ['', ' ']]));
+  expect([skipped, errors]).toEqual([
+    1,
+    ['第4行：缺少路口名', '第5行「错列路口」：北进口的左转车道数（450）过大'],
+  ]);
   const [stem, cross] = entries;
   expect(stem).toMatchObject({
     ...{ name: '八一大道与中山路', prov: '江西省', city: '南昌市', sub: '南昌市', ctrlMode: '单点定时控制' },
