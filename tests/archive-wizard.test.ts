@@ -292,4 +292,23 @@ test('a junction that the archive moves far away stays that of its arterial', as
   });
   expect(after).toEqual([true, true, true]);
   expect(await page.locator('#toastMsg').textContent()).toContain('中的位置与间距随之更新');
+
+  // Its new timing would go into the wave: whoever saves is asked first.
+  const asked = new Promise<string>((resolve) => {
+    page.once('dialog', (question) => {
+      resolve(question.message());
+      void question.dismiss();
+    });
+  });
+  const phases = () =>
+    page.evaluate(() => JSON.stringify(qv.state.lines[0].intersections.map((it) => it.phases)));
+  const before = await phases();
+  await page.evaluate(() => {
+    qv.archiveEditWizard(qv.qvEntryOf(qv.state.lines[0].intersections.at(-1)!)!.id);
+    qv.archWizLaneSet('N', 0, 'sat', '1000');
+    qv.archWizFinalModal();
+  });
+  await page.getByRole('button', { name: '确认更新档案' }).click();
+  expect(await asked).toContain('「杨高中路」');
+  expect(await phases()).toBe(before);
 });

@@ -144,6 +144,13 @@ test('looking at a saved plan leaves its arterial as it is; loading one asks fir
   await page.evaluate(() => qv.solmonOpenTsdp(1));
   expect(await page.evaluate(() => qv.state.lines.map(({ name }) => name))).toEqual(['杨高中路', '老路']);
   expect(await question.isVisible()).toBe(false);
+  // Once it is deleted, none is picked in its place.
+  page.once('dialog', (dialog) => dialog.accept());
+  await page.evaluate(() => qv.deleteLine(qv.qvCurLine().id));
+  await expect
+    .poll(() => page.evaluate(() => !!document.querySelector('#solLegendFocus:not([hidden])')))
+    .toBe(false);
+  expect(await diagram.isVisible()).toBe(false);
 });
 
 test('the run player plays from the present moment, and compares one to four green waves', async ({

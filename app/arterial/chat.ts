@@ -366,6 +366,7 @@ const operations = {
       inSpeed: 40,
       lat,
       lng,
+      unplaced: true,
     };
     const beside = placeForNext({ ...line, intersections: [first as Intersection] });
     const second = { ...first, name: '路口2', distance: 400, lat: beside[0], lng: beside[1] };

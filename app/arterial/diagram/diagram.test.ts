@@ -123,6 +123,21 @@ describe('the drawing', () => {
     }
   });
 
+  it('leaves room for times of four figures, and on one way for both widths', () => {
+    const line = lineOf([0, 12_000]);
+    const solution = solved(line);
+    const segs = [1, 0].map((i, k) => ({ i, start: 30 * k, width: 3 }));
+    solution.bandDown = { ...solution.bandUp!, dir: 'down', segs };
+    const drawing = timeSpaceDrawing(line, solution, 'x', { ...style, minText: 18 }).content.text;
+    const [, size, x] = /<g font-size="(\S+)" text-anchor="end"[^>]*><text x="(\S+)"/
+      .exec(drawing)!
+      .map(Number);
+    expect(drawing).toMatch(/>1\d00</);
+    expect(x - textWidth('1200', size)).toBeGreaterThan(-0.1);
+    const widths = [...drawing.matchAll(/<text x="(\S+)"[^>]*>带宽 3.0s/g)].map((label) => Number(label[1]));
+    expect(Math.abs(widths[0] - widths[1])).toBeGreaterThan(200);
+  });
+
   it('says why there is nothing to see', () => {
     const line = lineOf([0, 300]);
     expect(draw(line, null)).toContain('请配置干线（≥2 个路口）后点击「最优计算」');
