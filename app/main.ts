@@ -69,6 +69,7 @@ accounts.wrapOperations();
 evaluation.wrapOperations();
 // The gate shows before the first render, which takes its time in a large city.
 await firstPicture();
+await accounts.accountsAtHand();
 await workAtHand();
 attempt('qvBootV2');
 attempt('init');

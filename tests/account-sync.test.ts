@@ -184,12 +184,20 @@ test('a password set just before the window closes counts elsewhere, and each ma
     return audit.map(({ act }) => act).filter((act) => act.length === 1);
   });
   expect(acts).toEqual(['一', '二', '三']);
+  // The other administrator sees them without asking.
+  await b.page.evaluate(() => dispatchEvent(new Event('online')));
+  const seen = () =>
+    b.page.evaluate(() => (globalThis as Host).qv.qvAuditAll().some(({ act }) => act === '三'));
+  await expect.poll(seen).toBe(true);
 
+  const confirmed = a.page.waitForResponse((reply) => reply.url().includes('__tomb__u_1'));
   await a.page.evaluate(() => {
     const { qv } = globalThis as Host;
     qv.qvSetPwd(qv.qvUserById('u_2')!, 'second-2');
     qv.savePlatform();
   });
+  // Nobody closes the window faster than the service tells that he may still do this.
+  await confirmed;
   // A request that still waits for its route would end with the page.
   await a.page.context().unrouteAll();
   await a.page.close();

@@ -5,6 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect } from 'vitest';
 import { qvHashPwd } from '../app/accounts/password.ts';
+import { NimbrelCloud } from '../app/cloud/client.ts';
+import type { CloudRows, TableName } from '../app/cloud/tables.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { DEFAULT_CONFIG } from '../host/config.ts';
 import { createDesktopServer, type DesktopServer } from '../host/server/index.ts';
@@ -67,6 +69,13 @@ export class Service {
   async kill(): Promise<void> {
     await kill(this.child!);
     this.child = null;
+  }
+
+  /** What it holds. */
+  async rows<N extends TableName>(table: N): Promise<CloudRows[N][]> {
+    const config = { endpoint: this.url, publishableKey: '', oauthRelayBaseUrl: '' };
+    const { data } = await NimbrelCloud.createNimbrelCloud(config).database.from(table).select('*');
+    return data ?? [];
   }
 }
 
@@ -134,7 +143,7 @@ export class Machine {
     return kill(this.work.child);
   }
 
-  async signIn(user: number): Promise<void> {
+  async signIn(user: number, password = PASSWORD): Promise<void> {
     this.user = user;
     const enter = () =>
       this.page.evaluate(
@@ -144,7 +153,7 @@ export class Machine {
           void qv.qvCloudPull();
           return false;
         },
-        { id: USERS[user], password: PASSWORD },
+        { id: USERS[user], password },
       );
     if (await enter()) return;
     // A computer that has lost its list of accounts needs the service to let anybody in.

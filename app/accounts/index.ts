@@ -13,6 +13,7 @@ import * as selection from './console/selection.ts';
 import * as users from './console/users.ts';
 import * as contact from './contact.ts';
 import { guardControls } from './control-rights.ts';
+import * as disk from './disk.ts';
 import * as gate from './gate/gate.ts';
 import { layGuards } from './guards.ts';
 import * as guestBar from './guest/bar.ts';
@@ -29,11 +30,12 @@ import * as signIn from './sign-in.ts';
 import * as store from './store.ts';
 import * as userBar from './user-bar.ts';
 
+export { accountsAtHand } from './disk.ts';
 export { standAtGate } from './gate/gate.ts';
 
 export function install(): void {
   for (const part of [
-    ...[store, rights, signIn, regionLock, netPlace, log],
+    ...[disk, store, rights, signIn, regionLock, netPlace, log],
     ...[contact, userBar, loginDialog, passwordChange, email, guestBar, guestLock, gate],
     ...[console, accountDialog, users, selection, organisations, members],
     ...[permissions, regions, initialPassword, logPane],

@@ -25,9 +25,27 @@ export function entriesOf(row: AuditCarrierRow): AuditEntry[] {
   return Array.isArray(audit) ? audit.filter((entry): entry is AuditEntry => isRecord(entry)) : [];
 }
 
-/** Of two entries with one id the later one counts; the oldest first, the newest kept. */
+const VOID = '未生效';
+
+/**
+ * The entry without its marks for these accounts, by which other computers delete them: that deletion doesn't count, or
+ * not yet.
+ */
+export function withoutMarks(entry: AuditEntry, ids: readonly string[]): AuditEntry {
+  const detail = String(entry.detail)
+    .replace(/\[id=([^\]]*)\]/g, (mark, id: string) => (ids.includes(id.trim()) ? VOID : mark))
+    .replace(/未生效( 未生效)+/g, VOID);
+  return detail === entry.detail ? entry : { ...entry, detail };
+}
+
+/**
+ * Of two entries with one id the later one counts, but marks that an entry has lost stay away; the oldest first, the
+ * newest kept.
+ */
 export function uniteEntries(...lists: readonly (readonly AuditEntry[])[]): AuditEntry[] {
-  const byId = new Map(lists.flat().map((entry) => [entry.id, entry]));
+  const byId = new Map<string, AuditEntry>();
+  for (const entry of lists.flat())
+    if (!String(byId.get(entry.id)?.detail).includes(VOID)) byId.set(entry.id, entry);
   return [...byId.values()].sort((a, b) => (a.ts || 0) - (b.ts || 0)).slice(-KEPT);
 }
 

@@ -1,13 +1,15 @@
-/** The accounts of this page: read from local storage, kept in the work state's record, written back. */
+/** The accounts of this page: read from this machine's storage, kept in the work state's record, written back. */
 import { attempt, define, qv } from '../core/kit/registry.ts';
 import type { AuditCarrierRow, Org, PlatformStore, UserAccount } from '../core/model/accounts.ts';
 import { state } from '../core/work/state.ts';
+import { diskRecord } from './disk.ts';
 import { ringEntries } from './log/ring.ts';
 import { entriesOf, qvAuditIsRow, uniteRows } from './log-rows.ts';
 import { mergeRecords } from './merge.ts';
 import { QV_WEAK_PWDS, qvHashPwd, qvNewSalt, qvSha256 } from './password.ts';
 
 const PLATFORM = 'quilvane_v2_platform';
+const stored = diskRecord(PLATFORM);
 
 type Account = UserAccount & { __fallback?: unknown };
 /** Who is signed in belongs to a window, and is not written. */
@@ -60,20 +62,15 @@ function read(text: string | null): Stored {
 }
 
 const write = (store: Stored & { session?: unknown }): void => {
-  const { session: _, ...stored } = store;
+  const { session: _, ...rest } = store;
   const __auditRows = store.__auditRows.filter(({ id }) => written.has(id));
-  const text = JSON.stringify({ ...stored, __auditRows });
-  try {
-    localStorage.setItem(PLATFORM, text);
-    known = text;
-  } catch {
-    // The next save writes everything.
-  }
+  known = JSON.stringify({ ...rest, __auditRows });
+  stored.write(known);
 };
 
 /** Another window may have changed accounts since. */
 function takeOver(store: PlatformStore): boolean {
-  const text = localStorage.getItem(PLATFORM);
+  const text = stored.read();
   if (text === known || text === null) return false;
   const [base, theirs] = [read(known), read(text)];
   store.users = mergeRecords(base.users, theirs.users, store.users);
@@ -90,7 +87,7 @@ export const platform = (): PlatformStore => state.__platform ?? operations.load
 
 const operations = {
   loadPlatform(): PlatformStore {
-    known = localStorage.getItem(PLATFORM);
+    known = stored.read();
     const store: PlatformStore = { ...read(known), session: state.__platform?.session ?? null };
     recogniseRows(store.__auditRows);
     const clear = store.users.filter(({ pwd, pwdHash }) => pwd && !pwdHash);
@@ -109,6 +106,7 @@ const operations = {
     takeOver(store);
     write(store);
     if (quiet) return;
+    attempt('qvCloudEdited');
     attempt('qvCloudSnapshotLocal');
     qv.qvCloudTouch();
   },

@@ -7,7 +7,7 @@ import { localDate, localTime } from '../../core/kit/local-time.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import type { AuditCarrierRow, AuditEntry, UserAccount } from '../../core/model/accounts.ts';
-import { entriesOf, qvAuditIsRow, splitRows, uniteEntries, withEntries } from '../log-rows.ts';
+import { entriesOf, qvAuditIsRow, splitRows, uniteEntries, withEntries, withoutMarks } from '../log-rows.ts';
 import { keepOnThisComputer, platform } from '../store.ts';
 import { refreshLog } from './refresh.ts';
 import { ringEntries, setRing } from './ring.ts';
@@ -88,6 +88,19 @@ const operations = {
     const all = [...byId.values()].sort((a, b) => (a.ts || 0) - (b.ts || 0)).reverse();
     united = { ring, rows, all };
     return all;
+  },
+
+  /** These accounts stay: the log must not say that they were deleted. */
+  qvAuditTakeBack(ids: readonly string[]): void {
+    const store = platform();
+    setRing(ringEntries().map((entry) => withoutMarks(entry, ids)));
+    store.__auditRows = store.__auditRows.map((row) =>
+      withEntries(
+        row,
+        entriesOf(row).map((entry) => withoutMarks(entry, ids)),
+      ),
+    );
+    refreshLog();
   },
 
   qvAuditIsRow,

@@ -4,41 +4,17 @@ import { sameName } from '../../accounts/names.ts';
 import { qvFw2hw, qvHashPwd } from '../../accounts/password.ts';
 import { attempt, qv } from '../../core/kit/registry.ts';
 import { settings } from '../../core/kit/settings.ts';
-import type { Org, PlatformStore, UserAccount } from '../../core/model/accounts.ts';
+import type { Org, UserAccount } from '../../core/model/accounts.ts';
 import { same } from '../../core/model/same.ts';
 import type { AccountRow } from '../tables.ts';
-import { contentOf } from './account-rows.ts';
 import { backedUpUsers, dropFromBackup, writeBackup } from './backup.ts';
-import { kept } from './kept.ts';
-import { type IsFactory, type Known, mergeAccounts, mergeOrgs } from './merge.ts';
+import { noteEdits, takeBack } from './edits.ts';
+import { known, knownOf, storeHere } from './known.ts';
+import { type IsFactory, mergeAccounts, mergeOrgs } from './merge.ts';
 import { learn, learnDeleted, purgedIds, rememberedDeletions } from './pending.ts';
 import type { ServiceAccounts } from './read.ts';
 import { nameKey } from './records.ts';
-
-export const storeHere = (): PlatformStore => qv.state.__platform ?? qv.loadPlatform();
-
-/** Before the first exchange ever, whatever is stored here counts as known: only later edits are this machine's own. */
-function asStored(): Known {
-  const { users, orgs } = storeHere();
-  const contents = users.map((user) => [user.id, { ...contentOf(user), pwd_hash: undefined }]);
-  return { users: Object.fromEntries(contents), orgs: Object.fromEntries(orgs.map((org) => [org.id, org])) };
-}
-
-/** Stored, so that edits made without a network outlive a restart, and windows agree. */
-export const known = kept<Known>('quilvane_v2_cloud_known', () => {
-  const found = asStored();
-  known.write(found);
-  return found;
-});
-
-/** A service that has none of the accounts that it is known to hold is a new one: what it lacks, nobody has removed. */
-export function knownOf(accounts: readonly AccountRow[]): Known {
-  const held = known.read();
-  if (accounts.some(({ id }) => held.users[id])) return held;
-  const nothing: Known = { users: {}, orgs: {} };
-  known.write(nothing);
-  return nothing;
-}
+import { DROPPED, noteSession, passwordProblem } from './standing.ts';
 
 /** The password of accounts for which nobody has chosen one. */
 export const isFactory: IsFactory = ({ pwd_hash, salt }) =>
@@ -51,17 +27,11 @@ function giveId(user: UserAccount, rows: readonly AccountRow[]): void {
     `u_${Date.now().toString(36)}${100 + Math.floor(Math.random() * 900)}`;
 }
 
-const DROPPED = '你在本机离线修改的密码未生效：密码已在别处重新设置，请用新密码登录';
-
-/** Why a session must end whose account has this password now; empty when it goes on, as after a change made here. */
-function passwordProblem({ id, pwdHash }: UserAccount, opened: string | undefined): string {
-  const there = known.read().users[id];
-  if (!opened || pwdHash === opened || there?.pwd_hash !== pwdHash || there?.isOwn) return '';
-  return there.dropped ? DROPPED : '密码已在别处修改，请用新密码登录';
-}
-
-/** Somebody who may no longer work here is signed out while the log can still tell who it was. */
-function endSession(users: readonly UserAccount[]): void {
+/**
+ * Somebody who may no longer work here is signed out while the log can still tell who it was. `undone`: something that he
+ * has changed here.
+ */
+function endSession(users: readonly UserAccount[], undone: boolean): void {
   const { session } = storeHere();
   if (!session) return;
   const own = qv.qvUserById(session.userId);
@@ -72,24 +42,30 @@ function endSession(users: readonly UserAccount[]): void {
   const changed = user?.active ? passwordProblem(user, session.pwdHash) : '';
   if (user?.active && !changed) {
     Object.assign(session, { userId: user.id, pwdHash: user.pwdHash });
+    noteSession();
     return;
   }
   const isDeleted = purgedIds().has(session.userId) || !namesake;
   const reason = isDeleted
     ? '该账号已被管理员永久删除，无法登录'
     : '云端账号库中的同名账号密码不同，请重新登录';
-  attempt('qvEndSession', changed || (user ? '该账号已被停用' : reason));
+  const more = undone ? '；尚未同步的账号修改未生效' : '';
+  attempt('qvEndSession', (changed || (user ? '该账号已被停用' : reason)) + more);
   storeHere().session = null;
 }
 
 /** Replaces the accounts of the page, and applies to the signed-in one what has changed for it. */
-function replace(users: UserAccount[], orgs: Org[]): void {
-  endSession(users);
+function replace(users: UserAccount[], orgs: Org[], undone: readonly string[]): void {
+  endSession(users, undone.length > 0);
   const store = storeHere();
   const before = qv.qvCurrentUser();
-  const isChanged = !same([store.users, store.orgs], [users, orgs]);
+  const isChanged = !same([store.users, store.orgs], [users, orgs]) || undone.length > 0;
   Object.assign(store, { users, orgs });
   qv.savePlatform(true);
+  // What is still different from the service's is nobody's doing, unless it was noted before.
+  noteEdits('');
+  if (undone.length)
+    qv.showToast(`账号「${undone.join('、')}」已无权修改账号，尚未同步的账号修改未生效`, 'error');
   if (!isChanged) return;
   attempt('qvApplyPageAccess');
   if (!same(before?.region, qv.qvCurrentUser()?.region)) attempt('qvUmApplyRegion');
@@ -111,7 +87,12 @@ export function adopt({ accounts, tombs, renames, orgs }: ServiceAccounts): void
   qv.savePlatform(true);
   const store = storeHere();
   const deletedThere = qv.qvServerDeletedIds(tombs);
-  const deletedHere = [...qv.qvServerDeletedIds(store.__auditRows), ...rememberedDeletions()];
+  const there = Object.fromEntries(accounts.map((row) => [row.id, row]));
+  const undone = takeBack(there, new Set([...deletedThere, ...rememberedDeletions()]));
+  // Those that this machine has still to pass on are told by their own record.
+  const deletedHere = [...qv.qvServerDeletedIds(store.__auditRows), ...rememberedDeletions()].filter(
+    (id) => !qv.qvExplicitDelHas(id),
+  );
   const deleted = new Set([...deletedThere, ...deletedHere]);
   learn(deleted, qv.qvServerRenames(renames));
   leftovers.clear();
@@ -128,7 +109,7 @@ export function adopt({ accounts, tombs, renames, orgs }: ServiceAccounts): void
   const merged = mergeAccounts(here, held.users, rows, qv.qvRenameMap(), isFactory, backup);
   const organisations = mergeOrgs(store.orgs, held.orgs, orgs);
   known.write({ users: merged.known, orgs: organisations.known });
-  replace(merged.users, organisations.orgs);
+  replace(merged.users, organisations.orgs, undone);
   refuse(merged.refused);
 }
 
@@ -149,14 +130,16 @@ export function droppedText(username: string, password: string): string {
 /** Takes in one account; without a row it is deleted. */
 export function adoptOne(id: string, row: AccountRow | null): void {
   if (!row) learnDeleted([id]);
-  const store = storeHere();
   const held = known.read();
+  const undone = takeBack({ ...held.users, ...(row && { [id]: row }) }, purgedIds());
+  const store = storeHere();
   const here = store.users.filter((user) => user.id === id);
   const merged = mergeAccounts(row ? here : [], held.users, row ? [row] : [], qv.qvRenameMap(), isFactory);
   known.write({ ...held, users: { ...held.users, ...merged.known } });
   replace(
     store.users.flatMap((user) => (user.id === id ? merged.users : [user])),
     store.orgs,
+    undone,
   );
   refuse(merged.refused);
 }

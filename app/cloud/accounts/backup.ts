@@ -41,6 +41,12 @@ export function dropFromBackup(ids: ReadonlySet<string>): void {
     backup.write({ ...backup.read(), users: users.filter(({ id }) => !ids.has(id)) });
 }
 
+/** Takes something back that no longer counts. */
+export function changeBackup(change: (held: Pick<AccountBackup, 'users' | 'orgs'>) => object): void {
+  const held = { ...backup.read(), users: backedUpUsers() };
+  if (held.users.length) backup.write({ ...held, ...change(held) });
+}
+
 const operations = {
   /** The accounts with which somebody could sign in on this machine, or that it would give back to the service. */
   qvCloudKnownIds(): string[] {

@@ -13,6 +13,11 @@ export const status: CloudSyncState = {
   lastSyncAt: 0,
 };
 
+/** How often the service was out of reach, or has refused something. What was heard of it before is old then. */
+let outages = 0;
+export const noteOutage = (): void => void outages++;
+export const outagesSoFar = (): number => outages;
+
 let turn: Promise<unknown> = Promise.resolve();
 
 /**
@@ -28,6 +33,7 @@ export function exchange(work: () => Promise<unknown>): Promise<boolean> {
     } catch (error) {
       if (!(error instanceof CloudFailure)) survived('exchange', error);
       Object.assign(status, { online: false }, statusOf(error));
+      noteOutage();
       return false;
     } finally {
       attempt('qvCloudRenderBar');

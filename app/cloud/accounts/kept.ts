@@ -1,4 +1,5 @@
-/** Records in local storage. Other windows write them too, so they are read at each use. */
+/** Records beside the accounts, which are stored with them. Other windows write them too, so they are read at each use. */
+import { diskRecord } from '../../accounts/disk.ts';
 import { isRecord } from '../../core/model/sound-records.ts';
 
 export interface Kept<T extends object> {
@@ -8,25 +9,16 @@ export interface Kept<T extends object> {
 
 /** `none` is what an absent or unreadable record stands for. */
 export function kept<T extends object>(key: string, none: () => T): Kept<T> {
-  /** What storage has no room for counts until the page closes. */
-  let unstored: T | null = null;
+  const record = diskRecord(key);
   return {
     read() {
-      if (unstored) return unstored;
       try {
-        const value: unknown = JSON.parse(localStorage.getItem(key) ?? 'null');
+        const value: unknown = JSON.parse(record.read() ?? 'null');
         return isRecord(value) ? (value as T) : none();
       } catch {
         return none();
       }
     },
-    write(value) {
-      try {
-        localStorage.setItem(key, JSON.stringify(value));
-        unstored = null;
-      } catch {
-        unstored = value;
-      }
-    },
+    write: (value) => record.write(JSON.stringify(value)),
   };
 }

@@ -1,5 +1,5 @@
 /** The rows with the users' log entries: they travel apart from the accounts, behind them, and hold nothing up. */
-import { entriesOf, uniteRows } from '../../accounts/log-rows.ts';
+import { entriesOf, uniteRows, withEntries, withoutMarks } from '../../accounts/log-rows.ts';
 import { qv } from '../../core/kit/registry.ts';
 import type { AuditCarrierRow } from '../../core/model/accounts.ts';
 import { upsert } from '../connection.ts';
@@ -51,8 +51,8 @@ export function changedLogs(): AuditCarrierRow[] {
   return rowsHere().filter((row) => marks.get(row.id) !== markOf(row));
 }
 
-/** What fails here goes out with the next push. */
-export async function sendLogs(now: string): Promise<void> {
+/** What fails here goes out with the next push. `kept`: accounts whose deletion waits. */
+export async function sendLogs(now: string, kept: readonly string[]): Promise<void> {
   const changed = new Set(changedLogs().map(({ id }) => id));
   // The same user may have worked on another machine, whose entries would be written over. Rows without any were cleared.
   const growing = changedLogs().flatMap((row) => (entriesOf(row).length ? [row.id] : []));
@@ -64,7 +64,10 @@ export async function sendLogs(now: string): Promise<void> {
   const sent = rows.map((row) => [row.id, markOf(row)]);
   await upsert(
     'qv_accounts',
-    rows.map((row) => rowOfLog(row, now)),
+    rows.map((row) => {
+      const entries = entriesOf(row).map((entry) => withoutMarks(entry, kept));
+      return rowOfLog(withEntries(row, entries), now);
+    }),
     'id',
   );
   for (const [id, mark] of sent) {

@@ -23,9 +23,13 @@ const renames = kept<Record<string, PendingRename>>('quilvane_v2_rename_v1', () 
 /** What deleted accounts were called whose work is still to be put away, and when they were deleted. */
 const leaving = kept<Record<string, { names: string[]; at: number }>>('quilvane_v2_leaving', () => ({}));
 
-/** Puts the work of deleted accounts away, under names that no later account can have. Done again where it has failed. */
-export async function clearNames(): Promise<void> {
+/**
+ * Puts the work of deleted accounts away, under names that no later account can have. Done again where it has failed.
+ * `deleted`: the deletions that are being carried out; others still wait.
+ */
+export async function clearNames(deleted: readonly string[]): Promise<void> {
   for (const [id, { names, at }] of Object.entries(leaving.read())) {
+    if (operations.qvExplicitDelHas(id) && !deleted.includes(id)) continue;
     await putAway(qv.qvCloudData.table('qv_data'), id, names, at);
     leaving.write(without(leaving.read(), id));
   }
@@ -36,10 +40,13 @@ const remembered = kept<{ ids: readonly string[] }>('quilvane_v2_purged', () => 
 export const rememberedDeletions = (): readonly string[] => remembered.read().ids;
 
 /** As last read from the service, if only before the last start. */
-let purged: ReadonlySet<string> = new Set(rememberedDeletions());
+let purged: ReadonlySet<string> | null = null;
 let known: ReadonlyMap<string, Rename> = new Map();
 
-export const purgedIds = (): ReadonlySet<string> => purged;
+export function purgedIds(): ReadonlySet<string> {
+  purged ??= new Set(rememberedDeletions());
+  return purged;
+}
 
 export function learn(deleted: ReadonlySet<string>, serverRenames: ReadonlyMap<string, Rename>): void {
   purged = deleted;
@@ -48,12 +55,18 @@ export function learn(deleted: ReadonlySet<string>, serverRenames: ReadonlyMap<s
 }
 
 export function learnDeleted(ids: readonly string[]): void {
-  if (ids.length) learn(new Set([...purged, ...ids]), known);
+  if (ids.length) learn(new Set([...purgedIds(), ...ids]), known);
 }
 
 function without<T>(record: Record<string, T>, id: string): Record<string, T> {
   const { [id]: _, ...others } = record;
   return others;
+}
+
+/** A deletion that somebody had no right to: the account stays, and its work with it. */
+export function takeBackDeletion(id: string): void {
+  operations.qvExplicitDelConsume(id);
+  leaving.write(without(leaving.read(), id));
 }
 
 type Named = { id: string; username: string };
@@ -130,5 +143,5 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-  expose('__qvPurgedIds', () => purged);
+  expose('__qvPurgedIds', purgedIds);
 }

@@ -2,9 +2,10 @@
  * Keeps the accounts and organisations of this page and those of the data service in step. Local storage is always
  * written first; a service that doesn't answer holds nothing up, and gets the edits later.
  */
+import { accountsOnDisk } from '../../accounts/disk.ts';
 import { sameName } from '../../accounts/names.ts';
 import { qvFw2hw } from '../../accounts/password.ts';
-import { attempt, define, qv, survived } from '../../core/kit/registry.ts';
+import { attempt, define, qv, survived, wrap } from '../../core/kit/registry.ts';
 import { after, every, type Timer } from '../../core/kit/time.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { CloudSyncState, UserAccount } from '../../core/model/accounts.ts';
@@ -13,13 +14,16 @@ import { serviceDate, serviceTime } from '../clock.ts';
 import { removeIn, upsert } from '../connection.ts';
 import { CloudFailure } from '../failure.ts';
 import { qvRenameRow, qvTombRow } from './account-rows.ts';
-import { adopt, adoptOne, droppedText, known, leftovers, storeHere } from './adopt.ts';
+import { droppedText, leftovers } from './adopt.ts';
+import { askFor, askForAll, hasReadAll } from './ask.ts';
 import { suppressBackup } from './backup.ts';
-import { exchange, status } from './exchange.ts';
-import { changedLogs, knowLogs, noteLogs, sendLogs, takeLogs } from './logs.ts';
+import { heldBack, noteEdits, plan, recordsToSend } from './edits.ts';
+import { exchange, noteOutage, status } from './exchange.ts';
+import { known, storeHere } from './known.ts';
+import { changedLogs, knowLogs, sendLogs, takeLogs } from './logs.ts';
 import { clearNames, learnDeleted, purgedIds } from './pending.ts';
-import { type PushPlan, planPush, unreadRows } from './push-plan.ts';
-import { readAccount, readAccounts } from './read.ts';
+import { unreadRows } from './push-plan.ts';
+import { noteSession } from './standing.ts';
 
 const PUSH_MS = 900;
 const LEFT_MS = 200;
@@ -42,12 +46,6 @@ function schedulePush(delay = PUSH_MS): void {
   });
 }
 
-function plan(): PushPlan {
-  const { users, orgs } = storeHere();
-  const mayGo = qv.qvExplicitDelFilter(users, purgedIds());
-  return planPush(mayGo, orgs, known.read(), serviceDate());
-}
-
 let toldUnsent = '[]';
 /** Until it has arrived, a password or a withdrawn right counts on this machine only. Told once for each edit. */
 function tellUnsent(): void {
@@ -58,36 +56,33 @@ function tellUnsent(): void {
 }
 
 function hasAccountWork(): boolean {
-  const { accounts, orgs, removedOrgs } = plan();
-  const records = [...qv.qvExplicitDelQueue(), ...qv.qvRenameQueue(), ...leftovers];
-  return [accounts, orgs, removedOrgs, records].some((list) => list.length);
-}
-
-/** This page has read all accounts. Until then the service isn't in step, however well it answers. */
-let isRead = false;
-
-async function readAndAdopt(): Promise<void> {
-  const read = await readAccounts();
-  noteLogs(read.logs);
-  adopt(read);
-  isRead = true;
-  status.pulled = true;
+  const held = heldBack();
+  const { accounts, orgs, removedOrgs } = plan(held);
+  const { deletions, renames } = recordsToSend(held);
+  return [accounts, orgs, removedOrgs, deletions, renames, [...leftovers]].some((list) => list.length);
 }
 
 /** Log entries come behind the accounts, and nobody waits for them. They too may say that an account is deleted. */
 async function followLogs(): Promise<void> {
   if (!(await takeLogs())) return;
   const deleted = qv.qvServerDeletedIds(storeHere().__auditRows);
-  if ([...deleted].some((id) => !purgedIds().has(id))) await exchange(readAndAdopt);
+  if ([...deleted].some((id) => !purgedIds().has(id) && !qv.qvExplicitDelHas(id))) await exchange(askForAll);
   if (qv.qvIsAdmin()) attempt('qvUmRender');
   if (hasAccountWork() || changedLogs().length) schedulePush(LEFT_MS);
 }
 
+function attendLogs(): void {
+  followLogs().catch((error) => {
+    if (!(error instanceof CloudFailure)) survived('followLogs', error);
+  });
+}
+
 /** In this order: whoever reads between two steps never finds a deleted account gone without its tombstone. */
 async function sendAccounts(): Promise<void> {
-  const { accounts, orgs, removedOrgs, known: held } = plan();
-  const renames = Object.entries(qv.qvRenameAll()).filter(([, { to }]) => to);
-  const deleted = qv.qvExplicitDelQueue();
+  const waiting = heldBack();
+  const { accounts, orgs, removedOrgs, known: held } = plan(waiting);
+  const { deletions: deleted, renames: renamed } = recordsToSend(waiting);
+  const renames = Object.entries(qv.qvRenameAll()).filter(([id]) => renamed.includes(id));
   const removed = [...new Set([...deleted, ...leftovers])];
   await upsert(
     'qv_accounts',
@@ -100,7 +95,7 @@ async function sendAccounts(): Promise<void> {
   await upsert('qv_orgs', orgs, 'id');
   await upsert('qv_accounts', removed.map(qvTombRow), 'id');
   await removeIn('qv_accounts', 'id', removed);
-  await clearNames();
+  await clearNames(deleted);
   await removeIn('qv_orgs', 'id', removedOrgs);
 
   const users = Object.entries(held.users).filter(([id]) => !removed.includes(id));
@@ -116,17 +111,16 @@ async function sendAccounts(): Promise<void> {
 }
 
 async function push(): Promise<void> {
-  if (hasAccountWork() || !isRead) {
-    // Another machine may have changed the same accounts since the last time.
-    await readAndAdopt();
+  if (hasAccountWork() || !hasReadAll()) {
+    // Another machine may have changed the same accounts since the last time, or withdrawn whoever has changed them here.
+    await askForAll();
+    // After a crash, what has gone out must not pass for an edit that the service has still to get.
+    await accountsOnDisk();
     await sendAccounts();
   }
-  await sendLogs(serviceDate()).catch(() => undefined);
-}
-
-async function readOne(id: string): Promise<void> {
-  const { row, isDeleted } = await readAccount(id);
-  if (row || isDeleted) adoptOne(id, isDeleted ? null : (row ?? null));
+  const { deletions } = recordsToSend();
+  const kept = qv.qvExplicitDelQueue().filter((id) => !deletions.includes(id));
+  await sendLogs(serviceDate(), kept).catch(() => undefined);
 }
 
 const namesakes = (name: string): UserAccount[] =>
@@ -139,10 +133,28 @@ async function readForSignIn(name: string, password: string): Promise<void> {
   const isAnswered =
     !asked.length ||
     (await exchange(async () => {
-      for (const { id } of asked) await readOne(id);
+      for (const { id } of asked) await askFor(id);
     }));
   const isKnown = namesakes(name).some((user) => qv.qvCheckPwd(user, qvFw2hw(password)));
-  if (isAnswered && !(isRead && isKnown)) await operations.qvCloudPull();
+  if (isAnswered && !(hasReadAll() && isKnown)) await operations.qvCloudPull();
+}
+
+/** How often accounts were changed here, and up to which of these changes the service has confirmed their author. */
+let edits = 0;
+let confirmed = 0;
+let isConfirming = false;
+
+/** Whoever closes the window a moment after a change leaves no time to ask whether he may still make it. */
+async function confirmAuthor(): Promise<void> {
+  if (isConfirming) return;
+  isConfirming = true;
+  while (confirmed !== edits && hasReadAll() && status.online) {
+    const count = edits;
+    const id = storeHere().session?.userId;
+    if (id && !(await exchange(() => askFor(id)))) break;
+    confirmed = count;
+  }
+  isConfirming = false;
 }
 
 let retries = 0;
@@ -169,7 +181,7 @@ const operations = {
   async qvCloudPull(): Promise<boolean> {
     if (!status.ready) return false;
     const isDone = await exchange(() =>
-      readAndAdopt().finally(() => {
+      askForAll().finally(() => {
         status.pulled = true;
       }),
     );
@@ -177,9 +189,7 @@ const operations = {
       retries = 0;
       suppressBackup(BACKUP_REST_MS);
       if (hasAccountWork()) schedulePush(LEFT_MS);
-      followLogs().catch((error) => {
-        if (!(error instanceof CloudFailure)) survived('followLogs', error);
-      });
+      attendLogs();
     } else if (retries < RETRIES_MS.length) after(RETRIES_MS[retries++], () => void operations.qvCloudPull());
     return isDone;
   },
@@ -214,6 +224,13 @@ const operations = {
     return pushing;
   },
 
+  /** The signed-in account has changed accounts or organisations. */
+  qvCloudEdited(): void {
+    noteEdits();
+    edits++;
+    void confirmAuthor();
+  },
+
   /** Something has been saved here. */
   qvCloudTouch(): void {
     schedulePush();
@@ -242,12 +259,14 @@ async function refresh(): Promise<void> {
     await operations.qvCloudPush();
     return;
   }
-  if (!isRead) return;
+  if (!hasReadAll()) return;
   const isDone = await exchange(async () => {
     const id = storeHere().session?.userId;
-    if (!id || qv.qvIsAdmin()) return readAndAdopt();
-    await readOne(id);
+    if (!id || qv.qvIsAdmin()) return askForAll();
+    await askFor(id);
   });
+  // Only administrators see the log.
+  if (isDone && qv.qvIsAdmin()) attendLogs();
   if (isDone && (hasAccountWork() || changedLogs().length)) schedulePush(LEFT_MS);
 }
 
@@ -256,9 +275,9 @@ async function refresh(): Promise<void> {
  * time to ask what others have changed; what depends on it waits for the next start.
  */
 function sendOnLeaving(): void {
-  if (!isRead || !status.online) return;
-  const edits = unreadRows(plan().accounts, known.read());
-  const rows = [...edits, ...qv.qvExplicitDelQueue().map(qvTombRow)];
+  if (!hasReadAll() || !status.online || confirmed !== edits) return;
+  const changes = unreadRows(plan().accounts, known.read());
+  const rows = [...changes, ...recordsToSend().deletions.map(qvTombRow)];
   if (rows.length > FEW) return;
   const table = qv.qvCloudData.table('qv_accounts');
   for (const row of rows) void table.upsert([row], { onConflict: 'id', keepalive: true });
@@ -268,8 +287,16 @@ export function install(): void {
   define(operations);
   shows(['entry'], 'qvCloudBar', () => void refresh());
   addEventListener('pagehide', sendOnLeaving);
-  addEventListener('online', () => void (isRead ? refresh() : operations.qvCloudPull()));
+  addEventListener('offline', noteOutage);
+  addEventListener('online', () => void (hasReadAll() ? refresh() : operations.qvCloudPull()));
   whenReady('qvCloudBoot', () => {
+    wrap('qvLogin', 'edits', (next) => (name, password) => {
+      // What has been changed up to now is the former account's.
+      noteEdits();
+      const isIn = next(name, password);
+      if (isIn) noteSession();
+      return isIn;
+    });
     attempt('qvNetInit');
     attempt('qvCloudBoot');
   });

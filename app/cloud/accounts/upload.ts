@@ -4,9 +4,11 @@ import { define, qv } from '../../core/kit/registry.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
 import { serviceDate } from '../clock.ts';
 import { removeIn, upsert } from '../connection.ts';
-import { isFactory, knownOf, storeHere } from './adopt.ts';
+import { isFactory } from './adopt.ts';
+import { askForAll } from './ask.ts';
 import { backedUpUsers } from './backup.ts';
 import { exchange, status } from './exchange.ts';
+import { knownOf, storeHere } from './known.ts';
 import { planUpload } from './push-plan.ts';
 import { readAccounts } from './read.ts';
 import { nameKey } from './records.ts';
@@ -35,6 +37,7 @@ const refuse = (text: string): false => {
 
 const operations = {
   async qvCloudUploadAll(): Promise<boolean> {
+    if (!qv.qvIsAdmin()) return refuse('仅管理员可上传本机账号');
     if (!status.ready) return refuse('云端未连接，无法上传');
     const here = accountsHere();
     if (!here.length) return refuse('本机没有可上传的账号');
@@ -49,6 +52,9 @@ const operations = {
     qv.showToast(`正在上传 ${usable.length} 个账号…`);
     let count = 0;
     const isSent = await exchange(async () => {
+      // Whoever has been withdrawn meanwhile, or is no administrator any more, writes nothing.
+      await askForAll();
+      if (!qv.qvIsAdmin()) return;
       const { accounts, tombs } = await readAccounts();
       knownOf(accounts);
       const own = qv.qvExplicitDelFilter(
@@ -61,6 +67,7 @@ const operations = {
       count = plan.accounts.length;
     });
     if (!isSent) return refuse(`上传失败：${status.lastErr}`);
+    if (!qv.qvIsAdmin()) return refuse('仅管理员可上传本机账号');
     await qv.qvCloudPull();
     const skipped = here.length - usable.length;
     const rest = skipped ? `（跳过 ${skipped} 个无密码记录）` : '';

@@ -10,6 +10,8 @@ import { accompany } from '../../core/work/keeper.ts';
 import { whenReady } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { inRegion } from '../../shell/city/region.ts';
+import { mayGoAtOnce, mayGoOut } from '../accounts/ask.ts';
+import { noteOutage } from '../accounts/exchange.ts';
 import { adminKeys } from '../admin-keys.ts';
 import { serviceTime } from '../clock.ts';
 import { CloudFailure, statusOf } from '../failure.ts';
@@ -31,7 +33,7 @@ import {
   prefValues,
   settlePrefs,
 } from './prefs.ts';
-import { afterDeletion, followRename, moveOwner, tellRename } from './rename.ts';
+import { afterDeletion, clearName, followRename, moveOwner, tellRename } from './rename.ts';
 import { type DataTable, RowCache } from './row-cache.ts';
 import { rowStore } from './row-store.ts';
 import { type RowOwner, rowsThatFit } from './rows.ts';
@@ -140,6 +142,7 @@ async function succeeds(work: () => Promise<unknown>): Promise<boolean> {
   } catch (error) {
     if (!(error instanceof CloudFailure)) survived('qvDataSync', error);
     Object.assign(status, { online: false }, statusOf(error));
+    noteOutage();
   }
   return status.online;
 }
@@ -240,7 +243,8 @@ async function beginSession(owner: DataOwner): Promise<void> {
   await inTurn(async () => {
     if (!table) return;
     const read = async () => {
-      await moveOwner(table, owner, former);
+      // Whoever has been withdrawn meanwhile moves nobody's rows.
+      if (await mayGoOut(owner.id)) await moveOwner(table, owner, former);
       await now.cache.readOwn(table, owner.key);
     };
     const answered = await succeeds(read);
@@ -283,10 +287,16 @@ async function send(now: Session, table: DataTable): Promise<number> {
 
 /** What other accounts had not sent when they left this machine goes with whoever comes next. */
 async function sendOthers(table: DataTable): Promise<void> {
-  for (const id of othersWaiting(workHere.ledger).keys()) await tellRename(id);
-  await sendWaiting(workHere, table, ({ id, key }) =>
-    qv.__qvPurgedIds.has(id) ? { id, ...afterDeletion(id, key) } : ownerOf(qv.qvUserById(id)),
-  );
+  const welcome = new Set<string>();
+  for (const id of othersWaiting(workHere.ledger).keys()) {
+    if (!(await mayGoOut(id))) continue;
+    await tellRename(id);
+    welcome.add(id);
+  }
+  await sendWaiting(workHere, table, ({ id, key }) => {
+    if (qv.__qvPurgedIds.has(id)) return { id, ...afterDeletion(id, key) };
+    return welcome.has(id) ? ownerOf(qv.qvUserById(id)) : null;
+  });
 }
 
 /** Whoever is signed in may have been renamed on another machine: then his work goes on under the new name. */
@@ -300,7 +310,10 @@ function isRenamed(): boolean {
 /** The account has been deleted in the middle of its work: its name may be another's by now. */
 async function sendAfterDeletion({ owner }: Session, table: DataTable): Promise<void> {
   const rows = rowsOf(workHere, { ...owner, ...afterDeletion(owner.id, owner.name) }, unsentKeys());
-  if (rows.length) await succeeds(() => answered(table.upsert(rows, { onConflict: 'pk' })));
+  await succeeds(async () => {
+    if (rows.length) await answered(table.upsert(rows, { onConflict: 'pk' }));
+    await clearName(table, owner);
+  });
 }
 
 let retry: Timer | null = null;
@@ -313,17 +326,21 @@ function tryAgain(): void {
 async function flush(now: Session | null): Promise<void> {
   const table = tableHere();
   if (isRenamed() || !now || !table || !isOwner(now.owner)) return;
-  if (qv.__qvPurgedIds.has(now.owner.id)) {
-    await sendAfterDeletion(now, table);
-    return;
-  }
   let count = 0;
+  let isWelcome = false;
   const wasOnline = status.online;
   retry?.stop();
   const isSent = await succeeds(async () => {
+    isWelcome = (await mayGoOut(now.owner.id)) && !isRenamed();
+    if (!isWelcome) return;
     count = await send(now, table);
     await sendOthers(table);
   });
+  if (isSent && !isWelcome) {
+    // The work of an account that is disabled, or has another password by now, waits for its next sign-in.
+    if (qv.__qvPurgedIds.has(now.owner.id)) await sendAfterDeletion(now, table);
+    return;
+  }
   if (isSent && count) {
     status.lastAt = Date.now();
     if (now === session && hasOwnWork()) writeEntry(OWNER, now.owner.key);
@@ -478,7 +495,8 @@ declare module '../../core/kit/registry.ts' {
 function sendOnLeaving(): void {
   const table = tableHere();
   const unsent = unsentKeys(serviceTime(Date.now() - JUST_MS));
-  if (!session?.isRead || !table || !unsent.length || unsent.length > FEW) return;
+  if (!session?.isRead || !mayGoAtOnce(session.owner.id)) return;
+  if (!table || !unsent.length || unsent.length > FEW) return;
   const rows = rowsThatFit(rowsOf(workHere, session.owner, unsent), MAX_LAST);
   if (rows.length) void table.upsert(rows, { onConflict: 'pk', keepalive: true });
 }

@@ -43,6 +43,11 @@ export async function putAway(
     await bring(table, from, to, isFree(from, id) ? undefined : at);
 }
 
+/** A name may have gone to an account that this machine has not heard of. */
+async function hearOfNames(): Promise<void> {
+  if (!(await qv.qvCloudPull())) throw new CloudFailure({ message: qv.qvCloudState().lastErr });
+}
+
 /** Rows under a name that nobody else has heard of would be lost with this machine: the service hears of it first. */
 export async function tellRename(id: string): Promise<void> {
   if (!qv.qvRenameQueue().includes(id) || (await qv.qvCloudPush())) return;
@@ -56,12 +61,26 @@ export async function moveOwner(
   ...former: (string | undefined)[]
 ): Promise<void> {
   await tellRename(owner.id);
+  // The service may know better who may rename whom.
+  if (keyOf(qv.qvUserById(owner.id)?.username ?? '') !== owner.key) return;
   const names = [...former, ...qv.qvFormerNames(owner.id)];
   const keys = new Set(names.map((name) => keyOf(name ?? '')));
   const free = [...keys].filter((key) => key && key !== owner.key && isFree(key, owner.id));
   if (!free.length) return;
   const left = await answered(table.select('owner').in('owner', free));
-  for (const from of new Set(left.map((row) => row.owner!))) await bring(table, from, owner);
+  if (!left.length) return;
+  await hearOfNames();
+  for (const from of new Set(left.map((row) => row.owner!)))
+    if (isFree(from, owner.id)) await bring(table, from, owner);
+}
+
+/** What a deleted account has sent before its machine heard of the deletion stands under a name that others may get. */
+export async function clearName(
+  table: DataTable,
+  { id, key, name }: RowOwner & { id: string },
+): Promise<void> {
+  await hearOfNames();
+  if (isFree(key, id)) await bring(table, key, afterDeletion(id, name));
 }
 
 /** An administrator has renamed an account. Without the service, its rows follow at its next sign-in. */

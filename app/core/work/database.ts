@@ -130,6 +130,13 @@ export async function renewLog(): Promise<void> {
   await deleteDB(name);
 }
 
+let renewal: Promise<void> | null = null;
+/** Nothing may be written before the log that the browser has found at the start is renewed. */
+export function soundLog(): Promise<void> {
+  renewal ??= renewLog();
+  return renewal;
+}
+
 /** The write under way. */
 let writing: Transaction | null = null;
 

@@ -3,7 +3,7 @@ import { byId, setText } from '../kit/markup.ts';
 import { define, qv, tolerate } from '../kit/registry.ts';
 import { debounce, inSlices } from '../kit/time.ts';
 import { arrived } from '../kit/views.ts';
-import { type Found, readHistories, readParts, renewLog } from './database.ts';
+import { type Found, readHistories, readParts, soundLog } from './database.ts';
 import { isAhead, isReplaced, keepOnLeaving, startKeeping, storedAt, storedSize } from './keeper.ts';
 import {
   CHOSEN,
@@ -129,7 +129,7 @@ async function begin(): Promise<void> {
   }
   const [histories] = await Promise.all([
     found && readHistories().catch(() => null),
-    renewLog().catch((error) => console.warn("The database's log can't be renewed:", error)),
+    soundLog().catch((error) => console.warn("The database's log can't be renewed:", error)),
   ]);
   if (histories && fromParts) await inSlices(joinHistories(state.lines, histories.texts));
   for (const [key, text] of histories?.texts ?? []) parts.texts.set(key, text);

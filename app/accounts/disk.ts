@@ -1,0 +1,161 @@
+/**
+ * The records of the accounts, and of what the data service is known to hold of them. All go to disk in one write, so
+ * that after a crash none is older than the others. Local storage has a copy, which can be read at once and tells the
+ * other windows; the browser brings that to disk minutes later.
+ */
+import { type DBSchema, type IDBPDatabase, openDB } from 'idb';
+import { after } from '../core/kit/time.ts';
+import { renewLog, soundLog } from '../core/work/database.ts';
+
+interface Stored {
+  /** Later than everything that the writer had seen. */
+  at: number;
+  texts: Readonly<Record<string, string>>;
+}
+interface Schema extends DBSchema {
+  accounts: { key: string; value: Stored };
+}
+
+const NAME = 'quilvane-accounts';
+const RECORDS = 'records';
+/** In local storage: the time of what stands there. */
+const AT = 'quilvane_v2_accounts_at';
+const RETRY_MS = 5000;
+
+const keys = new Set<string>();
+/** What local storage has no room for. */
+const unstored = new Map<string, string>();
+let latest = 0;
+
+export interface DiskRecord {
+  read(): string | null;
+  write(text: string): void;
+}
+
+/** Other windows write it too, so it is read at each use. */
+export function diskRecord(key: string): DiskRecord {
+  keys.add(key);
+  return {
+    read: () => unstored.get(key) ?? localStorage.getItem(key),
+    write(text) {
+      copy(key, text);
+      // What was written before the disk has been read must not pass for later than that.
+      if (!isRead) return;
+      latest = Math.max(Date.now(), latest + 1, timeOfCopy() + 1);
+      tellTime();
+      void accountsOnDisk(true);
+    },
+  };
+}
+
+function copy(key: string, text: string): void {
+  try {
+    localStorage.setItem(key, text);
+    unstored.delete(key);
+  } catch {
+    unstored.set(key, text);
+  }
+}
+
+const timeOfCopy = (): number => Number(localStorage.getItem(AT)) || 0;
+/** An incomplete copy never counts as later than the disk. */
+function tellTime(): void {
+  if (!unstored.size) copy(AT, `${latest}`);
+}
+
+let database: Promise<IDBPDatabase<Schema>> | null = null;
+const forget = (): void => {
+  database = null;
+};
+function open(): Promise<IDBPDatabase<Schema>> {
+  database ??= openDB<Schema>(NAME, 1, {
+    upgrade: (db) => void db.createObjectStore('accounts'),
+    terminated: forget,
+  });
+  database.catch(forget);
+  return database;
+}
+
+let isRead = false;
+
+/** Puts the records back as they were when this machine's local storage has fallen behind them, or is gone. */
+async function readDisk(): Promise<void> {
+  try {
+    const stored = await (await open()).get('accounts', RECORDS);
+    latest = Math.max(timeOfCopy(), stored?.at ?? 0);
+    if (!stored || timeOfCopy() >= stored.at) return;
+    for (const [key, text] of Object.entries(stored.texts)) copy(key, text);
+    tellTime();
+  } catch (error) {
+    console.warn("The accounts' database can't be read:", error);
+  } finally {
+    isRead = true;
+  }
+}
+
+let reading: Promise<void> = Promise.resolve();
+/** The accounts as this machine knew them last. Before that, nobody may take what there is for all. */
+export const accountsAtHand = (): Promise<void> => reading;
+
+let isDue = false;
+let writing: Promise<void> | null = null;
+let failures = 0;
+
+async function write(): Promise<void> {
+  const db = await open();
+  const texts = Object.fromEntries(
+    [...keys].flatMap((key) => {
+      const text = unstored.get(key) ?? localStorage.getItem(key);
+      return text === null ? [] : [[key, text]];
+    }),
+  );
+  const tx = db.transaction('accounts', 'readwrite', { durability: 'strict' });
+  const ended = tx.done;
+  ended.catch(() => undefined);
+  const held = await tx.store.get(RECORDS);
+  const isSame = held && [...keys].every((key) => held.texts[key] === texts[key]);
+  if (!isSame)
+    tx.store
+      .put({ at: Math.max(latest, timeOfCopy(), held?.at ?? 0), texts }, RECORDS)
+      .catch(() => undefined);
+  // Without it, a write that was begun as the page ends would be lost.
+  tx.commit();
+  await ended;
+}
+
+async function writeAll(): Promise<void> {
+  // Whoever writes several records at a time has written all of them by then.
+  await Promise.all([reading, soundLog().catch(() => undefined)]);
+  while (isDue) {
+    isDue = false;
+    try {
+      if (failures) await renewLog();
+      await write();
+      failures = 0;
+    } catch (error) {
+      if (!failures++) console.warn("The accounts' database can't be written:", error);
+      after(RETRY_MS, () => void accountsOnDisk(true));
+    }
+  }
+}
+
+/** Ends once all that has been written is on disk, or can't be brought there. */
+export function accountsOnDisk(isNew = false): Promise<void> {
+  isDue ||= isNew;
+  if (!isDue && !writing) return Promise.resolve();
+  writing ??= writeAll().finally(() => {
+    writing = null;
+  });
+  return writing;
+}
+
+export function install(): void {
+  reading = readDisk();
+  // The first start with a database, or after another version: what local storage has is all there is.
+  void reading.then(() => accountsOnDisk(true));
+  addEventListener('storage', ({ key }) => {
+    if (!key || !keys.has(key)) return;
+    unstored.delete(key);
+    void accountsOnDisk(true);
+  });
+}

@@ -1,0 +1,62 @@
+/** Asks the service about accounts, and takes in what it says. */
+import { CloudFailure } from '../failure.ts';
+import { adopt, adoptOne } from './adopt.ts';
+import { exchange, outagesSoFar, status } from './exchange.ts';
+import { noteLogs } from './logs.ts';
+import { readAccount, readAccounts } from './read.ts';
+import { isWelcome } from './standing.ts';
+
+/** An answer counts for so long: a little longer than the pause between two refreshes. */
+const FRESH_MS = 100_000;
+
+interface Answer {
+  at: number;
+  outages: number;
+}
+const answers = new Map<string, Answer>();
+const ALL = '';
+
+/** Whether the service has told of an account a moment ago, and was not out of reach since. */
+const isHeard = (id: string): boolean =>
+  [id, ALL].some((of) => {
+    const { at, outages } = answers.get(of) ?? { at: 0, outages: -1 };
+    const age = Date.now() - at;
+    // Clocks are set back, too.
+    return outages === outagesSoFar() && age >= 0 && age < FRESH_MS;
+  });
+
+/** This page has read all accounts. Until then the service isn't in step, however well it answers. */
+export const hasReadAll = (): boolean => answers.has(ALL);
+
+export async function askForAll(): Promise<void> {
+  const read = await readAccounts();
+  noteLogs(read.logs);
+  adopt(read);
+  answers.set(ALL, { at: Date.now(), outages: outagesSoFar() });
+  status.pulled = true;
+}
+
+export async function askFor(id: string): Promise<void> {
+  const { row, isDeleted } = await readAccount(id);
+  if (!row && !isDeleted) return;
+  adoptOne(id, isDeleted ? null : (row ?? null));
+  answers.set(id, { at: Date.now(), outages: outagesSoFar() });
+}
+
+/**
+ * Whether an account's work may go out. After a start, an interruption or a refusal the service is asked first; fails
+ * when that doesn't answer.
+ */
+export async function mayGoOut(id: string): Promise<boolean> {
+  const ask = async () => {
+    await askFor(id);
+    // It knows nothing of him: who has made the account here, and may he do that?
+    if (!isHeard(id)) await askForAll();
+  };
+  if (!isHeard(id) && !(await exchange(ask)))
+    throw new CloudFailure({ message: status.lastErr, detail: status.lastDetail });
+  return isWelcome(id);
+}
+
+/** The same where there is no time to ask. */
+export const mayGoAtOnce = (id: string): boolean => isHeard(id) && isWelcome(id);

@@ -1,0 +1,88 @@
+/** What has been changed on this machine and the service has not got: whose it is, and what of it may go out. */
+import { qv } from '../../core/kit/registry.ts';
+import type { PlatformStore } from '../../core/model/accounts.ts';
+import { serviceDate } from '../clock.ts';
+import {
+  type Authors,
+  changesIn,
+  idsIn,
+  isNobodys,
+  noteChanges,
+  refusedOf,
+  type Standing,
+  without,
+} from './authors.ts';
+import { changeBackup } from './backup.ts';
+import { kept } from './kept.ts';
+import { known, storeHere } from './known.ts';
+import { purgedIds, takeBackDeletion } from './pending.ts';
+import { type PushPlan, planPush } from './push-plan.ts';
+import { isWelcome } from './standing.ts';
+
+const authors = kept<Authors>('quilvane_v2_authors', () => ({}));
+
+function planOf({ users, orgs }: Pick<PlatformStore, 'users' | 'orgs'>): PushPlan {
+  return planPush(qv.qvExplicitDelFilter(users, purgedIds()), orgs, known.read(), serviceDate());
+}
+
+/** Whatever has changed since the last time, `by` has changed: the signed-in account unless given. */
+export function noteEdits(by = storeHere().session?.userId ?? ''): void {
+  const before = authors.read();
+  const changes = changesIn(planOf(storeHere()), qv.qvExplicitDelQueue(), qv.qvRenameAll());
+  const next = noteChanges(before, changes, by);
+  if (JSON.stringify(next) !== JSON.stringify(before)) authors.write(next);
+}
+
+/** The accounts that count, as the service has them, and those that only this machine has without anybody's doing. */
+function peopleOf(
+  there: Readonly<Record<string, Standing>>,
+  deleted: ReadonlySet<string>,
+): Map<string, Standing> {
+  const noted = authors.read();
+  const lost = storeHere().users.filter(({ id }) => !there[id] && isNobodys(noted, id));
+  const all = [
+    ...lost.map(({ id, role, active }) => [id, { role, active: !!active }] as const),
+    ...Object.entries(there),
+  ];
+  return new Map(all.filter(([id]) => !deleted.has(id)));
+}
+
+/**
+ * Undoes what accounts have changed here that have been withdrawn since, or have lost the right to it. `there` are the
+ * accounts as the service has them. Gives the names of whoever that was.
+ */
+export function takeBack(there: Readonly<Record<string, Standing>>, deleted: ReadonlySet<string>): string[] {
+  noteEdits();
+  const noted = authors.read();
+  const refused = refusedOf(noted, peopleOf(there, deleted));
+  if (!refused.size) return [];
+  const ids = new Set([...refused].map((key) => noted[key].by));
+  const names = [...ids].map((id) => qv.qvUserById(id)?.username ?? id);
+  const undo = (held: Pick<PlatformStore, 'users' | 'orgs'>) => without(held, refused, known.read());
+  Object.assign(storeHere(), undo(storeHere()));
+  changeBackup(undo);
+  for (const id of idsIn(refused, 'rename')) qv.qvRenameConsume(id);
+  const deletions = idsIn(refused, 'deletion');
+  for (const id of deletions) takeBackDeletion(id);
+  if (deletions.length) qv.qvAuditTakeBack(deletions);
+  authors.write(Object.fromEntries(Object.entries(noted).filter(([key]) => !refused.has(key))));
+  return names;
+}
+
+/** What must wait until its author has signed in again, or the service has been asked about him. */
+export function heldBack(): ReadonlySet<string> {
+  const people = [...peopleOf(known.read().users, purgedIds())];
+  return refusedOf(authors.read(), new Map(people.filter(([id]) => isWelcome(id))));
+}
+
+/** What goes out of the accounts and organisations. */
+export const plan = (held = heldBack()): PushPlan => planOf(without(storeHere(), held, known.read()));
+
+/** The deletions, and the new names, that go out. */
+export function recordsToSend(held = heldBack()): { deletions: string[]; renames: string[] } {
+  const [noDeletion, noRename] = [idsIn(held, 'deletion'), idsIn(held, 'rename')];
+  return {
+    deletions: qv.qvExplicitDelQueue().filter((id) => !noDeletion.includes(id)),
+    renames: qv.qvRenameQueue().filter((id) => !noRename.includes(id)),
+  };
+}
