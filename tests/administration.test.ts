@@ -96,17 +96,19 @@ test('a week of administration', async ({ open }) => {
 
   await pane(page, '用户管理');
   await press(rowOf(page, '李澜'), '编辑');
-  // Another administrator's change arrives while the dialog is open.
+  // Another administrator's changes arrive while the dialog is open. Who may work on a page goes on seeing it.
   await page.evaluate(() => {
     const { users } = (globalThis as Host).qv.state.__platform!;
-    for (const user of users) if (user.username === '李澜') user.displayName = '李工';
+    const changes = { displayName: '李工', pages: ['spot'], editPages: [], btnPages: [] };
+    for (const user of users) if (user.username === '李澜') Object.assign(user, changes);
   });
+  await page.getByRole('dialog').getByLabel('单点优化 编辑').click();
   await page.getByLabel('密码（留空不改）').fill('second2');
   await press(page, '保存');
   await rowOf(page, '李澜').getByText('李工').waitFor();
   await finds('李澜', 'first1', 'bad_credential');
   await press(rowOf(page, '李澜'), '重置密码');
-  await finds('李澜', 'first1', ['spot', 'config', 'evaluation']);
+  await finds('李澜', 'first1', ['spot', 'config']);
   await press(rowOf(page, '李澜'), '停用');
   await finds('李澜', 'first1', 'inactive');
   await press(rowOf(page, '李澜'), '删除');
@@ -156,6 +158,7 @@ test('several accounts at once, across searches, with the caret where it was', a
   const rights = { active: true, pages: ['all'], editPages: [], btnPages: [], canEdit: false };
   const users = Array.from({ length: 199 }, (_, i) => ({
     ...{ id: `u_${i + 2}`, username: `user${i + 1}`, role: 'user', salt: 'a', pwdHash: 'b', ...rights },
+    active: i !== 18,
   }));
   const { page } = await open();
   await page.evaluate((more) => {
@@ -183,9 +186,15 @@ test('several accounts at once, across searches, with the caret where it was', a
   await rowOf(page, 'user150').getByRole('checkbox').click();
   await search.fill('user42');
   expect(await page.locator('#umSelBar').innerText()).toContain('当前筛选内 0 个');
+  await press(page, '批量停用');
+  // One of them was disabled before.
+  const told = await page.evaluate(() => (globalThis as Host).qv.qvAuditAll()[0].detail);
+  expect(told).toMatch(/^11 个账号被停用：user150、/);
+  await page.context().setOffline(true);
   await press(page, '批量删除');
-  expect(asked).toHaveLength(2);
-  expect(asked[0]).toContain('user195 等 12 个');
+  expect(asked).toHaveLength(3);
+  expect(asked[1]).toContain('user195 等 12 个');
+  await expect.poll(() => page.textContent('#toastMsg')).toContain('云端暂未连通');
   expect(await page.evaluate(() => (globalThis as Host).qv.state.__platform?.users.length)).toBe(188);
 });
 
@@ -195,10 +204,12 @@ test('a user is held to a city, or to a province', async ({ open }) => {
     page.evaluate(
       (region) => {
         const { qv } = globalThis as Host;
+        qv.qvLogin('测试员', 'green-wave');
         const { users } = qv.state.__platform!;
         const rights = { active: true, pages: ['all'], editPages: [], btnPages: [], canEdit: false };
         const user = { id: 'u_9', username: '李岚', role: 'user' as const, region, ...rights };
         qv.state.__platform!.users = [users[0], qv.qvSetPwd(user, 'first1')];
+        qv.savePlatform();
         qv.qvLogin('李岚', 'first1');
         return qv.state.city;
       },

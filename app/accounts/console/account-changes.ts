@@ -23,6 +23,13 @@ export function removeAccounts(ids: readonly string[]): void {
   store.users = store.users.filter(({ id }) => !ids.includes(id));
 }
 
+/** Gives whether the service has heard of it; says so when it is out of reach. */
+export async function sendDeletion(): Promise<boolean> {
+  const isSent = await qv.qvCloudPush();
+  if (!isSent) qv.showToast('账号已在本机删除；云端暂未连通，联网后会自动同步删除', 'error');
+  return isSent;
+}
+
 /** Other computers delete the accounts that a log entry names so; a user's name must not pass for such a mark. */
 export const deletionMarks = (ids: readonly string[]): string => ids.map((id) => `[id=${id}]`).join(' ');
 export const plainName = (name: string): string => name.trim().replaceAll('[', '［');

@@ -63,21 +63,28 @@ function form(id: string, user: Partial<UserAccount>): Markup {
 
 const entryIn = (id: string): string => byId<HTMLInputElement | HTMLSelectElement>(id)?.value ?? '';
 
+/** Who may work on a page sees it. */
+function withViews<T extends Pick<Entries, 'pages' | 'editPages' | 'btnPages'>>(
+  rights: T,
+): T & { canEdit: boolean } {
+  const { pages, editPages, btnPages } = rights;
+  const views = pages.includes('all') ? pages : [...new Set([...pages, ...editPages, ...btnPages])];
+  return { ...rights, pages: views, canEdit: editPages.length > 0 };
+}
+
 function readEntries(): Entries {
   const [pages, editPages, btnPages] = COLUMNS.map(([cls]) =>
     [...document.querySelectorAll<HTMLInputElement>(`#${DIALOG} .${cls}:checked`)].map(({ value }) => value),
   );
-  return {
+  return withViews({
     displayName: entryIn('qvEdName').trim(),
     orgId: entryIn('qvEdOrg'),
     role: entryIn('qvEdRole') === 'admin' ? 'admin' : 'user',
-    // Who may work on a page sees it.
-    pages: [...new Set([...pages, ...editPages, ...btnPages])],
+    pages,
     editPages,
     btnPages,
-    canEdit: editPages.length > 0,
     active: byId<HTMLInputElement>('qvEdActive')?.checked ?? false,
-  };
+  });
 }
 
 /** The account when the dialog opened, and what the dialog said of it. */
@@ -96,6 +103,8 @@ function change(user: UserAccount, typed: string, password: string, entries: Ent
   renameAccount(user, username);
   if (password) qv.qvSetPwd(user, password);
   Object.assign(user, changes);
+  // One of two administrators may have taken the view of a page on which the other has let him work.
+  Object.assign(user, withViews(user));
   const state = entries.active ? '启用' : '停用';
   qv.qvAudit(
     '账号',

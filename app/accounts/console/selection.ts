@@ -3,7 +3,7 @@ import { on } from '../../core/kit/events.ts';
 import { byId, html, put, setText, show } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { platform } from '../store.ts';
-import { deletionMarks, plainName, removeAccounts } from './account-changes.ts';
+import { deletionMarks, plainName, removeAccounts, sendDeletion } from './account-changes.ts';
 import { nameList, onlyAdmins } from './parts.ts';
 import { shownUsers } from './user-search.ts';
 
@@ -126,7 +126,8 @@ const operations = {
     for (const user of chosen) user.active = active;
     qv.savePlatform();
     const done = active ? '恢复启用' : '被停用';
-    qv.qvAudit('账号', `批量${act}账号`, `${chosen.length} 个账号${done}：${names}`);
+    const changed = nameList(chosen.map(({ username }) => username));
+    qv.qvAudit('账号', `批量${act}账号`, `${chosen.length} 个账号${done}：${changed}`);
     void qv.qvCloudPush();
     qv.qvUmRenderUsers();
     qv.showToast(`已${act} ${chosen.length} 个账号，正在同步云端`);
@@ -136,7 +137,7 @@ const operations = {
     if (mayBatch()) qv.showToast('当前版本不支持批量重置密码，请在账号行逐个重置', 'error');
   },
 
-  qvUmSelBatchDelete(): void {
+  async qvUmSelBatchDelete(): Promise<void> {
     if (!mayBatch()) return;
     const ids = targets();
     if (!ids.length) {
@@ -163,9 +164,9 @@ ${nameList(names)}
     qv.savePlatform();
     const listed = names.map(plainName).filter(Boolean).join('、');
     qv.qvAudit('账号', '批量删除账号', `${ids.length} 个账号被删除：${listed}（${deletionMarks(ids)}）`);
-    void qv.qvCloudPush();
     qv.qvUmRenderUsers();
     qv.showToast(`已删除 ${ids.length} 个账号，正在同步云端`);
+    await sendDeletion();
   },
 };
 type SelectionOperations = typeof operations;

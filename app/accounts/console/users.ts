@@ -4,7 +4,7 @@ import { byId, flag, html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { pageName, type UserAccount } from '../../core/model/accounts.ts';
 import { platform } from '../store.ts';
-import { deletionMarks, plainName, removeAccounts } from './account-changes.ts';
+import { deletionMarks, plainName, removeAccounts, sendDeletion } from './account-changes.ts';
 import { isSelf, onlyAdmins, orgName, refusal, roleTag } from './parts.ts';
 import { isSelected } from './selection.ts';
 import { search, searchKey, shownUsers } from './user-search.ts';
@@ -156,8 +156,8 @@ const operations = {
     qv.qvAudit('账号', '删除账号', `「${plainName(username)}」及其权限配置被删除${mark}`);
     qv.qvUmRenderUsers();
     qv.showToast(`正在同步删除「${username}」到云端…`);
-    if (await qv.qvCloudPush()) qv.showToast(`已删除账号「${username}」，云端同步完成`);
-    else qv.showToast('账号已在本机删除；云端暂未连通，联网后会自动同步删除', 'error');
+    // Whoever was no administrator any more has been told so.
+    if ((await sendDeletion()) && !qv.qvUserById(id)) qv.showToast(`已删除账号「${username}」，云端同步完成`);
   },
 };
 type UsersOperations = typeof operations;
