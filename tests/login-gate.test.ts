@@ -127,6 +127,8 @@ test('a guest can look everywhere, and the fields that the lock took come back w
   await lock.first().waitFor({ state: 'attached' });
   await page.locator('.ll-toolbar button:visible').first().click();
   await told(page, '游客模式仅可浏览');
+  // There is no such link while no contact is set.
+  expect(await page.textContent('#toastMsg')).not.toContain('联系管理员');
   // The keyboard gets past what the lock holds.
   await page.locator('.ll-toolbar button:visible').first().focus();
   await page.keyboard.press('Tab');

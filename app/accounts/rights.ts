@@ -3,6 +3,7 @@ import { show } from '../core/kit/markup.ts';
 import { attempt, define, qv } from '../core/kit/registry.ts';
 import { type PageKey, pageName, QV_TABS, type UserAccount } from '../core/model/accounts.ts';
 import { whenReady } from '../core/work/page.ts';
+import { hasContacts } from './contact.ts';
 import { platform } from './store.ts';
 
 export type Right = 'view' | 'edit' | 'btn';
@@ -91,7 +92,8 @@ const operations = {
 
   /** Refuses a guest, and says how to get an account. */
   qvNeedLogin(label = ''): false {
-    qv.showToast(`游客模式：「${label || '该操作'}」需登录；右上角「登录」或底部「联系管理员」可申请账号`);
+    const way = hasContacts() ? '右上角「登录」或底部「联系管理员」可申请账号' : '请点右上角「登录」';
+    qv.showToast(`游客模式：「${label || '该操作'}」需登录；${way}`);
     return false;
   },
 };

@@ -4,6 +4,7 @@
  */
 import { define, qv } from '../../core/kit/registry.ts';
 import { after, type Timer } from '../../core/kit/time.ts';
+import { hasContacts } from '../contact.ts';
 
 const FIELDS = 'input, select, textarea';
 
@@ -59,7 +60,8 @@ let hintedAt = Number.NEGATIVE_INFINITY;
 function qvGuestReadOnlyHint(): void {
   if (performance.now() - hintedAt < HINT_PAUSE_MS) return;
   hintedAt = performance.now();
-  qv.showToast('游客模式仅可浏览：配置参数与试算功能需登录（底部「联系管理员」可申请账号）');
+  const way = hasContacts() ? '（底部「联系管理员」可申请账号）' : '';
+  qv.showToast(`游客模式仅可浏览：配置参数与试算功能需登录${way}`);
 }
 
 /** These keys lead away from a control and change nothing. */

@@ -54,6 +54,7 @@ test('a saved log holds every text as it is, and no formula', () => {
 test('places are read from the answers of both services', () => {
   const location = ['中国', '江苏省', '苏州市', '姑苏区', '电信'];
   expect(readPrimary({ data: { ip: '1.2.3.4', location } })).toEqual(place('1.2.3.4', '苏州市', '姑苏区'));
+  expect(readPrimary({ data: { location: ['新加坡', '', '', '', ''] } })?.prov).toBe('新加坡');
   expect(readPrimary({ data: { ip: '1.2.3.4', location: ['中国'] } })).toMatchObject({
     prov: '中国',
     city: '',

@@ -34,7 +34,7 @@ export function readPrimary(reply: unknown): NetPlace | null {
   const { ip, location } = (reply as { data?: { ip?: unknown; location?: unknown } } | null)?.data ?? {};
   if (!Array.isArray(location) || !location.length) return null;
   const [country, prov, city, district, isp] = location;
-  return placeOf({ ip, prov: prov ?? country, city: city ?? prov, district, isp });
+  return placeOf({ ip, prov: text(prov) || country, city: city ?? prov, district, isp });
 }
 
 /** Answers in English, with the operator as "AS4134 Chinanet, …". */

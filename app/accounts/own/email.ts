@@ -4,6 +4,7 @@ import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { isEmail } from '../../core/kit/texts.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
+import { hasContacts } from '../contact.ts';
 import { bindingOf, keepBinding } from '../email-map.ts';
 
 const VALID_MS = 300_000;
@@ -61,7 +62,7 @@ function bind(user: UserAccount, email: string): void {
 }
 
 const form = ({ email = '', emailVerified }: UserAccount): Markup => html`<div class="account-form">
-  <p>为当前账号记录邮箱，用于接收通知与账号标识${email && html`；当前已绑定：<b>${email}</b>${emailVerified && '（已验证）'}`}。找回密码请通过「登录—忘记密码」联系管理员。</p>
+  <p>为当前账号记录邮箱，用于接收通知与账号标识${email && html`；当前已绑定：<b>${email}</b>${emailVerified && '（已验证）'}`}。${hasContacts() && '找回密码请通过「登录—忘记密码」联系管理员。'}</p>
   <label class="field">邮箱地址<input id="qvBindEmail" type="email" placeholder="请输入邮箱" value="${email}" autocomplete="email"></label>
   <div class="field"><label for="qvBindCode">验证码</label>
     <span class="code-row"><input id="qvBindCode" type="text" inputmode="numeric" placeholder="6 位验证码" autocomplete="one-time-code"${on('enterkey', 'qvBindEmailConfirm')}><button type="button" class="btn secondary" id="qvSendEmailBtn"${on('click', 'qvSendEmailCode')}>获取验证码</button></span></div>
