@@ -143,6 +143,12 @@ export class Machine {
     return kill(this.work.child);
   }
 
+  /** Between a kill and the next start: the browser may drop it all. */
+  loseLocalStorage(): void {
+    const place = join(folder, this.name, 'profile', 'Default', 'Local Storage');
+    rmSync(place, { recursive: true });
+  }
+
   async signIn(user: number, password = PASSWORD): Promise<void> {
     this.user = user;
     const enter = () =>

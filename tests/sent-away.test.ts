@@ -144,7 +144,7 @@ test.each([
 test('a kill at any moment brings no former state of an account back', async () => {
   const { service, office } = await unit();
   const roll = dice(Number(process.env.SEED) || 5);
-  for (let round = 1; round <= 4; round++) {
+  for (let round = 1; round <= 3; round++) {
     let last = {};
     for (const role of ['admin', 'user'] as const) {
       last = { role, displayName: `${role} ${round}` };
@@ -154,17 +154,21 @@ test('a kill at any moment brings no former state of an account back', async () 
     // The browser writes its local storage to disk at some moment of these.
     await wait(roll(9000));
     // Made without a network and not sent: it must not get lost either.
-    office.isCut = round === 4;
+    office.isCut = round === 3;
     if (office.isCut) await edit(office, USERS[1], { displayName: 'unsent' });
     await wait(300);
     await office.kill();
-    office.isCut = false;
+    // Accounts are at hand without local storage and without a network, too.
+    if (round === 2) office.loseLocalStorage();
+    office.isCut = round === 2;
     await office.start(prepare);
     await office.signIn(0);
+    expect(office.isCut).toBe(round === 2);
+    office.isCut = false;
     await office.page.evaluate(() => qv.qvCloudPush());
     await office.settle();
     const [row] = (await service.rows('qv_accounts')).filter(({ id }) => id === USERS[1]);
-    const expected = round === 4 ? { ...last, displayName: 'unsent' } : last;
+    const expected = round === 3 ? { ...last, displayName: 'unsent' } : last;
     expect({ role: row.role, displayName: row.display_name }).toEqual(expected);
     expect(await office.page.evaluate((id) => qv.qvUserById(id), USERS[1])).toMatchObject(expected);
   }

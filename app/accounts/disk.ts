@@ -7,18 +7,13 @@ import { type DBSchema, type IDBPDatabase, openDB } from 'idb';
 import { after } from '../core/kit/time.ts';
 import { renewLog, soundLog } from '../core/work/database.ts';
 
-interface Stored {
-  /** Later than everything that the writer had seen. */
-  at: number;
-  texts: Readonly<Record<string, string>>;
-}
 interface Schema extends DBSchema {
-  accounts: { key: string; value: Stored };
+  /** The records' texts by their keys, and when the latest was written. */
+  records: { key: string; value: string | number };
 }
 
 const NAME = 'quilvane-accounts';
-const RECORDS = 'records';
-/** In local storage: the time of what stands there. */
+/** The time of what stands there: later than everything that its writer had seen. */
 const AT = 'quilvane_v2_accounts_at';
 const RETRY_MS = 5000;
 
@@ -69,7 +64,7 @@ const forget = (): void => {
 };
 function open(): Promise<IDBPDatabase<Schema>> {
   database ??= openDB<Schema>(NAME, 1, {
-    upgrade: (db) => void db.createObjectStore('accounts'),
+    upgrade: (db) => void db.createObjectStore('records'),
     terminated: forget,
   });
   database.catch(forget);
@@ -81,10 +76,12 @@ let isRead = false;
 /** Puts the records back as they were when this machine's local storage has fallen behind them, or is gone. */
 async function readDisk(): Promise<void> {
   try {
-    const stored = await (await open()).get('accounts', RECORDS);
-    latest = Math.max(timeOfCopy(), stored?.at ?? 0);
-    if (!stored || timeOfCopy() >= stored.at) return;
-    for (const [key, text] of Object.entries(stored.texts)) copy(key, text);
+    const { store } = (await open()).transaction('records');
+    const [names, values] = await Promise.all([store.getAllKeys(), store.getAll()]);
+    const at = Number(values[names.indexOf(AT)]) || 0;
+    latest = Math.max(timeOfCopy(), at);
+    if (timeOfCopy() >= at) return;
+    for (const [i, key] of names.entries()) if (key !== AT) copy(key, `${values[i]}`);
     tellTime();
   } catch (error) {
     console.warn("The accounts' database can't be read:", error);
@@ -101,26 +98,34 @@ let isDue = false;
 let writing: Promise<void> | null = null;
 let failures = 0;
 
+/** What this window has written, and when: it stands there unless another one came after. */
+const written = new Map<string, string>();
+let writtenAt = 0;
+
 async function write(): Promise<void> {
-  const db = await open();
-  const texts = Object.fromEntries(
-    [...keys].flatMap((key) => {
-      const text = unstored.get(key) ?? localStorage.getItem(key);
-      return text === null ? [] : [[key, text]];
-    }),
-  );
-  const tx = db.transaction('accounts', 'readwrite', { durability: 'strict' });
+  const tx = (await open()).transaction('records', 'readwrite', { durability: 'strict' });
   const ended = tx.done;
   ended.catch(() => undefined);
-  const held = await tx.store.get(RECORDS);
-  const isSame = held && [...keys].every((key) => held.texts[key] === texts[key]);
-  if (!isSame)
-    tx.store
-      .put({ at: Math.max(latest, timeOfCopy(), held?.at ?? 0), texts }, RECORDS)
-      .catch(() => undefined);
+  const at = Number(await tx.store.get(AT)) || 0;
+  if (at !== writtenAt) written.clear();
+  const put = (key: string, value: string | number) => void tx.store.put(value, key).catch(() => undefined);
+  let isNew = false;
+  for (const key of keys) {
+    const text = unstored.get(key) ?? localStorage.getItem(key);
+    if (text === null || written.get(key) === text) continue;
+    put(key, text);
+    written.set(key, text);
+    isNew = true;
+  }
+  if (isNew) {
+    writtenAt = Math.max(latest, timeOfCopy(), at + 1);
+    put(AT, writtenAt);
+  }
   // Without it, a write that was begun as the page ends would be lost.
   tx.commit();
   await ended;
+  latest = Math.max(latest, writtenAt);
+  if (timeOfCopy() < writtenAt) tellTime();
 }
 
 async function writeAll(): Promise<void> {
@@ -133,6 +138,7 @@ async function writeAll(): Promise<void> {
       await write();
       failures = 0;
     } catch (error) {
+      written.clear();
       if (!failures++) console.warn("The accounts' database can't be written:", error);
       after(RETRY_MS, () => void accountsOnDisk(true));
     }

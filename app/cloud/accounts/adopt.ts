@@ -39,7 +39,7 @@ function endSession(users: readonly UserAccount[], undone: boolean): void {
   // A whole upload may have given the account another key.
   const isSame = !!own?.pwdHash && namesake?.pwdHash === own.pwdHash && namesake.salt === own.salt;
   const user = users.find(({ id }) => id === session.userId) ?? (isSame ? namesake : undefined);
-  const changed = user?.active ? passwordProblem(user, session.pwdHash) : '';
+  const changed = user?.active ? passwordProblem(user.id, user, session.pwdHash) : '';
   if (user?.active && !changed) {
     Object.assign(session, { userId: user.id, pwdHash: user.pwdHash });
     noteSession();

@@ -17,7 +17,7 @@ import { kept } from './kept.ts';
 import { known, storeHere } from './known.ts';
 import { purgedIds, takeBackDeletion } from './pending.ts';
 import { type PushPlan, planPush } from './push-plan.ts';
-import { isWelcome } from './standing.ts';
+import { passwordProblem } from './standing.ts';
 
 const authors = kept<Authors>('quilvane_v2_authors', () => ({}));
 
@@ -69,10 +69,12 @@ export function takeBack(there: Readonly<Record<string, Standing>>, deleted: Rea
   return names;
 }
 
-/** What must wait until its author has signed in again, or the service has been asked about him. */
+/** What must wait until its author has signed in by his new password. */
 export function heldBack(): ReadonlySet<string> {
-  const people = [...peopleOf(known.read().users, purgedIds())];
-  return refusedOf(authors.read(), new Map(people.filter(([id]) => isWelcome(id))));
+  const noted = authors.read();
+  const ids = [...new Set(Object.values(noted).map(({ by }) => by))];
+  const toSignIn = ids.filter((id) => passwordProblem(id));
+  return refusedOf(noted, peopleOf(known.read().users, new Set([...purgedIds(), ...toSignIn])));
 }
 
 /** What goes out of the accounts and organisations. */

@@ -1,6 +1,5 @@
 /** Who may still work: an account may have been withdrawn, or its password replaced, since it worked on this machine. */
 import { qv } from '../../core/kit/registry.ts';
-import type { UserAccount } from '../../core/model/accounts.ts';
 import { kept } from './kept.ts';
 import { known, storeHere } from './known.ts';
 import { purgedIds } from './pending.ts';
@@ -18,8 +17,13 @@ export function noteSession(): void {
 }
 
 /** Why an account with this password must sign in anew; empty when it needn't, as after a change made here. */
-export function passwordProblem({ id, pwdHash }: UserAccount, opened = openedWith.read()[id]): string {
+export function passwordProblem(
+  id: string,
+  user = qv.qvUserById(id),
+  opened = openedWith.read()[id],
+): string {
   const there = known.read().users[id];
+  const pwdHash = user?.pwdHash;
   if (!opened || pwdHash === opened || there?.pwd_hash !== pwdHash || there?.isOwn) return '';
   return there.dropped ? DROPPED : '密码已在别处修改，请用新密码登录';
 }
@@ -27,5 +31,5 @@ export function passwordProblem({ id, pwdHash }: UserAccount, opened = openedWit
 /** By what is known here. An account that is merely missing has been lost, and not withdrawn. */
 export function isWelcome(id: string): boolean {
   const user = qv.qvUserById(id);
-  return !purgedIds().has(id) && !!user?.active && !passwordProblem(user);
+  return !purgedIds().has(id) && !!user?.active && !passwordProblem(id);
 }

@@ -50,8 +50,10 @@ async function hearOfNames(): Promise<void> {
 
 /** Rows under a name that nobody else has heard of would be lost with this machine: the service hears of it first. */
 export async function tellRename(id: string): Promise<void> {
-  if (!qv.qvRenameQueue().includes(id) || (await qv.qvCloudPush())) return;
-  throw new CloudFailure({ message: qv.qvCloudState().lastErr || '推送失败' });
+  const waits = () => qv.qvRenameQueue().includes(id);
+  if (!waits()) return;
+  if (!(await qv.qvCloudPush())) throw new CloudFailure({ message: qv.qvCloudState().lastErr || '推送失败' });
+  if (waits()) throw new CloudFailure({ message: '账号改名尚未同步，请改名的管理员在本机重新登录' });
 }
 
 /** Brings the rows that stand under former names to the account. It may be done at any time, and again. */
