@@ -1,6 +1,7 @@
 // Builds the page into build/app and the desktop host beside it. Skipped when nothing has changed.
 import { createHash } from 'node:crypto';
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cp } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { fail } from './fail.mjs';
@@ -123,10 +124,11 @@ export async function build({ quiet = true, manual = true } = {}) {
   }
   for (const dir of STATIC) {
     if (existsSync(join(root, 'app', dir)))
-      cpSync(join(root, 'app', dir), join(out, 'app', dir), { recursive: true });
+      // Its sibling `cpSync` ends Node 22 on Windows without a word where the path holds Chinese.
+      await cp(join(root, 'app', dir), join(out, 'app', dir), { recursive: true });
   }
   for (const [file, source] of Object.entries(FETCHED))
-    cpSync(join(root, 'node_modules', source), join(out, 'app', file));
+    await cp(join(root, 'node_modules', source), join(out, 'app', file));
   for (const name of HOST)
     await bundleForNode(`host/${name}.ts`, join(out, `${basename(name)}.js`), { alone: true });
   if (!manual) return out;

@@ -25,6 +25,7 @@ export function npm(what, args, cwd) {
   if (result.status === 0) return result.stdout;
   const said = result.error?.message ?? result.stderr;
   const code = /^npm (?:error|ERR!) (?:code|errno) (\w+)/m.exec(said)?.[1] ?? '';
-  const reason = REASONS.find(([pattern]) => pattern.test(code))?.[1] ?? '原因见下';
-  throw new Error(`${what}：${reason}。\n\n${said.trim()}`);
+  const reason = REASONS.find(([pattern]) => pattern.test(code))?.[1] ?? '原因见上';
+  // Last, where it is read first.
+  throw new Error(`${said.trim()}\n\n${what}：${reason}。`);
 }

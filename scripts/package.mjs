@@ -1,6 +1,7 @@
 // Writes the programs for Windows computers on which nothing is installed: `npm run package`, on any system.
 import { spawnSync } from 'node:child_process';
-import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cp } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build, bundleForNode, root } from './build.mjs';
@@ -89,7 +90,7 @@ try {
   mkdirSync(scratch, { recursive: true });
   const pe = await import('resedit');
   const template = readFileSync(fetchNode('win32-x64'));
-  const writer = fetchNode();
+  const writer = process.version.startsWith('v22.') ? process.execPath : fetchNode();
   const starter = readFileSync(await bundleForNode('host/packaged.ts', join(scratch, 'starter.cjs')), 'utf8');
   const config = await bundleForNode('host/config.ts', join(scratch, 'config.js'));
   const { VERSION } = await import(pathToFileURL(config).href);
@@ -100,8 +101,8 @@ try {
     if (fault) fail(`${program.name}.exe 不可用：${fault}。`);
     const folder = join(out, program.name);
     rmSync(folder, { recursive: true, force: true });
-    cpSync(join(built, 'app'), join(folder, 'program', 'app'), { recursive: true });
-    cpSync(join(built, program.file), join(folder, 'program', program.file));
+    await cp(join(built, 'app'), join(folder, 'program', 'app'), { recursive: true });
+    await cp(join(built, program.file), join(folder, 'program', program.file));
     writeFileSync(join(folder, 'program', 'package.json'), '{ "type": "module" }\n');
     writeFileSync(join(folder, `${program.name}.exe`), made);
     console.log(folder);
