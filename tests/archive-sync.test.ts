@@ -135,16 +135,21 @@ test('a deleted arterial times none of its former junctions', async ({ open }) =
     const timing = () =>
       state.spotLedger.map((entry) => {
         const issued = entry.schemes?.some(({ source }) => source === 'arterial');
-        return [qv.qvRunsNow(entry).by, !!entry.linePhases, !!issued].join();
+        return [qv.qvRunsNow(entry).by, !!entry.linePhases, !!issued, !!entry.manualScheme].join();
       });
     qv.optimizeNow();
     qv.openLineDetail(state.lines[0].id);
     qv.applyLineDetail();
+    for (const { id, schemes } of state.spotLedger)
+      qv.archEnableScheme(
+        id,
+        schemes!.findIndex(({ source }) => source === 'arterial'),
+      );
     const governed = timing();
     qv.deleteLine(state.lines[0].id);
     return [governed, timing()];
   });
-  expect(new Set(before)).toEqual(new Set(['arterial,true,true']));
-  expect(new Set(after)).toEqual(new Set(['scheme,false,false']));
+  expect(new Set(before)).toEqual(new Set(['arterial,true,true,true']));
+  expect(new Set(after)).toEqual(new Set(['scheme,false,false,false']));
   expect(after).toHaveLength(line.intersections.length);
 });

@@ -281,6 +281,11 @@ test('timing, plans and diagram can be taken away as files', async ({ open }) =>
   );
   expect(junctions.slice(1).map((row) => Number(row[7]))).toEqual(offsets);
   expect(offsets.some((offset) => offset > 0)).toBe(true);
+  const waits = await page.evaluate(() =>
+    qv.qvCurLine().solution!.rows.map(({ rDn }) => `${Math.round(rDn)}s`),
+  );
+  expect(junctions.slice(1).map((row) => row[11])).toEqual(waits);
+  expect(waits).not.toEqual(junctions.slice(1).map((row) => row[10]));
   expect(segments).toHaveLength(NAMES.length);
   expect(segments[1]).toEqual(['滨江路口 → "江城"<b>路口', '290', '50', '50', '20.9', '20.9']);
 

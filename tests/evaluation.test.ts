@@ -119,6 +119,14 @@ test.for(['two-way', 'outbound'] as const)(
       .replace(/\s+/g, ' ');
     for (const [i, label] of LABELS.entries()) expect(text).toContain(`${label} ${compared[i].join(' ')} `);
     expect(text).not.toContain('生成失败');
+
+    if (direction !== 'two-way') return;
+    await page.evaluate(() => void qv.aiSend('评价各条干线'));
+    const told = await page.locator('#monitorAiMessages .ai-line').last().innerText();
+    const widths = /正向带宽：([\d.]+).*反向带宽：([\d.]+)/.exec(told)!.slice(1);
+    for (const [d, width] of widths.entries())
+      expect(Math.abs(Number(width) - Number(compared[6 + d][1]))).toBeLessThan(1);
+    expect(widths[0]).not.toBe(widths[1]);
   },
 );
 

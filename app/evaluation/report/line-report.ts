@@ -82,7 +82,25 @@ function kpiRow(figure: ComparedFigure): string[] {
   return [`${label}(${unit})`, ...shown, change];
 }
 
-const SHORT: Readonly<Record<string, string>> = { 行程时间: '行程', 停车次数: '停车', 等红灯: '等红' };
+/** The figures that are drawn as bars too, under names that fit there. */
+const BARS: readonly (readonly [label: string, short: string])[] = [
+  ['行程时间', '行程'],
+  ['停车次数', '停车'],
+  ['等红灯', '等红'],
+];
+
+function barGroups(figures: readonly ComparedFigure[]): BarGroup[] {
+  return BARS.flatMap(([name, short]) =>
+    figures
+      .filter(({ label }) => label.endsWith(name))
+      .map(({ label, unit, before, after }) => ({
+        label: label.replace(name, short),
+        before,
+        after,
+        digits: unit === '次' ? 1 : 0,
+      })),
+  );
+}
 
 export function lineReportData(
   line: Line,
@@ -135,11 +153,6 @@ export function lineReportData(
       ];
     }),
     kpiRows: figures.map(kpiRow),
-    barGroups: figures.slice(0, 6).map(({ label, unit, before: was, after: is }) => ({
-      label: label.slice(0, 2) + SHORT[label.slice(2)],
-      before: was,
-      after: is,
-      digits: unit === '次' ? 1 : 0,
-    })),
+    barGroups: barGroups(figures),
   };
 }

@@ -80,6 +80,16 @@ test('the report claims what the figures bear, and no more', () => {
   expect(ch3).toContain(`降到 ${Math.round((free.ttO + free.ttOd) / 2)} s`);
   expect(ch3).toContain(`人民路（上行 ${Math.round(free.bwO.up)} s、下行 ${Math.round(free.bwO.dn)} s）`);
 
+  // 600 m at 40 km/h take 54 s; the rest is waiting.
+  for (const [way, wait] of [
+    [0, 4],
+    [1, 5],
+  ])
+    for (const side of [1, 2])
+      expect(Number(free.kpiRows[way][side]) - Number(free.kpiRows[wait][side])).toBe(54);
+  // What is entered in the controllers.
+  expect(free.rows.map((row) => row[6])).toEqual(['0', '0', '50']);
+
   const alike = reportOf('和平路', [50, 45, 40]);
   expect(qvFallbackNarrative([free, alike]).ch2).toContain(
     '1 条干线的各路口周期互不统一（人民路 95 至 105 s），1 条虽然相同（和平路 100 s）',
