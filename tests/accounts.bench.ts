@@ -76,8 +76,10 @@ const workOf = async (page: Page, act: () => unknown): Promise<number> => {
 };
 
 await benchPages(async (open) => {
-  await open({}, fill);
-  await open({}, async (page) => {
+  await open({}, async (first, beside) => {
+    await fill(first);
+    await first.close();
+    const page = await beside();
     const signedIn = await page.evaluate(() => performance.now());
     const logs = await untilLogs(page);
     console.log(`signed in after ${Math.round(signedIn)} ms, all logs after ${Math.round(logs)} ms`);

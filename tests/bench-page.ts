@@ -139,11 +139,16 @@ export async function calm(page: Page): Promise<void> {
 
 /**
  * Gives `measure` a function that opens the page with a work state and an account, and clears up behind it. Each page
- * has a server of its own: through a common one, the pages of an account would take over each other's work.
+ * has a server of its own: through a common one, the pages of an account would take over each other's work. `beside`
+ * opens a browser that has never been there on the same server.
  */
 export async function benchPages(
   measure: (
-    open: <T>(work: object, run: (page: Page) => Promise<T>, rights?: Partial<UserAccount>) => Promise<T>,
+    open: <T>(
+      work: object,
+      run: (page: Page, beside: () => Promise<Page>) => Promise<T>,
+      rights?: Partial<UserAccount>,
+    ) => Promise<T>,
   ) => Promise<void>,
 ): Promise<void> {
   execFileSync(process.execPath, ['scripts/build.mjs']);
@@ -161,21 +166,24 @@ export async function benchPages(
       ignoreDefaultArgs: ['--hide-scrollbars'],
     });
     try {
-      const context = await browser.newContext({ viewport: { width: 1440, height: 900 } });
-      context.on('page', (page) => staySignedIn(page));
-      const page = await context.newPage();
       const text = JSON.stringify({ savedPlans: [], spotLedger: [], spotVer: '3.11', at: 0, ...work });
-      await page.addInitScript(
-        ([stored, platform]) => {
-          localStorage.setItem('quilvane_v2_data', stored);
-          localStorage.setItem('quilvane_v2_platform', platform);
-        },
-        [text, JSON.stringify(accounts(rights))],
-      );
-      // The example archive would take the place of a workspace without junctions.
-      await page.route('**/data/initial_state.json*', (route) => route.fulfill({ json: {} }));
-      await page.goto(`http://127.0.0.1:${server.port}`);
-      return await run(page);
+      const openPage = async (): Promise<Page> => {
+        const context = await browser.newContext({ viewport: { width: 1440, height: 900 } });
+        context.on('page', (page) => staySignedIn(page));
+        const page = await context.newPage();
+        await page.addInitScript(
+          ([stored, platform]) => {
+            localStorage.setItem('quilvane_v2_data', stored);
+            localStorage.setItem('quilvane_v2_platform', platform);
+          },
+          [text, JSON.stringify(accounts(rights))],
+        );
+        // The example archive would take the place of a workspace without junctions.
+        await page.route('**/data/initial_state.json*', (route) => route.fulfill({ json: {} }));
+        await page.goto(`http://127.0.0.1:${server.port}`);
+        return page;
+      };
+      return await run(await openPage(), openPage);
     } finally {
       await browser.close();
       await server.close();
