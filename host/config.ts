@@ -43,6 +43,7 @@ export interface DesktopConfig {
   amapUpstream?: string;
   vectorTileUpstream?: string;
   satelliteTileUpstream?: string;
+  trafficTileUpstream?: string;
   /** Path of the browser that shows the window. */
   browser?: string;
 }

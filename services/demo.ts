@@ -8,7 +8,9 @@ import { startMapService } from './map-service.ts';
 import { startModelService } from './model-service.ts';
 
 const [map, model] = await Promise.all([startMapService(), startModelService()]);
-process.env.QUILVANE_CONFIG = JSON.stringify({ ...map.config, ...model.config });
+// What the user gives there counts over them.
+const given: object = JSON.parse(process.env.QUILVANE_CONFIG || '{}');
+process.env.QUILVANE_CONFIG = JSON.stringify({ ...map.config, ...model.config, ...given });
 
 const folder = process.env.QUILVANE_HOME!;
 mkdirSync(folder, { recursive: true });

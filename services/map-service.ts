@@ -25,7 +25,10 @@ export interface MapService {
   /** Every request so far, as path and query. */
   requests: string[];
   /** Points a desktop configuration at this service. */
-  config: Record<'amapKey' | 'amapUpstream' | 'vectorTileUpstream' | 'satelliteTileUpstream', string>;
+  config: Record<
+    'amapKey' | 'amapUpstream' | 'vectorTileUpstream' | 'satelliteTileUpstream' | 'trafficTileUpstream',
+    string
+  >;
   close(): Promise<void>;
 }
 
@@ -145,6 +148,7 @@ export async function startMapService(): Promise<MapService> {
       amapUpstream: url,
       vectorTileUpstream: url,
       satelliteTileUpstream: url,
+      trafficTileUpstream: url,
     },
     close: () =>
       new Promise((closed) => {

@@ -137,19 +137,12 @@ function storageOf(options: OpenOptions): { name: string; value: string }[] {
   return Object.entries(storage).map(([name, value]) => ({ name, value }));
 }
 
-/** Nothing outside this machine is reached. The page asks the map service itself for the traffic overlay. */
-function closeOff(context: BrowserContext, map: MapService | null): Promise<unknown> {
+/** Nothing outside this machine is reached. */
+function closeOff(context: BrowserContext): Promise<unknown> {
   return context.route(
     (target) => /^https?:$/.test(target.protocol) && target.hostname !== '127.0.0.1',
-    async (route) => {
-      const { pathname, search } = new URL(route.request().url());
-      const answer = async () =>
-        map && pathname.startsWith('/trafficengine/')
-          ? route.fulfill({ response: await route.fetch({ url: map.url + pathname + search }) })
-          : route.abort();
-      // A test may end before its last tiles have come.
-      await answer().catch(() => route.abort().catch(() => {}));
-    },
+    // A test may end before its last tiles have been asked for.
+    (route) => route.abort().catch(() => {}),
   );
 }
 
@@ -201,7 +194,7 @@ async function openPage(browser: Browser, options: OpenOptions, ending: Ending):
   });
   ending.push(() => context.close());
   await context.addInitScript(reportFailures);
-  await closeOff(context, map);
+  await closeOff(context);
   if (!options.seed)
     await context.route('**/data/initial_state.json*', (route) => route.fulfill({ json: {} }));
   if (!options.signedOut && !options.path) {

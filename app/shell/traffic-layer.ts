@@ -1,6 +1,7 @@
 /** The live-traffic colours over the roads of the three main maps, each with its own switch. */
 import { byId } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
+import { settings } from '../core/kit/settings.ts';
 import { every } from '../core/kit/time.ts';
 import { whenReady } from '../core/work/page.ts';
 import { addresses } from './addresses.ts';
@@ -46,12 +47,15 @@ const operations = {
 
   makeTrafficLayer(): TileLayer {
     const query = `v=1.0&t=1&x={x}&y={y}&z={z}&time=${Date.now()}`;
-    return tileLayer(`${addresses.trafficTiles}/trafficengine/mapabc/traffictile?${query}`, {
-      maxZoom: 20,
-      opacity: 0.85,
-      attribution: '高德实时路况',
-      className: 'qv-tile-traffic',
-    });
+    return tileLayer(
+      `${settings.trafficTiles || addresses.trafficTiles}/trafficengine/mapabc/traffictile?${query}`,
+      {
+        maxZoom: 20,
+        opacity: 0.85,
+        attribution: '高德实时路况',
+        className: 'qv-tile-traffic',
+      },
+    );
   },
 
   /** Puts a fresh traffic layer on a map, in place of the one that it has. */

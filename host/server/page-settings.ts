@@ -47,6 +47,7 @@ export function settingsHandler({ reply, options }: Exchange): void {
     clientDownload: address(config.clientDownload)?.href ?? '',
     adminContact: contact(config.adminContact, config.adminContactCode),
     newsChannel: contact(config.newsChannel, config.newsChannelCode),
+    trafficTiles: address(config.trafficTileUpstream)?.origin ?? '',
   };
   send(reply, 200, `globalThis.QV_SETTINGS = ${JSON.stringify(settings)};`, SCRIPT);
 }

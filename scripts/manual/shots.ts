@@ -17,7 +17,9 @@ declare const qv: Registry;
 const SIZE = { width: 1280, height: 800 };
 const QUALITY = 62;
 /** A weekday's morning, soon after the demonstration city was made. */
-const NOW = '2026-11-17T09:40:00+08:00';
+const NOW = Date.parse('2026-11-17T09:40:00+08:00');
+/** Longer than a picture takes. Each has a minute of its own, at which lamps and cars stand still. */
+const MINUTE = 60_000;
 const PASSWORD = 'green-wave';
 
 const org = (id: string, name: string, parentId: string | null): Org => ({ id, name, parentId });
@@ -161,27 +163,25 @@ export async function takeShots(appDir: string, to: string): Promise<void> {
       ...{ viewport: SIZE, locale: 'zh-CN', timezoneId: 'Asia/Shanghai', reducedMotion: 'reduce' },
       storageState: { cookies: [], origins: [{ origin, localStorage }] },
     });
-    // The page asks the map service itself for the traffic overlay; nothing else outside is asked.
     await context.route(
       ({ hostname }) => hostname !== '127.0.0.1',
-      async (route) => {
-        const { pathname, search } = new URL(route.request().url());
-        if (!pathname.startsWith('/trafficengine/')) return route.abort();
-        await route.fulfill({ response: await route.fetch({ url: map.url + pathname + search }) });
-      },
+      (route) => route.abort(),
     );
     const page = await context.newPage();
     page.on('dialog', (question) => question.accept());
     await page.clock.install({ time: NOW });
     await page.goto(origin);
     await page.waitForFunction(() => document.documentElement.dataset.ready !== undefined);
-    for (const [name, prepare, part] of SHOTS) {
+    for (const [n, [name, prepare, part]] of SHOTS.entries()) {
       await tidy(page);
       await prepare(page);
       // Maps fetch their tiles, messages go away.
       await page.waitForTimeout(3500);
+      await page.clock.pauseAt(NOW + (n + 1) * MINUTE);
+      await page.waitForTimeout(500);
       const shown: Page | Locator = part ? page.locator(part) : page;
       await shown.screenshot({ path: join(to, `${name}.jpg`), type: 'jpeg', quality: QUALITY });
+      await page.clock.resume();
       console.log(name);
     }
   } finally {

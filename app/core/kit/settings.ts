@@ -27,6 +27,8 @@ const NONE = {
   /** Where users reach the administrator and read the news. */
   adminContact: { id: '', code: '' } as Contact,
   newsChannel: { id: '', code: '' } as Contact,
+  /** Origin of the live-traffic tiles, where it isn't the map service's own. */
+  trafficTiles: '',
 };
 export type PageSettings = typeof NONE;
 
