@@ -93,7 +93,7 @@ const operations = {
   /** Refuses a guest, and says how to get an account. */
   qvNeedLogin(label = ''): false {
     const way = hasContacts() ? '右上角「登录」或底部「联系管理员」可申请账号' : '请点右上角「登录」';
-    qv.showToast(`游客模式：「${label || '该操作'}」需登录；${way}`);
+    qv.showToast(`游客模式：「${label || '该操作'}」需登录；${way}`, 'error');
     return false;
   },
 };

@@ -27,7 +27,8 @@ const operations = {
       tab.files.push({ name: file.name || `视频${tab.files.length + 1}`, size: file.size, file });
     if (tab.sel < 0 && tab.files.length) tab.sel = 0;
     listChanged();
-    qv.showToast(`已加入 ${taken.length} 段录像，共 ${tab.files.length} 段`);
+    const text = `已加入 ${taken.length} 段录像，共 ${tab.files.length} 段`;
+    qv.showToast(text, taken.length ? undefined : 'error');
   },
 
   qvVaSelect(i: number): void {

@@ -108,7 +108,8 @@ const operations = {
     const count = qv.qvUmSelIds().length;
     __qvUmSel.clear();
     qv.qvUmRenderUsers();
-    qv.showToast(count ? `已清空 ${count} 个账号的选择` : '当前没有已选账号');
+    if (count) qv.showToast(`已清空 ${count} 个账号的选择`);
+    else qv.showToast('当前没有已选账号', 'error');
   },
 
   qvUmSelBatchToggle(active: boolean): void {

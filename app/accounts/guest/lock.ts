@@ -61,7 +61,7 @@ function qvGuestReadOnlyHint(): void {
   if (performance.now() - hintedAt < HINT_PAUSE_MS) return;
   hintedAt = performance.now();
   const way = hasContacts() ? '（底部「联系管理员」可申请账号）' : '';
-  qv.showToast(`游客模式仅可浏览：配置参数与试算功能需登录${way}`);
+  qv.showToast(`游客模式仅可浏览：配置参数与试算功能需登录${way}`, 'error');
 }
 
 /** These keys lead away from a control and change nothing. */

@@ -21,13 +21,13 @@ const operations = {
   },
 
   qvLaneAdd(arm: ArmRef): void {
-    if (frontStage()) qv.showToast('增减车道请到「去优化」的渠化编辑里调整');
+    if (frontStage()) qv.showToast('增减车道请到「去优化」的渠化编辑里调整', 'error');
     else if (isDesignInReach()) qv.spotAddLane(arm);
   },
 
   /** `J` stands for the junction's own name. */
   qvNameClick(arm: 'J' | ArmRef, x: number, y: number): void {
-    if (frontStage()) qv.showToast('道路名称请到「去优化」的渠化编辑里修改');
+    if (frontStage()) qv.showToast('道路名称请到「去优化」的渠化编辑里修改', 'error');
     else if (isDesignInReach()) qv.spotNameEditOpen(arm, x, y);
   },
 };

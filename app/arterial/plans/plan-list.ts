@@ -198,7 +198,7 @@ const operations = {
   exportSchemesXls(): void {
     const plans = state.savedPlans;
     if (!plans.length) {
-      qv.showToast('暂无方案可导出');
+      qv.showToast('暂无方案可导出', 'error');
       return;
     }
     const width = (band: SavedPlan['outBand'] | undefined) => (band ? num(band.bandwidth).toFixed(1) : '');

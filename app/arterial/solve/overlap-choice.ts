@@ -89,7 +89,7 @@ const operations = {
     });
     const adopted = keys.filter(Boolean);
     if (!adopted.length) {
-      qv.showToast('无可采用的最优组合');
+      qv.showToast('无可采用的最优组合', 'error');
       return;
     }
     line.overlapMode = 'best';

@@ -24,7 +24,7 @@ const SAME_ACT_MS = 1000;
 
 /** What goes with the next message. */
 let also = '';
-/** The message that stands there, when it says more than its own act: that can be read to its end. */
+/** The message that stands there, when it must be read to its end, whatever was said shortly before. */
 let held: symbol | null = null;
 let last = { text: '', at: Number.NEGATIVE_INFINITY };
 
@@ -46,7 +46,8 @@ const operations = {
     const line = byId('toast');
     const time = MESSAGE_MS + also.length * READING_MS;
     const message = Symbol();
-    held = also ? message : null;
+    // The outcome of something that has just been under way counts too.
+    held = also || kind === 'error' || last.text.startsWith('正在') ? message : null;
     last = { text: [text, also].filter(Boolean).join('；'), at: performance.now() };
     setText('toastMsg', last.text);
     also = '';

@@ -125,7 +125,7 @@ const operations = {
     const { picked } = viewOf(qv.qvCurLine());
     if (checked && picked.length >= 2) {
       (box as HTMLInputElement).checked = false;
-      qv.showToast('最多勾选 2 条做对比，请先取消一条');
+      qv.showToast('最多勾选 2 条做对比，请先取消一条', 'error');
       return;
     }
     view.picked = checked ? [...picked, id] : picked.filter((other) => other !== id);
@@ -138,7 +138,7 @@ const operations = {
     if (!mayChange()) return;
     const saved = qv.qvHistSave('manual', '手动保存', true);
     if (saved) qv.showToast(`已保存当前方案到历史（${saved.at}）`);
-    else qv.showToast('保存失败，请检查干线配置');
+    else qv.showToast('保存失败，请检查干线配置', 'error');
     qv.qvOpenHistory();
   },
 

@@ -69,7 +69,7 @@ function discOf(spot: Spot): Marker {
   disc.on('click', () => {
     const current = qv.qvEntryOf({ name, lat, lng });
     if (current) qv.evalSpotShowDetail(current);
-    else qv.showToast(`「${name}」还没有台账配时：在单点优化页配置后点「💾 保存到路口台账」`);
+    else qv.showToast(`「${name}」还没有台账配时：在单点优化页配置后点「💾 保存到路口台账」`, 'error');
   });
   discs.set(key, { disc, face });
   return disc;

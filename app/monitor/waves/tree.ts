@@ -128,7 +128,8 @@ const operations = {
     const current = qv.solmonGroupPlans().get(lineId)?.current;
     pick(lineId, current?.idx);
     const name = qv.lineById(lineId)?.name || '该干线';
-    if (!current) qv.showToast(`「${name}」还没有绿波方案：在「干线优化」生成并保存后，这里就会出现绿波带`);
+    if (!current)
+      qv.showToast(`「${name}」还没有绿波方案：在「干线优化」生成并保存后，这里就会出现绿波带`, 'error');
   },
   solmonOpenRecord(lineId: string, plan: number): void {
     pick(lineId, plan);

@@ -122,13 +122,13 @@ const operations = {
     s.carms ??= [];
     const arms = s.carms;
     if (arms.length >= MAX_APPROACHES) {
-      qv.showToast(`最多支持 ${MAX_APPROACHES} 个进口`);
+      qv.showToast(`最多支持 ${MAX_APPROACHES} 个进口`, 'error');
       return;
     }
     const angles = arms.map((arm) => num(arm.ang));
     const ang = angle === undefined ? freeDirection(angles) : snapAngle(angle);
     if (angles.some((a) => apart(a, ang) < SAME_DIRECTION)) {
-      qv.showToast('该方向已有进口，请换一个刻度');
+      qv.showToast('该方向已有进口，请换一个刻度', 'error');
       return;
     }
     const name = `方向${arms.length + 1}`;
@@ -141,7 +141,7 @@ const operations = {
   spotDelCustomArm(index: number): void {
     const s = qv.spotEnsure();
     if (s.type !== 'custom' || (s.carms?.length ?? 0) <= MIN_APPROACHES) {
-      qv.showToast(`自定义路口至少保留 ${MIN_APPROACHES} 个进口`);
+      qv.showToast(`自定义路口至少保留 ${MIN_APPROACHES} 个进口`, 'error');
       return;
     }
     removeApproach(s, index);

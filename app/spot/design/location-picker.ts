@@ -82,7 +82,7 @@ const operations = {
   spotLocPickConfirm(): void {
     const at = __spotLocPick?.pin?.getLatLng();
     if (!at) {
-      qv.showToast('还没有选到位置，请在地图上点一下');
+      qv.showToast('还没有选到位置，请在地图上点一下', 'error');
       return;
     }
     qv.spotLocPickCancel();
