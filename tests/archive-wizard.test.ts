@@ -146,7 +146,8 @@ test('an entry keeps what the wizard did not change, and all of it when that is 
   await next();
   await next();
   await page.getByRole('button', { name: '确认更新档案' }).click();
-  expect(await page.locator('#toast').innerText()).toContain('1 个时段配时已过期');
+  // The other period gets the timing that the fourth step has shown.
+  expect(await page.locator('#toast').innerText()).not.toContain('已过期');
   const [was, is] = [before, await stored()].map((text) => JSON.parse(text)[0]);
   expect(is.plan.arms.N.lanes[0].sat).toBe(1700);
   is.plan.arms.N.lanes[0] = was.plan.arms.N.lanes[0];

@@ -70,7 +70,7 @@ test('each approach has its own green, in an arterial, in a period and after ano
     }
     qv.archiveTimingSave(id);
     qv.openSpotFromLedger(id);
-    qv.onSpotCtrlModeChange('standalone');
+    qv.spotCtrlLeaveLine();
   }, five);
   expect(await greens(page, five)).toEqual({ c0: 11, c1: 10, c2: 10, c3: 10, c4: 10, none: 25 });
 
