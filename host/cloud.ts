@@ -4,6 +4,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { askForAdministrator } from '../services/cloud/terminal.ts';
 import { amapKeyOf, type DesktopConfig, readConfig, VERSION } from './config.ts';
+import { configFault } from './config-fault.ts';
 import { logLine } from './console-log.ts';
 import type { Certificate } from './server/exchange.ts';
 import { createDesktopServer, type DesktopServer } from './server/index.ts';
@@ -37,7 +38,12 @@ function nameIn({ cert }: Certificate): string {
   return /(?:DNS|IP Address):([^,]+)/.exec(names)?.[1] ?? 'localhost';
 }
 
-function introduce({ port }: DesktopServer, certificate: Certificate | null, key: string): void {
+function introduce(
+  { port }: DesktopServer,
+  certificate: Certificate | null,
+  key: string,
+  { servicePage }: DesktopConfig,
+): void {
   const address = certificate ? `https://${nameIn(certificate)}:${port}` : `http://127.0.0.1:${port}`;
   console.log(`数据服务已启动：${address}`);
   if (!certificate)
@@ -48,10 +54,15 @@ function introduce({ port }: DesktopServer, certificate: Certificate | null, key
   "cloudUpstream": "${address}",
   "publishableKey": "${key}"`);
   if (certificate) console.log('证书由本单位自行签发时，另以 "cloudCertificate" 填写证书文件的路径。');
+  if (servicePage)
+    console.log('注意：已开启 servicePage，任何能访问本服务的人都可以读写全部账号与数据，无需登录。');
 }
 
 try {
   ensureUserDirs();
+  const fault = configFault(CONFIG_PATH);
+  // Without its settings it would answer under another address, or with another key.
+  if (fault) throw new Error(fault.text);
   const config = readConfig(CONFIG_PATH);
   const certificate = certificateOf(config);
   const key = accessKey(config);
@@ -71,7 +82,7 @@ try {
   });
   for (const signal of ['SIGINT', 'SIGTERM'] as const)
     process.once(signal, () => server.close().then(() => process.exit(0)));
-  introduce(server, certificate, key);
+  introduce(server, certificate, key, config);
   await askForAdministrator(await server.cloud.tables());
 } catch (error) {
   const { code, message } = error as NodeJS.ErrnoException;

@@ -56,13 +56,28 @@ export const DEFAULT_CONFIG: DesktopConfig = {
   onlineTileFallback: true,
 };
 
-function parseObject(read: () => string): object {
+/** Windows editors put a byte-order mark before the text, and some of them save in UTF-16. */
+export function readText(path: string): string {
+  const bytes = readFileSync(path);
+  const isWide = bytes[0] === 0xff && bytes[1] === 0xfe;
+  return bytes.toString(isWide ? 'utf16le' : 'utf8').replace(/^\uFEFF/, '');
+}
+
+/** The object that the text holds; null when it holds none. */
+export function objectIn(text: string): object | null {
   try {
-    // Windows editors put a byte-order mark before the text.
-    const parsed: unknown = JSON.parse(read().replace(/^\uFEFF/, ''));
-    return typeof parsed === 'object' && parsed !== null && !Array.isArray(parsed) ? parsed : {};
+    const parsed: unknown = JSON.parse(text);
+    return typeof parsed === 'object' && parsed !== null && !Array.isArray(parsed) ? parsed : null;
   } catch {
-    return {};
+    return null;
+  }
+}
+
+function fileObject(path: string): object | null {
+  try {
+    return objectIn(readText(path));
+  } catch {
+    return null;
   }
 }
 
@@ -73,8 +88,8 @@ function parseObject(read: () => string): object {
 export function readConfig(path: string): DesktopConfig {
   return {
     ...DEFAULT_CONFIG,
-    ...parseObject(() => readFileSync(path, 'utf8')),
-    ...parseObject(() => process.env.QUILVANE_CONFIG ?? ''),
+    ...fileObject(path),
+    ...objectIn(process.env.QUILVANE_CONFIG ?? ''),
   };
 }
 

@@ -101,6 +101,30 @@ test.each(['null', '[1]', '{"amapKey":'])(
   },
 );
 
+const UNIT = '"cloudUpstream": "https://signals.example"';
+test.each<[what: string, text: string, line: number | null]>([
+  ['a Windows path as it stands', `{\n  ${UNIT},\n  "cloudCertificate": "C:\\unit\\ca.pem"\n}`, 3],
+  ['a missing comma', `{\n  "amapKey": "k"\n  ${UNIT}\n}`, 2],
+  ['a comma too many', `{\n  "list": [1, {"a": null}],\n  ${UNIT},\n}`, 3],
+  ['a missing brace', `{\r\n  ${UNIT}\r\n`, 2],
+  ['a remark', `{\n  // ours\n  ${UNIT}\n}`, 2],
+  ['UTF-16, and a missing quote', `\uFEFF{\n  ${UNIT},\n  amapKey": "k"\n}`, 3],
+  ['nothing of a unit', '{"amapKey":', null],
+])('a configuration with %s opens no database in place of the unit’s', async (what, text, line) => {
+  const config = join(home, 'config.json');
+  const written = Buffer.from(text, what.startsWith('UTF-16') ? 'utf16le' : 'utf8');
+  writeFileSync(config, written);
+  const { startServer } = await import('./start-server.ts');
+  const server = await startServer();
+  const reply = await fetch(`http://127.0.0.1:${server.port}/.cloud/database/qv_accounts?select=id`);
+  const told = await reply.text();
+  await server.close();
+  if (line) expect(told).toContain(`配置文件 ${config} 第 ${line} 行有误`);
+  else expect(told).toBe('[]');
+  expect(existsSync(join(home, 'cloud.db'))).toBe(!line);
+  expect(readFileSync(config)).toEqual(written);
+});
+
 test('a taken port is named and tried again, never replaced: the work belongs to it', async () => {
   const start = recorder();
   await runDesktop(start.shell);

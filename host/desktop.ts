@@ -6,7 +6,7 @@ import { offerFirstAdministrator } from './first-administrator.ts';
 import type { DesktopServer } from './server/index.ts';
 import type { HostStatus } from './server/status.ts';
 import { type DesktopShell, type MenuSpec, type ShellWindow, UserProblem } from './shell/desktop-shell.ts';
-import { APP_DIR, PortTaken, startServer } from './start-server.ts';
+import { APP_DIR, ownServiceWithheld, PortTaken, startServer } from './start-server.ts';
 import { CONFIG_PATH, ensureUserDirs, TILES_DIR } from './user-folder.ts';
 
 const NAME = `Quilvane · 桌面版 v${VERSION}`;
@@ -20,7 +20,7 @@ async function showStatus(shell: DesktopShell, port: number): Promise<void> {
       title: '运行状态',
       message: `桌面版 v${VERSION}`,
       detail: [
-        `云端：${status.cloudUpstream || '本机数据服务'}`,
+        `云端：${status.cloudUpstream || ownServiceWithheld() || '本机数据服务'}`,
         `高德 Key：${status.amapConfigured ? '已配置' : '未配置（路况不可用）'}`,
         `本地缓存瓦片：${status.cachedTiles} 张`,
         `在线回源：${status.config.onlineTileFallback ? '开' : '关'}`,

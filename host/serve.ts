@@ -1,7 +1,7 @@
 /** The local server alone, without a window: for development and for people who prefer their own browser. */
 import { askForAdministrator } from '../services/cloud/terminal.ts';
 import { readConfig } from './config.ts';
-import { PortTaken, startServer } from './start-server.ts';
+import { ownServiceWithheld, PortTaken, startServer } from './start-server.ts';
 import { upstreamSetting } from './upstreams.ts';
 import { CONFIG_PATH, ensureUserDirs } from './user-folder.ts';
 
@@ -13,8 +13,10 @@ try {
   console.log(`Quilvane: http://127.0.0.1:${server.port}/`);
   for (const signal of ['SIGINT', 'SIGTERM'] as const)
     process.once(signal, () => server.close().then(() => process.exit(0)));
+  const withheld = ownServiceWithheld();
+  if (withheld) console.warn(withheld);
   // Without a window, the first administrator is made here.
-  if (process.stdin.isTTY && !upstreamSetting(readConfig(CONFIG_PATH), 'cloudUpstream'))
+  else if (process.stdin.isTTY && !upstreamSetting(readConfig(CONFIG_PATH), 'cloudUpstream'))
     await askForAdministrator(await server.cloud.tables());
 } catch (error) {
   console.error((error as Error).message);

@@ -2,6 +2,7 @@
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { amapKeyOf, readConfig, VERSION } from './config.ts';
+import { configFault } from './config-fault.ts';
 import { logLine } from './console-log.ts';
 import { createDesktopServer, type DesktopServer } from './server/index.ts';
 import { CONFIG_PATH, rememberedPort, rememberPort, USER_DIR } from './user-folder.ts';
@@ -15,6 +16,12 @@ export class PortTaken extends Error {
     super(`端口 ${port} 正被其他程序使用`);
     this.port = port;
   }
+}
+
+/** An empty database of its own in place of the unit's would let in whoever comes first. */
+export function ownServiceWithheld(): string | null {
+  const fault = configFault(CONFIG_PATH);
+  return fault?.mayNameService ? `${fault.text}，暂不连接数据服务；改正后请按 F5 重新加载` : null;
 }
 
 const inUse = (error: unknown) => ['EADDRINUSE', 'EACCES'].includes((error as { code?: string }).code ?? '');
@@ -32,6 +39,7 @@ export async function startServer(port?: number): Promise<DesktopServer> {
       getAmapKey: () => amapKeyOf(readConfig(CONFIG_PATH)),
       getConfig: () => readConfig(CONFIG_PATH),
       log: (tag, message) => logLine(`[qv-desktop:${tag}] ${message}`),
+      withheld: ownServiceWithheld,
       port: on,
     });
   const fixed = port ?? rememberedPort();

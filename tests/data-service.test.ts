@@ -1,5 +1,5 @@
 /** The data service as it is run: real processes, killed and started again, for a unit and for one desktop. */
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -76,6 +76,11 @@ test('a unit’s service makes its first administrator, and every desktop finds 
   await once(unit.child, 'exit');
   const again = await start('cloud', 'unit', service);
   expect(again.printed()).not.toContain('用户名');
+
+  writeFileSync(join(folder, 'unit', 'config.json'), '{"servicePort": 0');
+  const env = { ...process.env, QUILVANE_HOME: join(folder, 'unit') };
+  const broken = spawnSync(process.execPath, [join(root, 'build', 'cloud.js')], { env, encoding: 'utf8' });
+  expect([broken.status, broken.stderr]).toEqual([1, expect.stringContaining('config.json 第 1 行有误')]);
 });
 
 test('a service killed at random moments loses no row that it confirmed to a desktop', {

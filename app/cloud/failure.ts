@@ -93,9 +93,10 @@ export function failureOf(error: unknown): CloudError {
 }
 
 /** For status lines: how an exchange has failed. What is no failure of the service's is the program's own. */
-export function statusOf(error: unknown): { lastErr: string; lastDetail: string } {
-  const { message, detail = '' } =
+export function statusOf(error: unknown): { lastErr: string; lastCode: string; lastDetail: string } {
+  const told: CloudError =
     error instanceof CloudFailure ? error.error : { message: UNEXPECTED, detail: String(error) };
+  const { message, code = '', detail = '' } = told;
   if (detail) console.warn(message, detail);
-  return { lastErr: message, lastDetail: detail };
+  return { lastErr: message, lastCode: code, lastDetail: detail };
 }

@@ -5,7 +5,7 @@ import { resolve } from 'node:path';
 import type { CloudService } from '../../services/cloud/service.ts';
 import { upstreamOrigin, upstreamSetting } from '../upstreams.ts';
 import type { Exchange } from './exchange.ts';
-import { send } from './replies.ts';
+import { JSON_TYPE, send } from './replies.ts';
 import { openUpstream, relay } from './upstream.ts';
 
 const CLOUD_PREFIXES = ['/.cloud/llm/', '/.cloud/database/', '/.cloud/auth/'];
@@ -57,8 +57,11 @@ export function cloudHandler(exchange: Exchange, own: CloudService): void | Prom
   const path = allowedCloudPath(exchange.path);
   if (!path) return send(exchange.reply, 404, 'cloud namespace not allowed');
   const allowed = { ...exchange, path };
-  return upstreamSetting(exchange.options.getConfig(), 'cloudUpstream')
-    ? cloudProxy(allowed)
+  const { getConfig, withheld } = exchange.options;
+  if (upstreamSetting(getConfig(), 'cloudUpstream')) return cloudProxy(allowed);
+  const message = withheld();
+  return message
+    ? send(exchange.reply, 503, JSON.stringify({ code: 'withheld', message }), JSON_TYPE)
     : own.answer(allowed);
 }
 

@@ -23,6 +23,8 @@ export interface ServerOptions {
   certificate?: Certificate | null;
   /** What requests for the data service must show; empty: nothing. */
   accessKey?: string;
+  /** Why this computer's own data service may not answer now; null when it may. */
+  withheld?: () => string | null;
   /** Answers as the data service and nothing else. */
   tablesOnly?: boolean;
 }

@@ -49,6 +49,7 @@ export async function createDesktopServer(given: ServerOptions): Promise<Desktop
     port: 0,
     certificate: null,
     accessKey: '',
+    withheld: () => null,
     tablesOnly: false,
     ...given,
   };

@@ -35,11 +35,13 @@ const contact = (id: unknown, file: unknown): Contact => ({ id: text(id), code: 
 export function settingsHandler({ reply, options }: Exchange): void {
   const config = options.getConfig();
   const elsewhere = upstreamSetting(config, 'cloudUpstream');
+  // A unit's service gives its page to whoever asks; desktops are asked by nobody but their own user.
+  const { factoryPassword = '', initialPasswords = [] } = options.accessKey ? {} : config;
   const settings: PageSettings = {
     publishableKey: config.publishableKey ?? '',
     modelFallback: [config.modelFallback ?? []].flat().map(String),
-    factoryPassword: config.factoryPassword ?? '',
-    initialPasswords: [config.initialPasswords ?? []].flat().map(String),
+    factoryPassword,
+    initialPasswords: [initialPasswords].flat().map(String),
     placeServices: [config.placeServices ?? []].flat().map(String),
     // Whether another service has a model, only that service knows.
     modelConfigured: Boolean(elsewhere || config.modelUpstream),

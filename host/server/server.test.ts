@@ -301,6 +301,15 @@ test('without a name server one look-up speaks for all tiles of a layer, which t
   }
 });
 
+test('a unit’s service keeps the passwords of new accounts from those who open its page', async () => {
+  Object.assign(config, { factoryPassword: 'factory-1', initialPasswords: ['initial-1'] });
+  const unit = await createDesktopServer({ appDir, userDataDir, getConfig: () => config, accessKey: 'k' });
+  const tells = async (port: number) =>
+    (await get('/__qv/settings.js', { port })).body.match(/factory-1|initial-1/g);
+  expect([await tells(server.port), await tells(unit.port)]).toEqual([['factory-1', 'initial-1'], null]);
+  await unit.close();
+});
+
 test('closing does not wait for open streams', async () => {
   const other = await createDesktopServer({ appDir, userDataDir, getConfig: () => config });
   answer = (_request, reply) => reply.write('on and on');

@@ -1,11 +1,11 @@
-/** What the gate says while there is nobody who could sign in. */
+/** What the gate says while there is nobody who could sign in, or while this computer's settings are in the way. */
 import { byId, show } from '../../core/kit/markup.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { platform } from '../store.ts';
 
 function lacking(): string {
-  if (platform().users.length) return '';
   const cloud = qv.qvCloudState();
+  if (platform().users.length) return cloud.lastCode === 'withheld' ? `${cloud.lastErr}。` : '';
   if (cloud.ready && !cloud.pulled) return '正在读取账号…';
   if (cloud.ready && !cloud.online)
     return `暂时读不到账号：${cloud.lastErr || '数据服务没有应答'}。可以先以游客身份浏览，登录时会再次读取。`;

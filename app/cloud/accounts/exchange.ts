@@ -9,6 +9,7 @@ export const status: CloudSyncState = {
   online: false,
   pulled: false,
   lastErr: '',
+  lastCode: '',
   lastDetail: '',
   lastSyncAt: 0,
 };
@@ -28,7 +29,13 @@ export function exchange(work: () => Promise<unknown>): Promise<boolean> {
   const result = turn.then(async () => {
     try {
       await work();
-      Object.assign(status, { online: true, lastErr: '', lastDetail: '', lastSyncAt: Date.now() });
+      Object.assign(status, {
+        online: true,
+        lastErr: '',
+        lastCode: '',
+        lastDetail: '',
+        lastSyncAt: Date.now(),
+      });
       return true;
     } catch (error) {
       if (!(error instanceof CloudFailure)) survived('exchange', error);

@@ -104,6 +104,8 @@ export interface CloudSyncState {
   /** The first attempt to read has ended, with or without success. */
   pulled: boolean;
   lastErr: string;
+  /** What the service or the local server calls it, where it does. */
+  lastCode: string;
   /** What was said originally of the last failure. */
   lastDetail: string;
   /** 0 when there has been no exchange yet. */
