@@ -29,6 +29,7 @@ function recorder(answer: (box: Box) => number | Promise<number> = () => 0) {
         .find((entry) => entry.label === '运行状态')
         ?.run();
       return {
+        isSteered: true,
         focus: async () => {},
         closed: Promise.resolve(),
         has: async () => false,
@@ -171,6 +172,7 @@ test('the first administrator is asked for where nobody knows an account, and to
   const ran: string[] = [];
   const offer = async (gate: boolean, answer: DesktopShell['showForm'], known: string[] = []) => {
     const window = {
+      isSteered: true,
       focus: async () => {},
       closed: new Promise<void>(() => {}),
       has: async () => gate,

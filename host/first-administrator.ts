@@ -27,6 +27,9 @@ const FORM = {
   buttons: ['以后再说', '创建管理员'],
 } satisfies Form;
 
+/** So long the page has to give its own service back what that has lost, where it can't be asked. */
+const GIVING_BACK_MS = 5000;
+
 /** The accounts of the service that this desktop uses, its own or the unit's. */
 function accountTable(port: number) {
   const { publishableKey = '' } = readConfig(CONFIG_PATH);
@@ -55,13 +58,21 @@ export async function offerFirstAdministrator(
   { port }: DesktopServer,
 ): Promise<void> {
   const table = accountTable(port);
-  // Accounts are of use once there is a gate to sign in at.
-  if (!(await window.has('qvGateShow'))) return;
+  if (window.isSteered) {
+    // Accounts are of use once there is a gate to sign in at.
+    if (!(await window.has('qvGateShow'))) return;
+  } else {
+    // What this page knows of a unit's accounts can't be heard, so nobody is added to them.
+    if (upstreamSetting(readConfig(CONFIG_PATH), 'cloudUpstream')) return;
+    await new Promise((resolve) => setTimeout(resolve, GIVING_BACK_MS));
+  }
   const found = await table.read().catch(() => null);
   if (!found || !lacksOne(found)) return;
-  // The page gives back what the service has lost.
-  const here = (await window.ask('qvCloudKnownIds')) as string[] | undefined;
-  if (!here || here.some((known) => !found.some(({ id }) => id === known))) return;
+  if (window.isSteered) {
+    // The page gives back what the service has lost.
+    const here = (await window.ask('qvCloudKnownIds')) as string[] | undefined;
+    if (!here || here.some((known) => !found.some(({ id }) => id === known))) return;
+  }
   try {
     const given = await shell.showForm(FORM, ({ name, password, again }) => {
       const text = nameProblem(found, name);

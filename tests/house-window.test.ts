@@ -1,19 +1,20 @@
 /** The program as users start it, in a real window on a virtual display. */
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBrowser } from '../host/shell/find-browser.ts';
+import { atRest } from './support.ts';
 
 const program = join(import.meta.dirname, '..', 'build', 'main.js');
 const home = mkdtempSync(join(tmpdir(), 'quilvane-'));
 const started: ChildProcess[] = [];
 let env: NodeJS.ProcessEnv;
 
-function start(command: string, args: string[]): ChildProcess {
-  const child = spawn(command, args, { env, stdio: 'ignore' });
+function start(command: string, args: string[], settings: NodeJS.ProcessEnv = {}): ChildProcess {
+  const child = spawn(command, args, { env: { ...env, ...settings }, stdio: 'ignore' });
   started.push(child);
   return child;
 }
@@ -43,7 +44,7 @@ function desktop(...args: string[]): string {
   }
 }
 const inFront = () => desktop('getactivewindow', 'getwindowname');
-const shows = (title: string) => expect.poll(inFront, { timeout: 15_000 }).toContain(title);
+const shows = (title: string) => expect.poll(inFront, { timeout: 45_000 }).toContain(title);
 
 beforeAll(async () => {
   const display = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], {
@@ -73,6 +74,9 @@ afterAll(async () => {
 
 test.skipIf(process.platform !== 'linux')('one window, from its start to its closing', async () => {
   const host = start(process.execPath, [program]);
+  await shows('创建管理员');
+  const early = start(process.execPath, [program]);
+  await expect.poll(() => ended(early)).toBe(0);
   await shows('创建管理员');
   for (const text of ['han', 'green-1', 'green-1']) desktop('type', '--delay', '40', `${text}\t`);
   desktop('key', 'shift+Tab', 'Return');
@@ -112,6 +116,33 @@ test.skipIf(process.platform !== 'linux')('a window that can not be opened is ex
   ).toMatchObject({ code: 1, text: expect.stringContaining('没有图形显示环境') });
   expect(await complaint({ QUILVANE_CONFIG: '{"browser":"/bin/true"}' })).toMatchObject({
     code: 1,
-    text: expect.stringMatching(/未能启动：\/bin\/true\n.*config\.json/),
+    text: expect.stringMatching(/随即退出：\/bin\/true\n退出代码 0\n.*config\.json/),
   });
+});
+
+/** As an administrator's policy makes it: the window opens, and nobody reads what the program sends. */
+const UNSTEERED = `#!/bin/bash
+echo 'DevTools remote debugging is disallowed by the system admin.' >&2
+for one; do [ "$one" = --remote-debugging-pipe ] || flags+=("$one"); done
+exec '${findBrowser()}' "\${flags[@]}"`;
+
+test.skipIf(process.platform !== 'linux')('the first administrator needs no steered browser', async () => {
+  const browser = join(home, 'unsteered');
+  writeFileSync(browser, UNSTEERED, { mode: 0o755 });
+  const own = join(home, 'own');
+  const settings = JSON.stringify({ onlineTileFallback: false, browser });
+  const host = start(process.execPath, [program], { QUILVANE_HOME: own, QUILVANE_CONFIG: settings });
+  await shows('创建管理员');
+  for (const text of ['han', 'green-1', 'green-2']) desktop('type', '--delay', '40', `${text}\t`);
+  desktop('key', 'shift+Tab', 'Return');
+  // What is wrong has been marked: the second try replaces it.
+  await atRest(async () => inFront());
+  desktop('type', '--delay', '40', 'green-1');
+  desktop('key', 'Return');
+  await shows('Quilvane');
+  const port = readFileSync(join(own, 'port'), 'utf8');
+  const accounts = await fetch(`http://127.0.0.1:${port}/.cloud/database/qv_accounts?select=username,role`);
+  expect(await accounts.json()).toEqual([{ username: 'han', role: 'admin' }]);
+  desktop('key', 'alt+F4');
+  await expect.poll(() => ended(host), { timeout: 10_000 }).toBe(0);
 });

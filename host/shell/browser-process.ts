@@ -23,9 +23,16 @@ const FLAGS = [
   '--disable-sync',
   '--disable-quic',
   '--remote-debugging-pipe',
+  // Edge would start itself anew, without the pipe: out of a compatibility mode, or without an administrator's rights.
+  '--edge-skip-compat-layer-relaunch',
+  '--do-not-de-elevate',
+  // Its offer would cover the first lines of the page.
+  '--disable-features=Translate',
   // Date and time fields and the browser's own boxes speak the program's language.
   '--lang=zh-CN',
 ];
+
+const DEAF = 'the browser does not listen';
 
 function environment(): NodeJS.ProcessEnv {
   const { env, platform } = process;
@@ -42,6 +49,7 @@ export class BrowserProcess extends EventEmitter {
   private readonly waiting = new Map<number, (message: Message) => void>();
   private lastId = 0;
   private complaints = '';
+  private listens = true;
   readonly executable: string;
   /** Settles when the browser has ended, which it does with its last window. */
   readonly ended: Promise<void>;
@@ -66,6 +74,8 @@ export class BrowserProcess extends EventEmitter {
     });
     this.child.stderr?.setEncoding('utf8').on('data', (piece: string) => {
       this.complaints = (this.complaints + piece).slice(-2000);
+      // An administrator can forbid steering: the pipe stays open then, and nobody reads it.
+      if (piece.includes('remote debugging is disallowed')) this.giveUp();
     });
     const replies = this.child.stdio[4] as Readable;
     let rest = '';
@@ -75,13 +85,15 @@ export class BrowserProcess extends EventEmitter {
       rest = messages.pop() ?? '';
       for (const message of messages) this.receive(JSON.parse(message));
     });
-    // An administrator can forbid steering: the browser then closes the pipe, and its window works without.
-    replies.on('close', () => {
-      for (const settle of this.waiting.values())
-        settle({ error: { message: 'the browser does not listen' } });
-      this.waiting.clear();
-    });
+    replies.on('close', () => this.giveUp());
     for (const stream of this.child.stdio) stream?.on('error', () => {});
+  }
+
+  /** Nothing more is asked of it. Its window works without. */
+  giveUp(): void {
+    this.listens = false;
+    for (const settle of this.waiting.values()) settle({ error: { message: DEAF } });
+    this.waiting.clear();
   }
 
   /** Once it does not listen: whether it has gone, rather than being kept from listening. */
@@ -90,9 +102,11 @@ export class BrowserProcess extends EventEmitter {
     return Promise.race([this.ended.then(() => true), still]);
   }
 
-  /** The last thing that it said about its troubles. */
+  /** How it has ended, and the last thing that it said about its troubles. */
   lastWords(): string {
-    return this.complaints.trim().split('\n').at(-1)?.trim() ?? '';
+    const { exitCode, signalCode } = this.child;
+    const words = this.complaints.trim().split('\n').at(-1)?.trim() ?? '';
+    return [exitCode !== null && `退出代码 ${exitCode}`, signalCode, words].filter(Boolean).join('，');
   }
 
   private receive(message: Message): void {
@@ -105,8 +119,8 @@ export class BrowserProcess extends EventEmitter {
   send<T = unknown>(method: string, params: object = {}, sessionId?: string): Promise<T> {
     const id = ++this.lastId;
     return new Promise((done, failed) => {
-      if ((this.child.stdio[4] as Readable).destroyed) {
-        failed(new Error('the browser does not listen'));
+      if (!this.listens) {
+        failed(new Error(DEAF));
         return;
       }
       this.waiting.set(id, ({ result, error }) =>

@@ -16,6 +16,7 @@ import {
   type WindowOptions,
 } from './desktop-shell.ts';
 import { findBrowser } from './find-browser.ts';
+import { offerPage } from './offered-page.ts';
 import { claimSingleInstance } from './single-instance.ts';
 import {
   type Answer,
@@ -32,6 +33,9 @@ import { systemBox } from './system-box.ts';
 /** The page rings for the menu by this name; small windows report their answer by the other. */
 const MENU_BELL = 'quilvaneMenu';
 const ANSWER = 'quilvaneAnswer';
+
+/** So long may a browser take to listen. */
+const PATIENCE_MS = 30_000;
 
 const NO_ANSWER: Answer = { choice: -1, values: {} };
 
@@ -76,9 +80,10 @@ export class BrowserShell implements DesktopShell {
     return claimSingleInstance(this.userDir, onSecondLaunch);
   }
 
-  private browserProblem(what: string): UserProblem {
+  /** The user may have the right browser, in an unusual place or unable to start. */
+  private browserProblem(what: string, remedy: string): UserProblem {
     return new UserProblem(
-      `${what}\n请安装 Microsoft Edge、Google Chrome 或 Chromium，或在配置文件 ${this.settingsPath} 中用 "browser" 填写浏览器程序的完整路径。`,
+      `${what}\n${remedy}，或在配置文件 ${this.settingsPath} 中用 "browser" 填写另一浏览器程序的完整路径。`,
     );
   }
 
@@ -86,7 +91,12 @@ export class BrowserShell implements DesktopShell {
     const setting = this.browserSetting();
     const executable = findBrowser(setting);
     if (!executable)
-      throw this.browserProblem(setting ? `设置的浏览器不存在：${setting}` : '未找到可用的浏览器。');
+      throw this.browserProblem(
+        setting
+          ? `设置的浏览器不存在：${setting}`
+          : '在常用位置未找到 Microsoft Edge、Google Chrome 或 Chromium。',
+        '请安装其中之一',
+      );
     const browser = new BrowserProcess(executable, profile, flags);
     browser.on('Runtime.bindingCalled', ({ name, payload }, sessionId) => {
       if (name === MENU_BELL) this.openMenu();
@@ -126,6 +136,7 @@ export class BrowserShell implements DesktopShell {
       this.browser = null;
       this.main = null;
     });
+    const patience = setTimeout(() => browser.giveUp(), PATIENCE_MS);
     try {
       const main = await this.firstPage(browser);
       this.main = main;
@@ -142,12 +153,18 @@ export class BrowserShell implements DesktopShell {
           ? new UserProblem(
               '浏览器无法打开窗口：当前没有图形显示环境。\n请在桌面会话中启动程序；仅需网页服务时运行 npm run serve。',
             )
-          : this.browserProblem(`浏览器未能启动：${browser.executable}\n${browser.lastWords()}`.trim());
+          : this.browserProblem(
+              `浏览器启动后随即退出：${browser.executable}\n${browser.lastWords()}`,
+              '请关闭仍在运行的 Quilvane 窗口后重新启动',
+            );
       }
-      // The window stands, but it can't be steered: it does without menu, boxes and refocusing.
+      // The window stands, but it can't be steered: it does without menu and refocusing.
       this.main = null;
+    } finally {
+      clearTimeout(patience);
     }
     return {
+      isSteered: this.main !== null,
       focus: () => this.focus(),
       closed,
       has: (operation) => this.pageHas(operation),
@@ -172,7 +189,9 @@ export class BrowserShell implements DesktopShell {
     if (!this.browser || !this.main) return;
     const { bounds } = await this.bounds();
     if (bounds.windowState === 'minimized') await this.place({ windowState: 'normal' });
-    await this.browser.send('Page.bringToFront', {}, this.main.sessionId);
+    // What waits for an answer stands before the main window.
+    for (const sessionId of [this.main.sessionId, ...this.asked.keys()])
+      await this.browser.send('Page.bringToFront', {}, sessionId).catch(() => {});
   }
 
   setMenu(menus: MenuSpec[]): void {
@@ -212,6 +231,7 @@ export class BrowserShell implements DesktopShell {
   ): Promise<Answer> {
     if (this.browser && this.main)
       return this.answer(this.browser, await this.popup(page, where), page, check);
+    if (this.browser) return this.askByAddress(page, check);
     // Before there is a main window, the box is a program of its own. The user folder may be what it complains of.
     const profile = mkdtempSync(join(tmpdir(), 'quilvane-box-'));
     let browser: BrowserProcess | null = null;
@@ -223,8 +243,22 @@ export class BrowserShell implements DesktopShell {
       return await this.answer(browser, await this.firstPage(browser), page, check);
     } finally {
       await browser?.close();
-      rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+      try {
+        rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
+      } catch {
+        // What another program still holds is left to the system. The answer counts all the same.
+      }
     }
+  }
+
+  /** The browser that can't be steered opens a further window when it is started once more. */
+  private async askByAddress(
+    page: SmallPage,
+    check: (answer: Answer) => FormProblem | null,
+  ): Promise<Answer> {
+    const { address, answer } = await offerPage(page, check);
+    this.launch([`--app=${address}`]);
+    return answer;
   }
 
   private async popup({ width, height }: SmallPage, where: 'corner' | 'middle'): Promise<Attached> {

@@ -51,6 +51,8 @@ export interface WindowOptions {
 }
 
 export interface ShellWindow {
+  /** False where the page can't be asked anything: an administrator has forbidden to steer the browser. */
+  isSteered: boolean;
   /** Brings the window back to the front, minimised or not. */
   focus(): Promise<void>;
   /** Settles when the user has closed the window. */

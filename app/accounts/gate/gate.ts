@@ -247,6 +247,12 @@ export function install(): void {
     next();
     showGateNotice();
   });
+  // The first account is made in another window.
+  whenReady('gate', () =>
+    addEventListener('focus', () => {
+      if (!platform().users.length) void qv.qvCloudPull();
+    }),
+  );
   wrap('qvLogout', 'gate', (next) => () => {
     tolerate('qvLogout', next);
     if (!isInterrupted) closeDialogs();

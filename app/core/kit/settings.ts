@@ -10,6 +10,8 @@ export interface Contact {
 const NONE = {
   /** Sent to the data service with every request. */
   publishableKey: '',
+  /** False: the accounts are kept by a service on another computer, or for a whole unit. */
+  ownService: true,
   /** False: no language model can answer. */
   modelConfigured: false,
   /** Ids of the models to offer while their list can't be had; none for the built-in ones. */
