@@ -1,8 +1,9 @@
 /**
  * The page from its empty body to the first render, in this order: the frame behind the login gate, every subsystem's operations,
  * wrappers and guards, the boot of the work state, the first render, and what waits for it.
- * Importing a module has no effect; everything happens in the `install` functions called here.
+ * But for the first two, importing a module has no effect; everything happens in the `install` functions called here.
  */
+import './core/kit/older-browsers.ts';
 import './styles/index.ts';
 import * as accounts from './accounts/index.ts';
 import { accountsTab } from './accounts/tab.ts';

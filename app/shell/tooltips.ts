@@ -79,7 +79,7 @@ function show(): void {
   const text = [!held.text.includes(whole) && whole, held.text].filter(Boolean).join('\n');
   if (!text) return;
   bubble.textContent = text.length > MOST ? `${text.slice(0, MOST)}…` : text;
-  bubble.showPopover();
+  bubble.hidden = false;
   const box = held.host.getBoundingClientRect();
   const { offsetWidth: width, offsetHeight: height } = bubble;
   const left = Math.max(GAP, Math.min(pointer.x - width / 2, innerWidth - width - GAP));
@@ -93,13 +93,13 @@ function show(): void {
 const redrawn = new MutationObserver(() => {
   if (!held || titledAt(held.host) !== held.host) return;
   held.text = take(held.host);
-  if (bubble.matches(':popover-open')) show();
+  if (!bubble.hidden) show();
 });
 
 function end(): void {
   waiting?.stop();
   redrawn.disconnect();
-  bubble.hidePopover();
+  bubble.hidden = true;
   if (held?.text) giveBack(held);
   held = null;
 }
@@ -120,7 +120,7 @@ function enter(e: PointerEvent): void {
 function start(): void {
   bubble = document.createElement('div');
   bubble.className = 'tooltip';
-  bubble.popover = 'manual';
+  bubble.hidden = true;
   document.body.append(bubble);
   document.addEventListener('pointerover', enter);
   document.addEventListener('pointermove', (e) => {

@@ -97,8 +97,8 @@ export class BrowserProcess extends EventEmitter {
   }
 
   /** Once it does not listen: whether it has gone, rather than being kept from listening. */
-  async gone(): Promise<boolean> {
-    const still = new Promise<false>((resolve) => setTimeout(resolve, 2000, false).unref());
+  async gone(within = 2000): Promise<boolean> {
+    const still = new Promise<false>((resolve) => setTimeout(resolve, within, false).unref());
     return Promise.race([this.ended.then(() => true), still]);
   }
 
@@ -131,7 +131,9 @@ export class BrowserProcess extends EventEmitter {
   }
 
   async close(): Promise<void> {
-    await this.send('Browser.close').catch(() => this.child.kill());
+    this.send('Browser.close').catch(() => this.child.kill());
+    // It may not listen, or not have finished storing what its pages have written.
+    if (!(await this.gone(10_000))) this.child.kill();
     await this.ended;
   }
 }

@@ -231,16 +231,30 @@ export class BrowserShell implements DesktopShell {
   ): Promise<Answer> {
     if (this.browser && this.main)
       return this.answer(this.browser, await this.popup(page, where), page, check);
-    if (this.browser) return this.askByAddress(page, check);
+    return this.askByAddress(page, check);
+  }
+
+  /** Without a window that can be steered, the small one fetches its page from the program. */
+  private async askByAddress(
+    page: SmallPage,
+    check: (answer: Answer) => FormProblem | null,
+  ): Promise<Answer> {
+    const { address, answer, isSeen } = await offerPage(page, check);
+    if (this.browser) {
+      // Started once more, a browser opens a further window and ends.
+      this.launch([`--app=${address}`]);
+      return answer;
+    }
     // Before there is a main window, the box is a program of its own. The user folder may be what it complains of.
     const profile = mkdtempSync(join(tmpdir(), 'quilvane-box-'));
     let browser: BrowserProcess | null = null;
     try {
-      browser = this.launch(
-        ['--app=data:text/html,<title>Quilvane</title>', `--window-size=${page.width},${page.height}`],
-        profile,
-      );
-      return await this.answer(browser, await this.firstPage(browser), page, check);
+      browser = this.launch([`--app=${address}`, `--window-size=${page.width},${page.height}`], profile);
+      const closed = browser.ended.then(() => {
+        if (!isSeen()) throw new Error('the browser shows nothing');
+        return NO_ANSWER;
+      });
+      return await Promise.race([answer, closed]);
     } finally {
       await browser?.close();
       try {
@@ -249,16 +263,6 @@ export class BrowserShell implements DesktopShell {
         // What another program still holds is left to the system. The answer counts all the same.
       }
     }
-  }
-
-  /** The browser that can't be steered opens a further window when it is started once more. */
-  private async askByAddress(
-    page: SmallPage,
-    check: (answer: Answer) => FormProblem | null,
-  ): Promise<Answer> {
-    const { address, answer } = await offerPage(page, check);
-    this.launch([`--app=${address}`]);
-    return answer;
   }
 
   private async popup({ width, height }: SmallPage, where: 'corner' | 'middle'): Promise<Attached> {

@@ -1,4 +1,4 @@
-/** A small window's page for a browser that can't be steered: it is fetched from the program, and answers there. */
+/** A small window's page where no steered browser can be handed it: it is fetched from the program, and answers there. */
 import { randomBytes } from 'node:crypto';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -30,12 +30,13 @@ const script = ({ width, height }: SmallPage) => `<script>
 export async function offerPage(
   page: SmallPage,
   check: (answer: Answer) => FormProblem | null,
-): Promise<{ address: string; answer: Promise<Answer> }> {
+): Promise<{ address: string; answer: Promise<Answer>; isSeen: () => boolean }> {
   const path = `/${randomBytes(24).toString('hex')}`;
   let accept: (answer: Answer) => void;
   const answer = new Promise<Answer>((done) => {
     accept = done;
   });
+  let isSeen = false;
   const server = createServer(async (request, reply) => {
     reply.setHeader('Cache-Control', 'no-store');
     if (request.url !== path) {
@@ -43,6 +44,7 @@ export async function offerPage(
       return;
     }
     if (request.method !== 'POST') {
+      isSeen = true;
       reply.setHeader('Content-Type', 'text/html; charset=utf-8');
       reply.end(smallDocument(page, 'light') + script(page));
       return;
@@ -68,5 +70,6 @@ export async function offerPage(
     server.once('error', failed);
     server.listen(0, '127.0.0.1', listening);
   });
-  return { address: `http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`, answer };
+  const { port } = server.address() as AddressInfo;
+  return { address: `http://127.0.0.1:${port}${path}`, answer, isSeen: () => isSeen };
 }

@@ -126,7 +126,7 @@ export function listenForChoice(report: string): void {
   document.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') tell('-1');
     if (event.key === 'Enter' && event.target instanceof HTMLInputElement && !event.isComposing)
-      buttons.at(-1)?.click();
+      buttons[buttons.length - 1]?.click();
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (!menu || !step) return;
     const at = buttons.indexOf(document.activeElement as HTMLElement);
@@ -134,7 +134,7 @@ export function listenForChoice(report: string): void {
     event.preventDefault();
   });
   if (menu) window.addEventListener('blur', () => tell('-1'));
-  (fields[0] ?? buttons.at(menu ? 0 : -1))?.focus();
+  (fields[0] ?? buttons[menu ? 0 : buttons.length - 1])?.focus();
 }
 
 /** Runs in a small window like the listener: marks the one field that is wrong. */
