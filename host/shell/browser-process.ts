@@ -133,7 +133,7 @@ export class BrowserProcess extends EventEmitter {
   async close(): Promise<void> {
     this.send('Browser.close').catch(() => this.child.kill());
     // It may not listen, or not have finished storing what its pages have written.
-    if (!(await this.gone(10_000))) this.child.kill();
+    if (!(await this.gone(20_000))) this.child.kill();
     await this.ended;
   }
 }
