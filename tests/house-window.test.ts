@@ -133,6 +133,9 @@ test.skipIf(process.platform !== 'linux')('the first administrator needs no stee
   const settings = JSON.stringify({ onlineTileFallback: false, browser });
   const host = start(process.execPath, [program], { QUILVANE_HOME: own, QUILVANE_CONFIG: settings });
   await shows('创建管理员');
+  // The page's script makes the window small, and then it listens.
+  const size = () => desktop('getactivewindow', 'getwindowgeometry', '--shell');
+  await expect.poll(size).toMatch(/WIDTH=4\d\d/);
   for (const text of ['han', 'green-1', 'green-2']) desktop('type', '--delay', '40', `${text}\t`);
   desktop('key', 'shift+Tab', 'Return');
   // What is wrong has been marked: the second try replaces it.

@@ -35,7 +35,7 @@ function forget(): void {
 
 test('the oldest browser that fits shows every page', async ({ open }) => {
   const { page } = await open({ before: (page) => page.addInitScript(forget) });
-  const tabs = page.locator('.tab-btn:visible');
+  const tabs = page.locator('.tab-btn[data-click="switchTab"]:visible');
   for (let i = 0; i < (await tabs.count()); i++) await tabs.nth(i).click();
   const hint = page.locator('[title]:visible').first();
   const text = (await hint.getAttribute('title')) ?? '';
@@ -48,6 +48,8 @@ test('an older one says which is needed, and a page opened as a file how to star
 }) => {
   const { page } = await open({
     signedOut: true,
+    // The browser looks ahead, and fetches nothing from a file.
+    allow: [/from origin 'null'/],
     before: (page) =>
       page.addInitScript(() => delete (Element.prototype as Partial<Element>).checkVisibility),
   });
