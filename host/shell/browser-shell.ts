@@ -165,7 +165,8 @@ export class BrowserShell implements DesktopShell {
     }
     return {
       isSteered: this.main !== null,
-      focus: () => this.focus(),
+      // It may be closing.
+      focus: () => this.focus().catch(() => {}),
       closed,
       has: (operation) => this.pageHas(operation),
       run: async (operation) => {
@@ -191,7 +192,7 @@ export class BrowserShell implements DesktopShell {
     if (bounds.windowState === 'minimized') await this.place({ windowState: 'normal' });
     // What waits for an answer stands before the main window.
     for (const sessionId of [this.main.sessionId, ...this.asked.keys()])
-      await this.browser.send('Page.bringToFront', {}, sessionId).catch(() => {});
+      await this.browser.send('Page.bringToFront', {}, sessionId);
   }
 
   setMenu(menus: MenuSpec[]): void {
