@@ -15,6 +15,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import { fetchNode } from '../scripts/node-releases.mjs';
 import { killAll, said, start } from './processes.ts';
 
 const root = join(import.meta.dirname, '..');
@@ -76,6 +77,15 @@ test('a folder that can’t be written to starts what is built there, and a new 
   expect(await serve()).toContain('gone.ts');
   expect(existsSync(join(copy, 'build', 'main.js'))).toBe(false);
   expect(existsSync(tile)).toBe(true);
+});
+
+test('what is packaged runs where Node and packages are missing', { timeout: 300_000 }, async () => {
+  execFileSync(process.execPath, ['scripts/package.mjs'], { cwd: root });
+  const alone = fresh('package ');
+  cpSync(join(root, 'dist', 'QuilvaneService', 'program'), alone, { recursive: true });
+  const env = { QUILVANE_HOME: fresh('home'), QUILVANE_CONFIG: '{"servicePort":0}' };
+  // Asked once the tables have been read.
+  await said(start(fetchNode(), [join(alone, 'cloud.js')], env), /用户名：/);
 });
 
 test('a taken port is told to whoever starts the server', async () => {
