@@ -168,6 +168,8 @@ test('a repeated search keeps its plan, one direction alone costs no weights, an
   await openDetail(page);
   await direction.selectOption('outbound');
   const decided = await plan();
+  await page.evaluate(() => qv.switchTab('solution'));
+  expect(await plan()).toBe(decided);
   await save('平峰');
   await page.evaluate(() => qv.switchTab('solution'));
   expect(await plan()).toBe(decided);
@@ -189,6 +191,19 @@ test('a repeated search keeps its plan, one direction alone costs no weights, an
   await expect
     .poll(() => page.evaluate(() => [qv.state.direction, qv.weightText()]))
     .toEqual(['two-way', '50:50']);
+  // Nor for one that comes with its junctions, but was never solved.
+  const modes = await page.evaluate(() => {
+    const [known] = qv.state.lines;
+    qv.state.lines.push({ ...structuredClone(known), id: 'L9', name: '新到', solution: null });
+    qv.selectLine('L1');
+    Object.assign(document.querySelector('#selDirection')!, { value: 'outbound' });
+    qv.onDirectionChange();
+    qv.optimizeNow();
+    qv.selectLine('L9');
+    qv.calculate();
+    return ['L1', 'L9'].map((id) => qv.lineById(id)!.solution!.mode);
+  });
+  expect(modes).toEqual(['outbound', 'two-way']);
 });
 
 test('"最优" never costs the head cars more than before', async ({ open }) => {
@@ -207,12 +222,20 @@ test('"最优" never costs the head cars more than before', async ({ open }) => 
     return [40, 75, 100, 140].map((cycle) => {
       qv.onCommonCycleChange(cycle);
       qv.setOverlapMode('sys');
+      const plan = () => line.solution!.rows.map((row) => `${row.cand.key} ${row.offsetShown}`);
       const before = line.solution!.cost;
+      const recommended = plan();
       qv.setOverlapMode('best');
-      return { before, after: line.solution!.cost };
+      const after = line.solution!.cost;
+      if (cycle < 100) qv.setOverlapMode('sys');
+      else qv.clearAllOverlapChoices();
+      return { before, after, recommended, again: plan() };
     });
   });
-  for (const { before, after } of costs) expect(after).toBeLessThanOrEqual(before + 1e-6);
+  for (const { before, after, recommended, again } of costs) {
+    expect(after).toBeLessThanOrEqual(before + 1e-6);
+    expect(again).toEqual(recommended);
+  }
   expect(costs.some(({ before, after }) => after < before - 1)).toBe(true);
 });
 

@@ -288,4 +288,13 @@ test('a crossing runs with the arterial whose hours it is, and a wave that rests
   await page.clock.setSystemTime('2026-12-24T18:59:58+08:00');
   await page.clock.runFor(4000);
   expect(await grade()).not.toContain('grade-bad');
+
+  // Without a second junction it has nothing to time the crossing with.
+  await page.evaluate(() => {
+    const line = qv.state.lines.find(({ name }) => name === '云台大道')!;
+    qv.openLineDetail(line.id);
+    while (line.intersections.length > 1) qv.ldDelIt(line.intersections[0].name === '云台红旗路口' ? 1 : 0);
+    qv.closeLineDetail(true);
+  });
+  expect((await runs('2026-12-24T17:30:00+08:00'))[0]).toBe('红旗大道');
 });

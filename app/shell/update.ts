@@ -41,7 +41,6 @@ const operations = {
     for (const section of document.querySelectorAll('.tab-content'))
       section.classList.toggle('active', section.id === `tab-${tab}`);
     if (tab !== 'config') qv.qvWizClose();
-    if (tab === 'solution') qv.qvSolveAsSet();
     outdated('entry');
     drawNow();
     // A map that was hidden has lost its size.

@@ -49,18 +49,26 @@ function cycleOf(line: Line): number {
   return soundCycle(line.commonCycle, line);
 }
 
-/** The line for which the settings on the panel were changed, until it has a plan that somebody has decided on. */
-let setFor: string | null = null;
+/**
+ * The line for which the settings on the panel were changed, until it has a plan that somebody has decided on. Those that
+ * are stored belong to the line with which the page begins.
+ */
+let setFor: string | null | undefined;
 
 export function settingsMeantFor(line: Line | null): void {
   setFor = line?.id ?? null;
 }
 export const areSettingsFor = (line: Line): boolean => setFor === line.id;
 
-/** Those that a line was last solved with, unless the user has changed the panel for it since. */
+const FRESH = { direction: 'two-way', outWeight: 0.5, inWeight: 0.5 } as const;
+
+/**
+ * Those that a line was last solved with. What the user changes on the panel counts with the next search; a line that
+ * was never solved has only the panel, once that is its own.
+ */
 export function settingsOf(line: Line): SolveSettings {
   const { solution } = line;
-  if (!solution?.ok || areSettingsFor(line)) return state;
+  if (!solution?.ok) return setFor === undefined || areSettingsFor(line) ? state : { ...state, ...FRESH };
   const { mode, wUp, wDn } = solution;
   return { ...state, direction: mode as CoordMode, outWeight: wUp, inWeight: wDn };
 }
@@ -248,6 +256,7 @@ const operations = {
     if (!it) return;
     it.overlap = !it.overlap;
     it.overlapTouched = true;
+    delete it.trialBefore;
     if (!it.overlap) delete it.overlapChoice;
     solveAndCommit(line, settingsOf(line), (i) => i === index);
     showResult();

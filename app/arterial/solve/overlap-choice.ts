@@ -11,14 +11,23 @@ import { candidateTrials, cheapest } from './overlap-trials.ts';
 function adopt(it: Intersection, key: string): void {
   it.overlapChoice = key;
   if (key === 'none') return;
+  const { overlap, overlapTouched } = it;
+  it.trialBefore ??= { overlap, overlapTouched };
   it.overlap = true;
   it.overlapTouched = true;
+}
+
+/** Leaves the arrangement to the system again, and the trial as it was before the choice. */
+function release(it: Intersection): void {
+  delete it.overlapChoice;
+  Object.assign(it, it.trialBefore);
+  delete it.trialBefore;
 }
 
 /** Takes back every adopted arrangement; tells how many there were. */
 function releaseAll(line: Line): number {
   const chosen = line.intersections.filter((it) => it.overlapChoice);
-  for (const it of chosen) delete it.overlapChoice;
+  for (const it of chosen) release(it);
   return chosen.length;
 }
 
@@ -117,7 +126,7 @@ const operations = {
     const line = qv.qvCurLine();
     const it = line.intersections[index];
     if (!it) return;
-    delete it.overlapChoice;
+    release(it);
     qv.recomputeAfterOverlapChoice(line, '已恢复系统推荐组合', [index]);
   },
 

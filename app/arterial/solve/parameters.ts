@@ -7,7 +7,7 @@ import { withoutEdit } from '../../core/model/limits.ts';
 import type { CoordMode, Line, PhaseScheme } from '../../core/model/line.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
-import { answerField, areSettingsFor, settingsMeantFor, settingsOf, solveAndCommit } from './optimise.ts';
+import { answerField, areSettingsFor, settingsMeantFor, settingsOf } from './optimise.ts';
 
 const fieldValue = (id: string): string => byId<HTMLInputElement | HTMLSelectElement>(id)?.value ?? '';
 
@@ -43,22 +43,19 @@ export function showCycles(line: Line, cycle: number): void {
   show(byId('cycleGroup'), line.adaptive);
 }
 
-const FRESH = { direction: 'two-way', outWeight: 0.5, inWeight: 0.5 } as const;
-
 /** The line that was current when the settings were last shown. */
 let shownFor = '';
 
-/** Another line comes with the settings that it was last solved with; a new one doesn't get those of the line before. */
+/** Another line comes with the settings that it was last solved with, unless the panel was changed for it. */
 function followLine(): void {
   const line = qv.qvCurLine();
   if (line.id === shownFor) return;
-  const isFirst = !shownFor;
   shownFor = line.id;
-  if (areSettingsFor(line) || (isFirst && !line.solution?.ok)) return;
-  const { direction, outWeight, inWeight } = line.solution?.ok ? settingsOf(line) : FRESH;
+  if (areSettingsFor(line)) return;
+  const { direction, outWeight, inWeight } = settingsOf(line);
   state.direction = direction;
   if (direction === 'two-way') setWeights(outWeight, inWeight);
-  settingsMeantFor(null);
+  settingsMeantFor(line.solution?.ok ? null : line);
   qv.updateWeightSliderVisibility();
 }
 
@@ -121,13 +118,6 @@ const operations = {
   onMinOverlapChange(): void {
     setMinOverlap(fieldValue('minOverlapTime'));
     settingsChanged();
-  },
-
-  /** 绿波监控 shows the line as the settings ask for it, when they were changed for this line. */
-  qvSolveAsSet(): void {
-    const line = qv.qvCurLine();
-    if (areSettingsFor(line)) solveAndCommit(line);
-    settingsMeantFor(null);
   },
 };
 type ParameterOperations = typeof operations;

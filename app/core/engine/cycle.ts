@@ -91,6 +91,7 @@ export function applyOverlapPolicy(line: Line, settings: SolveSettings): void {
     const on = phaseScheme === 'single-side';
     for (const it of line.intersections) {
       it.overlap = on;
+      delete it.trialBefore;
       // "auto" decides anew afterwards, but for phases that were set by hand: their overlap has been asked for.
       if (on && it.phaseMode === 'custom') it.overlapTouched = true;
       else delete it.overlapTouched;

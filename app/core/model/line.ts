@@ -65,6 +65,8 @@ export interface Intersection {
   overlap?: boolean;
   overlapTouched?: boolean;
   overlapChoice?: string;
+  /** The trial as it was before a choice switched it on. */
+  trialBefore?: Pick<Intersection, 'overlap' | 'overlapTouched'>;
   overlapArrangement?: OverlapArrangement;
   schedule?: IntersectionSchedule;
   greenTime?: number;
@@ -112,6 +114,8 @@ export interface Line {
   __autoOrdered?: boolean;
   /** The plan that gave the line its name; it keeps that when the line is renamed. */
   __namedAfter?: number;
+  /** The plan that was loaded last, until the line is saved as one. */
+  loadedPlan?: number;
   __phaseOrderBackup?: unknown[];
 }
 

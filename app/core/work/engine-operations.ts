@@ -67,9 +67,8 @@ const calculations = {
 const lineOf = (plan: engine.GradedPlan): Line | null => (plan.lineId ? qv.lineById(plan.lineId) : null);
 
 const operations = {
-  /** For the phases that the line runs. */
   solveLine(line: Line): Solution {
-    return engine.solveRunning(line, state);
+    return engine.solveArterial(line, state);
   },
   searchAdaptiveCycle(line: Line): number {
     return engine.searchAdaptiveCycle(line, state);

@@ -2,6 +2,8 @@
 import { clamp, num } from '../../core/model/numbers.ts';
 import './head-car.css';
 import { timeY } from '../../arterial/diagram/diagram-layout.ts';
+import { settingsOf } from '../../arterial/solve/optimise.ts';
+import { solveRunning } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, setText, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
@@ -286,7 +288,7 @@ const operations = {
     if (line.intersections.length < 2) return refuse('头车测试需要至少 2 个路口的干线');
     let plan = qvLineSolution(line);
     if (plan?.ok && qvHcGeometryStale(line, plan)) {
-      plan = qv.solveLine(structuredClone({ ...line, solution: null, history: undefined }));
+      plan = solveRunning(structuredClone({ ...line, solution: null, history: undefined }), settingsOf(line));
       qv.showToast('路口间距或速度已变化，头车测试已按当前参数重算绿波方案');
     }
     if (!plan?.ok) return refuse('请先生成绿波方案（点击「最优计算」）');

@@ -66,9 +66,13 @@ export function governingPlace(it: Intersection, line: Line, at = new Date()): P
     i: exact < 0 ? line.intersections.findIndex((other) => nameOf(other) === name) : exact,
   };
   if (!name) return own;
-  const crossing = placesAt(it).filter((place) => place.line !== line);
+  // A line that is only being laid out times nothing.
+  const crossing = placesAt(it).filter((place) => place.line !== line && rowAt(place));
   if (!crossing.length || !state.lines.includes(line)) return own;
-  const all = [own, ...crossing].sort((a, b) => state.lines.indexOf(a.line) - state.lines.indexOf(b.line));
+  const solved = rowAt(own) ? [own] : [];
+  const all = [...solved, ...crossing].sort(
+    (a, b) => state.lines.indexOf(a.line) - state.lines.indexOf(b.line),
+  );
   const known = entriesOf(it);
   const records = known.flatMap(({ linePhases }) => linePhases ?? []);
   const last = all.find((place) => records.some((record) => namesLine(record, place.line))) ?? all[0];
