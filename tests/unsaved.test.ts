@@ -40,6 +40,106 @@ test('closing the line editor without saving takes the changes back, and only th
   expect(await page.locator('body').textContent()).toMatch(/closed$/);
 });
 
+test('whatever is changed in 干线详情, × asks, or nothing has changed', { timeout: 120_000 }, async ({
+  open,
+}) => {
+  const { page } = await open();
+  const found = await page.evaluate(async () => {
+    const drawn = async () => {
+      await new Promise((done) => requestAnimationFrame(done));
+    };
+    qv.optimizeNow();
+    qv.switchTab('archive');
+    const line = qv.qvCurLine();
+    line.intersections[1].phaseMode = 'custom';
+    line.intersections[2].distance = 777;
+    line.schedule = { ...qv.qvLineSchedule(line), start: '', end: '', mode: 'custom', dates: ['2027-01-01'] };
+
+    // A second junction has all controls that any has.
+    const fields = () => [
+      ...document.querySelectorAll<HTMLInputElement>(
+        '#ldBody > :not(.ld-card) *, #ldBody .ld-card:nth-of-type(2) *',
+      ),
+    ];
+    /** Its fields differ, its junctions and phases don't. */
+    const operation = (el: Element, event: string) =>
+      `${el.getAttribute(`data-${event}`)} ${el.getAttribute(`data-${event}-args`)?.match(/"\w+"(?!:)/g) ?? ''}`;
+    const controls = () =>
+      fields().flatMap((el) =>
+        ['change', 'click']
+          .filter((event) => el.hasAttribute(`data-${event}`) && !el.matches(':disabled'))
+          .map((event) => ({ el, event, key: operation(el, event) })),
+      );
+    const shown = () => {
+      const { solution, intersections, ...own } = line;
+      const entered = [...document.querySelectorAll<HTMLInputElement>('#ldBody :is(input, select)')];
+      return JSON.stringify([
+        entered.map((el) => (el.type === 'checkbox' ? el.checked : el.value)),
+        [own.upDir, own.commonCycle, intersections.length],
+        solution!.rows.map((row) => [row.offsetShown, row.cand.key]),
+      ]);
+    };
+    const use = ({ el, event }: ReturnType<typeof controls>[number]) => {
+      const typed = {
+        time: '06:30',
+        date: '2026-12-24',
+        text: `${el.value}1`,
+        number: `${Number(el.value) + 7}`,
+      };
+      if (event === 'change' && el instanceof HTMLSelectElement)
+        el.selectedIndex = (el.selectedIndex + 1) % el.options.length;
+      else if (el.type === 'checkbox') el.checked = !el.checked;
+      else if (event === 'change') el.value = typed[el.type as keyof typeof typed];
+      for (const other of document.querySelectorAll<HTMLInputElement>('.ld-batch input[type=number]'))
+        other.value = '45';
+      document.querySelector<HTMLInputElement>('#qvSchedBoxLd #qvSchDatePick')!.value = '2027-01-05';
+      el.dispatchEvent(new MouseEvent(event, { bubbles: true }));
+    };
+
+    qv.openLineDetail();
+    await drawn();
+    const before = shown();
+    const keys = [...new Set(controls().map(({ key }) => key))];
+    // They take effect at once, everywhere.
+    const atOnce = /^(ldSetName|qvItRename|ldSetIt .*"name")/;
+    const asked: string[] = [];
+    const lost: string[] = [];
+    for (const key of keys.filter((name) => !atOnce.test(name))) {
+      const control = controls().find((one) => one.key === key);
+      if (!control) {
+        lost.push(`${key} is gone`);
+        continue;
+      }
+      use(control);
+      await drawn();
+      for (const modal of document.querySelectorAll('.qv-modal-mask')) qv.qvCloseModal(modal.id);
+      document.querySelector<HTMLElement>('#lineDetailModal .close-btn')!.click();
+      await drawn();
+      const question = document.getElementById('qvAskSaveModal');
+      if (question?.checkVisibility()) {
+        asked.push(key.split(' ')[0]);
+        qv.qvAskDo('discard');
+      }
+      await drawn();
+      qv.openLineDetail();
+      await drawn();
+      if (shown() !== before) lost.push(`${key}: ${shown()}`);
+    }
+    return { asked, lost, count: keys.length, before };
+  });
+  expect(found.lost, found.before).toEqual([]);
+  expect(found.count).toBeGreaterThan(30);
+  expect(found.asked).toEqual(
+    expect.arrayContaining([
+      'ldSetSpeed',
+      'qvLineScheduleSet',
+      'ldSetIt',
+      'ldSetPhaseMode',
+      'spotLedgerApplyToLine',
+    ]),
+  );
+});
+
 test('an unsaved design holds back the switch of tabs and the end of the page', async ({ open }) => {
   const { page } = await open();
   await page.evaluate(() => {

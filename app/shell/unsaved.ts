@@ -9,7 +9,7 @@ import { reasonOf } from '../core/kit/reasons.ts';
 import { callByName, define, type OpName, qv, tolerate, wrap } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
 import type { TimingScheme } from '../core/model/archive.ts';
-import type { Line } from '../core/model/line.ts';
+import type { Line, LineSchedule } from '../core/model/line.ts';
 import type { SpotDesign } from '../core/model/spot.ts';
 import { whenReady } from '../core/work/page.ts';
 import { keepAsSaved, type SavedLine, savedLines } from '../core/work/saved-lines.ts';
@@ -38,6 +38,12 @@ export function qvSpotSigOf(design: SpotDesign | null | undefined): string {
   return tolerate('qvSpotSigOf', () => JSON.stringify(fields)) ?? '';
 }
 
+/** A line's hours; those that were never set are the usual ones. */
+function hoursSig({ mode, start, end, dates, autoLedger, allDay }: LineSchedule = {}): unknown[] {
+  return [mode || 'daily', start ?? '00:00', end ?? '23:59', dates ?? [], autoLedger ?? true, !!allDay];
+}
+
+/** All that can be changed in 干线详情, and nothing that is worked out. */
 function lineSig(line: SavedLine | null | undefined): string {
   if (!line) return '';
   const fields = () => ({
@@ -47,12 +53,17 @@ function lineSig(line: SavedLine | null | undefined): string {
     c: line.commonCycle || 0,
     cm: line.cycleMin || 0,
     cx: line.cycleMax || 0,
+    v: [line.upSpeed, line.downSpeed],
+    h: hoursSig(line.schedule),
     its: line.intersections.map((it) => ({
       n: it.name || '',
       p: it.phases.map((ph) => [ph.k, ph.time, ph.coord ? 1 : 0]),
-      s: it.schedule ?? null,
+      s: Object.values(it.schedule ?? {}).some(Boolean) ? it.schedule : null,
       ol: it.overlapArrangement?.key ?? '',
       dis: it.distance || 0,
+      w: it.roadWidth ?? 30,
+      v: [it.outSpeed, it.inSpeed],
+      m: it.phaseMode || 'system',
     })),
   });
   return tolerate('lineSig', () => JSON.stringify(fields())) ?? '';

@@ -47,19 +47,21 @@ function bandNews(line: Line, before: ReturnType<typeof widthsOf>): string[] {
   return changes.length ? [`「${line.name}」绿波带宽 ${changes.join('、')}`] : [];
 }
 
-/**
- * Changes lines from outside their editor: those that were saved stay saved. The message of the running act tells what
- * that does to their bands.
- */
-export function changeLines(lines: readonly Line[], change: (line: Line) => void): void {
+/** Edits lines. The message of the running act tells what that does to their bands. */
+function editLines(lines: readonly Line[], change: (line: Line) => void): void {
   const widths = lines.map(widthsOf);
-  const saved = lines.filter((line) => !qv.qvLineDirty(line));
   lines.forEach(change);
   qv.qvSettleLines();
-  for (const line of saved) qv.qvLineMarkSaved(line);
   const news = lines.flatMap((line, i) => bandNews(line, widths[i]));
   if (news.length) qv.toastAlso(news.join('；'));
   changed('line', 'lines');
+}
+
+/** Changes lines from outside their editor: those that were saved stay saved. */
+export function changeLines(lines: readonly Line[], change: (line: Line) => void): void {
+  const saved = lines.filter((line) => !qv.qvLineDirty(line));
+  editLines(lines, change);
+  for (const line of saved) qv.qvLineMarkSaved(line);
 }
 
 /** The entries that know the line's timing of a junction get the one that it has been given. */
@@ -167,7 +169,7 @@ const operations = {
       return;
     }
     const { phases } = res;
-    changeLines([line], () => {
+    editLines([line], () => {
       if (!line.upDir && line.intersections.length > 1) qv.autoDetectDirs(line, true);
       writePhases(it, line, phases);
       qv.autoOrderPhases(it, line);
