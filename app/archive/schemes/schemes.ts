@@ -37,6 +37,10 @@ export function qvSchemeNormalize<T extends TimingScheme | null | undefined>(sch
 
 const modeOf = (scheme: TimingScheme): string => scheme.dateMode || 'daily';
 
+/** Whether two schemes of a line run the same; one from before timings were kept runs what the line does. */
+export const isTimedAlike = (a: TimingScheme, b: TimingScheme): boolean =>
+  !a.linePhases || !b.linePhases || timingKey(a.linePhases) === timingKey(b.linePhases);
+
 /** Whether a window leaves none of the days over for which an older one was chosen. */
 const takesDates = ({ dates = [] }: TimingScheme, old: TimingScheme): boolean =>
   modeOf(old) !== 'custom' || (old.dates ?? []).every((date) => dates.includes(date));
@@ -46,9 +50,7 @@ const takesDates = ({ dates = [] }: TimingScheme, old: TimingScheme): boolean =>
  * whose hours have changed.
  */
 export const isBeside = (old: TimingScheme, scheme: TimingScheme): boolean =>
-  !!old.linePhases &&
-  !!scheme.linePhases &&
-  timingKey(old.linePhases) !== timingKey(scheme.linePhases) &&
+  !isTimedAlike(old, scheme) &&
   isWithin(old, scheme) &&
   !(hoursKey(old) === hoursKey(scheme) && takesDates(scheme, old));
 
@@ -56,10 +58,11 @@ export const isBeside = (old: TimingScheme, scheme: TimingScheme): boolean =>
 export type Issues = ReadonlySet<number | undefined>;
 
 /**
- * A line's new schedule replaces what that line issued for the same hours, so that it can be narrowed too. Those for
- * chosen dates, for workdays and for weekends stand side by side, and so do a plan for the day and one for its peak.
+ * A line's new schedule replaces what that line issued for the same hours, so that it can be narrowed too, and so can the
+ * dates that were chosen for it. Those for chosen dates, for workdays and for weekends stand side by side, and so do a
+ * plan for the day and one for its peak.
  */
-function replacedBy(scheme: TimingScheme, staying: Issues): (old: TimingScheme) => boolean {
+export function replacedBy(scheme: TimingScheme, staying: Issues): (old: TimingScheme) => boolean {
   if (scheme.source !== 'arterial')
     return (old) => old.source === 'self' && qvSchemeWinKey(old) === qvSchemeWinKey(scheme);
   const apart = (old: TimingScheme): boolean =>
@@ -67,7 +70,7 @@ function replacedBy(scheme: TimingScheme, staying: Issues): (old: TimingScheme) 
   return (old) =>
     old.source === 'arterial' &&
     old.fromLine === scheme.fromLine &&
-    qvSchemeSameWindow(old, scheme) &&
+    (qvSchemeSameWindow(old, scheme) || (hoursKey(old) === hoursKey(scheme) && isTimedAlike(old, scheme))) &&
     !apart(old) &&
     !staying.has(old.issuedAt);
 }

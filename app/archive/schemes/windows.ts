@@ -79,6 +79,14 @@ export function isWithin(a: SchemeWindow, b: SchemeWindow): boolean {
   return sum(common) === Math.min(windowLength(a), windowLength(b));
 }
 
+/** Whether a window leaves nothing of another one over: none of its hours, none of its days. */
+export function coversWindow(a: SchemeWindow, b: SchemeWindow): boolean {
+  const days =
+    modeOf(a) === 'daily' ||
+    (modeOf(a) === modeOf(b) && (b.dates ?? []).every((date) => a.dates?.includes(date)));
+  return days && isWithin(a, b) && windowLength(a) >= windowLength(b);
+}
+
 export function qvDateOverlap(a: SchemeWindow, b: SchemeWindow): boolean {
   const modes = [modeOf(a), modeOf(b)];
   if (modes.includes('daily')) return true;

@@ -1,16 +1,26 @@
 /** Issues the run windows of an arterial into the archive entries of its junctions. */
 import { on } from '../../core/kit/events.ts';
+import { groupBy } from '../../core/kit/groups.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { html } from '../../core/kit/markup.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
-import type { Intersection, Line } from '../../core/model/line.ts';
+import { qvDateModeDesc } from '../../core/model/date-modes.ts';
+import { junctionName } from '../../core/model/junction-list.ts';
+import type { Intersection, Line, LineSchedule } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { ownEntry } from '../entries/own-entries.ts';
 import { before, isIssuedBy } from '../schemes/running.ts';
-import { archiveSchemePush, type Issues, issueTime } from '../schemes/schemes.ts';
-import { qvSchemeSameWindow, spotSchemeDayLabel } from '../schemes/windows.ts';
+import { archiveSchemePush, type Issues, issueTime, isTimedAlike, replacedBy } from '../schemes/schemes.ts';
+import {
+  coversWindow,
+  hoursKey,
+  qvSchemeSameWindow,
+  type SchemeWindow,
+  spotSchemeDayLabel,
+  windowLength,
+} from '../schemes/windows.ts';
 import {
   arterialScheme,
   issueTo,
@@ -21,16 +31,28 @@ import {
 import { isOpenDesignOf } from './line-push.ts';
 import { entryOfJunction } from './same-junction.ts';
 
-/** Each junction that follows the line and has an entry, with the entry to write into. */
-function junctionEntries(line: Line): { it: Intersection; i: number; entry: ArchiveEntry }[] {
-  return line.intersections.flatMap((it, i) => {
-    const entry = entryOfJunction(state.spotLedger, it);
-    return entry && !entry.standalone ? [{ it, i, entry: ownEntry(entry) }] : [];
-  });
+interface Follower {
+  it: Intersection;
+  i: number;
+  /** None where the archive doesn't know the junction yet. */
+  entry?: ArchiveEntry;
 }
+type KnownFollower = Required<Follower>;
 
-const timeFor = (junctions: readonly { entry: ArchiveEntry }[]): number =>
-  issueTime(junctions.map(({ entry }) => entry));
+/** The junctions that follow their line. */
+function followersOf(line: Line): Follower[] {
+  const all = line.intersections.map((it, i) => ({ it, i, entry: entryOfJunction(state.spotLedger, it) }));
+  return all.filter(({ entry }) => !entry?.standalone);
+}
+const known = (followers: readonly Follower[]): KnownFollower[] =>
+  followers.filter((follower): follower is KnownFollower => !!follower.entry);
+
+/** The same, with the entries to write into. */
+const toWrite = (followers: readonly Follower[]): KnownFollower[] =>
+  known(followers).map((follower) => ({ ...follower, entry: ownEntry(follower.entry) }));
+
+/** A window that ends when it begins never runs. */
+const hasHours = (window: SchemeWindow = {}): boolean => windowLength(window) > 0;
 
 function giveDesign(scheme: TimingScheme, staying?: Issues): void {
   const s = qv.spotEnsure();
@@ -45,14 +67,119 @@ interface JunctionIssue {
   scheme: TimingScheme;
 }
 
-/** All junctions of a line keep the same ones of its former plans, or some would go on with a plan that is gone. */
-function issueAll(junctions: readonly JunctionIssue[]): ReplacedScheme[] {
-  const staying = stayingBeside(junctions);
-  return junctions.flatMap(({ it, entry, scheme }) => {
-    const replaced = issueTo(entry, scheme, staying);
-    if (isOpenDesignOf(it)) giveDesign(scheme, staying);
-    return replaced;
+/** The line's own hours for all of its junctions. */
+function inLineHours(line: Line, followers: readonly KnownFollower[]): JunctionIssue[] {
+  const issue = { line, at: issueTime(followers.map(({ entry }) => entry)), savedAt: localDateTime() };
+  const window = scheduleFields(line, qv.qvLineSchedule(line));
+  return followers.map(({ it, i, entry }) => {
+    const fields = { id: `SC${issue.at}_L${i}`, ...window };
+    return { it, entry, scheme: arterialScheme(entry, it, issue, fields) };
   });
+}
+
+/** Each junction in its own hours, every day or on its only one. */
+function inOwnHours(line: Line, followers: readonly KnownFollower[]): JunctionIssue[] {
+  const timed = followers.filter(({ it }) => hasHours(it.schedule));
+  const issue = { line, at: issueTime(timed.map(({ entry }) => entry)), savedAt: line.savedAt };
+  return timed.map(({ it, i, entry }) => {
+    const { start, end, date } = it.schedule!;
+    const days = { mode: date ? ('custom' as const) : ('daily' as const), dates: date ? [date] : [] };
+    const scheme = arterialScheme(entry, it, issue, {
+      id: `SC${issue.at}_${i}`,
+      name: `干线方案 ${start}–${end}`,
+      start,
+      end,
+      dateMode: days.mode,
+      dates: days.dates,
+      dateDesc: qvDateModeDesc(days),
+      lineName: line.name || '',
+      lineDate: line.savedAt,
+      solutionAt: line.solutionAt || '',
+    });
+    return { it, entry, scheme };
+  });
+}
+
+function inWords(s: TimingScheme): string {
+  const days = (s.dateMode || 'daily') === 'daily' ? '' : `${spotSchemeDayLabel(s)} `;
+  return `${days}${s.start}–${s.end}（周期 ${s.C}s）`;
+}
+
+/** What a replaced scheme had and the new one doesn't: another timing, or hours and days that it leaves out. */
+function lostOf(old: TimingScheme, scheme: TimingScheme): TimingScheme[] {
+  if (!isTimedAlike(old, scheme)) return [old];
+  if (coversWindow(scheme, old)) return [];
+  const dates = old.dates?.filter((date) => !scheme.dates?.includes(date));
+  return [dates?.length && hoursKey(old) === hoursKey(scheme) ? { ...old, dates } : old];
+}
+
+/** What an issue ends of all that the line has issued before, in words; and where, if others go on with it. */
+function endedBy(
+  line: Line,
+  followers: readonly KnownFollower[],
+  junctions: readonly JunctionIssue[],
+): string {
+  const staying = stayingBeside(junctions);
+  const lost = junctions.flatMap(({ it, entry: { schemes = [] }, scheme }) =>
+    schemes
+      .filter(replacedBy(scheme, staying))
+      .flatMap((old) => lostOf(old, scheme))
+      .map((old) => ({ it, old, text: inWords(old) })),
+  );
+  const isIts = isIssuedBy(line);
+  const holders = (issuedAt?: number) =>
+    followers.filter(({ entry }) => entry.schemes?.some((s) => isIts(s) && s.issuedAt === issuedAt));
+  const ended = [...groupBy(lost, ({ text }) => text)].map(([text, all]) => {
+    const isEverywhere = new Set(all.map(({ it }) => it)).size >= holders(all[0].old.issuedAt).length;
+    return isEverywhere ? text : `${text}（${all.map(({ it }) => `「${it.name}」`).join('')}）`;
+  });
+  return ended.join('、');
+}
+
+const isForAll = ({ start, end }: LineSchedule): boolean => !!start && !!end;
+
+/** Why the line's own hours can't be issued: the wave would never run again. */
+function lacksTime({ start, end, mode, dates }: LineSchedule): string {
+  if (!hasHours({ start, end })) return '总运行时段的开始与结束时间相同，不下发';
+  return mode === 'custom' && !dates?.length ? '「自定义日期」还没有选择日期，不下发运行时段' : '';
+}
+
+/** Which junctions have no hours, where each has its own. */
+function lacksHours(followers: readonly Follower[]): string {
+  const without = followers.filter(({ it }) => !hasHours(it.schedule));
+  if (!without.length) return '';
+  if (without.length === followers.length) return '各路口都没有有效的运行时段，不下发';
+  return `${without.map(({ it, i }) => `「${junctionName(it, i)}」`).join('')}没有有效的运行时段，不向其下发`;
+}
+
+/** Whether saving a line now would issue anything, what is lacking for that, and what it would end, in words. */
+export function issueOutlook(line: Line): { issues: boolean; lacks: string; ends: string } {
+  const schedule = qv.qvLineSchedule(line);
+  const followers = followersOf(line);
+  const ends = (issue: typeof inLineHours) => endedBy(line, known(followers), issue(line, known(followers)));
+  if (isForAll(schedule)) {
+    const lacks = lacksTime(schedule);
+    return { issues: !lacks, lacks, ends: lacks ? '' : ends(inLineHours) };
+  }
+  const issues = followers.some(({ it }) => hasHours(it.schedule));
+  return { issues, lacks: lacksHours(followers), ends: ends(inOwnHours) };
+}
+
+/** All junctions of a line keep the same ones of its former plans, or some would go on with a plan that is gone. */
+function issueAll(line: Line, followers: readonly Follower[], junctions: readonly JunctionIssue[]): number {
+  if (!junctions.length) return 0;
+  const ended = endedBy(line, known(followers), junctions);
+  const staying = stayingBeside(junctions);
+  const replaced = junctions.flatMap(({ it, entry, scheme }) => {
+    const own = issueTo(entry, scheme, staying);
+    if (isOpenDesignOf(it)) giveDesign(scheme, staying);
+    return own;
+  });
+  changed('archive');
+  if (ended) qv.toastAlso(`本干线此前下发的 ${ended}方案就此结束`);
+  tellBeside(line, junctions[0].entry);
+  qv.qvSchemeReplacedModal(replaced, line.name);
+  return junctions.length;
 }
 
 /** The line's other plans whose hours the one that was just issued shares. */
@@ -61,11 +188,7 @@ function tellBeside(line: Line, entry?: ArchiveEntry): void {
   const last = issued.at(-1);
   const others = issued.filter((s) => s !== last && qvSchemeSameWindow(s, last!));
   const tell = (plans: readonly TimingScheme[], how: string): void => {
-    const hours = plans.map((s) => {
-      const days = s.dateMode === 'daily' ? '' : `${spotSchemeDayLabel(s)} `;
-      return `${days}${s.start}–${s.end}（周期 ${s.C}s）`;
-    });
-    if (hours.length) qv.toastAlso(`本干线此前下发的 ${hours.join('、')}方案${how}`);
+    if (plans.length) qv.toastAlso(`本干线此前下发的 ${plans.map(inWords).join('、')}方案${how}`);
   };
   const isFirst = (s: TimingScheme) => before(s, last!) < 0;
   tell(others.filter(isFirst), '继续有效，在其时段内优先运行');
@@ -81,49 +204,23 @@ const operations = {
     if (!line) return 0;
     const schedule = qv.qvLineSchedule(line);
     if (!schedule.autoLedger) return 0;
-    if (!schedule.start || !schedule.end) return -1;
-    const found = junctionEntries(line);
-    const issue = { line, at: timeFor(found), savedAt: localDateTime() };
-    const junctions = found.map(({ it, i, entry }) => {
-      const fields = { id: `SC${issue.at}_L${i}`, ...scheduleFields(line, schedule) };
-      return { it, entry, scheme: arterialScheme(entry, it, issue, fields) };
-    });
-    const replaced = issueAll(junctions);
-    if (junctions.length) changed('archive');
-    tellBeside(line, junctions[0]?.entry);
-    qv.qvSchemeReplacedModal(replaced, line.name);
-    return junctions.length;
+    if (!isForAll(schedule)) return -1;
+    const lacks = lacksTime(schedule);
+    if (lacks) qv.toastAlso(lacks);
+    if (lacks) return 0;
+    const followers = followersOf(line);
+    return issueAll(line, followers, inLineHours(line, toWrite(followers)));
   },
 
   /** Issues the junctions' own run windows instead. */
   syncLineSchedulesToSpot(line: Line | null | undefined): number {
     if (!Array.isArray(line?.intersections)) return 0;
     qv.qvLineStampSaved(line);
-    const timed = junctionEntries(line).filter(({ it }) => it.schedule?.start && it.schedule.end);
-    const issue = { line, at: timeFor(timed), savedAt: line.savedAt };
-    const junctions = timed.map(({ it, i, entry }) => {
-      const { start, end } = it.schedule!;
-      const scheme = arterialScheme(entry, it, issue, {
-        id: `SC${issue.at}_${i}`,
-        name: `干线方案 ${start}–${end}`,
-        start,
-        end,
-        lineName: line.name || '',
-        lineDate: line.savedAt,
-        solutionAt: line.solutionAt || '',
-      });
-      const others = (s: TimingScheme) =>
-        s.fromLine !== scheme.fromLine || s.start !== start || s.end !== end;
-      entry.schemes = entry.schemes?.filter(others);
-      if (isOpenDesignOf(it)) {
-        const s = qv.spotEnsure();
-        s.schemes = s.schemes.filter(others);
-      }
-      return { it, entry, scheme };
-    });
-    issueAll(junctions);
-    if (junctions.length) changed('archive');
-    return junctions.length;
+    const followers = followersOf(line);
+    const lacks = lacksHours(followers);
+    if (lacks) qv.toastAlso(lacks);
+    const timed = followers.filter(({ it }) => hasHours(it.schedule));
+    return issueAll(line, followers, inOwnHours(line, toWrite(timed)));
   },
 
   /** Tells which of the junctions' own schemes an arterial has replaced. */

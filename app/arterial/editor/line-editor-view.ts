@@ -7,6 +7,7 @@ import { DESIGN_SPEED, FIELD_MAX } from '../../core/model/limits.ts';
 import type { Heading, Intersection, Line, Phase } from '../../core/model/line.ts';
 import type { NamedPhase } from '../../core/phases/phase-names.ts';
 import { phaseStrip } from '../solve/phase-strip.ts';
+import { lineHours } from './line-schedule.ts';
 
 const HEADINGS: readonly Heading[] = ['东', '西', '南', '北'];
 
@@ -72,13 +73,18 @@ function actions(line: Line): Markup {
   </div>`;
 }
 
-function runWindow(it: Intersection, i: number): Markup {
+/** The hours in which a junction's timing is issued: the line's, while it has some, else its own. */
+function runWindow(it: Intersection, i: number, line: Line): Markup {
+  const common = lineHours(line);
+  if (common)
+    return html`<span class="ld-run"><span class="label">方案运行时段</span><b>${common}</b>
+      <span class="hint" title="在时间框中按 Delete 键清空">随总运行时段；清空后可逐个设置</span></span>`;
   const s = it.schedule ?? {};
-  const time = (field: 'start' | 'end', shown: string, title: string) =>
+  const time = (field: 'start' | 'end', shown = '', title: string) =>
     html`<input type="time" class="small" title="${title}" value="${shown}"${on('change', 'ldSetItSchedule', i, field, value)} />`;
   const window = s.allDay
     ? html`<span>00:00–24:00 全天</span>`
-    : html`${time('start', s.start || '00:00', '方案开始时间（保存后写入单点配时档案）')}<i>–</i>${time('end', s.end === '24:00' ? '23:59' : s.end || '23:59', '方案结束时间')}`;
+    : html`${time('start', s.start, '方案开始时间（保存后写入单点配时档案）')}<i>–</i>${time('end', s.end === '24:00' ? '23:59' : s.end, '方案结束时间')}`;
   return html`<span class="ld-run"><span class="label">方案运行时段</span>${window}
     <label class="check"><input type="checkbox"${flag('checked', s.allDay)}${on('change', 'ldSetItAllDay', i, checked)} />全天(24:00)</label>
     <label class="inline">生效日期(留空=每日)<input type="date" class="small" value="${s.date ?? ''}"${on('change', 'ldSetItSchedule', i, 'date', value)} /></label>
@@ -163,7 +169,7 @@ function junctionCard(it: Intersection, i: number, line: Line): Markup {
     <div class="ld-mode"><span class="label">相位模式</span>
       <span class="segmented">${mode('system', '系统(默认)', !custom)}${mode('custom', '自定义', custom)}</span>
       <span class="hint">${custom ? '可自由修改相位类型与相位时间' : '系统默认：相位与相位时间不可修改'}</span>
-      ${runWindow(it, i)}
+      ${runWindow(it, i, line)}
     </div>
     ${phaseStrip(phases, line, true)}
     <table class="table dense cfg-table">

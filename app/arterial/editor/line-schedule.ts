@@ -4,6 +4,7 @@ import { checked, on, value } from '../../core/kit/events.ts';
 import { localDate } from '../../core/kit/local-time.ts';
 import { byId, flag, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
 import { QV_DATE_MODES, qvDateModeDesc } from '../../core/model/date-modes.ts';
 import type { Line, LineSchedule } from '../../core/model/line.ts';
 
@@ -46,12 +47,22 @@ export function qvLineSchedule(line?: Line | null): SoundSchedule {
   return schedule as SoundSchedule;
 }
 
+/** The hours and days that a line has for all of its junctions, in words; nothing where each has its own. */
+export function lineHours(line: Line): string {
+  const { mode, dates, start, end, allDay } = qvLineSchedule(line);
+  if (!start || !end) return '';
+  return `${allDay ? '00:00–24:00' : `${start}–${end}`} · ${qvDateModeDesc({ mode, dates })}`;
+}
+
 /** The window in which a line's timing is issued to its junctions, in words; none when it isn't issued. */
 export function issuedWindow(line: Line): string {
-  const { mode, dates, start, end, allDay, autoLedger } = qvLineSchedule(line);
-  if (!autoLedger) return '';
-  if (!start || !end) return '各路口自己的运行时段';
-  return `${allDay ? '00:00–24:00' : `${start}–${end}`} · ${qvDateModeDesc({ mode, dates })}`;
+  return qvLineSchedule(line).autoLedger ? lineHours(line) || '各路口自己的运行时段' : '';
+}
+
+/** Says whose hours a plan takes that was never issued itself. */
+export function tellTakenHours(line: Line): void {
+  const hours = !qv.qvLineIssuedWith(line) && qv.qvLineHours(line);
+  if (hours) qv.toastAlso(`在已下发的 ${hours} 时段内改按本方案运行`);
 }
 
 const BOXES = [
@@ -72,6 +83,7 @@ function setDates(change: (dates: string[]) => string[]): void {
   const schedule = qvLineSchedule(qv.qvCurLine());
   schedule.dates = change(schedule.dates).sort();
   qv.qvSchedRefresh();
+  changed('line');
 }
 
 const addDate = (date: string): void => setDates((dates) => [...new Set([...dates, date])]);
@@ -89,6 +101,7 @@ const operations = {
     if (field !== 'dates') Object.assign(schedule, { [field]: entered });
     if (field === 'allDay' && entered) Object.assign(schedule, { start: '00:00', end: '24:00' });
     if (field === 'mode' || field === 'allDay') qv.qvSchedRefresh();
+    changed('line');
   },
 
   qvSchedAddDate(): void {
@@ -110,7 +123,7 @@ const operations = {
     const line = qv.qvCurLine();
     if (!line) return nothing;
     const { mode, allDay, dates, autoLedger, start, end } = qvLineSchedule(line);
-    const time = (field: 'start' | 'end', at: string, label: string) =>
+    const time = (field: 'start' | 'end', at = '', label: string) =>
       html`<input type="time" value="${at}" aria-label="${label}"${on('change', 'qvLineScheduleSet', field, value)}>`;
     return html`<div class="qvSchedBox sched">
       <div class="sched-row"><span>总运行时段</span>
@@ -118,7 +131,7 @@ const operations = {
       <div class="time-pair">${
         allDay
           ? '00:00 – 24:00（全天一套方案）'
-          : html`${time('start', start || '00:00', '开始时间')}<span>–</span>${time('end', end === '24:00' ? '23:59' : end || '23:59', '结束时间')}`
+          : html`${time('start', start, '开始时间')}<span>–</span>${time('end', end === '24:00' ? '23:59' : end, '结束时间')}`
       }</div>
       <label class="sched-row"><span>生效日期</span>
         <select${on('change', 'qvLineScheduleSet', 'mode', value)}>${QV_DATE_MODES.map(
@@ -132,7 +145,7 @@ const operations = {
           <div class="chips">${dateChips(dates)}</div>`
       }
       <label class="check"><input type="checkbox"${flag('checked', autoLedger)}${on('change', 'qvLineScheduleSet', 'autoLedger', checked)}>配置完成后自动保存到路口台账</label>
-      <p class="tip">适用范围：${qvDateModeDesc({ mode, dates })}${
+      <p class="tip">适用范围：${lineHours(line) ? qvDateModeDesc({ mode, dates }) : '没有总运行时段，按各路口自己的运行时段和生效日期下发'}${
         place === 'solution' &&
         '　·　干线配置中未设置时段时，可在此设置；保存方案时一并写入单点路口配时时段档案。'
       }</p>

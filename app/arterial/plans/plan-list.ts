@@ -12,6 +12,7 @@ import { recordCity } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
 import { sameCity } from '../../geo/cities.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
+import { tellTakenHours } from '../editor/line-schedule.ts';
 import { settingsMeantFor } from '../solve/optimise.ts';
 import { offerSheet, SHEET_TYPE, sheetText } from './html-sheet.ts';
 import { junctionsFrom, missingIn } from './plan-junctions.ts';
@@ -67,8 +68,12 @@ function tellSpacings(line: Line, junctions: readonly Intersection[]): void {
 function takeHours(line: Line): void {
   const issued = qv.qvLineIssuedWith(line);
   if (!issued) {
-    const hours = qv.qvLineHours(line);
-    if (hours) qv.toastAlso(`在已下发的 ${hours} 时段内改按本方案运行`);
+    tellTakenHours(line);
+    return;
+  }
+  // Issued in each junction's own hours, which have come with the plan.
+  if (issued.lineName !== undefined) {
+    Object.assign(qv.qvLineSchedule(line), { start: '', end: '', allDay: false });
     return;
   }
   const { start = '', end = '', dateMode = 'daily', dates = [] } = issued;
@@ -151,6 +156,7 @@ const operations = {
     line.solution = solveRunning(line, state);
     settingsMeantFor(null);
     line.solutionAt = localDateTime();
+    line.loadedPlan = plan.id;
     takeHours(line);
     setField('selDirection', state.direction);
     qv.updateWeightSliderVisibility();

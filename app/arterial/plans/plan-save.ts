@@ -1,4 +1,6 @@
 /** Saving the current line's timing as a plan: the dialog, the question before a plan is replaced, the save. */
+
+import { issueOutlook } from '../../archive/sync/schedule-issue.ts';
 import { on } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, join, type Markup, show } from '../../core/kit/markup.ts';
@@ -7,7 +9,7 @@ import { after } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { Line, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
-import { issuedWindow } from '../editor/line-schedule.ts';
+import { issuedWindow, tellTakenHours } from '../editor/line-schedule.ts';
 import { settingsMeantFor, settleLine } from '../solve/optimise.ts';
 import {
   CUSTOM_SLOT,
@@ -62,9 +64,12 @@ function archiveNote(line: Line): Markup {
 /** What the archive will be told, whatever is noted of the plan. */
 function issueNote(line: Line): Markup {
   const issued = issuedWindow(line);
-  return issued
-    ? html`<p class="tip">配时将按干线的总运行时段下发到路口台账：<b>${issued}</b>。如需改动，请先在「优化参数」或「干线详情」中设置总运行时段。</p>`
-    : html`<p class="tip">干线已关闭「配置完成后自动保存到路口台账」，本次不下发运行时段。</p>`;
+  if (!issued)
+    return html`<p class="tip">干线已关闭「配置完成后自动保存到路口台账」，本次不下发运行时段。</p>`;
+  const { issues, lacks, ends } = issueOutlook(line);
+  const warnings = [lacks, ends && `本干线此前下发的 ${ends}方案将就此结束`].filter(Boolean);
+  return html`${issues && html`<p class="tip">配时将按以下运行时段下发到路口台账：<b>${issued}</b>。如需改动，请先在「优化参数」或「干线详情」中设置。</p>`}
+    ${warnings.map((text) => html`<p class="banner warn">⚠ ${text}</p>`)}`;
 }
 
 function form(line: Line, name: string, back: number): Markup {
@@ -103,7 +108,9 @@ function readForm(): PlanEntry {
 /** Issues the times at which the plan runs to the junctions' archive entries; tells to how many. */
 export function issueSchedule(line: Line): number {
   const issued = qv.qvSyncLineScheduleToLedger(line);
-  return issued === -1 ? qv.syncLineSchedulesToSpot(line) : issued;
+  const count = issued === -1 ? qv.syncLineSchedulesToSpot(line) : issued;
+  if (!count) tellTakenHours(line);
+  return count;
 }
 
 function returnToMap(lineId: string): void {
@@ -137,8 +144,10 @@ const operations = {
       qv.showToast(crossing, 'error');
       return;
     }
-    const last = state.savedPlans.findLast((plan) => plan.lineId === line.id);
-    const name = last?.name ?? defaultPlanName(line, state.savedPlans);
+    settleLine(line);
+    const own = state.savedPlans.filter((plan) => plan.lineId === line.id);
+    const known = own.find(({ id }) => id === line.loadedPlan) ?? own.at(-1);
+    const name = known?.name ?? defaultPlanName(line, state.savedPlans);
     qv.qvModal(DIALOG, '保存绿波方案', form(line, name, Number(back) || 0));
     after(60, () => byId<HTMLInputElement>('cfgPlanName')?.select());
   },
@@ -225,6 +234,7 @@ const operations = {
     const replaced = state.savedPlans.find((p) => p.id === replacedId);
     state.savedPlans = [...state.savedPlans.filter((p) => p !== replaced), plan];
     settingsMeantFor(null);
+    delete line.loadedPlan;
     attempt('qvHistSave', 'opt', '保存方案', false, line);
     if (replaced) attempt('qvHistReplaced', replaced);
 

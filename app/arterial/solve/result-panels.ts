@@ -25,7 +25,7 @@ function fillControls(line: Line, solution: Solution): void {
 
 function fillSchedule(line: Line): void {
   const box = byId('qvSchedBoxSol');
-  if (!box || box.dataset.line === line.id) return;
+  if (!box) return;
   put(box, qv.qvSchedHTML('solution'));
   box.dataset.line = line.id;
 }

@@ -1,0 +1,179 @@
+/** When an arterial's plans run: what is shown of it is what is issued, and what that ends is said. */
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
+import { expect, test } from './support.ts';
+
+declare const qv: Registry;
+
+const message = (page: Page) => page.locator('#toastMsg').textContent();
+const card = (page: Page, i: number) => page.locator('#ldBody .ld-card').nth(i);
+const save = (page: Page) =>
+  page.locator('#lineDetailModal').getByRole('button', { name: '保存并关闭' }).click();
+
+/** The hours that each junction has got from the arterial. */
+const issued = (page: Page) =>
+  page.evaluate(() =>
+    qv.qvCurLine().intersections.map((it) => {
+      const schemes = qv.qvEntryOf(it)?.schemes?.filter(({ source }) => source === 'arterial') ?? [];
+      const texts = schemes.map((s) => [s.start, s.end, s.dateMode, ...(s.dates ?? [])].join(' ')).sort();
+      return texts.join(' | ');
+    }),
+  );
+
+test('each card of 干线详情 shows the hours in which its junction is then run', async ({ open }) => {
+  const { page } = await open();
+  await page.evaluate(() => {
+    qv.switchTab('config');
+    qv.configShowDetail();
+    qv.optimizeNow();
+    qv.openLineDetail();
+  });
+  const total = page.locator('#qvSchedBoxLd');
+  const hours = async (box: ReturnType<Page['locator']>, start: string, end: string) => {
+    await box.locator('input[type="time"]').first().fill(start);
+    await box.locator('input[type="time"]').last().fill(end);
+  };
+  await hours(total, '07:00', '19:00');
+  await total.getByLabel('生效日期').selectOption('workday');
+  expect(await card(page, 2).locator('.ld-run').innerText()).toContain('07:00–19:00 · 所有工作日');
+  expect(await card(page, 2).locator('.ld-run input').count()).toBe(0);
+  await save(page);
+  expect(await issued(page)).toEqual(Array(5).fill('07:00 19:00 workday'));
+
+  // Emptied, they stay empty, and so is each junction until it gets its own.
+  await page.evaluate(() => qv.openLineDetail());
+  for (const label of ['开始时间', '结束时间']) {
+    await total.getByLabel(label).focus();
+    await page.keyboard.press('Delete');
+  }
+  const shown = () =>
+    page
+      .locator('#ldBody input[type="time"]')
+      .evaluateAll((all) => all.map((el) => (el as HTMLInputElement).value));
+  expect(await shown()).toEqual(Array(12).fill(''));
+  await hours(card(page, 0), '07:30', '09:00');
+  await hours(card(page, 1), '17:00', '19:00');
+  await card(page, 1).getByLabel('生效日期').fill('2026-12-25');
+  const typed = await shown();
+  await save(page);
+  await expect
+    .poll(() => message(page))
+    .toMatch(
+      /2 个运行时段已写入路口台账；「.*云台大道」「.*民生路」「.*源深路」没有有效的运行时段，不向其下发/,
+    );
+  expect(await message(page)).toContain(
+    '此前下发的 工作日 07:00–19:00（周期 100s）（「杨高中路与中山路」）方案就此结束',
+  );
+  expect((await issued(page)).slice(0, 3)).toEqual([
+    '07:30 09:00 daily',
+    '07:00 19:00 workday | 17:00 19:00 custom 2026-12-25',
+    '07:00 19:00 workday',
+  ]);
+  await page.reload();
+  await page.evaluate(() => qv.openLineDetail());
+  expect(await shown()).toEqual(typed);
+});
+
+test('a morning, an evening and a holiday plan outlast loading, new dates, and a date that is missing', {
+  timeout: 180_000,
+}, async ({ open }) => {
+  const { page } = await open();
+  const panel = page.locator('#qvSchedBoxSol');
+  const detail = () =>
+    page.evaluate(() => {
+      qv.switchTab('config');
+      qv.configShowDetail();
+    });
+  const question = page.locator('#savePlanModal');
+  const store = async (name?: string) => {
+    await page.locator('.cfg-detail-head').getByRole('button', { name: '保存方案' }).click();
+    const offered = await question.getByLabel('方案名称').inputValue();
+    const warned = (await question.locator('.banner.warn').allInnerTexts()).join();
+    if (name) await question.getByLabel('方案名称').fill(name);
+    await question.getByRole('button', { name: '确定并保存' }).click();
+    const replace = page.getByRole('button', { name: '仍要替换' });
+    if (await replace.isVisible()) await replace.click();
+    return { offered, warned, said: await message(page) };
+  };
+  /** Another cycle makes another plan. */
+  const plan = async (cycle: number, start: string, end: string, name: string) => {
+    await detail();
+    await page.evaluate((C) => {
+      qv.onCommonCycleChange(C);
+      qv.optimizeNow();
+    }, cycle);
+    await panel.getByLabel('开始时间').fill(start);
+    await panel.getByLabel('结束时间').fill(end);
+    return store(name);
+  };
+  const runs = (moment: string) =>
+    page.evaluate((at) => {
+      const entry = qv.qvEntryOf(qv.qvCurLine().intersections[3])!;
+      const { by, C } = qv.qvRunsNow(entry, new Date(at));
+      return by === 'arterial' ? C : 0;
+    }, moment);
+  const day = async (date: string) => [
+    await runs(`${date}T08:00+08:00`),
+    await runs(`${date}T12:00+08:00`),
+    await runs(`${date}T18:00+08:00`),
+  ];
+  await plan(90, '07:00', '09:00', '早高峰');
+  const evening = await plan(110, '17:00', '19:00', '晚高峰');
+  expect(evening.warned + evening.said).not.toContain('就此结束');
+  expect(await day('2026-12-24')).toEqual([90, 0, 110]);
+
+  // A loaded plan comes with its hours and its name, also after a reload.
+  const load = (name: string) =>
+    page.evaluate((wanted) => qv.applyPlan(qv.state.savedPlans.findIndex((p) => p.name === wanted)), name);
+  await load('早高峰');
+  await page.reload();
+  await detail();
+  const inPanel = () =>
+    panel.locator('input[type="time"]').evaluateAll((all) => all.map((el) => (el as HTMLInputElement).value));
+  await expect.poll(inPanel).toEqual(['07:00', '09:00']);
+  expect(await store()).toMatchObject({ offered: '早高峰', warned: '' });
+  expect(await day('2026-12-24')).toEqual([90, 0, 110]);
+
+  // Whoever gives it the hours of the other one is told before, and after.
+  await detail();
+  await panel.getByLabel('开始时间').fill('17:00');
+  await panel.getByLabel('结束时间').fill('19:00');
+  const lost = await store('晚高峰（新）');
+  for (const text of [lost.warned, lost.said])
+    expect(text).toMatch(/17:00–19:00（周期 110s）方案将?就此结束/);
+  expect(await day('2026-12-24')).toEqual([90, 0, 90]);
+
+  // Without a day nothing is issued, and nothing ends.
+  await detail();
+  await panel.getByLabel('生效日期').selectOption('custom');
+  const none = await store('节日');
+  for (const text of [none.warned, none.said])
+    expect(text).toContain('「自定义日期」还没有选择日期，不下发运行时段');
+  expect(await day('2026-12-24')).toEqual([90, 0, 90]);
+
+  const choose = async (date: string) => {
+    await panel.getByLabel('日期', { exact: true }).fill(date);
+    await panel.getByRole('button', { name: '添加' }).click();
+  };
+  await detail();
+  await choose('2027-01-01');
+  await choose('2027-01-02');
+  await plan(120, '00:00', '23:59', '节日');
+  expect([await day('2026-12-24'), await day('2027-01-01'), await day('2027-01-02')]).toEqual([
+    [90, 0, 90],
+    [120, 120, 120],
+    [120, 120, 120],
+  ]);
+  // A day that is taken out gets its other plans back.
+  await detail();
+  await panel.getByLabel('移除 2027-01-01').click();
+  await panel.getByLabel('移除 2027-01-02').click();
+  await choose('2027-01-03');
+  expect((await store()).said).toContain(
+    '此前下发的 2027-01-01~2027-01-02 00:00–23:59（周期 120s）方案就此结束',
+  );
+  expect([await day('2027-01-01'), await day('2027-01-03')]).toEqual([
+    [90, 0, 90],
+    [120, 120, 120],
+  ]);
+});
