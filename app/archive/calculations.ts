@@ -17,6 +17,7 @@ import * as edits from './periods/period-edits.ts';
 import * as phases from './periods/period-phases.ts';
 import * as plan from './periods/period-plan.ts';
 import * as periods from './periods/periods.ts';
+import { SPOT_SCHEME_LOAD_KEYS } from './scheme-panel/scheme-design.ts';
 import * as periodSchemes from './schemes/period-schemes.ts';
 import * as running from './schemes/running.ts';
 import * as schemes from './schemes/schemes.ts';
@@ -109,6 +110,7 @@ const table = {
   archLaneFold,
   archCsvParse,
   archSchemesToStr,
+  SPOT_SCHEME_LOAD_KEYS,
   archParseSchemes,
   archEntryToRow: (entry: ArchiveEntry): (string | number)[] => entryToRow(entry, qv.archCtrlOf(entry)),
   /** `places` tells in which place of the row each column stands. */

@@ -4,7 +4,7 @@ import { CITY_COORDS, cityCenters, QV_NATION_CITY, qvCityTablesFill } from './ci
 import * as centers from './city-centers.ts';
 import { qvKm } from './distance.ts';
 import * as districts from './districts.ts';
-import { qvGeoCityOf, qvGeoRepairEntity, qvRepPtsOf } from './ownership.ts';
+import { QV_GEO_FIX_KM, QV_GEO_LIMIT_KM, qvGeoCityOf, qvGeoRepairEntity, qvRepPtsOf } from './ownership.ts';
 import { ARCH_CITY_PROV, CN_REGIONS } from './regions.ts';
 
 const table = {
@@ -18,6 +18,8 @@ const table = {
   qvDistrictParse: districts.qvDistrictParse,
   qvDistrictFlatten: districts.qvDistrictFlatten,
   qvKm,
+  QV_GEO_FIX_KM,
+  QV_GEO_LIMIT_KM,
   qvGeoCityOf,
   qvGeoRepairEntity,
   qvRepPtsOf,

@@ -8,7 +8,7 @@ import { KM_PER_DEGREE, qvKm } from './distance.ts';
 import { ARCH_CITY_PROV } from './regions.ts';
 
 /** A point votes for its nearest city within this distance; bad coordinates and empty land vote for none. */
-const QV_GEO_LIMIT_KM = 100;
+export const QV_GEO_LIMIT_KM = 100;
 /** A stored city stays while any point of the record lies this near to its centre. */
 export const QV_GEO_FIX_KM = 70;
 

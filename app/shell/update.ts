@@ -3,7 +3,7 @@
 import { byId, html } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
-import { drawNow, outdated, prepares, shows } from '../core/kit/views.ts';
+import { drawNow, forgetWorkedOut, outdated, prepares, shows } from '../core/kit/views.ts';
 import { withoutEdit } from '../core/model/limits.ts';
 
 function foldable(title: HTMLElement): void {
@@ -17,18 +17,24 @@ function foldable(title: HTMLElement): void {
   });
 }
 
+/** Gives every line that was edited a solution that fits it. */
+function settleLines(): void {
+  withoutEdit(() => {
+    qv.qvCurLine();
+    qv.qvSettleLines();
+    qv.calculate();
+  });
+  outdated('line', 'lines', 'plans');
+}
+
 const operations = {
   /**
-   * Settles the current line after an edit and draws at once whatever shows the lines. Operations don't call it: they
-   * say `changed('line')`, and it runs once before the next picture.
+   * Brings everything up to date with the lines as they stand, whoever has changed them, and draws it at once. Operations
+   * don't call it: they say `changed('line')`, and the same is done once before the next picture.
    */
   updateAll(): void {
-    withoutEdit(() => {
-      qv.qvCurLine();
-      qv.qvSettleLines();
-      qv.calculate();
-    });
-    outdated('line', 'lines', 'plans');
+    forgetWorkedOut();
+    settleLines();
     drawNow();
   },
 
@@ -62,6 +68,6 @@ declare module '../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-  prepares(['line', 'lines'], () => qv.updateAll());
+  prepares(['line', 'lines'], settleLines);
   shows(['entry'], 'tab-solution', () => qv.initSolFold());
 }

@@ -1,5 +1,6 @@
 /** The pure part of this folder under the names by which the whole page knows it. */
 
+import { ARCH_TYPE_LABEL } from '../archive/entries/regions.ts';
 import { hcmLos, hcmLosColor, spotGreenOf, spotHcm } from '../core/junction/delay.ts';
 import * as design from '../core/junction/design.ts';
 import { spotMixColor, spotSatColor } from '../core/junction/lane-colours.ts';
@@ -12,6 +13,7 @@ import { linePhaseKeyToSpot, spotPhaseKeyForLine } from '../core/phases/spot-pha
 
 const table = {
   SPOT_LANE_TYPES: design.SPOT_LANE_TYPES,
+  WIZ_TYPE_LABEL: ARCH_TYPE_LABEL,
   SPOT_WA_TYPES: design.SPOT_WA_TYPES,
   SPOT_WA_LEFT: design.SPOT_WA_LEFT,
   SPOT_WA_STRAIGHT: design.SPOT_WA_STRAIGHT,

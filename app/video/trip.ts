@@ -49,13 +49,14 @@ const operations = {
     qv.showToast('演示数据已载入');
   },
 
-  qvVaApplyData(trip: Trip, source = '自动解析'): void {
-    show(trip, source);
+  /** Whatever the trip lacks counts as empty. */
+  qvVaApplyData(trip: Partial<Trip>, source = '自动解析'): void {
+    show(tripOf(trip), source);
   },
 
   /** Fails when the text is no JSON. */
   qvVaImportJSONText(text: string, source?: string): void {
-    qv.qvVaApplyData(tripOf(JSON.parse(text)), source);
+    qv.qvVaApplyData(JSON.parse(text), source);
   },
 
   qvVaSetCoords(track?: LatLng[] | null): void {

@@ -1,5 +1,6 @@
 /** Times of day as users type them and as periods keep them. */
 import type { ArchivePeriod } from '../../core/model/archive.ts';
+import { clamp } from '../../core/model/numbers.ts';
 
 const DAY = 1440;
 
@@ -11,8 +12,10 @@ export function awMinOf(text: string | undefined): number | null {
 }
 
 /** A minute of the day as text: "07:05", and "24:00" for its end. */
-export const awFmtMin = (minute: number): string =>
-  [Math.floor(minute / 60), minute % 60].map((n) => String(n).padStart(2, '0')).join(':');
+export function awFmtMin(minute: number): string {
+  const whole = clamp(Math.round(minute), 0, DAY);
+  return [Math.floor(whole / 60), whole % 60].map((n) => String(n).padStart(2, '0')).join(':');
+}
 
 /** A time as it is kept; null when it is none. Only a period's end can be 24:00. */
 export function timeOfDay(text: string | undefined, field: 'start' | 'end'): string | null {

@@ -7,7 +7,8 @@ import { designOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
 import { isOwnPlan } from '../schemes/period-schemes.ts';
 import { archSchemeKey } from '../schemes/running.ts';
 
-const SPOT_SCHEME_LOAD_KEYS = [
+/** What loading a scheme copies into the design. */
+export const SPOT_SCHEME_LOAD_KEYS = [
   ...(['type', 'mode', 'algo', 'k', 'allowOverlap', 'ctrlMode', 'yellow', 'allRed', 'lost', 'phf'] as const),
   ...(['satFlow', 'leftTh', 'manualC', 'waitArea', 'median', 'chanIsle', 'arms', 'carms'] as const),
   '__archCustomPhases',

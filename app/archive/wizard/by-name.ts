@@ -1,18 +1,19 @@
 /** What the rest of the page can ask the open wizard by name, and what its steps calculate with. */
 
-import { spotArmLabel, spotArmRef } from '../../core/junction/design.ts';
+import { SPOT_LANE_TYPES, spotArmLabel, spotArmRef } from '../../core/junction/design.ts';
 import { flowColour } from '../../core/junction/lane-colours.ts';
 import { nothing } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArmRef, Compass, SpotArm, SpotDesign, SpotShape } from '../../core/model/spot.ts';
 import { spotPhaseArrowsFull } from '../../core/phases/phase-icon.ts';
 import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
+import { ARCH_TYPE_LABEL } from '../entries/regions.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { phaseSeconds } from '../periods/periods.ts';
 import { awFmtMin, awIntervals, awMinOf } from '../periods/times.ts';
 import { PHASE_CHOICES } from '../timing/phase-choice.ts';
 import { periodTable } from './confirm-step.ts';
-import { archWizDaysLabel, awUncovered, coverageOf } from './coverage.ts';
+import { ARCH_WIZ_DAYS, archWizDaysLabel, awUncovered, coverageOf } from './coverage.ts';
 import { usualArms } from './info-step.ts';
 import { laneList } from './lane-step.ts';
 import { openWizard } from './open-wizard.ts';
@@ -29,7 +30,13 @@ import {
   solveInfo,
   solvePeriod,
 } from './wizard-periods.ts';
-import { type ArchWizPeriod, type ArchWizState, archWizPeriodSeq, lanesOf } from './wizard-state.ts';
+import {
+  ARCH_PERIODS,
+  type ArchWizPeriod,
+  type ArchWizState,
+  archWizPeriodSeq,
+  lanesOf,
+} from './wizard-state.ts';
 
 /** Asks about the wizard that is open; while none is, there is another answer. */
 const ofOpen =
@@ -70,6 +77,10 @@ function phases(w: ArchWizState, period: ArchWizPeriod): WizardPhase[] {
 }
 
 const table = {
+  ARCH_PERIODS,
+  ARCH_WIZ_DAYS,
+  ARCH_WIZ_TYPES: Object.entries(ARCH_TYPE_LABEL),
+  ARCH_LANE_TYPES: SPOT_LANE_TYPES,
   awMinOf,
   awFmtMin,
   awIntervals,

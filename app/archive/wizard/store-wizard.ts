@@ -186,6 +186,11 @@ const operations = {
       qv.showToast('路口档案已不存在，无法保存', 'error');
       return;
     }
+    w.name = w.name.trim();
+    if (!w.name) {
+      qv.showToast('请先填写「路口名称」（必填项）', 'error');
+      return;
+    }
     const taken = new Set(state.spotLedger.filter((e) => e !== entry).map((e) => e.name.trim()));
     const renamed = w.name === w.before?.name ? w.name : freeName(w.name, taken);
     const numbered = renamed !== w.name;

@@ -88,15 +88,15 @@ export function newWizPeriod(name: string, start: string, end: string): ArchWizP
 }
 
 /** The usual day: peaks on workdays only. */
-function defaultPeriods(): ArchWizPeriod[] {
-  const peak = { days: 'workday' } as const;
-  return [
-    { ...newWizPeriod('早高峰', '07:00', '09:00'), ...peak },
-    newWizPeriod('平峰', '09:00', '17:00'),
-    { ...newWizPeriod('晚高峰', '17:00', '19:00'), ...peak },
-    newWizPeriod('夜间', '19:00', '07:00'),
-  ];
-}
+export const ARCH_PERIODS = [
+  { name: '早高峰', start: '07:00', end: '09:00', days: 'workday' },
+  { name: '平峰', start: '09:00', end: '17:00', days: 'all' },
+  { name: '晚高峰', start: '17:00', end: '19:00', days: 'workday' },
+  { name: '夜间', start: '19:00', end: '07:00', days: 'all' },
+] as const;
+
+const defaultPeriods = (): ArchWizPeriod[] =>
+  ARCH_PERIODS.map(({ name, start, end, days }) => ({ ...newWizPeriod(name, start, end), days }));
 
 const FRESH = { step: 1, geoName: '', geoAt: null, geoSeq: 0, lastAutoName: '', openPeriod: null } as const;
 

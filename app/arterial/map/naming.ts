@@ -2,6 +2,7 @@
 
 import { isPlaceholderName } from '../../archive/sync/same-junction.ts';
 import { define, expose, qv, tolerate, wrap } from '../../core/kit/registry.ts';
+import { prepares } from '../../core/kit/views.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { cleanText, qvAmapCrossName, type Regeocode } from './crossing-name.ts';
@@ -121,8 +122,12 @@ export function install(): void {
 
 /** Every page update names the junctions that are new. Runs after all operations are registered. */
 export function nameAfterUpdates(): void {
+  const name = (): void => {
+    if (!busy) qv.qvAutoNamePending();
+  };
+  prepares(['line', 'lines'], name);
   wrap('updateAll', 'naming', (next) => () => {
     next();
-    if (!busy) qv.qvAutoNamePending();
+    name();
   });
 }

@@ -13,8 +13,8 @@ import { qvSegSpeedTxt } from '../solve/segment-speed.ts';
 import { segmentRows } from '../solve/summary-view.ts';
 import { type Cell, offerSheet, type SheetTable, sheetText } from './html-sheet.ts';
 
-function qvPhaseSeqCn(phases: readonly Phase[]): string {
-  return phases.map((p) => `${qvPhaseCnName(p)} ${Math.round(num(p.time))}s`).join(' + ');
+function qvPhaseSeqCn(phases: readonly Phase[] | null | undefined): string {
+  return (phases ?? []).map((p) => `${qvPhaseCnName(p)} ${Math.round(num(p.time))}s`).join(' + ');
 }
 
 const share = (len: number | undefined, C: number): string => (len ? greenShare(len, C) : '0');

@@ -1,5 +1,5 @@
 /** The colours that say how busy a lane is, by its share of capacity or by its flow. */
-import { clamp } from '../model/numbers.ts';
+import { clamp, num } from '../model/numbers.ts';
 
 type Rgb = readonly [red: number, green: number, blue: number];
 const GREEN: Rgb = [46, 204, 113];
@@ -25,7 +25,7 @@ const FLOW_CLASSES = [
   [840, '#e07a2c'],
 ] as const;
 
-/** The colour of a lane's flow in pcu/h. */
-export function flowColour(flow: number): string {
-  return FLOW_CLASSES.find(([below]) => flow < below)?.[1] ?? '#d4453f';
+/** The colour of a lane's flow in pcu/h; one that is missing counts as none. */
+export function flowColour(flow: number | undefined): string {
+  return FLOW_CLASSES.find(([below]) => num(flow, 0) < below)?.[1] ?? '#d4453f';
 }

@@ -125,13 +125,21 @@ export function heed(work: Listener): void {
 
 const RECORDS: ReadonlySet<Topic> = new Set(['line', 'lines', 'plans', 'archive', 'design']);
 
+const workedOut: (() => void)[] = [];
+
 /** Hears of every change of records, for whoever keeps what it has worked out from them. */
 export function heedRecords(work: () => void): void {
-  heed((topics) => topics.some((topic) => RECORDS.has(topic)) && work());
+  workedOut.push(work);
+}
+
+/** Lets everybody work out anew what was kept, when records may have changed without a word. */
+export function forgetWorkedOut(): void {
+  for (const forget of workedOut) forget();
 }
 
 function tell(topics: readonly Topic[], hasArrived: boolean): void {
   for (const topic of topics) pending.add(topic);
+  if (topics.some((topic) => RECORDS.has(topic))) forgetWorkedOut();
   for (const work of listeners) work(topics, hasArrived);
   outdated(...topics);
   if (views.some(isStale)) drawSoon();

@@ -6,6 +6,7 @@ import { byId, html, type Markup, put, setText } from '../../core/kit/markup.ts'
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import { type Band, DIRECTIONS, type Direction, type Line } from '../../core/model/line.ts';
+import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { cityMap, DomEvent, type Layer, type LeafletMap, polyline } from '../../shell/maps.ts';
 import { drivingText, waveText } from '../timing/wave.ts';
 import { waitSeconds } from './car-marker.ts';
@@ -125,6 +126,10 @@ function diagnosis(set: CarSet) {
   const [first] = plan.rows;
   const offRel = (i: number) => solution?.rows[i]?.offsetShown ?? 0;
   const passes = (dir: Direction) => !bandOf(set, dir)?.ok || run.trips[dir].wait < 0.51;
+  // Without a solution there is nothing to differ from.
+  const sameBasis = (qvLineSolution(line)?.rows ?? []).every(
+    ({ offset }, i) => Math.abs((plan.rows[i]?.offset ?? 0) - offset) <= 1e-6,
+  );
   const setsOff = ({ stops }: MapTrip) => qvTripKernel.mod(stops[0].arr, plan.C);
   return {
     C: plan.C,
@@ -153,9 +158,8 @@ function diagnosis(set: CarSet) {
       dnRun: hundredths(down.run),
       upDist: Math.round(up.dist),
       dnDist: Math.round(down.dist),
-      // Lamps, cars and bands all read the one solution.
-      sameBasis: true,
-      pass: passes('up') && passes('down'),
+      sameBasis,
+      pass: sameBasis && passes('up') && passes('down'),
     },
   };
 }

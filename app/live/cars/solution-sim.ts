@@ -275,7 +275,7 @@ const operations = {
   /** Runs a car from each end of a line; the one before gives way. */
   qvSimMount(cfg: SimConfig | null | undefined): SimRun | null {
     qv.qvSimClear();
-    if (!cfg?.map || cfg.pts.length < 2) return null;
+    if (!cfg?.map || !(cfg.pts?.length >= 2)) return null;
     const { map, pts } = cfg;
     const { up, dn } = qvSimCore.rightLanes(pts);
     const lanes = { up, down: dn };

@@ -38,7 +38,12 @@ export const QV_LK: Readonly<Record<string, LampMap>> = {
 const isApproach = (value: unknown): value is Compass => typeof value === 'string' && /^[NESW]$/.test(value);
 
 /** Overlap phases and those of custom approaches name what they release beside their key. */
-export function qvLiveLamps(key: string, dir?: string | null, dkey?: string | null): LampMap {
+export function qvLiveLamps(
+  key: string | null | undefined,
+  dir?: string | null,
+  dkey?: string | null,
+): LampMap {
+  if (!key) return {};
   if (key === 'ew_ol' || key === 'ns_ol') return release(isApproach(dir) ? dir : 'E', 'both');
   if (key.startsWith('c_')) return release(isApproach(dkey) ? dkey : 'N', 'both');
   return Object.hasOwn(QV_LK, key) ? QV_LK[key] : {};

@@ -217,12 +217,13 @@ const operations = {
     qv.openCityPicker(anchor, state.city, (city) => qv.onCityChange(city));
   },
 };
-type CityScopeOperations = typeof operations;
+const table = { ...operations, QV_CITY_KEY, QV_VIRTUAL_REGION };
+type CityScopeOperations = typeof table;
 declare module '../../core/kit/registry.ts' {
   interface Registry extends CityScopeOperations {}
 }
 
 export function install(): void {
-  define(operations);
+  define(table);
   whenReady('lineOfCity', () => qv.qvFollowCity());
 }

@@ -100,6 +100,7 @@ const operations = {
   },
 
   qvApplyDistrictCenter(city: string, item: DistrictItem): number {
+    if (!item.center?.every(Number.isFinite)) return 0;
     __qvDistrict = { ...item, city };
     page.__qvCityCenter = item.center;
     page.__qvCityCenterCity = city;

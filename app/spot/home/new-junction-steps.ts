@@ -1,5 +1,6 @@
 /** The three steps of the new-junction wizard as markup. */
 
+import { archTypeLabel } from '../../archive/entries/regions.ts';
 import { SPOT_DIR_LABEL, spotArmsOf } from '../../core/junction/design.ts';
 import { missingIn } from '../../core/junction/solver-notes.ts';
 import { on } from '../../core/kit/events.ts';
@@ -12,14 +13,14 @@ export interface WizardArm {
   flow: number;
 }
 
-const SHAPES: readonly [shape: SpotShape, button: string, label: string][] = [
-  ['cross', '十字路口', '十字路口'],
-  ['T_east', 'T形·朝东', 'T形路口（朝东）'],
-  ['T_west', 'T形·朝西', 'T形路口（朝西）'],
-  ['T_south', 'T形·朝南', 'T形路口（朝南）'],
-  ['T_north', 'T形·朝北', 'T形路口（朝北）'],
-  ['ring', '环形交叉口', '环形交叉口'],
-  ['custom', '自定义路口', '自定义路口'],
+const SHAPES: readonly [shape: SpotShape, button: string][] = [
+  ['cross', '十字路口'],
+  ['T_east', 'T形·朝东'],
+  ['T_west', 'T形·朝西'],
+  ['T_south', 'T形·朝南'],
+  ['T_north', 'T形·朝北'],
+  ['ring', '环形交叉口'],
+  ['custom', '自定义路口'],
 ];
 
 const ARM_PATHS: Record<Compass, string> = { N: 'M20 20V4', E: 'M20 20H36', S: 'M20 20V36', W: 'M20 20H4' };
@@ -66,7 +67,7 @@ export const NEXT = {
 
 export function resultStep(shape: SpotShape, res: SpotSolveResult | null): Markup {
   const figures = [
-    ['路口类型', SHAPES.find(([key]) => key === shape)?.[2] ?? shape],
+    ['路口类型', archTypeLabel(shape)],
     [
       '信号周期 C',
       res?.noCalc || !res?.phases.length
