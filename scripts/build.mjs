@@ -40,7 +40,14 @@ function sourceHash() {
   return hash.digest('hex');
 }
 
-/** All but the map tiles that somebody has laid ready for the page. */
+/** Map tiles that somebody has laid ready for the page outlive every build. */
+export function clearButTiles(folder, [kept, ...further]) {
+  if (!existsSync(folder)) return;
+  for (const name of readdirSync(folder))
+    if (name !== kept) rmSync(join(folder, name), { recursive: true, force: true });
+  if (further.length) clearButTiles(join(folder, kept), further);
+}
+
 function clear() {
   try {
     mkdirSync(out, { recursive: true });
@@ -49,13 +56,7 @@ function clear() {
   } catch ({ message }) {
     fail(`程序需要重新生成，但其文件夹不可写：${root}\n请把它移到自己的目录下再启动。（${message}）`);
   }
-  const remove = (folder, kept) => {
-    if (!existsSync(folder)) return;
-    for (const name of readdirSync(folder))
-      if (name !== kept) rmSync(join(folder, name), { recursive: true, force: true });
-  };
-  remove(out, 'app');
-  remove(join(out, 'app'), 'tiles');
+  clearButTiles(out, ['app', 'tiles']);
 }
 
 /**

@@ -4,7 +4,7 @@ import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { cp } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { build, bundleForNode, root } from './build.mjs';
+import { build, bundleForNode, clearButTiles, root } from './build.mjs';
 import { fail } from './fail.mjs';
 import { fetchNode } from './node-releases.mjs';
 import { ensurePackages } from './setup.mjs';
@@ -91,7 +91,10 @@ try {
   const pe = await import('resedit');
   const template = readFileSync(fetchNode('win32-x64'));
   const writer = process.version.startsWith('v22.') ? process.execPath : fetchNode();
-  const starter = readFileSync(await bundleForNode('host/packaged.ts', join(scratch, 'starter.cjs')), 'utf8');
+  const starter = readFileSync(
+    await bundleForNode('host/packaged.ts', join(scratch, 'starter.cjs'), { alone: true }),
+    'utf8',
+  );
   const config = await bundleForNode('host/config.ts', join(scratch, 'config.js'));
   const { VERSION } = await import(pathToFileURL(config).href);
   for (const program of PROGRAMS) {
@@ -100,7 +103,7 @@ try {
     const fault = faultIn(made, blob, ask(writer, '--version'), pe);
     if (fault) fail(`${program.name}.exe 不可用：${fault}。`);
     const folder = join(out, program.name);
-    rmSync(folder, { recursive: true, force: true });
+    clearButTiles(folder, ['program', 'app', 'tiles']);
     await cp(join(built, 'app'), join(folder, 'program', 'app'), { recursive: true });
     await cp(join(built, program.file), join(folder, 'program', program.file));
     writeFileSync(join(folder, 'program', 'package.json'), '{ "type": "module" }\n');
@@ -108,5 +111,6 @@ try {
     console.log(folder);
   }
 } catch (error) {
-  fail(error.message);
+  const isInUse = /^(EBUSY|EPERM|EACCES)$/.test(error.code);
+  fail(isInUse ? `无法写入 ${error.path}，请先关闭正在运行的程序。` : error.message);
 }
