@@ -14,6 +14,8 @@ export type Texts = Record<string, string>;
 export interface Did {
   /** The objects that the act has left otherwise than it found them. */
   changes: Texts;
+  /** What they were before. */
+  from: Texts;
   /** Those of them that another account has left here, while the signed-in one's own work is still on its way. */
   lent: string[];
 }
@@ -128,8 +130,9 @@ export function prepare(): void {
     const after = objects();
     const changed = Object.keys({ ...before, ...after }).filter((key) => before[key] !== after[key]);
     const isLoading = document.getElementById('cloudSyncTip')?.textContent?.includes('正在加载');
+    const texts = (all: Texts): Texts => Object.fromEntries(changed.map((key) => [key, all[key] ?? '']));
     return {
-      changes: Object.fromEntries(changed.map((key) => [key, after[key] ?? ''])),
+      ...{ changes: texts(after), from: texts(before) },
       lent: isLoading ? changed.filter((key) => key in before) : [],
     };
   };

@@ -2,6 +2,7 @@
  * An administrator and two colleagues work on two machines with one data service: anything in any order, while networks
  * are cut, accounts renamed, and browsers and service killed. `SEED=7` plays another day.
  */
+import { isDeepStrictEqual } from 'node:util';
 import { afterEach, expect, test } from 'vitest';
 import { isSameJunction, type NamedPlace } from '../app/archive/sync/same-junction.ts';
 import { dice } from '../app/cloud/work/random-days.ts';
@@ -21,6 +22,8 @@ const LATE_MS = 5000;
 
 interface Version {
   text: string;
+  /** What it was made from. */
+  from: string;
   by: Machine;
   at: number;
   story: string;
@@ -28,16 +31,29 @@ interface Version {
   unsure: boolean;
 }
 
+const GONE = { text: '', from: '' } as Version;
+
+/** Whether something still has all that an edit has changed, whatever else has been changed there since. */
+function holds(found: unknown, from: unknown, to: unknown): boolean {
+  if (isDeepStrictEqual(from, to) || isDeepStrictEqual(found, to)) return true;
+  if (![found, from, to].every((value) => typeof value === 'object' && value)) return false;
+  const [there, before, after] = [found, from, to] as Record<string, unknown>[];
+  // Of a list that others have made longer or shorter, only its user can tell.
+  if (Array.isArray(found) && new Set([there.length, before.length, after.length]).size > 1) return true;
+  const names = new Set([...Object.keys(before), ...Object.keys(after)]);
+  return [...names].every((name) => holds(there[name], before[name], after[name]));
+}
+
 /** What an account has saved: each object's versions, as its user has seen them. */
 class Saved {
   private readonly objects = new Map<string, Version[]>();
 
-  note({ changes, lent }: Did, by: Machine, story: string): void {
+  note({ changes, from, lent }: Did, by: Machine, story: string): void {
     const at = Date.now();
     for (const [key, text] of Object.entries(changes))
       this.objects.set(key, [
         ...(this.objects.get(key) ?? []),
-        { text, by, at, story: `${story} (${by.name})`, unsure: lent.includes(key) },
+        { text, from: from[key], by, at, story: `${story} (${by.name})`, unsure: lent.includes(key) },
       ]);
   }
 
@@ -50,15 +66,33 @@ class Saved {
   }
 
   /** What may be found of an object in the end: usually its last version alone. */
-  private possible(key: string): string[] {
-    const found: string[] = [];
+  private possible(key: string): Version[] {
+    const found: Version[] = [];
     let last: Version | null = null;
     for (const version of this.objects.get(key)?.toReversed() ?? []) {
       const isClose = last && version.by !== last.by && last.at - version.at < JUST_MS;
-      if (!last || isClose) found.push(version.text);
+      if (!last || isClose) found.push(version);
       if (!last && !version.unsure) last = version;
     }
-    return last ? found : [...found, ''];
+    return last ? found : [...found, GONE];
+  }
+
+  /** Nobody had edited it elsewhere meanwhile. */
+  private isLast(key: string, version: Version): boolean {
+    const others = new Set(this.objects.get(key));
+    for (
+      let one: Version | undefined = version;
+      one;
+      one = [...others].find(({ text }) => text === one!.from)
+    )
+      others.delete(one);
+    return !others.size;
+  }
+
+  private isFound(key: string, version: Version, text: string): boolean {
+    if (text === version.text) return true;
+    if (!text || !version.text || this.isLast(key, version)) return false;
+    return holds(JSON.parse(text), JSON.parse(version.from || '{}'), JSON.parse(version.text));
   }
 
   /** Tells what is not as it was saved last. */
@@ -66,9 +100,9 @@ class Saved {
     const keys = new Set([...this.objects.keys(), ...Object.keys(found)]);
     return [...keys].flatMap((key) => {
       const wanted = this.possible(key);
-      if (wanted.includes(found[key] ?? '')) return [];
+      if (wanted.some((version) => this.isFound(key, version, found[key] ?? ''))) return [];
       const story = this.objects.get(key)?.map((version) => version.story);
-      return `${key} after ${story?.slice(-3).join(', ')}: ${found[key] ?? 'gone'} instead of ${wanted[0]}`;
+      return `${key} after ${story?.slice(-3).join(', ')}: ${found[key] ?? 'gone'} instead of ${wanted[0].text}`;
     });
   }
 }

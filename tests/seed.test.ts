@@ -56,7 +56,9 @@ test('the shipped archive is the demonstration city that the texts announce', as
   await expect.poll(counts, { timeout: 15_000 }).toEqual([6, 30, 30, 35]);
 });
 
-test("a restore keeps the user's data for the undo, which can be repeated", async ({ open }) => {
+test("a restore keeps the user's data for the undo, which can be repeated, and is nobody else's", async ({
+  open,
+}) => {
   const { page } = await open(seeded());
   expect(await page.evaluate(() => qv.qvSeedHasBackup())).toBe(false);
   const reloaded = page.waitForEvent('load');
@@ -69,6 +71,15 @@ test("a restore keeps the user's data for the undo, which can be repeated", asyn
     await undone;
     await expect.poll(() => lineNames(page)).toEqual([NAME]);
   }
+  const seen = await page.evaluate(() => {
+    const { users } = qv.state.__platform!;
+    users.push(qv.qvSetPwd({ ...users[0], id: 'u_2', username: '李岚', salt: '' }, 'red-wave'));
+    qv.qvLogin('李岚', 'red-wave');
+    const others = qv.qvSeedHasBackup();
+    qv.qvLogin(users[0].username, 'green-wave');
+    return [others, qv.qvSeedHasBackup()];
+  });
+  expect(seen).toEqual([false, true]);
 });
 
 test('each undo goes back by one restore', async ({ open }) => {
@@ -90,6 +101,8 @@ test('each undo goes back by one restore', async ({ open }) => {
   await step('qvSeedRestore', '示范大道');
   await step('qvSeedUndo', '改过的大道');
   await step('qvSeedUndo', NAME);
+  // What an undo replaces comes back in its turn.
+  await step('qvSeedUndo', '示范大道');
 }, 90_000);
 
 test('a restore that can keep no backup replaces nothing', async ({ open }) => {

@@ -207,19 +207,100 @@ test('what is open follows the other machine, and neither looking at work nor re
   expect(await versions()).toEqual(edited);
 
   // Whoever is in the middle of an edit hears that a later one has taken its place.
-  const widen = ({ page }: typeof office) =>
-    page.evaluate(() => {
+  const widen = ({ page }: typeof office, width: string) =>
+    page.evaluate((width) => {
       qv.openLineDetail('line-2');
-      qv.ldSetIt(0, 'roadWidth', '33');
-    });
-  await widen(office);
+      qv.ldSetIt(0, 'roadWidth', width);
+    }, width);
+  await widen(office, '33');
   await expect.poll(versions).not.toEqual(edited);
-  await widen(home);
+  await widen(home, '35');
   const told = async () => {
     await office.page.evaluate(() => qv.qvDataSync.pull().then(() => undefined));
     return office.page.textContent('#toastMsg');
   };
   await expect.poll(told, { timeout: 10_000 }).toContain('「张杨路」刚在其他设备上保存');
+});
+
+test('what is edited on several computers of an account comes together, also before its work has come to a new one', {
+  timeout: 200_000,
+}, async ({ open }) => {
+  const office = await open();
+  await office.page.evaluate(() => qv.optimizeNow());
+  const work = await office.page.evaluate(() => {
+    const { lines, spotLedger } = qv.state;
+    return structuredClone({ lines: lines.map((line) => ({ ...line, solution: null })), spotLedger });
+  });
+  const home = await open({ beside: office, work: null });
+  const pull = ({ page }: typeof office) => page.evaluate(() => qv.qvDataSync.pull().then(() => undefined));
+  const count = () => pull(home).then(() => home.page.evaluate(() => qv.state.spotLedger.length));
+  await expect.poll(count).toBe(5);
+
+  // Flows are typed at home, while the office measures the arterial anew and optimises it.
+  home.allow(/INTERNET_DISCONNECTED/);
+  await home.page.context().setOffline(true);
+  await home.page.evaluate(() => {
+    qv.openSpotFromLedger(qv.state.spotLedger[0].id);
+    qv.spotEnsure().arms.N.lanes[0].q = 321;
+    qv.spotLedgerSave();
+  });
+  await office.page.evaluate(() => {
+    qv.qvCurLine().intersections[1].distance = 512;
+    qv.onCommonCycleChange(130);
+    qv.optimizeNow();
+  });
+  await expect
+    .poll(() => pull(office).then(() => office.page.evaluate(() => qv.qvDataSync.holdsAll())))
+    .toBe(true);
+  await home.page.context().setOffline(false);
+  const stateOf = ({ page }: typeof office) =>
+    page.evaluate(() => {
+      const { lines, spotLedger } = qv.state;
+      const [{ plan, linePhases }] = spotLedger;
+      const tidy = (value: unknown): unknown => {
+        if (Array.isArray(value)) return value.map(tidy);
+        if (!value || typeof value !== 'object') return value;
+        return Object.fromEntries(
+          Object.entries(value)
+            .sort()
+            .map(([name, part]) => [name, tidy(part)]),
+        );
+      };
+      return {
+        facts: [plan!.arms.N.lanes[0].q, linePhases!.phases.length > 0, lines[0].intersections[1].distance],
+        texts: [...lines, ...spotLedger].map((record) => JSON.stringify(tidy(record))),
+      };
+    });
+  const both = async () => {
+    for (const machine of [home, office, home]) await pull(machine);
+    const [here, there] = [await stateOf(home), await stateOf(office)];
+    return [here.facts, there.facts, here.texts.every((text, i) => text === there.texts[i])];
+  };
+  const facts = [321, true, 512];
+  await expect.poll(both, { timeout: 30_000 }).toEqual([facts, facts, true]);
+
+  // A new computer begins with copies of old. What is edited there before the account's own have come changes no more.
+  let answer = () => {};
+  const patience = new Promise<void>((done) => {
+    answer = done;
+  });
+  const fresh = await open({
+    ...{ beside: office, work },
+    before: (page) => page.route('**/qv_data*', (route) => patience.then(() => route.continue())),
+  });
+  await fresh.page.evaluate(() => {
+    const [entry] = qv.state.spotLedger;
+    entry.group = '第九组';
+    entry.plan!.arms.N.lanes[0].q = 7;
+    qv.archListRender();
+  });
+  await fresh.page.waitForTimeout(1000);
+  answer();
+  await expect.poll(() => stateOf(fresh).then((state) => state.facts), { timeout: 20_000 }).toEqual(facts);
+  expect(await fresh.page.textContent('#toastMsg')).toContain('已以账号中的为准');
+  const group = () => pull(office).then(() => office.page.evaluate(() => qv.state.spotLedger[0].group));
+  await expect.poll(group, { timeout: 20_000 }).toBe('第九组');
+  expect((await stateOf(office)).facts).toEqual(facts);
 });
 
 test('an account finds its city and its theme on a new machine, and its work in sight', async ({ open }) => {

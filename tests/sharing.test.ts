@@ -5,6 +5,17 @@ import { expect, test } from './support.ts';
 declare const qv: Registry;
 
 const junction = (id: string, name: string) => ({ id, name, city: '上海市', prov: '上海市', C: 90 });
+const sharedRow = (owner: string, doc: { id: string; name: string }) => ({
+  ...{
+    pk: `${owner}|point|${doc.id}`,
+    owner,
+    owner_name: `${owner}工`,
+    kind: 'point' as const,
+    obj_key: doc.id,
+  },
+  ...{ name: doc.name, doc: { ...doc, __shared: true, __shareBy: owner }, deleted: false },
+  updated_at: '2026-05-01T00:00:00.000Z',
+});
 const rowOf = (page: Page, name: string) => page.locator('#tab-archive tr', { hasText: name });
 const read = (page: Page) => page.evaluate(() => qv.qvDataSync.pull().then(() => undefined));
 const sent = (page: Page) =>
@@ -79,6 +90,48 @@ test('colleagues see what is shared, make it their own, and nothing else', { tim
     .getByRole('button', { name: '查看' })
     .click();
   await expect.poll(() => boss.page.locator('#qvDataModal').innerText()).toContain('点位（1）');
+});
+
+test("looking at another's junction leaves nothing behind, and an administrator ends what a deleted account shares", {
+  timeout: 100_000,
+}, async ({ open }) => {
+  const periods = ['早高峰', '晚高峰'].map((name) => ({ name }));
+  const rows = [
+    sharedRow('li', { ...junction('SL1', '东门路口'), ...{ periods } }),
+    sharedRow('__deleted__u_9', junction('SL2', '西门路口')),
+  ];
+  const { page } = await open({ work: { lines: [], spotLedger: [] } });
+  await page.evaluate(async (sent) => {
+    await qv.qvCloudData.table('qv_data').upsert(sent, { onConflict: 'pk' });
+    qv.switchTab('archive');
+  }, rows);
+  await read(page);
+  const own = () =>
+    page.evaluate(() => qv.state.spotLedger.filter((e) => !e.__sharedRef).map(({ name }) => name));
+  const optimise = () => rowOf(page, '东门路口').getByRole('button', { name: '去优化' }).first().click();
+  await optimise();
+  await page.getByRole('dialog').getByText('晚高峰').waitFor();
+  await page.keyboard.press('Escape');
+  expect(await own()).toEqual([]);
+  for (let n = 0; n < 2; n++) {
+    // After a new start, the other's entry is in the list again.
+    await page.evaluate(() => {
+      qv.switchTab('archive');
+      const [copy] = qv.state.spotLedger.filter((e) => e.__copyOf);
+      if (copy) copy.name = '东门（改）';
+      qv.qvDataSync.applyShared(true);
+    });
+    await optimise();
+    await page.getByRole('dialog').getByText('晚高峰').click();
+    await expect.poll(() => own().then((names) => names.length)).toBe(1);
+  }
+  expect(await own()).toEqual(['东门（改）']);
+
+  await page.evaluate(() => qv.switchTab('archive'));
+  expect(await rowOf(page, '东门路口').getByRole('button', { name: '取消共享' }).count()).toBe(0);
+  await rowOf(page, '西门路口').getByRole('button', { name: '取消共享' }).click();
+  const shared = () => page.evaluate(() => qv.qvDataSync.shared().map(({ name }) => name));
+  await expect.poll(shared).toEqual(['东门路口']);
 });
 
 test('what an account holds stays its own, whoever else has it and whatever the account is called', {

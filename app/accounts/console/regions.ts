@@ -10,6 +10,9 @@ import { isSelf, onlyAdmins, roleTag } from './parts.ts';
 /** What is chosen and not saved yet, by account. */
 const __qvUmRegionPending = new Map<string, Region>();
 
+/** The choices that have been used. The others hold only what is chosen: hundreds of accounts have thousands of options. */
+const used = new Set<string>();
+
 const NONE: Region = { province: '', city: '' };
 const storedRegion = ({ region }: UserAccount): Region => ({ ...NONE, ...region });
 const regionOf = (user: UserAccount): Region => __qvUmRegionPending.get(user.id) ?? storedRegion(user);
@@ -31,10 +34,13 @@ function row(user: UserAccount): Markup {
     names: readonly string[],
     chosen: string,
     isNew: boolean,
-  ) =>
-    html`<td><select class="flat${isNew && ' changed'}${!chosen && ' none'}" aria-label="${username} ${label}"${on('change', op, id, value)}><option value="">不限</option>${names.map(
+  ) => {
+    const key = `${op} ${id}`;
+    const options = used.has(key) ? names : names.filter((option) => option === chosen);
+    return html`<td><select class="flat${isNew && ' changed'}${!chosen && ' none'}" data-choice="${key}" aria-label="${username} ${label}"${on('change', op, id, value)}><option value="">不限</option>${options.map(
       (option) => html`<option value="${option}"${flag('selected', option === chosen)}>${option}</option>`,
     )}</select></td>`;
+  };
   return html`<tr data-key="${id}">${name}${choice(
     'qvUmRegionProv',
     '允许区域（省）',
@@ -109,7 +115,16 @@ declare module '../../core/kit/registry.ts' {
   interface Registry extends RegionOperations {}
 }
 
+/** Before the browser opens the list. */
+function prepareChoice({ target }: Event): void {
+  const key = target instanceof HTMLSelectElement && target.dataset.choice;
+  if (!key || used.has(key)) return;
+  used.add(key);
+  qv.qvUmRenderRegion();
+}
+
 export function install(): void {
   define(operations);
   expose('__qvUmRegionPending', () => __qvUmRegionPending);
+  for (const type of ['pointerdown', 'focusin']) document.addEventListener(type, prepareChoice);
 }

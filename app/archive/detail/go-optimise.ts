@@ -4,6 +4,7 @@ import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
+import { isForeign } from '../entries/own-entries.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
 
@@ -35,13 +36,14 @@ function entryById(id: string): ArchiveEntry | null {
 
 const operations = {
   archiveGoOptimize(id: string): void {
-    // What others share becomes the user's own first.
-    const entry = entryById(qv.qvDataSync.adoptShared(id));
+    const entry = entryById(id);
     if (!entry) return;
-    separatePeriods(entry);
-    const periods = namedPeriods(entry);
-    if (periods.length > 1) qv.archOptPeriodPickOpen(entry.id, periods);
-    else qv.openSpotFromLedger(entry.id, periods[0] ?? null);
+    // Nobody writes into others' entries.
+    const own = isForeign(entry) ? structuredClone(entry) : entry;
+    separatePeriods(own);
+    const periods = namedPeriods(own);
+    if (periods.length > 1) qv.archOptPeriodPickOpen(id, periods);
+    else qv.archOptPeriodPick(id, 0);
   },
 
   archOptPeriodPickOpen(id: string, periods: readonly ArchivePeriod[]): void {
@@ -57,10 +59,13 @@ const operations = {
     );
   },
 
+  /** What others share becomes the user's own now: until here it was only looked at. */
   archOptPeriodPick(id: string, index: number): void {
     qv.qvCloseModal(DIALOG);
-    const entry = entryById(id);
-    if (entry) qv.openSpotFromLedger(id, namedPeriods(entry)[index] ?? null);
+    const entry = entryById(qv.qvDataSync.copyToOptimise(id));
+    if (!entry) return;
+    if (!isForeign(entry)) separatePeriods(entry);
+    qv.openSpotFromLedger(entry.id, namedPeriods(entry)[index] ?? null);
   },
 };
 type GoOptimiseOperations = typeof operations;

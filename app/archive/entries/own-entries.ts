@@ -33,7 +33,7 @@ export function ownEntry(entry: ArchiveEntry): ArchiveEntry {
   const at = state.spotLedger.indexOf(entry);
   if (at < 0 || !isForeign(entry)) return entry;
   const { __sharedRef, __srcPk, __srcOwner, __srcName, __srcLabel, __srcId, ...rest } = entry;
-  const { __shared, __shareBy, __shareAt, __creator, ...fields } = rest;
+  const { __shared, __shareBy, __shareAt, __creator, __copyOf, ...fields } = rest;
   const own = {
     ...structuredClone(fields),
     id: newEntryId(idsOf(state.spotLedger)),

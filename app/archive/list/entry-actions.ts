@@ -1,6 +1,7 @@
 /** What the list and the detail offer for an entry: deleting, sharing, taking over; and for all: the initial archive. */
 
 import { on } from '../../core/kit/events.ts';
+import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, type Markup, show } from '../../core/kit/markup.ts';
 import { reasonOf } from '../../core/kit/reasons.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -103,6 +104,15 @@ const operations = {
     );
   },
 
+  /** Of an entry whose owner has been deleted. */
+  async qvEndLeftShare(id: string): Promise<void> {
+    const entry = state.spotLedger.find((e) => e.id === id);
+    if (!entry || !allowed('archive', 'edit', '取消共享')) return;
+    const ended = await qv.qvDataSync.endLeftShare(entry);
+    if (ended) qv.showToast('已取消共享，其他用户将不再看到该路口');
+    else qv.showToast('取消共享失败：无法连接数据服务', 'error');
+  },
+
   qvAdoptSharedUI(id: string): void {
     const own = qv.qvDataSync.adoptShared(id);
     changed('archive');
@@ -122,10 +132,12 @@ const operations = {
 
   qvArchiveSeedUndo(): void {
     if (!allowed('archive', 'edit', '撤销恢复')) return;
+    const at = qv.qvSeedBackupAt();
     ask(
       'archSeedModal',
       '撤销恢复',
-      html`<p>撤销上次「恢复初始档案」，还原恢复前的业务数据？</p>`,
+      html`<p>撤销上次「恢复初始档案」，还原恢复前的业务数据？</p>
+        <p>${at ? `备份时间 ${localDateTime(new Date(at))}，此后` : '备份之后'}所做的修改也会被替换。当前数据会自动备份，之后可再点「↶ 撤销恢复」找回。</p>`,
       html`<button type="button" class="btn main"${on('click', 'qvArchiveSeedDo', true)}>撤销恢复</button>`,
     );
   },
@@ -142,7 +154,7 @@ const operations = {
   },
 
   qvArchiveSeedBtnCheck(): void {
-    show(byId('qvSeedUndoBtn'), qv.qvSeedHasBackup());
+    show(byId('qvSeedUndoBtn'), !!qv.qvCurrentUser() && qv.qvSeedHasBackup());
   },
 };
 type EntryActionOperations = typeof operations;

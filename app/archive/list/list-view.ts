@@ -27,7 +27,11 @@ function buttonsOf(entry: ArchiveEntry): RowButton[] {
       op: 'qvAdoptSharedUI',
       title: '存为本人档案，之后可自由编辑并自动上云',
     };
-    return [open, adopt as RowButton, optimise, { label: '不看', op: 'archiveDelete', look: 'text danger' }];
+    const left: RowButton = { label: '取消共享', op: 'qvEndLeftShare', title: '共享人的账号已删除' };
+    return [
+      ...[open, adopt as RowButton, optimise, ...(qv.qvDataSync.isLeftShared(entry) ? [left] : [])],
+      { label: '不看', op: 'archiveDelete', look: 'text danger' },
+    ];
   }
   const edit = '按 5 步向导重新确认名称 / 区域 / GPS / 车道流量 / 时段 / 相位';
   return [

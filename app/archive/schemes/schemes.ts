@@ -75,7 +75,17 @@ export function replacedBy(scheme: TimingScheme, staying: Issues): (old: TimingS
     !staying.has(old.issuedAt);
 }
 
-/** Adds a scheme in place of its predecessor, and leaves only the last issued one of each window active. */
+/** Leaves only the last issued scheme of each window active. */
+export function settleRivals(schemes: readonly TimingScheme[]): void {
+  const windows = groupBy(schemes, (s) => qvSchemeWinKey(qvSchemeNormalize(s)));
+  for (const rivals of windows.values()) {
+    if (rivals.length < 2) continue;
+    const last = Math.max(...rivals.map((s) => s.issuedAt!));
+    for (const s of rivals) s.active = s.issuedAt === last;
+  }
+}
+
+/** Adds a scheme in place of its predecessor. */
 export function archiveSchemePush<T extends Schemed>(
   record: T,
   scheme: TimingScheme,
@@ -83,12 +93,7 @@ export function archiveSchemePush<T extends Schemed>(
 ): T {
   const replaced = replacedBy(qvSchemeNormalize(scheme), staying);
   record.schemes = [...(record.schemes ?? []).filter((old) => !replaced(old)), scheme];
-  const windows = groupBy(record.schemes, (s) => qvSchemeWinKey(qvSchemeNormalize(s)));
-  for (const rivals of windows.values()) {
-    if (rivals.length < 2) continue;
-    const last = Math.max(...rivals.map((s) => s.issuedAt!));
-    for (const s of rivals) s.active = s.issuedAt === last;
-  }
+  settleRivals(record.schemes);
   return record;
 }
 

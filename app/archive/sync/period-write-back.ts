@@ -74,17 +74,28 @@ export function editPeriod(entry: ArchiveEntry, period: ArchivePeriod, change: (
   outdate(period);
 }
 
+/**
+ * An entry's lanes are no longer those of `before`. Where a period's timing rests on them, its plan runs on as it is until
+ * the period is saved.
+ */
+export function followLanes(
+  before: ArchiveEntry,
+  entry: ArchiveEntry,
+  period: ArchivePeriod,
+  isOwn = false,
+): void {
+  const usual = defaultSatFlow(archTimingOf(period, before.plan));
+  if (same(commonTiming(before.plan, usual), commonTiming(entry.plan, usual))) return;
+  holdPlan(before, period);
+  if (isOwn) outdate(period);
+  else if (period.optPhases) period.outdated = true;
+}
+
 /** Changes what all periods share, while one of them is being worked on or none. */
 export function editCommon(entry: ArchiveEntry, change: () => void, own?: ArchivePeriod): void {
   const before = { ...entry, plan: structuredClone(entry.plan) };
   change();
-  for (const period of entry.periods ?? []) {
-    const usual = defaultSatFlow(archTimingOf(period, before.plan));
-    if (same(commonTiming(before.plan, usual), commonTiming(entry.plan, usual))) continue;
-    holdPlan(before, period);
-    if (period === own) outdate(period);
-    else if (period.optPhases) period.outdated = true;
-  }
+  for (const period of entry.periods ?? []) followLanes(before, entry, period, period === own);
 }
 
 /** By which reference a design's approach was known when the design was opened. */

@@ -14,7 +14,9 @@ import { serviceTime } from '../clock.ts';
 import type { DataRow } from '../tables.ts';
 import { UNKNOWN_TIME } from '../work/align.ts';
 import { deletedAt } from '../work/ledger.ts';
+import { isDeletedOwner } from '../work/rename.ts';
 import type { CachedRow } from '../work/row-cache.ts';
+import { contentOf, headOf } from '../work/rows.ts';
 import { workHere } from '../work/work-here.ts';
 import { idOfRow, qvArchDoc, qvArchNorm, referenceId, sharedWith } from './creators.ts';
 import { type OwnerOverview, overviewOf } from './overview.ts';
@@ -27,7 +29,7 @@ const newId = (): string => `SL${Date.now()}${Math.floor(Math.random() * 1_000_0
 /** An entry of the user's own, made from another's. Beside one that the user has of that junction it gets a name of its own. */
 export function ownCopy(source: object, without: readonly string[] = []): ArchiveEntry {
   const copy = structuredClone(source) as Record<string, unknown>;
-  for (const name of [...MARKS, '__creator', 'createdAt', ...without]) delete copy[name];
+  for (const name of [...MARKS, '__creator', '__copyOf', 'createdAt', ...without]) delete copy[name];
   const own: ArchiveEntry = { ...soundEntries([copy])[0], id: newId(), savedAt: localTime() };
   const others = state.spotLedger.filter((entry) => !entry.__sharedRef);
   if (others.some((entry) => isSameJunction(entry, own) && !qv.qvArchReadOnly(entry))) {
@@ -43,7 +45,7 @@ const made = new WeakMap<DataRow, ArchiveEntry | null>();
 
 /** Nobody writes into others' entries, so that the contents can be the row's own. */
 export function entryOf(row: DataRow): ArchiveEntry | null {
-  const doc = qvArchDoc(row);
+  const doc = contentOf(qvArchDoc(row));
   // Other versions of the program write rows as well.
   const [entry] = Object.keys(doc).length ? soundEntries([doc]) : [];
   if (!entry) return null;
@@ -187,6 +189,40 @@ export const sharedRows = {
     qv.qvAudit('台账', '另存共享路口', `共享路口「${entry.name}」已存为本人档案`);
     changed('archive');
     return own.id;
+  },
+
+  /** The same for whoever goes on to optimise it, with the copy that was made for that before. */
+  copyToOptimise(entryId: string): string {
+    const entry = state.spotLedger.find(({ id }) => id === String(entryId));
+    if (!entry || !qv.qvArchReadOnly(entry)) return entryId;
+    const source = entry.__srcPk ?? entry.id;
+    const known = state.spotLedger.find((own) => own.__copyOf === source && !qv.qvArchReadOnly(own));
+    if (known) return known.id;
+    const id = sharedRows.adoptShared(entryId);
+    const own = id !== entryId && state.spotLedger.find((other) => other.id === id);
+    if (own) own.__copyOf = source;
+    return id;
+  },
+
+  /** Whether an entry is shared by an account that has been deleted: then administrators can end that. */
+  isLeftShared({ __shared, __srcOwner }: ArchiveEntry): boolean {
+    return !!__shared && isDeletedOwner(__srcOwner) && qv.qvDataSync.isAdmin();
+  },
+
+  /** Ends such a share. Tells whether the service has taken that. */
+  async endLeftShare(entry: ArchiveEntry): Promise<boolean> {
+    if (!sharedRows.isLeftShared(entry)) return false;
+    const table = qv.qvCloudData.table('qv_data');
+    const { data } = await table.select('*').in('pk', [entry.__srcPk!]);
+    const [row] = data ?? [];
+    if (!row) return false;
+    const { __shared, __shareBy, __shareAt, ...doc } = qvArchDoc(row);
+    const at = Math.max(serviceTime(), headOf(row).at + 1);
+    const ended = { ...row, doc, updated_at: new Date(at).toISOString() };
+    if ((await table.upsert([ended], { onConflict: 'pk' })).error) return false;
+    qv.qvAudit('台账', '取消共享', `路口「${entry.name}」已取消共享（共享人账号已删除）`);
+    await qv.qvDataSync.pull();
+    return true;
   },
 
   hideShared(entryId: string): void {

@@ -1,9 +1,16 @@
 /**
  * The heart of the synchronisation: what to take from the data service, and what to send to it. Every version of an
- * object carries the time of its edit, and the latest version counts, whichever machine it comes from. Pure.
+ * object carries the time of its edit, and the latest version counts, whichever machine it comes from. Where two machines
+ * have edited an object since both had the same one, their versions are merged. Pure.
  *
  * Objects are told apart within an account by kind and key, as `line|L1`.
  */
+
+/** A version that both sides had, and its time. */
+export interface Base {
+  at: number;
+  doc: object;
+}
 
 /** The latest version of an object that this machine knows. */
 export interface Known {
@@ -15,15 +22,31 @@ export interface Known {
   there: number;
   /** The account has begun with it, as everybody does, and has not edited it since. */
   isFirst?: true;
+  /**
+   * What it was before it was edited here: the last that both sides had. It stays until the service has been seen to hold
+   * the edit, because another machine may write over it that has not read it.
+   */
+  base?: Base;
+  /** The edit that was last sent, until then. */
+  sent?: Base;
 }
 
 /** What the service holds of an object, or what waits on this machine to be sent to it. */
 export interface RowHead {
   at: number;
   deleted: boolean;
-  /** For a version that still waits: the time of the one in the service. */
+  doc?: object;
+  /** For a version that still waits: the time of the one in the service, and that one itself. */
   there?: number;
+  base?: Base;
+  /** The latest version of this machine from which it was made. */
+  seen?: number;
+  /** The service has told it, and this machine has not written it since. */
+  isTold?: boolean;
 }
+
+/** An object as it was when this machine's disk was last written, and its mark. */
+export type Former = (key: string) => { doc: object; mark: string } | undefined;
 
 interface Situation {
   /** The marks of the objects here. */
@@ -38,11 +61,14 @@ interface Situation {
    * first data if the service holds none.
    */
   arrival?: { claims: boolean } | null;
+  formerOf?: Former;
 }
 
 export interface Alignment {
   /** The documents of these rows take their place here; their marks follow with `withMarks`. */
   take: string[];
+  /** These have been edited here and elsewhere: it is left to the caller to bring them together. */
+  merge: string[];
   /** These go here. */
   remove: string[];
   /** The versions here go to the service: the object, or its deletion. */
@@ -56,18 +82,51 @@ export const NOTHING: Known = { at: 0, mark: '', there: 0 };
 export const UNKNOWN_TIME = 1;
 
 /** The version that stands here now. An edit is later than what it was made from, whatever the clock says. */
-function versionHere(was: Known | undefined, mark: string, now: number): Known {
+function versionHere(
+  was: Known | undefined,
+  mark: string,
+  now: number,
+  formerOf: () => ReturnType<Former>,
+): Known {
   if (!was) return mark ? { at: now, mark, there: 0 } : NOTHING;
   if (was.mark === mark) return was;
   // Another account's object is not this one's to delete: its own version of it may be on its way.
   if (!mark && !was.at) return { at: UNKNOWN_TIME, mark, there: 0 };
-  return { at: Math.max(now, was.at + 1, was.there + 1), mark, there: was.there };
+  const former = mark && was.mark && !was.base ? formerOf() : undefined;
+  // Earlier versions of the program have marked it otherwise.
+  if (former?.mark === mark) return { ...was, mark };
+  const { there, sent } = was;
+  const base = was.base ?? (former && { at: there, doc: former.doc });
+  const version = { at: Math.max(now, was.at + 1, there + 1), mark, there };
+  return mark ? { ...version, ...(base && { base }), ...(sent && { sent }) } : version;
+}
+
+/** The service holds what was known of it, or sent to it: both sides have that. */
+function compared(version: Known, { at, doc, isTold }: RowHead): Known {
+  const { base, sent, ...rest } = version;
+  if (!isTold || !(base || sent) || (base?.doc === doc && !sent && rest.there === at)) return version;
+  return { ...rest, there: at, ...(rest.at > at && doc && { base: { at, doc } }) };
+}
+
+/**
+ * The last that both sides had, where somebody has edited the object elsewhere without having seen the edits that were
+ * made here; else nothing.
+ */
+export function partedAt(
+  { at, there, base, sent }: Omit<Known, 'mark'>,
+  row: RowHead | undefined,
+): Base | undefined {
+  const seen = row?.seen ?? 0;
+  const last = sent && seen >= sent.at ? sent : base;
+  if (!last || !row?.doc || row.at === there || seen >= at) return undefined;
+  const isNews = row.at > (row.isTold ? last.at : there);
+  return isNews && Object.keys(row.doc).length ? last : undefined;
 }
 
 const kindOf = (key: string): string => key.slice(0, key.indexOf('|'));
 
-export function align({ here, known, rows, fresh, now, arrival }: Situation): Alignment {
-  const result: Alignment = { take: [], remove: [], send: [], known: new Map() };
+export function align({ here, known, rows, fresh, now, arrival, formerOf }: Situation): Alignment {
+  const result: Alignment = { take: [], merge: [], remove: [], send: [], known: new Map() };
   const held = new Set<string>();
   if (arrival) for (const [key, row] of rows) if (!row.deleted) held.add(kindOf(key));
   // With rows of the very same objects, the account has begun with this work, and not all of it has been sent: what is
@@ -76,7 +135,7 @@ export function align({ here, known, rows, fresh, now, arrival }: Situation): Al
 
   const decide = (key: string): void => {
     const mark = here.get(key) ?? '';
-    let version = versionHere(known.get(key), mark, now);
+    let version = versionHere(known.get(key), mark, now, () => formerOf?.(key));
     const row = rows.get(key);
     if (!row && arrival && mark && !version.at) {
       if (claims && fresh) version = { at: now, mark, there: 0, isFirst: true };
@@ -85,10 +144,13 @@ export function align({ here, known, rows, fresh, now, arrival }: Situation): Al
         return;
       }
     }
-    if (row && row.at > version.at) {
+    // What is in the service may be an edit from here, whose answer was lost.
+    if (row && (row.at === version.there || row.at === row.seen)) version = compared(version, row);
+    if (mark && partedAt(version, row)) result.merge.push(key);
+    else if (row && row.at > version.at) {
       if (!row.deleted) result.take.push(key);
       else if (mark) result.remove.push(key);
-      version = { at: row.at, mark: '', there: row.there ?? row.at };
+      version = { at: row.at, mark: '', there: row.there ?? row.at, ...(row.base && { base: row.base }) };
     } else if (fresh) {
       const there = row ? (row.there ?? row.at) : 0;
       // Also over an earlier deletion: a machine may still bring a version from between the two. And every workspace

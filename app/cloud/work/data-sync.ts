@@ -3,7 +3,7 @@
  * This machine's storage is always written first; a service that doesn't answer holds nothing up.
  */
 import { define, qv, survived, wrap } from '../../core/kit/registry.ts';
-import { after, debounce, every, type Timer } from '../../core/kit/time.ts';
+import { after, debounce, every, inSlices, type Timer } from '../../core/kit/time.ts';
 import { arrived, drawNow } from '../../core/kit/views.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
 import { accompany } from '../../core/work/keeper.ts';
@@ -19,7 +19,7 @@ import { answered } from '../reply.ts';
 import { tellDataCentre } from '../sharing/data-centre.ts';
 import { sharedRows } from '../sharing/shared-rows.ts';
 import type { DataRow } from '../tables.ts';
-import { rowsOf, sendOut, sendWaiting, takeIn } from './exchange.ts';
+import { offeredWith, prepareRows, rowsOf, sendOut, sendWaiting, takeIn } from './exchange.ts';
 import { type Account, othersWaiting } from './ledger.ts';
 import { readEntry, writeEntry } from './local-storage.ts';
 import {
@@ -167,7 +167,9 @@ function takePrefs(now: Session): void {
 }
 
 /** Brings in what the rows have of the account's own. `fresh`: they have just been read. */
-function takeOwn(now: Session, fresh: boolean): void {
+async function takeOwn(now: Session, fresh: boolean): Promise<void> {
+  await inSlices(prepareRows(workHere, now.cache, now.owner));
+  if (!isOwner(now.owner)) return;
   const isFirst = fresh && !now.isRead;
   now.isRead ||= fresh;
   takeIn(workHere, now.cache, now.owner, fresh);
@@ -248,7 +250,7 @@ async function beginSession(owner: DataOwner): Promise<void> {
       await now.cache.readOwn(table, owner.key);
     };
     const answered = await succeeds(read);
-    if (session === now) takeOwn(now, answered);
+    if (session === now) await takeOwn(now, answered);
     // Later on the user is at work in it.
     now.foundCity = '';
     if (!answered) tellFailure();
@@ -275,7 +277,7 @@ async function send(now: Session, table: DataTable): Promise<number> {
     isNewer = await cache.readSome(table, owner.key, keys);
   } else await cache.readOwn(table, owner.key);
   if (!isOwner(owner)) return 0;
-  if (isNewer) takeOwn(now, true);
+  if (isNewer) await takeOwn(now, true);
   const more = hasPrefs() ? [prefsRow(owner)] : [];
   const count = await sendOut(workHere, cache, owner, table, more);
   for (const row of more) {
@@ -308,8 +310,9 @@ function isRenamed(): boolean {
 }
 
 /** The account has been deleted in the middle of its work: its name may be another's by now. */
-async function sendAfterDeletion({ owner }: Session, table: DataTable): Promise<void> {
-  const rows = rowsOf(workHere, { ...owner, ...afterDeletion(owner.id, owner.name) }, unsentKeys());
+async function sendAfterDeletion({ owner, cache }: Session, table: DataTable): Promise<void> {
+  const gone = { ...owner, ...afterDeletion(owner.id, owner.name) };
+  const rows = rowsOf(workHere, gone, unsentKeys(), cache);
   await succeeds(async () => {
     if (rows.length) await answered(table.upsert(rows, { onConflict: 'pk' }));
     await clearName(table, owner);
@@ -360,7 +363,7 @@ async function readAll(now: Session): Promise<readonly DataRow[]> {
   if (!table) return cache.all();
   await inTurn(async () => {
     const isRead = await succeeds(() => cache.readOwn(table, owner.key));
-    if (isRead && session === now) takeOwn(now, true);
+    if (isRead && session === now) await takeOwn(now, true);
     // What could not be sent goes out, and the status line hears that all is well.
     if (isRead && told.startsWith(FAILED)) push();
   });
@@ -497,8 +500,10 @@ function sendOnLeaving(): void {
   const unsent = unsentKeys(serviceTime(Date.now() - JUST_MS));
   if (!session?.isRead || !mayGoAtOnce(session.owner.id)) return;
   if (!table || !unsent.length || unsent.length > FEW) return;
-  const rows = rowsThatFit(rowsOf(workHere, session.owner, unsent), MAX_LAST);
-  if (rows.length) void table.upsert(rows, { onConflict: 'pk', keepalive: true });
+  const rows = rowsThatFit(rowsOf(workHere, session.owner, unsent, session.cache), MAX_LAST);
+  if (!rows.length) return;
+  workHere.ledger = offeredWith(workHere.ledger, rows);
+  void table.upsert(rows, { onConflict: 'pk', keepalive: true });
 }
 
 /** Another window has gone on with another account: there is one work state on a machine. */

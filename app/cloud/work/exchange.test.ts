@@ -41,7 +41,10 @@ const workOf = (known: ReadonlyMap<string, Known>): Work => ({
   noteLatest: () => new Map(),
   documents: (keys) => new Map(keys.map((key) => [key, { name: '', doc: {} }])),
   claim: () => undefined,
+  prepare: () => undefined,
+  formerOf: () => undefined,
   replace: () => new Map(),
+  tellLost: () => undefined,
 });
 
 test('what another window has sent is not sent again over what has come since', async () => {
@@ -109,5 +112,7 @@ test('what an account could not send goes with whoever comes next, and never ove
     ['hanhua|line|B', 'later'],
     ['hanhua|line|C', true],
   ]);
+  // The next time, it is seen to be there.
+  await sendWaiting(work, table, ownerOf);
   expect([...othersWaiting(work.ledger).values()].flat().map(({ key }) => key)).toEqual(['line|D']);
 });

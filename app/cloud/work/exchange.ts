@@ -3,20 +3,23 @@
 import { serviceTime } from '../clock.ts';
 import { answered } from '../reply.ts';
 import type { DataRow } from '../tables.ts';
-import { NOTHING, type RowHead } from './align.ts';
+import { type Former, NOTHING, type RowHead } from './align.ts';
 import {
   type Account,
   type Ledger,
+  latestOf,
   type Marks,
   type Meeting,
   meet,
+  mergeEdits,
+  offered,
   othersWaiting,
   sent,
   taken,
-  waitingOf,
+  type Waiting,
 } from './ledger.ts';
 import type { DataTable, RowCache } from './row-cache.ts';
-import { headOf, objectKey, type RowOwner, renamedDocument, rowOf } from './rows.ts';
+import { contentOf, headOf, objectKey, type RowOwner, rowOf, seenIn, signed } from './rows.ts';
 
 /** The work that is here. */
 export interface Work {
@@ -30,8 +33,14 @@ export interface Work {
   documents(keys: readonly string[]): Map<string, { name: string; doc: object }>;
   /** Says on these archive entries that the account has made them; that is no edit. */
   claim(keys: readonly string[], creator: string): void;
-  /** Gives the marks of the documents put in. */
+  /** What stood here when the disk was last written. */
+  formerOf: Former;
+  /** Makes a document ready that `replace` may be given. */
+  prepare(key: string, doc: object): void;
+  /** Gives the marks of the documents put in, which stay as they are. */
   replace(take: ReadonlyMap<string, object>, remove: readonly string[], arriving: boolean): Marks;
+  /** The account's own version has taken the place of an edit that was made before it came. */
+  tellLost(keys: readonly string[]): void;
 }
 
 type Owner = Account & RowOwner;
@@ -40,36 +49,53 @@ type Owner = Account & RowOwner;
 const PART = 200;
 const POINT = 'point|';
 
+/** What a row tells to the machine that reads it. */
+function readHead(row: DataRow, machine: string, isTold: boolean): RowHead {
+  const head: RowHead = headOf(row);
+  head.seen = seenIn(row.doc)[machine];
+  head.isTold = isTold;
+  if (!head.deleted && row.doc) head.doc = contentOf(row.doc);
+  return head;
+}
+
 function headsOf(work: Work, cache: RowCache, owner: Owner): Map<string, RowHead> {
+  const { known, machine } = work.ledger;
   const objects = cache.of(owner.key).filter(({ kind }) => kind !== 'config');
-  const heads = new Map(objects.map((row) => [objectKey(row), headOf(row)]));
+  const heads = new Map(objects.map((row) => [objectKey(row), readHead(row, machine, cache.isTold(row.pk))]));
   // Of rows that have not been read again, another window may know or have sent later versions.
-  for (const [key, { there, mark }] of cache.isWhole ? [] : work.ledger.known)
+  for (const [key, { there, mark }] of cache.isWhole ? [] : known)
     if (there > (heads.get(key)?.at ?? 0)) heads.set(key, { at: there, deleted: !mark });
   return heads;
 }
 
+/** Makes ready what the rows may bring, so that `takeIn` is short. */
+export function* prepareRows(work: Work, cache: RowCache, owner: Owner): Generator<void> {
+  for (const row of cache.of(owner.key)) {
+    const key = objectKey(row);
+    if (row.kind === 'config' || row.deleted || headOf(row).at <= (work.ledger.known.get(key)?.at ?? 0))
+      continue;
+    work.prepare(key, contentOf(row.doc));
+    yield;
+  }
+}
+
 /** Brings in what is newer in the rows. `fresh`: they have just been read. */
 export function takeIn(work: Work, cache: RowCache, owner: Owner, fresh: boolean): void {
-  const rows = cache.of(owner.key);
   const heads = headsOf(work, cache, owner);
-  const compare = (here: Marks): Meeting => meet(work.ledger, here, heads, { now: serviceTime(), fresh });
+  const { formerOf } = work;
+  const compare = (here: Marks): Meeting =>
+    meet(work.ledger, here, heads, { now: serviceTime(), fresh, formerOf });
   const first = compare(work.note());
   // What was edited a moment ago is spared.
-  const { take, remove, ledger } = compare(work.noteLatest([...first.take, ...first.remove]));
-  const waiting = waitingOf(work.ledger);
-  const stored = new Map(rows.map((row) => [objectKey(row), row]));
-  const documents = new Map<string, object>();
-  for (const key of take) {
-    const waits = waiting.get(key);
-    const row = stored.get(key);
-    const doc = waits && (!row || waits.at > headOf(row).at) ? waits.doc : row?.doc;
-    // It may have waited since before the account was renamed.
-    documents.set(key, structuredClone(renamedDocument(doc ?? {}, waits?.of.key ?? owner.key, owner.key)));
-  }
+  const meeting = compare(work.noteLatest([...first.take, ...first.merge, ...first.remove]));
+  const { take, merge, remove, rows } = meeting;
   const arriving = !!work.ledger.arrival;
-  const marks = take.length || remove.length ? work.replace(documents, remove, arriving) : new Map();
+  const edited = new Map([...work.documents(merge)].map(([key, { doc }]) => [key, doc]));
+  const { ledger, documents, lost } = mergeEdits(meeting.ledger, meeting, edited, arriving);
+  for (const key of take) documents.set(key, rows.get(key)?.doc ?? {});
+  const marks = documents.size || remove.length ? work.replace(documents, remove, arriving) : new Map();
   work.ledger = taken(ledger, marks);
+  if (arriving && lost.length) work.tellLost(lost);
 }
 
 /**
@@ -105,37 +131,60 @@ export async function sendWaiting(
     for (let i = 0; i < versions.length; i += PART) {
       const part = versions.slice(i, i + PART);
       const keys = part.map(({ key }) => `${owner.key}|${key}`);
-      const held = await answered(table.select('pk,updated_at').in('pk', keys));
-      const times = new Map(held.map((row) => [row.pk, Date.parse(row.updated_at ?? '') || 0]));
-      const rows = part.flatMap(({ of, key, at, doc }) => {
+      const held = await answered(table.select('*').in('pk', keys));
+      const { machine } = work.ledger;
+      const written = new Set<Waiting>();
+      const rows = part.flatMap((version) => {
+        const { key } = version;
+        const row = held.find(({ pk }) => pk === `${owner.key}|${key}`);
+        const before = row && readHead(row, machine, true);
         // Deletions also of what the service never had: another machine may still bring it.
-        if (at <= (times.get(`${owner.key}|${key}`) ?? 0)) return [];
+        const latest = latestOf(version, before, owner.key);
+        if (!latest || latest === before) return [];
+        written.add(version);
+        const { at, doc } = latest;
         const { name = '' } = (doc ?? {}) as { name?: string };
-        return rowOf(owner, key, { at, name, doc: doc && renamedDocument(doc, of.key, owner.key) });
+        return rowOf(owner, key, { at, name, doc: doc ? signed(doc, row?.doc, machine, at) : null });
       });
       if (rows.length) await answered(table.upsert(rows, { onConflict: 'pk' }));
       const done = new Set(part);
       const { ledger } = work;
-      // They stay until their account is back, which may be without a network.
-      const waiting = ledger.waiting.map((version) =>
-        done.has(version) ? { ...version, there: version.at } : version,
-      );
+      // They stay until their account is back, which may be without a network. The next time, what was written is looked
+      // after.
+      const waiting = ledger.waiting.map((version) => {
+        const { base, sent, ...rest } = version;
+        const { at, doc } = version;
+        if (written.has(version)) return { ...version, there: at, ...(doc && { sent: { at, doc } }) };
+        return done.has(version) ? { ...rest, there: at } : version;
+      });
       work.ledger = { ...ledger, waiting };
     }
   }
 }
 
-/** The rows of these objects as they are now. */
-export function rowsOf(work: Work, owner: Owner, keys: readonly string[]): DataRow[] {
+/** The rows of these objects as they are now. `cache` holds those that they replace. */
+export function rowsOf(work: Work, owner: Owner, keys: readonly string[], cache: RowCache): DataRow[] {
   const documents = work.documents(keys);
+  const { machine } = work.ledger;
   return keys.flatMap((key) => {
     const { at, mark } = work.ledger.known.get(key) ?? NOTHING;
     const object = documents.get(key);
     // One that has gone since is told next time.
     if (mark && !object) return [];
-    return rowOf(owner, key, { at, name: object?.name ?? '', doc: object?.doc ?? null });
+    const former = cache.get(owner.key, key)?.doc;
+    const doc = object ? signed(object.doc, former, machine, at) : null;
+    return rowOf(owner, key, { at, name: object?.name ?? '', doc });
   });
 }
+
+/** Remembers what these rows hold of the objects here. */
+export const offeredWith = (ledger: Ledger, rows: readonly DataRow[]): Ledger =>
+  offered(
+    ledger,
+    rows
+      .filter((row) => !row.deleted)
+      .map((row) => [objectKey(row), { at: headOf(row).at, doc: contentOf(row.doc) }]),
+  );
 
 /** Sends what is later here than in the rows just read, and `more`. Gives how many rows went out. */
 export async function sendOut(
@@ -147,7 +196,9 @@ export async function sendOut(
 ): Promise<number> {
   const here = work.note();
   const heads = headsOf(work, cache, owner);
-  const { send, ledger } = meet(work.ledger, here, heads, { now: serviceTime(), fresh: true });
+  const { send, ledger } = meet(work.ledger, here, heads, {
+    ...{ now: serviceTime(), fresh: true, formerOf: work.formerOf },
+  });
   work.ledger = ledger;
   const isOwner = () => work.ledger.owner?.id === owner.id;
   const upsert = async (rows: readonly DataRow[]) => {
@@ -158,8 +209,9 @@ export async function sendOut(
     const keys = send.slice(i, i + PART);
     await claimNew(work, owner, table, keys);
     if (!isOwner()) break;
-    const rows = rowsOf(work, owner, keys);
+    const rows = rowsOf(work, owner, keys, cache);
     const versions = rows.map((row) => [objectKey(row), headOf(row).at] as const);
+    if (send.length <= PART) work.ledger = offeredWith(work.ledger, rows);
     await upsert(rows);
     if (isOwner()) work.ledger = sent(work.ledger, versions);
   }

@@ -15,8 +15,8 @@ import {
 } from './ledger.ts';
 import { memoryTable, playDays } from './random-days.ts';
 
-test('the newest saved version of every object is found, whatever happened on the way', async () => {
-  for (let seed = 1; seed <= 200; seed++) await playDays(memoryTable(), seed, 500);
+test('no edit is lost, and all machines end with the same, whatever happened on the way', async () => {
+  for (let seed = 1; seed <= 100; seed++) await playDays(memoryTable(), seed, 500);
 }, 180_000);
 
 describe('what an account finds when it signs in', () => {

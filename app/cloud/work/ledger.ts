@@ -3,15 +3,20 @@
  * none, so that a restart finds both as they were. Pure: every function gives a new ledger.
  */
 import { groupBy } from '../../core/kit/groups.ts';
+import { mergeObjects } from '../merging/index.ts';
 import {
   type Alignment,
   align,
+  type Base,
+  type Former,
   type Known,
   NOTHING,
+  partedAt,
   type RowHead,
   UNKNOWN_TIME,
   withMarks,
 } from './align.ts';
+import { renamedDocument } from './rows.ts';
 
 /** An account. It keeps its id when it is renamed; its rows go by the key, made of its name. */
 export interface Account {
@@ -27,9 +32,13 @@ export interface Waiting {
   there: number;
   /** Nothing for a deletion. */
   doc: object | null;
+  base?: Base;
+  sent?: Base;
 }
 
 export interface Ledger {
+  /** Names this machine in the rows that it writes: whoever reads them can tell which of its edits they hold. */
+  machine: string;
   /** Whose work is here; nobody's before the first sign-in. */
   owner: Account | null;
   /** Until the service has answered, the work of an account's predecessor stands in for its own. */
@@ -38,7 +47,13 @@ export interface Ledger {
   waiting: readonly Waiting[];
 }
 
-export const NEW_LEDGER: Ledger = { owner: null, arrival: null, known: new Map(), waiting: [] };
+export const NEW_LEDGER: Ledger = {
+  machine: '',
+  owner: null,
+  arrival: null,
+  known: new Map(),
+  waiting: [],
+};
 
 /** The marks of the objects here, and their documents. */
 export type Marks = ReadonlyMap<string, string>;
@@ -65,18 +80,19 @@ export function identify(ledger: Ledger, account: Account, exists: (id: string) 
 }
 
 /** Notes what has been edited, added or deleted here since the last time. */
-export function noteEdits(ledger: Ledger, here: Marks, now: number): Ledger {
+export function noteEdits(ledger: Ledger, here: Marks, now: number, formerOf?: Former): Ledger {
   if (!ledger.owner) return ledger;
-  return { ...ledger, known: align({ here, known: ledger.known, rows: new Map(), fresh: false, now }).known };
+  const { known } = align({ here, known: ledger.known, rows: new Map(), fresh: false, now, formerOf });
+  return { ...ledger, known };
 }
 
 /** The same where nothing but these objects can have changed. */
-export function noteSome(ledger: Ledger, here: Marks, now: number): Ledger {
+export function noteSome(ledger: Ledger, here: Marks, now: number, formerOf?: Former): Ledger {
   if (!ledger.owner) return ledger;
   const before = new Map<string, Known>();
   for (const key of here.keys()) if (ledger.known.has(key)) before.set(key, ledger.known.get(key)!);
   const known = new Map(ledger.known);
-  const noted = align({ here, known: before, rows: new Map(), fresh: false, now }).known;
+  const noted = align({ here, known: before, rows: new Map(), fresh: false, now, formerOf }).known;
   for (const [key, version] of noted) known.set(key, version);
   return { ...ledger, known };
 }
@@ -98,11 +114,18 @@ export function wake(ledger: Ledger, here: Marks): Ledger {
   return { ...ledger, known };
 }
 
+/** The service has not got it, or another machine may have written over it since. */
+const isPending = ({ at, there, sent }: Pick<Known, 'at' | 'there' | 'sent'>): boolean =>
+  at > there || !!sent;
+
 function unsent({ owner, known }: Ledger, docOf: DocumentOf): Waiting[] {
   if (!owner) return [];
   return [...known]
-    .filter(([, { at, there }]) => at > there)
-    .map(([key, { at, mark, there }]) => ({ of: owner, key, at, there, doc: mark ? docOf(key) : null }));
+    .filter(([, version]) => isPending(version))
+    .map(([key, { mark, isFirst: _, ...version }]) => ({
+      ...{ of: owner, key, doc: mark ? docOf(key) : null },
+      ...version,
+    }));
 }
 
 function latest(versions: readonly Waiting[]): Waiting[] {
@@ -119,9 +142,11 @@ function latest(versions: readonly Waiting[]): Waiting[] {
  * counts as the new account's only once that has edited it.
  */
 export function enter(ledger: Ledger, owner: Account, here: Marks, docOf: DocumentOf): Ledger {
-  if (isSame(ledger.owner, owner)) return { ...ledger, owner };
+  const machine = ledger.machine || Math.random().toString(36).slice(2, 8);
+  if (isSame(ledger.owner, owner)) return { ...ledger, machine, owner };
   const edited = [...ledger.known.values()].some(({ at, mark }) => at && mark);
   return {
+    machine,
     owner,
     arrival: { claims: !edited && (!ledger.owner || !!ledger.arrival?.claims) },
     known: withMarks(new Map(), here),
@@ -137,7 +162,7 @@ export function deletedAt({ known }: Ledger, key: string): number {
 
 /** The versions of other accounts that the service has not got yet, by the id of their account. */
 export function othersWaiting({ owner, waiting }: Ledger): Map<string, Waiting[]> {
-  const others = waiting.filter(({ of, at, there }) => !isSame(of, owner) && at > there);
+  const others = waiting.filter((version) => !isSame(version.of, owner) && isPending(version));
   return groupBy(others, ({ of }) => of.id);
 }
 
@@ -148,6 +173,28 @@ export function waitingOf({ owner, waiting }: Ledger): Map<string, Waiting> {
 
 export interface Meeting extends Alignment {
   ledger: Ledger;
+  /** The latest version of each object that is not the one here. */
+  rows: ReadonlyMap<string, RowHead>;
+}
+
+/**
+ * What waits here of an object, for an account whose rows go by `key`: brought together with what has come to the service
+ * since, if that knows nothing of it.
+ */
+export function latestOf(version: Waiting, row: RowHead | undefined, key: string): RowHead | undefined {
+  const { at } = version;
+  const doc = version.doc && renamedDocument(version.doc, version.of.key, key);
+  const former = row?.doc ? { at: row.at, doc: row.doc } : undefined;
+  const base = doc ? partedAt(version, row) : undefined;
+  if (doc && row && base && former) {
+    const prefers = at > row.at ? 'mine' : 'theirs';
+    const merged = mergeObjects(version.key, { base: base.doc, mine: doc, theirs: former.doc, prefers });
+    if (!merged.kept) return row;
+    return { at: Math.max(at, row.at) + 1, deleted: false, there: row.at, doc: merged.doc, base: former };
+  }
+  if (at <= (row?.at ?? 0)) return row;
+  const last = former ?? version.base;
+  return { at, deleted: !doc, there: row?.at ?? 0, ...(doc && { doc }), ...(last && { base: last }) };
 }
 
 /**
@@ -158,23 +205,18 @@ export function meet(
   ledger: Ledger,
   here: Marks,
   rows: ReadonlyMap<string, RowHead>,
-  { now, fresh }: { now: number; fresh: boolean },
+  { now, fresh, formerOf }: { now: number; fresh: boolean; formerOf?: Former },
 ): Meeting {
   const latest = new Map(rows);
-  for (const [key, { at, doc }] of waitingOf(ledger)) {
-    const row = rows.get(key);
-    if (at > (row?.at ?? 0)) latest.set(key, { at, deleted: !doc, there: row?.at ?? 0 });
+  for (const [key, version] of waitingOf(ledger)) {
+    const row = latestOf(version, rows.get(key), ledger.owner!.key);
+    if (row) latest.set(key, row);
   }
-  const alignment = align({
-    here,
-    known: ledger.known,
-    rows: latest,
-    fresh,
-    now,
-    arrival: ledger.arrival,
-  });
+  const { arrival, known } = ledger;
+  const alignment = align({ here, known, rows: latest, fresh, now, arrival, formerOf });
   return {
     ...alignment,
+    rows: latest,
     ledger: {
       ...ledger,
       arrival: fresh ? null : ledger.arrival,
@@ -184,9 +226,52 @@ export function meet(
   };
 }
 
+/**
+ * Brings together what has been edited here and elsewhere. The result is hardly later than the later of both, so that
+ * others' edits from after that still count. While the account's work was still on its way, what stood here in its place
+ * was nobody's: there the account's own version counts. Gives the documents that differ from those here, and which of them
+ * have lost an edit.
+ */
+export function mergeEdits(
+  ledger: Ledger,
+  { merge, rows }: Pick<Meeting, 'merge' | 'rows'>,
+  documents: ReadonlyMap<string, object>,
+  arriving: boolean,
+): { ledger: Ledger; documents: Map<string, object>; lost: string[] } {
+  const known = new Map(ledger.known);
+  const merged = new Map<string, object>();
+  const lost: string[] = [];
+  for (const key of merge) {
+    const version = known.get(key);
+    const [row, mine] = [rows.get(key), documents.get(key)];
+    const last = version && partedAt(version, row);
+    if (!last || !row?.doc || !mine) continue;
+    const prefers = !arriving && version.at > row.at ? 'mine' : 'theirs';
+    const sides = { base: last.doc, mine, theirs: row.doc, prefers } as const;
+    const { doc, kept, gaveWay } = mergeObjects(key, sides);
+    merged.set(key, doc);
+    if (gaveWay) lost.push(key);
+    const there = row.there ?? row.at;
+    const at = kept ? Math.max(version.at, row.at) + 1 : row.at;
+    const base = at > there ? (row.base ?? { at: there, doc: row.doc }) : undefined;
+    known.set(key, { at, mark: '', there, ...(base && { base }) });
+  }
+  return { ledger: { ...ledger, known }, documents: merged, lost };
+}
+
 /** The documents that `meet` asked for are in their places, with these marks. */
 export function taken(ledger: Ledger, marks: Iterable<readonly [key: string, mark: string]>): Ledger {
   return { ...ledger, known: withMarks(ledger.known, marks) };
+}
+
+/** These go to the service now, which may get them though it can't answer. */
+export function offered(ledger: Ledger, versions: Iterable<readonly [key: string, sent: Base]>): Ledger {
+  const known = new Map(ledger.known);
+  for (const [key, version] of versions) {
+    const was = known.get(key);
+    if (was) known.set(key, { ...was, sent: version });
+  }
+  return { ...ledger, known };
 }
 
 /** The service holds these versions now. */
@@ -202,15 +287,20 @@ export function sent(ledger: Ledger, versions: Iterable<readonly [key: string, a
 /** What two windows know of the same work; `theirs` holds what the other has learnt last. */
 export function mergeLedgers(mine: Ledger, theirs: Ledger): Ledger {
   const waiting = latest([...mine.waiting, ...theirs.waiting]);
+  // They may have begun at the same time.
+  const [machine = ''] = [mine.machine, theirs.machine].filter(Boolean).sort();
   // The last account that came to the work has it.
-  if (theirs.owner && !isSame(mine.owner, theirs.owner)) return { ...theirs, waiting };
+  if (theirs.owner && !isSame(mine.owner, theirs.owner)) return { ...theirs, machine, waiting };
   const known = new Map(mine.known);
   for (const [key, version] of theirs.known) {
     const own = known.get(key);
-    if (!own || version.at > own.at) known.set(key, version);
+    // What stays as it was is not among the parts that the other has written.
+    const { base, sent } = version.there === own?.there ? own : ({} as Partial<Known>);
+    if (!own || version.at > own.at)
+      known.set(key, { ...(base && { base }), ...(sent && { sent }), ...version });
     else if (version.at === own.at && version.there > own.there)
       known.set(key, { ...own, there: version.there });
   }
   const arrival = theirs.owner ? theirs.arrival : mine.arrival;
-  return { ...mine, arrival, known, waiting };
+  return { ...mine, machine, arrival, known, waiting };
 }

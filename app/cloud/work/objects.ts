@@ -8,6 +8,12 @@ type Loose = Record<string, unknown>;
 
 export const LIST_OF: Record<string, ListName> = { line: 'lines', plan: 'savedPlans', point: 'spotLedger' };
 
+/** An object's kind, and its key within that. */
+export function splitKey(key: string): [kind: string, name: string] {
+  const cut = key.indexOf('|');
+  return [key.slice(0, cut), key.slice(cut + 1)];
+}
+
 /** Only letters and digits, of whatever date format. */
 const plain = (value: unknown): string => String(value).replace(/[^A-Za-z0-9_\u4e00-\u9fa5]/g, '');
 
@@ -55,11 +61,14 @@ export function objectsOf({ lines, savedPlans, spotLedger }: Records): Map<strin
 const ADDED =
   /,"(greenTime":[\d.]+|__(?:autoOrdered|nameTried)":true|schedule":{"start":"00:00","end":"23:59","mode":"daily","dates":\[],"autoLedger":true,"allDay":false})/g;
 
+/** An arterial that was solved once more tells its junctions when, also where it gives them the same timing. */
+const SOLVED_AT = /("linePhases":{(?:"(?:offset|savedAt)":[^,]*,)*)"solutionAt":"[^"]*"/g;
+
 /** Tells one state of an object from the next. */
 export function markOf(object: object): string {
   const { history } = object as { history?: unknown };
   // A plan that was only seen again is the same.
   const plans = Array.isArray(history) ? history.map((plan) => plan?.id) : [];
-  const text = recordText(object).replace(ADDED, '') + plans.join();
+  const text = recordText(object).replace(ADDED, '').replace(SOLVED_AT, '$1') + plans.join();
   return `${Number(seedHash(text)).toString(36)}.${text.length.toString(36)}`;
 }

@@ -50,10 +50,63 @@ const failing = (table: DataTable, arrives: boolean): DataTable =>
     },
   }) as unknown as DataTable;
 
+/** Another machine writes after the request has been put together, and before it arrives. */
+const overtaken = (table: DataTable, other: () => Promise<void>): DataTable =>
+  ({
+    select: table.select.bind(table),
+    async upsert(...request: Parameters<DataTable['upsert']>) {
+      await other();
+      return table.upsert(...request);
+    },
+  }) as unknown as DataTable;
+
 const owned = (user: Account) => ({ ...user, name: user.key });
 
-interface Doc {
-  text: string;
+/** What a user can change of an object by itself. */
+const FIELDS = ['name', 'timeSlot', 'note'] as const;
+type Doc = { id: number } & Record<(typeof FIELDS)[number], string>;
+
+const markOf = (doc: Doc): string => FIELDS.map((name) => doc[name]).join();
+
+interface Edit {
+  key: string;
+  before: Doc | undefined;
+  after: Doc | undefined;
+  /** The account's own work was still on its way. */
+  isEarly: boolean;
+}
+
+/** What has been saved of one object, on all machines. */
+class Saved {
+  /** The last of all edits; nothing when that has deleted the object. */
+  private last: Partial<Doc> | null | undefined;
+  /** Whoever deletes an object, or edits what somebody else had left there, does so to all of it. */
+  private wasWhole = false;
+  /** Somebody has typed another value over these. */
+  private readonly typedOver = new Set<string>();
+  private isUnsure = false;
+
+  note({ before, after, isEarly }: Edit): void {
+    this.isUnsure = isEarly && this.last !== undefined;
+    this.wasWhole ||= this.isUnsure || !after;
+    const names = FIELDS.filter((name) => before?.[name] !== after?.[name]);
+    for (const name of names) if (before) this.typedOver.add(name + before[name]);
+    this.last = after ? Object.fromEntries(names.map((name) => [name, after[name]])) : null;
+  }
+
+  /** Whatever was edited elsewhere, no edit is undone by somebody who has not seen it, and the last one of all stands. */
+  isKeptBy(found: Doc | undefined, isRenamed: boolean): boolean {
+    // The account's own version may have come in the place of such an edit.
+    if (this.isUnsure) return true;
+    if (!found || !this.last) return !found === !this.last;
+    const hasLast = FIELDS.every(
+      (name) => this.last![name] === undefined || found[name] === this.last![name],
+    );
+    return (
+      hasLast &&
+      (isRenamed || this.wasWhole || !FIELDS.some((name) => this.typedOver.has(name + found[name])))
+    );
+  }
 }
 
 /** A computer with the program on it. */
@@ -66,9 +119,13 @@ class Machine implements Work {
   private disk = { state: this.state, ledger: this.ledger };
 
   note(): Marks {
-    const here = new Map([...this.state].map(([key, { text }]) => [key, text]));
-    this.ledger = noteEdits(this.ledger, here, Date.now());
+    const here = new Map([...this.state].map(([key, doc]) => [key, markOf(doc)]));
+    this.ledger = noteEdits(this.ledger, here, Date.now(), (key) => this.formerOf(key));
     return here;
+  }
+  formerOf(key: string): ReturnType<Work['formerOf']> {
+    const doc = this.disk.state.get(key);
+    return doc && { doc, mark: markOf(doc) };
   }
   noteLatest(): Marks {
     return this.note();
@@ -78,21 +135,31 @@ class Machine implements Work {
     return new Map(held.map((key) => [key, { name: key, doc: this.state.get(key)! }]));
   }
   claim(): void {}
+  prepare(): void {}
+  tellLost(): void {}
   replace(take: ReadonlyMap<string, object>, remove: readonly string[]): Marks {
     for (const key of remove) this.state.delete(key);
     for (const [key, doc] of take) this.state.set(key, doc as Doc);
-    return new Map([...take].map(([key, doc]) => [key, (doc as Doc).text]));
+    return new Map([...take].map(([key, doc]) => [key, markOf(doc as Doc)]));
   }
 
-  /** Gives what has been saved of the user's edits; what is gone has no text. */
-  save(): [key: string, text: string][] {
-    const before = this.ledger.known;
+  /** Gives what has been saved of the user's edits: the object before and after. */
+  save(): Edit[] {
+    const { known: before, arrival } = this.ledger;
+    const { state } = this.disk;
     this.note();
     this.disk = { state: new Map(this.state), ledger: this.ledger };
     const edits = [...this.ledger.known].filter(
       ([key, { at }]) => at > UNKNOWN_TIME && at !== (before.get(key)?.at ?? 0),
     );
-    return edits.map(([key, { mark }]) => [key, mark]);
+    return edits.map(([key]) => ({
+      ...{ key, before: state.get(key), after: this.state.get(key), isEarly: !!arrival },
+    }));
+  }
+  /** What the account that is signed in has here. */
+  own(): Map<string, Doc> {
+    this.note();
+    return new Map([...this.state].filter(([key]) => this.ledger.known.get(key)?.at));
   }
   kill(): void {
     this.state = new Map(this.disk.state);
@@ -127,21 +194,25 @@ const KINDS = ['line', 'plan', 'point'];
 export async function playDays(table: DataTable, seed: number, steps: number): Promise<void> {
   const roll = dice(seed);
   let clock = Date.now();
-  // No two edits are made at the same time.
-  const time = vi.spyOn(Date, 'now').mockImplementation(() => ++clock);
+  // No two edits are made at the same time, nor within what merging adds.
+  const time = vi.spyOn(Date, 'now').mockImplementation(() => (clock += 1000));
   const users: Account[] = [
     { id: 'u_1', key: `han${seed}` },
     { id: 'u_2', key: `li${seed}` },
   ];
+  /** Rows that two machines have written under two names of their account are not brought together. */
+  const isRenamed = seed % 2 === 0;
   const formerKeys = users.map((): string[] => []);
-  /** Of each account, what a fresh machine has to find; empty for what has been deleted. */
-  const newest = users.map(() => new Map<string, string>());
+  const saved = users.map(() => new Map<string, Saved>());
   const machines = [new Machine(), new Machine(), new Machine()];
 
   const keep = (machine: Machine) => {
-    const saved = machine.save();
-    const own = newest[users.findIndex(({ id }) => id === machine.user?.id)];
-    for (const [key, text] of own ? saved : []) own.set(key, text);
+    const edits = machine.save();
+    const own = saved[users.findIndex(({ id }) => id === machine.user?.id)];
+    for (const edit of own ? edits : []) {
+      if (!own.has(edit.key)) own.set(edit.key, new Saved());
+      own.get(edit.key)!.note(edit);
+    }
   };
   const move = async (i: number) => {
     for (const from of formerKeys[i]) {
@@ -159,8 +230,12 @@ export async function playDays(table: DataTable, seed: number, steps: number): P
   const edit = (machine: Machine, step: number) => {
     const keys = [...machine.state.keys()];
     const key = keys[roll(keys.length)];
-    if (keys.length < 5 || !roll(4)) machine.state.set(`${KINDS[roll(3)]}|${step}`, { text: `${step}` });
-    else if (roll(4)) machine.state.set(key, { text: `${step}` });
+    const text = `${step}`;
+    if (keys.length < 5 || !roll(4))
+      machine.state.set(`${KINDS[roll(3)]}|${step}`, {
+        ...{ id: step, name: text, timeSlot: text, note: text },
+      });
+    else if (roll(4)) machine.state.set(key, { ...machine.state.get(key)!, [FIELDS[roll(3)]]: text });
     else machine.state.delete(key);
     if (roll(3)) keep(machine);
   };
@@ -172,15 +247,23 @@ export async function playDays(table: DataTable, seed: number, steps: number): P
     (machine) => machine.kill(),
     (machine) => {
       keep(machine);
-      const fails = roll(4);
-      return machine.push(table, users, fails < 2 ? table : failing(table, fails === 2));
+      const other = machines[roll(3)];
+      const sendBefore = () => {
+        keep(other);
+        return other.push(table, users);
+      };
+      const ways = [
+        ...[table, failing(table, true), failing(table, false)],
+        other === machine ? table : overtaken(table, sendBefore),
+      ];
+      return machine.push(table, users, ways[roll(4)]);
     },
     (machine) => {
       keep(machine);
       return machine.pull(table);
     },
     () => {
-      if (roll(4)) return undefined;
+      if (roll(4) || !isRenamed) return undefined;
       // Whoever is signed in goes on under the old name.
       const i = roll(2);
       const { id, key } = users[i];
@@ -209,8 +292,15 @@ export async function playDays(table: DataTable, seed: number, steps: number): P
   for (const i of users.keys()) {
     const fresh = new Machine();
     await fresh.signIn(users[i], table);
-    const expected = [...newest[i]].filter(([, text]) => text).sort();
-    expect([seed, [...fresh.note()].sort()]).toEqual([seed, expected]);
+    const found = fresh.own();
+    const wrong = [...saved[i]].filter(([key, object]) => !object.isKeptBy(found.get(key), isRenamed));
+    expect([seed, wrong.map(([key, object]) => [key, object, found.get(key)])]).toEqual([seed, []]);
+    for (const machine of machines) {
+      await signIn(machine, i);
+      const textOf = (docs: Map<string, Doc>) =>
+        [...docs].map(([key, doc]) => `${key} ${markOf(doc)}`).sort();
+      expect([seed, textOf(machine.own())]).toEqual([seed, textOf(found)]);
+    }
   }
   time.mockRestore();
 }

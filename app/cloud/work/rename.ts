@@ -11,9 +11,12 @@ const keyOf = (name: string): string => name.trim().toLowerCase();
 const isFree = (key: string, owner: string): boolean =>
   !qv.state.__platform?.users.some(({ id, username }) => id !== owner && keyOf(username) === key);
 
+const DELETED = '__deleted__';
+export const isDeletedOwner = (key = ''): boolean => key.startsWith(DELETED);
+
 /** Whose rows a deleted account's are: nobody can sign in with a name like this. */
 export const afterDeletion = (id: string, name: string): RowOwner => ({
-  key: `__deleted__${id.toLowerCase()}`,
+  key: `${DELETED}${id.toLowerCase()}`,
   name: `${name}（已删除）`,
 });
 

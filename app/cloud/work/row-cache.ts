@@ -52,6 +52,8 @@ export class RowCache {
   private hasLoaded = false;
   /** Whether all of the account's rows were read the last time, or only some. */
   isWhole = false;
+  /** Those that the service has told the last time, and nothing has been written over since. */
+  private told = new Set<string>();
 
   constructor({ store, mayShow = () => true }: CacheOptions = {}) {
     this.store = store;
@@ -84,6 +86,14 @@ export class RowCache {
     if (!own) return [];
     own.sorted ??= [...own.rows.values()].sort(byKey);
     return own.sorted;
+  }
+
+  get(owner: string, key: string): CachedRow | undefined {
+    return this.owners.get(owner)?.rows.get(`${owner}|${key}`);
+  }
+
+  isTold(pk: string): boolean {
+    return this.told.has(pk);
   }
 
   get size(): number {
@@ -128,6 +138,7 @@ export class RowCache {
 
   /** What has just been written to the service. */
   async add(rows: readonly DataRow[]): Promise<void> {
+    for (const { pk } of rows) this.told.delete(pk);
     this.put(rows);
     await this.keep(rows);
   }
@@ -146,15 +157,18 @@ export class RowCache {
     const changed = await this.fetch(table, heads, held);
     const gone = held.filter(({ pk }) => !there.has(pk));
     this.put(changed, gone);
+    this.told = there;
     this.isWhole = true;
     await this.keep(changed, gone);
   }
 
   /** Reads those of an account's rows again that have changed, and tells whether any has. */
   async readSome(table: DataTable, owner: string, keys: readonly string[]): Promise<boolean> {
-    const changed = await this.fetch(table, await headsWith(table, 'pk', keys), this.of(owner));
+    const heads = await headsWith(table, 'pk', keys);
+    const changed = await this.fetch(table, heads, this.of(owner));
     this.isWhole = false;
     await this.add(changed);
+    this.told = new Set(heads.map(({ pk }) => pk));
     return changed.length > 0;
   }
 

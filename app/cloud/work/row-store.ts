@@ -9,7 +9,8 @@ interface Schema extends DBSchema {
   rows: { key: string; value: CachedRow; indexes: { owner: string } };
 }
 
-const BATCH = 500;
+/** Reading so many takes a few milliseconds. */
+const BATCH = 100;
 
 let opening: Promise<IDBPDatabase<Schema>> | null = null;
 function open(): Promise<IDBPDatabase<Schema>> {
@@ -24,23 +25,25 @@ function open(): Promise<IDBPDatabase<Schema>> {
   return opening;
 }
 
+/** The rows of a range of keys; the page can answer in between. */
+async function readAll(after: string, end: string): Promise<CachedRow[]> {
+  const db = await open();
+  const found: CachedRow[] = [];
+  for (let last = after; ; last = found.at(-1)!.pk) {
+    const rows = await db.getAll('rows', IDBKeyRange.bound(last, end, true), BATCH);
+    found.push(...rows);
+    if (rows.length < BATCH) return found;
+  }
+}
+
 export const rowStore = {
   /** An account's rows. */
   async of(owner: string): Promise<CachedRow[]> {
-    return (await open()).getAllFromIndex('rows', 'owner', owner);
+    const rows = await readAll(`${owner}|`, `${owner}|\uffff`);
+    return rows.filter((row) => row.owner === owner);
   },
 
-  /** All rows; the page can answer in between. */
-  async all(): Promise<CachedRow[]> {
-    const db = await open();
-    const found: CachedRow[] = [];
-    for (;;) {
-      const last = found.at(-1)?.pk;
-      const rows = await db.getAll('rows', last ? IDBKeyRange.lowerBound(last, true) : null, BATCH);
-      found.push(...rows);
-      if (rows.length < BATCH) return found;
-    }
-  },
+  all: (): Promise<CachedRow[]> => readAll('', '\uffff'),
 
   async write(rows: readonly CachedRow[], gone: readonly string[] = []): Promise<void> {
     const { store, done } = (await open()).transaction('rows', 'readwrite');

@@ -8,8 +8,10 @@ test('an arterial closes without a history that is too long, and nobody loses hi
   const point = rowOf(owner, 'point|P', { at: 7, name: '', doc: { text: 'x'.repeat(900) } });
   const line = rowOf(owner, 'line|A', { at: 7, name: '', doc: { id: 'A', history: snapshots('a', 'b') } });
   expect(rowsThatFit([point, line], 5000)).toEqual([point, line]);
-  const [sent, ...others] = rowsThatFit([point, line], 1000);
-  expect(others).toEqual([]);
+  // All of a save, or nothing.
+  expect(rowsThatFit([point, line], 1000)).toEqual([]);
+  const [same, sent] = rowsThatFit([point, line], 2000);
+  expect(same).toEqual(point);
   expect(sent.doc).toEqual({ id: 'A', __historyStays: true });
   expect(sent.updated_at < line.updated_at).toBe(true);
 

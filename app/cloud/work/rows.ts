@@ -20,6 +20,40 @@ export const headOf = ({ updated_at, deleted }: Pick<DataRow, 'updated_at' | 'de
   deleted: !!deleted,
 });
 
+/**
+ * In a row's document: the latest edit of each machine from which it was made, by its time. Older versions of the program
+ * hand it on as they find it.
+ */
+const SEEN = '__seen';
+const MOST_MACHINES = 12;
+type Seen = Record<string, number>;
+
+export const seenIn = (doc: unknown): Seen => {
+  const seen = isRecord(doc) ? doc[SEEN] : undefined;
+  return isRecord(seen) ? (seen as Seen) : {};
+};
+
+const contents = new WeakMap<object, object>();
+
+/** The object itself, without what only rows have: always the same for the same document. */
+export function contentOf<T extends object>(doc: T): T {
+  if (!(SEEN in doc)) return doc;
+  let content = contents.get(doc);
+  if (!content) {
+    const { [SEEN]: _, ...rest } = doc as Record<string, unknown>;
+    content = rest;
+    contents.set(doc, content);
+  }
+  return content as T;
+}
+
+/** The document of a row that a machine writes over another one. */
+export function signed(doc: object, former: unknown, machine: string, at: number): object {
+  const others = Object.entries(seenIn(former)).filter(([name]) => name !== machine);
+  const latest = others.sort(([, a], [, b]) => b - a).slice(0, MOST_MACHINES);
+  return { ...doc, [SEEN]: { ...Object.fromEntries(latest), [machine]: at } };
+}
+
 /** Without a document, the row of a deletion. */
 export function rowOf(
   owner: RowOwner,
@@ -88,19 +122,12 @@ function withoutHistory(row: DataRow): DataRow {
   return history ? { ...row, doc: { ...doc, __historyStays: true }, updated_at } : row;
 }
 
-/** Those of these rows that can still be sent when there is only room for so many bytes: arterials first. */
-export function rowsThatFit(rows: readonly DataRow[], room: number): DataRow[] {
-  if (sizeOf(rows) <= room) return [...rows];
-  const kinds = ['line', 'plan', 'point'];
-  const fitting: DataRow[] = [];
-  let left = room;
-  for (const row of rows.map(withoutHistory).sort((a, b) => kinds.indexOf(a.kind) - kinds.indexOf(b.kind))) {
-    const size = sizeOf([row]);
-    if (size > left) continue;
-    left -= size;
-    fitting.push(row);
-  }
-  return fitting;
+/**
+ * What can be sent of one save when there is only room for so many bytes: all of it or nothing. Half of it would show
+ * others an arterial whose junctions run something else.
+ */
+export function rowsThatFit(rows: readonly DataRow[], room: number): readonly DataRow[] {
+  return [rows, rows.map(withoutHistory)].find((all) => sizeOf(all) <= room) ?? [];
 }
 
 interface WithHistory {

@@ -8,12 +8,13 @@ import { arrived, changed, drawNow } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { inheritAsides } from '../../core/model/limits.ts';
 import type { Line } from '../../core/model/line.ts';
-import { type Companion, keepOnLeaving, keepSoon } from '../../core/work/keeper.ts';
+import { type Companion, keepOnLeaving, keepSoon, storedRecord } from '../../core/work/keeper.ts';
 import { isFirstLine } from '../../core/work/lines.ts';
 import type { Part, Texts } from '../../core/work/parts.ts';
 import { makeCurrent, state } from '../../core/work/state.ts';
 import { readWork } from '../../core/work/work-state.ts';
 import { serviceTime } from '../clock.ts';
+import type { Former } from './align.ts';
 import type { Work } from './exchange.ts';
 import {
   type Account,
@@ -30,7 +31,7 @@ import {
   withoutMissing,
 } from './ledger.ts';
 import { ledgerParts, readLedger } from './ledger-parts.ts';
-import { keyPlans, LIST_OF, markOf, objectsOf } from './objects.ts';
+import { keyPlans, LIST_OF, markOf, objectsOf, splitKey } from './objects.ts';
 import { afterDeletion } from './rename.ts';
 import { keepHistory, renamedDocument } from './rows.ts';
 
@@ -78,10 +79,18 @@ function marksOf(all: ReadonlyMap<string, object>): Marks {
   return found;
 }
 
+function formerOf(key: string): ReturnType<Former> {
+  const [kind, name] = splitKey(key);
+  // Plans are stored by their ids.
+  const id = kind === 'plan' ? state.savedPlans.find(({ __k }) => __k === name)?.id : name;
+  const doc = storedRecord(LIST_OF[kind], String(id));
+  return doc && { doc, mark: markOf(doc) };
+}
+
 function note(): Marks {
   const here = marksOf(objects());
   count = countOwn();
-  ledger = isSignedIn ? noteEdits(ledger, here, serviceTime()) : wake(ledger, here);
+  ledger = isSignedIn ? noteEdits(ledger, here, serviceTime(), formerOf) : wake(ledger, here);
   return here;
 }
 
@@ -92,17 +101,26 @@ function overwrite(mine: Loose, next: Loose): void {
   inheritAsides(next, mine);
 }
 
-function put(key: string, doc: object, held: object | undefined): void {
-  const [kind] = key.split('|', 1);
-  const name = key.slice(kind.length + 1);
+/** Records made of documents that are about to come in. */
+const prepared = new Map<string, { doc: object; record: object | undefined }>();
+
+function recordOf(key: string, doc: object): object | undefined {
+  const [kind, name] = splitKey(key);
   const list = LIST_OF[kind];
+  if (!list || !Object.keys(doc).length) return undefined;
   // Old rows may be named after a record without an id. It must not get another one on each machine.
-  const source = { ...doc, ...(kind === 'plan' ? { __k: name } : { id: name }) };
-  const record = list && Object.keys(doc).length && readWork({ [list]: [source] })[list]?.[0];
+  const source = { ...structuredClone(doc), ...(kind === 'plan' ? { __k: name } : { id: name }) };
+  return readWork({ [list]: [source] })[list]?.[0];
+}
+
+function put(key: string, doc: object, held: object | undefined): void {
+  const ready = prepared.get(key);
+  const record = ready?.doc === doc ? ready.record : recordOf(key, doc);
   if (!record) return;
+  const [kind] = splitKey(key);
   if (kind === 'line') keepHistory(record as Line, held);
-  if (held) overwrite(held as Loose, record as unknown as Loose);
-  else (state[list] as unknown as object[]).push(record);
+  if (held) overwrite(held as Loose, record as Loose);
+  else (state[LIST_OF[kind]] as unknown as object[]).push(record);
 }
 
 /** The records have changed without an edit. */
@@ -162,6 +180,22 @@ export const workHere: Work = {
     changed('archive');
   },
 
+  formerOf,
+
+  tellLost(keys) {
+    const all = objects();
+    const names = keys.map((key) => `「${(all.get(key) as { name?: string } | undefined)?.name ?? ''}」`);
+    const more = names.length > 3 ? `等 ${names.length} 项` : '';
+    qv.showToast(
+      `${names.slice(0, 3).join('、')}${more}：账号数据载入前的部分修改未保留，已以账号中的为准`,
+      'error',
+    );
+  },
+
+  prepare(key, doc) {
+    prepared.set(key, { doc, record: recordOf(key, doc) });
+  },
+
   replace(take, remove, arriving) {
     count = -1;
     const before = objects();
@@ -175,6 +209,7 @@ export const workHere: Work = {
     const bringsLines = [...take.keys()].some((key) => key.startsWith('line|'));
     if (bringsLines && isUntouched()) state.lines = [];
     for (const [key, doc] of take) put(key, doc, before.get(key));
+    prepared.clear();
     // In one order on all machines: of two lines with the same name the same one keeps it everywhere.
     if ([...take.keys()].some((key) => key.startsWith('line|') && !before.has(key)))
       state.lines.sort((a, b) => (a.id < b.id ? -1 : 1));
@@ -241,7 +276,7 @@ export const companion: Companion = {
     // Most edits neither add nor remove anything.
     const isKnown = [...some.keys()].every((key) => ledger.known.get(key)?.mark);
     if (isSignedIn && isKnown && count === countOwn() && !isUntouched())
-      ledger = noteSome(ledger, some, serviceTime());
+      ledger = noteSome(ledger, some, serviceTime(), formerOf);
     else note();
   },
 

@@ -153,6 +153,8 @@ export interface ArchiveEntry {
   __shareBy?: string;
   __shareAt?: string | number;
   __creator?: string;
+  /** The other user's entry of which this one was made to be optimised: the next time, it is used again. */
+  __copyOf?: string;
   /** A read-only copy of another user's entry: in memory only, never stored. */
   __sharedRef?: boolean;
   __srcPk?: string;

@@ -7,7 +7,7 @@ import { after, every, inSlices, SLICE_MS } from '../kit/time.ts';
 import { arrived, heed, type Topic } from '../kit/views.ts';
 import { Emptied, type Found, readOthers, renewLog, writeOnLeaving, writeParts } from './database.ts';
 import { takeOver } from './other-window.ts';
-import { type Changes, type ListName, type Part, partsOf, type Texts } from './parts.ts';
+import { type Changes, type ListName, type Part, partsOf, recordsBeside, type Texts } from './parts.ts';
 import { SEED_SKIP } from './seed-rules.ts';
 import { state } from './state.ts';
 
@@ -241,6 +241,17 @@ export function isAhead(): boolean {
   const { texts } = stored;
   const due = parts().filter(mayDiffer);
   return due.length > FEW || due.some((part) => part.text() !== texts.get(part.key));
+}
+
+/** Those of one turn: whoever changes all records of a city asks for each. */
+const parsed = new Map<string, object>();
+
+/** A record as it was last written, without its history. */
+export function storedRecord(list: ListName, id: string): object | undefined {
+  if (!parsed.size) after(0, () => parsed.clear());
+  if (stored && !parsed.has(list + id))
+    for (const [other, record] of recordsBeside(stored.texts, list, id)) parsed.set(list + other, record);
+  return parsed.get(list + id);
 }
 
 /** How many characters the work state takes. */

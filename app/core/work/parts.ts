@@ -120,6 +120,11 @@ export function readRecords(text: string | null | undefined): Loose[] {
   return Array.isArray(records) ? records.filter(isRecord) : [];
 }
 
+/** The records that stand in one part with this one, by their ids; freshly parsed. */
+export function recordsBeside(texts: Texts, list: ListName, id: string): Map<string, Loose> {
+  return new Map(readRecords(texts.get(partKey(list, id))).map((record) => [idOf(record), record]));
+}
+
 /** The ids in each list. */
 export function orderOf(texts: Texts): Record<ListName, string[]> | null {
   const order = readPart(texts.get('order'));

@@ -12,7 +12,6 @@ import { mayInstall, SEED_SKIP, type SeedPack, seedHash, WORK } from './seed-rul
 const VERSION = 'qv-seed-ver';
 const HASH = 'qv-seed-hash';
 const BACKUP = 'qv-seed-backup';
-const BACKUP_AT = `${BACKUP}-at`;
 const PATIENCE_MS = 20_000;
 
 function ignoringFailure<T>(work: () => T): T | undefined {
@@ -49,23 +48,31 @@ function put(entries: Record<string, string | null>): void {
   }
 }
 
-/**
- * Puts another work state in the place of the present one, with its marks or not at all, and reloads the page,
- * which must not write its own meanwhile. `mark` tells whether the user asked for it.
- */
-function replaceWork(work: Record<string, string | null>, mark: string): void {
-  // Also the same text as last time is to be taken in anew.
-  const entries = { ...work, [MARK]: `${mark}${Date.now()}` };
+/** Writes all of these or none. */
+function putAll(entries: Record<string, string | null>, failure: string): void {
   const keys = Object.keys(entries);
   const before = Object.fromEntries(keys.map((key) => [key, localStorage.getItem(key)]));
-  sessionStorage.setItem(SEED_SKIP, '1');
   try {
     put(entries);
   } catch (error) {
     for (const key of keys) localStorage.removeItem(key);
     put(before);
+    throw new Error(`本机存储空间不足，${failure}`, { cause: error });
+  }
+}
+
+/**
+ * Puts another work state in the place of the present one, with its marks or not at all, and reloads the page,
+ * which must not write its own meanwhile. `mark` tells whether the user asked for it.
+ */
+function replaceWork(work: Record<string, string | null>, mark: string, failure = '原有数据未改动'): void {
+  sessionStorage.setItem(SEED_SKIP, '1');
+  try {
+    // Also the same text as last time is to be taken in anew.
+    putAll({ ...work, [MARK]: `${mark}${Date.now()}` }, failure);
+  } catch (error) {
     sessionStorage.removeItem(SEED_SKIP);
-    throw new Error('本机存储空间不足，原有数据未改动', { cause: error });
+    throw error;
   }
   location.reload();
 }
@@ -76,28 +83,52 @@ function installSeed(seed: SeedPack, mark = 'seed'): void {
   replaceWork({ [WORK]: text, [VERSION]: String(seed.version || 2), [HASH]: seedHash(text) }, mark);
 }
 
-/** Backups of restores before the last one, numbered from the first. */
-const olderBackup = (n: number): string => `${BACKUP}-${n}`;
-
-function olderBackups(): number {
-  let n = 0;
-  while (read(olderBackup(n + 1))) n++;
-  return n;
+/** A work state that a restore, or its undo, has replaced. */
+interface Backup {
+  text: string;
+  at: string;
+  /** The account that had it replaced; nothing in those of earlier versions. */
+  by: string;
 }
 
-/** Keeps a work state for the undo, beside those that earlier restores replaced. */
-function keepBackup(text: string): void {
-  const last = read(BACKUP);
-  const place = olderBackup(olderBackups() + 1);
-  try {
-    if (last) localStorage.setItem(place, last);
-    localStorage.setItem(BACKUP, text);
-    localStorage.setItem(BACKUP_AT, String(Date.now()));
-  } catch {
-    localStorage.removeItem(place);
-    throw new Error('本机存储空间不足，无法备份现有数据，未做任何改动');
-  }
+/** The next one to be brought back has the plain name, the others are numbered from the far end. */
+const backupKey = (i: number, count: number): string => (i ? `${BACKUP}-${count - i}` : BACKUP);
+
+/** All accounts' backups, the next one first. */
+function backups(): Backup[] {
+  let count = read(BACKUP) ? 1 : 0;
+  while (count && read(`${BACKUP}-${count}`)) count++;
+  return Array.from({ length: count }, (_, i) => {
+    const key = backupKey(i, count);
+    return { text: read(key), at: read(`${key}-at`), by: read(`${key}-by`) };
+  });
 }
+
+/** The entries that hold these backups in the place of the present ones. */
+function backupEntries(list: readonly Backup[]): Record<string, string | null> {
+  const entries: Record<string, string | null> = {};
+  const write = (key: string, backup?: Backup) => {
+    entries[key] = backup?.text ?? null;
+    entries[`${key}-at`] = backup?.at || null;
+    entries[`${key}-by`] = backup?.by || null;
+  };
+  const count = backups().length;
+  for (let i = 0; i < count; i++) write(backupKey(i, count));
+  list.forEach((backup, i) => void write(backupKey(i, list.length), backup));
+  return entries;
+}
+
+const account = (): string => qv.qvCurrentUser()?.id ?? '';
+/** Before anybody has signed in, the page offers none. */
+const isOwn = ({ by }: Backup): boolean => !by || !account() || by === account();
+
+function presentWork(): Backup {
+  qv.qvPersistNow();
+  const text = localStorage.getItem(WORK) ?? JSON.stringify(qv.qvCloudPayload());
+  return { text, at: String(Date.now()), by: account() };
+}
+
+const NO_BACKUP = '无法备份现有数据，未做任何改动';
 
 const operations = {
   /** Puts the shipped archive in the place of the user's data, which are kept for `qvSeedUndo`. */
@@ -106,23 +137,45 @@ const operations = {
     const seed = reply?.ok ? ((await reply.json()) as SeedPack | null) : null;
     if (!seed) throw new Error('初始档案包下载失败');
     if (!seed.storage?.[WORK]) throw new Error('初始档案包不可用');
-    qv.qvPersistNow();
-    const present = localStorage.getItem(WORK) ?? JSON.stringify(qv.qvCloudPayload());
-    if (present) keepBackup(present);
+    putAll(backupEntries([presentWork(), ...backups()]), NO_BACKUP);
     installSeed(seed, CHOSEN);
   },
 
+  /** Whether the signed-in account has replaced anything that can be brought back. */
   qvSeedHasBackup(): boolean {
-    return !!read(BACKUP);
+    return backups().some(isOwn);
   },
 
-  /** Brings back what the last restore replaced; the next time, what the one before it did. The first backup stays. */
+  /** When the work state was replaced that the undo brings back, ms; 0 when that isn't known. */
+  qvSeedBackupAt(): number {
+    return Number(backups().find(isOwn)?.at) || 0;
+  },
+
+  /**
+   * Brings back what the account's last restore replaced; the next time, what the one before it did. What is replaced by
+   * that comes after all others. The last backup stays, as long as there is room for both.
+   */
   qvSeedUndo(): void {
-    const backup = read(BACKUP);
+    const all = backups();
+    const backup = all.find(isOwn);
     if (!backup) throw new Error('没有可撤销的备份');
-    const older = olderBackups();
-    const next = older && { [BACKUP]: read(olderBackup(older)), [olderBackup(older)]: null };
-    replaceWork({ [WORK]: backup, [VERSION]: null, [HASH]: null, ...next }, CHOSEN);
+    const rest = all.filter((other) => other !== backup);
+    const present = { ...presentWork(), by: account() || backup.by };
+    const replace = (kept: readonly Backup[]) =>
+      replaceWork(
+        { ...backupEntries([...kept, present]), [WORK]: backup.text, [VERSION]: null, [HASH]: null },
+        CHOSEN,
+        NO_BACKUP,
+      );
+    if (rest.some(isOwn)) {
+      replace(rest);
+      return;
+    }
+    try {
+      replace(all);
+    } catch {
+      replace(rest);
+    }
   },
 };
 type SeedOperations = typeof operations;

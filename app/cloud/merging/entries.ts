@@ -1,0 +1,240 @@
+/**
+ * Two versions of an archive entry. What comes of it is sound: times stay with the phases that they were given for, flows
+ * with their lanes, and a period that was edited on both sides runs its last plan until somebody saves it, as it does
+ * after any edit.
+ */
+import { archPeriodArmList } from '../../archive/periods/approaches.ts';
+import { planOfPeriod } from '../../archive/periods/period-plan.ts';
+import { archTimingOf } from '../../archive/periods/periods.ts';
+import { archManualScheme, archSchemeKey } from '../../archive/schemes/running.ts';
+import { settleRivals } from '../../archive/schemes/schemes.ts';
+import { editPeriod, followLanes } from '../../archive/sync/period-write-back.ts';
+import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
+import { COMPASS, type SpotArm, type SpotDesign } from '../../core/model/spot.ts';
+import {
+  alike,
+  changedIn,
+  chosen,
+  type Loose,
+  mergeFields,
+  pick,
+  type Sides,
+  sideOf,
+  take,
+  takeFollowed,
+  within,
+} from './fields.ts';
+
+type Side = 'mine' | 'theirs';
+
+const LAYOUT = ['type', 'mode', 'arms', 'carms', '__cameFrom'];
+/** Times that somebody gave are those of certain phases, which follow from the lanes. */
+const GIVEN_TIMES = [
+  ...['manualC', '__manualGreen', '__greensProposed', '__archCustomPhases', 'phases', 'C'],
+] as const;
+const PLACE = ['lat', 'lng', 'roughLL'];
+/** The entry, or the arterial, has it. */
+const COPIED = ['schemes', 'linePhases', 'lineTimeMap'];
+
+const approaches = (design: SpotDesign | undefined): string[] =>
+  archPeriodArmList(design).map(({ ref, arm }) => `${ref}${(arm as { ang?: number }).ang ?? ''}`);
+
+/** What phases a design can have. */
+const released = (design: SpotDesign): unknown => [
+  ...[design.type, design.mode],
+  archPeriodArmList(design).map(({ arm }) => arm.lanes.map(({ t, ltMode, ltBan }) => [t, ltMode, ltBan])),
+];
+
+function mergeArms(sides: Sides<SpotDesign['arms']>): SpotDesign['arms'] {
+  const merge = (side: (typeof COMPASS)[number]): SpotArm | undefined => {
+    const arm = within(sides, (arms) => arms[side]);
+    if (!arm.base || !arm.mine || !arm.theirs) return chosen(arm);
+    return mergeFields(arm, { together: [['name', 'nameAuto']] });
+  };
+  const arms = COMPASS.map((side) => [side, merge(side)]).filter(([, arm]) => arm);
+  return Object.fromEntries(arms);
+}
+
+function mergeDesign(sides: Sides<SpotDesign>): SpotDesign {
+  const lanes = changedIn(within(sides, released));
+  const times = changedIn(within(sides, (design) => pick(design, GIVEN_TIMES)));
+  const isCrossed = (lanes.mine && times.theirs) || (lanes.theirs && times.mine);
+  const isOneShape = [sides.mine, sides.theirs].every(
+    ({ type }) => type === sides.base.type && type !== 'custom',
+  );
+  const byArm = isOneShape && !isCrossed;
+  const merged = mergeFields(sides, {
+    together: [
+      PLACE,
+      ...(isCrossed ? [[...LAYOUT, ...GIVEN_TIMES]] : [[...GIVEN_TIMES], ...(byArm ? [] : [LAYOUT])]),
+    ],
+    apart: byArm ? ['arms', ...COPIED] : COPIED,
+  });
+  if (byArm) merged.arms = mergeArms(within(sides, ({ arms }) => arms));
+  takeFollowed(merged, sides, ...COPIED.map((name) => [name]));
+  return merged;
+}
+
+/** A period with its flows and the plan that it runs. */
+interface Unit {
+  period: ArchivePeriod;
+  flows: PeriodFlow | undefined;
+  plan: TimingScheme | undefined;
+}
+
+function unitOf(entry: ArchiveEntry, name: string): Unit | undefined {
+  const period = entry.periods?.find((own) => own.name === name);
+  return period && { period, flows: entry.periodFlow?.[name], plan: planOfPeriod(entry, period) };
+}
+
+const RESULTS = ['optPhases', 'phaseCount', 'outdated'];
+
+/** What somebody has set for a period. The rest is worked out from it. */
+function setOf({ plan }: ArchiveEntry, { period }: Pick<Unit, 'period'>): Loose {
+  const { optPhases, phaseCount, outdated, timing, C, cycleBy, cycleMode, ...set } = period;
+  const cycle = cycleMode === 'custom' ? { cycleMode, C } : {};
+  return { ...set, ...cycle, timing: archTimingOf(period, plan) };
+}
+
+const HOURS = ['start', 'end', 'days', 'startDate', 'endDate'];
+const PHASES = ['phaseMode', 'customPhases'];
+const CYCLE = ['cycleMode', 'cycleBy', 'C'];
+
+/** The flows of an approach, or of one of its movements, stand together. */
+function mergeFlows(sides: Sides<PeriodFlow>): PeriodFlow {
+  const keys = [sides.base, sides.mine, sides.theirs].flatMap(Object.keys);
+  const refs = [...new Set(keys.map((key) => key.split('.')[0]))];
+  return mergeFields(sides, {
+    together: refs.map((ref) => [...new Set(keys)].filter((key) => key.split('.')[0] === ref)),
+  });
+}
+
+/** Both sides have set something for a period: the other's changes are made once more where one side has it. */
+function mergeUnit(entries: Sides<ArchiveEntry>, units: Sides<Unit>): Unit {
+  const entry = entries[entries.prefers];
+  const unit = units[entries.prefers];
+  const periods = within(units, ({ period }) => period);
+  const set = mergeFields(periods, { together: [HOURS, PHASES, CYCLE], apart: ['timing', ...RESULTS] });
+  set.timing = mergeFields(within(units, ({ period }, side) => archTimingOf(period, entries[side].plan)));
+  const flows = mergeFlows(within(units, ({ flows = {} }) => flows));
+  const isSame =
+    alike(setOf(entry, { ...unit, period: set }), setOf(entry, unit)) && alike(flows, unit.flows ?? {});
+  if (isSame) return unit;
+  editPeriod(entry, unit.period, () => {
+    take(
+      unit.period,
+      set,
+      Object.keys({ ...unit.period, ...set }).filter((name) => !RESULTS.includes(name)),
+    );
+    entry.periodFlow = { ...entry.periodFlow, [unit.period.name]: flows };
+  });
+  return { ...unit, flows };
+}
+
+const namesOf = ({ periods = [] }: ArchiveEntry): string[] => periods.map(({ name }) => name);
+const hasDoubles = (names: readonly string[]): boolean => new Set(names).size < names.length;
+
+/** Which of both sides' items stay, by their names: those of one side, and what the other has added. */
+function both<T>(
+  sides: Sides<ReadonlyMap<string, T>>,
+  merge: (name: string, item: Sides<T>) => [T, Side],
+): [T, Side][] {
+  const order = sides.prefers === 'mine' ? [sides.mine, sides.theirs] : [sides.theirs, sides.mine];
+  const names = new Set(order.flatMap((items) => [...items.keys()]));
+  return [...names].flatMap((name): [T, Side][] => {
+    const item = within(sides, (items) => items.get(name));
+    if (item.base && item.mine && item.theirs) return [merge(name, item as Sides<T>)];
+    const side = sideOf(item);
+    return item[side] ? [[item[side], side]] : [];
+  });
+}
+
+/** The plans of an entry that belong to none of its periods, by what tells them apart on all machines. */
+function otherPlans(entry: ArchiveEntry): Map<string, TimingScheme> {
+  const own = new Set(entry.periods?.map((period) => planOfPeriod(entry, period)));
+  // Each machine has given the junction the one that it begins with.
+  const keyOf = (s: TimingScheme) => (s.fromTemplate ? `|${s.name}|${s.start}|${s.end}` : archSchemeKey(s));
+  return new Map((entry.schemes ?? []).filter((s) => !own.has(s)).map((s) => [keyOf(s), s]));
+}
+
+/** Which of several plans for the same hours is in force follows from when they were issued. */
+const issued = ({ active, linePhases, ...plan }: TimingScheme): unknown => ({
+  ...plan,
+  linePhases: linePhases && { ...linePhases, solutionAt: '' },
+});
+
+const DAY = ['periods', 'periodFlow', 'schemes'];
+
+function mergeDay(entries: Sides<ArchiveEntry>, merged: ArchiveEntry): void {
+  const changed = changedIn(within(entries, (entry) => pick(entry, DAY)));
+  const isPlain = !['base', 'mine', 'theirs'].some((side) => hasDoubles(namesOf(entries[side as Side])));
+  if (!changed.mine || !changed.theirs || !isPlain) {
+    const side = sideOf(within(entries, (entry) => pick(entry, DAY)));
+    take(merged, entries[side], DAY);
+    for (const period of merged.periods ?? []) followLanes(entries[side], merged, period);
+    return;
+  }
+  const units = (entry: ArchiveEntry) => new Map(namesOf(entry).map((name) => [name, unitOf(entry, name)!]));
+  const periods = both(within(entries, units), (_, unit) => {
+    const set = changedIn(within(unit, (own, side) => [setOf(entries[side], own), own.flows ?? {}]));
+    if (set.mine && set.theirs) return [mergeUnit(entries, unit), entries.prefers];
+    if (!set.mine && !set.theirs) {
+      const side = sideOf(unit);
+      return [unit[side], side];
+    }
+    if (set.mine) entries.outcome.kept = true;
+    const side = set.mine ? 'mine' : 'theirs';
+    return [unit[side], side];
+  });
+  const others = both(within(entries, otherPlans), (_, plan) => {
+    const side = sideOf(within(plan, issued));
+    return [plan[side], side];
+  });
+  merged.periods = periods.map(([{ period }]) => period);
+  merged.periodFlow = Object.fromEntries(
+    periods.flatMap(([{ period, flows }]) => (flows ? [[period.name, flows]] : [])),
+  );
+  const plans = [...others.map(([plan]) => plan), ...periods.flatMap(([{ plan }]) => plan ?? [])];
+  const schemes = [...new Map(plans.map((plan) => [archSchemeKey(plan), plan])).values()];
+  // The one that a junction is given to begin with is for those that have no other.
+  const isGiven = (plan: TimingScheme) => plan.fromTemplate && !entries.theirs.schemes?.includes(plan);
+  merged.schemes = schemes.every(isGiven) ? schemes : schemes.filter((plan) => !isGiven(plan));
+  settleRivals(merged.schemes);
+  for (const [{ period }, side] of periods) followLanes(entries[side], merged, period);
+}
+
+/** Flows go by their approaches: where one side has others, all that was entered comes from one. */
+const enteredIn = (entry: ArchiveEntry): unknown => {
+  const { plan, periods, periodFlow } = entry;
+  const lanes = archPeriodArmList(plan).map(({ ref, arm: { crossLen, lanes } }) => [ref, crossLen, lanes]);
+  const { arms, carms, schemes, linePhases, lineTimeMap, ...design } = plan ?? ({} as Partial<SpotDesign>);
+  return [design, lanes, periods?.map((period) => setOf(entry, { period })), periodFlow];
+};
+
+const FIGURES = ['C', 'delay', 'los', 'planSig'];
+
+export function mergeEntry(sides: Sides<ArchiveEntry>): ArchiveEntry {
+  const merged = mergeFields(sides, {
+    together: [
+      ['lat', 'lng'],
+      ['prov', 'city', 'sub', '__geoFixed', '__geoFixSkip'],
+      ['__shared', '__shareBy', '__shareAt'],
+      ['phaseMode', 'customPhases', 'timing', '__migrated'],
+    ],
+    apart: ['plan', ...DAY, ...FIGURES, 'linePhases', 'savedAt', 'createdAt', 'tplSeeded'],
+  });
+  takeFollowed(merged, sides, FIGURES, ['savedAt'], ['createdAt'], ['tplSeeded']);
+  const plans = within(sides, ({ plan }) => plan);
+  const { base, mine, theirs } = within(plans, approaches);
+  if (plans.base && plans.mine && plans.theirs && alike(mine, base) && alike(theirs, base)) {
+    merged.plan = mergeDesign(plans as Sides<SpotDesign>);
+    mergeDay(sides, merged);
+  } else take(merged, sides[sideOf(within(sides, enteredIn))], ['plan', ...DAY, ...FIGURES]);
+  const timed = ({ linePhases }: ArchiveEntry): unknown => linePhases && { ...linePhases, solutionAt: '' };
+  const sent = sides[sideOf(within(sides, timed))];
+  take(merged, sent, ['linePhases']);
+  // Adopted times are those that the arterial has sent.
+  if (merged.plan?.lineTimeMap && sent.plan?.lineTimeMap) merged.plan.lineTimeMap = sent.plan.lineTimeMap;
+  if (!archManualScheme(merged)) delete merged.manualScheme;
+  return merged;
+}

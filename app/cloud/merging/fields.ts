@@ -1,0 +1,110 @@
+/**
+ * Brings together two versions of a record that were edited on two machines since both had the same one: what was changed
+ * on one side only stays changed, and where both have changed something, one side counts. Pure.
+ */
+import { isRecord } from '../../core/model/sound-records.ts';
+
+export type Loose = Record<string, unknown>;
+
+/** What comes of the changes that were made here. */
+export interface Outcome {
+  /** Some of them stay: the record is no longer what the other side holds. */
+  kept: boolean;
+  /** Some of them are lost to the other side's. */
+  gaveWay: boolean;
+}
+
+export interface Sides<T> {
+  /** What both had last. */
+  base: T;
+  mine: T;
+  theirs: T;
+  /** Whose value counts where both have changed it. */
+  prefers: 'mine' | 'theirs';
+  outcome: Outcome;
+}
+
+/** Whether two values mean the same, in whatever order their fields stand; a missing field is one without a value. */
+export function alike(a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (Array.isArray(a) && Array.isArray(b))
+    return a.length === b.length && a.every((item, i) => alike(item, b[i]));
+  if (!isRecord(a) || !isRecord(b)) return false;
+  return [...new Set([...Object.keys(a), ...Object.keys(b)])].every((name) => alike(a[name], b[name]));
+}
+
+/** The same sides, of a part of their records. */
+export const within = <T, P>(
+  sides: Sides<T>,
+  part: (record: T, side: 'base' | 'mine' | 'theirs') => P,
+): Sides<P> => ({
+  ...sides,
+  base: part(sides.base, 'base'),
+  mine: part(sides.mine, 'mine'),
+  theirs: part(sides.theirs, 'theirs'),
+});
+
+/** Which side has changed these. */
+export const changedIn = <T>({ base, mine, theirs }: Sides<T>): { mine: boolean; theirs: boolean } => ({
+  mine: !alike(mine, base),
+  theirs: !alike(theirs, base),
+});
+
+/** Whose value counts. */
+export function sideOf<T>(sides: Sides<T>): 'mine' | 'theirs' {
+  const { mine, theirs, prefers, outcome } = sides;
+  const changed = changedIn(sides);
+  if (!changed.mine || alike(mine, theirs)) return 'theirs';
+  if (changed.theirs && prefers === 'theirs') {
+    outcome.gaveWay = true;
+    return 'theirs';
+  }
+  outcome.kept = true;
+  return 'mine';
+}
+
+export const chosen = <T>(sides: Sides<T>): T => sides[sideOf(sides)];
+
+/** What the program works out from the rest: it goes with whoever has it anew, and never counts as an edit. */
+export const followed = <T>(sides: Sides<T>): T =>
+  chosen({ ...sides, outcome: { kept: false, gaveWay: false } });
+
+export function pick(record: object, names: readonly string[]): Loose {
+  const all = record as Loose;
+  return Object.fromEntries(names.filter((name) => all[name] !== undefined).map((name) => [name, all[name]]));
+}
+
+/** Gives a record these fields of another, and none of its own in their place. */
+export function take(to: object, from: object, names: readonly string[]): void {
+  for (const name of names) delete (to as Loose)[name];
+  Object.assign(to, pick(from, names));
+}
+
+/** Gives a record what the program works out of the rest. */
+export function takeFollowed<T extends object>(
+  to: T,
+  sides: Sides<T>,
+  ...groups: (readonly string[])[]
+): void {
+  for (const names of groups) take(to, followed(within(sides, (record) => pick(record, names))), names);
+}
+
+/**
+ * A record of both sides' fields. Those that stand `together` come from one side; `apart` are left to the caller, and come
+ * as the others have them.
+ */
+export function mergeFields<T extends object>(
+  sides: Sides<T>,
+  {
+    together = [],
+    apart = [],
+  }: { together?: readonly (readonly string[])[]; apart?: readonly string[] } = {},
+): T {
+  const all = [sides.base, sides.mine, sides.theirs].flatMap(Object.keys);
+  const grouped = new Set([...together.flat(), ...apart]);
+  const single = [...new Set(all)].filter((name) => !grouped.has(name)).map((name) => [name]);
+  const merged = { ...sides.theirs };
+  for (const names of [...together, ...single])
+    if (sideOf(within(sides, (record) => pick(record, names))) === 'mine') take(merged, sides.mine, names);
+  return merged;
+}

@@ -1,0 +1,196 @@
+/** Two machines have worked on one junction, or one arterial, since both had the same. */
+import { expect, test } from 'vitest';
+import { archPeriodArmMoves, setMovementFlow } from '../../archive/periods/flows.ts';
+import { designOfPeriod, planOfPeriod } from '../../archive/periods/period-plan.ts';
+import { issueTo } from '../../archive/sync/arterial-scheme.ts';
+import { completeRecord } from '../../archive/sync/line-timing.ts';
+import { editCommon, editPeriod, savePeriods, writePeriod } from '../../archive/sync/period-write-back.ts';
+import { ACTS, givenTo, junction, pick, randomOf } from '../../archive/sync/random-periods.ts';
+import { nameApproaches } from '../../core/junction/road-names.ts';
+import { solveAsSet } from '../../core/junction/suggested-greens.ts';
+import type { ArchiveEntry, ArchivePeriod, LineSyncRecord } from '../../core/model/archive.ts';
+import type { Intersection, Line } from '../../core/model/line.ts';
+import { defaultPhases } from '../../core/model/line-model.ts';
+import { soundEntries } from '../../core/model/sound-archive.ts';
+import { markOf } from '../work/objects.ts';
+import { mergeObjects } from './index.ts';
+
+/** Whichever machine brings them together, `late` is the later one, and the result is the same. */
+function merge<T extends object>(kind: string, base: T, early: T, late: T): T {
+  const merged = mergeObjects(`${kind}|1`, { base, mine: late, theirs: early, prefers: 'mine' }).doc;
+  expect(mergeObjects(`${kind}|1`, { base, mine: early, theirs: late, prefers: 'theirs' }).doc).toEqual(
+    merged,
+  );
+  return merged as T;
+}
+
+/** As it comes from the service. */
+const read = (entry: ArchiveEntry): ArchiveEntry => soundEntries([JSON.parse(JSON.stringify(entry))])[0];
+
+const stateOf = (entry: ArchiveEntry, name: string): unknown => {
+  const period = entry.periods!.find((own) => own.name === name)!;
+  // Whether it is in force, while an arterial has issued another for the same hours, is another matter.
+  return structuredClone([period, entry.periodFlow![name], { ...planOfPeriod(entry, period), active: true }]);
+};
+
+test('each period is as it was typed, on whichever machine', () => {
+  for (let seed = 1; seed <= 40; seed++) {
+    const random = randomOf(seed * 7919);
+    const base = read(junction());
+    const names = base.periods!.map(({ name }) => name);
+    const [first, second] = [random(4), random(4)];
+    const [early, late] = [first, second].map((i) => {
+      const entry = structuredClone(base);
+      pick(random, ACTS)(entry, entry.periods![i], random);
+      return read(entry);
+    });
+    const merged = merge('point', base, early, late);
+    const where = `seed ${seed}, periods ${first} and ${second}`;
+    for (const [i, name] of names.entries()) {
+      if (first === second && i === first) continue;
+      const source = i === second ? late : i === first ? early : base;
+      expect(stateOf(merged, name), where).toEqual(stateOf(source, name));
+    }
+    if (first !== second) continue;
+    // What was typed on one machine stays typed, and the last plan runs on until somebody saves the period.
+    const period = merged.periods![first];
+    const [was, one, other, now] = [base, early, late, merged].map((entry) =>
+      givenTo(entry, entry.periods![first]),
+    );
+    for (const ref of Object.keys(was.flows)) {
+      const [before, a, b] = [was, one, other].map(({ flows }) => JSON.stringify(flows[ref]));
+      expect(JSON.stringify(now.flows[ref]), where).toBe(b === before ? a : b);
+    }
+    const plan = planOfPeriod(merged, period)!;
+    expect(
+      [early, late].map((entry) => planOfPeriod(entry, entry.periods![first])),
+      where,
+    ).toContainEqual(plan);
+    if (!period.outdated)
+      expect(
+        period.optPhases!.reduce((sum, { time }) => sum + time, 0),
+        where,
+      ).toBe(plan.C);
+  }
+});
+
+const record = (savedAt: string, offset: number): LineSyncRecord => ({
+  ...{ savedAt, solutionAt: savedAt, C: 100, line: '甲路', lineName: '甲路', offset },
+  phases: [
+    { k: 'ew_str', time: 60, coord: true },
+    { k: 'ns_str', time: 40, coord: false },
+  ],
+});
+
+test('flows that were typed outlive an arterial that is optimised elsewhere, and lanes bring their periods up to date', () => {
+  const base = read(junction());
+  const changed = (change: (entry: ArchiveEntry, morning: ArchivePeriod, day: ArchivePeriod) => void) => {
+    const entry = structuredClone(base);
+    change(entry, entry.periods![0], entry.periods![1]);
+    return read(entry);
+  };
+  const typed = changed((entry, morning) => {
+    editPeriod(entry, morning, () => setMovementFlow(entry, morning, 'N', 'T', 333));
+    savePeriods(entry);
+  });
+  const [MORNING, DAY] = base.periods!.map(({ name }) => name);
+  const solved = changed((entry) => {
+    entry.linePhases = record('2026/5/1 08:00:00', 12);
+    nameApproaches(entry.plan!, { name: '甲路', upDir: '东', downDir: '西' } as Line);
+    const hours = { start: '07:00', end: '09:00', source: 'arterial', fromLine: '甲路' } as const;
+    issueTo(entry, { ...hours, name: '甲路', C: 100, issuedAt: Date.now() });
+  });
+  const merged = merge('point', base, typed, solved);
+  expect(archPeriodArmMoves(merged, merged.periods![0], 'N').T).toBe(333);
+  expect(stateOf(merged, MORNING)).toEqual(stateOf(typed, MORNING));
+  expect(merged.linePhases).toEqual(solved.linePhases);
+  expect(merged.schemes!.filter(({ source }) => source === 'arterial')).toHaveLength(1);
+
+  // Solved once more, with the same result, it has not edited them.
+  const again = { ...record('2026/5/1 08:00:00', 12), solutionAt: '2026/5/2 09:00:00' };
+  expect(markOf({ ...solved, linePhases: completeRecord(again, solved.linePhases) })).toBe(
+    markOf({ ...solved, linePhases: completeRecord(solved.linePhases!, null) }),
+  );
+
+  const widened = changed((entry, _, day) => {
+    const design = designOfPeriod(entry, day)!;
+    design.arms.E.lanes.push({ t: 'straight', q: 150 });
+    writePeriod(entry, day, design, solveAsSet(design));
+  });
+  const both = merge('point', base, widened, typed);
+  const closed = changed((entry) => editCommon(entry, () => Object.assign(entry.plan!, { type: 'T_north' })));
+  expect(merge('point', base, closed, solved).plan!.type).toBe('T_north');
+  expect(both.plan!.arms.E.lanes).toHaveLength(5);
+  expect(both.periods!.map(({ outdated }) => !!outdated)).toEqual([true, false, true, true]);
+  expect(planOfPeriod(both, both.periods![0])).toEqual(planOfPeriod(typed, typed.periods![0]));
+  expect(stateOf(both, DAY)).toEqual(stateOf(widened, DAY));
+});
+
+const crossing = (name: string, i: number): Intersection => ({
+  ...{ name, distance: i && 400, roadWidth: 30, outSpeed: 40, inSpeed: 40, lat: 31 + i / 100, lng: 121 },
+  phases: defaultPhases(),
+});
+const arterial = (): Line =>
+  ({
+    ...{ id: '1', name: '甲路', city: '上海市', upDir: '北', downDir: '南', upSpeed: 40, downSpeed: 40 },
+    ...{ adaptive: false, cycleMin: 60, cycleMax: 180, commonCycle: null, savedAt: '', solutionAt: '' },
+    intersections: ['A', 'B', 'C'].map(crossing),
+  }) as Line;
+
+test.each<
+  [what: string, early: (line: Line) => void, late: (line: Line) => void, expected: (line: Line) => void]
+>([
+  [
+    'a spacing, and the timing of a junction that is saved elsewhere',
+    (line) => Object.assign(line.intersections[1], { distance: 512 }),
+    (line) => Object.assign(line.intersections[1], { phases: [{ k: 'ns_str', time: 70 }] }),
+    (line) => Object.assign(line.intersections[1], { distance: 512, phases: [{ k: 'ns_str', time: 70 }] }),
+  ],
+  [
+    'a junction put between two, and one of them renamed and another way measured',
+    (line) => {
+      line.intersections[2].distance = 150;
+      line.intersections.splice(2, 0, { ...crossing('D', 5), distance: 250 });
+    },
+    (line) => {
+      line.intersections[0].roadWidth = 44;
+      line.intersections[2].distance = 390;
+    },
+    (line) => {
+      line.intersections[0].roadWidth = 44;
+      line.intersections[2].distance = 150;
+      line.intersections.splice(2, 0, { ...crossing('D', 5), distance: 250 });
+    },
+  ],
+  [
+    'other junctions on both sides: the later list',
+    (line) => line.intersections.pop(),
+    (line) => line.intersections.shift(),
+    (line) => line.intersections.shift(),
+  ],
+  [
+    'phases that were only scaled to a common cycle give way to those that were set',
+    (line) => Object.assign(line.intersections[0].phases[0], { time: 55 }),
+    (line) => {
+      for (const { phases } of line.intersections)
+        for (const phase of phases)
+          Object.assign(phase, { formerTime: phase.time, time: 31, scaledTime: 31 });
+      line.commonCycle = 124;
+    },
+    (line) => {
+      for (const { phases } of line.intersections.slice(1))
+        for (const phase of phases)
+          Object.assign(phase, { formerTime: phase.time, time: 31, scaledTime: 31 });
+      line.intersections[0].phases[0].time = 55;
+      line.commonCycle = 124;
+    },
+  ],
+])('an arterial holds %s', (_, early, late, expected) => {
+  const [base, ...others] = [null, early, late, expected].map((change) => {
+    const line = arterial();
+    change?.(line);
+    return line;
+  });
+  const [one, other, both] = others;
+  expect(merge('line', base, one, other)).toEqual(both);
+});
