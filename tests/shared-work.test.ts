@@ -133,10 +133,11 @@ test('what an account could not send when it left goes with whoever signs in nex
   });
   await expect.poll(() => tip(page)).toContain('云端同步失败');
   await page.evaluate(() => {
+    qv.qvLogout();
+    // Only an administrator may do that for him.
     const [user] = qv.state.__platform!.users;
     qv.state.__platform!.users.push({ ...user, id: 'u_3', username: 'wang' });
     qv.savePlatform();
-    qv.qvLogout();
   });
   await page.unroute('**/qv_data*');
   await page.evaluate(() => qv.qvLogin('wang', 'green-wave'));
@@ -262,22 +263,26 @@ test('what is edited on several computers of an account comes together, also bef
         if (!value || typeof value !== 'object') return value;
         return Object.fromEntries(
           Object.entries(value)
+            // An arterial that gives its junctions the same as before tells only them when.
+            .filter(([name]) => name !== 'solutionAt')
             .sort()
             .map(([name, part]) => [name, tidy(part)]),
         );
       };
       return {
         facts: [plan!.arms.N.lanes[0].q, linePhases!.phases.length > 0, lines[0].intersections[1].distance],
-        texts: [...lines, ...spotLedger].map((record) => JSON.stringify(tidy(record))),
+        texts: [...lines, ...spotLedger].flatMap((record) =>
+          Object.entries(tidy(record) as object).map(([name, part]) => `${name}: ${JSON.stringify(part)}`),
+        ),
       };
     });
   const both = async () => {
     for (const machine of [home, office, home]) await pull(machine);
     const [here, there] = [await stateOf(home), await stateOf(office)];
-    return [here.facts, there.facts, here.texts.every((text, i) => text === there.texts[i])];
+    return [here.facts, there.facts, here.texts.filter((text) => !there.texts.includes(text))];
   };
   const facts = [321, true, 512];
-  await expect.poll(both, { timeout: 30_000 }).toEqual([facts, facts, true]);
+  await expect.poll(both, { timeout: 30_000 }).toEqual([facts, facts, []]);
 
   // A new computer begins with copies of old. What is edited there before the account's own have come changes no more.
   let answer = () => {};

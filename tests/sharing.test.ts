@@ -228,10 +228,11 @@ test('who signs in after somebody else on one computer does not see that one’s
   });
   await expect.poll(() => page.locator('#spotCalcName').innerText()).toBe('东门路口');
   await page.evaluate(() => {
+    qv.qvLogout();
+    // Only an administrator may do that for him.
     const [user] = qv.state.__platform!.users;
     qv.state.__platform!.users.push({ ...user, id: 'u_3', username: 'wang' });
     qv.savePlatform();
-    qv.qvLogout();
     qv.qvLogin('wang', 'green-wave');
   });
   await read(page);
