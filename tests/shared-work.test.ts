@@ -282,7 +282,8 @@ test('what is edited on several computers of an account comes together, also bef
     return [here.facts, there.facts, here.texts.filter((text) => !there.texts.includes(text))];
   };
   const facts = [321, true, 512];
-  await expect.poll(both, { timeout: 30_000 }).toEqual([facts, facts, []]);
+  // Reading all the time would hold up what is to be sent.
+  await expect.poll(both, { timeout: 60_000, interval: 1500 }).toEqual([facts, facts, []]);
 
   // A new computer begins with copies of old. What is edited there before the account's own have come changes no more.
   let answer = () => {};
