@@ -153,3 +153,55 @@ test('a deleted arterial times none of its former junctions', async ({ open }) =
   expect(new Set(after)).toEqual(new Set(['scheme,false,false,false']));
   expect(after).toHaveLength(line.intersections.length);
 });
+
+test('a junction keeps its own timing beside the one that its arterial gives it', async ({ open }) => {
+  const { page } = await open({ work: null, seed: true });
+  await expect.poll(() => page.evaluate(() => qv.state?.spotLedger.length)).toBeGreaterThan(1);
+  page.on('dialog', (dialog) => void dialog.accept());
+  const seen = await page.evaluate((name) => {
+    const entry = () => qv.spotLedgerFind(name)!;
+    const line = qv.state.lines.find(({ intersections }) => intersections.some((it) => it.name === name))!;
+    const times = (phases: readonly { time: number }[]) => phases.map(({ time }) => time).join();
+    const given = () => times(line.intersections.find((it) => it.name === name)!.phases);
+    const shown = () => `${qv.spotEnsure().ctrlMode} ${times(qv.__spotRes!.phases)}`;
+    const opened = (period?: string) => {
+      qv.openSpotFromLedger(
+        entry().id,
+        entry().periods!.find((p) => p.name === period),
+      );
+      return shown();
+    };
+    const own = opened();
+    const before = given();
+    qv.spotApplyLinePhases();
+    qv.spotLedgerSave();
+    const kept = given() === before;
+
+    // The arterial goes on to another cycle.
+    qv.selectLine(line.id);
+    line.commonCycle = 110;
+    qv.unifyAllCycles();
+    const adopted = [shown(), opened()].map((timing) => timing === `arterial ${given()}`);
+    const morning = opened('早高峰');
+    qv.spotLedgerSave();
+    const still = opened() === `arterial ${given()}`;
+
+    qv.spotClearLinePhases();
+    const bar = document.getElementById('spotCtrlTip')!.textContent!;
+    qv.spotLedgerSave();
+    const released = opened();
+    Object.assign(qv.qvLineSchedule(line), { start: '07:00', end: '19:00' });
+    qv.saveCurrentPlanExec(0, '日间');
+    const issued = [shown(), opened(), qv.qvSpotDirty()];
+
+    qv.spotCtrlToStandalone();
+    const at = (time: string) => times(qv.qvRunsNow(entry(), new Date(`2026-12-25T${time}`)).phases.list);
+    return { own, kept, adopted, morning, still, bar, released, issued, alone: at('08:00') };
+  }, '春晓红旗路口');
+  const { own, morning } = seen;
+  expect(own).toMatch(/^standalone/);
+  expect(seen).toMatchObject({ kept: true, adopted: [true, true], still: true, released: own });
+  expect(seen.bar).toMatch(/路口现随「红旗大道」运行（周期 110s）；此处是它的单点配时/);
+  expect(seen.issued).toEqual([own, own, false]);
+  expect(`standalone ${seen.alone}`).toBe(morning);
+});

@@ -65,6 +65,8 @@ export interface Done {
   touched: string[];
   /** The hours in which the solution of a line now runs. */
   promise?: { line: string; start: string; end: string; mode: DateModeKey };
+  /** What the act itself has done wrongly. */
+  faults?: string[];
 }
 
 /** What every junction runs at all moments, by name and moment. */
@@ -397,6 +399,7 @@ function acting() {
     const touched = new Set(names(line));
     let said = line.name;
     let promise: Done['promise'];
+    const faults: string[] = [];
     const open = (): void => {
       qv.switchTab('config');
       qv.configShowDetail(line.id);
@@ -495,8 +498,18 @@ function acting() {
         }),
       adoptTiming: () =>
         design(() => {
+          const given = () =>
+            linesAt(entry!).map((other) => {
+              const own = other.intersections.find(({ name }) => name === entry!.name)!;
+              return `${other.name}: ${own.phases.map(({ k, time }) => k + time)}`;
+            });
+          const before = `${given()}`;
           qv.spotApplyLinePhases();
+          const { ctrlMode, lineTimeMap } = qv.spotEnsure();
           qv.spotLedgerSave();
+          if (ctrlMode !== 'arterial' || !lineTimeMap) return;
+          qv.spotToLineSync();
+          if (`${given()}` !== before) faults.push(`${said} adopted ${before} and left ${given()}`);
         }),
       ignoreTiming: () => design(qv.spotClearLinePhases),
       sendToLine: () => design(qv.spotToLineSync),
@@ -614,7 +627,7 @@ function acting() {
     acts[what]();
     for (const dialog of ['qvSchemeReplacedModal', 'archDetailModal']) qv.qvCloseModal(dialog);
     if (line.name !== before) said += ` → ${line.name}`;
-    return { said, touched: [...touched], promise };
+    return { said, touched: [...touched], promise, faults };
   };
   return { act };
 }

@@ -99,7 +99,10 @@ test('what is said of a junction is what it runs, whatever was done to its arter
     const changed = Object.keys(before).filter((key) => before[key] !== found.answers[key]);
     const strangers = changed.filter((key) => !done.touched.includes(key.split(' ')[0]));
     const told = strangers.map((key) => `${key}: ${before[key]} became ${found.answers[key]}`);
-    expect([...unsaid, ...found.faults, ...told.slice(0, 3)], story.join('\n')).toEqual([]);
+    expect(
+      [...(done.faults ?? []), ...unsaid, ...found.faults, ...told.slice(0, 3)],
+      story.join('\n'),
+    ).toEqual([]);
     before = found.answers;
   }
 });

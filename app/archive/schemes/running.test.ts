@@ -45,6 +45,8 @@ const apart = withIssued(
 );
 
 const pinned: Timed = { schemes: DAY, manualScheme: pinOf(DAY[1], '') };
+const untimed = own('施工', '07:00', '09:00', { C: 0 });
+const pinnedUntimed: Timed = { schemes: [...DAY, untimed], manualScheme: pinOf(untimed, '') };
 const pinnedLine: Timed = { schemes: narrowed, manualScheme: pinOf(narrowed.at(-1)!, '') };
 
 test.each<[string, Timed, line: 'silent' | 'issues' | null, expected: string]>([
@@ -55,6 +57,7 @@ test.each<[string, Timed, line: 'silent' | 'issues' | null, expected: string]>([
   ['schedules side by side', { schemes: apart }, 'issues', `${FRI}T07:29 一|${FRI}T07:30 二|${SAT}T09:00 三`],
   ['after all of them', { schemes: apart }, 'issues', `${FRI}T19:00 夜间`],
   ['pinned', pinned, 'silent', `${SAT}T15:00 早高峰`],
+  ['pinned without a timing', pinnedUntimed, null, `${FRI}T12:00 平峰`],
   ['a pinned plan of the arterial', pinnedLine, 'issues', `${SAT}T03:00 红旗大道 日间`],
   ['taken out of the arterial', { schemes: DAY, standalone: true }, 'silent', `${FRI}T07:29 早高峰`],
   [

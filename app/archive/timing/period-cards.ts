@@ -77,18 +77,27 @@ function datesOf({ days = 'all', startDate, endDate }: ArchivePeriod): string {
   return `${startDate || '全年'} ~ ${endDate || '全年'}`;
 }
 
+/** The cycle that a period runs, and who chose it. */
+function cycleText(entry: ArchiveEntry, period: ArchivePeriod): string {
+  const fixed = fixedCycle(period);
+  const custom = period.phaseMode === 'custom';
+  const C = custom || fixed ? archPhaseListOf(entry, period).C || fixed : 0;
+  if (!C) return '自适应';
+  if (custom) return `${C}s（相位时长之和）`;
+  return `${C}s（${C > fixed ? `自定义 ${fixed}s，最短绿灯放不下` : '自定义'}）`;
+}
+
 export function periodView(entry: ArchiveEntry, period: ArchivePeriod, i: number): Markup {
   const { yellow, allRed, lost, phf, satFlow, leftTh } = archTimingOf(period, entry.plan);
   const { start, end, phaseMode, customPhases } = period;
   const custom = phaseMode === 'custom';
-  const C = custom ? archPhaseListOf(entry, period).C : fixedCycle(period);
   const rows: [string, Markup | string][] = [
     ['时段名称', period.name],
     ['日期区间', datesOf(period)],
     ['时间', `${start} – ${end}`],
     ['状态', html`<span id="archViewTags">${archPeriodTagHTML(entry, period)}</span>`],
     ['相位配置', custom ? `自定义（${customPhases?.length ?? 0} 相位）` : '自适应'],
-    ['周期', C ? `${C}s（${custom ? '相位时长之和' : '自定义'}）` : '自适应'],
+    ['周期', cycleText(entry, period)],
     ['基础配时', `黄 ${yellow}s · 全红 ${allRed}s · 损失 ${lost}s · PHF ${phf}`],
     ['饱和流 / 左转阈值', `${satFlow} pcu/h/车道 · ${leftTh} pcu/h`],
   ];

@@ -8,6 +8,7 @@ import { archiveArmRefs, hasLanes } from '../periods/approaches.ts';
 import { archPeriodSum } from '../periods/flows.ts';
 import type { CycleChoice } from '../periods/period-edits.ts';
 import { archPhaseListOf } from '../periods/period-phases.ts';
+import { phasesOfPeriod } from '../periods/period-plan.ts';
 import { archTimingOf, type Timing } from '../periods/periods.ts';
 import { idpOfStage, type Stage } from './open-periods.ts';
 
@@ -35,10 +36,14 @@ const PHASE_MODES = [
   ['custom', '自定义相位'],
 ] as const;
 
+/** Phases of the period's own last what they last: no cycle can be fixed beside them. */
+const hasOwnPhases = ({ pr }: Stage): boolean => !!phasesOfPeriod(pr);
+
 /** What chooses the cycle. Designs call the shortest cycle by another name. */
-function cycleChoice({ e, pr }: Stage): string {
+function cycleChoice(stage: Stage): string {
+  const { e, pr } = stage;
   const algo: string = pr.algo || e.plan?.algo || 'webster';
-  if (pr.cycleMode === 'custom') return 'manual';
+  if (pr.cycleMode === 'custom' && !hasOwnPhases(stage)) return 'manual';
   return algo === 'shortest' ? 'min' : algo;
 }
 
@@ -59,12 +64,15 @@ function head(stage: Stage): Markup {
   const { e, pr, i, ro } = stage;
   const algo = cycleChoice(stage);
   const timing = archTimingOf(pr, e.plan);
+  const choices = ALGORITHMS.filter(([choice]) => choice !== 'manual' || !hasOwnPhases(stage));
+  // Minimum greens may need more than was typed.
+  const C = (ro && algo === 'manual' && archPhaseListOf(e, pr).C) || pr.C;
   return html`<div class="pt-head">
     <label class="field">放行方式${archHeadSel(i, 'mode', e.plan?.mode === 'one' ? 'one' : 'sym', MODES, ro)}</label>
-    <label class="field">周期算法${archHeadSel(i, 'algo', algo, ALGORITHMS, ro)}</label>
+    <label class="field">周期算法${archHeadSel(i, 'algo', algo, choices, ro)}</label>
     ${
       algo === 'manual' &&
-      html`<label class="field">周期 C(s)<input type="number" class="small" min="30" max="300" value="${pr.C}"${flag('readonly', ro)}${on('change', 'archHeadSet', i, 'C', value)}></label>`
+      html`<label class="field">周期 C(s)<input type="number" class="small" min="30" max="300" value="${C}"${flag('readonly', ro)}${on('change', 'archHeadSet', i, 'C', value)}></label>`
     }
     ${TIMING.map(
       ([key, label]) =>
