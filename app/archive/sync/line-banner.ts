@@ -11,18 +11,20 @@ import type { SpotDesign, SpotPhase } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { openedAs } from '../../shell/unsaved.ts';
 import { openedAlone } from '../scheme-panel/scheme-design.ts';
-import { timedAt, timesToAdopt } from './line-timing.ts';
+import { type PhaseTimes, timedAt, timesToAdopt } from './line-timing.ts';
 
 const timingText = (phases: readonly { k: string; time: number }[], offset: number): string =>
   [Math.round(offset), ...phases.map(({ k, time }) => `${k} ${Math.round(time)}`)].join();
 
-const isAdoptable = (phase: SpotPhase, times: Record<string, number>): boolean =>
-  lineTimeOf(times, phase) > 0;
+interface Offer extends PhaseTimes {
+  /** The design's phases that get a time. */
+  given: SpotPhase[];
+  /** Its left turns that the arterial lets go only beside the through traffic. */
+  permitted: SpotPhase[];
+}
 
 /** What the open design can adopt of its arterial's timing; else why it can't. */
-function offerOf(
-  s: SpotDesign,
-): { times: Record<string, number>; unmapped: string[]; phases: SpotPhase[] } | string {
+function offerOf(s: SpotDesign): Offer | string {
   const { linePhases } = s;
   if (!linePhases?.phases?.length) return '暂无干线同步配时';
   const part = openedAlone(s, qv.spotOpenEntry());
@@ -32,8 +34,9 @@ function offerOf(
   if (!found) return `干线「${linePhases.line || linePhases.lineName}」不在当前工作区，无法采用其配时`;
   const { times } = found;
   const { phases } = spotSolveOf({ ...s, lineTimeMap: times, ctrlMode: 'arterial' });
-  if (!phases.some((phase) => isAdoptable(phase, times))) return '干线相位无法映射到当前单点相位模式';
-  return { ...found, phases };
+  const given = phases.filter((phase) => lineTimeOf(times, phase) > 0);
+  if (!given.length) return '干线相位无法映射到当前单点相位模式';
+  return { ...found, given, permitted: onlyPermitted(phases, times) };
 }
 
 /** Whether the junction runs the arterial's timing at this moment, and what it runs instead. */
@@ -87,20 +90,19 @@ const operations = {
       qv.showToast(offer, 'error');
       return;
     }
-    const { times, unmapped, phases } = offer;
+    const { times, unmapped, given, permitted } = offer;
     Object.assign(s, { lineTimeMap: times, ctrlMode: 'arterial' });
     qv.spotFollowLine(true);
     qv.spotCtrlSyncSelect();
     qv.spotCalc();
     qv.spotLineSyncBanner();
     const { C } = s.linePhases!;
-    const count = phases.filter((phase) => isAdoptable(phase, times)).length;
-    const detail = `路口「${s.name || '未命名'}」按干线方案覆写 ${count} 个相位（周期 ${C}s）`;
+    const detail = `路口「${s.name || '未命名'}」按干线方案覆写 ${given.length} 个相位（周期 ${C}s）`;
     qv.qvAudit('单点', '采用干线配时', detail);
     const text = [
       `已采用干线配时（${C}s 方案覆写相位时间，控制模式转为干线协调控制）`,
       unmapped.length > 0 && `未映射相位：${unmapped.join('、')}`,
-      permittedText(onlyPermitted(phases, times)),
+      permittedText(permitted),
     ];
     qv.showToast(text.filter(Boolean).join('；'));
   },

@@ -55,7 +55,7 @@ export const timingKey = ({ C, offset, phases }: Partial<LineSyncRecord> = {}): 
 export const timedAt = ({ savedAt, solutionAt }: LineSyncRecord): string =>
   localMs(solutionAt) > localMs(savedAt) ? solutionAt : savedAt;
 
-interface PhaseTimes {
+export interface PhaseTimes {
   /** Seconds by the design's own phase keys. */
   times: Record<string, number>;
   /** Arterial phases that no design has. */
