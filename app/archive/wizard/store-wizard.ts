@@ -24,6 +24,7 @@ import {
   qvSyncPeriodsToSchemes,
 } from '../schemes/period-schemes.ts';
 import { settleApproaches } from '../sync/approach-numbers.ts';
+import { usesLineTimes } from '../sync/line-timing.ts';
 import { isSameJunction } from '../sync/same-junction.ts';
 import { openWizard } from './open-wizard.ts';
 import { currentPeriod, designIn, periodTotal, solvePeriod } from './wizard-periods.ts';
@@ -156,7 +157,7 @@ function wavesHit(w: ArchWizState): string[] {
     ({ solution, intersections }) => solution?.ok && intersections.some((it) => isSameJunction(it, junction)),
   );
   // The archive asks by itself before a new junction takes the place of a known one.
-  const isTold = entry ? entry.standalone : qv.qvEntryOf(junction);
+  const isTold = entry ? entry.standalone || usesLineTimes(entry.plan ?? {}) : qv.qvEntryOf(junction);
   const plan = planOf(w);
   if (!lines.length || isTold || !designChanged(w, plan) || !isTimed(solveAsSet(plan))) return [];
   return lines.map(({ name }) => `「${name}」`);
