@@ -142,6 +142,9 @@ test('rights withdrawn elsewhere count while the page is open, and the bar tells
   const b = await open({ beside: a, before: (page) => page.clock.install() });
   expect(await tryOut(b, '李岚', 'first-1')).toEqual(['monitor', 'spot']);
   await edit(a.page, 'u_2', { pages: ['monitor'] });
+  // An upload is an administrator's, whoever calls it.
+  await b.page.evaluate(() => (globalThis as Host).qv.qvCloudUploadAll());
+  expect(await b.page.textContent('#toastMsg')).toContain('仅管理员');
   const mayView = () => b.page.evaluate(() => (globalThis as Host).qv.qvCanView('spot'));
   expect(await mayView()).toBe(true);
   await b.page.clock.runFor(91_000);

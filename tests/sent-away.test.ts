@@ -51,6 +51,32 @@ const remove = ({ page }: Machine, id: string) =>
 const pull = ({ page }: Machine) => page.evaluate(() => qv.qvCloudPull());
 const user = ({ page }: Machine) => page.evaluate(() => qv.qvCurrentUser()?.username ?? null);
 
+/** What stands under a name in the service: the texts that `type` has left. */
+const worksOf = async (service: Service, owner: string) =>
+  (await service.rows('qv_data')).flatMap((row) =>
+    row.owner === owner && row.kind === 'line' ? [row.name] : [],
+  );
+const type = ({ page }: Machine, name: string) =>
+  page.evaluate((text) => qv.qvLineRenameApply(qv.qvCurLine().id, text), name);
+
+test('a demoted administrator goes on working, but changes no more accounts', async () => {
+  const { service, office, laptop } = await unit();
+  await edit(office, USERS[1], { role: 'admin' });
+  await pull(laptop);
+  await laptop.signIn(1);
+  await edit(office, USERS[1], { role: 'user' });
+  // Nobody has told his computer yet.
+  await edit(laptop, USERS[2], { role: 'admin', displayName: '小王' });
+  expect(await laptop.page.textContent('#toastMsg')).toContain('已无权修改账号');
+  const [row] = (await service.rows('qv_accounts')).filter(({ id }) => id === USERS[2]);
+  expect(row).toMatchObject({ role: 'user', display_name: null });
+  const here = await laptop.page.evaluate((id) => qv.qvUserById(id), USERS[2]);
+  expect(here).toMatchObject({ role: 'user', displayName: '' });
+  await type(laptop, '解放路');
+  await expect.poll(() => worksOf(service, '李工')).toEqual(['解放路']);
+  expect(await user(laptop)).toBe('李工');
+}, 90_000);
+
 test('a dismissed administrator’s changes stay on his laptop, and end there', async () => {
   const { service, office, laptop } = await unit();
   await edit(office, USERS[1], { role: 'admin' });
@@ -85,14 +111,6 @@ test('a dismissed administrator’s changes stay on his laptop, and end there', 
     expect(await ids()).toEqual([USERS[0], USERS[2]]);
   }
 }, 90_000);
-
-/** What stands under a name in the service: the texts that `type` has left. */
-const worksOf = async (service: Service, owner: string) =>
-  (await service.rows('qv_data')).flatMap((row) =>
-    row.owner === owner && row.kind === 'line' ? [row.name] : [],
-  );
-const type = ({ page }: Machine, name: string) =>
-  page.evaluate((text) => qv.qvLineRenameApply(qv.qvCurLine().id, text), name);
 
 test('a deleted user’s work goes neither to a later user of his name nor over that one’s', async () => {
   const { service, office, laptop } = await unit();

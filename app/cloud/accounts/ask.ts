@@ -3,7 +3,7 @@ import { CloudFailure } from '../failure.ts';
 import { adopt, adoptOne } from './adopt.ts';
 import { exchange, outagesSoFar, status } from './exchange.ts';
 import { noteLogs } from './logs.ts';
-import { readAccount, readAccounts } from './read.ts';
+import { readAccount, readAccounts, type ServiceAccounts } from './read.ts';
 import { isWelcome } from './standing.ts';
 
 /** An answer counts for so long: a little longer than the pause between two refreshes. */
@@ -28,12 +28,13 @@ const isHeard = (id: string): boolean =>
 /** This page has read all accounts. Until then the service isn't in step, however well it answers. */
 export const hasReadAll = (): boolean => answers.has(ALL);
 
-export async function askForAll(): Promise<void> {
+export async function askForAll(): Promise<ServiceAccounts> {
   const read = await readAccounts();
   noteLogs(read.logs);
   adopt(read);
   answers.set(ALL, { at: Date.now(), outages: outagesSoFar() });
   status.pulled = true;
+  return read;
 }
 
 export async function askFor(id: string): Promise<void> {

@@ -8,9 +8,8 @@ import { isFactory } from './adopt.ts';
 import { askForAll } from './ask.ts';
 import { backedUpUsers } from './backup.ts';
 import { exchange, status } from './exchange.ts';
-import { knownOf, storeHere } from './known.ts';
+import { storeHere } from './known.ts';
 import { planUpload } from './push-plan.ts';
-import { readAccounts } from './read.ts';
 import { nameKey } from './records.ts';
 
 /**
@@ -30,6 +29,8 @@ function accountsHere(): UserAccount[] {
   return [...new Map(named.map((user) => [nameKey(user.username), user])).values()];
 }
 
+const hasPassword = ({ pwdHash }: UserAccount): boolean => !!pwdHash;
+
 const refuse = (text: string): false => {
   qv.showToast(text, 'error');
   return false;
@@ -41,7 +42,7 @@ const operations = {
     if (!status.ready) return refuse('云端未连接，无法上传');
     const here = accountsHere();
     if (!here.length) return refuse('本机没有可上传的账号');
-    const usable = here.filter(({ pwdHash }) => pwdHash);
+    const usable = here.filter(hasPassword);
     if (!usable.length) return refuse('本机账号都没有密码，无法上传');
     const question =
       `将本机的 ${usable.length} 个账号写入云端账号库？\n\n` +
@@ -52,13 +53,11 @@ const operations = {
     qv.showToast(`正在上传 ${usable.length} 个账号…`);
     let count = 0;
     const isSent = await exchange(async () => {
-      // Whoever has been withdrawn meanwhile, or is no administrator any more, writes nothing.
-      await askForAll();
+      // Whoever has been withdrawn meanwhile, or is no administrator any more, writes nothing, nor what he has changed.
+      const { accounts, tombs } = await askForAll();
       if (!qv.qvIsAdmin()) return;
-      const { accounts, tombs } = await readAccounts();
-      knownOf(accounts);
       const own = qv.qvExplicitDelFilter(
-        usable,
+        accountsHere().filter(hasPassword),
         qv.qvServerDeletedIds([...tombs, ...storeHere().__auditRows]),
       );
       const plan = planUpload(own, accounts, isFactory, serviceDate());
