@@ -116,6 +116,9 @@ test('an exported workspace comes back from its file, after a question', async (
   expect(await held()).toEqual(before);
   await page.reload();
   expect(await page.evaluate(() => qv.state.city)).toBe('杭州市');
+  // A line that can't be read replaces nothing.
+  expect(await choose(page, '{"lines": [{"name": "甲", "intersections": "?"}]}')).toBe('');
+  expect(await lineNames(page)).toEqual(['世纪大道']);
 });
 
 test('a file asks for whatever it would replace, and leaves alone what it does not hold', async ({

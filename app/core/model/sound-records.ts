@@ -162,6 +162,12 @@ export function distinctIds(list: Loose[], next: (n: number) => unknown): void {
   }
 }
 
+/** Half of a solution would be drawn as if it were one: the line is solved anew instead. */
+function isSolution({ mode, from, C, rows }: Loose): boolean {
+  const isText = (value: unknown) => value === undefined || typeof value === 'string';
+  return isText(mode) && isText(from) && Number.isFinite(C) && Array.isArray(rows) && rows.every(isRecord);
+}
+
 export function soundLines(value: unknown): Line[] {
   const lines = records(value);
   for (const line of lines) {
@@ -172,6 +178,7 @@ export function soundLines(value: unknown): Line[] {
     }
     readingOf(line);
     convert(line, LINE);
+    if (isRecord(line.solution) && !isSolution(line.solution)) delete line.solution;
     for (const end of ['upDir', 'downDir']) if (!HEADINGS.includes(line[end])) delete line[end];
     for (const [name, value] of Object.entries(LINE_DEFAULTS)) line[name] ??= value;
     line.intersections = soundJunctions(line.intersections);

@@ -19,12 +19,17 @@ function oneLine(junctions: unknown): Line {
   return ensureLineShape(line);
 }
 
+/** A line may have no junctions yet, but it has the list of them; older files call that `ints`. */
+const isLine = (record: unknown): boolean =>
+  isRecord(record) && (Array.isArray(record.intersections) || Array.isArray(record.ints));
+
 /** What a file holds, in new records; null when it is no configuration file. */
 function readFile(text: string): Work | null {
   const source: unknown = JSON.parse(text);
   if (!isRecord(source)) return null;
+  const hasLines = Array.isArray(source.lines) && source.lines.some(isLine);
   const work = readWork(source);
-  if (work.lines?.length) return work;
+  if (hasLines) return work;
   if (!Array.isArray(source.intersections)) return null;
   const line = oneLine(source.intersections);
   return { ...work, lines: [line], currentLineId: line.id, savedPlans: undefined };

@@ -24,6 +24,7 @@ test('a package made by hand comes in with usable records, and nothing that can 
         name: '世纪大道',
         upSpeed: '50',
         myNote: 'x',
+        solution: { C: 90, rows: [], mode: 3 },
         ints: [{ name: 5, lat: '31.2', phases: [null, {}] }],
       },
       { id: '7', upDir: 'north', intersections: 'none', solution: [], cycleMin: null },
@@ -34,6 +35,7 @@ test('a package made by hand comes in with usable records, and nothing that can 
   });
   const [first, second] = lines as (Line & { myNote?: string })[];
   expect(first).toMatchObject({ id: '7', upSpeed: 50, myNote: 'x' });
+  expect(first.solution).toBeUndefined();
   expect(first.intersections).toMatchObject([{ name: '5', lat: 31.2, distance: 0, phases: { length: 4 } }]);
   expect(second).toMatchObject({ name: '干线', cycleMin: 60, intersections: [] });
   expect(second.upDir).not.toBe('north');
