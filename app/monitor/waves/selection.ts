@@ -7,6 +7,11 @@ import { state } from '../../core/work/state.ts';
 let isPicked = false;
 let plan = -1;
 
+/** The arterial that was there when it was picked, or when anything was last changed. */
+let last = '';
+/** Another one takes the place of a deleted arterial, but nobody has picked that. */
+const isGone = (): boolean => !!last && !qv.lineById(last);
+
 /** While the diagram is open, the arterial that it shows is the picked one. */
 const isDiagramOpen = (): boolean => byId('solmonTsdp')?.hidden === false;
 
@@ -14,10 +19,11 @@ const isDiagramOpen = (): boolean => byId('solmonTsdp')?.hidden === false;
 export const picked = {
   /** None shows all green waves alike. */
   get lineId(): string | null {
-    return isPicked || isDiagramOpen() ? qv.qvCurLine().id : null;
+    return (isPicked || isDiagramOpen()) && !isGone() ? qv.qvCurLine().id : null;
   },
   set lineId(id) {
     isPicked = id !== null;
+    if (id !== null) last = id;
     if (id !== null && qv.qvCurLine().id !== id) qv.selectLine(id);
   },
   /** Index among the saved plans; -1 for none. */
@@ -29,12 +35,8 @@ export const picked = {
   },
 };
 
-/** Which it was when anything was last changed. */
-let last = '';
-
-/** Another one takes the place of a deleted arterial, but nobody has picked that. */
 function followDeletion(): void {
-  if (last && !qv.lineById(last)) {
+  if (isGone()) {
     qv.solmonCloseTsdp();
     isPicked = false;
   }
