@@ -1,9 +1,10 @@
 /** Lamps, cars and the head-car test, as the clock moves them. */
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
+import type { LeafletMap } from '../app/shell/maps.ts';
 import { expect, test } from './support.ts';
 
-declare const qv: Registry;
+declare const qv: Registry & { spotHomeMap: LeafletMap | null };
 
 const lamp = (page: Page) => page.locator('#spotHomeMap .qv-sig-icon').first();
 const places = (page: Page) => page.evaluate(() => qv.state.lines[0].intersections.map((it) => it.lng));
@@ -48,6 +49,23 @@ test('a lamp on the map follows the clock with its popup, and moves only after a
   // Letting it go was no click: the lamp stays where it is until the next one.
   expect(await page.locator('#spotHomeMap .qv-sig-movable').count()).toBe(0);
   expect(await places(page)).toEqual(from);
+
+  // The map stays where the user has put it, whatever changes, until he comes back to the tab.
+  const centre = () => page.evaluate(() => String(qv.spotHomeMap!.getCenter()));
+  const fitted = await centre();
+  await page.evaluate(() => void qv.spotHomeMap!.panBy([90, 40], { animate: false }));
+  const moved = await centre();
+  await page.evaluate(() => {
+    qv.state.lines[0].intersections[0].lng += 0.0001;
+    qv.updateAll();
+  });
+  expect(await centre()).toBe(moved);
+  await page.evaluate(() => {
+    qv.switchTab('archive');
+    qv.switchTab('spot');
+  });
+  await expect.poll(centre).not.toBe(moved);
+  expect((await centre()).slice(0, 12)).toBe(fitted.slice(0, 12));
 });
 
 test('cars drive the green wave on the map, and the head-car test shows where they stop', async ({

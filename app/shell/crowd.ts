@@ -26,10 +26,10 @@ export interface Member {
 
 export interface Crowd {
   /**
-   * Takes the place of what was shown before. `done` runs once all have had their turn. With `apart`, members cover no
+   * Takes the place of what was shown before. `done` runs whenever all have had their turn, and hears how many are covered. With `apart`, members cover no
    * others: the first of the list are shown, the others as soon as the map is close enough. Up to `few` are all shown.
    */
-  show(members: Member[], options?: { done?: () => void; apart?: Extent; few?: number }): void;
+  show(members: Member[], options?: { done?: (covered: number) => void; apart?: Extent; few?: number }): void;
   /** Puts those of this name on the map before their turn. */
   call(name: string): void;
 }
@@ -75,7 +75,7 @@ function crowdOf(map: LeafletMap): Crowd {
   let zoom = Number.NaN;
   let apart: Extent | undefined;
   let few = FEW;
-  let told = (): void => undefined;
+  let told = (_covered: number): void => undefined;
   let work: Iterator<unknown> = [].values();
   let view = '';
 
@@ -133,10 +133,10 @@ function crowdOf(map: LeafletMap): Crowd {
     for (const member of order.splice(0, AT_ONCE)) survive(() => take(member));
     const own = each(order, take, PER_TURN);
     work = own;
-    if (members.length <= AT_ONCE) told();
+    if (members.length <= AT_ONCE) told(hidden.size);
     else
       afterFrame(async () => {
-        if (work === own && (await inSlices(own, () => work === own))) told();
+        if (work === own && (await inSlices(own, () => work === own))) told(hidden.size);
       })();
   }
 

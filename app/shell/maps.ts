@@ -106,7 +106,8 @@ export function moveMap(map: L.Map, center: L.LatLngExpression, zoom: number): v
 }
 
 /** Where a map stands, or will stand when it is seen. */
-export const centerOf = (map: L.Map): L.LatLng => ahead.get(map)?.center ?? map.getCenter();
+export const viewOf = (map: L.Map): { center: L.LatLng; zoom: number } =>
+  ahead.get(map) ?? { center: map.getCenter(), zoom: map.getZoom() };
 
 /** A tab's main map, or none while that tab has not been opened. */
 export function cityMap(name: CityMap): L.Map | null {

@@ -8,7 +8,7 @@ import { state } from '../../core/work/state.ts';
 import { cityCenter, cityCenters, DEFAULT_CENTER, QV_NATION_CITY, setCityCenter } from '../../geo/cities.ts';
 import { qvKm } from '../../geo/distance.ts';
 import type { Part } from '../free-part.ts';
-import { centerOf, type LeafletMap, moveMap } from '../maps.ts';
+import { type LeafletMap, moveMap, viewOf } from '../maps.ts';
 
 /** A map may show surroundings up to this far from the city's centre. */
 const QV_CITY_KEEP_KM = 40;
@@ -37,7 +37,7 @@ interface FitOptions {
 const finite = (p: LatLng): boolean => Number.isFinite(p[0]) && Number.isFinite(p[1]);
 
 function drifted(map: LeafletMap, center: LatLng): boolean {
-  const { lat, lng } = centerOf(map);
+  const { lat, lng } = viewOf(map).center;
   return finite([lat, lng]) && qvKm([lat, lng], center) > QV_CITY_KEEP_KM;
 }
 

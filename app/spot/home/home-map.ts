@@ -26,6 +26,7 @@ import {
   type Marker,
   mapToFit,
   marker,
+  viewOf,
 } from '../../shell/maps.ts';
 import { allowed } from '../../shell/rights.ts';
 import { signalIconUrl } from './signal-icon.ts';
@@ -54,6 +55,8 @@ interface Item {
 const shown = new Map<string, Item>();
 /** How many of them have lamps. */
 let live = 0;
+/** How many wait until the map is close enough for their lamps. */
+let covered = 0;
 /** What the popups of the last drawing speak of, by index. */
 let __spotMapIdx: HomeJunction[] = [];
 export const homeJunction = (i: number): HomeJunction | undefined => __spotMapIdx[i];
@@ -153,13 +156,13 @@ function place(key: string, site: Site): Marker {
   return m;
 }
 
-function tellCounts(): void {
+function tellCounts(all = 0): void {
   put(
     byId('spotHomeMapStat'),
     html`· 干线路口 ${__spotMapIdx.length} 个${
       live > 0 &&
       html` · 实时运行 ${live} 个：<b class="lamp-green">绿灯</b>/<b class="lamp-yellow">黄灯</b>/<b class="lamp-red">全红</b> + 倒计时秒数`
-    }`,
+    }${covered > 0 && html` · 显示 ${all - covered}/${all} 个`}`,
   );
 }
 
@@ -277,12 +280,12 @@ function show(map: LeafletMap, sites: ReadonlyMap<string, Site>): void {
   crowdOn(map).show(members, {
     apart: LAMP,
     few: 0,
-    done() {
-      live = count;
-      tellCounts();
+    done(hidden) {
+      [live, covered] = [count, hidden];
+      tellCounts(members.length);
     },
   });
-  tellCounts();
+  tellCounts(members.length);
 }
 
 /** A lamp with its seconds: closer together, they could not be read. */
@@ -292,12 +295,29 @@ const LAMP = [LAMP_PARTS.seconds.right + 11, LAMP_PARTS.post.bottom - LAMP_PARTS
 const MANY = 5000;
 let latest: Iterator<unknown> | null = null;
 
-function draw(map: LeafletMap, isRenewal = false): void {
+/** Where the map was last fitted to its junctions; nothing when that is due. */
+let fitted: ReturnType<typeof viewOf> | null = null;
+
+function isWhereFitted(map: LeafletMap): boolean {
+  if (!fitted) return true;
+  const { center, zoom } = viewOf(map);
+  const away = map.project(center, zoom).distanceTo(map.project(fitted.center, zoom));
+  return zoom === fitted.zoom && away < 3;
+}
+
+/** The whole city, unless the user has gone on to a part of it. */
+function fitCity(map: LeafletMap): void {
+  if (!isWhereFitted(map)) return;
+  const points = __spotMapIdx.map(({ lat, lng }): LatLng => [lat, lng]);
+  qv.qvMapFit(map, points, { maxZoom: 15, padding: 22, rise: 50, zoom: 12, animate: false });
+  fitted = viewOf(map);
+}
+
+function draw(map: LeafletMap): void {
   __spotMapIdx = qv
     .allNetworkIntersections()
     .filter(({ lineRef }) => !lineRef.city || qv.qvEntityInCity(lineRef));
-  const points = __spotMapIdx.map(({ lat, lng }): LatLng => [lat, lng]);
-  if (!isRenewal) qv.qvMapFit(map, points, { maxZoom: 15, padding: 22, rise: 50, zoom: 12, animate: false });
+  fitCity(map);
   const sites = new Map<string, Site>();
   const work = gather(sites);
   latest = work;
@@ -310,6 +330,12 @@ function draw(map: LeafletMap, isRenewal = false): void {
   void inSlices(work, isWanted).then((isDone) => {
     if (isDone && isWanted()) show(map, sites);
   });
+}
+
+function newMap(box: HTMLElement): LeafletMap {
+  const map = createMap(box, { city: 'spotHome' });
+  fitted = null;
+  return map.on('resize', () => fitCity(map));
 }
 
 const operations = {
@@ -339,9 +365,9 @@ const operations = {
     const box = byId('spotHomeMap');
     if (!box) return;
     try {
-      const map = mapToFit('spotHome') ?? createMap(box, { city: 'spotHome' });
+      const map = (fitted ? cityMap : mapToFit)('spotHome') ?? newMap(box);
       draw(map);
-      followMoment(box.id, () => draw(map, true));
+      followMoment(box.id, () => draw(map));
     } catch (error) {
       survived('spotHomeInitMap', error);
       cityMap('spotHome')?.remove();
@@ -356,7 +382,11 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-  shows(['archive', 'line', 'lines', 'city'], 'spotHomeMap', 'spotHomeInitMap');
+  shows(['entry', 'city'], 'spotHomeMap', () => {
+    fitted = null;
+    qv.spotHomeInitMap();
+  });
+  shows(['archive', 'line', 'lines'], 'spotHomeMap', 'spotHomeInitMap');
   expose('spotHomeMap', () => cityMap('spotHome'));
   expose('__spotHomeMarkers', () => [...shown.values()].map((item) => item.marker));
   expose('__spotMapIdx', () => __spotMapIdx);
