@@ -26,8 +26,6 @@ const FLAGS = [
   // Edge would start itself anew, without the pipe: out of a compatibility mode, or without an administrator's rights.
   '--edge-skip-compat-layer-relaunch',
   '--do-not-de-elevate',
-  // Its offer would cover the first lines of the page.
-  '--disable-features=Translate',
   // Date and time fields and the browser's own boxes speak the program's language.
   '--lang=zh-CN',
 ];

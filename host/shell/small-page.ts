@@ -42,6 +42,7 @@ export function smallDocument(page: SmallPage, theme: 'light' | 'dark'): string 
   return `<!doctype html>${html`<html lang="zh-CN" translate="no" data-theme="${theme}">
     <head>
       <meta charset="utf-8" />
+      <meta name="google" content="notranslate" />
       <title>${page.title}</title>
       <style>${trusted(STYLE)}</style>
     </head>
