@@ -24,7 +24,7 @@ export const ACTS = {
   leaveLine: 4,
   followLine: 4,
   saveJunction: 4,
-  adoptTiming: 2,
+  adoptTiming: 4,
   ignoreTiming: 1,
   sendToLine: 2,
   deleteScheme: 2,

@@ -85,7 +85,7 @@ export function qvEnsureAllDayScheme(
 ): boolean {
   if (!entry || (entry.tplSeeded && !force)) return false;
   entry.tplSeeded = true;
-  if (entry.schemes?.length || (hasLanes(entry.plan) && !isTimed(solveAsSet({ ...entry.plan }))))
+  if (entry.schemes?.length || (hasLanes(entry.plan) && !isTimed(solveAsSet(withoutArterial(entry.plan)))))
     return false;
   entry.schemes = [qvMakeAllDayScheme(entry, open)];
   return true;

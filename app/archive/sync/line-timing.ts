@@ -127,7 +127,7 @@ export function entryOfLineJunction(
   place: { id: string; city: string },
 ): ArchiveEntry {
   const plan = lineItToSpotPlan(it, line, place.city);
-  const res = spotSolveOf({ ...plan });
+  const res = spotSolveOf({ ...plan, linePhases });
   const { delay, los } = spotHcm(res);
   return {
     id: place.id,

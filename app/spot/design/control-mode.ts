@@ -254,11 +254,14 @@ const operations = {
   /** Takes the junction out of its arterial, once the user has agreed to what that ends. */
   spotCtrlLeaveLine(): void {
     const { mode, lineC, hasLineMap } = qv.spotCtrlState();
+    const back = qv.spotArterialEligible().ok
+      ? '数据保留，切回干线协调即可恢复'
+      : '该干线不在当前工作区，退出后不能切回';
     const question = [
       '切换为「单点独立运行」后，本路口退出干线协调，以下内容将立即失效：',
       '',
       `① 干线同步周期${lineC > 0 ? `（${lineC}s）` : ''}不再锁定，改为按最优周期重新生成；`,
-      '② 已采用的干线相位时间停用（数据保留，切回干线协调即可恢复）；',
+      `② 已采用的干线相位时间停用（${back}）；`,
       '③ 干线后续批量优化 / 同步周期不再写入本路口。',
       '',
       '确认切换为单点独立运行？',
