@@ -305,7 +305,10 @@ test('a junction that the archive moves far away stays that of its arterial', as
     page.evaluate(() => JSON.stringify(qv.state.lines[0].intersections.map((it) => it.phases)));
   const before = await phases();
   await page.evaluate(() => {
-    qv.archiveEditWizard(qv.qvEntryOf(qv.state.lines[0].intersections.at(-1)!)!.id);
+    const entry = qv.qvEntryOf(qv.state.lines[0].intersections.at(-1)!)!;
+    // With the times that it has from the arterial it would bring that nothing.
+    entry.plan!.ctrlMode = 'standalone';
+    qv.archiveEditWizard(entry.id);
     qv.archWizLaneSet('N', 0, 'sat', '1000');
     qv.archWizFinalModal();
   });
