@@ -1,7 +1,7 @@
 /** When an arterial's plans run: what is shown of it is what is issued, and what that ends is said. */
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { expect, test } from './support.ts';
+import { expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
 
@@ -176,4 +176,38 @@ test('a morning, an evening and a holiday plan outlast loading, new dates, and a
     [90, 0, 90],
     [120, 120, 120],
   ]);
+});
+
+test('a crossing keeps the plan that it got last for these hours, whatever is saved for others', async ({
+  open,
+}) => {
+  const [first] = WORK_STATE.lines as { intersections: object[] }[];
+  const other = { ...first, id: 'other', name: '民生路', intersections: first.intersections.slice(2) };
+  const { page } = await open({ work: { lines: [first, other] } });
+  const save = (id: string, cycle: number, start: string, end: string) =>
+    page.evaluate(
+      ([id, C, start, end]) => {
+        qv.switchTab('config');
+        qv.configShowDetail(id);
+        qv.onCommonCycleChange(C);
+        qv.optimizeNow();
+        Object.assign(qv.qvLineSchedule(qv.qvCurLine()), { start, end });
+        qv.saveCurrentPlan();
+      },
+      [id, cycle, start, end] as const,
+    );
+  const runs = () =>
+    page.evaluate(() => {
+      const entry = qv.qvEntryOf(qv.lineById('other')!.intersections[1])!;
+      return ['08:00', '18:00'].map((time) => qv.qvRunsNow(entry, new Date(`2026-12-24T${time}`)).C);
+    });
+  await save('line-yanggao', 85, '07:00', '09:00');
+  await save('other', 100, '07:00', '09:00');
+  expect((await runs())[0]).toBe(100);
+  await save('line-yanggao', 110, '17:00', '19:00');
+  expect(await runs()).toEqual([100, 110]);
+  await save('other', 95, '17:00', '19:00');
+  expect(await runs()).toEqual([100, 95]);
+  await save('line-yanggao', 90, '07:00', '09:00');
+  expect(await runs()).toEqual([90, 95]);
 });

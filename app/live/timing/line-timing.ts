@@ -56,7 +56,8 @@ const placesAt = (it: Intersection): Place[] =>
 
 /**
  * The place whose timing a junction shows at a moment. Where two arterials cross, that is the one in the line that the
- * archive entry's timing came from, else in the first; outside the hours of that line it is the one in a line that runs.
+ * archive entry's timing came from, else in the first, as long as that line has not issued it or has issued no hours.
+ * Otherwise the plan that was issued last for these hours runs, whichever line was timed for others since.
  */
 export function governingPlace(it: Intersection, line: Line, at = new Date()): Place {
   const name = nameOf(it);
@@ -77,10 +78,16 @@ export function governingPlace(it: Intersection, line: Line, at = new Date()): P
   const records = known.flatMap(({ linePhases }) => linePhases ?? []);
   const last = all.find((place) => records.some((record) => namesLine(record, place.line))) ?? all[0];
   const [entry] = known;
-  const hasIssued = (place: Place) => !!entry && !!issuedSchemeAt(entry, place.line, at);
   const runsAllDay = (place: Place) => !issuesSchemes(place.line);
-  if (runsAllDay(last) || hasIssued(last)) return last;
-  return all.find(hasIssued) ?? all.find(runsAllDay) ?? last;
+  if (runsAllDay(last)) return last;
+  const issued = all.flatMap((place) => {
+    const scheme = entry && issuedSchemeAt(entry, place.line, at);
+    return scheme ? [{ place, scheme }] : [];
+  });
+  const its = issued.find(({ place }) => place === last);
+  if (its && !issuedWith(last.line) && !timingAsIssued(its.scheme, last.line)) return last;
+  issued.sort((a, b) => (b.scheme.issuedAt ?? 0) - (a.scheme.issuedAt ?? 0));
+  return issued[0]?.place ?? all.find(runsAllDay) ?? last;
 }
 
 /** Where the junction of an archive entry stands in the line that times it. */
