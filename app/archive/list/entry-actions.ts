@@ -137,7 +137,7 @@ const operations = {
       'archSeedModal',
       '撤销恢复',
       html`<p>撤销上次「恢复初始档案」，还原恢复前的业务数据？</p>
-        <p>${at ? `备份时间 ${localDateTime(new Date(at))}，此后` : '备份之后'}所做的修改也会被替换。当前数据会自动备份，之后可再点「↶ 撤销恢复」找回。</p>`,
+        <p>${at ? `备份时间 ${localDateTime(new Date(at))}，此后` : '备份之后'}所做的修改也会被替换。当前数据会自动备份，之后继续点「↶ 撤销恢复」可以找回。</p>`,
       html`<button type="button" class="btn main"${on('click', 'qvArchiveSeedDo', true)}>撤销恢复</button>`,
     );
   },
