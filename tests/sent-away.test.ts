@@ -130,17 +130,20 @@ test('a deleted user’s work goes neither to a later user of his name nor over 
 }, 90_000);
 
 test.each([
-  ['disabled', { active: false }, '停用', undefined],
-  ['given another password', { password: 'second-2' }, '密码已在别处修改', 'second-2'],
+  ['disabled', { active: false }, '停用', undefined, null],
+  ['given another password', { password: 'second-2' }, '密码已在别处修改', 'second-2', '小王'],
 ])(
   'the work of an account that was %s waits for its next sign-in',
-  async (_how, change, reason, password) => {
+  async (_how, change, reason, password, name) => {
     const { service, office, laptop } = await unit();
     await laptop.signIn(2);
     await type(laptop, '解放路');
     await expect.poll(() => worksOf(service, '王工')).toEqual(['解放路']);
     laptop.isCut = true;
     await type(laptop, '人民路');
+    await edit(laptop, USERS[2], { displayName: '小王' });
+    const nameThere = async () =>
+      (await service.rows('qv_accounts')).find(({ id }) => id === USERS[2])?.display_name;
     await edit(office, USERS[2], change);
     laptop.isCut = false;
     await expect.poll(() => user(laptop), { timeout: 30_000 }).toBeNull();
@@ -150,11 +153,15 @@ test.each([
     await type(laptop, '建设路');
     await expect.poll(() => worksOf(service, '李工')).toContain('建设路');
     expect(await worksOf(service, '王工')).toEqual(['解放路']);
+    expect(await nameThere()).toBeNull();
 
     await edit(office, USERS[2], { active: true });
     await pull(laptop);
     await laptop.signIn(2, password);
     await expect.poll(() => worksOf(service, '王工')).toEqual(['人民路']);
+    // What he has changed of his account waits as well, unless it was disabled.
+    await laptop.settle();
+    expect(await nameThere()).toBe(name);
   },
   90_000,
 );
