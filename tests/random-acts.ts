@@ -124,16 +124,16 @@ export function prepare(): void {
     // Whatever drawing brings into order belongs to what was done before.
     qv.qvApplyAfterCloud();
     const before = objects();
+    const isArriving = qv.qvDataSync.isArriving();
     globalThis.confirm = () => true;
     acts[what]();
     qv.qvApplyAfterCloud();
     const after = objects();
     const changed = Object.keys({ ...before, ...after }).filter((key) => before[key] !== after[key]);
-    const isLoading = document.getElementById('cloudSyncTip')?.textContent?.includes('正在加载');
     const texts = (all: Texts): Texts => Object.fromEntries(changed.map((key) => [key, all[key] ?? '']));
     return {
       ...{ changes: texts(after), from: texts(before) },
-      lent: isLoading ? changed.filter((key) => key in before) : [],
+      lent: isArriving ? changed.filter((key) => key in before) : [],
     };
   };
   Object.assign(globalThis, { objects, act });

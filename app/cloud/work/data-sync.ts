@@ -444,6 +444,8 @@ const operations = {
     online: (): boolean => status.online,
     /** Whether the service has the newest version of the account's lines, plans and archive entries. */
     holdsAll: (): boolean => !!session?.isRead && status.online && !unsentKeys().length && hasOwnWork(),
+    /** Whether the account's own work is still on its way: what stands here in its place gives way to it. */
+    isArriving: (): boolean => !!workHere.ledger.arrival,
     status: (): DataSyncStatus => ({ ...status, rows: session?.cache.size ?? 0 }),
 
     /** Takes these for the rows of the service, until it is read again. */
