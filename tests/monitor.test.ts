@@ -45,6 +45,35 @@ test('the map shows corridors from afar, then lamps and cars, then cards that op
     return lamp.endsWith(`· ${phase} ${word} ${seconds}s`);
   });
   expect(same).toBe(true);
+  // Wherever the lamp stands, its card opens inside the map and leaves it free.
+  for (const [x, y] of [
+    [0.08, 0.5],
+    [0.95, 0.15],
+    [0.5, 0.97],
+  ]) {
+    const lamp = await page.evaluate(
+      ([x, y]) => {
+        const box = document.getElementById('monitorMap')!.getBoundingClientRect();
+        const [{ lat, lng }] = qv.qvMonitorOverlayTargets();
+        const foot = qv.monitorMap!.latLngToContainerPoint([lat, lng]);
+        qv.monitorMap!.panBy([foot.x - x * box.width, foot.y - y * box.height], { animate: false });
+        return { x: box.left + x * box.width, y: box.top + y * box.height - 30 };
+      },
+      [x, y],
+    );
+    await page.mouse.move(5, 5);
+    await expect.poll(() => card.count()).toBe(0);
+    await page.mouse.move(lamp.x, lamp.y);
+    await card.waitFor();
+    const seen = await page.evaluate(({ x, y }) => {
+      const box = document.getElementById('monitorMap')!.getBoundingClientRect();
+      const body = document.querySelector('[data-ovopen] .qv-ov-body')!.getBoundingClientRect();
+      const isInside = body.left >= box.left && body.right <= box.right && body.bottom <= box.bottom;
+      return [isInside, !!document.elementFromPoint(x, y)?.closest('.qv-live-icon, .qv-sig-live')];
+    }, lamp);
+    expect(seen).toEqual([true, true]);
+  }
+  await card.hover();
   await card.getByRole('button', { name: '状态图' }).click();
   expect(await page.locator('#qvMonOvStatusModal').textContent()).toContain('干线协调路口');
   await page.getByRole('button', { name: '关闭' }).last().click();

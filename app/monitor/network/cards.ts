@@ -131,20 +131,29 @@ export function arrangeCards(map: LeafletMap, room: Room): void {
   });
 }
 
-/** An open card stays within the map, and above its legend where both share a column. */
-function keepInside(card: HTMLElement): void {
+/** How far an open card has to move up or down to stay within the map, and above its legend where both share a column. */
+function liftOf({ left, right, top, bottom }: DOMRect, map: DOMRect): number {
+  const legend = document.querySelector('.monitor-map-legend:not([hidden])')?.getBoundingClientRect();
+  const foot = legend && right > legend.left && left < legend.right ? legend.top : map.bottom;
+  return Math.max(map.top + 8 - top, Math.min(0, foot - 8 - bottom));
+}
+
+/** An open card stands beside its lamp: at the right, or at the left where there is more room. */
+function placeCard(card: HTMLElement): void {
   const map = card.closest('.leaflet-container')?.getBoundingClientRect();
+  const body = card.querySelector<HTMLElement>('.qv-ov-body');
+  if (!map || !body) return;
   // As high as it becomes under the pointer.
   card.classList.add('whole');
-  const body = card.querySelector('.qv-ov-body')?.getBoundingClientRect();
+  const box = body.getBoundingClientRect();
+  let lift = liftOf(box, map);
+  card.dataset.side = 'left';
+  const other = body.getBoundingClientRect();
+  const isRoomy = box.right <= map.right - 8 && lift > -box.height;
+  if (!isRoomy && other.left >= map.left + 8) lift = liftOf(other, map);
+  else delete card.dataset.side;
   card.classList.remove('whole');
-  if (!map || !body) return;
-  const aside = Math.min(0, map.right - 8 - body.right);
-  const legend = document.querySelector('.monitor-map-legend:not([hidden])')?.getBoundingClientRect();
-  const isAbove = legend && body.right + aside > legend.left && body.left + aside < legend.right;
-  const foot = isAbove ? legend.top : map.bottom;
-  const up = Math.max(map.top + 8 - body.top, Math.min(0, foot - 8 - body.bottom));
-  card.style.translate = `${Math.round(aside)}px ${Math.round(up)}px`;
+  body.style.translate = `0 ${Math.round(lift)}px`;
 }
 
 const operations = {
@@ -171,7 +180,7 @@ const operations = {
     element.dataset.ovopen = '1';
     card.marker!.setZIndexOffset(10_000);
     fill(body, card.place, i);
-    keepInside(element);
+    placeCard(element);
     return true;
   },
   qvMonOvOpenAt(place: Place): boolean {
@@ -184,10 +193,12 @@ const operations = {
     __qvMonOvOpenIdx = null;
     const element = cardElement(card?.marker);
     if (!card || !element) return;
+    const body = element.querySelector<HTMLElement>('.qv-ov-body')!;
     delete element.dataset.ovopen;
-    element.style.translate = '';
+    delete element.dataset.side;
+    body.style.translate = '';
     card.marker!.setZIndexOffset(0);
-    put(element.querySelector('.qv-ov-body'), nothing);
+    put(body, nothing);
   },
 
   /** In the order of the cards' numbers. */
