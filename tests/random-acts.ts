@@ -50,7 +50,7 @@ export function prepare(): void {
   /** What the program adds to a record by itself. */
   const ADDED = [
     ...['__k', '__creator', '__shareBy', '__nameTried'],
-    ...['solution', 'greenTime', 'commonCycle', 'history'],
+    ...['solution', 'solutionAt', 'greenTime', 'commonCycle', 'history'],
   ];
   const tidy = (value: unknown): unknown => {
     if (Array.isArray(value)) return value.length ? value.map(tidy) : undefined;
