@@ -266,8 +266,15 @@ test('a new end of the street leaves the typed spacings, and a double click remo
     const replies = [said({ RoadWidth: '-5', OutSpeed: '0' }), said({})];
     qv.ldSetSpeed('up', '0');
     const after = qv.qvCurLine().intersections.map((it) => [it.roadWidth, it.outSpeed]);
-    return { replies, isKept: JSON.stringify(before) === JSON.stringify(after) };
+    said({ OutSpeed: '44', InSpeed: '55' });
+    const speeds = qv.qvCurLine().intersections.map((it) => [it.outSpeed, it.inSpeed].join());
+    return {
+      replies,
+      isKept: JSON.stringify(before) === JSON.stringify(after),
+      speeds: [...new Set(speeds)],
+    };
   });
+  expect(batch.speeds).toEqual(['44,55']);
   expect(batch.isKept).toBe(true);
   expect(batch.replies[0]).toContain('路口宽度、正向速度须大于 0，未采用');
   expect(batch.replies.join()).not.toContain('已应用');
