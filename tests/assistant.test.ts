@@ -171,6 +171,50 @@ test('a model that only thinks leaves the user with quick steps', async ({ open,
   await expect.poll(() => text(page)).toMatch(/^配时五步/);
 });
 
+test('a question is sent with the figures of what it names, and offline the answer says whose they are', async ({
+  open,
+  model,
+}) => {
+  const { page } = await open({ config: model.config });
+  await expect.poll(() => page.locator('#aiModelSel').inputValue()).toBe('TURBO-2');
+  const told = async (question: string) => {
+    const count = model.asked.length;
+    await ask(page, question);
+    await expect.poll(() => model.asked.length).toBe(count + 1);
+    return model.asked[count].messages.at(-1)!.content;
+  };
+  expect(await told('早高峰怎么配时')).toBe('早高峰怎么配时');
+  const C = await page.evaluate(() => qv.monitorLinePlans()[0].cycleTime);
+  expect(await told('杨高中路周期多少')).toContain(`公共周期：${Math.round(C)} s`);
+
+  // A blank template is nobody's answer.
+  await page.getByRole('button', { name: '快速创建模板' }).click();
+  await page.evaluate(() => qv.switchTab('monitor'));
+  await model.close();
+  await page.reload();
+  await ask(page, '评价一下模板-新建路口');
+  await expect.poll(() => text(page)).toMatch(/没有找到已有的路口或干线名称，以下是「杨高中路与/);
+});
+
+test('a service without a model says so, and a late list leaves the choice that was made', async ({
+  open,
+  model,
+}) => {
+  const { models } = model;
+  model.models = [{ id: 'off-chat', disabled: true }];
+  const { page } = await open({ config: model.config });
+  await expect.poll(() => text(page)).toContain('没有提供可用的模型');
+  expect(await page.locator('#monitorAiMessages').innerText()).not.toContain('个模型可用');
+  await ask(page, '单点优化怎么做');
+  await expect.poll(() => text(page)).toContain('配时五步');
+  model.models = models;
+  await page.getByRole('button', { name: '重试获取模型' }).click();
+  await expect.poll(() => page.locator('#aiModelSel').inputValue()).toBe('TURBO-2');
+  await page.locator('#aiModelSel').selectOption('deep-thinker');
+  await page.evaluate(() => qv.refreshAIModels());
+  expect(await page.locator('#aiModelSel').inputValue()).toBe('deep-thinker');
+});
+
 test('a model that fails says why, and the page still helps', async ({ open, model }) => {
   const { page, allow } = await open({ config: model.config });
   allow(/\.cloud/);

@@ -2,12 +2,13 @@
 import { countJunctions } from '../archive/sync/same-junction.ts';
 import { html, type Markup } from '../core/kit/markup.ts';
 import { attempt, define, qv } from '../core/kit/registry.ts';
+import { junctionName } from '../core/model/junction-list.ts';
 import type { CoordMode, Line } from '../core/model/line.ts';
 import { num } from '../core/model/numbers.ts';
 import { qvLineSolution } from '../core/work/line-solution.ts';
 import { state } from '../core/work/state.ts';
 import { waveText } from '../live/timing/wave.ts';
-import { type MonitorPlan, type PlanBand, widthText } from '../monitor/network/data.ts';
+import { type MonitorPlan, type PlanBand, planNow, widthText } from '../monitor/network/data.ts';
 import { aiAddMsg, muted } from './panel.ts';
 
 const EVALUATION = /评价|评估|汇总|列出|所有|每条|各条|全部|怎么样|质量|带宽占比/;
@@ -18,6 +19,12 @@ export function aiIsLineEvalAsk(question: string): boolean {
   return question.includes('干线') && EVALUATION.test(question) && !OTHERS.test(question);
 }
 
+const kilometres = ({ intersections }: Line): string =>
+  (intersections.reduce((sum, { distance }) => sum + num(distance, 0), 0) / 1000).toFixed(2);
+
+/** A band that ends on the way has no width. */
+const metText = (met: number, band: PlanBand): string => widthText({ ...band, bandwidth: met }, 1);
+
 /** One arterial in the figures that colour its corridor on the map. */
 function block(line: Line, plan: MonitorPlan | undefined, i: number): Markup {
   const title = html`<b>${i + 1}. ${line.name || `干线${i + 1}`}</b>`;
@@ -25,12 +32,9 @@ function block(line: Line, plan: MonitorPlan | undefined, i: number): Markup {
   if (!plan || failure) return html`<section class="ai-line">${title} — 计算失败：${failure}</section>`;
   const { level, text, pct, outBand, inBand, band, coordMin } = qv.qvBandGrade(plan);
   const s = (seconds: number) => `${seconds.toFixed(1)}s`;
-  // A band that ends on the way has no width.
-  const width = (met: number, band: PlanBand) => widthText({ ...band, bandwidth: met }, 1);
-  const metres = line.intersections.reduce((sum, { distance }) => sum + num(distance, 0), 0);
   return html`<section class="ai-line">${title} <span class="tag grade-${level}">${text}</span>
-    <p>方向：${qv.qvDirText(plan.direction as CoordMode)} · 周期：${Math.round(plan.cycleTime)}s · 里程：${(metres / 1000).toFixed(2)}km</p>
-    <p>正向带宽：${width(outBand, plan.outBand)} · 反向带宽：${width(inBand, plan.inBand)} · 带宽占比：<b>${pct.toFixed(1)}%</b>（${s(band)} ÷ 最小协调相位 ${s(coordMin)}）</p>${waveText(line)}</section>`;
+    <p>方向：${qv.qvDirText(plan.direction as CoordMode)} · 周期：${Math.round(plan.cycleTime)}s · 里程：${kilometres(line)}km</p>
+    <p>正向带宽：${metText(outBand, plan.outBand)} · 反向带宽：${metText(inBand, plan.inBand)} · 带宽占比：<b>${pct.toFixed(1)}%</b>（${s(band)} ÷ 最小协调相位 ${s(coordMin)}）</p>${waveText(line)}</section>`;
 }
 
 /** Those that are placed as a whole. One that can't be evaluated doesn't hold up the others. */
@@ -41,9 +45,30 @@ function blocksOf(lines: readonly Line[]): Markup[] {
     .map(({ line, plan }, i) => block(line, plan ?? undefined, i));
 }
 
-/** Every arterial that is placed as a whole, whatever the question names. */
-export function arterialEvaluation(): Markup {
-  const blocks = blocksOf(state.lines);
+/** One arterial for the model: its green wave, and when each junction's cycle begins. */
+export function arterialBlock(line: Line): string {
+  const plan = planNow(line);
+  const solution = qvLineSolution(line);
+  const { intersections } = line;
+  const head = `干线：${line.name}；路口数：${intersections.length}；里程：${kilometres(line)} km；设计速度：上行 ${plan.upSpeed} km/h、下行 ${plan.downSpeed} km/h`;
+  if (!solution) return `${head}\n绿波方案：尚无（路口不足 2 个或相位未配置）`;
+  const { text, pct, outBand, inBand } = qv.qvBandGrade(plan);
+  const begins = intersections.map(
+    (it, i) => `${junctionName(it, i)} ${Math.round(solution.rows[i].offsetShown)} s`,
+  );
+  const { text: ended, rests } = qv.qvWaveNow(line);
+  return [
+    head,
+    `协调方向：${qv.qvDirText(plan.direction as CoordMode)}；公共周期：${Math.round(plan.cycleTime)} s`,
+    `绿波带宽：上行 ${metText(outBand, plan.outBand)}、下行 ${metText(inBand, plan.inBand)}；带宽占比 ${pct.toFixed(1)}%（${text}）`,
+    `相位差：${begins.join('、')}`,
+    ...[ended, rests].filter(Boolean),
+  ].join('\n');
+}
+
+/** Some arterials, or the reason why there are no figures of any. */
+export function evaluated(lines: readonly Line[]): Markup {
+  const blocks = blocksOf(lines);
   return blocks.length
     ? html`<b>干线绿波评价（前端按真实方案计算）</b><br>${muted('带宽占比 = 较不利方向绿波带宽 ÷ 沿线最小协调相位；与监控页统计卡同源。')}
       ${blocks}${muted('评级：≥80% 优秀 · 50–80% 良好 · 20–50% 一般 · 10–20% 较差 · <10% 差。')}`
@@ -51,8 +76,9 @@ export function arterialEvaluation(): Markup {
 }
 
 const operations = {
+  /** Every arterial that is placed as a whole, whatever the question names. */
   qvRealLineEval(): void {
-    aiAddMsg('ai', arterialEvaluation());
+    aiAddMsg('ai', evaluated(state.lines));
   },
 
   /** The arterials that the map shows. */

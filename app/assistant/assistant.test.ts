@@ -2,12 +2,13 @@ import { expect, test, vi } from 'vitest';
 import { spotDefault } from '../core/junction/design.ts';
 import { define } from '../core/kit/registry.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
-import { state } from '../core/work/state.ts';
+import type { Line } from '../core/model/line.ts';
 import * as running from '../live/timing/running.ts';
 import { aiFormat, partsWriter } from './answer.ts';
 import { aiIsLineEvalAsk } from './arterials.ts';
-import { aiCollectIntersectionData } from './junction.ts';
+import { aiCollectIntersectionData, namedNow } from './junction.ts';
 import { defaultModel, keepModels, keptModels } from './model-list.ts';
+import { namedIn } from './named.ts';
 import { evaluation } from './offline.ts';
 
 test.each([
@@ -70,16 +71,26 @@ test('the junction that is judged lies in the city in view, and has only the app
       plan.arms[side].lanes = [{ t: 'straight', q: 100 * (i + 1) }] as never;
     return { id: name, name, plan } as ArchiveEntry;
   };
-  const [far, near, secret] = [flowing('远', 'cross'), flowing('近', 'T_east'), flowing('密', 'cross')];
-  state.spotLedger = [secret, far, near];
+  const [far, near] = [flowing('远', 'cross'), flowing('近', 'T_east')];
   running.install();
   let inView = [near];
-  define({ qvCityLedger: () => inView, qvArchVisible: (entry: ArchiveEntry) => entry !== secret });
+  define({ qvCityLedger: () => inView, qvVisibleLedger: () => [far, near], qvCityLines: () => [] });
   expect(aiCollectIntersectionData()).toMatchObject({ label: '近' });
   expect(aiCollectIntersectionData()!.block).toContain('总需求 600 pcu/h，3 条车道');
-  expect(aiCollectIntersectionData('评价一下远')).toMatchObject({ label: '远' });
+  expect(namedNow('评价一下远和密')).toEqual([{ entry: far }]);
   inView = [];
   expect(aiCollectIntersectionData()!.block).toContain('总需求 1000 pcu/h，4 条车道');
+});
+
+test.each([
+  ['人民路与中山路周期多少', ['人民路与中山路']],
+  ['中山路的绿波，比人民路与中山路早几秒？', ['中山路', '人民路与中山路']],
+  ['K12 怎么配时', []],
+  ['K1怎么配时', ['K1']],
+])('%s: names %j', (question, names) => {
+  const entries = ['人民路与中山路', 'K1', ''].map((name) => ({ id: name, name }));
+  const lines = ['人民路', '中山路'].map((name) => ({ id: name, name }) as Line);
+  expect(namedIn(question, entries, lines).map(({ entry, line }) => (entry ?? line)!.name)).toEqual(names);
 });
 
 test('a growing answer is written in parts that read like the whole', () => {

@@ -7,7 +7,7 @@ import { breather, every, oncePerFrame } from '../core/kit/time.ts';
 import { aiFormat } from './answer.ts';
 import { aiIsLineEvalAsk } from './arterials.ts';
 import { AI_KNOWLEDGE_BASE } from './knowledge.ts';
-import { aiOfflineAnswer, localAnswer, WHERE_TO_LOOK } from './offline.ts';
+import { aiOfflineAnswer, localAnswer, WHERE_TO_LOOK, withFigures } from './offline.ts';
 import { aiAddMsg, aiGreet, clearMessages, growing, muted, rewrite, setAISending, warning } from './panel.ts';
 import { endDictation } from './voice.ts';
 
@@ -108,6 +108,12 @@ async function reply(question: string, model: string): Promise<void> {
   }
 }
 
+/** No model has been offered, yet or at all. */
+function unanswered(question: string): Markup {
+  const local = localAnswer(question);
+  return html`${warning('尚未获取到可用模型，请稍候或刷新页面。')}${local && html`<br>${local}`}`;
+}
+
 const operations = {
   /** Asks `sent`, which may say more than what is shown, and shows the answer. */
   async aiSend(shown: string, sent?: string): Promise<void> {
@@ -117,11 +123,14 @@ const operations = {
     endDictation();
     if (input) input.value = '';
     aiAddMsg('user', html`${question}`);
-    conversation.messages.push({ role: 'user', content: sent?.trim() || question });
-    if (aiIsLineEvalAsk(question)) qv.qvRealLineEval();
+    const isOurs = aiIsLineEvalAsk(question);
+    const model = !isOurs && qv.aiCloud && qv.aiCurModel;
+    const content = sent?.trim() || (model ? withFigures(question) : question);
+    conversation.messages.push({ role: 'user', content });
+    if (isOurs) qv.qvRealLineEval();
     else if (!qv.aiCloud) aiAddMsg('ai', aiOfflineAnswer(question));
-    else if (!qv.aiCurModel) aiAddMsg('ai', warning('尚未获取到可用模型，请稍候或刷新页面。'));
-    else await reply(question, qv.aiCurModel);
+    else if (!model) aiAddMsg('ai', unanswered(question));
+    else await reply(question, model);
   },
 
   sendMonitorAiMessage(): void {

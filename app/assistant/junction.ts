@@ -11,6 +11,8 @@ import { num } from '../core/model/numbers.ts';
 import { COMPASS } from '../core/model/spot.ts';
 import { phaseLabel } from '../core/phases/phase-names.ts';
 import { state } from '../core/work/state.ts';
+import { type Named, namedIn } from './named.ts';
+import { TEMPLATE } from './template.ts';
 
 export interface IntersectionBrief {
   label: string;
@@ -69,7 +71,7 @@ function flows({ plan }: ArchiveEntry): string {
   return `${approaches.join('') || '未录入'}总需求 ${total} pcu/h，${count} 条车道`;
 }
 
-function briefOfEntry(entry: ArchiveEntry): IntersectionBrief {
+export function briefOfEntry(entry: ArchiveEntry): IntersectionBrief {
   const { plan, C, phases, hcm } = timingOf(entry);
   const phN = phases.length;
   const { maxX: vc = null, delay = null } = hcm ?? {};
@@ -95,16 +97,24 @@ function briefOfLine(line: Line, j: number): IntersectionBrief {
   return { label, block, C: 0, phN: 0, vc: null, delay: null, los: '' };
 }
 
-/**
- * The junction that a question names, else the first that has a timing, else the first of which anything is known. Those
- * of the city in view come before all others.
- */
-export function aiCollectIntersectionData(question = ''): IntersectionBrief | null {
-  const elsewhere = state.spotLedger.filter((entry) => qv.qvArchVisible(entry));
-  const entries = [...qv.qvCityLedger(), ...elsewhere];
-  const isNamed = ({ name }: ArchiveEntry) => !!name && question.includes(name);
-  const entry = entries.find(isNamed) ?? entries.find(isTimed) ?? entries.find(hasData);
+/** A template in which nobody has entered a lane: its timing is the program's own, and there is nothing to judge. */
+const isBlank = ({ id, plan }: ArchiveEntry): boolean => id.startsWith(TEMPLATE) && !hasLanes(plan);
+
+/** Those that the user may see, the city in view before all others. */
+function judgeable(): ArchiveEntry[] {
+  const all = new Set([...qv.qvCityLedger(), ...qv.qvVisibleLedger()]);
+  return [...all].filter((entry) => !isBlank(entry));
+}
+
+/** The first junction that has a timing, else the first of which anything is known. */
+export function aiCollectIntersectionData(): IntersectionBrief | null {
+  const entries = judgeable();
+  const entry = entries.find(isTimed) ?? entries.find(hasData);
   if (entry) return briefOfEntry(entry);
   const j = state.lines.findIndex((line) => line.intersections.length > 0);
   return j < 0 ? null : briefOfLine(state.lines[j], j);
 }
+
+/** The junctions and arterials that a question names. */
+export const namedNow = (question: string): Named[] =>
+  namedIn(question, judgeable(), [...new Set([...qv.qvCityLines(), ...state.lines])]);

@@ -18,6 +18,8 @@ const HOW_TO_ASK = '直接提问，或点下方按钮看操作办法 / 快速评
 /** None: nobody could answer. */
 let aiCloud: CloudClient | null = null;
 let aiCurModel: string | null = null;
+/** The user's own choice, which outlives every list that holds it. */
+let chosen: string | null = null;
 /** A newer refresh silences every older one. */
 let aiModelsSeq = 0;
 
@@ -34,9 +36,9 @@ const ready = (head: string, note = ''): void => {
   aiAddMsg('ai', html`<span class="ai-ready">${head}</span>${note}`);
 };
 
-/** Every list brings its own default. Without a note nothing is said. */
+/** Every list brings its own default, for who has chosen none of it. Without a note nothing is said. */
 function aiFillModels(models: readonly ModelInfo[], note?: string): void {
-  if (models.length) aiCurModel = defaultModel(models);
+  if (models.length) aiCurModel = models.find(({ id }) => id === chosen)?.id ?? defaultModel(models);
   offer(models, '无可用模型');
   const select = byId<HTMLSelectElement>('aiModelSel');
   if (select && models.length) select.value = aiCurModel!;
@@ -65,11 +67,23 @@ function aiFetchModelsOnce(ms = PATIENCE_MS): Promise<ModelInfo[]> {
   });
 }
 
+const EMPTY = 'EMPTY';
+
 async function fetchUsable(): Promise<ModelInfo[]> {
   const models = usable(await aiFetchModelsOnce());
-  if (!models.length) throw new Error('EMPTY');
+  if (!models.length) throw new Error(EMPTY);
   keepModels(models);
   return models;
+}
+
+/** The service has answered: no list from elsewhere names a model that it would let answer. */
+function tellNoneOffered(): void {
+  aiCurModel = null;
+  offer([], '无可用模型');
+  aiAddMsg(
+    'ai',
+    html`${warning('大模型服务目前没有提供可用的模型，请联系管理员。本地功能（操作办法、评价、模板）仍可使用。')}<br>${aiChip('重试获取模型', on('click', 'refreshAIModels'))}`,
+  );
 }
 
 const pause = (ms: number): Promise<void> => new Promise((done) => void after(ms, done));
@@ -82,7 +96,7 @@ const operations = {
     const isLatest = () => own === aiModelsSeq;
     offer([], '加载模型…');
     let kind = '';
-    for (;;) {
+    for (let again = false; ; again = true) {
       try {
         const models = await fetchUsable();
         if (!isLatest()) return;
@@ -94,6 +108,12 @@ const operations = {
         const { message, code } = failureOf(error);
         // The unit's service is there, but has no model to ask.
         if (code === 'no_model') return doWithoutModel();
+        if ((error as Error).message === EMPTY) {
+          if (again) return tellNoneOffered();
+          await pause(RETRY_MS);
+          if (!isLatest()) return;
+          continue;
+        }
         if (kind) {
           aiAddMsg(
             'ai',
@@ -120,7 +140,7 @@ const operations = {
   },
 
   aiChooseModel(id: string): void {
-    aiCurModel = id || null;
+    aiCurModel = chosen = id || null;
   },
 };
 type ModelOperations = typeof operations;

@@ -1,9 +1,10 @@
 /** What the page answers by itself: three guides, the evaluation of a junction, or where to look. */
 import { html, join, type Markup } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
-import { arterialEvaluation } from './arterials.ts';
-import { aiCollectIntersectionData, type IntersectionBrief } from './junction.ts';
-import { warning } from './panel.ts';
+import { state } from '../core/work/state.ts';
+import { arterialBlock, evaluated } from './arterials.ts';
+import { aiCollectIntersectionData, briefOfEntry, type IntersectionBrief, namedNow } from './junction.ts';
+import { muted, warning } from './panel.ts';
 
 interface Guide {
   /** As the user would ask. */
@@ -77,11 +78,26 @@ export function localAnswer(question: string): Markup | null {
   const guide = Object.entries(AI_GUIDE).find(([key, { ask }]) => question.includes(key) || question === ask);
   if (guide) return guide[1].tip;
   if (!question.includes('评价')) return null;
-  if (question.includes('干线')) return arterialEvaluation();
-  const junction = aiCollectIntersectionData(question);
-  return junction
-    ? evaluation(junction)
-    : html`先在「路口档案」或「单点优化」录入一个路口，再点「快速评价路口」。`;
+  if (question.includes('干线')) return evaluated(state.lines);
+  const named = namedNow(question);
+  if (named.length)
+    return join(
+      named.map(({ entry, line }) => (entry ? evaluation(briefOfEntry(entry)) : evaluated([line]))),
+      html`<br><br>`,
+    );
+  const junction = aiCollectIntersectionData();
+  if (!junction) return html`先在「路口档案」或「单点优化」录入一个路口，再点「快速评价路口」。`;
+  // The page's own question names a junction that may not be in the archive.
+  const isAsked = question.includes(`「${junction.label}」`);
+  return html`${!isAsked && html`${muted(`问题中没有找到已有的路口或干线名称，以下是「${junction.label}」的数据。`)}<br>`}${evaluation(junction)}`;
+}
+
+/** A question as the model gets it: with the figures of what it names. */
+export function withFigures(question: string): string {
+  const blocks = namedNow(question).map(({ entry, line }) =>
+    entry ? `路口数据：\n${briefOfEntry(entry).block}` : `干线数据：\n${arterialBlock(line)}`,
+  );
+  return [question, ...blocks].join('\n\n');
 }
 
 export const WHERE_TO_LOOK = '本地可用的操作办法点下方「路口档案 / 单点优化 / 干线优化」按钮查看。';

@@ -6,12 +6,15 @@ import { page } from '../core/work/page.ts';
 import { state } from '../core/work/state.ts';
 import { allowed } from '../shell/rights.ts';
 
+/** With this the id of a template begins. */
+export const TEMPLATE = 'tpl_';
+
 const operations = {
   aiCreateTemplate(): void {
     // Whoever may not see the page where it is edited gets none.
     if (!allowed('spot', 'btn', '新建单点路口') || !qv.switchTab('spot')) return;
     const blank = {
-      id: `tpl_${Date.now()}`,
+      id: `${TEMPLATE}${Date.now()}`,
       name: '模板-新建路口',
       sub: '',
       // Lists and trees go by the city.
