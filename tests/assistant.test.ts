@@ -1,4 +1,5 @@
 /** AI 监控助手: questions to a model that the test plays, and what the page answers without one. */
+import { copyFileSync, readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { type ModelService, type Piece, startModelService } from '../services/model-service.ts';
@@ -213,6 +214,47 @@ test('a service without a model says so, and a late list leaves the choice that 
   await page.locator('#aiModelSel').selectOption('deep-thinker');
   await page.evaluate(() => qv.refreshAIModels());
   expect(await page.locator('#aiModelSel').inputValue()).toBe('deep-thinker');
+});
+
+test("a second click ends the wait for the text of a report, which is its own user's alone", async ({
+  open,
+  model,
+}) => {
+  const { page } = await open({ config: model.config });
+  await expect.poll(() => page.locator('#aiModelSel').inputValue()).toBe('TURBO-2');
+  const names: string[] = [];
+  page.on('download', (download) => names.push(download.suggestedFilename()));
+  const button = page.getByRole('button', { name: '导出 Word' });
+
+  model.write = prompter().write;
+  await button.click();
+  await expect.poll(() => model.writing).toBe(1);
+  const download = page.waitForEvent('download');
+  await button.click();
+  expect(readFileSync(await (await download).path(), 'utf8')).not.toContain('由大模型撰写');
+
+  const author = prompter();
+  model.write = author.write;
+  const written = page.waitForEvent('download');
+  await button.click();
+  author.say('===CH1===\n3.2 公里的干线。\n===CH2===\n|路口|周期|\n|---|---|\n|甲|90 s|');
+  author.say(null);
+  const path = await (await written).path();
+  expect(readFileSync(path, 'utf8').match(/由大模型撰写/g)).toHaveLength(2);
+  if (process.env.KEEP) copyFileSync(path, process.env.KEEP);
+
+  const late = prompter();
+  model.write = late.write;
+  await button.click();
+  await expect.poll(() => model.writing).toBe(1);
+  await page.evaluate(() => {
+    qv.qvLogout();
+    qv.qvGateGuest();
+  });
+  await expect.poll(() => model.writing).toBe(0);
+  await expect.poll(() => button.isEnabled()).toBe(true);
+  await page.waitForTimeout(3000);
+  expect(names).toHaveLength(2);
 });
 
 test('a model that fails says why, and the page still helps', async ({ open, model }) => {

@@ -134,7 +134,7 @@ function enters(id: string): void {
   if (last && id !== last) {
     closeDialogs();
     // Nor does he read on in what the other has written and loaded.
-    for (const name of ['aiNewChat', 'clearChat', 'qvVaClear'] as const) attempt(name);
+    for (const name of ['qvDropReport', 'aiNewChat', 'clearChat', 'qvVaClear'] as const) attempt(name);
     const drafts = document.querySelectorAll<HTMLInputElement>('#monitorAiInput, #chatInput');
     for (const draft of drafts) draft.value = '';
     for (const dialog of document.querySelectorAll('.modal.open')) dialog.classList.remove('open');

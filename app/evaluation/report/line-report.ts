@@ -59,6 +59,8 @@ export interface LineReportData {
   leaveO: string;
   /** What ends the wave; nothing where it runs through. */
   wave: string;
+  /** At so many junctions. */
+  ended: number;
   /** m. */
   totalDist: number;
   rows: string[][];
@@ -144,6 +146,7 @@ export function lineReportData(
     leaveB: departureText(before),
     leaveO: departureText(after),
     wave: wave?.text ?? '',
+    ended: wave?.ends.length ?? 0,
     totalDist: lineTotalDist(line),
     rows: line.intersections.map((it, i) => {
       const [was, is] = [base.rows[i], plan.rows[i]];

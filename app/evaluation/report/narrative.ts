@@ -9,7 +9,7 @@ import { mean, sum } from '../../core/model/numbers.ts';
 import type { Builder } from './docx.ts';
 import type { LineReportData } from './line-report.ts';
 
-interface ReportNarrative {
+export interface ReportNarrative {
   ch1: string;
   ch2: string;
   ch3: string;
@@ -48,24 +48,28 @@ export function dataSheet(
       ` 停车次数 ${pair([stopsB.up, stopsO.up], [stopsB.dn, stopsO.dn], (x) => x.toFixed(1))}`,
       ` 等红灯(s) ${pair([waitB.up, waitO.up], [waitB.dn, waitO.dn])}`,
       ` 贯通全线的绿波带宽(s) ${pair([bwB.up, bwO.up], [bwB.dn, bwO.dn], bandText)}`,
-      ...(data.wave ? [` 说明：${data.wave}。以上「后」按路口的实际灯态计算。`] : []),
+      // Names stay here: the remark that the tables bear tells them.
+      ...(data.ended
+        ? [` 说明：绿波在 ${data.ended} 个路口中断，这些路口按其他配时运行。以上「后」按路口的实际灯态计算。`]
+        : []),
     ];
   });
   return ['以下是干线绿波优化效果评估数据，请据此撰写报告正文。', ...blocks.flat(), ''].join('\n');
 }
 
-/** The next piece of an answer; a failure when it doesn't come in time. */
-function inTime<T>(next: Promise<T>): Promise<T> {
+/** The next piece of an answer; a failure when it doesn't come in time, or nobody waits for it any more. */
+function inTime<T>(next: Promise<T>, enough?: AbortSignal): Promise<T> {
   return new Promise((done, fail) => {
     const timer = after(PATIENCE_MS, () => fail(new Error('the model has fallen silent')));
+    enough?.addEventListener('abort', () => fail(new Error('nobody waits any more')));
     next.then(done, fail).finally(() => timer.stop());
   });
 }
 
-async function read(pieces: AsyncIterator<ChatChunk>): Promise<string> {
+async function read(pieces: AsyncIterator<ChatChunk>, enough?: AbortSignal): Promise<string> {
   let text = '';
   for (;;) {
-    const { done, value } = await inTime(pieces.next());
+    const { done, value } = await inTime(pieces.next(), enough);
     if (done) return text;
     // Half a chapter is no chapter.
     if (isCutOff(value)) throw new Error('The narrative was cut off');
@@ -73,8 +77,11 @@ async function read(pieces: AsyncIterator<ChatChunk>): Promise<string> {
   }
 }
 
-/** Nothing when no model is at hand or none answers. */
-export async function qvReportNarrative(sheet: string): Promise<ReportNarrative | null> {
+/** Nothing when no model is at hand, none answers, or `enough` ends the wait. */
+export async function qvReportNarrative(
+  sheet: string,
+  enough?: AbortSignal,
+): Promise<ReportNarrative | null> {
   const client = qv.aiCloud;
   const model = qv.aiCurModel;
   if (!client || !model) return null;
@@ -90,7 +97,7 @@ export async function qvReportNarrative(sheet: string): Promise<ReportNarrative 
       temperature: 0.4,
       signal: stop.signal,
     });
-    const text = await read(pieces[Symbol.asyncIterator]());
+    const text = await read(pieces[Symbol.asyncIterator](), enough);
     return text.trim() ? qvParseReportSections(text) : null;
   } catch {
     return null;
@@ -202,19 +209,57 @@ const HEADING = /^(?:[一二三四第][、.．）)]|\d+[.、][\d\s]*\S)/;
 const NUMBER = /^(?:[一二三四第][、.．）)]|\d+(?:[.、]\d+)*[.、]?)\s*/;
 
 const MARK = /^#{1,6}\s+/;
+/** Whatever its first number is, "3.2 公里的干线……。" is a sentence. */
+const isHeading = (line: string): boolean => HEADING.test(line) && !line.endsWith('。');
+
+const plainOf = (text: string): string => boldPieces(text).join('');
+const cellsOf = (line: string): string[] =>
+  line
+    .replace(/^\||\|$/g, '')
+    .split('|')
+    .map((cell) => plainOf(cell.replace(/<br\s*\/?>/g, ' ').trim()));
+
+/** The line between a table's head and its rows: "|---|:--|". */
+const isRule = (line = ''): boolean => /^[\s|:-]*-[\s|:-]*$/.test(line) && line.includes('|');
+
+/** So many lines from there on are a table's. */
+function tableFrom(lines: readonly string[], start: number): number {
+  if (!lines[start].includes('|')) return 0;
+  const isTable = isRule(lines[start + 1]) || [0, 1].every((k) => /^\|.+\|$/.test(lines[start + k] ?? ''));
+  if (!isTable) return 0;
+  const end = lines.findIndex((line, i) => i > start && !line.includes('|'));
+  return (end < 0 ? lines.length : end) - start;
+}
+
+function addTable(builder: Builder, lines: readonly string[]): void {
+  const [head, ...rows] = lines.filter((line) => !isRule(line)).map(cellsOf);
+  const columns = Math.max(head.length, ...rows.map(({ length }) => length));
+  builder.addTable(
+    Array.from({ length: columns }, (_, k) => head[k] ?? ''),
+    rows,
+  );
+}
+
+function addLine(builder: Builder, line: string): void {
+  const pieces = boldPieces(line.replace(MARK, ''));
+  const plain = pieces.join('');
+  if (MARK.test(line) || isHeading(plain)) builder.addHeading(plain.replace(NUMBER, ''), 3);
+  else if (pieces.length > 1)
+    builder.addRichParagraph(pieces.map((piece, i) => ({ text: piece, bold: i % 2 === 1 })));
+  else builder.addParagraph(plain);
+}
 
 /**
- * Each line a paragraph; numbered ones are headings. Models mark words as **bold** and headings with # whatever they are
- * told.
+ * Each line a paragraph; short ones with a number are headings. Models draw tables with strokes, and mark words as
+ * **bold** and headings with # whatever they are told.
  */
 export function qvAddNarrative(builder: Builder, text: string | null | undefined): void {
-  for (const line of (text ?? '').split(/[\r\n]+/)) {
-    const whole = line.trim();
-    const pieces = boldPieces(whole.replace(MARK, ''));
-    const plain = pieces.join('');
-    if (MARK.test(whole) || HEADING.test(plain)) builder.addHeading(plain.replace(NUMBER, ''), 3);
-    else if (pieces.length > 1)
-      builder.addRichParagraph(pieces.map((piece, i) => ({ text: piece, bold: i % 2 === 1 })));
-    else if (plain) builder.addParagraph(plain);
+  // A blank line ends a table.
+  const lines = (text ?? '').split(/\r\n|\r|\n/).map((line) => line.trim());
+  for (let i = 0; i < lines.length; ) {
+    const rows = tableFrom(lines, i);
+    if (rows) addTable(builder, lines.slice(i, i + rows));
+    else if (lines[i]) addLine(builder, lines[i]);
+    i += rows || 1;
   }
 }

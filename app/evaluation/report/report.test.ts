@@ -6,6 +6,7 @@ import type { Line } from '../../core/model/line.ts';
 import { Builder, makeDocx } from './docx.ts';
 import { type LineReportData, lineReportData } from './line-report.ts';
 import {
+  dataSheet,
   qvAddNarrative,
   qvFallbackNarrative,
   qvParseReportSections,
@@ -117,6 +118,31 @@ test('numbered lines of an answer are headings, and marked words are bold', () =
   expect(doc.body[3].match(/<w:b\/>/g)).toHaveLength(1);
 });
 
+test('a sentence that begins with a number keeps it, and a drawn table becomes one', () => {
+  const doc = new Builder();
+  const table = '| 指标 | 优化后 |\n|---|:-:|\n| **行程** | 207 s | 注 |\n|停车|0|';
+  qvAddNarrative(
+    doc,
+    `3.2 公里的干线共 5 个路口。\n1.1 目标\n${table}\n\n带宽 | 占比\n--- | ---\n30 | 45%\n完`,
+  );
+  const text = doc.body.map((part) => part.replace(/<\/w:tc>/g, '|').replace(/<[^>]+>/g, ''));
+  expect(text.filter(Boolean)).toEqual([
+    '3.2 公里的干线共 5 个路口。',
+    '目标',
+    '指标|优化后||行程|207 s|注|停车|0||',
+    '带宽|占比|30|45%|',
+    '完',
+  ]);
+  expect(doc.body[0]).not.toContain('Heading');
+});
+
+test('the model learns how many junctions end a wave, and no names', () => {
+  const data = { ...reportOf('人民路', [45, 40, 45]), ended: 2, wave: '上行绿波到「路口1」中断' };
+  const sheet = dataSheet([data], () => '双向');
+  expect(sheet).toContain('绿波在 2 个路口中断');
+  expect(sheet).not.toContain('路口1');
+});
+
 test('a model may think for a while before each piece, and is stopped when it falls silent', async () => {
   vi.useFakeTimers();
   const signals: AbortSignal[] = [];
@@ -139,5 +165,12 @@ test('a model may think for a while before each piece, and is stopped when it fa
   await vi.advanceTimersByTimeAsync(171_000);
   expect(await silent).toBeNull();
   expect(signals[1].aborted).toBe(true);
+
+  const enough = new AbortController();
+  const skipped = qvReportNarrative('', enough.signal);
+  await vi.advanceTimersByTimeAsync(81_000);
+  enough.abort();
+  expect(await skipped).toBeNull();
+  expect(signals[2].aborted).toBe(true);
   vi.useRealTimers();
 });

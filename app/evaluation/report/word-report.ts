@@ -1,4 +1,5 @@
 /** 干线绿波协调优化效果评估报告: all arterials before and after, as a Word document. */
+import { platform } from '../../accounts/store.ts';
 import { exportDate } from '../../arterial/plans/timing-sheet.ts';
 import { coordinatedMode, leastBand } from '../../core/engine/index.ts';
 import { positionOf } from '../../core/junction/positions.ts';
@@ -26,6 +27,7 @@ import {
   qvFallbackNarrative,
   qvParseReportSections,
   qvReportNarrative,
+  type ReportNarrative,
 } from './narrative.ts';
 
 /** Pictures know no style sheet: their type is named in them. */
@@ -46,6 +48,8 @@ const TIMING = [
 const WIDTHS = { eight: [660, 1886, 1080, 1080, 1080, 1080, 1080, 1080], four: [3026, 1900, 1900, 2200] };
 
 const BAND_NOTE = '带宽按整个相位计算，含黄灯和全红；「未贯通」表示没有贯通全线的绿波带。';
+
+const BY_MODEL = '以上文字由大模型撰写，数值以本报告的表格为准。';
 
 const km = ({ totalDist }: LineReportData): string => (totalDist / 1000).toFixed(2);
 const tell = (text: string): void => {
@@ -124,7 +128,40 @@ async function addEffects(doc: Builder, data: LineReportData, k: number): Promis
   doc.addParagraph(`注：${WHOSE}${BAND_NOTE}`);
 }
 
-async function write(lines: readonly Line[]): Promise<{ doc: Builder; count: number } | null> {
+/** A report that is being written. */
+interface Writing {
+  /** Who has asked for it; nobody else gets it. */
+  by: string | undefined;
+  /** Ends the wait for the model. */
+  enough: AbortController;
+}
+let writing: Writing | null = null;
+
+const user = (): string | undefined => platform().session?.userId;
+
+const BUSY = '正在生成报告';
+const SKIP = '不再等待大模型，改用程序自带的文字';
+
+function setButton(disabled: boolean, title = '全部干线的绿波协调优化效果评估报告'): void {
+  const button = byId<HTMLButtonElement>('aiWordBtn');
+  if (button) Object.assign(button, { disabled, title });
+}
+
+/** While a model writes, the button that has begun the report ends the wait. */
+async function modelText(sheet: string, report: Writing): Promise<ReportNarrative | null> {
+  if (!qv.aiCloud || !qv.aiCurModel) return null;
+  tell('大模型正在撰写正文。不想等待时再点一次「导出 Word」，即改用程序自带的文字。');
+  setButton(false, SKIP);
+  const text = await qvReportNarrative(sheet, report.enough.signal);
+  if (!text && writing === report)
+    tell(`${report.enough.signal.aborted ? '' : '大模型没有写出正文，'}已改用程序自带的文字。`);
+  return text;
+}
+
+async function write(
+  lines: readonly Line[],
+  report: Writing,
+): Promise<{ doc: Builder; count: number } | null> {
   const doc = new Builder();
   addCover(doc, lines);
   const collected: LineReportData[] = [];
@@ -136,16 +173,21 @@ async function write(lines: readonly Line[]): Promise<{ doc: Builder; count: num
     await pause();
   }
   if (!collected.length) return null;
-  const told = await qvReportNarrative(dataSheet(collected, direction));
+  const told = await modelText(dataSheet(collected, direction), report);
+  if (writing !== report) return null;
+  setButton(true, BUSY);
   const own = qvFallbackNarrative(collected);
-  const [ch1, ch2, ch3, ch4] = (['ch1', 'ch2', 'ch3', 'ch4'] as const).map((ch) => told?.[ch] || own[ch]);
+  const addText = (chapter: keyof ReportNarrative): void => {
+    qvAddNarrative(doc, told?.[chapter] || own[chapter]);
+    if (told?.[chapter]) doc.addParagraph(BY_MODEL, { italic: true, size: 18, color: '595959' });
+  };
 
   doc.addHeading(CHAPTERS[0], 1);
-  qvAddNarrative(doc, ch1);
+  addText('ch1');
   addOverview(doc, collected);
   doc.addPageBreak();
   doc.addHeading(CHAPTERS[1], 1);
-  qvAddNarrative(doc, ch2);
+  addText('ch2');
   collected.forEach((data, k) => {
     doc.addHeading(`2.${k + 1} ${lineName(data, k)} 逐路口配时对比`, 2);
     doc.addTable(TIMING, data.rows, { widths: WIDTHS.eight });
@@ -153,11 +195,11 @@ async function write(lines: readonly Line[]): Promise<{ doc: Builder; count: num
   });
   doc.addPageBreak();
   doc.addHeading(CHAPTERS[2], 1);
-  qvAddNarrative(doc, ch3);
+  addText('ch3');
   for (const [k, data] of collected.entries()) await addEffects(doc, data, k);
   doc.addPageBreak();
   doc.addHeading(CHAPTERS[3], 1);
-  qvAddNarrative(doc, ch4);
+  addText('ch4');
   return { doc, count: collected.length };
 }
 
@@ -206,7 +248,12 @@ const operations = {
     }
   },
 
+  /** A second call while a model writes ends the wait for it. */
   async exportWordReport(): Promise<void> {
+    if (writing) {
+      writing.enough.abort();
+      return;
+    }
     qv.showToast('正在汇总干线与生成图片，请稍候…');
     tell('正在生成纸质 Word 报告（含时距图与优化前后对比图）…');
     const lines = state.lines.filter(isReported);
@@ -214,23 +261,36 @@ const operations = {
       qv.showToast('暂无可生成报告的干线（需≥2个路口且坐标完整）', 'error');
       return;
     }
-    const button = byId<HTMLButtonElement>('aiWordBtn');
-    if (button) button.disabled = true;
+    const report: Writing = { by: user(), enough: new AbortController() };
+    // Who has signed out, or in, since then isn't told of it either.
+    const isWanted = () => writing === report && report.by === user();
+    writing = report;
+    setButton(true, BUSY);
     try {
-      const written = await write(lines);
+      const written = await write(lines, report);
+      if (!isWanted()) return;
       if (!written) {
         qv.showToast('所有干线方案计算失败，无法生成报告', 'error');
         return;
       }
       const name = `绿波优化效果评估报告_${exportDate()}.docx`;
-      QVDocx.download(await resultInSlices(writeDocx(written.doc)), name);
+      const file = await resultInSlices(writeDocx(written.doc));
+      if (!isWanted()) return;
+      QVDocx.download(file, name);
       qv.showToast(`Word 报告已生成：${name}`);
       tell(`✅ 已生成纸质 Word 报告（${written.count} 条干线，含封面/目录/配时对比表/时距图/指标对比图）。`);
     } catch (error) {
-      qv.showToast(`Word 报告生成失败：${reasonOf(error)}`, 'error');
+      if (isWanted()) qv.showToast(`Word 报告生成失败：${reasonOf(error)}`, 'error');
     } finally {
-      if (button) button.disabled = false;
+      if (writing === report) qv.qvDropReport();
     }
+  },
+
+  /** Whoever comes next neither gets a report that is being written nor waits for it. */
+  qvDropReport(): void {
+    writing?.enough.abort();
+    writing = null;
+    setButton(false);
   },
 };
 type ReportOperations = typeof operations;
