@@ -21,9 +21,36 @@ const share = (len: number | undefined, C: number): string => (len ? greenShare(
 const wait = (seconds: number | undefined): string =>
   Number.isFinite(seconds) ? `${Math.round(seconds!)}s` : '—';
 
-function timingTables(line: Line, solution: Solution): SheetTable[] {
-  const { C } = solution;
-  const junctions = solution.rows.map((row, i): Cell[] => {
+/** A plan of a line junction by junction; any that is shown, whether the line runs it or not. */
+export interface TimedPlan {
+  C: number;
+  rows: readonly {
+    C: number;
+    phases: readonly Phase[];
+    offset: number;
+    upWin?: { len: number } | null;
+    downWin?: { len: number } | null;
+    /** What the head cars meet there, s: before their green when negative. */
+    up?: number;
+    down?: number;
+  }[];
+}
+
+const runningPlan = (line: Line, { C, rows }: Solution): TimedPlan => ({
+  C,
+  rows: rows.map(({ upWin, downWin, offsetShown, offsetRel, rUp, rDn }, i) => ({
+    C,
+    phases: qv.qvNamedPhases(line.intersections[i]),
+    offset: offsetShown ?? offsetRel ?? 0,
+    upWin,
+    downWin,
+    up: waitAt(upWin, rUp),
+    down: waitAt(downWin, rDn),
+  })),
+});
+
+function timingTables(line: Line, plan: TimedPlan): SheetTable[] {
+  const junctions = plan.rows.map(({ C, phases, offset, upWin, downWin, up, down }, i): Cell[] => {
     const it = line.intersections[i];
     return [
       i + 1,
@@ -32,12 +59,12 @@ function timingTables(line: Line, solution: Solution): SheetTable[] {
       i ? qvSegSpeedTxt(line, i, 'up') : '—',
       i ? qvSegSpeedTxt(line, i, 'down') : '—',
       C,
-      qvPhaseSeqCn(qv.qvNamedPhases(it)),
-      Math.round(row.offsetShown ?? row.offsetRel ?? 0),
-      share(row.upWin?.len, C),
-      share(row.downWin?.len, C),
-      wait(waitAt(row.upWin, row.rUp)),
-      wait(waitAt(row.downWin, row.rDn)),
+      qvPhaseSeqCn(phases),
+      Math.round(offset),
+      share(upWin?.len, C),
+      share(downWin?.len, C),
+      wait(up),
+      wait(down),
     ];
   });
   return [
@@ -58,11 +85,30 @@ function timingTables(line: Line, solution: Solution): SheetTable[] {
 /** The date in export names is that of universal time. */
 export const exportDate = (): string => new Date().toISOString().slice(0, 10);
 
+function offerTiming(line: Line, plan: TimedPlan, title = ''): void {
+  const name = line.name || '干线';
+  const file = [name, title].filter(Boolean).map(fileNamePart).join('_');
+  offerSheet(
+    `绿波配时信息_${file}_${exportDate()}.xls`,
+    () =>
+      sheetText(
+        timingTables(line, plan),
+        ['配时信息表', name, title, `C=${plan.C}s`].filter(Boolean).join(' · '),
+      ),
+    '配时信息已导出 Excel',
+  );
+}
+
 const operations = {
   qvPhaseSeqCn,
 
-  /** `kind` tells which dialog asked; the file is the same. */
-  qvExportTimingXls(_kind?: 'plan' | 'headcar'): void {
+  /** `kind` tells which dialog asked: the head-car test may show another plan than the one that the line runs. */
+  qvExportTimingXls(kind?: 'plan' | 'headcar'): void {
+    const shown = kind === 'headcar' ? qv.qvHcOtherPlan() : null;
+    if (shown) {
+      offerTiming(shown.line, shown.plan, shown.title);
+      return;
+    }
     const line = qv.qvCurLine();
     if (line.intersections.length < 2) {
       qv.showToast('请先配置干线（≥2 个路口）', 'error');
@@ -73,12 +119,7 @@ const operations = {
       qv.showToast('请先点击「最优计算」生成绿波方案', 'error');
       return;
     }
-    const name = line.name || '干线';
-    offerSheet(
-      `绿波配时信息_${fileNamePart(name)}_${exportDate()}.xls`,
-      () => sheetText(timingTables(line, solution), `配时信息表 · ${name} · C=${solution.C}s`),
-      '配时信息已导出 Excel',
-    );
+    offerTiming(line, runningPlan(line, solution));
   },
 };
 type TimingOperations = typeof operations;

@@ -33,7 +33,7 @@ export function drivenPlan<Row extends PlanRow>(plan: CarPlan<Row>, now: WaveNow
     const { C, begin } = end;
     const windows = { upWin: windowAt(end, 'up'), downWin: windowAt(end, 'down') };
     const offset = modC(begin, C);
-    return { ...row, ...windows, C, offset, offsetRel: offset, offsetShown: offset };
+    return { ...row, ...windows, C, offset, offsetRel: offset, offsetShown: offset, planned: row };
   });
   const bands = { bandUp: metPart(plan.bandUp, now, 'up'), bandDown: metPart(plan.bandDown, now, 'down') };
   return { ...plan, ...bands, rows, base: true };

@@ -1,5 +1,5 @@
 /** The ways of cars along a line, and the plans that they drive under. */
-import type { Band, Direction, GreenWindow } from '../../core/model/line.ts';
+import type { Band, Direction, GreenWindow, Phase } from '../../core/model/line.ts';
 import { between, type ClockSec, type LineSec, plus } from '../../core/model/moments.ts';
 import { num, sum } from '../../core/model/numbers.ts';
 
@@ -13,6 +13,8 @@ export interface PlanRow {
   downWin?: GreenWindow | null;
   /** The junction's own cycle, where the plan coordinates nothing. */
   C?: number;
+  /** What the plan has the junction do, where the row tells of what it runs instead. */
+  planned?: PlanRow;
 }
 
 /** A solution of the engine, or anything that times a line as one does. */
@@ -23,6 +25,8 @@ export interface CarPlan<Row extends PlanRow = PlanRow> {
   base?: boolean;
   bandUp?: Band | null;
   bandDown?: Band | null;
+  /** Of a plan that the line doesn't run: a junction's phases under it. */
+  phasesOf?(i: number): readonly Phase[] | null;
 }
 
 export const windowOf = (row: PlanRow | null | undefined, dir: Direction): GreenWindow | null | undefined =>

@@ -2,20 +2,23 @@
 import { clamp, num } from '../../core/model/numbers.ts';
 import './head-car.css';
 import { timeY } from '../../arterial/diagram/diagram-layout.ts';
+import type { TimedPlan } from '../../arterial/plans/timing-sheet.ts';
 import { settingsOf } from '../../arterial/solve/optimise.ts';
-import { solveRunning } from '../../core/engine/index.ts';
+import { enteredPhases, solveRunning } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, setText, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { after, type Timer } from '../../core/kit/time.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
-import type { Direction, Line } from '../../core/model/line.ts';
+import type { Direction, Line, Phase } from '../../core/model/line.ts';
 import { between, type LineSec, lineAt, plus } from '../../core/model/moments.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { CAR_COLOUR, carDrawing } from '../cars/car-marker.ts';
+import { cyclesLater, type WaitRange, type WaitRanges, waitRanges } from '../cars/departure.ts';
 import { drivenPlan } from '../cars/driven-plan.ts';
 import { headCarPair, qvHcCarXY, qvHcCum, qvHcGeometryStale, qvHcTripText } from '../cars/head-car.ts';
-import type { CarPlan, Trip } from '../cars/trip.ts';
+import type { CarPlan, PlanRow, Trip } from '../cars/trip.ts';
+import { qvClockSec, qvClockText } from '../signal/clock.ts';
 import { waveText } from '../timing/wave.ts';
 import {
   type CarDiagram,
@@ -49,6 +52,9 @@ const SPEED_TIP: Readonly<Record<number, string>> = {
 let __qvHcSpeed = 1;
 const speedLabel = (speed: number): string => `${speed}×`;
 
+/** A row of the solution, or of a former plan. */
+type PlannedRow = PlanRow & { offsetShown?: number; cand?: { phases: readonly Phase[] } };
+
 /** The test shown last. */
 interface HeadcarState {
   up: Trip | null;
@@ -58,6 +64,8 @@ interface HeadcarState {
   tEnd: LineSec;
   l: Line;
   sol: CarPlan;
+  /** Names a plan that came from elsewhere; nothing for the one that the line runs. */
+  title: string;
   /** Raised by every start and stop: a playback that began before ends. */
   token: number;
   playing: boolean;
@@ -112,11 +120,18 @@ function drawing(
   return html`<svg id="qvHcSvg" viewBox="0 0 ${d.width} ${d.height}" role="img" aria-label="${TITLE}">${clipArea(d)}${timeGrid(d, gridStep(d), (t) => t % C === 0)}${junctionTexts(d, texts, [18, 33], 8)}${lampBars(d)}${greenBands(d, d.plan, { whole: [0], pairs })}${carWay(d, up, TAG)}${carWay(d, dn, TAG)}<g id="qvHcTripTags" hidden>${tripTag(d, up)}${tripTag(d, dn)}</g>${up && car('qvHcUp', 'up')}${dn && car('qvHcDn', 'down')}</svg>`;
 }
 
-function waitCell(trip: Trip | null, i: number): Markup {
+/** "0–79s"; nothing where the wait is always the same. */
+function rangeText(range: WaitRange | undefined): string {
+  const [least, most] = (range ?? [0, 0]).map(Math.round);
+  return most > least ? `${least}–${most}s` : '';
+}
+
+function waitCell(trip: Trip | null, i: number, ranges: WaitRanges | null): Markup {
   const stop = trip?.stops.find(({ idx }) => idx === i);
   if (!stop) return html`<td class="num"><span class="hint">—</span></td>`;
   const waits = stop.wait >= 0.5;
-  return html`<td class="num"><b class="${waits ? 'lamp-red' : 'lamp-green'}">${waits ? `等${Math.round(stop.wait)}s` : '畅通'}</b></td>`;
+  const range = rangeText(ranges?.at.get(i));
+  return html`<td class="num"><b class="${waits ? 'lamp-red' : 'lamp-green'}">${waits ? `等${Math.round(stop.wait)}s` : '畅通'}</b>${range && html` <span class="hint">（${range}）</span>`}</td>`;
 }
 
 function totalCell(trip: Trip | null): Markup {
@@ -125,14 +140,26 @@ function totalCell(trip: Trip | null): Markup {
   return html`<td class="num"><b>${end.toFixed(0)}s</b> <span class="hint">= 行驶 ${run.toFixed(0)}s + 等 ${totalWait.toFixed(0)}s</span></td>`;
 }
 
-function waitTable(line: Line, up: Trip | null, dn: Trip | null): Markup {
+function waitTable(line: Line, up: Trip | null, dn: Trip | null, ranges: Ranges): Markup {
   const rows = line.intersections.map(
     (it, i) =>
-      html`<tr><td>${i + 1}</td><td class="name">${junctionName(it, i)}</td><td class="num">${Math.round(num(it.distance))}m</td>${waitCell(up, i)}${waitCell(dn, i)}</tr>`,
+      html`<tr><td>${i + 1}</td><td class="name">${junctionName(it, i)}</td><td class="num">${Math.round(num(it.distance))}m</td>${waitCell(up, i, ranges.up)}${waitCell(dn, i, ranges.down)}</tr>`,
   );
   const length = Math.round((up ?? dn)?.dist ?? 0);
   return html`<table class="table dense"><thead><tr><th>#</th><th>路口</th><th class="num">间距</th><th class="num">↑上行</th><th class="num">↓下行</th></tr></thead>
     <tbody>${rows}</tbody><tfoot><tr><td></td><td class="name">合计</td><td class="num"><b>${length}m</b></td>${totalCell(up)}${totalCell(dn)}</tr></tfoot></table>`;
+}
+
+type Ranges = Record<Direction, WaitRanges | null>;
+
+/** What the waits would be at another time. */
+function rangeNote({ up, down }: Ranges): Markup | false {
+  const totals = [up && `上行合计 ${rangeText(up.total)}`, down && `下行合计 ${rangeText(down.total)}`];
+  const told = totals.filter((text) => text && /\d–/.test(text)).join('、');
+  return (
+    !!told &&
+    html`<p class="hint">途中有路口的周期与本方案不同，等红灯随出发时刻变化：${told}；表中括号内为各路口的范围。</p>`
+  );
 }
 
 const NOTE = html`成果已生成（下方为完整轨迹）：点表头「▶ 模拟头车演示」观看车辆沿绿波带向上行驶至最后一个路口；绿车=上行，蓝车=下行；轨迹竖直段与「等 Ns」标注=该路口停车等待红灯的时间。<b>头车＝上、下行两车从同一时刻同步出发</b>：各自在起点路口（上行=首路口，下行=末路口）同时驶离停止线，沿绿波带相向行驶；任一路口遇红灯时轨迹呈竖直段并标注「等 Ns」。纵轴时间如实反映两车同步启程与沿途等待。表头「演示速度」可选 0.5×（慢速细看）/ 1× / 2× / 4× / 8×（极速浏览），演示途中切换立即生效，倍速只改变播放快慢、不改变行程时间与等红灯结果。`;
@@ -242,6 +269,22 @@ function bandStep(band: NonNullable<CarPlan['bandUp']>, from: number, to: number
 
 const round = (x: number, digits: number): number => Number(x.toFixed(digits));
 
+/** The cycle of the first junction that begins next while the line runs: how many the day has had, and its clock. */
+function nextCycle(line: Line, C: number): { cycles: number; clockOf: (time: LineSec) => string } {
+  const moment = qv.qvLineNextRun(line);
+  const base = qv.qvCoordBase(line);
+  const cycles = Math.ceil((qvClockSec(moment) - base) / C);
+  const midnight = new Date(moment.getFullYear(), moment.getMonth(), moment.getDate());
+  const isToday = midnight.toDateString() === new Date().toDateString();
+  return {
+    cycles,
+    clockOf: (time) => {
+      const at = new Date(midnight.getTime() + Math.round(base + cycles * C + time) * 1000);
+      return `${isToday ? '' : `${midnight.getMonth() + 1}月${midnight.getDate()}日 `}${qvClockText(at)}`;
+    },
+  };
+}
+
 const operations = {
   /** Opens the dialog for trips made elsewhere, and plays them. */
   qvHeadcarRender(
@@ -251,8 +294,9 @@ const operations = {
     dn: Trip | null,
     cum: readonly number[] = qvHcCum(line),
     title = TITLE,
-    note: Markup | false = false,
+    { note = false, leaves = '' }: { note?: Markup | false; leaves?: string } = {},
   ): void {
+    const ranges = { up: waitRanges(line, plan, up), down: waitRanges(line, plan, dn) };
     const trips = tripsOf({ up, dn });
     const C = plan.C || 60;
     const d = carDiagram(
@@ -265,14 +309,25 @@ const operations = {
     );
     const tStart = lineAt(trips.length ? Math.min(...trips.map(({ t0 }) => t0)) : 0);
     const tEnd = lineAt(trips.length ? Math.max(...trips.map(endOf)) : 0);
-    test = { up, dn, diagram: d, tStart, tEnd, l: line, sol: plan, token: 1, playing: false };
+    test = {
+      up,
+      dn,
+      diagram: d,
+      tStart,
+      tEnd,
+      l: line,
+      sol: plan,
+      title: title === TITLE ? '' : title,
+      token: 1,
+      playing: false,
+    };
     __qvHcSpeed = 1;
     qv.qvModal(
       DIALOG,
       title,
-      html`<div class="hc-sum"><p><b>公共周期 ${C}s</b> · 上行→${line.upDir} / 下行→${line.downDir}<br>${qvHcTripText(up, '上行')}<br>${qvHcTripText(dn, '下行')}</p>
-        <button type="button" class="btn small"${on('click', 'qvExportTimingXls', 'headcar')}>⬇ 导出 Excel（配时信息 / 头车等待）</button></div>${note}
-        ${stage(line, C, drawing(d, line, cum, up, dn), waitTable(line, up, dn))}`,
+      html`<div class="hc-sum"><p><b>公共周期 ${C}s</b> · 上行→${line.upDir} / 下行→${line.downDir}${leaves && ` · 出发时刻 ${leaves}`}<br>${qvHcTripText(up, '上行')}<br>${qvHcTripText(dn, '下行')}</p>
+        <button type="button" class="btn small"${on('click', 'qvExportTimingXls', 'headcar')}>⬇ 导出 Excel（配时信息 / 头车等待）</button></div>${rangeNote(ranges)}${note}
+        ${stage(line, C, drawing(d, line, cum, up, dn), waitTable(line, up, dn, ranges))}`,
       { width: 'wide' },
     );
     qv.qvHeadcarPlay();
@@ -292,14 +347,39 @@ const operations = {
       qv.showToast('路口间距或速度已变化，头车测试已按当前参数重算绿波方案');
     }
     if (!plan?.ok) return refuse('请先生成绿波方案（点击「最优计算」）');
-    // Where another timing runs, the cars meet that.
-    const met = drivenPlan(plan, qv.qvWaveNow(line));
+    // Where another timing runs, the cars meet that, as it stands to the line's own when they leave.
+    const { cycles, clockOf } = nextCycle(line, plan.C);
+    const met = cyclesLater(drivenPlan(plan, qv.qvWaveNow(line)), cycles);
     const starts = met.rows.map(({ offsetRel = 0 }) => ({ offset: Math.round(offsetRel) }));
     const { up, down } = headCarPair(starts, line, met);
-    qv.qvHeadcarRender(line, met, up, down, qvHcCum(line), TITLE, waveText(line));
+    const first = up ?? down;
+    const leaves = first ? `${clockOf(first.t0)}（${up ? '首' : '末'}路口绿灯亮起）` : '';
+    qv.qvHeadcarRender(line, met, up, down, qvHcCum(line), TITLE, { note: waveText(line), leaves });
     const waits = [up, down].map((trip) => Math.round(trip?.totalWait ?? 0));
     qv.showToast(`头车测试已生成：${line.name || '本干线'} · 上行等 ${waits[0]}s / 下行等 ${waits[1]}s`);
     return true;
+  },
+
+  /** The plan that the dialog shows, where it isn't the line's own: for its spreadsheet. */
+  qvHcOtherPlan(): { line: Line; plan: TimedPlan; title: string } | null {
+    if (!test?.title) return null;
+    const { l: line, sol, title } = test;
+    const [up, down] = [test.up, test.dn].map((trip) => new Map(trip?.stops.map((s) => [s.idx, s.wait])));
+    const rows = sol.rows.map((met, i) => {
+      const row: PlannedRow = met.planned ?? met;
+      const it = line.intersections[i];
+      const phases = sol.phasesOf?.(i) ?? row.cand?.phases ?? enteredPhases(it);
+      return {
+        C: Math.round((sol.base && num(row.C)) || sol.C),
+        phases: qv.qvNamedPhases(it, phases),
+        offset: row.offsetShown ?? row.offset,
+        upWin: row.upWin,
+        downWin: row.downWin,
+        up: up.get(i),
+        down: down.get(i),
+      };
+    });
+    return { line, plan: { C: Math.round(sol.C), rows }, title: title.replace(/^头车测试 · /, '') };
   },
 
   qvHeadcarPlay(): void {
