@@ -1,10 +1,26 @@
 /** The page's generic dialog. Stacking, fitting and moving it is the overlay manager's work. */
-import { on } from '../core/kit/events.ts';
+import { on, tellGone } from '../core/kit/events.ts';
 import { byId, html, type Markup, put, setText } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
+import { follow } from '../core/kit/views.ts';
 
 /** What a dialog asks before the user's "×" closes it; `false` keeps it open. */
 const hooks = new Map<string, () => unknown>();
+
+/**
+ * For a dialog about one record, each time it has been drawn: it goes along with what changes there and with what runs.
+ * When the record is gone it closes, and says so if that has happened elsewhere.
+ */
+export function followRecord(id: string, what: string, isThere: () => boolean, draw: () => void): void {
+  follow(['moment', 'archive', 'line', 'lines'], id, (arrived) => {
+    if (isThere()) {
+      draw();
+      return;
+    }
+    qv.qvCloseModal(id);
+    if (arrived) tellGone(what);
+  });
+}
 
 const operations = {
   /**

@@ -14,6 +14,7 @@ import { archPhaseCell } from '../list/phase-cell.ts';
 import { isOutdated } from '../schemes/period-schemes.ts';
 import { archSchemeCoversAllDay, periodCovering, planAt } from '../schemes/running.ts';
 import { clockText, spotSchemeDayLabel } from '../schemes/windows.ts';
+import { schemeNow } from '../sync/looked-up.ts';
 import { OUTDATED } from '../timing/period-cards.ts';
 
 type Running = OpResult<'qvRunsNow'>;
@@ -86,8 +87,7 @@ function statusOf(entry: ArchiveEntry, scheme: TimingScheme, running: boolean, p
   if (running && pinned)
     return html`<button type="button" class="btn tiny secondary" title="点击恢复按时间自动判定"${on('click', 'archDisableScheme', entry.id)}>运行中 · 手动</button>`;
   if (running) return html`<span class="tag ok">运行中</span>`;
-  const index = entry.schemes!.indexOf(scheme);
-  return html`<button type="button" class="btn tiny quiet" title="点击启用该计划：置顶运行，原运行计划自动停用"${on('click', 'archEnableScheme', entry.id, index)}>启用</button>`;
+  return html`<button type="button" class="btn tiny quiet" title="点击启用该计划：置顶运行，原运行计划自动停用"${on('click', 'archEnableScheme', entry.id, schemeNow(entry, scheme))}>启用</button>`;
 }
 
 function runningNote({ name, scheme, pinned, C }: Running): Markup {

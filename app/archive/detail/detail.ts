@@ -5,9 +5,9 @@ import { controlMayCall } from '../../core/kit/events.ts';
 import { byId, setText } from '../../core/kit/markup.ts';
 import { callByName, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { everySecond, type Timer } from '../../core/kit/time.ts';
-import { followMoment } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
+import { followRecord } from '../../shell/dialogs.ts';
 import { archiveAnyPeriodFlow } from '../periods/flows.ts';
 import { designOfPeriod, periodMoves, qvFlowResOf } from '../periods/period-plan.ts';
 import { clockText } from '../schemes/windows.ts';
@@ -51,7 +51,12 @@ const operations = {
     });
     drawFlow(entry, flowPeriod, 'archDetailFlow');
     qv.archDetailFlowRender(entry, shown);
-    followMoment(DIALOG, () => qv.archiveOpenDetail(id));
+    followRecord(
+      DIALOG,
+      `路口「${entry.name}」`,
+      () => !!entryById(id),
+      () => qv.archiveOpenDetail(id),
+    );
     __adFlowTimer?.stop();
     __adFlowTimer = everySecond(CHART, () => {
       setText('archDetailNow', clockText());

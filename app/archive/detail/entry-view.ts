@@ -4,11 +4,11 @@ import { SPOT_DIR_LABEL, SPOT_LANE_TYPES } from '../../core/junction/design.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import { followMoment } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { Compass, LaneType } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
+import { followRecord } from '../../shell/dialogs.ts';
 import { archCtrlLabel } from '../entries/entry-facts.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { archPeriodPlanOf } from '../periods/period-plan.ts';
@@ -77,7 +77,12 @@ const operations = {
       { width: 'wide' },
     );
     qv.qvSpotStatusBind(entry, STATUS);
-    followMoment(DIALOG, () => qv.spotLedgerView(id));
+    followRecord(
+      DIALOG,
+      `路口「${entry.name}」`,
+      () => state.spotLedger.some((e) => e.id === id),
+      () => qv.spotLedgerView(id),
+    );
   },
 
   spotLedgerViewLoad(id: string): void {

@@ -1,9 +1,10 @@
 /** From an entry to its design, for one of its periods where it has several. */
-import { on } from '../../core/kit/events.ts';
+import { lookedUp, on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
+import { followRecord } from '../../shell/dialogs.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
@@ -19,12 +20,24 @@ function dayTag({ days, startDate, endDate }: ArchivePeriod): string {
   return startDate && endDate ? `${startDate}~${endDate}` : '自定义日期';
 }
 
+/** The periods as they are chosen from. Nobody writes into others' entries. */
+function periodsOf(entry: ArchiveEntry): ArchivePeriod[] {
+  const own = isForeign(entry) ? structuredClone(entry) : entry;
+  separatePeriods(own);
+  return namedPeriods(own);
+}
+
+const periodNow = lookedUp('该时段', (id: string, name: string) => {
+  const entry = state.spotLedger.find((e) => e.id === id);
+  return entry ? periodsOf(entry).findIndex((period) => period.name === name) : -1;
+});
+
 function row(entry: ArchiveEntry, period: ArchivePeriod, index: number): Markup {
   const hasFlow = archPeriodHasFlow(entry, period);
   const flow = hasFlow
     ? html`<span>Σ ${Math.round(archPeriodSum(entry, period))} pcu/h</span>`
     : html`<span class="text-bad">未录入流量 · 沿用档案车道</span>`;
-  return html`<button type="button" class="op-row${!hasFlow && ' dim'}"${on('click', 'archOptPeriodPick', entry.id, index)}>
+  return html`<button type="button" class="op-row${!hasFlow && ' dim'}"${on('click', 'archOptPeriodPick', entry.id, periodNow(entry.id, period.name))}>
     <i>${index + 1}</i><b>${period.name}</b><span class="tag">${dayTag(period)}</span><span>${period.start || '00:00'}–${period.end || '23:59'}</span>${flow}<span class="go">去优化 →</span></button>`;
 }
 
@@ -38,10 +51,7 @@ const operations = {
   archiveGoOptimize(id: string): void {
     const entry = entryById(id);
     if (!entry) return;
-    // Nobody writes into others' entries.
-    const own = isForeign(entry) ? structuredClone(entry) : entry;
-    separatePeriods(own);
-    const periods = namedPeriods(own);
+    const periods = periodsOf(entry);
     if (periods.length > 1) qv.archOptPeriodPickOpen(id, periods);
     else qv.archOptPeriodPick(id, 0);
   },
@@ -56,6 +66,12 @@ const operations = {
         <div class="op-rows">${periods.map((period, i) => row(entry, period, i))}</div>
         <p class="hint">不按某个时段优化？<button type="button" class="text-btn"${on('click', 'archOptPeriodPick', id, -1)}>直接打开（沿用档案当前车道流量）</button></p>`,
       { width: 'mid' },
+    );
+    followRecord(
+      DIALOG,
+      `路口「${entry.name}」`,
+      () => state.spotLedger.some((e) => e.id === id),
+      () => qv.archOptPeriodPickOpen(id, periodsOf(entryById(id)!)),
     );
   },
 

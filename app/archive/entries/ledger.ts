@@ -17,7 +17,7 @@ import { sameCity } from '../../geo/cities.ts';
 import { qvGeoCityOf } from '../../geo/ownership.ts';
 import { openedAs } from '../../shell/unsaved.ts';
 import { designOfPeriod } from '../periods/period-plan.ts';
-import { takeTiming } from '../scheme-panel/scheme-design.ts';
+import { lostPart, takeTiming } from '../scheme-panel/scheme-design.ts';
 import {
   cycleOfResult,
   isTimed,
@@ -57,8 +57,10 @@ function arterialScheme(entry: ArchiveEntry | null, window: SchemeWindow): Timin
 }
 
 /** Asks before the design takes the place of another junction, or of a scheme that an arterial runs. */
-function mayReplace(name: string, loss: string, scheme?: TimingScheme): boolean {
+function mayReplace(name: string, loss: string, scheme?: TimingScheme, isGone = false): boolean {
   const questions = [
+    isGone &&
+      `路口「${name}」的档案已被删除，它的时段和各时段流量也已一并删除。\n保存会用当前设计重新建立档案，是否继续？`,
     loss && `路口台账中已有另一个「${name}」。\n保存会${loss}，是否继续？`,
     scheme &&
       `路口「${name}」时段 ${scheme.start}–${scheme.end} 已有干线下发方案（${scheme.dateDesc || '每日'}），在此时段内仍按干线运行。\n本次单点配时会写入干线，影响该路口的干线绿波通行，是否继续？`,
@@ -218,8 +220,10 @@ function saveWhole(s: SpotDesign, own: ArchiveEntry | null, res: SpotSolveResult
   const writes = isTimed(res) && !usesLineTimes(s);
   const scheme = writes ? arterialScheme(previous, qvPeriodWindow()) : undefined;
   const loss = own ? '删除它，连同它的时段和方案' : '用当前设计覆盖它的配时';
-  if (!mayReplace(name, taken ? loss : '', scheme)) {
-    qv.showToast(`已取消保存，${scheme ? '干线协调方案' : `台账中的「${name}」`}保持不变`, 'error');
+  const isGone = !!s.__entry && !previous;
+  if (!mayReplace(name, taken ? loss : '', scheme, isGone)) {
+    const stays = scheme ? '干线协调方案保持不变' : `台账中的「${name}」保持不变`;
+    qv.showToast(`已取消保存${isGone ? '' : `，${stays}`}`, 'error');
     return null;
   }
   if (!own && s.__period) {
@@ -291,8 +295,9 @@ const operations = {
       tellPart(part, res);
       return part.refused ? null : part.entry;
     }
-    if (own && s.__period) {
-      qv.showToast(`时段「${s.__period}」已不存在，未保存；可用「存为新时段方案」保存当前配时`, 'error');
+    const lost = own && lostPart(s, own);
+    if (lost) {
+      qv.showToast(`${lost}已不存在，未保存；可用「存为新时段方案」保存当前配时`, 'error');
       return undefined;
     }
     return saveWhole(s, own, res);

@@ -22,7 +22,7 @@ import { issueTime } from '../schemes/schemes.ts';
 import { clockText, spotSchemeDayLabel } from '../schemes/windows.ts';
 import { takeLanes } from '../sync/period-write-back.ts';
 import { dayPercent, listOf, statusOf, timelineOf } from './panel-view.ts';
-import { designOfScheme, designToEdit, takeTiming } from './scheme-design.ts';
+import { designOfScheme, designToEdit, lostPart, takeTiming } from './scheme-design.ts';
 
 /** The period that the open design is optimised for. */
 function optimised(s: SpotDesign): ArchivePeriod | null {
@@ -135,6 +135,12 @@ const operations = {
       takeLanes(entry, s);
       settleApproaches(s, entry);
       qv.spotSchemeLedgerUpsert(scheme);
+      if (lostPart(s, entry)) {
+        // The new plan takes the place of what the design was opened for.
+        leavePeriod(s);
+        s.__scheme = scheme.id;
+        markTimingSaved(s);
+      }
     }
     qv.spotSchemeAddClose();
     changed('design');
@@ -250,7 +256,9 @@ const operations = {
     const entry = qv.spotOpenEntry();
     put(byId('spotSchemeTimeline'), timelineOf(s.schemes, entry));
     put(byId('spotSchemeList'), listOf(s.schemes, { edited, period: optimised(s), entry }));
-    for (const id of ['spotSchemeSaveThisBtn', 'spotSchemeExitBtn']) show(byId(id), !!edited);
+    show(byId('spotSchemeSaveThisBtn'), !!edited);
+    // Also where somebody else has deleted it.
+    show(byId('spotSchemeExitBtn'), !!s.__scheme);
     qv.spotSchemeClockTick();
   },
 

@@ -79,13 +79,19 @@ function ownDesignOf(scheme: TimingScheme, { plan }: ArchiveEntry): SpotDesign |
 
 /** What of an entry the open design is there for: one of its periods, or a plan that belongs to none. */
 export function openedFor(
-  { __scheme, __period }: SpotDesign,
+  { __scheme, __period }: Pick<SpotDesign, '__scheme' | '__period'>,
   entry: ArchiveEntry,
 ): { name: string; period?: ArchivePeriod; plan?: TimingScheme } | null {
   const plan = __scheme && entry.schemes?.find((own) => archSchemeKey(own) === __scheme);
   const period = plan ? periodOf(entry, plan) : entry.periods?.find((p) => p.name === __period);
   if (period) return { name: period.name, period };
   return plan ? { name: plan.name ?? '', plan } : null;
+}
+
+/** What the open design was there for, once its entry has lost that; in words. */
+export function lostPart(s: SpotDesign, entry: ArchiveEntry): string {
+  if (!(s.__period || s.__scheme) || openedFor(s, entry)) return '';
+  return s.__period ? `时段「${s.__period}」` : '该时段方案';
 }
 
 /** The period or the plan that the open design is timed for without the arterial, whoever controls the junction. */

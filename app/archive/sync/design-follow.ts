@@ -2,12 +2,13 @@
  * The open design is a copy of its archive entry. When that comes anew from another window or machine, an untouched copy
  * follows: its next save would otherwise bring the former timing back. One with changes goes on under the new name.
  */
+import { tellGone } from '../../core/kit/events.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { amendDesign } from '../../shell/unsaved.ts';
-import { designToEdit, takeTiming } from '../scheme-panel/scheme-design.ts';
+import { designToEdit, openedFor, takeTiming } from '../scheme-panel/scheme-design.ts';
 import { archSchemeKey } from '../schemes/running.ts';
 
 const operations = {
@@ -24,11 +25,14 @@ const operations = {
     const { id, name, lat, lng } = entry ?? {};
     const untouched = !!entry && !qv.qvSpotDirty();
     const design = JSON.stringify(state.spot);
+    const { __period, __scheme } = state.spot ?? {};
+    const part = entry && openedFor({ __period, __scheme }, entry)?.name;
     return () => {
       // Another window has the same design open, and what is edited there counts here too.
       if (state.spot && JSON.stringify(state.spot) !== design) qv.renderSpot();
       const now = entry && state.spotLedger.find((other) => other.id === id);
       if (!now || JSON.stringify(now) === before) return;
+      if (part && !openedFor({ __period, __scheme }, now)) tellGone(`时段「${part}」`, '删除或改名');
       if (untouched && !qv.qvSpotDirty()) {
         qv.spotFollowEntry(now);
         return;

@@ -11,7 +11,6 @@ import {
   qvSyncPeriodsToSchemes,
   takeSchemes,
 } from '../schemes/period-schemes.ts';
-import { archSchemeKey } from '../schemes/running.ts';
 import { qvOptPeriodWriteBack } from './period-write-back.ts';
 
 const operations = {
@@ -45,7 +44,6 @@ const operations = {
     if (qv.qvEnsureAllDayScheme(entry)) changed('archive');
     const periods = qvSyncPeriodsToSchemes(entry, mayEdit ? undefined : 0);
     takeSchemes(s, entry);
-    if (!s.schemes.some((scheme) => archSchemeKey(scheme) === s.__scheme)) delete s.__scheme;
     return periods;
   },
 };

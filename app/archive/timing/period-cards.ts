@@ -6,6 +6,7 @@ import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { archPhaseListOf } from '../periods/period-phases.ts';
 import { planOfPeriod } from '../periods/period-plan.ts';
 import { archPeriodHasBaseTiming, archTimingOf, fixedCycle } from '../periods/periods.ts';
+import { here, keyOf } from './open-periods.ts';
 import { archStageHTML } from './stage-view.ts';
 
 const DAYS = [
@@ -32,23 +33,23 @@ export function archPeriodTagHTML(entry: ArchiveEntry, period: ArchivePeriod, co
 
 type Field = 'name' | 'startDate' | 'endDate' | 'start' | 'end';
 
-function input(period: ArchivePeriod, i: number, field: Field, label: string, type = 'text'): Markup {
-  return html`<input type="${type}" class="small ${field}" value="${period[field]}" placeholder="${label}" aria-label="${label}"${on('change', 'archPeriodSet', i, field, value)}>`;
+function input(period: ArchivePeriod, field: Field, label: string, type = 'text'): Markup {
+  return html`<input type="${type}" class="small ${field}" value="${period[field]}" placeholder="${label}" aria-label="${label}"${on('change', 'archPeriodSet', here(period), field, value)}>`;
 }
 
 function card(entry: ArchiveEntry, period: ArchivePeriod, i: number, edited: boolean): Markup {
   const days = period.days || 'all';
-  return html`<div class="pt-card${edited && ' on'}" data-key="period-${i}">
-    ${input(period, i, 'name', '时段名')}
-    <label>日期 <select class="small"${on('change', 'archPeriodSet', i, 'days', value)}>${DAYS.map(
+  return html`<div class="pt-card${edited && ' on'}" data-key="period-${keyOf(period)}">
+    ${input(period, 'name', '时段名')}
+    <label>日期 <select class="small"${on('change', 'archPeriodSet', here(period), 'days', value)}>${DAYS.map(
       ([key, label]) => html`<option value="${key}"${flag('selected', key === days)}>${label}</option>`,
     )}</select></label>
-    ${days === 'custom' && html`<span class="span">${input(period, i, 'startDate', '开始日期', 'date')} ~ ${input(period, i, 'endDate', '结束日期', 'date')}</span>`}
-    <span class="span">时间 ${input(period, i, 'start', '起')} – ${input(period, i, 'end', '止')}</span>
+    ${days === 'custom' && html`<span class="span">${input(period, 'startDate', '开始日期', 'date')} ~ ${input(period, 'endDate', '结束日期', 'date')}</span>`}
+    <span class="span">时间 ${input(period, 'start', '起')} – ${input(period, 'end', '止')}</span>
     <span id="archPcTags${i}" class="pt-tags">${archPeriodTagHTML(entry, period, true)}</span>
-    <span class="pt-ops"><button type="button" class="btn small quiet"${on('click', 'archPeriodView', i)}>查看</button>
-      <button type="button" class="btn small secondary" aria-expanded="${String(edited)}"${on('click', 'archPeriodEdit', i)}>编辑</button>
-      <button type="button" class="btn small quiet danger"${flag('disabled', entry.periods!.length < 2)}${on('click', 'archPeriodDel', i)}>删</button></span>
+    <span class="pt-ops"><button type="button" class="btn small quiet"${on('click', 'archPeriodView', here(period))}>查看</button>
+      <button type="button" class="btn small secondary" aria-expanded="${String(edited)}"${on('click', 'archPeriodEdit', here(period))}>编辑</button>
+      <button type="button" class="btn small quiet danger"${flag('disabled', entry.periods!.length < 2)}${on('click', 'archPeriodDel', here(period))}>删</button></span>
   </div>`;
 }
 

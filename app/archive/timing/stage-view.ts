@@ -1,5 +1,5 @@
 /** The one surface on which a period is edited or shown: timing, lanes, flows and phases, as markup. */
-import { on, value } from '../../core/kit/events.ts';
+import { type Arg, on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup } from '../../core/kit/markup.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { segmented } from '../../core/kit/segmented.ts';
@@ -10,7 +10,7 @@ import type { CycleChoice } from '../periods/period-edits.ts';
 import { archPhaseListOf } from '../periods/period-phases.ts';
 import { phasesOfPeriod } from '../periods/period-plan.ts';
 import { archTimingOf, type Timing } from '../periods/periods.ts';
-import { idpOfStage, type Stage } from './open-periods.ts';
+import { here, idpOfStage, type Stage } from './open-periods.ts';
 
 const MODES = [
   ['sym', '对称放行（东西→南北）'],
@@ -48,7 +48,7 @@ function cycleChoice(stage: Stage): string {
 }
 
 export function archHeadSel(
-  i: number,
+  i: Arg<number>,
   key: 'mode' | 'algo',
   chosen: string,
   options: readonly (readonly [string, string])[],
@@ -61,22 +61,23 @@ export function archHeadSel(
 }
 
 function head(stage: Stage): Markup {
-  const { e, pr, i, ro } = stage;
+  const { e, pr, ro } = stage;
+  const at = here(pr);
   const algo = cycleChoice(stage);
   const timing = archTimingOf(pr, e.plan);
   const choices = ALGORITHMS.filter(([choice]) => choice !== 'manual' || !hasOwnPhases(stage));
   // Minimum greens may need more than was typed.
   const C = (ro && algo === 'manual' && archPhaseListOf(e, pr).C) || pr.C;
   return html`<div class="pt-head">
-    <label class="field">放行方式${archHeadSel(i, 'mode', e.plan?.mode === 'one' ? 'one' : 'sym', MODES, ro)}</label>
-    <label class="field">周期算法${archHeadSel(i, 'algo', algo, choices, ro)}</label>
+    <label class="field">放行方式${archHeadSel(at, 'mode', e.plan?.mode === 'one' ? 'one' : 'sym', MODES, ro)}</label>
+    <label class="field">周期算法${archHeadSel(at, 'algo', algo, choices, ro)}</label>
     ${
       algo === 'manual' &&
-      html`<label class="field">周期 C(s)<input type="number" class="small" min="30" max="300" value="${C}"${flag('readonly', ro)}${on('change', 'archHeadSet', i, 'C', value)}></label>`
+      html`<label class="field">周期 C(s)<input type="number" class="small" min="30" max="300" value="${C}"${flag('readonly', ro)}${on('change', 'archHeadSet', at, 'C', value)}></label>`
     }
     ${TIMING.map(
       ([key, label]) =>
-        html`<label class="field">${label}<input type="number" class="small" min="0" max="${MOST[key] ?? FIELD_MAX.seconds}" step="${key === 'phf' ? 0.05 : 1}" value="${timing[key]}"${flag('readonly', ro)}${on('change', 'archHeadTiming', i, key, value)}></label>`,
+        html`<label class="field">${label}<input type="number" class="small" min="0" max="${MOST[key] ?? FIELD_MAX.seconds}" step="${key === 'phf' ? 0.05 : 1}" value="${timing[key]}"${flag('readonly', ro)}${on('change', 'archHeadTiming', at, key, value)}></label>`,
     )}</div>`;
 }
 
@@ -104,22 +105,22 @@ function barSize(count: number): { h: number; arrow: number } {
   return { h: 37, arrow: count <= 4 ? 22 : 18 };
 }
 
-function phaseModes({ pr, i, ro }: Stage): Markup {
+function phaseModes({ pr, ro }: Stage): Markup {
   const own = pr.phaseMode === 'custom' ? 'custom' : 'auto';
   if (ro) return html`<span class="tag">${own === 'custom' ? '自定义相位' : '自适应相位'}</span>`;
-  return segmented(PHASE_MODES, own, (mode) => on('click', 'archPhaseModeSet', i, mode));
+  return segmented(PHASE_MODES, own, (mode) => on('click', 'archPhaseModeSet', here(pr), mode));
 }
 
 function phases(stage: Stage): Markup {
-  const { e, pr, i, ro } = stage;
+  const { e, pr, ro } = stage;
   const idp = idpOfStage(stage);
   const { list, C, auto, note } = archPhaseListOf(e, pr);
   if (!list.length) return html`<p id="${idp}Bar" class="banner">${note || '暂无可生成的相位'}</p>`;
-  const clickable = !ro && ((index: number) => on('click', 'archPhaseOpen', i, index));
+  const clickable = !ro && ((index: number) => on('click', 'archPhaseOpen', here(pr), index));
   const bar = qv.renderPhaseBar(list, { ...barSize(list.length), clickable, mini: true });
   const edits = html` · ${auto ? '点相位块可换导向' : '点相位块可换导向 / 改时长'} ·
-    <button type="button" class="text-btn"${on('click', 'archPhaseAddAt', i)}>＋ 追加相位</button> ·
-    <button type="button" class="text-btn"${on('click', 'archPhaseModeSet', i, auto ? 'custom' : 'auto')}>${auto ? '转为自定义' : '恢复自适应'}</button>`;
+    <button type="button" class="text-btn"${on('click', 'archPhaseAddAt', here(pr))}>＋ 追加相位</button> ·
+    <button type="button" class="text-btn"${on('click', 'archPhaseModeSet', here(pr), auto ? 'custom' : 'auto')}>${auto ? '转为自定义' : '恢复自适应'}</button>`;
   return html`<div id="${idp}Bar">${bar}</div>
     <p id="${idp}BarNote" class="hint">周期合计 <b>${Math.round(C)}s</b> · ${auto ? '自适应相位（按本时段流量实时生成）' : `自定义相位 ${list.length} 个`}${!ro && edits}</p>`;
 }

@@ -5,22 +5,24 @@ import { newPeriod } from '../periods/periods.ts';
 import { beginEdits, hasEdits, noteEdit, noteOthers, takeBack } from './taken-back.ts';
 
 test('what came from elsewhere while periods were edited stays when the edits are taken back', () => {
-  const periods = [newPeriod('早高峰'), newPeriod('夜间')];
+  const periods = [newPeriod('平峰'), newPeriod('早高峰'), newPeriod('夜间')];
   const entry: ArchiveEntry = { id: '1', name: '甲', plan: spotDefault(), periods };
   entry.periodFlow = { 早高峰: { N: 5 }, constructor: { N: 6 } };
   entry.schemes = [{ id: 'SC1', name: '早高峰', fromPeriod: true, C: 80 }];
   const opened = structuredClone(entry);
   beginEdits(entry);
-  entry.periods![0].start = '07:00';
+  entry.periods![1].start = '07:00';
   entry.periodFlow.早高峰.N = 900;
   entry.plan!.arms.N.lanes[0].sat = 1800;
   entry.schemes[0].name = '早峰';
   expect([noteEdit(entry), noteEdit(entry), hasEdits()]).toEqual([true, false, true]);
 
   entry.C = 112;
-  entry.periods![1].C = 60;
+  entry.periods![2].C = 60;
   entry.plan!.arms.N.lanes[1].q = 7;
   entry.schemes.unshift({ id: 'SC2', source: 'arterial' });
+  // Another window has deleted one period and added another.
+  entry.periods = [...entry.periods!.slice(1), newPeriod('周末')];
   noteOthers(entry);
   entry.periods!.push(newPeriod('新时段'));
   entry.periodFlow = { 早高峰: entry.periodFlow.早高峰 };
@@ -28,7 +30,8 @@ test('what came from elsewhere while periods were edited stays when the edits ar
   takeBack(entry);
 
   opened.C = 112;
-  opened.periods![1].C = 60;
+  opened.periods = [...opened.periods!.slice(1), newPeriod('周末')];
+  opened.periods[1].C = 60;
   opened.plan!.arms.N.lanes[1].q = 7;
   opened.schemes!.unshift({ id: 'SC2', source: 'arterial' });
   expect(entry).toEqual(opened);

@@ -51,10 +51,20 @@ export function noteEdit(entry: ArchiveEntry): boolean {
   return changed;
 }
 
+/** Without the periods of these names. */
+const without = (day: Held, names: ReadonlySet<string>): Held => ({
+  ...day,
+  periods: day.periods?.filter(({ name }) => !names.has(name)),
+});
+
 /** What the entry holds now beyond the dialog's edits has come from elsewhere, and stays. */
 export function noteOthers(entry: ArchiveEntry): void {
   const now = held(entry);
-  before = follow(before, after, now) as Held;
+  const [known, present] = [after, now].map(({ periods }) => new Set(periods?.map(({ name }) => name)));
+  const gone = new Set([...known].filter((name) => !present.has(name)));
+  const come = new Set([...present].filter((name) => !known.has(name)));
+  before = follow(without(before, gone), without(after, gone), without(now, come)) as Held;
+  before.periods?.push(...structuredClone(now.periods ?? []).filter(({ name }) => come.has(name)));
   after = now;
 }
 

@@ -1,5 +1,6 @@
 /** The dialog 档案配时: the periods of an entry. Every control writes into the entry at once. */
 import './timing.css';
+import { tellGone } from '../../core/kit/events.ts';
 import { byId, html } from '../../core/kit/markup.ts';
 import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
@@ -15,7 +16,15 @@ import { refusedTime, settleTimes, timeOfDay, timesProblem } from '../periods/ti
 import { outdatedNote } from '../schemes/period-schemes.ts';
 import { isOpenJunction } from '../sync/junction-change.ts';
 import { savePeriods } from '../sync/period-write-back.ts';
-import { open, openEntry, periodAt, TIMING_DIALOG, VIEW_DIALOG } from './open-periods.ts';
+import {
+  followName,
+  open,
+  openEntry,
+  periodAt,
+  periodNamed,
+  TIMING_DIALOG,
+  VIEW_DIALOG,
+} from './open-periods.ts';
 import { periodView, timingDialog } from './period-cards.ts';
 import { beginEdits, hasEdits, noteEdit, noteOthers, takeBack } from './taken-back.ts';
 
@@ -40,7 +49,7 @@ function rename(entry: ArchiveEntry, period: ArchivePeriod, name: string): void 
     qv.showToast(`已有名为「${name.trim()}」的时段，请换一个名称`, 'error');
     return;
   }
-  if (open.worked.delete(before)) open.worked.add(name);
+  followName(before, name);
   if (isOpenDesign(entry) && state.spot!.__period === before) state.spot!.__period = name;
 }
 
@@ -83,22 +92,29 @@ const operations = {
 
   /** Shows all periods of the entry. */
   archiveReopenTiming(): void {
-    open.edited = -1;
+    open.edited = null;
     qv.archTimingRender();
   },
 
   archTimingRender(): void {
     const entry = openEntry();
-    if (!entry) return;
+    if (!entry) {
+      if (byId(TIMING_DIALOG)?.checkVisibility()) tellGone('该路口档案');
+      qv.qvCloseModal(TIMING_DIALOG);
+      return;
+    }
     noteOthers(entry);
-    const own = periodAt(open.edited);
-    if (!own) open.edited = -1;
+    const own = periodNamed(open.edited);
+    if (open.edited !== null && !own) {
+      tellGone(`时段「${open.edited}」`, '删除或改名');
+      open.edited = null;
+    }
     const title = `档案配时 · ${entry.name}`;
-    qv.qvModal(TIMING_DIALOG, title, timingDialog(entry, open.edited), {
+    qv.qvModal(TIMING_DIALOG, title, timingDialog(entry, own?.i ?? -1), {
       width: 'wide',
       onClose: () => qv.archTimingLeave(),
     });
-    if (own) qv.archStagePaint({ ...own, i: open.edited, ro: false });
+    if (own) qv.archStagePaint({ ...own, ro: false });
   },
 
   archPeriodSet(i: number, field: 'name' | (typeof SCHEDULE)[number], text: string): void {
@@ -163,11 +179,11 @@ const operations = {
   archPeriodEdit(i: number): void {
     const own = periodAt(i);
     if (!own) return;
-    const isOpen = open.edited === i;
+    const isOpen = open.edited === own.pr.name;
     qv.archPeriodEditBack();
     if (isOpen) return;
     archTimingSeed(own.pr, own.e.plan);
-    open.edited = i;
+    open.edited = own.pr.name;
     open.worked.add(own.pr.name);
     qv.archTimingRender();
   },
@@ -179,21 +195,26 @@ const operations = {
   },
 
   archPeriodView(i: number): void {
-    open.viewed = i;
+    open.viewed = periodAt(i)?.pr.name ?? null;
     qv.archPeriodViewRender();
   },
 
   archPeriodViewRender(): void {
-    const own = periodAt(open.viewed);
-    if (!own) return;
-    const { e, pr } = own;
-    qv.qvModal(VIEW_DIALOG, `查看时段 · ${pr.name}`, periodView(e, pr, open.viewed), { width: 'wide' });
-    qv.archStagePaint({ e, pr, i: open.viewed, ro: true });
+    const own = periodNamed(open.viewed);
+    if (!own) {
+      if (open.viewed !== null) tellGone(`时段「${open.viewed}」`, '删除或改名');
+      qv.archViewClose();
+      return;
+    }
+    const { e, pr, i } = own;
+    qv.qvModal(VIEW_DIALOG, `查看时段 · ${pr.name}`, periodView(e, pr, i), { width: 'wide' });
+    qv.archStagePaint({ ...own, ro: true });
   },
 
   archViewEditFrom(): void {
+    const own = periodNamed(open.viewed);
     qv.archViewClose();
-    if (open.edited !== open.viewed) qv.archPeriodEdit(open.viewed);
+    if (own && open.edited !== own.pr.name) qv.archPeriodEdit(own.i);
   },
 
   archViewClose(): void {

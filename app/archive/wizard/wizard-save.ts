@@ -1,36 +1,24 @@
 /** Writes what the wizard has gathered into an entry. What the user left alone stays as it is stored. */
 
-import { spotArmRef } from '../../core/junction/design.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow } from '../../core/model/archive.ts';
 import { same } from '../../core/model/same.ts';
-import type { ArmRef, SpotDesign } from '../../core/model/spot.ts';
-import { archPeriodArmList } from '../periods/approaches.ts';
-import { type ArmMoves, laneShare, MOVEMENTS, movesOf } from '../periods/flows.ts';
+import type { SpotDesign } from '../../core/model/spot.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
-import { phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
+import { planOfPeriod } from '../periods/period-plan.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { takeLanes, writePeriod } from '../sync/period-write-back.ts';
-import { designFor, designIn, laneFlows } from './wizard-periods.ts';
-import type { ArchWizPeriod, ArchWizState } from './wizard-state.ts';
+import { isUntouched } from './present-periods.ts';
+import { designFor, designIn } from './wizard-periods.ts';
+import { type ArchWizPeriod, type ArchWizState, scheduleOf } from './wizard-state.ts';
 
-const refsOf = (design: SpotDesign): ArmRef[] => archPeriodArmList(design).map(({ ref }) => ref);
+type Hours = Pick<ArchivePeriod, 'days' | 'startDate' | 'endDate' | 'start' | 'end'>;
 
-/** The movements that the lanes of an approach carry with these flows. */
-const carried = (design: SpotDesign, ref: ArmRef, flows: readonly number[] = []): ArmMoves =>
-  movesOf((spotArmRef(design, ref)?.lanes ?? []).map(({ t }, i) => ({ t, q: flows[i] ?? 0 })));
-
-/** Whether the user has left the flows and phases of a period as they are stored. */
-function isUntouched(w: ArchWizState, p: ArchWizPeriod, own: ArchivePeriod): boolean {
-  const { before, design } = w;
-  const stays = (ref: ArmRef): boolean => {
-    const lanes = spotArmRef(design, ref)!.lanes;
-    const stored = before && carried(before.design, ref, p.origin?.lanes[ref]);
-    const present = carried(design, ref, laneFlows(w, p.id, ref));
-    const served = MOVEMENTS.filter((m) => lanes.some((lane) => laneShare(lane, m)));
-    return served.every((m) => stored?.[m] === present[m]);
-  };
-  return same(phasesOfPeriod(p), phasesOfPeriod(own)) && refsOf(design).every(stays);
+/** The hours that the user has changed, and those that the period lacks: others may have changed the rest. */
+function hoursToWrite(hours: Hours, present: ArchivePeriod, before: ArchivePeriod): Hours {
+  const opened = scheduleOf(before);
+  const fields = Object.entries(hours) as [keyof Hours, string][];
+  return Object.fromEntries(fields.filter(([key, value]) => value !== opened[key] || !present[key]));
 }
 
 /** Puts the wizard's periods and lanes into an entry. Tells which periods could not be timed. */
@@ -57,7 +45,8 @@ export function writePeriods(entry: ArchiveEntry, w: ArchWizState): string[] {
     if (!own || own.outdated || !isUntouched(w, p, own)) touched.push([p, period]);
     if (plan) plan.name = name;
     if (flows) periodFlow.push([name, flows]);
-    return Object.assign(period, { name, days, startDate, endDate, start, end });
+    const schedule = { days, startDate, endDate, start, end };
+    return Object.assign(period, { name }, own ? hoursToWrite(schedule, own, p.origin!.period) : schedule);
   });
   Object.assign(entry, { periods, periodFlow: Object.fromEntries(periodFlow), __migrated: true });
   delete entry.phaseMode;

@@ -68,11 +68,15 @@ export interface ArchWizState extends ArchWizInfo {
   nameManual: boolean;
   lastAutoName: string;
   periods: ArchWizPeriod[];
+  /** The names of the entry's periods as it was last seen. */
+  knew?: string[];
   periodFlows: Record<string, ArmLaneFlows>;
   curPeriod: string;
   /** The period that the fourth step shows in full. */
   openPeriod: string | null;
 }
+
+type Days = Pick<ArchivePeriod, 'days' | 'startDate' | 'endDate'>;
 
 let sequence = 0;
 export const archWizPeriodSeq = (): string => `P${Date.now().toString(36)}_${++sequence}`;
@@ -122,7 +126,17 @@ export function newWizard(prov: string, city: string): ArchWizState {
   };
 }
 
-function wizPeriodOf(entry: ArchiveEntry, period: ArchivePeriod): ArchWizPeriod {
+/** Name and hours of a period as the wizard shows them. */
+export const scheduleOf = (period: ArchivePeriod): Pick<ArchWizPeriod, 'name' | 'start' | 'end'> & Days => ({
+  name: period.name || '时段',
+  days: period.days || 'all',
+  startDate: period.startDate || '',
+  endDate: period.endDate || '',
+  start: period.start || '00:00',
+  end: period.end || '23:59',
+});
+
+export function wizPeriodOf(entry: ArchiveEntry, period: ArchivePeriod): ArchWizPeriod {
   const customPhases = (period.customPhases ?? []).map((p) => ({
     k: p.k || (p as { key?: string }).key || 'ew_str',
     ...loneApproach(p),
@@ -131,10 +145,8 @@ function wizPeriodOf(entry: ArchiveEntry, period: ArchivePeriod): ArchWizPeriod 
   const custom = period.phaseMode === 'custom' && customPhases.length > 0;
   settleTimes(period);
   return {
-    ...newWizPeriod(period.name || '时段', period.start || '00:00', period.end || '23:59'),
-    days: period.days || 'all',
-    startDate: period.startDate || '',
-    endDate: period.endDate || '',
+    ...newWizPeriod('', '', ''),
+    ...scheduleOf(period),
     phaseMode: custom ? 'custom' : 'auto',
     customPhases: custom ? customPhases : [],
     origin: structuredClone({
@@ -177,6 +189,7 @@ export function wizardOf(entry: ArchiveEntry, ctrl: string): ArchWizState {
     editId: entry.id,
     before: { ...info, design: structuredClone(design) },
     periods,
+    knew: stored.map(({ name }) => name),
     periodFlows: Object.fromEntries(periods.map(({ id, origin }) => [id, structuredClone(origin!.lanes)])),
     curPeriod: periods[0].id,
   };

@@ -17,11 +17,51 @@ import { settle } from './views.ts';
 interface Token<T> {
   readonly $: string;
   readonly type?: T;
+  /** What identifies a record that is looked up. */
+  readonly of?: readonly unknown[];
 }
-type Arg<T> = T | Token<T>;
+export type Arg<T> = T | Token<T>;
 type Args<A extends readonly unknown[]> = { [I in keyof A]: Arg<A[I]> };
 
 const token = <T>(name: string): Token<T> => ({ $: name });
+
+interface LookUp {
+  what: string;
+  find: (...identity: never[]) => number;
+}
+const lookUps = new Map<string, LookUp>();
+
+/**
+ * For records that operations take by their place in a list: the control carries what identifies the record, and it is
+ * looked up when the event happens. Lists change after they are drawn, from other windows too. Where it is gone, the user
+ * is told so, `what` being its name there, and nothing is called.
+ *
+ *     const planAt = lookedUp('该方案', (id: number) => state.savedPlans.findIndex((plan) => plan.id === id));
+ *     html`<button${on('click', 'deletePlan', planAt(plan.id))}>`
+ */
+export function lookedUp<I extends readonly unknown[]>(
+  what: string,
+  find: (...identity: I) => number,
+): (...identity: I) => Token<number> {
+  const name = `${what} ${lookUps.size}`;
+  lookUps.set(name, { what, find: find as unknown as LookUp['find'] });
+  return (...identity) => ({ $: name, of: identity });
+}
+
+/** Tells the user that another window or machine has taken away what he meant. */
+export const tellGone = (what: string, how = '删除'): void =>
+  void attempt('showToast', `${what}已在其他窗口或设备上${how}`, 'error');
+
+/** An argument as it is now; -1 for a record that is gone. */
+function readArg(arg: unknown, el: HTMLElement, e: Event): unknown {
+  if (!isToken(arg)) return arg;
+  const lookUp = lookUps.get(arg.$);
+  if (!lookUp) return READ[arg.$](el, e);
+  const place = lookUp.find(...((arg.of ?? []) as never[]));
+  if (place === -1) tellGone(lookUp.what, '删除或更改');
+  return place;
+}
+
 export const value = token<string>('value');
 /** The value of a list of choices that offers just what the operation takes. */
 export const choice = token<never>('value');
@@ -107,9 +147,10 @@ function call(el: HTMLElement, type: ControlEvent, e: Event): void {
   }
   try {
     const given = JSON.parse(el.getAttribute(`data-${type}-args`) ?? '[]') as unknown[];
-    const args = given.map((a) => (isToken(a) ? READ[a.$](el, e) : a));
+    const args = given.map((arg) => readArg(arg, el, e));
     if (type === 'change') typed(e);
-    const result = callByName(name, args);
+    const isGone = given.some((arg, i) => isToken(arg) && lookUps.has(arg.$) && args[i] === -1);
+    const result = !isGone && callByName(name, args);
     if (result instanceof Promise) result.catch((error) => failed(name, error));
   } catch (error) {
     failed(name, error);

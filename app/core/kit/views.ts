@@ -17,8 +17,10 @@ export type Topic = 'line' | 'lines' | 'plans' | 'archive' | 'design' | 'city' |
 interface View {
   topics: readonly Topic[];
   place: string;
-  draw: () => void;
+  draw: (arrived: boolean) => void;
   stale: boolean;
+  /** What it lacks has last come from another window or machine. */
+  arrived?: boolean;
 }
 
 type Work = (...args: unknown[]) => unknown;
@@ -49,14 +51,18 @@ export function shows(topics: readonly Topic[], place: string, draw: OpName | ((
 const followers = new Map<string, View>();
 
 /**
- * Lets something that has just been drawn go along when a minute brings another plan to some junction: a dialog, or a
- * map whose section the user has chosen. `renew` brings in what is new, and leaves all else as the user has it.
+ * Lets something that has just been drawn go along when one of these changes: a dialog, or a map whose section the user
+ * has chosen. `renew` brings in what is new, and leaves all else as the user has it; it is told whether that only arrived
+ * here.
  */
-export function followMoment(place: string, renew: () => void): void {
-  const view = followers.get(place) ?? { topics: ['moment'], place, stale: false, draw: renew };
+export function follow(topics: readonly Topic[], place: string, renew: (arrived: boolean) => void): void {
+  const view = followers.get(place) ?? { topics, place, stale: false, draw: renew };
   if (!followers.has(place)) views.push(view);
-  followers.set(place, Object.assign(view, { stale: false, draw: renew }));
+  followers.set(place, Object.assign(view, { topics, stale: false, draw: renew }));
 }
+
+/** The same for what only shows what runs: a minute may bring another plan to some junction. */
+export const followMoment = (place: string, renew: () => void): void => follow(['moment'], place, renew);
 
 /** Work that a change of these topics asks for before anything is drawn. */
 export function prepares(topics: readonly Topic[], work: () => void): void {
@@ -83,7 +89,7 @@ function draw(): void {
     for (const view of due) {
       if (!view.stale) continue;
       view.stale = false;
-      tolerate(view.place, view.draw);
+      tolerate(view.place, () => view.draw(!!view.arrived));
     }
 }
 
@@ -113,10 +119,13 @@ export function settle(): void {
   drawNow();
 }
 
-/** Every view that shows one of these is out of date. */
-export function outdated(...topics: Topic[]): void {
-  for (const view of views) if (view.topics.some((topic) => topics.includes(topic))) view.stale = true;
+function outdate(topics: readonly Topic[], arrived: boolean): void {
+  for (const view of views)
+    if (view.topics.some((topic) => topics.includes(topic))) Object.assign(view, { stale: true, arrived });
 }
+
+/** Every view that shows one of these is out of date. */
+export const outdated = (...topics: Topic[]): void => outdate(topics, false);
 
 /** Hears of every change at once, whatever is in sight, and whether it only arrived here. */
 export function heed(work: Listener): void {
@@ -141,7 +150,7 @@ function tell(topics: readonly Topic[], hasArrived: boolean): void {
   for (const topic of topics) pending.add(topic);
   if (topics.some((topic) => RECORDS.has(topic))) forgetWorkedOut();
   for (const work of listeners) work(topics, hasArrived);
-  outdated(...topics);
+  outdate(topics, hasArrived);
   if (views.some(isStale)) drawSoon();
 }
 
