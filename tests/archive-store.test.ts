@@ -221,6 +221,7 @@ test('a design that was opened for a period files its junction anew after that w
   open,
 }) => {
   const { page } = await open();
+  page.on('dialog', (dialog) => void dialog.accept());
   await save(page, { name: '甲' });
   await page.evaluate(() => {
     const [entry] = qv.state.spotLedger;

@@ -54,7 +54,7 @@ function card(entry: ArchiveEntry, period: ArchivePeriod, i: number, edited: boo
 }
 
 function detail(entry: ArchiveEntry, period: ArchivePeriod, i: number): Markup {
-  return html`<div id="archPd${i}" class="pt-detail">
+  return html`<div data-key="detail-${keyOf(period)}" class="pt-detail">
     <div class="pt-back"><span>正在编辑「<b>${period.name || '时段'}</b>」 —— 流量、导向属性、相位都在这三张图上改（与「查看」同一套图）</span>
       <button type="button" class="btn small"${on('click', 'archPeriodEditBack')}>← 返回全部时段</button></div>
     ${archStageHTML({ e: entry, pr: period, i, ro: false })}</div>`;

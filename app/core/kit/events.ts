@@ -8,7 +8,7 @@
  * Written by hand in static markup: `data-click="switchTab" data-click-args='["monitor"]'`.
  */
 import { typed, typing } from './entries.ts';
-import { escapeHtml, Markup } from './markup.ts';
+import { escapeHtml, isDrawing, Markup } from './markup.ts';
 import { attempt, callByName, type OpArgs, type OpName, type Registry, survived } from './registry.ts';
 import { REMOVING } from './removing.ts';
 import { settle } from './views.ts';
@@ -211,6 +211,7 @@ export function listen(root: Document = document): void {
   root.addEventListener('input', typing, true);
   for (const type of ['click', 'dblclick', 'contextmenu', 'mousedown', 'change', 'input'] as const) {
     root.addEventListener(type, (e) => {
+      if (isDrawing()) return;
       const el = controlAt(e, type);
       if (!el) {
         if (type === 'change') typed(e);

@@ -89,9 +89,19 @@ export function put(target: Element | null, markup: Markup): void {
     return;
   }
   const restore = keepEntries(target);
-  morphContent(target, read(target, markup));
+  const outer = drawing;
+  drawing = true;
+  try {
+    morphContent(target, read(target, markup));
+  } finally {
+    drawing = outer;
+  }
   restore();
 }
+
+let drawing = false;
+/** Browsers report the change of a field that is being taken away: it comes back with what was typed, or is gone. */
+export const isDrawing = (): boolean => drawing;
 
 export function byId<T extends Element = HTMLElement>(id: string): T | null {
   return document.getElementById(id) as T | null;

@@ -1,0 +1,203 @@
+/**
+ * Two windows of one account: something is open in one, the other deletes or adds records before it, and the first goes
+ * on. The act hits what the user sees, or nothing, and the user is told.
+ */
+import type { Page } from 'playwright-core';
+import type { ArchWizState } from '../app/archive/wizard/wizard-state.ts';
+import { spotDefault } from '../app/core/junction/design.ts';
+import type { Registry } from '../app/core/kit/registry.ts';
+import type { ArchiveEntry } from '../app/core/model/archive.ts';
+import { expect, test, WORK_STATE } from './support.ts';
+
+declare const qv: Registry;
+
+const HOURS = [
+  ['早高峰', '07:00', '09:00'],
+  ['平峰', '09:00', '17:00'],
+  ['晚高峰', '17:00', '19:00'],
+] as const;
+
+/** A junction with three periods and their plans. */
+function entry(name: string, at: number): ArchiveEntry {
+  const plan = { ...spotDefault(), name, lat: 31.2 + at / 100, lng: 121.4 };
+  const periods = HOURS.map(([period, start, end]) => ({ name: period, start, end, days: 'all' as const }));
+  const schemes = periods.map((period, i) => ({ ...period, id: `${name}${i}`, C: 60 + i, fromPeriod: true }));
+  const { lat, lng } = plan;
+  return { id: name, name, city: '上海市', lat, lng, plan, periods, schemes, tplSeeded: true };
+}
+
+/** The yellow times of a junction's periods. */
+const timings = (id: string): string => {
+  const { periods } = qv.state.spotLedger.find((e) => e.id === id)!;
+  return periods!.map(({ name, timing }) => `${name} ${timing?.yellow ?? 3}`).join();
+};
+
+interface Row {
+  /** Names the junction, too. */
+  what: string;
+  open(page: Page, id: string): Promise<unknown>;
+  /** In the other window. */
+  elsewhere: (id: string) => void;
+  act(page: Page): Promise<unknown>;
+  /** Part of the message. */
+  told: string;
+  result: (id: string) => unknown;
+  expected: unknown;
+}
+
+/** Which records a window has, with what it may have filled in when it opened one. */
+const records = (): string => {
+  const { lines, savedPlans, spotLedger } = qv.state;
+  const names = (list: readonly { name?: string }[] = []) => list.map(({ name }) => name);
+  return JSON.stringify([
+    lines.map((line) => [line.id, names(line.intersections)]),
+    savedPlans.map(({ id }) => id),
+    spotLedger.map(({ id, periods, schemes }) => [id, periods, names(schemes)]),
+  ]);
+};
+
+const deletePeriod = (id: string): void => {
+  qv.archiveOpenTiming(id);
+  qv.archPeriodDel(0);
+  qv.archiveTimingSave(id);
+};
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name });
+
+const ROWS: Row[] = [
+  {
+    what: '启用',
+    open: (page, id) => page.evaluate((id) => qv.archiveOpenDetail(id), id),
+    elsewhere: deletePeriod,
+    act: (page) => page.locator('#archDetailModal tr', { hasText: '晚高峰' }).getByText('启用').click(),
+    told: '已启用「晚高峰」',
+    result: (id) => qv.state.spotLedger.find((e) => e.id === id)!.manualScheme!.name,
+    expected: '晚高峰',
+  },
+  {
+    what: '档案配时',
+    open: (page, id) =>
+      page.evaluate((id) => {
+        qv.archiveOpenTiming(id);
+        qv.archPeriodEdit(1);
+      }, id),
+    elsewhere: deletePeriod,
+    async act(page) {
+      await page.locator('#archiveTimingModal').getByLabel('黄灯(s)').fill('5');
+      await button(page, '保存档案配时').click();
+    },
+    told: '已保存路口档案配时',
+    result: timings,
+    expected: '平峰 5,晚高峰 3',
+  },
+  {
+    what: '档案配时，时段已删除',
+    open: (page, id) =>
+      page.evaluate((id) => {
+        qv.archiveOpenTiming(id);
+        qv.archPeriodEdit(0);
+      }, id),
+    elsewhere: deletePeriod,
+    act: (page) => page.locator('.pt-card').nth(1).waitFor(),
+    told: '时段「早高峰」已在其他窗口或设备上删除',
+    result: timings,
+    expected: '平峰 3,晚高峰 3',
+  },
+  {
+    what: '编辑档案',
+    open: (page, id) => page.evaluate((id) => qv.archiveEditWizard(id), id),
+    elsewhere(id) {
+      qv.archiveOpenTiming(id);
+      qv.archPeriodDel(0);
+      qv.archPeriodAdd();
+      qv.archiveTimingSave(id);
+    },
+    act: (page) =>
+      page.evaluate(() => {
+        const { __archWiz: w } = qv as unknown as { __archWiz: ArchWizState };
+        w.periods.find(({ name }) => name === '平峰')!.start = '09:30';
+        qv.archWizSaveDo();
+      }),
+    told: '已更新路口档案',
+    result: (id) =>
+      qv.state.spotLedger
+        .find((e) => e.id === id)!
+        .periods!.map(({ name, start }) => `${name} ${start}`)
+        .join(),
+    expected: '平峰 09:30,晚高峰 17:00,新时段 00:00',
+  },
+  {
+    what: '去优化',
+    open: (page, id) => page.evaluate((id) => qv.archiveGoOptimize(id), id),
+    elsewhere: deletePeriod,
+    act: (page) => page.locator('#archOptPeriodModal').getByText('晚高峰').click(),
+    told: '已按「晚高峰」时段',
+    result: () => qv.state.spot!.__period,
+    expected: '晚高峰',
+  },
+  {
+    what: '时段方案',
+    open: (page, id) =>
+      page.evaluate((id) => {
+        qv.openSpotFromLedger(id);
+        qv.spotSchemeLoad(`${id}0`);
+        qv.spotEnsure().yellow = 5;
+      }, id),
+    elsewhere(id) {
+      qv.openSpotFromLedger(id);
+      qv.spotSchemeDelete(`${id}0`);
+    },
+    act: (page) => button(page, '保存到路口台账').click(),
+    told: '已不存在，未保存',
+    result: (id) => qv.state.spotLedger.find((e) => e.id === id)!.plan!.yellow,
+    expected: 3,
+  },
+  {
+    what: '单点优化',
+    open: (page, id) =>
+      page.evaluate((id) => {
+        qv.qvSpotMarkSaved();
+        qv.openSpotFromLedger(id);
+        qv.spotEnsure().yellow = 5;
+      }, id),
+    elsewhere: (id) => qv.archiveDeleteDo(id),
+    async act(page) {
+      const asked = page.waitForEvent('dialog');
+      const click = button(page, '保存到路口台账').click();
+      const question = await asked;
+      expect(question.message()).toContain('它的时段和各时段流量也已一并删除');
+      await question.dismiss();
+      await click;
+    },
+    told: '已取消保存',
+    result: (id) => qv.state.spotLedger.some((e) => e.id === id),
+    expected: false,
+  },
+];
+
+test('what is done in one window hits what it shows, whatever another has deleted or added', {
+  timeout: 120_000,
+}, async ({ open }) => {
+  const { page, url } = await open({
+    work: { spotLedger: ROWS.map(({ what }, i) => entry(what, i)), lines: [WORK_STATE.lines[0]] },
+  });
+  const other = await page.context().newPage();
+  await other.goto(url);
+  other.on('dialog', (dialog) => void dialog.accept());
+  await page.evaluate(() => qv.switchTab('archive'));
+  const meet = () =>
+    expect.poll(async () => (await page.evaluate(records)) === (await other.evaluate(records))).toBe(true);
+  const found: Record<string, unknown> = {};
+  for (const { what, open, elsewhere, act, result, told } of ROWS) {
+    await open(page, what);
+    await meet();
+    await other.evaluate(elsewhere, what);
+    await meet();
+    await act(page);
+    const message = await page.locator('#toast').innerText();
+    found[what] = [message.includes(told) ? told : message, await page.evaluate(result, what)];
+    await page.evaluate(() => {
+      for (const mask of document.querySelectorAll('.qv-modal-mask')) qv.qvCloseModal(mask.id);
+    });
+  }
+  expect(found).toEqual(Object.fromEntries(ROWS.map(({ what, told, expected }) => [what, [told, expected]])));
+});
