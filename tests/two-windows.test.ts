@@ -50,11 +50,21 @@ const records = (): string => {
   const { lines, savedPlans, spotLedger } = qv.state;
   const names = (list: readonly { name?: string }[] = []) => list.map(({ name }) => name);
   return JSON.stringify([
-    lines.map((line) => [line.id, names(line.intersections)]),
+    lines.map((line) => [line.id, line.intersections.map(({ name, distance }) => [name, distance])]),
     savedPlans.map(({ id }) => id),
     spotLedger.map(({ id, periods, schemes }) => [id, periods, names(schemes)]),
   ]);
 };
+
+/** An arterial of three junctions that no other has. */
+function line(id: string, at: number): object {
+  const intersections = [1, 2, 3].map((i) => ({
+    ...{ name: `${id}${i}号路`, nameAuto: false, distance: i > 1 ? 950 : 0 },
+    ...{ lat: 31.3 + at / 50, lng: 121.4 + i / 100, roadWidth: 30, outSpeed: 40, inSpeed: 40 },
+  }));
+  return { id, name: id, city: '上海市', intersections };
+}
+const LINES = ['先删', '保存', '移动', '查看'];
 
 const deletePeriod = (id: string): void => {
   qv.archiveOpenTiming(id);
@@ -172,14 +182,91 @@ const ROWS: Row[] = [
     result: (id) => qv.state.spotLedger.some((e) => e.id === id),
     expected: false,
   },
+  {
+    what: '方案记录',
+    open: (page) => page.evaluate(() => qv.openSchemeListPop()),
+    elsewhere: () => qv.deletePlan(0),
+    async act(page) {
+      const asked = page.waitForEvent('dialog');
+      const item = page.locator('#schemeListModal .plan-item', { hasText: '方案丙' });
+      const click = item.getByText('删除').click();
+      const question = await asked;
+      expect(question.message()).toContain('「方案丙」');
+      await question.accept();
+      await click;
+    },
+    told: '方案已删除',
+    result: () => qv.state.savedPlans.map(({ name }) => name),
+    expected: ['方案乙'],
+  },
+  {
+    what: '查看',
+    async open(page, id) {
+      await page.evaluate((id) => {
+        qv.qvSpotMarkSaved();
+        qv.switchTab('spot');
+        qv.renderSpotHome();
+        const places = qv as unknown as { __spotMapIdx: { name: string }[] };
+        qv.spotJunctionViewFromMap(places.__spotMapIdx.findIndex(({ name }) => name === `${id}2号路`));
+      }, id);
+    },
+    elsewhere: () => qv.deleteLine('先删'),
+    act: (page) => button(page, '进入配时').click(),
+    told: '路口「查看2号路」已切换到单点路口配置',
+    result: () => qv.state.spot!.name,
+    expected: '查看2号路',
+  },
+  {
+    what: '移动',
+    open: (page, id) =>
+      page.evaluate((id) => {
+        qv.switchTab('config');
+        qv.selectLine(id);
+        const line = qv.lineById(id)!;
+        const [, it] = line.intersections;
+        qv.qvAskMovePoint(1, it, { lat: it.lat + 0.001, lng: it.lng }, null, line);
+      }, id),
+    elsewhere(id) {
+      qv.selectLine(id);
+      qv.ldSetIt(2, 'distance', '900');
+    },
+    act: (page) => button(page, '确认移动').click(),
+    told: '位置已保存',
+    result(id) {
+      const [first, second, third] = qv.lineById(id)!.intersections;
+      return [Math.round((second.lat - first.lat) * 1e4), third.distance < 950];
+    },
+    expected: [10, true],
+  },
+  {
+    what: '保存',
+    open: (page, id) =>
+      page.evaluate((id) => {
+        qv.selectLine(id);
+        qv.configShowDetail();
+        qv.saveCurrentPlanConfirm();
+      }, id),
+    elsewhere: (id) => qv.deleteLine(id),
+    act: (page) => page.locator('#savePlanModal').waitFor({ state: 'hidden' }),
+    told: '干线「保存」已在其他窗口或设备上删除',
+    result: () => [qv.state.savedPlans.length, qv.configIsDetail()],
+    expected: [1, false],
+  },
 ];
 
 test('what is done in one window hits what it shows, whatever another has deleted or added', {
   timeout: 120_000,
 }, async ({ open }) => {
   const { page, url } = await open({
-    work: { spotLedger: ROWS.map(({ what }, i) => entry(what, i)), lines: [WORK_STATE.lines[0]] },
+    work: {
+      spotLedger: ROWS.slice(0, 7).map(({ what }, i) => entry(what, i)),
+      lines: [...WORK_STATE.lines, ...LINES.map(line)],
+    },
   });
+  await page.evaluate(() => {
+    for (const name of ['方案甲', '方案乙', '方案丙']) qv.saveCurrentPlanExec(0, name);
+  });
+  await page.waitForTimeout(1000);
   const other = await page.context().newPage();
   await other.goto(url);
   other.on('dialog', (dialog) => void dialog.accept());

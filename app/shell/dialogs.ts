@@ -3,9 +3,20 @@ import { on, tellGone } from '../core/kit/events.ts';
 import { byId, html, type Markup, put, setText } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
 import { follow } from '../core/kit/views.ts';
+import type { Line } from '../core/model/line.ts';
 
 /** What a dialog asks before the user's "×" closes it; `false` keeps it open. */
 const hooks = new Map<string, () => unknown>();
+
+/** The arterials that open dialogs belong to, by their ids. */
+const lines = new Map<string, string>();
+
+/** Closes what belongs to an arterial that has gone. True when there was any. */
+export function closeLostDialogs(): boolean {
+  const lost = [...lines].filter(([id, line]) => !qv.lineById(line) && byId(id)?.checkVisibility());
+  for (const [id] of lost) qv.qvCloseModal(id);
+  return lost.length > 0;
+}
 
 /**
  * For a dialog about one record, each time it has been drawn: it goes along with what changes there and with what runs.
@@ -25,13 +36,13 @@ export function followRecord(id: string, what: string, isThere: () => boolean, d
 const operations = {
   /**
    * Opens the dialog with this id, or fills it anew. It keeps its width until another one is given. `onClose` runs when
-   * the user closes the dialog by "×" or Escape, not when the program does.
+   * the user closes the dialog by "×" or Escape, not when the program does. With a `line`, it belongs to that arterial.
    */
   qvModal(
     id: string,
     title: string,
     body: Markup,
-    { width, onClose }: { width?: 'mid' | 'wide'; onClose?: () => unknown } = {},
+    { width, onClose, line }: { width?: 'mid' | 'wide'; onClose?: () => unknown; line?: Line } = {},
   ): void {
     let mask = byId(id);
     if (!mask) {
@@ -43,6 +54,8 @@ const operations = {
     if (width) mask.classList.add(`qv-mask-${width}`);
     if (onClose) hooks.set(id, onClose);
     else hooks.delete(id);
+    if (line) lines.set(id, line.id);
+    else lines.delete(id);
     if (mask.style.display === 'flex') {
       setText(`${id}-title`, title);
       put(mask.querySelector('.qv-modal-b'), body);

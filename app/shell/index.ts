@@ -15,6 +15,7 @@ import * as help from './help.ts';
 import * as hostMenu from './host-menu.ts';
 import * as leftDesign from './left-design.ts';
 import * as longList from './long-list.ts';
+import * as lostLine from './lost-line.ts';
 import * as mapService from './map-service.ts';
 import * as maps from './maps.ts';
 import * as orgTree from './org-tree.ts';
@@ -29,7 +30,7 @@ import * as update from './update.ts';
 
 export function install(): void {
   for (const part of [
-    ...[dialogs, overlays, tooltips, theme, unsaved, leftDesign, storageNotice],
+    ...[dialogs, overlays, tooltips, theme, unsaved, leftDesign, lostLine, storageNotice],
     ...[maps, mapService, traffic],
     ...[cityView, cityScope, citySwitch, districtView, cityPicker],
     ...[longList, orgTree, spotTree, help, hostMenu],

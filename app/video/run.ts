@@ -14,9 +14,10 @@ import { openRecording, type PictureSize } from './reading/recording.ts';
 import { mergedList, tab } from './state.ts';
 import { clockText, MERGE_HINT } from './texts.ts';
 
-let running = false;
-/** The list that a run was begun for; whoever signs in meanwhile begins another one, and hears nothing of the run. */
-let runFor: unknown;
+/** The run that is under way. Whoever signs in meanwhile can begin another one, and hears nothing of this. */
+let current: object | null = null;
+/** Ends a run that nobody waits for any more. */
+class Abandoned extends Error {}
 /** The files of the last successful run. */
 let lastKml = '';
 let lastJson = '';
@@ -24,8 +25,8 @@ let lastJson = '';
 /** Brings into sight what a low window hides below the main action. */
 const reveal = (id: string): void => byId(id)?.scrollIntoView({ block: 'nearest' });
 
-function progress(percent: number, text: string): void {
-  if (tab.files !== runFor) return;
+function progress(run: object, percent: number, text: string): void {
+  if (run !== current) throw new Abandoned();
   show(byId('vaProg'), true);
   byId('vaProgBar')!.style.width = `${percent}%`;
   setText('vaProgTxt', text);
@@ -65,12 +66,16 @@ async function chosenVideo(): Promise<{ name: string; file: File; release?: () =
   return files[0];
 }
 
-async function readVideo(file: File, { recognizeText }: OcrKernel): Promise<Reading & PictureSize> {
+async function readVideo(
+  run: object,
+  file: File,
+  { recognizeText }: OcrKernel,
+): Promise<Reading & PictureSize> {
   const recording = await openRecording(file);
   const { width, height } = recording;
   try {
     const reading = await readTrip(recording, recognizeText, (done, text) =>
-      progress(8 + Math.round(done * 84), text),
+      progress(run, 8 + Math.round(done * 84), text),
     );
     return { ...reading, width, height };
   } finally {
@@ -96,34 +101,32 @@ function checked({ samples: read, brokenAt, width, height }: Reading & PictureSi
   return samples;
 }
 
-async function analyse({ name, file }: { name: string; file: File }): Promise<void> {
-  progress(3, '加载本地识别内核…');
+async function analyse(run: object, { name, file }: { name: string; file: File }): Promise<void> {
+  progress(run, 3, '加载本地识别内核…');
   reveal('vaProg');
   const kernel = await recogniser();
-  progress(8, '读取视频…');
-  const reading = await readVideo(file, kernel);
-  if (tab.files !== runFor) return;
-  const samples = checked(reading);
-  progress(94, '计算轨迹与统计…');
-  const analysis = computeAnalysis(samples, INTERVAL);
+  progress(run, 8, '读取视频…');
+  const reading = await readVideo(run, file, kernel);
+  progress(run, 94, '计算轨迹与统计…');
+  const analysis = computeAnalysis(checked(reading), INTERVAL);
   lastKml = buildKml(analysis);
   lastJson = JSON.stringify(analysis);
   qv.qvVaApplyData(analysis, `自动解析 · ${name}`);
   qv.qvVaSetCoords(placesOf(analysis));
-  progress(100, '完成');
+  progress(run, 100, '完成');
   const { stopCount, tripAvgKmh } = analysis.summary;
   completed(`✅ 解析完成：${stopCount} 次停车，行程 ${tripAvgKmh} km/h`);
 }
 
 const operations = {
   async qvVaAutoAnalyze(): Promise<void> {
-    if (running) return;
+    if (current) return;
     if (!tab.files.length) {
       alert('请先选择行车记录仪录像文件');
       return;
     }
-    running = true;
-    runFor = tab.files;
+    const run = {};
+    current = run;
     const button = byId<HTMLButtonElement>('vaAutoBtn')!;
     button.disabled = true;
     byId('vaRemarks')!.replaceChildren();
@@ -131,23 +134,27 @@ const operations = {
     try {
       const video = await chosenVideo();
       release = video.release;
-      await analyse(video);
+      await analyse(run, video);
     } catch (error) {
-      if (tab.files !== runFor) return;
+      if (run !== current) return;
       const { message } = error as Error;
-      progress(0, `失败：${message}`);
+      progress(run, 0, `失败：${message}`);
       completed(null);
       alert(`自动解析失败：${message}\n可使用下方「备用：手动导入 / 本地命令行」。`);
     } finally {
       release?.();
-      running = false;
-      button.disabled = false;
+      if (run === current) {
+        current = null;
+        button.disabled = false;
+      }
     }
   },
 
   /** Recordings and trips are their user's alone: whoever comes next begins with an empty tab. */
   qvVaClear(): void {
     lastKml = lastJson = '';
+    current = null;
+    byId<HTMLButtonElement>('vaAutoBtn')!.disabled = false;
     dropMerged();
     Object.assign(tab, { files: [], sel: -1, data: null, src: '', coords: [], coordsFromKml: false });
     for (const id of ['vaProg', 'vaAutoDone', 'vaDlRow']) show(byId(id), false);

@@ -74,7 +74,7 @@ const operations = {
         offered,
         offered.filter((entry) => positionOf(entry)),
       ),
-      { width: 'wide' },
+      { width: 'wide', line: qv.qvCurLine() },
     );
   },
 

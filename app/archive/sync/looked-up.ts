@@ -4,8 +4,10 @@
  */
 import { type Arg, lookedUp } from '../../core/kit/events.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
+import type { Intersection, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { archSchemeKey } from '../schemes/running.ts';
+import { isSamePlace } from './same-junction.ts';
 
 const entryById = (id: string): ArchiveEntry | undefined => state.spotLedger.find((entry) => entry.id === id);
 
@@ -16,3 +18,34 @@ const findScheme = lookedUp(
 /** The place of an entry's plan among its plans. */
 export const schemeNow = ({ id }: ArchiveEntry, scheme: TimingScheme): Arg<number> =>
   findScheme(id, archSchemeKey(scheme));
+
+const findPlan = lookedUp('该绿波方案', (id: number) => state.savedPlans.findIndex((plan) => plan.id === id));
+/** The place of a saved plan. */
+export const planNow = ({ id }: Pick<SavedPlan, 'id'>): Arg<number> => findPlan(id);
+
+type Junction = Pick<Intersection, 'name' | 'lat' | 'lng'>;
+
+/**
+ * Where a junction stands in its arterial now; -1 when it is gone. Records come anew from other windows: one that isn't the
+ * same object any more is known by its name and place, else by its place alone.
+ */
+export function placeInLine(lineId: string | undefined, junction: Junction): number {
+  const intersections = state.lines.find(({ id }) => id === lineId)?.intersections ?? [];
+  const isThere = ({ lat, lng }: Junction): boolean => lat === junction.lat && lng === junction.lng;
+  const isNamed = ({ name }: Junction): boolean => name === junction.name;
+  const ways: ((it: Intersection) => boolean)[] = [
+    (it) => it === junction,
+    (it) => isNamed(it) && isThere(it),
+    (it) => isNamed(it) && isSamePlace(it, junction),
+    isThere,
+  ];
+  const way = ways.find((isIt) => intersections.some(isIt));
+  return way ? intersections.findIndex(way) : -1;
+}
+
+const findJunction = lookedUp('该路口', (line: string, name: string, lat: number, lng: number) =>
+  placeInLine(line, { name, lat, lng }),
+);
+/** The place of a junction in its arterial. */
+export const junctionNow = (lineId: string, { name, lat, lng }: Junction): Arg<number> =>
+  findJunction(lineId, name, lat, lng);

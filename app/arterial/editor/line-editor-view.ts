@@ -107,7 +107,7 @@ function head(it: Intersection, i: number, line: Line): Markup {
     : html`<b>${qv.itCycle(it)} s</b>`;
   return html`<header class="ld-head">
     <span class="no-badge">${i + 1}</span>
-    <input type="text" class="ld-it-name" value="${it.name}" aria-label="路口名称" title="路口名称（可修改）；点右侧 ↻ 可按地图位置重新自动取名"${on('change', 'ldSetIt', i, 'name', value)} />
+    <input type="text" class="ld-it-name" value="${it.name}" aria-label="路口名称" title="路口名称（可修改）；点右侧 ↻ 可按地图位置重新自动取名"${on('input', 'qvNameTyping', i)}${on('change', 'ldSetIt', i, 'name', value)} />
     <button type="button" class="btn small icon-only" title="按该路口在地图上的位置重新自动取名"${on('click', 'qvItRename', i)}>↻</button>
     ${i ? metres('distance', '距上路口', it.distance || 0) : html`<span class="label">起点路口 —</span>`}
     ${metres('roadWidth', '路口宽度', it.roadWidth ?? 30)}

@@ -1,9 +1,10 @@
 /** Junctions placed on the map get the real name of their crossing. A name typed by the user is never replaced. */
 
-import { isPlaceholderName } from '../../archive/sync/same-junction.ts';
+import { isAt, isPlaceholderName } from '../../archive/sync/same-junction.ts';
 import { define, expose, qv, tolerate, wrap } from '../../core/kit/registry.ts';
 import { prepares } from '../../core/kit/views.ts';
 import type { Intersection } from '../../core/model/line.ts';
+import { state } from '../../core/work/state.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { cleanText, qvAmapCrossName, type Regeocode } from './crossing-name.ts';
 
@@ -20,6 +21,24 @@ const isPosition = (degrees: unknown): boolean =>
   Number.isFinite(degrees) && Math.abs(degrees as number) > 0.5;
 /** Where nobody has placed a junction, the map would name it after a stranger. */
 const isOnMap = ({ lat, unplaced }: Intersection): boolean => !unplaced && isPosition(lat);
+
+type Place = Pick<Intersection, 'lat' | 'lng'>;
+
+/**
+ * A junction that the service was asked about, as it is now; nothing when it has gone. One that lies elsewhere by now is
+ * asked about anew.
+ */
+function stillThere(it: Intersection, { lat, lng }: Place): Intersection | undefined {
+  const all = state.lines.flatMap(({ intersections }) => intersections);
+  // Its record may have come anew from another window.
+  const own = all.includes(it) ? it : all.find((other) => other.name === it.name && isAt(other, it));
+  if (!own || (own.lat === lat && own.lng === lng)) return own;
+  delete own.__nameTried;
+  return undefined;
+}
+
+/** Counts what is typed into the fields of names. */
+let typings = 0;
 
 const operations = {
   qvAmapCrossName,
@@ -50,14 +69,24 @@ const operations = {
       done('');
       return;
     }
-    qv.qvAmapRegeoName(it.lat, it.lng, (found) => {
-      const name = found && it.nameAuto !== false ? qv.qvJunctionFreeName(it, found) : '';
-      if (name) {
-        qv.qvJunctionRename(it, name);
-        it.nameAuto = true;
+    const { lat, lng } = it;
+    qv.qvAmapRegeoName(lat, lng, (found) => {
+      const own = stillThere(it, { lat, lng });
+      const name = found && own && own.nameAuto !== false ? qv.qvJunctionFreeName(own, found) : '';
+      if (own && name) {
+        qv.qvJunctionRename(own, name);
+        own.nameAuto = true;
       }
       done(name);
     });
+  },
+
+  /** Whoever types a junction's name wants no other. */
+  qvNameTyping(index: number): void {
+    const it = qv.qvCurLine().intersections[index];
+    if (!it || !qv.qvPermOk('config', 'edit')) return;
+    typings++;
+    it.nameAuto = false;
   },
 
   qvNameRefreshUI(): void {
@@ -95,16 +124,18 @@ const operations = {
       return;
     }
     qv.showToast('正在按地图位置取名…');
-    const former = it.name;
-    qv.qvAmapRegeoName(it.lat, it.lng, (found) => {
+    const { name: former, lat, lng } = it;
+    const typed = typings;
+    qv.qvAmapRegeoName(lat, lng, (found) => {
+      const own = stillThere(it, { lat, lng });
       // What was typed while the service was thinking stays.
-      if (!found || it.name !== former) {
+      if (!found || !own || own.name !== former || typed !== typings) {
         qv.showToast('该位置未取到道路名，请手工填写', 'error');
         return;
       }
-      const name = qv.qvJunctionFreeName(it, found);
-      qv.qvJunctionRename(it, name);
-      it.nameAuto = true;
+      const name = qv.qvJunctionFreeName(own, found);
+      qv.qvJunctionRename(own, name);
+      own.nameAuto = true;
       qv.qvNameRefreshUI();
       qv.showToast(`已取名为「${name}」（可直接修改）`);
     });

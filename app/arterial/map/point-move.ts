@@ -1,7 +1,8 @@
 /** A junction dragged on the configuration map is moved only when the user confirms it. */
 
+import { placeInLine } from '../../archive/sync/looked-up.ts';
 import { isPlaceholderName } from '../../archive/sync/same-junction.ts';
-import { on } from '../../core/kit/events.ts';
+import { on, tellGone } from '../../core/kit/events.ts';
 import { html } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
@@ -19,7 +20,6 @@ interface Position {
 }
 interface MoveRequest {
   line: Line;
-  /** The line may change while the dialog is open: only this very junction is moved. */
   it: Intersection;
   marker: Marker | null;
   from: Position;
@@ -98,9 +98,16 @@ const operations = {
       putBack(request);
       return;
     }
-    const { line, it, to } = request;
-    const idx = line.intersections.indexOf(it);
-    if (idx < 0) return;
+    const { to } = request;
+    // The line may have changed while the dialog was open: only this very junction is moved.
+    const line = qv.lineById(request.line.id);
+    const idx = placeInLine(line?.id, request.it);
+    const it = line?.intersections[idx];
+    if (!line || !it) {
+      putBack(request);
+      tellGone(`路口「${request.it.name}」`);
+      return;
+    }
     qv.qvJunctionMoves(it, to);
     qv.qvJunctionMoved(it, line, to.lat, to.lng);
     qv.showToast(`路口「${junctionName(it, idx)}」位置已保存`);

@@ -1,10 +1,11 @@
 /** The saved plans: list, popup, loading, deleting, and all of them as a spreadsheet. */
+import { planNow } from '../../archive/sync/looked-up.ts';
 import { solveRunning } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, type Markup, put, setField } from '../../core/kit/markup.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
-import { changed, shows } from '../../core/kit/views.ts';
+import { changed, follow, shows } from '../../core/kit/views.ts';
 import { junctionName, replaceJunctions } from '../../core/model/junction-list.ts';
 import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
@@ -81,7 +82,7 @@ function takeHours(line: Line): void {
   Object.assign(qv.qvLineSchedule(line), { start, end, mode: dateMode, dates: [...dates], allDay });
 }
 
-function askRemoval(index: number, plan: SavedPlan, names: readonly string[]): void {
+function askRemoval(plan: SavedPlan, names: readonly string[]): void {
   qv.qvModal(
     QUESTION,
     '载入方案？',
@@ -89,19 +90,19 @@ function askRemoval(index: number, plan: SavedPlan, names: readonly string[]): v
       <p class="tip">干线现在的方案会留在「历史方案」中。</p>
       <div class="dialog-foot">
         <button type="button" class="btn main"${on('click', 'qvCloseModal', QUESTION)}>取消</button>
-        <button type="button" class="btn"${on('click', 'applyPlan', index)}>载入方案</button>
+        <button type="button" class="btn"${on('click', 'applyPlan', planNow(plan))}>载入方案</button>
       </div>`,
   );
 }
 
-function planItem(plan: SavedPlan, index: number): Markup {
+function planItem(plan: SavedPlan): Markup {
   const width = (band: SavedPlan['outBand'] | undefined) => Math.round(num(band?.bandwidth));
   return html`<div class="plan-item">
     <div><b>${plan.name}</b><small>${plan.intersections?.length ?? 0} 个路口 · 周期 ${plan.cycleTime || 0}s · 上行 ${width(plan.outBand)}s / 下行 ${width(plan.inBand)}s</small><small>${[plan.savedAt, planRemark(plan)].filter(Boolean).join(' · ')}</small></div>
     <span>
-      <button type="button" class="text-btn" title="查看该方案的绿波带运行动画（打开即按系统时钟实时推进）"${on('click', 'qvRunFromPlan', index)}>看实时运行</button>
-      <button type="button" class="text-btn"${on('click', 'qvPlanLoad', index)}>载入</button>
-      <button type="button" class="text-btn danger"${on('click', 'deletePlan', index)}>删除</button>
+      <button type="button" class="text-btn" title="查看该方案的绿波带运行动画（打开即按系统时钟实时推进）"${on('click', 'qvRunFromPlan', planNow(plan))}>看实时运行</button>
+      <button type="button" class="text-btn"${on('click', 'qvPlanLoad', planNow(plan))}>载入</button>
+      <button type="button" class="text-btn danger"${on('click', 'deletePlan', planNow(plan))}>删除</button>
     </span>
   </div>`;
 }
@@ -122,7 +123,7 @@ const operations = {
     const missing = line
       ? missingIn(plan, line).map((it) => junctionName(it, line.intersections.indexOf(it)))
       : [];
-    if (missing.length) askRemoval(index, plan, missing);
+    if (missing.length) askRemoval(plan, missing);
     else qv.applyPlan(index);
   },
 
@@ -169,7 +170,7 @@ const operations = {
 
   deletePlan(index: number): void {
     const plan = state.savedPlans[index];
-    if (!plan || !confirm('确认删除该方案记录？')) return;
+    if (!plan || !confirm(`确认删除方案记录「${plan.name}」？`)) return;
     state.savedPlans.splice(index, 1);
     const line = qv.lineById(plan.lineId);
     if (line && qv.qvLineIssues(line)) qv.toastAlso('已下发到路口的时段照常执行');
@@ -199,6 +200,7 @@ const operations = {
       }</div>${qv.schemeListHTML()}`,
       { width: 'wide' },
     );
+    follow(['plans'], POPUP, () => qv.openSchemeListPop());
   },
 
   exportSchemesXls(): void {

@@ -148,7 +148,7 @@ const operations = {
     const own = state.savedPlans.filter((plan) => plan.lineId === line.id);
     const known = own.find(({ id }) => id === line.loadedPlan) ?? own.at(-1);
     const name = known?.name ?? defaultPlanName(line, state.savedPlans);
-    qv.qvModal(DIALOG, '保存绿波方案', form(line, name, Number(back) || 0));
+    qv.qvModal(DIALOG, '保存绿波方案', form(line, name, Number(back) || 0), { line });
     after(60, () => byId<HTMLInputElement>('cfgPlanName')?.select());
   },
 
@@ -186,6 +186,7 @@ const operations = {
           <button type="button" class="btn"${on('click', 'qvCloseModal', REPLACE_DIALOG)}>取消</button>
           <button type="button" class="btn main"${on('click', 'saveCurrentPlanReplaceDo', Number(back))}>仍要替换</button>
         </div>`,
+      { line: qv.qvCurLine() },
     );
   },
 

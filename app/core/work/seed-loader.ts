@@ -133,8 +133,11 @@ const NO_BACKUP = '无法备份现有数据，未做任何改动';
 const operations = {
   /** Puts the shipped archive in the place of the user's data, which are kept for `qvSeedUndo`. */
   async qvSeedRestore(): Promise<void> {
+    const by = account();
     const reply = await request('reload').catch(() => null);
     const seed = reply?.ok ? ((await reply.json()) as SeedPack | null) : null;
+    // The work of whoever has signed in meanwhile is not this user's to replace.
+    if (account() !== by) throw new Error('登录账号已更换，未改动业务数据');
     if (!seed) throw new Error('初始档案包下载失败');
     if (!seed.storage?.[WORK]) throw new Error('初始档案包不可用');
     putAll(backupEntries([presentWork(), ...backups()]), NO_BACKUP);

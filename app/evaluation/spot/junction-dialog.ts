@@ -1,12 +1,12 @@
 /** 路口详情评价: what a junction of the current line does now, in its green wave and by itself. */
 
 import { designOf } from '../../archive/entries/ledger.ts';
+import { placeInLine } from '../../archive/sync/looked-up.ts';
 import { spotHcm } from '../../core/junction/delay.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
-import { followMoment } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection } from '../../core/model/line.ts';
@@ -14,6 +14,7 @@ import { num } from '../../core/model/numbers.ts';
 import type { SpotSolveResult } from '../../core/model/spot.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
+import { followRecord } from '../../shell/dialogs.ts';
 import { losText } from '../grades.ts';
 
 const DIALOG = 'qvItEvalModal';
@@ -118,7 +119,13 @@ const operations = {
     qv.qvSpotStatusBind(record, live);
     __qvItEval = { idx: index, name, ledId: entry?.id ?? null };
     if (entry) qv.qvItEvalToSpot(true);
-    followMoment(DIALOG, () => qv.qvOpenItEval(index));
+    const at = (): number => (qv.qvCurLine().id === line.id ? placeInLine(line.id, it) : -1);
+    followRecord(
+      DIALOG,
+      `路口「${name}」`,
+      () => at() >= 0,
+      () => qv.qvOpenItEval(at()),
+    );
   },
 
   /** Shows the dialog's junction in 单点评价. */

@@ -2,10 +2,10 @@
 import { on } from '../../core/kit/events.ts';
 import { html } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import { followMoment } from '../../core/kit/views.ts';
 import { state } from '../../core/work/state.ts';
+import { followRecord } from '../../shell/dialogs.ts';
 import { cityMap } from '../../shell/maps.ts';
-import type { MonitorFreeSpot } from './data.ts';
+import { type MonitorFreeSpot, placeOfSpot, spotNow } from './data.ts';
 import { lineName } from './places.ts';
 
 const DIALOG = 'qvMonSpotStatusModal';
@@ -50,11 +50,17 @@ const operations = {
       html`${qv.qvSpotStatusBlocks(spot.entry, VIEW)}<div class="dialog-foot">
         <button type="button" class="btn"${on('click', 'qvCloseModal', DIALOG)}>关闭</button>
         <button type="button" class="btn"${on('click', 'qvMonitorSpotConfig', spot.id)}>进入配时</button>
-        <button type="button" class="btn main"${on('click', 'qvMonitorSpotLocate', i)}>地图定位</button></div>`,
+        <button type="button" class="btn main"${on('click', 'qvMonitorSpotLocate', spotNow(spot.id))}>地图定位</button></div>`,
       { width: 'mid' },
     );
     qv.qvSpotStatusBind(spot.entry, VIEW);
-    followMoment(DIALOG, () => qv.qvMonitorSpotStatus(i));
+    const at = (): number => placeOfSpot(spot.id);
+    followRecord(
+      DIALOG,
+      `路口「${spot.entry.name}」`,
+      () => at() >= 0,
+      () => qv.qvMonitorSpotStatus(at()),
+    );
   },
 
   qvMonitorSpotLocate(i: number): void {

@@ -6,11 +6,12 @@ import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
 import { after, everySecond, type Timer } from '../../core/kit/time.ts';
-import { followMoment } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import type { LiveContext, LivePhase, OffsetMap } from '../../core/model/live.ts';
+import { same } from '../../core/model/same.ts';
 import type { SpotSolveResult } from '../../core/model/spot.ts';
+import { followRecord } from '../../shell/dialogs.ts';
 import { cityMap, divIcon, type LeafletMap, type Marker, marker } from '../../shell/maps.ts';
 import type { MonitorPlan } from './data.ts';
 import { type ChipForm, placeChips, type Room } from './labels.ts';
@@ -43,6 +44,12 @@ interface Card extends PointLayer {
 let cards: Card[] = [];
 let __qvMonOvOpenIdx: number | null = null;
 let closing: Timer | null = null;
+
+/** Cards are made anew with the map: whether two are those of one junction. */
+function isSame(a: Place, b: Place): boolean {
+  if (a.spot || b.spot) return a.spot?.id === b.spot?.id;
+  return a.plan?.lineId === b.plan?.lineId && a.name === b.name && same(a.at, b.at);
+}
 
 const entryOf = ({ spot, it }: Place): ArchiveEntry | null => spot?.entry ?? (it ? qv.qvEntryOf(it) : null);
 
@@ -259,7 +266,13 @@ const operations = {
       { width: 'mid' },
     );
     if (view) qv.qvSpotStatusBind(record, options);
-    followMoment(DIALOG, () => qv.qvMonOvStatus(i));
+    const at = (): number => cards.findIndex((card) => isSame(card.place, place));
+    followRecord(
+      DIALOG,
+      `路口「${name}」`,
+      () => at() >= 0,
+      () => qv.qvMonOvStatus(at()),
+    );
   },
 };
 type CardOperations = typeof operations;

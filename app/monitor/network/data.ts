@@ -4,6 +4,7 @@ import { JunctionSet, type NamedPlace } from '../../archive/sync/same-junction.t
 import type { GradedPlan } from '../../core/engine/grade.ts';
 import { bandStat, coordinatedMode, lineCycle, lineSpeed } from '../../core/engine/index.ts';
 import { positionOf } from '../../core/junction/positions.ts';
+import { lookedUp } from '../../core/kit/events.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Band, Heading, Intersection, Line } from '../../core/model/line.ts';
@@ -77,6 +78,10 @@ export function planNow(line: Line): MonitorPlan {
 /** The width of a band in words; drivers pass only those that run through. */
 export const widthText = ({ bandwidth, through }: PlanBand, digits = 0): string =>
   `${bandwidth.toFixed(digits)}s${bandwidth > 0 && !through ? '（两两）' : ''}`;
+
+/** The place of an entry among the junctions outside the lines. */
+export const placeOfSpot = (id: string): number => qv.monitorFreeSpots().findIndex((spot) => spot.id === id);
+export const spotNow = lookedUp('该单点路口', placeOfSpot);
 
 const operations = {
   /** A line as the monitor shows it; none unless every junction has its place. */

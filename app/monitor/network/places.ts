@@ -1,4 +1,5 @@
 /** The junctions on the monitor map: a lamp or a badge each, with a popup that leads on. */
+import { junctionNow } from '../../archive/sync/looked-up.ts';
 import { positionOf } from '../../core/junction/positions.ts';
 import { on } from '../../core/kit/events.ts';
 import { html, type Markup, put } from '../../core/kit/markup.ts';
@@ -10,7 +11,7 @@ import type { LatLng } from '../../core/model/place.ts';
 import { divIcon, type Icon, type LeafletMap, type Marker, marker } from '../../shell/maps.ts';
 import { allowed } from '../../shell/rights.ts';
 import { signalIconUrl } from '../../spot/home/signal-icon.ts';
-import type { MonitorFreeSpot, MonitorPlan } from './data.ts';
+import { type MonitorFreeSpot, type MonitorPlan, spotNow } from './data.ts';
 import type { LayerGroup, PointLayer } from './layers.ts';
 
 interface Role {
@@ -63,13 +64,13 @@ function popupOf(place: Place, now: LiveState | null): Markup {
     const way = j && it.distance ? `${Math.round(it.distance)}m` : '—';
     return html`<div class="mon-popup"><b>${name}</b><p>周期: ${lampsOf(place)?.C ?? itCycle(it)}s | 距上路口: ${way}</p>
       <p>所属干线：${lineName(plan, k)}（与干线配置实时联动）</p>${status}
-      <button type="button" class="btn small main"${on('click', 'openIntersectionSpot', plan.lineId, j)}>单点路口配置</button></div>`;
+      <button type="button" class="btn small main"${on('click', 'openIntersectionSpot', plan.lineId, junctionNow(plan.lineId, it))}>单点路口配置</button></div>`;
   }
   const C = lampsOf(place)?.C ?? spot?.C ?? 0;
   const los = spot?.los && qv.qvServiceLevel(spot.entry);
   return html`<div class="mon-popup"><b>${name}</b><p>${C ? `周期: ${C}s${los && ` · 服务水平 ${los}`}` : '单点路口台账'}</p>
     <p class="spot">单点路口 · 未纳入绿波带（按自身配时独立运行）</p>${status}
-    <button type="button" class="btn small main"${on('click', 'qvMonitorSpotStatus', j)}>查看状态</button></div>`;
+    <button type="button" class="btn small main"${on('click', 'qvMonitorSpotStatus', spotNow(spot!.id))}>查看状态</button></div>`;
 }
 
 function iconOf(place: Place, options: LiveMarkerOptions, still: 'green' | 'yellow' | 'red'): Icon {

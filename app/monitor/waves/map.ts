@@ -1,5 +1,6 @@
 /** The map of 绿波监控: the current plans as bands; the picked one with its lamps and cars. */
 
+import { planNow } from '../../archive/sync/looked-up.ts';
 import { resultsBar } from '../../arterial/solve/summary-view.ts';
 import { type BandGrade, type GradedPlan, lineSpeed, segTravel } from '../../core/engine/index.ts';
 import { positionOf, positionsOf } from '../../core/junction/positions.ts';
@@ -46,11 +47,10 @@ const draw = <L extends Layer>(map: LeafletMap, layer: L): L => {
 
 function bandText(group: PlanGroup, selected: boolean): Markup {
   const { line, lineName } = group;
-  const { idx } = group.current;
   const plan = runningPlan(group);
   const { text, grade } = qv.bandQuality(plan);
   const go = selected
-    ? html`<button type="button" class="text-btn"${on('click', 'solmonOpenTsdp', idx)}>查看实时时距图 ›</button>`
+    ? html`<button type="button" class="text-btn"${on('click', 'solmonOpenTsdp', planNow(group.current.p))}>查看实时时距图 ›</button>`
     : html`<span class="hint">单击此带可高亮该干线</span>`;
   return html`<div class="mon-popup"><b>${lineName}</b><p>周期 ${plan.cycleTime}s · 上行带宽 ${widthText(plan.outBand)} · 下行带宽 ${widthText(plan.inBand)}</p>
     <p>带宽质量：<span class="tag grade-${grade.level}">${text}</span></p>

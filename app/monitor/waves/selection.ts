@@ -5,7 +5,8 @@ import { prepares } from '../../core/kit/views.ts';
 import { state } from '../../core/work/state.ts';
 
 let isPicked = false;
-let plan = -1;
+/** By its id: others may come or go before it. */
+let plan: number | undefined;
 
 /** The arterial that was there when it was picked, or when anything was last changed. */
 let last = '';
@@ -28,10 +29,10 @@ export const picked = {
   },
   /** Index among the saved plans; -1 for none. */
   get plan(): number {
-    return state.savedPlans[plan]?.lineId === picked.lineId ? plan : -1;
+    return state.savedPlans.findIndex(({ id, lineId }) => id === plan && lineId === picked.lineId);
   },
   set plan(index) {
-    plan = index;
+    plan = state.savedPlans[index]?.id;
   },
 };
 

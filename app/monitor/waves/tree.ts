@@ -1,4 +1,5 @@
 /** 绿波带清单: the arterials in scope, each with its current plan. */
+import { planNow } from '../../archive/sync/looked-up.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, put, setText } from '../../core/kit/markup.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
@@ -69,7 +70,7 @@ function nodeOf({ line, name, plan }: Item): OrgTreeNode {
     tag: '当前',
     tagCls: 'cur',
     on: on_ && picked.plan === idx,
-    onClick: on('click', 'solmonOpenRecord', line.id, idx),
+    onClick: on('click', 'solmonOpenRecord', line.id, planNow(p)),
   };
   return { ...node, tag: '已保存', tagCls: 'ok', children: [child] };
 }

@@ -1,8 +1,9 @@
 /** The home map: every signalised junction that the work knows, with its lamps where they can be simulated. */
 
+import { placeInLine } from '../../archive/sync/looked-up.ts';
 import { JunctionSet } from '../../archive/sync/same-junction.ts';
 import { positionOf } from '../../core/junction/positions.ts';
-import { on } from '../../core/kit/events.ts';
+import { type Arg, lookedUp, on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { reasonOf } from '../../core/kit/reasons.ts';
 import { define, expose, qv, survived } from '../../core/kit/registry.ts';
@@ -60,6 +61,15 @@ let covered = 0;
 /** What the popups of the last drawing speak of, by index. */
 let __spotMapIdx: HomeJunction[] = [];
 export const homeJunction = (i: number): HomeJunction | undefined => __spotMapIdx[i];
+
+/** The place of a junction among them: each drawing gathers them anew. */
+export function placeOnHome(lineId: string, name: string, lat: number, lng: number): number {
+  const ref = qv.lineById(lineId)?.intersections[placeInLine(lineId, { name, lat, lng })];
+  return ref ? __spotMapIdx.findIndex((junction) => junction.ref === ref) : -1;
+}
+const findJunction = lookedUp('该干线路口', placeOnHome);
+export const homeJunctionNow = ({ lineRef, name, lat, lng }: HomeJunction): Arg<number> =>
+  findJunction(lineRef.id, name, lat, lng);
 
 const nameOf = ({ name }: { name?: string }): string => (name ?? '').trim();
 
@@ -173,10 +183,10 @@ function entryButtons({ id }: ArchiveEntry): Markup {
   return html`${button('查看路口', on('click', 'spotLedgerView', id))}${button('优化', on('click', 'archiveGoOptimize', id), true)}`;
 }
 
-function junctionButtons(junction: HomeJunction, i: number, lamps: LiveContext | null): Markup {
+function junctionButtons(junction: HomeJunction, lamps: LiveContext | null): Markup {
   if (!lamps)
     return button('新建配时', on('click', 'spotPickStart', junction.name, junction.lat, junction.lng), true);
-  return html`${button('查看路口', on('click', 'spotJunctionViewFromMap', i))}${button('优化', on('click', 'spotMapJunctionCalc', i), true)}`;
+  return html`${button('查看路口', on('click', 'spotJunctionViewFromMap', homeJunctionNow(junction)))}${button('优化', on('click', 'spotMapJunctionCalc', homeJunctionNow(junction)), true)}`;
 }
 
 /** The entries in scope: of several of one junction the first counts. */
@@ -191,7 +201,7 @@ function* entriesInScope(found: JunctionSet<ArchiveEntry>, list: ArchiveEntry[])
 }
 
 function arterialSites(entries: JunctionSet<ArchiveEntry>): Site[] {
-  return __spotMapIdx.map((junction, i) => {
+  return __spotMapIdx.map((junction) => {
     const { name, lat, lng, line, ref, lineRef } = junction;
     const entry = entries.find(ref);
     const at: LatLng = [lat, lng];
@@ -204,7 +214,7 @@ function arterialSites(entries: JunctionSet<ArchiveEntry>): Site[] {
         timed: !!(entry || lamps),
         lamps,
         statusId: 'qvSpotPopStatus',
-        buttons: entry ? entryButtons(entry) : junctionButtons(junction, i, lamps),
+        buttons: entry ? entryButtons(entry) : junctionButtons(junction, lamps),
         mayMove: () => allowed('config', 'edit', '移动路口位置'),
         onDrop: (newLat, newLng, m) =>
           qv.qvAskMovePoint(

@@ -1,6 +1,7 @@
 /** The two views of the tab, the home map with its list and the open design, and the ways between them. */
 import './home.css';
-import { on } from '../../core/kit/events.ts';
+import { placeInLine } from '../../archive/sync/looked-up.ts';
+import { on, tellGone } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put, setText, show } from '../../core/kit/markup.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import { every, type Timer } from '../../core/kit/time.ts';
@@ -99,8 +100,9 @@ const operations = {
       qv.showToast('该路口暂无所属干线信息', 'error');
       return;
     }
-    const index = Math.max(0, lineRef.intersections.indexOf(ref));
-    qv.openIntersectionSpot(lineRef.id, index);
+    const index = placeInLine(lineRef.id, ref);
+    if (index < 0) tellGone(`路口「${ref.name}」`);
+    else qv.openIntersectionSpot(lineRef.id, index);
   },
 
   showSpotHome(): void {

@@ -1,4 +1,5 @@
 /** The menu of a junction on the arterial maps: into the single-intersection design, or the start of a new line. */
+import { junctionNow } from '../../archive/sync/looked-up.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -31,7 +32,10 @@ const operations = {
 
   openJunctionMenu(scope: JunctionScope, lineId: string, index: number, x = 200, y = 200): void {
     qv.qvCloseMapMenu();
-    const name = [...(qv.juncResolve(scope, lineId, index).junction?.name || `第${index + 1}个路口`)];
+    const { junction, line } = qv.juncResolve(scope, lineId, index);
+    if (!junction || !line) return;
+    const at = junctionNow(line.id, junction);
+    const name = [...(junction.name || `第${index + 1}个路口`)];
     const label = name.slice(0, LABEL).join('') + (name.length > LABEL ? '…' : '');
     const menu = document.createElement('div');
     menu.id = 'qvJuncMenu';
@@ -41,8 +45,8 @@ const operations = {
     put(
       menu,
       html`<div class="jm-head">📍 ${label}</div>
-        <button type="button" role="menuitem"${on('click', 'juncOpenSpot', scope, lineId, index)}>🚦 单点路口优化<small>同步路口名称 → 单点配时设计</small></button>
-        <button type="button" role="menuitem"${on('click', 'juncNewLine', scope, lineId, index)}>🛣 新建干线绿波带<small>以该路口为起点新建干线</small></button>`,
+        <button type="button" role="menuitem"${on('click', 'juncOpenSpot', 'line', line.id, at)}>🚦 单点路口优化<small>同步路口名称 → 单点配时设计</small></button>
+        <button type="button" role="menuitem"${on('click', 'juncNewLine', 'line', line.id, at)}>🛣 新建干线绿波带<small>以该路口为起点新建干线</small></button>`,
     );
     document.body.append(menu);
   },

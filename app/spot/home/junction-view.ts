@@ -1,12 +1,14 @@
 /** The dialog that shows a junction of an arterial as it runs, without opening it for a change. */
+import { placeInLine } from '../../archive/sync/looked-up.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { everySecond } from '../../core/kit/time.ts';
-import { followMoment } from '../../core/kit/views.ts';
+import type { Intersection } from '../../core/model/line.ts';
 import type { LivePhase } from '../../core/model/live.ts';
 import { sum } from '../../core/model/numbers.ts';
-import { type HomeJunction, homeJunction } from './home-map.ts';
+import { followRecord } from '../../shell/dialogs.ts';
+import { type HomeJunction, homeJunction, homeJunctionNow } from './home-map.ts';
 
 function phaseTable(phases: readonly LivePhase[], C: number): Markup {
   const rows = phases.map(
@@ -47,11 +49,18 @@ const operations = {
         ${phaseTable(context?.phases ?? [], cycle)}
         ${
           index !== undefined &&
-          html`<div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvCloseModal', 'spotJunctionViewModal')}>关闭</button><button type="button" class="btn main"${on('click', 'spotViewedJunctionCalc', index)}>进入配时</button></div>`
+          html`<div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvCloseModal', 'spotJunctionViewModal')}>关闭</button><button type="button" class="btn main"${on('click', 'spotViewedJunctionCalc', homeJunctionNow(junction))}>进入配时</button></div>`
         }`,
       { width: 'mid' },
     );
-    followMoment('spotJunctionViewModal', () => qv.spotJunctionViewPopup(junction, index));
+    const now = (): Intersection | undefined =>
+      qv.lineById(lineRef.id)?.intersections[placeInLine(lineRef.id, ref)];
+    followRecord(
+      'spotJunctionViewModal',
+      `路口「${name}」`,
+      () => !!now(),
+      () => qv.spotJunctionViewPopup({ ...junction, ref: now()!, lineRef: qv.lineById(lineRef.id)! }, index),
+    );
     if (!context) return;
     qv.qvLiveJunctionMount('qvJnJunc', context);
     const status = () => put(byId('qvJnStat'), qv.qvLiveStatusHTML(context, qv.qvLiveState(context)));

@@ -5,6 +5,7 @@ import { after } from '../../core/kit/time.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { cityMap, type Marker, marker } from '../../shell/maps.ts';
 import { placePin } from '../../shell/place-pin.ts';
+import { leaveDesign } from '../../shell/unsaved.ts';
 
 let __spotPickMarker: Marker | null = null;
 let __spotPickName = '';
@@ -71,12 +72,15 @@ const operations = {
     const pick = picks;
     qv.showToast('正在按地图位置取名…');
     const name = await nameOf([lat, lng]);
-    if (pick !== picks) return;
+    // Who has gone on meanwhile wants no new one.
+    if (pick !== picks || !byId('spotHome')?.checkVisibility()) return;
     // Where a junction stands already, the new one is another.
     const taken = !!qv.qvEntryOf({ name, lat, lng });
-    qv.spotWizStart(taken ? '' : name, lat, lng);
-    if (taken) qv.showToast(`此处已有路口「${name}」，请为新路口填写名称`);
-    else if (name) qv.showToast(`已自动取名为「${name}」（可修改）`);
+    leaveDesign('新建路口后', () => {
+      qv.spotWizStart(taken ? '' : name, lat, lng);
+      if (taken) qv.showToast(`此处已有路口「${name}」，请为新路口填写名称`);
+      else if (name) qv.showToast(`已自动取名为「${name}」（可修改）`);
+    });
   },
 
   spotHomeNew(): void {

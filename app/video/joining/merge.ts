@@ -32,16 +32,20 @@ function keep(video: MergedVideo, files: readonly Recorded[]): void {
   tab.mergedUrl = URL.createObjectURL(video.file);
 }
 
+/** Counts the merges: of two, the one that was begun last counts, whichever ends last. */
+let merges = 0;
+
 const operations = {
   async qvVaMerge(): Promise<void> {
     const list = tab.files;
     const files = [...list];
-    // Whoever has signed in meanwhile began a list of their own.
-    const isWanted = () => tab.files === list;
     if (files.length < 2) {
       refuse(html`至少选择 2 段录像后合并（当前 ${files.length} 段）。`);
       return;
     }
+    const own = ++merges;
+    // Whoever has signed in meanwhile began a list of their own.
+    const isWanted = () => tab.files === list && own === merges;
     say(html`正在加载浏览器内合并组件…（首次较慢，请稍候）`);
     try {
       const { joinVideos } = await import('./joiner.ts').catch(({ message }: Error) => {
