@@ -8,6 +8,7 @@ const unfinished = new WeakSet<EventTarget>();
 export function typing({ target }: Event): void {
   if (target) unfinished.add(target);
 }
+export const isUnfinished = ({ target }: Event): boolean => !!target && unfinished.has(target);
 export function typed({ target }: Event): void {
   if (target) unfinished.delete(target);
 }

@@ -7,8 +7,8 @@
  *
  * Written by hand in static markup: `data-click="switchTab" data-click-args='["monitor"]'`.
  */
-import { typed, typing } from './entries.ts';
-import { escapeHtml, isDrawing, Markup } from './markup.ts';
+import { isUnfinished, typed, typing } from './entries.ts';
+import { escapeHtml, Markup, waitForDrawing } from './markup.ts';
 import { attempt, callByName, type OpArgs, type OpName, type Registry, survived } from './registry.ts';
 import { REMOVING } from './removing.ts';
 import { settle } from './views.ts';
@@ -210,8 +210,9 @@ export function listen(root: Document = document): void {
   for (const type of ['change', 'input']) root.addEventListener(type, holdToBounds, true);
   root.addEventListener('input', typing, true);
   for (const type of ['click', 'dblclick', 'contextmenu', 'mousedown', 'change', 'input'] as const) {
-    root.addEventListener(type, (e) => {
-      if (isDrawing()) return;
+    const answer = (e: Event): void => {
+      // Browsers report the change of a field that a redraw takes away. It counts unless the field comes back as it was.
+      if (waitForDrawing(() => isUnfinished(e) && answer(e))) return;
       const el = controlAt(e, type);
       if (!el) {
         if (type === 'change') typed(e);
@@ -222,7 +223,8 @@ export function listen(root: Document = document): void {
       if (type === 'click' && (e as MouseEvent).detail > 1 && REMOVING.has(operationOf(el)!)) return;
       if (type === 'change' && leaving && isTextField(el)) waiting.push(() => call(el, type, e));
       else call(el, type, e);
-    });
+    };
+    root.addEventListener(type, answer);
   }
   root.addEventListener('keydown', (e) => {
     if (e.isComposing) return;

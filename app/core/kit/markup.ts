@@ -89,19 +89,23 @@ export function put(target: Element | null, markup: Markup): void {
     return;
   }
   const restore = keepEntries(target);
-  const outer = drawing;
-  drawing = true;
+  drawings++;
   try {
     morphContent(target, read(target, markup));
   } finally {
-    drawing = outer;
+    drawings--;
   }
   restore();
+  if (!drawings) for (const work of waiting.splice(0)) work();
 }
 
-let drawing = false;
-/** Browsers report the change of a field that is being taken away: it comes back with what was typed, or is gone. */
-export const isDrawing = (): boolean => drawing;
+let drawings = 0;
+const waiting: (() => void)[] = [];
+/** Lets work wait until nothing is being drawn. False when nothing is: it is not done then. */
+export function waitForDrawing(work: () => void): boolean {
+  if (drawings) waiting.push(work);
+  return drawings > 0;
+}
 
 export function byId<T extends Element = HTMLElement>(id: string): T | null {
   return document.getElementById(id) as T | null;
