@@ -23,16 +23,16 @@ test('a workbook comes in, its junctions are found, timed and go out again', asy
   await expect.poll(() => failed.textContent()).toContain('第5行「错列路口」');
   await failed.getByRole('button', { name: '我知道了' }).click();
 
-  // The plan that the clock asks for runs until another is pinned.
+  // The plan that the clock asks for runs on: the other one has no timing.
   const first = table.locator('tbody tr').first();
   await expect.poll(() => first.textContent()).toContain('早高峰');
   expect(await first.textContent()).toContain('150 s');
   await first.getByRole('button', { name: '八一大道与中山路' }).click();
   const detail = page.getByRole('dialog', { name: '路口档案 · 八一大道与中山路' });
   await detail.getByRole('button', { name: '启用' }).click();
-  await expect.poll(() => detail.getByRole('button', { name: '运行中 · 手动' }).count()).toBe(1);
+  await expect.poll(() => page.locator('#toast').innerText()).toContain('「平峰」无法启用：尚未配时');
   await detail.getByRole('button', { name: '关闭', exact: true }).last().click();
-  await expect.poll(() => first.textContent()).toContain('平峰');
+  expect(await first.textContent()).toContain('早高峰');
 
   await page.locator('#archFName').fill('人民路');
   await expect.poll(() => table.locator('tbody tr').count()).toBe(1);
