@@ -96,7 +96,9 @@ function versionHere(
   // Earlier versions of the program have marked it otherwise.
   if (former?.mark === mark) return { ...was, mark };
   const { there, sent } = was;
-  const base = was.base ?? (former && { at: there, doc: former.doc });
+  // What the disk holds may be an edit itself, of which the service has an earlier state.
+  const isUnsent = there > 0 && was.at > there;
+  const base = was.base ?? (former && !isUnsent ? { at: there, doc: former.doc } : undefined);
   const version = { at: Math.max(now, was.at + 1, there + 1), mark, there };
   return mark ? { ...version, ...(base && { base }), ...(sent && { sent }) } : version;
 }

@@ -19,7 +19,7 @@ import { answered } from '../reply.ts';
 import { tellDataCentre } from '../sharing/data-centre.ts';
 import { sharedRows } from '../sharing/shared-rows.ts';
 import type { DataRow } from '../tables.ts';
-import { offeredWith, prepareRows, rowsOf, sendOut, sendWaiting, takeIn } from './exchange.ts';
+import { offeredWith, prepareRows, recallBases, rowsOf, sendOut, sendWaiting, takeIn } from './exchange.ts';
 import { type Account, othersWaiting } from './ledger.ts';
 import { readEntry, writeEntry } from './local-storage.ts';
 import {
@@ -241,6 +241,7 @@ async function beginSession(owner: DataOwner): Promise<void> {
   if (lender && !mark) writeEntry(OWNER, lender);
   await cache.recall(owner.key);
   if (session !== now) return;
+  workHere.ledger = recallBases(workHere.ledger, cache, owner);
   const table = tableHere();
   await inTurn(async () => {
     if (!table) return;

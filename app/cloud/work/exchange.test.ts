@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { createDesktopServer, type DesktopServer } from '../../../host/server/index.ts';
 import { type CloudClient, NimbrelCloud } from '../client.ts';
 import type { Known } from './align.ts';
-import { sendOut, sendWaiting, type Work } from './exchange.ts';
+import { recallBases, sendOut, sendWaiting, takeIn, type Work } from './exchange.ts';
 import { type Account, enter, NEW_LEDGER, othersWaiting } from './ledger.ts';
 import { memoryTable, playDays } from './random-days.ts';
 import { RowCache } from './row-cache.ts';
@@ -65,6 +65,27 @@ test('what another window has sent is not sent again over what has come since', 
     'point|P 9',
     'point|Q 8',
   ]);
+});
+
+test('what an earlier version of the program has not sent meets what was edited elsewhere', async () => {
+  const [table, cache] = [memoryTable(), new RowCache()];
+  const write = (at: number, doc: object) =>
+    table.upsert([rowOf(owner, 'line|L', { at, name: '', doc })], { onConflict: 'pk' });
+  await write(5, { id: 'L', name: '甲', note: '' });
+  await cache.readOwn(table, owner.key);
+  const work = workOf(new Map([['line|L', { at: 7, mark: 'l', there: 5 }]]));
+  work.documents = () => new Map([['line|L', { name: '', doc: { id: 'L', name: '甲', note: '七点' } }]]);
+  work.noteLatest = work.note;
+  const found: unknown[] = [];
+  work.replace = (take) => {
+    found.push(...take.values());
+    return new Map();
+  };
+  work.ledger = recallBases(work.ledger, cache, owner);
+  await write(9, { id: 'L', name: '乙', note: '' });
+  await cache.readOwn(table, owner.key);
+  takeIn(work, cache, owner, true);
+  expect(found).toMatchObject([{ name: '乙', note: '七点' }]);
 });
 
 test('an object that vanishes while it is being sent does not go out as deleted', async () => {

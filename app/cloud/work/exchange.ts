@@ -68,6 +68,21 @@ function headsOf(work: Work, cache: RowCache, owner: Owner): Map<string, RowHead
   return heads;
 }
 
+/**
+ * Earlier versions of the program have not kept what an unsent edit was made from. Until the service is asked again, the
+ * rows remembered here tell it.
+ */
+export function recallBases(ledger: Ledger, cache: RowCache, owner: Owner): Ledger {
+  const known = new Map(ledger.known);
+  for (const [key, version] of known) {
+    const { at, there, mark, base } = version;
+    const row = mark && !base && there && at > there ? cache.get(owner.key, key) : undefined;
+    if (row && !row.deleted && headOf(row).at === there)
+      known.set(key, { ...version, base: { at: there, doc: contentOf(row.doc) } });
+  }
+  return { ...ledger, known };
+}
+
 /** Makes ready what the rows may bring, so that `takeIn` is short. */
 export function* prepareRows(work: Work, cache: RowCache, owner: Owner): Generator<void> {
   for (const row of cache.of(owner.key)) {

@@ -261,7 +261,7 @@ export const companion: Companion = {
     const here = new Map([...objects()].map(([key, object]) => [key, markOf(object)]));
     // Whoever put a package there from outside has added and changed, but knew nothing of what is missing in it.
     if (origin === 'elsewhere') ledger = withoutMissing(ledger, here);
-    ledger = noteEdits(ledger, here, serviceTime(at));
+    ledger = noteEdits(ledger, here, serviceTime(at), formerOf);
   },
 
   note(touched) {
