@@ -29,6 +29,8 @@ export interface Known {
   base?: Base;
   /** The edit that was last sent, until then. */
   sent?: Base;
+  /** The service's version that stands here unedited. The disk has it a moment later, when somebody may have edited it. */
+  came?: object;
 }
 
 /** What the service holds of an object, or what waits on this machine to be sent to it. */
@@ -92,13 +94,14 @@ function versionHere(
   if (was.mark === mark) return was;
   // Another account's object is not this one's to delete: its own version of it may be on its way.
   if (!mark && !was.at) return { at: UNKNOWN_TIME, mark, there: 0 };
-  const former = mark && was.mark && !was.base ? formerOf() : undefined;
+  const former = mark && was.mark && !was.base && !was.came ? formerOf() : undefined;
   // Earlier versions of the program have marked it otherwise.
   if (former?.mark === mark) return { ...was, mark };
   const { there, sent } = was;
   // What the disk holds may be an edit itself, of which the service has an earlier state.
   const isUnsent = there > 0 && was.at > there;
-  const base = was.base ?? (former && !isUnsent ? { at: there, doc: former.doc } : undefined);
+  const doc = was.came ?? (isUnsent ? undefined : former?.doc);
+  const base = was.base ?? (doc && { at: there, doc });
   const version = { at: Math.max(now, was.at + 1, there + 1), mark, there };
   return mark ? { ...version, ...(base && { base }), ...(sent && { sent }) } : version;
 }
@@ -107,7 +110,7 @@ function versionHere(
 function compared(version: Known, { at, doc, isTold }: RowHead): Known {
   const { base, sent, ...rest } = version;
   if (!isTold || !(base || sent) || (base?.doc === doc && !sent && rest.there === at)) return version;
-  return { ...rest, there: at, ...(rest.at > at && doc && { base: { at, doc } }) };
+  return { ...rest, there: at, ...(doc && (rest.at > at ? { base: { at, doc } } : { came: doc })) };
 }
 
 /**
@@ -152,7 +155,8 @@ export function align({ here, known, rows, fresh, now, arrival, formerOf }: Situ
     else if (row && row.at > version.at) {
       if (!row.deleted) result.take.push(key);
       else if (mark) result.remove.push(key);
-      version = { at: row.at, mark: '', there: row.there ?? row.at, ...(row.base && { base: row.base }) };
+      const { at, there = at, base, doc } = row;
+      version = { at, mark: '', there, ...(base && { base }), ...(there === at && doc && { came: doc }) };
     } else if (fresh) {
       const there = row ? (row.there ?? row.at) : 0;
       // Also over an earlier deletion: a machine may still bring a version from between the two. And every workspace

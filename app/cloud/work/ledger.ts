@@ -122,7 +122,7 @@ function unsent({ owner, known }: Ledger, docOf: DocumentOf): Waiting[] {
   if (!owner) return [];
   return [...known]
     .filter(([, version]) => isPending(version))
-    .map(([key, { mark, isFirst: _, ...version }]) => ({
+    .map(([key, { mark, isFirst: _, came: __, ...version }]) => ({
       ...{ of: owner, key, doc: mark ? docOf(key) : null },
       ...version,
     }));
@@ -254,7 +254,7 @@ export function mergeEdits(
     const there = row.there ?? row.at;
     const at = kept ? Math.max(version.at, row.at) + 1 : row.at;
     const base = at > there ? (row.base ?? { at: there, doc: row.doc }) : undefined;
-    known.set(key, { at, mark: '', there, ...(base && { base }) });
+    known.set(key, { at, mark: '', there, ...(base ? { base } : { came: doc }) });
   }
   return { ledger: { ...ledger, known }, documents: merged, lost };
 }

@@ -117,6 +117,8 @@ class Machine implements Work {
   online = true;
   private cache = new RowCache();
   private disk = { state: this.state, ledger: this.ledger };
+  /** What its user has seen last. */
+  private seen = this.state;
 
   note(): Marks {
     const here = new Map([...this.state].map(([key, doc]) => [key, markOf(doc)]));
@@ -146,9 +148,10 @@ class Machine implements Work {
   /** Gives what has been saved of the user's edits: the object before and after. */
   save(): Edit[] {
     const { known: before, arrival } = this.ledger;
-    const { state } = this.disk;
+    const state = this.seen;
     this.note();
     this.disk = { state: new Map(this.state), ledger: this.ledger };
+    this.seen = this.disk.state;
     const edits = [...this.ledger.known].filter(
       ([key, { at }]) => at > UNKNOWN_TIME && at !== (before.get(key)?.at ?? 0),
     );
@@ -163,6 +166,7 @@ class Machine implements Work {
   }
   kill(): void {
     this.state = new Map(this.disk.state);
+    this.seen = this.disk.state;
     this.ledger = this.disk.ledger;
     this.user = null;
   }
@@ -177,7 +181,8 @@ class Machine implements Work {
     if (!this.user || !this.online) return;
     await this.cache.readOwn(table, this.user.key);
     takeIn(this, this.cache, owned(this.user), true);
-    this.save();
+    // It comes to disk a moment later: the user may be faster.
+    this.seen = new Map(this.state);
   }
   async push(table: DataTable, users: readonly Account[], sending = table): Promise<void> {
     if (!this.user || !this.online) return;
