@@ -1,10 +1,8 @@
 /** One junction of the workspace in figures, for the model and for answers without one. */
-import { designOf } from '../archive/entries/ledger.ts';
+import { hasTraffic } from '../archive/entries/entry-facts.ts';
 import { archTypeLabel } from '../archive/entries/regions.ts';
 import { archPeriodArmList, hasLanes } from '../archive/periods/approaches.ts';
-import { type HcmResult, spotHcm } from '../core/junction/delay.ts';
-import { spotSolveOf } from '../core/junction/solver.ts';
-import { qv, tolerate } from '../core/kit/registry.ts';
+import { type OpResult, qv } from '../core/kit/registry.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import type { Line } from '../core/model/line.ts';
 import { num } from '../core/model/numbers.ts';
@@ -32,17 +30,16 @@ interface Timing {
   plan: string;
   C: number;
   phases: readonly { name: string; time: number }[];
-  hcm: HcmResult | null;
 }
 
-/** What runs now. The load is that of the junction's own design, as in 单点评价. */
+/** What runs now. */
 function timingOf(entry: ArchiveEntry): Timing {
   const { name: plan, C, phases } = qv.qvRunsNow(entry);
-  const design = designOf(entry);
-  const res = hasLanes(design) && tolerate('junction', () => spotSolveOf(design));
-  const hcm = res && res.phases.length > 0 ? spotHcm(res) : null;
-  const list = phases.list.map(({ name, k, time }) => ({ name: name || phaseLabel(k), time }));
-  return { plan, C, phases: list, hcm: hcm?.invalid ? null : hcm };
+  return {
+    plan,
+    C,
+    phases: phases.list.map(({ name, k, time }) => ({ name: name || phaseLabel(k), time })),
+  };
 }
 
 const isTimed = (entry: ArchiveEntry): boolean => {
@@ -56,7 +53,8 @@ const hasData = (entry: ArchiveEntry): boolean =>
   isPlaced(entry.plan) || isPlaced(entry) || hasLanes(entry.plan) || timingOf(entry).phases.length > 0;
 
 /** Approaches that the shape doesn't have keep their lanes, but bring no traffic. */
-function flows({ plan }: ArchiveEntry): string {
+function flows(entry: ArchiveEntry, now: OpResult<'qvFaresNow'>): string {
+  const plan = now?.design ?? (hasTraffic(entry) ? entry.plan : null);
   let total = 0;
   let count = 0;
   const open = archPeriodArmList(plan);
@@ -72,16 +70,16 @@ function flows({ plan }: ArchiveEntry): string {
 }
 
 export function briefOfEntry(entry: ArchiveEntry): IntersectionBrief {
-  const { plan, C, phases, hcm } = timingOf(entry);
+  const { plan, C, phases } = timingOf(entry);
+  const now = qv.qvFaresNow(entry);
   const phN = phases.length;
-  const { maxX: vc = null, delay = null } = hcm ?? {};
-  const los = hcm?.los || entry.los?.replace('—', '') || '';
+  const { maxX: vc = null, delay = null, los = '' } = now?.hcm ?? {};
   const list = phases.map(({ name, time }) => `${name} ${time}s`).join('、');
   const block = [
     `路口：${entry.name || '未命名'}；形状：${archTypeLabel(entry.plan?.type ?? 'cross')}`,
     `现状运行：${plan || '路口自身配时'}；周期：${C ? `${C} s` : '未配置'}；相位数：${phN}${list && `（${list}）`}`,
-    `各进口流量：${flows(entry)}`,
-    `服务水平：${los || '未评价'}${vc === null ? '' : `；最大饱和度 v/c≈${vc.toFixed(2)}`}${delay === null ? '' : `；控制延误≈${delay.toFixed(1)} s/pcu`}${hcm && Math.round(hcm.C) !== C ? `（按单点配时周期 ${Math.round(hcm.C)} s 计算）` : ''}`,
+    `各进口流量${now?.traffic ? `（${now.traffic}时段）` : ''}：${flows(entry, now)}`,
+    `服务水平：${los || '未评价'}${vc === null ? '' : `；最大饱和度 v/c≈${vc.toFixed(2)}`}${delay === null ? '' : `；控制延误≈${delay.toFixed(1)} s/pcu`}`,
   ].join('\n');
   return { label: entry.name || '当前路口', block, C, phN, vc, delay, los };
 }

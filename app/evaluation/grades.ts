@@ -1,5 +1,6 @@
 /** Grades of junctions under the standard that the user has chosen. */
 
+import { hasTraffic } from '../archive/entries/entry-facts.ts';
 import { hcmLosColor } from '../core/junction/delay.ts';
 import { on } from '../core/kit/events.ts';
 import { byId, flag, html, type Markup, put } from '../core/kit/markup.ts';
@@ -31,7 +32,7 @@ export function losBadge(los: string): Markup {
 }
 
 function gradeOf(entry: ArchiveEntry | null | undefined, figures: EntryFigures): string {
-  if (!entry) return '?';
+  if (!entry || !hasTraffic(entry)) return '?';
   if (!figures || figures.invalid) return entry.los || '?';
   return losOf(__qvLosStd, figures.delay, figures.satAvg ?? figures.satMax);
 }

@@ -3,12 +3,13 @@
  * goes with them.
  */
 
+import { spotDefault } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import type { ArchiveEntry, LineSyncRecord, StoredPhase } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { num, sum } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
-import { hasLanes } from '../periods/approaches.ts';
+import { archPeriodArmList, hasLanes } from '../periods/approaches.ts';
 import { archNormPhaseList, type PhaseRow } from '../periods/period-phases.ts';
 import { JunctionSet } from '../sync/same-junction.ts';
 
@@ -96,6 +97,22 @@ export function cycleOf({ list, src }: PhaseSet, entry: ArchiveEntry): number {
 
 export function archCycleOf(entry: ArchiveEntry): number {
   return cycleOf(archPhaseSet(entry), entry);
+}
+
+const flowsOf = (plan: SpotDesign | null | undefined): Map<string, string> =>
+  new Map(
+    archPeriodArmList(plan).map(({ ref, arm }) => [ref, (arm.lanes ?? []).map(({ q }) => num(q)).join()]),
+  );
+const NEW_FLOWS = flowsOf(spotDefault());
+
+/**
+ * Whether anybody has entered the traffic of a junction. One that an arterial has filed begins with the flows of every
+ * new design, which say nothing of it.
+ */
+export function hasTraffic({ plan, autoFromLine }: Pick<ArchiveEntry, 'plan' | 'autoFromLine'>): boolean {
+  const flows = [...flowsOf(plan)];
+  if (!flows.some(([, lanes]) => /[1-9]/.test(lanes))) return false;
+  return !autoFromLine || flows.some(([ref, lanes]) => lanes !== NEW_FLOWS.get(ref));
 }
 
 export const createdAt = (entry: ArchiveEntry): string => entry.createdAt || entry.savedAt || '';

@@ -6,19 +6,27 @@ import { shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 
+/** How the junction's own timing does, whatever runs. */
+function ownTiming(entry: ArchiveEntry): string {
+  const figures = qv.qvItHcmOf(entry);
+  if (!figures) return '未录入流量，不作评价';
+  const [C, delay] = figures.invalid ? [num(entry.C), num(entry.delay)] : [figures.C, figures.delay];
+  return `单点配时周期 ${Math.round(C)}s · 平均控制延误 ${delay.toFixed(1)} s/pcu · 服务水平 ${qv.qvLosOfEntry(entry)} 级`;
+}
+
 function row(entry: ArchiveEntry): Markup {
-  const { id, name, delay, los, savedAt, linePhases, autoFromLine } = entry;
+  const { id, name, savedAt, linePhases, autoFromLine } = entry;
   const run = qv.qvRunsNow(entry);
   const fromLine = run.by === 'arterial';
   const given = linePhases?.savedAt && linePhases;
   return html`<li data-key="${id}"><div><b class="clamp">${name}</b>
       ${autoFromLine && html`<span class="tag">干线自动</span>`}
+      ${given && html`<span class="tag">来自干线${given.line || given.lineName} · ${given.savedAt}</span>`}
       ${
-        given &&
-        html`<span class="tag">来自干线${given.line || given.lineName} · ${given.savedAt}</span>
-        <span class="tag ${fromLine ? 'ok' : 'c-spot'}">生效：${fromLine ? '干线绿波' : '单点配时'} ${run.C}s</span>`
+        (given || fromLine) &&
+        html`<span class="tag ${fromLine ? 'ok' : 'c-spot'}">生效：${fromLine ? '干线绿波' : '单点配时'} ${run.C}s</span>`
       }
-      <p class="hint">单点配时周期 ${qv.qvDesignCycle(entry)}s · 平均控制延误 ${num(delay).toFixed(1)} s/pcu · 服务水平 ${los || '—'} 级 · 保存于 ${savedAt}${
+      <p class="hint">${ownTiming(entry)} · 保存于 ${savedAt}${
         given && fromLine && ` · 绿波覆盖于 ${given.savedAt}`
       }</p></div>
     <button type="button" class="btn small quiet"${on('click', 'spotLedgerView', id)}>查看</button>
@@ -32,7 +40,7 @@ let most = STEP;
 
 const operations = {
   renderEvalLedger(): void {
-    const all = qv.qvCityLedger();
+    const all = qv.qvCityLedger(qv.qvEvalCityGet());
     const entries = all.slice(0, most);
     const rest = all.length - entries.length;
     put(
@@ -58,5 +66,5 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-  shows(['archive', 'line', 'moment'], 'evalLedgerList', 'renderEvalLedger');
+  shows(['archive', 'line', 'city', 'moment'], 'evalLedgerList', 'renderEvalLedger');
 }

@@ -11,6 +11,7 @@ import { type ChartSeries, chartSVG, kpiCard, metricBlock, qvMapSum } from '../c
 import { losBadge } from '../grades.ts';
 import { delayText } from '../spot/entry-figures.ts';
 import { type EvalWindow, evalWindow } from '../window.ts';
+import { nameCity } from './eval-city.ts';
 import {
   type CurveName,
   type LineEvalResult,
@@ -250,14 +251,14 @@ const operations = {
       show(part as HTMLElement, (part === none) !== hasLine);
     if (!hasLine) {
       put(none, qv.qvCityNone('line'));
-      setText('evalCityLabel', state.city);
+      nameCity(state.city, false);
       setText('evalWindowLabel', '');
       return;
     }
     qv.renderEvaluationMap();
     qv.qvRenderLineDash();
     qv.renderBandGrade();
-    setText('evalCityLabel', qv.qvEvalCityGet());
+    nameCity(qv.qvCurLine().city || state.city, false);
     setText('evalWindowLabel', qv.qvEvalWindow().label);
   },
 

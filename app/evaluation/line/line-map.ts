@@ -5,6 +5,7 @@ import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
+import { state } from '../../core/work/state.ts';
 import {
   cityMap,
   createMap,
@@ -123,7 +124,7 @@ const operations = {
     });
     tolerate('qvAddEvalItTags', () => qv.qvAddEvalItTags());
 
-    const shown = JSON.stringify([qv.qvEvalCityGet(), positionsOf(line.intersections)]);
+    const shown = JSON.stringify([state.city, positionsOf(line.intersections)]);
     if (shown !== fitted) showWhole(map);
     fitted = shown;
     placeLabels(map);

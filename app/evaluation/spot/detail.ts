@@ -1,6 +1,7 @@
 /** 路口详情评价: one archive entry by approach, movement and lane, and the list beside it to choose others from. */
 
-import { designOf } from '../../archive/entries/ledger.ts';
+import { hasTraffic } from '../../archive/entries/entry-facts.ts';
+import { archPeriodArmList, hasLanes, workingCopy } from '../../archive/periods/approaches.ts';
 import { type HcmApproach, type HcmMovement, type HcmResult, spotHcm } from '../../core/junction/delay.ts';
 import { spotDefault } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
@@ -15,7 +16,7 @@ import { allowed } from '../../shell/rights.ts';
 import { leaveDesign } from '../../shell/unsaved.ts';
 import { gradeSoFar, losBadge, standard } from '../grades.ts';
 import { STANDARD_NAME } from '../standards.ts';
-import { delayText, figuresSoFar } from './entry-figures.ts';
+import { delayText, figuresSoFar, solvedDesign } from './entry-figures.ts';
 import {
   type ArmMetricChip,
   evalMetricColor,
@@ -36,13 +37,22 @@ type Tone = 'ok' | 'todo' | 'bad';
 const loadTone = (x: number): Tone => (x >= 0.85 ? 'bad' : x >= 0.7 ? 'todo' : 'ok');
 const criticalTone = (x: number): Tone => (x >= 0.95 ? 'bad' : x >= 0.85 ? 'todo' : 'ok');
 
-function keyFigures(hcm: HcmResult, los: string): Markup {
+const BEYOND = '该方案总流量比 Y ≥ 1 且未指定周期：无法开展服务水平评价，请回单点优化页调整。';
+export const NO_TRAFFIC = '尚未录入该路口的流量，不作评价：在单点优化页录入各车道流量并保存。';
+
+/** A junction whose traffic nobody has entered: its lanes alone. */
+function emptied(entry: ArchiveEntry): SpotSolveResult {
+  const design = workingCopy(hasLanes(entry.plan) ? entry.plan : spotDefault());
+  for (const { arm } of archPeriodArmList(design)) for (const lane of arm.lanes ?? []) lane.q = 0;
+  return { ...spotSolveOf(design), noCalc: true };
+}
+
+function keyFigures(hcm: HcmResult, los: string, missing: string): Markup {
   const tile = (label: string, value: string | Markup | undefined, tone?: Tone) =>
     html`<div><span>${label}</span><b${tone && !hcm.invalid && html` class="text-${tone}"`}>${hcm.invalid || value === undefined ? html`<small>—</small>` : value}</b></div>`;
   const { delay, C, satAvg, maxX, stops, queueMax } = hcm;
   return html`${
-    hcm.invalid &&
-    html`<p class="banner bad">该方案总流量比 Y ≥ 1 且未指定周期：无法开展服务水平评价，请回单点优化页调整。</p>`
+    hcm.invalid && html`<p class="banner ${missing ? 'info' : 'bad'}">${missing || BEYOND}</p>`
   }${tile('平均控制延误（s/pcu）', delay?.toFixed(1))}${tile(
     `服务水平（当前标准：${STANDARD_NAME[standard()]}）`,
     losBadge(los),
@@ -67,8 +77,9 @@ function flowRow(
   return html`<tr>${name}${cells.map((cell) => html`<td class="num">${cell}</td>`)}</tr>`;
 }
 
-function flowTable(hcm: HcmResult): Markup {
-  if (hcm.invalid) return html`<p class="empty">总流量比 Y ≥ 1（配时公式失效）：无法输出分进口评价指标。</p>`;
+function flowTable(hcm: HcmResult, missing: string): Markup {
+  if (hcm.invalid)
+    return html`<p class="empty">${missing || '总流量比 Y ≥ 1（配时公式失效）：无法输出分进口评价指标。'}</p>`;
   if (!hcm.rows.length) return html`<p class="empty">暂无进口数据。</p>`;
   const rows = hcm.rows.flatMap((arm) => [
     flowRow(html`<td class="name">${arm.label}</td>`, arm),
@@ -106,7 +117,10 @@ interface ListedJunction {
 }
 
 function listed(): ListedJunction[] {
-  const own = qv.qvCurLine().intersections.map((it, i) => ({
+  const line = qv.qvCurLine();
+  const city = qv.qvEvalCityGet();
+  const isHere = !line.city || qv.qvEntityInCity(line, city);
+  const own = (isHere ? line.intersections : []).map((it, i) => ({
     name: junctionName(it, i),
     entry: qv.qvEntryOf(it),
     archiveOnly: false,
@@ -115,7 +129,7 @@ function listed(): ListedJunction[] {
   return [
     ...own,
     ...qv
-      .qvCityLedger()
+      .qvCityLedger(city)
       .filter((entry) => !taken.has(entry))
       .map((entry) => ({ name: entry.name, entry, archiveOnly: true })),
   ];
@@ -150,17 +164,18 @@ const operations = {
     __evalSpotSel = entry.id;
     show(byId('evalSpotDetailCard'), true);
     qv.qvRenderLosStdBar();
-    const res = spotSolveOf(designOf(entry) ?? spotDefault());
+    const missing = hasTraffic(entry) ? '' : NO_TRAFFIC;
+    const res = (!missing && solvedDesign(entry)) || emptied(entry);
     const hcm = spotHcm(res);
-    const los = hcm.invalid ? hcm.los : qv.qvLosOf(hcm.delay, hcm.satAvg);
+    const los = missing ? '?' : hcm.invalid ? hcm.los : qv.qvLosOf(hcm.delay, hcm.satAvg);
     setText(
       'evalSpotDetailTitle',
       `路口详情评价 · ${entry.name}（台账 ${entry.savedAt || '—'} · 周期 ${hcm.C || '—'}s · 服务水平 ${los}）`,
     );
-    put(byId('evalSpotDetailKpis'), keyFigures(hcm, los));
+    put(byId('evalSpotDetailKpis'), keyFigures(hcm, los, missing));
     show(byId('evalSpotDiagWrap'), true);
     qv.evalSpotMetricRender(res, hcm);
-    put(byId('evalSpotTable'), flowTable(hcm));
+    put(byId('evalSpotTable'), flowTable(hcm, missing));
     qv.qvEvalSpotSideList();
   },
 

@@ -1,12 +1,11 @@
 /** 路口详情评价: what a junction of the current line does now, in its green wave and by itself. */
 
-import { designOf } from '../../archive/entries/ledger.ts';
+import { hasTraffic } from '../../archive/entries/entry-facts.ts';
 import { placeInLine } from '../../archive/sync/looked-up.ts';
 import { spotHcm } from '../../core/junction/delay.ts';
-import { spotSolveOf } from '../../core/junction/solver.ts';
 import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
-import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import { define, expose, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection } from '../../core/model/line.ts';
@@ -16,6 +15,7 @@ import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import { followRecord } from '../../shell/dialogs.ts';
 import { losText } from '../grades.ts';
+import { solvedDesign } from './entry-figures.ts';
 
 const DIALOG = 'qvItEvalModal';
 
@@ -72,8 +72,7 @@ const archiveTiming = ({ phases }: SpotSolveResult): Markup | false =>
   );
 
 function solved(entry: ArchiveEntry | null) {
-  const design = entry && designOf(entry);
-  const res = design && tolerate('spotSolveOf', () => spotSolveOf(design));
+  const res = entry && hasTraffic(entry) && solvedDesign(entry);
   return res ? { res, hcm: spotHcm(res) } : null;
 }
 
@@ -93,6 +92,8 @@ const operations = {
     const own = solved(entry);
     const seconds = (value: number | undefined) => value?.toFixed(1) ?? '—';
     const los = qv.qvLosOfEntry(entry);
+    // Whatever runs, these belong to the junction's own timing.
+    const ownC = own && !own.hcm.invalid ? `（单点配时 ${Math.round(own.hcm.C)}s）` : '';
     const live = {
       prefix: 'qvItEval',
       skipKpis: true,
@@ -105,8 +106,8 @@ const operations = {
       DIALOG,
       `路口详情评价 · ${name}`,
       html`<div class="it-eval"><div class="figures">${tile('路口名称', name, '')}${tile('公共周期', C, 's')}${tile('相位差', seconds(row?.offsetShown), 's')}${tile('上行协调窗口', seconds(row?.upWin.len), 's')}${tile('下行协调窗口', seconds(row?.downWin.len), 's')}${
-        entry ? tile('服务水平', los, '级', losText(los)) : tile('服务水平', '无台账', '')
-      }${own && !own.hcm.invalid && tile(`平均控制延误（单点配时 ${Math.round(own.hcm.C)}s）`, own.hcm.delay?.toFixed(1) ?? '0.0', 's/pcu')}</div>
+        entry ? tile(`服务水平${ownC}`, los, '级', losText(los)) : tile('服务水平', '无台账', '')
+      }${ownC && tile(`平均控制延误${ownC}`, own!.hcm.delay?.toFixed(1) ?? '0.0', 's/pcu')}</div>
         ${qv.qvSpotStatusBlocks(record, live)}${own && archiveTiming(own.res)}${
           !entry &&
           html`<p class="banner info">该路口暂无台账配时：在「单点优化」页配置同名单点路口后点「💾 保存到路口台账」，此处即可显示服务水平与延误等单点指标，并可同步到单点评价。</p>`

@@ -14,7 +14,7 @@ interface SpotEvalResult extends SpotEvalFigures {
   win: EvalWindow;
 }
 
-/** Nothing is known of other hours: the curve is level. */
+/** The design's own traffic counts at every hour: the curve is level. */
 function indicator(
   win: EvalWindow,
   name: string,
@@ -26,7 +26,7 @@ function indicator(
   const series = [{ name, color, vals: win.xs.map(() => value) }];
   const chart = chartSVG({ title: name, unit, xs: win.xs, xlabels: win.labels, series, decimals });
   return metricBlock(
-    { name, value, unit, decimals, better: 'low', note: '评价时段内恒定（台账实测）' },
+    { name, value, unit, decimals, better: 'low', note: '按路口设计流量计算，各时段相同' },
     chart,
   );
 }
@@ -44,7 +44,7 @@ const drawAgain = (): void => qv.qvRenderSpotDash();
 
 const operations = {
   qvSpotEval(): SpotEvalResult | null {
-    const figures = spotEval(qv.qvCityLedger(), figuresSoFar, gradeSoFar);
+    const figures = spotEval(qv.qvCityLedger(qv.qvEvalCityGet()), figuresSoFar, gradeSoFar);
     return (
       figures && {
         ...figures,
@@ -57,9 +57,14 @@ const operations = {
 
   qvRenderSpotDash(): void {
     // Until then it shows what is known so far.
-    evaluating(qv.qvCityLedger(), drawAgain);
+    const city = qv.qvEvalCityGet();
+    const entries = qv.qvCityLedger(city);
+    evaluating(entries, drawAgain);
     const e = qv.qvSpotEval();
-    const none = qv.qvCityNone('spot');
+    const none = entries.length
+      ? html`<div class="empty"><b>「${city}」的路口都还没有录入流量</b><span>在单点优化页录入各车道流量并保存后，这里显示服务水平和延误。</span></div>`
+      : qv.qvCityNone('spot', city);
+    const left = entries.length - (e?.cnt ?? 0);
     put(byId('evalSpotKpis'), e ? keyFigures(e) : nothing);
     put(
       byId('evalSpotLeft'),
@@ -76,7 +81,7 @@ const operations = {
     put(
       byId('evalSpotMapFoot'),
       e
-        ? html`<span>城市：<b>${qv.qvEvalCityGet()}</b>　·　共 <b>${e.cnt}</b> 个路口纳入评价</span><span class="tag">${e.win.label}</span>`
+        ? html`<span>城市：<b>${city}</b>　·　共 <b>${e.cnt}</b> 个路口纳入评价${left > 0 && `，${left} 个未录入流量`}</span><span class="tag">${e.win.label}</span>`
         : nothing,
     );
   },

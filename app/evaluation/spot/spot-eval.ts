@@ -1,4 +1,5 @@
 /** All junctions of the archive together. */
+import { hasTraffic } from '../../archive/entries/entry-facts.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { EntryFigures } from './entry-figures.ts';
@@ -16,12 +17,16 @@ export interface SpotEvalFigures {
   losCnt: Record<string, number>;
 }
 
-/** An entry whose plan can't be judged counts with the delay and grade that were stored with it. */
+/**
+ * Junctions whose traffic nobody has entered are left out. One whose design can't be solved counts with the delay and
+ * grade that were stored with it.
+ */
 export function spotEval(
-  entries: readonly ArchiveEntry[],
+  all: readonly ArchiveEntry[],
   figuresOf: (entry: ArchiveEntry) => EntryFigures,
   gradeOf: (entry: ArchiveEntry) => string,
 ): SpotEvalFigures | null {
+  const entries = all.filter(hasTraffic);
   if (!entries.length) return null;
   const sums = { delay: 0, stops: 0, flow: 0, weighted: 0, weight: 0 };
   const losCnt: Record<string, number> = { A: 0, B: 0, C: 0, D: 0, E: 0, F: 0 };
@@ -30,7 +35,7 @@ export function spotEval(
     const known = figuresOf(entry);
     const figures = known && !known.invalid ? known : null;
     const flow = Math.max(0, figures?.flow ?? 0);
-    sums.delay += figures && figures.delay > 0 ? figures.delay : num(entry.delay);
+    sums.delay += figures ? figures.delay : num(entry.delay);
     sums.stops += figures?.stops ?? 0;
     sums.flow += flow;
     queue = Math.max(queue, figures?.queueMax ?? 0);

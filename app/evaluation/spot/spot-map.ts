@@ -1,8 +1,9 @@
 /** 单点服务水平总览: every junction of an arterial with its grade; and the two pages of the tab. */
 
+import { hasTraffic } from '../../archive/entries/entry-facts.ts';
 import { JunctionSet } from '../../archive/sync/same-junction.ts';
 import { positionOf } from '../../core/junction/positions.ts';
-import { byId, html, setText } from '../../core/kit/markup.ts';
+import { byId, html } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { afterFrame } from '../../core/kit/time.ts';
 import { shows } from '../../core/kit/views.ts';
@@ -12,7 +13,7 @@ import { state } from '../../core/work/state.ts';
 import { crowdOn } from '../../shell/crowd.ts';
 import { cityMap, createMap, divIcon, layerGroup, type Marker, mapToFit, marker } from '../../shell/maps.ts';
 import { gradeSoFar, losBadge, standard } from '../grades.ts';
-import { SPOT_CITY_ZOOM } from '../line/eval-city.ts';
+import { nameCity, SPOT_CITY_ZOOM } from '../line/eval-city.ts';
 import { STANDARD_SHORT } from '../standards.ts';
 import { evaluating, figuresSoFar } from './entry-figures.ts';
 
@@ -27,13 +28,16 @@ interface Spot {
   entry: ArchiveEntry | undefined;
 }
 
-/** A junction of two lines is marked for each. */
+/** Those of the evaluated city. A junction of two lines is marked for each. */
 function spots(): Spot[] {
   const entries = new JunctionSet(qv.qvVisibleLedger());
+  const city = qv.qvEvalCityGet();
   return state.lines.flatMap((line) =>
     line.intersections.flatMap((it, i): Spot[] => {
       const at = positionOf(it);
-      return at ? [{ key: `${line.id} ${i}`, name: it.name ?? '', at, entry: entries.find(it) }] : [];
+      const entry = entries.find(it);
+      if (!at || !qv.qvEntityInCity(entry ?? { ...line, city: line.city || state.city }, city)) return [];
+      return [{ key: `${line.id} ${i}`, name: it.name ?? '', at, entry }];
     }),
   );
 }
@@ -41,6 +45,7 @@ function spots(): Spot[] {
 function told({ name, entry }: Spot, los: string): string {
   const figures = entry && figuresSoFar(entry);
   const flow = figures && !figures.invalid && figures.flow > 0 ? `${Math.round(figures.flow)} pcu/h · ` : '';
+  if (entry && !hasTraffic(entry)) return `${name}　未录入流量`;
   return `${name}　${flow}${entry ? `服务水平 ${los}（${STANDARD_SHORT[standard()]}）` : '无台账配时'}`;
 }
 
@@ -98,7 +103,7 @@ const operations = {
     createMap(box, { city: 'evalSpot', zoom: SPOT_CITY_ZOOM });
   },
 
-  /** Shows the junctions of a city, so that their discs can be told apart; a city without any as a whole. */
+  /** Shows the junctions of the evaluated city, so that their discs can be told apart; a city without any as a whole. */
   evalSpotFitCity(city: string): void {
     const points = spots().map(({ at }) => at);
     qv.qvMapFit(mapToFit('evalSpot'), points, { city, maxZoom: 15, zoom: SPOT_CITY_ZOOM });
@@ -134,7 +139,7 @@ const operations = {
     const selected = state.spotLedger.find(({ id }) => id === qv.__evalSpotSel);
     if (selected) qv.evalSpotDrawDetail(selected);
     qv.qvRenderSpotDash();
-    setText('evalCityLabel', qv.qvEvalCityGet());
+    nameCity(qv.qvEvalCityGet(), true);
   },
 };
 type SpotMapOperations = typeof operations;

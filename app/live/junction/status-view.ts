@@ -38,17 +38,11 @@ function solved(record: StatusRecord): SpotSolveResult | undefined {
   return design && qv.spotSolveOf(design);
 }
 
-function serviceLevel(record: StatusRecord): string {
-  if (record.los) return qv.qvServiceLevel(record);
-  const result = solved(record);
-  return result?.phases.length ? qv.spotHcm(result).los : '—';
-}
-
 function keyFigures(record: StatusRecord, type: string, C: number): Markup {
   return html`<div class="figures sv-figures"><div><span>路口名称</span><b>${record.name}</b></div>
     <div><span>类型</span><b class="sv-type">${type}</b></div>
     <div><span>周期</span><b>${C ? html`${C} <small>s</small>` : '—'}</b></div>
-    <div><span>服务水平</span><b>${serviceLevel(record)}</b></div></div>`;
+    <div><span>服务水平</span><b>${qv.qvServiceLevel(record)}</b></div></div>`;
 }
 
 function timingTable(phases: readonly LivePhase[], C: number): Markup {

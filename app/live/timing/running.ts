@@ -1,21 +1,38 @@
 /** What every junction runs now, with its timing. The archive's rule decides; the lines' solutions time arterials. */
 
-import { archPhaseSet, cycleOf, lineSet, type PhaseSet } from '../../archive/entries/entry-facts.ts';
+import {
+  archPhaseSet,
+  cycleOf,
+  hasTraffic,
+  lineSet,
+  type PhaseSet,
+} from '../../archive/entries/entry-facts.ts';
 import { designOf } from '../../archive/entries/ledger.ts';
 import { isForeign } from '../../archive/entries/own-entries.ts';
+import { hasLanes } from '../../archive/periods/approaches.ts';
+import { archPeriodHasFlow } from '../../archive/periods/flows.ts';
 import { archNormPhaseList } from '../../archive/periods/period-phases.ts';
 import { isOutdated } from '../../archive/schemes/period-schemes.ts';
-import { type GoverningLine, isIssuedBy, planAt, type RunningPlan } from '../../archive/schemes/running.ts';
+import {
+  type GoverningLine,
+  isIssuedBy,
+  periodCovering,
+  planAt,
+  type RunningPlan,
+} from '../../archive/schemes/running.ts';
 import { archiveLatestScheme } from '../../archive/schemes/schemes.ts';
 import { clockText } from '../../archive/schemes/windows.ts';
 import { namesLine } from '../../archive/sync/line-timing.ts';
 import { modC } from '../../core/engine/index.ts';
-import { spotHcm } from '../../core/junction/delay.ts';
+import { type HcmResult, spotHcm } from '../../core/junction/delay.ts';
+import { withoutArterial } from '../../core/junction/design.ts';
+import { spotSolveOf } from '../../core/junction/solver.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { everySecond, resultInSlices } from '../../core/kit/time.ts';
 import { heedRecords, outdated, settle } from '../../core/kit/views.ts';
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
+import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num, sum } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
@@ -75,6 +92,25 @@ function timingOfDesign(entry: ArchiveEntry): PhaseTiming {
 function issuedTiming({ plan }: ArchiveEntry, record: LineSyncRecord): PhaseTiming {
   const { phases, C, offset } = record;
   return { phases: lineSet(record, phases, plan), C: num(C), offset: num(offset) };
+}
+
+export interface Faring {
+  hcm: HcmResult;
+  /** The junction's lanes with the traffic that counts. */
+  design: SpotDesign;
+  /** The period whose traffic counts; nothing for that of the junction's own design. */
+  traffic: string;
+}
+
+/** A design's lanes and traffic under the phases that run. */
+function judged(design: SpotDesign, { phases, C }: PhaseTiming): HcmResult {
+  const __archCustomPhases = phases.list.map((phase) => ({
+    k: phase.k,
+    ...loneApproach(phase),
+    time: phase.time,
+  }));
+  const res = spotSolveOf({ ...withoutArterial(design), __archCustomPhases }, { archPhases: true });
+  return spotHcm({ ...res, Cact: C });
 }
 
 interface TimedLine extends GoverningLine {
@@ -139,22 +175,27 @@ const operations = {
     return { ...plan, ...timing, place: null };
   },
 
-  /** The cycle of the design as it stands, to which an entry's delay belongs; whatever runs. */
-  qvDesignCycle: (entry: ArchiveEntry): number => once(entry, () => timingOfDesign(entry)).C,
-
   /**
-   * The service level of a junction as it runs now; none where its plan was made for other traffic than it has. While an
-   * arterial times it, there is only that of its own timing, which then names its cycle.
+   * How a junction fares with what it runs at a moment; nothing where its traffic isn't known, its plan was made for other
+   * lanes, or nothing runs.
    */
+  qvFaresNow(record: ArchiveEntry | SpotDesign, at = new Date()): Faring | null {
+    const entry = entryOfRecord(record);
+    const running = qv.qvRunsNow(entry, at);
+    const { scheme, C, phases } = running;
+    if (!C || !phases.list.length || (scheme && isOutdated(entry, scheme))) return null;
+    const covering = periodCovering(entry.periods, at);
+    const period = covering && archPeriodHasFlow(entry, covering) ? covering : undefined;
+    const design = period || hasTraffic(entry) ? designOf(entry, period) : undefined;
+    if (!hasLanes(design)) return null;
+    const hcm = judged(design, running);
+    return hcm.invalid ? null : { hcm, design, traffic: period?.name ?? '' };
+  },
+
+  /** The service level of a junction as it runs now, with the period whose traffic it was worked out for. */
   qvServiceLevel(entry: ArchiveEntry): string {
-    const { by, scheme, C } = qv.qvRunsNow(entry);
-    if (by === 'scheme') {
-      const { result } = solveScheme(scheme!, entry);
-      return result && !isOutdated(entry, scheme!) ? spotHcm(result).los : '—';
-    }
-    const { los = '' } = entry;
-    const own = /^[A-F]$/.test(los) ? qv.qvDesignCycle(entry) : 0;
-    return own && own !== C ? `${los}（单点配时 ${own}s）` : los || '—';
+    const now = qv.qvFaresNow(entry);
+    return now ? now.hcm.los + (now.traffic && `（${now.traffic}流量）`) : '—';
   },
 
   /** What a junction of a line runs in place of the line's solution; nothing when it runs that. */

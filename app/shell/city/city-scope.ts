@@ -30,13 +30,13 @@ interface RememberedCity {
 }
 
 /** Every view asks for these, and an administrator's archive holds everybody's: each city is compared once. */
-function inCity(entries: readonly ArchiveEntry[]): ArchiveEntry[] {
+function inCity(entries: readonly ArchiveEntry[], scope = state.city): ArchiveEntry[] {
   const answers = new Map<string, boolean>();
   return entries.filter((entry) => {
     const city = qv.qvEntityCity(entry);
     let answer = answers.get(city);
     if (answer === undefined) {
-      answer = qv.qvEntityInCity(entry);
+      answer = qv.qvEntityInCity(entry, scope);
       answers.set(city, answer);
     }
     return answer;
@@ -83,7 +83,7 @@ const operations = {
   },
 
   /** What stands in place of a city's arterials, or of its junctions, while there are none; with the way to the first. */
-  qvCityNone(kind: 'line' | 'spot'): Markup {
+  qvCityNone(kind: 'line' | 'spot', city: string = state.city): Markup {
     const [what, rest, mayAdd, label, way] =
       kind === 'line'
         ? [
@@ -100,9 +100,9 @@ const operations = {
             '＋ 新建路口',
             on('click', 'archiveGotoNew'),
           ];
-    return html`<div class="empty"><b>「${state.city}」还没有${what}</b>${
+    return html`<div class="empty"><b>「${city}」还没有${what}</b>${
       mayAdd && html`<span>${rest}</span><button type="button" class="btn main"${way}>${label}</button>`
-    }${qv.qvCityScopeEmpty(kind)}</div>`;
+    }${city === state.city && qv.qvCityScopeEmpty(kind)}</div>`;
   },
 
   qvFirstLine(): void {
@@ -114,9 +114,9 @@ const operations = {
     return state.spotLedger.filter((entry) => qv.qvArchVisible(entry));
   },
 
-  /** Those in scope: the user's own and those that others share. */
-  qvCityLedger(): ArchiveEntry[] {
-    return inCity(state.spotLedger).filter((entry) => qv.qvArchVisible(entry));
+  /** Those in scope, or in another city: the user's own and those that others share. */
+  qvCityLedger(city?: string): ArchiveEntry[] {
+    return inCity(state.spotLedger, city).filter((entry) => qv.qvArchVisible(entry));
   },
 
   qvCityLineIds(): Set<string> {
