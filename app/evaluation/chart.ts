@@ -4,6 +4,7 @@
  */
 import { fix } from '../arterial/diagram/diagram-text.ts';
 import { html, type Markup, put } from '../core/kit/markup.ts';
+import { changeOf } from './compare/comparison.ts';
 
 export interface ChartSeries {
   name: string;
@@ -61,7 +62,8 @@ export function chartSVG({ title, unit, xs, xlabels, series, decimals }: ChartRe
   const span = highest === lowest ? 1 : highest - lowest;
   // No share is below nothing or above all.
   const bottom = lowest < 0 ? lowest - MARGIN * span : Math.max(0, lowest - MARGIN * span);
-  const top = highest + MARGIN * span;
+  // A level line lies just above the bottom.
+  const top = (highest === lowest ? highest + span : highest) + MARGIN * span;
   const range = (unit === '%' && highest <= 100 ? Math.min(100, top) : top) - bottom;
   const y = (value: number) => fix(100 - ((value - bottom) / range) * 100);
   const x = (i: number) => fix(((xs[i] - xs[0]) / (xs[xs.length - 1] - xs[0] || 1)) * 100);
@@ -108,28 +110,25 @@ interface MetricBlock {
   better: 'high' | 'low';
   /** Beside the name, where there is no baseline. */
   note?: string;
+  /** The two values don't measure the same. */
+  apart?: boolean;
 }
 
-/** A change against almost nothing says no more than its direction, %. */
-const BEYOND = 1000;
-
 function changeChip(value: number, baseline: number, better: 'high' | 'low'): Markup {
-  const change = value - baseline;
-  const percent = Math.abs(baseline) > 1e-9 ? Math.abs(change / baseline) * 100 : Number.POSITIVE_INFINITY;
-  if (Math.abs(change) < 1e-9 || percent < 0.5) return html`<span class="tag">持平</span>`;
-  const good = better === 'low' ? change < 0 : change > 0;
-  return html`<span class="tag ${good ? 'ok' : 'bad'}">${change > 0 ? '▲' : '▼'}${percent < BEYOND && ` ${percent.toFixed(0)}%`}</span>`;
+  const { text, tone } = changeOf(baseline, value, better);
+  if (tone === 'none') return html`<span class="tag">${text}</span>`;
+  return html`<span class="tag ${tone}">${text[0]} ${text.slice(1).trim()}</span>`;
 }
 
 /** One indicator: its value, the change against the baseline, and its curve. */
 export function metricBlock(
-  { name, value, baseline, unit = '', decimals = 1, better, note }: MetricBlock,
+  { name, value, baseline, unit = '', decimals = 1, better, note, apart }: MetricBlock,
   chart: Markup,
 ): Markup {
   const compared = typeof baseline === 'number' && Number.isFinite(baseline);
   const text = (n: number) => (Number.isFinite(n) ? n : 0).toFixed(decimals);
   return html`<section class="metric"><header><b>${text(value)}<small>${unit}</small></b>${
-    compared && changeChip(value, baseline, better)
+    compared && !apart && changeChip(value, Number(text(baseline)) && baseline, better)
   }</header>
     <p>${name}<i>　</i><span>${compared ? `基准 ${text(baseline)}${unit}` : note}</span></p>${chart}</section>`;
 }

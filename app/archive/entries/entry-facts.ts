@@ -11,6 +11,7 @@ import { num, sum } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { archPeriodArmList, hasLanes } from '../periods/approaches.ts';
 import { archNormPhaseList, type PhaseRow } from '../periods/period-phases.ts';
+import { timedAt } from '../sync/line-timing.ts';
 import { JunctionSet } from '../sync/same-junction.ts';
 
 /** Control modes as entries store them. Imported ones may hold any text. */
@@ -70,11 +71,11 @@ function solved(entry: ArchiveEntry): PhaseSet {
 
 /** Phases that come from an arterial. */
 export function lineSet(
-  { line, lineName, savedAt }: Partial<LineSyncRecord>,
+  { line, lineName, savedAt = '', solutionAt = '' }: Partial<LineSyncRecord>,
   phases: readonly StoredPhase[],
   plan?: SpotDesign,
 ): PhaseSet {
-  const pname = [lineName || line || '干线', savedAt].filter(Boolean).join(' · ');
+  const pname = [lineName || line || '干线', timedAt({ savedAt, solutionAt })].filter(Boolean).join(' · ');
   return { list: archNormPhaseList(phases, plan), src: 'line', pname };
 }
 

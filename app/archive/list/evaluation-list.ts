@@ -5,6 +5,7 @@ import { define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
+import { timedAt } from '../sync/line-timing.ts';
 
 /** How the junction's own timing does, whatever runs. */
 function ownTiming(entry: ArchiveEntry): string {
@@ -21,13 +22,13 @@ function row(entry: ArchiveEntry): Markup {
   const given = linePhases?.savedAt && linePhases;
   return html`<li data-key="${id}"><div><b class="clamp">${name}</b>
       ${autoFromLine && html`<span class="tag">干线自动</span>`}
-      ${given && html`<span class="tag">来自干线${given.line || given.lineName} · ${given.savedAt}</span>`}
+      ${given && html`<span class="tag">来自干线${given.line || given.lineName} · ${timedAt(given)}</span>`}
       ${
         (given || fromLine) &&
         html`<span class="tag ${fromLine ? 'ok' : 'c-spot'}">生效：${fromLine ? '干线绿波' : '单点配时'} ${run.C}s</span>`
       }
       <p class="hint">${ownTiming(entry)} · 保存于 ${savedAt}${
-        given && fromLine && ` · 绿波覆盖于 ${given.savedAt}`
+        given && fromLine && ` · 绿波覆盖于 ${timedAt(given)}`
       }</p></div>
     <button type="button" class="btn small quiet"${on('click', 'spotLedgerView', id)}>查看</button>
     <button type="button" class="btn small quiet"${on('click', 'spotLedgerViewLoad', id)}>载入到单点优化</button>

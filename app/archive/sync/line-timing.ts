@@ -52,7 +52,7 @@ export const timingKey = ({ C, offset, phases }: Partial<LineSyncRecord> = {}): 
   JSON.stringify([C, offset, phases?.map(({ k, time }) => [k, time])]);
 
 /** When an arterial's timing is from: it may have been optimised since its configuration was saved. */
-export const timedAt = ({ savedAt, solutionAt }: LineSyncRecord): string =>
+export const timedAt = ({ savedAt, solutionAt }: Pick<LineSyncRecord, 'savedAt' | 'solutionAt'>): string =>
   localMs(solutionAt) > localMs(savedAt) ? solutionAt : savedAt;
 
 export interface PhaseTimes {

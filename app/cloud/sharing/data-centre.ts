@@ -6,6 +6,7 @@ import { define, qv, wrap } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
+import { itEffPhases } from '../../core/model/phase-serve.ts';
 import { soundEntries } from '../../core/model/sound-archive.ts';
 import { type NamedPhase, qvPhaseCnName } from '../../core/phases/phase-names.ts';
 import { whenReady } from '../../core/work/page.ts';
@@ -82,7 +83,9 @@ function junctionRows(junctions: readonly Intersection[]): Markup {
   const rest = junctions.length > MOST && html`<p>…共 ${junctions.length} 个</p>`;
   return html`<div class="data-junctions">${junctions
     .slice(0, MOST)
-    .map((it) => html`<p><span>${it?.name || '路口'}：</span>${phasesText(it?.phases)}</p>`)}${rest}</div>`;
+    .map(
+      (it) => html`<p><span>${it?.name || '路口'}：</span>${phasesText(itEffPhases(it))}</p>`,
+    )}${rest}</div>`;
 }
 
 function lineOf(row: DataRow): Markup {

@@ -10,11 +10,11 @@ import type { Line } from '../../core/model/line.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import { type ComparedPlan, figuresOf, qvBaseSolution } from '../../live/cars/baseline.ts';
-import { drivenPlan } from '../../live/cars/driven-plan.ts';
+import { throughLamps } from '../../live/cars/driven-plan.ts';
 import { icon } from '../../shell/icons.ts';
 import { bandedPlan, type HistorySnapshot, snapshotsOf, tagText } from '../history/snapshot.ts';
 import { changeTiles, planPanes, timingOf, timingTable } from './compare-view.ts';
-import { type ComparedSide, comparedFigures, endedText, sideOf, WHOSE } from './comparison.ts';
+import { type ComparedSide, comparedFigures, lampsText, sideOf, WHOSE } from './comparison.ts';
 import {
   copyRecord,
   offerRecord,
@@ -50,11 +50,21 @@ function refuse(text: string): null {
   return null;
 }
 
+/**
+ * A former plan as it would run on the line as it is now. Where junctions run something else, it meets their lamps, in
+ * the time of the line's present plan.
+ */
+export function planNow(line: Line, snapshot: HistorySnapshot): ComparedPlan {
+  const { others } = qv.qvWaveNow(line);
+  const from = others.length ? qvLineSolution(line)?.rows[0].offset : undefined;
+  return throughLamps(bandedPlan(line, snapshot, leastBand(state), from), others);
+}
+
 /** The plan of a snapshot; none when it belongs to another number of junctions. */
 export function comparablePlan(line: Line, snapshot: HistorySnapshot): ComparedPlan | null {
   const [had, has] = [snapshot.rows.length, line.intersections.length];
   return had === has
-    ? bandedPlan(line, snapshot, leastBand(state))
+    ? planNow(line, snapshot)
     : refuse(`所选历史方案的路口数（${had}）与当前干线（${has}）不一致，无法对比`);
 }
 
@@ -104,6 +114,7 @@ function baseRows(line: Line): RecordRow[] {
 function describe(early: HistorySnapshot | null, base: ComparedSide) {
   if (early)
     return {
+      uncoordinated: !early.coord,
       name: `历史方案（${early.at}）`,
       title: `历史方案（${early.at} · ${tagText(early.tag)}）`,
       titleTip: '点击查看该历史方案的完整配时记录',
@@ -116,12 +127,13 @@ function describe(early: HistorySnapshot | null, base: ComparedSide) {
       copy: on('click', 'qvHistCopy', early.id),
     };
   return {
+    uncoordinated: true,
     name: '现状人工方案（无协调）',
     title: `现状人工方案（无协调，${fate(base)}）`,
     titleTip: '点击查看上一次优化前的方案记录（各路口现状人工配时快照）',
     viewTip: '点击查看上一次优化前的方案记录',
     head: ['现状周期', '现状相位差', '现状协调绿灯'],
-    note: '现状周期可各不相同（无公共周期）；优化后统一为公共周期并给出相位差',
+    note: '现状周期为干线中录入的周期，可各不相同（无公共周期）；优化后统一为公共周期并给出相位差',
     snapshot: '各路口现状人工配时的快照',
     view: on('click', 'qvBaViewBase'),
     save: on('click', 'qvBaExportBase'),
@@ -130,7 +142,7 @@ function describe(early: HistorySnapshot | null, base: ComparedSide) {
 }
 
 function panes({ line, base, opt, titles }: Compared, was: ReturnType<typeof describe>): Markup {
-  const uncoordinated = !!base.plan.base;
+  const { uncoordinated } = was;
   return planPanes(line, [
     {
       side: 'before',
@@ -172,9 +184,11 @@ const operations = {
       refuse(now ? '现状方案构造失败' : '绿波方案计算失败，请检查相位配置');
       return;
     }
-    const wave = late ? null : qv.qvWaveNow(line);
-    const met = wave ? drivenPlan(now, wave) : now;
-    const [base, opt] = [former, met].map((plan) => sideOf(line, plan, leastBand(state)));
+    const wave = qv.qvWaveNow(line);
+    const met = (plan: ComparedPlan, snapshot: HistorySnapshot | null) =>
+      sideOf(line, snapshot ? plan : throughLamps(plan, wave.others), leastBand(state));
+    const [base, opt] = [met(former, early), met(now, late)];
+    const lamps = lampsText(line, wave, late ? '' : wave.text);
     const was = describe(early, base);
     const names = [was.name, late ? `历史方案（${late.at}）` : `绿波协调方案（周期 ${Math.round(now.C)}s）`];
     __qvBaDemo = { line, base, opt, titles: { base: `优化前 · ${names[0]}`, opt: `优化后 · ${names[1]}` } };
@@ -190,7 +204,7 @@ const operations = {
     qv.qvModal(
       DIALOG,
       `优化前后对比 · ${names[0]} vs ${names[1]}`,
-      html`<div class="compare">${introduction(early, late, names, now.C)}${baseChoice(line, early)}${changeTiles(comparedFigures(base, opt))}${wave?.text && html`<p class="banner warn">${endedText(wave.text)}</p>`}${wave?.rests && html`<p class="banner info">${wave.rests}。「优化后」为绿波运行时段内的效果。</p>`}${panes(__qvBaDemo, was)}
+      html`<div class="compare">${introduction(early, late, names, now.C)}${baseChoice(line, early)}${changeTiles(comparedFigures(base, opt))}${lamps && html`<p class="banner warn">${lamps}</p>`}${!late && wave.rests && html`<p class="banner info">${wave.rests}。「优化后」为绿波运行时段内的效果。</p>`}${panes(__qvBaDemo, was)}
         <h4 class="section-title">逐路口配时方案对比<span class="hint compare-note">${was.note}</span></h4>
         ${timing}<div class="dialog-foot"><span class="hint">「优化前方案」＝${was.snapshot}</span>
         <button type="button" class="btn"${was.save}>⬇ 生成优化前方案（Excel）</button><button type="button" class="btn"${was.copy}>${icon('copy', 16)} 复制优化前方案</button><button type="button" class="btn"${on('click', 'qvOpenHistory')}>📚 历史方案</button></div></div>`,

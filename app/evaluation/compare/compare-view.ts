@@ -2,7 +2,7 @@
 import './compare.css';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { Line } from '../../core/model/line.ts';
-import { qvBaDiagram } from '../../live/diagram/comparison-diagram.ts';
+import { type DrawingSize, qvBaDiagram } from '../../live/diagram/comparison-diagram.ts';
 import {
   type ComparedFigure,
   type ComparedSide,
@@ -33,15 +33,19 @@ interface PlanPane {
   bands?: ComparedSide;
 }
 
-/** As wide as half a dialog, where its texts can be read. */
-const SIZE: [number, number] = [490, 224];
+/** As wide as half a dialog, or the whole, where its texts can be read. */
+const SIZE: Record<'half' | 'whole', DrawingSize> = { half: [490, 224], whole: [1000, 260] };
+/** Half a dialog has room for the names of so many junctions. */
+const BESIDE = 10;
 
 /** On one axis of time. */
 export function planPanes(line: Line, panes: readonly PlanPane[]): Markup {
   const TOT = sharedSpan(...panes.map(({ shown }) => shown));
+  const isLong = line.intersections.length > BESIDE;
+  const size = SIZE[isLong ? 'whole' : 'half'];
   const diagram = ({ tag, shown: { plan, runs }, bands }: PlanPane) =>
-    qvBaDiagram(line, plan, runs, { TOT, showBand: true, bandSol: bands?.plan, tag, size: SIZE });
-  return html`<div class="plan-panes">${panes.map((pane) => {
+    qvBaDiagram(line, plan, runs, { TOT, showBand: true, bandSol: bands?.plan, tag, size });
+  return html`<div class="plan-panes${isLong && ' long'}">${panes.map((pane) => {
     const { side, title, buttons } = pane;
     const legend = `${departureText(pane.shown)} · ${pane.legend}`;
     return html`<section><h4 class="section-title"><i class="swatch ${side}"></i>${title}</h4><div class="pane-ops">${buttons}<span class="hint" title="${legend}">${legend}</span></div>${diagram(pane)}</section>`;

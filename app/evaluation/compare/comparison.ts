@@ -1,5 +1,6 @@
 /** Two plans of one line side by side: what cars meet under each, on one axis of time. */
 import { bandForDir } from '../../core/engine/index.ts';
+import { junctionName } from '../../core/model/junction-list.ts';
 import type { Direction, GreenWindow, Line } from '../../core/model/line.ts';
 import {
   type ComparedPlan,
@@ -8,6 +9,7 @@ import {
   qvBaSim,
   type RunFigures,
 } from '../../live/cars/baseline.ts';
+import type { WaveNow } from '../../live/timing/wave.ts';
 
 export interface ComparedSide {
   plan: ComparedPlan;
@@ -22,8 +24,12 @@ export interface ComparedSide {
 /** In a few words, whose figures a comparison shows. */
 export const WHOSE =
   '行程、停车和等红灯为平均值：车辆在一小时内均匀地于首个路口绿灯期间驶出，优化前后算法相同。';
-/** Where the wave ends on the way: what the figures after optimising then tell. */
-export const endedText = (wave: string): string => `${wave}。「优化后」按路口的实际灯态计算。`;
+/** Where junctions run something else than the line's plan: all plans meet their lamps. `wave` tells what ends there. */
+export function lampsText(line: Line, { others }: WaveNow, wave = '', plans = '优化前后'): string {
+  if (!others.length) return '';
+  const names = others.map(({ i }) => `「${junctionName(line.intersections[i], i)}」`).join('');
+  return `${wave || `${names}不按本干线的方案运行`}。${plans}均按该处的实际灯态计算。`;
+}
 /** In a few words, when the cars in the diagrams leave. */
 export const departureText = ({ plan, runs }: ComparedSide): string => {
   const withBand = [plan.bandUp, plan.bandDown].filter((band) => (band?.segs.length ?? 0) > 1).length;
@@ -107,8 +113,8 @@ export function comparedFigures(before: ComparedSide, after: ComparedSide): Comp
 }
 
 const SAME = 1e-9;
-/** A change of more than this is one against almost nothing. */
-const BEYOND = 10;
+/** Beyond so many times the former value nobody asks for the percentage. */
+const MANY = 10;
 
 interface Change {
   /** "▼48%", "▲ 新增" or "持平". */
@@ -129,6 +135,10 @@ export function changeOf(before: number, after: number, better: 'low' | 'high'):
   const share = Math.abs(before) < SAME ? Number.POSITIVE_INFINITY : Math.abs(d / before);
   // Nothing gets better or worse by "0%".
   if (Math.abs(d) < SAME || share < 0.005) return { text: '持平', tone: 'none' };
-  const amount = share > BEYOND ? ' 新增' : `${(share * 100).toFixed(0)}%`;
+  const amount = Number.isFinite(share)
+    ? after > MANY * before
+      ? ` ${MANY} 倍以上`
+      : `${(share * 100).toFixed(0)}%`
+    : ' 新增';
   return { text: (d > 0 ? '▲' : '▼') + amount, tone: d < 0 === (better === 'low') ? 'ok' : 'bad' };
 }

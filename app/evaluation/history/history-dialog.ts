@@ -8,7 +8,8 @@ import { state } from '../../core/work/state.ts';
 import type { RunFigures } from '../../live/cars/baseline.ts';
 import { icon } from '../../shell/icons.ts';
 import { allowed } from '../../shell/rights.ts';
-import { type ComparedSide, shownValue, sideOf, WHOSE } from '../compare/comparison.ts';
+import { planNow } from '../compare/before-after.ts';
+import { type ComparedSide, lampsText, shownValue, sideOf, WHOSE } from '../compare/comparison.ts';
 import {
   copyRecord,
   offerRecord,
@@ -17,7 +18,7 @@ import {
   recordTable,
   recordText,
 } from '../compare/plan-record.ts';
-import { bandedPlan, type HistorySnapshot, snapshotsOf, tagText } from './snapshot.ts';
+import { type HistorySnapshot, snapshotsOf, tagText } from './snapshot.ts';
 
 const DIALOG = 'qvHistoryModal';
 const RECORD = 'qvHistViewModal';
@@ -37,8 +38,7 @@ function viewOf(line: Line): typeof view {
 /** What cars meet under a snapshot's plan on the line as it is; none when that has other junctions now. */
 function fareOf(line: Line, snapshot: HistorySnapshot): ComparedSide | null {
   if (snapshot.rows.length !== line.intersections.length || line.intersections.length < 2) return null;
-  const least = leastBand(state);
-  return sideOf(line, bandedPlan(line, snapshot, least), least);
+  return sideOf(line, planNow(line, snapshot), leastBand(state));
 }
 
 type Side = 'up' | 'dn';
@@ -105,7 +105,7 @@ const operations = {
     qv.qvModal(
       DIALOG,
       `历史方案 · ${line.name}`,
-      html`<p class="hint">每次「最优计算（绿波优化）」「公共周期 / 搭接调整」「人工修改配时」后，系统都会自动留存一条方案快照；勾选 <b>2 条</b> 可互相比对，或把任一条作为「优化前后对比」的<b>优化前基准</b>与当前方案比较。${WHOSE}各方案均按干线现在的间距和设计速度计算。</p>
+      html`<p class="hint">每次「最优计算（绿波优化）」「公共周期 / 搭接调整」「人工修改配时」后，系统都会自动留存一条方案快照；勾选 <b>2 条</b> 可互相比对，或把任一条作为「优化前后对比」的<b>优化前基准</b>与当前方案比较。${WHOSE}各方案均按干线现在的间距和设计速度计算。${lampsText(line, qv.qvWaveNow(line), '', '各方案')}</p>
         <div class="history-tools"><button type="button" class="btn small main"${on('click', 'qvHistCompareSel')}><span>⚖ 对比所选（<span id="qvHistSelN">${picked.length}</span>）</span></button>
           <button type="button" class="btn small secondary"${on('click', 'qvHistSaveNow')}>＋ 保存当前方案</button>${
             armed === 'all'

@@ -7,7 +7,7 @@ import type { Line } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { comparablePlan } from '../compare/before-after.ts';
 import { changeTiles, planPanes, timingOf, timingTable } from '../compare/compare-view.ts';
-import { type ComparedSide, comparedFigures, sideOf, WHOSE } from '../compare/comparison.ts';
+import { type ComparedSide, comparedFigures, lampsText, sideOf, WHOSE } from '../compare/comparison.ts';
 import { tagText } from './snapshot.ts';
 
 const DIALOG = 'qvHistCmpModal';
@@ -46,12 +46,13 @@ const operations = {
       legend: `周期 ${Math.round(side.plan.C)}s · 绿带=上行绿波带宽 · 蓝带=下行绿波带宽 · 绿/蓝虚线=车辆轨迹 · 「等 Ns」=停车等待`,
       shown: side,
     });
+    const lamps = lampsText(line, qv.qvWaveNow(line), '', '两条方案');
     const names = found.map(({ rows }) => rows.map(({ name }) => name));
     qv.qvModal(
       DIALOG,
       `历史方案对比 · ${a.label} vs ${b.label}`,
       html`<div class="compare"><p>左＝<b class="before"><i class="swatch before"></i>${a.label}</b>（较早）　→　右＝<b class="after"><i class="swatch after"></i>${b.label}</b>（较晚）。两张时距图共用同一时间轴，可直接比较车辆通行轨迹；行程均按干线当前的间距和速度计算。${WHOSE}</p>
-        ${changeTiles(comparedFigures(a, b))}${planPanes(line, [pane(a, 'A'), pane(b, 'B')])}
+        ${changeTiles(comparedFigures(a, b))}${lamps && html`<p class="banner warn">${lamps}</p>`}${planPanes(line, [pane(a, 'A'), pane(b, 'B')])}
         <h4 class="section-title">逐路口配时对比<span class="hint compare-note">左侧为较早方案、右侧为较晚方案</span></h4>
         ${timingTable(
           ['A周期', 'A相位差', 'A上行绿灯', 'B周期', 'B相位差', 'B上行绿灯'],

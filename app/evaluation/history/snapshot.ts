@@ -247,7 +247,8 @@ export function withFormer(
   return trimmed([...history.slice(0, -1), { ...snapshot, ts }, ...newest]);
 }
 
-export function planOfSnapshot(snapshot: HistorySnapshot): SnapshotPlan {
+/** `from` is where the time of its diagram begins: else with the first junction's cycle. */
+export function planOfSnapshot(snapshot: HistorySnapshot, from?: number): SnapshotPlan {
   const { C, rows, coord } = snapshot;
   const cycle = num(C, 120);
   const window = (win: SnapshotWindow, own: number): GreenWindow => ({ ...structuredClone(win), C: own });
@@ -262,8 +263,8 @@ export function planOfSnapshot(snapshot: HistorySnapshot): SnapshotPlan {
         it: { name: row.name },
         C: own,
         offset: row.offset,
-        // Drawn like the line's present plan, from the first junction's cycle.
-        ...(coord ? { offsetRel: modC(row.offset - rows[0].offset, cycle) } : {}),
+        // Drawn like the line's present plan.
+        ...(coord ? { offsetRel: modC(row.offset - (from ?? rows[0].offset), cycle) } : {}),
         offsetShown: row.offsetShown ?? row.offset,
         upWin: window(row.upWin, own),
         downWin: window(row.downWin, own),
@@ -276,8 +277,13 @@ export function planOfSnapshot(snapshot: HistorySnapshot): SnapshotPlan {
 }
 
 /** With the green bands that the plan has on the line as it is now; snapshots keep only their widths. */
-export function bandedPlan(line: Line, snapshot: HistorySnapshot, minBandWidth: number): SnapshotPlan {
-  const plan = planOfSnapshot(snapshot);
+export function bandedPlan(
+  line: Line,
+  snapshot: HistorySnapshot,
+  minBandWidth: number,
+  from?: number,
+): SnapshotPlan {
+  const plan = planOfSnapshot(snapshot, from);
   if (!snapshot.coord) return plan;
   const offsets = plan.rows.map((row) => row.offsetRel ?? row.offset);
   const rows = plan.rows as Parameters<typeof bandForDir>[4];

@@ -44,15 +44,14 @@ const ENDED = '绿波中断处按随机到达估算';
 
 function solvedKpis(e: SolvedEval, now: WaveNow): Markup {
   const band = (label: string, width: number, full: boolean, holds: boolean) => {
+    const name = `绿波带宽（${label}）`;
     const isOver = width > 0 && !holds;
-    const share = `${((width / e.C) * 100).toFixed(0)}% 周期 · ${full ? '全长贯通' : '两两路口均值'}`;
-    const sub = isOver ? now.brief : width ? share : '未形成绿波带';
-    return kpiCard(
-      `绿波带宽（${label}）`,
-      width.toFixed(1),
-      isOver ? (full ? 's 方案' : 's 两两') : 's',
-      sub,
-    );
+    if (!full) {
+      const sections = width ? `两两路口均值 ${width.toFixed(1)}s` : '未形成绿波带';
+      return kpiCard(name, '未贯通', '', isOver ? now.brief : sections);
+    }
+    const share = `${((width / e.C) * 100).toFixed(0)}% 周期 · 全长贯通`;
+    return kpiCard(name, width.toFixed(1), isOver ? 's 方案' : 's', isOver ? now.brief : share);
   };
   const note = passNote(e);
   return html`${kpiCard('干线长度', (e.L / 1000).toFixed(2), 'km', `${e.n} 个路口 · 公共周期 ${e.C}s`)}${band('上行', e.bandUp, e.bUpFull, now.up)}${band('下行', e.bandDown, e.bDnFull, now.down)}${kpiCard(
@@ -89,7 +88,12 @@ function indicator(
     { name: '无协调基准', color: 'amber', vals: e.bs[key] },
   ];
   const chart = chartSVG({ title: name, unit, xs: e.win.xs, xlabels: e.win.labels, series, decimals });
-  return metricBlock({ name, value: e.cur[key], baseline: e.base[key], unit, decimals, better }, chart);
+  // The sections by themselves let nobody through the whole line.
+  const apart = key === 'pass' && !!passNote(e);
+  return metricBlock(
+    { name, value: e.cur[key], baseline: e.base[key], unit, decimals, better, apart },
+    chart,
+  );
 }
 
 const AVERAGE =

@@ -2,6 +2,7 @@
  * An arterial as one corridor: what the average vehicle meets under its green wave, and what it would meet if the
  * junctions knew nothing of each other and it arrived at any moment.
  */
+import { timedAt } from '../../archive/sync/line-timing.ts';
 import { bandStat, coordinatedMode, lineCycle, lineSpeed, lineTotalDist } from '../../core/engine/index.ts';
 import type { Band, CoordMode, Direction, Line, Solution } from '../../core/model/line.ts';
 import { clamp, mean, num } from '../../core/model/numbers.ts';
@@ -194,6 +195,6 @@ export function lineEval(
     ...driven,
     cs: curvesOf(driven.cur, win),
     bs: curvesOf(driven.base, win),
-    savedAt: line.savedAt || '',
+    savedAt: timedAt(line) || '',
   };
 }

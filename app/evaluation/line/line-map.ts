@@ -4,7 +4,6 @@ import { byId, html } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { LatLng } from '../../core/model/place.ts';
-import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import {
   cityMap,
@@ -18,7 +17,7 @@ import {
 } from '../../shell/maps.ts';
 import { losBadge } from '../grades.ts';
 import { delayText } from '../spot/entry-figures.ts';
-import { segmentColours } from './segment-grades.ts';
+import { segmentColour } from './segment-grades.ts';
 
 let evalMapRouteLines: Polyline[] = [];
 let evalMapMarkers: Marker[] = [];
@@ -104,9 +103,8 @@ const operations = {
     labels = [];
 
     const line = qv.qvCurLine();
-    const plan = qvLineSolution(line);
     const rows = qv.bandGradeRows();
-    const colours = plan ? segmentColours(line, plan, rows) : [];
+    const colours = rows.map(segmentColour);
     const width = (seconds: number, isOver: boolean) => (isOver ? '中断' : `${Math.round(seconds)}s`);
     rows.forEach(({ upBw, dnBw, upEnded, dnEnded }, i) => {
       const [from, to] = line.intersections.slice(i, i + 2).map(positionOf);

@@ -108,15 +108,5 @@ export function segmentRows(line: Line, plan: Solution | null, lost = NOTHING_LO
   });
 }
 
-/** The colour of each section on the map: that of both directions together, or of the one that is coordinated. */
-export function segmentColours(line: Line, plan: Solution, rows: readonly BandSegmentRow[]): string[] {
-  const only = onlyDirection(plan);
-  const up = coordinatedGreens(line, plan, 'up');
-  const down = coordinatedGreens(line, plan, 'down');
-  const greens = only ? (only === 'up' ? up : down) : up.map((green, i) => Math.max(green, down[i]));
-  return rows.map(({ upBw, dnBw, ended }, i) => {
-    if (ended) return bandGradeOf(0).line;
-    const width = only ? (only === 'up' ? upBw : dnBw) : (upBw + dnBw) / 2;
-    return bandGradeOf(width / (Math.min(greens[i], greens[i + 1]) || plan.C / 2)).line;
-  });
-}
+/** The colour of a section on the map: that of its grade as a whole. */
+export const segmentColour = ({ r, ended }: BandSegmentRow): string => bandGradeOf(ended ? 0 : r).line;

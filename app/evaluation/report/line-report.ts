@@ -3,8 +3,13 @@ import { lineTotalDist } from '../../core/engine/index.ts';
 import type { Markup } from '../../core/kit/markup.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Line, Solution } from '../../core/model/line.ts';
-import { type BaselineSolution, type PlanRuns, qvBaseSolution } from '../../live/cars/baseline.ts';
-import { drivenPlan } from '../../live/cars/driven-plan.ts';
+import {
+  type BaselineSolution,
+  type ComparedPlan,
+  type PlanRuns,
+  qvBaseSolution,
+} from '../../live/cars/baseline.ts';
+import { throughLamps } from '../../live/cars/driven-plan.ts';
 import { ON_PAPER } from '../../live/diagram/car-diagram.ts';
 import { qvBaDiagram } from '../../live/diagram/comparison-diagram.ts';
 import type { WaveNow } from '../../live/timing/wave.ts';
@@ -13,6 +18,7 @@ import {
   changeOf,
   comparedFigures,
   departureText,
+  lampsText,
   sharedSpan,
   shownValue,
   sideOf,
@@ -61,6 +67,8 @@ export interface LineReportData {
   wave: string;
   /** At so many junctions. */
   ended: number;
+  /** Whose lamps both plans meet in place of their own; nothing where all junctions run the plan. */
+  lamps: string;
   /** m. */
   totalDist: number;
   rows: string[][];
@@ -112,8 +120,8 @@ export function lineReportData(
 ): LineReportData | ReportFailure {
   const base = plan && qvBaseSolution(line);
   if (!plan || !base) return { error: '绿波方案计算失败，请检查相位配置' };
-  const met = wave ? drivenPlan(plan, wave) : plan;
-  const [before, after] = [base, met].map((one) => sideOf(line, one, leastBand));
+  const [former, met] = [base, plan].map((one: ComparedPlan) => throughLamps(one, wave?.others ?? []));
+  const [before, after] = [former, met].map((one) => sideOf(line, one, leastBand));
   const TOT = sharedSpan(before, after);
   const many = plan.rows.length > 8;
   const style = many ? { ...ON_PAPER, nameSize: 13, textSize: 12.5 } : ON_PAPER;
@@ -131,7 +139,7 @@ export function lineReportData(
     sB: before.runs,
     sO: after.runs,
     TOT,
-    svgB: qvBaDiagram(line, base, before.runs, { ...shown, tag: 'base' }),
+    svgB: qvBaDiagram(line, former, before.runs, { ...shown, tag: 'base' }),
     svgO: qvBaDiagram(line, met, after.runs, { ...shown, tag: 'opt' }),
     ttB: before.up.time,
     ttO: after.up.time,
@@ -147,6 +155,7 @@ export function lineReportData(
     leaveO: departureText(after),
     wave: wave?.text ?? '',
     ended: wave?.ends.length ?? 0,
+    lamps: wave ? lampsText(line, wave, wave.text) : '',
     totalDist: lineTotalDist(line),
     rows: line.intersections.map((it, i) => {
       const [was, is] = [base.rows[i], plan.rows[i]];

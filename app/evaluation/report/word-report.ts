@@ -15,7 +15,7 @@ import { state } from '../../core/work/state.ts';
 import { figuresOf } from '../../live/cars/baseline.ts';
 import type { Trip } from '../../live/cars/trip.ts';
 import { QV_VERSION, QV_VERSION_DATE } from '../../shell/help.ts';
-import { endedText, WHOSE } from '../compare/comparison.ts';
+import { WHOSE } from '../compare/comparison.ts';
 import { qvReportBarChartSVG } from './bar-chart.ts';
 import { Builder, QVDocx, writeDocx } from './docx.ts';
 import { type LineReportData, lineReportData, qvFmtDelta, type ReportFailure } from './line-report.ts';
@@ -124,7 +124,7 @@ async function addEffects(doc: Builder, data: LineReportData, k: number): Promis
   const bars = qvReportBarChartSVG(data.barGroups).text;
   await addPicture(doc, bars, '优化前后关键指标对比', '（指标对比图生成失败）');
   doc.addTable(['指标', '优化前', '优化后', '变化'], data.kpiRows, { widths: WIDTHS.four });
-  if (data.wave) doc.addParagraph(endedText(data.wave));
+  if (data.lamps) doc.addParagraph(data.lamps);
   doc.addParagraph(`注：${WHOSE}${BAND_NOTE}`);
 }
 
@@ -191,6 +191,7 @@ async function write(
   collected.forEach((data, k) => {
     doc.addHeading(`2.${k + 1} ${lineName(data, k)} 逐路口配时对比`, 2);
     doc.addTable(TIMING, data.rows, { widths: WIDTHS.eight });
+    doc.addParagraph('现状周期为干线中录入的周期。');
     if (data.wave) doc.addParagraph(`优化周期和相位差按方案列出。${data.wave}。`);
   });
   doc.addPageBreak();

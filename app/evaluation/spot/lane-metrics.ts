@@ -4,6 +4,7 @@ import {
   type HcmApproach,
   type HcmMovement,
   type HcmResult,
+  hcmLos,
   hcmLosColor,
 } from '../../core/junction/delay.ts';
 import { armRefs, spotArmLabel, spotArmRef, spotLaneName } from '../../core/junction/design.ts';
@@ -35,10 +36,11 @@ const GOOD = '#27ae60';
 const FAIR = '#e6a23c';
 const POOR = '#e74c3c';
 
-export function evalMetricColor(key: string, value: number | string, los: string): string {
+export function evalMetricColor(key: string, value: number | string): string {
   switch (key) {
     case 'delay':
-      return hcmLosColor(los);
+      // Whatever standard grades the junction.
+      return hcmLosColor(hcmLos(num(value)));
     case 'los':
       return hcmLosColor(String(value));
     case 'flow':
@@ -115,15 +117,19 @@ function figure(
         tip: `延误 ${d.toFixed(1)} s/pcu · 服务水平 ${los} 级`,
       };
     case 'stops':
-      return { txt: st.toFixed(2), col: evalMetricColor(key, st, los), tip: `停车 ${st.toFixed(2)} 次/pcu` };
+      return { txt: st.toFixed(2), col: evalMetricColor(key, st), tip: `停车 ${st.toFixed(2)} 次/pcu` };
     case 'queue':
       return {
         txt: String(Math.round(q)),
-        col: evalMetricColor(key, q, los),
+        col: evalMetricColor(key, q),
         tip: `最大排队 ${Math.round(q)} m`,
       };
     default:
-      return { txt: d.toFixed(1), col: hcmLosColor(los), tip: `控制延误 ${d.toFixed(1)} s/pcu · ${los} 级` };
+      return {
+        txt: d.toFixed(1),
+        col: evalMetricColor('delay', d),
+        tip: `控制延误 ${d.toFixed(1)} s/pcu · ${hcmLos(d)} 级`,
+      };
   }
 }
 

@@ -7,7 +7,8 @@ import { clockAt, lineAt, plus } from '../../core/model/moments.ts';
 import type { AppState } from '../../core/model/state.ts';
 import { qvLiveApproachOf } from '../signal/lamps.ts';
 import { qvLiveCtx, qvLiveState } from '../signal/signal.ts';
-import type { Span, WaveEnd } from '../timing/wave.ts';
+import type { Span } from '../timing/lamps-met.ts';
+import type { WaveEnd } from '../timing/wave.ts';
 import { figuresOf, qvBaSim, qvBaseSolution } from './baseline.ts';
 import { drivenPlan } from './driven-plan.ts';
 import { headCarPair, qvHcCarXY, qvHcCum, qvHcGeometryStale, qvHcTripText } from './head-car.ts';
@@ -218,16 +219,7 @@ test('where a junction runs something else, the band ends and cars wait for what
   const greens = { up: [[0, 25]] as Span[], down: [[50, 25]] as Span[] };
   const both: Direction[] = ['up', 'down'];
   const end: WaveEnd = { i, C, begin, greens, dirs: both, cut: both, name: '', runs: '' };
-  const lost = { up: [2, 3], down: [2, 3] };
-  const driven = drivenPlan(solution, {
-    up: false,
-    down: false,
-    ends: [end],
-    lost,
-    brief: '',
-    text: '',
-    rests: '',
-  });
+  const driven = drivenPlan(solution, { ends: [end] });
   expect(driven.bandUp!.segs.map((seg) => seg.i)).toEqual([0, 1, 2, 3]);
   expect(driven.bandDown!.segs.map((seg) => seg.i)).toEqual([8, 7, 6, 5, 4, 3]);
   const { up, dn } = qvBaSim(line, driven);

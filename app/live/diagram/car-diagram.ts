@@ -129,12 +129,13 @@ function namesOf(d: CarDiagram, names: readonly string[], most: number): string[
     : short.map((name, i) => `${i + 1}. ${cut(name, limit)}`);
 }
 
-/** Under each junction its name, and further lines, at these distances from the plot. */
+/** Under each junction its name, and further lines, at these distances from the plot; nothing left of `from`. */
 export function junctionTexts(
   d: CarDiagram,
   texts: readonly { name: string; more: readonly string[] }[],
   lines: readonly number[],
   mostChars: number,
+  from = 0,
 ): Markup {
   const foot = d.top + d.plotHeight;
   const whole = texts.map(({ name }) => name);
@@ -143,7 +144,7 @@ export function junctionTexts(
     const lines = more.map((text) => textWidth(text, d.style.textSize));
     return Math.max(textWidth(names[i], d.style.nameSize), ...lines) + (isTight(d) ? 4 : 8);
   });
-  const centres = spread(d.xs, widths, 0, d.width);
+  const centres = spread(d.xs, widths, from, d.width);
   const labels = texts.map(({ more }, i) => {
     const line = (text: string, k: number) =>
       html`<text x="${fix(centres[i])}" y="${foot + lines[k + 1]}">${text}</text>`;

@@ -1,4 +1,6 @@
 /** A plan's time-space diagram for comparisons: several of them can share one time axis. */
+
+import { textWidth } from '../../arterial/diagram/diagram-text.ts';
 import { chainage } from '../../core/engine/index.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
@@ -74,11 +76,9 @@ function texts(d: CarDiagram, plan: ComparedPlan, line: Line, cum: readonly numb
     more: [i ? String(metres) : '起点', String(C), String(offset)],
   }));
   const foot = d.top + d.plotHeight;
-  return html`${junctionTexts(d, all, lines, 9)}<g font-size="${textSize}" fill="${faint}">${[
-    '间距m',
-    '周期s',
-    '相位差s',
-  ].map((text, k) => html`<text y="${foot + lines[k + 1]}">${text}</text>`)}</g>`;
+  const heads = ['间距m', '周期s', '相位差s'];
+  const from = Math.max(...heads.map((text) => textWidth(text, textSize))) + 4;
+  return html`${junctionTexts(d, all, lines, 9, from)}<g font-size="${textSize}" fill="${faint}">${heads.map((text, k) => html`<text y="${foot + lines[k + 1]}">${text}</text>`)}</g>`;
 }
 
 export function qvBaDiagram(

@@ -3,6 +3,7 @@
  * are split by the design's own clearance times, 2 s each where it has none.
  */
 import { designOfScheme } from '../../archive/scheme-panel/scheme-design.ts';
+import { timedAt } from '../../archive/sync/line-timing.ts';
 import { modC } from '../../core/engine/index.ts';
 import { type SolveOptions, spotSolveOf } from '../../core/junction/solver.ts';
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
@@ -132,7 +133,7 @@ export function qvAnimSimOf(
   const sim = untimed(source.name, plan);
   if (!record?.phases?.length) return withTiming(sim, solveDesign(plan), SOLVED);
   const phases = record.phases.map((phase) => plainPhase(phase, plan));
-  const src = `干线同步${record.savedAt ? ` · ${record.savedAt}` : ''}`;
+  const src = ['干线同步', timedAt(record)].filter(Boolean).join(' · ');
   const C = num(record.C) || sum(phases, 'time');
   return { ...sim, phases, C, offset: modC(Math.round(num(record.offset)), C), src };
 }

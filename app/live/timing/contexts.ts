@@ -1,7 +1,7 @@
 /** Where a junction's timing comes from, and what it is on the clock of the day. */
 
 import { archPhaseSet } from '../../archive/entries/entry-facts.ts';
-import { namesLine } from '../../archive/sync/line-timing.ts';
+import { namesLine, timedAt } from '../../archive/sync/line-timing.ts';
 import { itEffPhases, modC } from '../../core/engine/index.ts';
 import { namedPhases } from '../../core/junction/movements.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -25,7 +25,7 @@ import {
 
 const nameOf = ({ name }: { name?: string }): string => (name ?? '').trim();
 const recordSource = (record: LineSyncRecord): string =>
-  `干线同步配时${record.savedAt ? ` · ${record.savedAt}` : ''}`;
+  ['干线同步配时', timedAt(record)].filter(Boolean).join(' · ');
 
 const hasPhases = (record: LineSyncRecord | null | undefined): record is LineSyncRecord =>
   !!record?.phases?.length;
@@ -200,10 +200,10 @@ const operations = {
     return entry ? qv.qvLiveCtxOfEntry(entry) : qv.qvLiveCtxOfJunction(it, line);
   },
 
-  /** Offset from the line's first junction, s. */
-  qvLiveShownOffset(context: LiveContext): number {
+  /** Offset from the line's first junction, s: the one in force, or another one. */
+  qvLiveShownOffset(context: LiveContext, offset: number = qv.qvLiveOffsetAt(context)): number {
     const C = context.planC || context.C;
-    return modC(Math.round(modC(qv.qvLiveOffsetAt(context) - (context.base ?? 0), C)), C);
+    return modC(Math.round(modC(offset - (context.base ?? 0), C)), C);
   },
 };
 type ContextOperations = typeof operations;

@@ -121,9 +121,9 @@ function solvedLine({ line, i }: Place, entry: ArchiveEntry): TimedLine | null {
   const solution = qvLineSolution(line);
   const row = solution?.rows[i];
   if (!row) return null;
-  const { name, savedAt } = line;
+  const { name, savedAt, solutionAt } = line;
   const C = qv.qvLineLiveC(line);
-  const phases = (): PhaseSet => lineSet({ line: name, savedAt }, row.cand.phases, entry.plan);
+  const phases = (): PhaseSet => lineSet({ line: name, savedAt, solutionAt }, row.cand.phases, entry.plan);
   const offset = modC(wholeOffset(row, solution.rows, C) - qv.qvCoordBase(line), C);
   return { name, issues: issuesSchemes(line), timing: () => ({ phases: phases(), C, offset }) };
 }

@@ -12,38 +12,29 @@ import {
   spotSchemeCovers,
   spotSchemeDaysOk,
 } from '../../archive/schemes/windows.ts';
-import { modC } from '../../core/engine/index.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { heedRecords } from '../../core/kit/views.ts';
 import type { TimingScheme } from '../../core/model/archive.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
-import { type Band, DIRECTIONS, type Direction, type Line, type Solution } from '../../core/model/line.ts';
+import { DIRECTIONS, type Direction, type Line, type Solution } from '../../core/model/line.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import type { LineCarsConfig } from '../cars/line-cars.ts';
 import { qvLiveApproachOf } from '../signal/lamps.ts';
 import { qvLiveCoordGreen, qvLiveCtx } from '../signal/signal.ts';
+import { endsBand, type OtherLamps, type Span } from './lamps-met.ts';
 import { entriesOf, issuedSchemes, issuesSchemes, rowAt, timingAsIssued } from './line-timing.ts';
 import type { Running } from './running.ts';
 
-export type Span = [start: number, length: number];
-
 /** A junction at which a claimed band ends. */
-export interface WaveEnd {
-  /** Index of the junction in its line. */
-  i: number;
+export interface WaveEnd extends OtherLamps {
   name: string;
   dirs: Direction[];
   /** The same, with a direction that nobody has coordinated and that has a band by chance. */
   cut: Direction[];
   /** What the junction runs instead, in words: now, or when the wave runs next. */
   runs: string;
-  /** Its cycle, s. */
-  C: number;
-  /** Where its cycle begins, s after that of the line's first junction, and what it then releases. */
-  begin: number;
-  greens: Record<Direction, Span[]>;
 }
 
 export interface WaveNow {
@@ -51,6 +42,8 @@ export interface WaveNow {
   up: boolean;
   down: boolean;
   ends: WaveEnd[];
+  /** All junctions that run something else at that moment, whether a band ends there or not. */
+  others: OtherLamps[];
   /** The sections on which the band of each direction isn't met, by their first junction's index. */
   lost: Readonly<Record<Direction, readonly number[]>>;
   /** What takes the place of a claim, for small places and as a whole; nothing while all claims hold. */
@@ -61,8 +54,6 @@ export interface WaveNow {
 }
 
 const NAME: Readonly<Record<Direction, string>> = { up: '上行', down: '下行' };
-/** Controllers count whole seconds, which costs a band no more than this, s. */
-const ROUNDING = 1;
 /** As `dayRank` tells it. */
 const EVERY_DAY = 2;
 
@@ -132,17 +123,6 @@ function restText(line: Line, at: Date, next: Date | null): string {
   return `${issuedBy(line, true).length ? '本方案' : '本干线'}${when}，现在${now}`;
 }
 
-/** The parts of a claimed band at a junction, s after the first junction's cycle begins. */
-function claimedAt({ ok, segs, pairs, dir }: Band, i: number): Span[] {
-  if (ok) return segs.filter((seg) => seg.i === i).map(({ start, width }) => [start, width]);
-  // Where none runs through, each section claims its own.
-  return pairs.flatMap(({ i: first, start = 0, tt = 0, width }): Span[] => {
-    if (!(width > ROUNDING) || (i !== first && i !== first + 1)) return [];
-    const arrives = (dir === 'up') === (i === first + 1);
-    return [[arrives ? start : start - tt, width]];
-  });
-}
-
 /** When a junction releases an approach, yellow and all-red included, as bands count them; s after its cycle begins. */
 function releasedBy({ phases, place, C }: Running, towards: string): Span[] {
   const approach = qvLiveApproachOf(towards);
@@ -165,52 +145,35 @@ function releasedBy({ phases, place, C }: Running, towards: string): Span[] {
   return spans;
 }
 
-const gcd = (a: number, b: number): number => (b ? gcd(b, a % b) : a);
-
-/** Whether a part of a band meets green in every cycle that the two timings can meet in. */
-function passes(
-  [start, width]: Span,
-  bandC: number,
-  greens: readonly Span[],
-  begin: number,
-  C: number,
-): boolean {
-  if (!(C > 0)) return false;
-  const rounds = C / gcd(C, bandC);
-  return Array.from({ length: rounds }, (_, k) => start + k * bandC - begin).every((from) =>
-    greens.some(([green, length]) => {
-      // Half of what rounding may cost lies at either end.
-      const late = modC(from + ROUNDING / 2 - green, C);
-      return length >= C || late + width - ROUNDING <= length;
-    }),
-  );
-}
-
 function followed({ by, name, pinned, place, scheme }: Running): string {
   if (by === 'arterial') return `「${place?.line.name || scheme?.fromLine || name}」的绿波`;
   if (by === 'design') return '单点配时';
   return `${pinned ? '手动指定的' : '单点'}方案「${name}」`;
 }
 
-function endsOf(line: Line, solution: Solution, at: Date, when: string): WaveEnd[] {
+type Instead = OtherLamps & { runs: Running };
+
+function othersOf(line: Line, at: Date): Instead[] {
+  return line.intersections.flatMap((it, i): Instead[] => {
+    const runs = qv.qvRunsInstead(it, line, at);
+    if (!runs) return [];
+    const begin = runs.offset + (runs.place ? qv.qvCoordBase(runs.place.line) : 0) - qv.qvCoordBase(line);
+    const greens = { up: releasedBy(runs, line.upDir), down: releasedBy(runs, line.downDir) };
+    return [{ i, C: runs.C, begin, greens, runs }];
+  });
+}
+
+function endsOf(line: Line, solution: Solution, others: readonly Instead[], when: string): WaveEnd[] {
   const { wUp, wDn, bandUp, bandDown } = solution;
   const C = qv.qvLineLiveC(line);
   const bands = { up: bandUp, down: bandDown };
   const weights = { up: wUp, down: wDn };
-  return line.intersections.flatMap((it, i): WaveEnd[] => {
-    const instead = qv.qvRunsInstead(it, line, at);
-    if (!instead) return [];
-    const begin =
-      instead.offset + (instead.place ? qv.qvCoordBase(instead.place.line) : 0) - qv.qvCoordBase(line);
-    const greens = { up: releasedBy(instead, line.upDir), down: releasedBy(instead, line.downDir) };
-    const cut = DIRECTIONS.filter((dir) => {
-      const band = bands[dir];
-      return band && claimedAt(band, i).some((part) => !passes(part, C, greens[dir], begin, instead.C));
-    });
+  return others.flatMap(({ runs: instead, ...other }): WaveEnd[] => {
+    const cut = DIRECTIONS.filter((dir) => endsBand(bands[dir], C, dir, other));
     const dirs = cut.filter((dir) => weights[dir] > 0);
     const runs = `${when}按${followed(instead)}运行，周期 ${instead.C}s`;
-    const end = { i, name: junctionName(it, i), dirs, cut, runs, C: instead.C, begin, greens };
-    return dirs.length ? [end] : [];
+    const name = junctionName(line.intersections[other.i], other.i);
+    return dirs.length ? [{ ...other, name, dirs, cut, runs }] : [];
   });
 }
 
@@ -224,7 +187,8 @@ function wave(line: Line, at: Date): WaveNow {
   const solution = qvLineSolution(line);
   const moment = solution && nextRun(line, at);
   const when = moment && moment > at ? ` ${momentText(moment, at)} 时` : '现';
-  const ends = moment ? endsOf(line, solution, moment, when) : [];
+  const others = moment ? othersOf(line, moment) : [];
+  const ends = solution ? endsOf(line, solution, others, when) : [];
   const holds = (dir: Direction) => !ends.some(({ dirs }) => dirs.includes(dir));
   const own = qv.qvLineLiveC(line);
   const beside = (C: number) => (C === own ? '与本干线相同，但绿灯时刻不一致' : `本干线 ${own}s`);
@@ -236,6 +200,7 @@ function wave(line: Line, at: Date): WaveNow {
     up: holds('up'),
     down: holds('down'),
     ends,
+    others: others.map(({ runs: _, ...other }) => other),
     lost: { up: lostSections(line, ends, 'up'), down: lostSections(line, ends, 'down') },
     brief: ends.length ? `${only ? NAME[only] : ''}绿波到「${ends[0].name}」${more}中断` : '',
     text: ends.map(tell).join('；'),

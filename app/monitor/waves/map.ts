@@ -170,8 +170,9 @@ function drawLamp(map: LeafletMap, it: Intersection, i: number, last: number, li
     if (!instead) return `真实信号运行 · 绝对相位差 ${Math.round(ctx?.offset ?? 0)}s`;
     return `按方案显示 · 路口现运行「${instead.name || '路口自身配时'}」${instead.C}s`;
   };
+  const green = ctx?.phases[ctx.coordIdx]?.green;
   const popup = (now: LiveState | null) =>
-    html`<div class="mon-popup"><b>${name}</b><p>绿灯: ${it.greenTime ? `${num(it.greenTime)}s` : '—'} | 间距: ${Math.round(num(it.distance))}m</p>
+    html`<div class="mon-popup"><b>${name}</b><p>绿灯: ${green ? `${green}s` : '—'} | 间距: ${Math.round(num(it.distance))}m</p>
       <p>${signal()}</p><div class="mon-status" id="qvSolPopStatus">${status(now)}</div></div>`;
   const m = draw(map, marker(at, { icon: ctx ? qv.qvLiveIcon(ctx, options) : plain(), alt: name }));
   m.bindPopup(() => popup(qv.qvLiveState(ctx)).text, { minWidth: 230, maxWidth: 330 });
