@@ -1,6 +1,7 @@
 /** What a plan brings: evaluated, compared, kept in the history and reported with one and the same figures. */
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
+import { spotDefault } from '../app/core/junction/design.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { Intersection, Phase, SavedPlan } from '../app/core/model/line.ts';
 import { drivenBand, drivenHour } from './drive.ts';
@@ -230,7 +231,7 @@ test('of many discs on one spot the worst is in sight, and the others from nearb
     lat: lat + 0.0002 * Math.floor(i / 20),
     lng: lng + 0.0002 * (i % 20),
   }));
-  const spotLedger = intersections.map((it, i) => ({ ...it, id: `E${i}` }));
+  const spotLedger = intersections.map((it, i) => ({ ...it, id: `E${i}`, plan: spotDefault() }));
   const { page } = await open({ work: { lines: [{ ...LINE, intersections }], spotLedger } });
   const grades = await page.evaluate(() => {
     const [first, , worst] = qv.state.spotLedger.slice(128);

@@ -127,6 +127,18 @@ test('every claim of a green wave is kept by the lamps, or withdrawn', { timeout
   expect(Math.abs(told[0] - driven[0])).toBeLessThan(0.2);
   expect(Math.abs(told[1] - driven[1])).toBeLessThan(4);
 
+  // Both sides of a comparison meet these lamps: against itself, no plan gets better or worse.
+  const changes = await page.evaluate(() => {
+    const { id } = qv.qvHistSave('manual', '', true)!;
+    qv.qvOpenBeforeAfter(id);
+    const tiles = [...document.querySelectorAll('#qvBeforeAfterModal .change-tiles em')];
+    const texts = tiles.map((tile) => tile.textContent);
+    qv.qvCloseModal('qvBeforeAfterModal');
+    return texts;
+  });
+  expect(changes).toHaveLength(8);
+  expect(new Set([...changes, '', '持平'])).toEqual(new Set(['', '持平']));
+
   // The direction that is chosen for the next search grades nobody's wave.
   const [chosen, two] = await page.evaluate(() => {
     const grades = () => qv.monitorLinePlans().map((plan) => [plan.name, qv.qvBandGrade(plan).text]);

@@ -1,0 +1,230 @@
+/** No figure of a junction travels without its timing: each is worked out again from the one that stands beside it. */
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
+import type { ArchiveEntry } from '../app/core/model/archive.ts';
+import { expect, test } from './support.ts';
+
+declare const qv: Registry;
+const NAME = '芳华红旗路口';
+const LINE = '红旗大道';
+const SIDES = ['N', 'E', 'S', 'W'] as const;
+
+interface Timing {
+  C: number;
+  phases: { k: string; time: number }[];
+}
+interface Told {
+  C: number;
+  los: string;
+  /** s/pcu; the largest saturation, and the mean by flow. */
+  delay?: number;
+  vc?: number;
+  mean?: number;
+}
+
+/** Control delay by the handbook, for crosses whose turns have lanes of their own or share that to the right. */
+function judge({ plan, periodFlow }: ArchiveEntry, { C, phases }: Timing, period = ''): Required<Told> {
+  const { arms, phf = 0.8, satFlow = 0, lost = 0, allRed = 0 } = plan!;
+  const all = SIDES.flatMap((side) => {
+    const lanes = arms[side]!.lanes;
+    const axis = side === 'N' || side === 'S' ? 'ns' : 'ew';
+    const released = (kinds: string[]) =>
+      phases
+        .filter(({ k }) =>
+          kinds.some((kind) => [`${axis}_${kind}`, `${side.toLowerCase()}_${kind}`].includes(k)),
+        )
+        .reduce((sum, { time }) => sum + time - lost - allRed, 0);
+    const left = released(['left', 'thru', 'tl', 'perm']);
+    const any = released(['str', 'left', 'thru', 'tl', 'perm']);
+    return (['L', 'T', 'R'] as const).flatMap((movement) => {
+      const own = { L: 'left', T: 'straight', R: 'right' }[movement];
+      const shares = lanes.map(({ t }) => (t === own ? 1 : t === 'sr' && movement !== 'L' ? 0.5 : 0));
+      const carried = lanes.reduce((sum, { q = 0 }, i) => sum + shares[i] * q, 0);
+      const flow = period ? Number(periodFlow![period][`${side}.${movement}`]) : carried;
+      const sat = shares.reduce((sum, share) => sum + share * satFlow, 0);
+      const green = (movement === 'L' && left) || any;
+      if (!(flow > 0.5 && sat > 0)) return [];
+      const [share, capacity] = [green / C, (phf * sat * green) / C];
+      const x = Math.min(1.8, flow / capacity);
+      const uniform = (C * (1 - share) ** 2) / 2 / (1 - share * Math.min(1, x));
+      const more = 225 * (x - 1 + Math.sqrt((x - 1) ** 2 + (16 * x) / capacity));
+      return [{ flow, x, delay: uniform + more }];
+    });
+  });
+  const total = all.reduce((sum, { flow }) => sum + flow, 0);
+  const mean = (key: 'x' | 'delay') => all.reduce((sum, m) => sum + m.flow * m[key], 0) / total;
+  const delay = mean('delay');
+  const los = 'ABCDEF'[[10, 20, 35, 55, 80].filter((limit) => delay > limit).length];
+  return { C, los, delay, vc: Math.max(...all.map(({ x }) => x)), mean: mean('x') };
+}
+
+/** The timings as the page names them: what runs now, and what 单点优化 makes of the junction's own design. */
+const timings = (page: Page, name: string) =>
+  page.evaluate((name) => {
+    const entry = qv.state.spotLedger.find((one) => one.name === name)!;
+    const { C, phases } = qv.qvRunsNow(entry);
+    const now = { C, phases: phases.list.map(({ k, time }) => ({ k, time })) };
+    qv.switchTab('spot');
+    qv.openSpotFromLedger(entry.id);
+    const own = qv.__spotRes!;
+    const solved = { C: own.Cact, phases: own.phases.map(({ k, time }) => ({ k, time })) };
+    qv.spotHomeBack();
+    return { entry: structuredClone(entry), now, solved };
+  }, name);
+
+const figureOf = (text: string, ...patterns: RegExp[]): string[] =>
+  patterns.map((pattern) => pattern.exec(text)?.[1] ?? `none in ${text}`);
+
+/** What all views tell of the junction, each with the cycle that it names. */
+async function told(
+  page: Page,
+  name: string,
+): Promise<{ now: Record<string, Told>; own: Record<string, Told> }> {
+  const id = await page.evaluate((name) => qv.state.spotLedger.find((one) => one.name === name)!.id, name);
+  const textOf = async (selector: string, open: () => Promise<unknown>) => {
+    await open();
+    const text = await page.locator(selector).first().innerText();
+    await page.evaluate(() =>
+      ['archDetailModal', 'qvLedgerViewModal', 'qvItEvalModal'].forEach(qv.qvCloseModal),
+    );
+    return text.replace(/\s+/g, ' ');
+  };
+  const read = (text: string, ...patterns: RegExp[]): Told => {
+    const [C, los, ...rest] = figureOf(text, ...patterns);
+    const [delay, vc, mean] = rest.map(Number);
+    return { C: Number(C), los, ...(delay && { delay }), ...(vc && { vc }), ...(mean && { mean }) };
+  };
+  const detail = await textOf('#archDetailModal .ad-figures', () =>
+    page.evaluate((id) => qv.archiveOpenDetail(id), id),
+  );
+  const status = await textOf('#qvLedgerViewModal .sv-figures', () =>
+    page.evaluate((id) => qv.spotLedgerView(id), id),
+  );
+  const { block } = (await page.evaluate((name) => qv.aiCollectIntersectionData(name), name))!;
+  const now = {
+    detail: read(detail, /周期 (\d+) s/, /LOS ([A-F])/),
+    status: read(status, /周期 (\d+) s/, /服务水平 ([A-F])/),
+    assistant: read(block, /周期：(\d+) s/, /服务水平：([A-F])/, /控制延误≈([\d.]+)/, /v\/c≈([\d.]+)/),
+  };
+
+  await page.evaluate(() => {
+    qv.switchTab('evaluation');
+    qv.evalSwitchSub('spot');
+  });
+  const list = await textOf(`#evalLedgerList li:has-text("${name}")`, async () => {});
+  const title = await textOf('#evalSpotDetailCard', () => page.evaluate((id) => qv.qvEvalSpotPick(id), id));
+  const side = await textOf(`#evalSpotSide [data-key="${id}"]`, async () => {});
+  const card = /延误（s\/pcu） ([\d.]+)/;
+  const own: Record<string, Told> = {
+    list: read(list, /单点配时周期 (\d+)s/, /服务水平 ([A-F])/, /延误 ([\d.]+) s/),
+    card: read(
+      title,
+      /周期 C（s） (\d+)/,
+      /服务水平 ([A-F])）/,
+      card,
+      /关键流向饱和度 v\/c ([\d.]+)/,
+      /平均饱和度 v\/c（按流量加权） ([\d.]+)/,
+    ),
+    side: read(side, /周期 (\d+)s/, /^([A-F])/, /延误 ([\d.]+)s/),
+  };
+  const at = await page.evaluate(
+    (name) => qv.qvCurLine().intersections.findIndex((it) => it.name === name),
+    name,
+  );
+  if (at < 0) return { now, own };
+  const dialog = await textOf('#qvItEvalModal .figures', () =>
+    page.evaluate((i) => {
+      qv.evalSwitchSub('line');
+      qv.qvOpenItEval(i);
+    }, at),
+  );
+  own.dialog = read(
+    dialog,
+    /延误（单点配时 (\d+)s）/,
+    /服务水平（单点配时 \d+s） ([A-F])/,
+    /s） ([\d.]+) s\/pcu/,
+  );
+  return { now, own };
+}
+
+test('every view tells the figures of the timing that it names', { timeout: 240_000 }, async ({ open }) => {
+  // In the morning peak, whose traffic is another than that of the design.
+  const before = (page: Page) => page.clock.install({ time: new Date('2026-12-24T08:00:00+08:00') });
+  const { page } = await open({ work: null, seed: true, before });
+  page.on('dialog', (dialog) => dialog.accept().catch(() => {}));
+  await expect
+    .poll(() => page.evaluate(() => qv.state.lines.length).catch(() => 0), { timeout: 30_000 })
+    .toBe(6);
+
+  const check = async (after: string, name: string, period: string) => {
+    const { entry, now, solved } = await timings(page, name);
+    const expected = { now: judge(entry, now, period), own: judge(entry, solved) };
+    const views = await told(page, name);
+    for (const side of ['now', 'own'] as const)
+      for (const [view, figures] of Object.entries(views[side])) {
+        const { C, los, delay = 0, vc = 0, mean = 0 } = expected[side];
+        const near = {
+          C: Math.round(C),
+          los,
+          ...('delay' in figures && { delay: expect.closeTo(delay, 0) }),
+          ...('vc' in figures && { vc: expect.closeTo(vc, 1) }),
+          ...('mean' in figures && { mean: expect.closeTo(mean, 1) }),
+        };
+        expect({ after, view, ...figures }).toEqual({ after, view, ...near });
+      }
+    return [now.C, Math.round(solved.C)];
+  };
+  const optimise = (C: string) =>
+    page.evaluate(
+      ([name, cycle]) => {
+        qv.switchTab('config');
+        qv.configShowDetail(qv.state.lines.find((line) => line.name === name)!.id);
+        qv.onCommonCycleChange(cycle);
+        qv.optimizeNow();
+      },
+      [LINE, C],
+    );
+
+  await optimise('110');
+  expect((await check('optimised', NAME, '早高峰'))[0]).toBe(110);
+  await page.evaluate((name) => {
+    qv.switchTab('spot');
+    qv.openSpotFromLedger(qv.state.spotLedger.find((one) => one.name === name)!.id);
+    qv.spotApplyLinePhases();
+    qv.spotLedgerSave();
+    qv.spotHomeBack();
+  }, NAME);
+  await optimise('100');
+  expect(await check('adopted', NAME, '早高峰')).toEqual([100, 100]);
+
+  const flows = SIDES.flatMap((_, i) => [1, 150 + 10 * i, 2, 420 + 30 * i, 1, 60]);
+  const head = ['北', '东', '南', '西'].flatMap((side) =>
+    ['左转', '直行', '右转'].flatMap((turn) => [`${side}进口_${turn}车道数`, `${side}进口_${turn}流量`]),
+  );
+  await page.evaluate(() => qv.switchTab('archive'));
+  await page.locator('#archExcelFile').setInputFiles({
+    name: '路口.csv',
+    mimeType: 'text/csv',
+    buffer: Buffer.from(`路口名,城市,周期(s),${head}\n导入路口,上海市,150,${flows}`),
+  });
+  await expect.poll(() => page.evaluate(() => qv.state.spotLedger.length)).toBe(31);
+  await check('imported', '导入路口', '');
+
+  // Nobody has entered any traffic for the junctions of a new arterial.
+  const counted = () => page.evaluate(() => qv.qvSpotEval()!.cnt);
+  const known = await counted();
+  await page.evaluate((name) => {
+    const entry = qv.state.spotLedger.find((one) => one.name === name)!;
+    qv.state.spotLedger.push({
+      ...entry,
+      id: 'new',
+      name: '新路口',
+      autoFromLine: '新干线',
+      plan: qv.spotDefault(),
+    });
+  }, NAME);
+  expect([await counted(), await page.evaluate(() => qv.qvLosOfEntry(qv.state.spotLedger.at(-1)))]).toEqual([
+    known,
+    '?',
+  ]);
+});
