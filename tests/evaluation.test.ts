@@ -252,3 +252,29 @@ test('of many discs on one spot the worst is in sight, and the others from nearb
   // Only one step shows them all: a busy machine needs its time to draw it.
   await expect.poll(closer, { interval: 2500, timeout: 40_000 }).toBeGreaterThan(150);
 });
+
+test('单点评价 counts, lists and maps the junctions of the city that it names', async ({ open }) => {
+  const plan = spotDefault();
+  const here = LINE.intersections.map((it) => ({ ...it, city: '上海市' }));
+  const there = here.slice(0, 2).map((it, i) => {
+    return { ...it, name: `洪城路口${i}`, city: '南昌市', lat: 28.68 + 0.004 * i, lng: 115.89 };
+  });
+  const far = { ...LINE, id: 'far', name: '洪城路', city: '南昌市', intersections: there };
+  const spotLedger = [...here, ...there].map((it, i) => ({ ...it, id: `E${i}`, plan }));
+  const { page } = await open({ work: { lines: [LINE, far], spotLedger } });
+  const shows = () =>
+    page.evaluate(() => {
+      const count = (selector: string) => document.querySelectorAll(selector).length;
+      const city = document.getElementById('evalCityLabel')!.textContent;
+      return [city, qv.qvSpotEval()!.cnt, count('#evalLedgerList li'), count('#evalSpotMap .los-tag')];
+    });
+  await page.evaluate(() => {
+    qv.switchTab('evaluation');
+    qv.evalSwitchSub('spot');
+  });
+  await expect.poll(shows).toEqual(['上海市', 5, 5, 5]);
+  await page.evaluate(() => qv.qvEvalCitySet('南昌市'));
+  await expect.poll(shows).toEqual(['南昌市', 2, 2, 2]);
+  await page.evaluate(() => qv.onCityChange('全国'));
+  await expect.poll(async () => (await shows()).slice(0, 3)).toEqual(['全国', 7, 7]);
+});

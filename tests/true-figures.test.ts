@@ -38,7 +38,7 @@ function judge({ plan, periodFlow }: ArchiveEntry, { C, phases }: Timing, period
     const any = released(['str', 'left', 'thru', 'tl', 'perm']);
     return (['L', 'T', 'R'] as const).flatMap((movement) => {
       const own = { L: 'left', T: 'straight', R: 'right' }[movement];
-      const shares = lanes.map(({ t }) => (t === own ? 1 : t === 'sr' && movement !== 'L' ? 0.5 : 0));
+      const shares = lanes.map(({ t }): number => (t === own ? 1 : t === 'sr' && movement !== 'L' ? 0.5 : 0));
       const carried = lanes.reduce((sum, { q = 0 }, i) => sum + shares[i] * q, 0);
       const flow = period ? Number(periodFlow![period][`${side}.${movement}`]) : carried;
       const sat = shares.reduce((sum, share) => sum + share * satFlow, 0);
@@ -72,8 +72,8 @@ const timings = (page: Page, name: string) =>
     return { entry: structuredClone(entry), now, solved };
   }, name);
 
-const figureOf = (text: string, ...patterns: RegExp[]): string[] =>
-  patterns.map((pattern) => pattern.exec(text)?.[1] ?? `none in ${text}`);
+const figureOf = (text: string, ...patterns: (RegExp | null)[]): string[] =>
+  patterns.map((pattern) => (pattern ? (pattern.exec(text)?.[1] ?? `none in ${text}`) : ''));
 
 /** What all views tell of the junction, each with the cycle that it names. */
 async function told(
@@ -84,12 +84,12 @@ async function told(
   const textOf = async (selector: string, open: () => Promise<unknown>) => {
     await open();
     const text = await page.locator(selector).first().innerText();
-    await page.evaluate(() =>
-      ['archDetailModal', 'qvLedgerViewModal', 'qvItEvalModal'].forEach(qv.qvCloseModal),
-    );
+    await page.evaluate(() => {
+      for (const id of ['archDetailModal', 'qvLedgerViewModal', 'qvItEvalModal']) qv.qvCloseModal(id);
+    });
     return text.replace(/\s+/g, ' ');
   };
-  const read = (text: string, ...patterns: RegExp[]): Told => {
+  const read = (text: string, ...patterns: (RegExp | null)[]): Told => {
     const [C, los, ...rest] = figureOf(text, ...patterns);
     const [delay, vc, mean] = rest.map(Number);
     return { C: Number(C), los, ...(delay && { delay }), ...(vc && { vc }), ...(mean && { mean }) };
@@ -100,11 +100,13 @@ async function told(
   const status = await textOf('#qvLedgerViewModal .sv-figures', () =>
     page.evaluate((id) => qv.spotLedgerView(id), id),
   );
-  const { block } = (await page.evaluate((name) => qv.aiCollectIntersectionData(name), name))!;
+  const assistant = await textOf('#monitorAiMessages > :last-child', () =>
+    page.evaluate((name) => qv.aiSend(`评价「${name}」`), name),
+  );
   const now = {
     detail: read(detail, /周期 (\d+) s/, /LOS ([A-F])/),
     status: read(status, /周期 (\d+) s/, /服务水平 ([A-F])/),
-    assistant: read(block, /周期：(\d+) s/, /服务水平：([A-F])/, /控制延误≈([\d.]+)/, /v\/c≈([\d.]+)/),
+    assistant: read(assistant, /周期 (\d+) s/, /服务水平 ([A-F])/, null, /v\/c ([\d.]+)/),
   };
 
   await page.evaluate(() => {

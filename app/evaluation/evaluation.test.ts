@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { solveArterial } from '../core/engine/index.ts';
 import type { Band, Direction, Line, Solution } from '../core/model/line.ts';
+import { chartSVG } from './chart.ts';
 import { lineEval, type SolvedEval } from './line/line-eval.ts';
 import { bandGradeOf, segmentRows } from './line/segment-grades.ts';
 import { losOf } from './standards.ts';
@@ -156,4 +157,10 @@ test.each([
   ['sat', 12, undefined, '?'],
 ] as const)('by %s, %s s and v/c %s are %s', (standard, delay, saturation, los) => {
   expect(losOf(standard, delay, saturation)).toBe(los);
+});
+
+test('a level curve lies just above the bottom of its chart, whatever its size', () => {
+  const series = [{ name: '流量', color: 'blue' as const, vals: [4454.8, 4454.8] }];
+  const { text } = chartSVG({ title: '流量', unit: 'pcu/h', xs: [7, 9], xlabels: [], series });
+  expect(Number(/class="level" style="top:([\d.]+)%/.exec(text)![1])).toBeGreaterThan(85);
 });
