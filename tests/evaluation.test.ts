@@ -273,8 +273,12 @@ test('单点评价 counts, lists and maps the junctions of the city that it name
     qv.evalSwitchSub('spot');
   });
   await expect.poll(shows).toEqual(['上海市', 5, 5, 5]);
-  await page.evaluate(() => qv.qvEvalCitySet('南昌市'));
-  await expect.poll(shows).toEqual(['南昌市', 2, 2, 2]);
+  const choose = async () => {
+    await page.evaluate(() => qv.qvEvalCitySet('南昌市'));
+    return shows();
+  };
+  // While the page opens, it pulls its maps into the header's city.
+  await expect.poll(choose, { interval: 500 }).toEqual(['南昌市', 2, 2, 2]);
   await page.evaluate(() => qv.onCityChange('全国'));
   await expect.poll(async () => (await shows()).slice(0, 3)).toEqual(['全国', 7, 7]);
 });

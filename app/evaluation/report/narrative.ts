@@ -50,7 +50,9 @@ export function dataSheet(
       ` 贯通全线的绿波带宽(s) ${pair([bwB.up, bwO.up], [bwB.dn, bwO.dn], bandText)}`,
       // Names stay here: the remark that the tables bear tells them.
       ...(data.ended
-        ? [` 说明：绿波在 ${data.ended} 个路口中断，这些路口按其他配时运行。以上前后均按这些路口的实际灯态计算。`]
+        ? [
+            ` 说明：绿波在 ${data.ended} 个路口中断，这些路口按其他配时运行。以上前后均按这些路口的实际灯态计算。`,
+          ]
         : []),
     ];
   });

@@ -25,10 +25,7 @@ function indicator(
 ): Markup {
   const series = [{ name, color, vals: win.xs.map(() => value) }];
   const chart = chartSVG({ title: name, unit, xs: win.xs, xlabels: win.labels, series, decimals });
-  return metricBlock(
-    { name, value, unit, decimals, better: 'low', note: '按路口设计流量计算，各时段相同' },
-    chart,
-  );
+  return metricBlock({ name, value, unit, decimals, better: 'low', note: '按路口设计流量' }, chart);
 }
 
 function keyFigures(e: SpotEvalResult): Markup {
