@@ -54,7 +54,9 @@ function judge({ plan, periodFlow }: ArchiveEntry, { C, phases }: Timing, period
   const total = all.reduce((sum, { flow }) => sum + flow, 0);
   const mean = (key: 'x' | 'delay') => all.reduce((sum, m) => sum + m.flow * m[key], 0) / total;
   const delay = mean('delay');
-  const los = 'ABCDEF'[[10, 20, 35, 55, 80].filter((limit) => delay > limit).length];
+  const grade = (d: number) => 'ABCDEF'[[10, 20, 35, 55, 80].filter((limit) => d > limit).length];
+  // Half a vehicle more in a lane may tip the balance.
+  const los = grade(delay - 0.05) + grade(delay + 0.05);
   return { C, los, delay, vc: Math.max(...all.map(({ x }) => x)), mean: mean('x') };
 }
 
@@ -83,7 +85,9 @@ async function told(
   const id = await page.evaluate((name) => qv.state.spotLedger.find((one) => one.name === name)!.id, name);
   const textOf = async (selector: string, open: () => Promise<unknown>) => {
     await open();
-    const text = await page.locator(selector).first().innerText();
+    const view = page.locator(selector).first();
+    // What lies below the end of a long list isn't laid out.
+    const text = (await view.innerText()) || (await view.textContent())!.trim();
     await page.evaluate(() => {
       for (const id of ['archDetailModal', 'qvLedgerViewModal', 'qvItEvalModal']) qv.qvCloseModal(id);
     });
@@ -167,7 +171,7 @@ test('every view tells the figures of the timing that it names', { timeout: 240_
         const { C, los, delay = 0, vc = 0, mean = 0 } = expected[side];
         const near = {
           C: Math.round(C),
-          los,
+          los: expect.stringMatching(`[${los}]`),
           ...('delay' in figures && { delay: expect.closeTo(delay, 0) }),
           ...('vc' in figures && { vc: expect.closeTo(vc, 1) }),
           ...('mean' in figures && { mean: expect.closeTo(mean, 1) }),
