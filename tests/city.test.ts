@@ -191,6 +191,31 @@ test('a late answer about a city already left moves nothing and says nothing', a
   await expect.poll(() => centers(page)).toEqual(['39.90, 116.41']);
 });
 
+test('a city that nobody can find shows its junctions, and leaves the maps where they are without any', async ({
+  open,
+}) => {
+  const place = { lat: 29.31, lng: 120.07 };
+  const spotLedger = [{ id: 'e1', name: '稠州路口', city: '义乌市', ...place, plan: { arms: {}, ...place } }];
+  const { page } = await open({ work: { spotLedger } });
+  await page.evaluate(() => qv.switchTab('monitor'));
+  const at = () =>
+    page.evaluate(() => {
+      const { lat, lng } = qv.monitorMap!.getCenter();
+      return `${lat.toFixed(1)}, ${lng.toFixed(1)}`;
+    });
+  await page.evaluate(() => qv.onCityChange('北京市'));
+  await expect.poll(at).toBe('39.9, 116.4');
+  await page.evaluate(() => qv.onCityChange('高雄市'));
+  await page.getByText('暂未获取到「高雄市」的中心坐标，地图保持原位').waitFor();
+  expect(await at()).toBe('39.9, 116.4');
+  // Maps that are made later stand there as well.
+  await page.evaluate(() => qv.switchTab('config'));
+  expect(await page.evaluate(() => Math.round(qv.configMap!.getCenter().lat))).toBe(40);
+  await page.evaluate(() => qv.switchTab('monitor'));
+  await page.evaluate(() => qv.onCityChange('义乌市'));
+  await expect.poll(at).toBe('29.3, 120.1');
+});
+
 test('a user who is held to a region stays in it', async ({ open }) => {
   const { page } = await open();
   await page.evaluate(() => {
@@ -204,6 +229,20 @@ test('a user who is held to a region stays in it', async ({ open }) => {
   expect(await picker(page).locator('.cp-item.active b').allTextContents()).toEqual(['苏州市']);
   await page.evaluate(() => qv.onCityChange('全国'));
   expect(await city(page)).toBe('苏州市');
+
+  // A junction elsewhere would be made, and never be seen by its maker.
+  await page.evaluate(() => qv.archiveNew());
+  const wizard = page.getByRole('dialog', { name: /新建路口/ });
+  const confirmAt = async (lat: string, lng: string) => {
+    await wizard.getByLabel('纬度').fill(lat);
+    await wizard.getByLabel('经度').fill(lng);
+    await wizard.getByRole('button', { name: '确定' }).click();
+  };
+  await confirmAt('39.9', '116.4');
+  expect(await page.locator('#toastMsg').textContent()).toContain('仅可配置「苏州市」区域');
+  expect(await wizard.locator('#awName').count()).toBe(0);
+  await confirmAt('31.3', '120.6');
+  await wizard.locator('#awName').waitFor();
 });
 
 test('the scope shows a city, hides what crosses several, and loses nothing', async ({ open }) => {

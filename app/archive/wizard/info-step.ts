@@ -9,6 +9,7 @@ import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { Compass, SpotArm, SpotDesign, SpotShape } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
+import { placeRefusal } from '../../shell/city/region.ts';
 import { CONTROL_MODES } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { ARCH_PROVS, ARCH_TYPE_LABEL, archProvCore } from '../entries/regions.ts';
@@ -145,6 +146,11 @@ const operations = {
       if (field) field.ariaInvalid = 'true';
       field?.focus();
       qv.showToast('请先填写「路口名称」（必填项）', 'error');
+      return;
+    }
+    const refusal = placeRefusal(w);
+    if (refusal) {
+      qv.showToast(refusal, 'error');
       return;
     }
     const taken =

@@ -5,6 +5,7 @@ import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import type { LatLng } from '../../core/model/place.ts';
+import { placeRefusal } from '../../shell/city/region.ts';
 import { createMap, type LeafletMap, type Marker, marker } from '../../shell/maps.ts';
 import { placePin } from '../../shell/place-pin.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
@@ -92,7 +93,9 @@ const operations = {
     const w = openWizard();
     if (!w) return;
     [w.lat, w.lng] = typedPlace() ?? [null, null];
-    qv.archWizStep(2);
+    const refusal = placeRefusal(w);
+    if (refusal) qv.showToast(refusal, 'error');
+    else qv.archWizStep(2);
   },
 };
 type PlaceStepOperations = typeof operations;

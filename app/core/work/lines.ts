@@ -139,7 +139,8 @@ const operations = {
     // Its junctions are laid on the map.
     if (qv.configIsDetail()) qv.configBackToMap();
     qv.showToast(`已新建 ${line.name}：双击地图添加第一个路口`);
-    tolerate('addLine', () => qv.configMap?.setView(qv.qvMapCenter(), 16));
+    // A city that nobody can find has been looked for by the user.
+    if (qv.qvCityKnown(state.city)) tolerate('addLine', () => qv.configMap?.setView(qv.qvMapCenter(), 16));
     qv.qvWizOpen(2);
     qv.qvAudit('干线', '新建干线', `「${line.name}」（空白，待逐个添加路口）`);
   },

@@ -5,7 +5,7 @@ import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { cityCenter, QV_NATION_CITY } from '../../geo/cities.ts';
 import { type Located, QV_GEO_FIX_KM } from '../../geo/ownership.ts';
-import { inRegion } from './region.ts';
+import { regionRefusal } from './region.ts';
 
 const SCAN_PAUSE_MS = 1000;
 /** The time of the last scan, and the last message that one has shown. */
@@ -18,16 +18,6 @@ function showCity(): void {
   changed('city');
 }
 
-/** Why the signed-in user may not go there; empty where he may. */
-function refusal(city: string): string {
-  const lock = page.__qvRegionLock;
-  if (!lock || !city || inRegion(city)) return '';
-  const region = lock.city || lock.province;
-  return city === QV_NATION_CITY
-    ? `当前账号仅可查看「${region}」区域档案`
-    : `当前账号仅可配置「${region}」区域，如需调整请联系管理员`;
-}
-
 /** The centre of a small place is looked up. */
 function centreMaps(city: string): void {
   const center = cityCenter(city);
@@ -38,8 +28,10 @@ function centreMaps(city: string): void {
   qv.resolveCityCenter(city, (found) => {
     // The user may have moved on while the service was looking.
     if (state.city !== city || qv.qvDistrictState()) return;
+    const { lines, spots } = qv.qvCityScopeStat();
     if (found) qv.qvApplyCityCenter(city, found);
-    else qv.showToast(`暂未获取到「${city}」的中心坐标，地图保持原位`, 'error');
+    // Where the city has junctions, the maps show these.
+    else if (!lines && !spots) qv.showToast(`暂未获取到「${city}」的中心坐标，地图保持原位`, 'error');
   });
 }
 
@@ -59,7 +51,7 @@ const operations = {
   onCityChange(name: string): void {
     qv.qvDistrictClear();
     const city = name.trim();
-    const refused = refusal(city);
+    const refused = regionRefusal(city);
     if (refused) {
       qv.showToast(refused, 'error');
       return;

@@ -41,15 +41,22 @@ function drifted(map: LeafletMap, center: LatLng): boolean {
   return finite([lat, lng]) && qvKm([lat, lng], center) > QV_CITY_KEEP_KM;
 }
 
+/** Whether it is known where a city lies; for the whole country there is a view of its own. */
+const isPlaced = (city: string): boolean =>
+  city === QV_NATION_CITY ||
+  cityCenter(city) !== null ||
+  (!!page.__qvCityCenter && page.__qvCityCenterCity === city);
+
 const operations = {
   /** The centre of a city by the tables, or none. */
   qvCityCenterLL(city?: string): LatLng | null {
     return cityCenter(city || state.city);
   },
 
-  /** Where a new map opens: always a point. */
+  /** Where a new map opens: always a point. In a city that nobody can find, maps are still at the one before. */
   qvMapCenter(city?: string): LatLng {
-    return qv.qvCityCenterLL(city) ?? DEFAULT_CENTER;
+    const before = !city && !isPlaced(state.city) && page.__qvCityCenter;
+    return qv.qvCityCenterLL(city) ?? (before || DEFAULT_CENTER);
   },
 
   /** The centre that the maps are held to: a chosen district's, else the city's. */
@@ -78,7 +85,8 @@ const operations = {
 
   /**
    * Shows the points, or the city when there are none in it. The answer tells which: the city, all points, one
-   * point, or nothing for want of a map.
+   * point, or nothing for want of a map. While nobody knows where the city lies, its points tell; without any, the map
+   * stays where it is.
    */
   qvMapFit(
     map: LeafletMap | null | undefined,
@@ -100,7 +108,9 @@ const operations = {
     // The window may have changed its size while the map was out of sight.
     map.invalidateSize({ pan: false });
     const usable = points.filter(finite);
-    const elsewhere = city !== QV_NATION_CITY && qv.qvPointsFarFromCity(usable, limitKm, city);
+    const isFound = isPlaced(city);
+    if (!usable.length && !isFound) return 'none';
+    const elsewhere = isFound && city !== QV_NATION_CITY && qv.qvPointsFarFromCity(usable, limitKm, city);
     if (!usable.length || elsewhere) {
       map.setView(qv.qvCityCenterOf(city), zoom, { animate });
       return 'city';
@@ -124,7 +134,7 @@ const operations = {
   /** Pulls a map back that has left the city. Panning inside it is the user's business. */
   qvEnsureMapCity(map: LeafletMap, zoom = 12): boolean {
     const center = qv.qvCityCenterOf();
-    if (state.city === QV_NATION_CITY || !drifted(map, center)) return false;
+    if (state.city === QV_NATION_CITY || !isPlaced(state.city) || !drifted(map, center)) return false;
     moveMap(map, center, zoom);
     return true;
   },

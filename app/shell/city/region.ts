@@ -1,9 +1,14 @@
 /** The region to which the signed-in user is held: a city, or a whole province. */
 import { page } from '../../core/work/page.ts';
+import { QV_NATION_CITY, sameCity } from '../../geo/cities.ts';
+import { type Located, qvGeoRepairEntity } from '../../geo/ownership.ts';
 import { CN_REGIONS } from '../../geo/regions.ts';
 
 const citiesOf = (province: string): readonly string[] =>
   CN_REGIONS.find(([name]) => name === province)?.[1] ?? [];
+
+/** A record without a city is seen in the whole country alone. */
+const NOWHERE = '未分配';
 
 /** Where the user is taken who is elsewhere; empty without a region. */
 export const regionCity = (): string => {
@@ -15,4 +20,25 @@ export function inRegion(city: string): boolean {
   const lock = page.__qvRegionLock;
   if (!lock) return true;
   return lock.city ? lock.city === city : citiesOf(lock.province).includes(city);
+}
+
+/** Why the signed-in user may not work in a city; empty where he may. */
+export function regionRefusal(city: string): string {
+  const lock = page.__qvRegionLock;
+  if (!lock || !city || inRegion(city)) return '';
+  const region = lock.city || lock.province;
+  return city === QV_NATION_CITY
+    ? `当前账号仅可查看「${region}」区域档案`
+    : `当前账号仅可配置「${region}」区域，如需调整请联系管理员`;
+}
+
+/** The same for a record that he is about to make: it will belong to the city in which it lies. */
+export function placeRefusal({ city, lat, lng }: Located): string {
+  const lock = page.__qvRegionLock;
+  const record: Located = { city, lat, lng };
+  qvGeoRepairEntity(record);
+  const own = lock?.city ? [lock.city] : citiesOf(lock?.province ?? '');
+  return record.city && own.some((name) => sameCity(name, record.city!))
+    ? ''
+    : regionRefusal(record.city || NOWHERE);
 }
