@@ -199,11 +199,14 @@ test('the run player plays from the present moment, and compares one to four gre
     return qv.qvClockSec() - (h * 3600 + m * 60 + s);
   });
   expect(Math.abs(late)).toBeLessThan(3);
+  const ticked = () => page.locator('.rp-line input:checked').count();
   await page.locator('.rp-line input').nth(1).click();
   expect(await page.locator('#toastMsg').textContent()).toBe('至少保留一条绿波带');
+  expect(await ticked()).toBe(1);
   await page.getByRole('button', { name: '全选' }).click();
   await page.locator('.rp-line input').nth(4).click();
   expect(await page.locator('#toastMsg').textContent()).toBe('同屏最多对比 4 条绿波带');
+  expect(await ticked()).toBe(4);
   const widths = await page
     .locator('#qvrPanes svg.qv-ba-svg')
     .evaluateAll((diagrams) => diagrams.map((diagram) => Math.round(diagram.getBoundingClientRect().width)));
@@ -235,6 +238,32 @@ test('picking a city ranks its junctions by the live traffic; a failure leaves e
   expect([await rows.count(), map !== null]).toEqual([0, true]);
   await page.evaluate(() => qv.switchTab('monitor'));
   expect(await title.textContent()).toBe('待优化提醒');
+});
+
+test('a congested junction is ringed for ten minutes, with the time of its reading', async ({ open }) => {
+  const { page } = await open({
+    before: (p) => p.clock.install({ time: new Date('2026-12-24T08:15:30+08:00') }),
+  });
+  const rings = () => page.evaluate(() => [qv.congestionMarkers.length, qv.congestionData.length]);
+  const told = await page.evaluate(() => {
+    const [{ name, lat, lng }] = qv.qvCurLine().intersections;
+    const road = {
+      polyline: [
+        [lng, lat],
+        [lng + 0.001, lat],
+      ],
+      status: 3,
+      speed: 9,
+    };
+    qv.finishCongestion([{ name, lat, lng, lineName: '' }], [road as never], null);
+    return String(qv.congestionMarkers[0].getPopup()?.getContent());
+  });
+  expect(told).toContain('路况读取于 08:15');
+  await page.clock.fastForward('09:00');
+  await page.evaluate(() => qv.qvMonRerender());
+  expect(await rings()).toEqual([1, 1]);
+  await page.clock.fastForward('01:30');
+  expect(await rings()).toEqual([0, 1]);
 });
 
 test('live traffic that comes late or not at all leaves the reminders where they are', async ({ open }) => {

@@ -43,7 +43,8 @@ function addressOf(el: Element): string {
  * long as they are in sight and their markup says the same.
  */
 const isUsers = (field: Field): boolean =>
-  unfinished.has(field) || !field.closest('[data-change], [data-input]');
+  unfinished.has(field) ||
+  !(field.closest('[data-change], [data-input]') || (isTick(field) && field.hasAttribute('data-click')));
 
 /** Returns what brings focus and entries back after the redraw. */
 export function keepEntries(region: Element): () => void {

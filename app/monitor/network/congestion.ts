@@ -2,8 +2,10 @@
 import { JunctionSet } from '../../archive/sync/same-junction.ts';
 import { positionOf } from '../../core/junction/positions.ts';
 import { on } from '../../core/kit/events.ts';
+import { localTime } from '../../core/kit/local-time.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
+import { debounce } from '../../core/kit/time.ts';
 import { isShown } from '../../core/kit/views.ts';
 import { sum } from '../../core/model/numbers.ts';
 import { page } from '../../core/work/page.ts';
@@ -42,6 +44,10 @@ interface CongestionEntry extends WatchedJunction {
 
 let congestionData: CongestionEntry[] = [];
 let congestionMarkers: CircleMarker[] = [];
+/** When its roads were read, in ms. Later than `CURRENT_MS` after that, the map no longer says that a junction is jammed. */
+let readAt = 0;
+const CURRENT_MS = 600_000;
+const fade = debounce(CURRENT_MS + 1000, () => qv.renderCongestionMarkers());
 /** Counts the rankings: an overtaken one writes nothing. */
 let asked = 0;
 
@@ -155,6 +161,8 @@ const operations = {
     byUser = true,
   ): void {
     congestionData = roads.length ? rank(junctions, roads) : [];
+    readAt = Date.now();
+    fade();
     qv.renderCongestionMarkers();
     if (roads.length) {
       missingTraffic.why = '';
@@ -184,11 +192,13 @@ const operations = {
     const map = congestionData.length + congestionMarkers.length > 0 && cityMap('monitor');
     if (!map) return;
     for (const m of congestionMarkers) m.remove();
+    const isCurrent = Date.now() - readAt < CURRENT_MS;
+    const when = localTime(new Date(readAt)).slice(0, 5);
     congestionMarkers = congestionData
-      .filter(({ status }) => status >= JAMMED)
+      .filter(({ status }) => isCurrent && status >= JAMMED)
       .map((entry) => {
         const look = { radius: 11, color: RED, weight: 3, fillColor: RED, fillOpacity: 0.35 };
-        const text = html`<div class="mon-popup"><b>⚠ ${entry.name}</b><p>拥堵等级：${entry.statusText}</p><p>周边均速：${speedText(entry)}</p><p>所属线路：${entry.lineName}</p></div>`;
+        const text = html`<div class="mon-popup"><b>⚠ ${entry.name}</b><p>拥堵等级：${entry.statusText}</p><p>周边均速：${speedText(entry)}</p><p>所属线路：${entry.lineName}</p><p>路况读取于 ${when}</p></div>`;
         const m = circleMarker([entry.lat, entry.lng], look).bindPopup(text.text).addTo(map);
         return m.on('click', () => map.setView([entry.lat, entry.lng], 17));
       });
@@ -207,7 +217,10 @@ const operations = {
 };
 type CongestionOperations = typeof operations;
 declare module '../../core/kit/registry.ts' {
-  interface Registry extends CongestionOperations {}
+  interface Registry extends CongestionOperations {
+    readonly congestionData: CongestionEntry[];
+    readonly congestionMarkers: CircleMarker[];
+  }
 }
 
 export function install(): void {
