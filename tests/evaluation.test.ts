@@ -201,6 +201,27 @@ test('the history has the plans of the wizard, what ran before them, and what th
   expect(await notes()).toEqual([expect.stringContaining('被替换的方案'), '保存方案']);
 });
 
+test('what was refused leaves nothing in the history', async ({ open }) => {
+  const { page } = await open({ work, account: { role: 'user', editPages: [], btnPages: [] } });
+  const history = await page.evaluate(async () => {
+    qv.optimizeNow();
+    qv.ldPhaseTime(0, 0, '60');
+    qv.applyLineDetail();
+    Object.assign(qv.qvCurrentUser()!, { role: 'admin' });
+    const line = qv.qvCurLine();
+    const [first, ...others] = line.intersections;
+    line.intersections = [first];
+    qv.optimizeNow();
+    qv.applyAdaptive();
+    qv.ldDelIt(0);
+    qv.ldSetDownDir(line.upDir);
+    line.intersections = [first, ...others];
+    await new Promise((done) => setTimeout(done, 1600));
+    return line.history;
+  });
+  expect(history).toBeUndefined();
+});
+
 test('a junction is judged by lane, by another standard, and opened in its design', async ({ open }) => {
   const { page } = await open({ work });
   const id = await page.evaluate(() => {

@@ -1,10 +1,10 @@
 /** The junctions of the current line: adding, fields, deleting, spacings. */
 
 import { define, qv } from '../../core/kit/registry.ts';
-import { changed } from '../../core/kit/views.ts';
+import { changed, outdated } from '../../core/kit/views.ts';
 import { insertJunction, removeJunction } from '../../core/model/junction-list.ts';
 import { toDesignSpeed } from '../../core/model/limits.ts';
-import type { Line } from '../../core/model/line.ts';
+import type { Intersection, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { allowed } from '../../shell/rights.ts';
@@ -30,6 +30,16 @@ export function mayEdit(right: 'btn' | 'edit', label: string): boolean {
   return allowed('config', right, label);
 }
 
+/** False when the junction keeps its name. */
+function rename(it: Intersection, text: string): boolean {
+  if (!mayEdit('edit', '修改路口名称')) return false;
+  const name = text.replace(/\s+/g, ' ').trim();
+  if (!name) qv.showToast('路口名称不能为空', 'error');
+  if (!name || !qv.qvJunctionRename(it, name)) return false;
+  it.nameAuto = false;
+  return true;
+}
+
 const operations = {
   ldAddIt(): void {
     const line = qv.qvCurLine();
@@ -51,10 +61,9 @@ const operations = {
     const it = qv.qvCurLine().intersections[index];
     if (!it) return;
     if (field !== 'name') it[field] = readAmount(text, it[field]);
-    else if (mayEdit('edit', '修改路口名称')) {
-      const name = text.replace(/\s+/g, ' ').trim();
-      if (!name) qv.showToast('路口名称不能为空', 'error');
-      else if (qv.qvJunctionRename(it, name)) it.nameAuto = false;
+    else if (!rename(it, text)) {
+      outdated('line');
+      return;
     }
     changed('line');
   },

@@ -180,6 +180,7 @@ const operations = {
     if (!it) return;
     it.schedule ??= {};
     it.schedule[field] = text;
+    changed('line');
   },
 
   ldSetItAllDay(index: number, on: boolean): void {

@@ -4,7 +4,7 @@ import { MIN_PHASE, qvScaleTimesToC, soundCycle } from '../../core/engine/index.
 import { element, on } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
-import { changed } from '../../core/kit/views.ts';
+import { changed, outdated } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import { DESIGN_SPEED, FIELD_MAX, toDesignSpeed } from '../../core/model/limits.ts';
 import type { Heading, Intersection, Line, OverlapArrangement, Phase } from '../../core/model/line.ts';
@@ -195,10 +195,11 @@ const operations = {
     const line = qv.qvCurLine();
     if (dir !== qv.DIR_OPPOSITE[line.upDir]) {
       qv.showToast('下行方向应与上行方向相反，已自动纠正', 'error');
-    } else {
-      line.downDir = dir;
-      followDirections(line);
+      outdated('line');
+      return;
     }
+    line.downDir = dir;
+    followDirections(line);
     changed('line');
   },
 
@@ -206,11 +207,13 @@ const operations = {
     const line = qv.qvCurLine();
     const up = which === 'up';
     const typed = Number.parseFloat(text);
-    if (typed > 0) {
-      const speed = toDesignSpeed(typed);
-      line[up ? 'upSpeed' : 'downSpeed'] = speed;
-      for (const it of line.intersections) it[up ? 'outSpeed' : 'inSpeed'] = speed;
+    if (!(typed > 0)) {
+      outdated('line');
+      return;
     }
+    const speed = toDesignSpeed(typed);
+    line[up ? 'upSpeed' : 'downSpeed'] = speed;
+    for (const it of line.intersections) it[up ? 'outSpeed' : 'inSpeed'] = speed;
     changed('line');
   },
 

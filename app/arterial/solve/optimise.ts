@@ -218,15 +218,19 @@ const operations = {
     answerField('cycleMax', line.cycleMax);
     qv.showToast('正在搜索最优公共周期...');
     // The search holds the page for a moment: the message is drawn first.
-    after(30, () => {
-      if (line.intersections.length < 2) return;
-      const found = line.searched === searchMark(line, state);
-      const solution = found ? settleLine(line) : optimise(line, qv.searchAdaptiveCycle(line));
-      line.searched = searchMark(line, state);
-      showResult();
-      attempt('lineToSpotSync', line, solution);
-      qv.showToast(`自适应完成：公共周期 ${solution.C}s，已统一所有路口周期`);
-    });
+    after(30, () => qv.qvCurLine() === line && qv.qvSeekCycle());
+  },
+
+  /** Searches the common cycle within the current line's range. */
+  qvSeekCycle(): void {
+    const line = qv.qvCurLine();
+    if (line.intersections.length < 2) return;
+    const found = line.searched === searchMark(line, state);
+    const solution = found ? settleLine(line) : optimise(line, qv.searchAdaptiveCycle(line));
+    line.searched = searchMark(line, state);
+    showResult();
+    attempt('lineToSpotSync', line, solution);
+    qv.showToast(`自适应完成：公共周期 ${solution.C}s，已统一所有路口周期`);
   },
 
   unifyAllCycles(): void {

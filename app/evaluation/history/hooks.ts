@@ -23,8 +23,7 @@ import {
   withSnapshot,
 } from './snapshot.ts';
 
-/** `later`: the operation goes on after its call has returned. */
-type Hook = readonly [name: OpName, tag: SnapshotTag, note: string, later?: true];
+type Hook = readonly [name: OpName, tag: SnapshotTag, note: string];
 
 const HOOKS: readonly Hook[] = [
   ['optimizeNow', 'opt', '绿波优化'],
@@ -32,7 +31,7 @@ const HOOKS: readonly Hook[] = [
   ['recomputeAfterOverlapChoice', 'opt', '搭接相位调整'],
   ['toggleItOverlap', 'opt', '搭接相位调整'],
   ['unifyAllCycles', 'opt', '统一周期'],
-  ['applyAdaptive', 'opt', '周期寻优', true],
+  ['qvSeekCycle', 'opt', '周期寻优'],
   ['applyPlan', 'edit', '载入方案'],
   ['qvJunctionMoved', 'edit', '路口移动'],
   ['ldSetIt', 'edit', '路口参数修改'],
@@ -62,6 +61,9 @@ interface Request {
   note: string;
 }
 let waiting: Request | null = null;
+
+/** Counts what has been changed here: an operation that was refused has said nothing of that kind. */
+let changes = 0;
 
 /** What the user has entered of each line, as seen last: solving it changes the rest. */
 const seen = new Map<string, string>();
@@ -200,6 +202,7 @@ export function install(): void {
   whenReady('history', () => {
     noticeChange(state.lines);
     heed((topics, arrived) => {
+      if (!arrived) changes++;
       if (topics.includes('lines')) noticeChange(state.lines, arrived);
       else if (topics.includes('line')) noticeChange([qv.qvCurLine()], arrived);
     });
@@ -208,16 +211,21 @@ export function install(): void {
 
 /** Outermost: a call runs the history first, then the guard of the accounts, then the operation itself. */
 export function wrapOperations(): void {
-  for (const [name, tag, note, later] of HOOKS) {
+  for (const [name, tag, note] of HOOKS) {
     wrap(name, 'history', (next: (...args: never[]) => unknown) => (...args: never[]) => {
       const line = qv.qvCurLine();
+      const { history } = line;
+      const before = changes;
       // An arterial that is still being put together has run nothing yet.
       if (tag === 'opt' || line.solutionAt) tolerate('qvHistFormer', () => qv.qvHistFormer(line));
       const result = next(...args);
-      if (tag === 'edit' && isOnTheWay()) return result as never;
-      if (later) ask({ line, tag, note });
-      else if (tag === 'edit' && waiting?.note === NOTICED) Object.assign(waiting, { note });
-      else qv.qvHistTouch(tag, note);
+      if (changes === before) {
+        if (history) line.history = history;
+        else delete line.history;
+      } else if (tag === 'opt' || !isOnTheWay()) {
+        if (tag === 'edit' && waiting?.note === NOTICED) Object.assign(waiting, { note });
+        else qv.qvHistTouch(tag, note);
+      }
       return result as never;
     });
   }
