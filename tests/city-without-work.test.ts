@@ -55,6 +55,21 @@ test('the list of junctions shows what there is, whatever was picked before', as
   await expect.poll(() => rows.count()).toBe(4);
   await page.locator('#spotTreeSearch').fill('上海');
   await expect.poll(() => rows.count()).toBe(4);
+  await page.locator('#spotTreeSearch').fill('');
+  await page.evaluate(() => {
+    const { lat: _, lng: __, ...entry } = structuredClone(qv.state.spotLedger[0]);
+    qv.state.spotLedger.push({ ...entry, id: 'nowhere', name: '无处', city: '' });
+    qv.renderSpotHome();
+  });
+  await page.locator('#spotTree .at-l2').getByText('未分配').click();
+  await expect.poll(() => rows.allInnerTexts()).toEqual([expect.stringContaining('无处')]);
+
+  await page.evaluate(() => qv.switchTab('archive'));
+  await page.locator('#archTree').getByText('无处').click();
+  const listed = () => page.locator('#archTable .arch-name').count();
+  await expect.poll(listed).toBe(1);
+  await page.evaluate(() => qv.onCityChange('上海市'));
+  await expect.poll(listed).toBe(4);
 });
 
 test('a dialog with a map closes while the map is zooming', async ({ open }) => {

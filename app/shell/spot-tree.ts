@@ -96,8 +96,8 @@ const operations = {
   spotTreeSelect(key: string, city?: string): void {
     __spotTreeSel = selectionOf(key);
     const place = city || (key.startsWith('c:') && __spotTreeSel?.kind === 'city' ? __spotTreeSel.val : '');
-    selectedIn = place || state.city;
     if (place) qv.qvTreeFocusCity(place);
+    selectedIn = state.city;
     qv.renderSpotTree();
     qv.renderSpotHomeList();
     qv.spotTreeLocate(__spotTreeSel);

@@ -46,6 +46,12 @@ function isPicked(entry: ArchiveEntry, { kind, val }: TreePick): boolean {
   return kind === 'all' || entry.id === val;
 }
 
+/** Lets go of a pick that has nothing left to show: the list must not look empty while there are junctions. */
+export function refreshPick(entries: readonly ArchiveEntry[]): void {
+  const { pick } = view;
+  if (pick && !entries.some((entry) => isPicked(entry, pick))) view.pick = null;
+}
+
 export function filterEntries(
   entries: readonly ArchiveEntry[],
   { name, city, mode, source, pick }: ListFilters,

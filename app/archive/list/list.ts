@@ -14,7 +14,7 @@ import {
   placeTree,
 } from '../../shell/org-tree.ts';
 import { isForeign } from '../entries/own-entries.ts';
-import { filterEntries, readFilters, type TreePick, view } from './list-state.ts';
+import { filterEntries, readFilters, refreshPick, type TreePick, view } from './list-state.ts';
 import { pagerOf, tableOf } from './list-view.ts';
 import { archPhaseCell } from './phase-cell.ts';
 
@@ -55,7 +55,9 @@ const operations = {
   archTreeRender(): void {
     const tree = byId('archTree');
     if (!tree) return;
-    const found = qv.qvCityLedger().filter((entry) => matchesPlace(entry, view.treeKey));
+    const inScope = qv.qvCityLedger();
+    refreshPick(inScope);
+    const found = inScope.filter((entry) => matchesPlace(entry, view.treeKey));
     const isPicked = ({ id }: ArchiveEntry): boolean => view.pick?.kind === 'junc' && view.pick.val === id;
     const nodeOf = (entry: ArchiveEntry): OrgTreeNode => ({
       key: `i:${entry.id}`,
@@ -94,6 +96,7 @@ const operations = {
   archListRender(): void {
     qv.qvArchiveSeedBtnCheck();
     const inScope = qv.qvCityLedger();
+    refreshPick(inScope);
     offerCities(inScope);
     const entries = filterEntries(inScope, readFilters(), isForeign, qv.archControlNow);
     const pages = Math.max(1, Math.ceil(entries.length / view.size));
