@@ -132,6 +132,26 @@ test('a refused entry gives way to what counts, and a save times the lanes as th
   expect(await page.evaluate(() => qv.qvSpotDirty())).toBe(true);
 });
 
+test('a missing right is named before the work, and any page that has it is enough', async ({ open }) => {
+  const { page } = await open({
+    account: { role: 'user', editPages: ['solution', 'archive'], btnPages: ['config'] },
+  });
+  const toast = page.locator('#toastMsg');
+  await page.evaluate(() => qv.switchTab('archive'));
+  await page.getByRole('button', { name: '＋ 新建路口' }).click();
+  expect(await toast.textContent()).toBe('当前账号无「单点优化」编辑权限，请联系管理员');
+
+  await page.evaluate(() => qv.switchTab('config'));
+  await page.evaluate(() => qv.openLineDetail());
+  await page.getByRole('button', { name: '+ 添加路口' }).click();
+  expect(await toast.textContent()).toBe('当前账号无「添加路口」编辑权限，请联系管理员');
+  await page.evaluate(() => qv.closeLineDetail(true));
+
+  await page.evaluate(() => qv.saveCurrentPlan(1));
+  await page.getByRole('button', { name: '确定并保存' }).click();
+  await expect.poll(() => page.evaluate(() => qv.state.savedPlans.length)).toBe(1);
+});
+
 test('who may only look opens junctions and lanes without changing them, and loads no file', async ({
   open,
 }) => {

@@ -8,7 +8,7 @@ import type { PageKey, Right } from './rights.ts';
 type Row = readonly [label: string, ...operations: OpName[]];
 
 /** What only controls ask for: the program itself may call these at any time. Whatever asks by itself is not listed. */
-const CONTROLS: readonly (readonly [PageKey, Right, readonly Row[]])[] = [
+const CONTROLS: readonly (readonly [PageKey | readonly PageKey[], Right, readonly Row[]])[] = [
   [
     'config',
     'edit',
@@ -24,13 +24,16 @@ const CONTROLS: readonly (readonly [PageKey, Right, readonly Row[]])[] = [
       ['设置路口运行时段', 'ldSetItAllDay'],
       ['设置干线运行时段', 'qvLineScheduleSet', 'qvSchedAddDate', 'qvSchedDelDate', 'qvSchedPickToday'],
       ['修改干线名称', 'qvLineRenameStart'],
-      ['保存方案', 'saveCurrentPlanConfirmOk', 'saveCurrentPlanReplaceDo'],
       ['删除路口', 'removeIntersection'],
       ['重置参数', 'resetAll'],
       ['打开文件', 'importConfig'],
       ['配置指令', 'sendMessage'],
+      // In 干线详情, which has to be saved.
+      ['添加路口', 'ldAddIt', 'archivePickForLine'],
+      ['添加相位', 'ldPhaseAdd'],
     ],
   ],
+  [['config', 'solution'], 'edit', [['保存方案', 'saveCurrentPlanConfirmOk', 'saveCurrentPlanReplaceDo']]],
   [
     'config',
     'btn',
@@ -59,7 +62,7 @@ const CONTROLS: readonly (readonly [PageKey, Right, readonly Row[]])[] = [
       ['修改车道', 'spotPickLaneType', 'spotPopFlowChange', 'spotPopSatChange', 'spotPopExpChange'],
       ['修改车道', 'spotPopTaperChange', 'spotPopWaChange'],
       // What the wizard saves is a design with its timing.
-      ['编辑路口档案', 'archiveNew', 'archiveGotoNew', 'archiveEditWizard'],
+      ['单点优化', 'archiveNew', 'archiveGotoNew', 'archiveEditWizard'],
       ['应用人工配时', 'spotApplyManualTiming', 'spotClearManualTiming'],
     ],
   ],
@@ -73,18 +76,21 @@ interface Needed {
   label: string;
 }
 
-const rights = new Map<string, Needed>(
-  QV_GUARDS.map(([name, pages, right, label]) => [name, { pages, right, label }]),
-);
+/** All that an operation needs, since one may create and change. */
+const rights = new Map<string, Needed[]>();
+function need(name: string, needed: Needed): void {
+  rights.set(name, [...(rights.get(name) ?? []), needed]);
+}
+for (const [name, pages, right, label] of QV_GUARDS) need(name, { pages, right, label });
 for (const [pages, right, rows] of CONTROLS)
-  for (const [label, ...names] of rows) for (const name of names) rights.set(name, { pages, right, label });
+  for (const [label, ...names] of rows) for (const name of names) need(name, { pages, right, label });
 
 export function guardControls(): void {
   for (const name of rights.keys())
     if (!(name in qv)) throw new Error(`${name} can't be guarded: there is no such operation`);
   askBeforeCalls((name) => {
-    const needed = rights.get(name);
-    if (!needed || qv.qvGuardBtn(needed.pages, needed.right, needed.label)) return true;
+    const needed = rights.get(name) ?? [];
+    if (needed.every(({ pages, right, label }) => qv.qvGuardBtn(pages, right, label))) return true;
     // Fields show again what counts, not what was just entered.
     changed('line');
     qv.renderSpot();
