@@ -46,6 +46,28 @@ test('a long tree draws its rows as they come into sight, and is walked by keys'
   await expect.poll(() => tree.locator('.at-row').count()).toBeGreaterThan(30);
 });
 
+test('a long list that nobody sees draws no rows', async ({ open }) => {
+  const spotLedger = Array.from({ length: 1200 }, (_, i) => ({
+    id: `e${i}`,
+    name: `路口 ${i}`,
+    city: '上海市',
+  }));
+  const { page } = await open({ work: { spotLedger } });
+  const rows = page.locator('#spotTree .at-row');
+  await page.evaluate(() => qv.switchTab('archive'));
+  await page.evaluate(() => qv.openSpotFromLedger('e7'));
+  expect(await rows.count()).toBe(0);
+  await page.evaluate(() => qv.spotHomeBack());
+  await expect.poll(() => rows.count()).toBeGreaterThan(40);
+  await page.evaluate(() => qv.openSpotFromLedger('e8'));
+  await page.waitForTimeout(500);
+  expect(await rows.count()).toBeLessThan(200);
+  // They still come with the list.
+  await page.evaluate(() => qv.spotHomeBack());
+  await page.locator('#spotTree').evaluate((tree) => tree.scrollTo(0, tree.scrollHeight));
+  await page.locator('#spotTree').getByText('路口 1199').waitFor();
+});
+
 test('what is selected elsewhere comes into sight in a long list, and then leaves the list to the user', async ({
   open,
 }) => {

@@ -217,10 +217,12 @@ test('no way to another junction gives up an unsaved design unasked', async ({ o
     spotMapJunctionCalc: () => qv.spotMapJunctionCalc(0),
     juncOpenSpot: () => qv.juncOpenSpot('line', 'line-yanggao', 1),
     spotPickStart: () => qv.spotPickStart(),
+    qvMonitorSpotConfig: () => qv.qvMonitorSpotConfig('e1'),
   };
   for (const [name, way] of Object.entries(ways)) {
     await page.evaluate(way);
     await expect.poll(() => question(page).isVisible(), { message: name }).toBe(true);
+    expect(await page.locator('#toastMsg').textContent()).not.toContain('已切到');
     await answer(page, '取消');
     const design = await page.evaluate(() => [qv.spotEnsure().name, qv.spotEnsure().satFlow]);
     expect(design, name).toEqual(['甲路口', 1234]);

@@ -47,6 +47,8 @@ function drawInSight(e: Event): void {
   const { list = '', chunk: number } = chunk?.dataset ?? {};
   const draw = undrawn.get(list)?.[Number(number)];
   if (!chunk || !draw || (e as ContentVisibilityAutoStateChangeEvent).skipped) return;
+  // A list that is being hidden reports all that it has skipped.
+  if (!chunk.checkVisibility()) return;
   delete chunk.dataset.list;
   put(chunk, draw());
 }

@@ -159,7 +159,7 @@ function saveDesign(): boolean {
   } catch (error) {
     qv.showToast(`保存失败：${reasonOf(error)}`, 'error');
   }
-  if (!byId('spotCalc')?.checkVisibility() && qv.switchTab('spot')) qv.spotOpenCalc();
+  if (!byId('spotCalc')?.checkVisibility() && qv.spotEnterDesign()) qv.spotOpenCalc();
   return false;
 }
 

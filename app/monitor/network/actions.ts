@@ -1,6 +1,6 @@
 /** Where the controls of the monitor map lead. */
 import { on } from '../../core/kit/events.ts';
-import { html } from '../../core/kit/markup.ts';
+import { byId, html } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { state } from '../../core/work/state.ts';
 import { followRecord } from '../../shell/dialogs.ts';
@@ -31,7 +31,7 @@ const operations = {
       qv.showToast('打开单点配置失败：未找到该路口，它可能已被删除', 'error');
       return;
     }
-    if (!qv.switchTab('spot')) return;
+    if (!qv.spotEnterDesign()) return;
     qv.selectLine(line.id);
     qv.spotSyncFromJunction(junction, line.id, index);
     qv.spotOpenCalc();
@@ -91,7 +91,8 @@ const operations = {
     }
     if (!qv.switchTab('spot')) return;
     qv.archiveGoOptimize(id);
-    qv.showToast(`已切到「单点优化」：路口「${entry.name}」`);
+    // Unsaved work, or several periods, are asked about first.
+    if (byId('spotCalc')?.checkVisibility()) qv.showToast(`已切到「单点优化」：路口「${entry.name}」`);
   },
 };
 type ActionOperations = typeof operations;

@@ -26,25 +26,40 @@ function periodTip(s: SpotDesign): Markup {
   }`;
 }
 
-/** Entering the tab draws the home view, which the next step would hide again. */
-const enterTab = (): boolean => !!byId('tab-spot')?.classList.contains('active') || qv.switchTab('spot');
+/** The tab is being entered for the open design. */
+let entersDesign = false;
+
+function showPart(part: 'spotHome' | 'spotCalc'): void {
+  show(byId('spotHome'), part === 'spotHome');
+  show(byId('spotCalc'), part === 'spotCalc');
+}
 
 let schemeClock: Timer | null = null;
 
 const operations = {
   renderSpotHome(): void {
-    show(byId('spotHome'), true);
-    show(byId('spotCalc'), false);
+    showPart('spotHome');
     if (!qv.qvGateTab('spot')) return;
     qv.renderSpotTree();
     qv.renderSpotHomeList();
     qv.spotHomeInitMap();
   },
 
+  /** For whoever shows a design next: the home view, which that would hide again, takes long to draw. */
+  spotEnterDesign(): boolean {
+    if (byId('tab-spot')?.classList.contains('active')) return true;
+    showPart('spotCalc');
+    entersDesign = true;
+    try {
+      return qv.switchTab('spot');
+    } finally {
+      entersDesign = false;
+    }
+  },
+
   /** Shows the open design, whoever changed it last. */
   spotOpenCalc(): void {
-    show(byId('spotHome'), false);
-    show(byId('spotCalc'), true);
+    showPart('spotCalc');
     const s = qv.spotEnsure();
     setText('spotCalcName', s.name || '未命名路口');
     put(byId('spotCalcTip'), periodTip(s));
@@ -63,7 +78,7 @@ const operations = {
       qv.showToast('未找到该路口台账', 'error');
       return;
     }
-    if (!enterTab()) return;
+    if (!qv.spotEnterDesign()) return;
     if (period?.name) optimisePeriod(period, id, entry.name || '');
     else optimisePeriod();
     qv.spotLedgerApplyToSpot(entry, period);
@@ -116,7 +131,9 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-  shows(['entry'], 'tab-spot', 'renderSpotHome');
+  shows(['entry'], 'tab-spot', () => {
+    if (!entersDesign) qv.renderSpotHome();
+  });
   // A design that was left open goes on with its archive period.
   whenReady('spotPeriod', () => {
     const s = qv.spotEnsure();

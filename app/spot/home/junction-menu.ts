@@ -58,7 +58,7 @@ const operations = {
       qv.showToast('未找到该路口数据', 'error');
       return;
     }
-    if (!qv.switchTab('spot')) return;
+    if (!qv.spotEnterDesign()) return;
     if (line) qv.selectLine(line.id);
     qv.spotSyncFromJunction(junction, line?.id ?? '', index);
     qv.spotOpenCalc();
