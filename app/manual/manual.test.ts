@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { PHASE_TYPES, QV_BAND_GRADES } from '../core/engine/index.ts';
 import { spotDefault } from '../core/junction/design.ts';
 import { losOf } from '../evaluation/standards.ts';
-import { QV_MANUAL_CH, QV_VERSION } from '../shell/help.ts';
+import { QV_MANUAL_CH, QV_MANUAL_VERSION, QV_VERSION } from '../shell/help.ts';
 import { plainText, readManual } from './source.ts';
 
 const file = (path: string): URL => new URL(`./${path}`, import.meta.url);
@@ -32,7 +32,7 @@ test('the manual has every chapter that help links to, its pictures, and names t
   const entry = read('index.html');
   for (const [, anchor] of entry.matchAll(/manual\.html[^"#]*#([^"]+)/g))
     expect(chapters.map(({ id }) => id)).toContain(anchor);
-  expect(entry).toContain(QV_VERSION);
+  expect(entry).toContain(`平台 ${QV_VERSION} · 手册 ${QV_MANUAL_VERSION}`);
 });
 
 /** The rows of a table of the manual, as texts. */

@@ -1,6 +1,6 @@
 /** The manual as one page that needs no other file. */
 import { html, type Markup, trusted } from '../core/kit/markup.ts';
-import { QV_VERSION } from '../shell/help.ts';
+import { QV_MANUAL_VERSION } from '../shell/help.ts';
 import type { Block, Run, Runs } from './source.ts';
 
 function run({ text, look, to }: Run): Markup {
@@ -89,7 +89,7 @@ export function manualPage(
   <body>
     <nav aria-label="目录">${links}</nav>
     <main>
-      <div class="cover"><span class="badge">${QV_VERSION}</span><p class="title">Quilvane 用户手册</p><p>交通信号配时工作台</p></div>
+      <div class="cover"><span class="badge">${QV_MANUAL_VERSION}</span><p class="title">Quilvane 用户手册</p><p>交通信号配时工作台</p></div>
       <p class="highlight">第一次使用，从 <a href="#2-快速上手">快速上手</a> 开始。界面上的文字写作 <b class="ui">保存方案</b>，点图片可以放大。</p>
       ${chaptersOf(blocks).map((chapter) => html`<article>${chapter.map((part) => html`${block(part, pictureOf)}\n`)}</article>\n`)}
     </main>

@@ -1,7 +1,7 @@
 /** The manual as a Word document. */
 import { sum } from '../core/model/numbers.ts';
 import { Builder, makeDocx, type RunOptions } from '../evaluation/report/docx.ts';
-import { QV_VERSION, QV_VERSION_DATE } from '../shell/help.ts';
+import { QV_MANUAL_VERSION, QV_VERSION_DATE } from '../shell/help.ts';
 import { type Block, plainText, type Runs } from './source.ts';
 
 /** Width of the text, in twentieths of a point. */
@@ -62,7 +62,7 @@ export function manualDocument(
   pictureOf: (name: string) => Uint8Array,
 ): Uint8Array<ArrayBuffer> {
   const doc = new Builder();
-  doc.addTitle('Quilvane 用户手册', `${QV_VERSION} · ${QV_VERSION_DATE}`);
+  doc.addTitle('Quilvane 用户手册', `${QV_MANUAL_VERSION} · ${QV_VERSION_DATE}`);
   doc.addHeading('目录', 1);
   for (const part of blocks) if (part.kind === 'chapter') doc.addParagraph(`${part.number}　${part.name}`);
   for (const part of blocks) add(doc, part, pictureOf);
