@@ -50,7 +50,7 @@ export interface DesktopConfig {
 
 export const DEFAULT_CONFIG: DesktopConfig = {
   _说明:
-    '在高德开放平台（lbs.amap.com）申请「Web服务」类型的 Key，填入 amapKey 后保存即可，无需重启。留空时仅实时路况不可用，其余功能均正常。地图瓦片缓存与预置瓦片包均在 tiles/ 文件夹中。',
+    '在高德开放平台（lbs.amap.com）申请「Web服务」类型的 Key，填入 amapKey 后保存即可，无需重启。留空时实时路况、区县列表和路口自动取名不可用，其余功能均正常。地图瓦片缓存与预置瓦片包均在 tiles/ 文件夹中。',
   amapKey: '',
   offlineTilesFirst: true,
   onlineTileFallback: true,

@@ -32,6 +32,10 @@ const TOUR: (() => unknown)[] = [
   () => qv.switchTab('spot'),
   () => qv.spotLedgerLoad(qv.state.spotLedger[0].id),
   () => qv.openSpotFromLedger(qv.state.spotLedger[0].id, qv.state.spotLedger[0].periods?.[0] ?? null),
+  // The city's first junction lies on an arterial, whose timing it can adopt.
+  () => qv.openSpotFromLedger(qv.state.spotLedger[0].id, null),
+  () => qv.spotApplyLinePhases(),
+  () => qv.qvSpotMarkSaved(),
   () => qv.switchTab('config'),
   () => qv.qvAskAddPoint({ lat: 31.2304, lng: 121.4737 }, null),
   () => qv.openLineDetail(qv.state.lines[0].id),
@@ -56,6 +60,8 @@ const TOUR: (() => unknown)[] = [
   () => qv.qvSharedOpen(),
   () => qv.openHeaderCityPicker(),
   () => qv.qvOpenHelp(),
+  // They tell of the page as well.
+  () => document.querySelector('.help-notes')?.remove(),
   () => qv.qvGateShow(),
 ];
 
@@ -67,7 +73,7 @@ test('every label that the manual and the assistant quote stands in the page', {
   let seen = '';
   for (const stop of TOUR) {
     await page.evaluate(stop);
-    await page.waitForTimeout(100);
+    await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn, 100))));
     // What the page itself quotes proves nothing.
     seen += (await page.evaluate(() => document.body.innerText)).replace(/「.+?」/g, '');
   }
