@@ -1,9 +1,15 @@
-/** The colour that a direction sees at a junction, as the bars of time-space diagrams show it. */
+/** The colour that a direction sees at a junction: as the bars of time-space diagrams show it, and as its lamp does. */
 import { type BarSeg, dirBarSegs } from '../arterial/diagram/signal-bars.ts';
 import { modC } from '../core/engine/index.ts';
-import { define } from '../core/kit/registry.ts';
-import type { Direction, SolutionRow } from '../core/model/line.ts';
+import { define, qv } from '../core/kit/registry.ts';
+import type { Direction, Line, SolutionRow } from '../core/model/line.ts';
+import type { LiveContext } from '../core/model/live.ts';
+import type { ClockSec } from '../core/model/moments.ts';
 import { num } from '../core/model/numbers.ts';
+import { qvLineSolution } from '../core/work/line-solution.ts';
+import { wholeOffset } from '../live/cars/line-cars.ts';
+import { qvLiveApproachOf } from '../live/signal/lamps.ts';
+import { coordLamp, qvLiveCtx } from '../live/signal/signal.ts';
 
 interface LampAt {
   c: BarSeg['c'];
@@ -36,6 +42,33 @@ export function qvRunSeg(
     .map((time) => modC(time - at, C))
     .filter((wait) => wait > TOUCH && colourAt(segs, modC(at + wait, C), C) !== c);
   return { c, remain: changes.length ? Math.min(...changes) : C - at };
+}
+
+const COLOUR = { green: 'g', yellow: 'y', red: 'r' } as const;
+
+/** What a line's plan has a junction show, whatever runs there. */
+function plannedLamps(line: Line, i: number): LiveContext | null {
+  const solution = qvLineSolution(line);
+  const row = solution?.rows[i];
+  if (!row) return null;
+  const { C, rows } = solution;
+  return qvLiveCtx({ phases: row.cand.phases, C, offset: wholeOffset(row, rows, C) });
+}
+
+/**
+ * The lamps along a line, by the clock of the day: those on the street, with a glide that goes on there. Where the wave
+ * ends, and outside the line's hours, views show the plan and say so.
+ */
+export function lampsAlong(line: Line): (i: number, dir: Direction, second: ClockSec) => LampAt {
+  const { ends, rests } = qv.qvWaveNow(line);
+  const contexts = line.intersections.map((it, i) =>
+    rests || ends.some((end) => end.i === i) ? plannedLamps(line, i) : qv.qvLiveCtxNow(it, line),
+  );
+  const approach = { up: qvLiveApproachOf(line.upDir), down: qvLiveApproachOf(line.downDir) };
+  return (i, dir, second) => {
+    const lamp = coordLamp(contexts[i], approach[dir], second);
+    return lamp ? { c: COLOUR[lamp.seg], remain: lamp.remain } : { c: 'r', remain: 0 };
+  };
 }
 
 const table = { qvRunSeg };

@@ -5,7 +5,6 @@ import { on, value } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put, setText } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { everySecond, type Timer } from '../../core/kit/time.ts';
-import { followMoment } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { SpotSolveResult } from '../../core/model/spot.ts';
@@ -33,6 +32,8 @@ const GRID = 'qvAnimGrid';
 
 let items: string[] = [];
 let sims = new Map<string, AnimSim>();
+/** Offsets that the user tries. */
+const typed = new Map<string, number>();
 /** How many of the items have had their turn. */
 let drawn = 0;
 let timer: Timer | null = null;
@@ -61,12 +62,16 @@ function drawnDesign({ plan }: AnimSim): SpotSolveResult | null {
   return result && Object.keys(result.moves).length ? result : null;
 }
 
+function about(id: string, sim: AnimSim): Markup {
+  const timing = sim.C ? `C=${sim.C}s · ${sim.phases.length} 相位` : '无可用配时';
+  return html`${timing} · 相位差 <input type="number" min="0" max="${FIELD_MAX.seconds}" value="${sim.offset}" aria-label="相位差"${on('change', 'qvAnimSetOff', id, value)}> s${sim.src && ` · ${sim.src}`}`;
+}
+
 /** Small cards leave out the far ends of two roads. */
 function card(id: string, sim: AnimSim, small: boolean): Markup {
   const key = idKey(id);
-  const timing = sim.C ? `C=${sim.C}s · ${sim.phases.length} 相位` : '无可用配时';
   return html`<article class="an-card" id="qvAnim_${key}"><header><b title="${sim.name}">${sim.name || '未命名'}</b><time id="qvAnimC_${key}"></time></header>
-    <p>${timing} · 相位差 <input type="number" min="0" max="${FIELD_MAX.seconds}" value="${sim.offset}" aria-label="相位差"${on('change', 'qvAnimSetOff', id, value)}> s${sim.src && ` · ${sim.src}`}</p>
+    <p id="qvAnimP_${key}">${about(id, sim)}</p>
     <svg id="qvAnimD_${key}" viewBox="${small ? '0 54 560 452' : '0 0 560 560'}"></svg><div class="an-line" id="qvAnimT_${key}"></div></article>`;
 }
 
@@ -95,18 +100,15 @@ function nextCards(): Markup[] {
 
 const isSmall = (): boolean => !isDual && sims.size > 1;
 
-/** Junctions that run another plan now get a new card. */
-function renew(): void {
-  for (const [id, { C, src }] of sims) {
-    const entry = state.spotLedger.find((known) => known.id === id);
-    const sim = entry && simNow(entry);
-    if (!sim || (sim.C === C && sim.src === src)) continue;
-    sims.set(id, sim);
-    const fresh = document.createElement('div');
-    put(fresh, card(id, sim, isSmall()));
-    byId(`qvAnim_${idKey(id)}`)?.replaceWith(...fresh.children);
-  }
-  qv.qvAnimRender();
+/** What a junction does now: its plan may change, and its offset glide. An offset that the user has typed stays. */
+function follow(id: string, sim: AnimSim): AnimSim {
+  const entry = state.spotLedger.find((known) => known.id === id);
+  if (!entry) return sim;
+  const now = simNow(entry);
+  const fresh = { ...now, offset: typed.get(id) ?? now.offset };
+  sims.set(id, fresh);
+  put(byId(`qvAnimP_${idKey(id)}`), about(id, fresh));
+  return fresh;
 }
 
 /** More cards follow as the last one comes into sight. */
@@ -152,18 +154,19 @@ const operations = {
     if (byId('spotCalc')?.checkVisibility() && state.spot && !items.includes(CURRENT)) items.unshift(CURRENT);
     if (dual) for (const id of all) if (items.length < 2 && !items.includes(id)) items.push(id);
     sims = new Map();
+    typed.clear();
     drawn = 0;
     open(dual);
-    followMoment(GRID, renew);
     timer?.stop();
     qv.qvAnimRender();
     timer = everySecond(GRID, () => qv.qvAnimRender());
   },
 
   /** Tries an offset in the open dialog; nothing is stored. */
-  qvAnimSetOff(id: string, typed: unknown): void {
+  qvAnimSetOff(id: string, value: unknown): void {
     const sim = sims.get(id);
-    if (sim) sim.offset = Math.max(0, Math.round(num(typed)));
+    if (sim) sim.offset = Math.max(0, Math.round(num(value)));
+    if (sim) typed.set(id, sim.offset);
     qv.qvAnimRender();
   },
 
@@ -172,10 +175,11 @@ const operations = {
     if (!grid) return;
     grow(grid);
     const now = new Date();
-    for (const [id, sim] of sims) {
+    for (const [id, known] of sims) {
       const key = idKey(id);
       const element = byId(`qvAnim_${key}`);
       if (!element || !isInSight(element)) continue;
+      const sim = follow(id, known);
       const shown = qvAnimState(sim, qvClockSec(now));
       if (!byId(`qvAnimD_${key}`)?.firstChild) {
         const design = drawnDesign(sim);

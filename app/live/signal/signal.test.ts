@@ -6,7 +6,7 @@ import { releasedBy } from '../../core/phases/phase-key.ts';
 import { qvClockSec } from './clock.ts';
 import { qvLiveOffsetAt, qvLivePlan, qvLiveRetarget, qvLiveTrProg } from './glide.ts';
 import { qvLiveApproachOf, qvLiveLamps, shownLamps } from './lamps.ts';
-import { type LiveSpec, qvLiveCoordGreen, qvLiveCtx, qvLiveSegOf, qvLiveState } from './signal.ts';
+import { coordLamp, type LiveSpec, qvLiveCoordGreen, qvLiveCtx, qvLiveSegOf, qvLiveState } from './signal.ts';
 
 afterEach(() => void vi.useRealTimers());
 
@@ -47,6 +47,25 @@ test.each([
   [36010, 0, 'green', 30],
 ])('the lamps at second %d', (second, i, seg, remain) => {
   expect(qvLiveState(context({ offset: 10 }), clockAt(second))).toMatchObject({ i, seg, remain });
+});
+
+test('the lamp of an approach counts down to its next colour, over phases that go on and the end of the cycle', () => {
+  const road = context({
+    phases: [
+      { k: 'ew_str', time: 35, coord: true },
+      { k: 'ns_str', time: 45 },
+      { k: 'ns_left', time: 20 },
+    ],
+    offset: 10,
+  });
+  const at = (second: number) => coordLamp(road, 'E', clockAt(second));
+  expect([at(10), at(40), at(43), at(109)]).toEqual([
+    { seg: 'green', remain: 30 },
+    { seg: 'yellow', remain: 3 },
+    { seg: 'red', remain: 67 },
+    { seg: 'red', remain: 1 },
+  ]);
+  expect(coordLamp(road, '', clockAt(0))).toBeNull();
 });
 
 test('an approach that the solver releases alone may turn left, whatever phase type stands for it', () => {

@@ -143,9 +143,18 @@ export function qvLiveState(
 }
 
 /**
- * Whether the coordinated traffic of an approach has green; nothing when there is no timing to tell. A left turn
- * is the coordinated movement only where it is marked as such.
+ * Whether a phase releases the coordinated traffic of an approach. A left turn is the coordinated movement only where it
+ * is marked as such.
  */
+function releases({ phases }: LiveContext, approach: Compass, phase: LivePhase): boolean {
+  const lamps = phase.lamps[approach];
+  // Of several approaches in one direction, one is the arterial's.
+  const rivals = phases.filter((p) => isCustomRef(p.dir) && p.lamps[approach]);
+  const isIts = !rivals.includes(phase) || phase === coordinatedOf(rivals);
+  return !!lamps && isIts && (lamps.str || (lamps.left && phase.coord));
+}
+
+/** Whether the coordinated traffic of an approach has green; nothing when there is no timing to tell. */
 export function qvLiveCoordGreen(
   context: LiveContext | null | undefined,
   approach: Compass | '',
@@ -153,10 +162,36 @@ export function qvLiveCoordGreen(
 ): boolean | null {
   const state = approach ? qvLiveState(context, second) : null;
   if (!state || !approach) return null;
-  const { phase } = state;
-  const lamps = phase.lamps[approach];
-  // Of several approaches in one direction, one is the arterial's.
-  const rivals = context!.phases.filter((p) => isCustomRef(p.dir) && p.lamps[approach]);
-  const isIts = !rivals.includes(phase) || phase === coordinatedOf(rivals);
-  return !!lamps && isIts && (lamps.str || (lamps.left && phase.coord)) && state.seg === 'green';
+  return state.seg === 'green' && releases(context!, approach, state.phase);
+}
+
+/** The lamp of an approach's coordinated traffic, and the seconds until it changes; nothing without a timing. */
+export function coordLamp(
+  context: LiveContext | null | undefined,
+  approach: Compass | '',
+  second: ClockSec,
+): { seg: LampSegment; remain: number } | null {
+  const state = approach ? qvLiveState(context, second) : null;
+  if (!state || !approach || !context) return null;
+  const { phases, C } = context;
+  const segAt = (i: number, seg: LampSegment) => (releases(context, approach, phases[i]) ? seg : 'red');
+  const seg = segAt(state.i, state.seg);
+  // The next parts of the cycle, until one shows another colour.
+  let remain = 0;
+  for (let k = 0; k <= phases.length; k++) {
+    const i = (state.i + k) % phases.length;
+    const { green, yellow, time } = phases[i];
+    const parts: [LampSegment, number, number][] = [
+      ['green', 0, green],
+      ['yellow', green, green + yellow],
+      ['red', green + yellow, time],
+    ];
+    for (const [part, from, to] of parts) {
+      const left = to - Math.max(from, k ? 0 : state.el);
+      if (left <= 0) continue;
+      if (segAt(i, part) !== seg) return { seg, remain };
+      remain += left;
+    }
+  }
+  return { seg, remain: Math.min(remain, C) };
 }

@@ -4,11 +4,13 @@ import { modC } from '../../core/engine/index.ts';
 import { byId, html, put, setText } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { every, type Timer } from '../../core/kit/time.ts';
+import { follow } from '../../core/kit/views.ts';
 import { clamp } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
 import { qvRunLines, type RunLine } from './run-lines.ts';
 import {
   cursor,
+  lampsOf,
   MOST,
   paneMarkup,
   paneTitle,
@@ -22,9 +24,9 @@ import {
 const DIALOG = 'qvRunModal';
 const DAY = 86_400;
 const LONGEST_STEP = 1.5;
+const NONE = '暂无可运行的干线绿波（需至少 2 个路口并已算出绿波方案）';
 
 interface RunState {
-  /** As they were when the player was opened. */
   lines: RunLine[];
   sel: number[];
   panes: RunPane[];
@@ -66,7 +68,8 @@ function paint(r: RunState): void {
   for (const button of byId('qvrSpeeds')?.children ?? [])
     button.classList.toggle('on', (button as HTMLElement).dataset.speed === String(r.speed));
   r.panes.forEach((pane, k) => {
-    put(byId(`qvrStates${k}`), stateCards(pane, r.at));
+    const lamps = lampsOf(pane, r.at);
+    put(byId(`qvrStates${k}`), stateCards(pane, r.at, lamps));
     const svg = byId(`qvrStage${k}`)?.querySelector('svg');
     if (!svg) return;
     let group = svg.querySelector(`#qvrCursor${k}`);
@@ -75,7 +78,7 @@ function paint(r: RunState): void {
       group.id = `qvrCursor${k}`;
       svg.append(group);
     }
-    put(group, cursor(pane, r.at, `${clock} · t=${Math.floor(r.t)}s`));
+    put(group, cursor(pane, r.at, `${clock} · t=${Math.floor(r.t)}s`, lamps));
   });
 }
 
@@ -110,6 +113,19 @@ function tick(): void {
   paint(run);
 }
 
+/** Lines, plans and what junctions run may change while the waves are watched. */
+function renew(r: RunState): void {
+  const shown = r.sel.flatMap((i) => r.lines[i]?.lineId ?? []);
+  r.lines = qvRunLines();
+  if (!r.lines.length) {
+    qv.qvCloseModal(DIALOG);
+    qv.showToast(NONE, 'error');
+    return;
+  }
+  r.sel = r.lines.flatMap(({ lineId }, i) => (shown.includes(lineId) ? [i] : []));
+  build(r);
+}
+
 function choose(sel: number[]): void {
   if (!run) return;
   run.sel = sel;
@@ -122,7 +138,7 @@ const operations = {
   qvOpenQuilvaneRun({ lineId }: { lineId?: string } = {}): void {
     const lines = qvRunLines();
     if (!lines.length) {
-      qv.showToast('暂无可运行的干线绿波（需至少 2 个路口并已算出绿波方案）', 'error');
+      qv.showToast(NONE, 'error');
       return;
     }
     const first = lines.findIndex((line) => line.lineId === (lineId ?? qv.qvCurLine().id));
@@ -143,6 +159,7 @@ const operations = {
     align(run);
     paint(run);
     byId(DIALOG)?.querySelector('.rp-line.on')?.scrollIntoView({ block: 'nearest' });
+    follow(['line', 'lines', 'plans', 'archive', 'moment'], DIALOG, () => run && renew(run));
     qv.qvRunStart();
   },
 

@@ -8,13 +8,13 @@ import { reasonOf } from '../../core/kit/reasons.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Direction, SolutionRow } from '../../core/model/line.ts';
-import { lineAt } from '../../core/model/moments.ts';
+import { clockAt, lineAt } from '../../core/model/moments.ts';
 import { drivenPlan } from '../../live/cars/driven-plan.ts';
 import type { Trip } from '../../live/cars/trip.ts';
 import { type CarDiagram, carDiagram, ON_PAGE } from '../../live/diagram/car-diagram.ts';
 import { type DrawingSize, roomOf } from '../../live/diagram/comparison-diagram.ts';
 import { runsInstead, waveText } from '../../live/timing/wave.ts';
-import { LAMP_WORD } from '../lamp-at.ts';
+import { LAMP_WORD, lampsAlong } from '../lamp-at.ts';
 import { type RunLine, spanOf } from './run-lines.ts';
 
 export const MOST = 4;
@@ -26,6 +26,13 @@ export interface RunPane {
   TOT: number;
   d: CarDiagram;
   size: DrawingSize;
+}
+
+/** What the lamps of a pane show at a time of day. */
+export type PaneLamps = (i: number, dir: Direction) => ReturnType<ReturnType<typeof lampsAlong>>;
+export function lampsOf({ e }: RunPane, at: number): PaneLamps {
+  const lamps = lampsAlong(e.l);
+  return (i, dir) => lamps(i, dir, clockAt(Math.floor(at)));
 }
 
 /** The drawings are as large as the dialog shows them, so that texts, lamps and cars keep their size. */
@@ -83,7 +90,7 @@ export function runFrame(): Markup {
       <b id="qvrT">t = 0s</b>
       <span class="segmented" id="qvrSpeeds" title="演示推进倍速">${[1, 2, 4].map(speed)}</span>
       <button type="button" class="btn" title="把扫描线对齐到当前系统时刻"${on('click', 'qvRunLive')}>↻ 回到实时</button></div>
-      <p class="hint">蓝色扫描线＝当前时刻（默认跟随系统时钟 1 秒走 1 秒）；可暂停、⏮/⏭ 单步、拖动滑块逐秒回放，倍速只改变推进快慢。每个路口的 ↑/↓ 灯色与「剩余秒数」随扫描线同步刷新，与图上的信号条同源；↑绿 / ↓蓝 圆点为上下行头车沿绿波带的实时位置。左侧勾选多条绿波带即可<b>同屏对比</b>：各干线周期不同时统一按最大量程对齐时间轴，同一根扫描线在所有图上同步推进。</p></footer>
+      <p class="hint">蓝色扫描线＝当前时刻（默认跟随系统时钟 1 秒走 1 秒）；可暂停、⏮/⏭ 单步、拖动滑块逐秒回放，倍速只改变推进快慢。每个路口的 ↑/↓ 灯色与「剩余秒数」随扫描线同步刷新，与路口实际灯态一致；↑绿 / ↓蓝 圆点为上下行头车沿绿波带的实时位置。左侧勾选多条绿波带即可<b>同屏对比</b>：各干线周期不同时统一按最大量程对齐时间轴，同一根扫描线在所有图上同步推进。</p></footer>
   </section></div>`;
 }
 
@@ -123,11 +130,11 @@ export function paneTitle(panes: readonly RunPane[], span: number): [title: stri
   ];
 }
 
-export function stateCards({ e }: RunPane, t: number): Markup {
+export function stateCards({ e }: RunPane, t: number, lampAt: PaneLamps): Markup {
   const now = qv.qvWaveNow(e.l);
   return html`${e.sol.rows.map((row, i) => {
     const chip = (dir: Direction, arrow: string) => {
-      const { c, remain } = qv.qvRunSeg(row, dir, t, e.C);
+      const { c, remain } = lampAt(i, dir);
       return html`<span class="rp-lamp ${c}">${arrow} ${LAMP_WORD[c]}灯 ${Math.ceil(remain)}s</span>`;
     };
     const it = e.l.intersections[i];
@@ -140,15 +147,15 @@ const dot = (x: number, y: number, r: number, fill: string, edge: number): Marku
   html`<circle cx="${x.toFixed(1)}" cy="${y.toFixed(1)}" r="${r}" fill="${fill}" stroke="#fff" stroke-width="${edge}"/>`;
 
 /** What lies over a diagram at a time of day. */
-export function cursor({ e, d }: RunPane, t: number, label: string): Markup {
+export function cursor({ e, d }: RunPane, t: number, label: string, lampAt: PaneLamps): Markup {
   const base = e.sol.rows[0]?.offset || 0;
   // The drawing counts from the first junction's cycle, the lamps from the clock.
   const time = modC(t - base, d.span);
   const y = timeY(d, time);
   const right = d.width - d.right;
-  const lamps = e.sol.rows.map((row, i) => [
-    dot(d.xs[i] - 7, y, 4, SIG[qv.qvRunSeg(row, 'up', t, e.C).c], 1),
-    dot(d.xs[i] + 7, y, 4, SIG[qv.qvRunSeg(row, 'down', t, e.C).c], 1),
+  const lamps = e.sol.rows.map((_, i) => [
+    dot(d.xs[i] - 7, y, 4, SIG[lampAt(i, 'up').c], 1),
+    dot(d.xs[i] + 7, y, 4, SIG[lampAt(i, 'down').c], 1),
   ]);
   const car = (run: Trip | null, colour: string, arrow: string) => {
     const at = run && qv.qvHcCarXY(run.stops, lineAt(time), (i) => d.xs[i]);

@@ -9,16 +9,18 @@ import { define, expose, qv } from '../../core/kit/registry.ts';
 import { every, type Timer } from '../../core/kit/time.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import { DIRECTIONS, type Direction, type Line, type Solution } from '../../core/model/line.ts';
+import { type ClockSec, clockAt, DAY, plus } from '../../core/model/moments.ts';
 import { wholeOffset } from '../../live/cars/line-cars.ts';
 import { runsInstead } from '../../live/timing/wave.ts';
-import { LAMP_WORD } from '../lamp-at.ts';
+import { LAMP_WORD, lampsAlong } from '../lamp-at.ts';
 
 const TICK = 200;
 /** A page that was in the background goes on where it stopped. */
 const LONGEST_STEP = 1.5;
 
 interface LiveScan {
-  /** Seconds on the diagram's time axis, from the clock of the day. */
+  /** The time of day that is shown, and its place on the diagram's time axis, s. */
+  at: ClockSec;
   t: number;
   playing: boolean;
   /** Shows the time that it is, until the user stops or steps. */
@@ -43,11 +45,13 @@ function lampDot(x: number, y: number, c: keyof typeof SIG): Markup {
   return html`<circle cx="${x.toFixed(1)}" cy="${y.toFixed(1)}" r="4.5" fill="${SIG[c]}" stroke="#fff"/>`;
 }
 
-function strip(line: Line, { rows, C }: Solution, t: number): Markup {
+type Lamps = ReturnType<typeof lampsAlong>;
+
+function strip(line: Line, { rows, C }: Solution, { t, at }: LiveScan, lampAt: Lamps): Markup {
   const now = qv.qvWaveNow(line);
   return html`${rows.map((row, i) => {
     const chip = (dir: Direction, arrow: string) => {
-      const { c, remain } = qv.qvRunSeg(row, dir, t, C);
+      const { c, remain } = lampAt(i, dir, at);
       return html`<span class="lamp-chip ${dir} ${c}">${arrow} ${LAMP_WORD[c]} ${Math.ceil(remain)}s</span>`;
     };
     const offset = Math.round(row.offset);
@@ -57,11 +61,24 @@ function strip(line: Line, { rows, C }: Solution, t: number): Markup {
 }
 
 function paint(): void {
-  const scan = SOL_LIVE;
   const now = shown();
-  const svg = byId<SVGSVGElement>('diagram');
-  if (!scan || !now || !svg?.checkVisibility()) return;
+  if (!SOL_LIVE || !now) return;
   const { line, solution } = now;
+  const lamps = lampsAlong(line);
+  paintLine(SOL_LIVE, now, lamps);
+  put(byId('solLiveStrip'), strip(line, solution, SOL_LIVE, lamps));
+  setText('solLiveT', `t = ${Math.floor(SOL_LIVE.t)}s / ${Math.round(spanOf(now))}s`);
+  setText('solLivePlay', SOL_LIVE.playing ? '⏸ 暂停' : '▶ 继续');
+}
+
+/** The diagram may be folded. */
+function paintLine(
+  scan: LiveScan,
+  { line, solution }: NonNullable<ReturnType<typeof shown>>,
+  lampAt: Lamps,
+): void {
+  const svg = byId<SVGSVGElement>('diagram');
+  if (!svg?.checkVisibility()) return;
   const layout = diagramLayout(line, solution, svg.viewBox.baseVal.height);
   const { span, left, right, width, xs } = layout;
   // The drawing counts from the first junction's cycle, the lamps from the clock.
@@ -78,18 +95,13 @@ function paint(): void {
     group.id = 'solmonLive';
     svg.append(group);
   }
-  const lamps = solution.rows.map((row, i) =>
-    DIRECTIONS.map((dir) =>
-      lampDot(xs[i] + (dir === 'up' ? -7 : 7), y, qv.qvRunSeg(row, dir, scan.t, solution.C).c),
-    ),
+  const lamps = solution.rows.map((_, i) =>
+    DIRECTIONS.map((dir) => lampDot(xs[i] + (dir === 'up' ? -7 : 7), y, lampAt(i, dir, scan.at).c)),
   );
   put(
     group,
     html`<path d="M${left} ${y.toFixed(1)}H${width - right}" class="scan-line"/>${lamps}<rect x="${(end - box).toFixed(1)}" y="${(middle - 0.8 * size).toFixed(1)}" width="${box.toFixed(1)}" height="${1.6 * size}" rx="4" class="scan-box"/><text x="${(end - box / 2).toFixed(1)}" y="${middle.toFixed(1)}" dy=".36em" class="scan-text" style="font-size:${size}px">${label}</text>`,
   );
-  put(byId('solLiveStrip'), strip(line, solution, scan.t));
-  setText('solLiveT', `t = ${Math.floor(scan.t)}s / ${Math.round(span)}s`);
-  setText('solLivePlay', scan.playing ? '⏸ 暂停' : '▶ 继续');
 }
 
 function tick(scan: LiveScan): void {
@@ -98,13 +110,14 @@ function tick(scan: LiveScan): void {
   scan.wall = now;
   const current = shown();
   if (!scan.playing || !current) return;
-  scan.t = scan.live ? clockTime() : modC(scan.t + step, spanOf(current));
+  Object.assign(scan, scan.live ? placeOf(qv.qvClockSec()) : placeOf(plus(scan.at, step)));
   paint();
 }
 
-function clockTime(): number {
+function placeOf(time: ClockSec): Pick<LiveScan, 'at' | 't'> {
   const current = shown();
-  return current ? modC(qv.qvClockSec(), spanOf(current)) : 0;
+  const at = clockAt(modC(time, DAY));
+  return { at, t: current ? modC(at, spanOf(current)) : 0 };
 }
 
 const operations = {
@@ -115,7 +128,7 @@ const operations = {
       () => SOL_LIVE?.timer === timer && !byId('solmonTsdp')?.hidden,
       () => SOL_LIVE && tick(SOL_LIVE),
     );
-    SOL_LIVE = { t: clockTime(), playing: true, live: true, wall: performance.now(), timer };
+    SOL_LIVE = { ...placeOf(qv.qvClockSec()), playing: true, live: true, wall: performance.now(), timer };
     paint();
   },
   solmonLiveStop(): void {
@@ -130,16 +143,15 @@ const operations = {
     paint();
   },
   solmonLiveStep(seconds: number): void {
-    const current = shown();
-    if (!SOL_LIVE || !current) return;
+    if (!SOL_LIVE || !shown()) return;
     SOL_LIVE.playing = false;
     SOL_LIVE.live = false;
-    SOL_LIVE.t = modC(SOL_LIVE.t + seconds, spanOf(current));
+    Object.assign(SOL_LIVE, placeOf(plus(SOL_LIVE.at, seconds)));
     paint();
   },
   solmonLiveResync(): void {
     if (!SOL_LIVE) return;
-    SOL_LIVE.t = clockTime();
+    Object.assign(SOL_LIVE, placeOf(qv.qvClockSec()));
     SOL_LIVE.live = true;
     SOL_LIVE.wall = performance.now();
     paint();
