@@ -85,7 +85,7 @@ export const videoTab = html`<div class="va-page">
         'vaStops',
         stopTable(null, () => null),
       )}
-      ${card('区间段速度', html`<span class="hint">行驶速度不含等灯；行程速度含等灯</span>`, 'vaSegs', segmentTable(null))}
+      ${card('区间段速度', html`<span class="hint">两次停车之间的速度：行程速度含短暂停顿，不含停车等待</span>`, 'vaSegs', segmentTable(null))}
       <section id="vaEval" class="panel">${scoreView(null)}</section>
     </div>
   </div>

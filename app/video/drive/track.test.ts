@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { computeAnalysis, interpolate, median3, type TrackSample } from './track.ts';
 
-/** One sample every 4 s, 0.001° further north for each 10 km/h. */
+/** One sample every 4 s, 0.0001° further north for each 10 km/h. */
 function drive(speeds: (number | null)[]): TrackSample[] {
   let lat = 31;
   return speeds.map((kmh, i) => {
-    lat += (kmh ?? 0) / 10_000;
+    lat += (kmh ?? 0) / 100_000;
     return { t: i * 4, kmh, lat, lng: 121.5, wall: null };
   });
 }
@@ -30,19 +30,19 @@ test('a trip falls into stops and the runs between them', () => {
   expect(points.map((p) => p.kmh)).toEqual([0, 0, 0, 20, 20, 0, 0, 0, 0, 25, 25, 30, 0, 40]);
   expect(stops.map((s) => [s.idx, s.startSec, s.endSec, s.durSec, s.lat])).toEqual([
     [1, 0, 8, 8, 31],
-    [2, 20, 32, 12, 31.005],
+    [2, 20, 32, 12, 31.0005],
   ]);
   // The trip begins with a stop, so that no run leads to it.
   expect(segments.map((s) => [s.idx, s.fromStop, s.toStop, s.movingSec, s.tripSec])).toEqual([
     [1, 1, 2, 8, 12],
     [2, 2, 3, 16, 20],
   ]);
-  expect(segments[0]).toMatchObject({ km: 0.556, movingAvgKmh: 250.2, tripAvgKmh: 166.8 });
+  expect(segments[0]).toMatchObject({ km: 0.056, movingAvgKmh: 20, tripAvgKmh: 16.7 });
   expect(summary).toEqual({
-    totalKm: 1.612,
+    totalKm: 0.161,
     elapsedSec: 52,
-    movingAvgKmh: 241.8,
-    tripAvgKmh: 111.6,
+    movingAvgKmh: 24.2,
+    tripAvgKmh: 11.2,
     maxKmh: 40,
     stopTotalSec: 20,
     stopCount: 2,
@@ -58,6 +58,11 @@ test.each<[what: string, speeds: (number | null)[], stops: string[]]>([
   ['no readable speed', [null, null, null, null], ['0-12']],
 ])('%s', (_, speeds, stops) => {
   expect(stays(speeds)).toEqual(stops);
+});
+
+test('no driving speed exceeds the top speed, though the filter takes short runs away', () => {
+  const { summary, segments } = computeAnalysis(drive([0, 0, 0, 30, 0, 40, 0, 0, 0]), 4);
+  for (const { movingAvgKmh } of [summary, ...segments]) expect(movingAvgKmh).toBe(summary.maxKmh);
 });
 
 test('runs that lie close together are one stop', () => {

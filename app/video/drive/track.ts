@@ -161,18 +161,29 @@ function stopOf(points: readonly TrackPoint[], idx: number): TrackStop {
   };
 }
 
+interface Drive {
+  km: number;
+  movingSec: number;
+  /** Highest speed, km/h. */
+  top: number;
+}
+
 /** Distance and moving time of the points after `from`, up to `to`. */
-function drive(points: readonly TrackPoint[], from: number, to: number): { km: number; movingSec: number } {
-  const total = { km: 0, movingSec: 0 };
+function drive(points: readonly TrackPoint[], from: number, to: number): Drive {
+  const total = { km: 0, movingSec: 0, top: 0 };
   let before = from;
   for (const point of points) {
     if (point.t <= from || point.t > to) continue;
     total.km += point.stepKm;
+    total.top = Math.max(total.top, point.kmh);
     if (isMoving(point)) total.movingSec += point.t - before;
     before = point.t;
   }
   return total;
 }
+
+/** Where the filter has taken a short run for an outlier, its way is left without its time. */
+const movingSpeed = ({ km, movingSec, top }: Drive): number => Math.min(speed(km, movingSec), round(top, 1));
 
 function segmentsOf(points: readonly TrackPoint[], stops: readonly TrackStop[], end: number): TrackSegment[] {
   const segments: TrackSegment[] = [];
@@ -180,14 +191,15 @@ function segmentsOf(points: readonly TrackPoint[], stops: readonly TrackStop[], 
     const from = k ? stops[k - 1].endSec : 0;
     const to = stops[k]?.startSec ?? end;
     if (to <= from) continue;
-    const { km, movingSec } = drive(points, from, to);
+    const driven = drive(points, from, to);
+    const { km, movingSec } = driven;
     segments.push({
       idx: segments.length + 1,
       fromStop: k,
       toStop: stops.length ? k + 1 : 0,
       km: round(km, 3),
       movingSec: round(movingSec, 1),
-      movingAvgKmh: speed(km, movingSec),
+      movingAvgKmh: movingSpeed(driven),
       tripSec: round(to - from, 1),
       tripAvgKmh: speed(km, to - from),
     });
@@ -209,7 +221,7 @@ export function computeAnalysis(samples: readonly TrackSample[], interval: numbe
     summary: {
       totalKm: round(totalKm, 3),
       elapsedSec: Math.round(end),
-      movingAvgKmh: speed(totalKm, drive(points, 0, end).movingSec),
+      movingAvgKmh: movingSpeed({ ...drive(points, 0, end), km: totalKm }),
       tripAvgKmh: speed(totalKm, end),
       maxKmh: round(Math.max(...points.map((p) => p.kmh)), 1),
       stopTotalSec: round(sum(stops.map((s) => s.durSec)), 1),

@@ -10,13 +10,16 @@ type FindMatch = (stop: Stop) => Match | null;
 
 const span = ({ startSec, endSec }: Stop): string => `${clockText(startSec)} → ${clockText(endSec)}`;
 
+/** A file may hold the figures of a trip alone. */
+const lacksRows = ({ stops, summary }: Trip): boolean => !stops.length && summary.stopCount !== 0;
+
 export function stopHint(trip: Trip | null): string {
-  return trip ? `共 ${trip.stops.length} 段 · 停车判定含红灯与拥堵，须人工核对画面` : '';
+  return trip && !lacksRows(trip) ? `共 ${trip.stops.length} 段 · 停车判定含红灯与拥堵，须人工核对画面` : '';
 }
 
 export function stopTable(trip: Trip | null, find: FindMatch): Markup {
   if (!trip?.stops.length)
-    return html`<p class="empty">${trip ? '全程没有停车' : '载入 analysis.json 后显示停车段'}</p>`;
+    return html`<p class="empty">${!trip ? '载入 analysis.json 后显示停车段' : lacksRows(trip) ? '数据中没有停车明细' : '全程没有停车'}</p>`;
   const total = trip.stops.reduce((sum, { durSec = 0 }) => sum + durSec, 0);
   const row = (stop: Stop) => {
     const match = find(stop);
