@@ -43,7 +43,8 @@ test('a new arterial is laid on the map, named by its crossings, and saved throu
 
   // A cancelled double-click and a cancelled drag leave the line alone; a confirmed drag moves its spacings.
   await page.mouse.dblclick(...(await onMap(page, 0.4, 0.3)));
-  await page.getByRole('button', { name: '取消', exact: true }).click();
+  // Of a double click here, the second one hits the map.
+  await page.getByRole('button', { name: '取消', exact: true }).dblclick();
   const drag = async () => {
     const marker = (await page.locator('#mapContainer .leaflet-marker-icon').nth(1).boundingBox())!;
     const [x, y] = [marker.x + marker.width / 2, marker.y + 14];

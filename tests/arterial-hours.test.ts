@@ -176,6 +176,15 @@ test('a morning, an evening and a holiday plan outlast loading, new dates, and a
     [90, 0, 90],
     [120, 120, 120],
   ]);
+
+  // A plan knows its hours also when a junction has moved since, which gives it other offsets.
+  await page.evaluate(() => {
+    const line = qv.qvCurLine();
+    const it = line.intersections[2];
+    qv.qvJunctionMoved(it, line, it.lat, it.lng + 0.002);
+  });
+  await load('早高峰');
+  expect(await day('2027-01-03')).toEqual([120, 120, 120]);
 });
 
 test('a crossing keeps the plan that it got last for these hours, whatever is saved for others', async ({

@@ -59,6 +59,16 @@ test('a crossing keeps one entry when it is renamed, and when a new arterial is 
     qv.qvMovePointConfirm();
   });
   expect(await entries()).toEqual([8, 1]);
+  // The crossing itself takes the other arterial along, and comes back with it.
+  for (const east of [0.01, -0.01]) {
+    await page.evaluate((east) => {
+      const [line] = qv.state.lines;
+      const [, it] = line.intersections;
+      qv.qvAskMovePoint(1, it, { lat: it.lat, lng: it.lng + east }, null, line);
+      qv.qvMovePointConfirm();
+    }, east);
+    expect(await entries()).toEqual([8, 1]);
+  }
 
   // A new arterial over the crossing.
   await page.evaluate(({ lat, lng }) => {

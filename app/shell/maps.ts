@@ -5,6 +5,7 @@
 import 'leaflet/dist/leaflet.css';
 import './maps.css';
 import * as L from 'leaflet';
+import { onlyOwnClicks } from '../core/kit/double-click.ts';
 import { escapeHtml } from '../core/kit/markup.ts';
 import { define, qv, tolerate } from '../core/kit/registry.ts';
 import { after, debounce, oncePerFrame } from '../core/kit/time.ts';
@@ -154,6 +155,7 @@ export function createMap(
     // Out of sight the map would take a size of nothing, and lose its middle.
     trackResize: false,
   });
+  onlyOwnClicks(map.getContainer());
   if (options.zoomControl !== false) L.control.zoom({ zoomInTitle: '放大', zoomOutTitle: '缩小' }).addTo(map);
   L.control.attribution({ position: 'bottomleft', prefix: false }).addTo(map);
   L.control.scale({ position: 'bottomleft', imperial: false }).addTo(map);

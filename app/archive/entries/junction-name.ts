@@ -20,6 +20,7 @@ import {
   namesake,
   unplacedOn,
 } from '../sync/same-junction.ts';
+import { followersOf, goesAlong } from './junction-place.ts';
 import { isForeign, ownEntry } from './own-entries.ts';
 
 /** What an arterial takes over of a junction that is known already. */
@@ -97,29 +98,21 @@ function renameEntry(before: NamedPlace, name: string): void {
 const operations = {
   /**
    * A junction, given by its entry or as it stands on an arterial, is about to move: its entry and the open design go
-   * along, unless they were elsewhere. Arterials on which nobody had placed it learn where it lies.
+   * along, unless they were elsewhere, and so do other arterials on which it stands.
    */
   qvJunctionMoves(it: NamedPlace, to: { lat: number; lng: number }): void {
-    const goesAlong = (record: NamedPlace): boolean => isAt(record, it) || !isSamePlace(record, to);
-    const entry = state.spotLedger.find((known) => known === it) ?? entryOfJunction(state.spotLedger, it);
-    const unplaced = state.lines.flatMap((line) => {
-      const waiting = line.intersections.find(
-        (other) => other !== it && other.unplaced && isSameJunction(other, it),
-      );
-      return waiting ? [{ waiting, line }] : [];
-    });
-    if (state.spot && isOpenJunction(state.spot, it) && goesAlong(state.spot))
+    const { entry, others } = followersOf(it, to);
+    if (state.spot && isOpenJunction(state.spot, it) && goesAlong(state.spot, it, to))
       amendDesign((design) => Object.assign(design, to));
-    // One that lies there already is the junction's from now on.
-    const isKnown = state.spotLedger.some(
-      (other) => other !== entry && isSameJunction(other, { name: it.name, ...to }),
-    );
-    if (entry && !isForeign(entry) && !isKnown && goesAlong(entry)) {
+    if (entry) {
       Object.assign(entry, to);
       if (entry.plan) Object.assign(entry.plan, to);
       changed('archive');
     }
-    for (const { waiting, line } of unplaced) qv.qvJunctionMoved(waiting, line, to.lat, to.lng);
+    for (const other of others) qv.qvJunctionMoved(other.it, other.line, to.lat, to.lng);
+    // The act has a message of its own still to come.
+    const names = others.map(({ line }) => `「${line.name}」`).join('');
+    if (names) queueMicrotask(() => qv.toastAlso(`${names}中的位置与间距随之更新`));
   },
 
   /** Names an arterial's junction, wherever it stands. False when another junction bears the name. */

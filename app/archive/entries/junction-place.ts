@@ -7,11 +7,47 @@ import { state } from '../../core/work/state.ts';
 import { sameCity } from '../../geo/cities.ts';
 import {
   entryOfJunction,
+  isAt,
+  isOneCrossing,
   isPlaceholderName,
+  isSameJunction,
   isSamePlace,
   type NamedPlace,
   namesake,
 } from '../sync/same-junction.ts';
+import { isForeign } from './own-entries.ts';
+
+interface Place {
+  lat: number;
+  lng: number;
+}
+
+/** Whether a record goes along with a junction that moves; one that was elsewhere stays, if it can. */
+export const goesAlong = (record: NamedPlace, moved: NamedPlace, to: Place): boolean =>
+  isAt(record, moved) || !isSamePlace(record, to);
+
+/**
+ * What follows a junction that moves: its entry, and where it stands on other arterials. There it follows when nobody had
+ * placed it, and when it would lie so far off that it passed for another one, without entry and timing.
+ */
+export function followersOf(
+  moved: NamedPlace,
+  to: Place,
+): { entry: ArchiveEntry | null; others: { line: Line; it: Intersection }[] } {
+  const entry = state.spotLedger.find((known) => known === moved) ?? entryOfJunction(state.spotLedger, moved);
+  // One that lies there already is the junction's from now on, and the former one keeps its arterials.
+  const isKnown = state.spotLedger.some(
+    (other) => other !== entry && isSameJunction(other, { name: moved.name, ...to }),
+  );
+  const leads = !isKnown && (!entry || (!isForeign(entry) && goesAlong(entry, moved, to)));
+  const follows = (it: Intersection): boolean =>
+    it.unplaced ? isSameJunction(it, moved) : leads && isOneCrossing(it, moved) && !isSamePlace(it, to);
+  const others = state.lines.flatMap((line) => {
+    const it = line.intersections.some((own) => own === moved) ? null : line.intersections.find(follows);
+    return it ? [{ line, it }] : [];
+  });
+  return { entry: (leads && entry) || null, others };
+}
 
 /** The junction of an arterial that an entry stands for; before it has a place, its name in its city tells. */
 function junctionOf(

@@ -1,5 +1,6 @@
 /** A junction dragged on the configuration map is moved only when the user confirms it. */
 
+import { followersOf } from '../../archive/entries/junction-place.ts';
 import { placeInLine } from '../../archive/sync/looked-up.ts';
 import { isPlaceholderName } from '../../archive/sync/same-junction.ts';
 import { on, tellGone } from '../../core/kit/events.ts';
@@ -67,6 +68,7 @@ const operations = {
       return;
     }
     pending = { line, it, marker, from, to };
+    const { others } = followersOf(it, to);
     qv.qvModal(
       'qvMovePtModal',
       '确认移动路口',
@@ -79,6 +81,7 @@ const operations = {
             ({ label, neighbour, end, spacing }) =>
               html`<dt>${label}</dt><dd>${end.distance || 0} m → <b>${spacing} m</b>　${junctionName(line.intersections[neighbour], neighbour)}</dd>`,
           )}
+          ${others.length > 0 && html`<dt>同时移动</dt><dd>${others.map((other) => `「${other.line.name}」`).join('')}中的同一路口</dd>`}
         </dl>
         <p class="hint">确认后只改与相邻路口的间距，按两点在地图上的距离变化增减；路口名称保持不变（自动取名的路口会按新位置重新识别路名）。</p>
         <div class="dialog-foot">

@@ -6,6 +6,7 @@ import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, type Markup, put, setField } from '../../core/kit/markup.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { changed, follow, shows } from '../../core/kit/views.ts';
+import type { TimingScheme } from '../../core/model/archive.ts';
 import { junctionName, replaceJunctions } from '../../core/model/junction-list.ts';
 import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
@@ -65,16 +66,27 @@ function tellSpacings(line: Line, junctions: readonly Intersection[]): void {
   if (changes.length) qv.toastAlso(`间距随方案改回：${changes.join('、')}`);
 }
 
+/** What a plan was issued with. Where junctions have moved since, its offsets were others then. */
+function issuedThen(line: Line, plan: SavedPlan): TimingScheme | null {
+  const intersections = line.intersections.map((it, i) => {
+    return { ...it, distance: num(plan.intersections?.[i]?.distance) };
+  });
+  const then = { ...line, intersections };
+  then.solution = solveRunning(then, state);
+  return qv.qvLineIssuedWith(then);
+}
+
 /** A plan that was issued comes back with its hours, or the next save would put it into those of another one. */
-function takeHours(line: Line): void {
-  const issued = qv.qvLineIssuedWith(line);
-  if (!issued) {
-    tellTakenHours(line);
-    return;
-  }
+function takeHours(line: Line, plan: SavedPlan): void {
+  const issued = qv.qvLineIssuedWith(line) ?? issuedThen(line, plan);
+  if (issued) giveHours(line, issued);
+  tellTakenHours(line);
+}
+
+function giveHours(line: Line, issued: TimingScheme): void {
   // Issued in each junction's own hours, which have come with the plan.
   if (issued.lineName !== undefined) {
-    Object.assign(qv.qvLineSchedule(line), { start: '', end: '', allDay: false });
+    Object.assign(qv.qvLineSchedule(line), { start: '', end: '', mode: 'daily', dates: [], allDay: false });
     return;
   }
   const { start = '', end = '', dateMode = 'daily', dates = [] } = issued;
@@ -158,7 +170,7 @@ const operations = {
     settingsMeantFor(null);
     line.solutionAt = localDateTime();
     line.loadedPlan = plan.id;
-    takeHours(line);
+    takeHours(line, plan);
     setField('selDirection', state.direction);
     qv.updateWeightSliderVisibility();
     qv.selectLine(line.id);

@@ -7,6 +7,8 @@
  *
  * Written by hand in static markup: `data-click="switchTab" data-click-args='["monitor"]'`.
  */
+
+import { followPresses, meantAnother } from './double-click.ts';
 import { isUnfinished, typed, typing } from './entries.ts';
 import { escapeHtml, Markup, waitForDrawing } from './markup.ts';
 import { attempt, callByName, type OpArgs, type OpName, type Registry, survived } from './registry.ts';
@@ -207,6 +209,7 @@ function holdToBounds({ type, target }: Event): void {
 /** Starts the delegated listeners; once, before the first render. */
 export function listen(root: Document = document): void {
   followFocus(root);
+  followPresses(root);
   for (const type of ['change', 'input']) root.addEventListener(type, holdToBounds, true);
   root.addEventListener('input', typing, true);
   for (const type of ['click', 'dblclick', 'contextmenu', 'mousedown', 'change', 'input'] as const) {
@@ -221,6 +224,7 @@ export function listen(root: Document = document): void {
       if (type === 'contextmenu' || el instanceof HTMLAnchorElement) e.preventDefault();
       // Where one thing has gone, the next has come under the pointer: a double click would take that as well.
       if (type === 'click' && (e as MouseEvent).detail > 1 && REMOVING.has(operationOf(el)!)) return;
+      if (type === 'click' && meantAnother(e, el)) return;
       if (type === 'change' && leaving && isTextField(el)) waiting.push(() => call(el, type, e));
       else call(el, type, e);
     };

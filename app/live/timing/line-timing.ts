@@ -123,10 +123,19 @@ function issuesInForce(line: Line): Set<number> {
   return new Set([...holders].filter(([, count]) => count * 2 >= most).map(([issuedAt]) => issuedAt));
 }
 
+/** The hours in which each junction is to run: the line's, else its own. */
+function hoursMeant({ schedule, intersections }: Line): string[] {
+  const { start, end, mode } = schedule ?? {};
+  const ofAll = start && end && hoursKey({ start, end, dateMode: mode });
+  return intersections.map(({ schedule: own = {} }) => {
+    return ofAll || hoursKey({ ...own, dateMode: own.date ? 'custom' : 'daily' });
+  });
+}
+
 function issuesFollowing(line: Line): Following {
   const known = following.get(line);
-  const { start, end, mode } = line.schedule ?? {};
-  const hours = hoursKey({ start, end, dateMode: mode });
+  const meant = hoursMeant(line);
+  const hours = meant.join();
   if (known && known.solution === line.solution && known.hours === hours) return known;
   const issued = new Map<number, Map<number, string>>();
   const ofTheseHours: number[] = [];
@@ -137,7 +146,7 @@ function issuesFollowing(line: Line): Following {
       const { linePhases, issuedAt = 0 } = scheme;
       if (!linePhases || !inForce.has(issuedAt)) continue;
       issued.set(issuedAt, (issued.get(issuedAt) ?? new Map()).set(i, timingKey(linePhases)));
-      if (hoursKey(scheme) === hours) ofTheseHours.push(issuedAt);
+      if (hoursKey(scheme) === meant[i]) ofTheseHours.push(issuedAt);
     }
   });
   // A junction that was on its own lacks what was issued meanwhile.

@@ -1,6 +1,7 @@
 /** The map of 绿波监控: the current plans as bands; the picked one with its lamps and cars. */
 
 import { planNow } from '../../archive/sync/looked-up.ts';
+import { junctionsFrom, presentOf } from '../../arterial/plans/plan-junctions.ts';
 import { resultsBar } from '../../arterial/solve/summary-view.ts';
 import { type BandGrade, type GradedPlan, lineSpeed, segTravel } from '../../core/engine/index.ts';
 import { positionOf, positionsOf } from '../../core/junction/positions.ts';
@@ -57,9 +58,13 @@ function bandText(group: PlanGroup, selected: boolean): Markup {
     ${line && waveText(line)}${go}</div>`;
 }
 
+/** Where a plan's junctions lie now. */
+const pointsOf = ({ current: { p }, line }: PlanGroup): LatLng[] =>
+  positionsOf(p.intersections.map((it) => (line && presentOf(line, it)) ?? it));
+
 function drawBand(map: LeafletMap, group: PlanGroup): void {
   const { key, current } = group;
-  const points = positionsOf(current.p.intersections);
+  const points = pointsOf(group);
   const plan = runningPlan(group);
   const mean = (plan.outBand.bandwidth + plan.inBand.bandwidth) / 2;
   const w = clamp(5 + mean / 6, 5, 14);
@@ -115,7 +120,7 @@ function drawBand(map: LeafletMap, group: PlanGroup): void {
 function showBandPopup(key: string): void {
   const map = cityMap('solution');
   const group = qv.solmonGroupPlans().get(key);
-  const points = positionsOf(group?.current.p.intersections ?? []);
+  const points = group ? pointsOf(group) : [];
   if (map && group && points.length)
     map.openPopup(bandText(group, true).text, points[Math.floor(points.length / 2)], { offset: [0, -78] });
 }
@@ -142,7 +147,7 @@ interface Lamp {
   ctx: LiveContext | null;
 }
 
-/** The lamps stand where the plan has its junctions, and run as those of the line do now. */
+/** The lamps stand at the plan's junctions, and run as those of the line do now. */
 function drawLamp(map: LeafletMap, it: Intersection, i: number, last: number, line: Line | null): Lamp {
   const name = junctionName(it, i);
   const own = line?.intersections.length === last + 1 ? line.intersections[i] : it;
@@ -180,13 +185,15 @@ function drawLamp(map: LeafletMap, it: Intersection, i: number, last: number, li
   return { name, ctx };
 }
 
-function drive(map: LeafletMap, { current: { p }, line }: PlanGroup, lamps: Lamp[]): void {
+function drive(map: LeafletMap, group: PlanGroup, lamps: Lamp[]): void {
+  const { current, line } = group;
+  const { p } = current;
   const solution = qvLineSolution(line);
   const rows = solution?.rows.length === p.intersections.length ? solution.rows : null;
   if (!line) return;
   qv.qvSimMount({
     map,
-    pts: positionsOf(p.intersections),
+    pts: pointsOf(group),
     lineRef: line,
     rows,
     C: solution?.C || p.cycleTime || 100,
@@ -231,17 +238,16 @@ const operations = {
     const own = groups.get(picked.lineId ?? '');
     if (!own && !line) picked.lineId = null;
     show(byId('solLegendFocus'), !!picked.lineId);
-    const bands = [...groups.values()].filter(
-      ({ current }) => positionsOf(current.p.intersections).length > 1,
-    );
+    const bands = [...groups.values()].filter((group) => pointsOf(group).length > 1);
     for (const group of bands) if (group !== own) drawBand(map, group);
     if (!own) {
       const shape = line ? drawShape(map, line) : [];
-      return shape.length ? shape : bands.flatMap(({ current }) => positionsOf(current.p.intersections));
+      return shape.length ? shape : bands.flatMap(pointsOf);
     }
-    if (!bands.includes(own)) return bands.flatMap(({ current }) => positionsOf(current.p.intersections));
+    if (!bands.includes(own)) return bands.flatMap(pointsOf);
     drawBand(map, own);
-    const junctions = own.current.p.intersections;
+    const { p } = own.current;
+    const junctions = own.line ? junctionsFrom(p, own.line) : p.intersections;
     const lamps = junctions.map((it, i) => drawLamp(map, it, i, junctions.length - 1, own.line));
     drive(map, own, lamps);
     return positionsOf(junctions);
