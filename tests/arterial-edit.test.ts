@@ -87,7 +87,7 @@ test('a new arterial is laid on the map, named by its crossings, and saved throu
   }
   await page.reload();
   expect(await names(page)).toHaveLength(3);
-}, 60_000);
+});
 
 test('a failing or slow naming service costs no name', async ({ open }) => {
   const { page, map } = await open({ map: true });

@@ -50,6 +50,8 @@ test('the command chat understands its vocabulary', async ({ open }) => {
     ['20个路口', 'count', 20],
     ['怎么清空聊天记录', 'count', 20],
     ['上行速度改为45', 'designSpeed', 45],
+    ['把下行速度调到50', 'designSpeed', 50],
+    ['为什么上行带宽这么窄', 'direction', 'two-way'],
     ['绿灯设为 40', 'direction', 'two-way'],
     ['清空', 'count', 2],
   ] as const) {

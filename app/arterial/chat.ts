@@ -103,9 +103,12 @@ const numbers = (list: string): number[] =>
     .filter((n) => n > 0)
     .map((n) => Math.min(n, FIELD_MAX.distance));
 
-/** A keyword, and the number or numbers that it takes: 速度45, 速度 45, 速度改为45. */
+/** A keyword, and the number or numbers that it takes: 速度45, 速度 45, 速度改为45, 速度调整到45. */
 const setting = (keyword: string, value: string): RegExp =>
-  new RegExp(`(?:${keyword})\\s*(?:改为|设为)?\\s*${value}`);
+  new RegExp(`(?:${keyword})\\s*(?:(?:改|设|调|设置|调整)?[为成到]|[:：=])?\\s*${value}`);
+
+/** Whoever asks about something doesn't ask for it. */
+const QUESTION = /[?？]|怎么|怎样|如何|为什么|什么|多少|吗$/;
 
 /**
  * Tried in this order; the first that matches acts. The answer goes to the message line and the page update
@@ -222,7 +225,7 @@ const COMMANDS: [pattern: RegExp, act: (found: string[]) => string | undefined, 
     false,
   ],
   [
-    // Part of a question, the word asks for nothing.
+    // As part of a sentence the word may mean anything.
     /^\s*(?:重置|清空|reset)\s*$/,
     () => {
       qv.resetAll();
@@ -271,7 +274,7 @@ const operations = {
   },
 
   parseCommand(text: string): void {
-    for (const [pattern, act, needsLine = true] of COMMANDS) {
+    for (const [pattern, act, needsLine = true] of QUESTION.test(text) ? [] : COMMANDS) {
       const found = text.match(pattern);
       if (!found) continue;
       if (needsLine && !hasLine()) return;

@@ -1,10 +1,11 @@
 /**
- * What the controls that remove something call, or that answer a question which has just opened under the pointer. Of a
- * double click they take the first click alone. Whatever is clicked fast on purpose, like a counter, is not listed.
+ * What the controls call that remove something, begin a new arterial, or answer a question which has just opened under the
+ * pointer. Of a double click they take the first click alone. Whatever is clicked fast on purpose, like a counter, is not listed.
  */
 import type { OpName } from './registry.ts';
 
 export const REMOVING: ReadonlySet<string> = new Set([
+  ...(['addLine', 'loadExample'] as const),
   ...(['deleteLine', 'removeIntersection', 'resetAll', 'ldDelIt', 'ldPhaseDel', 'qvSchedDelDate'] as const),
   ...([
     'applyPlan',
