@@ -55,6 +55,7 @@ const operations = {
   openLineDetail(id?: string): void {
     if (id) makeCurrent(id);
     const line = qv.qvCurLine();
+    const isAnother = line.id !== opened;
     opened = line.id;
     followCourse(line);
     if (!line.__autoOrdered) {
@@ -66,6 +67,7 @@ const operations = {
     qv.renderLineDetail();
     dialog.dataset.shown = String(FIRST);
     dialog.classList.add('open');
+    if (isAnother) byId('ldBody')?.scrollTo(0, 0);
     showMore();
     qv.qvLineMarkSaved(line);
   },
