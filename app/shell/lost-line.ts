@@ -10,12 +10,14 @@ import { whenReady } from '../core/work/page.ts';
 import { state } from '../core/work/state.ts';
 import { closeLostDialogs } from './dialogs.ts';
 
-/** The current line when lines were last changed. */
-let last = { id: '', name: '' };
+const user = (): string | undefined => qv.qvCurrentUser()?.id;
+
+/** The current line when lines were last changed, and whose it was. */
+let last = { id: '', name: '', by: undefined as string | undefined };
 
 function note(): void {
   const line = qv.lineById(state.currentLineId);
-  if (line) last = { id: line.id, name: line.name };
+  if (line) last = { id: line.id, name: line.name, by: user() };
 }
 
 /** The field that the user is in forgets what was typed: leaving it would change the next arterial. */
@@ -42,7 +44,8 @@ export function install(): void {
   whenReady('lostLine', note);
   heed((topics, arrived) => {
     if (!topics.includes('line') && !topics.includes('lines')) return;
-    if (arrived && last.id && !qv.lineById(last.id)) leaveLine();
+    // Whoever signs in brings other lines.
+    if (arrived && last.id && last.by === user() && !qv.lineById(last.id)) leaveLine();
     note();
   });
 }
