@@ -237,13 +237,14 @@ test('what is edited on several computers of an account comes together, also bef
   const count = () => pull(home).then(() => home.page.evaluate(() => qv.state.spotLedger.length));
   await expect.poll(count).toBe(5);
 
-  // Flows are typed at home, while the office measures the arterial anew and optimises it.
+  // Flows are typed at home, and the arterial gets another name, while the office measures it anew and optimises it.
   home.allow(/INTERNET_DISCONNECTED/);
   await home.page.context().setOffline(true);
   await home.page.evaluate(() => {
     qv.openSpotFromLedger(qv.state.spotLedger[0].id);
     qv.spotEnsure().arms.N.lanes[0].q = 321;
     qv.spotLedgerSave();
+    qv.qvLineRenameApply('line-yanggao', '杨高南路');
   });
   await office.page.evaluate(() => {
     qv.qvCurLine().intersections[1].distance = 512;
@@ -270,7 +271,7 @@ test('what is edited on several computers of an account comes together, also bef
         );
       };
       return {
-        facts: [plan!.arms.N.lanes[0].q, linePhases!.phases.length > 0, lines[0].intersections[1].distance],
+        facts: [plan!.arms.N.lanes[0].q, linePhases!.C, linePhases!.line, lines[0].intersections[1].distance],
         texts: [...lines, ...spotLedger].flatMap((record) =>
           Object.entries(tidy(record) as object).map(([name, part]) => `${name}: ${JSON.stringify(part)}`),
         ),
@@ -281,7 +282,7 @@ test('what is edited on several computers of an account comes together, also bef
     const [here, there] = [await stateOf(home), await stateOf(office)];
     return [here.facts, there.facts, here.texts.filter((text) => !there.texts.includes(text))];
   };
-  const facts = [321, true, 512];
+  const facts = [321, 130, '杨高南路', 512];
   // Reading all the time would hold up what is to be sent.
   await expect.poll(both, { timeout: 60_000, interval: 1500 }).toEqual([facts, facts, []]);
 

@@ -13,6 +13,7 @@ import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../.
 import { COMPASS, type SpotArm, type SpotDesign } from '../../core/model/spot.ts';
 import {
   alike,
+  byTime,
   changedIn,
   chosen,
   type Loose,
@@ -134,17 +135,21 @@ function mergeUnit(entries: Sides<ArchiveEntry>, units: Sides<Unit>): Unit {
 const namesOf = ({ periods = [] }: ArchiveEntry): string[] => periods.map(({ name }) => name);
 const hasDoubles = (names: readonly string[]): boolean => new Set(names).size < names.length;
 
-/** Which of both sides' items stay, by their names: those of one side, and what the other has added. */
+/**
+ * Which of both sides' items stay, by their names: those of one side, and what the other has added. One that is gone on one
+ * side comes back where the other has changed its `content`.
+ */
 function both<T>(
   sides: Sides<ReadonlyMap<string, T>>,
   merge: (name: string, item: Sides<T>) => [T, Side],
+  content: (item: T) => unknown = (item) => item,
 ): [T, Side][] {
   const order = sides.prefers === 'mine' ? [sides.mine, sides.theirs] : [sides.theirs, sides.mine];
   const names = new Set(order.flatMap((items) => [...items.keys()]));
   return [...names].flatMap((name): [T, Side][] => {
     const item = within(sides, (items) => items.get(name));
     if (item.base && item.mine && item.theirs) return [merge(name, item as Sides<T>)];
-    const side = sideOf(item);
+    const side = sideOf(within(item, (own) => own && content(own)));
     return item[side] ? [[item[side], side]] : [];
   });
 }
@@ -162,6 +167,10 @@ const issued = ({ active, linePhases, ...plan }: TimingScheme): unknown => ({
   ...plan,
   linePhases: linePhases && { ...linePhases, solutionAt: '' },
 });
+
+/** An arterial's plans bear its name, and follow when it is renamed. */
+const timingOf = (plan: TimingScheme): unknown =>
+  plan.fromLine ? [plan.C, plan.linePhases?.offset, plan.linePhases?.phases] : issued(plan);
 
 const DAY = ['periods', 'periodFlow', 'schemes'];
 
@@ -186,10 +195,14 @@ function mergeDay(entries: Sides<ArchiveEntry>, merged: ArchiveEntry): void {
     const side = set.mine ? 'mine' : 'theirs';
     return [unit[side], side];
   });
-  const others = both(within(entries, otherPlans), (_, plan) => {
-    const side = sideOf(within(plan, issued));
-    return [plan[side], side];
-  });
+  const others = both(
+    within(entries, otherPlans),
+    (_, plan) => {
+      const side = sideOf(within(plan, issued));
+      return [plan[side], side];
+    },
+    timingOf,
+  );
   merged.periods = periods.map(([{ period }]) => period);
   merged.periodFlow = Object.fromEntries(
     periods.flatMap(([{ period, flows }]) => (flows ? [[period.name, flows]] : [])),
@@ -231,7 +244,9 @@ export function mergeEntry(sides: Sides<ArchiveEntry>): ArchiveEntry {
     mergeDay(sides, merged);
   } else take(merged, sides[sideOf(within(sides, enteredIn))], ['plan', ...DAY, ...FIGURES]);
   const timed = ({ linePhases }: ArchiveEntry): unknown => linePhases && { ...linePhases, solutionAt: '' };
-  const sent = sides[sideOf(within(sides, timed))];
+  // All junctions of an arterial run what it was given last, whichever of them was edited since.
+  const solved = byTime(sides, ({ linePhases }) => linePhases?.solutionAt);
+  const sent = sides[sideOf(within(solved, timed))];
   take(merged, sent, ['linePhases']);
   // Adopted times are those that the arterial has sent.
   if (merged.plan?.lineTimeMap && sent.plan?.lineTimeMap) merged.plan.lineTimeMap = sent.plan.lineTimeMap;

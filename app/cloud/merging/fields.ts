@@ -2,6 +2,7 @@
  * Brings together two versions of a record that were edited on two machines since both had the same one: what was changed
  * on one side only stays changed, and where both have changed something, one side counts. Pure.
  */
+import { localMs } from '../../core/kit/local-time.ts';
 import { isRecord } from '../../core/model/sound-records.ts';
 
 export type Loose = Record<string, unknown>;
@@ -21,6 +22,8 @@ export interface Sides<T> {
   theirs: T;
   /** Whose value counts where both have changed it. */
   prefers: 'mine' | 'theirs';
+  /** Of an arterial: who has optimised it last, whatever was edited since. */
+  solved?: 'mine' | 'theirs';
   outcome: Outcome;
 }
 
@@ -64,6 +67,15 @@ export function sideOf<T>(sides: Sides<T>): 'mine' | 'theirs' {
 }
 
 export const chosen = <T>(sides: Sides<T>): T => sides[sideOf(sides)];
+
+/**
+ * The same sides, where the later of two times decides. Records that one act has changed together are merged one by one,
+ * and each may have been edited since: what only fits the others must come from the same act everywhere.
+ */
+export function byTime<T>(sides: Sides<T>, timeOf: (record: T) => string | null | undefined): Sides<T> {
+  const [mine, theirs] = [sides.mine, sides.theirs].map((record) => localMs(timeOf(record)));
+  return mine === theirs ? sides : { ...sides, prefers: mine > theirs ? 'mine' : 'theirs' };
+}
 
 /** What the program works out from the rest: it goes with whoever has it anew, and never counts as an edit. */
 export const followed = <T>(sides: Sides<T>): T =>

@@ -1,7 +1,17 @@
 /** Two versions of an arterial or of a saved plan. Whatever has to be solved anew for both sides' changes, the page does. */
 import { enteredPhases } from '../../core/engine/scaling.ts';
 import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
-import { changedIn, chosen, mergeFields, pick, type Sides, take, takeFollowed, within } from './fields.ts';
+import {
+  byTime,
+  changedIn,
+  chosen,
+  mergeFields,
+  pick,
+  type Sides,
+  take,
+  takeFollowed,
+  within,
+} from './fields.ts';
 
 /** The phases of a junction, and the overlap that was chosen for them. */
 const PHASES = [
@@ -19,6 +29,8 @@ const setPhases = (it: Intersection): unknown => [
   ...[it.phaseMode ?? 'system', !!it.overlap, !!it.overlapTouched, it.overlapChoice],
 ];
 
+const asSolved = <T>(sides: Sides<T>): Sides<T> => ({ ...sides, prefers: sides.solved ?? sides.prefers });
+
 function mergeJunction(sides: Sides<Intersection>): Intersection {
   const merged = mergeFields(sides, { together: [PLACE, NAME], apart: PHASES });
   const set = changedIn(within(sides, setPhases));
@@ -26,7 +38,8 @@ function mergeJunction(sides: Sides<Intersection>): Intersection {
   // Phases that were only scaled give way to those that somebody has set.
   if (set.mine && !set.theirs) phases.theirs = phases.base;
   if (set.theirs && !set.mine) phases.mine = phases.base;
-  take(merged, chosen(phases), PHASES);
+  const isScaled = !set.mine && !set.theirs;
+  take(merged, chosen(isScaled ? asSolved(phases) : phases), PHASES);
   return merged;
 }
 
@@ -80,7 +93,8 @@ function mergeHistories({ mine, theirs, outcome }: Sides<readonly Snapshot[]>): 
 /** What a search for the best cycle has found. It is solved anew where it doesn't fit the junctions. */
 const SOLVED = ['solution', 'solutionAt', 'searched'];
 
-export function mergeLine(sides: Sides<Line>): Line {
+export function mergeLine(versions: Sides<Line>): Line {
+  const sides = { ...versions, solved: byTime(versions, ({ solutionAt }) => solutionAt).prefers };
   const merged = mergeFields(sides, {
     together: [
       ['name', '__namedAfter'],
@@ -88,10 +102,12 @@ export function mergeLine(sides: Sides<Line>): Line {
       ['upDir', 'downDir', 'dirManuallySet', '__autoOrdered'],
       ['cycleMin', 'cycleMax'],
     ],
-    apart: ['intersections', 'history', 'savedAt', '__phaseOrderBackup', ...SOLVED],
+    apart: ['intersections', 'history', 'savedAt', '__phaseOrderBackup', 'commonCycle', ...SOLVED],
   });
   merged.intersections = mergeJunctions(within(sides, (line) => line.intersections));
-  takeFollowed(merged, sides, SOLVED, ['savedAt']);
+  merged.commonCycle = chosen(asSolved(within(sides, ({ commonCycle }) => commonCycle)));
+  takeFollowed(merged, asSolved(sides), SOLVED);
+  takeFollowed(merged, sides, ['savedAt']);
   const histories = within(sides, ({ history }) => (Array.isArray(history) ? history : []) as Snapshot[]);
   if (histories.mine.length) merged.history = mergeHistories(histories);
   // It goes by the junctions' places.

@@ -6,6 +6,7 @@ import { issueTo } from '../../archive/sync/arterial-scheme.ts';
 import { completeRecord } from '../../archive/sync/line-timing.ts';
 import { editCommon, editPeriod, savePeriods, writePeriod } from '../../archive/sync/period-write-back.ts';
 import { ACTS, givenTo, junction, pick, randomOf } from '../../archive/sync/random-periods.ts';
+import { qvScaleTimesToC } from '../../core/engine/scaling.ts';
 import { nameApproaches } from '../../core/junction/road-names.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, ArchivePeriod, LineSyncRecord } from '../../core/model/archive.ts';
@@ -106,6 +107,11 @@ test('flows that were typed outlive an arterial that is optimised elsewhere, and
   expect(merged.linePhases).toEqual(solved.linePhases);
   expect(merged.schemes!.filter(({ source }) => source === 'arterial')).toHaveLength(1);
 
+  // Who has typed flows after optimising runs what the arterial was given last, as all its other junctions do.
+  const typedLater = structuredClone(typed);
+  typedLater.linePhases = record('2026/5/1 07:00:00', 5);
+  expect(merge('point', base, solved, typedLater).linePhases).toEqual(solved.linePhases);
+
   // Solved once more, with the same result, it has not edited them.
   const again = { ...record('2026/5/1 08:00:00', 12), solutionAt: '2026/5/2 09:00:00' };
   expect(markOf({ ...solved, linePhases: completeRecord(again, solved.linePhases) })).toBe(
@@ -136,6 +142,11 @@ const arterial = (): Line =>
     ...{ adaptive: false, cycleMin: 60, cycleMax: 180, commonCycle: null, savedAt: '', solutionAt: '' },
     intersections: ['A', 'B', 'C'].map(crossing),
   }) as Line;
+
+function optimised(line: Line, C: number, solutionAt: string): Line {
+  for (const it of line.intersections) qvScaleTimesToC(it.phases, C);
+  return Object.assign(line, { commonCycle: C, solutionAt });
+}
 
 test.each<
   [what: string, early: (line: Line) => void, late: (line: Line) => void, expected: (line: Line) => void]
@@ -184,6 +195,12 @@ test.each<
       line.intersections[0].phases[0].time = 55;
       line.commonCycle = 124;
     },
+  ],
+  [
+    'the cycle and phases of its last optimising, whatever was edited since',
+    (line) => optimised(line, 130, '2026/5/1 08:00:00'),
+    (line) => Object.assign(optimised(line, 100, '2026/5/1 07:00:00'), { name: '乙路' }),
+    (line) => Object.assign(optimised(line, 130, '2026/5/1 08:00:00'), { name: '乙路' }),
   ],
 ])('an arterial holds %s', (_, early, late, expected) => {
   const [base, ...others] = [null, early, late, expected].map((change) => {

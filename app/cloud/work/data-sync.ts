@@ -41,11 +41,13 @@ import {
   begun,
   changeAccount,
   companion,
+  followLineNames,
   hasBegun,
   hasObjects,
   hasOwnWork,
   isOutOfSight,
   isOwner,
+  lineNames,
   unsentKeys,
   whenDisplaced,
   workHere,
@@ -172,8 +174,10 @@ async function takeOwn(now: Session, fresh: boolean): Promise<void> {
   if (!isOwner(now.owner)) return;
   const isFirst = fresh && !now.isRead;
   now.isRead ||= fresh;
+  const names = lineNames();
   takeIn(workHere, now.cache, now.owner, fresh);
   if (now !== session) return;
+  if (fresh) followLineNames(names, lineNames());
   // Remembered ones have been taken over when they were read.
   if (fresh) takePrefs(now);
   if (!isFirst) return;

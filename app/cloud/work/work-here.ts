@@ -323,6 +323,36 @@ export function changeAccount(account: Account | null, claims = true): { former:
   return { former, lender: (isLent && lender) || '' };
 }
 
+type LineNames = ReadonlyMap<string, readonly (string | undefined)[]>;
+
+/** The names that arterials have here, and had before they were edited. */
+export function lineNames(): LineNames {
+  const nameIn = (doc: object | undefined) => (doc as Partial<Line> | undefined)?.name;
+  return new Map(
+    state.lines.map(({ id, name }) => {
+      const { base, sent } = ledger.known.get(`line|${id}`) ?? {};
+      return [id, [name, nameIn(base?.doc), nameIn(sent?.doc)]];
+    }),
+  );
+}
+
+/**
+ * An arterial that was renamed on one machine may have timed its junctions on another meanwhile: under the name that it
+ * had there.
+ */
+export function followLineNames(...known: readonly LineNames[]): void {
+  const bearers = new Map<string, Set<string>>();
+  for (const [id, names] of known.flatMap((all) => [...all]))
+    for (const name of names) if (name) bearers.set(name, (bearers.get(name) ?? new Set()).add(id));
+  for (const [from, ids] of bearers) {
+    const [id] = ids;
+    const line = qv.lineById(id);
+    if (ids.size > 1 || !line || line.name === from) continue;
+    qv.qvLineRenameSyncRefs(from, line.name);
+    qv.qvLineRenameFixPlanNames(id, from, line.name);
+  }
+}
+
 export const isOwner = ({ id }: Account): boolean => ledger.owner?.id === id;
 
 /** The account has been renamed since it last worked here. */
