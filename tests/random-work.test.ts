@@ -33,11 +33,23 @@ interface Version {
 
 const GONE = { text: '', from: '' } as Version;
 
+/** Plans stand in any order, and which of them is in force follows from all that were issued. */
+function plansById(list: readonly unknown[]): Record<string, unknown> | null {
+  const plans = list as readonly { id?: string; active?: boolean }[];
+  if (!plans.length || !plans.every((plan) => plan?.id && 'active' in plan)) return null;
+  return Object.fromEntries(plans.map(({ active: _, ...plan }) => [plan.id, plan]));
+}
+
 /** Whether something still has all that an edit has changed, whatever else has been changed there since. */
 function holds(found: unknown, from: unknown, to: unknown): boolean {
   if (isDeepStrictEqual(from, to) || isDeepStrictEqual(found, to)) return true;
   if (![found, from, to].every((value) => typeof value === 'object' && value)) return false;
   const [there, before, after] = [found, from, to] as Record<string, unknown>[];
+  if (Array.isArray(found)) {
+    const [now, then, next] = [there, before, after].map((list) => plansById(list as never));
+    if (now && then && next)
+      return Object.keys(now).every((id) => !then[id] || !next[id] || holds(now[id], then[id], next[id]));
+  }
   // Of a list that others have made longer or shorter, only its user can tell.
   if (Array.isArray(found) && new Set([there.length, before.length, after.length]).size > 1) return true;
   const names = new Set([...Object.keys(before), ...Object.keys(after)]);
