@@ -217,6 +217,15 @@ test('a crossing keeps the plan that it got last for these hours, whatever is sa
   expect(await runs()).toEqual([100, 110]);
   await save('other', 95, '17:00', '19:00');
   expect(await runs()).toEqual([100, 95]);
+  // In the hours of neither it runs by itself, also while somebody lays another arterial over it.
+  const atNoon = await page.evaluate(() => {
+    const [line, other] = qv.state.lines;
+    const draft = { ...structuredClone(line), id: 'draft', name: '新线', savedAt: '', solutionAt: '' };
+    qv.state.lines.push(draft);
+    qv.updateAll();
+    return qv.qvRunsNow(qv.qvEntryOf(other.intersections[1])!, new Date('2026-12-24T12:00')).by;
+  });
+  expect(atNoon).not.toBe('arterial');
   await save('line-yanggao', 90, '07:00', '09:00');
   expect(await runs()).toEqual([90, 95]);
 });

@@ -50,6 +50,9 @@ function placesNamed(name: string): readonly Place[] {
   return places.get(name) ?? [];
 }
 
+/** A line that nobody has saved or optimised is only being laid out, and solved for its picture alone. */
+const isInUse = ({ savedAt, solutionAt }: Line): boolean => !!(savedAt || solutionAt);
+
 /** Where a junction stands, in every line that passes it. */
 const placesAt = (it: Intersection): Place[] =>
   placesNamed(nameOf(it)).filter(({ line, i }) => isOneCrossing(line.intersections[i], it));
@@ -87,7 +90,7 @@ export function governingPlace(it: Intersection, line: Line, at = new Date()): P
   const its = issued.find(({ place }) => place === last);
   if (its && !issuedWith(last.line) && !timingAsIssued(its.scheme, last.line)) return last;
   issued.sort((a, b) => (b.scheme.issuedAt ?? 0) - (a.scheme.issuedAt ?? 0));
-  return issued[0]?.place ?? all.find(runsAllDay) ?? last;
+  return issued[0]?.place ?? all.find((place) => runsAllDay(place) && isInUse(place.line)) ?? last;
 }
 
 /** Where the junction of an archive entry stands in the line that times it. */
