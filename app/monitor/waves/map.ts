@@ -11,12 +11,12 @@ import { byId, html, type Markup, put, show } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
-import type { Intersection, Line } from '../../core/model/line.ts';
+import type { Direction, Intersection, Line } from '../../core/model/line.ts';
 import type { LiveContext, LiveState } from '../../core/model/live.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
-import { waveText } from '../../live/timing/wave.ts';
+import { type WaveEnd, waveText } from '../../live/timing/wave.ts';
 import { freePart } from '../../shell/free-part.ts';
 import {
   circleMarker,
@@ -147,6 +147,16 @@ interface Lamp {
   ctx: LiveContext | null;
 }
 
+/** How long a junction releases the line's directions, yellow and all-red included as in all tables. */
+function greenText(line: Line | null, i: number, end?: WaveEnd | null): string {
+  const row = line && qvLineSolution(line)?.rows[i];
+  const longest = (dir: Direction) => Math.max(0, ...(end?.greens[dir] ?? []).map(([, length]) => length));
+  const greens = end ? [longest('up'), longest('down')] : row ? [row.upWin.len, row.downWin.len] : [0, 0];
+  const [up, down] = greens.map(Math.round);
+  if (!up && !down) return '—';
+  return up === down ? `${up}s` : `上行 ${up}s / 下行 ${down}s`;
+}
+
 /** The lamps stand at the plan's junctions, and run as those of the line do now. */
 function drawLamp(map: LeafletMap, it: Intersection, i: number, last: number, line: Line | null): Lamp {
   const name = junctionName(it, i);
@@ -175,9 +185,8 @@ function drawLamp(map: LeafletMap, it: Intersection, i: number, last: number, li
     if (!instead) return `真实信号运行 · 绝对相位差 ${Math.round(ctx?.offset ?? 0)}s`;
     return `按方案显示 · 路口现运行「${instead.name || '路口自身配时'}」${instead.C}s`;
   };
-  const green = ctx?.phases[ctx.coordIdx]?.green;
   const popup = (now: LiveState | null) =>
-    html`<div class="mon-popup"><b>${name}</b><p>绿灯: ${green ? `${green}s` : '—'} | 间距: ${Math.round(num(it.distance))}m</p>
+    html`<div class="mon-popup"><b>${name}</b><p>绿灯: ${greenText(line, i, end)} | 间距: ${Math.round(num(it.distance))}m</p>
       <p>${signal()}</p><div class="mon-status" id="qvSolPopStatus">${status(now)}</div></div>`;
   const m = draw(map, marker(at, { icon: ctx ? qv.qvLiveIcon(ctx, options) : plain(), alt: name }));
   m.bindPopup(() => popup(qv.qvLiveState(ctx)).text, { minWidth: 230, maxWidth: 330 });
