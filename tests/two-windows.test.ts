@@ -20,7 +20,9 @@ const HOURS = [
 /** A junction with three periods and their plans. */
 function entry(name: string, at: number): ArchiveEntry {
   const plan = { ...spotDefault(), name, lat: 31.2 + at / 100, lng: 121.4 };
-  const periods = HOURS.map(([period, start, end]) => ({ name: period, start, end, days: 'all' as const }));
+  // At no hour of the test does one of them run.
+  const days = { days: 'custom' as const, startDate: '2099-01-01', endDate: '2099-12-31' };
+  const periods = HOURS.map(([period, start, end]) => ({ name: period, start, end, ...days }));
   const schemes = periods.map((period, i) => ({ ...period, id: `${name}${i}`, C: 60 + i, fromPeriod: true }));
   const { lat, lng } = plan;
   return { id: name, name, city: '上海市', lat, lng, plan, periods, schemes, tplSeeded: true };
