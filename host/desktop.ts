@@ -105,7 +105,8 @@ export async function runDesktop(shell: DesktopShell): Promise<void> {
     server = await serve(shell);
     if (!server) return;
     shell.setMenu(buildMenu(shell, server.port));
-    window = await shell.openWindow({ url: `http://127.0.0.1:${server.port}/`, width: 1440, height: 900 });
+    const { port, visited } = server;
+    window = await shell.openWindow({ url: `http://127.0.0.1:${port}/`, width: 1440, height: 900, visited });
     // The window may close while its page is being asked.
     offerFirstAdministrator(shell, window, server).catch((error) =>
       console.warn('no first administrator:', error),

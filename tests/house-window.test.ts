@@ -122,7 +122,6 @@ test.skipIf(process.platform !== 'linux')('a window that can not be opened is ex
 
 /** As an administrator's policy makes it: the window opens, and nobody reads what the program sends. */
 const UNSTEERED = `#!/bin/bash
-echo 'DevTools remote debugging is disallowed by the system admin.' >&2
 for one; do [ "$one" = --remote-debugging-pipe ] || flags+=("$one"); done
 exec '${findBrowser()}' "\${flags[@]}"`;
 
@@ -143,6 +142,7 @@ test.skipIf(process.platform !== 'linux')('the first administrator needs no stee
   desktop('type', '--delay', '40', 'green-1');
   desktop('key', 'Return');
   await shows('Quilvane');
+  expect(desktop('getactivewindow', 'getwindowgeometry', '--shell')).toMatch(/WIDTH=1440\nHEIGHT=900/);
   const port = readFileSync(join(own, 'port'), 'utf8');
   const accounts = await fetch(`http://127.0.0.1:${port}/.cloud/database/qv_accounts?select=username,role`);
   expect(await accounts.json()).toEqual([{ username: 'han', role: 'admin' }]);

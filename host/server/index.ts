@@ -22,6 +22,8 @@ export interface DesktopServer {
   port: number;
   /** The data service as the server itself answers it. */
   cloud: CloudService;
+  /** Settles with the first request: somebody shows the page. */
+  visited: Promise<void>;
   close(): Promise<void>;
 }
 
@@ -54,7 +56,12 @@ export async function createDesktopServer(given: ServerOptions): Promise<Desktop
     ...given,
   };
   const cloud = new CloudService(join(options.userDataDir, 'cloud.db'));
+  let noteVisit = () => {};
+  const visited = new Promise<void>((done) => {
+    noteVisit = done;
+  });
   const listener = async (request: IncomingMessage, reply: ServerResponse) => {
+    noteVisit();
     const target = request.url ?? '/';
     const mark = target.indexOf('?');
     const path = mark < 0 ? target : target.slice(0, mark);
@@ -78,6 +85,7 @@ export async function createDesktopServer(given: ServerOptions): Promise<Desktop
   return {
     port: (server.address() as AddressInfo).port,
     cloud,
+    visited,
     close: async () => {
       await new Promise<void>((closed) => {
         server.close(() => closed());

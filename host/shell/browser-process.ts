@@ -48,6 +48,8 @@ export class BrowserProcess extends EventEmitter {
   private lastId = 0;
   private complaints = '';
   private listens = true;
+  /** Whether it has ever answered. */
+  hasSpoken = false;
   readonly executable: string;
   /** Settles when the browser has ended, which it does with its last window. */
   readonly ended: Promise<void>;
@@ -108,6 +110,7 @@ export class BrowserProcess extends EventEmitter {
   }
 
   private receive(message: Message): void {
+    this.hasSpoken = true;
     if (message.id !== undefined) {
       this.waiting.get(message.id)?.(message);
       this.waiting.delete(message.id);

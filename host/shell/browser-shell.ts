@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { placeWindow } from './browser-preferences.ts';
 import { BrowserProcess } from './browser-process.ts';
 import {
   type Box,
@@ -36,6 +37,8 @@ const ANSWER = 'quilvaneAnswer';
 
 /** So long may a browser take to listen. */
 const PATIENCE_MS = 30_000;
+/** One that loads the page answers sooner, unless it is kept from listening: it need not say so. */
+const SILENCE_MS = 8000;
 
 const NO_ANSWER: Answer = { choice: -1, values: {} };
 
@@ -87,7 +90,11 @@ export class BrowserShell implements DesktopShell {
     );
   }
 
-  private launch(flags: string[], profile = join(this.userDir, 'browser')): BrowserProcess {
+  private get profile(): string {
+    return join(this.userDir, 'browser');
+  }
+
+  private launch(flags: string[], profile = this.profile): BrowserProcess {
     const setting = this.browserSetting();
     const executable = findBrowser(setting);
     if (!executable)
@@ -129,7 +136,8 @@ export class BrowserShell implements DesktopShell {
     return { targetId, sessionId };
   }
 
-  async openWindow({ url, width, height }: WindowOptions): Promise<ShellWindow> {
+  async openWindow({ url, width, height, visited }: WindowOptions): Promise<ShellWindow> {
+    placeWindow(this.profile, url, width, height);
     const browser = this.launch([`--app=${url}`]);
     this.browser = browser;
     const closed = browser.ended.then(() => {
@@ -137,6 +145,11 @@ export class BrowserShell implements DesktopShell {
       this.main = null;
     });
     const patience = setTimeout(() => browser.giveUp(), PATIENCE_MS);
+    visited.then(() =>
+      setTimeout(() => {
+        if (!browser.hasSpoken) browser.giveUp();
+      }, SILENCE_MS).unref(),
+    );
     try {
       const main = await this.firstPage(browser);
       this.main = main;

@@ -3,6 +3,7 @@
 export interface Box {
   kind: 'info' | 'error';
   title: string;
+  /** Its first line is the headline. */
   message: string;
   /** Smaller text below the message, with its line breaks. */
   detail?: string;
@@ -48,6 +49,8 @@ export interface WindowOptions {
   url: string;
   width: number;
   height: number;
+  /** Settles when the window begins to load its page. */
+  visited: Promise<void>;
 }
 
 export interface ShellWindow {

@@ -51,16 +51,18 @@ export function smallDocument(page: SmallPage, theme: 'light' | 'dark'): string 
 }
 
 export function boxPage({ kind, title, message, detail = '', buttons = ['确定'] }: Box): SmallPage {
-  const lines = detail.split('\n').reduce((sum, line) => sum + Math.ceil((line.length + 1) / 44), 0);
+  const [headline, ...further] = message.split('\n');
+  const text = [...further, ...(detail ? [detail] : [])].join('\n');
+  const lines = text.split('\n').reduce((sum, line) => sum + Math.ceil((line.length + 1) / 44), 0);
   return {
     title,
     content: html`<main>
-        <h1 class="${kind}">${message}</h1>
-        <p>${detail}</p>
+        <h1 class="${kind}">${headline}</h1>
+        <p>${text}</p>
       </main>
       <footer>${buttons.map((label, i) => html`<button data-choice="${i}">${label}</button>`)}</footer>`,
     width: 460,
-    height: Math.min(560, 150 + 22 * Math.ceil(message.length / 24) + 20 * lines),
+    height: Math.min(560, 150 + 22 * Math.ceil(headline.length / 24) + 20 * lines),
   };
 }
 

@@ -3,7 +3,7 @@ import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, setText } from '../../core/kit/markup.ts';
 import { attempt, define, qv, tolerate, wrap } from '../../core/kit/registry.ts';
 import { settings } from '../../core/kit/settings.ts';
-import { after } from '../../core/kit/time.ts';
+import { after, every } from '../../core/kit/time.ts';
 import { page, whenReady } from '../../core/work/page.ts';
 import { DEFAULT_CITY } from '../../geo/cities.ts';
 import { visitCity } from '../../shell/city/visited-city.ts';
@@ -18,6 +18,8 @@ import { scene, streetMap } from './scene.ts';
 
 const CHECKING_MS = 180;
 const SHAKE_MS = 380;
+/** So often the service is asked while it has nobody who could sign in. */
+const FIRST_ACCOUNT_MS = 2000;
 
 const field = (id: string): HTMLInputElement => byId<HTMLInputElement>(id)!;
 
@@ -247,12 +249,21 @@ export function install(): void {
     next();
     showGateNotice();
   });
-  // The first account is made in another window.
-  whenReady('gate', () =>
-    addEventListener('focus', () => {
+  // The first account is made in another window, or on the computer of the unit's service.
+  whenReady('gate', () => {
+    const ask = () => {
       if (!platform().users.length) void qv.qvCloudPull();
-    }),
-  );
+    };
+    addEventListener('focus', ask);
+    every(
+      FIRST_ACCOUNT_MS,
+      () => true,
+      () => {
+        const isShown = !byId('qvGate')?.classList.contains('hide') && !document.hidden;
+        if (isShown && qv.qvCloudState().online) ask();
+      },
+    );
+  });
   wrap('qvLogout', 'gate', (next) => () => {
     tolerate('qvLogout', next);
     if (!isInterrupted) closeDialogs();
