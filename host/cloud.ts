@@ -2,6 +2,7 @@
 import { randomBytes, X509Certificate } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { createSecureContext } from 'node:tls';
 import { askForAdministrator } from '../services/cloud/terminal.ts';
 import { amapKeyOf, type DesktopConfig, readConfig, VERSION } from './config.ts';
 import { configFault } from './config-fault.ts';
@@ -26,10 +27,35 @@ function accessKey({ publishableKey }: DesktopConfig): string {
   return made;
 }
 
-function certificateOf({ serviceCertificate, servicePrivateKey }: DesktopConfig): Certificate | null {
-  if (!serviceCertificate || !servicePrivateKey) return null;
-  const read = (file: string) => readFileSync(resolve(USER_DIR, file), 'utf8');
-  return { cert: read(serviceCertificate), key: read(servicePrivateKey) };
+/** Null when none is configured. Half a setting or a wrong file would open the service to nobody, or not as it is meant. */
+function certificateOf(config: DesktopConfig): Certificate | null {
+  const read = (name: 'serviceCertificate' | 'servicePrivateKey') => {
+    const setting = config[name];
+    if (!setting) throw new Error(`配置文件中缺少 ${name}，证书与私钥须同时填写`);
+    const file = resolve(USER_DIR, setting);
+    try {
+      return readFileSync(file, 'utf8');
+    } catch (error) {
+      const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT';
+      throw new Error(`${name} 所指的文件${isMissing ? '不存在' : '无法读取'}：${file}`);
+    }
+  };
+  if (!config.serviceCertificate && !config.servicePrivateKey) return null;
+  const certificate = { cert: read('serviceCertificate'), key: read('servicePrivateKey') };
+  try {
+    createSecureContext(certificate);
+  } catch (error) {
+    throw new Error(
+      `serviceCertificate 与 servicePrivateKey 须是同一证书的 PEM 文件，且私钥不设密码（${(error as Error).message}）`,
+    );
+  }
+  return certificate;
+}
+
+function portOf({ servicePort = DEFAULT_PORT }: DesktopConfig): number {
+  const port = Number(servicePort);
+  if (/^\d+$/.test(String(servicePort)) && port < 65_536) return port;
+  throw new Error(`servicePort 须是 65535 以内的端口号，现为 ${servicePort}`);
 }
 
 /** The first name that a certificate holds: what desktops have to call the service. */
@@ -75,7 +101,7 @@ try {
     getAmapKey: () => amapKeyOf(current()),
     getConfig: current,
     log: (tag, message) => logLine(`[${tag}] ${message}`),
-    port: config.servicePort ?? DEFAULT_PORT,
+    port: portOf(config),
     certificate,
     accessKey: key,
     tablesOnly: !config.servicePage,

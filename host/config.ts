@@ -56,11 +56,18 @@ export const DEFAULT_CONFIG: DesktopConfig = {
   onlineTileFallback: true,
 };
 
-/** Windows editors put a byte-order mark before the text, and some of them save in UTF-16. */
+/** Windows editors put a byte-order mark before the text, or save in UTF-16 or in the code page of Chinese Windows. */
 export function readText(path: string): string {
   const bytes = readFileSync(path);
-  const isWide = bytes[0] === 0xff && bytes[1] === 0xfe;
-  return bytes.toString(isWide ? 'utf16le' : 'utf8').replace(/^\uFEFF/, '');
+  const mark = bytes.toString('latin1', 0, 2);
+  const read = (encoding: string, fatal = false) => new TextDecoder(encoding, { fatal }).decode(bytes);
+  if (mark === '\xff\xfe') return read('utf-16le');
+  if (mark === '\xfe\xff') return read('utf-16be');
+  try {
+    return read('utf-8', true);
+  } catch {
+    return read('gb18030');
+  }
 }
 
 /** The object that the text holds; null when it holds none. */

@@ -126,6 +126,20 @@ test.each<[what: string, text: string, line: number | null]>([
   expect(readFileSync(config)).toEqual(written);
 });
 
+test('a configuration reads the same in whatever encoding a Windows editor has saved it', async () => {
+  const { readConfig } = await import('./config.ts');
+  const config = join(home, 'config.json');
+  const text = '{"browser":"D:/工具/a.exe"}';
+  const wide = Buffer.from(`\uFEFF${text}`, 'utf16le');
+  const [before, after] = text.split('工具');
+  const chinese = Buffer.from([0xb9, 0xa4, 0xbe, 0xdf]);
+  const inCodePage = Buffer.concat([Buffer.from(before), chinese, Buffer.from(after)]);
+  for (const bytes of [Buffer.from(text), wide, Buffer.from(wide).swap16(), inCodePage]) {
+    writeFileSync(config, bytes);
+    expect(readConfig(config).browser).toBe('D:/工具/a.exe');
+  }
+});
+
 test('a taken port is named and tried again, never replaced: the work belongs to it', async () => {
   const start = recorder();
   await runDesktop(start.shell);

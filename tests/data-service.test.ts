@@ -77,10 +77,20 @@ test('a unit’s service makes its first administrator, and every desktop finds 
   const again = await start('cloud', 'unit', service);
   expect(again.printed()).not.toContain('用户名');
 
-  writeFileSync(join(folder, 'unit', 'config.json'), '{"servicePort": 0');
+  const { serviceCertificate, servicePrivateKey } = service;
   const env = { ...process.env, QUILVANE_HOME: join(folder, 'unit') };
-  const broken = spawnSync(process.execPath, [join(root, 'build', 'cloud.js')], { env, encoding: 'utf8' });
-  expect([broken.status, broken.stderr]).toEqual([1, expect.stringContaining('config.json 第 1 行有误')]);
+  for (const [config, complaint] of [
+    ['{"servicePort": 0', 'config.json 第 1 行有误'],
+    [{ servicePort: 84430 }, 'servicePort 须是'],
+    [{ serviceCertificate }, '缺少 servicePrivateKey'],
+    [{ serviceCertificate: 'C:/gone.pem', servicePrivateKey }, 'serviceCertificate 所指的文件不存在'],
+    [{ serviceCertificate, servicePrivateKey: serviceCertificate }, '须是同一证书的 PEM 文件'],
+  ] as const) {
+    const text = typeof config === 'string' ? config : JSON.stringify(config);
+    writeFileSync(join(folder, 'unit', 'config.json'), text);
+    const broken = spawnSync(process.execPath, [join(root, 'build', 'cloud.js')], { env, encoding: 'utf8' });
+    expect([broken.status, broken.stderr]).toEqual([1, expect.stringContaining(complaint)]);
+  }
 });
 
 test('a service killed at random moments loses no row that it confirmed to a desktop', {
