@@ -89,6 +89,87 @@ test('cars drive the green wave on the map, and the head-car test shows where th
   expect((await page.evaluate(() => qv.qvHcParallelCheck()))?.pass).toBe(true);
 });
 
+test('what stays open shows the lamps as they are, glides included, and no wave that has ended', {
+  timeout: 90_000,
+}, async ({ open }) => {
+  const before = (page: Page) => page.clock.install({ time: new Date('2026-12-24T10:25:00+08:00') });
+  const { page } = await open({ work: null, seed: true, before });
+  await expect
+    .poll(() => page.evaluate(() => qv.state.lines.length).catch(() => 0), { timeout: 15_000 })
+    .toBe(6);
+  /** The lamp of each junction's up direction, and what the first chip beside it says. */
+  const lamps = (chips: string) =>
+    page.evaluate((chips) => {
+      const line = qv.qvCurLine();
+      const approach = qv.qvLiveApproachOf(line.upDir);
+      const words = { green: '绿', yellow: '黄', red: '红' };
+      const street = line.intersections.map((it) => {
+        const { phase, seg } = qv.qvLiveState(qv.qvLiveCtxNow(it, line))!;
+        return words[approach && phase.lamps[approach]?.str ? seg : 'red'];
+      });
+      const shown = [...document.querySelectorAll(chips)].map(
+        (chip) => /[绿黄红]/.exec(chip.textContent!)![0],
+      );
+      return { street, shown };
+    }, chips);
+  /** Until a lamp is yellow, when the chips have followed. */
+  const compare = async (chips: string) => {
+    for (let met = false, k = 0; k < 100 && !met; k++) {
+      await page.clock.runFor(1000);
+      const { street, shown } = await lamps(chips);
+      met = street.includes('黄');
+      expect(shown).toEqual(street);
+    }
+  };
+  await page.evaluate(() => {
+    qv.switchTab('solution');
+    qv.solmonOpenTsdp();
+  });
+  await page.clock.pauseAt(new Date('2026-12-24T10:40:00+08:00'));
+  await page.evaluate(() => {
+    document.getElementById('diagram')!.parentElement!.style.display = 'none';
+  });
+  await compare('#solLiveStrip .lamp-chip.up');
+  await page.evaluate(() => {
+    qv.solmonCloseTsdp();
+    qv.qvOpenQuilvaneRun();
+  });
+  await compare('#qvrStates0 .rp-lamp:nth-of-type(1)');
+  await page.evaluate(() => {
+    qv.qvEntryOf(qv.qvCurLine().intersections[2])!.standalone = true;
+    qv.updateAll();
+  });
+  await page.clock.runFor(1000);
+  expect(await page.locator('#qvrPanes').innerText()).toContain('中断');
+
+  const offsets = () =>
+    page.evaluate(() => {
+      const its = qv.qvCurLine().intersections;
+      return [
+        [...document.querySelectorAll<HTMLInputElement>('#qvAnimGrid input')].map(({ value }) =>
+          Number(value),
+        ),
+        its.map((it) => Math.round(qv.qvLiveOffsetAt(qv.qvLiveCtxNow(it, qv.qvCurLine())))),
+      ];
+    });
+  await page.evaluate(() => {
+    qv.qvCloseModal('qvRunModal');
+    qv.qvAnimOpen(qv.qvCurLine().intersections.map((it) => qv.qvEntryOf(it)!.id));
+    for (const it of qv.qvCurLine().intersections) it.outSpeed = 61;
+    qv.optimizeNow();
+  });
+  const [former] = await offsets();
+  await page.locator('#qvAnimGrid input').first().fill('33');
+  await page.locator('#qvAnimGrid input').first().press('Tab');
+  await page.clock.runFor(40_000);
+  const [shown, street] = await offsets();
+  expect(shown).not.toEqual(former);
+  expect(shown[0]).toBe(33);
+  // The dialog is drawn once a second, in which a glide goes on.
+  const apart = shown.slice(1).map((offset, i) => Math.abs(offset - street[i + 1]));
+  expect(Math.max(...apart)).toBeLessThan(2);
+});
+
 test('of two approaches to the south, only the one whose phase it is shows green', async ({ open }) => {
   const { page } = await open();
   const lit = await page.evaluate(() => {

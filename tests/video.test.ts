@@ -1,9 +1,12 @@
 /** Dashcam recordings, from the camera's files to the trip on the map. */
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
 import { computeAnalysis, type TrackAnalysis } from '../app/video/drive/track.ts';
 import { driveOf, pickClips, recordClips } from './dashcam.ts';
 import { expect, test, WORK_STATE } from './support.ts';
+
+declare const qv: Registry;
 
 const RUN = { timeout: 60_000 };
 const enter = (page: Page) => page.locator('[data-tab=videoanalysis]').click();
@@ -142,4 +145,52 @@ test('a run says what is wrong with a recording, and the next one works', async 
   await next('无车速.mp4');
   expect(await remarks.innerText()).toContain('未识别到车速');
   expect(said).toHaveLength(3);
+}, 90_000);
+
+test("the merge that was begun last counts, and the next user waits for nobody's analysis", async ({
+  open,
+}) => {
+  const { page } = await open();
+  const drive = driveOf([30, 35, 40, 30, 30, 30, 30, 30], { lat: 31.2, lng: 121.5 });
+  const names = ['甲.mp4', '乙.mp4', '丙.mp4'];
+  await recordClips(
+    page,
+    names.map((name) => ({ name, pictures: drive })),
+  );
+  await enter(page);
+  await pickClips(page, ...names);
+  // The first merge hangs until the test lets it go on; what that gives ends when its video is given up.
+  await page.evaluate(() => {
+    const request = navigator.locks.request.bind(navigator.locks) as (...args: unknown[]) => Promise<unknown>;
+    const hold = (...args: unknown[]) => {
+      Object.assign(navigator.locks, { request });
+      return new Promise((resolve) => {
+        const goOn = () => {
+          const ended = request(...args);
+          resolve(ended);
+          return ended;
+        };
+        Object.assign(globalThis, { goOn });
+      });
+    };
+    Object.assign(navigator.locks, { request: hold });
+  });
+  const merge = page.getByText('② 合并为标准录像');
+  await merge.click();
+  await page.waitForFunction(() => 'goOn' in globalThis);
+  await page.getByText('移除选中').click();
+  await merge.click();
+  const use = page.getByText('将解析合并后的录像');
+  await use.waitFor();
+  await page.evaluate(() => (globalThis as unknown as { goOn: () => Promise<void> }).goOn());
+  expect(await use.isVisible()).toBe(true);
+
+  const button = page.locator('#vaAutoBtn');
+  await button.click();
+  expect(await button.isDisabled()).toBe(true);
+  await page.evaluate(() => {
+    qv.qvLogout();
+    qv.qvGateGuest();
+  });
+  expect(await button.isDisabled()).toBe(false);
 }, 90_000);
