@@ -9,11 +9,13 @@ declare const PROGRAM: { file: string; console: boolean };
 
 const folder = join(dirname(process.execPath), 'program');
 const file = join(folder, PROGRAM.file);
+/** A copy that was broken off has the first of these at most. */
+const isWhole = [file, join(folder, 'app', 'index.html')].every((part) => existsSync(part));
 
 process.once('uncaughtException', (error) => {
-  const text = existsSync(file)
+  const text = isWhole
     ? `程序意外停止。\n\n${error.stack ?? error}`
-    : `缺少文件夹 ${folder}\n请把整个文件夹解压或复制到本机，再运行其中的程序。`;
+    : `文件夹 ${folder} 缺失或不完整。\n请把整个文件夹解压或复制到本机，再运行其中的程序。`;
   if (PROGRAM.console) console.error(text);
   else systemBox('Quilvane', text);
   process.exit(1);
@@ -31,4 +33,5 @@ if (PROGRAM.console)
     }
   });
 
+if (!isWhole) throw new Error('parts are missing');
 import(/* @vite-ignore */ pathToFileURL(file).href);
