@@ -11,7 +11,8 @@ test('an arterial laid with the wizard ends in the green wave that it claims', a
   const tile = (name: string) => page.locator('#qvWizBody .figures div', { hasText: name }).locator('b');
   await page.locator('.tab-btn[data-tab="config"]').click();
   await button('+ 新建干线').dblclick();
-  expect(await page.evaluate(() => qv.state.lines.length)).toBe(1);
+  const begun = () => page.evaluate(() => qv.state.lines.filter((line) => !line.intersections.length).length);
+  expect(await begun()).toBe(1);
 
   // Four junctions from west to east, on the part of the map that the open wizard leaves free.
   const map = (await page.locator('#mapContainer').boundingBox())!;

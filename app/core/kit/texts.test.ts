@@ -10,6 +10,7 @@ test.each([
   vi.useFakeTimers();
   const line = { hidden: true, textContent: '', classList: { toggle: () => undefined } };
   vi.stubGlobal('document', { getElementById: () => line });
+  vi.stubGlobal('requestAnimationFrame', () => 0);
   install();
   qv.showToast(before);
   vi.advanceTimersByTime(1000);

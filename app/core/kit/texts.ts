@@ -1,7 +1,7 @@
 /** The message line, and small tests of texts. */
 import { byId, escapeHtml, setText, show } from './markup.ts';
 import { define, qv } from './registry.ts';
-import { after } from './time.ts';
+import { after, afterFrame } from './time.ts';
 
 const MESSAGE_MS = 2500;
 /** More for each character of what else is said. */
@@ -19,7 +19,7 @@ export function freeName(name: string, taken: ReadonlySet<string>): string {
   return free;
 }
 
-/** For so long after a message, what is still to be said goes with it. */
+/** For so long after a message has come into sight, what is still to be said goes with it. */
 const SAME_ACT_MS = 1000;
 
 /** What goes with the next message. */
@@ -27,6 +27,10 @@ let also = '';
 /** The message that stands there, when it must be read to its end, whatever was said shortly before. */
 let held: symbol | null = null;
 let last = { text: '', at: Number.NEGATIVE_INFINITY };
+/** What follows from an act may take long to draw, and is part of it. */
+const seen = afterFrame(() => {
+  last.at = performance.now();
+});
 
 const operations = {
   /** Said with the message of the running act, or by itself when it has none. */
@@ -48,7 +52,8 @@ const operations = {
     const message = Symbol();
     // The outcome of something that has just been under way counts too.
     held = also || kind === 'error' || last.text.startsWith('正在') ? message : null;
-    last = { text: [text, also].filter(Boolean).join('；'), at: performance.now() };
+    last = { text: [text, also].filter(Boolean).join('；'), at: Number.POSITIVE_INFINITY };
+    seen();
     setText('toastMsg', last.text);
     also = '';
     line?.classList.toggle('error', kind === 'error');
