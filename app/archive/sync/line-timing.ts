@@ -11,7 +11,7 @@ import { isCustomRef, loneApproach } from '../../core/model/lone-approach.ts';
 import { num, sum } from '../../core/model/numbers.ts';
 import { itEffPhases } from '../../core/model/phase-serve.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
-import { linePhaseKeyToSpot } from '../../core/phases/spot-phase-keys.ts';
+import { linePhaseKeyToSpot, spotPhaseKeyForLine } from '../../core/phases/spot-phase-keys.ts';
 import { isSameJunction, type NamedPlace } from './same-junction.ts';
 
 /** What a line gives to each of its junctions. Without a solution there is no offset: the one known before stays. */
@@ -97,7 +97,12 @@ export function timesToAdopt(
   if (!it?.phases?.length) return null;
   const phases = it.phases.map((p) => ({ k: p.k, ...loneApproach(p), time: p.time, coord: false }));
   qvScaleTimesToC(phases, num(record.C));
-  return designTimes(phases);
+  const found = designTimes(phases);
+  // Permitted phases and those for one approach of a T junction bear the same name in a design.
+  for (const { k, dir, time } of phases)
+    if (!isCustomRef(dir) && spotPhaseKeyForLine({ key: k, dir: '' }) === k)
+      found.times[k] = (found.times[k] ?? 0) + Math.round(time);
+  return found;
 }
 
 /** A design that has adopted its arterial's times has those that the arterial gives now. */

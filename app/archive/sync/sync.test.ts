@@ -16,6 +16,7 @@ import {
   lineRecords,
   qvLedgerEffective,
   renewTimes,
+  timesToAdopt,
 } from './line-timing.ts';
 import { qvOptPeriodWriteBack } from './period-write-back.ts';
 import { countJunctions, entryOfJunction, formerEntryOf } from './same-junction.ts';
@@ -64,15 +65,33 @@ test('a design that follows the arterial has the times of its own phases there, 
   it.phases[0].time = 60;
   // In the cycle that was sent, until the new one is.
   renewTimes(plan, entry, record, [own]);
-  expect(plan.lineTimeMap).toEqual({ ew_T: 48, ew_L: 24, ns_T: 24 });
+  expect(plan.lineTimeMap).toEqual({ ew_T: 48, ew_L: 24, ns_T: 24, ns_perm: 24 });
   renewTimes(plan, entry, { ...record, C: 150 }, [own]);
-  expect(plan.lineTimeMap).toEqual({ ew_T: 60, ew_L: 30, ns_T: 30 });
+  expect(plan.lineTimeMap).toEqual({ ew_T: 60, ew_L: 30, ns_T: 30, ns_perm: 30 });
   // A colleague's arterial isn't here.
   renewTimes(plan, entry, record, []);
   expect(plan.lineTimeMap).toMatchObject({ ew_T: 60 });
   const alone = spotDefault();
   renewTimes(alone, entry, record, [own]);
   expect(alone.lineTimeMap).toBe(undefined);
+});
+
+test('a junction of two phases adopts what its arterial gives them', () => {
+  const cases = {
+    cross: { ew_perm: 70, ns_perm: 50 },
+    T_south: { s_left: 45, ew_perm: 75 },
+  };
+  for (const [type, times] of Object.entries(cases)) {
+    const it = structuredClone(line.intersections[0]);
+    it.phases = Object.entries(times).map(([k, time]) => ({ k, time, coord: false }));
+    const own = { ...line, intersections: [it] };
+    const linePhases = completeRecord(lineRecords(own)[0], null);
+    const { times: lineTimeMap } = timesToAdopt(it, linePhases, [own])!;
+    const design = { ...spotDefault(), type, ctrlMode: 'arterial', linePhases, lineTimeMap } as SpotDesign;
+    design.arms.S.lanes = design.arms.S.lanes.filter(({ t }) => type === 'cross' || t === 'left');
+    const { phases } = spotSolveOf(design);
+    expect(Object.fromEntries(phases.map(({ key, time }) => [key, time]))).toEqual(times);
+  }
 });
 
 test('entries of other junctions that bear the same name are left alone', () => {
