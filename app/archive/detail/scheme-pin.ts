@@ -29,7 +29,9 @@ const operations = {
     }
     if (!hasTiming(scheme)) {
       const { name = '', snapshot } = scheme;
-      const why = snapshot?.arms ? whyUntimed(solveAsSet({ ...snapshot })) : '尚未配时';
+      const why = snapshot?.arms
+        ? whyUntimed(solveAsSet({ ...snapshot }))
+        : '尚未配时，请先在「单点优化」中载入该方案并保存';
       qv.showToast(`「${name}」无法启用：${why}`, 'error');
       return;
     }
