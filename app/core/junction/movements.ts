@@ -28,6 +28,7 @@ import {
   spotNearestDir,
   USUAL_TIMING,
 } from './design.ts';
+import { closedTurns } from './open-turns.ts';
 
 type Movement = 'L' | 'T' | 'R';
 type Moves = Readonly<Record<ArmRef, SpotMove>>;
@@ -99,8 +100,11 @@ export function spotLeftNeeded(s: SpotDesign, axis: Axis): boolean {
   let flow = 0;
   let weights = 0;
   for (const dir of AXIS_ARMS[axis]) {
+    const leadsNowhere = closedTurns(s.type, dir).includes('L');
     for (const lane of s.arms?.[dir]?.lanes ?? []) {
       const weight = lane.t === 'lr' ? 0.5 : lane.t === 'left' || lane.t === 'leftU' ? 1 : 0;
+      // A lane that a junction keeps from before its road went is empty, and says nothing of the others' need.
+      if (leadsNowhere && !num(lane.q)) continue;
       if (!weight || lane.ltMode === 'perm' || lane.ltBan?.includes(`${axis}_left`)) continue;
       if (lane.ltMode === 'pro') return true;
       flow += num(lane.q) * weight;

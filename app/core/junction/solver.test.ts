@@ -46,6 +46,11 @@ const cases: [name: string, design: SpotDesign, expected: string, options?: Solv
     'formula 42→45 | e_str 5/10, e_left 5/10, ns_perm 20/25 | 周期延长, 最小行人过街强制调整, 搭接判定',
   ],
   [
+    'T that was a cross: nobody turns left from the west any more',
+    design({ type: 'T_south' }, { E: [160, 300, 300, 0], W: [0, 300, 300, 60] }),
+    'formula 72→72 | s_str 10/15, s_left 5/10, ew_T 24/29, ew_L 13/18 | 搭接判定',
+  ],
+  [
     'T, approach by approach',
     design({ type: 'T_west', mode: 'one' }),
     'formula 36→36 | one_W 8/13, one_S 6/11, one_N 7/12 |',
