@@ -130,7 +130,7 @@ test('a deleted arterial times none of its former junctions', async ({ open }) =
   const other = { ...line, id: 'other', name: '别的干线', intersections: [] };
   const { page } = await open({ work: { lines: [line, other] } });
   page.on('dialog', (dialog) => void dialog.accept());
-  const [before, after] = await page.evaluate(() => {
+  const [before, after, opened, left] = await page.evaluate(() => {
     const { state } = qv;
     const timing = () =>
       state.spotLedger.map((entry) => {
@@ -146,9 +146,14 @@ test('a deleted arterial times none of its former junctions', async ({ open }) =
         schemes!.findIndex(({ source }) => source === 'arterial'),
       );
     const governed = timing();
+    // The open design has adopted its times, and nobody has edited it.
+    qv.openSpotFromLedger(state.spotLedger[0].id);
+    const isEdited = () => [`${!!qv.spotEnsure().lineTimeMap}, ${qv.qvSpotDirty()}`];
+    const opened = isEdited();
     qv.deleteLine(state.lines[0].id);
-    return [governed, timing()];
+    return [governed, timing(), opened, isEdited()];
   });
+  expect([opened, left]).toEqual([['true, false'], ['false, false']]);
   expect(new Set(before)).toEqual(new Set(['arterial,true,true,true']));
   expect(new Set(after)).toEqual(new Set(['scheme,false,false,false']));
   expect(after).toHaveLength(line.intersections.length);

@@ -58,12 +58,17 @@ function arterialScheme(entry: ArchiveEntry | null, window: SchemeWindow): Timin
 
 /** Asks before the design takes the place of another junction, or of a scheme that an arterial runs. */
 function mayReplace(name: string, loss: string, scheme?: TimingScheme, isGone = false): boolean {
+  // A colleague's arterial isn't here, and gets nothing.
+  const isHere = state.lines.some((line) => line.name === scheme?.fromLine);
+  const effect = isHere
+    ? '本次单点配时会写入干线，影响该路口的干线绿波通行'
+    : '该干线不在当前工作区，本次单点配时只保存到路口台账';
   const questions = [
     isGone &&
       `路口「${name}」的档案已被删除，它的时段和各时段流量也已一并删除。\n保存会用当前设计重新建立档案，是否继续？`,
     loss && `路口台账中已有另一个「${name}」。\n保存会${loss}，是否继续？`,
     scheme &&
-      `路口「${name}」时段 ${scheme.start}–${scheme.end} 已有干线下发方案（${scheme.dateDesc || '每日'}），在此时段内仍按干线运行。\n本次单点配时会写入干线，影响该路口的干线绿波通行，是否继续？`,
+      `路口「${name}」时段 ${scheme.start}–${scheme.end} 已有干线下发方案（${scheme.dateDesc || '每日'}），在此时段内仍按干线运行。\n${effect}，是否继续？`,
   ].filter(Boolean);
   return !questions.length || confirm(questions.join('\n\n'));
 }

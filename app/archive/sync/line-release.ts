@@ -7,6 +7,7 @@ import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
+import { amendDesign } from '../../shell/unsaved.ts';
 import { lineJunctions } from '../entries/entry-facts.ts';
 import { isForeign, ownEntry } from '../entries/own-entries.ts';
 import { archManualScheme, isIssuedBy } from '../schemes/running.ts';
@@ -119,7 +120,15 @@ const operations = {
    */
   qvLineRelease(line: Line): void {
     const standing = lineJunctions(state.lines.filter(({ name }) => name === line.name));
-    if (state.spot && !standing.find(state.spot)) release(state.spot, line);
+    if (state.spot && !standing.find(state.spot)) {
+      const adopted = !!state.spot.lineTimeMap;
+      release(state.spot, line);
+      // A saved design stays saved.
+      if (adopted && !state.spot.lineTimeMap)
+        amendDesign((design) => {
+          delete design.lineTimeMap;
+        });
+    }
     const released = state.spotLedger.filter((entry) => {
       if (isForeign(entry) || standing.find(entry) || !release(entry, line)) return false;
       release(entry.plan, line);
