@@ -32,11 +32,13 @@ export const archiveNote = (phases: number, cycle: number): Markup =>
     `本时段相位结构与相位时长取自「路口档案」自定义相位（${phases} 个相位，Σ相位时长 ${cycle}s）。周期固定为 Σ相位时长，按档案顺序展示相位条，不按流量比重新分配绿信比；如需回到自动配时，请在路口档案里把该时段切为「自适应相位」。`,
   );
 
-export const lockedNote = (C0: number, line: string, idleManualC: number): Markup =>
+export const lockedNote = (C0: number, line: string, idleManualC: number, adopted: boolean): Markup =>
   note(
     'lock',
     '控制模式 · 干线协调：',
-    html`周期锁定为干线周期 <b>${C0}s</b>（来自「${line}」），不按公式重算，仅按各相位流量比重新分配绿信比；干线后续优化同步周期时本路口周期会随之重置。${
+    html`周期锁定为干线周期 <b>${C0}s</b>（来自「${line}」），不按公式重算，${
+      adopted ? '相位时间沿用干线配时' : '仅按各相位流量比重新分配绿信比'
+    }；干线后续优化同步周期时本路口周期会随之重置。${
       idleManualC > 0 &&
       `（当前「人工指定周期 ${idleManualC}s」暂不生效，周期由干线决定；切回单点独立运行后恢复。）`
     }`,

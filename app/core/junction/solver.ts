@@ -348,7 +348,7 @@ function controlNote(set: Settings, own: Timing, timing: Timing, L: number): Mar
     return set.lineC > 0 || set.hasLineTimes ? text.disabledNote(set.lineC, how, set.follows) : null;
   if (own.cycSrc !== 'arterial') return text.waitingNote(how);
   const idleManualC = set.manualC > L && set.manualC !== own.C0 ? set.manualC : 0;
-  return text.lockedNote(own.C0, set.lineName || '干线', idleManualC);
+  return text.lockedNote(own.C0, set.lineName || '干线', idleManualC, timing.cycSrc === 'line');
 }
 
 type Note = Markup | null | false;
