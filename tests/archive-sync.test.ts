@@ -209,4 +209,17 @@ test('a junction keeps its own timing beside the one that its arterial gives it'
   expect(seen.bar).toMatch(/路口现随「红旗大道」运行（周期 110s）；此处是它的单点配时/);
   expect(seen.issued).toEqual([own, own, false]);
   expect(`standalone ${seen.alone}`).toBe(morning);
+
+  // Sent once more, the same phases leave the arterial the overlap that it has chosen for them.
+  const sent = await page.evaluate((name) => {
+    const entry = qv.spotLedgerFind(name)!;
+    qv.openSpotFromLedger(entry.id);
+    qv.spotCtrlToArterial();
+    return [1, 2].map(() => {
+      qv.spotToLineSync();
+      return qv.qvRunsNow(entry).phases.list.map(({ time }) => time);
+    });
+  }, '中山创新路口');
+  expect(sent[0]).toHaveLength(4);
+  expect(sent[1]).toEqual(sent[0]);
 });

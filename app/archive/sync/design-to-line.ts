@@ -4,10 +4,11 @@ import { bandStat } from '../../core/engine/index.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
-import type { Intersection, Line } from '../../core/model/line.ts';
+import type { Intersection, Line, Phase } from '../../core/model/line.ts';
 import { itCycle } from '../../core/model/line-model.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { autoCoordFlags } from '../../core/model/phase-serve.ts';
+import { same } from '../../core/model/same.ts';
 import type { SpotDesign, SpotPhase } from '../../core/model/spot.ts';
 import { spotPhaseKeyForLine } from '../../core/phases/spot-phase-keys.ts';
 import { page } from '../../core/work/page.ts';
@@ -20,14 +21,19 @@ import { isOpenDesignOf } from './line-push.ts';
 import { completeRecord, lineRecords, usesLineTimes } from './line-timing.ts';
 import { entryOfJunction, isSameJunction, type NamedPlace } from './same-junction.ts';
 
-/** The committed overlap belongs to the phases that go. */
-function writePhases(it: Intersection, line: Line, phases: readonly SpotPhase[]): void {
-  it.phases = phases.map((phase) => ({
+const timesOf = (phases: readonly Phase[]): string[] =>
+  phases.map(({ k, dir = '', time }) => `${k} ${dir} ${time}`).sort();
+
+/** The committed overlap belongs to the phases that go. Those that are there already stay, with their order and overlap. */
+function writePhases(it: Intersection, line: Line, given: readonly SpotPhase[]): void {
+  const phases = given.map((phase) => ({
     k: spotPhaseKeyForLine(phase),
     ...loneApproach(phase),
     coord: !!phase.nearest,
     time: phase.time,
   }));
+  if (same(timesOf(phases), timesOf(it.phases))) return;
+  it.phases = phases;
   autoCoordFlags(it, line);
   delete it.overlapArrangement;
 }
