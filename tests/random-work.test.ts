@@ -95,7 +95,8 @@ class Saved {
     for (
       let one: Version | undefined = version;
       one;
-      one = [...others].find(({ text }) => text === one!.from)
+      // What was made anew follows from no deletion.
+      one = [...others].find(({ text }) => text && text === one!.from)
     )
       others.delete(one);
     return !others.size;
