@@ -183,7 +183,7 @@ test('who may only look opens junctions and lanes without changing them, and loa
   await page.evaluate(() => qv.archiveOpenDetail('own'));
   const detail = page.locator('#archDetailModal');
   await detail.getByRole('button', { name: '编辑档案（5 步）' }).click();
-  await expect.poll(() => toast.innerText()).toBe('当前账号无「编辑路口档案」编辑权限，请联系管理员');
+  await expect.poll(() => toast.innerText()).toBe('当前账号无「单点优化」编辑权限，请联系管理员');
   expect(await page.locator('#archWizModal').isVisible()).toBe(false);
   await detail.getByRole('button', { name: '关闭', exact: true }).last().click();
   for (const id of ['own', 'other']) {
