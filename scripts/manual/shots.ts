@@ -18,8 +18,8 @@ const SIZE = { width: 1280, height: 800 };
 const QUALITY = 62;
 /** A weekday's morning, soon after the demonstration city was made. */
 const NOW = Date.parse('2026-11-17T09:40:00+08:00');
-/** Longer than a picture takes. Each has a minute of its own, at which lamps and cars stand still. */
-const MINUTE = 60_000;
+/** Longer than a picture takes. Each has a span of its own: it begins with that, and lamps and cars stand still at its end. */
+const SPAN = 300_000;
 const PASSWORD = 'green-wave';
 
 const org = (id: string, name: string, parentId: string | null): Org => ({ id, name, parentId });
@@ -173,11 +173,13 @@ export async function takeShots(appDir: string, to: string): Promise<void> {
     await page.goto(origin);
     await page.waitForFunction(() => document.documentElement.dataset.ready !== undefined);
     for (const [n, [name, prepare, part]] of SHOTS.entries()) {
+      await page.clock.pauseAt(NOW + (n + 1) * SPAN);
+      await page.clock.resume();
       await tidy(page);
       await prepare(page);
       // Maps fetch their tiles, messages go away.
       await page.waitForTimeout(3500);
-      await page.clock.pauseAt(NOW + (n + 1) * MINUTE);
+      await page.clock.pauseAt(NOW + (n + 2) * SPAN - 1000);
       await page.waitForTimeout(500);
       const shown: Page | Locator = part ? page.locator(part) : page;
       await shown.screenshot({ path: join(to, `${name}.jpg`), type: 'jpeg', quality: QUALITY });

@@ -392,9 +392,14 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-  shows(['entry', 'city'], 'spotHomeMap', () => {
+  shows(['city'], 'spotHomeMap', () => {
     fitted = null;
     qv.spotHomeInitMap();
+  });
+  shows(['entry'], 'spotHomeMap', () => {
+    fitted = null;
+    const map = mapToFit('spotHome');
+    if (map) fitCity(map);
   });
   shows(['archive', 'line', 'lines'], 'spotHomeMap', 'spotHomeInitMap');
   expose('spotHomeMap', () => cityMap('spotHome'));
