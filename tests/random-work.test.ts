@@ -33,6 +33,13 @@ interface Version {
 
 const GONE = { text: '', from: '' } as Version;
 
+/** Plans and entries follow the names of arterials and junctions, whichever machine has given these. */
+function unnamed(key: string, text: string): string {
+  if (key.startsWith('line|')) return text;
+  const lines = text.replaceAll(/干线之-?\d+/g, '干线');
+  return key.startsWith('plan|') ? lines.replaceAll(/路口-?\d+/g, '路口') : lines;
+}
+
 /** Plans stand in any order, and which of them is in force follows from all that were issued. */
 function plansById(list: readonly unknown[]): Record<string, unknown> | null {
   const plans = list as readonly { id?: string; active?: boolean }[];
@@ -102,10 +109,11 @@ class Saved {
     return !others.size;
   }
 
-  private isFound(key: string, version: Version, text: string): boolean {
-    if (text === version.text) return true;
-    if (!text || !version.text || this.isLast(key, version)) return false;
-    return holds(JSON.parse(text), JSON.parse(version.from || '{}'), JSON.parse(version.text));
+  private isFound(key: string, version: Version, found: string): boolean {
+    const [text, to, from] = [found, version.text, version.from || '{}'].map((one) => unnamed(key, one));
+    if (text === to) return true;
+    if (!text || !to || this.isLast(key, version)) return false;
+    return holds(JSON.parse(text), JSON.parse(from), JSON.parse(to));
   }
 
   /** Tells what is not as it was saved last. */
