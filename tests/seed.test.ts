@@ -60,6 +60,8 @@ test("a restore keeps the user's data for the undo, which can be repeated, and i
   open,
 }) => {
   const { page } = await open(seeded());
+  const signedIn = () => expect.poll(() => page.evaluate(() => qv.qvCurrentUser()?.username)).toBe('测试员');
+  await signedIn();
   expect(await page.evaluate(() => qv.qvSeedHasBackup())).toBe(false);
   const reloaded = page.waitForEvent('load');
   await page.evaluate(() => void qv.qvSeedRestore());
@@ -71,12 +73,19 @@ test("a restore keeps the user's data for the undo, which can be repeated, and i
     await undone;
     await expect.poll(() => lineNames(page)).toEqual([NAME]);
   }
+  // The page has just begun anew, and its accounts come a moment later.
+  const signIn = () =>
+    page.evaluate(() => {
+      const { users } = qv.state.__platform!;
+      if (!users.length) return false;
+      if (!users.some(({ id }) => id === 'u_2'))
+        users.push(qv.qvSetPwd({ ...users[0], id: 'u_2', username: '李岚', salt: '' }, 'red-wave'));
+      return qv.qvLogin('李岚', 'red-wave');
+    });
+  await expect.poll(signIn).toBe(true);
   const seen = await page.evaluate(() => {
-    const { users } = qv.state.__platform!;
-    users.push(qv.qvSetPwd({ ...users[0], id: 'u_2', username: '李岚', salt: '' }, 'red-wave'));
-    qv.qvLogin('李岚', 'red-wave');
     const others = qv.qvSeedHasBackup();
-    qv.qvLogin(users[0].username, 'green-wave');
+    qv.qvLogin('测试员', 'green-wave');
     return [others, qv.qvSeedHasBackup()];
   });
   expect(seen).toEqual([false, true]);

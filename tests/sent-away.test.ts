@@ -123,6 +123,8 @@ test('a deleted user’s work goes neither to a later user of his name nor over 
   await edit(office, 'u_9', { username: '李工', password: 'second-2' });
 
   laptop.isCut = false;
+  // Or at its next refresh, which may be a minute away.
+  await pull(laptop);
   await expect.poll(() => worksOf(service, '__deleted__u_2'), { timeout: 30_000 }).toEqual(['人民路']);
   expect(await user(laptop)).toBeNull();
   await laptop.settle();
