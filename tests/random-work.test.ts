@@ -33,12 +33,9 @@ interface Version {
 
 const GONE = { text: '', from: '' } as Version;
 
-/** Plans and entries follow the names of arterials and junctions, whichever machine has given these. */
-function unnamed(key: string, text: string): string {
-  if (key.startsWith('line|')) return text;
-  const lines = text.replaceAll(/干线之-?\d+/g, '干线');
-  return key.startsWith('plan|') ? lines.replaceAll(/路口-?\d+/g, '路口') : lines;
-}
+/** Plans and entries follow the names of arterials, whichever machine has given these. */
+const unnamed = (key: string, text: string): string =>
+  key.startsWith('line|') ? text : text.replaceAll(/干线之-?\d+/g, '干线');
 
 /** Plans stand in any order, and which of them is in force follows from all that were issued. */
 function plansById(list: readonly unknown[]): Record<string, unknown> | null {

@@ -117,9 +117,15 @@ export function mergeLine(versions: Sides<Line>): Line {
 
 const HOURS = ['timeSlot', 'timeSlotStart', 'timeSlotEnd', 'execStart', 'execEnd'];
 
-/** A plan is a frozen copy: its name and its hours alone may be changed by themselves. */
+/**
+ * A plan is a frozen copy, but for its name, its hours, and what its junctions are called by now or have their approaches
+ * numbered by.
+ */
 export function mergePlan(sides: Sides<SavedPlan>): SavedPlan {
   const names = [sides.base, sides.mine, sides.theirs].flatMap(Object.keys);
-  const timing = [...new Set(names)].filter((name) => name !== 'name' && !HOURS.includes(name));
-  return mergeFields(sides, { together: [HOURS, timing] });
+  const apart = ['name', 'intersections', ...HOURS];
+  const timing = [...new Set(names)].filter((name) => !apart.includes(name));
+  const merged = mergeFields(sides, { together: [HOURS, timing], apart: ['intersections'] });
+  merged.intersections = mergeJunctions(within(sides, (plan) => plan.intersections));
+  return merged;
 }

@@ -211,3 +211,17 @@ test.each<
   const [one, other, both] = others;
   expect(merge('line', base, one, other)).toEqual(both);
 });
+
+test('a saved plan keeps every name that its junctions were given', () => {
+  const base = { ...arterial(), id: 1, lineId: '1', name: '甲路 · 方案1', cycleTime: 100, offsets: [0, 12, 30] };
+  const changed = (change: (plan: typeof base) => void) => {
+    const plan = structuredClone(base);
+    change(plan);
+    return plan;
+  };
+  const early = changed(({ intersections }) => Object.assign(intersections[0], { name: 'X' }));
+  const late = changed((plan) => Object.assign(plan.intersections[2], { name: 'Z' }));
+  const merged = merge('plan', base, early, late);
+  expect(merged.intersections.map(({ name }) => name)).toEqual(['X', 'B', 'Z']);
+  expect({ ...merged, intersections: [] }).toEqual({ ...base, intersections: [] });
+});
