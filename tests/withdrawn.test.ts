@@ -61,8 +61,13 @@ test('a reset, disabled or deleted account is refused where it was known, at the
   await pull(b.page);
   expect(await user(b.page)).toBe('李岚');
   await edit(a, 'u_2', { active: false });
-  await pull(b.page);
+  // What he edits next tells it, and doesn't go out.
+  await b.page.evaluate(() => {
+    qv.qvLineRenameApply(qv.qvCurLine().id, '世纪大道');
+  });
   await told(b.page, '该账号已被停用');
+  const { data } = await a.page.evaluate(() => qv.qvCloudData.table('qv_data').select('owner,name'));
+  expect(data?.filter(({ owner, name }) => owner === '李岚' && name === '世纪大道')).toEqual([]);
 
   await edit(a, 'u_2', { active: true });
   await b.page.click('#qvGateGuestBtn');

@@ -2,6 +2,7 @@
 import { CloudFailure } from '../failure.ts';
 import { adopt, adoptOne } from './adopt.ts';
 import { exchange, outagesSoFar, status } from './exchange.ts';
+import { known } from './known.ts';
 import { noteLogs } from './logs.ts';
 import { readAccount, readAccounts, type ServiceAccounts } from './read.ts';
 import { isWelcome } from './standing.ts';
@@ -44,9 +45,15 @@ export async function askFor(id: string): Promise<void> {
   answers.set(id, { at: Date.now(), outages: outagesSoFar() });
 }
 
+/** Whether an account that was welcome a moment ago has been withdrawn since, or given another password. */
+async function isWithdrawn(id: string): Promise<boolean> {
+  const { row, isDeleted } = await readAccount(id);
+  return isDeleted || (!!row && (!row.active || row.pwd_hash !== known.read().users[id]?.pwd_hash));
+}
+
 /**
- * Whether an account's work may go out. After a start, an interruption or a refusal the service is asked first; fails
- * when that doesn't answer.
+ * Whether an account's work may go out. The service is asked each time: after a start, an interruption or a refusal for
+ * all that it has of him, else only whether he is still welcome. Fails when it doesn't answer.
  */
 export async function mayGoOut(id: string): Promise<boolean> {
   const ask = async () => {
@@ -54,7 +61,8 @@ export async function mayGoOut(id: string): Promise<boolean> {
     // It knows nothing of him: who has made the account here, and may he do that?
     if (!isHeard(id)) await askForAll();
   };
-  if (!isHeard(id) && !(await exchange(ask)))
+  const isNews = !isHeard(id) || (isWelcome(id) && (await isWithdrawn(id)));
+  if (isNews && !(await exchange(ask)))
     throw new CloudFailure({ message: status.lastErr, detail: status.lastDetail });
   return isWelcome(id);
 }
