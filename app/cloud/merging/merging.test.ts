@@ -213,7 +213,14 @@ test.each<
 });
 
 test('a saved plan keeps every name that its junctions were given', () => {
-  const base = { ...arterial(), id: 1, lineId: '1', name: '甲路 · 方案1', cycleTime: 100, offsets: [0, 12, 30] };
+  const base = {
+    ...arterial(),
+    id: 1,
+    lineId: '1',
+    name: '甲路 · 方案1',
+    cycleTime: 100,
+    offsets: [0, 12, 30],
+  };
   const changed = (change: (plan: typeof base) => void) => {
     const plan = structuredClone(base);
     change(plan);
