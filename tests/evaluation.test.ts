@@ -153,10 +153,15 @@ test('a snapshot is ticked, compared and deleted for its own line', async ({ ope
   await page.evaluate(() => qv.qvOpenBeforeAfter());
   const clips = await page.locator('clipPath[id]').evaluateAll((all) => all.map(({ id }) => id));
   expect(new Set(clips).size).toBe(clips.length);
-  await page.evaluate(() => {
-    qv.qvCloseModal('qvBeforeAfterModal');
-    qv.qvCloseModal('qvHistCmpModal');
-  });
+  // These dialogs lead to each other: the one that was asked for lies above.
+  const dialog = page.locator('#qvBeforeAfterModal');
+  for (let round = 0; round < 2; round++) {
+    await dialog.locator('.dialog-foot').getByRole('button', { name: '历史方案' }).last().click();
+    await rows.first().getByText('与当前对比').click();
+  }
+  expect(await dialog.locator('.compare-base select').inputValue()).not.toBe('__base__');
+  await closeAll(page);
+  await page.evaluate(() => qv.qvOpenHistory());
 
   await page.getByRole('button', { name: /清空历史/ }).click();
   // An edit here, then another line: the snapshot stays with the line that was edited.

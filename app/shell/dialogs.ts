@@ -33,16 +33,29 @@ export function followRecord(id: string, what: string, isThere: () => boolean, d
   });
 }
 
+/** Whether another dialog lies over an open one. */
+const isCovered = (mask: HTMLElement): boolean =>
+  [...document.querySelectorAll<HTMLElement>(`#${mask.id} ~ .qv-modal-mask`)].some(
+    ({ style }) => style.display === 'flex',
+  );
+
 const operations = {
   /**
    * Opens the dialog with this id, or fills it anew. It keeps its width until another one is given. `onClose` runs when
    * the user closes the dialog by "×" or Escape, not when the program does. With a `line`, it belongs to that arterial.
+   * One that opens lies above all others; `front` brings it there as well when it is open beneath them, for dialogs that
+   * lead to each other.
    */
   qvModal(
     id: string,
     title: string,
     body: Markup,
-    { width, onClose, line }: { width?: 'mid' | 'wide'; onClose?: () => unknown; line?: Line } = {},
+    {
+      width,
+      onClose,
+      line,
+      front,
+    }: { width?: 'mid' | 'wide'; onClose?: () => unknown; line?: Line; front?: boolean } = {},
   ): void {
     let mask = byId(id);
     if (!mask) {
@@ -56,11 +69,12 @@ const operations = {
     else hooks.delete(id);
     if (line) lines.set(id, line.id);
     else lines.delete(id);
-    if (mask.style.display === 'flex') {
+    if (mask.style.display === 'flex' && !(front && isCovered(mask))) {
       setText(`${id}-title`, title);
       put(mask.querySelector('.qv-modal-b'), body);
     } else {
-      // Opened again, it begins anew: in the middle, at its top, with empty fields.
+      // Opened again, it begins anew: in the middle, at its top, with empty fields. The last in the page lies above.
+      if (mask !== document.body.lastElementChild) document.body.append(mask);
       mask.replaceChildren();
       put(
         mask,

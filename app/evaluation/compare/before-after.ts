@@ -208,7 +208,7 @@ const operations = {
         <h4 class="section-title">逐路口配时方案对比<span class="hint compare-note">${was.note}</span></h4>
         ${timing}<div class="dialog-foot"><span class="hint">「优化前方案」＝${was.snapshot}</span>
         <button type="button" class="btn"${was.save}>⬇ 生成优化前方案（Excel）</button><button type="button" class="btn"${was.copy}>${icon('copy', 16)} 复制优化前方案</button><button type="button" class="btn"${on('click', 'qvOpenHistory')}>📚 历史方案</button></div></div>`,
-      { width: 'wide', line },
+      { width: 'wide', line, front: true },
     );
   },
 
@@ -269,7 +269,7 @@ const operations = {
       html`<div class="compare"><div class="figures">${facts.map(([label, text]) => html`<div><span>${label}</span><b>${text}</b></div>`)}</div>
         <h4 class="section-title">优化前方案记录 · 各路口现状人工配时快照<span class="hint compare-note">即上一次优化前保存的原始方案，可直接作为方案报审与效果评估的对比基准</span></h4>
         ${recordTable(rows, '现状周期')}<div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvBaExportBase')}>⬇ 导出 Excel</button><button type="button" class="btn"${on('click', 'qvBaCopyBase')}>${icon('copy', 16)} 复制文本</button><button type="button" class="btn"${on('click', 'qvCloseModal', RECORD)}>关闭</button></div></div>`,
-      { width: 'wide', line },
+      { width: 'wide', line, front: true },
     );
   },
 };

@@ -116,7 +116,7 @@ const operations = {
               ? html`<table class="table history-table"><thead><tr>${HEAD.map((text, k) => html`<th${k > 3 && k < 10 && html` class="num"`}>${text}</th>`)}</tr></thead><tbody>${list.map((snapshot, i) => historyRow(line, snapshot, i, picked.includes(snapshot.id), armed === snapshot.id))}</tbody></table>`
               : html`<p class="empty">${EMPTY}</p>`
           }<div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvCloseModal', DIALOG)}>关闭</button></div>`,
-      { width: 'wide', line },
+      { width: 'wide', line, front: true },
     );
   },
 
@@ -202,7 +202,7 @@ const operations = {
       html`<div class="compare"><div class="figures record-figures">${facts.map(([label, text]) => html`<div><span>${label}</span><b>${text}</b></div>`)}</div>
         <h4 class="section-title">逐路口配时快照<span class="hint compare-note">${note}${lineName && ` · 干线：${lineName}`}</span></h4>${recordTable(rowsOf(snapshot), '周期')}
         <div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvHistExport', id)}>⬇ 导出 Excel</button><button type="button" class="btn"${on('click', 'qvHistCopy', id)}>${icon('copy', 16)} 复制文本</button><button type="button" class="btn"${on('click', 'qvCloseModal', RECORD)}>关闭</button><button type="button" class="btn main"${on('click', 'qvHistCompareCurrent', id)}>⚖ 与当前方案对比</button></div></div>`,
-      { width: 'wide', line: qv.qvCurLine() },
+      { width: 'wide', line: qv.qvCurLine(), front: true },
     );
   },
 

@@ -62,7 +62,7 @@ const operations = {
             after: timingOf(b.plan.rows[i], b.plan.C),
           })),
         )}<div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvCloseModal', DIALOG)}>关闭</button></div></div>`,
-      { width: 'wide', line },
+      { width: 'wide', line, front: true },
     );
   },
 
