@@ -128,14 +128,17 @@ test('every claim of a green wave is kept by the lamps, or withdrawn', { timeout
   expect(Math.abs(told[1] - driven[1])).toBeLessThan(4);
 
   // Both sides of a comparison meet these lamps: against itself, no plan gets better or worse.
-  const changes = await page.evaluate(() => {
+  const { changes, before, after } = await page.evaluate(() => {
     const { id } = qv.qvHistSave('manual', '', true)!;
     qv.qvOpenBeforeAfter(id);
-    const tiles = [...document.querySelectorAll('#qvBeforeAfterModal .change-tiles em')];
-    const texts = tiles.map((tile) => tile.textContent);
+    const texts = (selector: string) =>
+      [...document.querySelectorAll(`#qvBeforeAfterModal ${selector}`)].map((el) => el.textContent);
+    const told = { changes: texts('.change-tiles em'), before: texts('td.before'), after: texts('td.after') };
     qv.qvCloseModal('qvBeforeAfterModal');
-    return texts;
+    return told;
   });
+  expect(before).toHaveLength(27);
+  expect(after).toEqual(before);
   expect(changes).toHaveLength(8);
   expect(new Set([...changes, '', '持平'])).toEqual(new Set(['', '持平']));
 

@@ -2,6 +2,7 @@
 import './compare.css';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { Line } from '../../core/model/line.ts';
+import type { ComparedRow } from '../../live/cars/baseline.ts';
 import { type DrawingSize, qvBaDiagram } from '../../live/diagram/comparison-diagram.ts';
 import {
   type ComparedFigure,
@@ -68,10 +69,8 @@ export function timingTable(head: readonly string[], rows: readonly ComparedTimi
   )}</tbody></table>`;
 }
 
-/** Of a row of any plan: cycle, offset as shown, green of the up direction. */
-export function timingOf(
-  row: { C?: number; offsetShown: number; upWin?: { len: number } | null },
-  C: number,
-): number[] {
+/** What a plan has a junction do, whatever that runs instead: cycle, offset as shown, green of the up direction. */
+export function timingOf(met: ComparedRow, C: number): number[] {
+  const row = (met.planned as ComparedRow | undefined) ?? met;
   return [row.C ?? C, row.offsetShown, row.upWin?.len ?? 0];
 }
