@@ -62,7 +62,7 @@ function timing(context: LiveContext | null, C: number, id: string): Markup {
   const phases = context?.phases ?? [];
   const offset = context ? qv.qvLiveShownOffset(context) : 0;
   const bar = phases.length > 0 && C > 0;
-  return html`<div class="sv-head"><h4 class="section-title">配时相位表 · 相位差 ${offset} s</h4>${
+  return html`<div class="sv-head"><h4 class="section-title">配时相位表 · 相位差 <span id="${id}Off">${offset}</span> s</h4>${
     context && html`<b id="${id}CycClk" title="实时运行：周期内已运行时间 / 周期时长">--/${C}</b>`
   }</div>
     <div class="sv-cycle" id="${id}CycWrap">${
@@ -86,6 +86,8 @@ function tick(context: LiveContext, id: string): void {
     reading.title = `实时运行：周期内第 ${second}s / 周期 ${C}s · 剩余 ${Math.max(0, C - second)}s（每秒刷新，与上方状态图同步）`;
   }
   put(byId(`${id}Stat`), qv.qvLiveStatusHTML(context, state));
+  // While the junction glides to another offset.
+  setText(`${id}Off`, qv.qvLiveShownOffset(context));
 }
 
 const operations = {

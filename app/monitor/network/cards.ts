@@ -121,7 +121,12 @@ function fill(body: Element, place: Place, i: number): void {
       <p class="hint">配时相位表 · 鼠标悬停查看实时运行状态 · 点「状态图」看大图</p>`,
   );
   if (result) qv.qvLiveDiagramMount(`qvMonOvDiag_${i}`, lamps, result);
-  if (lamps) everySecond(body, () => put(byId(`qvMonOvStat_${i}`), status()));
+  if (lamps)
+    everySecond(body, () => {
+      const now = lampsOf(place);
+      put(byId(`qvMonOvStat_${i}`), status(now));
+      put(byId(`qvMonOvBase_${i}`), qv.qvMonOvPhaseBarHTML(now));
+    });
 }
 
 const cardElement = (card: Marker | null | undefined): HTMLElement | null =>
