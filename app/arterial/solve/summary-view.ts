@@ -62,7 +62,7 @@ export function summaryCards(line: Line, solution: Solution, score: Markup): Mar
     ${figure('协调方式', words(coordination(solution)), `上行权重 ${wUp.toFixed(2)} / 下行权重 ${wDn.toFixed(2)}`)}
     ${figure('绿波带', reach(solution, now), now.text || '全长贯通需相邻路口行程时间匹配周期')}
     ${figure('加权等待代价', seconds(solution.cost.toFixed(1)), '各路口等红灯/提前放行加权和')}
-    ${figure('全程行程时间', words(`上行 ${Math.round(solution.travelUp)}s / 下行 ${Math.round(solution.travelDown)}s`), '按各路段的上下行速度累计，不含等红灯')}
+    ${figure('全程行程时间（不含红灯）', words(`上行 ${Math.round(solution.travelUp)}s / 下行 ${Math.round(solution.travelDown)}s`), '按各路段的上下行速度累计')}
   </div>${qv.waveText(line)}`;
 }
 

@@ -107,7 +107,10 @@ function evalSpotMetricTabs(key: MetricKey): void {
   );
   const { n, u } = evalMetricDef(key);
   if (__evalSpotCtx)
-    put(byId('evalSpotMetricHint'), html`车道数字 = <b>${n}</b>（${u}）· 箭头颜色仍表示饱和度 v/c`);
+    put(
+      byId('evalSpotMetricHint'),
+      html`车道数字 = <b>${n}</b>（${u}）· 箭头颜色仍表示车道饱和度（未计绿信比）`,
+    );
 }
 
 interface ListedJunction {
