@@ -1,4 +1,4 @@
-/** What is wrong with a `config.json` that can't be read, for the user who has to mend it. */
+/** What is wrong with a `config.json`, for the user who has to mend it. */
 import { objectIn, readText } from './config.ts';
 
 export interface ConfigFault {
@@ -61,5 +61,40 @@ export function configFault(path: string): ConfigFault | null {
   } catch (error) {
     const { code = '' } = error as NodeJS.ErrnoException;
     return code === 'ENOENT' ? null : { text: `配置文件 ${path} 无法读取（${code}）`, mayNameService: true };
+  }
+}
+
+const SERVICE = 'cloudUpstream';
+/** So many letters may be wrong, missing or too many in a name that was meant to be another. */
+const SLIPS = 3;
+
+/** How many letters have to be changed, added or taken away to make one text the other. */
+function slips(a: string, b: string): number {
+  let row = Array.from({ length: b.length + 1 }, (_, j) => j);
+  for (const [i, letter] of [...a].entries()) {
+    const above = row;
+    row = [i + 1];
+    for (let j = 0; j < b.length; j++)
+      row.push(Math.min(above[j + 1] + 1, row[j] + 1, above[j] + Number(letter !== b[j])));
+  }
+  return row[b.length];
+}
+
+/**
+ * The name under which a file gives the address of a data service, where that is misspelt and so does nothing. With a
+ * mark before it, like "_", an entry is put aside.
+ */
+export function misspeltService(path: string): string | null {
+  try {
+    const settings = objectIn(readText(path)) ?? {};
+    if (SERVICE in settings) return null;
+    const isMeant = ([name, value]: [string, unknown]) =>
+      typeof value === 'string' &&
+      /^\s*[a-z]/i.test(name) &&
+      slips(name.trim().toLowerCase(), SERVICE.toLowerCase()) <= SLIPS &&
+      value.trim() !== '';
+    return Object.entries(settings).find(isMeant)?.[0] ?? null;
+  } catch {
+    return null;
   }
 }

@@ -103,7 +103,7 @@ test.each(['null', '[1]', '{"amapKey":'])(
 );
 
 const UNIT = '"cloudUpstream": "https://signals.example"';
-test.each<[what: string, text: string, line: number | null]>([
+test.each<[what: string, text: string, told: number | string | null]>([
   ['a Windows path as it stands', `{\n  ${UNIT},\n  "cloudCertificate": "C:\\unit\\ca.pem"\n}`, 3],
   ['a missing comma', `{\n  "amapKey": "k"\n  ${UNIT}\n}`, 2],
   ['a comma too many', `{\n  "list": [1, {"a": null}],\n  ${UNIT},\n}`, 3],
@@ -111,7 +111,10 @@ test.each<[what: string, text: string, line: number | null]>([
   ['a remark', `{\n  // ours\n  ${UNIT}\n}`, 2],
   ['UTF-16, and a missing quote', `\uFEFF{\n  ${UNIT},\n  amapKey": "k"\n}`, 3],
   ['nothing of a unit', '{"amapKey":', null],
-])('a configuration with %s opens no database in place of the unit’s', async (what, text, line) => {
+  ['a misspelt name', '{"CloudUpsteam": "https://signals.example"}', '「CloudUpsteam」应写作 cloudUpstream'],
+  ['a name put aside', '{"_cloudUpstream": "https://signals.example"}', null],
+  ['other addresses', '{"modelUpstream": "https://m.example", "amapUpstream": "https://a.example"}', null],
+])('a configuration with %s opens a database of its own only without a unit', async (what, text, fault) => {
   const config = join(home, 'config.json');
   const written = Buffer.from(text, what.startsWith('UTF-16') ? 'utf16le' : 'utf8');
   writeFileSync(config, written);
@@ -120,9 +123,10 @@ test.each<[what: string, text: string, line: number | null]>([
   const reply = await fetch(`http://127.0.0.1:${server.port}/.cloud/database/qv_accounts?select=id`);
   const told = await reply.text();
   await server.close();
-  if (line) expect(told).toContain(`配置文件 ${config} 第 ${line} 行有误`);
+  if (typeof fault === 'number') expect(told).toContain(`配置文件 ${config} 第 ${fault} 行有误`);
+  else if (fault) expect(told).toContain(fault);
   else expect(told).toBe('[]');
-  expect(existsSync(join(home, 'cloud.db'))).toBe(!line);
+  expect(existsSync(join(home, 'cloud.db'))).toBe(!fault);
   expect(readFileSync(config)).toEqual(written);
 });
 

@@ -2,7 +2,7 @@
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { amapKeyOf, readConfig, VERSION } from './config.ts';
-import { configFault } from './config-fault.ts';
+import { configFault, misspeltService } from './config-fault.ts';
 import { logLine } from './console-log.ts';
 import { createDesktopServer, type DesktopServer } from './server/index.ts';
 import { CONFIG_PATH, rememberedPort, rememberPort, USER_DIR } from './user-folder.ts';
@@ -21,7 +21,11 @@ export class PortTaken extends Error {
 /** An empty database of its own in place of the unit's would let in whoever comes first. */
 export function ownServiceWithheld(): string | null {
   const fault = configFault(CONFIG_PATH);
-  return fault?.mayNameService ? `${fault.text}，暂不连接数据服务；改正后请按 F5 重新加载` : null;
+  const misspelt = misspeltService(CONFIG_PATH);
+  const text = misspelt
+    ? `配置文件 ${CONFIG_PATH} 中的「${misspelt}」应写作 cloudUpstream`
+    : fault?.mayNameService && fault.text;
+  return text ? `${text}，暂不连接数据服务；改正后请按 F5 重新加载` : null;
 }
 
 const inUse = (error: unknown) => ['EADDRINUSE', 'EACCES'].includes((error as { code?: string }).code ?? '');
