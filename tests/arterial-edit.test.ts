@@ -109,14 +109,39 @@ test('a failing or slow naming service costs no name', async ({ open }) => {
   await expect.poll(() => message(page)).toBe('该位置未取到道路名，请手工填写');
   expect((await names(page))[5]).toBe('路口6');
 
-  // What the user types while the answer is on its way stays.
-  map!.switches.push({ ...naming, delayMs: 400 });
-  await page.evaluate(() => {
-    qv.qvItRename(5);
-    qv.ldSetIt(5, 'name', '人民广场');
+  // Nobody waits for a name any more who types one, or closes the editor without saving.
+  map!.switches.length = 0;
+  let answer: (() => void) | undefined;
+  await page.route(/geocode\/regeo/, async (route) => {
+    await new Promise<void>((go) => {
+      answer = go;
+    });
+    await route.continue();
   });
-  await expect.poll(() => message(page)).toBe('该位置未取到道路名，请手工填写');
+  const whileAsked = async (work: () => Promise<unknown>) => {
+    answer = undefined;
+    await page.locator('[data-click="qvItRename"]').last().click();
+    await expect.poll(() => answer).toBeDefined();
+    await work();
+    const answered = page.waitForResponse(/geocode\/regeo/);
+    answer!();
+    await (await answered).finished();
+    await page.waitForTimeout(100);
+  };
+  const field = page.locator('.ld-it-name').last();
+  await whileAsked(() => field.fill('人民广场'));
+  await field.press('Tab');
   expect((await names(page))[5]).toBe('人民广场');
+  await page.evaluate(() => {
+    qv.applyLineDetail();
+    qv.openLineDetail();
+  });
+  await whileAsked(async () => {
+    await page.evaluate(() => qv.ldSetIt(0, 'roadWidth', '44'));
+    await page.locator('#lineDetailModal .close-btn').click();
+    await page.getByRole('button', { name: '不保存关闭' }).click();
+  });
+  expect([(await names(page))[5], await message(page)]).toEqual(['人民广场', '正在按地图位置取名…']);
 });
 
 test('phases are edited by keyboard alone, and closing without saving takes them back', async ({ open }) => {

@@ -240,7 +240,9 @@ test('picking a city ranks its junctions by the live traffic; a failure leaves e
   expect(await title.textContent()).toBe('待优化提醒');
 });
 
-test('a congested junction is ringed for ten minutes, with the time of its reading', async ({ open }) => {
+test('a congested junction is ringed and listed for ten minutes, with the time of its reading', async ({
+  open,
+}) => {
   const { page } = await open({
     before: (p) => p.clock.install({ time: new Date('2026-12-24T08:15:30+08:00') }),
   });
@@ -259,11 +261,17 @@ test('a congested junction is ringed for ten minutes, with the time of its readi
     return String(qv.congestionMarkers[0].getPopup()?.getContent());
   });
   expect(told).toContain('路况读取于 08:15');
+  // The list names the junctions as they are now.
+  const list = page.locator('#congestionList');
+  await page.evaluate(() => qv.qvLineRenameApply('line-yanggao', '杨高大道'));
+  await page.clock.runFor(100);
+  expect(await list.innerText()).toContain('所属：杨高大道');
   await page.clock.fastForward('09:00');
   await page.evaluate(() => qv.qvMonRerender());
-  expect(await rings()).toEqual([1, 1]);
+  expect(await rings()).toEqual([2, 5]);
   await page.clock.fastForward('01:30');
-  expect(await rings()).toEqual([0, 1]);
+  expect(await rings()).toEqual([0, 5]);
+  expect(await list.innerText()).toBe('路况读取于 08:15，已超过 10 分钟\n重新读取');
 });
 
 test('live traffic that comes late or not at all leaves the reminders where they are', async ({ open }) => {

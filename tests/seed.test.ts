@@ -95,7 +95,13 @@ test('each undo goes back by one restore', async ({ open }) => {
   const { page } = await open(seeded());
   const step = async (operation: 'qvSeedRestore' | 'qvSeedUndo', name: string) => {
     const reloaded = page.waitForEvent('load');
-    await page.evaluate((op) => void setTimeout(() => qv[op]()), operation);
+    await page.evaluate((op) => {
+      setTimeout(() => {
+        qv[op]();
+        // While the archive is on its way, the user may press the button again.
+        if (op === 'qvSeedRestore') qv[op]();
+      });
+    }, operation);
     await reloaded;
     await expect.poll(() => lineNames(page), { timeout: 10_000 }).toEqual([name]);
   };

@@ -8,6 +8,7 @@ import { define, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { asker } from '../../core/work/asker.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { isForeign } from '../entries/own-entries.ts';
@@ -145,11 +146,15 @@ const operations = {
   /** Puts the initial archive in place, or takes that back. The page loads anew. */
   async qvArchiveSeedDo(undo: boolean): Promise<void> {
     qv.qvCloseModal('archSeedModal');
+    const isStillHere = asker();
     try {
       if (undo) qv.qvSeedUndo();
-      else await qv.qvSeedRestore();
+      else {
+        qv.showToast('正在恢复初始档案…');
+        await qv.qvSeedRestore();
+      }
     } catch (error) {
-      qv.showToast(`${undo ? '撤销' : '恢复'}失败：${reasonOf(error)}`, 'error');
+      if (isStillHere()) qv.showToast(`${undo ? '撤销' : '恢复'}失败：${reasonOf(error)}`, 'error');
     }
   },
 

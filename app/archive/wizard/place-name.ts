@@ -45,6 +45,9 @@ function offer(w: ArchWizState, name: string): void {
   else say(w, html`位置识别为「${name}」，已保留你填写的名称；${useFound}`);
 }
 
+/** What the service is thinking about. */
+let asked: { w: ArchWizState; lat: number; lng: number; request: number } | null = null;
+
 const operations = {
   archWizGeoTip(text: Markup, look: '' | 'ok' | 'warn' = ''): void {
     editWizard((w) => say(w, text, look));
@@ -68,9 +71,15 @@ const operations = {
       qv.archWizApplyGeoName(w.geoName);
       return;
     }
+    // Going on to the next step asks nothing anew.
+    const isAsked = asked?.w === w && asked.lat === lat && asked.lng === lng && asked.request === w.geoSeq;
+    if (!force && isAsked) return;
     const request = ++w.geoSeq;
+    const question = { w, lat, lng, request };
+    asked = question;
     qv.archWizGeoTip(html`正在按位置识别路名…`);
     qv.qvAmapRegeoName(lat, lng, (name, error) => {
+      if (asked === question) asked = null;
       // Only the last question's answer counts, for the place that it was asked about, and until the name is confirmed.
       if (openWizard() !== w || w.geoSeq !== request || w.lat !== lat || w.lng !== lng || w.step > 2) return;
       if (error) {

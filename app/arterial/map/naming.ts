@@ -4,6 +4,7 @@ import { isAt, isPlaceholderName } from '../../archive/sync/same-junction.ts';
 import { define, expose, qv, tolerate, wrap } from '../../core/kit/registry.ts';
 import { prepares } from '../../core/kit/views.ts';
 import type { Intersection } from '../../core/model/line.ts';
+import { asker } from '../../core/work/asker.ts';
 import { state } from '../../core/work/state.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { cleanText, qvAmapCrossName, type Regeocode } from './crossing-name.ts';
@@ -37,8 +38,8 @@ function stillThere(it: Intersection, { lat, lng }: Place): Intersection | undef
   return undefined;
 }
 
-/** Counts what is typed into the fields of names. */
-let typings = 0;
+/** The last request for a fresh name of each junction. Typing one ends it. */
+const fresh = new WeakMap<Intersection, symbol>();
 
 const operations = {
   qvAmapCrossName,
@@ -85,7 +86,7 @@ const operations = {
   qvNameTyping(index: number): void {
     const it = qv.qvCurLine().intersections[index];
     if (!it || !qv.qvPermOk('config', 'edit')) return;
-    typings++;
+    fresh.delete(it);
     it.nameAuto = false;
   },
 
@@ -125,17 +126,21 @@ const operations = {
     }
     qv.showToast('正在按地图位置取名…');
     const { name: former, lat, lng } = it;
-    const typed = typings;
+    const request = Symbol();
+    fresh.set(it, request);
+    const isStillHere = asker();
     qv.qvAmapRegeoName(lat, lng, (found) => {
-      const own = stillThere(it, { lat, lng });
-      // What was typed while the service was thinking stays.
-      if (!found || !own || own.name !== former || typed !== typings) {
+      // Nobody waits for it any more who has typed a name, asked again, or closed the editor without saving: that puts
+      // other records in the place of these.
+      const isWanted = fresh.get(it) === request && it.name === former && isStillHere();
+      if (!isWanted || stillThere(it, { lat, lng }) !== it) return;
+      if (!found) {
         qv.showToast('该位置未取到道路名，请手工填写', 'error');
         return;
       }
-      const name = qv.qvJunctionFreeName(own, found);
-      qv.qvJunctionRename(own, name);
-      own.nameAuto = true;
+      const name = qv.qvJunctionFreeName(it, found);
+      qv.qvJunctionRename(it, name);
+      it.nameAuto = true;
       qv.qvNameRefreshUI();
       qv.showToast(`已取名为「${name}」（可直接修改）`);
     });

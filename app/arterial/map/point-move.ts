@@ -115,7 +115,8 @@ const operations = {
     qv.qvJunctionMoved(it, line, to.lat, to.lng);
     qv.showToast(`路口「${junctionName(it, idx)}」位置已保存`);
     if (it.nameAuto !== true && (it.nameAuto === false || !isPlaceholderName(it.name))) return;
-    delete it.__nameTried;
+    // Else the redraw that follows would ask as well.
+    it.__nameTried = true;
     qv.qvAutoNameIt(it, (name) => {
       if (!name) return;
       qv.qvNameRefreshUI();

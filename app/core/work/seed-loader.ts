@@ -4,6 +4,7 @@
  * in what stands there.
  */
 import { define, qv } from '../kit/registry.ts';
+import { account, asker } from './asker.ts';
 import { readHead, readParts } from './database.ts';
 import { CHOSEN, MARK, packageCounts, readPackage } from './package-copy.ts';
 import { joinParts, orderOf } from './parts.ts';
@@ -118,7 +119,6 @@ function backupEntries(list: readonly Backup[]): Record<string, string | null> {
   return entries;
 }
 
-const account = (): string => qv.qvCurrentUser()?.id ?? '';
 /** Before anybody has signed in, the page offers none. */
 const isOwn = ({ by }: Backup): boolean => !by || !account() || by === account();
 
@@ -130,14 +130,19 @@ function presentWork(): Backup {
 
 const NO_BACKUP = '无法备份现有数据，未做任何改动';
 
+/** Counts the restores: one that was asked for again is done once. */
+let restores = 0;
+
 const operations = {
   /** Puts the shipped archive in the place of the user's data, which are kept for `qvSeedUndo`. */
   async qvSeedRestore(): Promise<void> {
-    const by = account();
+    const turn = ++restores;
+    const isStillHere = asker();
     const reply = await request('reload').catch(() => null);
     const seed = reply?.ok ? ((await reply.json()) as SeedPack | null) : null;
+    if (turn !== restores) return;
     // The work of whoever has signed in meanwhile is not this user's to replace.
-    if (account() !== by) throw new Error('登录账号已更换，未改动业务数据');
+    if (!isStillHere()) throw new Error('登录账号已更换，未改动业务数据');
     if (!seed) throw new Error('初始档案包下载失败');
     if (!seed.storage?.[WORK]) throw new Error('初始档案包不可用');
     putAll(backupEntries([presentWork(), ...backups()]), NO_BACKUP);

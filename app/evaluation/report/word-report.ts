@@ -1,5 +1,4 @@
 /** 干线绿波协调优化效果评估报告: all arterials before and after, as a Word document. */
-import { platform } from '../../accounts/store.ts';
 import { exportDate } from '../../arterial/plans/timing-sheet.ts';
 import { coordinatedMode, leastBand } from '../../core/engine/index.ts';
 import { positionOf } from '../../core/junction/positions.ts';
@@ -10,6 +9,7 @@ import { define, qv } from '../../core/kit/registry.ts';
 import { breather, resultInSlices } from '../../core/kit/time.ts';
 import type { Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
+import { asker } from '../../core/work/asker.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import { figuresOf } from '../../live/cars/baseline.ts';
@@ -130,14 +130,12 @@ async function addEffects(doc: Builder, data: LineReportData, k: number): Promis
 
 /** A report that is being written. */
 interface Writing {
-  /** Who has asked for it; nobody else gets it. */
-  by: string | undefined;
+  /** Whether who has asked for it is still signed in: nobody else gets it. */
+  isStillHere: () => boolean;
   /** Ends the wait for the model. */
   enough: AbortController;
 }
 let writing: Writing | null = null;
-
-const user = (): string | undefined => platform().session?.userId;
 
 const BUSY = '正在生成报告';
 const SKIP = '不再等待大模型，改用程序自带的文字';
@@ -262,9 +260,9 @@ const operations = {
       qv.showToast('暂无可生成报告的干线（需≥2个路口且坐标完整）', 'error');
       return;
     }
-    const report: Writing = { by: user(), enough: new AbortController() };
+    const report: Writing = { isStillHere: asker(), enough: new AbortController() };
     // Who has signed out, or in, since then isn't told of it either.
-    const isWanted = () => writing === report && report.by === user();
+    const isWanted = () => writing === report && report.isStillHere();
     writing = report;
     setButton(true, BUSY);
     try {

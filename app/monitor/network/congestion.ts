@@ -6,7 +6,7 @@ import { localTime } from '../../core/kit/local-time.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { debounce } from '../../core/kit/time.ts';
-import { isShown } from '../../core/kit/views.ts';
+import { heed, isShown, shows, type Topic } from '../../core/kit/views.ts';
 import { sum } from '../../core/model/numbers.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
@@ -16,7 +16,7 @@ import { type CircleMarker, circleMarker, cityMap } from '../../shell/maps.ts';
 import { distToPolyline, statusOf, type TrafficRoad } from '../traffic.ts';
 import {
   backToReminders,
-  missingTraffic,
+  liveTraffic,
   type SideContent,
   showRefresh,
   showSide,
@@ -44,10 +44,19 @@ interface CongestionEntry extends WatchedJunction {
 
 let congestionData: CongestionEntry[] = [];
 let congestionMarkers: CircleMarker[] = [];
-/** When its roads were read, in ms. Later than `CURRENT_MS` after that, the map no longer says that a junction is jammed. */
-let readAt = 0;
+/** What it was ranked by. Later than `CURRENT_MS` after that, nobody knows which junctions are jammed. */
+let reading = { city: '', roads: [] as readonly TrafficRoad[], at: 0 };
 const CURRENT_MS = 600_000;
-const fade = debounce(CURRENT_MS + 1000, () => qv.renderCongestionMarkers());
+const isCurrent = (): boolean => Date.now() - reading.at < CURRENT_MS;
+const readingTime = (): string => localTime(new Date(reading.at)).slice(0, 5);
+const fade = debounce(CURRENT_MS + 1000, () => {
+  qv.renderCongestionMarkers();
+  followReading();
+});
+/** Why the last reading that the user has asked for brought nothing. */
+let problem = '';
+/** Arterials have changed since the junctions were ranked. */
+let isOutdated = false;
 /** Counts the rankings: an overtaken one writes nothing. */
 let asked = 0;
 
@@ -88,13 +97,20 @@ function row(entry: CongestionEntry): Markup {
   return html`<li><button type="button" class="jam-row ${kind(entry)}" title="${name}"${on('click', 'focusCongestionIntersection', entry.rank)}><i>${entry.rank}</i><b>${name}</b><span class="tag">${statusText}</span>${alarm}<small>所属：${lineName} · 均速 ${speedText(entry)}</small></button></li>`;
 }
 
+const askAgain = (text: Markup | string): Markup =>
+  html`<div class="empty">${text}<button type="button" class="text-btn"${on('click', 'loadCongestionWarning', true)}>重新读取</button></div>`;
+
 function panel(): SideContent {
+  if (congestionData.length && !isCurrent())
+    return { stats: html``, list: askAgain(`路况读取于 ${readingTime()}，已超过 10 分钟`) };
   const count = (test: (entry: CongestionEntry) => boolean) => congestionData.filter(test).length;
   const stats = html`<div class="jam-counts"><div class="jam"><b>${count(({ status }) => status >= JAMMED)}</b>拥堵路口</div>
     <div class="slow"><b>${count(({ status }) => status === 2)}</b>缓行路口</div><div><b>${congestionData.length}</b>监测路口</div></div>`;
   const list = congestionData.length
     ? html`<ol class="side-rows">${congestionData.map(row)}</ol>`
-    : html`<p class="empty">暂无拥堵监测数据<br>请选择城市后点击「刷新拥堵」<br>获取该城市路口实时路况</p>`;
+    : problem
+      ? askAgain(qv.qvTrafficErrHtml(problem))
+      : html`<p class="empty">暂无拥堵监测数据<br>请选择城市后点击「刷新拥堵」<br>获取该城市路口实时路况</p>`;
   return { stats, list };
 }
 
@@ -124,11 +140,26 @@ function watched(city: string): WatchedJunction[] | null {
   return junctions;
 }
 
+/** Ranks the junctions as they are now: arterials are edited, and another user may have brought his own. */
+function rankAnew(): void {
+  if (!isOutdated) return;
+  isOutdated = false;
+  const { city, roads } = reading;
+  const junctions = city === page.congestionCity ? watched(city) : [];
+  if (roads.length && junctions) congestionData = rank(junctions, roads);
+}
+
+function followReading(): void {
+  if (sideMode() === 'ranking' && isShown(byId('congestionList'))) qv.renderCongestionPanel();
+}
+
 const operations = {
   /** Picking a city starts it too. Then a failure leaves the reminders where they are. */
   loadCongestionWarning(byUser = false): void {
     const city = page.congestionCity;
     const turn = ++asked;
+    liveTraffic.isAwaited = false;
+    showRefresh();
     const say = (message: string, kind?: 'error') => byUser && qv.showToast(message, kind);
     // Until the roads have come, the panel tells of the new city what is known here.
     if (!byUser) backToReminders();
@@ -138,14 +169,15 @@ const operations = {
       return;
     }
     if (!junctions.length) {
-      missingTraffic.why = '';
+      liveTraffic.missing = problem = '';
       congestionData = [];
       qv.renderCongestionMarkers();
       if (byUser) qv.renderCongestionPanel();
       say(`「${city}」暂无配置路口的干线，请先在"干线配置"绘制线路`, 'error');
       return;
     }
-    if (sideMode() === 'ranking') showRefresh('ranking', true);
+    liveTraffic.isAwaited = true;
+    showRefresh();
     say(`正在读取「${city}」实时路况...`);
     qv.gatherTrafficRoads(junctions, (roads, error) => {
       if (turn !== asked) return;
@@ -160,45 +192,45 @@ const operations = {
     error: TrafficError | null,
     byUser = true,
   ): void {
+    liveTraffic.isAwaited = false;
+    reading = { city: page.congestionCity, roads, at: Date.now() };
+    isOutdated = false;
     congestionData = roads.length ? rank(junctions, roads) : [];
-    readAt = Date.now();
+    problem = roads.length || !byUser ? '' : qv.qvTrafficErrText(error);
     fade();
     qv.renderCongestionMarkers();
     if (roads.length) {
-      missingTraffic.why = '';
+      liveTraffic.missing = '';
       qv.renderCongestionPanel();
       return;
     }
     if (!byUser) {
       const why = qv.qvTrafficErrText(error);
-      const isTold = why === missingTraffic.why && sideMode() === 'reminder';
-      missingTraffic.why = why;
+      const isTold = why === liveTraffic.missing && sideMode() === 'reminder';
+      liveTraffic.missing = why;
       // In a closed tab they are drawn when it opens.
       if (!isTold && isShown(byId('congestionList'))) qv.renderOptimizeReminder();
       return;
     }
-    showSide('ranking', {
-      stats: panel().stats,
-      list: html`<div class="empty">${qv.qvTrafficErrHtml(qv.qvTrafficErrText(error))}<button type="button" class="text-btn"${on('click', 'loadCongestionWarning', true)}>重新读取</button></div>`,
-    });
+    qv.renderCongestionPanel();
   },
 
   renderCongestionPanel(): void {
+    rankAnew();
     showSide('ranking', panel());
   },
 
   renderCongestionMarkers(): void {
+    rankAnew();
     // While there are none, nobody needs the map where it will stand.
     const map = congestionData.length + congestionMarkers.length > 0 && cityMap('monitor');
     if (!map) return;
     for (const m of congestionMarkers) m.remove();
-    const isCurrent = Date.now() - readAt < CURRENT_MS;
-    const when = localTime(new Date(readAt)).slice(0, 5);
     congestionMarkers = congestionData
-      .filter(({ status }) => isCurrent && status >= JAMMED)
+      .filter(({ status }) => isCurrent() && status >= JAMMED)
       .map((entry) => {
         const look = { radius: 11, color: RED, weight: 3, fillColor: RED, fillOpacity: 0.35 };
-        const text = html`<div class="mon-popup"><b>⚠ ${entry.name}</b><p>拥堵等级：${entry.statusText}</p><p>周边均速：${speedText(entry)}</p><p>所属线路：${entry.lineName}</p><p>路况读取于 ${when}</p></div>`;
+        const text = html`<div class="mon-popup"><b>⚠ ${entry.name}</b><p>拥堵等级：${entry.statusText}</p><p>周边均速：${speedText(entry)}</p><p>所属线路：${entry.lineName}</p><p>路况读取于 ${readingTime()}</p></div>`;
         const m = circleMarker([entry.lat, entry.lng], look).bindPopup(text.text).addTo(map);
         return m.on('click', () => map.setView([entry.lat, entry.lng], 17));
       });
@@ -225,6 +257,11 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  const shown: readonly Topic[] = ['line', 'lines', 'city'];
+  heed((topics) => {
+    isOutdated ||= shown.some((topic) => topics.includes(topic));
+  });
+  shows(shown, 'congestionList', followReading);
   expose('congestionData', () => congestionData);
   expose('congestionMarkers', () => congestionMarkers);
 }

@@ -9,7 +9,7 @@ import { state } from '../../core/work/state.ts';
 import { QV_NATION_CITY } from '../../geo/cities.ts';
 import { runningPlan } from '../current-plans.ts';
 import type { PlanBand } from './data.ts';
-import { missingTraffic, showSide, sideMode } from './side-panel.ts';
+import { liveTraffic, showSide, sideMode } from './side-panel.ts';
 
 const ENOUGH = 0.4;
 const POOR = 0.2;
@@ -116,8 +116,8 @@ const operations = {
         waves.length > 0 &&
         html`<p class="side-note" title="${BASIS}">带宽占比 = 带宽 ÷ 周期（地图按协调绿灯）</p>`
       }${
-        missingTraffic.why &&
-        html`<p class="side-note" title="${missingTraffic.why}">实时路况未取到 <button type="button" class="text-btn"${on('click', 'loadCongestionWarning', true)}>重新读取</button></p>`
+        liveTraffic.missing &&
+        html`<p class="side-note" title="${liveTraffic.missing}">实时路况未取到 <button type="button" class="text-btn"${on('click', 'loadCongestionWarning', true)}>重新读取</button></p>`
       }`,
       list: items.length
         ? html`<ul class="side-rows">${items.map(row)}</ul>`

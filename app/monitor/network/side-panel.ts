@@ -24,8 +24,12 @@ export interface SideContent {
   list: Markup;
 }
 
-/** Why the live traffic is missing that was read by itself: told beside the reminders, which need no network. */
-export const missingTraffic = { why: '' };
+export const liveTraffic = {
+  /** Why it is missing where it was read by itself: told beside the reminders, which need no network. */
+  missing: '',
+  /** It is on its way. */
+  isAwaited: false,
+};
 
 let mode: SideMode = 'reminder';
 export const sideMode = (): SideMode => mode;
@@ -40,14 +44,15 @@ export function showSide(next: SideMode, { stats, list }: SideContent): void {
   const { title, about } = MODES[mode];
   setText('monitorSideTitle', title);
   setText('monitorSideSub', about);
-  showRefresh(mode);
+  showRefresh();
   put(byId('congestionStats'), stats);
   put(byId('congestionList'), list);
   qv.qvCityLabel();
 }
 
-export function showRefresh(of: SideMode, busy = false): void {
-  const { refresh, again } = MODES[of];
+export function showRefresh(): void {
+  const { refresh, again } = MODES[mode];
+  const busy = mode === 'ranking' && liveTraffic.isAwaited;
   put(
     byId('monitorSideRefresh'),
     html`<button type="button" class="btn small" id="congestionRefreshBtn"${flag('disabled', busy)}${again}>${busy ? '查询中...' : refresh}</button>`,

@@ -3,6 +3,8 @@ import { byId, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import type { LatLng } from '../../core/model/place.ts';
+import { asker } from '../../core/work/asker.ts';
+import { state } from '../../core/work/state.ts';
 import { cityMap, type Marker, marker } from '../../shell/maps.ts';
 import { placePin } from '../../shell/place-pin.ts';
 import { leaveDesign } from '../../shell/unsaved.ts';
@@ -63,24 +65,28 @@ const operations = {
       return;
     }
     const { lat, lng } = __spotPickMarker.getLatLng();
-    const given = __spotPickName;
+    const given = __spotPickName.trim();
     qv.spotPickCleanup();
-    if (given.trim()) {
-      qv.spotWizStart(given, lat, lng);
+    const start = (name: string, message = '') =>
+      leaveDesign('新建路口后', () => {
+        qv.spotWizStart(name, lat, lng);
+        if (message) qv.showToast(message);
+      });
+    if (given) {
+      start(given);
       return;
     }
     const pick = picks;
+    const { city } = state;
+    const isStillHere = asker();
     qv.showToast('正在按地图位置取名…');
     const name = await nameOf([lat, lng]);
     // Who has gone on meanwhile wants no new one.
-    if (pick !== picks || !byId('spotHome')?.checkVisibility()) return;
+    if (pick !== picks || city !== state.city || !isStillHere() || !byId('spotHome')?.checkVisibility())
+      return;
     // Where a junction stands already, the new one is another.
-    const taken = !!qv.qvEntryOf({ name, lat, lng });
-    leaveDesign('新建路口后', () => {
-      qv.spotWizStart(taken ? '' : name, lat, lng);
-      if (taken) qv.showToast(`此处已有路口「${name}」，请为新路口填写名称`);
-      else if (name) qv.showToast(`已自动取名为「${name}」（可修改）`);
-    });
+    if (name && qv.qvEntryOf({ name, lat, lng })) start('', `此处已有路口「${name}」，请为新路口填写名称`);
+    else start(name, name && `已自动取名为「${name}」（可修改）`);
   },
 
   spotHomeNew(): void {
