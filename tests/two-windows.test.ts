@@ -66,7 +66,7 @@ function line(id: string, at: number): object {
   }));
   return { id, name: id, city: '上海市', intersections };
 }
-const LINES = ['先删', '保存', '移动', '查看'];
+const LINES = ['先删', '保存', '移动', '查看', '离开'];
 
 const deletePeriod = (id: string): void => {
   qv.archiveOpenTiming(id);
@@ -219,6 +219,22 @@ const ROWS: Row[] = [
     expected: '查看2号路',
   },
   {
+    what: '离开',
+    open: (page, id) =>
+      page.evaluate((id) => {
+        qv.spotEnsure().satFlow = 1234;
+        qv.openIntersectionSpot(id, 1);
+      }, id),
+    elsewhere(id) {
+      qv.selectLine(id);
+      qv.ldDelIt(0);
+    },
+    act: (page) => button(page, '不保存离开').click(),
+    told: '路口「离开2号路」已切换到单点路口配置',
+    result: () => qv.state.spot!.name,
+    expected: '离开2号路',
+  },
+  {
     what: '移动',
     open: (page, id) =>
       page.evaluate((id) => {
@@ -289,4 +305,18 @@ test('what is done in one window hits what it shows, whatever another has delete
     });
   }
   expect(found).toEqual(Object.fromEntries(ROWS.map(({ what, told, expected }) => [what, [told, expected]])));
+
+  // At the same moment.
+  const [{ what: id }] = ROWS;
+  const add = (id: string): void => {
+    qv.archiveOpenTiming(id);
+    qv.archPeriodAdd();
+    qv.archiveTimingSave(id);
+  };
+  await Promise.all([page.evaluate(add, id), other.evaluate(deletePeriod, id)]);
+  await meet();
+  const periods = (id: string) =>
+    qv.state.spotLedger.find((e) => e.id === id)!.periods!.map(({ name }) => name);
+  await expect.poll(() => page.evaluate(periods, id)).toEqual(['晚高峰', '新时段']);
+  await meet();
 });

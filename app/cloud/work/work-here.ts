@@ -14,6 +14,7 @@ import type { Part, Texts } from '../../core/work/parts.ts';
 import { makeCurrent, state } from '../../core/work/state.ts';
 import { readWork } from '../../core/work/work-state.ts';
 import { serviceTime } from '../clock.ts';
+import { mergeObjects } from '../merging/index.ts';
 import type { Former } from './align.ts';
 import type { Work } from './exchange.ts';
 import {
@@ -294,6 +295,9 @@ export const companion: Companion = {
     isSignedIn = false;
     after(0, displaced);
   },
+
+  // The one that comes to it second has edited it last.
+  mergeEntry: (versions) => mergeObjects('point|', { ...versions, prefers: 'mine' }).doc,
 };
 
 /**

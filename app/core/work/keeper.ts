@@ -6,7 +6,7 @@ import { attempt, qv, tolerate } from '../kit/registry.ts';
 import { after, every, inSlices, SLICE_MS } from '../kit/time.ts';
 import { arrived, heed, type Topic } from '../kit/views.ts';
 import { Emptied, type Found, readOthers, renewLog, writeOnLeaving, writeParts } from './database.ts';
-import { takeOver } from './other-window.ts';
+import { type MergeEntry, takeOver } from './other-window.ts';
 import { type Changes, type ListName, type Part, partsOf, recordsBeside, type Texts } from './parts.ts';
 import { SEED_SKIP } from './seed-rules.ts';
 import { state } from './state.ts';
@@ -57,6 +57,7 @@ export interface Companion {
   parts(): readonly Part[];
   /** Another window has written these parts, and its records are here by now. */
   takeOver(theirs: Texts): void;
+  mergeEntry: MergeEntry;
 }
 let companion: Companion | null = null;
 export function accompany(other: Companion): void {
@@ -138,7 +139,7 @@ function nowStored(changes: Changes, at: number): void {
 /** What another window has written comes in before this one writes, so that neither undoes the other's work. */
 function takeOthers({ texts, at }: Found, changes: Changes): void {
   const follow = attempt('spotAwaitArrival');
-  const known = takeOver(state, stored!.texts, texts);
+  const known = takeOver(state, stored!.texts, texts, companion?.mergeEntry);
   taken = texts.get('taken') ?? taken;
   nowStored(known, at);
   const keys = new Set(['order', ...changes.keys(), ...known.keys()]);

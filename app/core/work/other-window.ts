@@ -72,6 +72,16 @@ function merge(mine: Loose, was: Loose, theirs: Loose): void {
   }
 }
 
+/** Brings together what two windows have made of one archive entry, whose fields depend on each other. */
+export type MergeEntry = (versions: { base: object; mine: object; theirs: object }) => object;
+
+/** Gives a record these fields, and no others; what is the same stays the same object. */
+function become(mine: Loose, next: object): void {
+  const was = { ...mine };
+  for (const name of Object.keys(was)) delete mine[name];
+  for (const [name, value] of Object.entries(next)) mine[name] = same(was[name], value) ? was[name] : value;
+}
+
 /**
  * What a line's editor goes back to follows the other window: it is the line as that has saved it, or has changed it
  * without saving.
@@ -100,7 +110,7 @@ const without = (ids: readonly string[], others: readonly string[]): string[] =>
   return ids.filter((id) => !known.has(id));
 };
 
-function takeOverLists(state: AppState, before: Texts, theirs: Texts): void {
+function takeOverLists(state: AppState, before: Texts, theirs: Texts, mergeEntry?: MergeEntry): void {
   // Nothing is known from before when the database could not be read until now: then nothing goes.
   const former = orderOf(before) ?? { lines: [], savedPlans: [], spotLedger: [] };
   const order = orderOf(theirs) ?? former;
@@ -117,7 +127,9 @@ function takeOverLists(state: AppState, before: Texts, theirs: Texts): void {
         if (base && recordText(record) === recordText(base)) continue;
         const line = list === 'lines' && (mine as unknown as Line | undefined);
         const isEditedHere = !!line && !isAsLeft(line) && !solutionFits(line);
-        if (mine && base) merge(mine, base, record);
+        if (mine && base && mergeEntry && list === 'spotLedger' && recordText(mine) !== recordText(base))
+          become(mine, mergeEntry({ base, mine, theirs: record }));
+        else if (mine && base) merge(mine, base, record);
         if (base && list === 'lines') followSaved(base, record);
         const next = sound(list, mine ?? record);
         if (next && list === 'lines' && !isEditedHere)
@@ -152,10 +164,15 @@ function isSameDesign(mine: SpotDesign, theirs: SpotDesign): boolean {
  * has come since; gives those that this window now knows. What it works on (line, city, design) stays its own, but for
  * changes of the very same design.
  */
-export function takeOver(state: AppState, before: Texts, theirs: Texts): Map<string, string> {
+export function takeOver(
+  state: AppState,
+  before: Texts,
+  theirs: Texts,
+  mergeEntry?: MergeEntry,
+): Map<string, string> {
   const known = new Map(theirs);
   known.delete('view');
-  takeOverLists(state, before, theirs);
+  takeOverLists(state, before, theirs, mergeEntry);
 
   const settings = readPart(theirs.get('settings'));
   if (settings) {
