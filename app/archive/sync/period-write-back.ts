@@ -104,7 +104,7 @@ function formerRef({ __cameFrom: from }: SpotDesign, ref: ArmRef): ArmRef {
 }
 
 /** Flows are kept by the number of a custom approach. After one has gone, the others bear other numbers. */
-function renumber(flows: PeriodFlow, design: SpotDesign): PeriodFlow {
+export function renumberFlows(flows: PeriodFlow, design: SpotDesign): PeriodFlow {
   const moved = archPeriodArmList(design).flatMap(({ ref }) => {
     const former = formerRef(design, ref);
     return ['', '.L', '.T', '.R'].flatMap((end) =>
@@ -157,7 +157,7 @@ export function takeLanes(entry: ArchiveEntry, design: SpotDesign, own?: Archive
   renumberEntry(entry, design);
   if (!design.__cameFrom || type !== 'custom') return;
   entry.periodFlow = Object.fromEntries(
-    Object.entries(entry.periodFlow ?? {}).map(([name, flows]) => [name, renumber(flows, design)]),
+    Object.entries(entry.periodFlow ?? {}).map(([name, flows]) => [name, renumberFlows(flows, design)]),
   );
 }
 

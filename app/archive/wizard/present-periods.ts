@@ -1,7 +1,4 @@
-/**
- * An entry's periods may come and go while the wizard has it open, in another window or before a kept draft is taken up.
- * The wizard goes along, but for what the user has changed in it.
- */
+/** The periods of an entry that change, come and go while the wizard has it open. */
 import { spotArmRef } from '../../core/junction/design.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
@@ -20,18 +17,20 @@ const refsOf = (design: SpotDesign): ArmRef[] => archPeriodArmList(design).map((
 const carried = (design: SpotDesign, ref: ArmRef, flows: readonly number[] = []): ArmMoves =>
   movesOf((spotArmRef(design, ref)?.lanes ?? []).map(({ t }, i) => ({ t, q: flows[i] ?? 0 })));
 
-/** Whether the user has left the flows and phases of a period as they are stored. */
-export function isUntouched(w: ArchWizState, p: ArchWizPeriod, own: ArchivePeriod): boolean {
+/** Whether the user has left the flows of an approach as they are stored for a period. */
+function isLeft(w: ArchWizState, { id, origin }: ArchWizPeriod, ref: ArmRef): boolean {
   const { before, design } = w;
-  const stays = (ref: ArmRef): boolean => {
-    const lanes = spotArmRef(design, ref)!.lanes;
-    const stored = before && carried(before.design, ref, p.origin?.lanes[ref]);
-    const present = carried(design, ref, laneFlows(w, p.id, ref));
-    const served = MOVEMENTS.filter((m) => lanes.some((lane) => laneShare(lane, m)));
-    return served.every((m) => stored?.[m] === present[m]);
-  };
-  return same(phasesOfPeriod(p), phasesOfPeriod(p.origin?.period ?? own)) && refsOf(design).every(stays);
+  const { lanes } = spotArmRef(design, ref)!;
+  const stored = before && carried(before.design, ref, origin?.lanes[ref]);
+  const present = carried(design, ref, laneFlows(w, id, ref));
+  const served = MOVEMENTS.filter((m) => lanes.some((lane) => laneShare(lane, m)));
+  return served.every((m) => stored?.[m] === present[m]);
 }
+
+/** Whether the user has left the flows and phases of a period as they are stored. */
+export const isUntouched = (w: ArchWizState, p: ArchWizPeriod, own: ArchivePeriod): boolean =>
+  same(phasesOfPeriod(p), phasesOfPeriod(p.origin?.period ?? own)) &&
+  refsOf(w.design).every((ref) => isLeft(w, p, ref));
 
 /** Whether the user has left all of a stored period as it was. */
 function isAsStored(w: ArchWizState, p: ArchWizPeriod): boolean {
@@ -39,13 +38,29 @@ function isAsStored(w: ArchWizState, p: ArchWizPeriod): boolean {
   return same(scheduleOf(p), scheduleOf(stored)) && isUntouched(w, p, stored);
 }
 
-/** Shows a stored period as it is now, in the place of what the wizard had of it. */
-function take(w: ArchWizState, entry: ArchiveEntry, period: ArchivePeriod, former?: ArchWizPeriod): boolean {
+/** Shows a stored period as it is now, but for what the user has changed of it. */
+function take(w: ArchWizState, entry: ArchiveEntry, period: ArchivePeriod, own?: ArchWizPeriod): boolean {
   const now = wizPeriodOf({ ...entry, plan: w.before?.design ?? w.design }, period);
-  if (former && same(now.origin, former.origin)) return false;
-  if (former) Object.assign(former, now, { id: former.id });
-  else w.periods.push(now);
-  w.periodFlows[(former ?? now).id] = lanesOf(archPeriodPlanOf({ ...entry, plan: w.design }, period));
+  const flows = lanesOf(archPeriodPlanOf({ ...entry, plan: w.design }, period));
+  if (!own) {
+    w.periods.push(now);
+    w.periodFlows[now.id] = flows;
+    return true;
+  }
+  if (same(now.origin, own.origin)) return false;
+  const stored = own.origin!.period;
+  const left = refsOf(w.design).filter((ref) => isLeft(w, own, ref));
+  const { name, ...hours } = scheduleOf(stored);
+  const fields = Object.entries(hours) as [keyof typeof hours, string][];
+  w.periodFlows[own.id] = {
+    ...w.periodFlows[own.id],
+    ...Object.fromEntries(left.map((ref) => [ref, flows[ref]])),
+  };
+  for (const [field, before] of fields)
+    if (own[field] === before) Object.assign(own, { [field]: now[field] });
+  if (same(phasesOfPeriod(own), phasesOfPeriod(stored)))
+    Object.assign(own, { phaseMode: now.phaseMode, customPhases: now.customPhases });
+  own.origin = now.origin;
   return true;
 }
 
@@ -68,7 +83,7 @@ export function followPeriods(w: ArchWizState, found: ArchiveEntry): boolean {
   const gone = w.periods.filter((p) => isGone(p) && isAsStored(w, p));
   const renewed = w.periods.filter((p) => {
     const period = periods.find(({ name }) => name === p.origin?.period.name);
-    return period && p.origin!.isStored && !p.refFrom && isAsStored(w, p) && take(w, entry, period, p);
+    return period && p.origin!.isStored && !p.refFrom && take(w, entry, period, p);
   });
   for (const period of come) {
     makeRoom(w, period);

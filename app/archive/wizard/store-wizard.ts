@@ -27,7 +27,7 @@ import { settleApproaches } from '../sync/approach-numbers.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
 import { isSameJunction } from '../sync/same-junction.ts';
 import { openWizard } from './open-wizard.ts';
-import { followPeriods } from './present-periods.ts';
+import { followEntry } from './present-entry.ts';
 import { currentPeriod, designIn, periodTotal, solvePeriod } from './wizard-periods.ts';
 import { designChanged, planOf, writeInfo, writePeriods } from './wizard-save.ts';
 import type { ArchWizState } from './wizard-state.ts';
@@ -188,7 +188,7 @@ const operations = {
       qv.showToast('路口档案已不存在，无法保存', 'error');
       return;
     }
-    followPeriods(w, entry);
+    followEntry(w, entry, qv.archCtrlOf(entry));
     w.name = w.name.trim();
     if (!w.name) {
       qv.showToast('请先填写「路口名称」（必填项）', 'error');

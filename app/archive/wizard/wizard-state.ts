@@ -53,7 +53,7 @@ export interface ArchWizState extends ArchWizInfo {
   design: SpotDesign;
   /** The entry being edited, and what the wizard showed of it at first. */
   editId?: string;
-  before?: ArchWizInfo & { design: SpotDesign };
+  before?: ArchWizInfo & Pick<ArchWizState, 'lat' | 'lng' | 'design'>;
   /** The lanes are the user's work: another shape must not replace them. */
   lanesEdited: boolean;
   /** The shape lacks a road that the former one had: what was entered before, what it became, and what to say of it. */
@@ -187,7 +187,7 @@ export function wizardOf(entry: ArchiveEntry, ctrl: string): ArchWizState {
     lanesEdited: true,
     nameManual: !!info.name,
     editId: entry.id,
-    before: { ...info, design: structuredClone(design) },
+    before: { ...info, lat, lng, design: structuredClone(design) },
     periods,
     knew: stored.map(({ name }) => name),
     periodFlows: Object.fromEntries(periods.map(({ id, origin }) => [id, structuredClone(origin!.lanes)])),

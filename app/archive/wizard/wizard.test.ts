@@ -1,10 +1,15 @@
 import { expect, test } from 'vitest';
 import { normaliseDesign, spotDefault } from '../../core/junction/design.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { qvSyncPeriodsToSchemes } from '../schemes/period-schemes.ts';
+import { editCommon } from '../sync/period-write-back.ts';
 import { coverageOf } from './coverage.ts';
+import * as laneStep from './lane-step.ts';
+import { setWizard } from './open-wizard.ts';
+import { followEntry } from './present-entry.ts';
 import {
   addWizPeriod,
   armTotal,
@@ -127,6 +132,51 @@ test('a changed lane changes its approach, and a cycle that the user set stays',
     timing: { yellow: 4 },
   });
   expect(designChanged(w, planOf(w))).toBe(true);
+});
+
+test('what has changed elsewhere while the wizard was open stays, but for what the user has changed in it', () => {
+  const entry = stored();
+  const w = wizardOf(entry, '单点优化');
+  w.design.arms.S.lanes.push({ t: 'right', q: 200, taper: 0 });
+  inEveryPeriod(w, 'S', (flows) => [...flows, 200]);
+  w.group = '自定义分组';
+
+  const lanes = entry.plan!.arms.N.lanes.length;
+  editCommon(entry, () => {
+    entry.plan!.arms.N.lanes.push({ t: 'right', q: 0, taper: 0 });
+    entry.plan!.arms.S.lanes.splice(0, 1);
+    entry.plan!.median = true;
+  });
+  Object.assign(entry, { name: '乙', lat: 31.3 });
+  entry.periodFlow!.夜间 = { S: 99, 'N.R': 55 };
+  expect(followEntry(w, entry, '单点优化')).toBe(true);
+  expect(followEntry(w, entry, '单点优化')).toBe(false);
+  writeInfo(entry, w);
+  writePeriods(entry, w);
+
+  expect(entry).toMatchObject({ name: '乙', group: '自定义分组', lat: 31.3, plan: { median: true } });
+  expect(w.lat).toBe(31.3);
+  const { N, S } = entry.plan!.arms;
+  expect([N, S].map((arm) => arm.lanes.length)).toEqual([lanes + 1, lanes + 1]);
+  expect(entry.periodFlow!.早高峰).toMatchObject({ 'N.L': 101, 'N.T': 333, 'N.R': 77 });
+  expect(entry.periodFlow!.夜间['N.R']).toBe(55);
+});
+
+test('the approaches behind one that is deleted keep their flows', () => {
+  laneStep.install();
+  define({ archWizRender: () => undefined });
+  const lanes = (['left', 'straight', 'right'] as const).map((t) => ({ t, q: 0, taper: 0 }));
+  const carms = [0, 90, 180].map((ang) => ({ name: `${ang}°`, ang, crossLen: 20, lanes }));
+  const entry = stored();
+  entry.plan = normaliseDesign({ ...entry.plan!, type: 'custom', carms: structuredClone(carms) });
+  entry.periodFlow = { 早高峰: { 'c0.T': 100, 'c1.T': 200, 'c2.T': 300 }, 夜间: { 'c2.T': 30 } };
+  const w = wizardOf(entry, '单点优化');
+  setWizard(w);
+  qv.archWizArmDel('c0');
+  followEntry(w, entry, '单点优化');
+  writePeriods(entry, w);
+  expect(entry.plan.carms!.map(({ name }) => name)).toEqual(['90°', '180°']);
+  expect(entry.periodFlow).toMatchObject({ 早高峰: { 'c0.T': 200, 'c1.T': 300 }, 夜间: { 'c1.T': 30 } });
 });
 
 test('totals, references and names', () => {

@@ -3,7 +3,7 @@ import './wizard.css';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, type OpName, qv } from '../../core/kit/registry.ts';
-import { follow, isShown } from '../../core/kit/views.ts';
+import { isShown, follow as showChanges } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
@@ -16,7 +16,7 @@ import { laneStep } from './lane-step.ts';
 import { openWizard, setWizard, WIZARD } from './open-wizard.ts';
 import { periodStep } from './period-step.ts';
 import { placeStep } from './place-step.ts';
-import { followPeriods } from './present-periods.ts';
+import { followEntry } from './present-entry.ts';
 import { type ArchWizState, newWizard, wizardOf } from './wizard-state.ts';
 
 interface Step {
@@ -86,7 +86,7 @@ function begin(fresh: ArchWizState): void {
     begun = '';
     setWizard(w);
     const entry = left && w.editId && entryById(w.editId);
-    if (entry) followPeriods(w, entry);
+    if (entry) followEntry(w, entry, qv.archCtrlOf(entry));
     qv.archWizStep(left ? w.step : 1);
     begun = workIn(fresh);
     if (left) keepDraft(w);
@@ -100,15 +100,17 @@ function closePopups(): void {
 
 const entryById = (id: string): ArchiveEntry | undefined => state.spotLedger.find((e) => e.id === id);
 
-/** The entry's periods may have changed elsewhere. */
-function followEntry(): void {
+/** The entry may have changed elsewhere. */
+function follow(): void {
   const w = openWizard();
   const entry = w?.editId && entryById(w.editId);
   if (!w || !entry) return;
   const isEdited = qv.archWizDirty();
-  if (!followPeriods(w, entry)) return;
+  const { lat, lng } = w;
+  if (!followEntry(w, entry, qv.archCtrlOf(entry))) return;
   if (!isEdited) begun = workIn(w);
   qv.archWizRender();
+  if (w.step === 1 && (w.lat !== lat || w.lng !== lng)) qv.archWizMapInit();
 }
 
 const operations = {
@@ -169,7 +171,7 @@ const operations = {
     if (!w) return;
     const title = `${w.editId ? '编辑' : '新建'}路口 · 第 ${w.step} 步 · ${STEPS[w.step].title}`;
     qv.qvModal(WIZARD, title, body(w), { width: 'wide', onClose: () => qv.archWizLeave() });
-    follow(['archive'], WIZARD, followEntry);
+    showChanges(['archive'], WIZARD, follow);
     if (w.step === 3) {
       qv.archWizDrawDiag();
       qv.archWizTabSync();

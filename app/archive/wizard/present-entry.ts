@@ -1,0 +1,83 @@
+/**
+ * The entry may change while the wizard has it open, in another window or before a kept draft is taken up. The wizard goes
+ * along, but for what the user has changed in it: all that is saved at the end is as the entry has it now, or his.
+ */
+import { spotArmRef } from '../../core/junction/design.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { same } from '../../core/model/same.ts';
+import type { ArmRef, SpotDesign } from '../../core/model/spot.ts';
+import { archPeriodArmList } from '../periods/approaches.ts';
+import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
+import { renumberEntry } from '../sync/approach-numbers.ts';
+import { renumberFlows } from '../sync/period-write-back.ts';
+import { followPeriods } from './present-periods.ts';
+import { designIn } from './wizard-periods.ts';
+import { type ArchWizState, lanesOf, wizardOf } from './wizard-state.ts';
+
+/** The entry with the numbers that its custom approaches have in the wizard, where some may have gone. */
+function asNumbered(found: ArchiveEntry, design: SpotDesign): ArchiveEntry {
+  const entry = structuredClone({ ...found, schemes: found.schemes ?? [] });
+  const { __cameFrom: from, type } = design;
+  const former = entry.plan?.carms;
+  if (type !== 'custom' || entry.plan?.type !== type || !from || !former) return entry;
+  renumberEntry(entry, design);
+  entry.plan.carms = from.flatMap((i) => former[i] ?? []);
+  for (const [name, flows] of Object.entries(entry.periodFlow ?? {}))
+    entry.periodFlow![name] = renumberFlows(flows, design);
+  return entry;
+}
+
+const INFO = ['name', 'group', 'prov', 'city', 'ctrl', 'lat', 'lng'] as const;
+
+function followInfo(w: ArchWizState, now: ArchWizState): boolean {
+  const before = w.before!;
+  const news = INFO.filter((name) => same(w[name], before[name]) && !same(w[name], now[name]));
+  for (const name of news) Object.assign(w, { [name]: now[name] });
+  for (const name of INFO) Object.assign(before, { [name]: now[name] });
+  return news.length > 0;
+}
+
+/** The approaches without their traffic, which each period has for itself. */
+const layoutOf = (design: SpotDesign): Map<ArmRef, unknown> =>
+  new Map(
+    archPeriodArmList(design).map(({ ref, arm }) => [
+      ref,
+      { ...arm, lanes: arm.lanes.map(({ q, ...lane }) => lane) },
+    ]),
+  );
+
+/** Approach by approach; where the junction has got another shape, a layout that the user has changed stays his. */
+function followLanes(w: ArchWizState, now: ArchWizState): boolean {
+  const before = w.before!;
+  const { design } = w;
+  const [was, own, next] = [before.design, design, now.design].map(layoutOf);
+  const changed = [...own].filter(([ref, arm]) => !same(arm, was.get(ref))).map(([ref]) => ref);
+  const shapes = [before.design, design, now.design].map(({ type }) => type);
+  const refs = [was, own, next].map((layout) => [...layout.keys()]);
+  const isOneShape = [shapes, refs].every(([a, b, c]) => same(a, b) && same(b, c));
+  if (!isOneShape && (changed.length || !same(refs[0], refs[1]))) return false;
+
+  const { __cameFrom } = design;
+  const present = { ...structuredClone(now.design), ...(__cameFrom && { __cameFrom }) };
+  for (const ref of changed) Object.assign(spotArmRef(present, ref)!, spotArmRef(design, ref));
+  for (const p of w.periods) {
+    const shown = designIn(w, p.id);
+    w.periodFlows[p.id] = lanesOf({ ...present, ...lanesWithFlowsOf(present, shown) });
+    if (!p.origin) continue;
+    const stored = designIn({ ...w, design: before.design, periodFlows: { [p.id]: p.origin.lanes } }, p.id);
+    p.origin.lanes = lanesOf({ ...now.design, ...lanesWithFlowsOf(now.design, stored) });
+  }
+  if (w.type === before.type) w.type = now.type;
+  before.type = now.type;
+  before.design = now.design;
+  w.design = present;
+  return !same([...next], [...was]);
+}
+
+/** Takes over what has changed of the entry, as far as the user has left it alone. True when anything has. */
+export function followEntry(w: ArchWizState, found: ArchiveEntry, ctrl: string): boolean {
+  const entry = asNumbered(found, w.design);
+  const now = wizardOf(entry, ctrl);
+  const followed = w.before ? [followInfo(w, now), followLanes(w, now)] : [];
+  return [...followed, followPeriods(w, entry)].includes(true);
+}
