@@ -214,7 +214,10 @@ test('no way to another junction gives up an unsaved design unasked', async ({ o
     spotLedgerLoad: () => qv.spotLedgerLoad('e1'),
     archiveGoOptimize: () => qv.archiveGoOptimize('e1'),
     openIntersectionSpot: () => qv.openIntersectionSpot('line-yanggao', 1),
-    spotMapJunctionCalc: () => qv.spotMapJunctionCalc(0),
+    spotMapJunctionCalc() {
+      qv.renderSpotHome();
+      qv.spotMapJunctionCalc(0);
+    },
     juncOpenSpot: () => qv.juncOpenSpot('line', 'line-yanggao', 1),
     spotPickStart: () => qv.spotPickStart(),
     qvMonitorSpotConfig: () => qv.qvMonitorSpotConfig('e1'),

@@ -196,11 +196,11 @@ export function leaveDesign(loss: string, next: () => void, stays = false): void
     });
 }
 
-/** Operations that put another junction in the place of the open one. */
-const REPLACING = [
-  ...(['openSpotFromLedger', 'spotLedgerLoad', 'openIntersectionSpot', 'spotMapJunctionCalc'] as const),
-  ...(['juncOpenSpot', 'spotPickStart'] as const),
-] satisfies OpName[];
+/** The same for whatever puts another junction in the place of the open one. */
+export const openAnother = (next: () => void): void => leaveDesign('打开其他路口或时段后', next);
+
+/** Operations that do so, and take nothing by its place in a list: that may change while the user is asked. */
+const REPLACING: readonly OpName[] = ['openSpotFromLedger', 'spotLedgerLoad', 'spotPickStart'];
 
 const operations = {
   qvSpotDirty(): boolean {
@@ -317,7 +317,7 @@ export function install(): void {
         'unsaved',
         (next: (...args: never[]) => unknown) =>
           (...args: never[]) =>
-            leaveDesign('打开其他路口或时段后', () => void next(...args)),
+            openAnother(() => void next(...args)),
       );
     // What is open now and was never asked about counts as saved.
     after(300, () => {

@@ -341,7 +341,10 @@ const operations = {
 
   spotLedgerLoad(id: string): void {
     const entry = state.spotLedger.find((e) => e.id === id);
-    if (!entry) return;
+    if (!entry) {
+      qv.showToast('未找到该路口台账', 'error');
+      return;
+    }
     optimisePeriod();
     qv.spotLedgerApplyToSpot(entry);
     qv.spotOpenCalc();

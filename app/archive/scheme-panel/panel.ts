@@ -4,6 +4,7 @@ import { settleApproaches } from '../sync/approach-numbers.ts';
 import './panel.css';
 import { spotDefault, withoutArterial } from '../../core/junction/design.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
+import { tellGone } from '../../core/kit/events.ts';
 import { byId, put, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
@@ -175,7 +176,10 @@ const operations = {
       const s = qv.spotEnsure();
       // Saving first may have renewed the schemes.
       const scheme = schemeOf(s, id);
-      if (!scheme) return;
+      if (!scheme) {
+        tellGone('该时段方案');
+        return;
+      }
       const entry = qv.spotOpenEntry();
       takeTiming(s, (entry ? designToEdit(scheme, entry) : designOfScheme(scheme, null)) ?? spotDefault());
       if (optimised(s)?.name.trim() !== scheme.name?.trim()) leavePeriod(s);

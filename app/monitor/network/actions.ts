@@ -5,6 +5,7 @@ import { define, qv } from '../../core/kit/registry.ts';
 import { state } from '../../core/work/state.ts';
 import { followRecord } from '../../shell/dialogs.ts';
 import { cityMap } from '../../shell/maps.ts';
+import { openJunction } from '../../spot/home/open-junction.ts';
 import { type MonitorFreeSpot, placeOfSpot, spotNow } from './data.ts';
 import { lineName } from './places.ts';
 
@@ -31,11 +32,7 @@ const operations = {
       qv.showToast('打开单点配置失败：未找到该路口，它可能已被删除', 'error');
       return;
     }
-    if (!qv.spotEnterDesign()) return;
-    qv.selectLine(line.id);
-    qv.spotSyncFromJunction(junction, line.id, index);
-    qv.spotOpenCalc();
-    qv.showToast(`路口「${junction.name}」已切换到单点路口配置，名称已同步`);
+    openJunction(line, junction, '已切换到单点路口配置，名称已同步');
   },
 
   qvMonitorSpotStatus(i: number): void {

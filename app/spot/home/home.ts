@@ -72,10 +72,16 @@ const operations = {
   },
 
   /** Opens an archive entry, for one of its periods if one is given. */
-  openSpotFromLedger(id: string, period: ArchivePeriod | null = null): void {
+  openSpotFromLedger(id: string, chosen: ArchivePeriod | null = null): void {
     const entry = state.spotLedger.find((e) => e.id === id);
     if (!entry) {
       qv.showToast('未找到该路口台账', 'error');
+      return;
+    }
+    // It may have changed while the user was asked about unsaved work.
+    const period = chosen?.name ? entry.periods?.find(({ name }) => name === chosen.name) : null;
+    if (period === undefined) {
+      tellGone(`时段「${chosen!.name}」`, '删除或改名');
       return;
     }
     if (!qv.spotEnterDesign()) return;

@@ -6,6 +6,7 @@ import { define, qv } from '../../core/kit/registry.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
+import { openJunction } from './open-junction.ts';
 
 /** `cur` means the current line, whatever line id comes with it. */
 type JunctionScope = 'cur' | 'line';
@@ -54,15 +55,8 @@ const operations = {
   juncOpenSpot(scope: JunctionScope, lineId: string, index: number): void {
     qv.qvCloseMapMenu();
     const { junction, line } = qv.juncResolve(scope, lineId, index);
-    if (!junction) {
-      qv.showToast('未找到该路口数据', 'error');
-      return;
-    }
-    if (!qv.spotEnterDesign()) return;
-    if (line) qv.selectLine(line.id);
-    qv.spotSyncFromJunction(junction, line?.id ?? '', index);
-    qv.spotOpenCalc();
-    qv.showToast(`路口「${junction.name}」已同步到单点路口优化，名称可在此修改保存`);
+    if (line && junction) openJunction(line, junction, '已同步到单点路口优化，名称可在此修改保存');
+    else qv.showToast('未找到该路口数据', 'error');
   },
 
   juncNewLine(scope: JunctionScope, lineId: string, index: number): void {
