@@ -4,7 +4,7 @@
  */
 import { type Arg, lookedUp } from '../../core/kit/events.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
-import type { Intersection, SavedPlan } from '../../core/model/line.ts';
+import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { archSchemeKey } from '../schemes/running.ts';
 import { isSamePlace } from './same-junction.ts';
@@ -49,3 +49,28 @@ const findJunction = lookedUp('该路口', (line: string, name: string, lat: num
 /** The place of a junction in its arterial. */
 export const junctionNow = (lineId: string, { name, lat, lng }: Junction): Arg<number> =>
   findJunction(lineId, name, lat, lng);
+
+const placeText = ({ lat, lng }: Pick<Junction, 'lat' | 'lng'>): string => `${lat},${lng}`;
+const findItem = lookedUp('该路口', (line: string, place: string, twin?: number) => {
+  const intersections = state.lines.find(({ id }) => id === line)?.intersections ?? [];
+  const there = intersections.flatMap((it, i) => (placeText(it) === place ? [i] : []));
+  return there[twin ?? 0] ?? -1;
+});
+export interface JunctionItem {
+  /** The `data-key` of its item. */
+  key: string;
+  at: Arg<number>;
+}
+/**
+ * The same for a list of an arterial's junctions with fields in it: each by its place alone, so that its fields stay the
+ * same, with what is being typed, when it gets another name.
+ */
+export function junctionItems({ id, intersections }: Line): JunctionItem[] {
+  const seen = new Map<string, number>();
+  return intersections.map((it) => {
+    const place = placeText(it);
+    const twin = seen.get(place) ?? 0;
+    seen.set(place, twin + 1);
+    return { key: place, at: twin ? findItem(id, place, twin) : findItem(id, place) };
+  });
+}

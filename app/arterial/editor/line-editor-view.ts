@@ -1,6 +1,7 @@
 /** What the line editor shows: line fields, batch panel, schedule, actions, and a card for every junction. */
 
-import { checked, choice, on, value } from '../../core/kit/events.ts';
+import { type JunctionItem, junctionItems } from '../../archive/sync/looked-up.ts';
+import { type Arg, checked, choice, on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup, nothing } from '../../core/kit/markup.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { DESIGN_SPEED, FIELD_MAX } from '../../core/model/limits.ts';
@@ -74,20 +75,20 @@ function actions(line: Line): Markup {
 }
 
 /** The hours in which a junction's timing is issued: the line's, while it has some, else its own. */
-function runWindow(it: Intersection, i: number, line: Line): Markup {
+function runWindow(it: Intersection, at: Arg<number>, line: Line): Markup {
   const common = lineHours(line);
   if (common)
     return html`<span class="ld-run"><span class="label">方案运行时段</span><b>${common}</b>
       <span class="hint" title="在时间框中按 Delete 键清空">随总运行时段；清空后可逐个设置</span></span>`;
   const s = it.schedule ?? {};
   const time = (field: 'start' | 'end', shown = '', title: string) =>
-    html`<input type="time" class="small" title="${title}" value="${shown}"${on('change', 'ldSetItSchedule', i, field, value)} />`;
+    html`<input type="time" class="small" title="${title}" value="${shown}"${on('change', 'ldSetItSchedule', at, field, value)} />`;
   const window = s.allDay
     ? html`<span>00:00–24:00 全天</span>`
     : html`${time('start', s.start, '方案开始时间（保存后写入单点配时档案）')}<i>–</i>${time('end', s.end === '24:00' ? '23:59' : s.end, '方案结束时间')}`;
   return html`<span class="ld-run"><span class="label">方案运行时段</span>${window}
-    <label class="check"><input type="checkbox"${flag('checked', s.allDay)}${on('change', 'ldSetItAllDay', i, checked)} />全天(24:00)</label>
-    <label class="inline">生效日期(留空=每日)<input type="date" class="small" value="${s.date ?? ''}"${on('change', 'ldSetItSchedule', i, 'date', value)} /></label>
+    <label class="check"><input type="checkbox"${flag('checked', s.allDay)}${on('change', 'ldSetItAllDay', at, checked)} />全天(24:00)</label>
+    <label class="inline">生效日期(留空=每日)<input type="date" class="small" value="${s.date ?? ''}"${on('change', 'ldSetItSchedule', at, 'date', value)} /></label>
   </span>`;
 }
 
@@ -98,31 +99,31 @@ function cycleGap(it: Intersection, line: Line): number {
   return common > 0 && Math.abs(gap) > 0.5 ? gap : 0;
 }
 
-function head(it: Intersection, i: number, line: Line): Markup {
+function head(it: Intersection, i: number, at: Arg<number>, line: Line): Markup {
   const gap = cycleGap(it, line);
   const metres = (field: 'distance' | 'roadWidth', label: string, shown: number) =>
-    html`<label class="inline">${label}<input type="number" class="small" min="0" max="${field === 'distance' ? FIELD_MAX.distance : FIELD_MAX.width}" value="${shown}"${on('change', 'ldSetIt', i, field, value)} /><i>m</i></label>`;
+    html`<label class="inline">${label}<input type="number" class="small" min="0" max="${field === 'distance' ? FIELD_MAX.distance : FIELD_MAX.width}" value="${shown}"${on('change', 'ldSetIt', at, field, value)} /><i>m</i></label>`;
   const cycle = gap
     ? html`<b class="bad" title="与公共周期不一致，绿波协调要求各路口周期相同">${qv.itCycle(it)} s <span class="tag bad">≠${round(line.commonCycle)}s</span></b>`
     : html`<b>${qv.itCycle(it)} s</b>`;
   return html`<header class="ld-head">
     <span class="no-badge">${i + 1}</span>
-    <input type="text" class="ld-it-name" value="${it.name}" aria-label="路口名称" title="路口名称（可修改）；点右侧 ↻ 可按地图位置重新自动取名"${on('input', 'qvNameTyping', i)}${on('change', 'ldSetIt', i, 'name', value)} />
-    <button type="button" class="btn small icon-only" title="按该路口在地图上的位置重新自动取名"${on('click', 'qvItRename', i)}>↻</button>
+    <input type="text" class="ld-it-name" value="${it.name}" aria-label="路口名称" title="路口名称（可修改）；点右侧 ↻ 可按地图位置重新自动取名"${on('input', 'qvNameTyping', at)}${on('change', 'ldSetIt', at, 'name', value)} />
+    <button type="button" class="btn small icon-only" title="按该路口在地图上的位置重新自动取名"${on('click', 'qvItRename', at)}>↻</button>
     ${i ? metres('distance', '距上路口', it.distance || 0) : html`<span class="label">起点路口 —</span>`}
     ${metres('roadWidth', '路口宽度', it.roadWidth ?? 30)}
     <span class="inline">周期${cycle}</span>
     <span class="ld-ops">
-      <button type="button" class="btn small" title="应用路口台账中的同名配时方案（单点优化「保存到路口台账」归档）"${on('click', 'spotLedgerApplyToLine', '', i)}>台账配时</button>
-      <button type="button" class="btn small" title="查看该路口相位方案详情并可导出 Excel"${on('click', 'openItPhaseDetail', i)}>📋 相位方案</button>
-      <button type="button" class="btn small danger"${on('click', 'ldDelIt', i)}>删除路口</button>
+      <button type="button" class="btn small" title="应用路口台账中的同名配时方案（单点优化「保存到路口台账」归档）"${on('click', 'spotLedgerApplyToLine', '', at)}>台账配时</button>
+      <button type="button" class="btn small" title="查看该路口相位方案详情并可导出 Excel"${on('click', 'openItPhaseDetail', at)}>📋 相位方案</button>
+      <button type="button" class="btn small danger"${on('click', 'ldDelIt', at)}>删除路口</button>
     </span>
   </header>`;
 }
 
 function phaseRow(
   it: Intersection,
-  i: number,
+  at: Arg<number>,
   phase: NamedPhase & Phase,
   p: number,
   line: Line,
@@ -132,51 +133,52 @@ function phaseRow(
   const serve = qv.phaseServe(phase.k, line).kind;
   const off = flag('disabled', locked);
   const move = (step: -1 | 1, label: string, title: string) =>
-    html`<button type="button" class="btn tiny icon-only" aria-label="${title}"${off}${on('click', 'ldPhaseMove', i, p, step)}>${label}</button>`;
+    html`<button type="button" class="btn tiny icon-only" aria-label="${title}"${off}${on('click', 'ldPhaseMove', at, p, step)}>${label}</button>`;
   return html`<tr>
     <td>${p + 1}</td>
-    <td><select class="small"${off} aria-label="相位类型"${on('change', 'ldPhaseType', i, p, value)}>${(locked || phase.dir) && html`<option value="${phase.dir ? '' : phase.k}">${qv.spotPhaseLabel(phase)}</option>`}${!locked && phaseOptionsHTML(phase.dir ? '' : phase.k)}</select></td>
-    <td><input type="checkbox" aria-label="协调相位"${flag('checked', coord)}${off}${on('change', 'ldPhaseCoord', i, p, checked)} /></td>
+    <td><select class="small"${off} aria-label="相位类型"${on('change', 'ldPhaseType', at, p, value)}>${(locked || phase.dir) && html`<option value="${phase.dir ? '' : phase.k}">${qv.spotPhaseLabel(phase)}</option>`}${!locked && phaseOptionsHTML(phase.dir ? '' : phase.k)}</select></td>
+    <td><input type="checkbox" aria-label="协调相位"${flag('checked', coord)}${off}${on('change', 'ldPhaseCoord', at, p, checked)} /></td>
     <td><span class="serve serve-${serve}">${qv.serveText(phase.k, line)}</span></td>
-    <td><input type="number" class="small" min="5" max="180" aria-label="相位时间" value="${phase.time || 0}"${off}${on('change', 'ldPhaseTime', i, p, value)} /></td>
+    <td><input type="number" class="small" min="5" max="180" aria-label="相位时间" value="${phase.time || 0}"${off}${on('change', 'ldPhaseTime', at, p, value)} /></td>
     <td class="num"><b class="${coord ? 'ratio-on' : 'ratio-off'}">${percent(qv.greenRatio(it, phase))}</b></td>
     <td>${move(-1, '↑', '上移')}${move(1, '↓', '下移')}</td>
-    <td class="ops"><button type="button" class="text-btn danger"${off}${on('click', 'ldPhaseDel', i, p)}>删除</button></td>
+    <td class="ops"><button type="button" class="text-btn danger"${off}${on('click', 'ldPhaseDel', at, p)}>删除</button></td>
   </tr>`;
 }
 
-function foot(it: Intersection, i: number, line: Line, locked: boolean): Markup {
+function foot(it: Intersection, at: Arg<number>, line: Line, locked: boolean): Markup {
   const gap = cycleGap(it, line);
   const common = round(line.commonCycle);
   const applied = it.overlapArrangement ? ` · 绿波方案已应用：${qv.itArrangementLabel(it)}` : '';
   const off = gap
     ? html` · 与公共周期 ${common}s 相差 ${gap > 0 ? '+' : ''}${gap}s（该路口相位时长是按自身绿信比算的，未归一到公共周期；绿波协调要求各路口周期一致）
-        <button type="button" class="btn small" title="按现有绿信比把该路口各相位时间等比缩放，使合计正好等于公共周期 ${common}s"${on('click', 'ldCycleToCommon', i)}>↻ 归一到 ${common}s</button>`
+        <button type="button" class="btn small" title="按现有绿信比把该路口各相位时间等比缩放，使合计正好等于公共周期 ${common}s"${on('click', 'ldCycleToCommon', at)}>↻ 归一到 ${common}s</button>`
     : nothing;
   return html`<footer class="ld-foot">
-    <button type="button" class="btn small"${flag('disabled', locked)}${on('click', 'ldPhaseAdd', i)}>+ 添加相位</button>
+    <button type="button" class="btn small"${flag('disabled', locked)}${on('click', 'ldPhaseAdd', at)}>+ 添加相位</button>
     <span class="hint${gap ? ' warn' : ''}">相位时间合计 = 路口周期 ${qv.itCycle(it)}s；绿信比 = 相位时间 ÷ 周期${applied}${off}</span>
   </footer>`;
 }
 
-function junctionCard(it: Intersection, i: number, line: Line): Markup {
+function junctionCard(line: Line, i: number, { key, at }: JunctionItem): Markup {
+  const it = line.intersections[i];
   const custom = it.phaseMode === 'custom';
   const phases = qv.qvNamedPhases(it, it.phases);
   const mode = (key: 'system' | 'custom', label: string, lit: boolean) =>
-    html`<button type="button" class="${lit ? 'on' : ''}" aria-pressed="${String(lit)}"${on('click', 'ldSetPhaseMode', i, key)}>${label}</button>`;
-  return html`<article class="ld-card param-group">
-    ${head(it, i, line)}
+    html`<button type="button" class="${lit ? 'on' : ''}" aria-pressed="${String(lit)}"${on('click', 'ldSetPhaseMode', at, key)}>${label}</button>`;
+  return html`<article data-key="${key}" class="ld-card param-group">
+    ${head(it, i, at, line)}
     <div class="ld-mode"><span class="label">相位模式</span>
       <span class="segmented">${mode('system', '系统(默认)', !custom)}${mode('custom', '自定义', custom)}</span>
       <span class="hint">${custom ? '可自由修改相位类型与相位时间' : '系统默认：相位与相位时间不可修改'}</span>
-      ${runWindow(it, i, line)}
+      ${runWindow(it, at, line)}
     </div>
     ${phaseStrip(phases, line, true)}
     <table class="table dense cfg-table">
       <thead><tr><th>序</th><th>相位类型</th><th>协调相位</th><th>上下行属性</th><th>相位时间(s)</th><th class="num">绿信比</th><th>顺序</th><th class="ops">操作</th></tr></thead>
-      <tbody>${phases.map((phase, p) => phaseRow(it, i, phase, p, line, !custom))}</tbody>
+      <tbody>${phases.map((phase, p) => phaseRow(it, at, phase, p, line, !custom))}</tbody>
     </table>
-    ${foot(it, i, line, !custom)}
+    ${foot(it, at, line, !custom)}
   </article>`;
 }
 
@@ -189,7 +191,7 @@ export function lineEditorBody(line: Line): Markup {
     ${actions(line)}
     ${
       line.intersections.length
-        ? line.intersections.map((it, i) => junctionCard(it, i, line))
+        ? junctionItems(line).map((item, i) => junctionCard(line, i, item))
         : html`<p class="empty">暂无路口：可点击「+ 添加路口」手动添加，或回到地图用「起点 / 途径 / 终点」选点。</p>`
     }`;
 }

@@ -1,8 +1,10 @@
 /** A junction's phase plan as a table: in its dialog 路口相位方案 and as a spreadsheet. */
+import { junctionNow, placeInLine } from '../../archive/sync/looked-up.ts';
 import { isCoordPhase } from '../../core/engine/index.ts';
-import { on } from '../../core/kit/events.ts';
+import { on, tellGone } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, setText } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
+import { follow } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { fileNamePart, sheetDownload } from '../plans/html-sheet.ts';
@@ -62,10 +64,16 @@ const operations = {
     put(byId('itPhaseBody'), qv.qvItPhaseTableHTML(it, line));
     put(
       byId('itPhaseFoot'),
-      html`<button type="button" class="btn"${on('click', 'exportItPhasesXls', index)}>⬇ 导出 Excel</button>
+      html`<button type="button" class="btn"${on('click', 'exportItPhasesXls', junctionNow(line.id, it))}>⬇ 导出 Excel</button>
         <button type="button" class="btn main"${on('click', 'closeItPhaseDetail')}>关闭</button>`,
     );
     byId('itPhaseModal')!.classList.add('open');
+    follow(['line', 'lines'], 'itPhaseBody', (arrived) => {
+      const at = qv.qvCurLine().id === line.id ? placeInLine(line.id, it) : -1;
+      if (at >= 0) qv.openItPhaseDetail(at);
+      else qv.closeItPhaseDetail();
+      if (at < 0 && arrived) tellGone(`路口「${it.name}」`);
+    });
   },
 
   closeItPhaseDetail(): void {

@@ -1,4 +1,5 @@
 /** The card 干线线路示意图: the current line as a chain of junctions with editable segments between them. */
+import { type JunctionItem, junctionItems } from '../../archive/sync/looked-up.ts';
 import { choice, on, value } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -39,10 +40,10 @@ function chip(phase: Phase & { name?: string }, it: Intersection, index: number,
     title="${qv.spotPhaseLabel(phase)} · ${qv.serveText(phase.k, line)}">${phase.name ?? qv.phaseShort(phase.k)} <b>${phase.time || 0}s</b></span>`;
 }
 
-function node(it: Intersection, i: number, line: Line): Markup {
+function node(it: Intersection, i: number, line: Line, key: string): Markup {
   const phases = qv.qvNamedPhases(it);
   const tag = it.pointType ? POINT_TAGS[it.pointType] : null;
-  return html`<div class="sch-node" role="button" tabindex="0"${on('click', 'openLineDetail', line.id)}>
+  return html`<div data-key="${key}" class="sch-node" role="button" tabindex="0"${on('click', 'openLineDetail', line.id)}>
     <span class="no-badge">${i + 1}</span>
     <span class="sch-name"><b title="${it.name}">${it.name}</b>${tag ? html`<span class="tag ${tag[1]}">${tag[0]}</span>` : nothing}</span>
     <span class="sch-chips">${phases.map((phase, p) => chip(phase, it, p, line))}</span>
@@ -51,15 +52,15 @@ function node(it: Intersection, i: number, line: Line): Markup {
 }
 
 /** The segment that ends at junction `i`. */
-function segment(i: number, line: Line): Markup {
+function segment(i: number, line: Line, { key, at }: JunctionItem): Markup {
   const before = line.intersections[i - 1];
   const it = line.intersections[i];
   const speed = (field: 'upSpeed' | 'downSpeed', label: string, current: number) =>
-    html`<input type="number" class="small" min="${DESIGN_SPEED.least}" max="${DESIGN_SPEED.most}" aria-label="${label}" value="${current}"${on('change', 'schSetSeg', i, field, value)} />`;
-  return html`<div class="sch-seg">
+    html`<input type="number" class="small" min="${DESIGN_SPEED.least}" max="${DESIGN_SPEED.most}" aria-label="${label}" value="${current}"${on('change', 'schSetSeg', at, field, value)} />`;
+  return html`<div data-key="to ${key}" class="sch-seg">
     <span class="sch-lanes" aria-hidden="true"><i class="down"></i><i class="up"></i></span>
     <label>${speed('downSpeed', '下行速度', it.inSpeed || line.downSpeed)} km/h <b class="down">↑ 下行</b></label>
-    <label><input type="number" class="small" min="0" max="${FIELD_MAX.distance}" aria-label="间距" value="${it.distance || 0}"${on('change', 'schSetSeg', i, 'dist', value)} /> m <small>间距可修改</small></label>
+    <label><input type="number" class="small" min="0" max="${FIELD_MAX.distance}" aria-label="间距" value="${it.distance || 0}"${on('change', 'schSetSeg', at, 'dist', value)} /> m <small>间距可修改</small></label>
     <label>${speed('upSpeed', '上行速度', before.outSpeed || line.upSpeed)} km/h <b class="up">↓ 上行</b></label>
   </div>`;
 }
@@ -69,8 +70,9 @@ const operations = {
     const body = byId('schematicBody');
     if (!body) return;
     const line = qv.qvCurLine();
+    const items = junctionItems(line);
     const chain = line.intersections.map(
-      (it, i) => html`${i ? segment(i, line) : nothing}${node(it, i, line)}`,
+      (it, i) => html`${i ? segment(i, line, items[i]) : nothing}${node(it, i, line, items[i].key)}`,
     );
     const empty = html`<p class="empty">暂无路口，请在地图上选点或点击「相位配置」添加路口</p>`;
     put(body, html`${topBar(line)}${chain.length ? chain : empty}`);

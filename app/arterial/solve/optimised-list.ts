@@ -1,4 +1,5 @@
 /** The junctions of the current line beside the monitoring map, and the small dialog of each. */
+import { placeInLine } from '../../archive/sync/looked-up.ts';
 import { itCycle } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, put } from '../../core/kit/markup.ts';
@@ -6,6 +7,7 @@ import { define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import { qvPhaseCnName } from '../../core/phases/phase-names.ts';
+import { followRecord } from '../../shell/dialogs.ts';
 
 const DIALOG = 'qvQvModal';
 
@@ -26,7 +28,8 @@ const operations = {
   },
 
   qvQvShowIntersection(index: number): void {
-    const it = qv.qvCurLine().intersections[index];
+    const { id, intersections } = qv.qvCurLine();
+    const it = intersections[index];
     if (!it) return;
     const entry = qv.qvEntryOf(it);
     const phases = qv
@@ -47,6 +50,13 @@ const operations = {
             ? html`<div class="dialog-foot"><button type="button" class="btn main"${on('click', 'qvQvOpenEntry', entry.id)}>在单点优化中打开</button></div>`
             : html`<p class="tip">该路口暂无单点配时台账，可在单点优化中为其设计。</p>`
         }`,
+    );
+    const at = (): number => (qv.qvCurLine().id === id ? placeInLine(id, it) : -1);
+    followRecord(
+      DIALOG,
+      `路口「${it.name}」`,
+      () => at() >= 0,
+      () => qv.qvQvShowIntersection(at()),
     );
   },
 
