@@ -1,5 +1,5 @@
 /** The dialog that makes an account or changes one. */
-import { on } from '../../core/kit/events.ts';
+import { on, tellGone } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { QV_TABS, type UserAccount } from '../../core/model/accounts.ts';
@@ -161,7 +161,10 @@ const operations = {
     }
     if (id) {
       const user = qv.qvUserById(id);
-      if (!user) return;
+      if (!user) {
+        tellGone(`账号「${opened.user.username}」`);
+        return;
+      }
       change(user, username, password, entries);
     } else {
       if (!password && !hasInitialPassword()) return;

@@ -1,5 +1,5 @@
 /** The pane 组织管理, its second half: what accounts are called, and to which organisation they belong. */
-import { on, value } from '../../core/kit/events.ts';
+import { on, tellGone, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
@@ -130,7 +130,12 @@ const operations = {
     if (!onlyAdmins()) return;
     const user = qv.qvUserById(id);
     const field = byId<HTMLInputElement>('qvUmDn');
-    if (user && field) {
+    if (!user) {
+      qv.qvCloseModal(DIALOG);
+      tellGone('该账号');
+      return;
+    }
+    if (field) {
       const { username, displayName: old = '' } = user;
       const name = field.value.trim();
       user.displayName = name;

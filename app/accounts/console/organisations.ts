@@ -1,5 +1,5 @@
 /** The pane 组织管理, its first half: the organisations. Below or beside it stands who belongs to them. */
-import { on } from '../../core/kit/events.ts';
+import { on, tellGone } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
@@ -34,6 +34,9 @@ function orgCard(): Markup {
     }</div></section>`;
 }
 
+/** The organisation when the dialog opened. */
+let opened: Partial<Org> = {};
+
 const operations = {
   qvUmRenderOrg(): void {
     put(byId('umPaneOrg'), html`<div class="um-orgs">${orgCard()}${membersCard()}</div>`);
@@ -44,6 +47,7 @@ const operations = {
     if (!onlyAdmins('仅管理员可操作')) return;
     const { orgs } = platform();
     const org = orgs.find((other) => other.id === id);
+    opened = { name: org?.name, parentId: org?.parentId || null };
     const option = (value: string, label: string) =>
       html`<option value="${value}"${flag('selected', value === (org?.parentId ?? ''))}>${label}</option>`;
     qv.qvModal(
@@ -70,8 +74,14 @@ const operations = {
       qv.showToast('组织已不存在，无法保存', 'error');
       return;
     }
-    if (org) Object.assign(org, { name, parentId });
-    else store.orgs.push({ id: `o_${Date.now().toString(36)}`, name, parentId });
+    if (parentId && !store.orgs.some((other) => other.id === parentId)) {
+      tellGone('所选的上级组织');
+      return;
+    }
+    if (!org) store.orgs.push({ id: `o_${Date.now().toString(36)}`, name, parentId });
+    // What another administrator has changed since the dialog opened stays.
+    if (org && name !== opened.name) org.name = name;
+    if (org && parentId !== opened.parentId) org.parentId = parentId;
     qv.savePlatform();
     qv.qvCloseModal(DIALOG);
     qv.qvUmRenderOrg();

@@ -1,6 +1,6 @@
 /** What the list and the detail offer for an entry: deleting, sharing, taking over; and for all: the initial archive. */
 
-import { on } from '../../core/kit/events.ts';
+import { on, tellGone } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, type Markup, show } from '../../core/kit/markup.ts';
 import { reasonOf } from '../../core/kit/reasons.ts';
@@ -77,7 +77,10 @@ const operations = {
   archiveDeleteDo(id: string): void {
     qv.qvCloseModal('archDeleteModal');
     const entry = state.spotLedger.find((e) => e.id === id);
-    if (!entry) return;
+    if (!entry) {
+      tellGone('该路口档案');
+      return;
+    }
     state.spotLedger = state.spotLedger.filter((e) => e !== entry);
     changed('archive');
     const name = entry.name || id;

@@ -2,6 +2,7 @@
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import './pick.css';
 import { knownPlaceOf, positionOf } from '../../core/junction/positions.ts';
+import { tellGone } from '../../core/kit/events.ts';
 import { byId, show } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
@@ -130,6 +131,7 @@ const operations = {
   /** Adds an entry at the end of the current line; `stay` leaves the dialog open for the next one. */
   archivePickApply(id: string, stay: boolean): void {
     const entry = state.spotLedger.find((e) => e.id === id);
+    if (!entry) tellGone('该路口档案');
     if (!entry || !allowed('config', 'edit', '从路口档案选取')) return;
     const line = qv.qvCurLine();
     if (isOnLine(line, entry)) {

@@ -117,7 +117,9 @@ const operations = {
       const held = heldAlready(imported.entries, qv.qvVisibleLedger());
       const take = held.size ? await askForHeld(held.size, imported.entries.length) : 'all';
       if (!take) return;
-      const entries = imported.entries.filter((entry) => take === 'all' || !held.has(entry));
+      // Others may have imported them as well while the user was asked.
+      const known = take === 'all' ? new Set() : heldAlready(imported.entries, qv.qvVisibleLedger());
+      const entries = imported.entries.filter((entry) => !known.has(entry));
       const { errors } = imported;
       state.spotLedger.push(...entries);
       if (entries.length) changed('archive');

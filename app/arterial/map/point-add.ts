@@ -136,6 +136,7 @@ const operations = {
           <button type="button" class="btn"${on('click', 'qvAddPointCancel')}>取消</button>
           <button type="button" class="btn main"${on('click', 'qvAddPointConfirm')}>${plan.confirm}</button>
         </div>`,
+      beyond ? {} : { line },
     );
     after(60, () => byId<HTMLInputElement>('qvAddPtName')?.select());
   },
