@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core';
+import { spotDefault } from '../app/core/junction/design.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { expect, test } from './support.ts';
 
@@ -95,9 +96,9 @@ test('colleagues see what is shared, make it their own, and nothing else', { tim
 test("looking at another's junction leaves nothing behind, and an administrator ends what a deleted account shares", {
   timeout: 100_000,
 }, async ({ open }) => {
-  const periods = ['早高峰', '晚高峰'].map((name) => ({ name }));
+  const periods = ['早高峰', '平峰', '晚高峰'].map((name) => ({ name }));
   const rows = [
-    sharedRow('li', { ...junction('SL1', '东门路口'), ...{ periods } }),
+    sharedRow('li', { ...junction('SL1', '东门路口'), ...{ periods, plan: spotDefault() } }),
     sharedRow('__deleted__u_9', junction('SL2', '西门路口')),
   ];
   const { page } = await open({ work: { lines: [], spotLedger: [] } });
@@ -113,17 +114,18 @@ test("looking at another's junction leaves nothing behind, and an administrator 
   await page.getByRole('dialog').getByText('晚高峰').waitFor();
   await page.keyboard.press('Escape');
   expect(await own()).toEqual([]);
-  for (let n = 0; n < 2; n++) {
+  for (const period of ['晚高峰', '平峰']) {
     // After a new start, the other's entry is in the list again.
     await page.evaluate(() => {
       qv.switchTab('archive');
       const [copy] = qv.state.spotLedger.filter((e) => e.__copyOf);
-      if (copy) copy.name = '东门（改）';
+      if (copy) Object.assign(copy, { name: '东门（改）', periods: copy.periods!.slice(1) });
       qv.qvDataSync.applyShared(true);
     });
     await optimise();
-    await page.getByRole('dialog').getByText('晚高峰').click();
-    await expect.poll(() => own().then((names) => names.length)).toBe(1);
+    await page.getByRole('dialog').getByText(period).click();
+    await expect.poll(() => page.locator('#spotCalcTip b').innerText()).toBe(period);
+    expect((await own()).length).toBe(1);
   }
   expect(await own()).toEqual(['东门（改）']);
 

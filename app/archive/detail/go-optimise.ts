@@ -49,11 +49,12 @@ function entryById(id: string): ArchiveEntry | null {
 
 const operations = {
   archiveGoOptimize(id: string): void {
-    const entry = entryById(id);
+    // The periods to choose from are those of the entry that opens.
+    const entry = entryById(qv.qvDataSync.ownToOptimise(id));
     if (!entry) return;
     const periods = periodsOf(entry);
-    if (periods.length > 1) qv.archOptPeriodPickOpen(id, periods);
-    else qv.archOptPeriodPick(id, 0);
+    if (periods.length > 1) qv.archOptPeriodPickOpen(entry.id, periods);
+    else qv.archOptPeriodPick(entry.id, 0);
   },
 
   archOptPeriodPickOpen(id: string, periods: readonly ArchivePeriod[]): void {

@@ -104,6 +104,9 @@ function referencesFor(own: readonly ArchiveEntry[]): ArchiveEntry[] {
   return references;
 }
 
+/** By what a copy knows the entry that it was made of. */
+const sourceOf = ({ __srcPk, id }: ArchiveEntry): string => __srcPk ?? id;
+
 /** What the list showed the last time, and what was shared. */
 let shown: readonly unknown[] = [];
 
@@ -191,16 +194,23 @@ export const sharedRows = {
     return own.id;
   },
 
-  /** The same for whoever goes on to optimise it, with the copy that was made for that before. */
-  copyToOptimise(entryId: string): string {
+  /** The user's own copy that was made before to optimise somebody else's entry; else the entry itself. */
+  ownToOptimise(entryId: string): string {
     const entry = state.spotLedger.find(({ id }) => id === String(entryId));
     if (!entry || !qv.qvArchReadOnly(entry)) return entryId;
-    const source = entry.__srcPk ?? entry.id;
-    const known = state.spotLedger.find((own) => own.__copyOf === source && !qv.qvArchReadOnly(own));
-    if (known) return known.id;
+    const isCopy = (own: ArchiveEntry): boolean =>
+      own.__copyOf === sourceOf(entry) && !qv.qvArchReadOnly(own);
+    return state.spotLedger.find(isCopy)?.id ?? entryId;
+  },
+
+  /** The same for whoever goes on to optimise it: the first time, that makes the copy. */
+  copyToOptimise(entryId: string): string {
+    const known = sharedRows.ownToOptimise(entryId);
+    if (known !== entryId) return known;
+    const entry = state.spotLedger.find(({ id }) => id === String(entryId));
     const id = sharedRows.adoptShared(entryId);
     const own = id !== entryId && state.spotLedger.find((other) => other.id === id);
-    if (own) own.__copyOf = source;
+    if (own && entry) own.__copyOf = sourceOf(entry);
     return id;
   },
 
