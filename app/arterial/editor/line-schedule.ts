@@ -4,7 +4,7 @@ import { checked, on, value } from '../../core/kit/events.ts';
 import { localDate } from '../../core/kit/local-time.ts';
 import { byId, flag, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import { changed } from '../../core/kit/views.ts';
+import { changed, shows } from '../../core/kit/views.ts';
 import { QV_DATE_MODES, qvDateModeDesc } from '../../core/model/date-modes.ts';
 import type { Line, LineSchedule } from '../../core/model/line.ts';
 
@@ -82,7 +82,6 @@ function dateChips(dates: readonly string[]): Markup {
 function setDates(change: (dates: string[]) => string[]): void {
   const schedule = qvLineSchedule(qv.qvCurLine());
   schedule.dates = change(schedule.dates).sort();
-  qv.qvSchedRefresh();
   changed('line');
 }
 
@@ -100,7 +99,6 @@ const operations = {
     const schedule = qvLineSchedule(qv.qvCurLine());
     if (field !== 'dates') Object.assign(schedule, { [field]: entered });
     if (field === 'allDay' && entered) Object.assign(schedule, { start: '00:00', end: '24:00' });
-    if (field === 'mode' || field === 'allDay') qv.qvSchedRefresh();
     changed('line');
   },
 
@@ -166,4 +164,5 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  shows(['line'], 'qvSchedBoxSol', 'qvSchedRefresh');
 }

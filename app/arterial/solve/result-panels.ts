@@ -23,13 +23,6 @@ function fillControls(line: Line, solution: Solution): void {
   setText('weightLabel', qv.weightText());
 }
 
-function fillSchedule(line: Line): void {
-  const box = byId('qvSchedBoxSol');
-  if (!box) return;
-  put(box, qv.qvSchedHTML('solution'));
-  box.dataset.line = line.id;
-}
-
 /**
  * The panels stand twice: in 绿波监控, and with the prefix `cfg` in the detail view of 干线优化. Only those in sight
  * are drawn; entering a tab or the detail view draws them.
@@ -76,7 +69,6 @@ const operations = {
     const solution = qv.calculate();
 
     fillControls(line, solution);
-    fillSchedule(line);
     for (const prefix of panelsInSight()) {
       qv.renderSolSummary(line, solution, named(prefix, 'solSummary'));
       qv.renderDiagramV2(line, solution, named(prefix, 'diagram'));
