@@ -19,5 +19,8 @@ export function sum(items: readonly unknown[], field?: string): number {
   return total;
 }
 
+/** The greatest whole number that divides both. */
+export const commonDivisor = (a: number, b: number): number => (b ? commonDivisor(b, a % b) : a);
+
 /** 0 where there are none. */
 export const mean = (values: readonly number[]): number => (values.length ? sum(values) / values.length : 0);

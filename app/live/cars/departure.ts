@@ -1,7 +1,7 @@
 /** Where two cycles meet, what a car waits depends on when it leaves. */
 import { chainage, modC } from '../../core/engine/index.ts';
 import type { Direction, Line } from '../../core/model/line.ts';
-import { num } from '../../core/model/numbers.ts';
+import { commonDivisor, num } from '../../core/model/numbers.ts';
 import { qvHcRun } from './head-car.ts';
 import type { CarPlan, PlanRow, Trip } from './trip.ts';
 
@@ -18,7 +18,6 @@ export function cyclesLater<Row extends PlanRow>(plan: CarPlan<Row>, cycles: num
   return { ...plan, rows };
 }
 
-const gcd = (a: number, b: number): number => (b ? gcd(b, a % b) : a);
 /** Beyond so many cycles all waits have been met, near enough. */
 const ENOUGH = 200;
 
@@ -26,7 +25,7 @@ const ENOUGH = 200;
 function cyclesToRepeat(plan: CarPlan): number {
   const C = Math.round(plan.C);
   const others = plan.rows.map((row) => Math.round(cycleAt(row, plan)));
-  const whole = others.reduce((all, one) => (one > 0 ? (all / gcd(all, one)) * one : all), C);
+  const whole = others.reduce((all, one) => (one > 0 ? (all / commonDivisor(all, one)) * one : all), C);
   return Math.min(ENOUGH, whole / C);
 }
 

@@ -1,6 +1,7 @@
 /** Whether a green band passes a junction that runs something else than the band's plan has it do. */
 import { modC } from '../../core/engine/index.ts';
 import type { Band, Direction } from '../../core/model/line.ts';
+import { commonDivisor } from '../../core/model/numbers.ts';
 
 export type Span = [start: number, length: number];
 
@@ -29,8 +30,6 @@ function claimedAt({ ok, segs, pairs, dir }: Band, i: number): Span[] {
   });
 }
 
-const gcd = (a: number, b: number): number => (b ? gcd(b, a % b) : a);
-
 /** Whether a part of a band meets green in every cycle that the two timings can meet in. */
 function passes(
   [start, width]: Span,
@@ -40,7 +39,7 @@ function passes(
   C: number,
 ): boolean {
   if (!(C > 0)) return false;
-  const rounds = C / gcd(C, bandC);
+  const rounds = C / commonDivisor(C, bandC);
   return Array.from({ length: rounds }, (_, k) => start + k * bandC - begin).every((from) =>
     greens.some(([green, length]) => {
       // Half of what rounding may cost lies at either end.
