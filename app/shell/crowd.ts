@@ -26,8 +26,9 @@ export interface Member {
 
 export interface Crowd {
   /**
-   * Takes the place of what was shown before. `done` runs whenever all have had their turn, and hears how many are covered. With `apart`, members cover no
-   * others: the first of the list are shown, the others as soon as the map is close enough. Up to `few` are all shown.
+   * Takes the place of what was shown before. With `apart`, members cover no others: the first of the list are shown, the
+   * others as soon as the map is close enough. Up to `few` are all shown. `done` runs whenever all have had their turn, and
+   * hears how many are covered.
    */
   show(members: Member[], options?: { done?: (covered: number) => void; apart?: Extent; few?: number }): void;
   /** Puts those of this name on the map before their turn. */
