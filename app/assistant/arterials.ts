@@ -8,7 +8,7 @@ import { num } from '../core/model/numbers.ts';
 import { qvLineSolution } from '../core/work/line-solution.ts';
 import { state } from '../core/work/state.ts';
 import { waveText } from '../live/timing/wave.ts';
-import { type MonitorPlan, type PlanBand, planNow, widthText } from '../monitor/network/data.ts';
+import { type MonitorPlan, type PlanBand, planOfLine, widthText } from '../monitor/network/data.ts';
 import { aiAddMsg, muted } from './panel.ts';
 
 const EVALUATION = /评价|评估|汇总|列出|所有|每条|各条|全部|怎么样|质量|带宽占比/;
@@ -47,7 +47,7 @@ function blocksOf(lines: readonly Line[]): Markup[] {
 
 /** One arterial for the model: its green wave, and when each junction's cycle begins. */
 export function arterialBlock(line: Line): string {
-  const plan = planNow(line);
+  const plan = planOfLine(line);
   const solution = qvLineSolution(line);
   const { intersections } = line;
   const head = `干线：${line.name}；路口数：${intersections.length}；里程：${kilometres(line)} km；设计速度：上行 ${plan.upSpeed} km/h、下行 ${plan.downSpeed} km/h`;

@@ -5,7 +5,7 @@ import { num } from '../core/model/numbers.ts';
 import { itEffPhases } from '../core/model/phase-serve.ts';
 import { qvLineSolution } from '../core/work/line-solution.ts';
 import { state } from '../core/work/state.ts';
-import { planNow, type WavePlan } from './network/data.ts';
+import { planOfLine, type WavePlan } from './network/data.ts';
 
 interface PlanAt {
   /** Index among the saved plans. */
@@ -24,7 +24,7 @@ export interface PlanGroup {
 
 /** What an arterial runs now, whether it was saved or not; the saved plan where the arterial is gone. */
 export function runningPlan({ line, current: { p } }: PlanGroup): WavePlan {
-  if (line && line.intersections.length > 1) return planNow(line);
+  if (line && line.intersections.length > 1) return planOfLine(line);
   // Plans hold the widths of bands that run through.
   const band = (saved: SavedPlan['outBand'] | undefined) => ({
     bandwidth: num(saved?.bandwidth),

@@ -54,7 +54,7 @@ function refuse(text: string): null {
  * A former plan as it would run on the line as it is now. Where junctions run something else, it meets their lamps, in
  * the time of the line's present plan.
  */
-export function planNow(line: Line, snapshot: HistorySnapshot): ComparedPlan {
+export function formerPlan(line: Line, snapshot: HistorySnapshot): ComparedPlan {
   const { others } = qv.qvWaveNow(line);
   const from = others.length ? qvLineSolution(line)?.rows[0].offset : undefined;
   return throughLamps(bandedPlan(line, snapshot, leastBand(state), from), others);
@@ -64,7 +64,7 @@ export function planNow(line: Line, snapshot: HistorySnapshot): ComparedPlan {
 export function comparablePlan(line: Line, snapshot: HistorySnapshot): ComparedPlan | null {
   const [had, has] = [snapshot.rows.length, line.intersections.length];
   return had === has
-    ? planNow(line, snapshot)
+    ? formerPlan(line, snapshot)
     : refuse(`所选历史方案的路口数（${had}）与当前干线（${has}）不一致，无法对比`);
 }
 

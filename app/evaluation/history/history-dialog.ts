@@ -8,7 +8,7 @@ import { state } from '../../core/work/state.ts';
 import type { RunFigures } from '../../live/cars/baseline.ts';
 import { icon } from '../../shell/icons.ts';
 import { allowed } from '../../shell/rights.ts';
-import { planNow } from '../compare/before-after.ts';
+import { formerPlan } from '../compare/before-after.ts';
 import { type ComparedSide, lampsText, shownValue, sideOf, WHOSE } from '../compare/comparison.ts';
 import {
   copyRecord,
@@ -38,7 +38,7 @@ function viewOf(line: Line): typeof view {
 /** What cars meet under a snapshot's plan on the line as it is; none when that has other junctions now. */
 function fareOf(line: Line, snapshot: HistorySnapshot): ComparedSide | null {
   if (snapshot.rows.length !== line.intersections.length || line.intersections.length < 2) return null;
-  return sideOf(line, planNow(line, snapshot), leastBand(state));
+  return sideOf(line, formerPlan(line, snapshot), leastBand(state));
 }
 
 type Side = 'up' | 'dn';

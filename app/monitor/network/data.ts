@@ -57,7 +57,7 @@ function planBand(band: Band | undefined): PlanBand {
 }
 
 /** A line with the timing that it runs now, saved or not. */
-export function planNow(line: Line): MonitorPlan {
+export function planOfLine(line: Line): MonitorPlan {
   const { id, name, intersections, upDir, downDir } = line;
   const solution = qvLineSolution(line);
   return {
@@ -88,7 +88,7 @@ const operations = {
   monitorPlanOf(line: Line): MonitorPlan | null {
     qv.ensureLineShape(line);
     const { intersections } = line;
-    return intersections.length > 1 && intersections.every(positionOf) ? planNow(line) : null;
+    return intersections.length > 1 && intersections.every(positionOf) ? planOfLine(line) : null;
   },
 
   /** Those of the city scope. */

@@ -87,7 +87,7 @@ function arterialBar(s: SpotDesign, ctrl: ControlState): Bar {
       Cact > ctrl.lineC + 1 && html`<span class="text-warn">，最短绿灯放不下，实际 ${Cact}s</span>`;
     const run = runningNow(s);
     const isOther = run.by !== 'arterial' || Math.round(run.C) !== ctrl.lineC;
-    const instead = isOther && html`；<span class="text-warn">${planNow(run)}</span>`;
+    const instead = isOther && html`；<span class="text-warn">${runsText(run)}</span>`;
     const split = ctrl.hasLineMap ? ' · 相位时间已按干线方案覆写' : ' · 仅按各相位流量比重新分配绿信比';
     return {
       state: 'locked',
@@ -111,7 +111,7 @@ function arterialBar(s: SpotDesign, ctrl: ControlState): Bar {
 /** What the lamps do, whatever the design is meant for. */
 const runningNow = (s: SpotDesign): Running => qv.qvRunsNow(qv.spotOpenEntry() ?? s);
 
-const planNow = ({ name, pinned, C }: Running): Markup =>
+const runsText = ({ name, pinned, C }: Running): Markup =>
   html`路口现${pinned ? '手动启用' : '运行'}「${name || '路口自身配时'}」（周期 <b>${C}s</b>）`;
 
 /** The design is the junction's own, while the junction follows its arterial. */
@@ -124,7 +124,7 @@ function followingBar(run: Running, line: string, how: Markup): Bar {
     body: html`${
       isCoordinated
         ? html`路口现随「${line}」运行（周期 <b>${run.C}s</b>）`
-        : html`${planNow(run)}，未退出「${line}」的协调`
+        : html`${runsText(run)}，未退出「${line}」的协调`
     }；此处是它的单点配时：${how}`,
     button: barButton('单点独立运行', on('click', 'spotCtrlLeaveLine')),
   };
