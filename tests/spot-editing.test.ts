@@ -103,6 +103,18 @@ test('the page says what a design lacks and what counts of what was typed', asyn
   await page.evaluate(() => {
     for (const angle of [0, 120, 240]) qv.spotAddCustomArm(angle);
   });
+  const arms = (northSouth?: string) =>
+    page.evaluate((road) => {
+      const s = qv.spotEnsure();
+      if (road) for (const dir of ['N', 'S'] as const) s.arms[dir].name = road;
+      return JSON.stringify(s.arms);
+    }, northSouth);
+  await page.locator('#spotJnameTop').fill('红旗大道与学苑路');
+  const drawn = await arms('学苑路');
+  await shape.selectOption('T_east');
+  expect(await arms()).not.toBe(drawn);
+  await shape.selectOption('cross');
+  expect(await arms()).toBe(drawn);
   await shape.selectOption('T_east');
   await shape.selectOption('custom');
   expect(await page.evaluate(() => qv.spotEnsure().carms?.map(({ ang }) => ang))).toEqual([0, 120, 240]);

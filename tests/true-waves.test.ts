@@ -235,6 +235,16 @@ test('title, diagram, list and bar of 绿波监控 follow one choice, and the ol
     await idOf('芳华大道'),
   );
   expect(current[1]).toBe(current[0]);
+  // The third plan of this arterial has the timing of the first.
+  const loaded = await page.evaluate(
+    (id) => {
+      const own = qv.state.savedPlans.findIndex((plan) => plan.lineId === id);
+      qv.applyPlan(own);
+      return [own, qv.solmonGroupPlans().get(id)!.current.idx];
+    },
+    await idOf('红旗大道'),
+  );
+  expect(loaded[1]).toBe(loaded[0]);
 });
 
 test('a crossing runs with the arterial whose hours it is, and a wave that rests says so', async ({

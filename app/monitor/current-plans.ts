@@ -52,6 +52,12 @@ function runs(line: Line, { cycleTime, offsets, intersections }: SavedPlan): boo
   );
 }
 
+/** Of plans with the same timing, the one that the user has loaded. */
+function planOf(line: Line, plans: readonly PlanAt[]): PlanAt | undefined {
+  const loaded = plans.find(({ p }) => p.id === line.loadedPlan);
+  return loaded && runs(line, loaded.p) ? loaded : plans.findLast(({ p }) => runs(line, p));
+}
+
 const operations = {
   /** A plan whose arterial was deleted is kept, but shown nowhere. */
   qvPlanOrphan(plan: SavedPlan | null | undefined): boolean {
@@ -75,7 +81,7 @@ const operations = {
       group.plans.sort((a, b) => timeOf(a.p) - timeOf(b.p));
       const { line, plans, key } = group;
       const newest = plans[plans.length - 1];
-      group.current = (plans.length > 1 && line && plans.findLast(({ p }) => runs(line, p))) || newest;
+      group.current = (plans.length > 1 && line && planOf(line, plans)) || newest;
       group.lineName = line?.name || newest.p.name.replace(/ · 方案\d+$/, '') || `干线 ${key}`;
     }
     return groups;

@@ -1,13 +1,16 @@
 /** The toolbar of the design view: fills its controls from the open design, and reads them back into it. */
 
+import { northSouthFirst } from '../../archive/entries/road-axis.ts';
 import { spotArmDefault, spotArmsOf, USUAL_TIMING } from '../../core/junction/design.ts';
 import { closedNote, closeRoad, leadOn } from '../../core/junction/open-turns.ts';
-import { qvFmtLL, qvParseLL } from '../../core/junction/positions.ts';
+import { positionOf, qvFmtLL, qvParseLL } from '../../core/junction/positions.ts';
 import { nameApproaches } from '../../core/junction/road-names.ts';
 import { byId, setField, setText, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import type { Compass, SpotArm, SpotDesign, SpotShape } from '../../core/model/spot.ts';
+import { LEADS_TO } from '../../core/phases/phase-key.ts';
+import { state } from '../../core/work/state.ts';
 import { edited } from './design-edit.ts';
 import { sourceLine } from './open-design.ts';
 
@@ -95,8 +98,9 @@ function revealResults(): void {
     results.scrollIntoView({ block: 'nearest' });
 }
 
-function newArm(type: SpotShape, dir: Compass): SpotArm {
-  const arm = spotArmDefault('', dir);
+/** A road goes on under its name on the other side. */
+function newArm({ type, arms }: SpotDesign, dir: Compass): SpotArm {
+  const arm = spotArmDefault(arms[LEADS_TO[dir].T]?.name, dir);
   return { ...arm, lanes: leadOn(type, dir, arm.lanes) };
 }
 
@@ -172,9 +176,8 @@ const operations = {
     s.type = type;
     if (type === 'custom') s.carms ??= [];
     else if (!s.carms?.length) delete s.carms;
-    if (type !== 'custom') for (const dir of spotArmsOf(type)) s.arms[dir] ??= newArm(type, dir);
+    if (type !== 'custom') for (const dir of spotArmsOf(type)) s.arms[dir] ??= newArm(s, dir);
     const gone = close(s);
-    qv.spotAutoArmNames(s);
     fillToolbar();
     edited();
     if (gone.length) qv.showToast(closedNote(type, gone));
@@ -196,7 +199,9 @@ const operations = {
 
   /** True when the junction's name holds the names of two roads. */
   spotAutoArmNames(s: SpotDesign): boolean {
-    return nameApproaches(s, sourceLine(s));
+    const line = sourceLine(s);
+    const name = line ? s.name : northSouthFirst(s.name, positionOf(s), state.spotLedger);
+    return nameApproaches({ ...s, name }, line);
   },
 
   spotSetGps(text: string): void {
