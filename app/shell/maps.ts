@@ -8,6 +8,7 @@ import * as L from 'leaflet';
 import { onlyOwnClicks } from '../core/kit/double-click.ts';
 import { escapeHtml } from '../core/kit/markup.ts';
 import { define, qv, tolerate } from '../core/kit/registry.ts';
+import { settings } from '../core/kit/settings.ts';
 import { after, debounce, oncePerFrame } from '../core/kit/time.ts';
 import { drawNow, isShown } from '../core/kit/views.ts';
 import { addresses } from './addresses.ts';
@@ -133,7 +134,7 @@ const baseLayers = new WeakMap<L.Map, Partial<Record<BaseLayer, L.TileLayer>>>()
 interface MapSetup extends L.MapOptions {
   /** The tab's main map names itself here and then follows the city scope. */
   city?: CityMap;
-  /** Asks the map service itself for the drawn city. Tiles that it can't give come from the local server. */
+  /** Asks the map service itself for the drawn city, where it may. Tiles that it can't give come from the local server. */
   direct?: boolean;
 }
 
@@ -159,7 +160,7 @@ export function createMap(
   if (options.zoomControl !== false) L.control.zoom({ zoomInTitle: '放大', zoomOutTitle: '缩小' }).addTo(map);
   L.control.attribution({ position: 'bottomleft', prefix: false }).addTo(map);
   L.control.scale({ position: 'bottomleft', imperial: false }).addTo(map);
-  if (direct) directLayer().addTo(map);
+  if (direct && settings.directTiles) directLayer().addTo(map);
   else setBaseLayer(map, 'normal');
   if (city) cityMaps.set(city, map);
   map.on('unload', () => {

@@ -51,6 +51,7 @@ export function settingsHandler({ reply, options }: Exchange): void {
     adminContact: contact(config.adminContact, config.adminContactCode),
     newsChannel: contact(config.newsChannel, config.newsChannelCode),
     trafficTiles: address(config.trafficTileUpstream)?.origin ?? '',
+    directTiles: config.onlineTileFallback !== false && !config.vectorTileUpstream,
   };
   send(reply, 200, `globalThis.QV_SETTINGS = ${JSON.stringify(settings)};`, SCRIPT);
 }

@@ -31,6 +31,8 @@ const NONE = {
   newsChannel: { id: '', code: '' } as Contact,
   /** Origin of the live-traffic tiles, where it isn't the map service's own. */
   trafficTiles: '',
+  /** False: the page may not ask the map service itself for tiles, only the local server. */
+  directTiles: true,
 };
 export type PageSettings = typeof NONE;
 
