@@ -28,7 +28,8 @@ function offerOf(s: SpotDesign): Offer | string {
   const { linePhases } = s;
   if (!linePhases?.phases?.length) return '暂无干线同步配时';
   const part = openedAlone(s, qv.spotOpenEntry());
-  if (part) return `「${part}」按单点配时，只在不随干线时运行；请打开路口自身的配时再采用`;
+  if (part)
+    return `「${part}」按单点配时，只在不随干线时运行；请重新打开路口，选时段时点「直接打开」，再采用干线配时`;
   const opened = openedAs(s);
   const found = timesToAdopt(opened.name ? opened : s, linePhases, state.lines);
   if (!found) return `干线「${linePhases.line || linePhases.lineName}」不在当前工作区，无法采用其配时`;

@@ -233,7 +233,7 @@ const operations = {
                 items.length > mostListed &&
                 html`<button type="button" class="text-btn"${on('click', 'qvEvalSideMore')}>显示更多</button>`
               }`
-            : html`<p class="empty">暂无路口：在「单点优化」保存路口台账，或在「干线配置」中添加路口。</p>`
+            : html`<p class="empty">暂无路口：在「单点优化」保存路口台账，或在「干线优化」中添加路口。</p>`
         }</div>`,
     );
   },

@@ -173,7 +173,7 @@ const operations = {
       congestionData = [];
       qv.renderCongestionMarkers();
       if (byUser) qv.renderCongestionPanel();
-      say(`「${city}」暂无配置路口的干线，请先在"干线配置"绘制线路`, 'error');
+      say(`「${city}」暂无配置路口的干线，请先在「干线优化」中添加`, 'error');
       return;
     }
     liveTraffic.isAwaited = true;
