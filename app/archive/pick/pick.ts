@@ -1,5 +1,4 @@
 /** Adds junctions of the archive to the current arterial, from a list or from a map. */
-import { loneApproach } from '../../core/model/lone-approach.ts';
 import './pick.css';
 import { knownPlaceOf, positionOf } from '../../core/junction/positions.ts';
 import { tellGone } from '../../core/kit/events.ts';
@@ -9,6 +8,7 @@ import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { insertJunction } from '../../core/model/junction-list.ts';
 import type { Intersection, Line, Phase } from '../../core/model/line.ts';
+import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
 import { spacingBetween } from '../../geo/spacing.ts';

@@ -1,6 +1,4 @@
 /** The panel 时段方案 of the open design: saving its timing as schemes, and editing the design of one of them. */
-import { designOf } from '../entries/ledger.ts';
-import { settleApproaches } from '../sync/approach-numbers.ts';
 import './panel.css';
 import { spotDefault, withoutArterial } from '../../core/junction/design.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
@@ -14,13 +12,14 @@ import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { amendDesign, leaveDesign, openedAs } from '../../shell/unsaved.ts';
-
+import { designOf } from '../entries/ledger.ts';
 import { ownEntry } from '../entries/own-entries.ts';
 import { savePart } from '../entries/save-part.ts';
 import { isTimed, outdatedNote, removeScheme, schemeTiming, whyUntimed } from '../schemes/period-schemes.ts';
 import { archSchemeKey } from '../schemes/running.ts';
 import { issueTime } from '../schemes/schemes.ts';
 import { clockText, spotSchemeDayLabel } from '../schemes/windows.ts';
+import { settleApproaches } from '../sync/approach-numbers.ts';
 import { takeLanes } from '../sync/period-write-back.ts';
 import { dayPercent, listOf, statusOf, timelineOf } from './panel-view.ts';
 import { designOfScheme, designToEdit, lostPart, takeTiming } from './scheme-design.ts';

@@ -1,6 +1,6 @@
 /** The one place where a line's solution reaches the screen: trial section and time-space popup show the same. */
-import { leastBand } from '../../core/engine/index.ts';
 import './results.css';
+import { leastBand } from '../../core/engine/index.ts';
 import { byId, html, put, setField, setText } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { after, afterFrame } from '../../core/kit/time.ts';

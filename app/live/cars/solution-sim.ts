@@ -1,6 +1,6 @@
 /** The simulated cars on the map of 绿波监控: the selected arterial, a car from each end, and a panel about them. */
-import { lineTotalDist } from '../../core/engine/index.ts';
 import './cars.css';
+import { lineTotalDist } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';

@@ -1,5 +1,4 @@
 /** 头车测试: a car in each direction drives the current line under its plan, and a dialog shows where it had to stop. */
-import { clamp, num } from '../../core/model/numbers.ts';
 import './head-car.css';
 import { timeY } from '../../arterial/diagram/diagram-layout.ts';
 import type { TimedPlan } from '../../arterial/plans/timing-sheet.ts';
@@ -12,6 +11,7 @@ import { after, type Timer } from '../../core/kit/time.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Direction, Line, Phase } from '../../core/model/line.ts';
 import { between, type LineSec, lineAt, plus } from '../../core/model/moments.ts';
+import { clamp, num } from '../../core/model/numbers.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { CAR_COLOUR, carDrawing } from '../cars/car-marker.ts';
 import { cyclesLater, type WaitRange, type WaitRanges, waitRanges } from '../cars/departure.ts';

@@ -1,12 +1,11 @@
 /** A junction as it runs now: a plain cross, its channelisation with the lanes in their lamps' colours, and a card. */
-
-import { SPOT_DIR_LABEL, SPOT_DIR_NAME } from '../../core/junction/design.ts';
-import { isCustomRef } from '../../core/model/lone-approach.ts';
 import './junction-views.css';
+import { SPOT_DIR_LABEL, SPOT_DIR_NAME } from '../../core/junction/design.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { everySecond, type Timer } from '../../core/kit/time.ts';
 import type { LampMap, LampSegment, LiveContext, LivePhase, LiveState } from '../../core/model/live.ts';
+import { isCustomRef } from '../../core/model/lone-approach.ts';
 import { COMPASS, type Compass, type SpotDesign, type SpotSolveResult } from '../../core/model/spot.ts';
 import { flowArrows } from '../../core/phases/phase-icon.ts';
 import { type Movement, possible } from '../../core/phases/phase-key.ts';

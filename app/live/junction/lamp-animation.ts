@@ -1,11 +1,11 @@
 /** 信号动画: the lamps of the open design and of archive entries, each played from 0:00 of the day. */
-import { FIELD_MAX } from '../../core/model/limits.ts';
 import './animation.css';
 import { on, value } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put, setText } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { everySecond, type Timer } from '../../core/kit/time.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { FIELD_MAX } from '../../core/model/limits.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { SpotSolveResult } from '../../core/model/spot.ts';
 import { page } from '../../core/work/page.ts';

@@ -1,7 +1,6 @@
 /** The cards beside the lamps, one a junction: a chip that opens into its drawing and its phases. */
-import { designOf } from '../../archive/entries/ledger.ts';
-import { sum } from '../../core/model/numbers.ts';
 import './cards.css';
+import { designOf } from '../../archive/entries/ledger.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
@@ -9,6 +8,7 @@ import { after, everySecond, type Timer } from '../../core/kit/time.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Intersection } from '../../core/model/line.ts';
 import type { LiveContext, LivePhase, OffsetMap } from '../../core/model/live.ts';
+import { sum } from '../../core/model/numbers.ts';
 import { same } from '../../core/model/same.ts';
 import type { SpotSolveResult } from '../../core/model/spot.ts';
 import { followRecord } from '../../shell/dialogs.ts';

@@ -1,5 +1,4 @@
 /** The popup of one lane: its type, flow and options, each taken over as soon as it changes. */
-import { FIELD_MAX } from '../../core/model/limits.ts';
 import './popups.css';
 import {
   defaultSatFlow,
@@ -14,6 +13,7 @@ import { checked, on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, nothing, put, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { segmented } from '../../core/kit/segmented.ts';
+import { FIELD_MAX } from '../../core/model/limits.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, LaneType, SpotLane } from '../../core/model/spot.ts';
 import { closeFromOutside, placeBesidePoint } from '../../shell/point-popup.ts';
