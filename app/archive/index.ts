@@ -4,6 +4,7 @@ import * as detail from './detail/detail.ts';
 import * as entryView from './detail/entry-view.ts';
 import * as goOptimise from './detail/go-optimise.ts';
 import * as schemePin from './detail/scheme-pin.ts';
+import * as entryLookup from './entries/entry-lookup.ts';
 import * as junctionName from './entries/junction-name.ts';
 import * as ledger from './entries/ledger.ts';
 import * as entryActions from './list/entry-actions.ts';
@@ -38,8 +39,8 @@ import * as wizard from './wizard/wizard.ts';
 import * as exchangeFiles from './workbook/exchange-files.ts';
 
 export function install(): void {
-  for (const part of [calculations, junctionName, ledger, schemeSync, schemePanel, diagramClicks])
-    part.install();
+  for (const part of [entryLookup, calculations, junctionName, ledger]) part.install();
+  for (const part of [schemeSync, schemePanel, diagramClicks]) part.install();
   for (const part of [detail, entryView, schemePin, goOptimise]) part.install();
   // In the order in which they are drawn: the popups stand at parts of the dialog.
   for (const part of [timingDialog, stages, phasePopup, lanePopup]) part.install();

@@ -6,8 +6,8 @@ import { byId, setText } from '../../core/kit/markup.ts';
 import { callByName, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { everySecond, type Timer } from '../../core/kit/time.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
-import { state } from '../../core/work/state.ts';
 import { followRecord } from '../../shell/dialogs.ts';
+import { entryById } from '../entries/entry-lookup.ts';
 import { archiveAnyPeriodFlow } from '../periods/flows.ts';
 import { designOfPeriod, periodMoves, qvFlowResOf } from '../periods/period-plan.ts';
 import { clockText } from '../schemes/windows.ts';
@@ -20,8 +20,6 @@ let __adFlowEid = '';
 /** The user has chosen a period: the chart no longer follows the clock. */
 let __adFlowManual = false;
 let __adFlowTimer: Timer | null = null;
-
-const entryById = (id: string): ArchiveEntry | undefined => state.spotLedger.find((e) => e.id === id);
 
 function drawFlow(entry: ArchiveEntry, name: string | undefined, svgId: string): void {
   tolerate(svgId, () => {

@@ -1,5 +1,4 @@
 /** 查看状态 of an entry: how its junction runs now, its lanes, and the schemes that compete for its day. */
-
 import { SPOT_DIR_LABEL, SPOT_LANE_TYPES } from '../../core/junction/design.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
@@ -7,9 +6,9 @@ import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { Compass, LaneType } from '../../core/model/spot.ts';
-import { state } from '../../core/work/state.ts';
 import { followRecord } from '../../shell/dialogs.ts';
 import { archCtrlLabel } from '../entries/entry-facts.ts';
+import { entryById } from '../entries/entry-lookup.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { archPeriodPlanOf } from '../periods/period-plan.ts';
 import { qvSchemeNormalize, windowDays } from '../schemes/schemes.ts';
@@ -61,7 +60,7 @@ function schemeTable(entry: ArchiveEntry): Markup | false {
 
 const operations = {
   spotLedgerView(id: string): void {
-    const entry = state.spotLedger.find((e) => e.id === id);
+    const entry = entryById(id);
     if (!entry) {
       qv.showToast('台账记录不存在', 'error');
       return;
@@ -80,7 +79,7 @@ const operations = {
     followRecord(
       DIALOG,
       `路口「${entry.name}」`,
-      () => state.spotLedger.some((e) => e.id === id),
+      () => !!entryById(id),
       () => qv.spotLedgerView(id),
     );
   },

@@ -3,8 +3,8 @@ import { lookedUp, on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
-import { state } from '../../core/work/state.ts';
 import { followRecord } from '../../shell/dialogs.ts';
+import { entryById } from '../entries/entry-lookup.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
@@ -28,7 +28,7 @@ function periodsOf(entry: ArchiveEntry): ArchivePeriod[] {
 }
 
 const periodNow = lookedUp('该时段', (id: string, name: string) => {
-  const entry = state.spotLedger.find((e) => e.id === id);
+  const entry = entryById(id);
   return entry ? periodsOf(entry).findIndex((period) => period.name === name) : -1;
 });
 
@@ -41,16 +41,17 @@ function row(entry: ArchiveEntry, period: ArchivePeriod, index: number): Markup 
     <i>${index + 1}</i><b>${period.name}</b><span class="tag">${dayTag(period)}</span><span>${period.start || '00:00'}–${period.end || '23:59'}</span>${flow}<span class="go">去优化 →</span></button>`;
 }
 
-function entryById(id: string): ArchiveEntry | null {
-  const entry = state.spotLedger.find((e) => e.id === id);
+/** The entry that the user has asked for; tells him when there is none. */
+function asked(id: string): ArchiveEntry | undefined {
+  const entry = entryById(id);
   if (!entry) qv.showToast('路口档案不存在', 'error');
-  return entry ?? null;
+  return entry;
 }
 
 const operations = {
   archiveGoOptimize(id: string): void {
     // The periods to choose from are those of the entry that opens.
-    const entry = entryById(qv.qvDataSync.ownToOptimise(id));
+    const entry = asked(qv.qvDataSync.ownToOptimise(id));
     if (!entry) return;
     const periods = periodsOf(entry);
     if (periods.length > 1) qv.archOptPeriodPickOpen(entry.id, periods);
@@ -58,7 +59,7 @@ const operations = {
   },
 
   archOptPeriodPickOpen(id: string, periods: readonly ArchivePeriod[]): void {
-    const entry = entryById(id);
+    const entry = asked(id);
     if (!entry) return;
     qv.qvModal(
       DIALOG,
@@ -71,7 +72,7 @@ const operations = {
     followRecord(
       DIALOG,
       `路口「${entry.name}」`,
-      () => state.spotLedger.some((e) => e.id === id),
+      () => !!entryById(id),
       () => qv.archOptPeriodPickOpen(id, periodsOf(entryById(id)!)),
     );
   },
@@ -79,7 +80,7 @@ const operations = {
   /** What others share becomes the user's own now: until here it was only looked at. */
   archOptPeriodPick(id: string, index: number): void {
     qv.qvCloseModal(DIALOG);
-    const entry = entryById(qv.qvDataSync.copyToOptimise(id));
+    const entry = asked(qv.qvDataSync.copyToOptimise(id));
     if (!entry) return;
     if (!isForeign(entry)) separatePeriods(entry);
     qv.openSpotFromLedger(entry.id, namedPeriods(entry)[index] ?? null);

@@ -1,10 +1,9 @@
 /** The archive's store: one entry a junction name, saved from the open design and brought back into it. */
-
 import { spotHcm } from '../../core/junction/delay.ts';
 import { type KnownPhase, namedPhases } from '../../core/junction/movements.ts';
 import { isRough, knownPlaceOf, placeRoughly, positionOf } from '../../core/junction/positions.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import { changed, heedRecords } from '../../core/kit/views.ts';
+import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Phase } from '../../core/model/line.ts';
 import { itEffPhases } from '../../core/model/phase-serve.ts';
@@ -33,7 +32,8 @@ import { settleApproaches } from '../sync/approach-numbers.ts';
 import { isOpenJunction, passDesignTo } from '../sync/junction-change.ts';
 import { renewTimes, usesLineTimes } from '../sync/line-timing.ts';
 import { holdPeriods, takeLanes } from '../sync/period-write-back.ts';
-import { entryOfJunction, isSameJunction, JunctionSet, type NamedPlace } from '../sync/same-junction.ts';
+import { entryOfJunction, isSameJunction, type NamedPlace } from '../sync/same-junction.ts';
+import { entriesOf } from './entry-lookup.ts';
 import { renameJunctions } from './junction-name.ts';
 import { placeJunctions } from './junction-place.ts';
 import { followEntry, idsOf, isForeign, newEntryId, noteSave } from './own-entries.ts';
@@ -251,9 +251,6 @@ function saveWhole(s: SpotDesign, own: ArchiveEntry | null, res: SpotSolveResult
   return entry;
 }
 
-/** All entries, for views that ask for many junctions. */
-let known: JunctionSet<ArchiveEntry> | null = null;
-
 const operations = {
   /** The first entry of this name. */
   spotLedgerFind(name: string | null | undefined): ArchiveEntry | null {
@@ -268,8 +265,7 @@ const operations = {
 
   /** The phases of an arterial's junction, by name; those that it runs if no others are given. */
   qvNamedPhases(it: Intersection, phases: readonly Phase[] = itEffPhases(it)): KnownPhase<Phase>[] {
-    known ??= new JunctionSet(state.spotLedger);
-    return namedPhases(phases, known.find(it)?.plan);
+    return namedPhases(phases, entriesOf(it)[0]?.plan);
   },
 
   /** The entry of the open design, whatever the junction is being renamed to. */
@@ -374,7 +370,4 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-  heedRecords(() => {
-    known = null;
-  });
 }

@@ -6,10 +6,9 @@ import { type Arg, lookedUp } from '../../core/kit/events.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
+import { entryById } from '../entries/entry-lookup.ts';
 import { archSchemeKey } from '../schemes/running.ts';
 import { isSamePlace } from './same-junction.ts';
-
-const entryById = (id: string): ArchiveEntry | undefined => state.spotLedger.find((entry) => entry.id === id);
 
 const findScheme = lookedUp(
   '该配时计划',

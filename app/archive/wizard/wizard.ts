@@ -4,10 +4,9 @@ import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, type OpName, qv } from '../../core/kit/registry.ts';
 import { isShown, follow as showChanges } from '../../core/kit/views.ts';
-import type { ArchiveEntry } from '../../core/model/archive.ts';
-import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { switchTabThen } from '../../shell/unsaved.ts';
+import { entryById } from '../entries/entry-lookup.ts';
 import { archProvOfCity } from '../entries/regions.ts';
 import { confirmStep } from './confirm-step.ts';
 import { dropDraft, keepDraft, openOrGoOn } from './draft.ts';
@@ -97,8 +96,6 @@ function closePopups(): void {
   qv.archWizLanePopClose();
   qv.archWizPeriodPhasePopClose();
 }
-
-const entryById = (id: string): ArchiveEntry | undefined => state.spotLedger.find((e) => e.id === id);
 
 /** The entry may have changed elsewhere. */
 function follow(): void {

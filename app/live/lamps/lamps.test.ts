@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import * as entryLookup from '../../archive/entries/entry-lookup.ts';
 import { type SolveSettings, solveArterial } from '../../core/engine/index.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
@@ -17,8 +18,8 @@ import { lampIcon } from './lamp-icon.ts';
 
 beforeAll(() => {
   vi.stubGlobal('requestAnimationFrame', () => 0);
-  for (const part of [phaseFigures, calculations, lineTiming, running, contexts, status, junctionViews])
-    part.install();
+  const timing = [entryLookup, lineTiming, running, contexts];
+  for (const part of [phaseFigures, calculations, ...timing, status, junctionViews]) part.install();
 });
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());

@@ -1,6 +1,6 @@
 /** Where a junction's timing comes from, and what it is on the clock of the day. */
-
 import { archPhaseSet } from '../../archive/entries/entry-facts.ts';
+import { entriesOf } from '../../archive/entries/entry-lookup.ts';
 import { namesLine, timedAt } from '../../archive/sync/line-timing.ts';
 import { itEffPhases, modC } from '../../core/engine/index.ts';
 import { namedPhases } from '../../core/junction/movements.ts';
@@ -14,14 +14,7 @@ import { state } from '../../core/work/state.ts';
 import { wholeOffset } from '../cars/line-cars.ts';
 import type { LiveSpec, PhaseSpec } from '../signal/signal.ts';
 import { solveScheme } from './anim-model.ts';
-import {
-  entriesOf,
-  governingPlace,
-  issuedWith,
-  issuesSchemes,
-  rowAt,
-  timingAsIssued,
-} from './line-timing.ts';
+import { governingPlace, issuedWith, issuesSchemes, rowAt, timingAsIssued } from './line-timing.ts';
 
 const nameOf = ({ name }: { name?: string }): string => (name ?? '').trim();
 const recordSource = (record: LineSyncRecord): string =>

@@ -1,11 +1,12 @@
 /** Which line a junction runs with, and what the line's solution has it do. */
+import { entriesOf } from '../../archive/entries/entry-lookup.ts';
 import { isIssuedBy, issuedSchemeAt } from '../../archive/schemes/running.ts';
 import { hoursKey } from '../../archive/schemes/windows.ts';
 import { lineRecords, namesLine, timingKey } from '../../archive/sync/line-timing.ts';
 import { isOneCrossing, isSamePlace, type NamedPlace } from '../../archive/sync/same-junction.ts';
 import { groupBy } from '../../core/kit/groups.ts';
 import { heedRecords } from '../../core/kit/views.ts';
-import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
+import type { LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line, Solution, SolutionRow } from '../../core/model/line.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
@@ -33,14 +34,6 @@ let following = new WeakMap<Line, Following>();
 
 /** Where every junction stands, by name; crossings stand in several lines. */
 let places: Map<string, Place[]> | null = null;
-/** The archive's entries by name. */
-let entries: Map<string, ArchiveEntry[]> | null = null;
-
-/** The entries of a junction; those of others that bear its name elsewhere are left out. */
-export function entriesOf(junction: NamedPlace): readonly ArchiveEntry[] {
-  entries ??= groupBy(state.spotLedger ?? [], nameOf);
-  return (entries.get(nameOf(junction)) ?? []).filter((entry) => isSamePlace(entry, junction));
-}
 
 function placesNamed(name: string): readonly Place[] {
   places ??= groupBy(
@@ -190,7 +183,6 @@ export const rowAt = ({ line, i }: Place): SolutionRow | null => qvLineSolution(
 export function install(): void {
   heedRecords(() => {
     places = null;
-    entries = null;
     issuing = new WeakMap();
     following = new WeakMap();
   });

@@ -1,5 +1,4 @@
 /** What every junction runs now, with its timing. The archive's rule decides; the lines' solutions time arterials. */
-
 import {
   archPhaseSet,
   cycleOf,
@@ -7,6 +6,7 @@ import {
   lineSet,
   type PhaseSet,
 } from '../../archive/entries/entry-facts.ts';
+import { entriesOf } from '../../archive/entries/entry-lookup.ts';
 import { designOf } from '../../archive/entries/ledger.ts';
 import { isForeign } from '../../archive/entries/own-entries.ts';
 import { hasLanes } from '../../archive/periods/approaches.ts';
@@ -39,7 +39,7 @@ import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import { wholeOffset } from '../cars/line-cars.ts';
 import { solveScheme } from './anim-model.ts';
-import { entriesOf, issuesSchemes, type Place, placeOfEntry, timingAsIssued } from './line-timing.ts';
+import { issuesSchemes, type Place, placeOfEntry, timingAsIssued } from './line-timing.ts';
 import { noteWaves } from './wave-news.ts';
 
 interface PhaseTiming {

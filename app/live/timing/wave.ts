@@ -3,6 +3,7 @@
  * another line that crosses there, a pinned plan, or its own.
  */
 import './wave.css';
+import { entriesOf } from '../../archive/entries/entry-lookup.ts';
 import { archSchemeCoversAllDay, issuedSchemeAt } from '../../archive/schemes/running.ts';
 import { windowDays } from '../../archive/schemes/schemes.ts';
 import {
@@ -24,7 +25,7 @@ import type { LineCarsConfig } from '../cars/line-cars.ts';
 import { qvLiveApproachOf } from '../signal/lamps.ts';
 import { qvLiveCoordGreen, qvLiveCtx } from '../signal/signal.ts';
 import { endsBand, type OtherLamps, type Span } from './lamps-met.ts';
-import { entriesOf, issuedSchemes, issuesSchemes, rowAt, timingAsIssued } from './line-timing.ts';
+import { issuedSchemes, issuesSchemes, rowAt, timingAsIssued } from './line-timing.ts';
 import type { Running } from './running.ts';
 
 /** A junction at which a claimed band ends. */
