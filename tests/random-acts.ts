@@ -71,6 +71,9 @@ export function prepare(): void {
     ]);
   };
 
+  /** What stood here when somebody signed in, while his own work is still on its way. */
+  let left: { to: string; keys: readonly string[] } | null = null;
+
   const act = ({ what, step, pick }: Given): Did => {
     const { state } = qv;
     const one = <T>(list: readonly T[]): T | undefined => list[pick % list.length];
@@ -124,7 +127,9 @@ export function prepare(): void {
     // Whatever drawing brings into order belongs to what was done before.
     qv.qvApplyAfterCloud();
     const before = objects();
-    const isArriving = qv.qvDataSync.isArriving();
+    const user = qv.qvCurrentUser()!.id;
+    if (!qv.qvDataSync.isArriving()) left = null;
+    else if (left?.to !== user) left = { to: user, keys: Object.keys(before) };
     globalThis.confirm = () => true;
     acts[what]();
     qv.qvApplyAfterCloud();
@@ -133,7 +138,7 @@ export function prepare(): void {
     const texts = (all: Texts): Texts => Object.fromEntries(changed.map((key) => [key, all[key] ?? '']));
     return {
       ...{ changes: texts(after), from: texts(before) },
-      lent: isArriving ? changed.filter((key) => key in before) : [],
+      lent: changed.filter((key) => left?.keys.includes(key)),
     };
   };
   Object.assign(globalThis, { objects, act });

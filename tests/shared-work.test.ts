@@ -237,7 +237,8 @@ test('what is edited on several computers of an account comes together, also bef
   const count = () => pull(home).then(() => home.page.evaluate(() => qv.state.spotLedger.length));
   await expect.poll(count).toBe(5);
 
-  // Flows are typed at home, and the arterial gets another name, while the office measures it anew and optimises it.
+  // Flows are typed at home, and the arterial and a junction get other names, while the office measures and optimises it,
+  // and saves the plan.
   home.allow(/INTERNET_DISCONNECTED/);
   await home.page.context().setOffline(true);
   await home.page.evaluate(() => {
@@ -245,11 +246,13 @@ test('what is edited on several computers of an account comes together, also bef
     qv.spotEnsure().arms.N.lanes[0].q = 321;
     qv.spotLedgerSave();
     qv.qvLineRenameApply('line-yanggao', '杨高南路');
+    qv.qvJunctionRename(qv.qvCurLine().intersections[3], '东站路口');
   });
   await office.page.evaluate(() => {
     qv.qvCurLine().intersections[1].distance = 512;
     qv.onCommonCycleChange(130);
     qv.optimizeNow();
+    qv.saveCurrentPlanExec();
   });
   await expect
     .poll(() => pull(office).then(() => office.page.evaluate(() => qv.qvDataSync.holdsAll())))
@@ -257,7 +260,7 @@ test('what is edited on several computers of an account comes together, also bef
   await home.page.context().setOffline(false);
   const stateOf = ({ page }: typeof office) =>
     page.evaluate(() => {
-      const { lines, spotLedger } = qv.state;
+      const { lines, savedPlans, spotLedger } = qv.state;
       const [{ plan, linePhases }] = spotLedger;
       const tidy = (value: unknown): unknown => {
         if (Array.isArray(value)) return value.map(tidy);
@@ -271,7 +274,10 @@ test('what is edited on several computers of an account comes together, also bef
         );
       };
       return {
-        facts: [plan!.arms.N.lanes[0].q, linePhases!.C, linePhases!.line, lines[0].intersections[1].distance],
+        facts: [
+          ...[plan!.arms.N.lanes[0].q, linePhases!.C, linePhases!.line, lines[0].intersections[1].distance],
+          savedPlans[0]?.intersections[3].name,
+        ],
         texts: [...lines, ...spotLedger].flatMap((record) =>
           Object.entries(tidy(record) as object).map(([name, part]) => `${name}: ${JSON.stringify(part)}`),
         ),
@@ -282,7 +288,7 @@ test('what is edited on several computers of an account comes together, also bef
     const [here, there] = [await stateOf(home), await stateOf(office)];
     return [here.facts, there.facts, here.texts.filter((text) => !there.texts.includes(text))];
   };
-  const facts = [321, 130, '杨高南路', 512];
+  const facts = [321, 130, '杨高南路', 512, '东站路口'];
   // Reading all the time would hold up what is to be sent.
   await expect.poll(both, { timeout: 60_000, interval: 1500 }).toEqual([facts, facts, []]);
 

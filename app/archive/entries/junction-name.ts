@@ -130,6 +130,16 @@ const operations = {
     return true;
   },
 
+  /**
+   * An entry bore another name before, here or on another machine: arterials and plans that were made under that one
+   * follow, unless another junction there bears it by now.
+   */
+  qvJunctionRenameFollow({ lat, lng, plan, name }: ArchiveEntry, former: string): void {
+    const before = { name: former, lat, lng, roughLL: plan?.roughLL };
+    const isTaken = state.spotLedger.some((entry) => !entry.__sharedRef && isSameJunction(entry, before));
+    if (!isTaken) renameJunctions(before, name);
+  },
+
   /** Whether another junction bears a name: one of the same line, or one that lies elsewhere. Says so. */
   qvJunctionNameTaken(it: NamedPlace, name: string, line: readonly Intersection[]): boolean {
     const isTaken = namesOfOthers(it, line).has(name);

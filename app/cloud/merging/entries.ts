@@ -8,6 +8,7 @@ import { planOfPeriod } from '../../archive/periods/period-plan.ts';
 import { archTimingOf } from '../../archive/periods/periods.ts';
 import { archManualScheme, archSchemeKey } from '../../archive/schemes/running.ts';
 import { settleRivals } from '../../archive/schemes/schemes.ts';
+import { qvSchemeWinKey } from '../../archive/schemes/windows.ts';
 import { editPeriod, followLanes } from '../../archive/sync/period-write-back.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
 import { COMPASS, type SpotArm, type SpotDesign } from '../../core/model/spot.ts';
@@ -172,6 +173,23 @@ const issued = ({ active, linePhases, ...plan }: TimingScheme): unknown => ({
 const timingOf = (plan: TimingScheme): unknown =>
   plan.fromLine ? [plan.C, plan.linePhases?.offset, plan.linePhases?.phases] : issued(plan);
 
+/** Both sides have issued an arterial anew for the same hours: the last takes the other's place, as on one machine. */
+function dropReissued(entry: ArchiveEntry): void {
+  const { schemes = [] } = entry;
+  const successorOf = (plan: TimingScheme): TimingScheme | undefined =>
+    schemes.find(
+      (other) =>
+        [plan, other].every(({ source }) => source === 'arterial') &&
+        other.fromLine === plan.fromLine &&
+        qvSchemeWinKey(other) === qvSchemeWinKey(plan) &&
+        (other.issuedAt ?? 0) > (plan.issuedAt ?? 0),
+    );
+  const pinned = archManualScheme(entry);
+  const next = pinned && successorOf(pinned);
+  if (next) entry.manualScheme = { ...entry.manualScheme!, key: archSchemeKey(next), name: next.name ?? '' };
+  entry.schemes = schemes.filter((plan) => !successorOf(plan));
+}
+
 const DAY = ['periods', 'periodFlow', 'schemes'];
 
 function mergeDay(entries: Sides<ArchiveEntry>, merged: ArchiveEntry): void {
@@ -212,6 +230,7 @@ function mergeDay(entries: Sides<ArchiveEntry>, merged: ArchiveEntry): void {
   // The one that a junction is given to begin with is for those that have no other.
   const isGiven = (plan: TimingScheme) => plan.fromTemplate && !entries.theirs.schemes?.includes(plan);
   merged.schemes = schemes.every(isGiven) ? schemes : schemes.filter((plan) => !isGiven(plan));
+  dropReissued(merged);
   settleRivals(merged.schemes);
   for (const [{ period }, side] of periods) followLanes(entries[side], merged, period);
 }

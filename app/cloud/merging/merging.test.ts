@@ -107,6 +107,15 @@ test('flows that were typed outlive an arterial that is optimised elsewhere, and
   expect(merged.linePhases).toEqual(solved.linePhases);
   expect(merged.schemes!.filter(({ source }) => source === 'arterial')).toHaveLength(1);
 
+  // Issued on both sides for the same hours, an arterial has one plan there, as on one machine.
+  const issuedAgain = structuredClone(solved);
+  for (const plan of issuedAgain.schemes!)
+    if (plan.source === 'arterial') Object.assign(plan, { id: 'again', issuedAt: plan.issuedAt! + 1 });
+  const arterials = merge('point', base, solved, issuedAgain).schemes!.filter(
+    ({ source }) => source === 'arterial',
+  );
+  expect(arterials.map(({ id, active }) => [id, active])).toEqual([['again', true]]);
+
   // Who has typed flows after optimising runs what the arterial was given last, as all its other junctions do.
   const typedLater = structuredClone(typed);
   typedLater.linePhases = record('2026/5/1 07:00:00', 5);

@@ -41,13 +41,13 @@ import {
   begun,
   changeAccount,
   companion,
-  followLineNames,
+  followNames,
   hasBegun,
   hasObjects,
   hasOwnWork,
   isOutOfSight,
   isOwner,
-  lineNames,
+  namesHere,
   unsentKeys,
   whenDisplaced,
   workHere,
@@ -174,10 +174,10 @@ async function takeOwn(now: Session, fresh: boolean): Promise<void> {
   if (!isOwner(now.owner)) return;
   const isFirst = fresh && !now.isRead;
   now.isRead ||= fresh;
-  const names = lineNames();
+  const names = namesHere();
   takeIn(workHere, now.cache, now.owner, fresh);
   if (now !== session) return;
-  if (fresh) followLineNames(names, lineNames());
+  if (fresh) followNames(names, namesHere());
   // Remembered ones have been taken over when they were read.
   if (fresh) takePrefs(now);
   if (!isFirst) return;

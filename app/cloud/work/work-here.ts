@@ -327,24 +327,37 @@ export function changeAccount(account: Account | null, claims = true): { former:
   return { former, lender: (isLent && lender) || '' };
 }
 
-type LineNames = ReadonlyMap<string, readonly (string | undefined)[]>;
+/** By the ids of their records. */
+type Names = ReadonlyMap<string, readonly (string | undefined)[]>;
+export interface NamesHere {
+  lines: Names;
+  entries: Names;
+}
 
-/** The names that arterials have here, and had before they were edited. */
-export function lineNames(): LineNames {
-  const nameIn = (doc: object | undefined) => (doc as Partial<Line> | undefined)?.name;
-  return new Map(
-    state.lines.map(({ id, name }) => {
-      const { base, sent } = ledger.known.get(`line|${id}`) ?? {};
-      return [id, [name, nameIn(base?.doc), nameIn(sent?.doc)]];
-    }),
-  );
+/** The names that arterials and archive entries have here, and had before they were edited. */
+export function namesHere(): NamesHere {
+  const nameIn = (doc: object | undefined) => (doc as { name?: string } | undefined)?.name;
+  const namesOf = (kind: string, records: readonly { id: string; name: string }[]): Names =>
+    new Map(
+      records.map(({ id, name }) => {
+        const { base, sent } = ledger.known.get(`${kind}|${id}`) ?? {};
+        return [id, [name, nameIn(base?.doc), nameIn(sent?.doc)]];
+      }),
+    );
+  return {
+    lines: namesOf('line', state.lines),
+    entries: namesOf(
+      'point',
+      state.spotLedger.filter((entry) => !entry.__sharedRef),
+    ),
+  };
 }
 
 /**
  * An arterial that was renamed on one machine may have timed its junctions on another meanwhile: under the name that it
  * had there.
  */
-export function followLineNames(...known: readonly LineNames[]): void {
+function followLineNames(known: readonly Names[]): void {
   const bearers = new Map<string, Set<string>>();
   for (const [id, names] of known.flatMap((all) => [...all]))
     for (const name of names) if (name) bearers.set(name, (bearers.get(name) ?? new Set()).add(id));
@@ -355,6 +368,20 @@ export function followLineNames(...known: readonly LineNames[]): void {
     qv.qvLineRenameSyncRefs(from, line.name);
     qv.qvLineRenameFixPlanNames(id, from, line.name);
   }
+}
+
+/** So may a junction: arterials and plans were made with it under its former name. */
+function followJunctionNames(known: readonly Names[]): void {
+  for (const entry of state.spotLedger) {
+    if (entry.__sharedRef) continue;
+    const former = new Set(known.flatMap((all) => all.get(entry.id) ?? []));
+    for (const name of former) if (name && name !== entry.name) qv.qvJunctionRenameFollow(entry, name);
+  }
+}
+
+export function followNames(...known: readonly NamesHere[]): void {
+  followLineNames(known.map(({ lines }) => lines));
+  followJunctionNames(known.map(({ entries }) => entries));
 }
 
 export const isOwner = ({ id }: Account): boolean => ledger.owner?.id === id;
