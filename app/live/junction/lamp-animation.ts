@@ -7,7 +7,6 @@ import { everySecond, type Timer } from '../../core/kit/time.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { FIELD_MAX } from '../../core/model/limits.ts';
 import { num } from '../../core/model/numbers.ts';
-import type { SpotSolveResult } from '../../core/model/spot.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { qvClockSec, qvClockText } from '../signal/clock.ts';
@@ -15,6 +14,7 @@ import { qvLiveOffsetAt } from '../signal/glide.ts';
 import { qvLiveLamps } from '../signal/lamps.ts';
 import {
   type AnimSim,
+  drawnDesign,
   qvAnimSimOf,
   qvAnimState,
   qvSegOf,
@@ -54,12 +54,6 @@ function currentSim(): AnimSim {
   const design = structuredClone(qv.spotEnsure());
   const sim = untimed(design.name || '当前路口', design);
   return withTiming(sim, page.__spotRes ?? solveDesign(design), '当前单点设计');
-}
-
-/** The solved design, for a drawing; none without approaches. */
-function drawnDesign({ plan }: AnimSim): SpotSolveResult | null {
-  const result = solveDesign(plan);
-  return result && Object.keys(result.moves).length ? result : null;
 }
 
 function about(id: string, sim: AnimSim): Markup {
@@ -182,7 +176,7 @@ const operations = {
       const sim = follow(id, known);
       const shown = qvAnimState(sim, qvClockSec(now));
       if (!byId(`qvAnimD_${key}`)?.firstChild) {
-        const design = drawnDesign(sim);
+        const design = drawnDesign(sim.plan);
         if (design) qv.renderSpotDiagram(design, `qvAnimD_${key}`);
         element.classList.toggle('dim', !design);
       }

@@ -7,9 +7,9 @@ import { everySecond, type Timer } from '../../core/kit/time.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { LiveContext, LivePhase } from '../../core/model/live.ts';
 import { num, sum } from '../../core/model/numbers.ts';
-import type { SpotSolveResult } from '../../core/model/spot.ts';
 import { qvClockText } from '../signal/clock.ts';
 import { qvLiveState } from '../signal/signal.ts';
+import { drawnDesign } from '../timing/anim-model.ts';
 
 type StatusRecord = Pick<ArchiveEntry, 'id' | 'name' | 'C' | 'los' | 'plan' | 'linePhases'>;
 
@@ -32,11 +32,6 @@ const NO_TIMING =
 /** One view runs at a time. */
 let __qvStatClk: Timer | null = null;
 let __qvStatCyc: Timer | null = null;
-
-function solved(record: StatusRecord): SpotSolveResult | undefined {
-  const design = designOf(record);
-  return design && qv.spotSolveOf(design);
-}
 
 function keyFigures(record: StatusRecord, type: string, C: number): Markup {
   return html`<div class="figures sv-figures"><div><span>路口名称</span><b>${record.name}</b></div>
@@ -118,8 +113,8 @@ const operations = {
     __qvStatCyc?.stop();
     const context = contextOf(record, options);
     if (!context) return;
-    const result = solved(record);
-    if (result && Object.keys(result.moves).length) qv.qvLiveDiagramMount(`${id}Diag`, context, result);
+    const result = drawnDesign(designOf(record));
+    if (result) qv.qvLiveDiagramMount(`${id}Diag`, context, result);
     else qv.qvLiveJunctionMount(`${id}Diag`, context);
     __qvStatClk = everySecond(`${id}Clock`, () => setText(`${id}Clock`, qvClockText()));
     tick(context, id);

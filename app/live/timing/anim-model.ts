@@ -96,6 +96,12 @@ export function solveDesign(
   }
 }
 
+/** A design as drawings take it; nothing where it has no approaches. */
+export function drawnDesign(plan: SpotDesign | null | undefined): SpotSolveResult | null {
+  const result = solveDesign(plan);
+  return result && Object.keys(result.moves).length ? result : null;
+}
+
 /** What one of a junction's schemes runs. Without a result, the phases that it has stored count. */
 export function solveScheme(
   scheme: TimingScheme,

@@ -10,7 +10,7 @@ import type { Intersection } from '../../core/model/line.ts';
 import type { LiveContext, LivePhase, OffsetMap } from '../../core/model/live.ts';
 import { sum } from '../../core/model/numbers.ts';
 import { same } from '../../core/model/same.ts';
-import type { SpotSolveResult } from '../../core/model/spot.ts';
+import { drawnDesign } from '../../live/timing/anim-model.ts';
 import { followRecord } from '../../shell/dialogs.ts';
 import { cityMap, divIcon, type LeafletMap, type Marker, marker } from '../../shell/maps.ts';
 import type { MonitorPlan } from './data.ts';
@@ -95,17 +95,11 @@ function segment(phase: LivePhase, i: number, C: number): Markup {
   return html`<span class="${phase.coord && 'coord'}" style="flex-grow:${weight}" title="${phase.label || `P${i + 1}`} ${seconds}s">${qv.qvPhaseStdIconSVG(phase, 13)}<b>P${i + 1}</b><b>${seconds}s</b></span>${slice('yellow', '黄')}${slice('red', '全红')}`;
 }
 
-function solved(place: Place): SpotSolveResult | null {
-  const entry = entryOf(place);
-  const design = entry && designOf(entry);
-  const result = design && qv.spotSolveOf(design);
-  return result && Object.keys(result.moves).length ? result : null;
-}
-
 /** Fills an open card, whose status then follows the clock. */
 function fill(body: Element, place: Place, i: number): void {
   const lamps = lampsOf(place);
-  const result = solved(place);
+  const entry = entryOf(place);
+  const result = entry && drawnDesign(designOf(entry));
   const status = (now = lampsOf(place)) =>
     now
       ? qv.qvLiveStatusHTML(now, qv.qvLiveState(now))
