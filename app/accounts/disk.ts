@@ -143,15 +143,15 @@ async function writeAll(): Promise<void> {
       after(RETRY_MS, () => void accountsOnDisk(true));
     }
   }
+  // At once: what comes a moment later has to begin another one.
+  writing = null;
 }
 
 /** Ends once all that has been written is on disk, or can't be brought there. */
 export function accountsOnDisk(isNew = false): Promise<void> {
   isDue ||= isNew;
   if (!isDue && !writing) return Promise.resolve();
-  writing ??= writeAll().finally(() => {
-    writing = null;
-  });
+  writing ??= writeAll();
   return writing;
 }
 
