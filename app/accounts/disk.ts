@@ -22,6 +22,8 @@ const keys = new Set<string>();
 const unstored = new Map<string, string>();
 let latest = 0;
 
+const textOf = (key: string): string | null => unstored.get(key) ?? localStorage.getItem(key);
+
 export interface DiskRecord {
   read(): string | null;
   write(text: string): void;
@@ -31,7 +33,7 @@ export interface DiskRecord {
 export function diskRecord(key: string): DiskRecord {
   keys.add(key);
   return {
-    read: () => unstored.get(key) ?? localStorage.getItem(key),
+    read: () => textOf(key),
     write(text) {
       copy(key, text);
       // What was written before the disk has been read must not pass for later than that.
@@ -111,7 +113,7 @@ async function write(): Promise<void> {
   const put = (key: string, value: string | number) => void tx.store.put(value, key).catch(() => undefined);
   let isNew = false;
   for (const key of keys) {
-    const text = unstored.get(key) ?? localStorage.getItem(key);
+    const text = textOf(key);
     if (text === null || written.get(key) === text) continue;
     put(key, text);
     written.set(key, text);

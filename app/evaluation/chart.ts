@@ -127,6 +127,7 @@ export function metricBlock(
 ): Markup {
   const compared = typeof baseline === 'number' && Number.isFinite(baseline);
   const text = (n: number) => (Number.isFinite(n) ? n : 0).toFixed(decimals);
+  // Against a baseline that is shown as 0, the value is new.
   return html`<section class="metric"><header><b>${text(value)}<small>${unit}</small></b>${
     compared && !apart && changeChip(value, Number(text(baseline)) && baseline, better)
   }</header>
