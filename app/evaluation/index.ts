@@ -1,10 +1,10 @@
 /** Registers this folder's operations, in the order in which they build on each other. */
 import * as beforeAfter from './compare/before-after.ts';
+import * as evalCity from './eval-city.ts';
 import * as grades from './grades.ts';
 import * as historyDialog from './history/history-dialog.ts';
 import * as history from './history/hooks.ts';
 import * as snapshotCompare from './history/snapshot-compare.ts';
-import * as evalCity from './line/eval-city.ts';
 import * as lineDash from './line/line-dash.ts';
 import * as lineMap from './line/line-map.ts';
 import * as wordReport from './report/word-report.ts';

@@ -8,10 +8,10 @@ import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import { type WaveNow, waveText } from '../../live/timing/wave.ts';
 import { type ChartSeries, chartSVG, kpiCard, metricBlock, qvMapSum } from '../chart.ts';
+import { nameCity } from '../eval-city.ts';
 import { losBadge } from '../grades.ts';
 import { delayText } from '../spot/entry-figures.ts';
 import { type EvalWindow, evalWindow } from '../window.ts';
-import { nameCity } from './eval-city.ts';
 import {
   type CurveName,
   type LineEvalResult,

@@ -12,8 +12,8 @@ import type { LatLng } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
 import { crowdOn } from '../../shell/crowd.ts';
 import { cityMap, createMap, divIcon, layerGroup, type Marker, mapToFit, marker } from '../../shell/maps.ts';
+import { nameCity, SPOT_CITY_ZOOM } from '../eval-city.ts';
 import { gradeSoFar, losBadge, standard } from '../grades.ts';
-import { nameCity, SPOT_CITY_ZOOM } from '../line/eval-city.ts';
 import { STANDARD_SHORT } from '../standards.ts';
 import { evaluating, figuresSoFar } from './entry-figures.ts';
 

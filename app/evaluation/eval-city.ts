@@ -1,9 +1,9 @@
 /** The city whose junctions 单点评价 shows: that of the header, until the user picks another. */
-import { byId, setText, show } from '../../core/kit/markup.ts';
-import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
-import { state } from '../../core/work/state.ts';
-import { cityCenter } from '../../geo/cities.ts';
-import { cityMap, moveMap } from '../../shell/maps.ts';
+import { byId, setText, show } from '../core/kit/markup.ts';
+import { define, expose, qv, tolerate } from '../core/kit/registry.ts';
+import { state } from '../core/work/state.ts';
+import { cityCenter } from '../geo/cities.ts';
+import { cityMap, moveMap } from '../shell/maps.ts';
 
 /** Counts while the header names the city for which it was picked. */
 let picked = { city: '', header: '' };
@@ -61,7 +61,7 @@ const operations = {
   },
 };
 type EvalCityOperations = typeof operations;
-declare module '../../core/kit/registry.ts' {
+declare module '../core/kit/registry.ts' {
   interface Registry extends EvalCityOperations {}
 }
 
