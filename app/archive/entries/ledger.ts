@@ -16,7 +16,6 @@ import { sameCity } from '../../geo/cities.ts';
 import { qvGeoCityOf } from '../../geo/ownership.ts';
 import { openedAs } from '../../shell/unsaved.ts';
 import { designOfPeriod } from '../periods/period-plan.ts';
-import { lostPart, takeTiming } from '../scheme-panel/scheme-design.ts';
 import {
   cycleOfResult,
   isTimed,
@@ -26,6 +25,7 @@ import {
   whyUntimed,
 } from '../schemes/period-schemes.ts';
 import { archManualScheme } from '../schemes/running.ts';
+import { lostPart, takeTiming } from '../schemes/scheme-design.ts';
 import { qvPeriodWindow } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow, type SchemeWindow } from '../schemes/windows.ts';
 import { settleApproaches } from '../sync/approach-numbers.ts';

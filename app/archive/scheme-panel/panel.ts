@@ -17,12 +17,12 @@ import { ownEntry } from '../entries/own-entries.ts';
 import { savePart } from '../entries/save-part.ts';
 import { isTimed, outdatedNote, removeScheme, schemeTiming, whyUntimed } from '../schemes/period-schemes.ts';
 import { archSchemeKey } from '../schemes/running.ts';
+import { designOfScheme, designToEdit, lostPart, takeTiming } from '../schemes/scheme-design.ts';
 import { issueTime } from '../schemes/schemes.ts';
 import { clockText, spotSchemeDayLabel } from '../schemes/windows.ts';
 import { settleApproaches } from '../sync/approach-numbers.ts';
 import { takeLanes } from '../sync/period-write-back.ts';
 import { dayPercent, listOf, statusOf, timelineOf } from './panel-view.ts';
-import { designOfScheme, designToEdit, lostPart, takeTiming } from './scheme-design.ts';
 
 /** The period that the open design is optimised for. */
 function optimised(s: SpotDesign): ArchivePeriod | null {

@@ -8,8 +8,8 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { amendDesign } from '../../shell/unsaved.ts';
-import { designToEdit, openedFor, takeTiming } from '../scheme-panel/scheme-design.ts';
 import { archSchemeKey } from '../schemes/running.ts';
+import { designToEdit, openedFor, takeTiming } from '../schemes/scheme-design.ts';
 
 const operations = {
   /** The entry of the open design, as long as the user has not changed anything there. */

@@ -10,7 +10,7 @@ import { shows } from '../../core/kit/views.ts';
 import type { SpotDesign, SpotPhase } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { openedAs } from '../../shell/unsaved.ts';
-import { openedAlone } from '../scheme-panel/scheme-design.ts';
+import { openedAlone } from '../schemes/scheme-design.ts';
 import { type PhaseTimes, timedAt, timesToAdopt } from './line-timing.ts';
 
 const timingText = (phases: readonly { k: string; time: number }[], offset: number): string =>

@@ -23,8 +23,8 @@ import {
   fixedCycle,
   TIMING_KEYS,
 } from '../periods/periods.ts';
-import { designToEdit } from '../scheme-panel/scheme-design.ts';
 import { qvSyncPeriodsToSchemes } from '../schemes/period-schemes.ts';
+import { designToEdit } from '../schemes/scheme-design.ts';
 import { writePeriods } from '../wizard/wizard-save.ts';
 import { wizardOf } from '../wizard/wizard-state.ts';
 import { editPeriod, savePeriods, writePeriod } from './period-write-back.ts';

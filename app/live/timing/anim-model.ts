@@ -2,7 +2,7 @@
  * Timings played from 0:00 of the day, each by itself: a design, a scheme, or what an arterial has issued. Their phases
  * are split by the design's own clearance times, 2 s each where it has none.
  */
-import { designOfScheme } from '../../archive/scheme-panel/scheme-design.ts';
+import { designOfScheme } from '../../archive/schemes/scheme-design.ts';
 import { timedAt } from '../../archive/sync/line-timing.ts';
 import { modC } from '../../core/engine/index.ts';
 import { type SolveOptions, spotSolveOf } from '../../core/junction/solver.ts';

@@ -1,6 +1,6 @@
 /** Whether the junction times itself or follows an arterial, and the bar that says so. */
 
-import { openedAlone } from '../../archive/scheme-panel/scheme-design.ts';
+import { openedAlone } from '../../archive/schemes/scheme-design.ts';
 import { isOpenJunction, passDesignTo, placeDesign } from '../../archive/sync/junction-change.ts';
 import { timedAt } from '../../archive/sync/line-timing.ts';
 import { isSameJunction, type NamedPlace } from '../../archive/sync/same-junction.ts';

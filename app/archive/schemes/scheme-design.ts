@@ -4,8 +4,8 @@ import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
 import { designOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
-import { isOwnPlan } from '../schemes/period-schemes.ts';
-import { archSchemeKey } from '../schemes/running.ts';
+import { isOwnPlan } from './period-schemes.ts';
+import { archSchemeKey } from './running.ts';
 
 /** What loading a scheme copies into the design. */
 export const SPOT_SCHEME_LOAD_KEYS = [
