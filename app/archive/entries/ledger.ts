@@ -15,7 +15,6 @@ import { state } from '../../core/work/state.ts';
 import { sameCity } from '../../geo/cities.ts';
 import { qvGeoCityOf } from '../../geo/ownership.ts';
 import { openedAs } from '../../shell/unsaved.ts';
-import { designOfPeriod } from '../periods/period-plan.ts';
 import {
   cycleOfResult,
   isTimed,
@@ -30,9 +29,10 @@ import { qvPeriodWindow } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow, type SchemeWindow } from '../schemes/windows.ts';
 import { settleApproaches } from '../sync/approach-numbers.ts';
 import { isOpenJunction, passDesignTo } from '../sync/junction-change.ts';
-import { renewTimes, usesLineTimes } from '../sync/line-timing.ts';
+import { usesLineTimes } from '../sync/line-timing.ts';
 import { holdPeriods, takeLanes } from '../sync/period-write-back.ts';
 import { entryOfJunction, isSameJunction, type NamedPlace } from '../sync/same-junction.ts';
+import { designOf } from './entry-design.ts';
 import { entriesOf } from './entry-lookup.ts';
 import { renameJunctions } from './junction-name.ts';
 import { placeJunctions } from './junction-place.ts';
@@ -159,23 +159,6 @@ function store(entry: ArchiveEntry, replaced: readonly (ArchiveEntry | null)[]):
   else state.spotLedger.push(entry);
   state.spotLedger = state.spotLedger.filter((e) => !replaced.includes(e));
   if (previous) followEntry(previous, entry);
-}
-
-/**
- * The design of a junction, or of one of its periods, as it opens: with what its arterial has sent, and with the times
- * that the arterial gives now where the design has adopted them. Whoever judges an entry solves this one. It shares its
- * lanes with the entry: copy it before you change any.
- */
-export function designOf(entry: ArchiveEntry, period?: ArchivePeriod | null): SpotDesign | undefined {
-  const { plan } = entry;
-  if (!plan) return undefined;
-  const linePhases = entry.linePhases ?? plan.linePhases;
-  const ofPeriod = period && designOfPeriod(entry, period);
-  if (ofPeriod) return { ...ofPeriod, linePhases };
-  // Phases of a period's own are no part of the junction's.
-  const design = { ...plan, __archCustomPhases: undefined, linePhases };
-  renewTimes(design, entry, linePhases, state.lines);
-  return design;
 }
 
 /** The entry that the open design belongs to. Templates share a name until they get their own. */

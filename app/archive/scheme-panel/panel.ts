@@ -12,7 +12,7 @@ import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { amendDesign, leaveDesign, openedAs } from '../../shell/unsaved.ts';
-import { designOf } from '../entries/ledger.ts';
+import { designOf } from '../entries/entry-design.ts';
 import { ownEntry } from '../entries/own-entries.ts';
 import { savePart } from '../entries/save-part.ts';
 import { isTimed, outdatedNote, removeScheme, schemeTiming, whyUntimed } from '../schemes/period-schemes.ts';

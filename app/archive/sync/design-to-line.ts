@@ -14,7 +14,7 @@ import { spotPhaseKeyForLine } from '../../core/phases/spot-phase-keys.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
-import { designOf } from '../entries/ledger.ts';
+import { designOf } from '../entries/entry-design.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { isTimed, whyUntimed } from '../schemes/period-schemes.ts';
 import { isOpenDesignOf } from './line-push.ts';

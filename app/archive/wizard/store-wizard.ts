@@ -10,9 +10,9 @@ import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { amendDesign, openedAs } from '../../shell/unsaved.ts';
+import { designOf } from '../entries/entry-design.ts';
 import { renameJunctions } from '../entries/junction-name.ts';
 import { placeJunctions } from '../entries/junction-place.ts';
-import { designOf } from '../entries/ledger.ts';
 import { noteSave } from '../entries/own-entries.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
 import {

@@ -1,7 +1,7 @@
 /** What each archive entry's design brings its junction. It is solved once, and again when it has changed. */
 
+import { designOf } from '../../archive/entries/entry-design.ts';
 import { hasTraffic } from '../../archive/entries/entry-facts.ts';
-import { designOf } from '../../archive/entries/ledger.ts';
 import { usesLineTimes } from '../../archive/sync/line-timing.ts';
 import { spotHcm } from '../../core/junction/delay.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';

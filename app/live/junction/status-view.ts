@@ -1,6 +1,6 @@
 /** 查看状态: how a junction runs at this moment and how it is timed. Several dialogs show it. */
 import './status-view.css';
-import { designOf } from '../../archive/entries/ledger.ts';
+import { designOf } from '../../archive/entries/entry-design.ts';
 import { byId, html, type Markup, nothing, put, setText } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { everySecond, type Timer } from '../../core/kit/time.ts';

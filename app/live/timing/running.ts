@@ -1,4 +1,6 @@
 /** What every junction runs now, with its timing. The archive's rule decides; the lines' solutions time arterials. */
+
+import { designOf } from '../../archive/entries/entry-design.ts';
 import {
   archPhaseSet,
   cycleOf,
@@ -7,7 +9,6 @@ import {
   type PhaseSet,
 } from '../../archive/entries/entry-facts.ts';
 import { entriesOf } from '../../archive/entries/entry-lookup.ts';
-import { designOf } from '../../archive/entries/ledger.ts';
 import { isForeign } from '../../archive/entries/own-entries.ts';
 import { hasLanes } from '../../archive/periods/approaches.ts';
 import { archPeriodHasFlow } from '../../archive/periods/flows.ts';

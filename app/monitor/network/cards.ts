@@ -1,6 +1,6 @@
 /** The cards beside the lamps, one a junction: a chip that opens into its drawing and its phases. */
 import './cards.css';
-import { designOf } from '../../archive/entries/ledger.ts';
+import { designOf } from '../../archive/entries/entry-design.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
