@@ -24,7 +24,7 @@ let latest = 0;
 
 const textOf = (key: string): string | null => unstored.get(key) ?? localStorage.getItem(key);
 
-export interface DiskRecord {
+interface DiskRecord {
   read(): string | null;
   write(text: string): void;
 }

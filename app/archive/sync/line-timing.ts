@@ -62,7 +62,7 @@ export interface PhaseTimes {
   unmapped: string[];
 }
 
-export function designTimes(phases: readonly { k: string; dir?: string; time: number }[]): PhaseTimes {
+function designTimes(phases: readonly { k: string; dir?: string; time: number }[]): PhaseTimes {
   const times: Record<string, number> = {};
   const unmapped: string[] = [];
   for (const { k, dir, time } of phases) {

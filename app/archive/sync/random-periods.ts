@@ -29,7 +29,7 @@ import { writePeriods } from '../wizard/wizard-save.ts';
 import { wizardOf } from '../wizard/wizard-state.ts';
 import { editPeriod, savePeriods, writePeriod } from './period-write-back.ts';
 
-export type Random = (below: number) => number;
+type Random = (below: number) => number;
 /** The same numbers for the same seed. */
 export function randomOf(seed: number): Random {
   let x = seed;

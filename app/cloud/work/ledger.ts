@@ -167,7 +167,7 @@ export function othersWaiting({ owner, waiting }: Ledger): Map<string, Waiting[]
 }
 
 /** The account's versions that wait here, by their keys. */
-export function waitingOf({ owner, waiting }: Ledger): Map<string, Waiting> {
+function waitingOf({ owner, waiting }: Ledger): Map<string, Waiting> {
   return new Map(waiting.filter(({ of }) => isSame(of, owner)).map((version) => [version.key, version]));
 }
 

@@ -329,7 +329,7 @@ export function changeAccount(account: Account | null, claims = true): { former:
 
 /** By the ids of their records. */
 type Names = ReadonlyMap<string, readonly (string | undefined)[]>;
-export interface NamesHere {
+interface NamesHere {
   lines: Names;
   entries: Names;
 }

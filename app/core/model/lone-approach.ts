@@ -4,7 +4,7 @@
  */
 import type { ArmRef } from './spot.ts';
 
-export interface MayNameApproach {
+interface MayNameApproach {
   dir?: string | null;
 }
 

@@ -38,7 +38,7 @@ const loadTone = (x: number): Tone => (x >= 0.85 ? 'bad' : x >= 0.7 ? 'todo' : '
 const criticalTone = (x: number): Tone => (x >= 0.95 ? 'bad' : x >= 0.85 ? 'todo' : 'ok');
 
 const BEYOND = '该方案总流量比 Y ≥ 1 且未指定周期：无法开展服务水平评价，请回单点优化页调整。';
-export const NO_TRAFFIC = '尚未录入该路口的流量，不作评价：在单点优化页录入各车道流量并保存。';
+const NO_TRAFFIC = '尚未录入该路口的流量，不作评价：在单点优化页录入各车道流量并保存。';
 
 /** A junction whose traffic nobody has entered: its lanes alone. */
 function emptied(entry: ArchiveEntry): SpotSolveResult {

@@ -95,7 +95,7 @@ function issuedTiming({ plan }: ArchiveEntry, record: LineSyncRecord): PhaseTimi
   return { phases: lineSet(record, phases, plan), C: num(C), offset: num(offset) };
 }
 
-export interface Faring {
+interface Faring {
   hcm: HcmResult;
   /** The junction's lanes with the traffic that counts. */
   design: SpotDesign;

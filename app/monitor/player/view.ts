@@ -29,7 +29,7 @@ export interface RunPane {
 }
 
 /** What the lamps of a pane show at a time of day. */
-export type PaneLamps = (i: number, dir: Direction) => ReturnType<ReturnType<typeof lampsAlong>>;
+type PaneLamps = (i: number, dir: Direction) => ReturnType<ReturnType<typeof lampsAlong>>;
 export function lampsOf({ e }: RunPane, at: number): PaneLamps {
   const lamps = lampsAlong(e.l);
   return (i, dir) => lamps(i, dir, clockAt(Math.floor(at)));

@@ -63,7 +63,7 @@ let __spotMapIdx: HomeJunction[] = [];
 export const homeJunction = (i: number): HomeJunction | undefined => __spotMapIdx[i];
 
 /** The place of a junction among them: each drawing gathers them anew. */
-export function placeOnHome(lineId: string, name: string, lat: number, lng: number): number {
+function placeOnHome(lineId: string, name: string, lat: number, lng: number): number {
   const ref = qv.lineById(lineId)?.intersections[placeInLine(lineId, { name, lat, lng })];
   return ref ? __spotMapIdx.findIndex((junction) => junction.ref === ref) : -1;
 }
