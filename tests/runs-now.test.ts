@@ -231,6 +231,14 @@ test('an arterial timed for one peak after the other runs each plan in its hours
   await page.locator('#cycleSingle').fill('130');
   await page.locator('#cycleSingle').press('Tab');
   expect((await timing()).map(({ running }) => running[0].C)).toEqual([130, 140]);
+  // Meant for other hours, it is no plan of the ones that were issued before.
+  const box = page.locator('#qvSchedBoxSol');
+  await box.getByLabel('开始时间').fill('11:00');
+  await box.getByLabel('结束时间').fill('13:00');
+  await box.getByLabel('结束时间').press('Tab');
+  await expect
+    .poll(() => page.evaluate(() => qv.qvWaveNow(qv.qvCurLine()).rests))
+    .toMatch(/^本方案尚未下发，保存后按 11:00–13:00 .* 运行；现在各路口按各自方案运行$/);
 
   // A plan for the whole working day leaves those of its peaks in force.
   await saved({ name: '日间', start: '06:00', end: '22:00', C: '100' });

@@ -26,6 +26,8 @@ interface Following {
   issues: ReadonlySet<number | undefined>;
   /** Whether they were issued with it. */
   isIssued: boolean;
+  /** Whether it is meant for hours of which none has been issued yet. */
+  isMeantForOthers: boolean;
 }
 
 /** Lines of which it is known whether they have issued schemes. */
@@ -154,7 +156,8 @@ function issuesFollowing(line: Line): Following {
   const last = issued.get(Math.max(...(ofTheseHours.length ? ofTheseHours : issued.keys())));
   const isIssued = now.length > 0;
   const issues = new Set(isIssued || !last ? now : runs(last));
-  const found = { solution: line.solution, hours, issues, isIssued };
+  const isMeantForOthers = !isIssued && !!last && !ofTheseHours.length;
+  const found = { solution: line.solution, hours, issues, isIssued, isMeantForOthers };
   following.set(line, found);
   return found;
 }
@@ -166,6 +169,9 @@ export function issuedWith(line: Line): TimingScheme | null {
   const its = issuedSchemes(line).filter((s) => s.linePhases && issues.has(s.issuedAt));
   return its.sort((a, b) => b.issuedAt! - a.issuedAt!)[0] ?? null;
 }
+
+/** Whether a line has a solution for other hours than it has ever issued: a save will issue those. */
+export const awaitsIssue = (line: Line): boolean => issuesFollowing(line).isMeantForOthers;
 
 /**
  * A line may be timed for one peak after the other, but has one solution. That runs in the hours that were issued with

@@ -13,6 +13,7 @@ import {
   spotSchemeCovers,
   spotSchemeDaysOk,
 } from '../../archive/schemes/windows.ts';
+import { issuedWindow } from '../../arterial/editor/line-schedule.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { heedRecords } from '../../core/kit/views.ts';
@@ -25,7 +26,7 @@ import type { LineCarsConfig } from '../cars/line-cars.ts';
 import { qvLiveApproachOf } from '../signal/lamps.ts';
 import { qvLiveCoordGreen, qvLiveCtx } from '../signal/signal.ts';
 import { endsBand, type OtherLamps, type Span } from './lamps-met.ts';
-import { issuedSchemes, issuesSchemes, rowAt, timingAsIssued } from './line-timing.ts';
+import { awaitsIssue, issuedSchemes, issuesSchemes, rowAt, timingAsIssued } from './line-timing.ts';
 import type { Running } from './running.ts';
 
 /** A junction at which a claimed band ends. */
@@ -117,10 +118,13 @@ function momentText(moment: Date, now: Date): string {
 function restText(line: Line, at: Date, next: Date | null): string {
   if (next?.getTime() === at.getTime()) return '';
   const former = inForce(line, at).find((scheme) => timingAsIssued(scheme, line));
-  const when = next ? ` ${momentText(next, at)} 起按绿波运行` : '的下发时段已过';
   const now = former
     ? `按 ${former.start}–${former.end} 下发的方案运行，周期 ${former.linePhases?.C}s`
     : '各路口按各自方案运行';
+  // Until it is saved, it runs in the hours issued last, for which nobody has meant it.
+  const meant = awaitsIssue(line) && issuedWindow(line);
+  if (meant) return `本方案尚未下发，保存后按 ${meant} 运行；现在${now}`;
+  const when = next ? ` ${momentText(next, at)} 起按绿波运行` : '的下发时段已过';
   return `${issuedBy(line, true).length ? '本方案' : '本干线'}${when}，现在${now}`;
 }
 

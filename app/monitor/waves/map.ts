@@ -11,11 +11,12 @@ import { byId, html, type Markup, put, show } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
-import type { Direction, Intersection, Line } from '../../core/model/line.ts';
+import { DIRECTIONS, type Direction, type Intersection, type Line } from '../../core/model/line.ts';
 import type { LiveContext, LiveState } from '../../core/model/live.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
+import { greensOf } from '../../live/cars/trip.ts';
 import { type WaveEnd, waveText } from '../../live/timing/wave.ts';
 import { freePart } from '../../shell/free-part.ts';
 import {
@@ -147,12 +148,15 @@ interface Lamp {
   ctx: LiveContext | null;
 }
 
-/** How long a junction releases the line's directions, yellow and all-red included as in all tables. */
+/**
+ * How long a junction releases the line's directions, yellow and all-red included as in all tables. Of two greens in one
+ * cycle the longer one counts, as there.
+ */
 function greenText(line: Line | null, i: number, end?: WaveEnd | null): string {
   const row = line && qvLineSolution(line)?.rows[i];
-  const longest = (dir: Direction) => Math.max(0, ...(end?.greens[dir] ?? []).map(([, length]) => length));
-  const greens = end ? [longest('up'), longest('down')] : row ? [row.upWin.len, row.downWin.len] : [0, 0];
-  const [up, down] = greens.map(Math.round);
+  const greens = (dir: Direction): number[] =>
+    end ? end.greens[dir].map(([, length]) => length) : greensOf(row, dir).map(([from, to]) => to - from);
+  const [up, down] = DIRECTIONS.map((dir) => Math.round(Math.max(0, ...greens(dir))));
   if (!up && !down) return '—';
   return up === down ? `${up}s` : `上行 ${up}s / 下行 ${down}s`;
 }
