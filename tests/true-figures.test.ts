@@ -203,6 +203,17 @@ test('every view tells the figures of the timing that it names', { timeout: 240_
   await optimise('100');
   expect(await check('adopted', NAME, '早高峰')).toEqual([100, 100]);
 
+  // 数据中心 has it in both arterials that cross there, and among the junctions.
+  const listed = () =>
+    page.evaluate((name) => {
+      qv.qvUmDataDetail(qv.qvDataSync.owner()!.key);
+      const rows = [...document.querySelectorAll('#qvDataModal p')].map((row) => row.textContent!);
+      qv.qvCloseModal('qvDataModal');
+      const its = rows.filter((row) => row.startsWith(name));
+      return its.map((row) => row.match(/\d+(?=s)/g)!.reduce((sum, time) => sum + Number(time), 0));
+    }, NAME);
+  await expect.poll(listed, { timeout: 15_000 }).toEqual([100, 100, 100]);
+
   const flows = SIDES.flatMap((_, i) => [1, 150 + 10 * i, 2, 420 + 30 * i, 1, 60]);
   const head = ['北', '东', '南', '西'].flatMap((side) =>
     ['左转', '直行', '右转'].flatMap((turn) => [`${side}进口_${turn}车道数`, `${side}进口_${turn}流量`]),

@@ -1,5 +1,6 @@
 /** The administrator's view of what all accounts have in the data service. */
 import { archPhaseSet } from '../../archive/entries/entry-facts.ts';
+import { JunctionSet } from '../../archive/sync/same-junction.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, join, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { define, qv, wrap } from '../../core/kit/registry.ts';
@@ -10,6 +11,7 @@ import { itEffPhases } from '../../core/model/phase-serve.ts';
 import { soundEntries } from '../../core/model/sound-archive.ts';
 import { type NamedPhase, qvPhaseCnName } from '../../core/phases/phase-names.ts';
 import { whenReady } from '../../core/work/page.ts';
+import { state } from '../../core/work/state.ts';
 import { longList } from '../../shell/long-list.ts';
 import type { DataRow } from '../tables.ts';
 import { qvArchDoc } from './creators.ts';
@@ -78,20 +80,37 @@ function pane(): Markup {
     }</div></section>`;
 }
 
-function junctionRows(junctions: readonly Intersection[]): Markup {
+/**
+ * What a junction runs now; of another account's, whose arterials aren't here, the timing that its archive entry was
+ * given last. Designs don't hold their phases.
+ */
+function phasesOfPoint(row: DataRow): string {
+  const isOwn = qv.qvDataSync.owner()?.key === row.owner;
+  const own = isOwn && state.spotLedger.find(({ id, __sharedRef }) => id === row.obj_key && !__sharedRef);
+  if (own) return phasesText(qv.qvRunsNow(own).phases.list);
+  const [entry] = soundEntries([structuredClone(qvArchDoc(row))]);
+  return phasesText(archPhaseSet(entry).list);
+}
+
+type Point = Partial<ArchiveEntry> & { row: DataRow };
+
+/** Where arterials cross, only one of them times the junction: its archive entry tells. */
+function junctionRows(junctions: readonly Intersection[], points: JunctionSet<Point>): Markup {
   if (!junctions.length) return nothing;
+  const phasesOf = (it: Intersection): string => {
+    const point = it && points.find(it);
+    return point ? phasesOfPoint(point.row) : phasesText(itEffPhases(it));
+  };
   const rest = junctions.length > MOST && html`<p>…共 ${junctions.length} 个</p>`;
   return html`<div class="data-junctions">${junctions
     .slice(0, MOST)
-    .map(
-      (it) => html`<p><span>${it?.name || '路口'}：</span>${phasesText(itEffPhases(it))}</p>`,
-    )}${rest}</div>`;
+    .map((it) => html`<p><span>${it?.name || '路口'}：</span>${phasesOf(it)}</p>`)}${rest}</div>`;
 }
 
-function lineOf(row: DataRow): Markup {
+function lineOf(row: DataRow, points: JunctionSet<Point>): Markup {
   const { prov = '', city = '', intersections } = docOf<Line>(row);
   const junctions = Array.isArray(intersections) ? intersections : [];
-  return html`<p><b>${nameOf(row)}</b> · ${prov === city ? city : prov + city} · 路口 ${junctions.length} 个 · 更新 ${timeText(row.updated_at)}</p>${junctionRows(junctions)}`;
+  return html`<p><b>${nameOf(row)}</b> · ${prov === city ? city : prov + city} · 路口 ${junctions.length} 个 · 更新 ${timeText(row.updated_at)}</p>${junctionRows(junctions, points)}`;
 }
 
 function planOf(row: DataRow): Markup {
@@ -99,11 +118,7 @@ function planOf(row: DataRow): Markup {
   return html`<p><b>${nameOf(row)}</b> · 周期 ${text(cycleTime)}s · 保存于 ${text(savedAt)}</p>`;
 }
 
-/** Designs don't hold their phases: these are the ones that the archive shows. */
-function pointOf(row: DataRow): Markup {
-  const [entry] = soundEntries([structuredClone(qvArchDoc(row))]);
-  return html`<p><b>${nameOf(row)}</b> · ${phasesText(archPhaseSet(entry).list)}</p>`;
-}
+const pointOf = (row: DataRow): Markup => html`<p><b>${nameOf(row)}</b> · ${phasesOfPoint(row)}</p>`;
 
 function sharedOf(row: DataRow, of: OwnerOverview): Markup {
   const { __shareBy, __shareAt } = docOf<ArchiveEntry>(row);
@@ -132,9 +147,10 @@ function section(
 
 function detail(of: OwnerOverview): Markup {
   const shared = [...of.lines, ...of.plans, ...of.points].filter((row) => qvArchDoc(row).__shared);
+  const points = new JunctionSet(of.points.map((row): Point => ({ ...docOf<ArchiveEntry>(row), row })));
   return html`<p>账号：<b>${of.owner_name}</b>（${of.owner}）· 最近更新 ${timeText(of.lastAt)}</p>
     <div class="data-detail">
-      <div>${section('干线', of.lines, lineOf)}${section('方案档案', of.plans, planOf)}</div>
+      <div>${section('干线', of.lines, (row) => lineOf(row, points))}${section('方案档案', of.plans, planOf)}</div>
       <div>${section('点位', of.points, pointOf)}
         <h3>界面配置（自动上云，换站点登录同一账号自动跟随）</h3>${prefsOf(of)}
         ${section('已共享给全部用户', shared, (row) => sharedOf(row, of), '无主动共享')}</div>
