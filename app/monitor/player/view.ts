@@ -10,6 +10,7 @@ import { junctionName } from '../../core/model/junction-list.ts';
 import type { Direction, SolutionRow } from '../../core/model/line.ts';
 import { clockAt, lineAt } from '../../core/model/moments.ts';
 import { drivenPlan } from '../../live/cars/driven-plan.ts';
+import { wholeOffset } from '../../live/cars/line-cars.ts';
 import type { Trip } from '../../live/cars/trip.ts';
 import { type CarDiagram, carDiagram, ON_PAGE } from '../../live/diagram/car-diagram.ts';
 import { type DrawingSize, roomOf } from '../../live/diagram/comparison-diagram.ts';
@@ -58,7 +59,7 @@ function bandWidths({ bw, l }: RunLine): string {
 function lineItem(e: RunLine, i: number, selected: boolean): Markup {
   const junctions = e.sol.rows.map(
     (row, k) =>
-      html`<li><span>${k + 1}. ${junctionName(e.l.intersections[k], k)}</span><span>相位差 ${whole(row.offset)}s（绝对 · 表内相对 ${shownOffset(row)}s）</span></li>`,
+      html`<li><span>${k + 1}. ${junctionName(e.l.intersections[k], k)}</span><span>相位差 ${wholeOffset(row, e.sol.rows, e.C)}s（绝对 · 表内相对 ${shownOffset(row)}s）</span></li>`,
   );
   return html`<div class="rp-line${selected && ' on'}" data-key="${e.lineId}"${on('click', 'qvRunSelect', i)}>
     <input type="checkbox" title="勾选加入同屏对比" aria-label="${e.name} 加入同屏对比"${flag('checked', selected)}${on('click', 'qvRunToggleSel', i)}>
@@ -139,7 +140,8 @@ export function stateCards({ e }: RunPane, t: number, lampAt: PaneLamps): Markup
     };
     const it = e.l.intersections[i];
     const way = i ? `间距 ${whole(it.distance)}m` : '起点';
-    return html`<div><b>${i + 1} ${junctionName(it, i)}</b>${chip('up', '↑')}${chip('down', '↓')}<small>相位差 ${whole(row.offset)}s（绝对基准 · 表内相对 ${shownOffset(row)}s） · 周期进度 ${Math.floor(modC(t - row.offset, e.C))}/${whole(e.C)}s · ${way}</small>${runsInstead(now, i)}</div>`;
+    const offset = wholeOffset(row, e.sol.rows, e.C);
+    return html`<div><b>${i + 1} ${junctionName(it, i)}</b>${chip('up', '↑')}${chip('down', '↓')}<small>相位差 ${offset}s（绝对基准 · 表内相对 ${shownOffset(row)}s） · 周期进度 ${Math.floor(modC(t - offset, e.C))}/${whole(e.C)}s · ${way}</small>${runsInstead(now, i)}</div>`;
   })}`;
 }
 
