@@ -7,7 +7,7 @@ import { type OpResult, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
-import { archCtrlLabel, createdAt } from '../entries/entry-facts.ts';
+import { archCtrlLabel, createdAt, trafficNote } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { archTypeLabel } from '../entries/regions.ts';
 import { archPhaseCell } from '../list/phase-cell.ts';
@@ -63,9 +63,10 @@ export function drawings(entry: ArchiveEntry, flowPeriod: string | undefined, sh
       html`<option${flag('selected', name === shown)}${flag('hidden', !names.includes(name))}>${name}</option>`,
   );
   const tag = flowPeriod && html` <span class="tag">${flowPeriod}</span>`;
+  const note = !flowPeriod && trafficNote(entry);
   return html`<div class="ad-pair">
     <section><h4 class="section-title">路口渠化图${tag}</h4><svg id="archDetailDiag" viewBox="0 0 560 560"></svg></section>
-    <section><h4 class="section-title">流量流向图${tag}</h4><svg id="archDetailFlow" viewBox="-40 -48 640 660"></svg></section>
+    <section><h4 class="section-title">流量流向图${tag}${note && html` <span class="hint warn">${note}</span>`}</h4><svg id="archDetailFlow" viewBox="-40 -48 640 660"></svg></section>
     <section class="ad-status">${qv.qvSpotStatusBlocks(entry, STATUS)}</section>
     <section><h4 class="section-title">该时段流量图 · <span id="archDetailPeriod">${shown}</span>
       <select id="archDetailPeriodPick" class="small" aria-label="时段"${on('change', 'archDetailFlowPick', value)}>${choices}</select>

@@ -116,4 +116,8 @@ export function hasTraffic({ plan, autoFromLine }: Pick<ArchiveEntry, 'plan' | '
   return !autoFromLine || flows.some(([ref, lanes]) => lanes !== NEW_FLOWS.get(ref));
 }
 
+/** Beside drawings of a junction's flows and loads. */
+export const trafficNote = (entry: Pick<ArchiveEntry, 'plan' | 'autoFromLine'>): string =>
+  entry.plan && !hasTraffic(entry) ? '尚未录入流量，图中为初始值' : '';
+
 export const createdAt = (entry: ArchiveEntry): string => entry.createdAt || entry.savedAt || '';
