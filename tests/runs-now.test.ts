@@ -52,7 +52,7 @@ async function answers(page: Page, moment: string, plan: string): Promise<Answer
       selectors.map((selector) => page.locator(selector).first().textContent()),
     );
     const text = texts.join(' ').replace(/\s+/g, ' ');
-    const C = /(?:周期[:：]? ?|C=|干线绿波 |单点配时 |(?:控制|优化) )(\d+) ?s/.exec(text);
+    const C = /(?:周期[:：]? ?|C=|干线绿波 |」 |(?:控制|优化) )(\d+) ?s/.exec(text);
     if (C) cycles.add(C[1]);
     const lamp = /(?:绿灯|黄灯|全红) (?:剩余 )?(\d+)s/.exec(text);
     if (lamp) lamps.add(lamp[1]);
@@ -149,7 +149,7 @@ test('every view tells the same of what a junction runs, and goes along with the
   expect(await detail.locator('#archDetailStStat').textContent()).toContain(`C=${night}s`);
   await page.evaluate(() => qv.qvCloseModal('archDetailModal'));
 
-  const own = { lamps: one, silent: ['evaluation', 'assistant'] };
+  const own = { lamps: one, silent: ['assistant'] };
   expect(await answers(page, '2026-12-25T19:00:00+08:00', '夜间')).toEqual({ ...own, cycles: [night] });
   await page.clock.setSystemTime('2026-12-26T07:30:00+08:00');
   const saturday = await answers(page, '2026-12-26T07:30:00+08:00', '单点全天方案');

@@ -20,12 +20,13 @@ function row(entry: ArchiveEntry): Markup {
   const run = qv.qvRunsNow(entry);
   const fromLine = run.by === 'arterial';
   const given = linePhases?.savedAt && linePhases;
+  const runs = fromLine ? '干线绿波' : run.by === 'scheme' ? `单点方案「${run.name}」` : '单点配时';
   return html`<li data-key="${id}"><div><b class="clamp">${name}</b>
       ${autoFromLine && html`<span class="tag">干线自动</span>`}
       ${given && html`<span class="tag">来自干线${given.line || given.lineName} · ${timedAt(given)}</span>`}
       ${
         (given || fromLine) &&
-        html`<span class="tag ${fromLine ? 'ok' : 'c-spot'}">生效：${fromLine ? '干线绿波' : '单点配时'} ${run.C}s</span>`
+        html`<span class="tag ${fromLine ? 'ok' : 'c-spot'}">生效：${runs} ${run.C}s</span>`
       }
       <p class="hint">${ownTiming(entry)} · 保存于 ${savedAt}${
         given && fromLine && ` · 绿波覆盖于 ${timedAt(given)}`
