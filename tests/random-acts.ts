@@ -16,8 +16,8 @@ export interface Did {
   changes: Texts;
   /** What they were before. */
   from: Texts;
-  /** Those of them that another account has left here, while the signed-in one's own work is still on its way. */
-  lent: string[];
+  /** The account's own work was still on its way: what stood here in its place was another's. */
+  isArriving: boolean;
 }
 
 export const ACTS = {
@@ -70,9 +70,6 @@ export function prepare(): void {
       ...named('point', own),
     ]);
   };
-
-  /** What stood here when somebody signed in, while his own work is still on its way. */
-  let left: { to: string; keys: readonly string[] } | null = null;
 
   const act = ({ what, step, pick }: Given): Did => {
     const { state } = qv;
@@ -127,19 +124,14 @@ export function prepare(): void {
     // Whatever drawing brings into order belongs to what was done before.
     qv.qvApplyAfterCloud();
     const before = objects();
-    const user = qv.qvCurrentUser()!.id;
-    if (!qv.qvDataSync.isArriving()) left = null;
-    else if (left?.to !== user) left = { to: user, keys: Object.keys(before) };
+    const isArriving = qv.qvDataSync.isArriving();
     globalThis.confirm = () => true;
     acts[what]();
     qv.qvApplyAfterCloud();
     const after = objects();
     const changed = Object.keys({ ...before, ...after }).filter((key) => before[key] !== after[key]);
     const texts = (all: Texts): Texts => Object.fromEntries(changed.map((key) => [key, all[key] ?? '']));
-    return {
-      ...{ changes: texts(after), from: texts(before) },
-      lent: changed.filter((key) => left?.keys.includes(key)),
-    };
+    return { changes: texts(after), from: texts(before), isArriving };
   };
   Object.assign(globalThis, { objects, act });
 }

@@ -64,13 +64,15 @@ function holds(found: unknown, from: unknown, to: unknown): boolean {
 class Saved {
   private readonly objects = new Map<string, Version[]>();
 
-  note({ changes, from, lent }: Did, by: Machine, story: string): void {
+  note({ changes, from, isArriving }: Did, by: Machine, story: string): void {
     const at = Date.now();
-    for (const [key, text] of Object.entries(changes))
-      this.objects.set(key, [
-        ...(this.objects.get(key) ?? []),
-        { text, from: from[key], by, at, story: `${story} (${by.name})`, unsure: lent.includes(key) },
-      ]);
+    for (const [key, text] of Object.entries(changes)) {
+      const before = this.objects.get(key) ?? [];
+      // The account's own version may come and count.
+      const unsure = isArriving && (!!from[key] || before.length > 0);
+      const version = { text, from: from[key], by, at, story: `${story} (${by.name})`, unsure };
+      this.objects.set(key, [...before, version]);
+    }
   }
 
   /** A machine was killed at that time, and these objects stood there when it was started again. */

@@ -151,6 +151,33 @@ test('what an account could not send when it left goes with whoever signs in nex
   await expect.poll(() => lineNames(home.page)).toEqual(lines.map(({ name }) => name));
 });
 
+test('who comes back to a shared machine finds his unsent work at once, however long the service takes to answer', async ({
+  open,
+}) => {
+  const { page } = await open();
+  await expect.poll(() => tip(page)).toContain('已保存');
+  let answer = () => {};
+  const patience = new Promise<void>((done) => {
+    answer = done;
+  });
+  await page.route('**/.cloud/**', (route) => patience.then(() => route.continue()));
+  const rename = (name: string) =>
+    page.evaluate((text) => {
+      qv.qvLineRenameApply(qv.qvCurLine().id, text);
+    }, name);
+  await rename('世纪大道');
+  await page.evaluate(() => {
+    const { users } = qv.state.__platform!;
+    users.push({ ...users[0], id: 'u_2', username: '李岚' });
+    qv.savePlatform();
+    qv.qvLogin('李岚', 'green-wave');
+  });
+  await rename('张杨路');
+  await page.evaluate(() => qv.qvLogin('测试员', 'green-wave'));
+  await expect.poll(() => lineNames(page)).toEqual(['世纪大道']);
+  answer();
+});
+
 test('what is open follows the other machine, and neither looking at work nor receiving it is an edit', async ({
   open,
 }) => {

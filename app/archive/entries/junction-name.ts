@@ -13,6 +13,7 @@ import { isOpenJunction } from '../sync/junction-change.ts';
 import {
   entryOfJunction,
   isAt,
+  isPlaceholderName,
   isSameJunction,
   isSamePlace,
   NAMED_ALIKE,
@@ -131,13 +132,13 @@ const operations = {
   },
 
   /**
-   * An entry bore another name before, here or on another machine: arterials and plans that were made under that one
-   * follow, unless another junction there bears it by now.
+   * An entry has come here with a new name: arterials and plans that were made here under its former one follow, unless
+   * another junction there bears that. One that only counts junctions may be any new arterial's.
    */
-  qvJunctionRenameFollow({ lat, lng, plan, name }: ArchiveEntry, former: string): void {
+  qvJunctionRenamed({ lat, lng, plan, name }: ArchiveEntry, former: string): void {
     const before = { name: former, lat, lng, roughLL: plan?.roughLL };
     const isTaken = state.spotLedger.some((entry) => !entry.__sharedRef && isSameJunction(entry, before));
-    if (!isTaken) renameJunctions(before, name);
+    if (!isTaken && !isPlaceholderName(former)) renameJunctions(before, name);
   },
 
   /** Whether another junction bears a name: one of the same line, or one that lies elsewhere. Says so. */

@@ -14,14 +14,15 @@ export const missingIn = (plan: SavedPlan, line: WithJunctions): Intersection[] 
   line.intersections.filter((it) => !presentOf({ intersections: plan.intersections ?? [] }, it));
 
 /**
- * A plan's junctions as an arterial takes them over. Those that it still has stay where they are now, with the spacings
- * that they have got since to neighbours that are the same.
+ * A plan's junctions as an arterial takes them over. Those that it still has stay where they are now, under the names that
+ * they have got since, and with the spacings to neighbours that are the same.
  */
 export function junctionsFrom(plan: Pick<SavedPlan, 'intersections'>, line: WithJunctions): Intersection[] {
   const intersections = structuredClone(plan.intersections ?? []);
   const present = intersections.map((it) => presentOf(line, it));
   const hasMoved = intersections.map((it, i) => {
-    const { lat, lng, unplaced } = present[i] ?? it;
+    const { name, lat, lng, unplaced } = present[i] ?? it;
+    if (!intersections.some((other) => other.name === name)) it.name = name;
     if (lat === it.lat && lng === it.lng && !unplaced === !it.unplaced) return false;
     for (const { end, spacing } of movedWays({ intersections }, it, { lat, lng })) end.distance = spacing;
     Object.assign(it, { lat, lng, unplaced });

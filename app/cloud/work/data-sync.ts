@@ -41,13 +41,15 @@ import {
   begun,
   changeAccount,
   companion,
-  followNames,
+  followJunctionNames,
+  followLineNames,
   hasBegun,
   hasObjects,
   hasOwnWork,
   isOutOfSight,
   isOwner,
-  namesHere,
+  junctionNames,
+  lineNames,
   unsentKeys,
   whenDisplaced,
   workHere,
@@ -174,10 +176,14 @@ async function takeOwn(now: Session, fresh: boolean): Promise<void> {
   if (!isOwner(now.owner)) return;
   const isFirst = fresh && !now.isRead;
   now.isRead ||= fresh;
-  const names = namesHere();
+  const names = lineNames();
+  const junctions = junctionNames();
   takeIn(workHere, now.cache, now.owner, fresh);
   if (now !== session) return;
-  if (fresh) followNames(names, namesHere());
+  if (fresh) {
+    followLineNames(names, lineNames());
+    followJunctionNames(junctions);
+  }
   // Remembered ones have been taken over when they were read.
   if (fresh) takePrefs(now);
   if (!isFirst) return;
@@ -246,6 +252,10 @@ async function beginSession(owner: DataOwner): Promise<void> {
   await cache.recall(owner.key);
   if (session !== now) return;
   workHere.ledger = recallBases(workHere.ledger, cache, owner);
+  // What waits here for the account comes at once: the service may take long to answer, and meanwhile its user would edit
+  // what another has left.
+  if (now.isNewHere) await takeOwn(now, false);
+  if (session !== now) return;
   const table = tableHere();
   await inTurn(async () => {
     if (!table) return;

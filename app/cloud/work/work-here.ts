@@ -327,37 +327,24 @@ export function changeAccount(account: Account | null, claims = true): { former:
   return { former, lender: (isLent && lender) || '' };
 }
 
-/** By the ids of their records. */
-type Names = ReadonlyMap<string, readonly (string | undefined)[]>;
-interface NamesHere {
-  lines: Names;
-  entries: Names;
-}
+type LineNames = ReadonlyMap<string, readonly (string | undefined)[]>;
 
-/** The names that arterials and archive entries have here, and had before they were edited. */
-export function namesHere(): NamesHere {
-  const nameIn = (doc: object | undefined) => (doc as { name?: string } | undefined)?.name;
-  const namesOf = (kind: string, records: readonly { id: string; name: string }[]): Names =>
-    new Map(
-      records.map(({ id, name }) => {
-        const { base, sent } = ledger.known.get(`${kind}|${id}`) ?? {};
-        return [id, [name, nameIn(base?.doc), nameIn(sent?.doc)]];
-      }),
-    );
-  return {
-    lines: namesOf('line', state.lines),
-    entries: namesOf(
-      'point',
-      state.spotLedger.filter((entry) => !entry.__sharedRef),
-    ),
-  };
+/** The names that arterials have here, and had before they were edited. */
+export function lineNames(): LineNames {
+  const nameIn = (doc: object | undefined) => (doc as Partial<Line> | undefined)?.name;
+  return new Map(
+    state.lines.map(({ id, name }) => {
+      const { base, sent } = ledger.known.get(`line|${id}`) ?? {};
+      return [id, [name, nameIn(base?.doc), nameIn(sent?.doc)]];
+    }),
+  );
 }
 
 /**
  * An arterial that was renamed on one machine may have timed its junctions on another meanwhile: under the name that it
  * had there.
  */
-function followLineNames(known: readonly Names[]): void {
+export function followLineNames(...known: readonly LineNames[]): void {
   const bearers = new Map<string, Set<string>>();
   for (const [id, names] of known.flatMap((all) => [...all]))
     for (const name of names) if (name) bearers.set(name, (bearers.get(name) ?? new Set()).add(id));
@@ -370,18 +357,18 @@ function followLineNames(known: readonly Names[]): void {
   }
 }
 
-/** So may a junction: arterials and plans were made with it under its former name. */
-function followJunctionNames(known: readonly Names[]): void {
-  for (const entry of state.spotLedger) {
-    if (entry.__sharedRef) continue;
-    const former = new Set(known.flatMap((all) => all.get(entry.id) ?? []));
-    for (const name of former) if (name && name !== entry.name) qv.qvJunctionRenameFollow(entry, name);
-  }
-}
+/** The names of the account's archive entries. While its work is on its way, what stands here is another's. */
+export const junctionNames = (): ReadonlyMap<string, string> =>
+  new Map(
+    ledger.arrival ? [] : state.spotLedger.filter((e) => !e.__sharedRef).map(({ id, name }) => [id, name]),
+  );
 
-export function followNames(...known: readonly NamesHere[]): void {
-  followLineNames(known.map(({ lines }) => lines));
-  followJunctionNames(known.map(({ entries }) => entries));
+/** Entries have come with new names: what was made here with their junctions meanwhile follows. */
+export function followJunctionNames(former: ReadonlyMap<string, string>): void {
+  for (const entry of state.spotLedger) {
+    const name = former.get(entry.id);
+    if (name && name !== entry.name && !entry.__sharedRef) qv.qvJunctionRenamed(entry, name);
+  }
 }
 
 export const isOwner = ({ id }: Account): boolean => ledger.owner?.id === id;
