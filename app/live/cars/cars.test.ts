@@ -7,7 +7,7 @@ import { clockAt, lineAt, plus } from '../../core/model/moments.ts';
 import type { AppState } from '../../core/model/state.ts';
 import { qvLiveApproachOf } from '../signal/lamps.ts';
 import { qvLiveCtx, qvLiveState } from '../signal/signal.ts';
-import type { Span } from '../timing/lamps-met.ts';
+import type { Span } from '../timing/ended-bands.ts';
 import type { WaveEnd } from '../timing/wave.ts';
 import { figuresOf, qvBaSim, qvBaseSolution } from './baseline.ts';
 import { drivenPlan } from './driven-plan.ts';

@@ -2,7 +2,7 @@
 import { modC } from '../../core/engine/index.ts';
 import type { Band, Direction, GreenWindow } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
-import { endsBand, type OtherLamps } from '../timing/lamps-met.ts';
+import { endsBand, type OtherLamps } from '../timing/ended-bands.ts';
 import type { WaveNow } from '../timing/wave.ts';
 import type { CarPlan, PlanRow } from './trip.ts';
 

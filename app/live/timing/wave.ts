@@ -25,7 +25,7 @@ import { state } from '../../core/work/state.ts';
 import type { LineCarsConfig } from '../cars/line-cars.ts';
 import { qvLiveApproachOf } from '../signal/lamps.ts';
 import { qvLiveCoordGreen, qvLiveCtx } from '../signal/signal.ts';
-import { endsBand, type OtherLamps, type Span } from './lamps-met.ts';
+import { endsBand, type OtherLamps, type Span } from './ended-bands.ts';
 import { awaitsIssue, issuedSchemes, issuesSchemes, rowAt, timingAsIssued } from './line-timing.ts';
 import type { Running } from './running.ts';
 
