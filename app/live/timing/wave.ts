@@ -115,15 +115,20 @@ function momentText(moment: Date, now: Date): string {
   return `${isToday ? '' : `${moment.getMonth() + 1}月${moment.getDate()}日 `}${clockText(moment)}`;
 }
 
+/** Until such a plan is saved, it runs in the hours issued last, for which nobody has meant it. */
+export function unissuedText(line: Line): string {
+  const meant = awaitsIssue(line) && issuedWindow(line);
+  return meant ? `本方案尚未下发，保存后按 ${meant} 运行` : '';
+}
+
 function restText(line: Line, at: Date, next: Date | null): string {
   if (next?.getTime() === at.getTime()) return '';
   const former = inForce(line, at).find((scheme) => timingAsIssued(scheme, line));
   const now = former
     ? `按 ${former.start}–${former.end} 下发的方案运行，周期 ${former.linePhases?.C}s`
     : '各路口按各自方案运行';
-  // Until it is saved, it runs in the hours issued last, for which nobody has meant it.
-  const meant = awaitsIssue(line) && issuedWindow(line);
-  if (meant) return `本方案尚未下发，保存后按 ${meant} 运行；现在${now}`;
+  const unissued = unissuedText(line);
+  if (unissued) return `${unissued}；现在${now}`;
   const when = next ? ` ${momentText(next, at)} 起按绿波运行` : '的下发时段已过';
   return `${issuedBy(line, true).length ? '本方案' : '本干线'}${when}，现在${now}`;
 }
