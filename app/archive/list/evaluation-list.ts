@@ -12,7 +12,7 @@ function ownTiming(entry: ArchiveEntry): string {
   const figures = qv.qvItHcmOf(entry);
   if (!figures) return '未录入流量，不作评价';
   const [C, delay] = figures.invalid ? [num(entry.C), num(entry.delay)] : [figures.C, figures.delay];
-  return `单点配时周期 ${Math.round(C)}s · 平均控制延误 ${delay.toFixed(1)} s/pcu · 服务水平 ${qv.qvLosOfEntry(entry)} 级`;
+  return `单点配时周期 ${Math.round(C)}s · 平均控制延误 ${delay.toFixed(1)} s/pcu · 服务水平 ${qv.qvLosOfEntry(entry)} 级${figures.invalid ? '（现无法计算配时，为此前的结果）' : ''}`;
 }
 
 function row(entry: ArchiveEntry): Markup {

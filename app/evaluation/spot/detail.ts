@@ -143,7 +143,11 @@ function sideRow({ name, entry, archiveOnly }: ListedJunction): Markup {
   const known = figuresSoFar(entry);
   const figures = known && !known.invalid ? known : null;
   const facts = [
-    figures && figures.flow > 0 ? `${Math.round(figures.flow)} pcu/h` : '无流量',
+    figures && figures.flow > 0
+      ? `${Math.round(figures.flow)} pcu/h`
+      : known?.invalid
+        ? '现无法计算，为此前的结果'
+        : '无流量',
     delayText(figures) || (figures?.satAvg !== undefined && `v/c ${figures.satAvg.toFixed(2)}`),
     archiveOnly && '台账',
   ].filter(Boolean);
