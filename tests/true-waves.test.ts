@@ -292,6 +292,8 @@ test('a crossing runs with the arterial whose hours it is, and a wave that rests
   const panel = page.locator('#qvSolSimLive');
   expect(await panel.innerText()).toContain(`按方案演示`);
   expect(await panel.innerText()).toContain(rests);
+  await page.evaluate(() => qv.solmonOpenTsdp());
+  expect(await page.locator('#solmonTsdpMode').textContent()).toBe('按方案演示');
 
   // In another cycle it ends the wave of the line that it crosses, for as long as it runs.
   await page.evaluate(() => {

@@ -90,7 +90,7 @@ function parityText({ parity, line }: CarSet): Markup | string {
 function refreshHud(set: CarSet): void {
   if (!byId('qvCarHud')) return;
   const { clock, paused, plan } = set;
-  setText('qvCarHudHead', paused ? '⏸ 已暂停' : drivingText(set.line));
+  setText('qvCarHudHead', paused ? '⏸ 已暂停' : `▶ ${drivingText(set.line)}`);
   const rows = set.cars.map(
     (car) =>
       html`<dt class="${car.dir}">${ARROW[car.dir]} ${NAME[car.dir]}</dt><dd title="${junctionName(set.line.intersections[car.state.next], car.state.next)}">${carText(set, car)}</dd>`,

@@ -154,7 +154,7 @@ function live(sim: SimRun): Markup {
   });
   const count = cfg.lamps.filter(({ ctx }) => ctx).length;
   const kind = qv.qvWaveNow(cfg.lineRef).rests ? '方案' : '真实';
-  return html`<p>${paused ? '⏸ 已暂停' : drivingText(cfg.lineRef)} · 发车方式：${mode === 'sync' ? '两端同时发车' : '按绿波带发车'} · ${kind}灯牌 ${count} 个</p>${waveText(cfg.lineRef)}<dl>${cars}</dl>
+  return html`<p>${paused ? '⏸ 已暂停' : `▶ ${drivingText(cfg.lineRef)}`} · 发车方式：${mode === 'sync' ? '两端同时发车' : '按绿波带发车'} · ${kind}灯牌 ${count} 个</p>${waveText(cfg.lineRef)}<dl>${cars}</dl>
     <p>t=${Math.round(clock)}s · 共同发车 t=${Math.round(trips.up.t0)}s ⇄ t=${Math.round(trips.down.t0)}s · 周期 ${Math.round(trip.C)}s</p>`;
 }
 

@@ -228,8 +228,8 @@ export const waveText = (line: Line): Markup | false => {
   );
 };
 
-/** Over cars that drive by the clock. */
-export const drivingText = (line: Line): string => (qv.qvWaveNow(line).rests ? '▶ 按方案演示' : '▶ 实时运行');
+/** Over cars and lamps that go by the clock. */
+export const drivingText = (line: Line): string => (qv.qvWaveNow(line).rests ? '按方案演示' : '实时运行');
 
 /** What a junction runs instead, for places that show it as the line's plan has it. */
 export const runsInstead = ({ ends }: WaveNow, junction: number): Markup | false => {

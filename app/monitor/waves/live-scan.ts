@@ -11,7 +11,7 @@ import { junctionName } from '../../core/model/junction-list.ts';
 import { DIRECTIONS, type Direction, type Line, type Solution } from '../../core/model/line.ts';
 import { type ClockSec, clockAt, DAY, plus } from '../../core/model/moments.ts';
 import { wholeOffset } from '../../live/cars/line-cars.ts';
-import { runsInstead } from '../../live/timing/wave.ts';
+import { drivingText, runsInstead } from '../../live/timing/wave.ts';
 import { LAMP_WORD, lampsAlong } from '../lamp-at.ts';
 
 const TICK = 200;
@@ -67,6 +67,7 @@ function paint(): void {
   const lamps = lampsAlong(line);
   paintLine(SOL_LIVE, now, lamps);
   put(byId('solLiveStrip'), strip(line, solution, SOL_LIVE, lamps));
+  setText('solmonTsdpMode', SOL_LIVE.live ? drivingText(line) : '回看');
   setText('solLiveT', `t = ${Math.floor(SOL_LIVE.t)}s / ${Math.round(spanOf(now))}s`);
   setText('solLivePlay', SOL_LIVE.playing ? '⏸ 暂停' : '▶ 继续');
 }

@@ -6,7 +6,7 @@ import { grades } from '../grades.ts';
 
 const popup = html`<section id="solmonTsdp" class="column" aria-labelledby="solmonTsdpTitle" hidden>
   <header class="ruled"><h2 class="panel-title" id="solmonTsdpTitle">实时时距图</h2>
-    <span class="tag ok" title="按系统时钟实时推进，打开即播放；下方可暂停 / 逐秒回看">实时运行</span>
+    <span class="tag ok" id="solmonTsdpMode" title="按系统时钟实时推进，打开即播放；下方可暂停 / 逐秒回看">实时运行</span>
     <button type="button" class="close-btn" aria-label="关闭" data-escape${on('click', 'solmonCloseTsdp')}>×</button></header>
   <div class="sol-body column-body">
     <div id="solSummary" class="brief"></div>
