@@ -76,6 +76,26 @@ describe('what an account finds when it signs in', () => {
     });
   });
 
+  test('its unsent work stays whole when it edits and leaves before that has come back', () => {
+    const marks = (text: string) => new Map([['point|P', text]]);
+    const doc = (fields: object) => ({ id: 'P', name: 'P', ...fields });
+    const former = (text: string, fields: object) => () => ({ mark: text, doc: doc(fields) });
+    const sent = meet(enter(NEW_LEDGER, han, marks('a'), docOf), marks('a'), new Map(), fresh).ledger;
+    const edited = noteEdits(sent, marks('b'), 60, former('a', {}));
+    const left = enter(edited, li, marks('b'), () => doc({ sub: 'han' }));
+    // Nothing has come in yet: li's version stands here.
+    const back = noteEdits(
+      enter(left, han, marks('c'), () => doc({})),
+      marks('d'),
+      70,
+      former('c', {}),
+    );
+    const { waiting } = enter(back, li, marks('d'), () => doc({ group: 'new' }));
+    expect(waiting.filter(({ of }) => of === han).map(({ doc }) => doc)).toEqual([
+      expect.objectContaining({ sub: 'han', group: 'new' }),
+    ]);
+  });
+
   test('what it has never edited on a machine of its own gives way to its work in the unit’s service', () => {
     const alone = meet(first, here, new Map(), fresh).ledger;
     const edited = new Map([...here, ['line|B', 'mine']]);

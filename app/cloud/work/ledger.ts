@@ -138,6 +138,18 @@ function latest(versions: readonly Waiting[]): Waiting[] {
 }
 
 /**
+ * The account leaves before its own version has come in, having edited what stood here in its place: that edit goes with
+ * its own version, as it would have a moment later.
+ */
+function withOwn(edited: Waiting, waiting: readonly Waiting[]): Waiting {
+  const own = waiting.find(({ of, key }) => isSame(of, edited.of) && key === edited.key);
+  if (!own?.doc || !edited.doc || !edited.base) return edited;
+  const sides = { base: edited.base.doc, mine: edited.doc, theirs: own.doc, prefers: 'theirs' } as const;
+  const { doc, kept } = mergeObjects(edited.key, sides);
+  return kept ? { ...own, at: Math.max(own.at, edited.at) + 1, doc } : own;
+}
+
+/**
  * An account signs in. What its predecessor had not sent waits until that one is back; what he left on the screen
  * counts as the new account's only once that has edited it.
  */
@@ -150,7 +162,10 @@ export function enter(ledger: Ledger, owner: Account, here: Marks, docOf: Docume
     owner,
     arrival: { claims: !edited && (!ledger.owner || !!ledger.arrival?.claims) },
     known: withMarks(new Map(), here),
-    waiting: latest([...ledger.waiting, ...unsent(ledger, docOf)]),
+    waiting: latest([
+      ...ledger.waiting,
+      ...unsent(ledger, docOf).map((edited) => withOwn(edited, ledger.waiting)),
+    ]),
   };
 }
 
