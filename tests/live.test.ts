@@ -81,6 +81,8 @@ test('cars drive the green wave on the map, and the head-car test shows where th
   const still = await clock();
   await page.waitForTimeout(1500);
   expect([await clock(), await page.locator('#qvCarHudHead').textContent()]).toEqual([still, '⏸ 已暂停']);
+  const check = await page.evaluate(() => qv.qvCoordDiagnose()?.check);
+  expect(check).toMatchObject({ sameBasis: true, pass: true });
 
   expect(await page.evaluate(() => qv.qvHeadcarTest())).toBe(true);
   await page.getByRole('button', { name: '8×' }).click();

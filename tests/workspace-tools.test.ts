@@ -119,7 +119,8 @@ test('an exported workspace comes back from its file, after a question', async (
   await page.reload();
   expect(await page.evaluate(() => qv.state.city)).toBe('杭州市');
   // A line that can't be read replaces nothing.
-  expect(await choose(page, '{"lines": [{"name": "甲", "intersections": "?"}]}')).toBe('');
+  for (const junctions of ['"?"', '[5, null]'])
+    expect(await choose(page, `{"lines": [{"name": "甲", "intersections": ${junctions}}]}`)).toBe('');
   expect(await lineNames(page)).toEqual(['世纪大道']);
 });
 

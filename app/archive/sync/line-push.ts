@@ -114,7 +114,11 @@ const operations = {
   },
 
   /** The entry of an arterial's junction, made when there is none. A junction without a name has none. */
-  qvLedgerAutoCreate(it: Intersection, line: Line, record: LineSyncRecord): ArchiveEntry | null {
+  qvLedgerAutoCreate(
+    it: Intersection,
+    line: Line,
+    record: LineSyncRecord | null = null,
+  ): ArchiveEntry | null {
     if (!it.name.trim()) return null;
     const known = entryOfJunction(state.spotLedger, it);
     if (known) return known;

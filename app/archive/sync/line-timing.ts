@@ -128,7 +128,7 @@ export function lineItToSpotPlan(it: Intersection, line: Line, city = ''): SpotD
 export function entryOfLineJunction(
   it: Intersection,
   line: Line,
-  linePhases: LineSyncRecord,
+  linePhases: LineSyncRecord | null,
   place: { id: string; city: string },
 ): ArchiveEntry {
   const plan = lineItToSpotPlan(it, line, place.city);
@@ -142,7 +142,7 @@ export function entryOfLineJunction(
     lat: plan.lat,
     lng: plan.lng,
     savedAt: localDateTime(),
-    C: linePhases.C || res.Cact || res.C0,
+    C: linePhases?.C || res.Cact || res.C0,
     delay: delay ?? 0,
     los,
     plan,

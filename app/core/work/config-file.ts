@@ -19,9 +19,12 @@ function oneLine(junctions: unknown): Line {
   return ensureLineShape(line);
 }
 
-/** A line may have no junctions yet, but it has the list of them; older files call that `ints`. */
+/** There may be none yet. */
+const areJunctions = (list: unknown): boolean => Array.isArray(list) && (!list.length || list.some(isRecord));
+
+/** A line has a list of junctions; older files call it `ints`. */
 const isLine = (record: unknown): boolean =>
-  isRecord(record) && (Array.isArray(record.intersections) || Array.isArray(record.ints));
+  isRecord(record) && (areJunctions(record.intersections) || areJunctions(record.ints));
 
 /** What a file holds, in new records; null when it is no configuration file. */
 function readFile(text: string): Work | null {
@@ -30,7 +33,7 @@ function readFile(text: string): Work | null {
   const hasLines = Array.isArray(source.lines) && source.lines.some(isLine);
   const work = readWork(source);
   if (hasLines) return work;
-  if (!Array.isArray(source.intersections)) return null;
+  if (!areJunctions(source.intersections)) return null;
   const line = oneLine(source.intersections);
   return { ...work, lines: [line], currentLineId: line.id, savedPlans: undefined };
 }

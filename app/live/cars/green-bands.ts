@@ -11,6 +11,7 @@ import { cityMap, DomEvent, type Layer, type LeafletMap, polyline } from '../../
 import { drivingText, waveText } from '../timing/wave.ts';
 import { waitSeconds } from './car-marker.ts';
 import { type CarSet, type MapCar, startCars } from './car-set.ts';
+import { wholeOffset } from './line-cars.ts';
 import { greensOf, type MapTrip } from './trip.ts';
 import { qvTripKernel } from './trip-kernel.ts';
 
@@ -128,7 +129,7 @@ function diagnosis(set: CarSet) {
   const passes = (dir: Direction) => !bandOf(set, dir)?.ok || run.trips[dir].wait < 0.51;
   // Without a solution there is nothing to differ from.
   const sameBasis = (qvLineSolution(line)?.rows ?? []).every(
-    ({ offset }, i) => Math.abs((plan.rows[i]?.offset ?? 0) - offset) <= 1e-6,
+    (row, i, rows) => Math.abs((plan.rows[i]?.offset ?? 0) - wholeOffset(row, rows, plan.C)) <= 1e-6,
   );
   const setsOff = ({ stops }: MapTrip) => qvTripKernel.mod(stops[0].arr, plan.C);
   return {

@@ -3,6 +3,7 @@
  * maps; the city scope, rights and stored data stay with the city.
  */
 
+import { qvHasLL } from '../../core/junction/positions.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import type { LatLng } from '../../core/model/place.ts';
@@ -100,7 +101,7 @@ const operations = {
   },
 
   qvApplyDistrictCenter(city: string, item: DistrictItem): number {
-    if (!item.center?.every(Number.isFinite)) return 0;
+    if (!qvHasLL(item?.center?.[0], item?.center?.[1])) return 0;
     __qvDistrict = { ...item, city };
     page.__qvCityCenter = item.center;
     page.__qvCityCenterCity = city;
