@@ -3,6 +3,7 @@ import './compare.css';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import type { Line } from '../../core/model/line.ts';
 import type { ComparedRow } from '../../live/cars/baseline.ts';
+import { longestGreen } from '../../live/cars/trip.ts';
 import { type DrawingSize, qvBaDiagram } from '../../live/diagram/comparison-diagram.ts';
 import {
   type ComparedFigure,
@@ -72,5 +73,5 @@ export function timingTable(head: readonly string[], rows: readonly ComparedTimi
 /** What a plan has a junction do, whatever that runs instead: cycle, offset as shown, green of the up direction. */
 export function timingOf(met: ComparedRow, C: number): number[] {
   const row = (met.planned as ComparedRow | undefined) ?? met;
-  return [row.C ?? C, row.offsetShown, row.upWin?.len ?? 0];
+  return [row.C ?? C, row.offsetShown, longestGreen(row, 'up')];
 }

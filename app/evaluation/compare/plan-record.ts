@@ -5,6 +5,7 @@ import { html, type Markup } from '../../core/kit/markup.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { num } from '../../core/model/numbers.ts';
 import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
+import { type Greens, longestGreen } from '../../live/cars/trip.ts';
 
 export interface RecordRow {
   name: string;
@@ -19,18 +20,18 @@ interface RecordSource {
   name: string;
   C: number;
   offsetShown: number;
-  upWin?: { len: number } | null;
-  downWin?: { len: number } | null;
+  upWin?: Greens | null;
+  downWin?: Greens | null;
   phases: readonly { k: string; dir?: string; name?: string; time: number }[];
 }
 
-export function recordRow({ name, C, offsetShown, upWin, downWin, phases }: RecordSource): RecordRow {
+export function recordRow({ name, C, offsetShown, phases, ...windows }: RecordSource): RecordRow {
   return {
     name,
     C: Math.round(C),
     offset: Math.round(offsetShown),
-    up: Math.round(upWin?.len ?? 0),
-    dn: Math.round(downWin?.len ?? 0),
+    up: Math.round(longestGreen(windows, 'up')),
+    dn: Math.round(longestGreen(windows, 'down')),
     phases: phases.map((p) => `${spotPhaseLabel(p)}(${Math.round(num(p.time))}s)`).join(' + '),
   };
 }

@@ -10,6 +10,7 @@ import {
   qvBaseSolution,
 } from '../../live/cars/baseline.ts';
 import { throughLamps } from '../../live/cars/driven-plan.ts';
+import { longestGreen } from '../../live/cars/trip.ts';
 import { ON_PAPER } from '../../live/diagram/car-diagram.ts';
 import { qvBaDiagram } from '../../live/diagram/comparison-diagram.ts';
 import type { WaveNow } from '../../live/timing/wave.ts';
@@ -160,8 +161,14 @@ export function lineReportData(
     rows: line.intersections.map((it, i) => {
       const [was, is] = [base.rows[i], plan.rows[i]];
       return [
-        ...[String(i + 1), junctionName(it, i), whole(was.C), whole(was.offset), whole(was.upWin.len)],
-        ...[whole(plan.C), whole(is.offsetShown), whole(is.upWin.len)],
+        ...[
+          String(i + 1),
+          junctionName(it, i),
+          whole(was.C),
+          whole(was.offset),
+          whole(longestGreen(was, 'up')),
+        ],
+        ...[whole(plan.C), whole(is.offsetShown), whole(longestGreen(is, 'up'))],
       ];
     }),
     kpiRows: figures.map(kpiRow),

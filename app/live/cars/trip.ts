@@ -32,12 +32,22 @@ export interface CarPlan<Row extends PlanRow = PlanRow> {
 export const windowOf = (row: PlanRow | null | undefined, dir: Direction): GreenWindow | null | undefined =>
   dir === 'up' ? row?.upWin : row?.downWin;
 
+export type Greens = Pick<GreenWindow, 'start' | 'len' | 'segs'>;
+interface Timed {
+  upWin?: Greens | null;
+  downWin?: Greens | null;
+}
+
 /** Greens as a plan lists them, else the one that it uses. */
-export function greensOf(row: PlanRow | null | undefined, dir: Direction): GreenWindow['segs'] {
-  const window = windowOf(row, dir);
+export function greensOf(row: Timed | null | undefined, dir: Direction): GreenWindow['segs'] {
+  const window = dir === 'up' ? row?.upWin : row?.downWin;
   if (window?.segs?.length) return window.segs;
   return window && window.len > 0 ? [[window.start || 0, (window.start || 0) + window.len]] : [];
 }
+
+/** The longest green that a junction gives a direction in one go; a band may run through a shorter one. */
+export const longestGreen = (row: Timed | null | undefined, dir: Direction): number =>
+  Math.max(0, ...greensOf(row, dir).map(([from, to]) => to - from));
 
 /** Indexes of the junctions in the order in which a direction passes them. */
 export function travelOrder(count: number, dir: Direction): number[] {

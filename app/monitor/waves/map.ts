@@ -11,12 +11,12 @@ import { byId, html, type Markup, put, show } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
-import { DIRECTIONS, type Direction, type Intersection, type Line } from '../../core/model/line.ts';
+import { DIRECTIONS, type Intersection, type Line } from '../../core/model/line.ts';
 import type { LiveContext, LiveState } from '../../core/model/live.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
-import { greensOf } from '../../live/cars/trip.ts';
+import { longestGreen } from '../../live/cars/trip.ts';
 import { type WaveEnd, waveText } from '../../live/timing/wave.ts';
 import { freePart } from '../../shell/free-part.ts';
 import {
@@ -149,14 +149,16 @@ interface Lamp {
 }
 
 /**
- * How long a junction releases the line's directions, yellow and all-red included as in all tables. Of two greens in one
- * cycle the longer one counts, as there.
+ * How long a junction releases the line's directions, yellow and all-red included as in all tables.
  */
 function greenText(line: Line | null, i: number, end?: WaveEnd | null): string {
   const row = line && qvLineSolution(line)?.rows[i];
-  const greens = (dir: Direction): number[] =>
-    end ? end.greens[dir].map(([, length]) => length) : greensOf(row, dir).map(([from, to]) => to - from);
-  const [up, down] = DIRECTIONS.map((dir) => Math.round(Math.max(0, ...greens(dir))));
+  const [up, down] = DIRECTIONS.map((dir) => {
+    const longest = end
+      ? Math.max(0, ...end.greens[dir].map(([, length]) => length))
+      : longestGreen(row, dir);
+    return Math.round(longest);
+  });
   if (!up && !down) return '—';
   return up === down ? `${up}s` : `上行 ${up}s / 下行 ${down}s`;
 }
