@@ -1,6 +1,7 @@
 /**
  * Shows titles in the page's own look, without the browser's long delay, and texts that are cut off as a whole. While
- * the pointer rests on an element, its title is kept here, so that the browser doesn't show it as well.
+ * the pointer rests on an element, its title is kept here, so that the browser doesn't show it as well. Where something
+ * beside an element already tells of it, that bears `data-told`.
  */
 import { after, type Timer } from '../core/kit/time.ts';
 import { whenReady } from '../core/work/page.ts';
@@ -74,7 +75,7 @@ function cutText(): string {
 }
 
 function show(): void {
-  if (!held?.host.isConnected) return;
+  if (!held?.host.isConnected || held.host.closest('[data-told]')) return;
   const whole = cutText();
   const text = [!held.text.includes(whole) && whole, held.text].filter(Boolean).join('\n');
   if (!text) return;

@@ -123,6 +123,11 @@ function fill(body: Element, place: Place, i: number): void {
     });
 }
 
+/** The card tells more than the lamp's title, which would lie over it. */
+function tellByCard({ place }: Card, isOpen: boolean): void {
+  place.marker?.getElement()?.toggleAttribute('data-told', isOpen);
+}
+
 const cardElement = (card: Marker | null | undefined): HTMLElement | null =>
   (card?.getElement()?.firstElementChild as HTMLElement | null | undefined) ?? null;
 
@@ -185,6 +190,7 @@ const operations = {
     __qvMonOvOpenIdx = i;
     element.dataset.ovopen = '1';
     card.marker!.setZIndexOffset(10_000);
+    tellByCard(card, true);
     fill(body, card.place, i);
     placeCard(element);
     return true;
@@ -197,6 +203,7 @@ const operations = {
     qv.qvMonOvCancelClose();
     const card = cards[__qvMonOvOpenIdx ?? -1];
     __qvMonOvOpenIdx = null;
+    if (card) tellByCard(card, false);
     const element = cardElement(card?.marker);
     if (!card || !element) return;
     const body = element.querySelector<HTMLElement>('.qv-ov-body')!;

@@ -126,6 +126,13 @@ function showBandPopup(key: string): void {
     map.openPopup(bandText(group, true).text, points[Math.floor(points.length / 2)], { offset: [0, -78] });
 }
 
+/** What the map looks at while no arterial is picked: the city's bands, else where its arterials lie. */
+function cityPoints(bands: PlanGroup[]): LatLng[] {
+  const here = bands.filter(({ line, current: { p } }) => qv.qvEntityInCity(line?.city ? line : p));
+  if (here.length) return here.flatMap(pointsOf);
+  return qv.qvCityLines().flatMap(({ intersections }) => positionsOf(intersections));
+}
+
 function drawShape(map: LeafletMap, line: Line): LatLng[] {
   const points = positionsOf(line.intersections);
   if (points.length < 2) return points;
@@ -257,9 +264,9 @@ const operations = {
     for (const group of bands) if (group !== own) drawBand(map, group);
     if (!own) {
       const shape = line ? drawShape(map, line) : [];
-      return shape.length ? shape : bands.flatMap(pointsOf);
+      return shape.length ? shape : cityPoints(bands);
     }
-    if (!bands.includes(own)) return bands.flatMap(pointsOf);
+    if (!bands.includes(own)) return cityPoints(bands);
     drawBand(map, own);
     const { p } = own.current;
     const junctions = own.line ? junctionsFrom(p, own.line) : p.intersections;

@@ -169,7 +169,7 @@ function place(key: string, site: Site): Marker {
 function tellCounts(all = 0): void {
   put(
     byId('spotHomeMapStat'),
-    html`· 干线路口 ${__spotMapIdx.length} 个${
+    html`干线路口 ${__spotMapIdx.length} 个${
       live > 0 &&
       html` · 实时运行 ${live} 个：<b class="lamp-green">绿灯</b>/<b class="lamp-yellow">黄灯</b>/<b class="lamp-red">全红</b> + 倒计时秒数`
     }${covered > 0 && html` · 显示 ${all - covered}/${all} 个`}`,
