@@ -243,6 +243,21 @@ test('a user who is held to a region stays in it', async ({ open }) => {
   expect(await wizard.locator('#awName').count()).toBe(0);
   await confirmAt('31.3', '120.6');
   await wizard.locator('#awName').waitFor();
+  // The same on both maps on which junctions are laid.
+  const refused = await page.evaluate(() => {
+    const said = (act: () => unknown) => {
+      document.getElementById('toastMsg')!.textContent = '';
+      act();
+      return document.getElementById('toastMsg')!.textContent;
+    };
+    qv.archWizCancel();
+    qv.switchTab('config');
+    const laid = said(() => qv.qvAskAddPoint({ lat: 39.9, lng: 116.4 }, null));
+    qv.switchTab('spot');
+    qv.spotPickStart('', 39.9, 116.4);
+    return [laid, said(() => qv.spotPickConfirm())];
+  });
+  expect(refused).toEqual(Array(2).fill(expect.stringContaining('仅可配置「苏州市」区域')));
 });
 
 test('the scope shows a city, hides what crosses several, and loses nothing', async ({ open }) => {

@@ -2,6 +2,7 @@
 
 import { spotHcm } from '../../core/junction/delay.ts';
 import { SPOT_DIR_LABEL, spotArmsOf, spotDefault, spotNearestDir } from '../../core/junction/design.ts';
+import { leadOn, openLane } from '../../core/junction/open-turns.ts';
 import { positionOf } from '../../core/junction/positions.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
@@ -82,9 +83,19 @@ function shapeOf(label: string): SpotShape {
   return isBeyondColumns(label) ? 'cross' : (shape as SpotShape);
 }
 
+/** Whether a T junction is given lanes towards the road that it lacks. */
+export function leadsNowhere(cell: CellReader): boolean {
+  const type = shapeOf(cell('type').trim());
+  return spotArmsOf(type).some((side) =>
+    lanesOf(cell, side).some((lane) => !openLane(type, side, lane).share),
+  );
+}
+
 function designOf(cell: CellReader): SpotDesign {
   const type = shapeOf(cell('type').trim());
-  const arm = (side: Compass): SpotArm => ({ name: '', crossLen: 20, lanes: lanesOf(cell, side) });
+  const arm = (side: Compass): SpotArm => {
+    return { name: '', crossLen: 20, lanes: leadOn(type, side, lanesOf(cell, side)) };
+  };
   const design = spotDefault();
   return {
     ...design,

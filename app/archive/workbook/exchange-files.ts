@@ -37,11 +37,12 @@ function ignored(headings: readonly string[]): string {
 }
 
 function outcome(
-  { entries, reshaped, skipped, unknown, errors }: Imported,
+  { entries, reshaped, turned, skipped, unknown, errors }: Imported,
   taken: readonly ArchiveEntry[],
 ): string {
   const left = entries.length - taken.length;
   const crosses = taken.filter((entry) => reshaped.has(entry)).length;
+  const turning = taken.filter((entry) => turned.has(entry)).length;
   const inSight = new Set(qv.qvCityLedger());
   const elsewhere = taken.filter((entry) => !inSight.has(entry)).length;
   const all = qv.qvCityAllowed(QV_NATION_CITY) ? '，点顶栏「🌐 全国」可查看' : '';
@@ -49,6 +50,8 @@ function outcome(
     errors.length ? `，${errors.length} 行失败` : ''
   }。${taken.length ? '位置未自动配置，请在列表中逐个移动定位。' : ''}${
     crosses ? `${crosses} 个环形 / 自定义路口已按十字路口导入。` : ''
+  }${
+    turning ? `${turning} 个 T 形路口有驶往无道路一侧的车道，已改为可通行的方向，请核对流量。` : ''
   }${elsewhere ? `${elsewhere} 个不属于「${state.city}」，不在当前列表中${all}。` : ''}${unknown.length ? ignored(unknown) : ''}`;
 }
 

@@ -4,7 +4,7 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { cityOf, UNKNOWN } from '../../geo/regions.ts';
 import { newEntryId } from '../entries/own-entries.ts';
 import { ARCH_EXCEL_COLS } from './columns.ts';
-import { entryToRow, isBeyondColumns, rowToEntry } from './entry-row.ts';
+import { entryToRow, isBeyondColumns, leadsNowhere, rowToEntry } from './entry-row.ts';
 import type { CellValue } from './workbook-write.ts';
 
 /** The headings, and a row for each entry that can be written. */
@@ -28,6 +28,8 @@ export interface Imported {
   entries: ArchiveEntry[];
   /** Those of them that have become crosses. */
   reshaped: Set<ArchiveEntry>;
+  /** Those with lanes that led to no road, and turn now. */
+  turned: Set<ArchiveEntry>;
   /** Empty rows. */
   skipped: number;
   /** Headings that no column bears. */
@@ -54,7 +56,8 @@ export function* entriesOfRows(
   }
   const known = new Set(ARCH_EXCEL_COLS.map(({ label }) => label));
   const unknown = headings.filter((text) => text && !known.has(text));
-  const imported: Imported = { entries: [], reshaped: new Set(), skipped: 0, unknown, errors: [] };
+  const [reshaped, turned] = [new Set<ArchiveEntry>(), new Set<ArchiveEntry>()];
+  const imported: Imported = { entries: [], reshaped, turned, skipped: 0, unknown, errors: [] };
   const ids = new Set<string>();
   for (const [i, row] of rows.entries()) {
     if (!i) continue;
@@ -68,7 +71,8 @@ export function* entriesOfRows(
     try {
       const entry = rowToEntry(cell, newEntryId(ids), now);
       imported.entries.push(entry);
-      if (isBeyondColumns(cell('type').trim())) imported.reshaped.add(entry);
+      if (isBeyondColumns(cell('type').trim())) reshaped.add(entry);
+      if (leadsNowhere(cell)) turned.add(entry);
     } catch (error) {
       const reason = reasonOf(error);
       imported.errors.push(`第${i + 1}行「${name}」：${reason}`);

@@ -62,7 +62,7 @@ const bytes = (from: Uint8Array): ArrayBuffer => new Uint8Array(from).buffer;
 test('what a spreadsheet program wrote becomes entries', async () => {
   const rows = await readWorkbook(bytes(stored));
   expect(rows[1][2]).toBe("原名“甲&乙”, '丙'\n<待核>");
-  const { entries, skipped, errors } = resultOf(entriesOfRows([...rows, ['', ' ']]));
+  const { entries, turned, skipped, errors } = resultOf(entriesOfRows([...rows, ['', ' ']]));
   expect([skipped, errors]).toEqual([
     1,
     ['第4行：缺少路口名', '第5行「错列路口」：北进口的左转车道数（450）过大'],
@@ -78,7 +78,9 @@ test('what a spreadsheet program wrote becomes entries', async () => {
   });
   const lanesOf = ({ plan }: ArchiveEntry) =>
     (['N', 'E', 'S'] as const).map((side) => plan!.arms[side].lanes.map(({ t, q }) => `${t} ${q}`).join());
-  expect(lanesOf(stem)).toEqual(['left 120,straight 151,straight 151', 'straight 200', 'straight 180']);
+  // Nobody can go straight on from the east, where the road ends.
+  expect(lanesOf(stem)).toEqual(['left 120,straight 151,straight 151', 'lr 200', 'straight 180']);
+  expect([...turned]).toEqual([stem]);
   expect(cross).toMatchObject({
     prov: '河北省',
     plan: { ctrlMode: 'arterial' },

@@ -11,8 +11,10 @@ import { changed } from '../../core/kit/views.ts';
 import { insertJunction, junctionName, removeJunction } from '../../core/model/junction-list.ts';
 import type { Intersection, Line, Phase, PointType } from '../../core/model/line.ts';
 import type { AppState } from '../../core/model/state.ts';
+import { state } from '../../core/work/state.ts';
 import { lineCrossCity, qvGeoCityOf } from '../../geo/ownership.ts';
 import { spacingBetween } from '../../geo/spacing.ts';
+import { placeRefusal } from '../../shell/city/region.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { getConfigMap } from './config-map.ts';
 
@@ -100,6 +102,11 @@ const operations = {
     if (!Number.isFinite(at?.lat) || !Number.isFinite(at?.lng)) return;
     if (!mayEdit('btn', '添加路口')) return;
     const current = qv.qvCurLine();
+    const refusal = placeRefusal({ city: state.city, lat: at.lat, lng: at.lng });
+    if (refusal) {
+      qv.showToast(refusal, 'error');
+      return;
+    }
     const beyond = cityBeyond(current, at);
     const line = beyond ? { ...qv.newLine(), city: beyond } : current;
     const plan = describeAddition(line, mode, at);

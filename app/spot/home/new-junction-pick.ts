@@ -5,6 +5,7 @@ import { after } from '../../core/kit/time.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { asker } from '../../core/work/asker.ts';
 import { state } from '../../core/work/state.ts';
+import { placeRefusal } from '../../shell/city/region.ts';
 import { cityMap, type Marker, marker } from '../../shell/maps.ts';
 import { placePin } from '../../shell/place-pin.ts';
 import { leaveDesign } from '../../shell/unsaved.ts';
@@ -65,6 +66,11 @@ const operations = {
       return;
     }
     const { lat, lng } = __spotPickMarker.getLatLng();
+    const refusal = placeRefusal({ city: state.city, lat, lng });
+    if (refusal) {
+      qv.showToast(refusal, 'error');
+      return;
+    }
     const given = __spotPickName.trim();
     qv.spotPickCleanup();
     const start = (name: string, message = '') =>
