@@ -1,9 +1,11 @@
 /** How roads run, as the junctions that the archive holds tell by the names of their approaches. */
 
+import { armRefs, spotArmRef, spotNearestDir } from '../../core/junction/design.ts';
 import { knownPlaceOf } from '../../core/junction/positions.ts';
 import { spotParseRoadNames } from '../../core/junction/road-names.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { LatLng } from '../../core/model/place.ts';
+import type { Compass } from '../../core/model/spot.ts';
 import { qvKm } from '../../geo/distance.ts';
 
 /** A road of the same name may run otherwise in another part of the city. */
@@ -13,10 +15,15 @@ function axisOf(road: string, at: LatLng, entries: readonly ArchiveEntry[]): 'ns
   let nearest = NEAR_KM;
   let axis: 'ns' | 'ew' | null = null;
   for (const { plan, lat, lng } of entries) {
-    if (!plan?.arms || plan.type === 'custom') continue;
-    const { N, E, S, W } = plan.arms;
-    const isNs = N?.name === road || S?.name === road;
-    const isEw = E?.name === road || W?.name === road;
+    if (!plan?.arms) continue;
+    const runs = (...sides: Compass[]): boolean =>
+      armRefs(plan).some((ref) => {
+        const arm = spotArmRef(plan, ref);
+        return (
+          arm?.name === road && sides.includes('ang' in arm ? spotNearestDir(arm.ang) : (ref as Compass))
+        );
+      });
+    const [isNs, isEw] = [runs('N', 'S'), runs('E', 'W')];
     const place = isNs !== isEw && knownPlaceOf({ lat, lng, plan });
     const km = place ? qvKm(at, place) : NEAR_KM;
     if (km < nearest) [nearest, axis] = [km, isNs ? 'ns' : 'ew'];

@@ -7,6 +7,7 @@ import { positionOf, qvFmtLL, qvParseLL } from '../../core/junction/positions.ts
 import { nameApproaches } from '../../core/junction/road-names.ts';
 import { byId, setField, setText, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import type { Compass, SpotArm, SpotDesign, SpotShape } from '../../core/model/spot.ts';
 import { LEADS_TO } from '../../core/phases/phase-key.ts';
@@ -191,16 +192,24 @@ const operations = {
   /** The archive entry and the arterials take the new name when the design is saved. */
   spotSetJname(name: string): void {
     const s = qv.spotEnsure();
+    // Who types the roads the other way round turns them.
+    const own = qv.spotOpenEntry();
     s.name = name;
-    qv.spotAutoArmNames(s);
+    qv.spotAutoArmNames(
+      s,
+      state.spotLedger.filter((entry) => entry !== own),
+    );
     showNames(s);
     edited();
   },
 
-  /** True when the junction's name holds the names of two roads. */
-  spotAutoArmNames(s: SpotDesign): boolean {
+  /**
+   * True when the junction's name holds the names of two roads. Which runs which way is told by its arterial, else by
+   * the archive.
+   */
+  spotAutoArmNames(s: SpotDesign, entries: readonly ArchiveEntry[] = state.spotLedger): boolean {
     const line = sourceLine(s);
-    const name = line ? s.name : northSouthFirst(s.name, positionOf(s), state.spotLedger);
+    const name = line ? s.name : northSouthFirst(s.name, positionOf(s), entries);
     return nameApproaches({ ...s, name }, line);
   },
 
