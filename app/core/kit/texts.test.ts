@@ -6,6 +6,7 @@ test.each([
   ['已保存', '已复制', undefined, 1500],
   ['已保存', '保存失败', 'error', 2500],
   ['正在导出…', '已导出', undefined, 2500],
+  ['已保存', '已'.repeat(90), undefined, 6500],
 ] as const)('one second after 「%s」, 「%s」 has its time to be read', (before, text, kind, time) => {
   vi.useFakeTimers();
   const line = { hidden: true, textContent: '', classList: { toggle: () => undefined } };

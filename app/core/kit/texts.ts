@@ -4,7 +4,8 @@ import { define, qv } from './registry.ts';
 import { after, afterFrame } from './time.ts';
 
 const MESSAGE_MS = 2500;
-/** More for each character of what else is said. */
+/** Characters that can be read in that time, and what each of a longer message adds. */
+const AT_A_GLANCE = 40;
 const READING_MS = 80;
 
 /** One or more characters, "@", and a domain with a full stop in it. */
@@ -48,17 +49,18 @@ const operations = {
   /** Each message has its own time to hide the line, also when another one stands there by then. */
   showToast(text: string, kind?: 'error' | 'warn'): void {
     const line = byId('toast');
-    const time = MESSAGE_MS + also.length * READING_MS;
+    const whole = [text, also].filter(Boolean).join('；');
+    const more = Math.max(also.length, whole.length - AT_A_GLANCE);
     const message = Symbol();
     // The outcome of something that has just been under way counts too.
-    held = also || kind === 'error' || last.text.startsWith('正在') ? message : null;
-    last = { text: [text, also].filter(Boolean).join('；'), at: Number.POSITIVE_INFINITY };
+    held = more > 0 || kind === 'error' || last.text.startsWith('正在') ? message : null;
+    last = { text: whole, at: Number.POSITIVE_INFINITY };
     seen();
     setText('toastMsg', last.text);
     also = '';
     line?.classList.toggle('error', kind === 'error');
     show(line, true);
-    after(time, () => {
+    after(MESSAGE_MS + more * READING_MS, () => {
       if (!held || held === message) show(line, false);
     });
   },
