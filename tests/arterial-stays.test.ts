@@ -119,10 +119,16 @@ test('typed spacings, times, overlap and cycle outlast moves, other settings, a 
   expect(await facts(page)).toEqual(moved);
   expect(await offsets(page)).toEqual(offsetsMoved);
 
-  // A plan brings back what was typed since, but no junction to where it doesn't lie.
-  const place = () => page.evaluate(() => qv.lineById('line-yanggao')!.intersections[1].lng);
-  const lng = await place();
+  // A plan brings back what was typed since, but no junction to where it doesn't lie, and no name that it had before it was
+  // renamed on another computer.
+  const place = () =>
+    page.evaluate(() => {
+      const { lng, name } = qv.lineById('line-yanggao')!.intersections[1];
+      return [lng, name];
+    });
+  const [lng] = await place();
   await page.evaluate(() => {
+    qv.lineById('line-yanggao')!.intersections[1].name = '东站路口';
     qv.selectLine('line-yanggao');
     qv.schSetSeg(4, 'dist', '700');
   });
@@ -134,6 +140,6 @@ test('typed spacings, times, overlap and cycle outlast moves, other settings, a 
   await page.locator('#schemeListModal').getByRole('button', { name: '载入' }).first().click();
   expect(await facts(page)).toEqual(moved);
   expect(await offsets(page)).toEqual(offsetsMoved);
-  expect(await place()).toBe(lng);
+  expect(await place()).toEqual([lng, '东站路口']);
   await expect.poll(() => page.locator('#toastMsg').textContent()).toContain('700 → 530 m');
 });
