@@ -59,8 +59,9 @@ function linePhases(it: Intersection, C: number): Markup | false {
   );
 }
 
-const archiveTiming = ({ phases }: SpotSolveResult): Markup | false =>
+const archiveTiming = ({ phases, noCalc }: SpotSolveResult): Markup | false =>
   phases.length > 0 &&
+  !noCalc &&
   phaseTable(
     '单点台账配时（绿灯 / 黄灯 / 全红 分解）',
     ['序', '相位', '绿灯(s)', '显示(s)', '相位时间(s)'],
@@ -106,7 +107,9 @@ const operations = {
       DIALOG,
       `路口详情评价 · ${name}`,
       html`<div class="it-eval"><div class="figures">${tile('路口名称', name, '')}${tile('公共周期', C, 's')}${tile('相位差', seconds(row?.offsetShown), 's')}${tile('上行协调窗口', seconds(row?.upWin.len), 's')}${tile('下行协调窗口', seconds(row?.downWin.len), 's')}${
-        entry ? tile(`服务水平${ownC}`, los, '级', losText(los)) : tile('服务水平', '无台账', '')
+        entry
+          ? tile(`服务水平${own?.hcm.invalid ? '（此前的结果）' : ownC}`, los, '级', losText(los))
+          : tile('服务水平', '无台账', '')
       }${ownC && tile(`平均控制延误${ownC}`, own!.hcm.delay?.toFixed(1) ?? '0.0', 's/pcu')}</div>
         ${qv.qvSpotStatusBlocks(record, live)}${own && archiveTiming(own.res)}${
           !entry &&
