@@ -66,7 +66,7 @@ function line(id: string, at: number): object {
   }));
   return { id, name: id, city: '上海市', intersections };
 }
-const LINES = ['先删', '保存', '移动', '查看', '离开'];
+const LINES = ['先删', '保存', '移动', '查看', '离开', '周期'];
 
 const deletePeriod = (id: string): void => {
   qv.archiveOpenTiming(id);
@@ -255,6 +255,23 @@ const ROWS: Row[] = [
       return [Math.round((second.lat - first.lat) * 1e4), third.distance < 950];
     },
     expected: [10, true],
+  },
+  {
+    what: '周期',
+    async open(page, id) {
+      await page.evaluate((id) => {
+        qv.lineById('line-yanggao')!.commonCycle = 96;
+        qv.selectLine(id);
+        qv.configShowDetail();
+      }, id);
+      await page.locator('#cycleSingle').click();
+      await page.keyboard.type('123');
+    },
+    elsewhere: (id) => qv.deleteLine(id),
+    act: (page) => page.locator('#cycleSingle').waitFor({ state: 'hidden' }),
+    told: '干线「周期」已在其他窗口或设备上删除',
+    result: () => qv.qvCurLine().commonCycle,
+    expected: 96,
   },
   {
     what: '保存',

@@ -2,6 +2,7 @@
  * When the current arterial is deleted in another window or on another machine, the first one takes its place. What the
  * user had open for the deleted one ends then, so that nothing that is typed or saved next goes into another.
  */
+import { typed } from '../core/kit/entries.ts';
 import { tellGone } from '../core/kit/events.ts';
 import { byId } from '../core/kit/markup.ts';
 import { qv } from '../core/kit/registry.ts';
@@ -20,24 +21,28 @@ function note(): void {
   if (line) last = { id: line.id, name: line.name, by: user() };
 }
 
-/** The field that the user is in forgets what was typed: leaving it would change the next arterial. */
-function dropTyping(tab: HTMLElement): void {
+/** Where the current line is edited. */
+const EDITORS = '#tab-config, #lineDetailModal, #qvWiz';
+
+/** Nobody hears of what was typed last: leaving the field would change the next arterial. */
+function dropTyping(): void {
   const field = document.activeElement;
-  if (!(field instanceof HTMLInputElement) || !tab.contains(field)) return;
-  field.value = field.defaultValue;
+  if (!(field instanceof HTMLInputElement) || !field.closest(EDITORS)) return;
+  const silence = (e: Event): void => e.stopImmediatePropagation();
+  addEventListener('change', silence, true);
   field.blur();
+  removeEventListener('change', silence, true);
+  typed({ target: field });
 }
 
 function leaveLine(): void {
-  const tab = byId('tab-config');
-  const isAtWork = !!tab?.classList.contains('active');
-  if (isAtWork) {
-    dropTyping(tab!);
-    if (qv.configIsDetail()) qv.configBackToMap();
-  }
+  const { name } = last;
+  const isAtWork = !!byId('tab-config')?.classList.contains('active');
+  dropTyping();
+  if (isAtWork && qv.configIsDetail()) qv.configBackToMap();
   const isGuided = qv.qvWizState.open;
   qv.qvWizClose();
-  if (closeLostDialogs() || isAtWork || isGuided) tellGone(`干线「${last.name}」`);
+  if (closeLostDialogs() || isAtWork || isGuided) tellGone(`干线「${name}」`);
 }
 
 export function install(): void {

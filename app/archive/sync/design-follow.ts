@@ -27,9 +27,7 @@ const operations = {
     const design = JSON.stringify(state.spot);
     const { __period, __scheme } = state.spot ?? {};
     const part = entry && openedFor({ __period, __scheme }, entry)?.name;
-    return () => {
-      // Another window has the same design open, and what is edited there counts here too.
-      if (state.spot && JSON.stringify(state.spot) !== design) qv.renderSpot();
+    const followEntry = (): void => {
       const now = entry && state.spotLedger.find((other) => other.id === id);
       if (!now || JSON.stringify(now) === before) return;
       if (part && !openedFor({ __period, __scheme }, now)) tellGone(`时段「${part}」`, '删除或改名');
@@ -44,6 +42,11 @@ const operations = {
       if (page.__qvOptFromLedgerId === id) page.__qvOptFromLedgerName = now.name;
       // They are the entry's: whoever has just signed in has found those of the former user's.
       qv.spotSchemesHydrate();
+    };
+    return () => {
+      followEntry();
+      // Another window may have the same design open as well, and what is edited there counts here too.
+      if (state.spot && JSON.stringify(state.spot) !== design) qv.renderSpot();
     };
   },
 

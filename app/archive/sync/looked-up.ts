@@ -4,7 +4,7 @@
  */
 import { type Arg, lookedUp } from '../../core/kit/events.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
-import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
+import type { Intersection, Line, Phase, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { entryById } from '../entries/entry-lookup.ts';
 import { archSchemeKey } from '../schemes/running.ts';
@@ -49,27 +49,43 @@ const findJunction = lookedUp('该路口', (line: string, name: string, lat: num
 export const junctionNow = (lineId: string, { name, lat, lng }: Junction): Arg<number> =>
   findJunction(lineId, name, lat, lng);
 
-const placeText = ({ lat, lng }: Pick<Junction, 'lat' | 'lng'>): string => `${lat},${lng}`;
-const findItem = lookedUp('该路口', (line: string, place: string, twin?: number) => {
-  const intersections = state.lines.find(({ id }) => id === line)?.intersections ?? [];
-  const there = intersections.flatMap((it, i) => (placeText(it) === place ? [i] : []));
-  return there[twin ?? 0] ?? -1;
+/** Tells things apart that may be alike: of those with the same text, each gets the number that it has among them. */
+function counted(texts: readonly string[]): string[] {
+  const seen = new Map<string, number>();
+  return texts.map((text) => {
+    const twin = seen.get(text) ?? 0;
+    seen.set(text, twin + 1);
+    return twin ? `${text} ${twin}` : text;
+  });
+}
+const placesOf = (junctions: readonly Junction[]): string[] =>
+  counted(junctions.map(({ lat, lng }) => `${lat},${lng}`));
+const phasesOf = (phases: readonly Phase[]): string[] =>
+  counted(phases.map(({ k, dir = '' }) => `${k} ${dir}`));
+
+const junctionsOf = (lineId: string): readonly Intersection[] =>
+  state.lines.find(({ id }) => id === lineId)?.intersections ?? [];
+const findItem = lookedUp('该路口', (line: string, place: string) =>
+  placesOf(junctionsOf(line)).indexOf(place),
+);
+const findPhase = lookedUp('该相位', (line: string, place: string, phase: string) => {
+  const junctions = junctionsOf(line);
+  return phasesOf(junctions[placesOf(junctions).indexOf(place)]?.phases ?? []).indexOf(phase);
 });
+
 export interface JunctionItem {
   /** The `data-key` of its item. */
   key: string;
   at: Arg<number>;
+  phases: Arg<number>[];
 }
 /**
  * The same for a list of an arterial's junctions with fields in it: each by its place alone, so that its fields stay the
  * same, with what is being typed, when it gets another name.
  */
 export function junctionItems({ id, intersections }: Line): JunctionItem[] {
-  const seen = new Map<string, number>();
-  return intersections.map((it) => {
-    const place = placeText(it);
-    const twin = seen.get(place) ?? 0;
-    seen.set(place, twin + 1);
-    return { key: place, at: twin ? findItem(id, place, twin) : findItem(id, place) };
+  return placesOf(intersections).map((key, i) => {
+    const phases = phasesOf(intersections[i].phases).map((phase) => findPhase(id, key, phase));
+    return { key, at: findItem(id, key), phases };
   });
 }

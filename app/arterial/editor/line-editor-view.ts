@@ -123,7 +123,7 @@ function head(it: Intersection, i: number, at: Arg<number>, line: Line): Markup 
 
 function phaseRow(
   it: Intersection,
-  at: Arg<number>,
+  [at, own]: [junction: Arg<number>, phase: Arg<number>],
   phase: NamedPhase & Phase,
   p: number,
   line: Line,
@@ -133,16 +133,16 @@ function phaseRow(
   const serve = qv.phaseServe(phase.k, line).kind;
   const off = flag('disabled', locked);
   const move = (step: -1 | 1, label: string, title: string) =>
-    html`<button type="button" class="btn tiny icon-only" aria-label="${title}"${off}${on('click', 'ldPhaseMove', at, p, step)}>${label}</button>`;
+    html`<button type="button" class="btn tiny icon-only" aria-label="${title}"${off}${on('click', 'ldPhaseMove', at, own, step)}>${label}</button>`;
   return html`<tr>
     <td>${p + 1}</td>
-    <td><select class="small"${off} aria-label="相位类型"${on('change', 'ldPhaseType', at, p, value)}>${(locked || phase.dir) && html`<option value="${phase.dir ? '' : phase.k}">${qv.spotPhaseLabel(phase)}</option>`}${!locked && phaseOptionsHTML(phase.dir ? '' : phase.k)}</select></td>
-    <td><input type="checkbox" aria-label="协调相位"${flag('checked', coord)}${off}${on('change', 'ldPhaseCoord', at, p, checked)} /></td>
+    <td><select class="small"${off} aria-label="相位类型"${on('change', 'ldPhaseType', at, own, value)}>${(locked || phase.dir) && html`<option value="${phase.dir ? '' : phase.k}">${qv.spotPhaseLabel(phase)}</option>`}${!locked && phaseOptionsHTML(phase.dir ? '' : phase.k)}</select></td>
+    <td><input type="checkbox" aria-label="协调相位"${flag('checked', coord)}${off}${on('change', 'ldPhaseCoord', at, own, checked)} /></td>
     <td><span class="serve serve-${serve}">${qv.serveText(phase.k, line)}</span></td>
-    <td><input type="number" class="small" min="5" max="180" aria-label="相位时间" value="${phase.time || 0}"${off}${on('change', 'ldPhaseTime', at, p, value)} /></td>
+    <td><input type="number" class="small" min="5" max="180" aria-label="相位时间" value="${phase.time || 0}"${off}${on('change', 'ldPhaseTime', at, own, value)} /></td>
     <td class="num"><b class="${coord ? 'ratio-on' : 'ratio-off'}">${percent(qv.greenRatio(it, phase))}</b></td>
     <td>${move(-1, '↑', '上移')}${move(1, '↓', '下移')}</td>
-    <td class="ops"><button type="button" class="text-btn danger"${off}${on('click', 'ldPhaseDel', at, p)}>删除</button></td>
+    <td class="ops"><button type="button" class="text-btn danger"${off}${on('click', 'ldPhaseDel', at, own)}>删除</button></td>
   </tr>`;
 }
 
@@ -160,7 +160,7 @@ function foot(it: Intersection, at: Arg<number>, line: Line, locked: boolean): M
   </footer>`;
 }
 
-function junctionCard(line: Line, i: number, { key, at }: JunctionItem): Markup {
+function junctionCard(line: Line, i: number, { key, at, phases: own }: JunctionItem): Markup {
   const it = line.intersections[i];
   const custom = it.phaseMode === 'custom';
   const phases = qv.qvNamedPhases(it, it.phases);
@@ -176,7 +176,7 @@ function junctionCard(line: Line, i: number, { key, at }: JunctionItem): Markup 
     ${phaseStrip(phases, line, true)}
     <table class="table dense cfg-table">
       <thead><tr><th>序</th><th>相位类型</th><th>协调相位</th><th>上下行属性</th><th>相位时间(s)</th><th class="num">绿信比</th><th>顺序</th><th class="ops">操作</th></tr></thead>
-      <tbody>${phases.map((phase, p) => phaseRow(it, at, phase, p, line, !custom))}</tbody>
+      <tbody>${phases.map((phase, p) => phaseRow(it, [at, own[p]], phase, p, line, !custom))}</tbody>
     </table>
     ${foot(it, at, line, !custom)}
   </article>`;

@@ -9,7 +9,7 @@ export function typing({ target }: Event): void {
   if (target) unfinished.add(target);
 }
 export const isUnfinished = ({ target }: Event): boolean => !!target && unfinished.has(target);
-export function typed({ target }: Event): void {
+export function typed({ target }: Pick<Event, 'target'>): void {
   if (target) unfinished.delete(target);
 }
 
