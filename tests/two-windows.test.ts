@@ -66,7 +66,7 @@ function line(id: string, at: number): object {
   }));
   return { id, name: id, city: '上海市', intersections };
 }
-const LINES = ['先删', '保存', '移动', '查看', '离开', '周期'];
+const LINES = ['先删', '保存', '移动', '查看', '离开', '评价', '周期'];
 
 const deletePeriod = (id: string): void => {
   qv.archiveOpenTiming(id);
@@ -233,6 +233,23 @@ const ROWS: Row[] = [
     told: '路口「离开2号路」已切换到单点路口配置',
     result: () => qv.state.spot!.name,
     expected: '离开2号路',
+  },
+  {
+    what: '评价',
+    open: (page, id) =>
+      page.evaluate((id) => {
+        qv.switchTab('evaluation');
+        qv.selectLine(id);
+        qv.qvOpenItEval(1);
+      }, id),
+    elsewhere(id) {
+      qv.selectLine(id);
+      qv.ldDelIt(1);
+    },
+    act: (page) => page.locator('#qvItEvalModal').waitFor({ state: 'hidden' }),
+    told: '路口「评价2号路」已在其他窗口或设备上删除',
+    result: (id) => qv.lineById(id)!.intersections.length,
+    expected: 2,
   },
   {
     what: '移动',

@@ -50,7 +50,10 @@ export function install(): void {
   heed((topics, arrived) => {
     if (!topics.includes('line') && !topics.includes('lines')) return;
     // Whoever signs in brings other lines.
-    if (arrived && last.id && last.by === user() && !qv.lineById(last.id)) leaveLine();
+    if (arrived && last.by === user()) {
+      if (last.id && !qv.lineById(last.id)) leaveLine();
+      else if (closeLostDialogs()) tellGone('该干线');
+    }
     note();
   });
 }

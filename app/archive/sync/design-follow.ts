@@ -3,13 +3,27 @@
  * follows: its next save would otherwise bring the former timing back. One with changes goes on under the new name.
  */
 import { tellGone } from '../../core/kit/events.ts';
-import { define, qv } from '../../core/kit/registry.ts';
+import { byId } from '../../core/kit/markup.ts';
+import { attempt, define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { SpotDesign } from '../../core/model/spot.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { amendDesign } from '../../shell/unsaved.ts';
+import { archPeriodArmList } from '../periods/approaches.ts';
 import { archSchemeKey } from '../schemes/running.ts';
 import { designToEdit, openedFor, takeTiming } from '../schemes/scheme-design.ts';
+
+/** The small editors beside the drawing know a lane by its number, and an approach by its own. */
+const lanesOf = (design: SpotDesign | undefined): string =>
+  JSON.stringify(archPeriodArmList(design).map(({ ref, arm }) => [ref, arm.lanes.map(({ t }) => t)]));
+
+function closeEditors(): void {
+  const isOpen = ['spotLanePop', 'spotNamePop'].some((id) => byId(id)?.checkVisibility());
+  attempt('spotCloseLanePop');
+  attempt('spotNameClose');
+  if (isOpen) tellGone('该路口的车道', '更改');
+}
 
 const operations = {
   /** The entry of the open design, as long as the user has not changed anything there. */
@@ -25,6 +39,7 @@ const operations = {
     const { id, name, lat, lng } = entry ?? {};
     const untouched = !!entry && !qv.qvSpotDirty();
     const design = JSON.stringify(state.spot);
+    const lanes = lanesOf(state.spot);
     const { __period, __scheme } = state.spot ?? {};
     const part = entry && openedFor({ __period, __scheme }, entry)?.name;
     const followEntry = (): void => {
@@ -45,6 +60,7 @@ const operations = {
     };
     return () => {
       followEntry();
+      if (lanesOf(state.spot) !== lanes) closeEditors();
       // Another window may have the same design open as well, and what is edited there counts here too.
       if (state.spot && JSON.stringify(state.spot) !== design) qv.renderSpot();
     };

@@ -94,7 +94,11 @@ function giveHours(line: Line, issued: TimingScheme): void {
   Object.assign(qv.qvLineSchedule(line), { start, end, mode: dateMode, dates: [...dates], allDay });
 }
 
-function askRemoval(plan: SavedPlan, names: readonly string[]): void {
+/** The junctions that a line would lose to a plan. */
+const lostTo = (plan: SavedPlan, line: Line): string[] =>
+  missingIn(plan, line).map((it) => junctionName(it, line.intersections.indexOf(it)));
+
+function askRemoval(plan: SavedPlan, line: Line, names: readonly string[]): void {
   qv.qvModal(
     QUESTION,
     '载入方案？',
@@ -104,7 +108,14 @@ function askRemoval(plan: SavedPlan, names: readonly string[]): void {
         <button type="button" class="btn main"${on('click', 'qvCloseModal', QUESTION)}>取消</button>
         <button type="button" class="btn"${on('click', 'applyPlan', planNow(plan))}>载入方案</button>
       </div>`,
+    { line },
   );
+  // Others may come while the user is asked.
+  follow(['line', 'lines'], QUESTION, () => {
+    const now = qv.lineById(line.id);
+    const lost = now ? lostTo(plan, now) : [];
+    if (now && lost.length) askRemoval(plan, now, lost);
+  });
 }
 
 function planItem(plan: SavedPlan): Markup {
@@ -131,11 +142,9 @@ const operations = {
   qvPlanLoad(index: number): void {
     if (!mayEdit('edit', '载入方案')) return;
     const plan = state.savedPlans[index];
-    const line = plan?.lineId && qv.lineById(plan.lineId);
-    const missing = line
-      ? missingIn(plan, line).map((it) => junctionName(it, line.intersections.indexOf(it)))
-      : [];
-    if (missing.length) askRemoval(plan, missing);
+    const line = plan && qv.lineById(plan.lineId);
+    const lost = line ? lostTo(plan, line) : [];
+    if (line && lost.length) askRemoval(plan, line, lost);
     else qv.applyPlan(index);
   },
 

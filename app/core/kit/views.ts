@@ -19,7 +19,7 @@ interface View {
   place: string;
   draw: (arrived: boolean) => void;
   stale: boolean;
-  /** What it lacks has last come from another window or machine. */
+  /** Some of what it lacks has come from another window or machine. */
   arrived?: boolean;
 }
 
@@ -119,9 +119,13 @@ export function settle(): void {
   drawNow();
 }
 
-function outdate(topics: readonly Topic[], arrived: boolean): void {
-  for (const view of views)
-    if (view.topics.some((topic) => topics.includes(topic))) Object.assign(view, { stale: true, arrived });
+function outdate(topics: readonly Topic[], hasArrived: boolean): void {
+  for (const view of views) {
+    if (!view.topics.some((topic) => topics.includes(topic))) continue;
+    // What follows from an arrival, like a line that is solved anew, doesn't make it an edit.
+    view.arrived = hasArrived || (view.stale && view.arrived);
+    view.stale = true;
+  }
 }
 
 /** Every view that shows one of these is out of date. */

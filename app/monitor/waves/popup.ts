@@ -4,7 +4,7 @@ import { on } from '../../core/kit/events.ts';
 import { byId, html, setText, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
-import type { SavedPlan } from '../../core/model/line.ts';
+import type { Line, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { isSamePlan } from './same-plan.ts';
@@ -24,7 +24,8 @@ function open(lineId: string): void {
   qv.renderSolmonList();
 }
 
-function ask(plan: SavedPlan, exists: boolean): void {
+function ask(plan: SavedPlan, line: Line | null): void {
+  const exists = !!line;
   const what = exists
     ? html`<p>方案「${plan.name}」保存以后，干线的路口、方向或周期已有改动。载入方案会<b>用它覆盖干线现在的配置</b>。</p>`
     : html`<p>方案「${plan.name}」的干线已不存在。载入方案会<b>新建一条干线</b>。</p>`;
@@ -35,6 +36,7 @@ function ask(plan: SavedPlan, exists: boolean): void {
       <button type="button" class="btn"${on('click', 'qvCloseModal', QUESTION)}>取消</button>
       <button type="button" class="btn${!exists && ' main'}"${on('click', 'solmonLoadPlan', planNow(plan))}>载入方案</button>
       ${exists && html`<button type="button" class="btn main"${on('click', 'solmonShowLine', plan.lineId ?? '')}>查看干线现状</button>`}</div>`,
+    line ? { line } : {},
   );
 }
 
@@ -49,7 +51,7 @@ const operations = {
     picked.plan = index;
     const line = qv.lineById(plan.lineId ?? '');
     if (line) picked.lineId = line.id;
-    if (!line || !isSamePlan(plan, line, qv.qvLineLiveC(line))) ask(plan, !!line);
+    if (!line || !isSamePlan(plan, line, qv.qvLineLiveC(line))) ask(plan, line);
     else open(line.id);
   },
 
