@@ -42,6 +42,7 @@ test('a window takes over what another has changed, and keeps what it has change
 
   const [first] = two.lines;
   first.upSpeed = 55;
+  first.history!.push({ id: 'h3', ts: 3 });
   two.lines[1].name = '二号路';
   two.spotLedger[7].sub = '二区';
   two.spotLedger[8].sub = '二区';
@@ -54,7 +55,7 @@ test('a window takes over what another has changed, and keeps what it has change
 
   expect(two.lines.map(({ id, name }) => `${id} ${name}`)).toEqual(['a 世纪大道', 'b 二号路', 'c 丙']);
   expect(two.lines[0]).toBe(first);
-  expect(first).toMatchObject({ upSpeed: 55, history: { length: 2 } });
+  expect(first).toMatchObject({ upSpeed: 55, history: [{ id: 'h1' }, { id: 'h2' }, { id: 'h3' }] });
   const subs = new Map(two.spotLedger.map(({ id, sub }) => [id, sub]));
   expect(
     ['E5', 'E6', 'E7', 'E8', 'E9', 'E999'].map((id) => (subs.has(id) ? (subs.get(id) ?? '') : null)),

@@ -110,6 +110,20 @@ const without = (ids: readonly string[], others: readonly string[]): string[] =>
   return ids.filter((id) => !known.has(id));
 };
 
+interface Snapshot {
+  id?: unknown;
+  ts?: number;
+}
+
+/** Snapshots never change: each window has added some, or deleted them. */
+function mergeHistories(...lists: [mine: unknown[], was: unknown[], theirs: unknown[]]): unknown[] {
+  const [mine, was, theirs] = lists.map((list) => list.filter(isRecord) as Snapshot[]);
+  const [own, known, others] = [mine, was, theirs].map((list) => new Set(list.map(({ id }) => id)));
+  const come = theirs.filter(({ id }) => own.has(id) || !known.has(id));
+  const added = mine.filter(({ id }) => !known.has(id) && !others.has(id));
+  return added.length ? [...come, ...added].sort((a, b) => (a.ts ?? 0) - (b.ts ?? 0)) : come;
+}
+
 function takeOverLists(state: AppState, before: Texts, theirs: Texts, mergeEntry?: MergeEntry): void {
   // Nothing is known from before when the database could not be read until now: then nothing goes.
   const former = orderOf(before) ?? { lines: [], savedPlans: [], spotLedger: [] };
@@ -145,10 +159,9 @@ function takeOverLists(state: AppState, before: Texts, theirs: Texts, mergeEntry
       own.splice(0, own.length, ...next);
   }
   for (const line of state.lines) {
-    const key = HISTORY + line.id;
-    const history = readPart(theirs.get(key));
-    const untouched = !line.history || JSON.stringify(line.history) === before.get(key);
-    if (Array.isArray(history) && untouched) line.history = history;
+    const [was, history] = [before, theirs].map((texts) => readPart(texts.get(HISTORY + line.id)));
+    if (Array.isArray(history))
+      line.history = mergeHistories(line.history ?? [], Array.isArray(was) ? was : [], history);
   }
 }
 
