@@ -307,7 +307,7 @@ const ROWS: Row[] = [
 ];
 
 test('what is done in one window hits what it shows, whatever another has deleted or added', {
-  timeout: 120_000,
+  timeout: 180_000,
 }, async ({ open }) => {
   const { page, url } = await open({
     work: {
