@@ -5,6 +5,7 @@
 import { html, join, type Markup } from '../core/kit/markup.ts';
 import { define, qv, tolerate } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
+import { fromOutside } from './outside.ts';
 
 type Parameter = string | number | null | undefined;
 
@@ -65,16 +66,17 @@ const operations = {
   /** Calls back once: with the reply's object, or with nothing when there was no usable reply. */
   amapJsonp(url: string, done: (reply?: unknown) => void): void {
     const callback = `qvAmapCb${Date.now()}${Math.floor(Math.random() * 1000)}`;
+    const signal = AbortSignal.timeout(35_000);
     const ask = async (): Promise<unknown> => {
       const address = `${url}${url.includes('?') ? '&' : '?'}callback=${callback}`;
-      const response = await fetch(address, { signal: AbortSignal.timeout(35_000) });
+      const response = await fetch(address, { signal });
       if (!response.ok) throw new Error(`status ${response.status}`);
       return unwrapReply(await response.text(), callback);
     };
     const answer = (reply?: unknown): void => {
       tolerate('amapJsonp', () => done(reply));
     };
-    ask().then(answer, () => answer());
+    fromOutside(ask).then(answer, () => answer());
   },
 
   /** There is one as far as the page can tell: the real key stays with the server. */

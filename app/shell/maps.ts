@@ -12,6 +12,7 @@ import { settings } from '../core/kit/settings.ts';
 import { after, debounce, oncePerFrame } from '../core/kit/time.ts';
 import { drawNow, isShown } from '../core/kit/views.ts';
 import { addresses } from './addresses.ts';
+import { loadPicture } from './outside.ts';
 
 export type {
   CircleMarker,
@@ -193,9 +194,20 @@ export function setBaseLayer(map: L.Map, kind: BaseLayer): void {
   layers[kind].addTo(map).bringToBack();
 }
 
+class Tiles extends L.TileLayer {
+  protected override createTile(coords: L.Coords, done: L.DoneCallback): HTMLElement {
+    const tile = document.createElement('img');
+    tile.alt = '';
+    tile.addEventListener('load', () => done(undefined, tile));
+    tile.addEventListener('error', () => done(new Error('no tile'), tile));
+    loadPicture(tile, this.getTileUrl(coords));
+    return tile;
+  }
+}
+
 /** Every tile layer of the page is made here, so that its address suits the page and survives a blocked protocol. */
 export function tileLayer(url: string, options?: L.TileLayerOptions): L.TileLayer {
-  return qv.qvTileGuard(L.tileLayer(qv.qvAmapTileUrl(url), options));
+  return qv.qvTileGuard(new Tiles(qv.qvAmapTileUrl(url), options));
 }
 
 /** Opens the popups of a map that speak of something by its name. */

@@ -112,8 +112,9 @@ function signIn(name: string, password: string): void {
   busy(false);
   if (!signedIn) {
     tell(refusalOf(name, password, true));
-    // While the accounts are still on their way, nobody has judged the password.
-    if (loginFailure() !== 'cloud_loading') field('qvGateP').value = '';
+    // While the accounts are still on their way, nobody has judged the password; nor one that was typed since.
+    if (loginFailure() !== 'cloud_loading' && field('qvGateP').value === password)
+      field('qvGateP').value = '';
     field('qvGateP').focus();
     return;
   }

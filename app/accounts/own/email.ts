@@ -4,6 +4,7 @@ import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { isEmail } from '../../core/kit/texts.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
+import { asker } from '../../core/work/asker.ts';
 import { hasContacts } from '../contact.ts';
 import { bindingOf, keepBinding } from '../email-map.ts';
 
@@ -105,8 +106,9 @@ const operations = {
     const mine = ++request;
     if (!auth) return showOwnCode(email);
     buttonSays('发送中…', false);
+    const isStillHere = asker();
     const { data, error } = await auth.sendOtp({ email });
-    if (mine !== request) return;
+    if (mine !== request || !isStillHere()) return;
     if (error)
       return showOwnCode(email, `云端发送失败：${error.message || '请稍后重试'}，已自动切换为演示验证码。`);
     if (!data?.verificationId) return showOwnCode(email, '云端未返回有效凭证，已自动切换为演示验证码。');
@@ -132,8 +134,10 @@ const operations = {
     const auth = mails();
     if (!auth) return refuse('云端连接已断开，请重新获取验证码');
     verifying = true;
+    const isStillHere = asker();
     const { error } = await auth.verifyOtp({ email, verificationId, token, isExistingUser });
     verifying = false;
+    if (!isStillHere()) return;
     if (error) return refuse(`验证失败：${error.message || '验证码错误'}`);
     // A newer copy of the account may have come meanwhile.
     const now = qv.qvUserById(user.id);

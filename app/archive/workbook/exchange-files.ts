@@ -8,6 +8,7 @@ import { define, qv } from '../../core/kit/registry.ts';
 import { resultInSlices } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { asker } from '../../core/work/asker.ts';
 import { state } from '../../core/work/state.ts';
 import { QV_NATION_CITY } from '../../geo/cities.ts';
 import { allowed } from '../../shell/rights.ts';
@@ -105,6 +106,7 @@ const operations = {
     const file = chosen instanceof File ? chosen : chosen?.[0];
     const field = byId<HTMLInputElement>('archExcelFile');
     if (!file) return;
+    const isStillHere = asker();
     let rows: string[][];
     try {
       rows = await archFileToRows(file);
@@ -119,7 +121,7 @@ const operations = {
       const imported = await resultInSlices(entriesOfRows(rows));
       const held = heldAlready(imported.entries, qv.qvVisibleLedger());
       const take = held.size ? await askForHeld(held.size, imported.entries.length) : 'all';
-      if (!take) return;
+      if (!take || !isStillHere()) return;
       // Others may have imported them as well while the user was asked.
       const known = take === 'all' ? new Set() : heldAlready(imported.entries, qv.qvVisibleLedger());
       const entries = imported.entries.filter((entry) => !known.has(entry));

@@ -188,7 +188,8 @@ const operations = {
   qvWizAddPoint(): void {
     take();
     if (qv.configIsDetail()) qv.configBackToMap();
-    after(160, () => qv.qvAddPtMode());
+    // Pressed twice, or with the mode on already, the button that ends it must not be meant.
+    after(160, () => state.mapMode === 'add' || qv.qvAddPtMode());
   },
 
   /** Shows the whole line on the map; a click on the folded panel's title goes on. */

@@ -9,6 +9,7 @@ import { attempt, define, qv, survived, wrap } from '../../core/kit/registry.ts'
 import { after, every, type Timer } from '../../core/kit/time.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { CloudSyncState, UserAccount } from '../../core/model/accounts.ts';
+import { asker } from '../../core/work/asker.ts';
 import { whenReady } from '../../core/work/page.ts';
 import { serviceDate, serviceTime } from '../clock.ts';
 import { removeIn, upsert } from '../connection.ts';
@@ -242,7 +243,11 @@ const operations = {
       return;
     }
     qv.showToast('正在同步账号库…');
-    if (await operations.qvCloudPush()) await operations.qvCloudPull();
+    const isStillHere = asker();
+    const isDone = (await operations.qvCloudPush()) && (await operations.qvCloudPull());
+    if (!isStillHere()) return;
+    if (isDone) qv.showToast('账号库已同步');
+    else qv.showToast(`同步失败：${status.lastErr || '数据服务没有应答'}`, 'error');
   },
 };
 type SyncOperations = typeof operations;

@@ -283,6 +283,9 @@ const operations = {
     } catch (error) {
       if (isWanted()) qv.showToast(`Word 报告生成失败：${reasonOf(error)}`, 'error');
     } finally {
+      // Who signs in again finds the conversation as it was.
+      if (writing === report && !report.isStillHere())
+        tell('已退出登录，报告没有导出，可再次点「导出 Word」。');
       if (writing === report) qv.qvDropReport();
     }
   },
