@@ -254,7 +254,7 @@ async function beginSession(owner: DataOwner): Promise<void> {
   workHere.ledger = recallBases(workHere.ledger, cache, owner);
   // What waits here for the account comes at once: the service may take long to answer, and meanwhile its user would edit
   // what another has left.
-  if (now.isNewHere) await takeOwn(now, false);
+  if (workHere.ledger.arrival) await takeOwn(now, false);
   if (session !== now) return;
   const table = tableHere();
   await inTurn(async () => {
