@@ -11,7 +11,7 @@ import {
   USUAL_TIMING,
 } from '../../core/junction/design.ts';
 import { chosenLeftMode, type LeftMode, leftModeOf, leftTurnChoices } from '../../core/junction/left-turn.ts';
-import { checked, on, value } from '../../core/kit/events.ts';
+import { checked, on, tellGone, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, put, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
@@ -32,8 +32,11 @@ const POPUP = 'archLanePop';
 /** Least saturation flow of a lane, pcu/h. */
 const LEAST = 300;
 
-/** The lane by its approach and place, and the point of the drawing that was clicked. */
-let target: { ref: ArmRef; li: number; x: number; y: number } | null = null;
+/** The lane by its place among those of its approach, and the point of the drawing that was clicked. */
+let target: { ref: ArmRef; li: number; lanes: string; x: number; y: number } | null = null;
+
+const lanesOf = (stage: Stage | null, ref: ArmRef): string =>
+  JSON.stringify(archArmOfPlan(stage?.e.plan, ref)?.lanes?.map(({ t }) => t));
 
 interface OpenLane extends Stage {
   lane: SpotLane;
@@ -100,8 +103,9 @@ function content(open: OpenLane): Markup {
 
 const operations = {
   archLaneOpen(i: number, ref: ArmRef, li: number, x: number, y: number): void {
-    if (!editedStage(i)) return;
-    target = { ref, li, x: num(x) || 280, y: num(y) || 280 };
+    const stage = editedStage(i);
+    if (!stage) return;
+    target = { ref, li, lanes: lanesOf(stage, ref), x: num(x) || 280, y: num(y) || 280 };
     if (!openLane()) return;
     const el = pointPopup(POPUP, byId(TIMING_DIALOG)!);
     show(el, true);
@@ -110,6 +114,12 @@ const operations = {
   },
 
   archLanePopRender(): void {
+    const stage = editedStage();
+    if (stage && target && lanesOf(stage, target.ref) !== target.lanes) {
+      qv.archLaneClose();
+      tellGone('该路口的车道', '更改');
+      return;
+    }
     const open = openLane();
     const el = byId(POPUP);
     if (!open || !target || !el) {

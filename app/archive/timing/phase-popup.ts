@@ -1,6 +1,6 @@
 /** The phases of the period being edited: its own list or solved ones, and the popup of a single phase. */
 
-import { on, value } from '../../core/kit/events.ts';
+import { on, tellGone, value } from '../../core/kit/events.ts';
 import { byId, put, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
@@ -16,6 +16,10 @@ const POPUP = 'archPhasePop';
 
 /** Which phase the popup edits, by its place in the cycle. */
 let picked = -1;
+/** The cycle as that place was picked in it: others may change it from elsewhere. */
+let sequence = '';
+const sequenceOf = ({ customPhases = [] }: ArchivePeriod): string =>
+  JSON.stringify(customPhases.map(({ k, dir }) => [k, dir]));
 
 const ownPhases = (): NonNullable<ArchivePeriod['customPhases']> => editedStage()?.pr.customPhases ?? [];
 
@@ -50,6 +54,7 @@ const operations = {
     changed('archive');
     qv.archTimingRender();
     picked = index;
+    sequence = sequenceOf(editedStage(i)!.pr);
     show(pointPopup(POPUP, byId(TIMING_DIALOG)!), true);
     qv.archPhasePopRender();
     byId(POPUP)?.focus({ preventScroll: true });
@@ -71,6 +76,11 @@ const operations = {
     const el = byId(POPUP);
     if (!stage || !phase || !el) {
       qv.archPhasePopClose();
+      return;
+    }
+    if (sequenceOf(stage.pr) !== sequence) {
+      qv.archPhasePopClose();
+      tellGone('该时段的相位', '更改');
       return;
     }
     const { yellow, allRed } = archTimingOf(stage.pr, stage.e.plan);
@@ -99,6 +109,7 @@ const operations = {
     if (!stage || !phase) return;
     edit(stage, () => {
       chooseType(phase, key);
+      sequence = sequenceOf(stage.pr);
     });
   },
 
