@@ -79,6 +79,9 @@ L.Tooltip.include({
   },
 });
 
+/** Popups open beside the zoom buttons, which would cover their heads. */
+L.Popup.mergeOptions({ autoPanPaddingTopLeft: [54, 8] });
+
 /** The maps that follow the city, in the order in which they are moved, with the zoom that shows a city. */
 const CITY_ZOOM = { config: 13, evaluation: 13, monitor: 13, solution: 13, spotHome: 12, evalSpot: 13 };
 export type CityMap = keyof typeof CITY_ZOOM;
