@@ -12,6 +12,7 @@ import { settings } from '../core/kit/settings.ts';
 import { after, debounce, oncePerFrame } from '../core/kit/time.ts';
 import { drawNow, isShown } from '../core/kit/views.ts';
 import { addresses } from './addresses.ts';
+import { freePart } from './free-part.ts';
 import { loadPicture } from './outside.ts';
 
 export type {
@@ -79,8 +80,23 @@ L.Tooltip.include({
   },
 });
 
-/** Popups open beside the zoom buttons, which would cover their heads. */
-L.Popup.mergeOptions({ autoPanPaddingTopLeft: [54, 8] });
+/** What lies over each map beside the zoom buttons. */
+const panelsOver = new WeakMap<L.Map, string>();
+
+/** Pop-ups open beside what lies over the map, which would cover them. */
+type Panning = { _adjustPan(): void; _map: L.Map };
+const { _adjustPan } = L.Popup.prototype as unknown as Panning;
+L.Popup.include({
+  _adjustPan(this: L.Popup & Panning): void {
+    const panels = panelsOver.get(this._map);
+    const beyond = panels ? this._map.getSize().x - freePart(this._map, panels).right : 0;
+    Object.assign(this.options, {
+      autoPanPaddingTopLeft: [54, 8],
+      autoPanPaddingBottomRight: [Math.max(0, beyond) + 8, 8],
+    });
+    _adjustPan.call(this);
+  },
+});
 
 /** The maps that follow the city, in the order in which they are moved, with the zoom that shows a city. */
 const CITY_ZOOM = { config: 13, evaluation: 13, monitor: 13, solution: 13, spotHome: 12, evalSpot: 13 };
@@ -140,6 +156,8 @@ interface MapSetup extends L.MapOptions {
   city?: CityMap;
   /** Asks the map service itself for the drawn city, where it may. Tiles that it can't give come from the local server. */
   direct?: boolean;
+  /** Selects the panels that lie over it. */
+  panels?: string;
 }
 
 /**
@@ -148,7 +166,7 @@ interface MapSetup extends L.MapOptions {
  */
 export function createMap(
   container: HTMLElement | string,
-  { city, direct, ...options }: MapSetup = {},
+  { city, direct, panels, ...options }: MapSetup = {},
 ): L.Map {
   const map = L.map(container, {
     center: qv.qvMapCenter(),
@@ -167,6 +185,7 @@ export function createMap(
   if (direct && settings.directTiles) directLayer().addTo(map);
   else setBaseLayer(map, 'normal');
   if (city) cityMaps.set(city, map);
+  if (panels) panelsOver.set(map, panels);
   map.on('unload', () => {
     ahead.delete(map);
     if (city && cityMaps.get(city) === map) cityMaps.delete(city);

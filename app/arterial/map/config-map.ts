@@ -77,6 +77,7 @@ const operations = {
     const container = byId('mapContainer');
     if (!container || getConfigMap()) return;
     const map = createMap(container, {
+      panels: '#qvCarHud:not(.min)',
       city: 'config',
       zoom: 16,
       minZoom: 10,

@@ -198,7 +198,7 @@ const operations = {
   initMonitorMap(): void {
     const box = byId('monitorMap');
     if (!box || cityMap('monitor')) return;
-    const map = createMap(box, { city: 'monitor', minZoom: 10, maxZoom: 19 });
+    const map = createMap(box, { city: 'monitor', panels: LEGEND, minZoom: 10, maxZoom: 19 });
     qv.showTrafficLayer('monitor');
     const follow = oncePerFrame(() => qv.qvMonLODApply());
     // Within what has been put up already, moving the map changes nothing.

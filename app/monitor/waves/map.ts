@@ -39,6 +39,7 @@ interface BandQuality extends Pick<BandGrade, 'color' | 'line' | 'text' | 'pct'>
 
 const SOL_FOCUS_GREEN = '#0b6b35';
 const LAST = '#e74c3c';
+const PANELS = '.qv-legend, #qvSolSimHud';
 const ROUND = { lineCap: 'round', lineJoin: 'round' } as const;
 
 let layers: Layer[] = [];
@@ -241,7 +242,9 @@ const operations = {
   initSolutionMap(): LeafletMap | null {
     const box = byId('solutionMap');
     if (!box) return null;
-    return cityMap('solution') ?? createMap(box, { city: 'solution', minZoom: 10, maxZoom: 19 });
+    return (
+      cityMap('solution') ?? createMap(box, { city: 'solution', panels: PANELS, minZoom: 10, maxZoom: 19 })
+    );
   },
   solmonMap(): LeafletMap | null {
     return cityMap('solution');
@@ -287,8 +290,7 @@ const operations = {
     map?.closePopup();
     const points = qv.solmonRedraw();
     const fit = { maxZoom: 16, padding: 34, zoom: 13, limitKm: 80, rise: picked.lineId ? 90 : 34 };
-    if (map && points.length)
-      qv.qvMapFit(map, points, { ...fit, free: freePart(map, '.qv-legend, #qvSolSimHud') });
+    if (map && points.length) qv.qvMapFit(map, points, { ...fit, free: freePart(map, PANELS) });
   },
 
   /** The figures of the picked arterial, else of the current one. */
