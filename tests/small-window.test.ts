@@ -56,6 +56,29 @@ test('no lamp on the map of 单点优化 covers another one or its seconds', asy
   expect(parts.filter((a, i) => parts.slice(i + 1).some((b) => covers(a, b)))).toEqual([]);
 });
 
+test('the pop-up of a junction opens beside the buttons and panels over its map', async ({ open }) => {
+  const { page } = await open({ ...city, size: SMALLEST });
+  await cityIsThere(page);
+  await page.evaluate(() => qv.switchTab('config'));
+  for (const i of [0, 5]) {
+    const name = await page.evaluate((i) => qv.qvCurLine().intersections[i].name, i);
+    await page.locator(`#mapContainer .qv-live-icon:has([title^="${name}"])`).click();
+    const covered = () =>
+      page.evaluate(() => {
+        const box = (part: Element) => part.getBoundingClientRect();
+        const popup = document.querySelector('#mapContainer .leaflet-popup');
+        if (!popup) return ['no pop-up'];
+        const { left, right, top, bottom } = box(popup);
+        return [...document.querySelectorAll('#mapContainer .leaflet-control-zoom, #qvCarHud')]
+          .filter((part) => box(part).left < right && box(part).right > left)
+          .filter((part) => box(part).top < bottom && box(part).bottom > top)
+          .map((part) => part.className || part.id);
+      });
+    await expect.poll(covered).toEqual([]);
+    await page.locator('#mapContainer .leaflet-popup-close-button').click();
+  }
+});
+
 test.for([
   ['spot', 'spotHomeMap'],
   ['config', 'mapContainer'],
