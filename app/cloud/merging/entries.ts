@@ -222,9 +222,10 @@ function mergeDay(entries: Sides<ArchiveEntry>, merged: ArchiveEntry): void {
     timingOf,
   );
   merged.periods = periods.map(([{ period }]) => period);
-  merged.periodFlow = Object.fromEntries(
-    periods.flatMap(([{ period, flows }]) => (flows ? [[period.name, flows]] : [])),
-  );
+  if ([entries.base, entries.mine, entries.theirs].some(({ periodFlow }) => periodFlow))
+    merged.periodFlow = Object.fromEntries(
+      periods.flatMap(([{ period, flows }]) => (flows ? [[period.name, flows]] : [])),
+    );
   const plans = [...others.map(([plan]) => plan), ...periods.flatMap(([{ plan }]) => plan ?? [])];
   const schemes = [...new Map(plans.map((plan) => [archSchemeKey(plan), plan])).values()];
   // The one that a junction is given to begin with is for those that have no other.
