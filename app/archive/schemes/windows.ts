@@ -13,7 +13,8 @@ export interface SchemeWindow extends DayRule {
 }
 
 const DAY = 1440;
-const modeOf = (w: SchemeWindow): DateModeKey => w.dateMode || 'daily';
+const modeOf = ({ dateMode, days }: SchemeWindow): DateModeKey =>
+  dateMode || (days && days !== 'all' ? days : 'daily');
 
 function readTime(time: string): number {
   const [hours, minutes] = time.trim().split(':');

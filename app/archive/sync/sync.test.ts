@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { spotDefault } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
-import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { ArchiveEntry, DayRule, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line, Solution } from '../../core/model/line.ts';
 import { ensureLineShape } from '../../core/model/line-model.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
@@ -149,6 +149,28 @@ test('an issued schedule replaces the junction’s own scheme of the same window
     '学府路 07:00–09:00（干线下发）',
     '单点全天方案',
   ]);
+});
+
+test('of plans for the same hours, an issue for workdays replaces that for workdays alone', () => {
+  const own = (days: DayRule['days'], issuedAt: number): TimingScheme => ({
+    ...{
+      id: days,
+      name: days,
+      start: '17:00',
+      end: '19:00',
+      days,
+      source: 'self',
+      issuedAt,
+      C: 70,
+      phaseCount: 3,
+    },
+  });
+  const entry: ArchiveEntry = { id: '1', name: '甲', schemes: [own('holiday', 1000), own('workday', 1001)] };
+  const schedule = { start: '17:00', end: '19:00', mode: 'workday' as const };
+  const issue = { line, at: 2000, savedAt: '2026/3/2 08:00:00' };
+  const scheme = arterialScheme(entry, line.intersections[0], issue, scheduleFields(line, schedule));
+  expect(issueTo(entry, scheme).map(({ name }) => name)).toEqual(['甲 · workday']);
+  expect(entry.schemes?.map(({ active }) => active)).toEqual([true, false, true]);
 });
 
 test('an optimised design goes back into its period', () => {
