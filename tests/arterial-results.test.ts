@@ -124,6 +124,18 @@ test('a plan of the same name is replaced only when the user says so', async ({ 
   const [other, after, ...more] = await plans();
   expect([other, after.name, more]).toEqual([namesake, first.name, []]);
   expect(after.id).toBeGreaterThan(first.id);
+
+  // A junction that comes later runs with the arterial from the next save on.
+  const wave = () => page.evaluate(() => qv.qvWaveNow(qv.qvCurLine()).text);
+  await page.evaluate(() => {
+    qv.ldAddIt();
+    qv.optimizeNow();
+  });
+  expect(await wave()).toMatch(/中断：该路口现按单点方案「全天」运行.*，保存方案后随本干线运行$/);
+  await openDetail(page);
+  await save();
+  await button(page, '仍要替换').click();
+  expect(await wave()).toBe('');
 });
 
 test('a repeated search keeps its plan, one direction alone costs no weights, and plans keep their names', async ({

@@ -165,14 +165,14 @@ const operations = {
     const stays = qv.configIsDetail() === true;
     if (!stays) qv.switchTab('solution');
     const overlaps = solution.rows.filter((row) => row.overlapApplied).length;
-    const verdict = qv.qvWaveNow(line).brief || bandVerdict(solution);
+    const verdict = qv.qvWaveNow(line).brief || `绿波带 ${bandVerdict(solution)}`;
     qv.qvAudit(
       '干线',
       '绿波优化',
-      `「${line.name}」周期 ${solution.C}s、绿波带 ${verdict}${overlaps ? `、${overlaps} 个路口启用搭接` : ''}${archived ? `、${archived} 个路口配时写入台账` : ''}`,
+      `「${line.name}」周期 ${solution.C}s、${verdict}${overlaps ? `、${overlaps} 个路口启用搭接` : ''}${archived ? `、${archived} 个路口配时写入台账` : ''}`,
     );
     qv.showToast(
-      `已生成方案：周期 ${solution.C}s · 绿波带 ${verdict}${overlaps ? ` · ${overlaps} 个路口启用搭接` : ''}${archived ? ` · 已同步 ${archived} 个单点路口配时` : ''}${stays ? '（点「看绿波带」看时距图 · 「优化前后对比」看效果）' : ''}`,
+      `已生成方案：周期 ${solution.C}s · ${verdict}${overlaps ? ` · ${overlaps} 个路口启用搭接` : ''}${archived ? ` · 已同步 ${archived} 个单点路口配时` : ''}${stays ? '（点「看绿波带」看时距图 · 「优化前后对比」看效果）' : ''}`,
     );
   },
 

@@ -37,6 +37,8 @@ export interface WaveEnd extends OtherLamps {
   cut: Direction[];
   /** What the junction runs instead, in words: now, or when the wave runs next. */
   runs: string;
+  /** It follows the line, which has issued nothing to it: a junction that was added after the last save. */
+  isNew: boolean;
 }
 
 export interface WaveNow {
@@ -183,7 +185,8 @@ function endsOf(line: Line, solution: Solution, others: readonly Instead[], when
     const dirs = cut.filter((dir) => weights[dir] > 0);
     const runs = `${when}按${followed(instead)}运行，周期 ${instead.C}s`;
     const name = junctionName(line.intersections[other.i], other.i);
-    return dirs.length ? [{ ...other, name, dirs, cut, runs }] : [];
+    const isNew = instead.by !== 'arterial' && !instead.pinned && instead.follows?.name === line.name;
+    return dirs.length ? [{ ...other, name, dirs, cut, runs, isNew }] : [];
   });
 }
 
@@ -202,8 +205,8 @@ function wave(line: Line, at: Date): WaveNow {
   const holds = (dir: Direction) => !ends.some(({ dirs }) => dirs.includes(dir));
   const own = qv.qvLineLiveC(line);
   const beside = (C: number) => (C === own ? '与本干线相同，但绿灯时刻不一致' : `本干线 ${own}s`);
-  const tell = ({ name, dirs, runs, C }: WaveEnd) =>
-    `${dirs.length > 1 ? '' : NAME[dirs[0]]}绿波到「${name}」中断：该路口${runs}，${beside(C)}`;
+  const tell = ({ name, dirs, runs, C, isNew }: WaveEnd) =>
+    `${dirs.length > 1 ? '' : NAME[dirs[0]]}绿波到「${name}」中断：该路口${runs}，${beside(C)}${isNew ? '，保存方案后随本干线运行' : ''}`;
   const more = ends.length > 1 ? `等 ${ends.length} 处` : '';
   const only = DIRECTIONS.find((dir) => ends.every(({ dirs }) => dirs.length === 1 && dirs[0] === dir));
   return {
