@@ -64,7 +64,7 @@ test('the map shows corridors from afar, then lamps and cars, then cards that op
     await page.mouse.move(5, 5);
     await expect.poll(() => card.count()).toBe(0);
     await page.mouse.move(lamp.x, lamp.y);
-    await card.waitFor();
+    await page.locator('[data-ovopen]:not(.passing)').waitFor();
     const seen = await page.evaluate(({ x, y }) => {
       const box = document.getElementById('monitorMap')!.getBoundingClientRect();
       const body = document.querySelector('[data-ovopen] .qv-ov-body')!.getBoundingClientRect();
@@ -79,6 +79,19 @@ test('the map shows corridors from afar, then lamps and cars, then cards that op
   await page.getByRole('button', { name: '关闭' }).last().click();
   await page.mouse.move(5, 5);
   await expect.poll(() => card.count()).toBe(0);
+
+  // The pointer that goes on to the next lamp finds it under the card of the first.
+  await zoomTo(page, 15);
+  const [first, next] = await page.evaluate(() => {
+    const box = document.getElementById('monitorMap')!.getBoundingClientRect();
+    return qv.state.lines[0].intersections.slice(1, 3).map(({ name, lat, lng }) => {
+      const foot = qv.monitorMap!.latLngToContainerPoint([lat!, lng!]);
+      return { name, x: box.left + foot.x, y: box.top + foot.y - 30 };
+    });
+  });
+  await page.mouse.move(first.x, first.y);
+  await page.mouse.move(next.x, next.y);
+  await expect.poll(() => card.locator('.qv-ov-chip b').textContent()).toBe(next.name);
 });
 
 test('the popup of a lamp leads into the design, and says so when its junction is gone', async ({ open }) => {

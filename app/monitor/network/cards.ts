@@ -19,6 +19,8 @@ import { type PointLayer, showPoints } from './layers.ts';
 import { lampsOf, type Place } from './places.ts';
 
 const CLOSE_MS = 280;
+/** Shorter than that, so that a card can be reached from its lamp. */
+const PASSING_MS = 240;
 const PANE = 'qvCardPane';
 const DIALOG = 'qvMonOvStatusModal';
 
@@ -195,8 +197,17 @@ const operations = {
     placeCard(element);
     return true;
   },
+  /** The pointer is on a junction's lamp, perhaps on its way to the next one, which the card mustn't take from it. */
   qvMonOvOpenAt(place: Place): boolean {
-    return qv.qvMonOvOpen(cards.findIndex((card) => card.place === place));
+    const i = cards.findIndex((card) => card.place === place);
+    const isNew = i !== __qvMonOvOpenIdx;
+    const isOpen = qv.qvMonOvOpen(i);
+    const element = isNew && isOpen && cardElement(cards[i].marker);
+    if (element) {
+      element.classList.add('passing');
+      after(PASSING_MS, () => element.classList.remove('passing'));
+    }
+    return isOpen;
   },
 
   qvMonOvCloseAll(): void {
