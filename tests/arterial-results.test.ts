@@ -167,15 +167,20 @@ test('a repeated search keeps its plan, one direction alone costs no weights, an
   expect(await weights.textContent()).toBe('70:30');
 
   // Enter in the name, which has the focus, saves.
-  const save = async (name: string) => {
+  const slot = page.locator('#cfgPlanSlot');
+  const name = async (name: string) => {
     await openDetail(page);
     await page.locator('.cfg-detail-head').getByRole('button', { name: '保存方案' }).click();
     await expect.poll(() => page.evaluate(() => document.activeElement?.id)).toBe('cfgPlanName');
     await page.keyboard.type(name);
-    await page.keyboard.press('Enter');
-    await expect.poll(() => message(page)).toContain(name);
   };
-  await save('早高峰');
+  const save = async (plan: string, hours = '') => {
+    await name(plan);
+    await slot.selectOption(hours);
+    await page.locator('#cfgPlanName').press('Enter');
+    await expect.poll(() => message(page)).toContain(plan);
+  };
+  await save('早高峰', '早高峰');
   // A setting that was never computed with doesn't replace the plan once 绿波监控 is opened.
   await openDetail(page);
   await direction.selectOption('outbound');
@@ -183,6 +188,12 @@ test('a repeated search keeps its plan, one direction alone costs no weights, an
   await page.evaluate(() => qv.switchTab('solution'));
   expect(await plan()).toBe(decided);
   await save('平峰');
+  // What is noted of a plan goes with its name, and is kept when it is saved anew.
+  await name('早高峰');
+  expect(await slot.inputValue()).toBe('早高峰');
+  await page.keyboard.type('二');
+  expect(await slot.inputValue()).toBe('');
+  await page.keyboard.press('Escape');
   await page.evaluate(() => qv.switchTab('solution'));
   expect(await plan()).toBe(decided);
   const names = await page.evaluate(() => {

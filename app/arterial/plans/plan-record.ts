@@ -60,6 +60,19 @@ export function planRemark(plan: SavedPlan): string {
     .join('，');
 }
 
+/** The same as it is entered; nothing is noted of a new plan. */
+export function noted(plan?: SavedPlan): Required<Omit<PlanEntry, 'name'>> {
+  const { timeSlot = '', timeSlotStart = '', timeSlotEnd = '', execStart = '', execEnd = '' } = plan ?? {};
+  const custom = timeSlotStart || timeSlotEnd;
+  return {
+    slot: custom ? CUSTOM_SLOT : timeSlot === ALL_DATES ? '' : timeSlot,
+    slotStart: custom ? timeSlotStart : '07:00',
+    slotEnd: custom ? timeSlotEnd : '09:00',
+    execStart,
+    execEnd,
+  };
+}
+
 export function planRecord(
   line: Line,
   solution: Solution,

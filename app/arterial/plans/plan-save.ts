@@ -1,7 +1,7 @@
 /** Saving the current line's timing as a plan: the dialog, the question before a plan is replaced, the save. */
 
 import { issueOutlook } from '../../archive/sync/schedule-issue.ts';
-import { on } from '../../core/kit/events.ts';
+import { on, value } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, join, type Markup, show } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
@@ -15,6 +15,7 @@ import {
   CUSTOM_SLOT,
   defaultPlanName,
   entryFault,
+  noted,
   type PlanEntry,
   planRecord,
   planRemark,
@@ -76,7 +77,7 @@ function form(line: Line, name: string, back: number): Markup {
   return html`<button type="button" class="btn secondary"${on('click', 'qvExportTimingXls', 'plan')}>⬇ 导出 Excel（配时信息 / 两两速度 / 头车等待）</button>
     <p class="tip">确认绿波方案的名称后保存；时间段与执行日期是方案的备注。不在路口档案中的路口将自动生成其单点档案。</p>
     <div class="plan-form"${on('enterkey', 'saveCurrentPlanConfirmOk', back)}>
-      <label class="field wide">方案名称<input id="cfgPlanName" type="text" value="${name}"></label>
+      <label class="field wide">方案名称<input id="cfgPlanName" type="text" value="${name}"${on('input', 'cfgPlanNameTyped', value)}></label>
       <label class="field">时间段<select id="cfgPlanSlot"${on('change', 'cfgPlanSlotChange')}>${SLOTS.map(
         ([value, label]) => html`<option value="${value}">${label}</option>`,
       )}</select></label>
@@ -94,15 +95,34 @@ function form(line: Line, name: string, back: number): Markup {
 }
 
 function readForm(): PlanEntry {
-  const value = (id: string) => byId<HTMLInputElement>(id)?.value ?? '';
+  const typed = (id: string) => byId<HTMLInputElement>(id)?.value ?? '';
   return {
-    name: value('cfgPlanName').trim(),
-    slot: value('cfgPlanSlot'),
-    slotStart: value('cfgPlanSlotStart'),
-    slotEnd: value('cfgPlanSlotEnd'),
-    execStart: value('cfgPlanStart'),
-    execEnd: value('cfgPlanEnd'),
+    name: typed('cfgPlanName').trim(),
+    slot: typed('cfgPlanSlot'),
+    slotStart: typed('cfgPlanSlotStart'),
+    slotEnd: typed('cfgPlanSlotEnd'),
+    execStart: typed('cfgPlanStart'),
+    execEnd: typed('cfgPlanEnd'),
   };
+}
+
+/** The remark that the form offers with the plan's name, as it reads back. */
+let offered = '';
+const remarkKey = ({ name, ...remark }: PlanEntry): string => JSON.stringify(remark);
+
+/** Saving a plan anew keeps what is noted of it, unless the user changes that. */
+function offerRemark(plan?: SavedPlan): void {
+  const { slot, slotStart, slotEnd, execStart, execEnd } = noted(plan);
+  const fields = {
+    ...{ cfgPlanSlot: slot, cfgPlanSlotStart: slotStart, cfgPlanSlotEnd: slotEnd },
+    ...{ cfgPlanStart: execStart, cfgPlanEnd: execEnd },
+  };
+  for (const [id, text] of Object.entries(fields)) {
+    const field = byId<HTMLInputElement>(id);
+    if (field) field.value = text;
+  }
+  qv.cfgPlanSlotChange();
+  offered = remarkKey(readForm());
 }
 
 /** Issues the times at which the plan runs to the junctions' archive entries; tells to how many. */
@@ -149,7 +169,14 @@ const operations = {
     const known = own.find(({ id }) => id === line.loadedPlan) ?? own.at(-1);
     const name = known?.name ?? defaultPlanName(line, state.savedPlans);
     qv.qvModal(DIALOG, '保存绿波方案', form(line, name, Number(back) || 0), { line });
+    offerRemark(known);
     after(60, () => byId<HTMLInputElement>('cfgPlanName')?.select());
+  },
+
+  cfgPlanNameTyped(name: string): void {
+    const { id } = qv.qvCurLine();
+    const isNamed = (plan: SavedPlan) => plan.lineId === id && plan.name === name.trim();
+    if (remarkKey(readForm()) === offered) offerRemark(state.savedPlans.find(isNamed));
   },
 
   cfgPlanSlotChange(): void {
