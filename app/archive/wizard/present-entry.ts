@@ -5,7 +5,7 @@
 import { spotArmRef } from '../../core/junction/design.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { same } from '../../core/model/same.ts';
-import type { ArmRef, SpotDesign } from '../../core/model/spot.ts';
+import type { ArmRef, SpotCustomArm, SpotDesign } from '../../core/model/spot.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
 import { renumberEntry } from '../sync/approach-numbers.ts';
@@ -74,10 +74,25 @@ function followLanes(w: ArchWizState, now: ArchWizState): boolean {
   return !same([...next], [...was]);
 }
 
+const approaches = (design: SpotDesign): unknown =>
+  archPeriodArmList(design).map(({ ref, arm }) => [ref, (arm as Partial<SpotCustomArm>).ang]);
+
+/**
+ * Whether the entry has got other custom approaches while the user has worked on those that it had: flows and phases go by
+ * their numbers, and would reach the wrong ones.
+ */
+export function haveParted(w: ArchWizState, found: ArchiveEntry): boolean {
+  const before = w.before?.design;
+  if (!before) return false;
+  const { design: now } = wizardOf(asNumbered(found, w.design), w.ctrl);
+  return [before, now].some(({ type }) => type === 'custom') && !same(approaches(before), approaches(now));
+}
+
 /** Takes over what has changed of the entry, as far as the user has left it alone. True when anything has. */
 export function followEntry(w: ArchWizState, found: ArchiveEntry, ctrl: string): boolean {
   const entry = asNumbered(found, w.design);
   const now = wizardOf(entry, ctrl);
   const followed = w.before ? [followInfo(w, now), followLanes(w, now)] : [];
-  return [...followed, followPeriods(w, entry)].includes(true);
+  if (!haveParted(w, found)) followed.push(followPeriods(w, entry));
+  return followed.includes(true);
 }

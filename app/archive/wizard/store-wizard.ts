@@ -27,7 +27,7 @@ import { settleApproaches } from '../sync/approach-numbers.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
 import { isSameJunction } from '../sync/same-junction.ts';
 import { openWizard } from './open-wizard.ts';
-import { followEntry } from './present-entry.ts';
+import { followEntry, haveParted } from './present-entry.ts';
 import { currentPeriod, designIn, periodTotal, solvePeriod } from './wizard-periods.ts';
 import { designChanged, planOf, writeInfo, writePeriods } from './wizard-save.ts';
 import type { ArchWizState } from './wizard-state.ts';
@@ -189,6 +189,10 @@ const operations = {
       return;
     }
     followEntry(w, entry, qv.archCtrlOf(entry));
+    if (haveParted(w, entry)) {
+      qv.showToast('该路口的进口已在其他窗口或设备上更改，未保存，请关闭后重新编辑', 'error');
+      return;
+    }
     w.name = w.name.trim();
     if (!w.name) {
       qv.showToast('请先填写「路口名称」（必填项）', 'error');

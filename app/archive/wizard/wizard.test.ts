@@ -9,7 +9,7 @@ import { editCommon } from '../sync/period-write-back.ts';
 import { coverageOf } from './coverage.ts';
 import * as laneStep from './lane-step.ts';
 import { setWizard } from './open-wizard.ts';
-import { followEntry } from './present-entry.ts';
+import { followEntry, haveParted } from './present-entry.ts';
 import {
   addWizPeriod,
   armTotal,
@@ -177,6 +177,14 @@ test('the approaches behind one that is deleted keep their flows', () => {
   writePeriods(entry, w);
   expect(entry.plan.carms!.map(({ name }) => name)).toEqual(['90°', '180°']);
   expect(entry.periodFlow).toMatchObject({ 早高峰: { 'c0.T': 200, 'c1.T': 300 }, 夜间: { 'c1.T': 30 } });
+
+  // Where others have gone elsewhere meanwhile, an untouched wizard goes along, and one with changes is not saved.
+  const [idle, edited] = [wizardOf(entry, '单点优化'), wizardOf(entry, '单点优化')];
+  edited.design.carms![1].lanes.pop();
+  entry.plan.carms!.splice(0, 1);
+  for (const open of [idle, edited]) followEntry(open, entry, '单点优化');
+  expect([idle, edited].map((open) => haveParted(open, entry))).toEqual([false, true]);
+  expect(idle.design.carms!.map(({ name }) => name)).toEqual(['180°']);
 });
 
 test('totals, references and names', () => {
