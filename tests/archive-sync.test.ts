@@ -222,4 +222,20 @@ test('a junction keeps its own timing beside the one that its arterial gives it'
   }, '中山创新路口');
   expect(sent[0]).toHaveLength(4);
   expect(sent[1]).toEqual(sent[0]);
+
+  // The arterial's one timing takes over that of any period, also of hours in which it doesn't run.
+  const told = await page.evaluate((name) => {
+    const entry = qv.spotLedgerFind(name)!;
+    const line = qv.state.lines.find(({ intersections }) => intersections.some((it) => it.name === name))!;
+    qv.openSpotFromLedger(
+      entry.id,
+      entry.periods!.find((p) => p.name === '早高峰'),
+    );
+    return ['07:00', '17:00'].map((start) => {
+      Object.assign(qv.qvLineSchedule(line), { start, end: '19:00' });
+      qv.spotToLineSync();
+      return document.getElementById('toast')!.textContent;
+    });
+  }, '中山创新路口');
+  expect(told.map((text) => text.includes('当前方案的运行时段是 17:00–19:00'))).toEqual([false, true]);
 });

@@ -17,6 +17,8 @@ import { allowed } from '../../shell/rights.ts';
 import { designOf } from '../entries/entry-design.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { isTimed, whyUntimed } from '../schemes/period-schemes.ts';
+import { qvPeriodWindow } from '../schemes/schemes.ts';
+import { qvSchemeSameWindow } from '../schemes/windows.ts';
 import { isOpenDesignOf } from './line-push.ts';
 import { completeRecord, lineRecords, usesLineTimes } from './line-timing.ts';
 import { entryOfJunction, isSameJunction, type NamedPlace } from './same-junction.ts';
@@ -104,6 +106,18 @@ function writeJunctions(junction: NamedPlace, phases: readonly SpotPhase[]): num
   return written;
 }
 
+/** An arterial has one timing, which takes over that of any period: tells when it runs in other hours than those. */
+function tellOtherHours(junction: SpotDesign, lines: readonly Line[]): void {
+  const period = qv.spotOpenEntry()?.periods?.find(({ name }) => name === junction.__period);
+  if (!period) return;
+  for (const line of lines) {
+    const { start, end, mode, dates } = qv.qvLineSchedule(line);
+    if (!start || !end || qvSchemeSameWindow(qvPeriodWindow(period), { start, end, dateMode: mode, dates }))
+      continue;
+    qv.toastAlso(`「${line.name}」当前方案的运行时段是 ${start}–${end}，不是「${period.name}」的时段`);
+  }
+}
+
 const operations = {
   /**
    * What saving a junction brings its arterials: nothing when it runs on its own, or uses the times that it was given.
@@ -154,6 +168,7 @@ const operations = {
     const cycles = [...new Set(lines.map((line) => `${qv.qvLineLiveC(line)}s`))];
     const detail = `路口「${name}」的单点配时写入 ${written} 个干线路口（周期 ${cycles.join('、')}）`;
     qv.qvAudit('干线', '单点同步干线', detail);
+    tellOtherHours(s, lines);
     qv.showToast(`已把「${name}」的单点配时同步到 ${written} 个干线路口`);
   },
 
