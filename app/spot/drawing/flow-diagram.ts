@@ -26,7 +26,7 @@ const RIN = 172;
 const RSTRAIGHT = 130;
 const RJOIN = 90;
 const KARC = 55;
-/** Figures of the movements and of the totals, exit arrowheads, road names. */
+/** Figures of the movements and of the totals, exit arrowheads, road names at least. */
 const LF_R = 195;
 const SUM_R = 252;
 const TRI0 = 186;
@@ -47,6 +47,12 @@ const p = (angle: number, distance: number, aside: number): string =>
 function isNorthSouth(angle: number): boolean {
   const a = ((angle % 360) + 360) % 360;
   return a < 45 || a > 315 || (a > 135 && a < 225);
+}
+
+/** Boxes and names stand upright: how much of a length along a road counts between them, 1 on a straight one. */
+function straightness(angle: number): number {
+  const radians = (angle * Math.PI) / 180;
+  return Math.abs(isNorthSouth(angle) ? Math.cos(radians) : Math.sin(radians));
 }
 
 /**
@@ -108,9 +114,18 @@ function roads(approaches: readonly Approach[], palette: DiagramPalette): Markup
   );
 }
 
-function roadName({ angle, name, label }: Approach, colour: string): Markup {
+/** Beyond the road's totals, of which a slanting road has one farther out. */
+function nameDistance(angle: number, edited: boolean): number {
+  const straight = straightness(angle);
+  const [width, height] = edited ? EDITED.total : TOTAL_BOX(angle);
+  const aside = (edited ? -EDITED.aside : HALF) * Math.sqrt(1 - straight ** 2);
+  const room = ((isNorthSouth(angle) ? height : width) + SIZE) / 2 + 2;
+  return Math.max(NAME_R, SUM_R + (room + aside) / straight);
+}
+
+function roadName({ angle, name, label }: Approach, colour: string, edited: boolean): Markup {
   const chars = [...(name || label)].slice(0, 8);
-  const [x, y] = pointAt(angle, NAME_R);
+  const [x, y] = pointAt(angle, nameDistance(angle, edited));
   const text = isNorthSouth(angle)
     ? html`<text x="${x}" y="${y + (y > CENTRE ? 4 : 2)}">${chars.join('')}</text>`
     : chars.map(
@@ -139,11 +154,10 @@ export function flowDiagram(input: FlowInput, palette: DiagramPalette): Markup {
     const move = moves[ref];
     if (!move) continue;
     const colour = colourOf(approach);
-    // Boxes stand upright: on a slanting road they need more room beside each other than the lines.
-    const radians = (angle * Math.PI) / 180;
-    const spread = Math.abs(isNorthSouth(angle) ? Math.cos(radians) : Math.sin(radians));
+    // On a slanting road, boxes need more room beside each other than the lines.
+    const straight = straightness(angle);
     const beside = (slot: number) =>
-      __flowEdit ? (slot * EDITED.apart) / spread + EDITED.aside : slot / spread - HALF;
+      __flowEdit ? (slot * EDITED.apart) / straight + EDITED.aside : slot / straight - HALF;
     const box = (
       distance: number,
       aside: number,
@@ -200,6 +214,6 @@ export function flowDiagram(input: FlowInput, palette: DiagramPalette): Markup {
   return html`<rect x="-40" y="-48" width="640" height="660" fill="${palette.flowBg}"/><g class="legible">${roads(approaches, palette)}
     ${custom ? html`<circle cx="280" cy="280" r="55" ${centre}/>` : html`<rect x="225" y="225" width="110" height="110" rx="6" ${centre}/>`}
     <g fill="none" stroke-linecap="round">${lines}</g>${arrows}${figures}
-    ${approaches.map((a) => roadName(a, palette.flowText))}${compass(palette)}
+    ${approaches.map((a) => roadName(a, palette.flowText, !!__flowEdit))}${compass(palette)}
     <text x="-32" y="-32" fill="${palette.flowSub}">流量流向图（单位：pcu/h）</text></g>`;
 }
