@@ -76,7 +76,8 @@ test('an answer appears as it is written, and stopping it stops the model', asyn
 
   const second = prompter();
   model.write = second.write;
-  await ask(page, '再短一些');
+  await page.locator('#monitorAiInput').fill('再短一些');
+  await page.getByRole('button', { name: '发送' }).dblclick();
   second.say('好');
   await expect.poll(() => text(page)).toBe('好');
   expect(model.asked[1].messages.slice(1).map(({ role }) => role)).toEqual(['user', 'assistant', 'user']);
@@ -236,7 +237,7 @@ test("a second click ends the wait for the text of a report, which is its own us
   const author = prompter();
   model.write = author.write;
   const written = page.waitForEvent('download');
-  await button.click();
+  await button.dblclick();
   author.say('===CH1===\n3.2 公里的干线。\n===CH2===\n|路口|周期|\n|---|---|\n|甲|90 s|');
   author.say(null);
   const path = await (await written).path();
