@@ -109,7 +109,7 @@ test('a week of administration', async ({ open }) => {
   await finds('李澜', 'first1', 'bad_credential');
   await press(rowOf(page, '李澜'), '重置密码');
   await finds('李澜', 'first1', ['spot', 'config']);
-  await press(rowOf(page, '李澜'), '停用');
+  await rowOf(page, '李澜').getByRole('button', { name: '停用' }).dblclick();
   await finds('李澜', 'first1', 'inactive');
   await press(rowOf(page, '李澜'), '删除');
   await rowOf(page, '李澜').waitFor({ state: 'detached' });

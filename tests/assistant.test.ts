@@ -319,8 +319,10 @@ test('templates of one name are designed and saved each for itself', async ({ op
 });
 
 test('a template waits in the list of its city and opens blank; a guest gets none', async ({ open }) => {
-  const { page } = await open();
-  await page.getByRole('button', { name: '快速创建模板' }).click();
+  const { page } = await open({ size: [1100, 680] });
+  // The second click meets the list that the first one has opened.
+  await page.getByRole('button', { name: '快速创建模板' }).dblclick();
+  expect(await page.evaluate(() => getSelection()?.toString())).toBe('');
   const row = page.locator('#spotHomeList').getByText('模板-新建路口');
   await expect.poll(() => row.count()).toBe(1);
   await page.locator('#spotHomeList').getByRole('button', { name: '优化' }).click();

@@ -50,7 +50,7 @@ test('colleagues see what is shared, make it their own, and nothing else', { tim
   await expect.poll(() => dialog.innerText()).toContain('暂无共享档案');
 
   await li.page.getByRole('button', { name: '路口档案', exact: true }).click();
-  await rowOf(li.page, '东门路口').getByRole('button', { name: '共享', exact: true }).click();
+  await rowOf(li.page, '东门路口').getByRole('button', { name: '共享', exact: true }).dblclick();
   await expect.poll(() => rowOf(li.page, '东门路口').innerText()).toContain('已共享');
   await expect
     .poll(() => li.page.evaluate(() => qv.qvDataSync.rows().some(({ doc }) => '__shared' in doc)))

@@ -17,6 +17,11 @@ export function followPresses(root: Document): void {
     called = operationAt(path[0]);
   };
   root.addEventListener('mousedown', note, true);
+  // Otherwise the second press marks the text that the first click has brought there.
+  root.addEventListener('mousedown', (e) => {
+    const isElsewhere = e.detail > 1 && called && operationAt(e.target) !== called;
+    if (isElsewhere && !(e.target as Element).closest('input, select, textarea')) e.preventDefault();
+  });
 }
 
 const isRepeated = (e: Event): boolean => e instanceof MouseEvent && e.detail > 1;

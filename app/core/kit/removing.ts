@@ -1,7 +1,7 @@
 /**
  * What the controls call that remove something, begin a new arterial, answer a question which has just opened under the
- * pointer, ask the assistant, or end what the same button has just begun. Of a double click they take the first click alone.
- * Whatever is clicked fast on purpose, like a counter, is not listed.
+ * pointer, ask the assistant, or end or take back what the same button has just done. Of a double click they take the first
+ * click alone. Whatever is clicked fast on purpose, like a counter, is not listed.
  */
 import type { OpName } from './registry.ts';
 
@@ -26,6 +26,7 @@ export const REMOVING: ReadonlySet<string> = new Set([
   ] as const),
   ...(['spotDelCustomArm', 'spotLedgerDelete', 'spotPopDelete', 'spotSchemeAskDelete'] as const),
   ...(['qvAskDo', 'qvSimRemove', 'qvVaRemoveSel', 'qvAuditClear'] as const),
+  ...(['aiToggleVoice', 'archPhaseModeSet', 'ldAutoOrderAll', 'qvToggleShareUI', 'qvUmUserToggle'] as const),
   ...(['aiQuickAsk', 'aiQuickEval', 'aiStop', 'exportWordReport', 'generateMonitorReport'] as const),
   ...(['qvUmOrgDel', 'qvUmRegionClear', 'qvUmSelBatchDelete', 'qvUmUserDelete'] as const),
 ] satisfies OpName[]);
