@@ -558,14 +558,22 @@ test('a renamed account keeps its work, also what its open page saves under the 
   await expect.poll(rows).toEqual(['李岚 甲 李岚']);
   await account('李澜');
   await expect.poll(rows).toEqual(['李澜 甲 李澜']);
+  // What it was told of its account just before the renaming.
+  await page.route('**/qv_accounts*', async (route) => {
+    const response = await route.fetch();
+    await route.fulfill({ response, body: (await response.text()).replaceAll('李澜', '李岚') });
+  });
   await save(page, '乙');
   await expect.poll(rows).toContain('李岚 乙 李岚');
+  await page.unroute('**/qv_accounts*');
+  await save(page, '丙');
+  await expect.poll(rows).toEqual(['李澜 丙 李澜']);
   // Renamed once more, it finds that on any machine.
   await account('李蓝');
   await signIn(admin.page, '李蓝');
-  await expect.poll(rows).toEqual(['李蓝 乙 李蓝']);
+  await expect.poll(rows).toEqual(['李蓝 丙 李蓝']);
   await signIn(page, '李蓝');
   await expect
     .poll(() => page.evaluate(() => qv.state.spotLedger.map((e) => `${e.name} ${e.__creator}`)))
-    .toEqual(['乙 李蓝']);
+    .toEqual(['丙 李蓝']);
 });

@@ -45,10 +45,14 @@ export async function askFor(id: string): Promise<void> {
   answers.set(id, { at: Date.now(), outages: outagesSoFar() });
 }
 
-/** Whether an account that was welcome a moment ago has been withdrawn since, or given another password. */
-async function isWithdrawn(id: string): Promise<boolean> {
+/**
+ * Whether an account that was welcome a moment ago has been withdrawn since, or given another password or name: under the
+ * former name its rows would stand there as another account's.
+ */
+async function hasChanged(id: string): Promise<boolean> {
   const { row, isDeleted } = await readAccount(id);
-  return isDeleted || (!!row && (!row.active || row.pwd_hash !== known.read().users[id]?.pwd_hash));
+  const { pwd_hash, username } = known.read().users[id] ?? {};
+  return isDeleted || (!!row && (!row.active || row.pwd_hash !== pwd_hash || row.username !== username));
 }
 
 /**
@@ -61,7 +65,7 @@ export async function mayGoOut(id: string): Promise<boolean> {
     // It knows nothing of him: who has made the account here, and may he do that?
     if (!isHeard(id)) await askForAll();
   };
-  const isNews = !isHeard(id) || (isWelcome(id) && (await isWithdrawn(id)));
+  const isNews = !isHeard(id) || (isWelcome(id) && (await hasChanged(id)));
   if (isNews && !(await exchange(ask)))
     throw new CloudFailure({ message: status.lastErr, detail: status.lastDetail });
   return isWelcome(id);
