@@ -41,6 +41,7 @@ export interface RowHead {
   /** For a version that still waits: the time of the one in the service, and that one itself. */
   there?: number;
   base?: Base;
+  sent?: Base;
   /** The latest version of this machine from which it was made. */
   seen?: number;
   /** The service has told it, and this machine has not written it since. */
@@ -103,7 +104,8 @@ function versionHere(
   const doc = was.came ?? (isUnsent ? undefined : former?.doc);
   const base = was.base ?? (doc && { at: there, doc });
   const version = { at: Math.max(now, was.at + 1, there + 1), mark, there };
-  return mark ? { ...version, ...(base && { base }), ...(sent && { sent }) } : version;
+  // What was deleted and has come back is made from nothing.
+  return mark ? { ...version, ...(base && { base }), ...(was.mark && sent && { sent }) } : version;
 }
 
 /** The service holds what was known of it, or sent to it: both sides have that. */
@@ -155,8 +157,9 @@ export function align({ here, known, rows, fresh, now, arrival, formerOf }: Situ
     else if (row && row.at > version.at) {
       if (!row.deleted) result.take.push(key);
       else if (mark) result.remove.push(key);
-      const { at, there = at, base, doc } = row;
-      version = { at, mark: '', there, ...(base && { base }), ...(there === at && doc && { came: doc }) };
+      const { at, there = at, base, sent, doc } = row;
+      const last = { ...(base && { base }), ...(sent && { sent }) };
+      version = { at, mark: '', there, ...last, ...(there === at && doc && { came: doc }) };
     } else if (fresh) {
       const there = row ? (row.there ?? row.at) : 0;
       // Also over an earlier deletion: a machine may still bring a version from between the two. And every workspace

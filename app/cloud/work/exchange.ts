@@ -169,7 +169,7 @@ export async function sendWaiting(
       const waiting = ledger.waiting.map((version) => {
         const { base, sent, ...rest } = version;
         const { at, doc } = version;
-        if (written.has(version)) return { ...version, there: at, ...(doc && { sent: { at, doc } }) };
+        if (written.has(version)) return { ...version, there: at, sent: { at, doc: doc ?? {} } };
         return done.has(version) ? { ...rest, there: at } : version;
       });
       work.ledger = { ...ledger, waiting };
@@ -196,9 +196,7 @@ export function rowsOf(work: Work, owner: Owner, keys: readonly string[], cache:
 export const offeredWith = (ledger: Ledger, rows: readonly DataRow[]): Ledger =>
   offered(
     ledger,
-    rows
-      .filter((row) => !row.deleted)
-      .map((row) => [objectKey(row), { at: headOf(row).at, doc: contentOf(row.doc) }]),
+    rows.map((row) => [objectKey(row), { at: headOf(row).at, doc: contentOf(row.doc ?? {}) }]),
   );
 
 /** Sends what is later here than in the rows just read, and `more`. Gives how many rows went out. */

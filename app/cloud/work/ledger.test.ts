@@ -16,7 +16,7 @@ import {
 import { memoryTable, playDays } from './random-days.ts';
 
 test('no edit is lost, and all machines end with the same, whatever happened on the way', async () => {
-  for (let seed = 1; seed <= 100; seed++) await playDays(memoryTable(), seed, 500);
+  for (let seed = 1; seed <= 400; seed++) await playDays(memoryTable(), seed, 500);
 }, 180_000);
 
 describe('what an account finds when it signs in', () => {

@@ -122,9 +122,11 @@ function unsent({ owner, known }: Ledger, docOf: DocumentOf): Waiting[] {
   if (!owner) return [];
   return [...known]
     .filter(([, version]) => isPending(version))
-    .map(([key, { mark, isFirst: _, came: __, ...version }]) => ({
+    .map(([key, { mark, isFirst: _, came: __, base, ...version }]) => ({
       ...{ of: owner, key, doc: mark ? docOf(key) : null },
       ...version,
+      // Whosever that was: from now on the edit is the account's own.
+      ...(base && { base: { ...base, at: base.at || UNKNOWN_TIME } }),
     }));
 }
 
@@ -194,12 +196,27 @@ export interface Meeting extends Alignment {
 
 /**
  * What waits here of an object, for an account whose rows go by `key`: brought together with what has come to the service
- * since, if that knows nothing of it.
+ * since, if that knows nothing of it. `fresh`: the row, or that there is none, has just been read.
  */
-export function latestOf(version: Waiting, row: RowHead | undefined, key: string): RowHead | undefined {
-  const { at } = version;
+export function latestOf(
+  version: Waiting,
+  row: RowHead | undefined,
+  key: string,
+  fresh = true,
+): RowHead | undefined {
+  const { at, there, base: known, sent } = version;
   const doc = version.doc && renamedDocument(version.doc, version.of.key, key);
   const former = row?.doc ? { at: row.at, doc: row.doc } : undefined;
+  // A remembered row tells nothing that wasn't known when this version was left here.
+  if (!fresh && there >= (row?.at ?? 0)) {
+    const last = known ?? (at > there ? former : undefined);
+    return {
+      ...{ at, deleted: !doc, there },
+      ...(doc && { doc }),
+      ...(last && { base: last }),
+      ...(sent && { sent }),
+    };
+  }
   const base = doc ? partedAt(version, row) : undefined;
   if (doc && row && base && former) {
     const prefers = at > row.at ? 'mine' : 'theirs';
@@ -224,7 +241,7 @@ export function meet(
 ): Meeting {
   const latest = new Map(rows);
   for (const [key, version] of waitingOf(ledger)) {
-    const row = latestOf(version, rows.get(key), ledger.owner!.key);
+    const row = latestOf(version, rows.get(key), ledger.owner!.key, fresh);
     if (row) latest.set(key, row);
   }
   const { arrival, known } = ledger;
@@ -261,11 +278,12 @@ export function mergeEdits(
     const [row, mine] = [rows.get(key), documents.get(key)];
     const last = version && partedAt(version, row);
     if (!last || !row?.doc || !mine) continue;
-    const prefers = !arriving && version.at > row.at ? 'mine' : 'theirs';
+    const isLent = arriving && !last.at;
+    const prefers = !isLent && version.at > row.at ? 'mine' : 'theirs';
     const sides = { base: last.doc, mine, theirs: row.doc, prefers } as const;
     const { doc, kept, gaveWay } = mergeObjects(key, sides);
     merged.set(key, doc);
-    if (gaveWay) lost.push(key);
+    if (isLent && gaveWay) lost.push(key);
     const there = row.there ?? row.at;
     const at = kept ? Math.max(version.at, row.at) + 1 : row.at;
     const base = at > there ? (row.base ?? { at: there, doc: row.doc }) : undefined;

@@ -116,6 +116,8 @@ class Machine implements Work {
   user: Account | null = null;
   online = true;
   private cache = new RowCache();
+  /** The rows of each account when it was here last. */
+  private remembered = new Map<string, readonly DataRow[]>();
   private disk = { state: this.state, ledger: this.ledger };
   /** What its user has seen last. */
   private seen = this.state;
@@ -173,8 +175,13 @@ class Machine implements Work {
 
   async signIn(user: Account, table: DataTable): Promise<void> {
     this.ledger = enter(this.ledger, user, this.note(), (key) => this.state.get(key)!);
+    if (this.user) this.remembered.set(this.user.key, this.cache.of(this.user.key));
     this.user = user;
     this.cache = new RowCache();
+    this.cache.replace(this.remembered.get(user.key) ?? []);
+    // What waits here comes before the service has answered.
+    if (this.ledger.arrival) takeIn(this, this.cache, owned(user), false);
+    this.seen = new Map(this.state);
     await this.pull(table);
   }
   async pull(table: DataTable): Promise<void> {
