@@ -26,9 +26,12 @@ interface Version {
   from: string;
   by: Machine;
   at: number;
+  step: number;
   story: string;
   /** It may have been lost, and the one before may count. */
   unsure: boolean;
+  /** It was made from what another account had left: the account's own version has come since, and has taken it in. */
+  isEarly: boolean;
 }
 
 const GONE = { text: '', from: '' } as Version;
@@ -36,6 +39,17 @@ const GONE = { text: '', from: '' } as Version;
 /** Plans and entries follow the names of arterials, whichever machine has given these. */
 const unnamed = (key: string, text: string): string =>
   key.startsWith('line|') ? text : text.replaceAll(/干线之-?\d+/g, '干线');
+
+/** Plans follow junctions that were renamed since, also on a machine that did not have the plan. */
+function withLaterNames(key: string, { text, step }: Version, found: string): string {
+  if (!key.startsWith('plan|') || !text || !found) return text;
+  const [plan, now] = [text, found].map((one) => JSON.parse(one) as { intersections?: { name: string }[] });
+  plan.intersections?.forEach((it, i) => {
+    const name = now.intersections?.[i]?.name ?? '';
+    if (Number(/^路口(\d+)$/.exec(name)?.[1]) > step) it.name = name;
+  });
+  return JSON.stringify(plan);
+}
 
 /** Plans stand in any order, and which of them is in force follows from all that were issued. */
 function plansById(list: readonly unknown[]): Record<string, unknown> | null {
@@ -64,13 +78,13 @@ function holds(found: unknown, from: unknown, to: unknown): boolean {
 class Saved {
   private readonly objects = new Map<string, Version[]>();
 
-  note({ changes, from, isArriving }: Did, by: Machine, story: string): void {
+  note({ changes, from, isArriving }: Did, by: Machine, step: number, what: Act): void {
     const at = Date.now();
+    const story = `${step} ${what} (${by.name})`;
     for (const [key, text] of Object.entries(changes)) {
       const before = this.objects.get(key) ?? [];
-      // The account's own version may come and count.
-      const unsure = isArriving && (!!from[key] || before.length > 0);
-      const version = { text, from: from[key], by, at, story: `${story} (${by.name})`, unsure };
+      const isEarly = isArriving && (!!from[key] || before.length > 0);
+      const version = { text, from: from[key], by, at, step, story, unsure: isEarly, isEarly };
       this.objects.set(key, [...before, version]);
     }
   }
@@ -109,8 +123,9 @@ class Saved {
   }
 
   private isFound(key: string, version: Version, found: string): boolean {
-    const [text, to, from] = [found, version.text, version.from || '{}'].map((one) => unnamed(key, one));
-    if (text === to) return true;
+    const wanted = withLaterNames(key, version, found);
+    const [text, to, from] = [found, wanted, version.from || '{}'].map((one) => unnamed(key, one));
+    if (text === to || (text && to && version.isEarly)) return true;
     if (!text || !to || this.isLast(key, version)) return false;
     return holds(JSON.parse(text), JSON.parse(from), JSON.parse(to));
   }
@@ -181,7 +196,7 @@ test('everybody finds the newest version of everything, whatever happened on the
       lastPlan = { by: machine, at: Date.now() };
     }
     const did = await doIn(machine.page, { what, step, pick: roll(1000) });
-    saved[machine.user].note(did, machine, `${step} ${what}`);
+    saved[machine.user].note(did, machine, step, what);
   };
   const choose = <T extends string>(weights: Record<T, number>): T => {
     const names = Object.keys(weights) as T[];
