@@ -6,7 +6,7 @@
  * Objects are told apart within an account by kind and key, as `line|L1`.
  */
 
-/** A version that both sides had, and its time. */
+/** A version that both sides had, and its time; 0 for what another account had left here. */
 export interface Base {
   at: number;
   doc: object;

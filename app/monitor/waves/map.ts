@@ -156,9 +156,7 @@ interface Lamp {
   ctx: LiveContext | null;
 }
 
-/**
- * How long a junction releases the line's directions, yellow and all-red included as in all tables.
- */
+/** How long a junction releases the line's directions, yellow and all-red included as in all tables. */
 function greenText(line: Line | null, i: number, end?: WaveEnd | null): string {
   const row = line && qvLineSolution(line)?.rows[i];
   const [up, down] = DIRECTIONS.map((dir) => {
