@@ -111,6 +111,11 @@ export function spotNearestDir(angle: unknown): Compass {
   return COMPASS[(quarter + 4) % 4];
 }
 
+/** Phases know compass directions only: a custom approach goes with the one that it lies nearest to. */
+export function compassOf(s: Pick<SpotDesign, 'carms'> | null | undefined, ref: ArmRef): Compass {
+  return isCustomRef(ref) ? spotNearestDir(s?.carms?.[customIndex(ref)]?.ang) : (ref as Compass);
+}
+
 /** How far an angle lies from its compass direction, in degrees. */
 export function offCompass(angle: unknown): number {
   const off = Math.abs(num(angle) % 90);

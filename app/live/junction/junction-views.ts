@@ -1,12 +1,12 @@
 /** A junction as it runs now: a plain cross, its channelisation with the lanes in their lamps' colours, and a card. */
 import './junction-views.css';
-import { SPOT_DIR_LABEL, SPOT_DIR_NAME } from '../../core/junction/design.ts';
+import { compassOf, SPOT_DIR_LABEL, SPOT_DIR_NAME } from '../../core/junction/design.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { everySecond, type Timer } from '../../core/kit/time.ts';
 import type { LampMap, LampSegment, LiveContext, LivePhase, LiveState } from '../../core/model/live.ts';
 import { isCustomRef } from '../../core/model/lone-approach.ts';
-import { COMPASS, type Compass, type SpotDesign, type SpotSolveResult } from '../../core/model/spot.ts';
+import { COMPASS, type Compass, type SpotSolveResult } from '../../core/model/spot.ts';
 import { flowArrows } from '../../core/phases/phase-icon.ts';
 import { type Movement, possible } from '../../core/phases/phase-key.ts';
 import { shownLamps } from '../signal/lamps.ts';
@@ -64,11 +64,6 @@ const ALL = { str: true, left: true };
 
 function isReleased(lamps: LampMap[Compass], turn: string): boolean {
   return (QV_TURN_ACTS[turn] ?? ['str']).some((act) => act !== 'right' && !!lamps?.[act]);
-}
-
-/** Lamps know compass directions only: a custom approach obeys those of the nearest, unless a phase names another. */
-function approachOf(arm: string, design: SpotDesign | undefined): Compass {
-  return isCustomRef(arm) ? qv.spotNearestDir(design?.carms?.[Number(arm.slice(1))]?.ang) : (arm as Compass);
 }
 
 /** Shafts have no fill, and heads no stroke: the other one is their colour. */
@@ -139,7 +134,7 @@ const operations = {
     for (const lane of drawing.querySelectorAll<SVGElement>('.sp-lane-ic')) {
       const { arm = '', turn = 'variable' } = lane.dataset;
       const alone = isCustomRef(state?.phase.dir);
-      const shown = alone ? state?.phase.dir === arm && ALL : lamps[approachOf(arm, design)];
+      const shown = alone ? state?.phase.dir === arm && ALL : lamps[compassOf(design, arm)];
       const released = !!state && !!shown && isReleased(shown, turn);
       const barred = turn === 'right' ? liveFree : liveR;
       recolour(lane, !state ? liveOff : released ? lit : barred);

@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest';
+import type { LaneType, SpotCustomArm, SpotDesign, SpotShape } from '../model/spot.ts';
+import { spotDefault } from './design.ts';
+import { whyUnfit } from './phases-fit.ts';
+import { spotSolveOf } from './solver.ts';
+
+const phases = (keys: string) =>
+  keys.split(' ').map((key) => {
+    const [k, dir] = key.split(':');
+    return { k, ...(dir && { dir }) };
+  });
+const customArm = (ang: number, ...types: LaneType[]): SpotCustomArm => ({
+  name: `${ang}°`,
+  ang,
+  crossLen: 20,
+  lanes: types.map((t) => ({ t, q: 100 })),
+});
+const custom = (...angles: number[]): SpotDesign => ({
+  ...spotDefault(),
+  type: 'custom',
+  carms: angles.map((ang) => customArm(ang, 'left', 'straight', 'right')),
+});
+
+const FOUR = 'ew_str ew_left ns_str ns_left';
+test.each<[string, SpotDesign, string, string]>([
+  ['the usual four', custom(0, 90, 180, 270), FOUR, ''],
+  ['without phases for left turns', custom(0, 90, 180, 270), 'ew_str ns_str', ''],
+  ['one approach after the other', custom(0, 90, 180, 270), 'n_thru e_thru s_thru w_thru', ''],
+  ['a bent road', custom(0, 90, 180, 225), FOUR, ''],
+  ['two approaches in the east', custom(0, 45, 90, 180, 270), FOUR, '「45°」与「90°」同时放行'],
+  ['each alone', custom(0, 45, 90), 'n_thru:c0 e_thru:c1 e_thru:c2', ''],
+  ['one that is new', custom(0, 45, 90), 'n_thru:c0 e_thru:c1', '「90°」没有绿灯'],
+  ['a road that was turned away', custom(0, 60, 150), 'n_thru ew_str', '「150°」没有绿灯'],
+])('custom junction, %s', (_, design, keys, why) => {
+  expect(whyUnfit(design, phases(keys))).toBe(why);
+});
+
+test.each<[SpotShape, string, string]>([
+  ['cross', FOUR, ''],
+  ['cross', 'e_tl w_tl ns_perm', ''],
+  ['cross', 'e_thru ns_str ns_left', '「西进口」没有绿灯'],
+  // Its straight lanes lead nowhere, but its left turns go.
+  ['T_east', 'ns_str ns_left ew_left', ''],
+  ['T_east', 'ns_str ns_left ew_str', '「东进口」没有绿灯'],
+  ['T_east', 'ns_str e_thru', ''],
+])('%s with %s: %s', (type, keys, why) => {
+  expect(whyUnfit({ ...spotDefault(), type }, phases(keys))).toBe(why);
+});
+
+test('approaches without traffic, or with right turns alone, need no green', () => {
+  const s = spotDefault();
+  s.arms.W.lanes = [{ t: 'right', q: 300 }];
+  for (const lane of s.arms.E.lanes) lane.q = 0;
+  expect(whyUnfit(s, phases('ns_str'))).toBe('');
+});
+
+test('what the solver gives a junction fits it', () => {
+  const designs = [
+    ...(['cross', 'T_east', 'T_west', 'T_south', 'T_north'] as const).map((type) => ({
+      ...spotDefault(),
+      type,
+    })),
+    { ...spotDefault(), mode: 'one' as const },
+    custom(0, 45, 90, 180, 270),
+  ];
+  for (const s of designs) expect(whyUnfit(s, spotSolveOf(s).phases)).toBe('');
+});

@@ -1,0 +1,75 @@
+/** Whether phases that a junction was given still serve it as it is drawn. */
+
+import { isCustomRef } from '../model/lone-approach.ts';
+import { num } from '../model/numbers.ts';
+import type { ArmRef, Compass, LaneType, SpotDesign, SpotLane } from '../model/spot.ts';
+import { type Movement, releasedBy } from '../phases/phase-key.ts';
+import { armRefs, compassOf, spotArmLabel, spotArmRef } from './design.ts';
+import { openLane, openPhases } from './open-turns.ts';
+
+interface GivenPhase {
+  k: string;
+  /** The one approach that it releases, at a custom junction. */
+  dir?: string;
+}
+
+/** What lets the traffic of a lane go; any one of these is enough. Right turns need no green. */
+const GOES_WITH: Readonly<Partial<Record<LaneType, readonly Movement[]>>> = {
+  left: ['L'],
+  leftU: ['L'],
+  usturn: ['L'],
+  lr: ['L'],
+  straight: ['T'],
+  sr: ['T'],
+  sl: ['L', 'T'],
+  variable: ['L', 'T'],
+};
+const turnsOf = ({ t, ltMode }: SpotLane): readonly Movement[] => {
+  const turns = GOES_WITH[t] ?? [];
+  return turns.length && ltMode === 'perm' ? ['L', 'T'] : turns;
+};
+
+/** How far two approaches may be from lying straight across from each other, in degrees. */
+const SLANT = 45;
+
+function areOpposite(s: SpotDesign, a: ArmRef, b: ArmRef): boolean {
+  const angleOf = (ref: ArmRef) => num(s.carms?.[Number(ref.slice(1))]?.ang);
+  const apart = Math.abs(angleOf(a) - angleOf(b)) % 360;
+  return Math.abs(apart - 180) <= SLANT;
+}
+
+/**
+ * Why phases don't fit a junction, in words; nothing when they do. They don't if an approach with traffic other than right
+ * turns never gets green, or if one phase of a custom junction releases two approaches that aren't opposite each other.
+ * Which turns have a phase of their own is the user's choice.
+ */
+export function whyUnfit(s: SpotDesign, phases: readonly GivenPhase[]): string {
+  const refs = armRefs(s);
+  const name = (ref: ArmRef) => `「${spotArmLabel(s, ref)}」`;
+  const lanesOf = (ref: ArmRef) => spotArmRef(s, ref)?.lanes ?? [];
+  const releases = ({ k, dir }: GivenPhase, ref: ArmRef, lane: SpotLane): boolean => {
+    const turns = turnsOf(lane);
+    if (isCustomRef(dir)) return dir === ref && turns.length > 0;
+    return releasedBy(k).some(({ from, mov }) => from === compassOf(s, ref) && turns.includes(mov));
+  };
+  const open = openPhases(s.type, phases);
+
+  for (const phase of s.type === 'custom' ? open : []) {
+    const green = refs.filter((ref) => lanesOf(ref).some((lane) => releases(phase, ref, lane)));
+    for (const [i, one] of green.entries()) {
+      const other = green.slice(i + 1).find((ref) => !areOpposite(s, one, ref));
+      if (other) return `${name(one)}与${name(other)}同时放行`;
+    }
+  }
+
+  const waits = (ref: ArmRef): boolean => {
+    const waiting = lanesOf(ref).flatMap((given) => {
+      const { lane, share } =
+        s.type === 'custom' ? { lane: given, share: 1 } : openLane(s.type, ref as Compass, given);
+      return num(lane.q) > 0 && share > 0 && turnsOf(lane).length ? [lane] : [];
+    });
+    return waiting.length > 0 && !waiting.some((lane) => open.some((phase) => releases(phase, ref, lane)));
+  };
+  const red = refs.find(waits);
+  return red ? `${name(red)}没有绿灯` : '';
+}
