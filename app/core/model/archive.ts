@@ -80,6 +80,8 @@ export interface PeriodTiming {
 }
 
 export interface ArchivePeriod extends DayRule {
+  /** See `identity.ts`. */
+  id?: string;
   name: string;
   start?: string;
   end?: string;

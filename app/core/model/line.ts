@@ -44,6 +44,8 @@ interface IntersectionSchedule {
 export type PointType = 'start' | 'end' | 'waypoint';
 
 export interface Intersection {
+  /** See `identity.ts`. */
+  id?: string;
   name: string;
   /** True while the name comes from the naming service; false once the user typed one. */
   nameAuto?: boolean;

@@ -86,6 +86,7 @@ const SCHEME: Fields<TimingScheme> = {
   savedAt: 'text',
 };
 const PERIOD: Fields<ArchivePeriod> = {
+  id: 'text',
   name: 'text',
   start: 'text',
   end: 'text',

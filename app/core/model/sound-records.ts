@@ -65,6 +65,7 @@ const PHASE: Fields<Phase> = {
   scaledTime: LIMITS.seconds,
 };
 const JUNCTION: Fields<Intersection> = {
+  id: 'text',
   name: 'text',
   distance: LIMITS.distance,
   roadWidth: LIMITS.width,
