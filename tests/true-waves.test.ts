@@ -82,6 +82,19 @@ const driveHour = (page: Page, name: string) =>
     };
   }, name);
 
+/** Saves an arterial for these hours. */
+const issue = (page: Page, name: string, start: string, end: string) =>
+  page.evaluate(
+    ([name, start, end]) => {
+      const line = qv.state.lines.find((one) => one.name === name)!;
+      qv.openLineDetail(line.id);
+      line.schedule = { ...qv.qvLineSchedule(line), start, end };
+      qv.applyLineDetail();
+      qv.qvCloseModal('qvSchemeReplacedModal');
+    },
+    [name, start, end],
+  );
+
 test('every claim of a green wave is kept by the lamps, or withdrawn', { timeout: 120_000 }, async ({
   open,
 }) => {
@@ -255,20 +268,9 @@ test('a crossing runs with the arterial whose hours it is, and a wave that rests
   await expect
     .poll(() => page.evaluate(() => qv.state.lines.length).catch(() => 0), { timeout: 15_000 })
     .toBe(6);
-  const issue = (name: string, start: string, end: string) =>
-    page.evaluate(
-      ([name, start, end]) => {
-        const line = qv.state.lines.find((one) => one.name === name)!;
-        qv.openLineDetail(line.id);
-        line.schedule = { ...qv.qvLineSchedule(line), start, end };
-        qv.applyLineDetail();
-        qv.qvCloseModal('qvSchemeReplacedModal');
-      },
-      [name, start, end],
-    );
   // 创新大道 has issued nothing: it runs all day.
-  await issue('红旗大道', '00:00', '23:59');
-  await issue('云台大道', '17:00', '19:00');
+  await issue(page, '红旗大道', '00:00', '23:59');
+  await issue(page, '云台大道', '17:00', '19:00');
   const runs = (time: string) =>
     page.evaluate((moment) => {
       const at = new Date(moment);
@@ -324,4 +326,33 @@ test('a crossing runs with the arterial whose hours it is, and a wave that rests
     qv.closeLineDetail(true);
   });
   expect((await runs('2026-12-24T17:30:00+08:00'))[0]).toBe('红旗大道');
+});
+
+test('what an arterial has issued for the morning runs as it did when it is timed anew for the evening', async ({
+  open,
+}) => {
+  const before = (page: Page) => page.clock.install({ time: new Date('2026-12-24T08:15:00+08:00') });
+  const { page } = await open({ work: null, seed: true, before });
+  await expect
+    .poll(() => page.evaluate(() => qv.state.lines.length).catch(() => 0), { timeout: 15_000 })
+    .toBe(6);
+  await issue(page, '红旗大道', '07:00', '09:00');
+  const lamps = () =>
+    page.evaluate(() => {
+      const its = qv.state.lines.find(({ name }) => name === '红旗大道')!.intersections;
+      return its.map((it) => {
+        const context = qv.qvLiveCtxNow(it)!;
+        return [it.name, context.C, context.offset, qv.qvLiveShownOffset(context, context.offset)];
+      });
+    });
+  const morning = await lamps();
+  await page.evaluate(() => {
+    qv.switchTab('config');
+    qv.configShowDetail(qv.state.lines.find(({ name }) => name === '红旗大道')!.id);
+    qv.onCommonCycleChange('100');
+  });
+  await issue(page, '红旗大道', '17:00', '19:00');
+  expect(await lamps()).toEqual(morning);
+  const broken = await page.evaluate(() => qv.state.lines.map((line) => qv.qvWaveNow(line).text).join(''));
+  expect(broken).toBe('');
 });

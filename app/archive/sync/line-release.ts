@@ -58,7 +58,9 @@ function catchUp(entry: ArchiveEntry, it: Intersection, line: Line): void {
     // Nobody knows what a former plan would have had the junction do.
     if (isKnown || (linePhases && timingKey(linePhases) !== now)) continue;
     const own = arterialScheme(entry, it, { line, at: issuedAt, savedAt }, {});
-    issueTo(entry, { ...structuredClone(scheme), ...own, linePhases: linePhases && own.linePhases }, staying);
+    // All junctions of a plan count from one moment.
+    const timing = linePhases && own.linePhases && { ...own.linePhases, base: linePhases.base };
+    issueTo(entry, { ...structuredClone(scheme), ...own, linePhases: timing }, staying);
   }
 }
 

@@ -33,21 +33,24 @@ export function lineRecords(line: Line, given?: Solution | null): Partial<LineSy
       phases,
       line: name,
       lineName: name,
-      ...(solution && { offset: modC(Math.round(num(solution.rows[i]?.offsetRel)), C) }),
+      ...(solution && {
+        offset: modC(Math.round(num(solution.rows[i]?.offsetRel)), C),
+        base: modC(Math.round(num(solution.rows[0]?.offset)), C),
+      }),
     };
   });
 }
 
-/** Completes a record with the offset that the same line gave before. */
+/** Completes a record with the offset and clock that the same line gave before. */
 export function completeRecord(
   record: Partial<LineSyncRecord>,
   before: LineSyncRecord | null | undefined,
 ): LineSyncRecord {
-  const known = before && (before.line || before.lineName) === record.line ? before.offset : 0;
-  return { offset: known ?? 0, ...record } as LineSyncRecord;
+  const known = before && (before.line || before.lineName) === record.line ? before : null;
+  return { offset: known?.offset ?? 0, base: known?.base, ...record } as LineSyncRecord;
 }
 
-/** Equal for equal timings. */
+/** Equal for equal timings, whenever the line's first cycle begins. */
 export const timingKey = ({ C, offset, phases }: Partial<LineSyncRecord> = {}): string =>
   JSON.stringify([C, offset, phases?.map(({ k, time }) => [k, time])]);
 

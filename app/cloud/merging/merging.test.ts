@@ -76,7 +76,7 @@ test('each period is as it was typed, on whichever machine', () => {
 });
 
 const record = (savedAt: string, offset: number): LineSyncRecord => ({
-  ...{ savedAt, solutionAt: savedAt, C: 100, line: '甲路', lineName: '甲路', offset },
+  ...{ savedAt, solutionAt: savedAt, C: 100, line: '甲路', lineName: '甲路', offset, base: 7 },
   phases: [
     { k: 'ew_str', time: 60, coord: true },
     { k: 'ns_str', time: 40, coord: false },

@@ -62,7 +62,7 @@ const ADDED =
   /,"(greenTime":[\d.]+|__(?:autoOrdered|nameTried)":true|schedule":{"start":"00:00","end":"23:59","mode":"daily","dates":\[],"autoLedger":true,"allDay":false})/g;
 
 /** An arterial that was solved once more tells its junctions when, also where it gives them the same timing. */
-const SOLVED_AT = /("linePhases":{(?:"(?:offset|savedAt)":[^,]*,)*)"solutionAt":"[^"]*"/g;
+const SOLVED_AT = /("linePhases":{(?:"(?:offset|base|savedAt)":[^,]*,)*)"solutionAt":"[^"]*"/g;
 
 /** Tells one state of an object from the next. */
 export function markOf(object: object): string {

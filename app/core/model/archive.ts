@@ -34,7 +34,10 @@ export interface LineSyncRecord {
   phases: { k: string; dir?: string; time: number; coord: boolean }[];
   line: string;
   lineName: string;
+  /** After the first junction's cycle, s. */
   offset: number;
+  /** When that begins, in seconds after midnight modulo the cycle; at midnight where the record has none. */
+  base?: number;
 }
 
 export interface TimingScheme extends DayRule {

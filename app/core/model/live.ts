@@ -76,7 +76,7 @@ export interface LiveContext {
   tr: OffsetTransition | null;
   /** Offset of the line's first junction. */
   base?: number;
-  /** The offset is that of the line's solution, whose cycle is `planC`. */
+  /** The offset is that of a line's plan; `planC` is the cycle of the line's solution. */
   linePlan?: boolean;
   planC?: number;
 }

@@ -175,7 +175,7 @@ const operations = {
 
   /** What the junction of an archive entry shows on the street at this moment. */
   qvLiveCtxOfEntry(entry: ArchiveEntry): LiveContext | null {
-    const { by, name, scheme, place, phases, C, offset } = qv.qvRunsNow(entry);
+    const { by, name, scheme, place, phases, C, offset, base } = qv.qvRunsNow(entry);
     if (place) {
       const context = qv.qvLiveCtxOfJunction(place.line.intersections[place.i], place.line);
       return context && Object.assign(context, { src: name });
@@ -184,7 +184,9 @@ const operations = {
     const src = isShared ? recordSource(entry.linePhases!) : name || '单点配时解算';
     // A plan of another cycle begins its own glide.
     const key = `led:${entry.id}:${C}`;
-    return contextOf({ key, name: nameOf(entry), phases: phases.list, C, offset, src, plan: entry.plan });
+    const spec = { key, name: nameOf(entry), phases: phases.list, C, src, plan: entry.plan };
+    const context = contextOf({ ...spec, offset: base + offset });
+    return context && Object.assign(context, { base, linePlan: by === 'arterial' });
   },
 
   /** The same for a junction of a line, which `qvLiveCtxOfJunction` shows as the line's plan has it. */

@@ -49,6 +49,8 @@ interface PhaseTiming {
   phases: PhaseSet;
   /** The beginning of the cycle after that of the line's first junction, s. */
   offset: number;
+  /** When that begins, in seconds after midnight; 0 where no line times the junction. */
+  base: number;
 }
 
 export interface Running extends RunningPlan, PhaseTiming {
@@ -75,7 +77,7 @@ function timingOfScheme(entry: ArchiveEntry, scheme: TimingScheme): PhaseTiming 
   const list = archNormPhaseList(result ? result.phases : (scheme.phases ?? []), design);
   const total = sum(list, 'time');
   const C = Math.round(result ? result.Cact : num(scheme.C) || total);
-  return { phases: { list, src: 'scheme', pname: scheme.name }, C, offset: 0 };
+  return { phases: { list, src: 'scheme', pname: scheme.name }, C, offset: 0, base: 0 };
 }
 
 /**
@@ -87,12 +89,12 @@ function timingOfDesign(entry: ArchiveEntry): PhaseTiming {
   const isGiven = plan?.ctrlMode === 'arterial' || archiveLatestScheme(entry)?.source === 'arterial';
   const own = { ...entry, plan, periods: [], linePhases: null, C: isGiven ? undefined : entry.C };
   const phases = archPhaseSet(own);
-  return { phases, C: cycleOf(phases, own), offset: 0 };
+  return { phases, C: cycleOf(phases, own), offset: 0, base: 0 };
 }
 
 function issuedTiming({ plan }: ArchiveEntry, record: LineSyncRecord): PhaseTiming {
-  const { phases, C, offset } = record;
-  return { phases: lineSet(record, phases, plan), C: num(C), offset: num(offset) };
+  const { phases, C, offset, base } = record;
+  return { phases: lineSet(record, phases, plan), C: num(C), offset: num(offset), base: num(base) };
 }
 
 interface Faring {
@@ -125,8 +127,9 @@ function solvedLine({ line, i }: Place, entry: ArchiveEntry): TimedLine | null {
   const { name, savedAt, solutionAt } = line;
   const C = qv.qvLineLiveC(line);
   const phases = (): PhaseSet => lineSet({ line: name, savedAt, solutionAt }, row.cand.phases, entry.plan);
-  const offset = modC(wholeOffset(row, solution.rows, C) - qv.qvCoordBase(line), C);
-  return { name, issues: issuesSchemes(line), timing: () => ({ phases: phases(), C, offset }) };
+  const base = qv.qvCoordBase(line);
+  const offset = modC(wholeOffset(row, solution.rows, C) - base, C);
+  return { name, issues: issuesSchemes(line), timing: () => ({ phases: phases(), C, offset, base }) };
 }
 
 /** A colleague's entry keeps the timing that came with it, where its line did not; so does the user's copy of it. */
@@ -140,7 +143,7 @@ function sharedLine(entry: ArchiveEntry): TimedLine | null {
     issues: schemes.some(isIssuedBy({ name })),
     timing: () => {
       const phases = lineSet(record, record.phases, plan);
-      return { phases, C: cycleOf(phases, entry), offset: num(record.offset) };
+      return { phases, C: cycleOf(phases, entry), offset: num(record.offset), base: num(record.base) };
     },
   };
 }

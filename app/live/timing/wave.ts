@@ -169,7 +169,7 @@ function othersOf(line: Line, at: Date): Instead[] {
   return line.intersections.flatMap((it, i): Instead[] => {
     const runs = qv.qvRunsInstead(it, line, at);
     if (!runs) return [];
-    const begin = runs.offset + (runs.place ? qv.qvCoordBase(runs.place.line) : 0) - qv.qvCoordBase(line);
+    const begin = runs.base + runs.offset - qv.qvCoordBase(line);
     const greens = { up: releasedBy(runs, line.upDir), down: releasedBy(runs, line.downDir) };
     return [{ i, C: runs.C, begin, greens, runs }];
   });
