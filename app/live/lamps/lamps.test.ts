@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import * as entryLookup from '../../archive/entries/entry-lookup.ts';
 import { type SolveSettings, solveArterial } from '../../core/engine/index.ts';
+import { spotDefault } from '../../core/junction/design.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
@@ -89,6 +90,13 @@ test('for ten minutes, over midnight and a changed offset, every view of a junct
     vi.advanceTimersByTime(1000);
   }
   expect(glided).toBeGreaterThan(30);
+});
+
+test('an arterial leaves a junction the yellow and all-red that it is designed with', () => {
+  const plan = { ...spotDefault(), yellow: 4, allRed: 3 };
+  const [line] = town([{ id: 'a', name: '中心', plan }]);
+  const { time, green, yellow, red } = qv.qvLiveCtxOfJunction(line.intersections[1], line)!.phases[0];
+  expect([green, yellow, red]).toEqual([time - 7, 4, 3]);
 });
 
 test('where two arterials cross, the junction follows one of them', () => {

@@ -24,13 +24,13 @@ const hasPhases = (record: LineSyncRecord | null | undefined): record is LineSyn
   !!record?.phases?.length;
 
 /** The timing that the archive shows for an entry without that of an arterial. */
-function ownTiming(entry: ArchiveEntry | undefined): Pick<LiveSpec, 'phases' | 'C' | 'src' | 'plan'> | null {
+function ownTiming(entry: ArchiveEntry | undefined): Pick<LiveSpec, 'phases' | 'C' | 'src'> | null {
   const { list } = entry ? archPhaseSet({ ...entry, linePhases: null }) : { list: [] };
   const phases = list.map(({ key, time, green, yellow, red, name, dir, dkey, arms }): PhaseSpec => {
     return { key, time, green, yellow, red, label: name || key, dir, dkey, arms };
   });
   const C = phases.reduce((sum, phase) => sum + num(phase.time), 0);
-  return C > 0 ? { phases, C, src: '单点配时解算', plan: entry!.plan } : null;
+  return C > 0 ? { phases, C, src: '单点配时解算' } : null;
 }
 
 /** The arterial timing issued to a junction: best that of this line, and of its cycle. */
@@ -64,13 +64,16 @@ function contextOf(spec: LiveSpec): LiveContext | null {
 /** What the solution of its line has a junction do. */
 function coordinated(row: SolutionRow, line: Line, C: number, base: number): LiveContext | null {
   const name = nameOf(row.it);
-  const record = entriesOf(row.it).findLast(
+  const entries = entriesOf(row.it);
+  const plan = entries[0]?.plan;
+  const record = entries.findLast(
     ({ linePhases }) => hasPhases(linePhases) && namesLine(linePhases, line) && sameTiming(linePhases, row),
   )?.linePhases;
   const context = contextOf({
     key: `jn:${line.id || line.name}:${name}${sameNameMark(line, row.i)}`,
     name,
-    phases: namedPhases(row.cand.phases, entriesOf(row.it)[0]?.plan),
+    phases: namedPhases(row.cand.phases, plan),
+    plan,
     C,
     offset: wholeOffset(row, qvLineSolution(line)!.rows, C),
     src: record ? recordSource(record) : '干线相位',
@@ -100,6 +103,7 @@ function uncoordinated(it: Intersection, line: Line | null | undefined, extras: 
   const C = [record?.C, extras.C, lineC].find((cycle) => num(cycle) > 0);
   const context = contextOf({
     ...timing,
+    plan: entry?.plan,
     key: `jn:${line?.id || line?.name || ''}:${name}`,
     name,
     C,
@@ -160,17 +164,11 @@ const operations = {
   /** An archive entry's own timing. Its offset counts from the first junction of the line that issued it. */
   qvLiveCtxOfLedger(entry: ArchiveEntry | null | undefined): LiveContext | null {
     if (!entry) return null;
-    const record = entry.linePhases;
+    const { linePhases: record, plan } = entry;
     const timing = hasPhases(record)
-      ? {
-          phases: record.phases,
-          C: record.C,
-          offset: record.offset,
-          src: recordSource(record),
-          plan: entry.plan,
-        }
+      ? { phases: record.phases, C: record.C, offset: record.offset, src: recordSource(record) }
       : ownTiming(entry);
-    return timing && contextOf({ ...timing, key: `led:${entry.id}`, name: nameOf(entry) });
+    return timing && contextOf({ ...timing, key: `led:${entry.id}`, name: nameOf(entry), plan });
   },
 
   /** What the junction of an archive entry shows on the street at this moment. */
