@@ -142,7 +142,9 @@ export function spotOverlap(s: SpotDesign, axis: Axis, moves: Moves, left?: Left
   return due ? heavy : null;
 }
 
-const LEFT_TURNS_LEAVE: readonly LaneType[] = ['left', 'leftU', 'lr', 'sl', 'variable'];
+/** Whether left turns of a lane, on the one approach of its road, get a phase after the through traffic. */
+const leavesAlone = ({ t, ltMode }: SpotLane): boolean =>
+  t === 'sl' || t === 'variable' || (['left', 'leftU', 'lr'].includes(t) && ltMode !== 'perm');
 
 /** Two approaches may lie on one road: greens that are set by hand go by the phases' names, so each has its own. */
 function customPhases(s: SpotDesign): PlannedPhase[] {
@@ -197,7 +199,7 @@ function stemPhases(dir: Compass, lanes: readonly SpotLane[]): PlannedPhase[] {
     return { key, k: key, name: `${SPOT_DIR_NAME[dir]}向${name}`, dir, mov, ped: false, armOnly: dir };
   };
   if (!lanes.length) return [];
-  if (!lanes.some((lane) => LEFT_TURNS_LEAVE.includes(lane.t))) return [phase('thru', '通行', 'single')];
+  if (!lanes.some(leavesAlone)) return [phase('thru', '通行', 'single')];
   return [phase('str', '直行', 'T'), phase('left', '左转', 'L')];
 }
 

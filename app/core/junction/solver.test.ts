@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { LineSyncRecord } from '../model/archive.ts';
-import type { Compass, SpotDesign, SpotSolveResult } from '../model/spot.ts';
+import type { Compass, SpotDesign, SpotLane, SpotSolveResult } from '../model/spot.ts';
 import { spotHcm } from './delay.ts';
 import { fourLanes, spotDefault } from './design.ts';
 import { type SolveOptions, spotSolveOf } from './solver.ts';
@@ -26,6 +26,11 @@ const custom = (angles: number[]): Partial<SpotDesign> => ({
   carms: angles.map((ang) => ({ ang, name: '', crossLen: 20, lanes: fourLanes([55, 170, 160, 50]) })),
 });
 const synced = (C: number): Partial<SpotDesign> => ({ linePhases: { C, line: '学府路' } as LineSyncRecord });
+/** Both turns of the side road have lanes, and its left turns go with the rest of its traffic. */
+const sideRoad: SpotLane[] = [
+  { t: 'left', q: 150, ltMode: 'perm' },
+  { t: 'right', q: 100 },
+];
 const busy: Flows = { E: [300, 500, 500, 65], W: [100, 200, 200, 55] };
 const full: Flows = { E: [260, 700, 700, 60], W: [250, 690, 690, 60], N: [55, 430, 430, 50] };
 
@@ -44,6 +49,14 @@ const cases: [name: string, design: SpotDesign, expected: string, options?: Solv
     'T with two stem phases',
     design({ type: 'T_east' }),
     'formula 42→45 | e_str 5/10, e_left 5/10, ns_perm 20/25 | 周期延长, 最小行人过街强制调整, 搭接判定',
+  ],
+  [
+    'T whose side road releases its left turns with the rest',
+    design({
+      type: 'T_east',
+      arms: { ...spotDefault().arms, E: { name: '', crossLen: 20, lanes: sideRoad } },
+    }),
+    'formula 30→35 | e_thru 5/10, ns_perm 20/25 | 周期延长, 最小行人过街强制调整, 搭接判定',
   ],
   [
     'T that was a cross: nobody turns left from the west any more',
