@@ -5,10 +5,12 @@ import { element, on } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed, outdated } from '../../core/kit/views.ts';
-import { junctionName } from '../../core/model/junction-list.ts';
+import { courseOf } from '../../core/model/course.ts';
+import { junctionName, reverseJunctions } from '../../core/model/junction-list.ts';
 import { DESIGN_SPEED, FIELD_MAX, toDesignSpeed } from '../../core/model/limits.ts';
 import type { Heading, Intersection, Line, OverlapArrangement, Phase } from '../../core/model/line.ts';
 import { clamp, sum } from '../../core/model/numbers.ts';
+import { DIR_OPPOSITE } from '../../core/model/phase-types.ts';
 
 /** Brings phases into the order that others of their types have. One that is new stays behind the one before it. */
 function orderedLike(phases: readonly Phase[], former: readonly Phase[]): Phase[] {
@@ -183,17 +185,21 @@ const operations = {
 
   ldSetUpDir(dir: Heading): void {
     const line = qv.qvCurLine();
+    // 上行 leads from the first junction to the last.
+    const isAgainst = courseOf(line) === DIR_OPPOSITE[dir];
+    if (isAgainst) reverseJunctions(line);
     line.upDir = dir;
-    line.downDir = qv.DIR_OPPOSITE[dir];
+    line.downDir = DIR_OPPOSITE[dir];
     followDirections(line);
     changed('line');
-    qv.showToast(`上行方向：${line.upDir}，下行方向：${line.downDir}（相位已自动排序）`);
+    const order = isAgainst ? '，路口已按新的上行方向排列' : '';
+    qv.showToast(`上行方向：${line.upDir}，下行方向：${line.downDir}（相位已自动排序${order}）`);
   },
 
   /** The down direction follows from the up direction; this only confirms it. */
   ldSetDownDir(dir: Heading): void {
     const line = qv.qvCurLine();
-    if (dir !== qv.DIR_OPPOSITE[line.upDir]) {
+    if (dir !== DIR_OPPOSITE[line.upDir]) {
       qv.showToast('下行方向应与上行方向相反，已自动纠正', 'error');
       outdated('line');
       return;

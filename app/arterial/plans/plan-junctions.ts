@@ -6,7 +6,7 @@ import { movedWays } from '../map/moved-ways.ts';
 type WithJunctions = Pick<Line, 'intersections'>;
 
 /** The junction of an arterial that one of a plan is, under whatever name. */
-export const presentOf = ({ intersections }: WithJunctions, it: Intersection): Intersection | undefined =>
+const presentOf = ({ intersections }: WithJunctions, it: Intersection): Intersection | undefined =>
   intersections.find(({ name }) => name === it.name) ?? intersections.find((other) => isAt(other, it));
 
 /** The junctions that an arterial has and a plan of it hasn't. */

@@ -68,7 +68,7 @@ const FRESH = { direction: 'two-way', outWeight: 0.5, inWeight: 0.5 } as const;
  */
 export function settingsOf(line: Line): SolveSettings {
   const { solution } = line;
-  if (!solution?.ok) return setFor === undefined || areSettingsFor(line) ? state : { ...state, ...FRESH };
+  if (!solution?.C) return setFor === undefined || areSettingsFor(line) ? state : { ...state, ...FRESH };
   const { mode, wUp, wDn } = solution;
   return { ...state, direction: mode as CoordMode, outWeight: wUp, inWeight: wDn };
 }

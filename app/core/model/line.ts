@@ -187,7 +187,7 @@ export interface SolutionRow {
 }
 
 export interface Solution {
-  /** False only for a line with fewer than two junctions. */
+  /** False for a line with fewer than two junctions, or other ones since: then only the settings count. */
   ok: boolean;
   /** The phases, spacings, speeds and directions of the line that was solved, as `solvedFrom` tells them. */
   from?: string;

@@ -18,7 +18,7 @@ import {
   recordTable,
   recordText,
 } from '../compare/plan-record.ts';
-import { type HistorySnapshot, snapshotsOf, tagText } from './snapshot.ts';
+import { type HistorySnapshot, snapshotsOf, storedSnapshots, tagText } from './snapshot.ts';
 
 const DIALOG = 'qvHistoryModal';
 const RECORD = 'qvHistViewModal';
@@ -149,7 +149,7 @@ const operations = {
     const { armed } = viewOf(line);
     view.armed = armed === id ? '' : id;
     if (armed === id) {
-      line.history = snapshotsOf(line).filter((snapshot) => snapshot.id !== id);
+      line.history = storedSnapshots(line).filter((snapshot) => snapshot.id !== id);
       qv.showToast('已删除该历史方案');
     }
     qv.qvOpenHistory();

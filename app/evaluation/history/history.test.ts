@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { type SolveSettings, solveArterial } from '../../core/engine/index.ts';
+import { reverseJunctions } from '../../core/model/junction-list.ts';
 import type { Line } from '../../core/model/line.ts';
 import { changeOf, comparedFigures, sideOf } from '../compare/comparison.ts';
 import {
@@ -66,6 +67,29 @@ test('a plan taken from the history runs and looks as it did, and comparing leav
   );
 });
 
+test('a line that is turned round keeps its street and its former plans, with up and down exchanged', () => {
+  const line = lineOf(100);
+  line.intersections.forEach((it, i) => {
+    Object.assign(it, { outSpeed: 40 + 3 * i, inSpeed: 58 - 4 * i });
+  });
+  line.intersections[1].phases.splice(1, 0, { k: 'e_thru', coord: true, time: 12 });
+  const plan = solveArterial(line, { ...SETTINGS, outWeight: 0.8, inWeight: 0.2 });
+  line.history = [takeSnapshot(line, plan, { tag: 'opt', note: '', city: '', now: 1 })!];
+  const stored = JSON.stringify(line.history);
+  const fares = () => sideOf(line, bandedPlan(line, snapshotsOf(line)[0], 5));
+  const before = fares();
+  reverseJunctions(line);
+  Object.assign(line, { upDir: '西', downDir: '东' });
+  const after = fares();
+  expect(before.band.up).toBeGreaterThan(before.band.dn + 1);
+  expect([after.band.up, after.band.dn]).toEqual(
+    [before.band.dn, before.band.up].map((w) => expect.closeTo(w)),
+  );
+  expect(after.up.time).toBeCloseTo(before.dn.time);
+  expect(after.dn.stops).toBeCloseTo(before.up.stops);
+  expect(JSON.stringify(line.history)).toBe(stored);
+});
+
 test('an unchanged plan takes the new time, a burst of changes counts as one, and a pause begins anew', () => {
   const first = shot(100, 10_000);
   expect(withSnapshot([first], shot(100, 20_000))).toEqual([
@@ -92,7 +116,7 @@ test('above the limit the oldest automatic snapshot goes, and one saved by hand 
 test('damaged snapshots are left out', () => {
   const sound = shot(100, 1);
   const damaged = [null, 7, { id: 'h1', ts: 1 }, { ...sound, rows: [{}] }, { ...sound, rows: [] }];
-  expect(snapshotsOf({ history: [...damaged, sound] })).toEqual([sound]);
+  expect(snapshotsOf({ history: [...damaged, sound], intersections: [] })).toEqual([sound]);
 });
 
 test.each([

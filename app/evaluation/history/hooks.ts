@@ -18,6 +18,7 @@ import {
   type SnapshotPlan,
   type SnapshotTag,
   snapshotsOf,
+  storedSnapshots,
   takeSnapshot,
   withFormer,
   withSnapshot,
@@ -124,7 +125,7 @@ const isOnTheWay = (): boolean => qv.qvWizState.open;
 const operations = {
   /** Before the first change of a line: keeps what it runs, to be compared with. */
   qvHistFormer(line: Line = qv.qvCurLine()): void {
-    if (line.intersections.length < 2 || snapshotsOf(line).length) return;
+    if (line.intersections.length < 2 || storedSnapshots(line).length) return;
     const { solution } = line;
     const plan = solution?.ok && solutionFits(line) ? solution : null;
     const about = { tag: 'edit', note: FORMER, city: line.city || state.city || '' } as const;
@@ -154,7 +155,7 @@ const operations = {
     });
     const about = { tag: 'opt', note: `被替换的方案「${saved.name}」`, city: saved.city } as const;
     const snapshot = takeSnapshot(was, plan.ok ? plan : null, { ...about, now: qv.qvCloudTime() });
-    if (snapshot) line.history = withFormer(snapshotsOf(line), snapshot);
+    if (snapshot) line.history = withFormer(storedSnapshots(line), snapshot);
   },
 
   /** Stores the plan that a line has now; nothing when it is the one stored last. */
@@ -167,7 +168,7 @@ const operations = {
     const city = line.city || state.city || '';
     const snapshot = takeSnapshot(line, planAsEdited(line), { tag, note, city, now: qv.qvCloudTime() });
     if (!snapshot) return null;
-    const history = withSnapshot(snapshotsOf(line), snapshot, force);
+    const history = withSnapshot(storedSnapshots(line), snapshot, force);
     line.history = history;
     seen.set(line.id, entered(line));
     if (waiting?.line === line && waiting.note === NOTICED) waiting = null;
@@ -185,7 +186,7 @@ const operations = {
   },
 
   qvHistFind(line: Line | null | undefined, id: string | null | undefined): HistorySnapshot | null {
-    return snapshotsOf(line).find((snapshot) => snapshot.id === id) ?? null;
+    return (line && snapshotsOf(line).find((snapshot) => snapshot.id === id)) ?? null;
   },
 
   qvHistToSol(snapshot: HistorySnapshot | null | undefined): SnapshotPlan | null {

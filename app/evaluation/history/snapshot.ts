@@ -100,9 +100,34 @@ const isSnapshot = (value: unknown): value is HistorySnapshot =>
   value.rows.length > 0 &&
   value.rows.every(isRow);
 
-/** Oldest first. What was damaged in storage or in a file is left out. */
-export const snapshotsOf = (line: Pick<Line, 'history'> | null | undefined): HistorySnapshot[] =>
+/** As they are stored, oldest first. What was damaged in storage or in a file is left out. */
+export const storedSnapshots = (line: Pick<Line, 'history'> | null | undefined): HistorySnapshot[] =>
   (line?.history ?? []).filter(isSnapshot);
+
+/** Whether a snapshot was taken while up was down: its line has been turned since. */
+function isReversed({ rows }: HistorySnapshot, { intersections }: Pick<Line, 'intersections'>): boolean {
+  const [first, last] = [rows[0].name, rows[rows.length - 1].name];
+  return first !== last && first === intersections.at(-1)?.name && last === intersections[0].name;
+}
+
+function reversed(snapshot: HistorySnapshot): HistorySnapshot {
+  const rows = snapshot.rows.toReversed();
+  const from = rows[0].offset;
+  return {
+    ...snapshot,
+    rows: rows.map((row, i) => ({
+      ...row,
+      i,
+      offsetShown: snapshot.coord ? Math.round(modC(row.offset - from, row.C)) % row.C : row.offsetShown,
+      upWin: row.downWin,
+      downWin: row.upWin,
+    })),
+  };
+}
+
+/** For the line as it runs now. */
+export const snapshotsOf = (line: Pick<Line, 'history' | 'intersections'>): HistorySnapshot[] =>
+  storedSnapshots(line).map((snapshot) => (isReversed(snapshot, line) ? reversed(snapshot) : snapshot));
 
 const windowOf = ({ start, len, segs }: GreenWindow): SnapshotWindow => ({
   start,

@@ -1,7 +1,6 @@
 /** The map of 绿波监控: the current plans as bands; the picked one with its lamps and cars. */
 
 import { planNow } from '../../archive/sync/looked-up.ts';
-import { junctionsFrom, presentOf } from '../../arterial/plans/plan-junctions.ts';
 import { resultsBar } from '../../arterial/solve/summary-view.ts';
 import { type BandGrade, type GradedPlan, lineSpeed, segTravel } from '../../core/engine/index.ts';
 import { positionOf, positionsOf } from '../../core/junction/positions.ts';
@@ -60,9 +59,10 @@ function bandText(group: PlanGroup, selected: boolean): Markup {
     ${line && waveText(line)}${go}</div>`;
 }
 
-/** Where a plan's junctions lie now. */
-const pointsOf = ({ current: { p }, line }: PlanGroup): LatLng[] =>
-  positionsOf(p.intersections.map((it) => (line && presentOf(line, it)) ?? it));
+/** Those that the arterial has now; the plan's where it is gone. */
+const junctionsOf = ({ current: { p }, line }: PlanGroup): Intersection[] =>
+  line && line.intersections.length > 1 ? line.intersections : p.intersections;
+const pointsOf = (group: PlanGroup): LatLng[] => positionsOf(junctionsOf(group));
 
 function drawBand(map: LeafletMap, group: PlanGroup): void {
   const { key, current } = group;
@@ -169,14 +169,12 @@ function greenText(line: Line | null, i: number, end?: WaveEnd | null): string {
   return up === down ? `${up}s` : `上行 ${up}s / 下行 ${down}s`;
 }
 
-/** The lamps stand at the plan's junctions, and run as those of the line do now. */
 function drawLamp(map: LeafletMap, it: Intersection, i: number, last: number, line: Line | null): Lamp {
   const name = junctionName(it, i);
-  const own = line?.intersections.length === last + 1 ? line.intersections[i] : it;
   // Where the wave ends, the lamps are those that end it.
   const end = line && qv.qvWaveNow(line).ends.find((e) => e.i === i);
   const ctx =
-    tolerate('lamps', () => (end ? qv.qvLiveCtxNow(own, line) : qv.qvLiveCtxOfJunction(own, line))) ?? null;
+    tolerate('lamps', () => (end ? qv.qvLiveCtxNow(it, line) : qv.qvLiveCtxOfJunction(it, line))) ?? null;
   const badge = i === 0 ? '起' : i === last ? '终' : i + 1;
   const options = { badge, badgeColor: i === last ? LAST : SOL_FOCUS_GREEN };
   const at = positionOf(it);
@@ -193,7 +191,7 @@ function drawLamp(map: LeafletMap, it: Intersection, i: number, last: number, li
   const status = (now: LiveState | null) => html`${ctx && qv.qvLiveStatusHTML(ctx, now)}`;
   const signal = (): string => {
     if (end) return `真实信号运行 · 绿波在此中断：${end.runs}`;
-    const instead = line && qv.qvRunsInstead(own, line);
+    const instead = line && qv.qvRunsInstead(it, line);
     if (!instead) return `真实信号运行 · 绝对相位差 ${Math.round(ctx?.offset ?? 0)}s`;
     return `按方案显示 · 路口现运行「${instead.name || '路口自身配时'}」${instead.C}s`;
   };
@@ -207,21 +205,19 @@ function drawLamp(map: LeafletMap, it: Intersection, i: number, last: number, li
 }
 
 function drive(map: LeafletMap, group: PlanGroup, lamps: Lamp[]): void {
-  const { current, line } = group;
-  const { p } = current;
+  const { line } = group;
   const solution = qvLineSolution(line);
-  const rows = solution?.rows.length === p.intersections.length ? solution.rows : null;
-  if (!line) return;
+  if (!line || !solution) return;
   qv.qvSimMount({
     map,
     pts: pointsOf(group),
     lineRef: line,
-    rows,
-    C: solution?.C || p.cycleTime || 100,
+    rows: solution.rows,
+    C: solution.C,
     vUp: lineSpeed(line, 'up') / 3.6,
     vDn: lineSpeed(line, 'down') / 3.6,
-    bandUp: solution?.bandUp,
-    bandDown: solution?.bandDown,
+    bandUp: solution.bandUp,
+    bandDown: solution.bandDown,
     offMap: qv.qvLineOffsetMap(line),
     base: qv.qvCoordBase(line),
     lamps,
@@ -269,8 +265,7 @@ const operations = {
     }
     if (!bands.includes(own)) return cityPoints(bands);
     drawBand(map, own);
-    const { p } = own.current;
-    const junctions = own.line ? junctionsFrom(p, own.line) : p.intersections;
+    const junctions = junctionsOf(own);
     const lamps = junctions.map((it, i) => drawLamp(map, it, i, junctions.length - 1, own.line));
     drive(map, own, lamps);
     return positionsOf(junctions);
