@@ -12,12 +12,9 @@ const drive = (page: Page) =>
   page.evaluate((cars) => {
     const now = qv.qvClockSec();
     type Lamps = NonNullable<ReturnType<typeof qv.qvLiveCtxNow>>;
-    /** What stays released through the next phase keeps its green between the two. */
     const mayGo = (lamps: Lamps, approach: ReturnType<typeof qv.qvLiveApproachOf>, time: number): boolean => {
-      const { phase, i, seg } = qv.qvLiveState(lamps, time as typeof now)!;
-      const next = lamps.phases[(i + 1) % lamps.phases.length];
-      const goes = (p: typeof phase) => !!approach && !!p.lamps[approach]?.str;
-      return goes(phase) && (seg === 'green' || goes(next));
+      const { phase, seg, staying } = qv.qvLiveState(lamps, time as typeof now)!;
+      return !!approach && !!(seg === 'green' ? phase.lamps : staying)?.[approach]?.str;
     };
     return qv.state.lines.flatMap((line) => {
       const { intersections: its, name } = line;

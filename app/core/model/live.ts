@@ -91,6 +91,8 @@ export interface LiveState {
   seg: LampSegment;
   remain: number;
   segTotal: number;
+  /** After its green: the movements that stay green, because the next phase releases them too. */
+  staying?: LampMap;
   /** Seconds since the phase began, and since the cycle began (both names hold the same). */
   el: number;
   pos: number;

@@ -65,9 +65,11 @@ export function qvAnimCardSVG(
   const approaches = present.map((approach) => {
     const { str, left, right, turn } = QV_ANIM_POS[approach];
     const lamps = shownLamps(state?.phase)[approach];
-    const colour = (released: boolean | undefined) => (released ? LAMP[seg] : LAMP.red);
+    const staying = state?.staying?.[approach];
+    const colour = (mov: 'str' | 'left') =>
+      staying?.[mov] ? LAMP.green : lamps?.[mov] ? LAMP[seg] : LAMP.red;
     const leads = (mov: Movement) => plan?.type === 'custom' || present.includes(LEADS_TO[approach][mov]);
-    return html`${leads('T') && arrow('str', str, turn, colour(lamps?.str))}${leads('L') && arrow('left', left, turn, colour(lamps?.left))}${leads('R') && arrow('right', right, turn, FREE)}`;
+    return html`${leads('T') && arrow('str', str, turn, colour('str'))}${leads('L') && arrow('left', left, turn, colour('left'))}${leads('R') && arrow('right', right, turn, FREE)}`;
   });
   const label = [...(state?.phase.label ?? '无方案')];
   const name = label.length > 11 ? `${label.slice(0, 11).join('')}…` : label.join('');

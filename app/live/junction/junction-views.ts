@@ -1,7 +1,7 @@
 /** A junction as it runs now: a plain cross, its channelisation with the lanes in their lamps' colours, and a card. */
 import './junction-views.css';
 import { compassOf, SPOT_DIR_LABEL, SPOT_DIR_NAME } from '../../core/junction/design.ts';
-import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
+import { byId, html, join, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { everySecond, type Timer } from '../../core/kit/time.ts';
 import type { LampMap, LampSegment, LiveContext, LivePhase, LiveState } from '../../core/model/live.ts';
@@ -17,6 +17,7 @@ import { qvLiveState } from '../signal/signal.ts';
 interface ShownState {
   seg: LampSegment;
   remain: number | string;
+  staying?: LampMap;
   phase: Partial<Pick<LivePhase, 'key' | 'label' | 'dir' | 'arms'>> & { name?: string; lamps: LampMap };
 }
 
@@ -26,12 +27,13 @@ const cut = (text: string, length: number): string => [...text].slice(0, length)
 
 function approachArrows(from: Compass, state: ShownState | null): Markup {
   const lamps = shownLamps(state?.phase)[from];
-  const colour = SHOWN[state?.seg ?? 'none'];
+  const staying = state?.staying?.[from];
+  const colour = (mov: 'str' | 'left') => SHOWN[staying?.[mov] ? 'green' : (state?.seg ?? 'none')];
   const draw = (mov: Movement, shown: string) =>
     flowArrows(possible([{ from, mov }], state?.phase.arms), shown, 3.4);
   // Nothing released is one pale arrow; right turns are free.
   const barred = state?.seg === 'red' ? SHOWN.red : '#cfa6a2';
-  return html`${lamps ? html`${lamps.left && draw('L', colour)}${lamps.str && draw('T', colour)}` : draw('T', barred)}${draw('R', '#7c8896')}`;
+  return html`${lamps ? html`${lamps.left && draw('L', colour('left'))}${lamps.str && draw('T', colour('str'))}` : draw('T', barred)}${draw('R', '#7c8896')}`;
 }
 
 /** The roads of the plain cross, and where their names stand. */
@@ -106,9 +108,11 @@ const operations = {
     if (!state) return html`<p class="qv-lj-none">无可用配时，无法模拟灯态</p>`;
     const rows = roadsIn(state.phase).map((approach) => {
       const lamps = shownLamps(state.phase)[approach];
-      const movements = [lamps?.str && '直行', lamps?.left && '左转'].filter(Boolean).join('/');
-      const word = movements ? html`<b class="lamp-${state.seg}">${movements}</b>` : html`<span>禁行</span>`;
-      return html`<p class="qv-lj-row">${SPOT_DIR_LABEL[approach]} ${word}</p>`;
+      const staying = state.staying?.[approach];
+      const word = (mov: 'str' | 'left', name: string) =>
+        lamps?.[mov] ? [html`<b class="lamp-${staying?.[mov] ? 'green' : state.seg}">${name}</b>`] : [];
+      const words = [...word('str', '直行'), ...word('left', '左转')];
+      return html`<p class="qv-lj-row">${SPOT_DIR_LABEL[approach]} ${words.length ? join(words, '/') : html`<span>禁行</span>`}</p>`;
     });
     return html`<p class="qv-lj-phase">第 ${state.i + 1} 相位 · ${state.phase.label || state.phase.name || ''}</p><p class="qv-lj-big lamp-${state.seg}">${SEGMENT_WORD[state.seg]} ${state.remain}s</p>${rows}`;
   },
@@ -133,11 +137,13 @@ const operations = {
     const lamps = shownLamps(state?.phase);
     for (const lane of drawing.querySelectorAll<SVGElement>('.sp-lane-ic')) {
       const { arm = '', turn = 'variable' } = lane.dataset;
+      const side = compassOf(design, arm);
       const alone = isCustomRef(state?.phase.dir);
-      const shown = alone ? state?.phase.dir === arm && ALL : lamps[compassOf(design, arm)];
+      const shown = alone ? state?.phase.dir === arm && ALL : lamps[side];
       const released = !!state && !!shown && isReleased(shown, turn);
+      const stays = released && isReleased(state.staying?.[side], turn);
       const barred = turn === 'right' ? liveFree : liveR;
-      recolour(lane, !state ? liveOff : released ? lit : barred);
+      recolour(lane, !state ? liveOff : stays ? liveG : released ? lit : barred);
     }
     for (const part of drawing.querySelectorAll<SVGElement>(EDITING)) part.style.display = 'none';
     let centre = drawing.querySelector('#qvLvCenter');

@@ -1,5 +1,6 @@
 /** What the lamps of each approach show in a phase. */
 import type { LampMap } from '../../core/model/live.ts';
+import { isCustomRef } from '../../core/model/lone-approach.ts';
 import type { Compass } from '../../core/model/spot.ts';
 
 type Released = 'str' | 'left' | 'both';
@@ -53,6 +54,21 @@ export function qvLiveLamps(
 export function shownLamps(phase: { key?: string; lamps: LampMap } | undefined): LampMap {
   if (!phase?.key?.endsWith('_thru')) return phase?.lamps ?? {};
   return release(Object.keys(phase.lamps).join(''), 'both');
+}
+
+type ShownPhase = NonNullable<Parameters<typeof shownLamps>[0]> & { dir?: string };
+
+/** The movements of a phase that the next one releases too: they stay green between the two. */
+export function stayingGreen(phases: readonly ShownPhase[], i: number): LampMap {
+  const [phase, next] = [phases[i], phases[(i + 1) % phases.length]];
+  const isOther = phase.dir !== next.dir && (isCustomRef(phase.dir) || isCustomRef(next.dir));
+  if (phase === next || isOther) return {};
+  const then = shownLamps(next);
+  const both = Object.entries(shownLamps(phase)).map(([from, { str, left }]) => {
+    const lamps = then[from as Compass];
+    return [from, { str: str && !!lamps?.str, left: left && !!lamps?.left }] as const;
+  });
+  return Object.fromEntries(both.filter(([, { str, left }]) => str || left));
 }
 
 const WORDS: readonly [word: string, approach: Compass][] = [

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { LiveContext } from '../../core/model/live.ts';
+import type { LampMap, LiveContext } from '../../core/model/live.ts';
 import { clockAt } from '../../core/model/moments.ts';
 import { PHASE_TYPES } from '../../core/model/phase-types.ts';
 import { releasedBy } from '../../core/phases/phase-key.ts';
@@ -66,6 +66,35 @@ test('the lamp of an approach counts down to its next colour, over phases that g
     { seg: 'red', remain: 1 },
   ]);
   expect(coordLamp(road, '', clockAt(0))).toBeNull();
+});
+
+test.each<[string, string[], LampMap, LampMap?]>([
+  ['goes on', ['e_thru', 'ew_str', 'ns_str'], { E: { str: true, left: false } }],
+  [
+    'goes on over the end of the cycle',
+    ['ew_left', 'ns_str', 'e_thru'],
+    {},
+    { E: { str: false, left: true } },
+  ],
+  ['ends with the phase', ['ew_left', 'ew_str'], {}],
+  ['has no other phase', ['ew_str'], {}],
+])('green that %s', (_case, keys, first, last = {}) => {
+  const road = context({ phases: keys.map((k) => ({ k, time: 30, coord: true })) });
+  const green = (second: number) => qvLiveCoordGreen(road, 'E', clockAt(second));
+  for (const second of [26, 29]) {
+    expect(qvLiveState(road, clockAt(second))).toMatchObject({ i: 0, seg: second < 28 ? 'yellow' : 'red' });
+    expect(qvLiveState(road, clockAt(second))!.staying).toEqual(first);
+    expect(green(second)).toBe('E' in first);
+  }
+  expect(qvLiveState(road, clockAt(road.C - 1))!.staying).toEqual(last);
+  expect(green(road.C - 1)).toBe('E' in last);
+  // Both phases are one green to whoever counts it down.
+  if ('E' in first) expect(coordLamp(road, 'E', clockAt(10))).toEqual({ seg: 'green', remain: 45 });
+});
+
+test("approaches of a custom junction that lie in one direction end each other's green", () => {
+  const phases = ['c0', 'c1'].map((dir) => ({ k: 'e_thru', dir, time: 30 }));
+  expect(qvLiveState(context({ phases }), clockAt(26))!.staying).toEqual({});
 });
 
 test('an approach that the solver releases alone may turn left, whatever phase type stands for it', () => {

@@ -15,7 +15,7 @@ import type { Compass } from '../../core/model/spot.ts';
 import { qvPhaseCnName } from '../../core/phases/phase-names.ts';
 import { qvClockSec } from './clock.ts';
 import { qvLiveOffsetAt } from './glide.ts';
-import { qvLiveLamps } from './lamps.ts';
+import { qvLiveLamps, stayingGreen } from './lamps.ts';
 
 /** A phase from an arterial, a solved design or an archive record. */
 export interface PhaseSpec {
@@ -139,7 +139,9 @@ export function qvLiveState(
   const phase = context.phases[i];
   const el = pos - begin;
   const [seg, end, segTotal] = segmentAt(phase, el);
-  return { i, phase, seg, remain: Math.max(0, Math.ceil(end - el)), segTotal, el, pos, cycPos: pos, off };
+  const remain = Math.max(0, Math.ceil(end - el));
+  const staying = seg === 'green' ? {} : { staying: stayingGreen(context.phases, i) };
+  return { i, phase, seg, remain, segTotal, ...staying, el, pos, cycPos: pos, off };
 }
 
 /**
@@ -154,6 +156,16 @@ function releases({ phases }: LiveContext, approach: Compass, phase: LivePhase):
   return !!lamps && isIts && (lamps.str || (lamps.left && phase.coord));
 }
 
+/** What a part of a phase shows to the coordinated traffic of an approach. */
+function shownTo(context: LiveContext, approach: Compass, i: number, part: LampSegment): LampSegment {
+  const { phases } = context;
+  const [phase, next] = [phases[i], phases[(i + 1) % phases.length]];
+  if (!releases(context, approach, phase)) return 'red';
+  if (part === 'green' || !releases(context, approach, next)) return part;
+  const staying = stayingGreen(phases, i)[approach];
+  return staying?.str || (staying?.left && phase.coord && next.coord) ? 'green' : part;
+}
+
 /** Whether the coordinated traffic of an approach has green; nothing when there is no timing to tell. */
 export function qvLiveCoordGreen(
   context: LiveContext | null | undefined,
@@ -161,8 +173,8 @@ export function qvLiveCoordGreen(
   second?: ClockSec,
 ): boolean | null {
   const state = approach ? qvLiveState(context, second) : null;
-  if (!state || !approach) return null;
-  return state.seg === 'green' && releases(context!, approach, state.phase);
+  if (!state || !approach || !context) return null;
+  return shownTo(context, approach, state.i, state.seg) === 'green';
 }
 
 /** The lamp of an approach's coordinated traffic, and the seconds until it changes; nothing without a timing. */
@@ -174,8 +186,7 @@ export function coordLamp(
   const state = approach ? qvLiveState(context, second) : null;
   if (!state || !approach || !context) return null;
   const { phases, C } = context;
-  const segAt = (i: number, seg: LampSegment) => (releases(context, approach, phases[i]) ? seg : 'red');
-  const seg = segAt(state.i, state.seg);
+  const seg = shownTo(context, approach, state.i, state.seg);
   // The next parts of the cycle, until one shows another colour.
   let remain = 0;
   for (let k = 0; k <= phases.length; k++) {
@@ -189,7 +200,7 @@ export function coordLamp(
     for (const [part, from, to] of parts) {
       const left = to - Math.max(from, k ? 0 : state.el);
       if (left <= 0) continue;
-      if (segAt(i, part) !== seg) return { seg, remain };
+      if (shownTo(context, approach, i, part) !== seg) return { seg, remain };
       remain += left;
     }
   }

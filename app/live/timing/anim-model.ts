@@ -12,7 +12,7 @@ import type { ClockSec } from '../../core/model/moments.ts';
 import { num, sum } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
 import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
-import { qvLiveLamps } from '../signal/lamps.ts';
+import { qvLiveLamps, stayingGreen } from '../signal/lamps.ts';
 import { type PhaseSpec, splitPhase } from '../signal/signal.ts';
 
 interface AnimPhase {
@@ -44,6 +44,8 @@ export interface AnimState {
   seg: LampSegment;
   remain: number;
   segTotal: number;
+  /** As in the state of live lamps. */
+  staying?: LampMap;
 }
 
 type Clearances = Partial<Pick<SpotDesign, 'yellow' | 'allRed'>>;
@@ -164,8 +166,9 @@ export function qvAnimState(sim: AnimSim | null | undefined, second: ClockSec): 
     const { green, yellow, time } = phase;
     if (el < green) return { i, phase, seg: 'green', remain: Math.ceil(green - el), segTotal: green };
     const end = green + yellow;
-    if (el < end) return { i, phase, seg: 'yellow', remain: Math.ceil(end - el), segTotal: yellow };
-    return { i, phase, seg: 'red', remain: Math.ceil(time - el), segTotal: phase.red };
+    const staying = stayingGreen(sim.phases, i);
+    if (el < end) return { i, phase, seg: 'yellow', remain: Math.ceil(end - el), segTotal: yellow, staying };
+    return { i, phase, seg: 'red', remain: Math.ceil(time - el), segTotal: phase.red, staying };
   }
   // What the cycle has beyond its phases is red.
   const last = sim.phases.length - 1;
