@@ -1,5 +1,6 @@
 /** 路网监控: what shows at which zoom, and where it leads. */
 import type { Page } from 'playwright-core';
+import { spotDefault } from '../app/core/junction/design.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { expect, test, WORK_STATE } from './support.ts';
 
@@ -114,6 +115,10 @@ test('the reminder speaks of current plans only, and of junctions without timing
     ...{ outBand: { bandwidth: width }, inBand: { bandwidth: width } },
   });
   const entry = (id: string, los: string) => ({ id, name: id, los, city: '上海市', plan: { name: id } });
+  const { arms, ...timing } = spotDefault();
+  for (const { lanes } of Object.values(arms)) for (const lane of lanes) lane.q = 900;
+  /** Was graded well when it was saved, with less traffic or by another rule. */
+  const busy = (id: string) => ({ ...entry(id, 'B'), plan: { ...timing, name: id, arms } });
   const peak = { name: '早高峰', start: '07:00', end: '09:00', C: 150, los: 'E', fromPeriod: true };
   const { page } = await open({
     work: {
@@ -123,11 +128,11 @@ test('the reminder speaks of current plans only, and of junctions without timing
       savedPlans: [plan(1, 'line-yanggao', 60), plan(3, 'b', 15), plan(2, 'b', 60), plan(5, 'gone', 1)],
       spotLedger: [
         entry('好路口', 'B'),
-        entry('差路口', 'F'),
+        busy('差路口'),
         entry('新路口', ''),
         { ...entry('忙路口', 'B'), schemes: [peak] },
         // All its periods have been optimised since.
-        { ...entry('改好路口', 'E'), periods: [{ name: '早高峰' }], schemes: [{ ...peak, los: 'B' }] },
+        { ...busy('改好路口'), periods: [{ name: '早高峰' }], schemes: [{ ...peak, los: 'B' }] },
       ],
     },
   });

@@ -35,6 +35,7 @@ function judge({ plan, periodFlow }: ArchiveEntry, { C, phases }: Timing, period
         )
         .reduce((sum, { time }) => sum + time - lost - allRed, 0);
     const left = released(['left', 'thru', 'tl', 'perm']);
+    const straight = released(['str', 'thru', 'tl', 'perm']);
     const any = released(['str', 'left', 'thru', 'tl', 'perm']);
     return (['L', 'T', 'R'] as const).flatMap((movement) => {
       const own = { L: 'left', T: 'straight', R: 'right' }[movement];
@@ -42,7 +43,7 @@ function judge({ plan, periodFlow }: ArchiveEntry, { C, phases }: Timing, period
       const carried = lanes.reduce((sum, { q = 0 }, i) => sum + shares[i] * q, 0);
       const flow = period ? Number(periodFlow![period][`${side}.${movement}`]) : carried;
       const sat = shares.reduce((sum, share) => sum + share * satFlow, 0);
-      const green = (movement === 'L' && left) || any;
+      const green = { L: left, T: straight, R: 0 }[movement] || any;
       if (!(flow > 0.5 && sat > 0)) return [];
       const [share, capacity] = [green / C, (phf * sat * green) / C];
       const x = Math.min(1.8, flow / capacity);

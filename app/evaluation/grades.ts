@@ -1,13 +1,18 @@
 /** Grades of junctions under the standard that the user has chosen. */
 
 import { hasTraffic } from '../archive/entries/entry-facts.ts';
+import {
+  type EntryFigures,
+  figuresOf,
+  figuresSoFar,
+  isOverloaded,
+} from '../archive/entries/entry-figures.ts';
 import { hcmLosColor } from '../core/junction/delay.ts';
 import { on } from '../core/kit/events.ts';
 import { byId, flag, html, type Markup, put } from '../core/kit/markup.ts';
 import { define, expose, qv } from '../core/kit/registry.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import { state } from '../core/work/state.ts';
-import { type EntryFigures, figuresOf, figuresSoFar } from './spot/entry-figures.ts';
 import { type LosStandard, losOf, qvLosBySat } from './standards.ts';
 
 let __qvLosStd: LosStandard = 'delay';
@@ -33,7 +38,9 @@ export function losBadge(los: string): Markup {
 
 function gradeOf(entry: ArchiveEntry | null | undefined, figures: EntryFigures): string {
   if (!entry || !hasTraffic(entry)) return '?';
-  if (!figures || figures.invalid) return entry.los || '?';
+  if (isOverloaded(entry)) return 'F';
+  if (!figures) return '?';
+  if (figures.invalid) return entry.los || '?';
   return losOf(__qvLosStd, figures.delay, figures.satAvg ?? figures.satMax);
 }
 

@@ -9,14 +9,13 @@ import * as lineDash from './line/line-dash.ts';
 import * as lineMap from './line/line-map.ts';
 import * as wordReport from './report/word-report.ts';
 import * as detail from './spot/detail.ts';
-import * as entryFigures from './spot/entry-figures.ts';
 import * as junctionDialog from './spot/junction-dialog.ts';
 import * as spotDash from './spot/spot-dash.ts';
 import * as spotMap from './spot/spot-map.ts';
 import * as viewSwitch from './view-switch.ts';
 
 export function install(): void {
-  for (const part of [entryFigures, grades, evalCity, lineMap, lineDash]) part.install();
+  for (const part of [grades, evalCity, lineMap, lineDash]) part.install();
   for (const part of [detail, spotDash, spotMap, junctionDialog, viewSwitch]) part.install();
   for (const part of [history, historyDialog, snapshotCompare, beforeAfter, wordReport]) part.install();
 }

@@ -5,14 +5,18 @@ import { define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
+import { isOverloaded, unsolvedText } from '../entries/entry-figures.ts';
 import { timedAt } from '../sync/line-timing.ts';
 
 /** How the junction's own timing does, whatever runs. */
 function ownTiming(entry: ArchiveEntry): string {
   const figures = qv.qvItHcmOf(entry);
   if (!figures) return '未录入流量，不作评价';
+  const level = `服务水平 ${qv.qvLosOfEntry(entry)} 级`;
+  if (figures.invalid && (isOverloaded(entry) || !entry.los))
+    return [unsolvedText(entry), isOverloaded(entry) && level].filter(Boolean).join(' · ');
   const [C, delay] = figures.invalid ? [num(entry.C), num(entry.delay)] : [figures.C, figures.delay];
-  return `单点配时周期 ${Math.round(C)}s · 平均控制延误 ${delay.toFixed(1)} s/pcu · 服务水平 ${qv.qvLosOfEntry(entry)} 级${figures.invalid ? '（现无法计算配时，为此前的结果）' : ''}`;
+  return `单点配时周期 ${Math.round(C)}s · 平均控制延误 ${delay.toFixed(1)} s/pcu · ${level}${figures.invalid ? `（${unsolvedText(entry)}）` : ''}`;
 }
 
 function row(entry: ArchiveEntry): Markup {

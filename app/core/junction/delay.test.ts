@@ -20,25 +20,26 @@ test('greens of all phases that serve a movement add up', () => {
     { mov: 'L', dir: 'ns', g: 12 },
     { mov: 'single', dir: 'E', g: 8 },
   ]);
-  expect(spotGreenOf(four, 'E')).toEqual({ L: 23, T: 53, R: 53 });
-  expect(spotGreenOf(four, 'N')).toEqual({ L: 12, T: 37, R: 37 });
+  expect(spotGreenOf(four, 'E')).toEqual({ L: 23, T: 38, R: 53 });
+  expect(spotGreenOf(four, 'N')).toEqual({ L: 12, T: 25, R: 37 });
   expect(spotGreenOf(timed([through]), 'W')).toEqual({ L: 30, T: 30, R: 30 });
 });
 
 test('a nearly full movement waits for the red and for its own queue', () => {
-  const s = spotDefault();
-  s.arms.E.lanes = [{ t: 'straight', q: 400 }];
-  const east = spotHcm({
-    ...spotSolveOf(s),
-    phases: [{ mov: 'T', dir: 'ew', g: 30 } as SpotPhase],
-    Cact: 90,
-  });
-  const [row] = east.rows.find((r) => r.ref === 'E')!.rows;
+  const eastWith = (...flows: number[]) => {
+    const s = spotDefault();
+    s.arms.E.lanes = flows.map((q) => ({ t: 'straight', q }));
+    const phases = [{ mov: 'T', dir: 'ew', g: 30 } as SpotPhase];
+    const { rows } = spotHcm({ ...spotSolveOf(s), phases, Cact: 90 });
+    return rows.find((r) => r.ref === 'E')!.rows[0];
+  };
+  const row = eastWith(400);
   expect(row.c).toBeCloseTo(413.33, 2);
   expect(row.d).toBeCloseTo(66.42, 1);
   expect(row).toMatchObject({ mv: '直行', los: 'E' });
   // What arrives in the 60 s without green, at 6.5 m each.
-  expect(row.q).toBeCloseTo((row.v * 60 * 6.5) / 3600, 5);
+  expect(row.q).toBeCloseTo((400 * 60 * 6.5) / 3600, 5);
+  expect(eastWith(200, 200)).toMatchObject({ v: 400, q: row.q / 2 });
 });
 
 test('a busy approach counts for more in the delay of its junction', () => {
@@ -67,7 +68,7 @@ test('phases of an archive period reach their approaches by their keys', () => {
       { archPhases: true },
     );
   const cross = solved(['ew_str', 'ew_left', 'n_tl', 's_str']);
-  expect(spotGreenOf(cross, 'E')).toEqual({ L: 30, T: 60, R: 60 });
+  expect(spotGreenOf(cross, 'E')).toEqual({ L: 30, T: 30, R: 60 });
   expect(spotGreenOf(cross, 'N')).toEqual({ L: 30, T: 30, R: 30 });
   // The lamps hold left turns at red while the through traffic goes, if they can go at another time.
   const overlap = solved(['w_thru', 'ew_str', 'e_thru', 'ns_str', 's_left']);

@@ -7,6 +7,7 @@ import { num, sum } from '../model/numbers.ts';
 import { phaseType } from '../model/phase-types.ts';
 import type { ArmRef, Compass, SpotPhase, SpotSolveResult } from '../model/spot.ts';
 import { armRefs, peakHourFactor, spotArmLabel, spotArmRef, spotNearestDir, USUAL_TIMING } from './design.ts';
+import { spotOvAvg } from './movements.ts';
 
 type Los = 'A' | 'B' | 'C' | 'D' | 'E' | 'F';
 
@@ -30,7 +31,7 @@ export interface HcmMovement {
   los: Los;
   /** Stops per vehicle. */
   st: number;
-  /** Queue at the end of red, m. */
+  /** Queue at the end of red in each of its lanes, m. */
   q: number;
 }
 
@@ -117,10 +118,10 @@ export function spotGreenOf(res: SpotSolveResult, ref: ArmRef): MovementGreens {
   const own = res.archPhases && arm && 'ang' in arm ? spotNearestDir(arm.ang) : ref;
   const places: string[] = [ref, own, AXIS_OF[own as Compass]];
   const served = res.phases.map((p) => ({ ...releaseOf(p), g: p.g })).filter(({ at }) => places.includes(at));
-  // Where no phase lets them turn, they go with the through traffic.
-  const wait = served.some(turnsLeft);
-  const all = sum(served, 'g');
-  return { L: wait ? sum(served.filter(turnsLeft), 'g') : all, T: all, R: all };
+  /** The phases meant for a movement; where there are none, it goes with the others. */
+  const greenOf = (lets: (release: Release) => boolean): number =>
+    sum(served.some(lets) ? served.filter(lets) : served, 'g');
+  return { L: greenOf(turnsLeft), T: greenOf(({ mov }) => mov !== 'L'), R: sum(served, 'g') };
 }
 
 function movement(
@@ -130,6 +131,7 @@ function movement(
   ge: number,
   C: number,
   phf: number,
+  queue: number,
 ): HcmMovement | null {
   if (!(v > 0.5 && s > 0 && ge > 0)) return null;
   const share = ge / C;
@@ -150,14 +152,13 @@ function movement(
     d,
     los: hcmLos(d),
     st: unused ? (0.9 * (1 - share)) / unused : 0,
-    q: ((v * (C - ge)) / 3600) * METRES_PER_PCU,
+    q: queue,
   };
 }
 
 /** Traffic that the user's own phases never let go waits as long as is looked at. */
-function stuck(mv: HcmMovement['mv'], v: number, C: number): HcmMovement {
+function stuck(mv: HcmMovement['mv'], v: number, queue: number): HcmMovement {
   const d = HOURS * 3600;
-  const queue = ((v * C) / 3600) * METRES_PER_PCU;
   return { mv, v, c: 0, x: MAX_X, ge: 0, d, los: hcmLos(d), st: 0.9, q: queue };
 }
 
@@ -194,13 +195,21 @@ export function spotHcm(res: SpotSolveResult): HcmResult {
     const m = res.moves[ref];
     if (!m || !spotArmRef(res.s, ref)) return [];
     const green = spotGreenOf(res, ref);
-    const judge = (mv: HcmMovement['mv'], v: number, s: number, ge: number): HcmMovement | null =>
+    const judge = (
+      mv: HcmMovement['mv'],
+      turn: 'L' | 'T' | 'R',
+      lanes: 'lLanes' | 'tLanes' | 'rLanes',
+    ): HcmMovement | null => {
+      const [v, ge] = [m[turn], green[turn]];
+      const queue = ((spotOvAvg(m, turn, lanes) * (C - ge)) / 3600) * METRES_PER_PCU;
       // Right turns need no phase.
-      res.archPhases && v > 0.5 && !ge && mv !== '右转' ? stuck(mv, v, C) : movement(mv, v, s, ge, C, phf);
+      const waits = res.archPhases && v > 0.5 && !ge && turn !== 'R';
+      return waits ? stuck(mv, v, queue) : movement(mv, v, m[`s${turn}`], ge, C, phf, queue);
+    };
     const moves = [
-      judge('左转', m.L, m.sL, green.L),
-      judge('直行', m.T, m.sT, green.T),
-      judge('右转', m.R, m.sR, green.R),
+      judge('左转', 'L', 'lLanes'),
+      judge('直行', 'T', 'tLanes'),
+      judge('右转', 'R', 'rLanes'),
     ].filter((row) => row !== null);
     const d = mean(moves, 'd');
     return [

@@ -96,12 +96,35 @@ function takeSeconds(phases: readonly SpotPhase[], excess: number): void {
   let refusals = 0;
   for (let i = 0; excess > 0 && refusals < order.length && i < 2000; i++) {
     const p = order[i % order.length];
-    if (p.g <= Math.max(MIN_GREEN, p.gMin)) refusals++;
+    if (p.g <= leastGreen(p)) refusals++;
     else {
       p.g--;
       excess--;
       refusals = 0;
     }
+  }
+}
+
+const leastGreen = (p: SpotPhase): number => Math.max(MIN_GREEN, p.gMin);
+
+/**
+ * Gives phases that pedestrians have left too short for their traffic what others have to spare. Where nobody has, the
+ * cycle grows up to `maxCycle`. Overlap phases only give: where their traffic needs more, the phases before them serve it, too.
+ */
+export function serveFlows(phases: readonly SpotPhase[], L: number, maxCycle = 0): void {
+  const asking = phases.filter((p) => !p.overlap);
+  for (;;) {
+    const C = seconds(sum(phases, 'g') + L);
+    /** Green beyond what the traffic needs. */
+    const over = (p: SpotPhase): number => p.g - p.y * C;
+    const [neediest] = [...asking].sort((a, b) => over(a) - over(b));
+    if (!neediest || over(neediest) > -0.5) return;
+    const [giver] = phases
+      .filter((p) => over(p) >= 1 && p.g > leastGreen(p))
+      .sort((a, b) => over(b) - over(a));
+    if (!giver && C + 1 > maxCycle) return;
+    if (giver) giver.g--;
+    neediest.g++;
   }
 }
 

@@ -46,7 +46,7 @@ const TURNS: Readonly<Record<LaneType, readonly Movement[]>> = {
   usturn: [],
 };
 const ALONE = { L: 'left', T: 'straight', R: 'right' } as const satisfies Record<Movement, LaneType>;
-const WORD: Readonly<Record<Movement, string>> = { L: '左转', T: '直行', R: '右转' };
+export const TURN_NAME: Readonly<Record<Movement, string>> = { L: '左转', T: '直行', R: '右转' };
 
 /** What of a lane's traffic still has a road, and the lane for that. */
 export function openLane(shape: SpotShape, from: Compass, lane: SpotLane): { lane: SpotLane; share: number } {
@@ -74,7 +74,7 @@ export function closeRoad(s: Pick<SpotDesign, 'type' | 'arms' | '__archCustomPha
     if (!arm || s.type === 'custom' || !closed.length) continue;
     for (const mov of closed)
       if (arm.lanes.some((lane) => lane.q > 0 && TURNS[lane.t]?.includes(mov)))
-        gone.push(`${SPOT_DIR_LABEL[dir]}${WORD[mov]}`);
+        gone.push(`${SPOT_DIR_LABEL[dir]}${TURN_NAME[mov]}`);
     arm.lanes = arm.lanes.map((given) => {
       const { lane, share } = openLane(s.type, dir, given);
       return share < 1 ? { ...lane, q: Math.round(lane.q * share) } : lane;

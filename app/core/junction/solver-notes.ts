@@ -131,7 +131,7 @@ export const extensionNote = (sumG: number, available: number, C0: number, Cext:
   note(
     'caution',
     '周期延长：',
-    `受最小绿灯约束（行人过街下限 / 最小绿灯 5s）后 Σ有效绿灯 ${sumG}s ＞ C0 − L = ${available}s，周期由 ${C0}s 延长至 ${Cext}s（C = Σg + L）。`,
+    `受最小绿灯与流量约束（行人过街下限 / 最小绿灯 5s / 各相位流量所需绿灯）后 Σ有效绿灯 ${sumG}s ＞ C0 − L = ${available}s，周期由 ${C0}s 延长至 ${Cext}s（C = Σg + L）。`,
   );
 
 export const pedestrianText = (name: string, g: number, gMin: number): string =>

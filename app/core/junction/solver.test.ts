@@ -48,7 +48,7 @@ const cases: [name: string, design: SpotDesign, expected: string, options?: Solv
   [
     'T with two stem phases',
     design({ type: 'T_east' }),
-    'formula 42→45 | e_str 5/10, e_left 5/10, ns_perm 20/25 | 周期延长, 最小行人过街强制调整, 搭接判定',
+    'formula 42→47 | e_str 7/12, e_left 5/10, ns_perm 20/25 | 周期延长, 最小行人过街强制调整, 搭接判定',
   ],
   [
     'T whose side road releases its left turns with the rest',
@@ -82,7 +82,7 @@ const cases: [name: string, design: SpotDesign, expected: string, options?: Solv
   [
     'overlap phase',
     design({}, busy),
-    'formula 89→89 | ew_T 20/25, ew_L 5/10, ew_ol 24/29, ns_perm 20/25 | 最小行人过街强制调整, 搭接判定',
+    'formula 89→89 | ew_T 20/25, ew_L 7/12, ew_ol 22/27, ns_perm 20/25 | 最小行人过街强制调整, 搭接判定',
   ],
   [
     'overlap phase too short',
@@ -97,12 +97,12 @@ const cases: [name: string, design: SpotDesign, expected: string, options?: Solv
   [
     'shortest cycle',
     design({ algo: 'shortest' }, busy),
-    'formula 65→65 | ew_T 20/25, ew_L 10/15, ns_perm 20/25 | 最小行人过街强制调整, 搭接判定, 搭接撤销',
+    'formula 65→97 | ew_T 39/44, ew_L 23/28, ns_perm 20/25 | 周期延长, 最小行人过街强制调整, 搭接判定, 搭接撤销',
   ],
   [
     'shortest cycle by its archive name',
     design({ algo: 'min' }, busy),
-    'formula 65→65 | ew_T 20/25, ew_L 10/15, ns_perm 20/25 | 最小行人过街强制调整, 搭接判定, 搭接撤销',
+    'formula 65→97 | ew_T 39/44, ew_L 23/28, ns_perm 20/25 | 周期延长, 最小行人过街强制调整, 搭接判定, 搭接撤销',
   ],
   [
     'cycle with stop penalty',
@@ -148,17 +148,17 @@ const cases: [name: string, design: SpotDesign, expected: string, options?: Solv
   [
     'locked to the arterial',
     design({ ctrlMode: 'arterial', manualC: 70, ...synced(90) }, busy),
-    'arterial 90→90 | ew_T 20/25, ew_L 5/10, ew_ol 25/30, ns_perm 20/25 | 控制模式 · 干线协调, 最小行人过街强制调整, 搭接判定',
+    'arterial 90→90 | ew_T 20/25, ew_L 7/12, ew_ol 23/28, ns_perm 20/25 | 控制模式 · 干线协调, 最小行人过街强制调整, 搭接判定',
   ],
   [
     'arterial cycle too short',
     design({ ctrlMode: 'arterial', ...synced(15) }, busy),
-    'formula 89→89 | ew_T 20/25, ew_L 5/10, ew_ol 24/29, ns_perm 20/25 | 控制模式 · 干线协调（待同步）, 最小行人过街强制调整, 搭接判定',
+    'formula 89→89 | ew_T 20/25, ew_L 7/12, ew_ol 22/27, ns_perm 20/25 | 控制模式 · 干线协调（待同步）, 最小行人过街强制调整, 搭接判定',
   ],
   [
     'arterial timing not in use',
     design(synced(90), busy),
-    'formula 89→89 | ew_T 20/25, ew_L 5/10, ew_ol 24/29, ns_perm 20/25 | 控制模式 · 单点独立运行, 最小行人过街强制调整, 搭接判定',
+    'formula 89→89 | ew_T 20/25, ew_L 7/12, ew_ol 22/27, ns_perm 20/25 | 控制模式 · 单点独立运行, 最小行人过街强制调整, 搭接判定',
   ],
   [
     'arterial phase times',
@@ -229,6 +229,20 @@ const cases: [name: string, design: SpotDesign, expected: string, options?: Solv
 
 test.each(cases)('%s', (_name, s, expected, options) => {
   expect(summary(spotSolveOf(s, options))).toBe(expected);
+});
+
+test('no phase lacks green for its traffic while another has some to spare, or the cycle may grow', () => {
+  const flow = (most: number, i: number, k: number) =>
+    Math.round(most * ((Math.sin(i * 12.9 + k * 78.2) + 1) / 2));
+  for (let i = 0; i < 500; i++) {
+    const lanes = (k: number) => [flow(300, i, k), flow(600, i, k + 1), flow(600, i, k + 2), 50];
+    const flows = { N: lanes(1), E: lanes(5), S: lanes(9), W: lanes(13) };
+    const { phases, Cact, cycSrc } = spotSolveOf(design({ manualC: i % 3 ? 0 : 80 }, flows));
+    const spare = phases.map((p) => p.g - p.y * Cact);
+    const lacks = phases.some((p, k) => !p.overlap && spare[k] < -0.5);
+    const gives = phases.some((p, k) => spare[k] >= 1 && p.g > Math.max(5, p.gMin));
+    expect(lacks && (gives || (cycSrc === 'formula' && Cact < 200)), JSON.stringify(flows)).toBe(false);
+  }
 });
 
 test('the totals of an archive period’s phases are those of its table', () => {

@@ -28,6 +28,7 @@ import {
   onlyPermitted,
   protectPedestrians,
   seconds,
+  serveFlows,
   setTimes,
   shareGreen,
   sidesAlone,
@@ -213,7 +214,7 @@ function cycleOf(s: SpotDesign, set: Settings, L: number, Y: number): Cycle {
   }
   if (Y >= 1) return { C0: 0, cycSrc: 'none', formula: formulaText.open(Y) };
   const found = (cycle: number, formula: string): Cycle => ({
-    C0: clamp(Math.round(cycle), 30, 200),
+    C0: clamp(Math.round(cycle), 30, MAX_FORMULA_CYCLE),
     cycSrc: 'formula',
     formula,
   });
@@ -274,7 +275,14 @@ interface Timing extends Cycle {
   manualTiming: boolean;
   /** The phases that were lengthened for pedestrians. */
   raised: string[];
+  /** The overlap phases whose share of the cycle is too short for one. */
+  weak: SpotPhase[];
 }
+
+/** The longest cycle that a formula may give, s. */
+const MAX_FORMULA_CYCLE = 200;
+
+const minOverlap = (s: SpotDesign): number => Math.max(0, num(s.ovMinPhase, SPOT_OV_MIN_PHASE));
 
 /** Gives the phases their times: from the cycle or, where none can be found, from greens typed by hand. */
 function timePhases(
@@ -285,23 +293,26 @@ function timePhases(
   cycle: Cycle,
   L: number,
 ): Timing {
-  const open = cycle.cycSrc === 'none';
-  const typed = open ? manualGreensOf(s, phases) : null;
-  if (!open) delete s.__manualGreen;
-  if (open && !typed) return { ...cycle, Cext: cycle.C0, noCalc: true, manualTiming: false, raised: [] };
-
-  if (typed)
-    phases.forEach((p, i) => {
-      p.g = Math.max(0, Math.round(typed[i]));
-    });
-  const raised = typed
-    ? protectPedestrians(s, phases, moves)
-    : shareGreen(s, phases, moves, seconds(cycle.C0 - L));
+  const none = { noCalc: false, manualTiming: false, raised: [], weak: [] };
+  if (cycle.cycSrc !== 'none') {
+    delete s.__manualGreen;
+    const raised = shareGreen(s, phases, moves, seconds(cycle.C0 - L));
+    for (const p of phases) setTimes(p, set);
+    const weak = phases.filter((p) => p.ovAxis && p.time < minOverlap(s)).map((p) => ({ ...p }));
+    serveFlows(phases, L, cycle.cycSrc === 'formula' ? MAX_FORMULA_CYCLE : 0);
+    for (const p of phases) setTimes(p, set);
+    return { ...none, ...cycle, Cext: Math.max(cycle.C0, seconds(sum(phases, 'g') + L)), raised, weak };
+  }
+  const typed = manualGreensOf(s, phases);
+  if (!typed) return { ...none, ...cycle, Cext: cycle.C0, noCalc: true };
+  phases.forEach((p, i) => {
+    p.g = Math.max(0, Math.round(typed[i]));
+  });
+  const raised = protectPedestrians(s, phases, moves);
   for (const p of phases) setTimes(p, set);
-  const Cext = Math.max(cycle.C0, seconds(sum(phases, 'g') + L));
-  const timing = { ...cycle, Cext, noCalc: false, manualTiming: !!typed, raised };
-  if (!typed) return timing;
-  return { ...timing, C0: Cext, cycSrc: 'manual', formula: text.formulaText.manualGreens(sum(phases, 'y')) };
+  const C0 = seconds(sum(phases, 'g') + L);
+  const formula = text.formulaText.manualGreens(sum(phases, 'y'));
+  return { ...none, C0, Cext: C0, cycSrc: 'manual', formula, manualTiming: true, raised };
 }
 
 const followsLine = (set: Settings): boolean => set.ctrlMode === 'arterial' && set.hasLineTimes;
@@ -353,18 +364,23 @@ function controlNote(set: Settings, own: Timing, timing: Timing, L: number): Mar
 
 type Note = Markup | null | false;
 
-function solve(s: SpotDesign, set: Settings, withdrawn: readonly Axis[]): SpotSolveResult {
+interface Solved {
+  result: SpotSolveResult;
+  weak: readonly SpotPhase[];
+}
+
+function solve(s: SpotDesign, set: Settings, withdrawn: readonly Axis[]): Solved {
   const moves = movesOf(s);
   const left = { ew: spotLeftNeeded(s, 'ew'), ns: spotLeftNeeded(s, 'ns') };
   const phases = phasesOf(s, set, moves, left, withdrawn);
-  if (!phases.length) return emptyResult(s, moves, set);
+  if (!phases.length) return { result: emptyResult(s, moves, set), weak: [] };
 
   const L = seconds(phases.length * (set.lost + set.allRed));
   const Y = sum(phases, 'y');
   const cycle = cycleOf(s, set, L, Y);
   const own = timePhases(s, set, phases, moves, cycle, L);
   const { timing, notes: lineNotes } = followLine(phases, set, own);
-  const { C0, Cext, raised, ...found } = timing;
+  const { C0, Cext, raised, weak, ...found } = timing;
 
   const uncalculated = lineTimesAll(phases, set) ? 'adopted' : 'open';
   const sumG = seconds(sum(phases, 'g'));
@@ -379,7 +395,7 @@ function solve(s: SpotDesign, set: Settings, withdrawn: readonly Axis[]): SpotSo
     raised.length > 0 && text.pedestrianNote(raised),
     overlapNote(s, moves, left, withdrawn),
   ];
-  return {
+  const result = {
     s,
     moves,
     phases,
@@ -395,6 +411,7 @@ function solve(s: SpotDesign, set: Settings, withdrawn: readonly Axis[]): SpotSo
     overY: Y >= 1,
     ...shownSettings(set),
   };
+  return { result, weak };
 }
 
 /**
@@ -407,14 +424,10 @@ export function spotSolveOf(s: SpotDesign, options: SolveOptions = {}): SpotSolv
   if (options.archPhases && s.__archCustomPhases?.length) return solveArchivePhases(s, set);
   const own = followsLine(set) && s.allowOverlap && s.mode === 'sym' ? axesWithoutOverlap(set) : [];
   const withdrawn = options.noOverlap ? AXES : (options.dropOverlap ?? own);
-  const result = solve(s, set, withdrawn);
-  if (withdrawn.length || result.noCalc || result.manualTiming || result.cycSrc === 'line') return result;
-
-  const minTime = Math.max(0, num(s.ovMinPhase, SPOT_OV_MIN_PHASE));
-  const weak = result.phases.filter((p) => p.ovAxis && p.time < minTime);
-  if (!weak.length) return result;
+  const { result, weak } = solve(s, set, withdrawn);
+  if (withdrawn.length || result.cycSrc === 'line' || !weak.length) return result;
   const axes = weak.map((p) => p.ovAxis!);
-  const plain = solve(s, set, axes);
-  plain.notes.push(text.weakOverlapNote(weak, axes, minTime));
+  const { result: plain } = solve(s, set, axes);
+  plain.notes.push(text.weakOverlapNote(weak, axes, minOverlap(s)));
   return plain;
 }

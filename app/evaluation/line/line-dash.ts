@@ -1,4 +1,6 @@
 /** 干线评价: the arterial's key figures, its indicators and the table of its sections. */
+
+import { delayText, flowSoFar } from '../../archive/entries/entry-figures.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, join, type Markup, nothing, put, setText, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -10,7 +12,6 @@ import { type WaveNow, waveText } from '../../live/timing/wave.ts';
 import { type ChartSeries, chartSVG, kpiCard, metricBlock, qvMapSum } from '../chart.ts';
 import { nameCity } from '../eval-city.ts';
 import { losBadge } from '../grades.ts';
-import { delayText } from '../spot/entry-figures.ts';
 import { type EvalWindow, evalWindow } from '../window.ts';
 import {
   type CurveName,
@@ -218,7 +219,7 @@ const operations = {
     return html`${qv.qvCurLine().intersections.map((it, i) => {
       const entry = qv.qvEntryOf(it);
       const figures = qv.qvItHcmOf(entry);
-      const { flow = 0 } = figures && !figures.invalid ? figures : {};
+      const flow = entry ? flowSoFar(entry) : 0;
       const facts = [
         flow > 0 ? `${Math.round(flow)} pcu/h` : '无台账流量',
         delayText(figures),

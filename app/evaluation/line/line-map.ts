@@ -1,4 +1,6 @@
 /** 绿波带效果地图: each section of the arterial in the colour of its grade, and each junction's level of service. */
+
+import { delayText, flowSoFar } from '../../archive/entries/entry-figures.ts';
 import { positionOf, positionsOf } from '../../core/junction/positions.ts';
 import { byId, html } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
@@ -16,7 +18,6 @@ import {
   polyline,
 } from '../../shell/maps.ts';
 import { losBadge } from '../grades.ts';
-import { delayText } from '../spot/entry-figures.ts';
 import { segmentColour } from './segment-grades.ts';
 
 let evalMapRouteLines: Polyline[] = [];
@@ -137,7 +138,7 @@ const operations = {
       if (!at) return;
       const entry = qv.qvEntryOf(it);
       const figures = qv.qvItHcmOf(entry);
-      const { flow = 0 } = figures && !figures.invalid ? figures : {};
+      const flow = entry ? flowSoFar(entry) : 0;
       const facts = [
         `路口 ${i + 1}`,
         delayText(figures),

@@ -1,6 +1,13 @@
 /** 路口详情评价: one archive entry by approach, movement and lane, and the list beside it to choose others from. */
 
 import { hasTraffic } from '../../archive/entries/entry-facts.ts';
+import {
+  delayText,
+  figuresSoFar,
+  flowSoFar,
+  solvedDesign,
+  unsolvedText,
+} from '../../archive/entries/entry-figures.ts';
 import { archPeriodArmList, hasLanes, workingCopy } from '../../archive/periods/approaches.ts';
 import { type HcmApproach, type HcmMovement, type HcmResult, spotHcm } from '../../core/junction/delay.ts';
 import { spotDefault } from '../../core/junction/design.ts';
@@ -16,7 +23,6 @@ import { allowed } from '../../shell/rights.ts';
 import { leaveDesign } from '../../shell/unsaved.ts';
 import { gradeSoFar, losBadge, standard } from '../grades.ts';
 import { STANDARD_NAME } from '../standards.ts';
-import { delayText, figuresSoFar, solvedDesign } from './entry-figures.ts';
 import {
   type ArmMetricChip,
   evalMetricColor,
@@ -142,12 +148,10 @@ function sideRow({ name, entry, archiveOnly }: ListedJunction): Markup {
   if (!entry) return html`<div class="real-row dim">${losBadge('?')}<b>${name}</b><span>无台账</span></div>`;
   const known = figuresSoFar(entry);
   const figures = known && !known.invalid ? known : null;
+  const flow = flowSoFar(entry);
   const facts = [
-    figures && figures.flow > 0
-      ? `${Math.round(figures.flow)} pcu/h`
-      : known?.invalid
-        ? '现无法计算，为此前的结果'
-        : '无流量',
+    flow > 0 ? `${Math.round(flow)} pcu/h` : !known?.invalid && '无流量',
+    known?.invalid && unsolvedText(entry),
     delayText(figures) || (figures?.satAvg !== undefined && `v/c ${figures.satAvg.toFixed(2)}`),
     archiveOnly && '台账',
   ].filter(Boolean);
@@ -174,7 +178,7 @@ const operations = {
     const missing = hasTraffic(entry) ? '' : NO_TRAFFIC;
     const res = (!missing && solvedDesign(entry)) || emptied(entry);
     const hcm = spotHcm(res);
-    const los = missing ? '?' : hcm.invalid ? hcm.los : qv.qvLosOf(hcm.delay, hcm.satAvg);
+    const los = qv.qvLosOfEntry(entry);
     setText(
       'evalSpotDetailTitle',
       `路口详情评价 · ${entry.name}（台账 ${entry.savedAt || '—'} · 周期 ${hcm.C || '—'}s · 服务水平 ${los}）`,

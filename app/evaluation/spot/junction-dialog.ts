@@ -1,6 +1,7 @@
 /** 路口详情评价: what a junction of the current line does now, in its green wave and by itself. */
 
 import { hasTraffic } from '../../archive/entries/entry-facts.ts';
+import { isOverloaded, solvedDesign } from '../../archive/entries/entry-figures.ts';
 import { placeInLine } from '../../archive/sync/looked-up.ts';
 import { spotHcm } from '../../core/junction/delay.ts';
 import { on } from '../../core/kit/events.ts';
@@ -15,7 +16,6 @@ import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import { followRecord } from '../../shell/dialogs.ts';
 import { losText } from '../grades.ts';
-import { solvedDesign } from './entry-figures.ts';
 
 const DIALOG = 'qvItEvalModal';
 
@@ -40,11 +40,11 @@ function phaseTable(title: string, head: readonly string[], rows: (string | numb
 }
 
 /** Those that run: an overlap that the plan has chosen takes the place of the junction's own. */
-function linePhases(it: Intersection, C: number): Markup | false {
+function linePhases(it: Intersection, C: number, line: string): Markup | false {
   const phases = qv.qvNamedPhases(it);
   if (!phases.length) return false;
   return phaseTable(
-    `相位方案（${phases.length} 个相位）`,
+    `「${line}」相位方案（${phases.length} 个相位）`,
     ['序', '相位类型', '协调', '相位时间(s)', '绿信比(%)'],
     phases.map((phase, i) => {
       const time = num(phase.time);
@@ -93,6 +93,9 @@ const operations = {
     const own = solved(entry);
     const seconds = (value: number | undefined) => value?.toFixed(1) ?? '—';
     const los = qv.qvLosOfEntry(entry);
+    const former = !!entry?.los && !!own?.hcm.invalid && !isOverloaded(entry) && '（此前的结果）';
+    // Another arterial may time the junction: the status beside these is its.
+    const ofLine = `（${line.name}）`;
     // Whatever runs, these belong to the junction's own timing.
     const ownC = own && !own.hcm.invalid ? `（单点配时 ${Math.round(own.hcm.C)}s）` : '';
     const live = {
@@ -100,16 +103,14 @@ const operations = {
       skipKpis: true,
       noPhaseTable: true,
       context: qv.qvLiveCtxNow(it, line),
-      beside: html`${linePhases(it, C)}`,
+      beside: html`${linePhases(it, C, line.name)}`,
     };
     const record = entry ?? { id: '', name };
     qv.qvModal(
       DIALOG,
       `路口详情评价 · ${name}`,
-      html`<div class="it-eval"><div class="figures">${tile('路口名称', name, '')}${tile('公共周期', C, 's')}${tile('相位差', seconds(row?.offsetShown), 's')}${tile('上行协调窗口', seconds(row?.upWin.len), 's')}${tile('下行协调窗口', seconds(row?.downWin.len), 's')}${
-        entry
-          ? tile(`服务水平${own?.hcm.invalid ? '（此前的结果）' : ownC}`, los, '级', losText(los))
-          : tile('服务水平', '无台账', '')
+      html`<div class="it-eval"><div class="figures">${tile('路口名称', name, '')}${tile(`公共周期${ofLine}`, C, 's')}${tile(`相位差${ofLine}`, seconds(row?.offsetShown), 's')}${tile(`上行协调窗口${ofLine}`, seconds(row?.upWin.len), 's')}${tile(`下行协调窗口${ofLine}`, seconds(row?.downWin.len), 's')}${
+        entry ? tile(`服务水平${former || ownC}`, los, '级', losText(los)) : tile('服务水平', '无台账', '')
       }${ownC && tile(`平均控制延误${ownC}`, own!.hcm.delay?.toFixed(1) ?? '0.0', 's/pcu')}</div>
         ${qv.qvSpotStatusBlocks(record, live)}${own && archiveTiming(own.res)}${
           !entry &&

@@ -1,11 +1,12 @@
 /** 单点评价: the figures of the archive entries in scope. */
+
+import { evaluating } from '../../archive/entries/entry-figures.ts';
 import { byId, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { type ChartSeries, chartSVG, kpiCard, metricBlock } from '../chart.ts';
 import { gradeSoFar, standard } from '../grades.ts';
 import { STANDARD_NAME } from '../standards.ts';
 import type { EvalWindow } from '../window.ts';
-import { evaluating, figuresSoFar } from './entry-figures.ts';
 import { type SpotEvalFigures, spotEval } from './spot-eval.ts';
 
 interface SpotEvalResult extends SpotEvalFigures {
@@ -19,10 +20,11 @@ function indicator(
   win: EvalWindow,
   name: string,
   unit: string,
-  value: number,
+  value: number | null,
   decimals: number,
   color: ChartSeries['color'] = 'orange',
 ): Markup {
+  if (value === null) return html`<p class="empty">${name}：全部路口过饱和，无法计算</p>`;
   const series = [{ name, color, vals: win.xs.map(() => value) }];
   const chart = chartSVG({ title: name, unit, xs: win.xs, xlabels: win.labels, series, decimals });
   return metricBlock({ name, value, unit, decimals, better: 'low', note: '按路口设计流量' }, chart);
@@ -31,8 +33,9 @@ function indicator(
 function keyFigures(e: SpotEvalResult): Markup {
   const { A, B, C, D, E, F } = e.losCnt;
   const counts = `${A + B} 通畅 / ${C} 可接受 / ${D + E + F} 拥堵`;
+  const model = `HCM 模型（台账配时+流量）${e.overloaded ? ` · 另有 ${e.overloaded} 个过饱和` : ''}`;
   const tone = 'AB'.includes(e.los) ? 'ok' : 'DEF'.includes(e.los) ? 'bad' : 'warn';
-  return html`${kpiCard('已评价路口', e.cnt, '个', '来自路口台账实测')}${kpiCard('平均控制延误', e.delay.toFixed(1), 's/pcu', 'HCM 模型（台账配时+流量）')}${kpiCard('整体服务水平', e.los, '级', `${counts} · ${STANDARD_NAME[standard()]}标准`, tone)}${kpiCard('最大排队长度', e.queue.toFixed(0), 'm', '6.5 m/pcu 折算（台账实测）')}${kpiCard('平均饱和度 v/c', e.sat?.toFixed(2) ?? '—', '', '按流量加权')}${kpiCard('平均进口流量', e.flow.toFixed(0), 'pcu/h', '各路口台账流量均值')}`;
+  return html`${kpiCard('已评价路口', e.cnt, '个', '来自路口台账实测')}${kpiCard('平均控制延误', e.delay?.toFixed(1) ?? '—', 's/pcu', model)}${kpiCard('整体服务水平', e.los, '级', `${counts} · ${STANDARD_NAME[standard()]}标准`, tone)}${kpiCard('最大排队长度', e.queue.toFixed(0), 'm', '6.5 m/pcu 折算（台账实测）')}${kpiCard('平均饱和度 v/c', e.sat?.toFixed(2) ?? '—', '', '按流量加权')}${kpiCard('平均进口流量', e.flow.toFixed(0), 'pcu/h', '各路口台账流量均值')}`;
 }
 
 const heading = (text: string): Markup => html`<h3 class="section-title">▶ ${text}（全部台账路口均值）</h3>`;
@@ -41,12 +44,12 @@ const drawAgain = (): void => qv.qvRenderSpotDash();
 
 const operations = {
   qvSpotEval(): SpotEvalResult | null {
-    const figures = spotEval(qv.qvCityLedger(qv.qvEvalCityGet()), figuresSoFar, gradeSoFar);
+    const figures = spotEval(qv.qvCityLedger(qv.qvEvalCityGet()), gradeSoFar);
     return (
       figures && {
         ...figures,
         ok: true,
-        los: qv.qvLosOf(figures.delay, figures.sat),
+        los: figures.delay === null ? 'F' : qv.qvLosOf(figures.delay, figures.sat),
         win: qv.qvEvalWindow(),
       }
     );

@@ -1,14 +1,16 @@
 /** All junctions of the archive together. */
 import { hasTraffic } from '../../archive/entries/entry-facts.ts';
+import { figuresSoFar, flowSoFar, isOverloaded } from '../../archive/entries/entry-figures.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
-import type { EntryFigures } from './entry-figures.ts';
 
 export interface SpotEvalFigures {
   cnt: number;
-  /** Means over the entries. */
-  delay: number;
-  stops: number;
+  /** How many of them have no timing, because their traffic is beyond every cycle: the means of delay and stops are the others'. */
+  overloaded: number;
+  delay: number | null;
+  stops: number | null;
+  /** A mean over all. */
   flow: number;
   /** The longest of any entry, m. */
   queue: number;
@@ -23,7 +25,6 @@ export interface SpotEvalFigures {
  */
 export function spotEval(
   all: readonly ArchiveEntry[],
-  figuresOf: (entry: ArchiveEntry) => EntryFigures,
   gradeOf: (entry: ArchiveEntry) => string,
 ): SpotEvalFigures | null {
   const entries = all.filter(hasTraffic);
@@ -31,11 +32,13 @@ export function spotEval(
   const sums = { delay: 0, stops: 0, flow: 0, weighted: 0, weight: 0 };
   const losCnt: Record<string, number> = { A: 0, B: 0, C: 0, D: 0, E: 0, F: 0 };
   let queue = 0;
+  let overloaded = 0;
   for (const entry of entries) {
-    const known = figuresOf(entry);
+    const known = figuresSoFar(entry);
     const figures = known && !known.invalid ? known : null;
-    const flow = Math.max(0, figures?.flow ?? 0);
-    sums.delay += figures ? figures.delay : num(entry.delay);
+    const flow = flowSoFar(entry);
+    if (isOverloaded(entry)) overloaded++;
+    else sums.delay += figures ? figures.delay : num(entry.delay);
     sums.stops += figures?.stops ?? 0;
     sums.flow += flow;
     queue = Math.max(queue, figures?.queueMax ?? 0);
@@ -47,10 +50,12 @@ export function spotEval(
     if (los in losCnt) losCnt[los]++;
   }
   const cnt = entries.length;
+  const timed = cnt - overloaded;
   return {
     cnt,
-    delay: sums.delay / cnt,
-    stops: sums.stops / cnt,
+    overloaded,
+    delay: timed ? sums.delay / timed : null,
+    stops: timed ? sums.stops / timed : null,
     flow: sums.flow / cnt,
     queue,
     sat: sums.weight > 0 ? sums.weighted / sums.weight : null,

@@ -1,6 +1,7 @@
 /** 单点服务水平总览: every junction of an arterial with its grade; and the two pages of the tab. */
 
 import { hasTraffic } from '../../archive/entries/entry-facts.ts';
+import { evaluating, flowSoFar } from '../../archive/entries/entry-figures.ts';
 import { JunctionSet } from '../../archive/sync/same-junction.ts';
 import { positionOf } from '../../core/junction/positions.ts';
 import { byId, html } from '../../core/kit/markup.ts';
@@ -15,7 +16,6 @@ import { cityMap, createMap, divIcon, layerGroup, type Marker, mapToFit, marker 
 import { nameCity, SPOT_CITY_ZOOM } from '../eval-city.ts';
 import { gradeSoFar, losBadge, standard } from '../grades.ts';
 import { STANDARD_SHORT } from '../standards.ts';
-import { evaluating, figuresSoFar } from './entry-figures.ts';
 
 /** The city that the map was put on last: within it, the user's own view stays. */
 let shownCity = '';
@@ -43,10 +43,10 @@ function spots(): Spot[] {
 }
 
 function told({ name, entry }: Spot, los: string): string {
-  const figures = entry && figuresSoFar(entry);
-  const flow = figures && !figures.invalid && figures.flow > 0 ? `${Math.round(figures.flow)} pcu/h · ` : '';
+  const carried = entry ? flowSoFar(entry) : 0;
+  const flow = carried > 0 && `${Math.round(carried)} pcu/h · `;
   if (entry && !hasTraffic(entry)) return `${name}　未录入流量`;
-  return `${name}　${flow}${entry ? `服务水平 ${los}（${STANDARD_SHORT[standard()]}）` : '无台账配时'}`;
+  return `${name}　${flow || ''}${entry ? `服务水平 ${los}（${STANDARD_SHORT[standard()]}）` : '无台账配时'}`;
 }
 
 /** The discs on the map, with what they show: only those that differ are drawn anew. */

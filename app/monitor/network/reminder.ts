@@ -1,4 +1,5 @@
 /** What needs optimising in the city scope: arterials with a narrow green wave, junctions without good timing. */
+import { evaluating, gradeOfDesign, gradeOfPlan } from '../../archive/entries/entry-figures.ts';
 import { planOfPeriod } from '../../archive/periods/period-plan.ts';
 import { on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
@@ -62,11 +63,11 @@ function arterials(): ReminderItem[] {
 const isTimed = ({ los, plan, linePhases }: ArchiveEntry): boolean =>
   !!(los || plan?.phases?.length || linePhases?.phases?.length);
 
-const isWeak = ({ los }: { los?: string }): boolean => los === 'E' || los === 'F';
+const isWeak = (grade: string): boolean => grade === 'E' || grade === 'F';
 
 /** The plan of a period that serves its traffic badly, where the junction times itself. */
 function weakPlan(entry: ArchiveEntry): TimingScheme | undefined {
-  const weak = entry.schemes?.find((scheme) => scheme.fromPeriod && isWeak(scheme));
+  const weak = entry.schemes?.find((scheme) => scheme.fromPeriod && isWeak(gradeOfPlan(scheme)));
   return weak && qv.qvRunsNow(entry).by !== 'arterial' ? weak : undefined;
 }
 
@@ -75,22 +76,29 @@ function areWellTimed(entry: ArchiveEntry): boolean {
   const { periods = [] } = entry;
   const isWell = (period: ArchivePeriod): boolean => {
     const plan = planOfPeriod(entry, period);
-    return !period.outdated && !!plan?.los && !isWeak(plan);
+    return !period.outdated && !!plan?.los && !isWeak(gradeOfPlan(plan));
   };
   return periods.length > 0 && periods.every(isWell);
 }
 
+const drawAgain = (): void => {
+  if (sideMode() === 'reminder') qv.renderOptimizeReminder();
+};
+
 function junctions(): ReminderItem[] {
-  return qv.qvCityLedger().flatMap((entry): ReminderItem[] => {
+  const entries = qv.qvCityLedger();
+  // Until then it shows what is known so far.
+  evaluating(entries, drawAgain);
+  return entries.flatMap((entry): ReminderItem[] => {
     const { id, name } = entry;
     const weak = weakPlan(entry);
-    const isPoor = isWeak(entry) && !areWellTimed(entry);
+    const isPoor = isWeak(gradeOfDesign(entry)) && !areWellTimed(entry);
     if (!weak && !isPoor && isTimed(entry)) return [];
     return [
       {
         key: `spot:${id}`,
         name: name || '单点路口',
-        type: weak ? `单点路口 · ${weak.name}服务水平 ${weak.los}` : '单点路口',
+        type: weak ? `单点路口 · ${weak.name}服务水平 ${gradeOfPlan(weak)}` : '单点路口',
         severity: 'todo',
         go: on('click', 'qvMonGoSpot', id),
       },
@@ -140,8 +148,6 @@ declare module '../../core/kit/registry.ts' {
 export function install(): void {
   define(operations);
   // First, so that entering after a change draws it once.
-  shows(['line', 'lines', 'plans', 'archive', 'city', 'moment'], 'congestionList', () => {
-    if (sideMode() === 'reminder') qv.renderOptimizeReminder();
-  });
+  shows(['line', 'lines', 'plans', 'archive', 'city', 'moment'], 'congestionList', drawAgain);
   shows(['entry'], 'congestionList', 'renderOptimizeReminder');
 }

@@ -1,15 +1,16 @@
 /** What each archive entry's design brings its junction. It is solved once, and again when it has changed. */
 
-import { designOf } from '../../archive/entries/entry-design.ts';
-import { hasTraffic } from '../../archive/entries/entry-facts.ts';
-import { usesLineTimes } from '../../archive/sync/line-timing.ts';
 import { spotHcm } from '../../core/junction/delay.ts';
+import { withoutArterial } from '../../core/junction/design.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { each, inSlices, survive } from '../../core/kit/time.ts';
 import { heed } from '../../core/kit/views.ts';
-import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { sum } from '../../core/model/numbers.ts';
-import type { SpotSolveResult } from '../../core/model/spot.ts';
+import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
+import { usesLineTimes } from '../sync/line-timing.ts';
+import { designOf } from './entry-design.ts';
+import { hasTraffic } from './entry-facts.ts';
 
 interface EntryHcmFigures {
   invalid?: undefined;
@@ -27,7 +28,7 @@ interface EntryHcmFigures {
   /** m. */
   queueMax: number;
 }
-/** Beyond capacity and without a cycle no timing exists that could be judged: what was stored of one counts. */
+/** No timing exists that could be judged. What was stored of one counts, unless the junction is overloaded. */
 interface InvalidFigures {
   invalid: true;
 }
@@ -40,6 +41,8 @@ interface Evaluated {
   /** The design that was judged. */
   solved: string;
   figures: EntryFigures;
+  /** What the lanes of an overloaded junction carry, pcu/h: its traffic is beyond every cycle. 0 for the others. */
+  overload: number;
 }
 
 const evaluated = new WeakMap<ArchiveEntry, Evaluated>();
@@ -49,9 +52,7 @@ let lineState = 0;
 const stateOf = ({ plan }: ArchiveEntry): string =>
   `${archiveState} ${plan && usesLineTimes(plan) ? lineState : ''}`;
 
-/** An entry's own design, timed as 单点优化 does when it opens it; none where it can't be. */
-export function solvedDesign(entry: ArchiveEntry): SpotSolveResult | null {
-  const design = designOf(entry);
+function solved(design: SpotDesign | undefined): SpotSolveResult | null {
   try {
     return design ? solveAsSet(design) : null;
   } catch {
@@ -59,13 +60,17 @@ export function solvedDesign(entry: ArchiveEntry): SpotSolveResult | null {
   }
 }
 
-function evaluate(entry: ArchiveEntry): EntryFigures {
+/** An entry's own design, timed as 单点优化 does when it opens it; none where it can't be. */
+export const solvedDesign = (entry: ArchiveEntry): SpotSolveResult | null => solved(designOf(entry));
+
+function evaluate(entry: ArchiveEntry): Pick<Evaluated, 'figures' | 'overload'> {
   const res = solvedDesign(entry);
   const hcm = res?.phases.length ? spotHcm(res) : null;
-  if (!hcm || hcm.invalid) return { invalid: true };
+  if (!hcm || hcm.invalid)
+    return { figures: { invalid: true }, overload: res?.noCalc ? sum(Object.values(res.moves), 'total') : 0 };
   const { delay, satAvg, maxX, rows, C, los, stops, queueMax } = hcm;
   const flow = sum(rows, 'v');
-  return {
+  const figures = {
     delay: delay ?? 0,
     satAvg: satAvg !== null && Number.isFinite(satAvg) && flow > 0 ? satAvg : undefined,
     satMax: maxX ?? 0,
@@ -75,15 +80,18 @@ function evaluate(entry: ArchiveEntry): EntryFigures {
     stops,
     queueMax,
   };
+  return { figures, overload: 0 };
 }
+
+const UNKNOWN = { figures: null, overload: 0 };
 
 export function figuresOf(entry: ArchiveEntry): EntryFigures {
   const known = evaluated.get(entry);
   const seen = stateOf(entry);
   if (known?.seen === seen) return known.figures;
   const solved = hasTraffic(entry) ? JSON.stringify(designOf(entry)) : '';
-  const figures = known && known.solved === solved ? known.figures : solved ? evaluate(entry) : null;
-  evaluated.set(entry, { seen, solved, figures });
+  const { figures, overload } = known && known.solved === solved ? known : solved ? evaluate(entry) : UNKNOWN;
+  evaluated.set(entry, { seen, solved, figures, overload });
   return figures;
 }
 
@@ -98,6 +106,44 @@ const isCurrent = (entry: ArchiveEntry): boolean => evaluated.get(entry)?.seen =
 /** What is known by now; for views of all entries, which are drawn again when the rest has been evaluated. */
 export const figuresSoFar = (entry: ArchiveEntry): EntryFigures => evaluated.get(entry)?.figures ?? null;
 
+export const isOverloaded = (entry: ArchiveEntry): boolean => !!evaluated.get(entry)?.overload;
+
+/** What is known by now of an entry's traffic, pcu/h. */
+export function flowSoFar(entry: ArchiveEntry): number {
+  const figures = figuresSoFar(entry);
+  return figures && !figures.invalid ? Math.max(0, figures.flow) : (evaluated.get(entry)?.overload ?? 0);
+}
+
+/** What there is to say in place of a delay. */
+export const unsolvedText = (entry: ArchiveEntry): string =>
+  isOverloaded(entry) ? '过饱和，无法计算配时' : `现无法计算${entry.los ? '，为此前的结果' : ''}`;
+
+const planGrades = new WeakMap<SpotDesign, string>();
+
+/** How a plan serves the traffic that it was made for. The grade stored with it is as old as its last save. */
+export function gradeOfPlan({ snapshot, los = '' }: TimingScheme): string {
+  if (!los || !snapshot?.arms) return los;
+  let grade = planGrades.get(snapshot);
+  if (!grade) {
+    const res = solved(withoutArterial(snapshot));
+    grade = res ? spotHcm(res).los : los;
+    planGrades.set(snapshot, grade);
+  }
+  return grade;
+}
+
+/** How the entry's own design serves its traffic, by the delay; nothing for one that has none. */
+export function gradeOfDesign(entry: ArchiveEntry): string {
+  const figures = figuresSoFar(entry);
+  if (isOverloaded(entry)) return 'F';
+  return figures?.invalid ? (entry.los ?? '') : (figures?.los ?? '');
+}
+
+function judge(entry: ArchiveEntry): void {
+  figuresOf(entry);
+  for (const plan of entry.schemes ?? []) gradeOfPlan(plan);
+}
+
 /** What waits until all entries have been evaluated. */
 const waiting = new Set<() => void>();
 
@@ -111,7 +157,7 @@ export function evaluating(entries: readonly ArchiveEntry[], then: () => void): 
   const runs = waiting.size > 0;
   waiting.add(then);
   if (!runs)
-    void inSlices(each(missing, figuresOf)).then(() => {
+    void inSlices(each(missing, judge)).then(() => {
       const ready = [...waiting];
       waiting.clear();
       for (const work of ready) survive(work);
