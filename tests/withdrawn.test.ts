@@ -151,6 +151,29 @@ test('a service that is slow to answer counts as none, and its answer counts whe
   await isIn(b.page);
 });
 
+test('who gets a deleted account’s name and its computer gets none of its work', async ({ open }) => {
+  const { a, b } = await twoMachines(open);
+  await signIn(b.page, '李岚', 'first-1');
+  await isIn(b.page);
+  await b.page.evaluate(() => void qv.qvLineRenameApply(qv.qvCurLine().id, '世纪大道'));
+  await expect.poll(() => b.page.evaluate(() => qv.qvDataSync.holdsAll())).toBe(true);
+  await b.page.evaluate(() => qv.qvLogout());
+  a.page.on('dialog', (dialog) => dialog.accept());
+  await a.page.evaluate(() => qv.qvUmUserDelete('u_2'));
+  await edit(a, 'u_9', { username: '李岚', password: 'second-2' });
+
+  await b.page.reload();
+  await signIn(b.page, '李岚', 'second-2');
+  await isIn(b.page);
+  // His preferences go out behind all work.
+  const kinds = async () => {
+    const { data } = await a.page.evaluate(() => qv.qvCloudData.table('qv_data').select('owner,kind'));
+    return data?.flatMap(({ owner, kind }) => (owner === '李岚' ? [kind] : []));
+  };
+  await expect.poll(kinds).toContain('config');
+  expect(await kinds()).toEqual(['config']);
+});
+
 test('a later account gets a deleted one’s name, but not its work, which the administrator still finds', async ({
   open,
 }) => {

@@ -24,7 +24,7 @@ export function passwordProblem(
 ): string {
   const there = known.read().users[id];
   const pwdHash = user?.pwdHash;
-  if (!opened || pwdHash === opened || there?.pwd_hash !== pwdHash || there?.isOwn) return '';
+  if (!there || !opened || pwdHash === opened || there.pwd_hash !== pwdHash || there.isOwn) return '';
   return there.dropped ? DROPPED : '密码已在别处修改，请用新密码登录';
 }
 

@@ -20,7 +20,7 @@ export interface Known {
   mark: string;
   /** The time of the version that the service is known to hold; 0 for none. */
   there: number;
-  /** The account has begun with it, as everybody does, and has not edited it since. */
+  /** The account has begun with it, as everybody does, and has not edited it since, or has deleted it at once. */
   isFirst?: true;
   /**
    * What it was before it was edited here: the last that both sides had. It stays until the service has been seen to hold
@@ -104,8 +104,9 @@ function versionHere(
   const doc = was.came ?? (isUnsent ? undefined : former?.doc);
   const base = was.base ?? (doc && { at: there, doc });
   const version = { at: Math.max(now, was.at + 1, there + 1), mark, there };
+  if (!mark) return was.isFirst ? { ...version, isFirst: true } : version;
   // What was deleted and has come back is made from nothing.
-  return mark ? { ...version, ...(base && { base }), ...(was.mark && sent && { sent }) } : version;
+  return { ...version, ...(base && { base }), ...(was.mark && sent && { sent }) };
 }
 
 /** The service holds what was known of it, or sent to it: both sides have that. */
@@ -164,7 +165,8 @@ export function align({ here, known, rows, fresh, now, arrival, formerOf }: Situ
       const there = row ? (row.there ?? row.at) : 0;
       // Also over an earlier deletion: a machine may still bring a version from between the two. And every workspace
       // begins with the same objects: what is gone of an account's first data has to be said.
-      if (version.at > there && (mark || row || claims)) result.send.push(key);
+      if (claims && !row && !mark && version.at) version = { ...version, isFirst: true };
+      if (version.at > there && (mark || row || version.isFirst)) result.send.push(key);
       if (version.there !== there) version = { ...version, there };
     }
     if (version.at || version.mark) result.known.set(key, version);

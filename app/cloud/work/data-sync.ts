@@ -48,6 +48,7 @@ import {
   hasOwnWork,
   isOutOfSight,
   isOwner,
+  isSomebody,
   junctionNames,
   lineNames,
   unsentKeys,
@@ -115,6 +116,9 @@ function ownerOf(user: UserAccount | null | undefined): DataOwner | null {
   const role = user.role === 'admin' ? 'admin' : 'user';
   return { id: user.id, key, name: user.displayName || user.username, role };
 }
+
+const accountNamed = (key: string): string =>
+  state.__platform?.users.find((user) => ownerOf(user)?.key === key)?.id ?? '';
 
 const tableHere = (): DataTable | null => (qv.qvCloudData.ready() ? qv.qvCloudData.table('qv_data') : null);
 const localTime = (): string => new Date().toLocaleTimeString('zh-CN', { hour12: false });
@@ -228,7 +232,8 @@ function mayShowTo({ key }: DataOwner): (row: DataRow) => boolean {
 }
 
 async function beginSession(owner: DataOwner): Promise<void> {
-  const cache = new RowCache({ store: rowStore, mayShow: mayShowTo(owner) });
+  const idOf = (key: string) => (key === owner.key ? owner.id : accountNamed(key));
+  const cache = new RowCache({ store: rowStore, mayShow: mayShowTo(owner), idOf });
   const now: Session = {
     owner,
     cache,
@@ -248,8 +253,9 @@ async function beginSession(owner: DataOwner): Promise<void> {
   if (!isOwner(owner)) Object.assign(now, { isNewHere: true, foundCity: state.city });
   const mark = readEntry(OWNER);
   const { former, lender } = changeAccount(owner, !mark || mark === owner.key);
-  if (lender && !mark) writeEntry(OWNER, lender);
-  await cache.recall(owner.key);
+  // An earlier account may have had the same name.
+  if (lender && (!mark || mark === owner.key)) writeEntry(OWNER, lender);
+  await cache.recall(owner.key, (id) => id === owner.id || !isSomebody(id));
   if (session !== now) return;
   workHere.ledger = recallBases(workHere.ledger, cache, owner);
   // What waits here for the account comes at once: the service may take long to answer, and meanwhile its user would edit
@@ -382,8 +388,9 @@ async function readAll(now: Session): Promise<readonly DataRow[]> {
     // What could not be sent goes out, and the status line hears that all is well.
     if (isRead && told.startsWith(FAILED)) push();
   });
-  // Others' rows may take long the first time; what is saved meanwhile goes out.
-  if (status.online && (await succeeds(() => cache.readOthers(table, owner.key)))) {
+  // Others' rows may take long the first time; what is saved meanwhile goes out. What came before a failure counts.
+  if (status.online) {
+    await succeeds(() => cache.readOthers(table, owner.key));
     if (session === now) await sharedRows.prepareShared();
     if (session === now) sharedRows.applyShared();
   }

@@ -59,7 +59,9 @@ describe('what an account finds when it signs in', () => {
 
   test('what it has deleted of its first data before the service answered is said', () => {
     const left = new Map([...here].filter(([key]) => key !== 'line|B'));
-    const { send, ledger } = meet(noteEdits(first, left, 40), left, new Map(), fresh);
+    // The service has answered, and then gets it.
+    const answered = meet(noteEdits(first, left, 40), left, new Map(), fresh);
+    const { send, ledger } = meet(answered.ledger, left, new Map(), fresh);
     expect([send.sort(), deletedAt(ledger, 'line|B') > 0]).toEqual([[...here.keys()], true]);
     // The account's own version of it, made elsewhere, is another matter.
     expect(meeting(noteEdits(first, left, 40), [['line|B', row(7)]], left).take).toEqual(['line|B']);

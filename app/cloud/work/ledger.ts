@@ -70,7 +70,7 @@ export function identify(ledger: Ledger, account: Account, exists: (id: string) 
   const { owner, known, waiting } = ledger;
   const isRenewed = owner !== null && isHis(owner);
   const unedited = (version: Known): Known =>
-    version.isFirst ? { ...version, at: UNKNOWN_TIME, there: 0 } : version;
+    version.isFirst && version.mark ? { ...version, at: UNKNOWN_TIME, there: 0 } : version;
   return {
     ...ledger,
     owner: isRenewed ? account : owner,

@@ -24,7 +24,15 @@ export function memoryTable(): DataTable {
   const found = (column: keyof DataRow, values: readonly string[]) =>
     [...rows.values()].filter((row) => values.includes(String(row[column])));
   return {
-    select: () => ({ in: (column: keyof DataRow, values: string[]) => answer(found(column, values)) }),
+    select: () => ({
+      in: (column: keyof DataRow, values: string[]) => answer(found(column, values)),
+      order: () => ({
+        range(first: number, last: number) {
+          const sorted = [...rows.values()].sort((a, b) => (a.pk < b.pk ? -1 : 1));
+          return answer(sorted.slice(first, last + 1));
+        },
+      }),
+    }),
     upsert(sent: DataRow[]) {
       for (const row of sent) rows.set(row.pk, structuredClone(row));
       return answer(null);

@@ -17,6 +17,9 @@ const BATCH = 300;
 /** Of other accounts' work that the signed-in one may not see, only what tells who made it is kept. */
 export type CachedRow = DataRow & { slim?: true };
 
+/** `account`: the id of the one whose row it is. Earlier versions of the program have not noted it. */
+export type StoredRow = CachedRow & { account?: string };
+
 type Head = Pick<DataRow, 'pk' | 'updated_at' | 'deleted'>;
 const HEAD = 'pk,updated_at,deleted';
 
@@ -38,6 +41,8 @@ interface CacheOptions {
   store?: RowStore;
   /** Whether the signed-in account may see this row of another's. */
   mayShow?: (row: DataRow) => boolean;
+  /** The id of the account that has this name now: a later one may get it. */
+  idOf?: (owner: string) => string;
 }
 
 export class RowCache {
@@ -49,15 +54,19 @@ export class RowCache {
   private marked: readonly DataRow[] | null = null;
   private readonly store: RowStore | undefined;
   private readonly mayShow: (row: DataRow) => boolean;
+  private readonly idOf: (owner: string) => string;
   private hasLoaded = false;
   /** Whether all of the account's rows were read the last time, or only some. */
   isWhole = false;
+  /** What has come of the account's rows before a reading was cut off: half of a work takes nobody's place. */
+  private cutOff: DataRow[] = [];
   /** Those that the service has told the last time, and nothing has been written over since. */
   private told = new Set<string>();
 
-  constructor({ store, mayShow = () => true }: CacheOptions = {}) {
+  constructor({ store, mayShow = () => true, idOf = () => '' }: CacheOptions = {}) {
     this.store = store;
     this.mayShow = mayShow;
+    this.idOf = idOf;
   }
 
   /** In the order of their keys. */
@@ -133,7 +142,8 @@ export class RowCache {
 
   private async keep(rows: readonly CachedRow[], gone: readonly CachedRow[] = []): Promise<void> {
     const keys = gone.map(({ pk }) => pk);
-    if (rows.length || keys.length) await this.store?.write(rows, keys).catch(() => undefined);
+    const stored = rows.map((row): StoredRow => ({ ...row, account: this.idOf(row.owner) }));
+    if (rows.length || keys.length) await this.store?.write(stored, keys).catch(() => undefined);
   }
 
   /** What has just been written to the service. */
@@ -143,74 +153,78 @@ export class RowCache {
     await this.keep(rows);
   }
 
-  /** What this machine remembers of an account's rows. */
-  async recall(owner: string): Promise<void> {
+  /** What this machine remembers of an account's rows. It forgets those of an earlier one that had the same name. */
+  async recall(owner: string, isHis: (account: string) => boolean): Promise<void> {
     const rows = (await this.store?.of(owner).catch(() => [])) ?? [];
-    this.put(rows.filter(({ slim }) => !slim));
+    const others = rows.filter(({ account }) => account && !isHis(account));
+    this.put(rows.filter((row) => !row.slim && !others.includes(row)));
+    await this.keep([], others);
   }
 
   /** Reads what has changed of an account's rows since the last time. A failure leaves all as it was. */
   async readOwn(table: DataTable, owner: string): Promise<void> {
     const heads = await headsWith(table, 'owner', [owner]);
-    const there = new Set(heads.map(({ pk }) => pk));
+    const there = new Map(heads.map((head) => [head.pk, head]));
     const held = this.of(owner);
-    const changed = await this.fetch(table, heads, held);
+    const come = this.cutOff.filter((row) => there.has(row.pk) && isSame(row, there.get(row.pk)!));
+    this.cutOff = come;
+    for await (const part of changedRows(table, heads, [...held, ...come])) come.push(...part);
+    this.cutOff = [];
     const gone = held.filter(({ pk }) => !there.has(pk));
-    this.put(changed, gone);
-    this.told = there;
+    this.put(come, gone);
+    this.told = new Set(there.keys());
     this.isWhole = true;
-    await this.keep(changed, gone);
+    await this.keep(come, gone);
   }
 
   /** Reads those of an account's rows again that have changed, and tells whether any has. */
   async readSome(table: DataTable, owner: string, keys: readonly string[]): Promise<boolean> {
     const heads = await headsWith(table, 'pk', keys);
-    const changed = await this.fetch(table, heads, this.of(owner));
+    const changed: DataRow[] = [];
+    for await (const part of changedRows(table, heads, this.of(owner))) changed.push(...part);
     this.isWhole = false;
     await this.add(changed);
     this.told = new Set(heads.map(({ pk }) => pk));
     return changed.length > 0;
   }
 
-  /** Reads what has changed of all others' rows. */
+  /** Reads what has changed of all others' rows. They are many: each part counts as soon as it has come. */
   async readOthers(table: DataTable, owner: string): Promise<void> {
     if (!this.hasLoaded) {
-      const own = this.owners.get(owner);
       const stored = (await this.store?.all().catch(() => [])) ?? [];
-      this.put(stored.filter((row) => row.owner !== owner || !own));
+      this.put(stored.filter((row) => row.owner !== owner));
       this.hasLoaded = true;
     }
-    const isOwn = ({ pk }: Head): boolean => pk.startsWith(`${owner}|`);
-    const heads = (await allHeads(table)).filter((head) => !isOwn(head));
+    const isOthers = ({ pk }: Head): boolean => !pk.startsWith(`${owner}|`);
+    const held = this.all().filter(isOthers);
+    const heads = (await headsBeside(table, held)).filter(isOthers);
     const there = new Set(heads.map(({ pk }) => pk));
-    const held = this.all().filter((row) => !isOwn(row));
-    const changed = await this.fetch(table, heads, held, (row) => (this.mayShow(row) ? row : slimmed(row)));
     const gone = held.filter(({ pk }) => !there.has(pk));
-    this.put(changed, gone);
+    for await (const part of changedRows(table, heads, held, this.mayShow)) {
+      const rows = part.map((row) => (this.mayShow(row) ? row : slimmed(row)));
+      this.put(rows);
+      await this.keep(rows);
+    }
+    this.put([], gone);
     await this.keep([], gone);
   }
+}
 
-  /** Gives the rows that differ. Others' are many: each part is kept as soon as it has come. */
-  private async fetch(
-    table: DataTable,
-    heads: readonly Head[],
-    held: readonly CachedRow[],
-    reduce?: (row: DataRow) => CachedRow,
-  ): Promise<CachedRow[]> {
-    const known = new Map(held.map((row) => [row.pk, row]));
-    const changed = heads.filter((head) => {
-      const row = known.get(head.pk);
-      return !row || !isSame(head, row) || (row.slim && (!reduce || this.mayShow(row)));
-    });
-    const rows: CachedRow[] = [];
-    for (let i = 0; i < changed.length; i += BATCH) {
-      const keys = changed.slice(i, i + BATCH).map(({ pk }) => pk);
-      const found = await answered(table.select('*').in('pk', keys));
-      const part = reduce ? found.map(reduce) : found;
-      if (reduce) await this.keep(part);
-      rows.push(...part);
-    }
-    return rows;
+/** Reads the rows that differ from those held, a part at a time. `isWanted`: which of those without contents are asked for. */
+async function* changedRows(
+  table: DataTable,
+  heads: readonly Head[],
+  held: readonly CachedRow[],
+  isWanted: (row: DataRow) => boolean = () => true,
+): AsyncGenerator<DataRow[]> {
+  const known = new Map(held.map((row) => [row.pk, row]));
+  const changed = heads.filter((head) => {
+    const row = known.get(head.pk);
+    return !row || !isSame(head, row) || (row.slim && isWanted(row));
+  });
+  for (let i = 0; i < changed.length; i += BATCH) {
+    const keys = changed.slice(i, i + BATCH).map(({ pk }) => pk);
+    yield await answered(table.select('*').in('pk', keys));
   }
 }
 
@@ -223,11 +237,26 @@ async function headsWith(
 }
 
 async function allHeads(table: DataTable): Promise<Head[]> {
-  const heads = new Map<string, Head>();
+  const heads: Head[] = [];
   for (let first = 0; ; first += PAGE) {
     const selection = table.select(HEAD).order('pk');
     const page = (await answered(selection.range(first, first + PAGE - 1))) as Head[];
-    for (const head of page) if (head.pk) heads.set(head.pk, head);
-    if (page.length < PAGE) return [...heads.values()];
+    heads.push(...page.filter(({ pk }) => pk));
+    if (page.length < PAGE) return heads;
+  }
+}
+
+/**
+ * The heads of all rows. An account that is renamed between two pages takes its rows to another place in their order, and
+ * others move up: rows that are held and missing are asked for by their keys. Where some have gone, they are looked for.
+ */
+async function headsBeside(table: DataTable, held: readonly DataRow[]): Promise<Head[]> {
+  for (let keys = held.map(({ pk }) => pk); ; ) {
+    const heads = new Map((await allHeads(table)).map((head) => [head.pk, head]));
+    const missing = keys.filter((pk) => !heads.has(pk));
+    const found = missing.length ? await headsWith(table, 'pk', missing) : [];
+    for (const head of found) heads.set(head.pk, head);
+    if (found.length === missing.length) return [...heads.values()];
+    keys = keys.filter((pk) => heads.has(pk));
   }
 }

@@ -3,10 +3,10 @@
  * It is dispensable: without it, everything is read anew.
  */
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb';
-import type { CachedRow } from './row-cache.ts';
+import type { StoredRow } from './row-cache.ts';
 
 interface Schema extends DBSchema {
-  rows: { key: string; value: CachedRow; indexes: { owner: string } };
+  rows: { key: string; value: StoredRow; indexes: { owner: string } };
 }
 
 /** Reading so many takes a few milliseconds. */
@@ -26,9 +26,9 @@ function open(): Promise<IDBPDatabase<Schema>> {
 }
 
 /** The rows of a range of keys; the page can answer in between. */
-async function readAll(after: string, end: string): Promise<CachedRow[]> {
+async function readAll(after: string, end: string): Promise<StoredRow[]> {
   const db = await open();
-  const found: CachedRow[] = [];
+  const found: StoredRow[] = [];
   for (let last = after; ; last = found.at(-1)!.pk) {
     const rows = await db.getAll('rows', IDBKeyRange.bound(last, end, true), BATCH);
     found.push(...rows);
@@ -38,14 +38,14 @@ async function readAll(after: string, end: string): Promise<CachedRow[]> {
 
 export const rowStore = {
   /** An account's rows. */
-  async of(owner: string): Promise<CachedRow[]> {
+  async of(owner: string): Promise<StoredRow[]> {
     const rows = await readAll(`${owner}|`, `${owner}|\uffff`);
     return rows.filter((row) => row.owner === owner);
   },
 
-  all: (): Promise<CachedRow[]> => readAll('', '\uffff'),
+  all: (): Promise<StoredRow[]> => readAll('', '\uffff'),
 
-  async write(rows: readonly CachedRow[], gone: readonly string[] = []): Promise<void> {
+  async write(rows: readonly StoredRow[], gone: readonly string[] = []): Promise<void> {
     const { store, done } = (await open()).transaction('rows', 'readwrite');
     for (const row of rows) void store.put(row);
     for (const pk of gone) void store.delete(pk);

@@ -300,6 +300,9 @@ export const companion: Companion = {
   mergeEntry: (versions) => mergeObjects('point|', { ...versions, prefers: 'mine' }).doc,
 };
 
+/** Whether an account has this id, or had it: one that was deleted was somebody, and who has its name by now is another. */
+export const isSomebody = (id: string): boolean => !!qv.qvUserById(id) || qv.__qvPurgedIds.has(id);
+
 /**
  * An account begins to work here; null ends it. `claims`: work that is nobody's may become its first data. Gives the key
  * under which the account worked here last, and that of another one whose work it finds.
@@ -310,10 +313,7 @@ export function changeAccount(account: Account | null, claims = true): { former:
   keepOnLeaving();
   isSignedIn = account !== null;
   if (!account) return { former: '', lender: '' };
-  const users = new Set(state.__platform?.users.map(({ id }) => id));
-  const deleted = qv.__qvPurgedIds;
-  // A deleted account was somebody, and who has its name by now is another.
-  ledger = identify(ledger, account, (id) => users.has(id) || deleted.has(id));
+  ledger = identify(ledger, account, isSomebody);
   const { owner } = ledger;
   if (owner && owner.id !== account.id) attempt('qvHandOverDesign', owner.id, account.id);
   const former = owner?.id === account.id ? owner.key : account.key;
@@ -323,7 +323,8 @@ export function changeAccount(account: Account | null, claims = true): { former:
   if (former !== account.key) renameMarks(former, account.key);
   keepSoon();
   const isLent = owner && owner.id !== account.id && !ledger.arrival?.claims;
-  const lender = isLent && deleted.has(owner.id) ? afterDeletion(owner.id, owner.key).name : owner?.key;
+  const lender =
+    isLent && qv.__qvPurgedIds.has(owner.id) ? afterDeletion(owner.id, owner.key).name : owner?.key;
   return { former, lender: (isLent && lender) || '' };
 }
 
@@ -383,9 +384,14 @@ function renameMarks(from: string, to: string): void {
   remark(named);
 }
 
-/** What has been edited since then and the service has not got yet. */
+/**
+ * What has been edited since then and the service has not got yet. Of what it never had, only first data is said to be
+ * gone: other machines begin with that, too.
+ */
 export const unsentKeys = (since = 0): string[] =>
-  [...ledger.known].filter(([, { at, there }]) => at > there && at > since).map(([key]) => key);
+  [...ledger.known].flatMap(([key, { at, there, mark, isFirst }]) =>
+    at > there && at > since && (mark || there || isFirst) ? [key] : [],
+  );
 
 /** Whether any of the work here is the account's own. */
 export const hasOwnWork = (): boolean => [...ledger.known.values()].some(({ at, mark }) => at && mark);
