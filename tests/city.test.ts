@@ -255,9 +255,28 @@ test('a user who is held to a region stays in it', async ({ open }) => {
     const laid = said(() => qv.qvAskAddPoint({ lat: 39.9, lng: 116.4 }, null));
     qv.switchTab('spot');
     qv.spotPickStart('', 39.9, 116.4);
-    return [laid, said(() => qv.spotPickConfirm())];
+    const picked = said(() => qv.spotPickConfirm());
+    // Nor does one that is there already leave the region.
+    qv.spotWizStart('边界路口', 31.3, 120.6);
+    const typed = said(() => qv.spotSetGps('31.23, 121.47'));
+    const line = { ...qv.newLine(), city: '苏州市' };
+    const it = qv.newIntersection('路口1', 31.3, 120.6);
+    line.intersections = [it];
+    qv.state.lines.push(line);
+    return [
+      laid,
+      picked,
+      typed,
+      said(() => qv.qvAskMovePoint(0, it, { lat: 31.23, lng: 121.47 }, null, line)),
+    ];
   });
-  expect(refused).toEqual(Array(2).fill(expect.stringContaining('仅可配置「苏州市」区域')));
+  expect(refused).toEqual(Array(4).fill(expect.stringContaining('仅可配置「苏州市」区域')));
+  expect(await page.evaluate(() => qv.state.spot!.lat)).toBe(31.3);
+
+  const rows = ['路口名,省份,城市', '甲,江苏省,苏州市', '乙,,上海市', '丙,浙江省,', '丁,,'].join('\n');
+  await page.evaluate((text) => qv.archImportExcel(new File([text], '路口.csv')), rows);
+  expect(await page.locator('#toastMsg').textContent()).toContain('2 个不属于当前账号的区域，未导入');
+  expect(await page.evaluate(() => qv.state.spotLedger.map(({ name }) => name))).toEqual(['甲', '丁']);
 });
 
 test('the scope shows a city, hides what crosses several, and loses nothing', async ({ open }) => {

@@ -150,6 +150,33 @@ test('what nobody has placed names and measures nothing, and takes the place tha
   });
 });
 
+test('one wrong digit in a coordinate is refused at once, and no arterial is measured anew', async ({
+  open,
+}) => {
+  const { page } = await open();
+  const found = await page.evaluate(() => {
+    const [line] = qv.state.lines;
+    const [, it] = line.intersections;
+    qv.lineToSpotSync(line, qv.solveLine(line));
+    const spacings = () => line.intersections.map(({ distance }) => distance).join();
+    const before = [it.lng, spacings()].join();
+    const far = { lat: it.lat, lng: it.lng + 10 };
+    const { id } = qv.qvEntryOf(it)!;
+    qv.openSpotFromLedger(id, null);
+    const told = () => document.getElementById('toastMsg')!.textContent!;
+    qv.spotSetGps(`${far.lat}, ${far.lng}`);
+    const typed = told();
+    const kept = qv.state.spot!.lng === it.lng;
+    qv.spotSetGps(`${far.lat}, ${it.lng}`);
+    const isTaken = told().startsWith('已记录');
+    qv.qvAskMovePoint(1, it, far, null, line);
+    const dragged = told();
+    return { typed, dragged, kept, isTaken, stays: [it.lng, spacings()].join() === before };
+  });
+  const refusal = `该位置距干线「${(WORK_STATE.lines[0] as { name: string }).name}」的相邻路口超过 50 km，请检查坐标`;
+  expect(found).toEqual({ typed: refusal, dragged: refusal, kept: true, isTaken: true, stays: true });
+});
+
 test('every view leaves a stranger of the same name its own figures', async ({ open }) => {
   const { page } = await open({ work: { lines: [...WORK_STATE.lines, SIDE] } });
   const [near, far] = await page.evaluate(() => {

@@ -50,10 +50,10 @@ export function followersOf(
 }
 
 /** The junction of an arterial that an entry stands for; before it has a place, its name in its city tells. */
-function junctionOf(
-  line: Line,
+export function junctionOf(
+  line: Pick<Line, 'city' | 'intersections'>,
   before: NamedPlace,
-  { name, city = '' }: ArchiveEntry,
+  { name, city = '' }: Pick<ArchiveEntry, 'name' | 'city'>,
 ): Intersection | undefined {
   const it = positionOf(before) && namesake(line.intersections, { name, lat: before.lat, lng: before.lng });
   const isNamed = !isPlaceholderName(name) && sameCity(line.city, city);

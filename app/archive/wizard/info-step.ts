@@ -9,7 +9,6 @@ import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { Compass, SpotArm, SpotDesign, SpotShape } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
-import { placeRefusal } from '../../shell/city/region.ts';
 import { CONTROL_MODES } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { ARCH_PROVS, ARCH_TYPE_LABEL, archProvCore } from '../entries/regions.ts';
@@ -17,7 +16,7 @@ import { northSouthFirst } from '../entries/road-axis.ts';
 import { phasesOfPeriod } from '../periods/period-plan.ts';
 import { isSamePlace } from '../sync/same-junction.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
-import { hintLine } from './place-step.ts';
+import { hintLine, refusalOf } from './place-step.ts';
 import { designIn, inEveryPeriod } from './wizard-periods.ts';
 import { type ArchWizInfo, type ArchWizState, lanesOf } from './wizard-state.ts';
 
@@ -148,7 +147,7 @@ const operations = {
       qv.showToast('请先填写「路口名称」（必填项）', 'error');
       return;
     }
-    const refusal = placeRefusal(w);
+    const refusal = refusalOf(w);
     if (refusal) {
       qv.showToast(refusal, 'error');
       return;

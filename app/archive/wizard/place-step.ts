@@ -35,6 +35,13 @@ function typedPlace(): LatLng | null {
   return qvHasLL(lat, lng) && !Number.isNaN(lat + lng) ? [lat, lng] : null;
 }
 
+/** Why the junction can't lie where the wizard has it. */
+export function refusalOf(w: ArchWizState): string {
+  const { lat, lng, city } = w;
+  if (lat === null || lng === null) return placeRefusal(w);
+  return qv.qvMoveRefusal({ ...(w.before ?? w), city }, { lat, lng });
+}
+
 const operations = {
   archWizMapInit(): void {
     const box = byId('archWizMap');
@@ -93,7 +100,7 @@ const operations = {
     const w = openWizard();
     if (!w) return;
     [w.lat, w.lng] = typedPlace() ?? [null, null];
-    const refusal = placeRefusal(w);
+    const refusal = refusalOf(w);
     if (refusal) qv.showToast(refusal, 'error');
     else qv.archWizStep(2);
   },

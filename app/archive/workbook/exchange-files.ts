@@ -11,6 +11,7 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { asker } from '../../core/work/asker.ts';
 import { state } from '../../core/work/state.ts';
 import { QV_NATION_CITY } from '../../geo/cities.ts';
+import { isFromElsewhere } from '../../shell/city/region.ts';
 import { allowed } from '../../shell/rights.ts';
 import { controlOf, lineJunctions } from '../entries/entry-facts.ts';
 import { archCsvParse, csvText } from './csv.ts';
@@ -37,9 +38,12 @@ function ignored(headings: readonly string[]): string {
   return `表头${named.join('')}${more}无法识别，未导入。`;
 }
 
+const ofOtherRegions = (count: number): string => `${count} 个不属于当前账号的区域，未导入`;
+
 function outcome(
   { entries, reshaped, turned, skipped, unknown, errors }: Imported,
   taken: readonly ArchiveEntry[],
+  outside: number,
 ): string {
   const left = entries.length - taken.length;
   const crosses = taken.filter((entry) => reshaped.has(entry)).length;
@@ -49,7 +53,7 @@ function outcome(
   const all = qv.qvCityAllowed(QV_NATION_CITY) ? '，点顶栏「🌐 全国」可查看' : '';
   return `成功导入 ${taken.length} 个路口${left ? `，未导入已有的 ${left} 个` : ''}${skipped ? `，跳过 ${skipped} 个空行` : ''}${
     errors.length ? `，${errors.length} 行失败` : ''
-  }。${taken.length ? '位置未自动配置，请在列表中逐个移动定位。' : ''}${
+  }${outside ? `，${ofOtherRegions(outside)}` : ''}。${taken.length ? '位置未自动配置，请在列表中逐个移动定位。' : ''}${
     crosses ? `${crosses} 个环形 / 自定义路口已按十字路口导入。` : ''
   }${
     turning ? `${turning} 个 T 形路口有驶往无道路一侧的车道，已改为可通行的方向，请核对流量。` : ''
@@ -119,6 +123,9 @@ const operations = {
     }
     try {
       const imported = await resultInSlices(entriesOfRows(rows));
+      const all = imported.entries.length;
+      imported.entries = imported.entries.filter((entry) => !isFromElsewhere(entry));
+      const outside = all - imported.entries.length;
       const held = heldAlready(imported.entries, qv.qvVisibleLedger());
       const take = held.size ? await askForHeld(held.size, imported.entries.length) : 'all';
       if (!take || !isStillHere()) return;
@@ -128,8 +135,8 @@ const operations = {
       const { errors } = imported;
       state.spotLedger.push(...entries);
       if (entries.length) changed('archive');
-      if (entries.length || take === 'new') qv.showToast(outcome(imported, entries));
-      else qv.showToast('没有成功导入任何路口', 'error');
+      if (entries.length || take === 'new') qv.showToast(outcome(imported, entries, outside));
+      else qv.showToast(`没有成功导入任何路口${outside ? `：${ofOtherRegions(outside)}` : ''}`, 'error');
       if (errors.length) qv.archImportErrModal(errors);
     } catch (error) {
       qv.showToast(reasonOf(error), 'error');

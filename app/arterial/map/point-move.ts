@@ -1,16 +1,19 @@
 /** A junction dragged on the configuration map is moved only when the user confirms it. */
 
-import { followersOf } from '../../archive/entries/junction-place.ts';
+import { followersOf, junctionOf } from '../../archive/entries/junction-place.ts';
 import { placeInLine } from '../../archive/sync/looked-up.ts';
-import { isPlaceholderName } from '../../archive/sync/same-junction.ts';
+import { isPlaceholderName, type NamedPlace } from '../../archive/sync/same-junction.ts';
 import { on, tellGone } from '../../core/kit/events.ts';
 import { html } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import { changeCourse } from '../../core/model/course.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
+import { isWithin, LIMITS } from '../../core/model/limits.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
+import { state } from '../../core/work/state.ts';
 import { qvKm } from '../../geo/distance.ts';
+import { placeRefusal } from '../../shell/city/region.ts';
 import type { Marker } from '../../shell/maps.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { movedWays } from './moved-ways.ts';
@@ -36,6 +39,22 @@ function putBack({ marker, from }: Pick<MoveRequest, 'marker' | 'from'>): void {
 }
 
 const operations = {
+  /**
+   * Why a junction can't be taken to a place: the user has no right to work there, or it lies so far off that somebody has
+   * mistyped it. Empty where it can.
+   */
+  qvMoveRefusal(junction: NamedPlace & { name: string; city?: string }, to: Position): string {
+    const refusal = placeRefusal({ city: junction.city || state.city, lat: to.lat, lng: to.lng });
+    if (refusal) return refusal;
+    const leaves = (line: Line): boolean => {
+      const it = line.intersections.find((own) => own === junction) ?? junctionOf(line, junction, junction);
+      return !!it && movedWays(line, it, to).some(({ spacing }) => !isWithin(spacing, LIMITS.distance));
+    };
+    const left = state.lines.filter(leaves).map(({ name }) => `「${name}」`);
+    const most = LIMITS.distance.most / 1000;
+    return left.length ? `该位置距干线${left.join('')}的相邻路口超过 ${most} km，请检查坐标` : '';
+  },
+
   /** Stores a junction's new place. */
   qvJunctionMoved(it: Intersection | null | undefined, line: Line | null, lat: number, lng: number): void {
     if (!it) return;
@@ -65,6 +84,12 @@ const operations = {
     const moved = metres(from, to);
     if (moved < 3 || !mayEdit('edit', '移动路口')) {
       putBack({ marker, from });
+      return;
+    }
+    const refusal = qv.qvMoveRefusal(it, to);
+    if (refusal) {
+      putBack({ marker, from });
+      qv.showToast(refusal, 'error');
       return;
     }
     pending = { line, it, marker, from, to };

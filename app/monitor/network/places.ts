@@ -109,7 +109,13 @@ function goLive(place: Place): void {
   });
 }
 
-function moveSpot({ entry, name }: MonitorFreeSpot, lat: number, lng: number): void {
+function moveSpot({ entry, name, ...from }: MonitorFreeSpot, lat: number, lng: number, m: Marker): void {
+  const refusal = qv.qvMoveRefusal(entry, { lat, lng });
+  if (refusal) {
+    m.setLatLng(from);
+    qv.showToast(refusal, 'error');
+    return;
+  }
   qv.qvJunctionMoves(entry, { lat, lng });
   qv.showToast(`单点路口「${name}」位置已更新`);
 }
@@ -124,7 +130,7 @@ function makeMovable(place: Place, m: Marker): void {
         : allowed('config', 'edit', '移动路口位置'),
     onDrop(lat, lng) {
       const { it, plan, spot, j } = place;
-      if (spot) moveSpot(spot, lat, lng);
+      if (spot) moveSpot(spot, lat, lng, m);
       else if (it && plan) qv.qvAskMovePoint(j, it, { lat, lng }, m, qv.lineById(plan.lineId) ?? undefined);
     },
   });

@@ -9,9 +9,11 @@ import { byId, setField, setText, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
+import type { LatLng } from '../../core/model/place.ts';
 import type { Compass, SpotArm, SpotDesign, SpotShape } from '../../core/model/spot.ts';
 import { LEADS_TO } from '../../core/phases/phase-key.ts';
 import { state } from '../../core/work/state.ts';
+import { openedAs } from '../../shell/unsaved.ts';
 import { edited } from './design-edit.ts';
 import { sourceLine } from './open-design.ts';
 
@@ -103,6 +105,15 @@ function revealResults(): void {
 function newArm({ type, arms }: SpotDesign, dir: Compass): SpotArm {
   const arm = spotArmDefault(arms[LEADS_TO[dir].T]?.name, dir);
   return { ...arm, lanes: leadOn(type, dir, arm.lanes) };
+}
+
+const NO_PLACE = 'GPS 坐标格式不对，请填「纬度, 经度」，如 28.682000, 115.858000';
+
+/** Why the open junction can't lie at a place; empty where it can. */
+function gpsRefusal(s: SpotDesign, [lat, lng]: LatLng): string {
+  const opened = openedAs(s);
+  const junction = opened.name ? opened : s;
+  return qv.qvMoveRefusal({ ...junction, city: qv.spotOpenEntry()?.city }, { lat, lng });
 }
 
 type Shaped = Pick<SpotDesign, 'arms' | '__archCustomPhases'>;
@@ -216,15 +227,15 @@ const operations = {
   spotSetGps(text: string): void {
     const s = qv.spotEnsure();
     const position = qvParseLL(text);
-    const refused = text.trim() !== '' && !position;
+    const refused = position ? gpsRefusal(s, position) : text.trim() && NO_PLACE;
     if (!refused) [s.lat, s.lng] = position ?? [null, null];
-    if (position) delete s.roughLL;
+    if (position && !refused) delete s.roughLL;
     qv.spotSyncGpsInputs();
     // The text is entered, so the field shows what is stored, also while it keeps the focus.
     const field = byId<HTMLInputElement>('spotGpsTop');
     if (field) field.value = qvFmtLL(s.lat, s.lng);
     if (refused) {
-      qv.showToast('GPS 坐标格式不对，请填「纬度, 经度」，如 28.682000, 115.858000', 'error');
+      qv.showToast(refused, 'error');
       return;
     }
     if (position) qv.showToast(`已记录 GPS：${qvFmtLL(...position)}`);

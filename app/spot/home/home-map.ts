@@ -230,7 +230,13 @@ function arterialSites(entries: JunctionSet<ArchiveEntry>): Site[] {
   });
 }
 
-function moveEntry(entry: ArchiveEntry, lat: number, lng: number): void {
+function moveEntry(entry: ArchiveEntry, from: LatLng, lat: number, lng: number, m: Marker): void {
+  const refusal = qv.qvMoveRefusal(entry, { lat, lng });
+  if (refusal) {
+    m.setLatLng(from);
+    qv.showToast(refusal, 'error');
+    return;
+  }
   qv.qvJunctionMoves(entry, { lat, lng });
   qv.showToast(`路口「${entry.name}」位置已更新`);
 }
@@ -246,7 +252,7 @@ function entrySite(entry: ArchiveEntry, at: LatLng): Site {
     statusId: 'qvLedPopStatus',
     buttons: entryButtons(entry),
     mayMove: () => !qv.qvArchReadOnly(entry) && allowed('spot', 'edit', '移动路口位置'),
-    onDrop: (newLat, newLng) => moveEntry(entry, newLat, newLng),
+    onDrop: (newLat, newLng, m) => moveEntry(entry, at, newLat, newLng, m),
   });
   return { at, name, spot };
 }
