@@ -102,7 +102,7 @@ export function amendLine(line: Line, change: (line: SavedLine) => void): void {
 /** Takes back what was changed since the design was saved or opened. A junction that never was is gone. */
 function dropChanges(): void {
   const s = qv.spotEnsure();
-  if (s.__savedSig) Object.assign(s, { carms: undefined, __cameFrom: undefined }, savedFields(s));
+  if (s.__savedSig) Object.assign(s, { carms: undefined }, savedFields(s));
   else delete state.spot;
 }
 
@@ -213,7 +213,6 @@ const operations = {
   qvSpotMarkSaved(): void {
     const s = qv.spotEnsure();
     s.__savedSig = qvSpotSigOf(s) || s.__savedSig;
-    delete s.__cameFrom;
   },
 
   qvLineDirty(line: Line | null = qv.qvCurLine()): boolean {

@@ -227,7 +227,7 @@ function saveWhole(s: SpotDesign, own: ArchiveEntry | null, res: SpotSolveResult
   if (!isRough(entry) && !same(positionOf(opened), positionOf(entry))) placeJunctions(opened, entry);
   changed('archive');
   takeSchemes(s, entry);
-  settleApproaches(s, entry);
+  settleApproaches(entry, previous?.plan);
   const synced = writes ? qv.qvSpotPhasesToLineByName(name, res.phases, s) : 0;
   qv.qvSpotMarkSaved();
   tellWhole(entry, res, synced, whyUnplanned);
@@ -259,7 +259,7 @@ const operations = {
 
   /** The open design as the archive keeps it. */
   spotLedgerSnapshot(): SpotDesign {
-    const { src: _, __savedSig, __period, __scheme, __entry, __cameFrom, ...design } = qv.spotEnsure();
+    const { src: _, __savedSig, __period, __scheme, __entry, ...design } = qv.spotEnsure();
     return structuredClone(design);
   },
 

@@ -62,6 +62,7 @@ export function savePart(s: SpotDesign, found: ArchiveEntry, solved: SpotSolveRe
   if (isLocked)
     amendDesign((design) => Object.assign(design, { ctrlMode: 'standalone', lineTimeMap: undefined }));
   const res = isLocked ? solveAsSet(s) : solved;
+  const former = entry.plan;
   const why = period ? writePeriod(entry, period, s, res) : writePlan(entry, plan!, s, res);
   if (plan && isOwnPlan(plan)) takeOwnPlan(entry.plan!, s);
   noteSave(entry);
@@ -71,7 +72,7 @@ export function savePart(s: SpotDesign, found: ArchiveEntry, solved: SpotSolveRe
   takeSchemes(s, entry);
   s.__entry = entry.id;
   amendDesign((design) => takeTiming(design, s));
-  settleApproaches(s, entry);
+  settleApproaches(entry, former);
   if (!refusal) qv.qvSpotMarkSaved();
   changed('archive', 'design');
   const runs = (period && entry.schemes?.some((own) => own.name?.trim() === name.trim())) || plan;

@@ -1,5 +1,6 @@
 /** From the movements of an approach to the flows of its lanes. */
 
+import { formerRef } from '../../core/junction/approaches.ts';
 import { spotArmRef } from '../../core/junction/design.ts';
 import { num, sum } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotArm, SpotDesign, SpotLane } from '../../core/model/spot.ts';
@@ -72,14 +73,14 @@ function withTraffic<T extends SpotArm>(arm: T, lanes: readonly SpotLane[] | und
   return own;
 }
 
-/** The approaches of a design with the traffic of another one, which may know them by other references. */
+/** The approaches of a design with the traffic of another one, which may know them by other numbers. */
 export function lanesWithFlowsOf(
-  { arms, carms }: Pick<SpotDesign, 'arms' | 'carms'>,
+  s: Pick<SpotDesign, 'arms' | 'carms'>,
   flows: SpotDesign | null | undefined,
-  refThere: (ref: ArmRef) => ArmRef = (ref) => ref,
 ): Pick<SpotDesign, 'arms' | 'carms'> {
+  const { arms, carms } = s;
   const filled = <T extends SpotArm>(ref: ArmRef, arm: T): T =>
-    withTraffic(arm, flows ? spotArmRef(flows, refThere(ref))?.lanes : undefined);
+    withTraffic(arm, flows ? spotArmRef(flows, formerRef(flows, s, ref))?.lanes : undefined);
   return {
     arms: Object.fromEntries(
       Object.entries(arms).map(([ref, arm]) => [ref, filled(ref, arm)]),

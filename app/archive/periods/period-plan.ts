@@ -3,6 +3,7 @@
  * periods have no fields for. It runs only without the arterial, and so it is timed.
  */
 
+import { formerRef, greensFrom } from '../../core/junction/approaches.ts';
 import { spotArmRef, withoutArterial } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
@@ -50,7 +51,7 @@ export function archPeriodPlanOf(entry: Timed, period: ArchivePeriod): SpotDesig
   for (const { ref, arm } of archPeriodArmList(plan)) {
     const lanes = arm.lanes ?? [];
     const moves = archPeriodArmMoves(entry, period, ref);
-    const split = (saved?.arms && spotArmRef(saved, ref)?.lanes) || [];
+    const split = (saved?.arms && spotArmRef(saved, formerRef(saved, plan, ref))?.lanes) || [];
     if (savedSplit(lanes, split, moves))
       lanes.forEach((lane, i) => {
         lane.q = split[i].q;
@@ -74,15 +75,15 @@ export function phasesOfPeriod({ phaseMode, customPhases }: ArchivePeriod): Spot
 export function designOfPeriod(entry: Timed, period: ArchivePeriod): SpotDesign | null {
   const plan = archPeriodPlanOf(entry, period);
   if (!plan) return null;
-  const { k, allowOverlap, ovMinDiff, ovMinPhase, __manualGreen, __greensProposed } =
-    planOfPeriod(entry, period)?.snapshot ?? ({} as Partial<SpotDesign>);
+  const saved = planOfPeriod(entry, period)?.snapshot;
+  const { k, allowOverlap, ovMinDiff, ovMinPhase, __greensProposed } = saved ?? ({} as Partial<SpotDesign>);
   return {
     ...withoutArterial(plan),
     k: k ?? plan.k,
     allowOverlap: allowOverlap ?? plan.allowOverlap,
     ovMinDiff: ovMinDiff ?? plan.ovMinDiff,
     ovMinPhase: ovMinPhase ?? plan.ovMinPhase,
-    ...structuredClone({ __manualGreen, __greensProposed }),
+    ...structuredClone({ __manualGreen: saved ? greensFrom(saved, plan) : undefined, __greensProposed }),
     ...archTimingOf(period, entry.plan),
     algo: period.algo || plan.algo,
     manualC: fixedCycle(period),

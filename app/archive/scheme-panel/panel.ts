@@ -132,8 +132,9 @@ const operations = {
     const found = qv.spotOpenEntry();
     if (found) {
       const entry = ownEntry(found);
+      const former = entry.plan;
       takeLanes(entry, s);
-      settleApproaches(s, entry);
+      settleApproaches(entry, former);
       qv.spotSchemeLedgerUpsert(scheme);
       if (lostPart(s, entry)) {
         // The new plan takes the place of what the design was opened for.

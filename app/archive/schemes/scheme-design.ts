@@ -1,4 +1,5 @@
 /** What belongs to the timing of a scheme, and passes between its design and the open one. */
+import { followApproaches } from '../../core/junction/approaches.ts';
 import { withoutArterial } from '../../core/junction/design.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
@@ -74,7 +75,9 @@ function ownDesignOf(scheme: TimingScheme, { plan }: ArchiveEntry): SpotDesign |
   if (isOwnPlan(scheme)) return plan ?? saved ?? undefined;
   if (!plan || !saved?.arms) return inItsCycle(plan, scheme) ?? saved ?? undefined;
   const { type, mode, waitArea, median, chanIsle } = plan;
-  return { ...saved, type, mode, waitArea, median, chanIsle, ...lanesWithFlowsOf(plan, saved) };
+  const design = { ...saved, type, mode, waitArea, median, chanIsle, ...lanesWithFlowsOf(plan, saved) };
+  followApproaches(design, saved);
+  return design;
 }
 
 /** What of an entry the open design is there for: one of its periods, or a plan that belongs to none. */

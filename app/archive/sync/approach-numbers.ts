@@ -1,42 +1,32 @@
 /** Custom approaches are known by their numbers. When one has gone, those behind it bear others, wherever they are named. */
+
+import { arrangeLike, followApproaches, renumbering } from '../../core/junction/approaches.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Intersection } from '../../core/model/line.ts';
-import { isCustomRef, renumberPhases, renumberTimes } from '../../core/model/lone-approach.ts';
+import { isCustomRef } from '../../core/model/lone-approach.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { changeLines } from './design-to-line.ts';
-import { isSameJunction, type NamedPlace } from './same-junction.ts';
+import { isSameJunction } from './same-junction.ts';
 
-/** Tells phases the numbers that the design gives its approaches; nothing where they are those of before. */
-function renumbering({ type, __cameFrom: from }: SpotDesign) {
-  if (type === 'custom' && !from) return null;
-  return <T extends { dir?: string }>(phases: T[]): T[] =>
-    renumberPhases(phases, type === 'custom' ? from! : null);
-}
-
-/**
- * A plan runs on with the approaches that it was saved with: those that are left get their new numbers, the others come
- * after them, and one that is new has no lanes there.
- */
-function renumberPlan(plan: SpotDesign, { carms = [], __cameFrom: from }: SpotDesign): void {
-  const former = plan.carms;
-  if (plan.type !== 'custom' || !former || !from) return;
-  const order = [...from, ...former.map((_, i) => i).filter((i) => !from.includes(i))];
-  plan.carms = order.map((i, now) => former[i] ?? { ...carms[now], lanes: [] });
-  if (plan.__archCustomPhases) plan.__archCustomPhases = renumberPhases(plan.__archCustomPhases, order);
-  if (plan.lineTimeMap) plan.lineTimeMap = renumberTimes(plan.lineTimeMap, order);
-}
-
-/** What an entry keeps by these numbers: its plans, and the phases of its own and of its arterial. */
-export function renumberEntry(entry: ArchiveEntry, design: SpotDesign): void {
-  const renumber = renumbering(design);
-  if (!renumber) return;
-  const { plan, schemes = [], periods = [] } = entry;
-  for (const record of [plan, ...schemes, ...[entry, plan, ...schemes].map((of) => of?.linePhases)])
-    if (record?.phases) record.phases = renumber<{ dir?: string }>(record.phases) as never;
-  for (const { snapshot } of schemes) if (snapshot) renumberPlan(snapshot, design);
-  for (const period of periods) if (period.customPhases) period.customPhases = renumber(period.customPhases);
-  if (plan?.lineTimeMap) plan.lineTimeMap = renumberTimes(plan.lineTimeMap, design.__cameFrom ?? []);
+/** What an entry keeps by these numbers follows from the approaches of a `former` design to those that it has now. */
+export function renumberEntry(entry: ArchiveEntry, former: SpotDesign): void {
+  const { plan, schemes = [], periods = [], linePhases, periodFlow = {} } = entry;
+  if (!plan) return;
+  followApproaches(plan, former);
+  if (plan.type === 'custom')
+    for (const { snapshot } of schemes) if (snapshot?.type === 'custom') arrangeLike(snapshot, plan);
+  const now = renumbering(former, plan);
+  if (!now) return;
+  if (linePhases?.phases) entry.linePhases = { ...linePhases, phases: now.phases(linePhases.phases) };
+  for (const scheme of schemes) {
+    if (scheme.phases) scheme.phases = now.phases(scheme.phases);
+    const sent = scheme.linePhases;
+    if (sent?.phases) scheme.linePhases = { ...sent, phases: now.phases(sent.phases) };
+  }
+  for (const period of periods)
+    if (period.customPhases) period.customPhases = now.phases(period.customPhases);
+  for (const [name, flows] of Object.entries(periodFlow)) periodFlow[name] = now.keys(flows);
 }
 
 const sequencesOf = ({ phases, overlapArrangement }: Intersection) => [
@@ -44,20 +34,19 @@ const sequencesOf = ({ phases, overlapArrangement }: Intersection) => [
   overlapArrangement?.phases ?? [],
 ];
 
-/** A saved design's numbers count from here on, in arterials and their saved plans too. */
-export function settleApproaches(design: SpotDesign, junction: NamedPlace): void {
-  const renumber = renumbering(design);
-  delete design.__cameFrom;
-  if (!renumber) return;
+/** The same for arterials and their saved plans, once the entry has been saved. */
+export function settleApproaches(entry: ArchiveEntry, former: SpotDesign | undefined): void {
+  const now = entry.plan && renumbering(former ?? entry.plan, entry.plan);
+  if (!now) return;
   const isIt = (it: Intersection): boolean =>
-    isSameJunction(it, junction) &&
+    isSameJunction(it, entry) &&
     sequencesOf(it)
       .flat()
       .some(({ dir }) => isCustomRef(dir));
   const change = ({ intersections }: { intersections: Intersection[] }): void => {
     for (const it of intersections.filter(isIt)) {
-      it.phases = renumber(it.phases);
-      if (it.overlapArrangement) it.overlapArrangement.phases = renumber(it.overlapArrangement.phases);
+      it.phases = now.phases(it.phases);
+      if (it.overlapArrangement) it.overlapArrangement.phases = now.phases(it.overlapArrangement.phases);
     }
   };
   state.savedPlans.forEach(change);

@@ -47,7 +47,6 @@ export function passDesignTo(s: SpotDesign, junction: JunctionPlace, entry?: Arc
     '__period',
     '__entry',
     '__scheme',
-    '__cameFrom',
   ] as const)
     delete s[key];
   // What another junction was drawn as shows only in this one's shape.

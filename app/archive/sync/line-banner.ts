@@ -1,5 +1,6 @@
 /** The banner about the timing that an arterial has sent to the open design, and what can be done with it. */
 
+import { renumbering } from '../../core/junction/approaches.ts';
 import { lineTimeOf, onlyPermitted } from '../../core/junction/greens.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import { permittedText } from '../../core/junction/solver-notes.ts';
@@ -33,11 +34,12 @@ function offerOf(s: SpotDesign): Offer | string {
   const opened = openedAs(s);
   const found = timesToAdopt(opened.name ? opened : s, linePhases, state.lines);
   if (!found) return `干线「${linePhases.line || linePhases.lineName}」不在当前工作区，无法采用其配时`;
-  const { times } = found;
+  const plan = qv.spotOpenEntry()?.plan;
+  const times = (plan && renumbering(plan, s)?.keys(found.times)) ?? found.times;
   const { phases } = spotSolveOf({ ...s, lineTimeMap: times, ctrlMode: 'arterial' });
   const given = phases.filter((phase) => lineTimeOf(times, phase) > 0);
   if (!given.length) return '干线相位无法映射到当前单点相位模式';
-  return { ...found, given, permitted: onlyPermitted(phases, times) };
+  return { ...found, times, given, permitted: onlyPermitted(phases, times) };
 }
 
 /** Whether the junction runs the arterial's timing at this moment, and what it runs instead. */

@@ -26,11 +26,11 @@ function giveEntry(entry: ArchiveEntry, record: Partial<LineSyncRecord>): void {
 }
 
 /** What the design was saved with follows the arterial too, so that a saved design stays saved. */
-function giveDesign(it: Intersection, record: Partial<LineSyncRecord>): void {
+function giveDesign(it: Intersection, record: Partial<LineSyncRecord>, plan?: SpotDesign): void {
   const s = qv.spotEnsure();
   const linePhases = completeRecord(structuredClone(record), s.linePhases);
   s.linePhases = linePhases;
-  amendDesign((design) => renewTimes(design, it, linePhases, state.lines));
+  amendDesign((design) => renewTimes(design as SpotDesign, it, linePhases, state.lines, plan));
   attempt('spotLineSyncBanner');
   if (s.ctrlMode !== 'arterial') return;
   tolerate('spotShow', () => qv.spotShow());
@@ -79,7 +79,7 @@ function tellTaken(line: Line, former: readonly Line[]): void {
 /** Brings a junction's entry, and its open design, to what the line does now. */
 export function giveJunction(it: Intersection, record: Partial<LineSyncRecord>, entry?: ArchiveEntry): void {
   if (entry) giveEntry(entry, record);
-  if (isOpenDesignOf(it)) giveDesign(it, record);
+  if (isOpenDesignOf(it)) giveDesign(it, record, entry?.plan);
 }
 
 const operations = {

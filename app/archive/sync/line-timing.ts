@@ -1,5 +1,6 @@
 /** The timing that an arterial gives its junctions, as entries and designs keep it. */
 import { modC, qvScaleTimesToC, solutionFits } from '../../core/engine/index.ts';
+import { renumbering } from '../../core/junction/approaches.ts';
 import { spotHcm } from '../../core/junction/delay.ts';
 import { spotDefault } from '../../core/junction/design.ts';
 import { positionOf } from '../../core/junction/positions.ts';
@@ -108,15 +109,19 @@ export function timesToAdopt(
   return found;
 }
 
-/** A design that has adopted its arterial's times has those that the arterial gives now. */
+/**
+ * A design that has adopted its arterial's times has those that the arterial gives now. It may be another one than the
+ * entry's `plan`, by whose numbers arterials know custom approaches.
+ */
 export function renewTimes(
-  design: Pick<SpotDesign, 'lineTimeMap'>,
+  design: Pick<SpotDesign, 'type' | 'carms' | 'lineTimeMap'>,
   junction: NamedPlace,
   record: LineSyncRecord | null | undefined,
   lines: readonly Line[],
+  plan: Pick<SpotDesign, 'carms'> = design,
 ): void {
-  if (!record || !hasTimes(design)) return;
-  design.lineTimeMap = timesToAdopt(junction, record, lines)?.times ?? design.lineTimeMap;
+  const found = record && hasTimes(design) && timesToAdopt(junction, record, lines);
+  if (found) design.lineTimeMap = renumbering(plan, design)?.keys(found.times) ?? found.times;
 }
 
 /** The design with which an arterial's junction enters the archive. */

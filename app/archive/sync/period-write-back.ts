@@ -4,6 +4,7 @@
  * saved itself.
  */
 
+import { formerRef } from '../../core/junction/approaches.ts';
 import { defaultSatFlow, laneSatFlow, spotArmRef, spotArmsOf } from '../../core/junction/design.ts';
 import { closedTurns, closeRoad, openPhases } from '../../core/junction/open-turns.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
@@ -11,7 +12,7 @@ import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../.
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num } from '../../core/model/numbers.ts';
 import { same } from '../../core/model/same.ts';
-import type { ArmRef, SpotCustomArm, SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
+import type { SpotCustomArm, SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { archPeriodArmMoves, MOVEMENTS, movesOf } from '../periods/flows.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
@@ -98,22 +99,6 @@ export function editCommon(entry: ArchiveEntry, change: () => void, own?: Archiv
   for (const period of entry.periods ?? []) followLanes(before, entry, period, period === own);
 }
 
-/** By which reference a design's approach was known when the design was opened. */
-function formerRef({ __cameFrom: from }: SpotDesign, ref: ArmRef): ArmRef {
-  return from && /^c\d+$/.test(ref) ? `c${from[Number(ref.slice(1))]}` : ref;
-}
-
-/** Flows are kept by the number of a custom approach. After one has gone, the others bear other numbers. */
-export function renumberFlows(flows: PeriodFlow, design: SpotDesign): PeriodFlow {
-  const moved = archPeriodArmList(design).flatMap(({ ref }) => {
-    const former = formerRef(design, ref);
-    return ['', '.L', '.T', '.R'].flatMap((end) =>
-      flows[former + end] === undefined ? [] : [[ref + end, flows[former + end]] as const],
-    );
-  });
-  return Object.fromEntries(moved);
-}
-
 /** A junction has lost a road: what its periods were given for the traffic towards that goes too. */
 function closePeriods(entry: ArchiveEntry, before: ArchiveEntry): void {
   const { type } = entry.plan!;
@@ -147,18 +132,14 @@ export function takeLanes(entry: ArchiveEntry, design: SpotDesign, own?: Archive
         waitArea,
         median,
         chanIsle,
-        ...lanesWithFlowsOf(design, before, (ref) => formerRef(design, ref)),
+        ...lanesWithFlowsOf(design, before),
       };
       if (before?.type !== type) closeRoad(entry.plan);
     },
     own,
   );
   if (before && before.type !== type) closePeriods(entry, { ...entry, plan: before });
-  renumberEntry(entry, design);
-  if (!design.__cameFrom || type !== 'custom') return;
-  entry.periodFlow = Object.fromEntries(
-    Object.entries(entry.periodFlow ?? {}).map(([name, flows]) => [name, renumberFlows(flows, design)]),
-  );
+  if (before) renumberEntry(entry, before);
 }
 
 /** The flows of a design by movement, as periods keep them. */
@@ -176,7 +157,7 @@ function flowsOf(entry: ArchiveEntry, period: ArchivePeriod, design: SpotDesign)
   const flows = qvOptFlowMapOf(design);
   const opened = designOfPeriod(entry, period);
   for (const { ref, arm } of archPeriodArmList(design)) {
-    const former = formerRef(design, ref);
+    const former = entry.plan ? formerRef(entry.plan, design, ref) : ref;
     const shown = opened && spotArmRef(opened, former)?.lanes;
     if (!shown || !same(movesOf(shown), movesOf(arm.lanes))) continue;
     const entered = archPeriodArmMoves(entry, period, former);

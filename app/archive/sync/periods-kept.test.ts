@@ -1,19 +1,25 @@
 /** Whatever is done for one period of a junction: that one is what was typed, and the others are as they were. */
 
 import { expect, test } from 'vitest';
-import { customNumbers, normaliseDesign, removeApproach, spotDefault } from '../../core/junction/design.ts';
+import { addApproach, editApproaches, removeApproach } from '../../core/junction/approaches.ts';
+import { normaliseDesign, spotArmRef, spotDefault } from '../../core/junction/design.ts';
+import { approachPhaseName } from '../../core/junction/movements.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
+import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
+import type { SpotDesign } from '../../core/model/spot.ts';
 import { archPeriodArmMoves, setMovementFlow } from '../periods/flows.ts';
 import { chooseCycle, renamePeriod } from '../periods/period-edits.ts';
 import { designOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
 import { archiveEntryPeriods } from '../periods/periods.ts';
 import { qvSyncPeriodsToSchemes } from '../schemes/period-schemes.ts';
 import { designOfScheme } from '../schemes/scheme-design.ts';
+import * as laneStep from '../wizard/lane-step.ts';
+import { setWizard } from '../wizard/open-wizard.ts';
 import { phasesIn } from '../wizard/wizard-periods.ts';
 import { writePeriods } from '../wizard/wizard-save.ts';
 import { wizardOf } from '../wizard/wizard-state.ts';
-import { editCommon, editPeriod, savePeriods, writePeriod } from './period-write-back.ts';
+import { editCommon, editPeriod, savePeriods, takeLanes, writePeriod } from './period-write-back.ts';
 import { ACTS, givenTo, junction, lanes, pick, randomOf } from './random-periods.ts';
 
 test('one period is what was typed, and the other three are as they were', () => {
@@ -168,9 +174,8 @@ test('the flows of a custom junction go with their approaches', () => {
   const own = designOfPeriod(entry, third)!;
   writePeriod(entry, third, own, solveAsSet(own));
   const s = designOfPeriod(entry, first)!;
-  removeApproach(s, 1);
-  customNumbers(s).push(-1);
-  s.carms!.push({ ...structuredClone(carms[1]), ang: 45 });
+  removeApproach(s, 'c1');
+  addApproach(s, { ...structuredClone(carms[1]), ang: 45 });
   writePeriod(entry, first, s, solveAsSet(s));
   expect(entry.periodFlow[second.name]).toEqual({ 'c0.T': 10, 'c1.T': 12, c2: 130 });
   const released = (list: { dir?: string; time: number }[]) =>
@@ -180,6 +185,87 @@ test('the flows of a custom junction go with their approaches', () => {
   const plan3 = solveAsSet(structuredClone(planOfPeriod(entry, third)!.snapshot!));
   expect(released(plan3.phases)).toBe('c0 20,c4 21,c1 22,c2 23');
   expect(entry.periodFlow[first.name]).toMatchObject({ 'c1.T': 102, 'c2.T': 103, 'c3.T': 101 });
+});
+
+/** A custom junction whose approaches are known here by how wide their roads are, with what each was given. */
+function fork(): {
+  entry: ArchiveEntry;
+  given: Map<number, { flows: number[]; time?: number; green?: number }>;
+} {
+  const widths = [21, 22, 23, 24];
+  const carms = widths.map((crossLen, i) => ({
+    ...{ ang: 80 * i, name: '', crossLen },
+    lanes: lanes(['straight', 100 + i]),
+  }));
+  const plan = normaliseDesign({ ...spotDefault(), name: '甲', type: 'custom', carms });
+  plan.__manualGreen = Object.fromEntries(widths.map((_, i) => [approachPhaseName(plan, `c${i}`), 40 + i]));
+  const entry: ArchiveEntry = { id: '1', name: '甲', plan, schemes: [] };
+  archiveEntryPeriods(entry).forEach((period, p) => {
+    const s = designOfPeriod(entry, period)!;
+    for (const [i, { lanes }] of s.carms!.entries()) lanes[0].q = 100 * p + 10 * i;
+    if (p === 2) s.__archCustomPhases = widths.map((_, i) => ({ k: 's_thru', dir: `c${i}`, time: 20 + i }));
+    writePeriod(entry, period, s, solveAsSet(s));
+  });
+  const given = widths.map((width, i) => {
+    const flows = [0, 100, 200, 300].map((flow) => flow + 10 * i);
+    return [width, { flows, time: 20 + i, green: 40 + i }] as const;
+  });
+  return { entry, given: new Map(given) };
+}
+
+test('approaches come, go and are named, and each keeps its flows, its phase and its green', () => {
+  laneStep.install();
+  define({ archWizRender: () => undefined });
+  for (let seed = 1; seed <= 12; seed++) {
+    const { entry, given } = fork();
+    const random = randomOf(seed * 7919);
+    const refOf = (s: SpotDesign, width: number) =>
+      `c${s.carms!.findIndex(({ crossLen }) => crossLen === width)}`;
+    const edit = (s: SpotDesign): void => {
+      const width = pick(random, [...given.keys()].slice(1));
+      if (random(2))
+        editApproaches(s, () =>
+          Object.assign(spotArmRef(s, refOf(s, width))!, { name: pick(random, ['甲路', '乙路']) }),
+        );
+      else if (random(2) || given.size < 4) {
+        const crossLen = Math.max(...given.keys()) + 1;
+        addApproach(s, { ang: 10 * crossLen, name: '', crossLen, lanes: lanes(['straight', 500]) });
+        given.set(crossLen, { flows: [500, 500, 500, 500] });
+      } else {
+        removeApproach(s, refOf(s, width));
+        given.delete(width);
+      }
+    };
+    for (let step = 0; step < 25; step++) {
+      const act = random(3);
+      const period = pick(random, entry.periods!);
+      if (act === 0) {
+        const w = wizardOf(entry, '单点优化');
+        setWizard(w);
+        const width = [...given.keys()].at(-1)!;
+        if (given.size > 3) {
+          qv.archWizArmDel(refOf(w.design, width));
+          given.delete(width);
+        }
+        writePeriods(entry, w);
+      } else {
+        const s = act === 1 ? designOfPeriod(entry, period)! : structuredClone(entry.plan!);
+        for (let i = random(3); i >= 0; i--) edit(s);
+        // A second time changes nothing.
+        for (const _ of [1, 2])
+          if (act === 1) writePeriod(entry, period, s, solveAsSet(s));
+          else takeLanes(entry, s);
+      }
+      const { plan, periods = [] } = entry;
+      const found = plan!.carms!.map(({ crossLen }, i) => {
+        const flows = periods.map((own) => archPeriodArmMoves(entry, own, `c${i}`).T);
+        const { time } = periods[2].customPhases!.find(({ dir }) => dir === `c${i}`) ?? {};
+        const green = plan!.__manualGreen?.[approachPhaseName(plan, `c${i}`)];
+        return [crossLen, { flows, time, green: given.get(crossLen)?.green && green }];
+      });
+      expect(Object.fromEntries(found), `seed ${seed}, step ${step}`).toEqual(Object.fromEntries(given));
+    }
+  }
 });
 
 test('a period has one plan, and keeps its pin', () => {

@@ -1,5 +1,6 @@
 /** The popups on the drawing of the third step: one for a lane, one for the name of a road or of the junction. */
 
+import { editApproaches } from '../../core/junction/approaches.ts';
 import { spotArmLabel, spotArmRef } from '../../core/junction/design.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { byId, html, put, show } from '../../core/kit/markup.ts';
@@ -80,7 +81,10 @@ const operations = {
     if (!name) return;
     editWizard((w) => {
       if (ref === 'J') Object.assign(w, { name, nameManual: true });
-      else Object.assign(spotArmRef(w.design, ref) ?? {}, { name, nameAuto: false });
+      else
+        editApproaches(w.design, () =>
+          Object.assign(spotArmRef(w.design, ref) ?? {}, { name, nameAuto: false }),
+        );
       w.design.name = w.name;
     });
   },

@@ -125,7 +125,7 @@ function takeShape(w: ArchWizState): void {
   if (reshaped) close(w);
   if (w.editId) return;
   const nameAfter = (name: string): boolean =>
-    nameApproaches({ ...design, name: northSouthFirst(name, positionOf(w), state.spotLedger) }, null);
+    nameApproaches(design, null, northSouthFirst(name, positionOf(w), state.spotLedger));
   // A name of the user's own may hold no roads; then those at its place count.
   const isLooked = w.geoAt?.[0] === w.lat && w.geoAt?.[1] === w.lng;
   if (!nameAfter(w.name) && isLooked) nameAfter(w.geoName);

@@ -1,9 +1,14 @@
 /** The third step: approaches and lanes, with the flows of each period, as a list and on the junction's drawing. */
 
 import {
-  customNumbers,
-  defaultSatFlow,
+  addApproach,
+  approachId,
+  identify,
   removeApproach,
+  renumbering,
+} from '../../core/junction/approaches.ts';
+import {
+  defaultSatFlow,
   SPOT_LANE_TYPES,
   SPOT_WA_LEFT,
   SPOT_WA_STRAIGHT,
@@ -17,7 +22,6 @@ import { checked, on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import { FIELD_MAX, LANES_FULL, MOST_LANES } from '../../core/model/limits.ts';
-import { renumberPhases } from '../../core/model/lone-approach.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, LaneType, SpotLane } from '../../core/model/spot.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
@@ -25,15 +29,7 @@ import { movesOf } from '../periods/flows.ts';
 import { placeMovements } from '../periods/lane-flows.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
 import { tabBar } from './period-tabs.ts';
-import {
-  armTotal,
-  currentPeriod,
-  designIn,
-  inEveryPeriod,
-  laneCount,
-  laneFlows,
-  withoutApproach,
-} from './wizard-periods.ts';
+import { armTotal, currentPeriod, designIn, inEveryPeriod, laneCount, laneFlows } from './wizard-periods.ts';
 import { type ArchWizState, lanesOf } from './wizard-state.ts';
 
 const LEAST = 300;
@@ -202,17 +198,16 @@ const operations = {
   archWizArmAdd(): void {
     const typed = (id: string) => byId<HTMLInputElement>(id)?.value ?? '';
     editWizard((w) => {
-      w.design.carms ??= [];
-      const arms = w.design.carms;
+      const arms = w.design.carms ?? [];
       const count = laneCount(typed('awNewArmLanes'));
       const kind = (i: number): LaneType =>
         i === 0 ? 'left' : count > 2 && i === count - 1 ? 'right' : 'straight';
       const lanes = Array.from({ length: count }, (_, i): SpotLane => ({ t: kind(i), q: 200, taper: 0 }));
       const name = typed('awNewArmName').trim() || `进口${arms.length + 1}`;
-      customNumbers(w.design).push(-1);
-      arms.push({ name, nameAuto: false, ang: num(typed('awNewArmAng')), crossLen: 20, lanes });
+      const ang = num(typed('awNewArmAng'));
+      addApproach(w.design, { name, nameAuto: false, ang, crossLen: 20, lanes });
       w.lanesEdited = true;
-      const ref = `c${arms.length - 1}`;
+      const ref = `c${arms.length}`;
       for (const { id } of w.periods)
         w.periodFlows[id] = { ...w.periodFlows[id], [ref]: lanesOf(w.design)[ref] };
     });
@@ -225,23 +220,25 @@ const operations = {
   /** The approaches behind it take its number, and their flows go along. */
   archWizArmDel(ref: ArmRef): void {
     editWizard((w) => {
-      const gone = Number(ref.slice(1));
-      if (!w.design.carms?.[gone]) return;
+      const { design, before } = w;
+      if (!spotArmRef(design, ref)) return;
+      identify(design);
+      const id = approachId(design, ref);
+      const former = { ...design, carms: [...design.carms!] };
+      removeApproach(design, ref);
+      const now = renumbering(former, design)!;
       for (const p of w.periods) {
-        w.periodFlows[p.id] = withoutApproach(w.periodFlows[p.id], gone);
-        if (p.origin) {
-          p.origin.flow = withoutApproach(p.origin.flow, gone);
-          p.origin.lanes = withoutApproach(p.origin.lanes, gone);
-        }
+        w.periodFlows[p.id] = now.keys(w.periodFlows[p.id]);
+        p.customPhases = now.phases(p.customPhases);
+        if (!p.origin) continue;
+        const { flow, lanes, period } = p.origin;
+        Object.assign(p.origin, { flow: now.keys(flow), lanes: now.keys(lanes) });
+        if (period.customPhases) period.customPhases = now.phases(period.customPhases);
       }
-      const from = w.design.carms.map((_, i) => i).toSpliced(gone, 1);
-      for (const p of w.periods) {
-        p.customPhases = renumberPhases(p.customPhases, from);
-        const own = p.origin?.period;
-        if (own?.customPhases) own.customPhases = renumberPhases(own.customPhases, from);
-      }
-      removeApproach(w.design, gone);
-      w.before?.design.carms?.splice(gone, 1);
+      w.removed = [...(w.removed ?? []), id];
+      if (!before) return;
+      identify(before.design);
+      before.design.carms = before.design.carms?.filter((arm) => arm.id !== id);
     });
   },
 

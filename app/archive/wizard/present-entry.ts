@@ -2,28 +2,27 @@
  * The entry may change while the wizard has it open, in another window or before a kept draft is taken up. The wizard goes
  * along, but for what the user has changed in it: all that is saved at the end is as the entry has it now, or his.
  */
+import { approachId, editApproaches, identify, renumbering } from '../../core/junction/approaches.ts';
 import { spotArmRef } from '../../core/junction/design.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { same } from '../../core/model/same.ts';
-import type { ArmRef, SpotCustomArm, SpotDesign } from '../../core/model/spot.ts';
+import type { SpotCustomArm, SpotDesign } from '../../core/model/spot.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
 import { renumberEntry } from '../sync/approach-numbers.ts';
-import { renumberFlows } from '../sync/period-write-back.ts';
 import { followPeriods } from './present-periods.ts';
 import { designIn } from './wizard-periods.ts';
 import { type ArchWizState, lanesOf, wizardOf } from './wizard-state.ts';
 
-/** The entry with the numbers that its custom approaches have in the wizard, where some may have gone. */
-function asNumbered(found: ArchiveEntry, design: SpotDesign): ArchiveEntry {
+/** The entry without the custom approaches that the user has removed in the wizard, and so with its numbers. */
+function asNumbered(found: ArchiveEntry, { removed = [] }: ArchWizState): ArchiveEntry {
   const entry = structuredClone({ ...found, schemes: found.schemes ?? [] });
-  const { __cameFrom: from, type } = design;
-  const former = entry.plan?.carms;
-  if (type !== 'custom' || entry.plan?.type !== type || !from || !former) return entry;
-  renumberEntry(entry, design);
-  entry.plan.carms = from.flatMap((i) => former[i] ?? []);
-  for (const [name, flows] of Object.entries(entry.periodFlow ?? {}))
-    entry.periodFlow![name] = renumberFlows(flows, design);
+  const { plan } = entry;
+  if (plan?.type !== 'custom' || !removed.length) return entry;
+  identify(plan);
+  const former = { ...plan };
+  plan.carms = plan.carms?.filter(({ id }) => !removed.includes(id!));
+  renumberEntry(entry, former);
   return entry;
 }
 
@@ -37,13 +36,13 @@ function followInfo(w: ArchWizState, now: ArchWizState): boolean {
   return news.length > 0;
 }
 
-/** The approaches without their traffic, which each period has for itself. */
-const layoutOf = (design: SpotDesign): Map<ArmRef, unknown> =>
+/** The approaches by what they are known by, without their traffic, which each period has for itself. */
+const layoutOf = (design: SpotDesign): Map<string, unknown> =>
   new Map(
-    archPeriodArmList(design).map(({ ref, arm }) => [
-      ref,
-      { ...arm, lanes: arm.lanes.map(({ q, ...lane }) => lane) },
-    ]),
+    archPeriodArmList(design).map(({ ref, arm }) => {
+      const { id, ...rest } = arm as SpotCustomArm;
+      return [approachId(design, ref), { ...rest, lanes: arm.lanes.map(({ q, ...lane }) => lane) }];
+    }),
   );
 
 /** Approach by approach; where the junction has got another shape, a layout that the user has changed stays his. */
@@ -51,21 +50,29 @@ function followLanes(w: ArchWizState, now: ArchWizState): boolean {
   const before = w.before!;
   const { design } = w;
   const [was, own, next] = [before.design, design, now.design].map(layoutOf);
-  const changed = [...own].filter(([ref, arm]) => !same(arm, was.get(ref))).map(([ref]) => ref);
+  const changed = archPeriodArmList(design).filter(({ ref }) => {
+    const id = approachId(design, ref);
+    return !same(own.get(id), was.get(id));
+  });
   const shapes = [before.design, design, now.design].map(({ type }) => type);
-  const refs = [was, own, next].map((layout) => [...layout.keys()]);
-  const isOneShape = [shapes, refs].every(([a, b, c]) => same(a, b) && same(b, c));
-  if (!isOneShape && (changed.length || !same(refs[0], refs[1]))) return false;
+  const ids = [was, own, next].map((layout) => [...layout.keys()]);
+  const isOneShape = [shapes, ids].every(([a, b, c]) => same(a, b) && same(b, c));
+  if (!isOneShape && (changed.length || !same(ids[0], ids[1]))) return false;
 
-  const { __cameFrom } = design;
-  const present = { ...structuredClone(now.design), ...(__cameFrom && { __cameFrom }) };
-  for (const ref of changed) Object.assign(spotArmRef(present, ref)!, spotArmRef(design, ref));
+  const present = structuredClone(now.design);
+  editApproaches(present, () => {
+    for (const { ref, arm } of changed) Object.assign(spotArmRef(present, ref)!, arm);
+  });
+  const renumbered = renumbering(before.design, now.design);
   for (const p of w.periods) {
     const shown = designIn(w, p.id);
     w.periodFlows[p.id] = lanesOf({ ...present, ...lanesWithFlowsOf(present, shown) });
+    if (renumbered) p.customPhases = renumbered.phases(p.customPhases);
     if (!p.origin) continue;
     const stored = designIn({ ...w, design: before.design, periodFlows: { [p.id]: p.origin.lanes } }, p.id);
     p.origin.lanes = lanesOf({ ...now.design, ...lanesWithFlowsOf(now.design, stored) });
+    const { period } = p.origin;
+    if (renumbered && period.customPhases) period.customPhases = renumbered.phases(period.customPhases);
   }
   if (w.type === before.type) w.type = now.type;
   before.type = now.type;
@@ -75,7 +82,7 @@ function followLanes(w: ArchWizState, now: ArchWizState): boolean {
 }
 
 const approaches = (design: SpotDesign): unknown =>
-  archPeriodArmList(design).map(({ ref, arm }) => [ref, (arm as Partial<SpotCustomArm>).ang]);
+  archPeriodArmList(design).map(({ ref }) => approachId(design, ref));
 
 /**
  * Whether the entry has got other custom approaches while the user has worked on those that it had: flows and phases go by
@@ -84,13 +91,13 @@ const approaches = (design: SpotDesign): unknown =>
 export function haveParted(w: ArchWizState, found: ArchiveEntry): boolean {
   const before = w.before?.design;
   if (!before) return false;
-  const { design: now } = wizardOf(asNumbered(found, w.design), w.ctrl);
+  const { design: now } = wizardOf(asNumbered(found, w), w.ctrl);
   return [before, now].some(({ type }) => type === 'custom') && !same(approaches(before), approaches(now));
 }
 
 /** Takes over what has changed of the entry, as far as the user has left it alone. True when anything has. */
 export function followEntry(w: ArchWizState, found: ArchiveEntry, ctrl: string): boolean {
-  const entry = asNumbered(found, w.design);
+  const entry = asNumbered(found, w);
   const now = wizardOf(entry, ctrl);
   const followed = w.before ? [followInfo(w, now), followLanes(w, now)] : [];
   if (!haveParted(w, found)) followed.push(followPeriods(w, entry));

@@ -89,8 +89,6 @@ function makeEntry(w: ArchWizState): string[] | null {
       Object.assign(entry.plan!, { lat: w.lat, lng: w.lng });
       writeInfo(entry, w);
       placeJunctions(entry, entry);
-      // From here on the entry numbers the approaches as the wizard does.
-      delete w.design.__cameFrom;
       // Its periods fill the whole day.
       entry.schemes = entry.schemes?.filter((plan) => !isOwnPlan(plan));
       untimed = writeDay(entry, w);
@@ -111,6 +109,7 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; unt
   let lines = before.name.trim() === w.name ? 0 : renameJunctions(before, w.name, entry);
   writeInfo(entry, w);
   if (w.lat !== null && w.lng !== null) Object.assign(entry, { lat: w.lat, lng: w.lng });
+  const former = entry.plan;
   const untimed = writeDay(entry, w);
   // Its plans take their time over from it.
   if (timed || day !== JSON.stringify([entry.periods, entry.periodFlow])) noteSave(entry);
@@ -120,7 +119,7 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; unt
   delete own.roughLL;
   if (w.periods.length === 1) Object.assign(own, lanesWithFlowsOf(own, plan));
   lines += placeJunctions(before, entry);
-  settleApproaches(w.design, entry);
+  settleApproaches(entry, former);
   const res = timed ? solveAsSet(designOf(entry)!) : null;
   if (isTimed(res)) {
     const { delay, los } = spotHcm(res);

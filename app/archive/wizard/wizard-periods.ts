@@ -120,17 +120,6 @@ export function inEveryPeriod(
   }
 }
 
-/** After a custom approach has gone, those behind it are known by the number before theirs. */
-export function withoutApproach<T>(record: Record<string, T>, gone: number): Record<string, T> {
-  return Object.fromEntries(
-    Object.entries(record).flatMap(([key, value]) => {
-      const [, digits, rest] = /^c(\d+)(.*)$/.exec(key) ?? [];
-      if (digits === undefined || Number(digits) < gone) return [[key, value]];
-      return Number(digits) === gone ? [] : [[`c${Number(digits) - 1}${rest}`, value]];
-    }),
-  );
-}
-
 /** The names of the periods, but for one. No two may be the same: the archive keeps flows and plans under them. */
 export const namesBeside = (w: ArchWizState, id?: string): Set<string> =>
   new Set(w.periods.filter((p) => p.id !== id).map((p) => p.name.trim()));

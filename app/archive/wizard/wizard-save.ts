@@ -70,7 +70,7 @@ export function planOf(w: ArchWizState): SpotDesign {
 /** Whether the junction's lanes or shape are others than when the wizard opened. */
 export const designChanged = (w: ArchWizState, plan: SpotDesign): boolean => {
   const timed = ({ name, lat, lng, sub, schemes, ...rest }: SpotDesign) => rest;
-  return !w.before || !same(timed(plan), timed(w.before.design));
+  return !w.before || !!w.removed?.length || !same(timed(plan), timed(w.before.design));
 };
 
 /** Writes the fields of the second step that the user has changed. */

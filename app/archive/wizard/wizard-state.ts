@@ -54,6 +54,8 @@ export interface ArchWizState extends ArchWizInfo {
   /** The entry being edited, and what the wizard showed of it at first. */
   editId?: string;
   before?: ArchWizInfo & Pick<ArchWizState, 'lat' | 'lng' | 'design'>;
+  /** The custom approaches that the user has removed, by their ids. */
+  removed?: string[];
   /** The lanes are the user's work: another shape must not replace them. */
   lanesEdited: boolean;
   /** The shape lacks a road that the former one had: what was entered before, what it became, and what to say of it. */

@@ -1,24 +1,18 @@
 import { expect, test } from 'vitest';
+import { removeApproach } from '../../core/junction/approaches.ts';
 import { normaliseDesign, spotDefault } from '../../core/junction/design.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
+import { renumberKeys } from '../../core/model/lone-approach.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { qvSyncPeriodsToSchemes } from '../schemes/period-schemes.ts';
-import { editCommon } from '../sync/period-write-back.ts';
+import { editCommon, takeLanes } from '../sync/period-write-back.ts';
 import { coverageOf } from './coverage.ts';
 import * as laneStep from './lane-step.ts';
 import { setWizard } from './open-wizard.ts';
 import { followEntry, haveParted } from './present-entry.ts';
-import {
-  addWizPeriod,
-  armTotal,
-  fillGaps,
-  inEveryPeriod,
-  spreadTotal,
-  wholeDay,
-  withoutApproach,
-} from './wizard-periods.ts';
+import { addWizPeriod, armTotal, fillGaps, inEveryPeriod, spreadTotal, wholeDay } from './wizard-periods.ts';
 import { designChanged, planOf, writeInfo, writePeriods } from './wizard-save.ts';
 import { newWizard, wizardOf } from './wizard-state.ts';
 
@@ -181,10 +175,13 @@ test('the approaches behind one that is deleted keep their flows', () => {
   // Where others have gone elsewhere meanwhile, an untouched wizard goes along, and one with changes is not saved.
   const [idle, edited] = [wizardOf(entry, '单点优化'), wizardOf(entry, '单点优化')];
   edited.design.carms![1].lanes.pop();
-  entry.plan.carms!.splice(0, 1);
+  const elsewhere = structuredClone(entry.plan);
+  removeApproach(elsewhere, 'c0');
+  takeLanes(entry, elsewhere);
   for (const open of [idle, edited]) followEntry(open, entry, '单点优化');
   expect([idle, edited].map((open) => haveParted(open, entry))).toEqual([false, true]);
   expect(idle.design.carms!.map(({ name }) => name)).toEqual(['180°']);
+  expect(armTotal(idle, idle.periods[0].id, 'c0')).toBe(300);
 });
 
 test('totals, references and names', () => {
@@ -192,6 +189,12 @@ test('totals, references and names', () => {
   expect(spreadTotal(lanes, [0, 0, 0], 1000)).toEqual([250, 600, 150]);
   expect(spreadTotal(lanes, [1, 1, 1], 100)).toEqual([34, 33, 33]);
   expect(spreadTotal(lanes, [1, 1, 1], -50)).toEqual([0, 0, 0]);
-  expect(withoutApproach({ c0: 1, 'c1.L': 2, c10: 3, N: 4 }, 0)).toEqual({ 'c0.L': 2, c9: 3, N: 4 });
+  const from = Array.from({ length: 10 }, (_, i) => i + 1);
+  expect(renumberKeys({ c0: 1, 'c1.L': 2, c10: 3, c_2: 5, N: 4 }, from)).toEqual({
+    'c0.L': 2,
+    c9: 3,
+    c_1: 5,
+    N: 4,
+  });
   expect(freeName('甲', new Set(['甲', '甲（2）']))).toBe('甲（3）');
 });

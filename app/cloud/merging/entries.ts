@@ -29,7 +29,7 @@ import {
 
 type Side = 'mine' | 'theirs';
 
-const LAYOUT = ['type', 'mode', 'arms', 'carms', '__cameFrom'];
+const LAYOUT = ['type', 'mode', 'arms', 'carms'];
 /** Times that somebody gave are those of certain phases, which follow from the lanes. */
 const GIVEN_TIMES = [
   ...['manualC', '__manualGreen', '__greensProposed', '__archCustomPhases', 'phases', 'C'],

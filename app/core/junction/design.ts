@@ -1,6 +1,6 @@
 /** The single-intersection design: its defaults, its normaliser, and what its keys and references stand for. */
 
-import { isCustomRef, renumberPhases, renumberTimes } from '../model/lone-approach.ts';
+import { isCustomRef } from '../model/lone-approach.ts';
 import { clamp, num } from '../model/numbers.ts';
 import {
   type ArmRef,
@@ -71,24 +71,6 @@ export function roadsOf(s: Partial<SpotDesign> | null | undefined): { arms?: rea
 /** References of all approaches that belong to a design's shape. */
 export function armRefs(s: Pick<SpotDesign, 'type' | 'carms'>): ArmRef[] {
   return s.type === 'custom' ? (s.carms ?? []).map((_, i) => `c${i}`) : spotArmsOf(s.type);
-}
-
-/**
- * The numbers that custom approaches had when the design was opened, to be changed with them: the archive keeps flows by
- * these numbers.
- */
-export function customNumbers(s: SpotDesign): number[] {
-  s.__cameFrom ??= (s.carms ?? []).map((_, i) => i);
-  return s.__cameFrom;
-}
-
-/** Takes a custom approach out. Those behind it go on under the number before theirs, with the times that they were given. */
-export function removeApproach(s: SpotDesign, index: number): void {
-  const from = (s.carms ?? []).map((_, i) => i).toSpliced(index, 1);
-  customNumbers(s).splice(index, 1);
-  s.carms?.splice(index, 1);
-  if (s.__archCustomPhases) s.__archCustomPhases = renumberPhases(s.__archCustomPhases, from);
-  if (s.lineTimeMap) s.lineTimeMap = renumberTimes(s.lineTimeMap, from);
 }
 
 function customIndex(ref: ArmRef): number {

@@ -147,7 +147,7 @@ const leavesAlone = ({ t, ltMode }: SpotLane): boolean =>
   t === 'sl' || t === 'variable' || (['left', 'leftU', 'lr'].includes(t) && ltMode !== 'perm');
 
 /** Two approaches may lie on one road: greens that are set by hand go by the phases' names, so each has its own. */
-function customPhases(s: SpotDesign): PlannedPhase[] {
+export function customPhases(s: SpotDesign): PlannedPhase[] {
   const names = new Set<string>();
   const arms = s.carms ?? [];
   const nearest = COMPASS.map((dir) => {

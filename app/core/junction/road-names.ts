@@ -2,6 +2,7 @@
 import type { Line } from '../model/line.ts';
 import { lineAxis } from '../model/phase-types.ts';
 import type { Compass, SpotDesign } from '../model/spot.ts';
+import { editApproaches } from './approaches.ts';
 import { armRefs, spotArmRef, spotNearestDir } from './design.ts';
 
 /** These never occur in a road's name. 和 and x do (和平路, X552). */
@@ -40,8 +41,8 @@ function corridorRoad(line: Line): string | null {
  * Names the approaches after the two roads of the junction's name, but for those that the user named. The line
  * that the junction belongs to tells which road is which. False when the name holds no two roads.
  */
-export function nameApproaches(s: SpotDesign, line: Line | null): boolean {
-  const roads = spotParseRoadNames(s.name);
+export function nameApproaches(s: SpotDesign, line: Line | null, name = s.name): boolean {
+  const roads = spotParseRoadNames(name);
   if (roads.length < 2) return false;
   let [northSouth, eastWest] = roads;
   const corridor = line && corridorRoad(line);
@@ -49,14 +50,16 @@ export function nameApproaches(s: SpotDesign, line: Line | null): boolean {
     const other = roads[0] === corridor ? roads[1] : roads[0];
     [northSouth, eastWest] = lineAxis(line) === 'ns' ? [corridor, other] : [other, corridor];
   }
-  for (const ref of armRefs(s)) {
-    const arm = spotArmRef(s, ref);
-    if (!arm || arm.nameAuto === false) continue;
-    const dir = 'ang' in arm ? spotNearestDir(arm.ang) : (ref as Compass);
-    const road = dir === 'N' || dir === 'S' ? northSouth : eastWest;
-    if (arm.name === road) continue;
-    arm.name = road;
-    arm.nameAuto = true;
-  }
+  editApproaches(s, () => {
+    for (const ref of armRefs(s)) {
+      const arm = spotArmRef(s, ref);
+      if (!arm || arm.nameAuto === false) continue;
+      const dir = 'ang' in arm ? spotNearestDir(arm.ang) : (ref as Compass);
+      const road = dir === 'N' || dir === 'S' ? northSouth : eastWest;
+      if (arm.name === road) continue;
+      arm.name = road;
+      arm.nameAuto = true;
+    }
+  });
   return true;
 }

@@ -37,15 +37,13 @@ export function renumberPhases<T extends MayNameApproach>(phases: T[], from: rea
   return from && moved.length ? moved : phases.map(({ dir, ...phase }) => phase as T);
 }
 
-/** The same for times by the solver's phase keys. */
-export function renumberTimes(
-  times: Record<string, number>,
-  from: readonly number[],
-): Record<string, number> {
-  const moved = Object.entries(times).flatMap(([key, time]) => {
-    if (!key.startsWith('c_')) return [[key, time] as const];
-    const i = from.indexOf(Number(key.slice(2)));
-    return i < 0 ? [] : [[`c_${i}`, time] as const];
+/** The same for what is kept by their references, like flows, or by the solver's phase keys. */
+export function renumberKeys<T>(record: Record<string, T>, from: readonly number[]): Record<string, T> {
+  const moved = Object.entries(record).flatMap(([key, value]) => {
+    const [, kind, number, rest] = /^(c_?)(\d+)(.*)$/.exec(key) ?? [];
+    if (!kind) return [[key, value] as const];
+    const i = from.indexOf(Number(number));
+    return i < 0 ? [] : [[`${kind}${i}${rest}`, value] as const];
   });
   return Object.fromEntries(moved);
 }

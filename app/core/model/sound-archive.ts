@@ -55,6 +55,7 @@ const DESIGN: Fields<SpotDesign> = {
   __archCustomPhases: 'list',
 };
 const ARM: Fields<SpotCustomArm> = {
+  id: 'text',
   name: 'text',
   crossLen: { ...LIMITS.metres, instead: 20 },
   ang: LIMITS.angle,

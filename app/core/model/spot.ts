@@ -35,6 +35,8 @@ export interface SpotArm {
 }
 
 export interface SpotCustomArm extends SpotArm {
+  /** Tells it from the others once one has come or gone (`core/junction/approaches.ts`). */
+  id?: string;
   /** Degrees clockwise from north. */
   ang: number;
 }
@@ -84,8 +86,6 @@ export interface SpotDesign {
   __entry?: string;
   /** The scheme whose timing the design holds while it is edited, by its id. */
   __scheme?: string;
-  /** The number that each custom approach had when the design was opened or saved; −1 for a new one. */
-  __cameFrom?: number[];
   /** Its signature as last saved or opened; empty for a new junction that is in no list yet. */
   __savedSig?: string;
   /** Phases and cycle that came with an imported entry; the solver doesn't read them. */

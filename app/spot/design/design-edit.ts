@@ -1,11 +1,10 @@
 /** Edits of the open design's approaches and lanes. Each ends with the design solved and drawn. */
 
+import { addApproach, editApproaches, removeApproach } from '../../core/junction/approaches.ts';
 import {
-  customNumbers,
   defaultSatFlow,
   fourLanes,
   laneSatFlow,
-  removeApproach,
   SPOT_WA_TYPES,
   spotArmRef,
 } from '../../core/junction/design.ts';
@@ -57,8 +56,9 @@ function freeDirection(angles: readonly number[]): number {
 
 const operations = {
   spotSetArmName(ref: ArmRef, name: string): void {
-    const arm = spotArmRef(qv.spotEnsure(), ref);
-    if (arm) Object.assign(arm, { name, nameAuto: false });
+    const s = qv.spotEnsure();
+    const arm = spotArmRef(s, ref);
+    if (arm) editApproaches(s, () => Object.assign(arm, { name, nameAuto: false }));
     edited();
   },
 
@@ -119,8 +119,7 @@ const operations = {
   spotAddCustomArm(angle?: number): void {
     const s = qv.spotEnsure();
     if (s.type !== 'custom') return;
-    s.carms ??= [];
-    const arms = s.carms;
+    const arms = s.carms ?? [];
     if (arms.length >= MAX_APPROACHES) {
       qv.showToast(`最多支持 ${MAX_APPROACHES} 个进口`, 'error');
       return;
@@ -132,8 +131,7 @@ const operations = {
       return;
     }
     const name = `方向${arms.length + 1}`;
-    customNumbers(s).push(-1);
-    arms.push({ ang, name, crossLen: 20, lanes: fourLanes([55, 170, 160, 50]) });
+    addApproach(s, { ang, name, crossLen: 20, lanes: fourLanes([55, 170, 160, 50]) });
     edited();
     qv.showToast(`已添加「${name}」，拖动进口端部手柄可微调方向`);
   },
@@ -144,7 +142,7 @@ const operations = {
       qv.showToast(`自定义路口至少保留 ${MIN_APPROACHES} 个进口`, 'error');
       return;
     }
-    removeApproach(s, index);
+    removeApproach(s, `c${index}`);
     edited();
   },
 };

@@ -221,7 +221,7 @@ const operations = {
   spotAutoArmNames(s: SpotDesign, entries: readonly ArchiveEntry[] = state.spotLedger): boolean {
     const line = sourceLine(s);
     const name = line ? s.name : northSouthFirst(s.name, positionOf(s), entries);
-    return nameApproaches({ ...s, name }, line);
+    return nameApproaches(s, line, name);
   },
 
   spotSetGps(text: string): void {
