@@ -3,6 +3,7 @@ import { byId, html, type Markup, show } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
 import { changed } from '../core/kit/views.ts';
+import { freshId } from '../core/model/identity.ts';
 import { FIELD_MAX, toDesignSpeed } from '../core/model/limits.ts';
 import type { CoordMode, Intersection, PhaseScheme } from '../core/model/line.ts';
 import type { LatLng } from '../core/model/place.ts';
@@ -26,6 +27,7 @@ function appended(list: readonly ShortJunction[]): ShortJunction {
   const atStart = !list.length && (!line.city || line.city === DEFAULT_CITY);
   const [lat, lng] = atStart ? START : placeForNext({ ...line, intersections: list as Intersection[] });
   return {
+    id: freshId(),
     name: `路口${list.length + 1}`,
     distance: list.length ? 400 : 0,
     greenTime: 35,

@@ -5,6 +5,7 @@ import { define, qv } from '../../core/kit/registry.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { junctionKey, keepKey } from '../../core/model/identity.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
@@ -48,7 +49,7 @@ export function renameJunctions(
   };
   const rename = (record: HasJunctions): void => {
     const it = namesakeIn(record);
-    if (it) it.name = name;
+    if (it) keepKey(it, junctionKey, () => Object.assign(it, { name }));
   };
   let count = 0;
   for (const line of state.lines) {
@@ -126,7 +127,7 @@ const operations = {
       renameEntry(before, name);
       renameJunctions(before, name);
     }
-    it.name = name;
+    keepKey(it, junctionKey, () => Object.assign(it, { name }));
     changed('line', 'lines');
     return true;
   },

@@ -3,6 +3,7 @@
 import { USUAL_TIMING } from '../../core/junction/design.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
+import { freshId, keepKey, periodKey } from '../../core/model/identity.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotLane } from '../../core/model/spot.ts';
@@ -20,7 +21,7 @@ const namesIn = (entry: ArchiveEntry): Set<string> => new Set(entry.periods?.map
 
 export function addPeriod(entry: ArchiveEntry): ArchivePeriod {
   const name = freeName('新时段', namesIn(entry));
-  const period = newPeriod(name);
+  const period = { ...newPeriod(name), id: freshId() };
   archTimingSeed(period, entry.plan);
   entry.periods = [...(entry.periods ?? []), period];
   if (entry.periodFlow) delete entry.periodFlow[name];
@@ -54,7 +55,8 @@ export function renamePeriod(entry: ArchiveEntry, period: ArchivePeriod, name: s
   if (plan) plan.name = name;
   const { [period.name]: _, ...rest } = entry.periodFlow ?? {};
   entry.periodFlow = { ...(shared ? entry.periodFlow : rest), [name]: shared ? { ...map } : map };
-  period.name = name;
+  if (shared) period.name = name;
+  else keepKey(period, periodKey, () => Object.assign(period, { name }));
   return true;
 }
 

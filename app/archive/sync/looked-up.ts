@@ -4,6 +4,7 @@
  */
 import { type Arg, lookedUp } from '../../core/kit/events.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
+import { type JunctionLike, junctionKey } from '../../core/model/identity.ts';
 import type { Intersection, Line, Phase, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { entryById } from '../entries/entry-lookup.ts';
@@ -22,19 +23,21 @@ const findPlan = lookedUp('该绿波方案', (id: number) => state.savedPlans.fi
 /** The place of a saved plan. */
 export const planNow = ({ id }: Pick<SavedPlan, 'id'>): Arg<number> => findPlan(id);
 
-type Junction = Pick<Intersection, 'name' | 'lat' | 'lng'>;
+const junctionsOf = (lineId: string | undefined): readonly Intersection[] =>
+  state.lines.find(({ id }) => id === lineId)?.intersections ?? [];
 
 /**
  * Where a junction stands in its arterial now; -1 when it is gone. Records come anew from other windows: one that isn't the
- * same object any more is known by its name and place, else by its place alone.
+ * same object any more is known by its key, else by its name, else by its place alone.
  */
-export function placeInLine(lineId: string | undefined, junction: Junction): number {
-  const intersections = state.lines.find(({ id }) => id === lineId)?.intersections ?? [];
-  const isThere = ({ lat, lng }: Junction): boolean => lat === junction.lat && lng === junction.lng;
-  const isNamed = ({ name }: Junction): boolean => name === junction.name;
+export function placeInLine(lineId: string | undefined, junction: JunctionLike): number {
+  const intersections = junctionsOf(lineId);
+  const isThere = ({ lat, lng }: JunctionLike): boolean => lat === junction.lat && lng === junction.lng;
+  const isNamed = ({ name }: JunctionLike): boolean => name === junction.name;
+  const key = junctionKey(junction);
   const ways: ((it: Intersection) => boolean)[] = [
     (it) => it === junction,
-    (it) => isNamed(it) && isThere(it),
+    (it) => junctionKey(it) === key,
     (it) => isNamed(it) && isSamePlace(it, junction),
     isThere,
   ];
@@ -42,12 +45,12 @@ export function placeInLine(lineId: string | undefined, junction: Junction): num
   return way ? intersections.findIndex(way) : -1;
 }
 
-const findJunction = lookedUp('该路口', (line: string, name: string, lat: number, lng: number) =>
-  placeInLine(line, { name, lat, lng }),
+const findJunction = lookedUp('该路口', (line: string, id: string, name: string, lat: number, lng: number) =>
+  placeInLine(line, { id, name, lat, lng }),
 );
 /** The place of a junction in its arterial. */
-export const junctionNow = (lineId: string, { name, lat, lng }: Junction): Arg<number> =>
-  findJunction(lineId, name, lat, lng);
+export const junctionNow = (lineId: string, it: JunctionLike): Arg<number> =>
+  findJunction(lineId, junctionKey(it), it.name, it.lat, it.lng);
 
 /** Tells things apart that may be alike: of those with the same text, each gets the number that it has among them. */
 function counted(texts: readonly string[]): string[] {
@@ -58,19 +61,14 @@ function counted(texts: readonly string[]): string[] {
     return twin ? `${text} ${twin}` : text;
   });
 }
-const placesOf = (junctions: readonly Junction[]): string[] =>
-  counted(junctions.map(({ lat, lng }) => `${lat},${lng}`));
+const keysOf = (junctions: readonly JunctionLike[]): string[] => counted(junctions.map(junctionKey));
 const phasesOf = (phases: readonly Phase[]): string[] =>
   counted(phases.map(({ k, dir = '' }) => `${k} ${dir}`));
 
-const junctionsOf = (lineId: string): readonly Intersection[] =>
-  state.lines.find(({ id }) => id === lineId)?.intersections ?? [];
-const findItem = lookedUp('该路口', (line: string, place: string) =>
-  placesOf(junctionsOf(line)).indexOf(place),
-);
-const findPhase = lookedUp('该相位', (line: string, place: string, phase: string) => {
+const findItem = lookedUp('该路口', (line: string, key: string) => keysOf(junctionsOf(line)).indexOf(key));
+const findPhase = lookedUp('该相位', (line: string, key: string, phase: string) => {
   const junctions = junctionsOf(line);
-  return phasesOf(junctions[placesOf(junctions).indexOf(place)]?.phases ?? []).indexOf(phase);
+  return phasesOf(junctions[keysOf(junctions).indexOf(key)]?.phases ?? []).indexOf(phase);
 });
 
 export interface JunctionItem {
@@ -80,11 +78,11 @@ export interface JunctionItem {
   phases: Arg<number>[];
 }
 /**
- * The same for a list of an arterial's junctions with fields in it: each by its place alone, so that its fields stay the
- * same, with what is being typed, when it gets another name.
+ * The same for a list of an arterial's junctions with fields in it: each by its key alone, so that its fields stay the same,
+ * with what is being typed, when it is renamed or moved.
  */
 export function junctionItems({ id, intersections }: Line): JunctionItem[] {
-  return placesOf(intersections).map((key, i) => {
+  return keysOf(intersections).map((key, i) => {
     const phases = phasesOf(intersections[i].phases).map((phase) => findPhase(id, key, phase));
     return { key, at: findItem(id, key), phases };
   });

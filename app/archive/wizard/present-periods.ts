@@ -2,6 +2,7 @@
 import { spotArmRef } from '../../core/junction/design.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
+import { periodKey } from '../../core/model/identity.ts';
 import { same } from '../../core/model/same.ts';
 import type { ArmRef, SpotDesign } from '../../core/model/spot.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
@@ -50,8 +51,9 @@ function take(w: ArchWizState, entry: ArchiveEntry, period: ArchivePeriod, own?:
   if (same(now.origin, own.origin)) return false;
   const stored = own.origin!.period;
   const left = refsOf(w.design).filter((ref) => isLeft(w, own, ref));
-  const { name, ...hours } = scheduleOf(stored);
-  const fields = Object.entries(hours) as [keyof typeof hours, string][];
+  if (period.name !== stored.name && own.name === stored.name) makeRoom(w, period);
+  const schedule = scheduleOf(stored);
+  const fields = Object.entries(schedule) as [keyof typeof schedule, string][];
   w.periodFlows[own.id] = {
     ...w.periodFlows[own.id],
     ...Object.fromEntries(left.map((ref) => [ref, flows[ref]])),
@@ -75,15 +77,16 @@ export function followPeriods(w: ArchWizState, found: ArchiveEntry): boolean {
   const entry = structuredClone({ ...found, schemes: found.schemes ?? [] });
   separatePeriods(entry);
   const { periods = [] } = entry;
-  const names = periods.map(({ name }) => name);
-  const knew = w.knew ?? names;
-  const come = periods.filter(({ name }) => !knew.includes(name));
+  const keys = periods.map(periodKey);
+  const knew = w.knew ?? keys;
+  const come = periods.filter((period) => !knew.includes(periodKey(period)));
   const isGone = ({ origin, refFrom }: ArchWizPeriod): boolean =>
-    !!origin?.isStored && !refFrom && !names.includes(origin.period.name);
+    !!origin?.isStored && !refFrom && !keys.includes(periodKey(origin.period));
   const gone = w.periods.filter((p) => isGone(p) && isAsStored(w, p));
   const renewed = w.periods.filter((p) => {
-    const period = periods.find(({ name }) => name === p.origin?.period.name);
-    return period && p.origin!.isStored && !p.refFrom && take(w, entry, period, p);
+    const key = p.origin?.isStored && !p.refFrom ? periodKey(p.origin.period) : undefined;
+    const period = periods.find((own) => periodKey(own) === key);
+    return period && take(w, entry, period, p);
   });
   for (const period of come) {
     makeRoom(w, period);
@@ -93,6 +96,6 @@ export function followPeriods(w: ArchWizState, found: ArchiveEntry): boolean {
   if (left.length) w.periods = left;
   if (!w.periods.some(({ id }) => id === w.curPeriod)) w.curPeriod = w.periods[0].id;
   if (!w.periods.some(({ id }) => id === w.openPeriod)) w.openPeriod = null;
-  w.knew = names;
+  w.knew = keys;
   return [come, gone, renewed].some((list) => list.length > 0);
 }

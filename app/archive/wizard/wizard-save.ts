@@ -2,6 +2,7 @@
 
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow } from '../../core/model/archive.ts';
+import { freshId, periodKey, setKey } from '../../core/model/identity.ts';
 import { same } from '../../core/model/same.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
@@ -27,16 +28,17 @@ export function writePeriods(entry: ArchiveEntry, w: ArchWizState): string[] {
   takeLanes(entry, w.design);
   const free = new Set(entry.periods);
   const known = w.periods.map(({ origin, refFrom }) => {
-    const own =
-      refFrom || !origin?.isStored ? undefined : [...free].find((q) => q.name === origin.period.name);
-    if (own) free.delete(own);
-    return own && { own, flows: entry.periodFlow?.[own.name], plan: planOfPeriod(entry, own) };
+    const key = refFrom || !origin?.isStored ? freshId() : periodKey(origin.period);
+    const own = [...free].find((q) => periodKey(q) === key);
+    if (!own) return { key };
+    free.delete(own);
+    return { key, own, flows: entry.periodFlow?.[own.name], plan: planOfPeriod(entry, own) };
   });
   const touched: [ArchWizPeriod, ArchivePeriod][] = [];
   const periodFlow: [string, PeriodFlow][] = [];
   const periods = w.periods.map((p, i) => {
     const { name, days, startDate, endDate, start, end } = p;
-    const { own, flows, plan } = known[i] ?? {};
+    const { key, own, flows, plan } = known[i];
     const { optPhases, phaseCount, outdated, noScheme, ...like } = structuredClone(
       p.origin?.period ?? newPeriod(name),
     );
@@ -46,7 +48,9 @@ export function writePeriods(entry: ArchiveEntry, w: ArchWizState): string[] {
     if (plan) plan.name = name;
     if (flows) periodFlow.push([name, flows]);
     const schedule = { days, startDate, endDate, start, end };
-    return Object.assign(period, { name }, own ? hoursToWrite(schedule, own, p.origin!.period) : schedule);
+    Object.assign(period, { name }, own ? hoursToWrite(schedule, own, p.origin!.period) : schedule);
+    setKey(period, periodKey, key);
+    return period;
   });
   Object.assign(entry, { periods, periodFlow: Object.fromEntries(periodFlow), __migrated: true });
   delete entry.phaseMode;

@@ -4,6 +4,7 @@ import { normaliseDesign, spotDefault } from '../../core/junction/design.ts';
 import { positionOf } from '../../core/junction/positions.ts';
 import type { Markup } from '../../core/kit/markup.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
+import { periodKey } from '../../core/model/identity.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import type { ArmRef, SpotDesign, SpotShape } from '../../core/model/spot.ts';
@@ -70,7 +71,7 @@ export interface ArchWizState extends ArchWizInfo {
   nameManual: boolean;
   lastAutoName: string;
   periods: ArchWizPeriod[];
-  /** The names of the entry's periods as it was last seen. */
+  /** By what the entry's periods are known, as it was last seen. */
   knew?: string[];
   periodFlows: Record<string, ArmLaneFlows>;
   curPeriod: string;
@@ -191,7 +192,7 @@ export function wizardOf(entry: ArchiveEntry, ctrl: string): ArchWizState {
     editId: entry.id,
     before: { ...info, lat, lng, design: structuredClone(design) },
     periods,
-    knew: stored.map(({ name }) => name),
+    knew: stored.map(periodKey),
     periodFlows: Object.fromEntries(periods.map(({ id, origin }) => [id, structuredClone(origin!.lanes)])),
     curPeriod: periods[0].id,
   };

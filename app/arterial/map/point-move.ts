@@ -8,6 +8,7 @@ import { html } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import { changeCourse } from '../../core/model/course.ts';
+import { junctionKey, keepKey } from '../../core/model/identity.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import { isWithin, LIMITS } from '../../core/model/limits.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
@@ -60,7 +61,7 @@ const operations = {
     if (!it) return;
     for (const { end, spacing } of line ? movedWays(line, it, { lat, lng }) : []) end.distance = spacing;
     const place = (): void => {
-      Object.assign(it, { lat, lng });
+      keepKey(it, junctionKey, () => Object.assign(it, { lat, lng }));
       // Now there is a place to name it by.
       if (it.unplaced) delete it.__nameTried;
       delete it.unplaced;

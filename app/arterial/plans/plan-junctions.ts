@@ -1,5 +1,6 @@
 /** A saved plan times its junctions. Where they lie is the arterial's business. */
 import { isAt } from '../../archive/sync/same-junction.ts';
+import { junctionKey, setKey } from '../../core/model/identity.ts';
 import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
 import { movedWays } from '../map/moved-ways.ts';
 
@@ -7,7 +8,9 @@ type WithJunctions = Pick<Line, 'intersections'>;
 
 /** The junction of an arterial that one of a plan is, under whatever name. */
 const presentOf = ({ intersections }: WithJunctions, it: Intersection): Intersection | undefined =>
-  intersections.find(({ name }) => name === it.name) ?? intersections.find((other) => isAt(other, it));
+  intersections.find((other) => junctionKey(other) === junctionKey(it)) ??
+  intersections.find(({ name }) => name === it.name) ??
+  intersections.find((other) => isAt(other, it));
 
 /** The junctions that an arterial has and a plan of it hasn't. */
 export const missingIn = (plan: SavedPlan, line: WithJunctions): Intersection[] =>
@@ -30,6 +33,7 @@ export function junctionsFrom(plan: Pick<SavedPlan, 'intersections'>, line: With
   });
   intersections.forEach((it, i) => {
     const now = present[i];
+    if (now) setKey(it, junctionKey, junctionKey(now));
     const before = now && line.intersections[line.intersections.indexOf(now) - 1];
     if (before && before === present[i - 1] && (hasMoved[i] || hasMoved[i - 1])) it.distance = now.distance;
   });

@@ -4,13 +4,16 @@
  * after any edit.
  */
 import { archPeriodArmList } from '../../archive/periods/approaches.ts';
+import { separatePeriods } from '../../archive/periods/period-edits.ts';
 import { planOfPeriod } from '../../archive/periods/period-plan.ts';
 import { archTimingOf } from '../../archive/periods/periods.ts';
 import { archManualScheme, archSchemeKey } from '../../archive/schemes/running.ts';
 import { settleRivals } from '../../archive/schemes/schemes.ts';
 import { qvSchemeWinKey } from '../../archive/schemes/windows.ts';
 import { editPeriod, followLanes } from '../../archive/sync/period-write-back.ts';
+import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
+import { periodKey, periodsIn, setKey } from '../../core/model/identity.ts';
 import { COMPASS, type SpotArm, type SpotDesign } from '../../core/model/spot.ts';
 import {
   alike,
@@ -79,25 +82,56 @@ function mergeDesign(sides: Sides<SpotDesign>): SpotDesign {
 
 /** A period with its flows and the plan that it runs. */
 interface Unit {
+  key: string;
+  name: string;
   period: ArchivePeriod;
   flows: PeriodFlow | undefined;
   plan: TimingScheme | undefined;
 }
 
-function unitOf(entry: ArchiveEntry, name: string): Unit | undefined {
-  const period = entry.periods?.find((own) => own.name === name);
-  return period && { period, flows: entry.periodFlow?.[name], plan: planOfPeriod(entry, period) };
+/** The periods of all sides, each by the one that it was in the last version of both, else by that of one side. */
+function unitsOf(entries: Sides<ArchiveEntry>): Sides<Map<ArchivePeriod, Unit>> {
+  const { base, mine, theirs } = within(entries, ({ periods = [] }) => periods);
+  const former = new Map([...periodsIn(base, mine), ...periodsIn(base, theirs)]);
+  const added = [mine, theirs].map((periods) => periods.filter((period) => !former.has(period)));
+  for (const [period, other] of periodsIn(added[0], added[1])) former.set(period, other);
+  const unitOf = (entry: ArchiveEntry, period: ArchivePeriod, key: string): Unit => {
+    const { name } = period;
+    return { key, name, period, flows: entry.periodFlow?.[name], plan: planOfPeriod(entry, period) };
+  };
+  return within(entries, (entry) => {
+    const known = (entry.periods ?? []).map((period) => [former.get(period) ?? period, period]);
+    return new Map(known.map(([was, period]) => [was, unitOf(entry, period, periodKey(was))]));
+  });
+}
+
+/** Periods take the names that they have got on either side. Two that have got the same are numbered. */
+function nameUnits(units: readonly Unit[]): void {
+  const taken = new Set<string>();
+  for (const { key, name, period, plan } of units) {
+    period.name = freeName(name, taken);
+    taken.add(period.name);
+    setKey(period, periodKey, key);
+    if (plan) plan.name = period.name;
+  }
 }
 
 const RESULTS = ['optPhases', 'phaseCount', 'outdated'];
 
 /** What somebody has set for a period. The rest is worked out from it. */
 function setOf({ plan }: ArchiveEntry, { period }: Pick<Unit, 'period'>): Loose {
-  const { optPhases, phaseCount, outdated, timing, C, cycleBy, cycleMode, ...set } = period;
+  const { id, name, optPhases, phaseCount, outdated, timing, C, cycleBy, cycleMode, ...set } = period;
   const cycle = cycleMode === 'custom' ? { cycleMode, C } : {};
   return { ...set, ...cycle, timing: archTimingOf(period, plan) };
 }
 
+const unnamed = ({ period: { id, name, ...period }, flows, plan }: Unit): unknown => [
+  period,
+  flows,
+  plan && { ...plan, name: '' },
+];
+
+const KNOWN_BY = ['id', 'name'];
 const HOURS = ['start', 'end', 'days', 'startDate', 'endDate'];
 const PHASES = ['phaseMode', 'customPhases'];
 const CYCLE = ['cycleMode', 'cycleBy', 'C'];
@@ -116,7 +150,9 @@ function mergeUnit(entries: Sides<ArchiveEntry>, units: Sides<Unit>): Unit {
   const entry = entries[entries.prefers];
   const unit = units[entries.prefers];
   const periods = within(units, ({ period }) => period);
-  const set = mergeFields(periods, { together: [HOURS, PHASES, CYCLE], apart: ['timing', ...RESULTS] });
+  const apart = [...KNOWN_BY, 'timing', ...RESULTS];
+  const set = mergeFields(periods, { together: [HOURS, PHASES, CYCLE], apart });
+  take(set, unit.period, KNOWN_BY);
   set.timing = mergeFields(within(units, ({ period }, side) => archTimingOf(period, entries[side].plan)));
   const flows = mergeFlows(within(units, ({ flows = {} }) => flows));
   const isSame =
@@ -133,23 +169,20 @@ function mergeUnit(entries: Sides<ArchiveEntry>, units: Sides<Unit>): Unit {
   return { ...unit, flows };
 }
 
-const namesOf = ({ periods = [] }: ArchiveEntry): string[] => periods.map(({ name }) => name);
-const hasDoubles = (names: readonly string[]): boolean => new Set(names).size < names.length;
-
 /**
- * Which of both sides' items stay, by their names: those of one side, and what the other has added. One that is gone on one
- * side comes back where the other has changed its `content`.
+ * Which of both sides' items stay, by what they are known by: those of one side, and what the other has added. One that is
+ * gone on one side comes back where the other has changed its `content`.
  */
-function both<T>(
-  sides: Sides<ReadonlyMap<string, T>>,
-  merge: (name: string, item: Sides<T>) => [T, Side],
+function both<K, T>(
+  sides: Sides<ReadonlyMap<K, T>>,
+  merge: (item: Sides<T>) => [T, Side],
   content: (item: T) => unknown = (item) => item,
 ): [T, Side][] {
   const order = sides.prefers === 'mine' ? [sides.mine, sides.theirs] : [sides.theirs, sides.mine];
-  const names = new Set(order.flatMap((items) => [...items.keys()]));
-  return [...names].flatMap((name): [T, Side][] => {
-    const item = within(sides, (items) => items.get(name));
-    if (item.base && item.mine && item.theirs) return [merge(name, item as Sides<T>)];
+  const keys = new Set(order.flatMap((items) => [...items.keys()]));
+  return [...keys].flatMap((key): [T, Side][] => {
+    const item = within(sides, (items) => items.get(key));
+    if (item.base && item.mine && item.theirs) return [merge(item as Sides<T>)];
     const side = sideOf(within(item, (own) => own && content(own)));
     return item[side] ? [[item[side], side]] : [];
   });
@@ -194,33 +227,32 @@ const DAY = ['periods', 'periodFlow', 'schemes'];
 
 function mergeDay(entries: Sides<ArchiveEntry>, merged: ArchiveEntry): void {
   const changed = changedIn(within(entries, (entry) => pick(entry, DAY)));
-  const isPlain = !['base', 'mine', 'theirs'].some((side) => hasDoubles(namesOf(entries[side as Side])));
-  if (!changed.mine || !changed.theirs || !isPlain) {
+  if (!changed.mine || !changed.theirs) {
     const side = sideOf(within(entries, (entry) => pick(entry, DAY)));
     take(merged, entries[side], DAY);
     for (const period of merged.periods ?? []) followLanes(entries[side], merged, period);
     return;
   }
-  const units = (entry: ArchiveEntry) => new Map(namesOf(entry).map((name) => [name, unitOf(entry, name)!]));
-  const periods = both(within(entries, units), (_, unit) => {
+  for (const entry of [entries.base, entries.mine, entries.theirs]) separatePeriods(entry);
+  const units = unitsOf(entries);
+  const periods = both(units, (unit) => {
+    const name = chosen(within(unit, (own) => own.name));
     const set = changedIn(within(unit, (own, side) => [setOf(entries[side], own), own.flows ?? {}]));
-    if (set.mine && set.theirs) return [mergeUnit(entries, unit), entries.prefers];
-    if (!set.mine && !set.theirs) {
-      const side = sideOf(unit);
-      return [unit[side], side];
-    }
+    if (set.mine && set.theirs) return [{ ...mergeUnit(entries, unit), name }, entries.prefers];
     if (set.mine) entries.outcome.kept = true;
-    const side = set.mine ? 'mine' : 'theirs';
-    return [unit[side], side];
+    const side = set.mine ? 'mine' : set.theirs ? 'theirs' : sideOf(within(unit, unnamed));
+    return [{ ...unit[side], name }, side];
   });
   const others = both(
     within(entries, otherPlans),
-    (_, plan) => {
+    (plan) => {
       const side = sideOf(within(plan, issued));
       return [plan[side], side];
     },
     timingOf,
   );
+  for (const [{ period }, side] of periods) followLanes(entries[side], merged, period);
+  nameUnits(periods.map(([unit]) => unit));
   merged.periods = periods.map(([{ period }]) => period);
   if ([entries.base, entries.mine, entries.theirs].some(({ periodFlow }) => periodFlow))
     merged.periodFlow = Object.fromEntries(
@@ -233,7 +265,6 @@ function mergeDay(entries: Sides<ArchiveEntry>, merged: ArchiveEntry): void {
   merged.schemes = schemes.every(isGiven) ? schemes : schemes.filter((plan) => !isGiven(plan));
   dropReissued(merged);
   settleRivals(merged.schemes);
-  for (const [{ period }, side] of periods) followLanes(entries[side], merged, period);
 }
 
 /** Flows go by their approaches: where one side has others, all that was entered comes from one. */
@@ -241,7 +272,7 @@ const enteredIn = (entry: ArchiveEntry): unknown => {
   const { plan, periods, periodFlow } = entry;
   const lanes = archPeriodArmList(plan).map(({ ref, arm: { crossLen, lanes } }) => [ref, crossLen, lanes]);
   const { arms, carms, schemes, linePhases, lineTimeMap, ...design } = plan ?? ({} as Partial<SpotDesign>);
-  return [design, lanes, periods?.map((period) => setOf(entry, { period })), periodFlow];
+  return [design, lanes, periods?.map((period) => [period.name, setOf(entry, { period })]), periodFlow];
 };
 
 const FIGURES = ['C', 'delay', 'los', 'planSig'];

@@ -1,5 +1,6 @@
 /** Two versions of an arterial or of a saved plan. Whatever has to be solved anew for both sides' changes, the page does. */
 import { enteredPhases } from '../../core/engine/scaling.ts';
+import { junctionKey, junctionsIn, setKey } from '../../core/model/identity.ts';
 import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
 import {
   byTime,
@@ -18,10 +19,10 @@ const PHASES = [
   ...['phases', 'phaseMode', 'overlap', 'overlapTouched', 'overlapChoice', 'overlapArrangement'],
   'greenTime',
 ] as const;
-/** They belong to the way to the next junction or from the last one. */
-const WAY = ['distance', 'outSpeed', 'inSpeed', 'upSpeed', 'downSpeed'] as const;
 const PLACE = ['lat', 'lng', 'unplaced'];
 const NAME = ['name', 'nameAuto', '__nameTried'];
+/** They belong to the way from the last junction or to the next one. */
+const WAYS = ['distance', 'outSpeed', 'inSpeed'] as const;
 
 /** What somebody has set of a junction's phases: optimising scales them to the common cycle. */
 const setPhases = (it: Intersection): unknown => [
@@ -31,8 +32,9 @@ const setPhases = (it: Intersection): unknown => [
 
 const asSolved = <T>(sides: Sides<T>): Sides<T> => ({ ...sides, prefers: sides.solved ?? sides.prefers });
 
-function mergeJunction(sides: Sides<Intersection>): Intersection {
-  const merged = mergeFields(sides, { together: [PLACE, NAME], apart: PHASES });
+function mergeJunction(sides: Sides<Intersection>, apart: readonly string[]): Intersection {
+  const merged = mergeFields(sides, { together: [PLACE, NAME], apart: ['id', ...PHASES, ...apart] });
+  setKey(merged, junctionKey, junctionKey(sides.base));
   const set = changedIn(within(sides, setPhases));
   const phases = within(sides, (it) => pick(it, PHASES));
   // Phases that were only scaled give way to those that somebody has set.
@@ -43,37 +45,66 @@ function mergeJunction(sides: Sides<Intersection>): Intersection {
   return merged;
 }
 
-const isOneOf = (a: Intersection, b: Intersection): boolean =>
-  a.name === b.name || (a.lat === b.lat && a.lng === b.lng);
-
-const isSameList = (a: readonly Intersection[], b: readonly Intersection[]): boolean =>
-  a.length === b.length && a.every((it, i) => isOneOf(it, b[i]));
-
-/** Many lie where the program has put them, and many arterials count theirs. */
-const find = (list: readonly Intersection[], it: Intersection): Intersection | undefined =>
-  list.find((one) => one.name === it.name && one.lat === it.lat && one.lng === it.lng) ??
-  list.find(({ name }) => name && name === it.name) ??
-  list.find((one) => !one.unplaced && isOneOf(one, it));
-
-/** Where junctions have come or gone on one side, that side's ways between them count. */
-function mergeInto(frame: 'mine' | 'theirs', sides: Sides<Intersection[]>): Intersection[] {
-  if (frame === 'mine') sides.outcome.kept = true;
-  return sides[frame].map((it) => {
-    const { base, mine, theirs } = within(sides, (list) => find(list, it));
-    if (!base || !mine || !theirs) return it;
-    const junction = mergeJunction({ ...sides, base, mine, theirs });
-    take(junction, it, WAY);
-    return junction;
-  });
+/** The way between two neighbours of a list: its length, and how fast one drives from `a` to `b` and back. */
+function wayBetween(list: readonly Intersection[], a?: Intersection, b?: Intersection) {
+  if (!a || !b) return undefined;
+  const steps = list.indexOf(b) - list.indexOf(a);
+  if (steps === 1) return { distance: b.distance, there: a.outSpeed, back: b.inSpeed };
+  return steps === -1 ? { distance: a.distance, there: a.inSpeed, back: b.outSpeed } : undefined;
 }
 
+/** The ways of a list that one side has changed: those that all have, in whichever direction, are merged. */
+function mergeWays(
+  list: readonly Intersection[],
+  sides: Sides<Junctions>,
+): Pick<Intersection, (typeof WAYS)[number]>[] {
+  const ways = list.map(({ distance, outSpeed, inSpeed }) => ({ distance, outSpeed, inSpeed }));
+  for (const [i, it] of list.entries()) {
+    const way = within(sides, ({ all, of }) => wayBetween(all, of.get(list[i - 1]), of.get(it)));
+    if (!way.base || !way.mine || !way.theirs) continue;
+    const { distance, there, back } = mergeFields(way as Sides<typeof way.base>);
+    Object.assign(ways[i], { distance, inSpeed: back });
+    ways[i - 1].outSpeed = there;
+  }
+  return ways;
+}
+
+/** A side's junctions, and which of them those of the merged list are. */
+interface Junctions {
+  all: readonly Intersection[];
+  of: ReadonlyMap<Intersection, Intersection>;
+}
+
+const isSameList = (a: readonly Intersection[], b: readonly Intersection[]): boolean => {
+  const own = junctionsIn(b, a);
+  return a.length === b.length && a.every((it, i) => own.get(it) === b[i]);
+};
+
+/** On which sides junctions have come or gone, or stand in another order. */
+const listsChanged = ({ base, mine, theirs }: Sides<Intersection[]>) => ({
+  mine: !isSameList(mine, base),
+  theirs: !isSameList(theirs, base),
+});
+
+/**
+ * Which junctions there are, and in what order, is one side's. What was set for a junction, or for the way between two,
+ * stays wherever they are still there.
+ */
 function mergeJunctions(sides: Sides<Intersection[]>): Intersection[] {
-  const { base, mine, theirs } = sides;
-  if (isSameList(mine, base) && isSameList(theirs, base))
-    return theirs.map((_, i) => mergeJunction(within(sides, (list) => list[i])));
-  if (isSameList(mine, base)) return mergeInto('theirs', sides);
-  if (isSameList(theirs, base)) return mergeInto('mine', sides);
-  return chosen(sides);
+  const { mine, theirs, prefers, outcome } = sides;
+  const changed = listsChanged(sides);
+  const isOne = !changed.mine && !changed.theirs;
+  const from = changed.mine && (!changed.theirs || prefers === 'mine') ? 'mine' : 'theirs';
+  if (from === 'mine') outcome.kept = true;
+  else if (changed.mine && !isSameList(mine, theirs)) outcome.gaveWay = true;
+  const list = sides[from];
+  const junctions = within(sides, (all): Junctions => ({ all, of: junctionsIn(all, list) }));
+  const ways = isOne ? [] : mergeWays(list, junctions);
+  return list.map((it, i) => {
+    const { base, mine, theirs } = within(junctions, ({ of }) => of.get(it));
+    if (!base || !mine || !theirs) return { ...it, ...ways[i] };
+    return { ...mergeJunction({ ...sides, base, mine, theirs }, isOne ? [] : WAYS), ...ways[i] };
+  });
 }
 
 interface Snapshot {
@@ -90,6 +121,7 @@ function mergeHistories({ mine, theirs, outcome }: Sides<readonly Snapshot[]>): 
   return [...theirs, ...own].sort((a, b) => (a?.ts ?? 0) - (b?.ts ?? 0));
 }
 
+const DIRECTIONS = ['upDir', 'downDir', 'dirManuallySet', '__autoOrdered'];
 /** What a search for the best cycle has found. It is solved anew where it doesn't fit the junctions. */
 const SOLVED = ['solution', 'solutionAt', 'searched'];
 
@@ -99,12 +131,19 @@ export function mergeLine(versions: Sides<Line>): Line {
     together: [
       ['name', '__namedAfter'],
       ['city', 'prov', '__geoFixed', '__geoFixSkip'],
-      ['upDir', 'downDir', 'dirManuallySet', '__autoOrdered'],
       ['cycleMin', 'cycleMax'],
     ],
-    apart: ['intersections', 'history', 'savedAt', '__phaseOrderBackup', 'commonCycle', ...SOLVED],
+    apart: [
+      ...['intersections', 'history', 'savedAt', '__phaseOrderBackup', 'commonCycle'],
+      ...[...DIRECTIONS, ...SOLVED],
+    ],
   });
-  merged.intersections = mergeJunctions(within(sides, (line) => line.intersections));
+  const lists = within(sides, (line) => line.intersections);
+  merged.intersections = mergeJunctions(lists);
+  // They go with the order in which the junctions stand.
+  const isReordered = Object.values(listsChanged(lists)).every(Boolean);
+  const directions = within(sides, (line) => pick(line, DIRECTIONS));
+  take(merged, isReordered ? directions[sides.prefers] : chosen(directions), DIRECTIONS);
   merged.commonCycle = chosen(asSolved(within(sides, ({ commonCycle }) => commonCycle)));
   takeFollowed(merged, asSolved(sides), SOLVED);
   takeFollowed(merged, sides, ['savedAt']);

@@ -1,6 +1,7 @@
 /** Two machines have worked on one junction, or one arterial, since both had the same. */
 import { expect, test } from 'vitest';
 import { archPeriodArmMoves, setMovementFlow } from '../../archive/periods/flows.ts';
+import { addPeriod, renamePeriod } from '../../archive/periods/period-edits.ts';
 import { designOfPeriod, planOfPeriod } from '../../archive/periods/period-plan.ts';
 import { issueTo } from '../../archive/sync/arterial-scheme.ts';
 import { completeRecord } from '../../archive/sync/line-timing.ts';
@@ -10,6 +11,7 @@ import { qvScaleTimesToC } from '../../core/engine/scaling.ts';
 import { nameApproaches } from '../../core/junction/road-names.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, ArchivePeriod, LineSyncRecord } from '../../core/model/archive.ts';
+import { junctionKey, keepKey } from '../../core/model/identity.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { defaultPhases } from '../../core/model/line-model.ts';
 import { soundEntries } from '../../core/model/sound-archive.ts';
@@ -83,6 +85,37 @@ const record = (savedAt: string, offset: number): LineSyncRecord => ({
   ],
 });
 
+test('a period that gets another name on one machine, and flows on the other, is one period with both', () => {
+  const base = read(junction());
+  const [renamed, typed, added] = [0, 1, 2].map(() => structuredClone(base));
+  expect(renamePeriod(renamed, renamed.periods![1], '午间')).toBe(true);
+  editPeriod(typed, typed.periods![1], () => setMovementFlow(typed, typed.periods![1], 'N', 'T', 333));
+  for (const [early, late] of [
+    [renamed, typed],
+    [typed, renamed],
+  ]) {
+    const merged = merge('point', base, read(early), read(late));
+    const period = merged.periods![1];
+    expect(merged.periods!.map(({ name }) => name)).toEqual(renamed.periods!.map(({ name }) => name));
+    expect(Object.keys(merged.periodFlow!).sort()).toEqual(merged.periods!.map(({ name }) => name).sort());
+    expect(archPeriodArmMoves(merged, period, 'N').T).toBe(333);
+    expect(planOfPeriod(merged, period)?.name).toBe('午间');
+  }
+  // Somebody has meant another one by that name: both stay, each with its flows.
+  renamePeriod(added, addPeriod(added), '午间');
+  added.periodFlow!.午间 = { 'N.T': 77 };
+  const both = merge('point', base, read(renamed), read(added));
+  const flows = both.periods!.map((period) => [period.name, archPeriodArmMoves(both, period, 'N').T]);
+  const was = archPeriodArmMoves(base, base.periods![1], 'N').T;
+  expect(flows).toHaveLength(5);
+  expect(flows).toEqual(
+    expect.arrayContaining([
+      ['午间', was],
+      ['午间（2）', 77],
+    ]),
+  );
+});
+
 test('flows that were typed outlive an arterial that is optimised elsewhere, and lanes bring their periods up to date', () => {
   const base = read(junction());
   const changed = (change: (entry: ArchiveEntry, morning: ArchivePeriod, day: ArchivePeriod) => void) => {
@@ -152,6 +185,17 @@ const arterial = (): Line =>
     intersections: ['A', 'B', 'C'].map(crossing),
   }) as Line;
 
+const moveTo = (it: Intersection, name: string, lat: number): void =>
+  keepKey(it, junctionKey, () => Object.assign(it, { name, lat }));
+
+/** From its other end. */
+function turn(line: Line): void {
+  const [, ...ways] = line.intersections.map(({ distance }) => distance);
+  line.intersections.reverse();
+  for (const [i, it] of line.intersections.entries()) it.distance = i && ways[ways.length - i];
+  Object.assign(line, { upDir: '南', downDir: '北' });
+}
+
 function optimised(line: Line, C: number, solutionAt: string): Line {
   for (const it of line.intersections) qvScaleTimesToC(it.phases, C);
   return Object.assign(line, { commonCycle: C, solutionAt });
@@ -183,10 +227,47 @@ test.each<
     },
   ],
   [
-    'other junctions on both sides: the later list',
-    (line) => line.intersections.pop(),
+    'other junctions on both sides: the later list, with what was set in the other',
+    (line) => {
+      line.intersections.pop();
+      line.intersections[1].phases[0].time = 44;
+    },
     (line) => line.intersections.shift(),
-    (line) => line.intersections.shift(),
+    (line) => {
+      line.intersections.shift();
+      line.intersections[0].phases[0].time = 44;
+    },
+  ],
+  [
+    'times that were typed for a junction, which has another name and another place elsewhere',
+    (line) => Object.assign(line.intersections[1].phases[0], { time: 44 }),
+    (line) => moveTo(line.intersections[1], 'X', 31.015),
+    (line) => {
+      moveTo(line.intersections[1], 'X', 31.015);
+      line.intersections[1].phases[0].time = 44;
+    },
+  ],
+  [
+    'spacings and speeds that were typed where nobody has added a junction, also when it is turned round',
+    (line) => {
+      line.intersections[1].distance = 512;
+      Object.assign(line.intersections[0], { outSpeed: 55 });
+    },
+    (line) => {
+      turn(line);
+      line.intersections.push({ ...crossing('D', 5), distance: 250 });
+    },
+    (line) => {
+      turn(line);
+      line.intersections.push({ ...crossing('D', 5), distance: 250 });
+      Object.assign(line.intersections[2], { distance: 512, inSpeed: 55 });
+    },
+  ],
+  [
+    'directions that fit the order in which its junctions stand',
+    turn,
+    (line) => line.intersections.push({ ...crossing('D', 5), distance: 250 }),
+    (line) => line.intersections.push({ ...crossing('D', 5), distance: 250 }),
   ],
   [
     'phases that were only scaled to a common cycle give way to those that were set',

@@ -3,6 +3,7 @@
  * undoing) moves along, and a solution that belongs to other junctions goes.
  */
 import { changeCourse } from './course.ts';
+import { freshId } from './identity.ts';
 import type { Intersection, Line } from './line.ts';
 
 /** Of the solution, the settings stay: the next one goes by them. */
@@ -21,6 +22,7 @@ function listChanged(line: Line): void {
 
 /** Puts a junction at `index`; its own distance is the caller's business. */
 export function insertJunction(line: Line, index: number, it: Intersection): void {
+  it.id ??= freshId();
   changeCourse(line, () => line.intersections.splice(index, 0, it));
   line.__phaseOrderBackup?.splice(index, 0, null);
   listChanged(line);

@@ -1,7 +1,8 @@
 /** Takes over what another window has changed in the lists. What this one has changed in the same record stays. */
 
 import { solutionFits, solvedFrom } from '../engine/solved-from.ts';
-import type { Line } from '../model/line.ts';
+import { junctionKey, junctionsIn, setKey } from '../model/identity.ts';
+import type { Intersection, Line } from '../model/line.ts';
 import { same } from '../model/same.ts';
 import { isRecord } from '../model/sound-records.ts';
 import type { SpotDesign } from '../model/spot.ts';
@@ -24,28 +25,22 @@ type Loose = Record<string, unknown>;
 const sound = (list: ListName, record: Loose): object | undefined =>
   readWork({ [list]: [record] })[list]?.[0];
 
-/** Junctions have no ids: they go by their names and, among equal names, by their order. */
-function junctionsByName(junctions: unknown): Map<string, Loose> {
-  const counts = new Map<string, number>();
-  const list = Array.isArray(junctions) ? junctions.filter(isRecord) : [];
-  return new Map(
-    list.map((junction) => {
-      const name = String(junction.name);
-      const count = counts.get(name) ?? 0;
-      counts.set(name, count + 1);
-      return [JSON.stringify([name, count]), junction];
-    }),
-  );
-}
-
 /** Both windows have edited junctions of one arterial. Where both have changed which there are, this one came later. */
-function mergeJunctions(...lists: [mine: unknown, was: unknown, theirs: unknown]): Loose[] {
-  const [mine, was, theirs] = lists.map(junctionsByName);
-  const isListSame = String([...mine.keys()]) === String([...was.keys()]);
-  return [...(isListSame ? theirs : mine)].map(([name, junction]) => {
-    const [own, base, other] = [mine, was, theirs].map((list) => list.get(name));
-    if (own && base && other) merge(own, base, other);
-    return own ?? junction;
+function mergeJunctions(...lists: [mine: unknown, was: unknown, theirs: unknown]): Intersection[] {
+  const [mine, was, theirs] = lists.map(
+    (list) => (Array.isArray(list) ? list.filter(isRecord) : []) as unknown as Intersection[],
+  );
+  const former = junctionsIn(was, mine);
+  const isListSame = mine.length === was.length && mine.every((it, i) => former.get(it) === was[i]);
+  const list = isListSame ? theirs : mine;
+  const known = [mine, was, theirs].map((junctions) => junctionsIn(junctions, list));
+  return list.map((it) => {
+    const [own, base, other] = known.map((junctions) => junctions.get(it));
+    if (own && base && other) {
+      merge(own as unknown as Loose, base as unknown as Loose, other as unknown as Loose);
+      setKey(own, junctionKey, junctionKey(base));
+    }
+    return own ?? it;
   });
 }
 
