@@ -44,7 +44,7 @@ function phasesAt(i: number, j: number): Phase[] {
   phases[crossing].time -= shift;
   // Before they were coordinated, each ran a cycle of its own.
   const times = shareCycle(
-    phases.map((p) => p.time / 100),
+    phases.map((p) => p.time),
     80 + 5 * Math.round(8 * chance(i, j, 72)),
   );
   return phases.map((p, n) => ({ ...p, time: times[n] }));

@@ -4,16 +4,7 @@ import type { Line, Phase } from '../model/line.ts';
 import { ensureLineShape } from '../model/line-model.ts';
 import { clamp, num } from '../model/numbers.ts';
 import { leastBand } from './bands.ts';
-import {
-  effCycle,
-  greenShares,
-  itSetEffectiveTimes,
-  MAX_CYCLE,
-  MIN_CYCLE,
-  qvScaleTimesToC,
-  shareCycle,
-  soundCycle,
-} from './scaling.ts';
+import { changeCycle, MAX_CYCLE, MIN_CYCLE, soundCycle } from './scaling.ts';
 import { solvedFrom } from './solved-from.ts';
 import { arterialSolver, overlapRule, type SolveSettings, solveArterial, TIE, weightsOf } from './solver.ts';
 
@@ -22,11 +13,7 @@ export function unifyCycle(line: Line, cycle?: unknown): void {
   ensureLineShape(line);
   const C = soundCycle(cycle, line);
   line.commonCycle = C;
-  for (const it of line.intersections) {
-    if (effCycle(it) <= 0) continue;
-    itSetEffectiveTimes(it, shareCycle(greenShares(it), C));
-    qvScaleTimesToC(it.phases, C);
-  }
+  for (const it of line.intersections) changeCycle(it, C);
 }
 
 /** The range in which the best common cycle is searched. */
@@ -80,7 +67,8 @@ export function searchMark(line: Line, settings: SolveSettings): string {
 
 function setTimes(phases: readonly Phase[] = [], from: readonly Phase[] = []): void {
   phases.forEach((p, i) => {
-    p.time = from[i].time;
+    const { time, cycleFrom, cycleTo } = from[i];
+    Object.assign(p, { time, cycleFrom, cycleTo });
   });
 }
 

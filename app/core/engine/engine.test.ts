@@ -403,6 +403,41 @@ test('unifying shares by green ratio and lets the longest phase take the rest', 
   expect(line.intersections[0].phases.map((p) => p.time)).toEqual([21, 23, 23, 23]);
 });
 
+test('trying other cycles and going back leaves times and bands as they were, and keeps a green typed on the way', () => {
+  const random = randoms(11);
+  const optimised = (line: Line, C: number) => {
+    unifyCycle(line, C);
+    applyOverlapPolicy(line, settings);
+    commitSolution(line, solveArterial(line, settings));
+    const { bandUp, bandDown } = solveArterial(line, settings);
+    return [
+      line.intersections.map((it) => it.phases.map((p) => p.time)),
+      bandUp!.rawWidth,
+      bandDown!.rawWidth,
+    ];
+  };
+  for (let round = 0; round < 40; round++) {
+    const own = () =>
+      phases(['ew_str', random(20, 60), true], ['ew_left', random(5, 30)], ['ns_str', random(15, 40)]);
+    const line = arterial(random(2, 6), {}, own);
+    for (const it of line.intersections) it.distance = random(100, 900);
+    const C = random(70, 130);
+    const before = optimised(line, C);
+    const others = Array.from({ length: random(1, 4) }, () => random(40, 180));
+    for (const other of others) optimised(line, other);
+    expect(optimised(line, C), `${C} → ${others}`).toEqual(before);
+
+    optimised(line, 80);
+    const [first] = line.intersections;
+    first.phases[0].time = 40;
+    first.phases[1].time = 15;
+    first.phases[2].time = 25;
+    optimised(line, others[0]);
+    optimised(line, 160);
+    expect(first.phases.map((p) => p.time)).toEqual([80, 30, 50]);
+  }
+});
+
 test('the best trial of a candidate looks at all of its green intervals', () => {
   const line = arterial(2);
   const cand = {

@@ -48,7 +48,7 @@ const added = (k: string, time: number): Part => [{ k, coord: true, time: 0, ove
 const ownParts = (base: readonly Phase[]): Part[] => base.map((p, i) => [p, OWN + i]);
 
 function layout(key: string, label: string, needs: Layout['needs'], parts: readonly Part[]): Layout {
-  const phases = parts.map(([{ formerTime, scaledTime, ...phase }]) => phase);
+  const phases = parts.map(([{ formerTime, scaledTime, cycleFrom, cycleTo, ...phase }]) => phase);
   return { cand: { key, label, phases }, times: parts.map(([, time]) => time), needs };
 }
 

@@ -47,20 +47,15 @@ export function effCycle(it: Intersection): number {
   return sum(itEffPhases(it).map(phaseTime));
 }
 
-/** Rescales a phase list in place so that it adds up to `C`; tells whether anything changed. */
-export function qvScaleTimesToC(phases: Phase[] | null | undefined, C: number): boolean {
-  if (!phases?.length || !(C > 0)) return false;
-  const times = phases.map((p) => Math.max(0, phaseTime(p)));
+/** Times that add up to `C`, in the proportion of the given ones; none where they do already. */
+function scaledTo(C: number, given: readonly number[]): number[] | null {
+  const times = given.map((t) => Math.max(0, t));
   const total = sum(times);
-  if (Math.abs(total - C) <= 1e-9) return false;
+  if (Math.abs(total - C) <= 1e-9) return null;
   if (total <= 0) {
-    const each = Math.floor(C / phases.length);
-    const extra = C - each * phases.length;
-    writeScaled(
-      phases,
-      phases.map((_, i) => each + (i < extra ? 1 : 0)),
-    );
-    return true;
+    const each = Math.floor(C / times.length);
+    const extra = C - each * times.length;
+    return times.map((_, i) => each + (i < extra ? 1 : 0));
   }
   const shares = times.map((t) => Math.max(MIN_PHASE, Math.floor((C * t) / total + 0.5)));
   let rest = C - sum(shares);
@@ -70,9 +65,16 @@ export function qvScaleTimesToC(phases: Phase[] | null | undefined, C: number): 
     if (shares[i] <= MIN_PHASE) break;
     shares[i]--;
   }
+  return shares;
+}
+
+/** Rescales a phase list in place so that it adds up to `C`; tells whether anything changed. */
+export function qvScaleTimesToC(phases: Phase[] | null | undefined, C: number): boolean {
+  const times = phases?.length && C > 0 ? scaledTo(C, phases.map(phaseTime)) : null;
+  if (!phases || !times) return false;
   // The minimum may hold every phase where it is, above the cycle.
-  const changed = shares.some((share, i) => share !== times[i]);
-  writeScaled(phases, shares);
+  const changed = times.some((time, i) => time !== Math.max(0, phaseTime(phases[i])));
+  writeScaled(phases, times);
   return changed;
 }
 
@@ -96,18 +98,32 @@ export function itSetEffectiveTimes(it: Intersection, times: readonly number[]):
   return true;
 }
 
-/** Shares `C` by the given parts of 1: at least 5 s each, the longest takes the difference. */
-export function shareCycle(parts: readonly number[], C: number): number[] {
-  const times = parts.map((part) => Math.max(MIN_PHASE, Math.floor(C * part + 0.5)));
+/** Shares `C` in the proportion of the given times: at least 5 s each, the longest takes the difference. */
+export function shareCycle(given: readonly number[], C: number): number[] {
+  const total = sum(given) || 1;
+  const times = given.map((t) => Math.max(MIN_PHASE, Math.floor(C * (t / total) + 0.5)));
   if (!times.length) return times;
   const i = longest(times);
   times[i] = Math.max(MIN_PHASE, times[i] + C - sum(times));
   return times;
 }
 
-/** The share of every phase that is in force in their sum. */
-export function greenShares(it: Intersection): number[] {
-  const times = itEffPhases(it).map(phaseTime);
-  const total = sum(times) || 1;
-  return times.map((t) => t / total);
+/**
+ * Gives a junction another cycle; green ratios stay. Until somebody changes a time, each cycle is worked out from the times
+ * that were there before the first: trying some and going back leaves nothing rounded.
+ */
+export function changeCycle(it: Intersection, C: number): void {
+  if (effCycle(it) <= 0) return;
+  const { phases, overlapArrangement: runs } = it;
+  const isUntouched = phases.every(({ time, cycleTo }) => time === cycleTo);
+  const from = phases.map((p) => (isUntouched ? num(p.cycleFrom, p.time) : phaseTime(p)));
+  if (runs) writeScaled(runs.phases, shareCycle(runs.phases.map(phaseTime), C));
+  const shared = runs ? from : shareCycle(from, C);
+  const times = scaledTo(C, shared) ?? shared;
+  if (phases.every(({ time }, i) => time === times[i])) return;
+  writeScaled(phases, times);
+  phases.forEach((p, i) => {
+    p.cycleFrom = from[i];
+    p.cycleTo = times[i];
+  });
 }

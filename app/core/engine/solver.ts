@@ -132,7 +132,11 @@ interface Stop {
 function runningOverlap({ overlapArrangement }: Intersection): OverlapCandidate | undefined {
   if (!overlapArrangement) return undefined;
   const { key, label, phases } = overlapArrangement;
-  return { key, label, phases: phases.map(({ formerTime, scaledTime, ...phase }) => phase) };
+  return {
+    key,
+    label,
+    phases: phases.map(({ formerTime, scaledTime, cycleFrom, cycleTo, ...phase }) => phase),
+  };
 }
 
 function stopsOf(

@@ -20,6 +20,9 @@ export interface Phase {
   /** What it was before the phases were scaled to a common cycle, and what scaling made of it (`enteredTime`). */
   formerTime?: number;
   scaledTime?: number;
+  /** What it was before the common cycle was last changed, and what that made of it (`changeCycle`). */
+  cycleFrom?: number;
+  cycleTo?: number;
   /** Inserted or rewritten by an overlap candidate. */
   overlap?: boolean;
 }

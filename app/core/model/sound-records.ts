@@ -63,6 +63,8 @@ const PHASE: Fields<Phase> = {
   overlap: 'flag',
   formerTime: LIMITS.seconds,
   scaledTime: LIMITS.seconds,
+  cycleFrom: LIMITS.seconds,
+  cycleTo: LIMITS.seconds,
 };
 const JUNCTION: Fields<Intersection> = {
   id: 'text',
