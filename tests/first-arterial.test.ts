@@ -44,6 +44,8 @@ test('an arterial laid with the wizard ends in the green wave that it claims', a
   await button('下一步').click();
   const shown = await Promise.all(['上行带宽', '下行带宽', '周期'].map((name) => tile(name).innerText()));
   expect(Math.min(...shown.map(Number.parseFloat))).toBeGreaterThan(10);
+  // Its junctions run 100 s. Nobody waits longer for a wider band without having asked for it.
+  expect(shown[2]).toBe('100 s');
   await button('完成配置').click();
   expect(await page.locator('.tab-btn.active').getAttribute('data-tab')).toBe('solution');
   expect(await page.locator('#solLegendFocus').isVisible()).toBe(true);

@@ -1,5 +1,5 @@
 /** The floating 配置向导, which leads through configuring an arterial in five steps. */
-import { solvedFrom } from '../../core/engine/index.ts';
+import { cycleRange, solvedFrom, soundCycle } from '../../core/engine/index.ts';
 import { readKept, writeKept } from '../../core/kit/kept.ts';
 import { byId, put, setField, setText, show } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
@@ -26,6 +26,16 @@ let isAside = false;
 
 const panel = (): HTMLElement | null => byId('qvWiz');
 
+/**
+ * Within the range of step 3, the longest cycle mostly has the widest band, and everybody waits for it all day: it is
+ * searched only where it is asked for, or where the line's own cycle leaves a direction without a band.
+ */
+function tryOut(line: Line): void {
+  const [least, most] = cycleRange(line);
+  const own = clamp(soundCycle(line.commonCycle, line), least, most);
+  if (line.adaptive || !optimise(line, own).fullBand) optimise(line, qv.searchAdaptiveCycle(line));
+}
+
 /** What a step needs to know of the line before it shows it. */
 function enter(step: number): void {
   wizard.step = step;
@@ -36,10 +46,9 @@ function enter(step: number): void {
     line.__autoOrdered = true;
     changed('line');
   }
-  // A line that was never optimised is tried at the best common cycle within the range of step 3. All views show that
-  // trial, but it is no plan before it is saved.
+  // All views show the trial of a line that was never optimised, but it is no plan before it is saved.
   if (step === 5 && !line.solutionAt && line.intersections.length >= 2) {
-    optimise(line, qv.searchAdaptiveCycle(line));
+    tryOut(line);
     line.solutionAt = '';
     changed('line');
   }
