@@ -38,6 +38,16 @@ test('closing the line editor without saving takes the changes back, and only th
   await answer(page, '不保存关闭');
   expect(await line()).toEqual([name, junctions, ['快照'], false]);
   expect(await page.locator('body').textContent()).toMatch(/closed$/);
+
+  // Of two approaches in one direction, a phase has released one alone: its type names the direction instead.
+  const types = await page.evaluate(() => {
+    const current = qv.qvCurLine();
+    current.intersections[0].phases = ['c0', 'c1'].map((dir) => ({ k: 'e_thru', dir, time: 50 }));
+    qv.qvLineMarkSaved();
+    qv.ldPhaseType(0, 1, 'e_thru');
+    return qv.qvLineDirty();
+  });
+  expect(types).toBe(true);
 });
 
 test('whatever is changed in 干线详情, × asks, or nothing has changed', { timeout: 120_000 }, async ({

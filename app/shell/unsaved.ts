@@ -10,6 +10,7 @@ import { callByName, define, type OpName, qv, tolerate, wrap } from '../core/kit
 import { after } from '../core/kit/time.ts';
 import type { TimingScheme } from '../core/model/archive.ts';
 import type { Line, LineSchedule } from '../core/model/line.ts';
+import { loneApproach } from '../core/model/lone-approach.ts';
 import type { SpotDesign } from '../core/model/spot.ts';
 import { whenReady } from '../core/work/page.ts';
 import { keepAsSaved, type SavedLine, savedLines } from '../core/work/saved-lines.ts';
@@ -57,7 +58,7 @@ function lineSig(line: SavedLine | null | undefined): string {
     h: hoursSig(line.schedule),
     its: line.intersections.map((it) => ({
       n: it.name || '',
-      p: it.phases.map((ph) => [ph.k, ph.time, ph.coord ? 1 : 0]),
+      p: it.phases.map((ph) => [ph.k, ph.time, ph.coord ? 1 : 0, ...Object.values(loneApproach(ph))]),
       s: Object.values(it.schedule ?? {}).some(Boolean) ? it.schedule : null,
       ol: it.overlapArrangement?.key ?? '',
       dis: it.distance || 0,
