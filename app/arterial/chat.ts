@@ -11,7 +11,7 @@ import { EXAMPLE_JUNCTIONS, state } from '../core/work/state.ts';
 import { DEFAULT_CITY } from '../geo/cities.ts';
 import { placeForNext } from './editor/junction-edit.ts';
 import { greenLimits, setGreen } from './editor/line-settings.ts';
-import { settingsMeantFor } from './solve/optimise.ts';
+import { keepChoice } from './solve/optimise.ts';
 import { setWeights } from './solve/parameters.ts';
 
 const MAX_JUNCTIONS = 20;
@@ -46,7 +46,7 @@ function setJunctions(list: readonly ShortJunction[]): void {
 
 function setDirection(direction: CoordMode): void {
   state.direction = direction;
-  settingsMeantFor(qv.qvCurLine());
+  keepChoice(qv.qvCurLine());
   qv.fillParameters();
 }
 
@@ -58,7 +58,7 @@ function setScheme(scheme: PhaseScheme): void {
 /** Weighs the directions and gives the answer. */
 function weigh(up: number, down: number): string {
   setWeights(up, down);
-  settingsMeantFor(qv.qvCurLine());
+  keepChoice(qv.qvCurLine());
   qv.fillParameters();
   return `权重 正${state.outWeight.toFixed(2)} : 反${state.inWeight.toFixed(2)}`;
 }
@@ -85,6 +85,7 @@ function startAfresh(junctions: readonly ShortJunction[], reply: string): void {
   state.direction = 'two-way';
   state.phaseScheme = 'auto';
   setWeights(1, 1);
+  keepChoice(line);
   qv.fillParameters();
   qv.updateCycleInputVisibility();
   qv.showToast(reply);

@@ -15,7 +15,7 @@ import { state } from '../../core/work/state.ts';
 import { sameCity } from '../../geo/cities.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { tellTakenHours } from '../editor/line-schedule.ts';
-import { settingsMeantFor } from '../solve/optimise.ts';
+import { forgetChoice } from '../solve/optimise.ts';
 import { offerSheet, SHEET_TYPE, sheetText } from './html-sheet.ts';
 import { junctionsFrom, missingIn } from './plan-junctions.ts';
 import { planLineName, planRemark } from './plan-record.ts';
@@ -176,7 +176,7 @@ const operations = {
     if (plan.phaseScheme) state.phaseScheme = plan.phaseScheme;
     // The phases of the plan, not those that would be chosen today.
     line.solution = solveRunning(line, state);
-    settingsMeantFor(null);
+    forgetChoice(line);
     line.solutionAt = localDateTime();
     line.loadedPlan = plan.id;
     takeHours(line, plan);

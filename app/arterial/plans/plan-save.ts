@@ -10,7 +10,7 @@ import { changed } from '../../core/kit/views.ts';
 import type { Line, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { issuedWindow, tellTakenHours } from '../editor/line-schedule.ts';
-import { settingsMeantFor, settleLine } from '../solve/optimise.ts';
+import { settleLine } from '../solve/optimise.ts';
 import {
   CUSTOM_SLOT,
   defaultPlanName,
@@ -261,7 +261,6 @@ const operations = {
     const issued = tolerate('issueSchedule', () => issueSchedule(line)) ?? 0;
     const replaced = state.savedPlans.find((p) => p.id === replacedId);
     state.savedPlans = [...state.savedPlans.filter((p) => p !== replaced), plan];
-    settingsMeantFor(null);
     delete line.loadedPlan;
     attempt('qvHistSave', 'opt', '保存方案', false, line);
     if (replaced) attempt('qvHistReplaced', replaced);

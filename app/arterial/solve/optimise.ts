@@ -49,28 +49,36 @@ function cycleOf(line: Line): number {
   return soundCycle(line.commonCycle, line);
 }
 
-/**
- * The line for which the settings on the panel were changed, until it has a plan that somebody has decided on. Those that
- * are stored belong to the line with which the page begins.
- */
-let setFor: string | null | undefined;
+type Choice = Pick<SolveSettings, 'direction' | 'outWeight' | 'inWeight'>;
 
-export function settingsMeantFor(line: Line | null): void {
-  setFor = line?.id ?? null;
+/** What was chosen on the panel for lines that have not been solved with it yet. */
+const chosen = new WeakMap<Line, Choice>();
+
+export function keepChoice(line: Line): void {
+  const { direction, outWeight, inWeight } = state;
+  chosen.set(line, { direction, outWeight, inWeight });
 }
-export const areSettingsFor = (line: Line): boolean => setFor === line.id;
+export const forgetChoice = (line: Line): boolean => chosen.delete(line);
 
-const FRESH = { direction: 'two-way', outWeight: 0.5, inWeight: 0.5 } as const;
+/** Of a line that nobody has chosen anything for. What is stored belongs to the line with which the page begins. */
+let fresh: Partial<Choice> = {};
 
 /**
  * Those that a line was last solved with. What the user changes on the panel counts with the next search; a line that
- * was never solved has only the panel, once that is its own.
+ * was never solved has only the panel.
  */
 export function settingsOf(line: Line): SolveSettings {
   const { solution } = line;
-  if (!solution?.C) return setFor === undefined || areSettingsFor(line) ? state : { ...state, ...FRESH };
+  if (!solution?.C) return { ...state, ...fresh, ...chosen.get(line) };
   const { mode, wUp, wDn } = solution;
   return { ...state, direction: mode as CoordMode, outWeight: wUp, inWeight: wDn };
+}
+
+/** What the panel shows once it turns to a line. */
+export function turnTo(line: Line): Choice {
+  const choice = { ...settingsOf(line), ...chosen.get(line) };
+  fresh = { direction: 'two-way', outWeight: 0.5, inWeight: 0.5 };
+  return choice;
 }
 
 /**
@@ -86,6 +94,10 @@ export function solveAndCommit(line: Line, settings: SolveSettings = state, sear
 /** Solves a line for the phases that its junctions run. */
 export function solveAsStored(line: Line, settings = settingsOf(line)): Solution {
   line.solution = solveRunning(line, settings);
+  // From now on the solution tells them.
+  const { direction, outWeight } = chosen.get(line) ?? {};
+  if (line.solution.ok && direction === settings.direction && outWeight === settings.outWeight)
+    forgetChoice(line);
   if (line.solutionAt) line.solutionAt = localDateTime();
   return line.solution;
 }

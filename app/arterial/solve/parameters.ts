@@ -7,7 +7,7 @@ import { withoutEdit } from '../../core/model/limits.ts';
 import type { CoordMode, Line, PhaseScheme } from '../../core/model/line.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
-import { answerField, areSettingsFor, settingsMeantFor, settingsOf } from './optimise.ts';
+import { answerField, keepChoice, turnTo } from './optimise.ts';
 
 const fieldValue = (id: string): string => byId<HTMLInputElement | HTMLSelectElement>(id)?.value ?? '';
 
@@ -17,7 +17,7 @@ function upShare(): number {
 }
 
 function settingsChanged(): void {
-  settingsMeantFor(qv.qvCurLine());
+  keepChoice(qv.qvCurLine());
   changed('line');
 }
 
@@ -46,16 +46,15 @@ export function showCycles(line: Line, cycle: number): void {
 /** The line that was current when the settings were last shown. */
 let shownFor = '';
 
-/** Another line comes with the settings that it was last solved with, unless the panel was changed for it. */
+/** Another line comes with what was chosen for it, else with the settings that it was last solved with. */
 function followLine(): void {
   const line = qv.qvCurLine();
   if (line.id === shownFor) return;
   shownFor = line.id;
-  if (areSettingsFor(line)) return;
-  const { direction, outWeight, inWeight } = settingsOf(line);
+  const { direction, outWeight, inWeight } = turnTo(line);
   state.direction = direction;
   if (direction === 'two-way') setWeights(outWeight, inWeight);
-  settingsMeantFor(line.solution?.ok ? null : line);
+  if (!line.solution?.ok) keepChoice(line);
   qv.updateWeightSliderVisibility();
 }
 
