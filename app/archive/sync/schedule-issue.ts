@@ -17,6 +17,7 @@ import {
   coversWindow,
   hoursKey,
   qvSchemeSameWindow,
+  qvSchemeWinKey,
   type SchemeWindow,
   spotSchemeDayLabel,
   windowLength,
@@ -163,6 +164,20 @@ export function issueOutlook(line: Line): { issues: boolean; lacks: string; ends
   }
   const issues = followers.some(({ it }) => hasHours(it.schedule));
   return { issues, lacks: lacksHours(followers), ends: ends(inOwnHours) };
+}
+
+/** Whether the hours that a line is meant for have been issued, with its timing as it stands. */
+export function isIssuedAsSet(line: Line): boolean {
+  const issue = isForAll(qv.qvLineSchedule(line)) ? inLineHours : inOwnHours;
+  const isIts = isIssuedBy(line);
+  // A junction may have joined since.
+  const issued = issue(line, known(followersOf(line))).flatMap(({ entry, scheme }) => {
+    const last = entry.schemes?.findLast(
+      (old) => isIts(old) && qvSchemeWinKey(old) === qvSchemeWinKey(scheme),
+    );
+    return last ? isTimedAlike(last, scheme) : [];
+  });
+  return issued.length > 0 && issued.every(Boolean);
 }
 
 /** All junctions of a line keep the same ones of its former plans, or some would go on with a plan that is gone. */

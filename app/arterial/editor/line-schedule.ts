@@ -6,7 +6,7 @@ import { byId, flag, html, type Markup, nothing, put } from '../../core/kit/mark
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
 import { QV_DATE_MODES, qvDateModeDesc } from '../../core/model/date-modes.ts';
-import type { Line, LineSchedule } from '../../core/model/line.ts';
+import type { Intersection, Line, LineSchedule } from '../../core/model/line.ts';
 
 type SoundSchedule = LineSchedule & Required<Pick<LineSchedule, 'mode' | 'dates' | 'autoLedger' | 'allDay'>>;
 
@@ -47,11 +47,17 @@ export function qvLineSchedule(line?: Line | null): SoundSchedule {
   return schedule as SoundSchedule;
 }
 
-/** The hours and days that a line has for all of its junctions, in words; nothing where each has its own. */
-export function lineHours(line: Line): string {
-  const { mode, dates, start, end, allDay } = qvLineSchedule(line);
+function hoursText({ mode, dates, start, end, allDay }: LineSchedule): string {
   if (!start || !end) return '';
   return `${allDay ? '00:00–24:00' : `${start}–${end}`} · ${qvDateModeDesc({ mode, dates })}`;
+}
+
+/** The hours and days that a line has for all of its junctions, in words; nothing where each has its own. */
+export const lineHours = (line: Line): string => hoursText(qvLineSchedule(line));
+
+/** Those of one junction. */
+export function ownHours({ schedule: { date, ...hours } = {} }: Intersection): string {
+  return hoursText({ ...hours, ...(date && { mode: 'custom', dates: [date] }) }) || '未设置';
 }
 
 /** The window in which a line's timing is issued to its junctions, in words; none when it isn't issued. */

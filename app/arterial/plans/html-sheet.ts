@@ -30,11 +30,11 @@ function tableMarkup({ head, rows }: SheetTable): Markup {
   )}</tbody></table>`;
 }
 
-/** The whole file as text, with the byte-order mark by which Excel knows that it is UTF-8. */
-export function sheetText(tables: readonly SheetTable[], title = ''): string {
+/** The whole file as text, with the byte-order mark by which Excel knows that it is UTF-8. Notes stand below the tables. */
+export function sheetText(tables: readonly SheetTable[], title = '', notes: readonly string[] = []): string {
   const page = html`<html xmlns:o="urn:schemas-microsoft-com:office:office" xmlns:x="urn:schemas-microsoft-com:office:excel" xmlns="http://www.w3.org/TR/REC-html40"><head><meta charset="UTF-8">${
     title && html`<title>${title}</title>`
-  }</head><body>${title && html`<h3>${title}</h3>`}${join(tables.map(tableMarkup), html`<br>`)}</body></html>`;
+  }</head><body>${title && html`<h3>${title}</h3>`}${join(tables.map(tableMarkup), html`<br>`)}${notes.map((note) => html`<p>${note}</p>`)}</body></html>`;
   return `\ufeff${page.text}`;
 }
 

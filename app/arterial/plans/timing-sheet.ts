@@ -11,6 +11,7 @@ import { greenShare } from '../solve/offset-table.ts';
 import { settleLine } from '../solve/optimise.ts';
 import { qvSegSpeedTxt } from '../solve/segment-speed.ts';
 import { segmentRows } from '../solve/summary-view.ts';
+import { planNotes, runningNotes } from './controller-notes.ts';
 import { type Cell, offerSheet, type SheetTable, sheetText } from './html-sheet.ts';
 
 function qvPhaseSeqCn(phases: readonly Phase[] | null | undefined): string {
@@ -85,7 +86,7 @@ function timingTables(line: Line, plan: TimedPlan): SheetTable[] {
 /** The date in export names is that of universal time. */
 export const exportDate = (): string => new Date().toISOString().slice(0, 10);
 
-function offerTiming(line: Line, plan: TimedPlan, title = ''): void {
+function offerTiming(line: Line, plan: TimedPlan, notesOf: typeof planNotes, title = ''): void {
   const name = line.name || '干线';
   const file = [name, title].filter(Boolean).map(fileNamePart).join('_');
   offerSheet(
@@ -94,6 +95,7 @@ function offerTiming(line: Line, plan: TimedPlan, title = ''): void {
       sheetText(
         timingTables(line, plan),
         ['配时信息表', name, title, `C=${plan.C}s`].filter(Boolean).join(' · '),
+        notesOf(line, plan.C),
       ),
     '配时信息已导出 Excel',
   );
@@ -106,7 +108,7 @@ const operations = {
   qvExportTimingXls(kind?: 'plan' | 'headcar'): void {
     const shown = kind === 'headcar' ? qv.qvHcOtherPlan() : null;
     if (shown) {
-      offerTiming(shown.line, shown.plan, shown.title);
+      offerTiming(shown.line, shown.plan, planNotes, shown.title);
       return;
     }
     const line = qv.qvCurLine();
@@ -119,7 +121,7 @@ const operations = {
       qv.showToast('请先点击「最优计算」生成绿波方案', 'error');
       return;
     }
-    offerTiming(line, runningPlan(line, solution));
+    offerTiming(line, runningPlan(line, solution), runningNotes);
   },
 };
 type TimingOperations = typeof operations;

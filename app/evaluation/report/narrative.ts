@@ -189,7 +189,8 @@ function effects(lines: readonly LineReportData[]): string {
   });
   return [
     `按首个路口绿灯期间均匀驶出的车辆平均，干线行程时间${moved(times[0], times[1], ' s')}；单方向停车${moved(stops[0], stops[1], ' 次', 1)}；等红灯时间${moved(waits[0], waits[1], ' s')}。`,
-    through.length && `优化后贯通全线的绿波带：${listed(through)}；在带内驶出的车辆不停车通过。`,
+    through.length &&
+      `优化后贯通全线的绿波带：${listed(through)}；在带内驶出的车辆不停车通过（带末黄灯、全红的几秒除外）。`,
     none.length && `没有贯通全线的绿波带：${listed(none)}。`,
     ended.length && `绿波中断：${listed(ended)}，原因见各干线的说明。`,
   ]

@@ -80,7 +80,7 @@ const positive = (value: number, fallback: number): number => (value > 0 ? value
 const follows = (ctx: LiveContext | null | undefined, { id, name }: Line): boolean =>
   !!ctx?.key.startsWith(`jn:${id || name}:`);
 
-/** The same lamps as on the icons: yellow, all-red and other phases stop a car. */
+/** The lamps of the approach: yellow, all-red and other phases stop a car. */
 function lampTest({ lamps, lineRef }: SimConfig): NonNullable<SimTripConfig['liveGreen']> {
   const ends = new Set(qv.qvWaveNow(lineRef).ends.map(({ i }) => i));
   const approach = { up: qvLiveApproachOf(lineRef.upDir), down: qvLiveApproachOf(lineRef.downDir) };
@@ -159,7 +159,7 @@ function live(sim: SimRun): Markup {
 }
 
 const TIP =
-  '两端同一时刻对向出发，按逐段真实间距 ÷ 设计速度累计行程；到路口用与灯牌同源的绿窗判灯，任一端起点或途中遇红灯都要停车等待（按灯牌真实灯态判协调方向，黄灯 / 全红 / 别的方向相位均停等），绿灯才通过。切换「按绿波带发车」可演示贯通时一路绿灯。';
+  '两端同一时刻对向出发，按逐段真实间距 ÷ 设计速度累计行程；到路口用与灯牌同源的绿窗判灯，任一端起点或途中遇红灯都要停车等待（按灯牌真实灯态判协调方向，黄灯 / 全红 / 别的方向相位均停等，下一相位继续放行时除外），绿灯才通过。切换「按绿波带发车」可演示贯通时一路绿灯。';
 
 function panel(sim: SimRun): Markup {
   const { trip, cfg } = sim;

@@ -1,0 +1,47 @@
+/** What the timing sheet says below its tables: all that somebody needs who sets up the controllers from it alone. */
+import { isIssuedAsSet } from '../../archive/sync/schedule-issue.ts';
+import { modC } from '../../core/engine/index.ts';
+import { groupBy } from '../../core/kit/groups.ts';
+import { qv } from '../../core/kit/registry.ts';
+import { junctionName } from '../../core/model/junction-list.ts';
+import type { Line } from '../../core/model/line.ts';
+import { lineHours, ownHours } from '../editor/line-schedule.ts';
+
+/** What is true of most junctions, then the others with their names. */
+function byJunction(line: Line, texts: readonly string[]): string {
+  const groups = [...groupBy(texts.keys(), (i) => texts[i])].sort(([, a], [, b]) => b.length - a.length);
+  const named = (at: readonly number[]) =>
+    at.map((i) => `「${junctionName(line.intersections[i], i)}」`).join('');
+  return groups.map(([text, at], n) => (n ? named(at) : '') + text).join('；');
+}
+
+function clearance(line: Line, C: number): string {
+  const texts = line.intersections.map((it) => {
+    const { yellow, red } = qv.qvLiveSegOf({ time: C }, qv.qvEntryOf(it)?.plan);
+    return `黄灯 ${yellow} s、全红 ${red} s`;
+  });
+  return `相位时间包含${byJunction(line, texts)}。`;
+}
+
+const directions = ({ upDir, downDir }: Line): string =>
+  `上行往${upDir}，下行往${downDir}。「东向通行」「东直左」放行东进口，其余类推；下一相位继续放行的方向保持绿灯。`;
+
+function hours(line: Line): string {
+  const text = lineHours(line) || byJunction(line, line.intersections.map(ownHours));
+  return `运行时段：${text}${isIssuedAsSet(line) ? '' : '（尚未下发）'}。`;
+}
+
+/** Of any plan. */
+export const planNotes = (line: Line, C: number): string[] => [clearance(line, C), directions(line)];
+
+/** Of the plan that the line runs. */
+export function runningNotes(line: Line, C: number): string[] {
+  const { text } = qv.qvWaveNow(line);
+  const first = modC(qv.qvCoordBase(line), C);
+  return [
+    `时钟基准：首个路口的第一个相位每天从 00:00:00 后第 ${first} s 开始，每 ${C} s 一次。相位差是各路口第一个相位比它推后的秒数。`,
+    ...planNotes(line, C),
+    hours(line),
+    ...(text ? [`${text}。`] : []),
+  ];
+}
