@@ -5,7 +5,8 @@
 import type { Direction, Phase, SavedPlan } from '../app/core/model/line.ts';
 
 const STEP = 0.1;
-const HEADING = { 东: ['e', 'ew'], 西: ['w', 'ew'], 南: ['s', 'ns'], 北: ['n', 'ns'] } as const;
+/** The side that a heading's traffic comes from, and its road. */
+const HEADING = { 东: ['w', 'ew'], 西: ['e', 'ew'], 南: ['n', 'ns'], 北: ['s', 'ns'] } as const;
 
 /** Whether a heading may go straight on, `time` seconds after the first phase began. */
 function showsGreen(phases: readonly Phase[], C: number, time: number, from: string, axis: string): boolean {

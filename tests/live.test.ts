@@ -103,7 +103,7 @@ test('what stays open shows the lamps as they are, glides included, and no wave 
   const lamps = (chips: string) =>
     page.evaluate((chips) => {
       const line = qv.qvCurLine();
-      const approach = qv.qvLiveApproachOf(line.upDir);
+      const approach = qv.qvLiveApproachOf(qv.DIR_OPPOSITE[line.upDir]);
       const words = { green: '绿', yellow: '黄', red: '红' };
       const street = line.intersections.map((it) => {
         const { phase, seg } = qv.qvLiveState(qv.qvLiveCtxNow(it, line))!;

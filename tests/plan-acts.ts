@@ -5,7 +5,7 @@
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { ArchiveEntry, TimingScheme } from '../app/core/model/archive.ts';
-import type { DateModeKey, Intersection, Line } from '../app/core/model/line.ts';
+import type { DateModeKey, Heading, Intersection, Line } from '../app/core/model/line.ts';
 import type { LiveContext } from '../app/core/model/live.ts';
 import type { ClockSec } from '../app/core/model/moments.ts';
 
@@ -173,8 +173,8 @@ function truths() {
     if (next > now && !isOn(next)) yield `does not run at ${next}`;
   }
 
-  const goes = (lamps: LiveContext, heading: string, time: number): boolean => {
-    const approach = qv.qvLiveApproachOf(heading);
+  const goes = (lamps: LiveContext, heading: Heading, time: number): boolean => {
+    const approach = qv.qvLiveApproachOf(qv.DIR_OPPOSITE[heading]);
     return !!approach && !!qv.qvLiveState(lamps, time as ClockSec)?.phase.lamps[approach]?.str;
   };
   /** Cars in the middle of each claimed band. Lamps that still glide to a new offset have arrived by then. */

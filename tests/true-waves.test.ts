@@ -37,7 +37,7 @@ const drive = (page: Page) =>
           const isRed = order.map((i, n) => {
             if (n && dir === 'up') time += its[i].distance / (its[i - 1].outSpeed / 3.6);
             if (n && dir === 'down') time += its[i + 1].distance / (its[i + 1].inSpeed / 3.6);
-            return !mayGo(lamps[i]!, qv.qvLiveApproachOf(towards), time);
+            return !mayGo(lamps[i]!, qv.qvLiveApproachOf(qv.DIR_OPPOSITE[towards]), time);
           });
           if (isRed.includes(true)) stopped++;
         }
@@ -52,7 +52,7 @@ const driveHour = (page: Page, name: string) =>
     const line = qv.state.lines.find((one) => one.name === name)!;
     const its = line.intersections;
     const lamps = its.map((it) => qv.qvLiveCtxNow(it, line)!);
-    const approach = qv.qvLiveApproachOf(line.upDir);
+    const approach = qv.qvLiveApproachOf(qv.DIR_OPPOSITE[line.upDir]);
     const mayGo = (i: number, time: number) =>
       !!approach &&
       !!qv.qvLiveState(lamps[i], time as ReturnType<typeof qv.qvClockSec>)!.phase.lamps[approach]?.str;

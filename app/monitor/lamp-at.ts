@@ -8,7 +8,7 @@ import type { ClockSec } from '../core/model/moments.ts';
 import { num } from '../core/model/numbers.ts';
 import { qvLineSolution } from '../core/work/line-solution.ts';
 import { wholeOffset } from '../live/cars/line-cars.ts';
-import { qvLiveApproachOf } from '../live/signal/lamps.ts';
+import { approachesOf } from '../live/signal/lamps.ts';
 import { coordLamp, qvLiveCtx } from '../live/signal/signal.ts';
 
 interface LampAt {
@@ -64,7 +64,7 @@ export function lampsAlong(line: Line): (i: number, dir: Direction, second: Cloc
   const contexts = line.intersections.map((it, i) =>
     rests || ends.some((end) => end.i === i) ? plannedLamps(line, i) : qv.qvLiveCtxNow(it, line),
   );
-  const approach = { up: qvLiveApproachOf(line.upDir), down: qvLiveApproachOf(line.downDir) };
+  const approach = approachesOf(line);
   return (i, dir, second) => {
     const lamp = coordLamp(contexts[i], approach[dir], second);
     return lamp ? { c: COLOUR[lamp.seg], remain: lamp.remain } : { c: 'r', remain: 0 };

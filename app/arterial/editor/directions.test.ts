@@ -30,6 +30,6 @@ test('the standard order of phases: up, both, down, left turns of the road, the 
   const it = { phases: keys.map((k) => ({ k, time: 20 })) } as Intersection;
   const line = { upDir: '东', downDir: '西' } as Line;
   expect(qv.autoOrderPhases(it, line)).toBe(true);
-  expect(it.phases.map((p) => p.k)).toEqual(['e_str', 'ew_str', 'w_str', 'ew_left', 'ns_str']);
+  expect(it.phases.map((p) => p.k)).toEqual(['w_str', 'ew_str', 'e_str', 'ew_left', 'ns_str']);
   expect(qv.autoOrderPhases(it, line)).toBe(false);
 });

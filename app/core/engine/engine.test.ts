@@ -74,7 +74,7 @@ test.each([
 });
 
 test('a green that runs through the end of the cycle is one interval that starts before 0', () => {
-  const list = phases(['ew_str', 30, true], ['ns_str', 40], ['e_thru', 30, true]);
+  const list = phases(['ew_str', 30, true], ['ns_str', 40], ['w_thru', 30, true]);
   expect(greenWindowOfPhases(list, { upDir: '东', downDir: '西' }, 'up')).toEqual({
     start: -30,
     len: 60,
@@ -108,11 +108,11 @@ test('merged left turns split an odd sum with the larger part first', () => {
     (c) => c.key === 'tl_down',
   )!;
   expect(merged.phases.map((p) => [p.k, p.time])).toEqual([
-    ['w_tl', 22],
-    ['e_tl', 21],
+    ['e_tl', 22],
+    ['w_tl', 21],
     ['ns_str', 20],
   ]);
-  expect(merged.label).toBe('下行单边放·直左合并（西直左在前）');
+  expect(merged.label).toBe('下行单边放·直左合并（东直左在前）');
   expect(base).toHaveLength(3);
 });
 

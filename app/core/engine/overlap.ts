@@ -5,12 +5,14 @@
 import {
   DIRECTIONS,
   type Direction,
+  type Heading,
   type Intersection,
   type OverlapCandidate,
   type Phase,
 } from '../model/line.ts';
 import { num } from '../model/numbers.ts';
 import type { Headed } from '../model/phase-serve.ts';
+import { phaseType } from '../model/phase-types.ts';
 import { type AxisPhases, axisPhasesOf, thruKeyFor } from './windows.ts';
 
 /**
@@ -76,14 +78,13 @@ function replaceAxis(base: readonly Phase[], axis: AxisPhases, instead: readonly
   );
 }
 
-/** Straight and left turn of each heading together, one heading after the other. */
+/** Straight and left turn of each approach together, one approach after the other. */
 function mergedLeft(base: readonly Phase[], line: Headed, axis: AxisPhases, dir: Direction): Layout {
   const keys = [line.upDir, line.downDir].map((heading) => `${thruKeyFor(heading)[0]}_tl`);
   if (dir === 'down') keys.reverse();
-  const heading = { e: '东', w: '西', s: '南' }[keys[0][0] as 'e' | 'w' | 's'] ?? '北';
   return layout(
     `tl_${dir}`,
-    `${WORD[dir]}单边放·直左合并（${heading}直左在前）`,
+    `${WORD[dir]}单边放·直左合并（${phaseType(keys[0]).n}在前）`,
     'merge',
     replaceAxis(base, axis, [added(keys[0], LARGER_HALF), added(keys[1], SMALLER_HALF)]),
   );
@@ -94,10 +95,14 @@ const ORDERS = ['SEW', 'SWE', 'ESW', 'WSE', 'EWS', 'WES'] as const;
 /** Two releases and the straight phase between them, in every order. */
 function twoReleases(base: readonly Phase[], line: Headed, axis: AxisPhases): Layout[] {
   const straight: Phase = { k: base[axis.straightIdx].k, coord: true, time: 0, overlap: false };
+  const release = (heading: Heading): { part: Part; name: string } => {
+    const key = thruKeyFor(heading);
+    return { part: added(key, LEFT), name: `${phaseType(key).dir}通行` };
+  };
   const parts: Record<string, { part: Part; name: string }> = {
     S: { part: [straight, REST], name: '直行' },
-    E: { part: added(thruKeyFor(line.upDir), LEFT), name: `${line.upDir}通行` },
-    W: { part: added(thruKeyFor(line.downDir), LEFT), name: `${line.downDir}通行` },
+    E: release(line.upDir),
+    W: release(line.downDir),
   };
   return ORDERS.map((order, i) => {
     const segments = [...order].map((c) => parts[c]);

@@ -21,9 +21,9 @@ export function normSigned(x: number, C: number): number {
   return r > C / 2 + SAME ? r - C : r;
 }
 
-/** The phase that releases a heading as a whole. */
+/** The phase that releases the approach from which a direction enters. */
 export function thruKeyFor(dir: Heading | string): string {
-  return { 东: 'e_thru', 西: 'w_thru', 南: 's_thru' }[dir as '东' | '西' | '南'] ?? 'n_thru';
+  return { 东: 'w_thru', 西: 'e_thru', 南: 'n_thru' }[dir as '东' | '西' | '南'] ?? 's_thru';
 }
 
 function serves(phase: Phase, line: Headed, dir: Direction): boolean {

@@ -1,7 +1,7 @@
 /** Which direction of a line a phase releases, and the coordination that follows from it. */
 import type { Intersection, Line, Phase } from './line.ts';
 import { coordinatedOf } from './lone-approach.ts';
-import { lineAxis, phaseType } from './phase-types.ts';
+import { entrySide, lineAxis, phaseType } from './phase-types.ts';
 
 interface PhaseServe {
   up: boolean;
@@ -18,8 +18,8 @@ export function phaseServe(k: string, line: Headed): PhaseServe {
   const type = phaseType(k);
   if (type.left || (!type.thru && type.axis !== lineAxis(line))) return NONE;
   if (!type.thru && !type.dir) return BOTH;
-  const up = type.dir === line.upDir;
-  const down = type.dir === line.downDir;
+  const up = type.dir === entrySide(line.upDir);
+  const down = type.dir === entrySide(line.downDir);
   return { up, down, kind: up ? 'up' : down ? 'down' : 'none' };
 }
 

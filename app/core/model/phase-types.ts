@@ -1,15 +1,16 @@
-/** The vocabulary of phase-type keys. A direction is the heading of the traffic that is released. */
+/** The vocabulary of phase-type keys. A key that names one direction names the approach that it releases. */
 import type { Heading, Line } from './line.ts';
 
 interface PhaseType {
   k: string;
   n: string;
-  /** The road whose one or two headings are released; none for phases that release a heading as a whole. */
+  /** The road whose one or two approaches are released; none for phases that release an approach as a whole. */
   axis: 'ew' | 'ns' | null;
+  /** The approach, where it is a single one. */
   dir: Heading | null;
   left: boolean;
   thru: boolean;
-  /** Through and left turn of one heading together. */
+  /** Through and left turn of one approach together. */
   tl?: true;
   /** Left turns give way. */
   perm?: true;
@@ -65,6 +66,12 @@ export function phaseType(k: string | null | undefined): PhaseType {
 }
 
 export const DIR_OPPOSITE: Record<Heading, Heading> = { 东: '西', 西: '东', 南: '北', 北: '南' };
+
+/**
+ * The side from which the traffic of a line's direction enters: who travels east comes from the west. Directions of lines
+ * are headings, phases and lamps belong to approaches; whoever asks which of them serve a direction asks here.
+ */
+export const entrySide = (towards: Heading): Heading => DIR_OPPOSITE[towards];
 
 /** The road that a line runs along. */
 export function lineAxis(line: Pick<Line, 'upDir'>): 'ew' | 'ns' {

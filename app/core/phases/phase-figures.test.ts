@@ -17,7 +17,7 @@ test.each<[string, AnyPhase, string[], string]>([
     'TE LE RE',
   ],
   ['archive phases go by their key', { mov: 'L', dir: '东', key: 'e_left' }, CROSS, 'LE'],
-  ['arterial phases name a heading', { key: 'e_str' }, CROSS, 'TW'],
+  ['arterial phases name an approach', { key: 'e_str' }, CROSS, 'TE'],
 ])('%s', (_, phase, present, expected) => {
   expect(
     spotPhaseFlowSegs(phase, present)

@@ -24,7 +24,7 @@ function movementsOf(phase: AnyPhase): PhaseFlow[] {
     return COMPASS.includes(from) ? (['T', 'L', 'R'] as const).map((m) => ({ mov: m, from })) : [];
   }
   const arms = AXES[dir ?? ''] ?? COMPASS.filter((arm) => arm === dir);
-  // Phases from the archive name a heading, or nothing: their key tells the approach, as it does for the solver.
+  // Phases from the archive name their approach in Chinese, or nothing: their key tells it.
   if (!arms.length) return releasedBy(qvPhaseStdKeyOf(phase));
   const movements: PhaseFlow['mov'][] = mov === 'T' && perm ? ['T', 'L'] : [mov];
   return movements.flatMap((m) => arms.map((from) => ({ mov: m, from })));

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { type AnyPhase, phaseFlowList, qvPhaseStdKeyOf, releasedBy } from './phase-key.ts';
+import { type AnyPhase, phaseFlowList, qvPhaseStdKeyOf } from './phase-key.ts';
 
 describe('the standard key of a phase of any origin', () => {
   it.each([
@@ -31,14 +31,11 @@ describe('the standard key of a phase of any origin', () => {
 
 const text = (flows: { mov: string; from: string }[]) => flows.map((f) => f.mov + f.from).join(' ');
 
-it('reads single headings as the opposite approach in thumbnails and as their own in icons', () => {
-  expect(text(phaseFlowList({ key: 'e_str' }))).toBe('TW');
-  expect(text(phaseFlowList({ key: 'e_thru' }))).toBe('TW LW RW');
+it('draws a key that names one direction from that side', () => {
+  expect(text(phaseFlowList({ key: 'e_str' }))).toBe('TE');
+  expect(text(phaseFlowList({ key: 'e_thru' }))).toBe('TE LE RE');
   expect(text(phaseFlowList({ key: 'e_tl' }))).toBe('TE LE');
-  expect(text(phaseFlowList({ key: 'one_N' }))).toBe('TS');
+  expect(text(phaseFlowList({ key: 'one_N' }))).toBe('TN');
   expect(text(phaseFlowList({ key: 'ns_perm' }))).toBe('TN TS LN LS');
   expect(text(phaseFlowList({ key: 'what' }))).toBe('TW TE');
-  expect(text(releasedBy('e_thru'))).toBe('TE LE RE');
-  expect(text(releasedBy('ew_perm'))).toBe('TE TW LE LW');
-  expect(text(releasedBy('what'))).toBe('TE TW');
 });

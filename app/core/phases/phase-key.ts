@@ -111,7 +111,6 @@ export function qvPhaseStdKeyOf(phase: AnyPhase | null | undefined): string {
   return keyOfForeignKey(k) ?? keyOfName(String(p.name || p.label || k)) ?? keyOfLamps(p.lamps) ?? 'ew_str';
 }
 
-const OPPOSITE: Record<Compass, Compass> = { E: 'W', W: 'E', S: 'N', N: 'S' };
 const ARMS_OF_AXIS: Record<string, readonly Compass[]> = { ew: ['W', 'E'], ns: ['N', 'S'] };
 const MOVEMENTS_OF_AXIS_KEY: Record<string, readonly Movement[]> = {
   T: ['T'],
@@ -129,10 +128,7 @@ const MOVEMENTS_OF_ARM_KEY: Record<string, readonly Movement[]> = {
   tl: ['T', 'L'],
 };
 
-/**
- * The arrows of a phase that names no movement. Single-heading keys name where traffic goes, so it comes from
- * the opposite approach; only the combined through-and-left keys name the approach itself.
- */
+/** The arrows of a phase that names no movement. */
 export function phaseFlowList(phase: AnyPhase | null | undefined): PhaseFlow[] {
   const k = String(phase?.key || phase?.k || '');
   const axis = /^(ew|ns)_(T|ol|L|perm|left|str)$/.exec(k);
@@ -147,23 +143,12 @@ export function phaseFlowList(phase: AnyPhase | null | undefined): PhaseFlow[] {
   if (!approach && !single) return phaseFlowList({ key: 'ew_str' });
   const arm = (approach ?? single)![1].toUpperCase() as Compass;
   const kind = single?.[2].toLowerCase() ?? 'str';
-  return MOVEMENTS_OF_ARM_KEY[kind].map((mov) => ({ mov, from: kind === 'tl' ? arm : OPPOSITE[arm] }));
+  return MOVEMENTS_OF_ARM_KEY[kind].map((mov) => ({ mov, from: arm }));
 }
 
 /** The movements among some for which the junction has the roads. */
 export const possible = (flows: PhaseFlow[], roads: readonly string[] = COMPASS): PhaseFlow[] =>
   flows.filter(({ mov, from }) => roads.includes(from) && roads.includes(LEADS_TO[from][mov]));
 
-/**
- * The movements that a standard key releases in the phase icon. There a single-heading key stands for the
- * approach of its letter.
- */
-export function releasedBy(key: string): PhaseFlow[] {
-  const [, side, kind, arm, armKind] = STANDARD.exec(standardKey(key))!;
-  if (!side) {
-    const from = arm.toUpperCase() as Compass;
-    return MOVEMENTS_OF_ARM_KEY[armKind].map((mov) => ({ mov, from }));
-  }
-  const arms: readonly Compass[] = side === 'ew' ? ['E', 'W'] : ['N', 'S'];
-  return MOVEMENTS_OF_AXIS_KEY[kind].flatMap((mov) => arms.map((from) => ({ mov, from })));
-}
+/** The movements that a standard key releases; unknown keys count as through traffic east and west. */
+export const releasedBy = (key: string): PhaseFlow[] => phaseFlowList({ key: standardKey(key) });

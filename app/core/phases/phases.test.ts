@@ -15,8 +15,8 @@ import {
 const heading = (upDir: Heading) => ({ upDir, downDir: DIR_OPPOSITE[upDir] });
 
 test.each([
-  ['东', ['ew_str', 'ew_perm'], ['e_thru', 'e_str', 'e_tl'], ['w_thru', 'w_str', 'w_tl']],
-  ['南', ['ns_str', 'ns_perm'], ['s_thru', 's_str', 's_tl'], ['n_thru', 'n_str', 'n_tl']],
+  ['东', ['ew_str', 'ew_perm'], ['w_thru', 'w_str', 'w_tl'], ['e_thru', 'e_str', 'e_tl']],
+  ['南', ['ns_str', 'ns_perm'], ['n_thru', 'n_str', 'n_tl'], ['s_thru', 's_str', 's_tl']],
 ] as const)('phases that a line heading %s runs on', (upDir, both, up, down) => {
   const serving = (kind: string) =>
     PHASE_TYPES.map((t) => t.k).filter((k) => phaseServe(k, heading(upDir)).kind === kind);

@@ -1,7 +1,6 @@
 /**
  * The two names of one phase: arterials know phases by their phase-type key (`ew_str`), single-intersection
- * designs by their own (`ew_T`). An `e_` phase means traffic heading east on an arterial and the east approach
- * in a design; both keep the letter, and stored timings rely on that.
+ * designs by their own (`ew_T`). Both name an approach by the same letter.
  */
 import type { PlannedPhase } from '../model/spot.ts';
 

@@ -5,7 +5,7 @@ import type { Direction, GreenWindow, Intersection, Line, Phase, Solution } from
 import { ensureLineShape } from '../../core/model/line-model.ts';
 import { clockAt, lineAt, plus } from '../../core/model/moments.ts';
 import type { AppState } from '../../core/model/state.ts';
-import { qvLiveApproachOf } from '../signal/lamps.ts';
+import { approachesOf } from '../signal/lamps.ts';
 import { qvLiveCtx, qvLiveState } from '../signal/signal.ts';
 import type { Span } from '../timing/ended-bands.ts';
 import type { WaveEnd } from '../timing/wave.ts';
@@ -246,7 +246,7 @@ test.each(demonstration)(
       if (past) clock = clockAt(20);
       const run = runOf({ line, plan, cum, upV: 11, dnV: 11, gap: 19, clock, past });
       for (const { dir, stops } of Object.values(run.trips)) {
-        const approach = qvLiveApproachOf(dir === 'up' ? line.upDir : line.downDir);
+        const approach = approachesOf(line)[dir as 'up' | 'down'];
         for (const stop of stops.filter(({ kind }) => kind === 'gate')) {
           const state = qvLiveState(lamps[stop.idx], plus(stop.leave, 1e-6))!;
           const lamp = approach && state.phase.lamps[approach];

@@ -11,7 +11,7 @@ import { type ClockSec, clockAt, toClock } from '../../core/model/moments.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { DomEvent, type Layer, type LeafletMap, type Marker, polyline } from '../../shell/maps.ts';
 import { clockNow } from '../signal/clock.ts';
-import { qvLiveApproachOf } from '../signal/lamps.ts';
+import { approachesOf } from '../signal/lamps.ts';
 import { qvLiveCoordGreen, qvLiveState } from '../signal/signal.ts';
 import { drivingText, waveText } from '../timing/wave.ts';
 import { carMarker, carTick, paintCar, waitSeconds } from './car-marker.ts';
@@ -83,7 +83,7 @@ const follows = (ctx: LiveContext | null | undefined, { id, name }: Line): boole
 /** The lamps of the approach: yellow, all-red and other phases stop a car. */
 function lampTest({ lamps, lineRef }: SimConfig): NonNullable<SimTripConfig['liveGreen']> {
   const ends = new Set(qv.qvWaveNow(lineRef).ends.map(({ i }) => i));
-  const approach = { up: qvLiveApproachOf(lineRef.upDir), down: qvLiveApproachOf(lineRef.downDir) };
+  const approach = approachesOf(lineRef);
   return (i, dir, time) => {
     const ctx = lamps[i]?.ctx;
     return follows(ctx, lineRef) || ends.has(i) ? qvLiveCoordGreen(ctx, approach[dir], time) : null;

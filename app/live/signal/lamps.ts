@@ -1,6 +1,9 @@
 /** What the lamps of each approach show in a phase. */
+import type { Direction } from '../../core/model/line.ts';
 import type { LampMap } from '../../core/model/live.ts';
 import { isCustomRef } from '../../core/model/lone-approach.ts';
+import type { Headed } from '../../core/model/phase-serve.ts';
+import { entrySide } from '../../core/model/phase-types.ts';
 import type { Compass } from '../../core/model/spot.ts';
 
 type Released = 'str' | 'left' | 'both';
@@ -78,8 +81,14 @@ const WORDS: readonly [word: string, approach: Compass][] = [
   ['北', 'N'],
 ];
 
-/** The approach whose lamps the traffic of a direction of a line obeys; empty for a text without one. */
+/** The approach that a text names; empty for a text without one. */
 export function qvLiveApproachOf(direction: string | null | undefined): Compass | '' {
   const text = direction ?? '';
   return WORDS.find(([word, letter]) => text.includes(word) || text.toUpperCase() === letter)?.[1] ?? '';
 }
+
+/** The approaches whose lamps the two directions of a line obey. */
+export const approachesOf = ({ upDir, downDir }: Headed): Record<Direction, Compass | ''> => ({
+  up: qvLiveApproachOf(entrySide(upDir)),
+  down: qvLiveApproachOf(entrySide(downDir)),
+});

@@ -1,11 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { LampMap, LiveContext } from '../../core/model/live.ts';
 import { clockAt } from '../../core/model/moments.ts';
+import { phaseServe } from '../../core/model/phase-serve.ts';
 import { PHASE_TYPES } from '../../core/model/phase-types.ts';
 import { releasedBy } from '../../core/phases/phase-key.ts';
 import { qvClockSec } from './clock.ts';
 import { qvLiveOffsetAt, qvLivePlan, qvLiveRetarget, qvLiveTrProg } from './glide.ts';
-import { qvLiveApproachOf, qvLiveLamps, shownLamps } from './lamps.ts';
+import { QV_LK, qvLiveApproachOf, qvLiveLamps, shownLamps } from './lamps.ts';
 import { coordLamp, type LiveSpec, qvLiveCoordGreen, qvLiveCtx, qvLiveSegOf, qvLiveState } from './signal.ts';
 
 afterEach(() => void vi.useRealTimers());
@@ -118,6 +119,19 @@ test.each(PHASE_TYPES.map(({ k }) => k))('the lamps of %s are those of the movem
   const drawn = releasedBy(key).flatMap(({ mov, from }) => (mov === 'R' ? [] : [mov + from]));
   expect(lit.sort()).toEqual(drawn.sort());
 });
+
+test.each([
+  ['东', '西', 'W'],
+  ['西', '东', 'E'],
+  ['南', '北', 'N'],
+  ['北', '南', 'S'],
+] as const)(
+  'who drives %s has a phase of the line exactly where the lamps let him go',
+  (upDir, downDir, from) => {
+    for (const { k } of PHASE_TYPES)
+      expect([k, phaseServe(k, { upDir, downDir }).up]).toEqual([k, !!QV_LK[k][from]?.str]);
+  },
+);
 
 test('what a phase releases', () => {
   expect(qvLiveLamps('e_tl')).toEqual({ E: { str: true, left: true } });

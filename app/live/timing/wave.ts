@@ -20,10 +20,11 @@ import { heedRecords } from '../../core/kit/views.ts';
 import type { TimingScheme } from '../../core/model/archive.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import { DIRECTIONS, type Direction, type Line, type Solution } from '../../core/model/line.ts';
+import type { Compass } from '../../core/model/spot.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import type { LineCarsConfig } from '../cars/line-cars.ts';
-import { qvLiveApproachOf } from '../signal/lamps.ts';
+import { approachesOf } from '../signal/lamps.ts';
 import { qvLiveCoordGreen, qvLiveCtx } from '../signal/signal.ts';
 import { endsBand, type OtherLamps, type Span } from './ended-bands.ts';
 import { awaitsIssue, issuedSchemes, issuesSchemes, rowAt, timingAsIssued } from './line-timing.ts';
@@ -136,8 +137,7 @@ function restText(line: Line, at: Date, next: Date | null): string {
 }
 
 /** When a junction releases an approach, yellow and all-red included, as bands count them; s after its cycle begins. */
-function releasedBy({ phases, place, C }: Running, towards: string): Span[] {
-  const approach = qvLiveApproachOf(towards);
+function releasedBy({ phases, place, C }: Running, approach: Compass | ''): Span[] {
   const row = place && rowAt(place);
   const context = qvLiveCtx({ phases: row?.cand.phases ?? phases.list, C });
   const spans: Span[] = [];
@@ -166,11 +166,12 @@ function followed({ by, name, pinned, place, scheme }: Running): string {
 type Instead = OtherLamps & { runs: Running };
 
 function othersOf(line: Line, at: Date): Instead[] {
+  const approach = approachesOf(line);
   return line.intersections.flatMap((it, i): Instead[] => {
     const runs = qv.qvRunsInstead(it, line, at);
     if (!runs) return [];
     const begin = runs.base + runs.offset - qv.qvCoordBase(line);
-    const greens = { up: releasedBy(runs, line.upDir), down: releasedBy(runs, line.downDir) };
+    const greens = { up: releasedBy(runs, approach.up), down: releasedBy(runs, approach.down) };
     return [{ i, C: runs.C, begin, greens, runs }];
   });
 }
@@ -245,7 +246,7 @@ export function lampsMet(line: Line): Pick<LineCarsConfig, 'liveGreen' | 'ended'
   const now = qv.qvWaveNow(line);
   if (!now.ends.length) return {};
   const lamps = new Map(now.ends.map(({ i }) => [i, qv.qvLiveCtxNow(line.intersections[i], line)]));
-  const approach = { up: qvLiveApproachOf(line.upDir), down: qvLiveApproachOf(line.downDir) };
+  const approach = approachesOf(line);
   return {
     liveGreen: (i, dir, time) => qvLiveCoordGreen(lamps.get(i), approach[dir], time),
     ended: DIRECTIONS.filter((dir) => !now[dir]),
