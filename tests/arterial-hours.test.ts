@@ -229,3 +229,67 @@ test('a crossing keeps the plan that it got last for these hours, whatever is sa
   await save('line-yanggao', 90, '07:00', '09:00');
   expect(await runs()).toEqual([90, 95]);
 });
+
+test('the peaks of an arterial stay at a crossing, whatever is done with the junction and the other arterial', async ({
+  open,
+}) => {
+  const { page } = await open({ work: null, seed: true });
+  const NAME = '芳华红旗路口';
+  const isThere = () => page.evaluate((name) => !!qv.spotLedgerFind(name), NAME).catch(() => false);
+  await expect.poll(isThere, { timeout: 20_000 }).toBe(true);
+  const save = (name: string, C: number, start: string, end: string) =>
+    page.evaluate(
+      ([name, C, start, end]) => {
+        qv.switchTab('config');
+        qv.configShowDetail(qv.state.lines.find((line) => line.name === name)!.id);
+        qv.onCommonCycleChange(C);
+        Object.assign(qv.qvLineSchedule(qv.qvCurLine()), { start, end });
+        qv.saveCurrentPlan();
+        qv.qvCloseModal('qvSchemeReplacedModal');
+      },
+      [name, C, start, end] as const,
+    );
+  const runs = () =>
+    page.evaluate((name) => {
+      const entry = qv.spotLedgerFind(name)!;
+      const plans = ['08:00', '12:00', '18:00'].map((time) =>
+        qv.qvRunsNow(entry, new Date(`2026-12-24T${time}`)),
+      );
+      return plans.map(({ place, scheme, C }) => `${place?.line.name ?? scheme?.fromLine} ${C}`);
+    }, NAME);
+  await save('红旗大道', 85, '07:00', '09:00');
+  await save('红旗大道', 100, '17:00', '19:00');
+  await expect
+    .poll(() => message(page))
+    .toContain(`「${NAME}」17:00–19:00 改随本干线运行，不再随「芳华大道」`);
+  const peaks = ['红旗大道 85', '芳华大道 85', '红旗大道 100'];
+  expect(await runs()).toEqual(peaks);
+  const acts: (() => void)[] = [
+    () => qv.optimizeNow(),
+    () => qv.spotApplyLinePhases(),
+    () => {
+      qv.spotCtrlLeaveLine();
+      qv.spotCtrlToArterial();
+    },
+  ];
+  for (const act of acts) {
+    await page.evaluate((name) => {
+      globalThis.confirm = () => true;
+      qv.configShowDetail(qv.state.lines.find((line) => line.name === '芳华大道')!.id);
+      qv.openSpotFromLedger(qv.spotLedgerFind(name)!.id);
+    }, NAME);
+    await page.evaluate(act);
+    expect(await runs()).toEqual(peaks);
+  }
+  await save('芳华大道', 90, '00:00', '23:59');
+  await expect
+    .poll(() => message(page))
+    .toContain(`「${NAME}」07:00–09:00、17:00–19:00 仍随「红旗大道」运行`);
+  expect(await runs()).toEqual(['红旗大道 85', '芳华大道 90', '红旗大道 100']);
+  // Of the same hours, those issued last.
+  await save('芳华大道', 95, '07:00', '09:00');
+  await expect
+    .poll(() => message(page))
+    .toContain(`「${NAME}」07:00–09:00 改随本干线运行，不再随「红旗大道」`);
+  expect(await runs()).toEqual(['芳华大道 95', '芳华大道 90', '红旗大道 100']);
+});

@@ -10,7 +10,7 @@ test('a title shows in the look of the page, and is back when the pointer leaves
     qv.configShowDetail('line-yanggao');
   });
   const bubble = page.locator('.tooltip');
-  const title = '放弃本次计算，返回干线地图';
+  const title = '返回干线地图，本次计算保留';
   const button = page.getByRole('button', { name: '← 返回地图' });
   await button.hover();
   await expect.poll(() => bubble.textContent()).toBe(title);

@@ -54,7 +54,7 @@ const titleBar = html`<header class="cfg-detail-head">
   <button type="button" class="btn small quiet cfg-back-btn"${on('click', 'openLineDetail')}>← 上一步（配置）</button>
   <h2 id="cfgDetailTitle">步骤 2/2 · 计算确认</h2>
   <div class="cfg-detail-ops">
-    <button type="button" class="btn small cfg-back-btn" title="放弃本次计算，返回干线地图"${on('click', 'configBackToMap')}>← 返回地图</button>
+    <button type="button" class="btn small cfg-back-btn" title="返回干线地图，本次计算保留"${on('click', 'configBackToMap')}>← 返回地图</button>
     <button type="button" class="btn small secondary"${on('click', 'saveCurrentPlan', 1)}>保存方案</button>
   </div>
 </header>`;

@@ -41,7 +41,8 @@ function runsWithout(entry: ArchiveEntry): string {
   const line = state.lines.find(({ intersections }) => namesake(intersections, entry));
   const it = line && namesake(line.intersections, entry);
   if (!it) return '';
-  return `删除后，该路口全天按干线「${qv.qvGoverningPlace(it, line).line.name}」的配时运行。`;
+  const unknown = { id: '', name: '' };
+  return `删除后，该路口全天按干线「${qv.qvGoverningPlace(it, line, undefined, unknown).line.name}」的配时运行。`;
 }
 
 /** Deletes an entry after asking. Those of others only leave the user's list. */

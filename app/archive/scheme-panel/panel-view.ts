@@ -21,14 +21,13 @@ const percent = (minutes: number): number => (minutes / 1440) * 100;
 
 const mayRun = (scheme: TimingScheme): boolean => spotSchemeDaysOk(scheme) && hasTiming(scheme);
 
-type Follower = Pick<ArchiveEntry, 'standalone' | 'linePhases'>;
+type Follower = Pick<ArchiveEntry, 'standalone'>;
 
-/** The arterial that times a junction comes first, then others that cross there, then the junction's own schemes. */
-function rankOf(scheme: TimingScheme, { standalone, linePhases }: Follower): number {
+/** What arterials have issued comes before the junction's own schemes. */
+function rankOf(scheme: TimingScheme, { standalone }: Follower): number {
   const isIssued = scheme.source === 'arterial';
-  if (!mayRun(scheme) || (isIssued && standalone)) return 3;
-  if (!isIssued) return 2;
-  return linePhases?.lineName === scheme.fromLine ? 0 : 1;
+  if (!mayRun(scheme) || (isIssued && standalone)) return 2;
+  return isIssued ? 0 : 1;
 }
 
 export function timelineOf(schemes: readonly TimingScheme[], entry?: Follower | null): Markup {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { TimingScheme } from '../../core/model/archive.ts';
-import { pinOf, planAt, type Timed } from './running.ts';
+import type { LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
+import { governingLine, pinOf, planAt, type Timed } from './running.ts';
 import { archiveSchemePush } from './schemes.ts';
 
 const own = (name: string, start: string, end: string, fields: TimingScheme = {}): TimingScheme => ({
@@ -95,4 +95,58 @@ test('a schedule leaves those of other arterials alone', () => {
   const record = { schemes: [issued('另一条', '07:00', '09:00', { fromLine: '解放大道' })] };
   archiveSchemePush(record, issued('红旗大道', '07:00', '09:00'));
   expect(record.schemes).toHaveLength(2);
+});
+
+const of = (fromLine: string, start: string, end: string, fields: TimingScheme = {}): TimingScheme =>
+  issued(fromLine + start, start, end, { fromLine, ...fields });
+const PEAKS = [of('红', '07:00', '09:00'), of('红', '17:00', '19:00')];
+const DAYTIME = of('解', '06:00', '22:00', { issuedAt: 3000 });
+const sentBy = (line: string) => ({ linePhases: { line } as LineSyncRecord });
+
+/** 红 and 解 have issued hours, 芳 and 花 none. */
+test.each<[string, Parameters<typeof governingLine>[0], lines: string, expected: string]>([
+  [
+    'issued hours before a line without any, whoever was timed last',
+    { schemes: PEAKS, ...sentBy('芳') },
+    '芳红',
+    `${FRI}T08:00 红|${FRI}T12:00 芳`,
+  ],
+  [
+    'the whole day, too',
+    { schemes: [of('红', '00:00', '24:00')], ...sentBy('芳') },
+    '芳红',
+    `${FRI}T03:00 红`,
+  ],
+  ['of those without any, the last one', { schemes: [], ...sentBy('花') }, '芳花', `${FRI}T12:00 花`],
+  ['else the first one', { schemes: PEAKS, ...sentBy('红') }, '红芳花', `${FRI}T12:00 芳`],
+  [
+    'the shorter window, whichever was issued last',
+    { schemes: [...PEAKS, DAYTIME] },
+    '解红',
+    `${FRI}T08:00 红|${FRI}T12:00 解|${FRI}T18:00 红`,
+  ],
+  [
+    'nearer days before that',
+    { schemes: [...PEAKS, of('解', '00:00', '24:00', { dateMode: 'custom', dates: [FRI] })] },
+    '解红',
+    `${FRI}T08:00 解|${SAT}T08:00 红`,
+  ],
+  [
+    'of the same hours, the one issued last',
+    { schemes: [...PEAKS, of('解', '07:00', '09:00', { issuedAt: 3000 })] },
+    '红解',
+    `${FRI}T08:00 解|${FRI}T18:00 红`,
+  ],
+  [
+    'a pinned plan all day',
+    { schemes: [...PEAKS, DAYTIME], manualScheme: pinOf(PEAKS[0], ''), ...sentBy('芳') },
+    '芳解红',
+    `${FRI}T03:00 红|${FRI}T12:00 红`,
+  ],
+])('where arterials cross: %s', (_case, entry, names, expected) => {
+  const lines = [...names].map((name) => ({ name, issues: '红解'.includes(name) }));
+  for (const moment of expected.split('|')) {
+    const [at, name] = moment.split(' ');
+    expect([at, governingLine(entry, lines, new Date(at))?.name]).toEqual([at, name]);
+  }
 });

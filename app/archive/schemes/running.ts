@@ -4,6 +4,7 @@
  */
 import type { ArchiveEntry, ArchivePeriod, ManualScheme, TimingScheme } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
+import { namesLine } from '../sync/line-timing.ts';
 import {
   clockText,
   dayRank,
@@ -60,7 +61,13 @@ function ownSchemeAt(schemes: readonly TimingScheme[] = [], at = new Date()): Ti
   return own.sort(before)[0] ?? null;
 }
 
-/** The arterial that times a junction. */
+/** The scheme that runs all day because somebody has chosen it. */
+function pinInForce(entry: Pinned): TimingScheme | null {
+  const pinned = archManualScheme(entry);
+  return pinned && hasTiming(pinned) ? pinned : null;
+}
+
+/** An arterial that passes a junction. */
 export interface GoverningLine {
   name: string;
   /** It runs only in the windows that it has issued to its junctions. */
@@ -90,10 +97,34 @@ export function issuedSchemeAt(
   return issued.sort(before)[0] ?? null;
 }
 
-/** `line` is the arterial in which the junction stands, if any. */
+/**
+ * Which of the arterials that pass a junction governs it at a moment. A pinned plan decides for its own; else, of all
+ * windows that they have issued to the junction, the one that takes precedence. An arterial without issued hours has the
+ * whole day, behind all of those; of several the one whose timing the junction got last.
+ */
+export function governingLine<T extends GoverningLine>(
+  entry: Timed & Pick<ArchiveEntry, 'linePhases'>,
+  lines: readonly T[],
+  at: Date,
+): T | undefined {
+  const pin = pinInForce(entry);
+  const pinned = pin && lines.find((line) => isIssuedBy(line)(pin));
+  if (pinned || lines.length < 2) return pinned || lines[0];
+  const windows = lines.flatMap((line) => {
+    const scheme = issuedSchemeAt(entry, line, at);
+    return scheme ? [{ line, scheme }] : [];
+  });
+  const [first] = windows.sort((a, b) => before(a.scheme, b.scheme));
+  if (first) return first.line;
+  const { linePhases } = entry;
+  const silent = lines.filter(({ issues }) => !issues);
+  const others = silent.length ? silent : lines;
+  return others.find((line) => linePhases && namesLine(linePhases, line)) ?? others[0];
+}
+
+/** `line` is the arterial that governs the junction, if any passes it. */
 export function planAt(entry: Timed, line: GoverningLine | null, at = new Date()): RunningPlan {
-  const pinned = archManualScheme(entry);
-  const pin = pinned && hasTiming(pinned) ? pinned : null;
+  const pin = pinInForce(entry);
   const byLine = (scheme: TimingScheme | null, pinned = false): RunningPlan => ({
     by: 'arterial',
     name: scheme?.name || `干线同步配时 · ${line?.name || '干线'}`,

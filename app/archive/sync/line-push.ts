@@ -54,28 +54,6 @@ function entryFor(it: Intersection, line: Line): ArchiveEntry | undefined {
   return entry;
 }
 
-/** The line that each junction follows while this one runs. */
-function governing(line: Line): Line[] {
-  const at = qv.qvLineNextRun(line);
-  return line.intersections.map((it) => qv.qvGoverningPlace(it, line, at).line);
-}
-
-/** Tells which crossings now run with this line, and which lines have lost them. */
-function tellTaken(line: Line, former: readonly Line[]): void {
-  const now = governing(line);
-  const taken = new Map<Line, string[]>();
-  line.intersections.forEach(({ name }, i) => {
-    const loser = former[i];
-    if (!loser || loser === line || now[i] !== line) return;
-    taken.set(loser, [...(taken.get(loser) ?? []), name.trim()]);
-  });
-  const hours = qv.qvLineIssues(line) ? '下发时段内' : '';
-  const parts = [...taken].map(
-    ([loser, names]) => `${hours}「${names.join('、')}」改随本干线运行，不再随「${loser.name}」`,
-  );
-  if (parts.length) qv.toastAlso(parts.join('；'));
-}
-
 /** Brings a junction's entry, and its open design, to what the line does now. */
 export function giveJunction(it: Intersection, record: Partial<LineSyncRecord>, entry?: ArchiveEntry): void {
   if (entry) giveEntry(entry, record);
@@ -91,7 +69,7 @@ const operations = {
     if (!Array.isArray(line?.intersections)) return 0;
     qv.qvLineStampSaved(line);
     const records = lineRecords(line, solution);
-    const former = governing(line);
+    const former = qv.qvCrossingsOf(line);
     let written = 0;
     line.intersections.forEach((it, i) => {
       const record = records[i];
@@ -109,7 +87,7 @@ const operations = {
     if (written) changed('archive');
     qv.qvLineRelease(line);
     // The act may go on to issue the hours in which the line runs.
-    queueMicrotask(() => tolerate('tellTaken', () => tellTaken(line, former)));
+    queueMicrotask(() => tolerate('tellTaken', () => qv.qvTellTaken(line, former)));
     return written;
   },
 

@@ -14,7 +14,7 @@ import { archManualScheme, isIssuedBy } from '../schemes/running.ts';
 import { archiveLatestScheme } from '../schemes/schemes.ts';
 import { arterialScheme, issueTo } from './arterial-scheme.ts';
 import { giveJunction } from './line-push.ts';
-import { lineRecords, timingKey } from './line-timing.ts';
+import { lineRecords, namesLine, timingKey } from './line-timing.ts';
 import { entryOfJunction, isSameJunction } from './same-junction.ts';
 
 /** An entry, or a design. */
@@ -64,15 +64,17 @@ function catchUp(entry: ArchiveEntry, it: Intersection, line: Line): void {
   }
 }
 
+/** Its timing comes from the arterial that gave it the last one. */
 function rejoin(entry: ArchiveEntry): void {
   const standing = state.lines.flatMap((line) => {
     const it = line.intersections.find((other) => isSameJunction(other, entry));
     return it ? [{ it, line }] : [];
   });
   if (!standing.length) return;
-  const [{ it, line }] = standing;
-  const governing = qv.qvGoverningPlace(it, line);
-  giveJunction(it, lineRecords(governing.line)[governing.i], entry);
+  const { linePhases } = entry;
+  const { it, line } =
+    standing.find((place) => linePhases && namesLine(linePhases, place.line)) ?? standing[0];
+  giveJunction(it, lineRecords(line)[line.intersections.indexOf(it)], entry);
   for (const place of standing) catchUp(entry, place.it, place.line);
 }
 

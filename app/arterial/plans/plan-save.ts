@@ -130,6 +130,7 @@ export function issueSchedule(line: Line): number {
   const issued = qv.qvSyncLineScheduleToLedger(line);
   const count = issued === -1 ? qv.syncLineSchedulesToSpot(line) : issued;
   if (!count) tellTakenHours(line);
+  attempt('qvTellStaying', line);
   return count;
 }
 

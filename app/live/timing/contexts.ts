@@ -14,7 +14,14 @@ import { state } from '../../core/work/state.ts';
 import { wholeOffset } from '../cars/line-cars.ts';
 import type { LiveSpec, PhaseSpec } from '../signal/signal.ts';
 import { solveScheme } from './anim-model.ts';
-import { governingPlace, issuedWith, issuesSchemes, rowAt, timingAsIssued } from './line-timing.ts';
+import {
+  governingPlace,
+  issuedWith,
+  issuesSchemes,
+  type Place,
+  rowAt,
+  timingAsIssued,
+} from './line-timing.ts';
 
 const nameOf = ({ name }: { name?: string }): string => (name ?? '').trim();
 const recordSource = (record: LineSyncRecord): string =>
@@ -62,7 +69,12 @@ function contextOf(spec: LiveSpec): LiveContext | null {
 }
 
 /** What the solution of its line has a junction do. */
-function coordinated(row: SolutionRow, line: Line, C: number, base: number): LiveContext | null {
+function coordinated(place: Place): LiveContext | null {
+  const { line } = place;
+  const row = rowAt(place);
+  if (!row) return null;
+  const C = qv.qvLineLiveC(line);
+  const base = qv.qvCoordBase(line);
   const name = nameOf(row.it);
   const entries = entriesOf(row.it);
   const plan = entries[0]?.plan;
@@ -155,10 +167,7 @@ const operations = {
 
   /** The timing that a junction of a line runs by. */
   qvLiveCtxOfJunction(it: Intersection, line?: Line | null, extras: Extras = {}): LiveContext | null {
-    const place = line && governingPlace(it, line);
-    const row = place && rowAt(place);
-    if (!place || !row) return uncoordinated(it, line, extras);
-    return coordinated(row, place.line, qv.qvLineLiveC(place.line), qv.qvCoordBase(place.line));
+    return (line && coordinated(governingPlace(it, line))) || uncoordinated(it, line, extras);
   },
 
   /** An archive entry's own timing. Its offset counts from the first junction of the line that issued it. */
@@ -174,10 +183,8 @@ const operations = {
   /** What the junction of an archive entry shows on the street at this moment. */
   qvLiveCtxOfEntry(entry: ArchiveEntry): LiveContext | null {
     const { by, name, scheme, place, phases, C, offset, base } = qv.qvRunsNow(entry);
-    if (place) {
-      const context = qv.qvLiveCtxOfJunction(place.line.intersections[place.i], place.line);
-      return context && Object.assign(context, { src: name });
-    }
+    const planned = place && coordinated(place);
+    if (planned) return Object.assign(planned, { src: name });
     const isShared = by === 'arterial' && !scheme?.linePhases;
     const src = isShared ? recordSource(entry.linePhases!) : name || '单点配时解算';
     // A plan of another cycle begins its own glide.

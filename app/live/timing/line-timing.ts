@@ -1,12 +1,12 @@
 /** Which line a junction runs with, and what the line's solution has it do. */
 import { entriesOf } from '../../archive/entries/entry-lookup.ts';
-import { isIssuedBy, issuedSchemeAt } from '../../archive/schemes/running.ts';
+import { type GoverningLine, governingLine, isIssuedBy } from '../../archive/schemes/running.ts';
 import { hoursKey } from '../../archive/schemes/windows.ts';
-import { lineRecords, namesLine, timingKey } from '../../archive/sync/line-timing.ts';
-import { isOneCrossing, isSamePlace, type NamedPlace } from '../../archive/sync/same-junction.ts';
+import { lineRecords, timingKey } from '../../archive/sync/line-timing.ts';
+import { isOneCrossing, isSamePlace } from '../../archive/sync/same-junction.ts';
 import { groupBy } from '../../core/kit/groups.ts';
 import { heedRecords } from '../../core/kit/views.ts';
-import type { LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
+import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line, Solution, SolutionRow } from '../../core/model/line.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
@@ -52,46 +52,44 @@ const isInUse = ({ savedAt, solutionAt }: Line): boolean => !!(savedAt || soluti
 const placesAt = (it: Intersection): Place[] =>
   placesNamed(nameOf(it)).filter(({ line, i }) => isOneCrossing(line.intersections[i], it));
 
-/**
- * The place whose timing a junction shows at a moment. Where two arterials cross, that is the one in the line that the
- * archive entry's timing came from, else in the first, as long as that line has not issued it or has issued no hours.
- * Otherwise the plan that was issued last for these hours runs, whichever line was timed for others since.
- */
-export function governingPlace(it: Intersection, line: Line, at = new Date()): Place {
-  const name = nameOf(it);
+export interface PassingLine extends GoverningLine {
+  place: Place;
+}
+
+/** The solved lines that bring a junction their timing. One that is only being laid out does so where no other passes. */
+export function passing(it: Intersection, line: Line, entry = entriesOf(it)[0]): PassingLine[] {
+  const solved = [placeIn(line, it), ...placesAt(it).filter((place) => place.line !== line)].filter(rowAt);
+  const used = solved.filter((place) => isInUse(place.line));
+  return (used.length ? used : solved)
+    .sort((a, b) => state.lines.indexOf(a.line) - state.lines.indexOf(b.line))
+    .map((place) => ({ name: place.line.name, issues: issuesTo(entry, place.line), place }));
+}
+
+function placeIn(line: Line, it: Intersection): Place {
   const exact = line.intersections.indexOf(it);
-  const own = {
+  return {
     line,
-    i: exact < 0 ? line.intersections.findIndex((other) => nameOf(other) === name) : exact,
+    i: exact < 0 ? line.intersections.findIndex((other) => nameOf(other) === nameOf(it)) : exact,
   };
-  if (!name) return own;
-  // A line that is only being laid out times nothing.
-  const crossing = placesAt(it).filter((place) => place.line !== line && rowAt(place));
-  if (!crossing.length || !state.lines.includes(line)) return own;
-  const solved = rowAt(own) ? [own] : [];
-  const all = [...solved, ...crossing].sort(
-    (a, b) => state.lines.indexOf(a.line) - state.lines.indexOf(b.line),
-  );
-  const known = entriesOf(it);
-  const records = known.flatMap(({ linePhases }) => linePhases ?? []);
-  const last = all.find((place) => records.some((record) => namesLine(record, place.line))) ?? all[0];
-  const [entry] = known;
-  const runsAllDay = (place: Place) => !issuesSchemes(place.line);
-  if (runsAllDay(last)) return last;
-  const issued = all.flatMap((place) => {
-    const scheme = entry && issuedSchemeAt(entry, place.line, at);
-    return scheme ? [{ place, scheme }] : [];
-  });
-  const its = issued.find(({ place }) => place === last);
-  if (its && !issuedWith(last.line) && !timingAsIssued(its.scheme, last.line)) return last;
-  issued.sort((a, b) => (b.scheme.issuedAt ?? 0) - (a.scheme.issuedAt ?? 0));
-  return issued[0]?.place ?? all.find((place) => runsAllDay(place) && isInUse(place.line)) ?? last;
+}
+
+/** Where a junction stands in the line that governs it at a moment, as seen from one of its lines. */
+export function governingPlace(
+  it: Intersection,
+  line: Line,
+  at = new Date(),
+  entry: ArchiveEntry | undefined = entriesOf(it)[0],
+): Place {
+  const own = placeIn(line, it);
+  // Most junctions stand in one line alone.
+  if (!nameOf(it) || placesNamed(nameOf(it)).length < 2 || !state.lines.includes(line)) return own;
+  return governingLine(entry ?? {}, passing(it, line, entry), at)?.place ?? own;
 }
 
 /** Where the junction of an archive entry stands in the line that times it. */
-export function placeOfEntry(entry: NamedPlace, at = new Date()): Place | null {
+export function placeOfEntry(entry: ArchiveEntry, at = new Date()): Place | null {
   const first = placesNamed(nameOf(entry)).find(({ line, i }) => isSamePlace(line.intersections[i], entry));
-  return first ? governingPlace(first.line.intersections[first.i], first.line, at) : null;
+  return first ? governingPlace(first.line.intersections[first.i], first.line, at, entry) : null;
 }
 
 /** What a line has issued to a junction. One that runs on its own keeps what it had, which counts no more. */
@@ -112,6 +110,10 @@ export function issuesSchemes(line: Line): boolean {
   }
   return issues;
 }
+
+/** Whether a line runs a junction in issued hours alone. One that the archive doesn't know has none, and runs it all day. */
+export const issuesTo = (entry: ArchiveEntry | undefined, line: Line): boolean =>
+  !!entry?.id && issuesSchemes(line);
 
 /** When the plans were issued that a line goes on with. A junction may have kept one that the others have no more. */
 function issuesInForce(line: Line): Set<number> {

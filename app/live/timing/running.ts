@@ -16,6 +16,7 @@ import { archNormPhaseList } from '../../archive/periods/period-phases.ts';
 import { isOutdated } from '../../archive/schemes/period-schemes.ts';
 import {
   type GoverningLine,
+  governingLine,
   isIssuedBy,
   periodCovering,
   planAt,
@@ -40,7 +41,7 @@ import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import { wholeOffset } from '../cars/line-cars.ts';
 import { solveScheme } from './anim-model.ts';
-import { issuesSchemes, type Place, placeOfEntry, timingAsIssued } from './line-timing.ts';
+import { issuesTo, type Place, placeOfEntry, timingAsIssued } from './line-timing.ts';
 import { noteWaves } from './wave-news.ts';
 
 interface PhaseTiming {
@@ -129,29 +130,33 @@ function solvedLine({ line, i }: Place, entry: ArchiveEntry): TimedLine | null {
   const phases = (): PhaseSet => lineSet({ line: name, savedAt, solutionAt }, row.cand.phases, entry.plan);
   const base = qv.qvCoordBase(line);
   const offset = modC(wholeOffset(row, solution.rows, C) - base, C);
-  return { name, issues: issuesSchemes(line), timing: () => ({ phases: phases(), C, offset, base }) };
+  return { name, issues: issuesTo(entry, line), timing: () => ({ phases: phases(), C, offset, base }) };
 }
 
-/** A colleague's entry keeps the timing that came with it, where its line did not; so does the user's copy of it. */
-function sharedLine(entry: ArchiveEntry): TimedLine | null {
+/**
+ * A colleague's entry keeps the timing that came with it, where its lines did not; so does the user's copy of it. Its
+ * schemes bring that of the others that have issued hours.
+ */
+function sharedLines(entry: ArchiveEntry): TimedLine[] {
   const { linePhases: record, schemes = [], plan } = entry;
-  if (!record?.phases?.length) return null;
-  if (!isForeign(entry) && state.lines.some((line) => namesLine(record, line))) return null;
-  const name = record.line || record.lineName;
-  return {
+  if (!record?.phases?.length) return [];
+  if (!isForeign(entry) && state.lines.some((line) => namesLine(record, line))) return [];
+  const own = record.line || record.lineName;
+  const issuers = schemes.flatMap((s) => (s.source === 'arterial' && s.linePhases && s.fromLine) || []);
+  return [...new Set([own, ...issuers])].map((name) => ({
     name,
     issues: schemes.some(isIssuedBy({ name })),
     timing: () => {
       const phases = lineSet(record, record.phases, plan);
       return { phases, C: cycleOf(phases, entry), offset: num(record.offset), base: num(record.base) };
     },
-  };
+  }));
 }
 
 function lineOf(entry: ArchiveEntry, at: Date): { line: TimedLine | null; place: Place | null } {
   const place = placeOfEntry(entry, at);
   const line = place && solvedLine(place, entry);
-  return line ? { line, place } : { line: sharedLine(entry), place: null };
+  return line ? { line, place } : { line: governingLine(entry, sharedLines(entry), at) ?? null, place: null };
 }
 
 /** The archive entry of a design; where it has none, the design stands for one. */
