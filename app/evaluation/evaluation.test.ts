@@ -1,9 +1,13 @@
 import { expect, test } from 'vitest';
+import { figuresOf, isOverloaded } from '../archive/entries/entry-figures.ts';
 import { solveArterial } from '../core/engine/index.ts';
+import { spotDefault } from '../core/junction/design.ts';
+import type { ArchiveEntry } from '../core/model/archive.ts';
 import type { Band, Direction, Line, Solution } from '../core/model/line.ts';
 import { chartSVG } from './chart.ts';
 import { lineEval, type SolvedEval } from './line/line-eval.ts';
 import { bandGradeOf, segmentRows } from './line/segment-grades.ts';
+import { spotEval } from './spot/spot-eval.ts';
 import { losOf } from './standards.ts';
 import { evalWindow } from './window.ts';
 
@@ -115,6 +119,26 @@ test('a wave that ends on the way is neither graded nor compared there', () => {
   expect(evaluated('inbound', ['up']).cur).toEqual(evaluated('inbound').cur);
 });
 
+test('an overloaded junction counts as congested, and makes no mean better', () => {
+  const entry = (q: number, los = 'A') => {
+    const plan = spotDefault();
+    for (const { lanes } of Object.values(plan.arms)) for (const lane of lanes) lane.q = q;
+    return { id: String(q), name: '', los, delay: 1, plan } as ArchiveEntry;
+  };
+  const [calm, full] = [entry(100), entry(900)];
+  const gradeOf = (one: ArchiveEntry) => (isOverloaded(one) ? 'F' : 'B');
+  const judged = (...entries: ArchiveEntry[]) => {
+    entries.forEach(figuresOf);
+    return spotEval(entries, gradeOf)!;
+  };
+  const alone = judged(calm);
+  expect(judged(calm, full)).toMatchObject({
+    ...{ overloaded: 1, delay: alone.delay, stops: alone.stops, flow: (16 * 100 + 16 * 900) / 2 },
+    losCnt: { B: 1, F: 1 },
+  });
+  expect(judged(full)).toMatchObject({ delay: null, stops: null });
+});
+
 test.each([
   [0.8, '优秀'],
   [0.5, '良好'],
@@ -130,6 +154,8 @@ test.each([
   ['07:00', '09:00', 13, ['07:00', '07:10', '09:00']],
   ['22:00', '02:00', 17, ['22:00', '22:15', '02:00']],
   ['00:00', '23:59', 25, ['00:00', '01:00', '23:59']],
+  ['18:00', '24:00', 25, ['18:00', '18:15', '00:00']],
+  ['00:00', '24:00', 25, ['00:00', '01:00', '00:00']],
   ['07:00', '07:05', 3, ['07:00', '07:03', '07:05']],
   ['07:00', '19:01', 13, ['07:00', '08:00', '19:01']],
   ['07:00', '07:00', 25, ['00:00', '01:00', '00:00']],
@@ -139,7 +165,8 @@ test.each([
   expect(xs.every((x, i) => !i || x > xs[i - 1])).toBe(true);
 });
 
-test('a plan that runs all day says so', () => {
+test('a plan that runs to the end of the day says so', () => {
+  expect(evalWindow({ start: '18:00', end: '24:00' }).label).toBe('生效日期：每日 · 评价时段 18:00–24:00');
   expect(evalWindow({ start: '00:00', end: '24:00', allDay: true })).toMatchObject({
     hasSched: true,
     label: '生效日期：每日 · 评价时段 00:00–24:00',

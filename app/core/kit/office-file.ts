@@ -8,11 +8,10 @@ const ESCAPED: Readonly<Record<string, string>> = {
   '<': '&lt;',
   '>': '&gt;',
   '"': '&quot;',
-  "'": '&apos;',
 };
 
 export function xmlText(text: string): string {
-  return text.replace(FORBIDDEN, '').replace(/[&<>"']/g, (c) => ESCAPED[c]);
+  return text.replace(FORBIDDEN, '').replace(/[&<>"]/g, (c) => ESCAPED[c]);
 }
 
 const CRC_TABLE = Uint32Array.from({ length: 256 }, (_, n) => {

@@ -14,7 +14,7 @@ import { throughLamps } from '../../live/cars/driven-plan.ts';
 import { icon } from '../../shell/icons.ts';
 import { bandedPlan, type HistorySnapshot, snapshotsOf, tagText } from '../history/snapshot.ts';
 import { changeTiles, planPanes, timingOf, timingTable } from './compare-view.ts';
-import { type ComparedSide, comparedFigures, lampsText, sideOf, WHOSE } from './comparison.ts';
+import { type ComparedSide, comparedFigures, lampsText, shownValue, sideOf, WHOSE } from './comparison.ts';
 import {
   copyRecord,
   offerRecord,
@@ -81,10 +81,12 @@ function baseChoice(line: Line, chosen: HistorySnapshot | null): Markup {
     <span class="hint">共 ${usable.length} 条可用历史方案</span></div>`;
 }
 
-/** How the drawn cars of a plan fare. */
-function fate({ runs }: ComparedSide): string {
-  const [up, dn] = [figuresOf(runs.up).stops, figuresOf(runs.dn).stops];
-  return up + dn ? `图中车辆上行停 ${up} 次、下行停 ${dn} 次` : '图中车辆双向不停车通过';
+/** How the drawn cars of a plan fare, and all others on average. */
+function fate({ runs, up, dn }: ComparedSide): string {
+  const [drawnUp, drawnDn] = [figuresOf(runs.up).stops, figuresOf(runs.dn).stops];
+  const drawn = drawnUp + drawnDn ? `上行停 ${drawnUp} 次、下行停 ${drawnDn} 次` : '双向不停车通过';
+  const [meanUp, meanDn] = [up, dn].map(({ stops }) => shownValue({ unit: '次' }, stops));
+  return `图中车辆${drawn}；全部车辆平均上行停 ${meanUp} 次、下行停 ${meanDn} 次`;
 }
 
 function introduction(
@@ -111,7 +113,7 @@ function baseRows(line: Line): RecordRow[] {
 }
 
 /** What is said of the plan before, and the ways to its record: a former one of the line, or what runs without a wave. */
-function describe(early: HistorySnapshot | null, base: ComparedSide) {
+function describe(early: HistorySnapshot | null) {
   if (early)
     return {
       uncoordinated: !early.coord,
@@ -129,7 +131,7 @@ function describe(early: HistorySnapshot | null, base: ComparedSide) {
   return {
     uncoordinated: true,
     name: '现状人工方案（无协调）',
-    title: `现状人工方案（无协调，${fate(base)}）`,
+    title: '现状人工方案（无协调）',
     titleTip: '点击查看上一次优化前的方案记录（各路口现状人工配时快照）',
     viewTip: '点击查看上一次优化前的方案记录',
     head: ['现状周期', '现状相位差', '现状协调绿灯'],
@@ -148,6 +150,7 @@ function panes({ line, base, opt, titles }: Compared, was: ReturnType<typeof des
       side: 'before',
       tag: 'base',
       title: html`<button type="button" class="fold-head" title="${was.titleTip}"${was.view}>① 优化前 · ${was.title}</button>`,
+      fate: fate(base),
       buttons: html`${button('📋 查看方案记录', was.view, was.viewTip)}${button('▶ 模拟头车演示（优化前）', on('click', 'qvBaDemo', 'base'), `对「${titles.base}」跑一遍上行/下行头车演示，直观对比轨迹与绿波带的贴合程度`)}`,
       legend: `绿虚线=上行轨迹 · 蓝虚线=下行轨迹 · 「等 Ns」=停车等待秒数${uncoordinated ? ' · 绿/蓝带＝优化后协调绿波带（参照，现状无协调）' : ' · 绿/蓝带＝该方案自身的绿波带'}`,
       shown: base,
@@ -156,7 +159,8 @@ function panes({ line, base, opt, titles }: Compared, was: ReturnType<typeof des
     {
       side: 'after',
       tag: 'opt',
-      title: html`② ${titles.opt}（${fate(opt)}）`,
+      title: html`② ${titles.opt}`,
+      fate: fate(opt),
       buttons: button(
         '▶ 模拟头车演示（优化后）',
         on('click', 'qvBaDemo', 'opt'),
@@ -189,7 +193,7 @@ const operations = {
       sideOf(line, snapshot ? plan : throughLamps(plan, wave.others), leastBand(state));
     const [base, opt] = [met(former, early), met(now, late)];
     const lamps = lampsText(line, wave, late ? '' : wave.text);
-    const was = describe(early, base);
+    const was = describe(early);
     const names = [was.name, late ? `历史方案（${late.at}）` : `绿波协调方案（周期 ${Math.round(now.C)}s）`];
     __qvBaDemo = { line, base, opt, titles: { base: `优化前 · ${names[0]}`, opt: `优化后 · ${names[1]}` } };
 

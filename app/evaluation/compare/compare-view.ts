@@ -28,6 +28,8 @@ interface PlanPane {
   /** Names its drawing: dialogs stay in the page when they are closed. */
   tag: string;
   title: Markup;
+  /** How cars fare under it. */
+  fate?: string;
   buttons: Markup;
   legend: string;
   shown: ComparedSide;
@@ -48,9 +50,9 @@ export function planPanes(line: Line, panes: readonly PlanPane[]): Markup {
   const diagram = ({ tag, shown: { plan, runs }, bands }: PlanPane) =>
     qvBaDiagram(line, plan, runs, { TOT, showBand: true, bandSol: bands?.plan, tag, size });
   return html`<div class="plan-panes${isLong && ' long'}">${panes.map((pane) => {
-    const { side, title, buttons } = pane;
+    const { side, title, fate, buttons } = pane;
     const legend = `${departureText(pane.shown)} · ${pane.legend}`;
-    return html`<section><h4 class="section-title"><i class="swatch ${side}"></i>${title}</h4><div class="pane-ops">${buttons}<span class="hint" title="${legend}">${legend}</span></div>${diagram(pane)}</section>`;
+    return html`<section><h4 class="section-title"><i class="swatch ${side}"></i>${title}</h4>${fate && html`<p class="hint" title="${fate}">${fate}</p>`}<div class="pane-ops">${buttons}<span class="hint" title="${legend}">${legend}</span></div>${diagram(pane)}</section>`;
   })}</div>`;
 }
 

@@ -257,14 +257,12 @@ const operations = {
     if (!hasLine) {
       put(none, qv.qvCityNone('line'));
       nameCity(state.city, false);
-      setText('evalWindowLabel', '');
       return;
     }
     qv.renderEvaluationMap();
     qv.qvRenderLineDash();
     qv.renderBandGrade();
     nameCity(qv.qvCurLine().city || state.city, false);
-    setText('evalWindowLabel', qv.qvEvalWindow().label);
   },
 
   /** The arterial is judged as a whole: there is no list of its junctions. */
@@ -281,4 +279,7 @@ export const trafficButton = html`<button type="button" id="trafficBtnEval" clas
 export function install(): void {
   define(table);
   shows(['entry', 'line', 'lines', 'archive', 'city', 'moment'], 'evalPaneLine', 'renderEvaluationTab');
+  shows(['line', 'lines', 'city'], 'evalWindowLabel', () =>
+    setText('evalWindowLabel', qv.qvLineHere() ? qv.qvEvalWindow().label : ''),
+  );
 }

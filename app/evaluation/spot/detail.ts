@@ -55,14 +55,15 @@ function emptied(entry: ArchiveEntry): SpotSolveResult {
 
 function keyFigures(hcm: HcmResult, los: string, missing: string): Markup {
   const tile = (label: string, value: string | Markup | undefined, tone?: Tone) =>
-    html`<div><span>${label}</span><b${tone && !hcm.invalid && html` class="text-${tone}"`}>${hcm.invalid || value === undefined ? html`<small>—</small>` : value}</b></div>`;
+    html`<div><span>${label}</span><b${tone && !hcm.invalid && html` class="text-${tone}"`}>${value ?? html`<small>—</small>`}</b></div>`;
   const { delay, C, satAvg, maxX, stops, queueMax } = hcm;
+  const timed = (text: string): string | undefined => (hcm.invalid ? undefined : text);
   return html`${
     hcm.invalid && html`<p class="banner ${missing ? 'info' : 'bad'}">${missing || BEYOND}</p>`
   }${tile('平均控制延误（s/pcu）', delay?.toFixed(1))}${tile(
     `服务水平（当前标准：${STANDARD_NAME[standard()]}）`,
-    losBadge(los),
-  )}${tile('信号周期 C（s）', String(C))}${tile('平均饱和度 v/c（按流量加权）', satAvg?.toFixed(2), loadTone(satAvg ?? 0))}${tile('关键流向饱和度 v/c', maxX?.toFixed(2), criticalTone(maxX ?? 0))}${tile('平均停车次数（次/pcu）', stops.toFixed(2))}${tile('最大排队长度（m · 估算）', String(Math.round(queueMax)))}`;
+    missing ? undefined : losBadge(los),
+  )}${tile('信号周期 C（s）', timed(String(C)))}${tile('平均饱和度 v/c（按流量加权）', satAvg?.toFixed(2), loadTone(satAvg ?? 0))}${tile('关键流向饱和度 v/c', maxX?.toFixed(2), criticalTone(maxX ?? 0))}${tile('平均停车次数（次/pcu）', timed(stops.toFixed(2)))}${tile('最大排队长度（m · 估算）', timed(String(Math.round(queueMax))))}`;
 }
 
 const HEAD = [
@@ -181,7 +182,7 @@ const operations = {
     const los = qv.qvLosOfEntry(entry);
     setText(
       'evalSpotDetailTitle',
-      `路口详情评价 · ${entry.name}（台账 ${entry.savedAt || '—'} · 周期 ${hcm.C || '—'}s · 服务水平 ${los}）`,
+      `路口详情评价 · ${entry.name}（台账 ${entry.savedAt || '—'} · 周期 ${hcm.C ? `${hcm.C}s` : '—'} · 服务水平 ${los}）`,
     );
     put(byId('evalSpotDetailKpis'), keyFigures(hcm, los, missing));
     show(byId('evalSpotDiagWrap'), true);

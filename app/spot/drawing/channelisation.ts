@@ -146,5 +146,5 @@ export function channelisation(
   return html`<rect width="560" height="560" fill="${palette.bg}"/>${custom && protractor(drawing)}
     <g>${ground(drawing)}</g>${custom && approachRing(drawing)}
     ${approaches.map((a) => markings(drawing, a))}${custom && deleteButtons(drawing)}
-    ${approaches.map((a) => roadName(drawing, a))}${junctionName(drawing)}${approaches.length > 0 && legend(drawing)}`;
+    ${approaches.map((a) => roadName(drawing, a))}${junctionName(drawing)}${legend(drawing)}`;
 }
