@@ -129,6 +129,17 @@ function reversed(snapshot: HistorySnapshot): HistorySnapshot {
 export const snapshotsOf = (line: Pick<Line, 'history' | 'intersections'>): HistorySnapshot[] =>
   storedSnapshots(line).map((snapshot) => (isReversed(snapshot, line) ? reversed(snapshot) : snapshot));
 
+/**
+ * Whether the rows of a snapshot are the line's junctions as they follow each other now. Only their names are known, and some
+ * may have been renamed since.
+ */
+export function isOfLine({ rows }: HistorySnapshot, { intersections }: Pick<Line, 'intersections'>): boolean {
+  const names = intersections.map(junctionName);
+  return (
+    rows.length === names.length && rows.every(({ name }, i) => name === names[i] || !names.includes(name))
+  );
+}
+
 const windowOf = ({ start, len, segs }: GreenWindow): SnapshotWindow => ({
   start,
   len,
