@@ -1,4 +1,5 @@
 /** Which saved plan an arterial runs by. */
+import { savedBands } from '../core/engine/index.ts';
 import { define, qv } from '../core/kit/registry.ts';
 import type { Intersection, Line, SavedPlan } from '../core/model/line.ts';
 import { num } from '../core/model/numbers.ts';
@@ -26,11 +27,9 @@ export interface PlanGroup {
 export function runningPlan({ line, current: { p } }: PlanGroup): WavePlan {
   if (line && line.intersections.length > 1) return planOfLine(line);
   // Plans hold the widths of bands that run through.
-  const band = (saved: SavedPlan['outBand'] | undefined) => ({
-    bandwidth: num(saved?.bandwidth),
-    through: true,
-  });
-  return { ...p, cycleTime: num(p.cycleTime) || 120, outBand: band(p.outBand), inBand: band(p.inBand) };
+  const { up, down } = savedBands(p, state);
+  const band = (bandwidth: number) => ({ bandwidth, through: true });
+  return { ...p, cycleTime: num(p.cycleTime) || 120, outBand: band(up), inBand: band(down) };
 }
 
 const timeOf = ({ id, savedAt }: SavedPlan): number => Number(id) || Date.parse(savedAt) || 0;

@@ -1,6 +1,7 @@
 /** What the line editor shows: line fields, batch panel, schedule, actions, and a card for every junction. */
 
 import { type JunctionItem, junctionItems } from '../../archive/sync/looked-up.ts';
+import { offeredAs } from '../../core/engine/index.ts';
 import { type Arg, checked, choice, on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup, nothing } from '../../core/kit/markup.ts';
 import { qv } from '../../core/kit/registry.ts';
@@ -149,7 +150,8 @@ function phaseRow(
 function foot(it: Intersection, at: Arg<number>, line: Line, locked: boolean): Markup {
   const gap = cycleGap(it, line);
   const common = round(line.commonCycle);
-  const applied = it.overlapArrangement ? ` · 绿波方案已应用：${qv.itArrangementLabel(it)}` : '';
+  const { overlapArrangement: runs } = it;
+  const applied = runs ? ` · 绿波方案已应用：${offeredAs(it, line, runs).label}` : '';
   const off = gap
     ? html` · 与公共周期 ${common}s 相差 ${gap > 0 ? '+' : ''}${gap}s（该路口相位时长是按自身绿信比算的，未归一到公共周期；绿波协调要求各路口周期一致）
         <button type="button" class="btn small" title="按现有绿信比把该路口各相位时间等比缩放，使合计正好等于公共周期 ${common}s"${on('click', 'ldCycleToCommon', at)}>↻ 归一到 ${common}s</button>`

@@ -1,6 +1,6 @@
 /** The saved plans: list, popup, loading, deleting, and all of them as a spreadsheet. */
 import { planNow } from '../../archive/sync/looked-up.ts';
-import { solveRunning } from '../../core/engine/index.ts';
+import { savedBands, solvedWithOffsets } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, type Markup, put, setField } from '../../core/kit/markup.ts';
@@ -66,13 +66,19 @@ function tellSpacings(line: Line, junctions: readonly Intersection[]): void {
   if (changes.length) qv.toastAlso(`间距随方案改回：${changes.join('、')}`);
 }
 
+/** Whether the sections between its junctions are others than when the plan was saved. */
+const hasMoved = ({ intersections }: Line, plan: SavedPlan): boolean =>
+  intersections.some(
+    (it, i) => Math.round(it.distance) !== Math.round(num(plan.intersections?.[i]?.distance)),
+  );
+
 /** What a plan was issued with. Where junctions have moved since, its offsets were others then. */
 function issuedThen(line: Line, plan: SavedPlan): TimingScheme | null {
   const intersections = line.intersections.map((it, i) => {
     return { ...it, distance: num(plan.intersections?.[i]?.distance) };
   });
   const then = { ...line, intersections };
-  then.solution = solveRunning(then, state);
+  then.solution = solvedWithOffsets(then, plan.offsets, state);
   return qv.qvLineIssuedWith(then);
 }
 
@@ -119,9 +125,9 @@ function askRemoval(plan: SavedPlan, line: Line, names: readonly string[]): void
 }
 
 function planItem(plan: SavedPlan): Markup {
-  const width = (band: SavedPlan['outBand'] | undefined) => Math.round(num(band?.bandwidth));
+  const { up, down } = savedBands(plan, state);
   return html`<div class="plan-item">
-    <div><b>${plan.name}</b><small>${plan.intersections?.length ?? 0} 个路口 · 周期 ${plan.cycleTime || 0}s · 上行 ${width(plan.outBand)}s / 下行 ${width(plan.inBand)}s</small><small>${[plan.savedAt, planRemark(plan)].filter(Boolean).join(' · ')}</small></div>
+    <div><b>${plan.name}</b><small>${plan.intersections?.length ?? 0} 个路口 · 周期 ${plan.cycleTime || 0}s · 上行 ${Math.round(up)}s / 下行 ${Math.round(down)}s</small><small>${[plan.savedAt, planRemark(plan)].filter(Boolean).join(' · ')}</small></div>
     <span>
       <button type="button" class="text-btn" title="查看该方案的绿波带运行动画（打开即按系统时钟实时推进）"${on('click', 'qvRunFromPlan', planNow(plan))}>看实时运行</button>
       <button type="button" class="text-btn"${on('click', 'qvPlanLoad', planNow(plan))}>载入</button>
@@ -175,7 +181,7 @@ const operations = {
     }
     if (plan.phaseScheme) state.phaseScheme = plan.phaseScheme;
     // The phases of the plan, not those that would be chosen today.
-    line.solution = solveRunning(line, state);
+    line.solution = solvedWithOffsets(line, hasMoved(line, plan) ? undefined : plan.offsets, state);
     forgetChoice(line);
     line.solutionAt = localDateTime();
     line.loadedPlan = plan.id;
@@ -230,18 +236,20 @@ const operations = {
       qv.showToast('暂无方案可导出', 'error');
       return;
     }
-    const width = (band: SavedPlan['outBand'] | undefined) => (band ? num(band.bandwidth).toFixed(1) : '');
     const table = {
       head: ['序号', '方案名', '路口数', '周期(s)', '上行带宽(s)', '下行带宽(s)', '保存时间'],
-      rows: plans.map((p, i) => [
-        i + 1,
-        p.name || '',
-        p.intersections?.length ?? 0,
-        p.cycleTime || 0,
-        width(p.outBand),
-        width(p.inBand),
-        p.savedAt || '',
-      ]),
+      rows: plans.map((p, i) => {
+        const { up, down } = savedBands(p, state);
+        return [
+          i + 1,
+          p.name || '',
+          p.intersections?.length ?? 0,
+          p.cycleTime || 0,
+          p.outBand ? up.toFixed(1) : '',
+          p.inBand ? down.toFixed(1) : '',
+          p.savedAt || '',
+        ];
+      }),
     };
     offerSheet(
       `绿波方案记录_${exportDate()}.xls`,

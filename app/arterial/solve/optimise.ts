@@ -259,7 +259,6 @@ const operations = {
     const width = clamp(Math.round(num(value, 5)), 0, 60);
     state.minBandWidth = width;
     answerField('minBandWidth', width);
-    solveAsStored(qv.qvCurLine());
     for (const line of state.lines) if (line.solution?.ok) line.solution = judgedBy(line.solution, state);
     showResult();
     changed('lines');

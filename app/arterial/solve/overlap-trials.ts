@@ -1,11 +1,13 @@
 /** What every phase arrangement of a junction would cost its two head cars under the current solution. */
-import { bestTrial, isBetter, overlapCandidates, type Trial } from '../../core/engine/index.ts';
+import { bestTrial, isBetter, offeredAs, overlapCandidates, type Trial } from '../../core/engine/index.ts';
 import type { Line, OverlapCandidate, Solution, SolutionRow } from '../../core/model/line.ts';
 
 export interface CandidateTrial {
   cand: OverlapCandidate;
   /** None when the arrangement leaves one direction without green. */
   trial: Trial | null;
+  /** Whether the junction runs it. */
+  runs: boolean;
 }
 
 /** All candidates of a row's junction, with the one that it runs as it runs; the first is its own phases. */
@@ -16,12 +18,14 @@ export function candidateTrials(
   minOverlapTime: number,
 ): CandidateTrial[] {
   const it = line.intersections[row.i];
-  const running = row.cand;
+  const { phases } = row.cand;
+  const running = { phases, ...offeredAs(it, line, row.cand) };
   const offered = overlapCandidates(it, line, minOverlapTime);
   const i = offered.findIndex(({ key }) => key === running.key);
   offered.splice(i < 0 ? offered.length : i, 1, running);
   return offered.map((cand) => ({
     cand,
+    runs: cand === running,
     trial: bestTrial(line, cand, row.aUp, row.aDn, solution.C, solution.wUp, solution.wDn),
   }));
 }

@@ -32,8 +32,7 @@ function head(line: Line, manual: number): Markup {
 }
 
 function candidateRow(line: Line, row: SolutionRow, entry: CandidateTrial, verdict: Markup | string): Markup {
-  const { cand, trial } = entry;
-  const used = cand.key === row.cand.key;
+  const { cand, trial, runs: used } = entry;
   const seconds = (len: number | undefined) => html`<td class="num">${Math.round(len ?? 0)}s</td>`;
   return html`<tr class="${used && 'on'}">
     <td title="${cand.label}">${phaseStrip(qv.qvNamedPhases(row.it, cand.phases), line)}</td>
@@ -49,7 +48,8 @@ function junctionBlock(line: Line, solution: Solution, row: SolutionRow, minOver
   const trials = candidateTrials(line, solution, row, minOverlapTime);
   const recommended = cheapest(it.overlap ? trials : trials.slice(0, 1));
   const plain = trials[0].trial?.cost ?? Number.POSITIVE_INFINITY;
-  const adopted = trials.find(({ cand }) => cand.key === row.cand.key)?.trial?.cost ?? plain;
+  const running = trials.find(({ runs }) => runs)!;
+  const adopted = running.trial?.cost ?? plain;
   const isCheaper = ({ trial }: CandidateTrial, cost: number) => !!trial && trial.cost < cost - 0.01;
 
   const badge = row.overlapApplied
@@ -69,7 +69,7 @@ function junctionBlock(line: Line, solution: Solution, row: SolutionRow, minOver
   return html`<div class="ol-junction">
     <div class="ol-head">
       <label class="check"><input type="checkbox"${flag('checked', it.overlap)}${on('change', 'toggleItOverlap', row.i)}> <b>${row.i + 1}. ${junctionName(it, row.i)}</b></label>
-      <span>当前：<b>${row.cand.label}</b> · 上行 ${delayPlain(waitAt(row.upWin, row.rUp))} · 下行 ${delayPlain(waitAt(row.downWin, row.rDn))}</span>
+      <span>当前：<b>${running.cand.label}</b> · 上行 ${delayPlain(waitAt(row.upWin, row.rUp))} · 下行 ${delayPlain(waitAt(row.downWin, row.rDn))}</span>
       ${badge}${row.manualChoice && html`<span class="tag warn">手动选择</span>`}
     </div>
     ${hint && html`<p class="hint">${hint}</p>`}

@@ -2,7 +2,7 @@
 import {
   greenWindowOfPhases,
   isCoordPhase,
-  itArrangementLabel,
+  offeredAs,
   phaseTime,
   serveText,
 } from '../../core/engine/index.ts';
@@ -32,7 +32,8 @@ function junctionCard(line: Line, it: Intersection, index: number): Markup {
   });
   return html`<div class="pg-junction">
     <div class="pg-head"><b class="clamp">${index + 1} ${junctionName(it, index)}</b>${
-      it.overlapArrangement && html` <span class="tag">${itArrangementLabel(it)}</span>`
+      it.overlapArrangement &&
+      html` <span class="tag">${offeredAs(it, line, it.overlapArrangement).label}</span>`
     }<span class="pg-facts">周期 ${Math.round(C)}s · 上行绿灯 ${green('up')}s · 下行绿灯 ${green('down')}s</span></div>
     <div class="pg-phases">${blocks}</div>
   </div>`;

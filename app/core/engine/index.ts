@@ -10,6 +10,7 @@ export * from './deviation.ts';
 export * from './grade.ts';
 export * from './green-test.ts';
 export * from './overlap.ts';
+export * from './recount.ts';
 export * from './scaling.ts';
 export * from './solved-from.ts';
 export * from './solver.ts';

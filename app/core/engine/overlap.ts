@@ -45,7 +45,7 @@ interface Layout {
 }
 
 const WORD = { up: '上行', down: '下行' } as const;
-const keysOf = ({ cand }: Layout): string => cand.phases.map((p) => p.k).join();
+const keysOf = ({ phases }: { readonly phases: readonly Phase[] }): string => phases.map((p) => p.k).join();
 const added = (k: string, time: number): Part => [{ k, coord: true, time: 0, overlap: true }, time];
 const ownParts = (base: readonly Phase[]): Part[] => base.map((p, i) => [p, OWN + i]);
 
@@ -126,8 +126,9 @@ function layoutsOf(base: readonly Phase[], line: Headed, axis: AxisPhases): Layo
     [true, false].map((first) => oneRelease(base, line, axis, dir, first)),
   );
   const merged = DIRECTIONS.map((dir) => mergedLeft(base, line, axis, dir));
-  const known = new Set(single.map(keysOf));
-  return [...single, ...merged, ...twoReleases(base, line, axis).filter((l) => !known.has(keysOf(l)))];
+  const known = new Set(single.map(({ cand }) => keysOf(cand)));
+  const double = twoReleases(base, line, axis).filter(({ cand }) => !known.has(keysOf(cand)));
+  return [...single, ...merged, ...double];
 }
 
 /**
@@ -157,6 +158,21 @@ export function candidateSource(
     }
     return list;
   };
+}
+
+/**
+ * The key and label under which an arrangement is offered. It is known by the order of its phases: times change, and what
+ * was stored long ago may bear another one's key.
+ */
+export function offeredAs(
+  { phases }: Pick<Intersection, 'phases'>,
+  line: Headed,
+  running: OverlapCandidate,
+): Pick<OverlapCandidate, 'key' | 'label'> {
+  const order = keysOf(running);
+  const found = layoutsOf(phases, line, axisPhasesOf({ phases }, line)).find((l) => keysOf(l.cand) === order);
+  const { key, label } = found?.cand ?? running;
+  return { key, label };
 }
 
 /** All candidates; the first is always the junction's own sequence. Nothing given is changed. */

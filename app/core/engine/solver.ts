@@ -3,14 +3,16 @@
  * bands of both directions. Time 0 of a solve is the moment at which the up head car leaves the first junction.
  */
 
-import type {
-  Band,
-  GreenWindow,
-  Intersection,
-  Line,
-  OverlapCandidate,
-  Solution,
-  SolutionRow,
+import {
+  type Band,
+  DIRECTIONS,
+  type GreenWindow,
+  type Intersection,
+  type Line,
+  type OverlapCandidate,
+  type Phase,
+  type Solution,
+  type SolutionRow,
 } from '../model/line.ts';
 import { ensureLineShape, segTravel } from '../model/line-model.ts';
 import { loneApproach } from '../model/lone-approach.ts';
@@ -184,6 +186,20 @@ function allowedAt(
   return [chosen ?? (running?.key === overlapChoice ? running : all[0])];
 }
 
+/** What the head cars meet at a junction that runs one phase list, at its best offset for both. */
+export function plainRun(
+  line: Line,
+  phases: readonly Phase[],
+  { aUp, aDn }: Pick<Stop, 'aUp' | 'aDn'>,
+  C: number,
+  wUp: number,
+  wDn: number,
+): Base {
+  const [up, down] = DIRECTIONS.map((dir) => greenWindowOfPhases(phases, line, dir).start);
+  const { rUp, rDn, cost } = mergePair(aUp - up, aDn - down, C, wUp, wDn);
+  return { rUp, rDn, cost };
+}
+
 function solveStop(
   line: Line,
   i: number,
@@ -195,15 +211,7 @@ function solveStop(
 ): SolutionRow {
   const { it, aUp, aDn } = stop;
   const all = stop.candidates();
-  const own = all[0];
-  const plain = mergePair(
-    aUp - greenWindowOfPhases(own.phases, line, 'up').start,
-    aDn - greenWindowOfPhases(own.phases, line, 'down').start,
-    C,
-    wUp,
-    wDn,
-  );
-  const base: Base = { rUp: plain.rUp, rDn: plain.rDn, cost: plain.cost };
+  const base = plainRun(line, all[0].phases, stop, C, wUp, wDn);
   const allowed = allowedAt(stop, all, () => rule(it, base, C));
   let best: Trial | null = null;
   for (const cand of allowed) {
@@ -245,7 +253,7 @@ function noSolution(mode: string): Solution {
   return { ok: false, C: 0, rows: [], wUp: 0.5, wDn: 0.5, mode, ...none };
 }
 
-const withBands = (bandUp: Band, bandDown: Band, wUp: number, wDn: number) => ({
+export const withBands = (bandUp: Band, bandDown: Band, wUp: number, wDn: number) => ({
   bandUp,
   bandDown,
   fullBandUp: bandUp.ok,
@@ -255,7 +263,7 @@ const withBands = (bandUp: Band, bandDown: Band, wUp: number, wDn: number) => ({
 
 /**
  * A solution under another minimum band width. The same one when that changes nothing. The width is this page's choice
- * alone: written as JSON, the bands are judged by the usual one, or it would be an edit of every line.
+ * alone: written as JSON, the bands are judged by the usual one.
  */
 export function judgedBy(solution: Solution, settings: Pick<SolveSettings, 'minBandWidth'>): Solution {
   const { bandUp, bandDown, wUp, wDn } = solution;
@@ -267,8 +275,12 @@ export function judgedBy(solution: Solution, settings: Pick<SolveSettings, 'minB
   const [up, down] = [judge(bandUp), judge(bandDown)];
   if (up === bandUp && down === bandDown) return solution;
   const judged = { ...solution, ...withBands(up, down, wUp, wDn) };
-  return Object.defineProperty(judged, 'toJSON', { value: () => judgedBy(judged, {}) });
+  return writtenAs(judged, solution.toJSON ?? (() => judgedBy(judged, {})));
 }
+
+/** What the page alone makes of a solution is no edit: stored and sent is what was solved. */
+export const writtenAs = (solution: Solution, toJSON: () => Solution): Solution =>
+  Object.defineProperty(solution, 'toJSON', { value: toJSON });
 
 /**
  * Prepares what stays the same from cycle to cycle. Each call of the function returned solves the line, which

@@ -194,6 +194,8 @@ export interface Solution {
   ok: boolean;
   /** The phases, spacings, speeds and directions of the line that was solved, as `solvedFrom` tells them. */
   from?: string;
+  /** The solution as it was stored, where this page counts its greens or bands in another way. */
+  toJSON?: () => Solution;
   C: number;
   rows: SolutionRow[];
   bandUp?: Band;

@@ -1,6 +1,6 @@
 /** The work state as one package: what is stored, exported and synchronised, and the way back into `state`. */
 
-import { judgedBy, solveRunning } from '../engine/solver.ts';
+import { asReleased, judgedBy, solvedWithOffsets, soundCycle } from '../engine/index.ts';
 import { qv } from '../kit/registry.ts';
 import { changed } from '../kit/views.ts';
 import { isWithin, LIMITS } from '../model/limits.ts';
@@ -45,10 +45,11 @@ const fraction = (value: unknown): number | undefined =>
   typeof value === 'number' && value >= 0 && value <= 1 ? value : undefined;
 
 /** What the junctions run stays as it was issued. */
-function solveAgain(line: Line, { mode, wUp: outWeight, wDn: inWeight }: Solution): void {
+function solveAgain(line: Line, { C, rows, mode, wUp: outWeight, wDn: inWeight }: Solution): void {
   const { phaseScheme, minOverlapTime, minBandWidth } = state;
   const direction = mode as AppState['direction'];
-  line.solution = solveRunning(line, {
+  const offsets = C === soundCycle(line.commonCycle, line) ? rows.map((row) => row.offsetRel) : undefined;
+  line.solution = solvedWithOffsets(line, offsets, {
     direction,
     outWeight,
     inWeight,
@@ -66,7 +67,7 @@ function soundLine(line: Line): Line {
   // Solved by an older version.
   if (!solution.from) solveAgain(line, solution);
   // The least width of a band is not stored: the one in force tells which bands run through.
-  else line.solution = judgedBy(solution, state);
+  else line.solution = judgedBy(asReleased(line, solution, state), state);
   return line;
 }
 

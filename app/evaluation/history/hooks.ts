@@ -3,7 +3,7 @@
  * burst of edits once it has ended.
  */
 import { settleLine } from '../../arterial/solve/optimise.ts';
-import { enteredPhases, solutionFits, solveRunning, soundCycle } from '../../core/engine/index.ts';
+import { enteredPhases, solutionFits, solvedWithOffsets, soundCycle } from '../../core/engine/index.ts';
 import { define, type OpName, qv, tolerate, wrap } from '../../core/kit/registry.ts';
 import { debounce } from '../../core/kit/time.ts';
 import { heed } from '../../core/kit/views.ts';
@@ -145,7 +145,7 @@ const operations = {
       solution: null,
     };
     const { direction, outWeight, inWeight, phaseScheme, minOverlapTime } = saved;
-    const plan = solveRunning(was, {
+    const plan = solvedWithOffsets(was, saved.offsets, {
       ...state,
       direction,
       outWeight,

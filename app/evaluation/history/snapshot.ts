@@ -1,6 +1,6 @@
 /** The plan history of an arterial: what each plan was, kept apart from the line that goes on changing. */
 
-import { bandForDir, greenWindowOfPhases, modC } from '../../core/engine/index.ts';
+import { bandForDir, greenWindowOfPhases, isCrossed, modC, uncrossed } from '../../core/engine/index.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { GreenWindow, Line, Phase, Solution } from '../../core/model/line.ts';
 import { itCycle } from '../../core/model/line-model.ts';
@@ -126,19 +126,14 @@ function reversed(snapshot: HistorySnapshot): HistorySnapshot {
 }
 
 /** For the line as it runs now. */
-export const snapshotsOf = (line: Pick<Line, 'history' | 'intersections'>): HistorySnapshot[] =>
-  storedSnapshots(line).map((snapshot) => (isReversed(snapshot, line) ? reversed(snapshot) : snapshot));
-
-/**
- * Whether the rows of a snapshot are the line's junctions as they follow each other now. Only their names are known, and some
- * may have been renamed since.
- */
-export function isOfLine({ rows }: HistorySnapshot, { intersections }: Pick<Line, 'intersections'>): boolean {
-  const names = intersections.map(junctionName);
-  return (
-    rows.length === names.length && rows.every(({ name }, i) => name === names[i] || !names.includes(name))
-  );
-}
+export const snapshotsOf = (
+  line: Pick<Line, 'history' | 'intersections' | 'upDir' | 'downDir'>,
+): HistorySnapshot[] =>
+  storedSnapshots(line).map((stored) => {
+    const snapshot = isReversed(stored, line) ? reversed(stored) : stored;
+    const rows = snapshot.rows.map((row) => (isCrossed(row, row.phases, line) ? uncrossed(row) : row));
+    return { ...snapshot, rows };
+  });
 
 const windowOf = ({ start, len, segs }: GreenWindow): SnapshotWindow => ({
   start,

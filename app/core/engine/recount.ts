@@ -1,0 +1,129 @@
+/**
+ * What is known of a plan that was solved earlier: its phases and offsets stand, while greens, waits and bands are
+ * counted anew. Until the end of 2026 a phase key that names one direction stood on arterials for the traffic that
+ * travels there, not for its approach, and plans stored then hold the greens of their directions the wrong way round.
+ * To solve them again would shift offsets that were issued.
+ */
+import {
+  DIRECTIONS,
+  type Direction,
+  type GreenWindow,
+  type Line,
+  type Phase,
+  type SavedPlan,
+  type Solution,
+} from '../model/line.ts';
+import { num, sum } from '../model/numbers.ts';
+import type { Headed } from '../model/phase-serve.ts';
+import { bandForDir, leastBand } from './bands.ts';
+import { plainRun, type SolveSettings, solveRunning, withBands, writtenAs } from './solver.ts';
+import { greenWindowOfPhases, intervalsOf, itWindows, modC, normSigned } from './windows.ts';
+
+type Greens = Pick<GreenWindow, 'start' | 'len' | 'segs'>;
+interface GreenRow<W> {
+  upWin: W;
+  downWin: W;
+}
+
+const SAME = 1e-6;
+const sameGreens = (a: Greens, b: Greens): boolean =>
+  a.segs.length === b.segs.length &&
+  a.segs.every((seg, i) => seg.every((time, end) => Math.abs(time - b.segs[i][end]) < SAME));
+
+/** Whether a stored row holds for each direction the greens of the other one. */
+export function isCrossed(row: GreenRow<Greens>, phases: readonly Phase[], line: Headed): boolean {
+  const [up, down] = DIRECTIONS.map((dir) => greenWindowOfPhases(phases, line, dir));
+  return !sameGreens(up, down) && sameGreens(row.upWin, down) && sameGreens(row.downWin, up);
+}
+
+export const uncrossed = <R extends GreenRow<unknown>>(row: R): R => ({
+  ...row,
+  upWin: row.downWin,
+  downWin: row.upWin,
+});
+
+/** The green that a head car meets with the least deviation, and that deviation. */
+function metBy(window: GreenWindow, arrives: number, offset: number): [window: GreenWindow, off: number] {
+  const met = intervalsOf(window).map(([start, len]): [GreenWindow, number] => [
+    { ...window, start, len },
+    normSigned(offset + start - arrives, window.C),
+  ]);
+  return met.sort(([, a], [, b]) => Math.abs(a) - Math.abs(b))[0] ?? [{ ...window }, 0];
+}
+
+type Judged = Pick<SolveSettings, 'minBandWidth'>;
+
+/** The same phases and offsets, with the waits and bands that they bring. */
+function recounted(line: Line, solution: Solution, settings: Judged): Solution {
+  const { C, wUp, wDn } = solution;
+  const rows = solution.rows.map((row) => {
+    const [upWin, rUp] = metBy(row.upWin, row.aUp, row.offset);
+    const [downWin, rDn] = metBy(row.downWin, row.aDn, row.offset);
+    const cost = wUp * Math.abs(rUp) + wDn * Math.abs(rDn);
+    return { ...row, upWin, downWin, rUp, rDn, cost, base: plainRun(line, row.it.phases, row, C, wUp, wDn) };
+  });
+  const offsets = rows.map(({ offsetRel }) => offsetRel);
+  const [up, down] = DIRECTIONS.map((dir) => bandForDir(line, C, offsets, dir, rows, leastBand(settings)));
+  return { ...solution, rows, ...withBands(up, down, wUp, wDn), cost: sum(rows, 'cost') };
+}
+
+/** A stored solution as its junctions release the traffic. It is written as it was stored. */
+export function asReleased(line: Line, solution: Solution, settings: Judged): Solution {
+  let crossed = false;
+  const rows = solution.rows.map((row) => {
+    if (!isCrossed(row, row.cand.phases, line)) return row;
+    crossed = true;
+    return uncrossed(row);
+  });
+  if (!crossed) return solution;
+  return writtenAs(recounted(line, { ...solution, rows }, settings), () => solution);
+}
+
+/** Offsets are saved in whole seconds. */
+const ROUNDING = 1;
+
+/**
+ * Solves a line for the phases that its junctions run, and for offsets that were saved with them: where solving gives
+ * others, the saved ones are those that were issued.
+ */
+export function solvedWithOffsets(
+  line: Line,
+  offsets: readonly number[] | undefined,
+  settings: SolveSettings,
+) {
+  const solution = solveRunning(line, settings);
+  const { C, rows } = solution;
+  if (!offsets || offsets.length !== rows.length) return solution;
+  if (rows.every((row, i) => Math.abs(normSigned(row.offsetRel - offsets[i], C)) <= ROUNDING))
+    return solution;
+  const kept = rows.map((row, i) => {
+    const offsetRel = modC(num(offsets[i]), C);
+    return {
+      ...row,
+      offset: modC(rows[0].offset + offsetRel, C),
+      offsetRel,
+      offsetShown: Math.round(offsetRel) % C,
+    };
+  });
+  return recounted(line, { ...solution, rows: kept }, settings);
+}
+
+/** How wide the bands of a saved plan are: as saved, unless its phases and offsets tell another width. */
+export function savedBands(plan: SavedPlan, settings: Judged): Record<Direction, number> {
+  const { intersections = [], offsets = [], cycleTime: C } = plan;
+  const saved = { up: num(plan.outBand?.bandwidth), down: num(plan.inBand?.bandwidth) };
+  if (!(C > 0) || intersections.length < 2 || offsets.length !== intersections.length) return saved;
+  const line = plan as unknown as Line;
+  const rows = intersections.map((it) => {
+    const { up: upWin, down: downWin } = itWindows(it, line);
+    return { upWin, downWin };
+  });
+  const width = (dir: Direction): number => {
+    const { width, rawWidth } = bandForDir(line, C, offsets, dir, rows, leastBand(settings));
+    const isSaved =
+      Math.abs(rawWidth - saved[dir]) <= ROUNDING ||
+      (!saved[dir] && rawWidth <= leastBand(settings) + ROUNDING);
+    return isSaved ? saved[dir] : width;
+  };
+  return { up: width('up'), down: width('down') };
+}
