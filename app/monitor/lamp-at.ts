@@ -52,7 +52,8 @@ function plannedLamps(line: Line, i: number): LiveContext | null {
   const row = solution?.rows[i];
   if (!row) return null;
   const { C, rows } = solution;
-  return qvLiveCtx({ phases: row.cand.phases, C, offset: wholeOffset(row, rows, C) });
+  const plan = qv.qvEntryOf(row.it)?.plan;
+  return qvLiveCtx({ phases: row.cand.phases, plan, C, offset: wholeOffset(row, rows, C) });
 }
 
 /**
