@@ -250,11 +250,18 @@ test('title, diagram, list and bar of 绿波监控 follow one choice, and the ol
     (id) => {
       const own = qv.state.savedPlans.findIndex((plan) => plan.lineId === id);
       qv.applyPlan(own);
-      return [own, qv.solmonGroupPlans().get(id)!.current.idx];
+      const isCurrent = () => qv.solmonGroupPlans().get(id)!.current.idx === own;
+      const found = [isCurrent()];
+      // Another spacing gives it other offsets, and no other plan.
+      const line = qv.lineById(id)!;
+      const it = line.intersections[1];
+      qv.qvJunctionMoved(it, line, it.lat + 0.0015, it.lng + 0.0015);
+      qv.qvSettleLines();
+      return [...found, isCurrent()];
     },
     await idOf('红旗大道'),
   );
-  expect(loaded[1]).toBe(loaded[0]);
+  expect(loaded).toEqual([true, true]);
 });
 
 test('a crossing runs with the arterial whose hours it is, and a wave that rests says so', async ({

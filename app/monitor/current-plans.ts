@@ -39,22 +39,30 @@ const phasesOf = (junctions: readonly Intersection[]): string =>
     junctions.map((it) => [it.name, itEffPhases(it).map(({ k, time }) => [k, Math.round(time)])]),
   );
 
-/** Whether a line has the timing of a saved plan: its cycle, offsets and phases. */
-function runs(line: Line, { cycleTime, offsets, intersections }: SavedPlan): boolean {
-  const solution = qvLineSolution(line);
+/** Whether a line has the cycle and the phases of a saved plan. */
+const fits = (line: Line, { cycleTime, intersections }: SavedPlan): boolean =>
+  qvLineSolution(line)?.C === cycleTime && phasesOf(intersections) === phasesOf(line.intersections);
+
+/** Whether a line has the whole timing of a saved plan: its offsets, too. */
+function runs(line: Line, plan: SavedPlan): boolean {
+  const { rows } = qvLineSolution(line) ?? { rows: [] };
+  const { offsets } = plan;
   return (
-    solution?.C === cycleTime &&
     // Plans of old files may hold none.
-    solution.rows.length === offsets?.length &&
-    solution.rows.every((row, i) => Math.round(row.offsetRel) === offsets[i]) &&
-    phasesOf(intersections) === phasesOf(line.intersections)
+    rows.length === offsets?.length &&
+    rows.every((row, i) => Math.round(row.offsetRel) === offsets[i]) &&
+    fits(line, plan)
   );
 }
 
-/** Of plans with the same timing, the one that the user has loaded. */
+/**
+ * Of plans with the same timing, the one that the user has loaded. That one stays it when a junction is moved, which gives
+ * the line other offsets.
+ */
 function planOf(line: Line, plans: readonly PlanAt[]): PlanAt | undefined {
   const loaded = plans.find(({ p }) => p.id === line.loadedPlan);
-  return loaded && runs(line, loaded.p) ? loaded : plans.findLast(({ p }) => runs(line, p));
+  if (loaded && runs(line, loaded.p)) return loaded;
+  return plans.findLast(({ p }) => runs(line, p)) ?? (loaded && fits(line, loaded.p) ? loaded : undefined);
 }
 
 const operations = {
