@@ -5,6 +5,9 @@ import { expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
 
+/** Dates that have passed are not issued. */
+const before = (page: Page) => page.clock.install({ time: new Date('2026-12-24T10:00') });
+
 const message = (page: Page) => page.locator('#toastMsg').textContent();
 const card = (page: Page, i: number) => page.locator('#ldBody .ld-card').nth(i);
 const save = (page: Page) =>
@@ -21,7 +24,7 @@ const issued = (page: Page) =>
   );
 
 test('each card of 干线详情 shows the hours in which its junction is then run', async ({ open }) => {
-  const { page } = await open();
+  const { page } = await open({ before });
   await page.evaluate(() => {
     qv.switchTab('config');
     qv.configShowDetail();
@@ -77,7 +80,7 @@ test('each card of 干线详情 shows the hours in which its junction is then ru
 test('a morning, an evening and a holiday plan outlast loading, new dates, and a date that is missing', {
   timeout: 180_000,
 }, async ({ open }) => {
-  const { page } = await open();
+  const { page } = await open({ before });
   const panel = page.locator('#qvSchedBoxSol');
   const detail = () =>
     page.evaluate(() => {
@@ -156,6 +159,11 @@ test('a morning, an evening and a holiday plan outlast loading, new dates, and a
     await panel.getByRole('button', { name: '添加' }).click();
   };
   await detail();
+  await choose('2026-12-23');
+  expect((await store()).said).toContain('所选的日期都已过去，不下发运行时段');
+  expect(await day('2026-12-24')).toEqual([90, 0, 90]);
+  await detail();
+  await panel.getByLabel('移除 2026-12-23').click();
   await choose('2027-01-01');
   await choose('2027-01-02');
   await plan(120, '00:00', '23:59', '节日');
@@ -281,6 +289,11 @@ test('the peaks of an arterial stay at a crossing, whatever is done with the jun
     await page.evaluate(act);
     expect(await runs()).toEqual(peaks);
   }
+  await page.evaluate(() => {
+    qv.spotSchemeAddOpen();
+    qv.spotSchemeSave();
+  });
+  await expect.poll(() => message(page)).toContain('路口现随「芳华大道」全天运行');
   await save('芳华大道', 90, '00:00', '23:59');
   await expect
     .poll(() => message(page))

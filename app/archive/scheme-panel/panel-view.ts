@@ -6,7 +6,14 @@ import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model
 import { clamp } from '../../core/model/numbers.ts';
 import { isOutdated } from '../schemes/period-schemes.ts';
 import { before, hasTiming } from '../schemes/running.ts';
-import { clockText, hoursOf, qvTimeMin, spotSchemeDayLabel, spotSchemeDaysOk } from '../schemes/windows.ts';
+import {
+  clockText,
+  hoursOf,
+  midnightNote,
+  qvTimeMin,
+  spotSchemeDayLabel,
+  spotSchemeDaysOk,
+} from '../schemes/windows.ts';
 import { OUTDATED } from '../timing/period-cards.ts';
 
 type Running = OpResult<'qvRunsNow'>;
@@ -85,12 +92,13 @@ function row(scheme: TimingScheme, { edited, period, entry }: PanelMarks): Marku
 
 export function listOf(schemes: readonly TimingScheme[], marks: PanelMarks): Markup {
   const { period } = marks;
+  const late = schemes.map(midnightNote).find(Boolean);
   return html`${
     period &&
     html`<p class="scheme-period">🕒 当前优化时段：<b>${period.name}</b> ${period.start || '00:00'}–${period.end || '23:59'} · 点「💾 保存到路口台账」后该时段方案会自动更新周期 / 相位计划</p>`
   }${
     schemes.length
-      ? html`<ul class="schemes">${schemes.map((scheme) => row(scheme, marks))}</ul>`
+      ? html`<ul class="schemes">${schemes.map((scheme) => row(scheme, marks))}</ul>${late && html`<p class="hint">${late}</p>`}`
       : html`<p class="hint">暂无时段方案。可在「路口档案 → 档案配时」配置时段（名称/日期/时间/流量），保存后自动同步到这里；也可点「＋ 存为新时段方案」把当前配时另存为一条新的时段方案。</p>`
   }`;
 }

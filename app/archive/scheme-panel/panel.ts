@@ -3,7 +3,7 @@ import './panel.css';
 import { spotDefault, withoutArterial } from '../../core/junction/design.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { tellGone } from '../../core/kit/events.ts';
-import { byId, put, show } from '../../core/kit/markup.ts';
+import { byId, put, setText, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
 import type { ArchivePeriod, DayRule, TimingScheme } from '../../core/model/archive.ts';
@@ -19,7 +19,7 @@ import { isTimed, outdatedNote, removeScheme, schemeTiming, whyUntimed } from '.
 import { archSchemeKey } from '../schemes/running.ts';
 import { designOfScheme, designToEdit, lostPart, takeTiming } from '../schemes/scheme-design.ts';
 import { issueTime } from '../schemes/schemes.ts';
-import { clockText, spotSchemeDayLabel } from '../schemes/windows.ts';
+import { clockText, midnightNote, spotSchemeDayLabel } from '../schemes/windows.ts';
 import { settleApproaches } from '../sync/approach-numbers.ts';
 import { takeLanes } from '../sync/period-write-back.ts';
 import { dayPercent, listOf, statusOf, timelineOf } from './panel-view.ts';
@@ -102,11 +102,14 @@ const operations = {
   },
 
   spotSchemeDaysChange(): void {
-    show(byId('schDateRange'), field('schDays').value === 'custom');
+    const days = field('schDays').value as DayRule['days'];
+    show(byId('schDateRange'), days === 'custom');
+    setText('schLate', midnightNote({ start: field('schStart').value, end: field('schEnd').value, days }));
   },
 
   spotSchemeAllDay(on: boolean): void {
     if (on) [field('schStart').value, field('schEnd').value] = ['00:00', '23:59'];
+    qv.spotSchemeDaysChange();
   },
 
   /** Adds the present timing as a scheme of its own. */
@@ -145,6 +148,7 @@ const operations = {
     }
     qv.spotSchemeAddClose();
     changed('design');
+    if (found) qv.qvTellFollows(qv.spotOpenEntry()!);
     const saved = `已新增时段方案：${scheme.name}（${spotSchemeDayLabel(scheme)} ${scheme.start}–${scheme.end} · 现共 ${s.schemes.length} 套）`;
     qv.showToast([saved, note].filter(Boolean).join('；'));
   },

@@ -63,6 +63,10 @@ export function hoursOf({ start, end }: Pick<SchemeWindow, 'start' | 'end'>): [f
   return parts;
 }
 
+/** What has to be said of hours after midnight that hold on certain days only, as controllers count them. */
+export const midnightNote = (w: SchemeWindow): string =>
+  modeOf(w) !== 'daily' && hoursOf(w).length > 1 ? '零点后的时段按当天日期判断' : '';
+
 /** The length of a window, in minutes. */
 export const windowLength = (w: SchemeWindow): number =>
   hoursOf(w).reduce((sum, [from, to]) => sum + to - from, 0);

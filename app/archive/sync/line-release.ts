@@ -78,6 +78,12 @@ function rejoin(entry: ArchiveEntry): void {
   for (const place of standing) catchUp(entry, place.it, place.line);
 }
 
+const runsAllDay = (line: Line, entry: ArchiveEntry): boolean =>
+  !!line.solution &&
+  !!(line.savedAt || line.solutionAt) &&
+  line.intersections.some((it) => isSameJunction(it, entry)) &&
+  !qv.qvLineIssues(line);
+
 const operations = {
   /** Lets the open design's junction follow its arterial, or takes it out of it. */
   spotFollowLine(follows: boolean): void {
@@ -98,11 +104,16 @@ const operations = {
   qvTellFollows(entry: ArchiveEntry): void {
     const { follows, by, pinned } = qv.qvRunsNow(entry);
     if (!follows || (pinned && by === 'scheme')) return;
-    const { name, issues } = follows;
+    // Beside the hours that one arterial has issued, another may run the whole day.
+    const always = follows.issues ? state.lines.find((line) => runsAllDay(line, entry)) : follows;
+    const issuers = entry.schemes?.flatMap((s) => (s.source === 'arterial' && s.fromLine) || []) ?? [];
+    const names = [...new Set(issuers.length ? issuers : [follows.name])]
+      .map((name) => `「${name}」`)
+      .join('');
     qv.toastAlso(
-      issues
-        ? `「${name}」下发的时段内仍按干线运行`
-        : `路口现随「${name}」全天运行，单点方案在退出干线协调后执行`,
+      always
+        ? `路口现随「${always.name}」全天运行，单点方案在退出干线协调后执行`
+        : `${names}下发的时段内仍按干线运行`,
     );
   },
 

@@ -1,7 +1,7 @@
 /** Issues the run windows of an arterial into the archive entries of its junctions. */
 import { on } from '../../core/kit/events.ts';
 import { groupBy } from '../../core/kit/groups.ts';
-import { localDateTime } from '../../core/kit/local-time.ts';
+import { localDate, localDateTime } from '../../core/kit/local-time.ts';
 import { html } from '../../core/kit/markup.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
@@ -55,6 +55,12 @@ const toWrite = (followers: readonly Follower[]): KnownFollower[] =>
 /** A window that ends when it begins never runs. */
 const hasHours = (window: SchemeWindow = {}): boolean => windowLength(window) > 0;
 
+const isOver = (date: string): boolean => date < localDate();
+
+/** Whether a junction has hours of its own that are still to come. */
+const hasOwnHours = ({ schedule }: Intersection): boolean =>
+  hasHours(schedule) && !(schedule?.date && isOver(schedule.date));
+
 function giveDesign(scheme: TimingScheme, staying?: Issues): void {
   const s = qv.spotEnsure();
   archiveSchemePush(s, structuredClone(scheme), staying);
@@ -80,7 +86,7 @@ function inLineHours(line: Line, followers: readonly KnownFollower[]): JunctionI
 
 /** Each junction in its own hours, every day or on its only one. */
 function inOwnHours(line: Line, followers: readonly KnownFollower[]): JunctionIssue[] {
-  const timed = followers.filter(({ it }) => hasHours(it.schedule));
+  const timed = followers.filter(({ it }) => hasOwnHours(it));
   const issue = { line, at: issueTime(timed.map(({ entry }) => entry)), savedAt: line.savedAt };
   return timed.map(({ it, i, entry }) => {
     const { start, end, date } = it.schedule!;
@@ -142,12 +148,14 @@ const isForAll = ({ start, end }: LineSchedule): boolean => !!start && !!end;
 /** Why the line's own hours can't be issued: the wave would never run again. */
 function lacksTime({ start, end, mode, dates }: LineSchedule): string {
   if (!hasHours({ start, end })) return '总运行时段的开始与结束时间相同，不下发';
-  return mode === 'custom' && !dates?.length ? '「自定义日期」还没有选择日期，不下发运行时段' : '';
+  if (mode !== 'custom') return '';
+  if (!dates?.length) return '「自定义日期」还没有选择日期，不下发运行时段';
+  return dates.every(isOver) ? '「自定义日期」所选的日期都已过去，不下发运行时段' : '';
 }
 
 /** Which junctions have no hours, where each has its own. */
 function lacksHours(followers: readonly Follower[]): string {
-  const without = followers.filter(({ it }) => !hasHours(it.schedule));
+  const without = followers.filter(({ it }) => !hasOwnHours(it));
   if (!without.length) return '';
   if (without.length === followers.length) return '各路口都没有有效的运行时段，不下发';
   return `${without.map(({ it, i }) => `「${junctionName(it, i)}」`).join('')}没有有效的运行时段，不向其下发`;
@@ -162,7 +170,7 @@ export function issueOutlook(line: Line): { issues: boolean; lacks: string; ends
     const lacks = lacksTime(schedule);
     return { issues: !lacks, lacks, ends: lacks ? '' : ends(inLineHours) };
   }
-  const issues = followers.some(({ it }) => hasHours(it.schedule));
+  const issues = followers.some(({ it }) => hasOwnHours(it));
   return { issues, lacks: lacksHours(followers), ends: ends(inOwnHours) };
 }
 
@@ -234,7 +242,7 @@ const operations = {
     const followers = followersOf(line);
     const lacks = lacksHours(followers);
     if (lacks) qv.toastAlso(lacks);
-    const timed = followers.filter(({ it }) => hasHours(it.schedule));
+    const timed = followers.filter(({ it }) => hasOwnHours(it));
     return issueAll(line, followers, inOwnHours(line, toWrite(timed)));
   },
 

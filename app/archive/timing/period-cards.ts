@@ -6,6 +6,7 @@ import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { archPhaseListOf } from '../periods/period-phases.ts';
 import { planOfPeriod } from '../periods/period-plan.ts';
 import { archPeriodHasBaseTiming, archTimingOf, fixedCycle } from '../periods/periods.ts';
+import { midnightNote } from '../schemes/windows.ts';
 import { here, keyOf } from './open-periods.ts';
 import { archStageHTML } from './stage-view.ts';
 
@@ -39,6 +40,7 @@ function input(period: ArchivePeriod, field: Field, label: string, type = 'text'
 
 function card(entry: ArchiveEntry, period: ArchivePeriod, i: number, edited: boolean): Markup {
   const days = period.days || 'all';
+  const late = midnightNote(period);
   return html`<div class="pt-card${edited && ' on'}" data-key="period-${keyOf(period)}">
     ${input(period, 'name', '时段名')}
     <label>日期 <select class="small"${on('change', 'archPeriodSet', here(period), 'days', value)}>${DAYS.map(
@@ -46,6 +48,7 @@ function card(entry: ArchiveEntry, period: ArchivePeriod, i: number, edited: boo
     )}</select></label>
     ${days === 'custom' && html`<span class="span">${input(period, 'startDate', '开始日期', 'date')} ~ ${input(period, 'endDate', '结束日期', 'date')}</span>`}
     <span class="span">时间 ${input(period, 'start', '起')} – ${input(period, 'end', '止')}</span>
+    ${late && html`<span class="hint">${late}</span>`}
     <span id="archPcTags${i}" class="pt-tags">${archPeriodTagHTML(entry, period, true)}</span>
     <span class="pt-ops"><button type="button" class="btn small quiet"${on('click', 'archPeriodView', here(period))}>查看</button>
       <button type="button" class="btn small secondary" aria-expanded="${String(edited)}"${on('click', 'archPeriodEdit', here(period))}>编辑</button>
@@ -94,7 +97,7 @@ export function periodView(entry: ArchiveEntry, period: ArchivePeriod, i: number
   const custom = phaseMode === 'custom';
   const rows: [string, Markup | string][] = [
     ['时段名称', period.name],
-    ['日期区间', datesOf(period)],
+    ['日期区间', [datesOf(period), midnightNote(period)].filter(Boolean).join('；')],
     ['时间', `${start} – ${end}`],
     ['状态', html`<span id="archViewTags">${archPeriodTagHTML(entry, period)}</span>`],
     ['相位配置', custom ? `自定义（${customPhases?.length ?? 0} 相位）` : '自适应'],

@@ -12,6 +12,7 @@ import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { BEYOND_FORMULA } from '../periods/period-phases.ts';
 import { refusedTime, timeOfDay } from '../periods/times.ts';
+import { midnightNote } from '../schemes/windows.ts';
 import { ARCH_WIZ_DAYS, archWizDaysLabel } from './coverage.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
 import {
@@ -42,6 +43,7 @@ export function periodForm(w: ArchWizState, p: ArchWizPeriod): Markup {
   const input = (key: Field, label: string, hint = '', type = 'text') =>
     html`<label class="field">${label}<input type="${type}" value="${p[key]}" placeholder="${hint}"${on('change', 'archWizPeriodSetBy', p.id, key, value)}></label>`;
   const approaches = archPeriodArmList(w.design);
+  const late = midnightNote(p);
   return html`<div class="aw-form">${input('name', '时段名', '如：早高峰')}
     <label class="field">适用日期<select${on('change', 'archWizPeriodSetBy', p.id, 'days', value)}>${ARCH_WIZ_DAYS.map(
       ([key, label]) =>
@@ -49,6 +51,7 @@ export function periodForm(w: ArchWizState, p: ArchWizPeriod): Markup {
     )}</select></label>
     ${p.days === 'custom' && html`<div class="aw-two">${input('startDate', '开始日期', '', 'date')}${input('endDate', '结束日期', '', 'date')}</div>`}
     <div class="aw-two">${input('start', '时段开始', 'HH:MM')}${input('end', '时段结束', 'HH:MM')}</div>
+    ${late && html`<p class="hint">${late}</p>`}
     <p class="hint">各进口平均小时流量（pcu/h，按当前车道比例自动分摊）</p>
     ${
       approaches.length

@@ -1,5 +1,6 @@
 /** What the line editor shows: line fields, batch panel, schedule, actions, and a card for every junction. */
 
+import { midnightNote } from '../../archive/schemes/windows.ts';
 import { type JunctionItem, junctionItems } from '../../archive/sync/looked-up.ts';
 import { offeredAs } from '../../core/engine/index.ts';
 import { type Arg, checked, choice, on, value } from '../../core/kit/events.ts';
@@ -82,6 +83,7 @@ function runWindow(it: Intersection, at: Arg<number>, line: Line): Markup {
     return html`<span class="ld-run"><span class="label">方案运行时段</span><b>${common}</b>
       <span class="hint" title="在时间框中按 Delete 键清空">随总运行时段；清空后可逐个设置</span></span>`;
   const s = it.schedule ?? {};
+  const late = midnightNote({ ...s, dateMode: s.date ? 'custom' : 'daily' });
   const time = (field: 'start' | 'end', shown = '', title: string) =>
     html`<input type="time" class="small" title="${title}" value="${shown}"${on('change', 'ldSetItSchedule', at, field, value)} />`;
   const window = s.allDay
@@ -90,6 +92,7 @@ function runWindow(it: Intersection, at: Arg<number>, line: Line): Markup {
   return html`<span class="ld-run"><span class="label">方案运行时段</span>${window}
     <label class="check"><input type="checkbox"${flag('checked', s.allDay)}${on('change', 'ldSetItAllDay', at, checked)} />全天(24:00)</label>
     <label class="inline">生效日期(留空=每日)<input type="date" class="small" value="${s.date ?? ''}"${on('change', 'ldSetItSchedule', at, 'date', value)} /></label>
+    ${late && html`<span class="hint">${late}</span>`}
   </span>`;
 }
 

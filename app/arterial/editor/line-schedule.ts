@@ -1,5 +1,6 @@
 /** When a line's plan runs: the record, and the control that edits it on the card 优化参数 and in the line editor. */
 import '../plans/plans.css';
+import { midnightNote } from '../../archive/schemes/windows.ts';
 import { checked, on, value } from '../../core/kit/events.ts';
 import { localDate } from '../../core/kit/local-time.ts';
 import { byId, flag, html, type Markup, nothing, put } from '../../core/kit/markup.ts';
@@ -127,6 +128,7 @@ const operations = {
     const line = qv.qvCurLine();
     if (!line) return nothing;
     const { mode, allDay, dates, autoLedger, start, end } = qvLineSchedule(line);
+    const late = midnightNote({ start, end, dateMode: mode });
     const time = (field: 'start' | 'end', at = '', label: string) =>
       html`<input type="time" value="${at}" aria-label="${label}"${on('change', 'qvLineScheduleSet', field, value)}>`;
     return html`<div class="qvSchedBox sched">
@@ -150,6 +152,8 @@ const operations = {
       }
       <label class="check"><input type="checkbox"${flag('checked', autoLedger)}${on('change', 'qvLineScheduleSet', 'autoLedger', checked)}>配置完成后自动保存到路口台账</label>
       <p class="tip">适用范围：${lineHours(line) ? qvDateModeDesc({ mode, dates }) : '没有总运行时段，按各路口自己的运行时段和生效日期下发'}${
+        late && `　·　${late}`
+      }${
         place === 'solution' &&
         '　·　干线配置中未设置时段时，可在此设置；保存方案时一并写入单点路口配时时段档案。'
       }</p>
