@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { followCourse } from './course.ts';
+import { bendOf, followCourse } from './course.ts';
 import { insertJunction, removeJunction } from './junction-list.ts';
 import type { Intersection, Line } from './line.ts';
 
@@ -32,4 +32,33 @@ test('an arterial keeps the directions that were chosen for it', () => {
   expect(add({ ...begun(), dirManuallySet: true }, at(31.2, 121.4), at(31.2, 121.41))).toBe('南北');
   const other = { ...begun(), upDir: '西', intersections: [at(31.2, 121.4), at(31.2, 121.41)] } as Line;
   expect(add(other, at(31.2, 121.42))[0]).toBe('西');
+});
+
+const BLOCK = { e: [0, 0.005], n: [0.004, 0], s: [-0.004, 0], d: [0.003, 0.003] } as const;
+/** Junctions along a street that goes some blocks east, north, south or slantwise. */
+function street(ways: string): Intersection[] {
+  const spots: [number, number][] = [[31.2, 121.4]];
+  for (const way of ways as Iterable<keyof typeof BLOCK>) {
+    const [lat, lng] = spots.at(-1)!;
+    spots.push([lat + BLOCK[way][0], lng + BLOCK[way][1]]);
+  }
+  return spots.map(([lat, lng]) => at(lat, lng));
+}
+
+test.each<[ways: string, upDir: Line['upDir'], bend: ReturnType<typeof bendOf>]>([
+  ['eeennn', '东', { corner: 3, into: 'ns' }],
+  ['eeennn', '南', { corner: 3, into: 'ns' }],
+  ['nnneee', '北', { corner: 3, into: 'ew' }],
+  ['nnnne', '西', { corner: 4, into: 'ew' }],
+  ['eenee', '东', null],
+  ['eeddee', '东', null],
+  // All of it is coordinated across: its directions are wrong, and it bends nowhere.
+  ['nnnn', '东', null],
+  ['e', '东', null],
+])('a street that goes %s, with 上行 to %s, bends at %o', (ways, upDir, bend) => {
+  const line = { upDir, intersections: street(ways) };
+  expect(bendOf(line)).toEqual(bend);
+  // What lies where the program has put it tells nothing.
+  line.intersections.splice(1, 0, at(31.9, 121.4, { unplaced: true }));
+  expect(bendOf(line)?.into).toBe(bend?.into);
 });

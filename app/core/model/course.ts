@@ -2,7 +2,7 @@
 import type { Heading, Intersection, Line } from './line.ts';
 import { num } from './numbers.ts';
 import { autoCoordFlags } from './phase-serve.ts';
-import { DIR_OPPOSITE } from './phase-types.ts';
+import { DIR_OPPOSITE, lineAxis } from './phase-types.ts';
 import type { LatLng } from './place.ts';
 
 const CLOCKWISE: readonly Heading[] = ['北', '东', '南', '西'];
@@ -13,15 +13,49 @@ function placeOf(it: Intersection): LatLng | null {
   return !it.unplaced && place.every(Number.isFinite) ? place : null;
 }
 
+/** Clockwise from north, in degrees. */
+function bearing(from: LatLng, to: LatLng): number {
+  const north = to[0] - from[0];
+  const east = (to[1] - from[1]) * Math.cos((from[0] * Math.PI) / 180);
+  return ((Math.atan2(east, north) * 180) / Math.PI + 360) % 360;
+}
+
 /** The heading in which a line runs from its first junction to its last; none while fewer than two have a place. */
 export function courseOf({ intersections }: Pick<Line, 'intersections'>): Heading | null {
   const places = intersections.flatMap((it) => [placeOf(it)].filter((place) => place !== null));
   const [from, to] = [places[0], places.at(-1)];
   if (places.length < 2 || !from || !to) return null;
-  const north = to[0] - from[0];
-  const east = (to[1] - from[1]) * Math.cos((from[0] * Math.PI) / 180);
-  const bearing = ((Math.atan2(east, north) * 180) / Math.PI + 360) % 360;
-  return CLOCKWISE[Math.floor(bearing / 90 + 0.5) % 4];
+  return CLOCKWISE[Math.floor(bearing(from, to) / 90 + 0.5) % 4];
+}
+
+/** A way that lies further off a line's axis belongs to the other one, degrees. */
+const ACROSS = 60;
+
+/**
+ * Where a street bends so far that a line's directions name the crossing streets of one part: the junction at the corner,
+ * and the road that goes on from there. Nothing where it keeps to one course, whatever the line's directions are.
+ */
+export function bendOf(
+  line: Pick<Line, 'intersections' | 'upDir'>,
+): { corner: number; into: 'ew' | 'ns' } | null {
+  const places = line.intersections.map(placeOf);
+  const axis = lineAxis(line);
+  const isAcross = places.slice(1).map((to, i) => {
+    const from = places[i];
+    if (!from || !to) return undefined;
+    const off = Math.abs((bearing(from, to) % 180) - 90);
+    return (axis === 'ew' ? off : 90 - off) > ACROSS;
+  });
+  // At a corner one way lies along the axis. Where a place isn't known, neither is this.
+  const junctions = places.flatMap((_, i) => {
+    const beside = isAcross.slice(Math.max(0, i - 1), i + 1);
+    return beside.includes(undefined) ? [] : [{ i, across: beside.every(Boolean) }];
+  });
+  const turned = junctions.findIndex(({ across }, k) => k > 0 && across !== junctions[k - 1].across);
+  if (turned < 0) return null;
+  const { i, across } = junctions[turned];
+  const other = axis === 'ew' ? 'ns' : 'ew';
+  return across ? { corner: junctions[turned - 1].i, into: other } : { corner: i, into: axis };
 }
 
 /** Gives a line its directions, and its phases the coordination that follows from them. */

@@ -24,9 +24,12 @@ export interface ComparedSide {
 /** In a few words, whose figures a comparison shows. */
 export const WHOSE =
   '行程、停车和等红灯为平均值：车辆在一小时内均匀地于首个路口绿灯期间驶出，优化前后算法相同。';
-/** Where junctions run something else than the line's plan: all plans meet their lamps. `wave` tells what ends there. */
+/**
+ * Where junctions run something else than the line's plan: all plans meet their lamps. `wave` tells what ends there, or that
+ * the line's street bends.
+ */
 export function lampsText(line: Line, { others }: WaveNow, wave = '', plans = '优化前后'): string {
-  if (!others.length) return '';
+  if (!others.length) return wave && `${wave}。`;
   const names = others.map(({ i }) => `「${junctionName(line.intersections[i], i)}」`).join('');
   return `${wave || `${names}不按本干线的方案运行`}。${plans}均按该处的实际灯态计算。`;
 }

@@ -104,7 +104,7 @@ function addOverview(doc: Builder, lines: readonly LineReportData[]): void {
     const hours = qv.qvLineHours(data.l);
     const runs = unissuedText(data.l) || (hours && `绿波运行时段：${hours}`);
     doc.addParagraph(
-      `里程 ${km(data)} km，共 ${data.l.intersections.length} 个路口，公共周期 ${Math.round(data.sol.C)} s，协调方向：${direction(data)}。优化前各路口沿用自身周期、相位差 0，互不协调；优化后统一公共周期并配置协调相位差${data.bwO.up || data.bwO.dn || data.wave ? '形成绿波带' : '，但没有贯通全线的绿波带'}。${runs && `${runs}。`}${data.wave && `${data.wave}。`}`,
+      `里程 ${km(data)} km，共 ${data.l.intersections.length} 个路口，公共周期 ${Math.round(data.sol.C)} s，协调方向：${direction(data)}。优化前各路口沿用自身周期、相位差 0，互不协调；优化后统一公共周期并配置协调相位差${data.bwO.up || data.bwO.dn || data.ended ? '形成绿波带' : '，但没有贯通全线的绿波带'}。${runs && `${runs}。`}${data.wave && `${data.wave}。`}`,
     );
   });
 }
@@ -114,7 +114,7 @@ async function addEffects(doc: Builder, data: LineReportData, k: number): Promis
   await addPicture(
     doc,
     data.svgO.text,
-    `优化后绿波设计方案时距图（${data.leaveO}${data.wave && '；按路口的实际灯态'}）`,
+    `优化后绿波设计方案时距图（${data.leaveO}${data.ended ? '；按路口的实际灯态' : ''}）`,
     '（优化后时距图生成失败）',
   );
   await addPicture(

@@ -80,7 +80,7 @@ function throughText(set: CarSet, dir: Direction): Markup {
 }
 
 function parityText({ parity, line }: CarSet): Markup | string {
-  if (qv.qvWaveNow(line).text) return '绿波中断，按真实灯态行驶';
+  if (qv.qvWaveNow(line).ends.length) return '绿波中断，按真实灯态行驶';
   if (!parity) return '等待首班车计算';
   const difference = `（偏差 ${parity.maxDiff.toFixed(2)}s）`;
   return parity.ok

@@ -18,6 +18,7 @@ import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { heedRecords } from '../../core/kit/views.ts';
 import type { TimingScheme } from '../../core/model/archive.ts';
+import { bendOf } from '../../core/model/course.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import { DIRECTIONS, type Direction, type Line, type Solution } from '../../core/model/line.ts';
 import type { Compass } from '../../core/model/spot.ts';
@@ -197,13 +198,22 @@ function lostSections(line: Line, ends: readonly WaveEnd[], dir: Direction): num
   return line.intersections.slice(1).flatMap((_, i) => (isEnd(i) || isEnd(i + 1) ? i : []));
 }
 
+/** Behind a corner, the line's directions coordinate the streets that cross it. */
+function bendText(line: Line): string {
+  const bend = bendOf(line);
+  if (!bend) return '';
+  const name = junctionName(line.intersections[bend.corner], bend.corner);
+  return `道路在「${name}」转为${bend.into === 'ns' ? '南北' : '东西'}走向，请分成两条干线`;
+}
+
 function wave(line: Line, at: Date): WaveNow {
   const solution = qvLineSolution(line);
   const moment = solution && nextRun(line, at);
   const when = moment && moment > at ? ` ${momentText(moment, at)} 时` : '现';
   const others = moment ? othersOf(line, moment) : [];
   const ends = solution ? endsOf(line, solution, others, when) : [];
-  const holds = (dir: Direction) => !ends.some(({ dirs }) => dirs.includes(dir));
+  const bend = bendText(line);
+  const holds = (dir: Direction) => !bend && !ends.some(({ dirs }) => dirs.includes(dir));
   const own = qv.qvLineLiveC(line);
   const beside = (C: number) => (C === own ? '与本干线相同，但绿灯时刻不一致' : `本干线 ${own}s`);
   const tell = ({ name, dirs, runs, C, isNew }: WaveEnd) =>
@@ -216,8 +226,8 @@ function wave(line: Line, at: Date): WaveNow {
     ends,
     others: others.map(({ runs: _, ...other }) => other),
     lost: { up: lostSections(line, ends, 'up'), down: lostSections(line, ends, 'down') },
-    brief: ends.length ? `${only ? NAME[only] : ''}绿波到「${ends[0].name}」${more}中断` : '',
-    text: ends.map(tell).join('；'),
+    brief: bend || (ends.length ? `${only ? NAME[only] : ''}绿波到「${ends[0].name}」${more}中断` : ''),
+    text: [bend, ...ends.map(tell)].filter(Boolean).join('；'),
     rests: solution ? restText(line, at, moment) : '',
   };
 }
