@@ -1,7 +1,7 @@
 /** Laying an arterial on the map, naming, moving and editing it, by mouse and by keyboard. */
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { expect, test, WORK_STATE } from './support.ts';
+import { atRest, expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
 
@@ -87,6 +87,18 @@ test('a new arterial is laid on the map, named by its crossings, and saved throu
   }
   await page.reload();
   expect(await names(page)).toHaveLength(3);
+
+  // The street goes on: the map stays where its next junctions are laid.
+  await page.locator('.tab-btn[data-tab="config"]').click();
+  const view = () => page.evaluate(() => `${qv.configMap?.getCenter()} ${qv.configMap?.getZoom()}`);
+  await atRest(view);
+  await page.evaluate(() => void qv.configMap!.panBy([700, 0], { animate: false }));
+  const there = await view();
+  for (const x of [0.35, 0.55]) {
+    await placeJunction(page, x, 0.6);
+    expect(await atRest(view)).toBe(there);
+  }
+  expect(await names(page)).toHaveLength(5);
 });
 
 test('a failing or slow naming service costs no name', async ({ open }) => {

@@ -8,22 +8,44 @@ import type { LeafletMap } from '../../shell/maps.ts';
 /** How far lamps rise over their junctions. */
 const LAMP = 100;
 
-/** The line that the map shows. */
-let shownLine: string | null = null;
+/** The wizard and the cars' panel. */
+const PANELS = '#qvWiz:not(.min), #qvCarHud:not(.min)';
 
-/** Brings the line into sight. While the user works on it and sees all of it, the map stays where it is. */
+/** Whether the user sees a place: it lies on the map's visible part, and nothing covers it. */
+function isSeen(map: LeafletMap, place: LatLng): boolean {
+  const container = map.getContainer();
+  const { left, top } = container.getBoundingClientRect();
+  const { x, y } = map.latLngToContainerPoint(place);
+  const there = document.elementFromPoint(left + x, top + y);
+  return container.contains(there) && !there?.closest(PANELS);
+}
+
+/** The line that the map shows, its junctions, and the one that the user has placed last. */
+let shown: { line?: string | null; points: readonly LatLng[]; placed?: LatLng } = { points: [] };
+
+/** The next drawing brings the whole line into sight. */
+export function showWhole(): void {
+  shown = { points: [] };
+}
+
+/**
+ * Brings the line into sight. While the user works on it and sees all of it, or the junction that has just been placed, the
+ * map stays where it is.
+ */
 export function showLine(map: LeafletMap, points: readonly LatLng[]): void {
-  const id = state.currentLineId;
-  // The wizard and the cars' panel.
-  const free = freePart(map, '#qvWiz:not(.min), #qvCarHud:not(.min)');
+  const line = state.currentLineId;
+  const free = freePart(map, PANELS);
   const { left, top, right, bottom } = free;
   const margin = 24;
-  const inSight = points.every((point) => {
+  const inSight = (point: LatLng): boolean => {
     const { x, y } = map.latLngToContainerPoint(point);
     return x > left + margin && x < right - margin && y > top + margin && y < bottom - 2 * margin;
-  });
-  if (id === shownLine && inSight) return;
-  shownLine = id;
+  };
+  const isSame = line === shown.line;
+  const known = new Set(shown.points.map(String));
+  const placed = isSame ? (points.find((point) => !known.has(String(point))) ?? shown.placed) : undefined;
+  shown = { line, points, placed };
+  if (isSame && (points.every(inSight) || (placed && isSeen(map, placed)))) return;
   if (!points.length) return;
   const oneZoom = Math.max(map.getZoom() ?? 0, 15);
   qv.qvMapFit(map, points, { maxZoom: 16, rise: LAMP, zoom: 13, oneZoom, free });

@@ -9,6 +9,7 @@ import type { Heading, Line, PhaseScheme } from '../../core/model/line.ts';
 import { clamp } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
+import { showWhole } from '../map/show-line.ts';
 import { optimise } from '../solve/optimise.ts';
 import { setMinOverlap } from '../solve/parameters.ts';
 import { type Preview, stepBody } from './wizard-steps.ts';
@@ -206,6 +207,7 @@ const operations = {
     take();
     if (qv.configIsDetail()) qv.configBackToMap();
     fold();
+    showWhole();
     qv.drawRouteMap();
   },
 
