@@ -2,6 +2,8 @@
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
+import type { LatLng } from '../app/core/model/place.ts';
+import { qvKm } from '../app/geo/distance.ts';
 import { expect, test, WORK_STATE } from './support.ts';
 
 /** With a saved plan and archive entries. */
@@ -61,6 +63,21 @@ test('the command chat understands its vocabulary', async ({ open }) => {
   }
   // What it has cleared is there to be compared with.
   expect(await page.evaluate(() => qv.qvCurLine().history?.at(-1))).toMatchObject({ n: 20 });
+  // Other arterials that it lays have junctions of their own, under the same names.
+  const spots = await page.evaluate(() => {
+    for (const count of [4, 3]) {
+      qv.qvBeginLine();
+      qv.parseCommand(`${count}个路口`);
+    }
+    return qv.state.lines
+      .slice(1)
+      .flatMap((line) => line.intersections.map((it) => [it.name, it.lat, it.lng]));
+  });
+  expect(spots.map(([name]) => name).join()).toBe('路口1,路口2,路口3,路口4,路口1,路口2,路口3');
+  const km = (a: unknown[], b: unknown[]) => qvKm(a.slice(1) as LatLng, b.slice(1) as LatLng);
+  for (const one of spots.slice(0, 4))
+    for (const other of spots.slice(4)) expect(km(one, other)).toBeGreaterThan(0.6);
+  expect(km(spots[0], spots[4])).toBeCloseTo(1, 1);
 });
 
 test('another list of junctions does not show the solution of the former one', async ({ open }) => {

@@ -9,6 +9,7 @@ import type { CoordMode, Intersection, PhaseScheme } from '../core/model/line.ts
 import type { LatLng } from '../core/model/place.ts';
 import { EXAMPLE_JUNCTIONS, state } from '../core/work/state.ts';
 import { DEFAULT_CITY } from '../geo/cities.ts';
+import { qvKm } from '../geo/distance.ts';
 import { placeForNext } from './editor/junction-edit.ts';
 import { greenLimits, setGreen } from './editor/line-settings.ts';
 import { keepChoice } from './solve/optimise.ts';
@@ -22,10 +23,24 @@ type ShortJunction = Omit<Intersection, 'phases'>;
 /** The example's neighbourhood. */
 const START: LatLng = [31.2264, 121.605];
 
+/** Rows of junctions run to the south-west, about 500 m apart; the next row begins 1 km to the south-east. */
+const NEXT_ROW: LatLng = [-0.0049, 0.0088];
+
+/** Where the current line begins: not on junctions of another one, or it would share them. */
+function freeStart([lat, lng]: LatLng): LatLng {
+  const isTaken = state.lines.some(
+    ({ id, intersections }) =>
+      id !== state.currentLineId &&
+      intersections.some((it) => qvKm([lat, lng], [it.lat, it.lng]) < (it.unplaced ? 0.6 : 0.03)),
+  );
+  return isTaken ? freeStart([lat + NEXT_ROW[0], lng + NEXT_ROW[1]]) : [lat, lng];
+}
+
 function appended(list: readonly ShortJunction[]): ShortJunction {
   const line = qv.qvCurLine();
-  const atStart = !list.length && (!line.city || line.city === DEFAULT_CITY);
-  const [lat, lng] = atStart ? START : placeForNext({ ...line, intersections: list as Intersection[] });
+  const isHome = !line.city || line.city === DEFAULT_CITY;
+  const next = () => placeForNext({ ...line, intersections: list as Intersection[] });
+  const [lat, lng] = list.length ? next() : freeStart(isHome ? START : next());
   return {
     id: freshId(),
     name: `路口${list.length + 1}`,
@@ -362,7 +377,7 @@ const operations = {
     if (!hasLine() || !mayRemove(state.intersections.length)) return;
     const line = qv.qvCurLine();
     qv.qvHistSave('edit', '重置前', false, line);
-    const [lat, lng] = qv.qvMapCenter(line.city);
+    const [lat, lng] = freeStart(qv.qvMapCenter(line.city));
     const first: ShortJunction = {
       name: '路口1',
       distance: 0,

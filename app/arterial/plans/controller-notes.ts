@@ -5,7 +5,11 @@ import { groupBy } from '../../core/kit/groups.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Line } from '../../core/model/line.ts';
+import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { lineHours, ownHours } from '../editor/line-schedule.ts';
+
+/** Two sheets may round one moment to seconds that lie so far apart, and a little more, s. */
+const WHOLE = 1.5;
 
 /** What is true of most junctions, then the others with their names. */
 function byJunction(line: Line, texts: readonly string[]): string {
@@ -31,17 +35,40 @@ function hours(line: Line): string {
   return `运行时段：${text}${isIssuedAsSet(line) ? '' : '（尚未下发）'}。`;
 }
 
+/**
+ * The junctions at which the wave passes although their controllers aren't set up from this sheet: most are crossings that
+ * run with the other arterial.
+ */
+function setElsewhere(line: Line, ends: ReadonlySet<number>): string[] {
+  const at = qv.qvLineNextRun(line);
+  const rows = qvLineSolution(line)?.rows ?? [];
+  return rows.flatMap(({ it, i, cand, offset }) => {
+    const runs = ends.has(i) ? null : qv.qvRunsInstead(it, line, at);
+    if (!runs || (runs.by !== 'arterial' && !runs.pinned && runs.follows?.name === line.name)) return [];
+    const { C, base, place, scheme, name, phases } = runs;
+    const late = modC(base + runs.offset - offset + WHOLE, C);
+    const settingOf = (list: readonly { k: string; time: number }[]) =>
+      list.map(({ k, time }) => `${k} ${Math.round(time)}`).join();
+    if (late <= 2 * WHOLE && settingOf(phases.list) === settingOf(cand.phases)) return [];
+    const other = runs.by === 'arterial' && (place?.line.name || scheme?.fromLine || name);
+    if (other === line.name) return [];
+    const how = other ? `随「${other}」运行，按其配时信息表设置` : '按自身配时运行，不按本表设置';
+    return `「${junctionName(it, i)}」${how}。`;
+  });
+}
+
 /** Of any plan. */
 export const planNotes = (line: Line, C: number): string[] => [clearance(line, C), directions(line)];
 
 /** Of the plan that the line runs. */
 export function runningNotes(line: Line, C: number): string[] {
-  const { text } = qv.qvWaveNow(line);
+  const { text, ends } = qv.qvWaveNow(line);
   const first = modC(qv.qvCoordBase(line), C);
   return [
     `时钟基准：首个路口的第一个相位每天从 00:00:00 后第 ${first} s 开始，每 ${C} s 一次。相位差是各路口第一个相位比它推后的秒数。`,
     ...planNotes(line, C),
     hours(line),
     ...(text ? [`${text}。`] : []),
+    ...setElsewhere(line, new Set(ends.map(({ i }) => i))),
   ];
 }

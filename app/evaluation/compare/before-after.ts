@@ -12,7 +12,7 @@ import { state } from '../../core/work/state.ts';
 import { type ComparedPlan, figuresOf, qvBaseSolution } from '../../live/cars/baseline.ts';
 import { throughLamps } from '../../live/cars/driven-plan.ts';
 import { icon } from '../../shell/icons.ts';
-import { bandedPlan, type HistorySnapshot, snapshotsOf, tagText } from '../history/snapshot.ts';
+import { bandedPlan, type HistorySnapshot, isOfLine, snapshotsOf, tagText } from '../history/snapshot.ts';
 import { changeTiles, planPanes, timingOf, timingTable } from './compare-view.ts';
 import { type ComparedSide, comparedFigures, lampsText, shownValue, sideOf, WHOSE } from './comparison.ts';
 import {
@@ -60,17 +60,17 @@ export function formerPlan(line: Line, snapshot: HistorySnapshot): ComparedPlan 
   return throughLamps(bandedPlan(line, snapshot, leastBand(state), from), others);
 }
 
-/** The plan of a snapshot; none when it belongs to another number of junctions. */
+/** The plan of a snapshot; none when it belongs to other junctions. */
 export function comparablePlan(line: Line, snapshot: HistorySnapshot): ComparedPlan | null {
+  if (isOfLine(snapshot, line)) return formerPlan(line, snapshot);
   const [had, has] = [snapshot.rows.length, line.intersections.length];
-  return had === has
-    ? formerPlan(line, snapshot)
-    : refuse(`所选历史方案的路口数（${had}）与当前干线（${has}）不一致，无法对比`);
+  const differs = had === has ? '路口次序与当前干线' : `路口数（${had}）与当前干线（${has}）`;
+  return refuse(`所选历史方案的${differs}不一致，无法对比`);
 }
 
 function baseChoice(line: Line, chosen: HistorySnapshot | null): Markup {
   const usable = snapshotsOf(line)
-    .filter(({ rows }) => rows.length === line.intersections.length)
+    .filter((snapshot) => isOfLine(snapshot, line))
     .sort((a, b) => b.ts - a.ts);
   return html`<div class="compare-base"><label for="qvBaBaseSel">对比基准（优化前）</label>
     <select id="qvBaBaseSel"${on('change', 'qvBaBaseChange', value)}><option value="${BASE}"${flag('selected', !chosen)}>现状人工方案（各路口独立配时、相位差 0）</option>${usable.map(

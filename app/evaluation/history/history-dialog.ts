@@ -18,7 +18,7 @@ import {
   recordTable,
   recordText,
 } from '../compare/plan-record.ts';
-import { type HistorySnapshot, snapshotsOf, storedSnapshots, tagText } from './snapshot.ts';
+import { type HistorySnapshot, isOfLine, snapshotsOf, storedSnapshots, tagText } from './snapshot.ts';
 
 const DIALOG = 'qvHistoryModal';
 const RECORD = 'qvHistViewModal';
@@ -37,7 +37,7 @@ function viewOf(line: Line): typeof view {
 
 /** What cars meet under a snapshot's plan on the line as it is; none when that has other junctions now. */
 function fareOf(line: Line, snapshot: HistorySnapshot): ComparedSide | null {
-  if (snapshot.rows.length !== line.intersections.length || line.intersections.length < 2) return null;
+  if (!isOfLine(snapshot, line) || line.intersections.length < 2) return null;
   return sideOf(line, formerPlan(line, snapshot), leastBand(state));
 }
 

@@ -7,6 +7,7 @@ import {
   bandedPlan,
   FORMER,
   type HistorySnapshot,
+  isOfLine,
   MAX_SNAPSHOTS,
   snapshotsOf,
   takeSnapshot,
@@ -111,6 +112,20 @@ test('above the limit the oldest automatic snapshot goes, and one saved by hand 
   for (let k = 0; k < MAX_SNAPSHOTS + 5; k++) history = withSnapshot(history, shot(90 + k, 5000 * (k + 1)));
   expect(history).toHaveLength(MAX_SNAPSHOTS);
   expect([history[0].C, history[1].C, history.at(-1)?.C]).toEqual([80, 96, 134]);
+});
+
+test.each<[change: string, change: (junctions: Line['intersections']) => void, isSame: boolean]>([
+  ['a junction renamed', (list) => Object.assign(list[2], { name: '新名路口' }), true],
+  ['one more', (list) => list.push(structuredClone(list[0])), false],
+  [
+    'one gone at an end, another new at the other',
+    (list) => list.push({ ...list.shift()!, name: '新' }),
+    false,
+  ],
+])('whether a former plan is still one of its line, after %s', (_case, change, isSame) => {
+  const line = lineOf(100);
+  change(line.intersections);
+  expect(isOfLine(shot(100, 1), line)).toBe(isSame);
 });
 
 test('damaged snapshots are left out', () => {

@@ -135,6 +135,17 @@ export const snapshotsOf = (
     return { ...snapshot, rows };
   });
 
+/**
+ * Whether the rows of a snapshot are the line's junctions as they follow each other now. Only their names are known, and some
+ * may have been renamed since.
+ */
+export function isOfLine({ rows }: HistorySnapshot, { intersections }: Pick<Line, 'intersections'>): boolean {
+  const names = intersections.map(junctionName);
+  return (
+    rows.length === names.length && rows.every(({ name }, i) => name === names[i] || !names.includes(name))
+  );
+}
+
 const windowOf = ({ start, len, segs }: GreenWindow): SnapshotWindow => ({
   start,
   len,
