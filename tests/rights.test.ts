@@ -152,6 +152,31 @@ test('a missing right is named before the work, and any page that has it is enou
   await expect.poll(() => page.evaluate(() => qv.state.savedPlans.length)).toBe(1);
 });
 
+test('a question asks for its right again when it is answered', async ({ open }) => {
+  const { page } = await open({
+    account: { role: 'user', editPages: ['archive', 'spot'] },
+    work: { spotLedger: [{ id: 'SL1', name: '东门路口', city: '上海市' }] },
+  });
+  for (const [operation, right] of [
+    ['archiveDelete', 'archive'],
+    ['spotLedgerDelete', 'spot'],
+  ] as const) {
+    await page.evaluate(
+      ([name, page]) => {
+        Object.assign(qv.qvCurrentUser()!, { editPages: [page] });
+        qv[name]('SL1');
+        Object.assign(qv.qvCurrentUser()!, { editPages: ['archive', 'spot'].filter((key) => key !== page) });
+      },
+      [operation, right] as const,
+    );
+    await page.locator('#archDeleteModal').getByRole('button', { name: '删除' }).click();
+    expect(await page.textContent('#toastMsg')).toBe('当前账号无「删除路口档案」编辑权限，请联系管理员');
+    await page.locator('#archDeleteModal').getByRole('button', { name: '取消' }).click();
+    expect(await page.locator('#archDeleteModal').isVisible()).toBe(false);
+  }
+  expect(await page.evaluate(() => qv.state.spotLedger.length)).toBe(1);
+});
+
 test('who may only look opens junctions and lanes without changing them, and loads no file', async ({
   open,
 }) => {

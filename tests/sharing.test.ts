@@ -112,8 +112,21 @@ test("looking at another's junction leaves nothing behind, and an administrator 
   const optimise = () => rowOf(page, '东门路口').getByRole('button', { name: '去优化' }).first().click();
   await optimise();
   await page.getByRole('dialog').getByText('晚高峰').waitFor();
-  await page.keyboard.press('Escape');
   expect(await own()).toEqual([]);
+  const write = (fields: object, hour: number) =>
+    page.evaluate(
+      ([row]) => qv.qvCloudData.table('qv_data').upsert([row], { onConflict: 'pk' }),
+      [{ ...rows[0], ...fields, updated_at: `2026-05-01T0${hour}:00:00.000Z` }],
+    );
+  // His colleague deletes it, and makes it again.
+  await write({ doc: {}, deleted: true }, 1);
+  await read(page);
+  await expect
+    .poll(() => page.textContent('#toastMsg'))
+    .toBe('路口「东门路口」已在其他窗口或设备上删除或取消共享');
+  expect(await page.getByRole('dialog').isVisible()).toBe(false);
+  await write({}, 2);
+  await read(page);
   for (const period of ['晚高峰', '平峰']) {
     // After a new start, the other's entry is in the list again.
     await page.evaluate(() => {

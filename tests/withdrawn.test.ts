@@ -151,6 +151,122 @@ test('a service that is slow to answer counts as none, and its answer counts whe
   await isIn(b.page);
 });
 
+test('no two accounts get one name, with a network or without', async ({ open }) => {
+  const a = await open();
+  await edit(a, 'u_2', { username: '李岚', password: 'first-1' });
+  const b = await open({ beside: a });
+  b.allow(/ERR_INTERNET_DISCONNECTED/);
+  const names = () =>
+    a.page.evaluate(async () => {
+      const { data } = await qv.qvCloudData.table('qv_accounts').select('username');
+      return data!.flatMap(({ username = '' }) => (username.startsWith('__') ? [] : [username])).sort();
+    });
+  for (const [isOffline, name] of [
+    [false, '方辰'],
+    [true, '何工'],
+  ] as const) {
+    await expect.poll(() => b.page.evaluate(() => qv.qvUserById('u_2')?.username)).toBe('李岚');
+    await b.page.context().setOffline(isOffline);
+    await b.page.evaluate(() => qv.qvUserEdit('u_2'));
+    await b.page.fill('#qvEdU', name);
+    await edit(a, `u_${name}`, { username: name, password: 'second-2' });
+    await b.page.press('#qvEdU', 'Enter');
+    await expect.poll(() => b.page.evaluate(() => qv.qvUserById('u_2')?.username)).toBe(name);
+    await b.page.context().setOffline(false);
+    await expect
+      .poll(() => b.page.textContent('#toastMsg'))
+      .toBe(`用户名「${name}」已属于其他账号，「李岚」的改名未生效`);
+  }
+  // Nor does one that was made there.
+  await edit(a, 'u_4', { username: '王工', password: 'second-2' });
+  await edit(b, 'u_5', { username: '王工', password: 'third-3' });
+  expect(await b.page.textContent('#toastMsg')).toContain('本机新建的同名账号未保留');
+  expect(await b.page.evaluate(() => qv.state.__platform!.users.map(({ id }) => id).sort())).toEqual(
+    ['u_1', 'u_2', 'u_4', 'u_何工', 'u_方辰'].sort(),
+  );
+  expect(await names()).toEqual(['何工', '李岚', '方辰', '测试员', '王工'].sort());
+});
+
+test('a dismissed administrator does nothing through another one whose password he has set', async ({
+  open,
+}) => {
+  const { a, b } = await twoMachines(open);
+  b.allow(/ERR_INTERNET_DISCONNECTED/);
+  await edit(a, 'u_2', { role: 'admin' });
+  await edit(a, 'u_3', { username: '方辰', password: 'third-3' });
+  await pull(b.page);
+  await b.page.context().setOffline(true);
+  await signIn(b.page, '李岚', 'first-1');
+  await isIn(b.page);
+  await edit(b, 'u_1', { password: 'mine-99' });
+  await b.page.evaluate(() => qv.qvLogout());
+  b.page.on('dialog', (dialog) => dialog.accept());
+  await b.page.evaluate(() => qv.qvLogin('测试员', 'mine-99'));
+  expect(await user(b.page)).toBe('测试员');
+  // A further password is no more his own than the first.
+  await edit(b, 'u_1', { password: 'mine-98' });
+  await edit(b, 'u_9', { username: '何工', role: 'admin', password: 'mine-99' });
+  await b.page.evaluate(() => qv.qvUmUserDelete('u_3'));
+
+  a.page.on('dialog', (dialog) => dialog.accept());
+  await a.page.evaluate(() => qv.qvUmUserDelete('u_2'));
+  await b.page.context().setOffline(false);
+  await expect.poll(() => user(b.page)).toBeNull();
+  await b.page.reload();
+  await signIn(b.page, '测试员', 'green-wave');
+  await isIn(b.page);
+  await b.page.evaluate(() => qv.qvCloudPush().then(() => qv.qvCloudPull()));
+  await pull(a.page);
+  for (const { page } of [a, b])
+    expect(await page.evaluate(() => qv.state.__platform!.users.map(({ id }) => id).sort())).toEqual([
+      'u_1',
+      'u_3',
+    ]);
+});
+
+test('an administrator who came and went while the service was away holds nothing up', async ({ open }) => {
+  const a = await open();
+  a.allow(/ERR_INTERNET_DISCONNECTED/);
+  await a.page.context().setOffline(true);
+  await edit(a, 'u_2', { username: '李岚', role: 'admin', password: 'first-1' });
+  a.page.on('dialog', (dialog) => dialog.accept());
+  await a.page.evaluate(async () => {
+    qv.qvLogin('李岚', 'first-1');
+    qv.qvUserById('u_1')!.displayName = '小测';
+    qv.savePlatform();
+    qv.qvLogin('测试员', 'green-wave');
+    await qv.qvUmUserDelete('u_2');
+  });
+  await a.page.context().setOffline(false);
+  await expect.poll(() => a.page.evaluate(() => qv.qvCloudPush())).toBe(true);
+});
+
+test('a deletion that waits for its author is not said to be done, and the log tells of it afterwards', async ({
+  open,
+}) => {
+  const { a, b } = await twoMachines(open);
+  await edit(a, 'u_2', { role: 'admin' });
+  await edit(a, 'u_3', { username: '方辰', password: 'third-3' });
+  await pull(b.page);
+  await signIn(b.page, '李岚', 'first-1');
+  await isIn(b.page);
+  await edit(a, 'u_2', { password: 'second-2' });
+  b.page.on('dialog', (dialog) => dialog.accept());
+  await b.page.evaluate(() => qv.qvUmUserDelete('u_3'));
+  expect(await b.page.textContent('#toastMsg')).toContain('云端账号尚未删除');
+  const heard = () =>
+    a.page.evaluate(async () => {
+      await qv.qvCloudPull();
+      const told = qv.qvAuditAll().find(({ act }) => act === '删除账号');
+      return [!!qv.qvUserById('u_3'), told?.detail];
+    });
+  await b.page.evaluate(() => qv.qvCloudPush());
+  expect(await heard()).toEqual([true, undefined]);
+  await signIn(b.page, '李岚', 'second-2');
+  await isIn(b.page);
+  await expect.poll(heard).toEqual([false, expect.stringContaining('[id=u_3]')]);
+});
+
 test('who gets a deleted account’s name and its computer gets none of its work', async ({ open }) => {
   const { a, b } = await twoMachines(open);
   await signIn(b.page, '李岚', 'first-1');

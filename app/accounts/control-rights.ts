@@ -88,9 +88,13 @@ for (const [pages, right, rows] of CONTROLS)
 export function guardControls(): void {
   for (const name of rights.keys())
     if (!(name in qv)) throw new Error(`${name} can't be guarded: there is no such operation`);
-  askBeforeCalls((name) => {
+  askBeforeCalls((name, el) => {
     const needed = rights.get(name) ?? [];
-    if (needed.every(({ pages, right, label }) => qv.qvGuardBtn(pages, right, label))) return true;
+    const asked = el?.dataset.right;
+    const isAllowed =
+      (!asked || qv.qvGuardBtn(...(JSON.parse(asked) as Parameters<typeof qv.qvGuardBtn>))) &&
+      needed.every(({ pages, right, label }) => qv.qvGuardBtn(pages, right, label));
+    if (isAllowed) return true;
     // Fields show again what counts, not what was just entered.
     changed('line');
     qv.renderSpot();

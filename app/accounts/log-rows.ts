@@ -27,10 +27,7 @@ export function entriesOf(row: AuditCarrierRow): AuditEntry[] {
 
 const VOID = '未生效';
 
-/**
- * The entry without its marks for these accounts, by which other computers delete them: that deletion doesn't count, or
- * not yet.
- */
+/** The entry without its marks for these accounts, by which other computers delete them. */
 export function withoutMarks(entry: AuditEntry, ids: readonly string[]): AuditEntry {
   const detail = String(entry.detail)
     .replace(/\[id=([^\]]*)\]/g, (mark, id: string) => (ids.includes(id.trim()) ? VOID : mark))

@@ -22,14 +22,20 @@ export function closeLostDialogs(): boolean {
  * For a dialog about one record, each time it has been drawn: it goes along with what changes there and with what runs.
  * When the record is gone it closes, and says so if that has happened elsewhere.
  */
-export function followRecord(id: string, what: string, isThere: () => boolean, draw: () => void): void {
+export function followRecord(
+  id: string,
+  what: string,
+  isThere: () => boolean,
+  draw: () => void,
+  how?: string,
+): void {
   follow(['moment', 'archive', 'line', 'lines'], id, (arrived) => {
     if (isThere()) {
       draw();
       return;
     }
     qv.qvCloseModal(id);
-    if (arrived) tellGone(what);
+    if (arrived) tellGone(what, how);
   });
 }
 

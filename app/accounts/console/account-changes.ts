@@ -23,11 +23,17 @@ export function removeAccounts(ids: readonly string[]): void {
   store.users = store.users.filter(({ id }) => !ids.includes(id));
 }
 
-/** Gives whether the service has heard of it; says so when it is out of reach. */
-export async function sendDeletion(): Promise<boolean> {
+/** Gives whether these accounts are gone in the service too; says so when they aren't. */
+export async function sendDeletion(ids: readonly string[]): Promise<boolean> {
   const isSent = await qv.qvCloudPush();
-  if (!isSent) qv.showToast('账号已在本机删除；云端暂未连通，联网后会自动同步删除', 'error');
-  return isSent;
+  // Whoever was no administrator any more has been told so.
+  if (ids.some((id) => qv.qvUserById(id))) return false;
+  if (isSent && !ids.some((id) => qv.qvExplicitDelHas(id))) return true;
+  const then = isSent
+    ? '云端账号尚未删除，待操作人在本机用新密码登录后自动同步'
+    : '云端暂未连通，联网后会自动同步删除';
+  qv.showToast(`账号已在本机删除；${then}`, 'error');
+  return false;
 }
 
 /** Other computers delete the accounts that a log entry names so; a user's name must not pass for such a mark. */

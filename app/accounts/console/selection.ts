@@ -167,7 +167,7 @@ ${nameList(names)}
     qv.qvAudit('账号', '批量删除账号', `${ids.length} 个账号被删除：${listed}（${deletionMarks(ids)}）`);
     qv.qvUmRenderUsers();
     qv.showToast(`已删除 ${ids.length} 个账号，正在同步云端`);
-    await sendDeletion();
+    await sendDeletion(ids);
   },
 };
 type SelectionOperations = typeof operations;

@@ -156,8 +156,7 @@ const operations = {
     qv.qvAudit('账号', '删除账号', `「${plainName(username)}」及其权限配置被删除${mark}`);
     qv.qvUmRenderUsers();
     qv.showToast(`正在同步删除「${username}」到云端…`);
-    // Whoever was no administrator any more has been told so.
-    if ((await sendDeletion()) && !qv.qvUserById(id)) qv.showToast(`已删除账号「${username}」，云端同步完成`);
+    if (await sendDeletion([id])) qv.showToast(`已删除账号「${username}」，云端同步完成`);
   },
 };
 type UsersOperations = typeof operations;

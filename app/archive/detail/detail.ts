@@ -6,12 +6,12 @@ import { byId, setText } from '../../core/kit/markup.ts';
 import { callByName, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { everySecond, type Timer } from '../../core/kit/time.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
-import { followRecord } from '../../shell/dialogs.ts';
 import { entryById } from '../entries/entry-lookup.ts';
 import { archiveAnyPeriodFlow } from '../periods/flows.ts';
 import { designOfPeriod, periodMoves, qvFlowResOf } from '../periods/period-plan.ts';
 import { clockText } from '../schemes/windows.ts';
 import { chartNames, detailOf, followedName, STATUS } from './detail-view.ts';
+import { followEntryIn } from './follow-entry.ts';
 
 const DIALOG = 'archDetailModal';
 const CHART = 'archDetailPeriodFlow';
@@ -49,12 +49,7 @@ const operations = {
     });
     drawFlow(entry, flowPeriod, 'archDetailFlow');
     qv.archDetailFlowRender(entry, shown);
-    followRecord(
-      DIALOG,
-      `路口「${entry.name}」`,
-      () => !!entryById(id),
-      () => qv.archiveOpenDetail(id),
-    );
+    followEntryIn(DIALOG, entry, () => qv.archiveOpenDetail(id));
     __adFlowTimer?.stop();
     __adFlowTimer = everySecond(CHART, () => {
       setText('archDetailNow', clockText());

@@ -6,13 +6,13 @@ import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { Compass, LaneType } from '../../core/model/spot.ts';
-import { followRecord } from '../../shell/dialogs.ts';
 import { archCtrlLabel } from '../entries/entry-facts.ts';
 import { entryById } from '../entries/entry-lookup.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { archPeriodPlanOf } from '../periods/period-plan.ts';
 import { qvSchemeNormalize, windowDays } from '../schemes/schemes.ts';
 import { followedName } from './detail-view.ts';
+import { followEntryIn } from './follow-entry.ts';
 
 const DIALOG = 'qvLedgerViewModal';
 const STATUS = { prefix: 'qvLedger' };
@@ -76,12 +76,7 @@ const operations = {
       { width: 'wide' },
     );
     qv.qvSpotStatusBind(entry, STATUS);
-    followRecord(
-      DIALOG,
-      `路口「${entry.name}」`,
-      () => !!entryById(id),
-      () => qv.spotLedgerView(id),
-    );
+    followEntryIn(DIALOG, entry, () => qv.spotLedgerView(id));
   },
 
   spotLedgerViewLoad(id: string): void {

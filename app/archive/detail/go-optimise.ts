@@ -3,11 +3,11 @@ import { lookedUp, on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
-import { followRecord } from '../../shell/dialogs.ts';
 import { entryById } from '../entries/entry-lookup.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
+import { followEntryIn } from './follow-entry.ts';
 
 const DIALOG = 'archOptPeriodModal';
 
@@ -69,12 +69,7 @@ const operations = {
         <p class="hint">不按某个时段优化？<button type="button" class="text-btn"${on('click', 'archOptPeriodPick', id, -1)}>直接打开（沿用档案当前车道流量）</button></p>`,
       { width: 'mid' },
     );
-    followRecord(
-      DIALOG,
-      `路口「${entry.name}」`,
-      () => !!entryById(id),
-      () => qv.archOptPeriodPickOpen(id, periodsOf(entryById(id)!)),
-    );
+    followEntryIn(DIALOG, entry, () => qv.archOptPeriodPickOpen(id, periodsOf(entryById(id)!)));
   },
 
   /** What others share becomes the user's own now: until here it was only looked at. */

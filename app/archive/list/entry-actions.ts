@@ -10,7 +10,7 @@ import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { asker } from '../../core/work/asker.ts';
 import { state } from '../../core/work/state.ts';
-import { allowed } from '../../shell/rights.ts';
+import { allowed, stillAllowed } from '../../shell/rights.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { namesake } from '../sync/same-junction.ts';
 
@@ -46,7 +46,7 @@ function runsWithout(entry: ArchiveEntry): string {
 }
 
 /** Deletes an entry after asking. Those of others only leave the user's list. */
-function remove(id: string, mayDelete: () => boolean): void {
+function remove(id: string, page: 'archive' | 'spot'): void {
   const entry = state.spotLedger.find((e) => e.id === id);
   if (!entry) return;
   if (isForeign(entry)) {
@@ -54,25 +54,26 @@ function remove(id: string, mayDelete: () => boolean): void {
     qv.showToast(`已从你的列表移除「${entry.name}」（不影响原作者）`);
     return;
   }
-  if (!mayDelete()) return;
+  const right = [page, 'edit', '删除路口档案'] as const;
+  if (!allowed(...right)) return;
   ask(
     'archDeleteModal',
     '删除路口档案',
     html`<p>确定删除路口「${entry.name}」的档案？该操作不可恢复。</p><p class="tip">一并删除：${holdings(entry)}。${runsWithout(entry)}${
       entry.__shared && '该档案已共享，其他用户也将不能再使用它。'
     }</p>`,
-    html`<button type="button" class="btn danger"${on('click', 'archiveDeleteDo', id)}>删除</button>`,
+    html`<button type="button" class="btn danger"${on('click', 'archiveDeleteDo', id)}${stillAllowed(...right)}>删除</button>`,
   );
 }
 
 const operations = {
   archiveDelete(id: string): void {
-    remove(id, () => allowed('archive', 'edit', '删除路口档案'));
+    remove(id, 'archive');
   },
 
   /** The same from 单点优化 and 交通评价, with their right. */
   spotLedgerDelete(id: string): void {
-    remove(id, () => true);
+    remove(id, 'spot');
   },
 
   archiveDeleteDo(id: string): void {
@@ -131,7 +132,7 @@ const operations = {
       '恢复初始档案',
       html`<p>将用线上初始档案（6 条干线 / 30 个路口台账 / 35 套方案）替换当前业务数据。</p>
         <p>当前数据会自动备份，之后可点「↶ 撤销恢复」找回。</p><p>确定继续吗？</p>`,
-      html`<button type="button" class="btn main"${on('click', 'qvArchiveSeedDo', false)}>恢复</button>`,
+      html`<button type="button" class="btn main"${on('click', 'qvArchiveSeedDo', false)}${stillAllowed('archive', 'edit', '恢复初始档案')}>恢复</button>`,
     );
   },
 
@@ -143,7 +144,7 @@ const operations = {
       '撤销恢复',
       html`<p>撤销上次「恢复初始档案」，还原恢复前的业务数据？</p>
         <p>${at ? `备份时间 ${localDateTime(new Date(at))}，此后` : '备份之后'}所做的修改也会被替换。当前数据会自动备份，之后继续点「↶ 撤销恢复」可以找回。</p>`,
-      html`<button type="button" class="btn main"${on('click', 'qvArchiveSeedDo', true)}>撤销恢复</button>`,
+      html`<button type="button" class="btn main"${on('click', 'qvArchiveSeedDo', true)}${stillAllowed('archive', 'edit', '撤销恢复')}>撤销恢复</button>`,
     );
   },
 

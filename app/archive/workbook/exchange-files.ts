@@ -12,7 +12,7 @@ import { asker } from '../../core/work/asker.ts';
 import { state } from '../../core/work/state.ts';
 import { QV_NATION_CITY } from '../../geo/cities.ts';
 import { isFromElsewhere } from '../../shell/city/region.ts';
-import { allowed } from '../../shell/rights.ts';
+import { allowed, stillAllowed } from '../../shell/rights.ts';
 import { controlOf, lineJunctions } from '../entries/entry-facts.ts';
 import { archCsvParse, csvText } from './csv.ts';
 import { entriesOfRows, heldAlready, type Imported, rowsOfEntries } from './exchange.ts';
@@ -66,13 +66,14 @@ type Take = 'all' | 'new' | null;
 let answer: (take: Take) => void = () => undefined;
 
 function askForHeld(held: number, all: number): Promise<Take> {
+  const right = stillAllowed('archive', 'edit', '导入Excel');
   qv.qvModal(
     QUESTION,
     '导入的路口已在档案中',
     html`<p>文件中的 ${all} 个路口里，有 ${held} 个与路口档案中的已有路口同名。</p>
       <div class="dialog-foot"><button type="button" class="btn"${on('click', 'archImportTake', null)}>取消导入</button>
-        <button type="button" class="btn"${on('click', 'archImportTake', 'all')}>作为新路口再次导入</button>
-        <button type="button" class="btn main"${on('click', 'archImportTake', 'new')}>${
+        <button type="button" class="btn"${on('click', 'archImportTake', 'all')}${right}>作为新路口再次导入</button>
+        <button type="button" class="btn main"${on('click', 'archImportTake', 'new')}${right}>${
           held < all ? `跳过，只导入其余 ${all - held} 个` : '跳过已有路口'
         }</button></div>`,
     { onClose: () => answer(null) },

@@ -13,6 +13,7 @@ import { num } from '../../core/model/numbers.ts';
 import { recordCity } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
 import { sameCity } from '../../geo/cities.ts';
+import { stillAllowed } from '../../shell/rights.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { tellTakenHours } from '../editor/line-schedule.ts';
 import { forgetChoice } from '../solve/optimise.ts';
@@ -112,7 +113,7 @@ function askRemoval(plan: SavedPlan, line: Line, names: readonly string[]): void
       <p class="tip">干线现在的方案会留在「历史方案」中。</p>
       <div class="dialog-foot">
         <button type="button" class="btn main"${on('click', 'qvCloseModal', QUESTION)}>取消</button>
-        <button type="button" class="btn"${on('click', 'applyPlan', planNow(plan))}>载入方案</button>
+        <button type="button" class="btn"${on('click', 'applyPlan', planNow(plan))}${stillAllowed('config', 'edit', '载入方案')}>载入方案</button>
       </div>`,
     { line },
   );

@@ -8,7 +8,7 @@ import type { Org, UserAccount } from '../../core/model/accounts.ts';
 import { same } from '../../core/model/same.ts';
 import type { AccountRow } from '../tables.ts';
 import { backedUpUsers, dropFromBackup, writeBackup } from './backup.ts';
-import { noteEdits, takeBack } from './edits.ts';
+import { giveWay, noteEdits, takeBack } from './edits.ts';
 import { known, knownOf, storeHere } from './known.ts';
 import { type IsFactory, mergeAccounts, mergeOrgs } from './merge.ts';
 import { learn, learnDeleted, purgedIds, rememberedDeletions } from './pending.ts';
@@ -55,17 +55,23 @@ function endSession(users: readonly UserAccount[], undone: boolean): void {
 }
 
 /** Replaces the accounts of the page, and applies to the signed-in one what has changed for it. */
-function replace(users: UserAccount[], orgs: Org[], undone: readonly string[]): void {
+function replace(
+  users: UserAccount[],
+  orgs: Org[],
+  undone: readonly string[],
+  lostNames: readonly string[] = [],
+): void {
   endSession(users, undone.length > 0);
   const store = storeHere();
   const before = qv.qvCurrentUser();
-  const isChanged = !same([store.users, store.orgs], [users, orgs]) || undone.length > 0;
+  const isChanged = !same([store.users, store.orgs], [users, orgs]) || undone.length + lostNames.length > 0;
   Object.assign(store, { users, orgs });
   qv.savePlatform(true);
   // What is still different from the service's is nobody's doing, unless it was noted before.
   noteEdits('');
   if (undone.length)
     qv.showToast(`账号「${undone.join('、')}」已无权修改账号，尚未同步的账号修改未生效`, 'error');
+  if (lostNames.length) qv.showToast(lostNames.join('；'), 'error');
   if (!isChanged) return;
   attempt('qvApplyPageAccess');
   if (!same(before?.region, qv.qvCurrentUser()?.region)) attempt('qvUmApplyRegion');
@@ -101,15 +107,16 @@ export function adopt({ accounts, tombs, renames, orgs }: ServiceAccounts): void
   dropFromBackup(deleted);
   if (!backedUpUsers().length) writeBackup();
 
+  const rows = qv.qvExplicitDelFilter(accounts, deleted);
+  const lostNames = giveWay(rows);
   const held = knownOf(accounts);
   const here = qv.qvExplicitDelFilter(store.users, deleted);
   const backup = qv.qvExplicitDelFilter(backedUpUsers(), deleted);
   for (const user of [...here, ...backup]) giveId(user, accounts);
-  const rows = qv.qvExplicitDelFilter(accounts, deleted);
   const merged = mergeAccounts(here, held.users, rows, qv.qvRenameMap(), isFactory, backup);
   const organisations = mergeOrgs(store.orgs, held.orgs, orgs);
   known.write({ users: merged.known, orgs: organisations.known });
-  replace(merged.users, organisations.orgs, undone);
+  replace(merged.users, organisations.orgs, undone, lostNames);
   refuse(merged.refused);
 }
 

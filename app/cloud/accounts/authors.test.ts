@@ -49,3 +49,22 @@ test('a change stays its author’s when the program brings it together with the
   expect(noteChanges(first, merged, '')['user|u_1|pages'].by).toBe('chief');
   expect(noteChanges(first, merged, 'user')['user|u_1|pages'].by).toBe('user');
 });
+
+test('whoever came in by a password that somebody set who is gone changes nothing, nor whom he lets in', () => {
+  const passwords = ['chief', 'second'].map((id) => [`user|${id}|pwd_hash`, `"${id} 1"`]) as [
+    string,
+    string,
+  ][];
+  const people2 = new Map([...people, ['second', { role: 'admin', active: true }]]) as typeof people;
+  const changes = new Map(passwords.slice(0, 1));
+  let authors = noteChanges({}, changes, 'gone');
+  const next = (by: string, key: string, to = '') =>
+    (authors = noteChanges(authors, changes.set(key, to), by));
+  next('chief', 'user|chief|pwd_hash', '"chief 2"');
+  next('chief', ...passwords[1]);
+  next('second', 'deletion|user|');
+  expect([...refusedOf(authors, people2)]).toEqual([...changes.keys()]);
+  // A colleague who may set it has let in the account's own user.
+  const rightly = noteChanges(noteChanges({}, new Map([passwords[0]]), 'second'), changes, 'chief');
+  expect([...refusedOf(rightly, people2)]).toEqual([]);
+});

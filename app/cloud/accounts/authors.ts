@@ -2,6 +2,7 @@
  * Who has changed what on this machine and may no longer do so: an account may have been withdrawn since, and what it has
  * changed meanwhile must reach nobody. Pure.
  */
+import { sameName } from '../../accounts/names.ts';
 import type { Org, UserAccount } from '../../core/model/accounts.ts';
 import type { AccountRow } from '../tables.ts';
 import { type AccountContent, contentOf, userOf } from './account-rows.ts';
@@ -14,6 +15,8 @@ interface Change {
   to: string;
   /** Empty for what the program has done, or nobody knows. */
   by: string;
+  /** Whose word let that account in, where its password had been set by others and the service had not got it. */
+  through?: readonly string[];
 }
 /** By keys like `user|u_1|role`. */
 export type Authors = Readonly<Record<string, Change>>;
@@ -47,11 +50,19 @@ export function changesIn(
   ]);
 }
 
+/** Who has let an account in by a new password that the service has not got yet, and who had let in whoever that was. */
+function behind(authors: Authors, id: string): readonly string[] {
+  const { by = '', through = [] } = authors[keyOf('user', id, 'pwd_hash')] ?? {};
+  return by && by !== id ? [by, ...through] : through;
+}
+
 /** Whatever is new or other than before has been done by `by`. What the program makes of a user's change stays his. */
 export function noteChanges(authors: Authors, changes: ReadonlyMap<string, string>, by: string): Authors {
+  const through = behind(authors, by);
   const next = [...changes].map(([key, to]): [string, Change] => {
     const held = authors[key];
-    return [key, held && (held.to === to || !by) ? { ...held, to } : { to, by }];
+    const isHeld = held && (held.to === to || !by);
+    return [key, isHeld ? { ...held, to } : { to, by, ...(through.length && { through }) }];
   });
   return Object.fromEntries(next);
 }
@@ -66,17 +77,21 @@ function withGrant(now: Standing, column: string, to: string): Standing {
   return column === 'active' && to === 'true' ? { ...now, active: true } : now;
 }
 
+/** Whether an account may change others. */
+export const isChief = (account: Standing | undefined): boolean =>
+  !!account?.active && account.role === 'admin';
+
 /** The changes that must not go out. `people` are the accounts that count. */
 export function refusedOf(authors: Authors, people: ReadonlyMap<string, Standing>): Set<string> {
   const standing = new Map(people);
   const refused = new Set(Object.keys(authors));
   const isAllowed = (key: string): boolean => {
-    const { by } = authors[key];
+    const { by, through = [] } = authors[key];
     if (!by) return true;
+    if (!through.every((id) => isChief(standing.get(id)))) return false;
     const { kind, id, column } = partsOf(key);
     const author = standing.get(by);
-    if (!author?.active) return false;
-    return author.role === 'admin' || (kind === 'user' && id === by && OWN.includes(column));
+    return isChief(author) || (!!author?.active && kind === 'user' && id === by && OWN.includes(column));
   };
   for (let before = -1; before !== refused.size; ) {
     before = refused.size;
@@ -88,6 +103,29 @@ export function refusedOf(authors: Authors, people: ReadonlyMap<string, Standing
     }
   }
   return refused;
+}
+
+/**
+ * Of accounts that were made or renamed here, what gives way because others have got their names meanwhile: the new name,
+ * or all of a new account. `names`: what the accounts in the service are called.
+ */
+export function takenNames(authors: Authors, names: ReadonlyMap<string, string>): Set<string> {
+  const changes = Object.entries(authors).map(([key, change]) => ({ key, ...partsOf(key), ...change }));
+  const own = changes.filter(({ kind, column, by }) => kind === 'user' && column === 'username' && by);
+  const next = new Map([...names, ...own.map(({ id, to }): [string, string] => [id, JSON.parse(to)])]);
+  const lost = new Set<string>();
+  const isTaken = ({ id }: { id: string }): boolean =>
+    !lost.has(id) && [...next].some(([other, name]) => other !== id && sameName(name, next.get(id)!));
+  for (let taken = own.find(isTaken); taken; taken = own.find(isTaken)) {
+    const { id } = taken;
+    lost.add(id);
+    // The name that it had may have gone to the next one.
+    if (names.has(id)) next.set(id, names.get(id)!);
+    else next.delete(id);
+  }
+  const isLost = ({ kind, id, column }: (typeof changes)[0]): boolean =>
+    lost.has(id) && (kind === 'rename' || (kind === 'user' && (column === 'username' || !names.has(id))));
+  return new Set(changes.filter(isLost).map(({ key }) => key));
 }
 
 /** Accounts and organisations as they were without these changes. An account that they have made is gone. */
@@ -124,8 +162,8 @@ export function without(
   };
 }
 
-/** The accounts whose deletion, or new name, is among these changes. */
-export const idsIn = (refused: ReadonlySet<string>, kind: 'deletion' | 'rename'): string[] =>
+/** The accounts whose deletion, or new name, is among these changes, or that have changed themselves. */
+export const idsIn = (refused: ReadonlySet<string>, kind: 'deletion' | 'rename' | 'user'): string[] =>
   [...refused].map(partsOf).flatMap((change) => (change.kind === kind ? [change.id] : []));
 
 /** Whether nobody is known to have made this account here: one that the service has lost, or never had. */

@@ -2,14 +2,17 @@
 import { qv } from '../../core/kit/registry.ts';
 import type { PlatformStore } from '../../core/model/accounts.ts';
 import { serviceDate } from '../clock.ts';
+import type { AccountRow } from '../tables.ts';
 import {
   type Authors,
   changesIn,
   idsIn,
+  isChief,
   isNobodys,
   noteChanges,
   refusedOf,
   type Standing,
+  takenNames,
   without,
 } from './authors.ts';
 import { changeBackup } from './backup.ts';
@@ -47,32 +50,56 @@ function peopleOf(
   return new Map(all.filter(([id]) => !deleted.has(id)));
 }
 
+function undo(changes: ReadonlySet<string>): void {
+  const former = (held: Pick<PlatformStore, 'users' | 'orgs'>) => without(held, changes, known.read());
+  Object.assign(storeHere(), former(storeHere()));
+  changeBackup(former);
+  for (const id of idsIn(changes, 'rename')) qv.qvRenameConsume(id);
+  const deletions = idsIn(changes, 'deletion');
+  for (const id of deletions) takeBackDeletion(id);
+  if (deletions.length) qv.qvAuditTakeBack(deletions);
+  const noted = Object.entries(authors.read());
+  authors.write(Object.fromEntries(noted.filter(([key]) => !changes.has(key))));
+}
+
 /**
- * Undoes what accounts have changed here that have been withdrawn since, or have lost the right to it. `there` are the
- * accounts as the service has them. Gives the names of whoever that was.
+ * Undoes what accounts have changed here that have been withdrawn since, or have lost the right to it, and what was
+ * changed under passwords that they had set. `there` are the accounts as the service has them. Gives the names of whoever
+ * that was.
  */
 export function takeBack(there: Readonly<Record<string, Standing>>, deleted: ReadonlySet<string>): string[] {
   noteEdits();
   const noted = authors.read();
-  const refused = refusedOf(noted, peopleOf(there, deleted));
+  const people = peopleOf(there, deleted);
+  const refused = refusedOf(noted, people);
   if (!refused.size) return [];
-  const ids = new Set([...refused].map((key) => noted[key].by));
-  const names = [...ids].map((id) => qv.qvUserById(id)?.username ?? id);
-  const undo = (held: Pick<PlatformStore, 'users' | 'orgs'>) => without(held, refused, known.read());
-  Object.assign(storeHere(), undo(storeHere()));
-  changeBackup(undo);
-  for (const id of idsIn(refused, 'rename')) qv.qvRenameConsume(id);
-  const deletions = idsIn(refused, 'deletion');
-  for (const id of deletions) takeBackDeletion(id);
-  if (deletions.length) qv.qvAuditTakeBack(deletions);
-  authors.write(Object.fromEntries(Object.entries(noted).filter(([key]) => !refused.has(key))));
+  const ids = [...refused].flatMap((key) => {
+    const { by, through = [] } = noted[key];
+    const culprits = through.filter((id) => !isChief(people.get(id)));
+    return culprits.length ? culprits : [by];
+  });
+  const names = [...new Set(ids)].map((id) => qv.qvUserById(id)?.username ?? id);
+  undo(refused);
   return names;
+}
+
+/** Undoes new names that other accounts have got in the service meanwhile. Tells which. */
+export function giveWay(accounts: readonly Pick<AccountRow, 'id' | 'username'>[]): string[] {
+  const names = new Map(accounts.map(({ id, username }) => [id, username ?? '']));
+  const taken = takenNames(authors.read(), names);
+  if (!taken.size) return [];
+  const wanted = new Map(storeHere().users.map(({ id, username }) => [id, username]));
+  undo(taken);
+  return [...new Set(idsIn(taken, 'user'))].map((id) => {
+    const lost = names.has(id) ? `「${names.get(id)}」的改名未生效` : '本机新建的同名账号未保留';
+    return `用户名「${wanted.get(id)}」已属于其他账号，${lost}`;
+  });
 }
 
 /** What must wait until its author has signed in by his new password. */
 export function heldBack(): ReadonlySet<string> {
   const noted = authors.read();
-  const ids = [...new Set(Object.values(noted).map(({ by }) => by))];
+  const ids = [...new Set(Object.values(noted).flatMap(({ by, through = [] }) => [by, ...through]))];
   const toSignIn = ids.filter((id) => passwordProblem(id));
   return refusedOf(noted, peopleOf(known.read().users, new Set([...purgedIds(), ...toSignIn])));
 }

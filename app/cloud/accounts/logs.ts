@@ -1,7 +1,7 @@
 /** The rows with the users' log entries: they travel apart from the accounts, behind them, and hold nothing up. */
 import { entriesOf, uniteRows, withEntries, withoutMarks } from '../../accounts/log-rows.ts';
 import { qv } from '../../core/kit/registry.ts';
-import type { AuditCarrierRow } from '../../core/model/accounts.ts';
+import type { AuditCarrierRow, AuditEntry } from '../../core/model/accounts.ts';
 import { upsert } from '../connection.ts';
 import type { AccountRow } from '../tables.ts';
 import { rowOfLog } from './account-rows.ts';
@@ -14,7 +14,14 @@ const marks = new Map<string, string>();
 /** Rows that the service has and this page hasn't read yet. */
 const unread = new Set<string>();
 
-const rowsHere = (): AuditCarrierRow[] => qv.state.__platform?.__auditRows ?? [];
+/** The rows as they may go out: other machines take the entry of a deletion for the deletion itself. It follows that. */
+function rowsHere(): AuditCarrierRow[] {
+  const rows = qv.state.__platform?.__auditRows ?? [];
+  const waiting = qv.qvExplicitDelQueue();
+  if (!waiting.length) return rows;
+  const isFree = (entry: AuditEntry) => withoutMarks(entry, waiting) === entry;
+  return rows.map((row) => withEntries(row, entriesOf(row).filter(isFree)));
+}
 
 function markOf(row: AuditCarrierRow): string {
   const entries = entriesOf(row);
@@ -42,7 +49,7 @@ export async function takeLogs(wanted: Iterable<string> = [...unread]): Promise<
   const unsent = new Set(changedLogs().map(({ id }) => id));
   store.__auditRows = uniteRows([...store.__auditRows, ...rows]);
   for (const { id, updated_at } of rows) times.set(id, updated_at ?? '');
-  for (const row of store.__auditRows) if (!unsent.has(row.id)) marks.set(row.id, markOf(row));
+  for (const row of rowsHere()) if (!unsent.has(row.id)) marks.set(row.id, markOf(row));
   for (const id of ids) unread.delete(id);
   return true;
 }
@@ -51,8 +58,8 @@ export function changedLogs(): AuditCarrierRow[] {
   return rowsHere().filter((row) => marks.get(row.id) !== markOf(row));
 }
 
-/** What fails here goes out with the next push. `kept`: accounts whose deletion waits. */
-export async function sendLogs(now: string, kept: readonly string[]): Promise<void> {
+/** What fails here goes out with the next push. */
+export async function sendLogs(now: string): Promise<void> {
   const changed = new Set(changedLogs().map(({ id }) => id));
   // The same user may have worked on another machine, whose entries would be written over. Rows without any were cleared.
   const growing = changedLogs().flatMap((row) => (entriesOf(row).length ? [row.id] : []));
@@ -64,10 +71,7 @@ export async function sendLogs(now: string, kept: readonly string[]): Promise<vo
   const sent = rows.map((row) => [row.id, markOf(row)]);
   await upsert(
     'qv_accounts',
-    rows.map((row) => {
-      const entries = entriesOf(row).map((entry) => withoutMarks(entry, kept));
-      return rowOfLog(withEntries(row, entries), now);
-    }),
+    rows.map((row) => rowOfLog(row, now)),
     'id',
   );
   for (const [id, mark] of sent) {

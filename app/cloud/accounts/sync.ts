@@ -119,9 +119,7 @@ async function push(): Promise<void> {
     await accountsOnDisk();
     await sendAccounts();
   }
-  const { deletions } = recordsToSend();
-  const kept = qv.qvExplicitDelQueue().filter((id) => !deletions.includes(id));
-  await sendLogs(serviceDate(), kept).catch(() => undefined);
+  await sendLogs(serviceDate()).catch(() => undefined);
 }
 
 const namesakes = (name: string): UserAccount[] =>
@@ -145,6 +143,9 @@ let edits = 0;
 let confirmed = 0;
 let isConfirming = false;
 
+/** Whether somebody has got a name here that another machine may have given as well. */
+const hasNewName = (): boolean => plan().accounts.some((row) => 'username' in row);
+
 /** Whoever closes the window a moment after a change leaves no time to ask whether he may still make it. */
 async function confirmAuthor(): Promise<void> {
   if (isConfirming) return;
@@ -152,7 +153,7 @@ async function confirmAuthor(): Promise<void> {
   while (confirmed !== edits && hasReadAll() && status.online) {
     const count = edits;
     const id = storeHere().session?.userId;
-    if (id && !(await exchange(() => askFor(id)))) break;
+    if (id && !(await exchange(() => (hasNewName() ? askForAll() : askFor(id))))) break;
     confirmed = count;
   }
   isConfirming = false;

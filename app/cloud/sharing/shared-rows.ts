@@ -4,7 +4,7 @@ import { isSameJunction, JunctionSet } from '../../archive/sync/same-junction.ts
 import { attempt, qv } from '../../core/kit/registry.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import { each, inSlices } from '../../core/kit/time.ts';
-import { changed } from '../../core/kit/views.ts';
+import { arrived, changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { soundEntries } from '../../core/model/sound-archive.ts';
 import { isSeedEntry } from '../../core/work/seed-rules.ts';
@@ -147,7 +147,7 @@ export const sharedRows = {
     if (force || now.length !== shown.length || now.some((item, i) => item !== shown[i])) {
       shown = now;
       attempt('renderSharedEntry');
-      changed('archive');
+      (force ? changed : arrived)('archive');
     }
     return references.length;
   },

@@ -268,7 +268,7 @@ async function beginSession(owner: DataOwner): Promise<void> {
     const read = async () => {
       // Whoever has been withdrawn meanwhile moves nobody's rows.
       if (await mayGoOut(owner.id)) await moveOwner(table, owner, former);
-      await now.cache.readOwn(table, owner.key);
+      if (!isRenamed()) await now.cache.readOwn(table, owner.key);
     };
     const answered = await succeeds(read);
     if (session === now) await takeOwn(now, answered);
@@ -291,6 +291,8 @@ async function send(now: Session, table: DataTable): Promise<number> {
   const isKnown = now.isRead && status.online;
   if (isKnown && !unsent.length && !hasPrefs()) return 0;
   await tellRename(owner.id);
+  // A new name may have been another account's by then.
+  if (isRenamed() || ownerOf(qv.qvUserById(owner.id))?.key !== owner.key) return 0;
   // Another machine may have sent a later version meanwhile.
   let isNewer = true;
   if (isKnown && unsent.length <= FEW) {

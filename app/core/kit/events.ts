@@ -125,7 +125,7 @@ function operationOf(el: Element, type: ControlEvent = 'click'): keyof Registry 
   return el.getAttribute(`data-${type}`) as keyof Registry | null;
 }
 
-let mayCall: (name: string) => boolean = () => true;
+let mayCall: (name: string, el?: HTMLElement) => boolean = () => true;
 
 /** Lets the accounts refuse what a control is about to call. Calls from code go through. */
 export function askBeforeCalls(ask: typeof mayCall): void {
@@ -143,7 +143,7 @@ function failed(name: string, error: unknown): void {
 function call(el: HTMLElement, type: ControlEvent, e: Event): void {
   const name = operationOf(el, type);
   if (!name) return;
-  if (!mayCall(name)) {
+  if (!mayCall(name, el)) {
     if (type === 'change') typed(e);
     return;
   }
