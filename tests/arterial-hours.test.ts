@@ -38,7 +38,7 @@ test('each card of 干线详情 shows the hours in which its junction is then ru
   };
   await hours(total, '07:00', '19:00');
   await total.getByLabel('生效日期').selectOption('workday');
-  expect(await card(page, 2).locator('.ld-run').innerText()).toContain('07:00–19:00 · 所有工作日');
+  expect(await card(page, 2).locator('.ld-run').textContent()).toContain('07:00–19:00 · 所有工作日');
   expect(await card(page, 2).locator('.ld-run input').count()).toBe(0);
   await save(page);
   expect(await issued(page)).toEqual(Array(5).fill('07:00 19:00 workday'));
@@ -304,5 +304,12 @@ test('the peaks of an arterial stay at a crossing, whatever is done with the jun
   await expect
     .poll(() => message(page))
     .toContain(`「${NAME}」07:00–09:00 改随本干线运行，不再随「红旗大道」`);
+  expect(await runs()).toEqual(['芳华大道 95', '芳华大道 90', '红旗大道 100']);
+  // Without its archive entry, it comes back with the plans of both.
+  await page.evaluate((name) => {
+    qv.archiveDeleteDo(qv.spotLedgerFind(name)!.id);
+    qv.configShowDetail(qv.state.lines.find((line) => line.name === '红旗大道')!.id);
+    qv.optimizeNow();
+  }, NAME);
   expect(await runs()).toEqual(['芳华大道 95', '芳华大道 90', '红旗大道 100']);
 });

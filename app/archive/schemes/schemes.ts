@@ -54,6 +54,17 @@ export const isBeside = (old: TimingScheme, scheme: TimingScheme): boolean =>
   isWithin(old, scheme) &&
   !(hoursKey(old) === hoursKey(scheme) && takesDates(scheme, old));
 
+/**
+ * When the plans were issued that a line goes on with, of all that it has issued to its junctions. One of them may have kept
+ * a plan that the others have no more.
+ */
+export function issuesInForce(issued: readonly TimingScheme[]): Set<number> {
+  const holders = new Map<number, number>();
+  for (const { issuedAt = 0 } of issued) holders.set(issuedAt, (holders.get(issuedAt) ?? 0) + 1);
+  const most = Math.max(...holders.values());
+  return new Set([...holders].filter(([, count]) => count * 2 >= most).map(([issuedAt]) => issuedAt));
+}
+
 /** When schemes were issued that go on beside a new one: all junctions of a line agree on them. */
 export type Issues = ReadonlySet<number | undefined>;
 

@@ -3,7 +3,7 @@
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { qvDateModeDesc } from '../../core/model/date-modes.ts';
-import type { Intersection, Line, LineSchedule } from '../../core/model/line.ts';
+import type { Intersection, IntersectionSchedule, Line, LineSchedule } from '../../core/model/line.ts';
 import { itCycle } from '../../core/model/line-model.ts';
 import { archManualScheme, archSchemeKey } from '../schemes/running.ts';
 import {
@@ -80,6 +80,13 @@ export function scheduleFields(line: Line, schedule: LineSchedule): Partial<Timi
     dates: [...dates],
     dateDesc: qvDateModeDesc({ mode, dates }),
   };
+}
+
+/** The hours of one junction, every day or on its only one. */
+export function ownHours({ start, end, date }: IntersectionSchedule): Partial<TimingScheme> {
+  const days = { mode: date ? ('custom' as const) : ('daily' as const), dates: date ? [date] : [] };
+  const name = `干线方案 ${start}–${end}`;
+  return { name, start, end, dateMode: days.mode, dates: days.dates, dateDesc: qvDateModeDesc(days) };
 }
 
 /** What a line has issued before and goes on with: two plans of it may time some of its junctions alike. */

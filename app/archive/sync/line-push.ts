@@ -9,6 +9,7 @@ import { state } from '../../core/work/state.ts';
 import { amendDesign } from '../../shell/unsaved.ts';
 import { idsOf, isForeign, newEntryId, ownEntry } from '../entries/own-entries.ts';
 import { qvEnsureAllDayScheme } from '../schemes/period-schemes.ts';
+import { catchUp, standingOf } from './catch-up.ts';
 import { isOpenJunction } from './junction-change.ts';
 import { completeRecord, entryOfLineJunction, lineRecords, renewTimes } from './line-timing.ts';
 import { entryOfJunction, formerEntryOf } from './same-junction.ts';
@@ -104,6 +105,7 @@ const operations = {
     const entry = entryOfLineJunction(it, line, record, { id, city: qv.qvCurCityName() });
     qvEnsureAllDayScheme(entry);
     state.spotLedger.push(entry);
+    for (const place of standingOf(entry)) catchUp(entry, place);
     return entry;
   },
 };

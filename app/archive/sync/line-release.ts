@@ -5,17 +5,17 @@
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
-import type { Intersection, Line } from '../../core/model/line.ts';
+import type { Line } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { amendDesign } from '../../shell/unsaved.ts';
 import { lineJunctions } from '../entries/entry-facts.ts';
 import { isForeign, ownEntry } from '../entries/own-entries.ts';
 import { archManualScheme, isIssuedBy } from '../schemes/running.ts';
 import { archiveLatestScheme } from '../schemes/schemes.ts';
-import { arterialScheme, issueTo } from './arterial-scheme.ts';
+import { catchUp, standingOf } from './catch-up.ts';
 import { giveJunction } from './line-push.ts';
-import { lineRecords, namesLine, timingKey } from './line-timing.ts';
-import { entryOfJunction, isSameJunction } from './same-junction.ts';
+import { lineRecords, namesLine } from './line-timing.ts';
+import { isSameJunction } from './same-junction.ts';
 
 /** An entry, or a design. */
 interface Governed {
@@ -40,42 +40,15 @@ function release(record: Governed | null | undefined, line: Line): boolean {
   return isTimed || hadSchemes;
 }
 
-/** What a line has issued while one of its junctions was out: the windows that its other junctions run. */
-function catchUp(entry: ArchiveEntry, it: Intersection, line: Line): void {
-  const isIts = isIssuedBy(line);
-  const neighbours = line.intersections.map((other) => entryOfJunction(state.spotLedger, other));
-  const n = neighbours.findIndex(
-    (other) => other && other !== entry && !other.standalone && other.schemes?.some(isIts),
-  );
-  if (n < 0) return;
-  const issued = neighbours[n]!.schemes!.filter(isIts);
-  const staying = new Set(issued.map(({ issuedAt }) => issuedAt));
-  entry.schemes = entry.schemes?.filter((scheme) => !isIts(scheme) || staying.has(scheme.issuedAt));
-  const now = timingKey(lineRecords(line)[n]);
-  for (const scheme of issued) {
-    const { issuedAt = Date.now(), savedAt = '', linePhases } = scheme;
-    const isKnown = entry.schemes?.some((own) => isIts(own) && own.issuedAt === scheme.issuedAt);
-    // Nobody knows what a former plan would have had the junction do.
-    if (isKnown || (linePhases && timingKey(linePhases) !== now)) continue;
-    const own = arterialScheme(entry, it, { line, at: issuedAt, savedAt }, {});
-    // All junctions of a plan count from one moment.
-    const timing = linePhases && own.linePhases && { ...own.linePhases, base: linePhases.base };
-    issueTo(entry, { ...structuredClone(scheme), ...own, linePhases: timing }, staying);
-  }
-}
-
 /** Its timing comes from the arterial that gave it the last one. */
 function rejoin(entry: ArchiveEntry): void {
-  const standing = state.lines.flatMap((line) => {
-    const it = line.intersections.find((other) => isSameJunction(other, entry));
-    return it ? [{ it, line }] : [];
-  });
+  const standing = standingOf(entry);
   if (!standing.length) return;
   const { linePhases } = entry;
   const { it, line } =
     standing.find((place) => linePhases && namesLine(linePhases, place.line)) ?? standing[0];
   giveJunction(it, lineRecords(line)[line.intersections.indexOf(it)], entry);
-  for (const place of standing) catchUp(entry, place.it, place.line);
+  for (const place of standing) catchUp(entry, place);
 }
 
 const runsAllDay = (line: Line, entry: ArchiveEntry): boolean =>

@@ -6,7 +6,6 @@ import { html } from '../../core/kit/markup.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
-import { qvDateModeDesc } from '../../core/model/date-modes.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Intersection, Line, LineSchedule } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
@@ -25,6 +24,7 @@ import {
 import {
   arterialScheme,
   issueTo,
+  ownHours,
   type ReplacedScheme,
   scheduleFields,
   stayingBeside,
@@ -89,16 +89,9 @@ function inOwnHours(line: Line, followers: readonly KnownFollower[]): JunctionIs
   const timed = followers.filter(({ it }) => hasOwnHours(it));
   const issue = { line, at: issueTime(timed.map(({ entry }) => entry)), savedAt: line.savedAt };
   return timed.map(({ it, i, entry }) => {
-    const { start, end, date } = it.schedule!;
-    const days = { mode: date ? ('custom' as const) : ('daily' as const), dates: date ? [date] : [] };
     const scheme = arterialScheme(entry, it, issue, {
       id: `SC${issue.at}_${i}`,
-      name: `干线方案 ${start}–${end}`,
-      start,
-      end,
-      dateMode: days.mode,
-      dates: days.dates,
-      dateDesc: qvDateModeDesc(days),
+      ...ownHours(it.schedule!),
       lineName: line.name || '',
       lineDate: line.savedAt,
       solutionAt: line.solutionAt || '',

@@ -37,7 +37,7 @@ export interface OverlapCandidate {
 export type OverlapArrangement = OverlapCandidate;
 
 /** The run window of one junction's plan. */
-interface IntersectionSchedule {
+export interface IntersectionSchedule {
   start?: string;
   end?: string;
   date?: string;

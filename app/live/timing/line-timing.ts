@@ -1,6 +1,7 @@
 /** Which line a junction runs with, and what the line's solution has it do. */
 import { entriesOf } from '../../archive/entries/entry-lookup.ts';
 import { type GoverningLine, governingLine, isIssuedBy } from '../../archive/schemes/running.ts';
+import { issuesInForce } from '../../archive/schemes/schemes.ts';
 import { hoursKey } from '../../archive/schemes/windows.ts';
 import { lineRecords, timingKey } from '../../archive/sync/line-timing.ts';
 import { isOneCrossing, isSamePlace } from '../../archive/sync/same-junction.ts';
@@ -115,14 +116,6 @@ export function issuesSchemes(line: Line): boolean {
 export const issuesTo = (entry: ArchiveEntry | undefined, line: Line): boolean =>
   !!entry?.id && issuesSchemes(line);
 
-/** When the plans were issued that a line goes on with. A junction may have kept one that the others have no more. */
-function issuesInForce(line: Line): Set<number> {
-  const holders = new Map<number, number>();
-  for (const { issuedAt = 0 } of issuedSchemes(line)) holders.set(issuedAt, (holders.get(issuedAt) ?? 0) + 1);
-  const most = Math.max(...holders.values());
-  return new Set([...holders].filter(([, count]) => count * 2 >= most).map(([issuedAt]) => issuedAt));
-}
-
 /** The hours in which each junction is to run: the line's, else its own. */
 function hoursMeant({ schedule, intersections }: Line): string[] {
   const { start, end, mode } = schedule ?? {};
@@ -139,7 +132,7 @@ function issuesFollowing(line: Line): Following {
   if (known && known.solution === line.solution && known.hours === hours) return known;
   const issued = new Map<number, Map<number, string>>();
   const ofTheseHours: number[] = [];
-  const inForce = issuesInForce(line);
+  const inForce = issuesInForce(issuedSchemes(line));
   line.intersections.forEach((it, i) => {
     // What one on its own has kept tells plans apart as before, or they would change places when it leaves.
     for (const scheme of entriesOf(it)[0]?.schemes?.filter(isIssuedBy(line)) ?? []) {

@@ -1,0 +1,96 @@
+/** What arterials have issued while one of their junctions was on its own, or had no entry. */
+import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
+import type { Intersection, Line, SavedPlan, Solution } from '../../core/model/line.ts';
+import { state } from '../../core/work/state.ts';
+import { entriesOf } from '../entries/entry-lookup.ts';
+import { isIssuedBy } from '../schemes/running.ts';
+import { issuesInForce, planText, schemeSnapshot } from '../schemes/schemes.ts';
+import { windowLength } from '../schemes/windows.ts';
+import { issueTo, ownHours } from './arterial-scheme.ts';
+import { completeRecord, lineRecords, timingKey } from './line-timing.ts';
+import { isOneCrossing, isSameJunction } from './same-junction.ts';
+
+export interface Standing {
+  it: Intersection;
+  line: Line;
+}
+
+/** Where the junction of an entry stands. */
+export const standingOf = (entry: ArchiveEntry): Standing[] =>
+  state.lines.flatMap((line) => {
+    const it = line.intersections.find((other) => isSameJunction(other, entry));
+    return it ? [{ it, line }] : [];
+  });
+
+/** What a line has its junctions do, or had them do by one of its plans. */
+interface Timed {
+  intersections: readonly Intersection[];
+  records: readonly Partial<LineSyncRecord>[];
+}
+
+function timingOfPlan(line: Line, { intersections, offsets }: SavedPlan): Timed {
+  const rows = offsets?.length === intersections.length ? offsets.map((offsetRel) => ({ offsetRel })) : [];
+  const then = { ...line, intersections, solution: undefined };
+  return { intersections, records: lineRecords(then, { rows } as Solution) };
+}
+
+const indexIn = ({ intersections }: Timed, it: Intersection): number =>
+  intersections.findIndex((other) => isOneCrossing(other, it));
+
+interface Holder {
+  it: Intersection;
+  scheme: TimingScheme;
+}
+
+/** What the other junctions of a line have got from it. */
+const issuedBeside = (entry: ArchiveEntry, line: Line): Holder[] =>
+  line.intersections.flatMap((it) => {
+    const [other] = entriesOf(it);
+    if (!other || other === entry || other.standalone) return [];
+    return (other.schemes ?? []).filter(isIssuedBy(line)).map((scheme) => ({ it, scheme }));
+  });
+
+/**
+ * Gives a junction what the others of its line run. The line's present timing tells what that has the junction do, else the
+ * saved plan with which it was issued.
+ */
+export function catchUp(entry: ArchiveEntry, { it, line }: Standing): void {
+  const isIts = isIssuedBy(line);
+  const beside = issuedBeside(entry, line);
+  if (!beside.length) return;
+  const staying = issuesInForce(beside.map(({ scheme }) => scheme));
+  entry.schemes = entry.schemes?.filter((scheme) => !isIts(scheme) || staying.has(scheme.issuedAt ?? 0));
+  const plans = state.savedPlans.filter((plan) => plan.lineId === line.id && plan.intersections?.length);
+  const timings = [
+    { intersections: line.intersections, records: lineRecords(line) },
+    ...plans.reverse().map((plan) => timingOfPlan(line, plan)),
+  ];
+  for (const at of [...staying].sort((a, b) => a - b)) {
+    if (entry.schemes?.some((own) => isIts(own) && own.issuedAt === at)) continue;
+    const holders = beside.filter(({ scheme }) => (scheme.issuedAt ?? 0) === at);
+    const isThis = (timed: Timed): boolean =>
+      holders.every(({ it: other, scheme: { linePhases } }) => {
+        return !linePhases || timingKey(linePhases) === timingKey(timed.records[indexIn(timed, other)]);
+      });
+    const then = timings.find(isThis);
+    const i = then ? indexIn(then, it) : -1;
+    // Nobody knows what such a plan would have had the junction do.
+    if (!then || i < 0) continue;
+    const [{ scheme }] = holders;
+    const isInOwnHours = scheme.lineName !== undefined;
+    const schedule = then.intersections[i].schedule;
+    if (isInOwnHours && !windowLength(schedule ?? {})) continue;
+    const { linePhases, ...fields } = structuredClone(scheme);
+    const record = then.records[i];
+    const phaseCount = record.phases?.length ?? 0;
+    const own = {
+      ...fields,
+      ...(isInOwnHours && ownHours(schedule!)),
+      // All junctions of a plan count from one moment.
+      ...(linePhases && { linePhases: completeRecord({ ...record, base: linePhases.base }, null) }),
+      snapshot: entry.plan ? schemeSnapshot(entry.plan) : null,
+      ...{ C: record.C, phaseCount, plan: planText(record.C, phaseCount) },
+    };
+    issueTo(entry, own, staying);
+  }
+}
