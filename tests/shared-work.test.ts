@@ -250,6 +250,53 @@ test('what is open follows the other machine, and neither looking at work nor re
   await expect.poll(told, { timeout: 10_000 }).toContain('「张杨路」刚在其他设备上保存');
 });
 
+test('a design that is being edited takes in what another computer saves of its junction, and saves both', {
+  timeout: 100_000,
+}, async ({ open }) => {
+  const office = await open();
+  const id = await office.page.evaluate(() => {
+    qv.optimizeNow();
+    return qv.state.spotLedger[0].id;
+  });
+  await expect.poll(() => office.page.evaluate(() => qv.qvDataSync.holdsAll())).toBe(true);
+  const home = await open({ beside: office, work: null });
+  const pull = ({ page }: typeof office) => page.evaluate(() => qv.qvDataSync.pull().then(() => undefined));
+  await expect
+    .poll(() => pull(home).then(() => home.page.evaluate(() => qv.state.spotLedger.length)))
+    .toBeGreaterThan(0);
+  await office.page.evaluate((id) => {
+    qv.openSpotFromLedger(id);
+    const s = qv.spotEnsure();
+    Object.assign(s.arms.N.lanes[1], { q: 321 });
+    s.yellow = 5;
+    qv.spotShow();
+  }, id);
+  await home.page.evaluate((id) => {
+    qv.openSpotFromLedger(id);
+    qv.spotAddLane('N');
+    qv.spotAddLane('E');
+    Object.assign(qv.spotEnsure(), { yellow: 4, allRed: 1 });
+    qv.spotLedgerSave();
+  }, id);
+  const design = () => {
+    const { arms, yellow, allRed } = qv.spotEnsure();
+    return [arms.N.lanes.length, arms.N.lanes[1].q, arms.E.lanes.length, yellow, allRed];
+  };
+  const both = [5, 321, 5, 5, 1];
+  const timings = () =>
+    JSON.stringify(qv.state.lines.map((line) => line.intersections.map((it) => it.phases)));
+  await expect
+    .poll(() => pull(office).then(() => office.page.evaluate(design)), { timeout: 20_000 })
+    .toEqual(both);
+  expect(await office.page.textContent('#toastMsg')).toContain('「北进口」、黄灯');
+  await expect
+    .poll(() => pull(office).then(() => office.page.evaluate(timings)))
+    .toBe(await home.page.evaluate(timings));
+  await office.page.evaluate(() => void qv.spotLedgerSave());
+  const arrived = () => pull(home).then(() => home.page.evaluate(design));
+  await expect.poll(arrived, { timeout: 20_000 }).toEqual(both);
+});
+
 test('what is edited on several computers of an account comes together, also before its work has come to a new one', {
   timeout: 200_000,
 }, async ({ open }) => {

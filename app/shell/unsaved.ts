@@ -83,13 +83,15 @@ export function openedAs(s: SpotDesign): Pick<SpotDesign, 'name' | 'lat' | 'lng'
   return { name: name.trim(), lat, lng, roughLL: s.roughLL };
 }
 
-/** Changes the open design in a way that is no edit of the user's: what was saved changes with it. */
-export function amendDesign(change: (design: Partial<SpotDesign>) => void): void {
+/**
+ * Changes the open design in a way that is no edit of the user's: what was saved changes with it. `saved` is that, as it was.
+ */
+export function amendDesign(change: (design: Partial<SpotDesign>, saved: Partial<SpotDesign>) => void): void {
   const s = qv.spotEnsure();
   const saved = savedFields(s);
-  change(s);
+  change(s, saved);
   if (!s.__savedSig) return;
-  change(saved);
+  change(saved, saved);
   s.__savedSig = qvSpotSigOf(saved as SpotDesign);
 }
 

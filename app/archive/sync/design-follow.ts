@@ -1,11 +1,12 @@
 /**
- * The open design is a copy of its archive entry. When that comes anew from another window or machine, an untouched copy
- * follows: its next save would otherwise bring the former timing back. One with changes goes on under the new name.
+ * The open design is a copy of its archive entry. When that comes anew from another window or machine, the design follows: its
+ * next save would otherwise bring back what it was. What the user has changed there stays.
  */
 import { tellGone } from '../../core/kit/events.ts';
 import { byId } from '../../core/kit/markup.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { periodKey } from '../../core/model/identity.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
@@ -13,6 +14,7 @@ import { amendDesign } from '../../shell/unsaved.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { archSchemeKey } from '../schemes/running.ts';
 import { designToEdit, openedFor, takeTiming } from '../schemes/scheme-design.ts';
+import { asOpened, changedTwice, identityOf, takeNews } from './design-arrival.ts';
 
 /** The small editors beside the drawing know a lane by its number, and an approach by its own. */
 const lanesOf = (design: SpotDesign | undefined): string =>
@@ -25,42 +27,57 @@ function closeEditors(): void {
   if (isOpen) tellGone('该路口的车道', '更改');
 }
 
-const operations = {
-  /** The entry of the open design, as long as the user has not changed anything there. */
-  spotUntouchedEntry(): ArchiveEntry | null {
-    if (!state.spot || qv.qvSpotDirty()) return null;
-    return qv.spotOpenEntry();
-  },
+/** Brings what others have changed of its entry into the design that is being edited. Tells what the user has changed, too. */
+function takeIn(was: SpotDesign, now: SpotDesign): string[] {
+  const s = qv.spotEnsure();
+  let both: string[] = [];
+  amendDesign((design, saved) => {
+    if (design === s) both = changedTwice(s, saved, was, now);
+    takeNews(design, was, now);
+  });
+  return both;
+}
 
-  /** To be asked before others' changes come in; what it gives is to be called when they are here. */
+const operations = {
+  /** To be asked before an entry changes elsewhere than in its design; what it gives is to be called afterwards. */
   spotAwaitArrival(): () => void {
     const entry = state.spot ? qv.spotOpenEntry() : null;
     const before = JSON.stringify(entry);
-    const { id, name, lat, lng } = entry ?? {};
     const untouched = !!entry && !qv.qvSpotDirty();
     const design = JSON.stringify(state.spot);
     const lanes = lanesOf(state.spot);
-    const { __period, __scheme } = state.spot ?? {};
-    const part = entry && openedFor({ __period, __scheme }, entry)?.name;
-    const followEntry = (): void => {
+    const part = entry && openedFor(state.spot!, entry);
+    const period = part?.period && { key: periodKey(part.period), name: part.name };
+    const opened = entry && asOpened(entry, state.spot!);
+    const identity = entry && identityOf(entry);
+    const id = entry?.id;
+    /** Tells what of the design others have changed as well. */
+    const followEntry = (): string[] => {
       const now = entry && state.spotLedger.find((other) => other.id === id);
-      if (!now || JSON.stringify(now) === before) return;
-      if (part && !openedFor({ __period, __scheme }, now)) tellGone(`时段「${part}」`, '删除或改名');
+      if (!now || JSON.stringify(now) === before) return [];
+      const s = qv.spotEnsure();
+      const renamed = now.periods?.find((own) => periodKey(own) === period?.key);
+      if (renamed && s.__period === period?.name) s.__period = renamed.name;
+      if (part && !openedFor(s, now)) tellGone(`时段「${part.name}」`, '删除或改名');
       if (untouched && !qv.qvSpotDirty()) {
         qv.spotFollowEntry(now);
-        return;
+        return [];
       }
-      amendDesign((design) => {
-        if (design.name?.trim() === name) design.name = now.name;
-        if (design.lat === lat && design.lng === lng) Object.assign(design, { lat: now.lat, lng: now.lng });
-      });
-      if (page.__qvOptFromLedgerId === id) page.__qvOptFromLedgerName = now.name;
+      const next = opened && asOpened(now, s);
+      const both = next
+        ? takeIn(opened, next)
+        : takeIn({ ...s, ...identity }, structuredClone({ ...s, ...identityOf(now) }));
+      if (page.__qvOptFromLedgerId === id)
+        optimisePeriod(renamed ?? page.__qvOptFromPeriod, now.id, now.name);
       // They are the entry's: whoever has just signed in has found those of the former user's.
       qv.spotSchemesHydrate();
+      return both;
     };
     return () => {
-      followEntry();
+      const both = followEntry();
       if (lanesOf(state.spot) !== lanes) closeEditors();
+      if (both.length)
+        qv.toastAlso(`单点优化中的该路口已随档案更新，其中${both.join('、')}你也改过，保留你的修改`);
       // Another window may have the same design open as well, and what is edited there counts here too.
       if (state.spot && JSON.stringify(state.spot) !== design) qv.renderSpot();
     };

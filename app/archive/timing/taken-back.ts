@@ -4,6 +4,7 @@
  */
 
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
+import { follow } from '../../core/model/follow.ts';
 import { same } from '../../core/model/same.ts';
 
 type Held = Pick<ArchiveEntry, 'periods' | 'periodFlow' | 'plan'> & {
@@ -19,24 +20,6 @@ const held = ({ periods, periodFlow, plan, schemes = [] }: ArchiveEntry): Held =
   const plans = Object.fromEntries(schemes.filter((s) => s.fromPeriod && s.id).map((s) => [s.id, s]));
   return structuredClone({ periods, periodFlow, plan, plans });
 };
-
-type Tree = Record<string, unknown>;
-const isTree = (value: unknown): value is Tree => typeof value === 'object' && value !== null;
-const at = (tree: Tree, key: string): unknown => (Object.hasOwn(tree, key) ? tree[key] : undefined);
-
-/** Takes the step from one state to another, except where the value has gone its own way. */
-function follow(value: unknown, from: unknown, to: unknown): unknown {
-  if (same(from, to)) return value;
-  if (same(value, from)) return to;
-  if (!isTree(value) || !isTree(from) || !isTree(to)) return value;
-  const part = (key: string): unknown => follow(at(value, key), at(from, key), at(to, key));
-  if (Array.isArray(value))
-    return value.length === from.length && value.length === to.length
-      ? value.map((_, i) => part(String(i)))
-      : value;
-  const keys = new Set([value, from, to].flatMap((tree) => Object.keys(tree)));
-  return Object.fromEntries([...keys].map((key) => [key, part(key)]).filter(([, v]) => v !== undefined));
-}
 
 export function beginEdits(entry: ArchiveEntry): void {
   before = held(entry);

@@ -53,15 +53,8 @@ function rename(entry: ArchiveEntry, period: ArchivePeriod, name: string): void 
   if (isOpenDesign(entry) && state.spot!.__period === before) state.spot!.__period = name;
 }
 
-/** The open design follows its entry, unless it holds work that is not saved yet. */
-function tellDesign(entry: ArchiveEntry): void {
-  if (!isOpenDesign(entry)) return;
-  tolerate('spotFollowEntry', () => {
-    if (qv.spotUntouchedEntry() === entry) qv.spotFollowEntry(entry);
-    else qv.spotSchemesHydrate();
-  });
-  attempt('spotRenderSchemes');
-}
+/** Lets the open design follow what has changed of its entry since the dialog opened. */
+let followInDesign: () => void;
 
 /** Flows and plans are work; an empty period goes without a question. */
 function mayRemove(entry: ArchiveEntry, period: ArchivePeriod): boolean {
@@ -78,6 +71,7 @@ const operations = {
     separatePeriods(entry);
     for (const period of entry.periods!) settleTimes(period);
     beginEdits(entry);
+    followInDesign = qv.spotAwaitArrival();
     designedFor = state.spot?.__period;
     open.entry = id;
     open.worked.clear();
@@ -236,7 +230,8 @@ const operations = {
     }
     entry.periodFlow ??= {};
     const { planned, untimed } = savePeriods(entry, open.worked);
-    tellDesign(entry);
+    tolerate('spotAwaitArrival', followInDesign);
+    attempt('spotRenderSchemes');
     qv.qvCloseModal(TIMING_DIALOG);
     changed('archive');
     const notes = [

@@ -9,7 +9,6 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
-import { amendDesign, openedAs } from '../../shell/unsaved.ts';
 import { designOf } from '../entries/entry-design.ts';
 import { renameJunctions } from '../entries/junction-name.ts';
 import { placeJunctions } from '../entries/junction-place.ts';
@@ -131,15 +130,6 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; unt
   return { lines, untimed };
 }
 
-/** The open design is that of the entry as it was: it follows, but what was not saved there stays. */
-function tellDesign(entry: ArchiveEntry, before: Pick<ArchiveEntry, 'name' | 'lat' | 'lng'>): void {
-  const s = qv.spotEnsure();
-  const opened = openedAs(s);
-  if (!isSameJunction(opened, before)) return;
-  if (!qv.qvSpotDirty()) qv.spotFollowEntry(entry);
-  else amendDesign((design) => Object.assign(design, { name: entry.name, lat: entry.lat, lng: entry.lng }));
-}
-
 function finish(w: ArchWizState, done: string, notes: readonly string[]): void {
   qv.archWizClose();
   changed('archive', 'design');
@@ -201,9 +191,9 @@ const operations = {
     const renamed = w.name === w.before?.name ? w.name : freeName(w.name, taken);
     const numbered = renamed !== w.name;
     w.name = renamed;
-    const before = { name: entry.name, lat: entry.lat, lng: entry.lng };
+    const followInDesign = qv.spotAwaitArrival();
     const { lines, untimed } = updateEntry(entry, w);
-    tellDesign(entry, before);
+    followInDesign();
     qv.qvAudit('台账', '编辑台账', `路口「${entry.name}」`);
     qv.qvTellFollows(entry);
     finish(w, '已更新路口档案', [

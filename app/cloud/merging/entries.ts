@@ -14,9 +14,9 @@ import { editPeriod, followLanes } from '../../archive/sync/period-write-back.ts
 import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
 import { periodKey, periodsIn, setKey } from '../../core/model/identity.ts';
+import { alike } from '../../core/model/same.ts';
 import { COMPASS, type SpotArm, type SpotDesign } from '../../core/model/spot.ts';
 import {
-  alike,
   byTime,
   changedIn,
   chosen,

@@ -3,7 +3,7 @@
  * on one side only stays changed, and where both have changed something, one side counts. Pure.
  */
 import { localMs } from '../../core/kit/local-time.ts';
-import { isRecord } from '../../core/model/sound-records.ts';
+import { alike } from '../../core/model/same.ts';
 
 export type Loose = Record<string, unknown>;
 
@@ -25,15 +25,6 @@ export interface Sides<T> {
   /** Of an arterial: who has optimised it last, whatever was edited since. */
   solved?: 'mine' | 'theirs';
   outcome: Outcome;
-}
-
-/** Whether two values mean the same, in whatever order their fields stand; a missing field is one without a value. */
-export function alike(a: unknown, b: unknown): boolean {
-  if (a === b) return true;
-  if (Array.isArray(a) && Array.isArray(b))
-    return a.length === b.length && a.every((item, i) => alike(item, b[i]));
-  if (!isRecord(a) || !isRecord(b)) return false;
-  return [...new Set([...Object.keys(a), ...Object.keys(b)])].every((name) => alike(a[name], b[name]));
 }
 
 /** The same sides, of a part of their records. */

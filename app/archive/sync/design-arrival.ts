@@ -1,0 +1,155 @@
+/**
+ * An archive entry comes anew while its design is being edited: what others have changed of it goes into the design, and what
+ * the user has changed there stays.
+ */
+
+import { approachId, editApproaches, followApproaches, identify } from '../../core/junction/approaches.ts';
+import { armRefs, normaliseDesign, spotArmLabel, spotArmRef } from '../../core/junction/design.ts';
+import { positionOf } from '../../core/junction/positions.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { follow } from '../../core/model/follow.ts';
+import { alike } from '../../core/model/same.ts';
+import { COMPASS, type SpotArm, type SpotDesign, type SpotLane } from '../../core/model/spot.ts';
+import { designOf } from '../entries/entry-design.ts';
+import { movesOf } from '../periods/flows.ts';
+import { placeMovements } from '../periods/lane-flows.ts';
+import { archSchemeKey } from '../schemes/running.ts';
+import { designToEdit, openedFor } from '../schemes/scheme-design.ts';
+
+/** What stands beside the approaches, as the page calls it. */
+const FIELDS: readonly (readonly [label: string, ...names: (keyof SpotDesign)[]])[] = [
+  ['路口名称', 'name'],
+  ['GPS 坐标', 'lat', 'lng'],
+  ['所属子区', 'sub'],
+  ['路口类型', 'type'],
+  ['相位模式', 'mode'],
+  ['控制模式', 'ctrlMode'],
+  ['周期算法', 'algo', 'k'],
+  ['黄灯', 'yellow'],
+  ['全红', 'allRed'],
+  ['启动损失', 'lost'],
+  ['高峰系数', 'phf'],
+  ['饱和流率', 'satFlow'],
+  ['左转保护阈值', 'leftTh'],
+  ['人工指定周期', 'manualC'],
+  ['允许搭接', 'allowOverlap'],
+  ['中央分隔带', 'median'],
+  ['右转渠化岛', 'chanIsle'],
+  ['人工配时', '__manualGreen'],
+  ['自定义相位', '__archCustomPhases'],
+];
+/** What follows from the rest, or is the arterial's. */
+const OTHERS = ['roughLL', 'linePhases', 'lineTimeMap', '__greensProposed'] as const;
+
+/** What an entry says of its junction itself, whatever of it is open. */
+export function identityOf(entry: ArchiveEntry): Pick<SpotDesign, 'name' | 'lat' | 'lng' | 'sub'> {
+  const [lat, lng] = positionOf(entry) ?? positionOf(entry.plan) ?? [null, null];
+  return { name: entry.name, lat, lng, sub: entry.sub?.trim() ?? '' };
+}
+
+/** The design of an entry as it opens, or that of what was opened of it; nothing when it has lost that. */
+export function asOpened(
+  entry: ArchiveEntry,
+  { __period, __scheme }: Pick<SpotDesign, '__period' | '__scheme'>,
+): SpotDesign | undefined {
+  const part = openedFor({ __period, __scheme }, entry);
+  if ((__period || __scheme) && !part) return undefined;
+  const scheme = __scheme && entry.schemes?.find((own) => archSchemeKey(own) === __scheme);
+  const design = scheme ? designToEdit(scheme, entry) : designOf(entry, part?.period);
+  return design && normaliseDesign(structuredClone({ ...design, schemes: [], ...identityOf(entry) }));
+}
+
+/** Which lane of a former list each one is; −1 for one that was added. */
+function formerLanes(lanes: readonly SpotLane[], former: readonly SpotLane[]): number[] {
+  const more = lanes.length - former.length;
+  const other = lanes.findIndex(({ t }, i) => t !== former[i]?.t);
+  const start = other < 0 ? lanes.length : other;
+  return lanes.map((_, i) => (i < start ? i : i < start + more ? -1 : i - more));
+}
+
+function takeLanes(own: readonly SpotLane[], was: readonly SpotLane[], now: readonly SpotLane[]): SpotLane[] {
+  const isOwnList = own.length !== was.length;
+  if (isOwnList && now.length !== was.length) return [...own];
+  const list = isOwnList ? own : now;
+  const from = formerLanes(list, was);
+  const lanes = list.map((lane, i) => {
+    const former = was[from[i]];
+    if (!former) return { ...lane };
+    return { ...(isOwnList ? follow(lane, former, now[from[i]]) : follow(own[from[i]], former, lane)) };
+  });
+  if (now.length === was.length) return lanes;
+  // Lanes share the traffic of their approach: those in which none was typed carry what the others leave.
+  const typed = lanes.filter((_, i) => own[from[i]]?.q !== was[from[i]]?.q);
+  const [mine, before, theirs, given] = [own, was, now, typed].map(movesOf);
+  const rest = (m: 'L' | 'T' | 'R') => Math.max(0, theirs[m] + mine[m] - before[m] - given[m]);
+  placeMovements(
+    lanes.filter((lane) => !typed.includes(lane)),
+    { L: rest('L'), T: rest('T'), R: rest('R') },
+  );
+  return lanes;
+}
+
+/** An approach that others have added or removed comes or goes, unless the user has worked on it. */
+function takeArm<T extends SpotArm>(own?: T, was?: T, now?: T): T | undefined {
+  if (own && was && now)
+    return { ...follow(own, was, now), lanes: takeLanes(own.lanes, was.lanes, now.lanes) };
+  return alike(own?.lanes, was?.lanes) ? now : own;
+}
+
+function takeApproaches(design: Partial<SpotDesign>, was: SpotDesign, now: SpotDesign): void {
+  const arms = COMPASS.map((dir) => [dir, takeArm(design.arms?.[dir], was.arms[dir], now.arms[dir])]);
+  design.arms = Object.fromEntries(arms.filter(([, arm]) => arm)) as SpotDesign['arms'];
+  const all = [design, was, now].map(({ carms = [] }) => carms);
+  if (!all.flat().length) return;
+  const idsOf = (s: Pick<SpotDesign, 'carms'>) => (s.carms ?? []).map((_, i) => approachId(s, `c${i}`));
+  if (!alike(idsOf(was), idsOf(now))) identify(design);
+  const [own, former, next] = [design, was, now].map(
+    (s) => new Map(idsOf(s).map((id, i) => [id, s.carms![i]])),
+  );
+  editApproaches(design as SpotDesign, () => {
+    design.carms = [...new Set([...own.keys(), ...next.keys()])].flatMap(
+      (id) => takeArm(own.get(id), former.get(id), next.get(id)) ?? [],
+    );
+  });
+}
+
+/** A design with the approaches of another one: phases and greens go with theirs. */
+function redrawn(design: SpotDesign, { type, carms }: SpotDesign): SpotDesign {
+  const next = { ...design, type, carms };
+  followApproaches(next, design);
+  return next;
+}
+
+/** Gives the design what its entry has `now` otherwise than it was, but for what differs here already. */
+export function takeNews(design: Partial<SpotDesign>, was: SpotDesign, now: SpotDesign): void {
+  takeApproaches(design, was, now);
+  const former = redrawn(was, now);
+  for (const name of [...FIELDS.flatMap(([, ...names]) => names), ...OTHERS])
+    if (!alike(former[name], now[name]) && alike(design[name], former[name]))
+      Object.assign(design, { [name]: structuredClone(now[name]) });
+}
+
+/** What the user and others have both changed, in words. */
+export function changedTwice(
+  s: SpotDesign,
+  saved: Partial<SpotDesign>,
+  was: SpotDesign,
+  now: SpotDesign,
+): string[] {
+  const opened = { ...was, ...saved };
+  const isBoth = (own: unknown, before: unknown, former: unknown, next: unknown): boolean =>
+    !alike(own, before) && !alike(former, next) && !alike(own, next);
+  const approaches = armRefs(s).filter((ref) => {
+    const [own, before, former, next] = [s, opened, was, now].map((design) => {
+      const there = armRefs(design).find((other) => approachId(design, other) === approachId(s, ref));
+      return there && { ...spotArmRef(design, there), id: '' };
+    });
+    return isBoth(own, before, former, next);
+  });
+  const designs = [s, redrawn(opened, s), redrawn(was, now), now];
+  const fields = FIELDS.filter(([, ...names]) => {
+    const [own, before, former, next] = designs.map((design) => names.map((name) => design[name]));
+    return isBoth(own, before, former, next);
+  });
+  return [...approaches.map((ref) => `「${spotArmLabel(s, ref)}」`), ...fields.map(([label]) => label)];
+}
