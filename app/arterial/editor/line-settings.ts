@@ -1,6 +1,12 @@
 /** Line-wide settings: batch values, directions, design speeds, phase order with its undo, cycle alignment. */
 
-import { MIN_PHASE, qvScaleTimesToC, soundCycle } from '../../core/engine/index.ts';
+import {
+  MIN_PHASE,
+  qvScaleTimesToC,
+  solutionFits,
+  solvedTurned,
+  soundCycle,
+} from '../../core/engine/index.ts';
 import { element, on } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
@@ -11,6 +17,7 @@ import { DESIGN_SPEED, FIELD_MAX, toDesignSpeed } from '../../core/model/limits.
 import type { Heading, Intersection, Line, OverlapArrangement, Phase } from '../../core/model/line.ts';
 import { clamp, sum } from '../../core/model/numbers.ts';
 import { DIR_OPPOSITE } from '../../core/model/phase-types.ts';
+import { settingsOf } from '../solve/optimise.ts';
 
 /** Brings phases into the order that others of their types have. One that is new stays behind the one before it. */
 function orderedLike(phases: readonly Phase[], former: readonly Phase[]): Phase[] {
@@ -187,10 +194,12 @@ const operations = {
     const line = qv.qvCurLine();
     // 上行 leads from the first junction to the last.
     const isAgainst = courseOf(line) === DIR_OPPOSITE[dir];
+    const former = isAgainst && solutionFits(line) && line.solution;
     if (isAgainst) reverseJunctions(line);
     line.upDir = dir;
     line.downDir = DIR_OPPOSITE[dir];
     followDirections(line);
+    if (former) line.solution = solvedTurned(line, former, settingsOf(line));
     changed('line');
     const order = isAgainst ? '，路口已按新的上行方向排列' : '';
     qv.showToast(`上行方向：${line.upDir}，下行方向：${line.downDir}（相位已自动排序${order}）`);

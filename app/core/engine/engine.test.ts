@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { describe, expect, test } from 'vitest';
+import { reverseJunctions } from '../model/junction-list.ts';
 import type { Direction, Intersection, Line, Phase, Solution } from '../model/line.ts';
 import type { AppState } from '../model/state.ts';
 import { mergePair } from './bands.ts';
@@ -26,6 +27,7 @@ import {
   segTravel,
   solutionFits,
   solveArterial,
+  solvedTurned,
   solveRunning,
   unifyCycle,
 } from './index.ts';
@@ -436,6 +438,29 @@ test('trying other cycles and going back leaves times and bands as they were, an
     optimised(line, 160);
     expect(first.phases.map((p) => p.time)).toEqual([80, 30, 50]);
   }
+});
+
+test.each([0.5, 0.7])('the lamps of a line that is turned round, where 上行 weighs %d', (outWeight) => {
+  const weighed = { ...settings, outWeight, inWeight: 1 - outWeight };
+  const line = arterial(5, {}, () => phases(['ew_str', 45, true], ['ew_left', 20], ['ns_str', 35]));
+  line.intersections.forEach((it, i) => {
+    Object.assign(it, { distance: i && 250 + 130 * ((i * i) % 5), outSpeed: 35 + 4 * i, overlap: i % 2 > 0 });
+  });
+  commitSolution(line, solveArterial(line, weighed));
+  const before = solveRunning(line, weighed);
+  const offsets = before.rows.map(({ offset }) => offset).reverse();
+  reverseJunctions(line);
+  Object.assign(line, { upDir: '西', downDir: '东' });
+  const after = solvedTurned(line, before, weighed);
+  expect(after.rows[0].offset).toBeCloseTo(offsets[0]);
+  if (outWeight > 0.5) {
+    const off = (rows: number[]) => rows.reduce((sum, r) => sum + Math.abs(r), 0);
+    expect(off(after.rows.map((row) => row.rUp))).toBeLessThan(off(before.rows.map((row) => row.rDn)));
+    return;
+  }
+  expect(after.rows.map(({ offset }) => offset)).toEqual(offsets.map((offset) => expect.closeTo(offset, 0)));
+  expect(after.bandUp!.rawWidth).toBeCloseTo(before.bandDown!.rawWidth, 0);
+  expect(after.bandDown!.rawWidth).toBeCloseTo(before.bandUp!.rawWidth, 0);
 });
 
 test('the best trial of a candidate looks at all of its green intervals', () => {

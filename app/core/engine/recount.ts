@@ -108,6 +108,29 @@ export function solvedWithOffsets(
   return recounted(line, { ...solution, rows: kept }, settings);
 }
 
+/**
+ * Solves a line whose junctions have been put in reverse order, as `former` solved it before. Where both directions weigh the
+ * same, nothing changes on the street. Else the one that is 上行 now gets what it weighs, and the junction at the end keeps
+ * its time of day: arterials that cross count on that.
+ */
+export function solvedTurned(line: Line, former: Solution, settings: SolveSettings): Solution {
+  const rows = former.rows.toReversed();
+  const [{ offset: begin }] = rows;
+  const isKept = rows.every((row, i) => {
+    const { up, down } = itWindows(line.intersections[i], line);
+    return former.wUp === former.wDn && sameGreens(up, row.downWin) && sameGreens(down, row.upWin);
+  });
+  const offsets = rows.map(({ offset }) => modC(offset - begin, former.C));
+  const solution = solvedWithOffsets(line, isKept ? offsets : undefined, settings);
+  const later = begin - solution.rows[0].offset;
+  for (const row of solution.rows) {
+    row.offset = modC(row.offset + later, solution.C);
+    row.aUp += later;
+    row.aDn += later;
+  }
+  return solution;
+}
+
 /** How wide the bands of a saved plan are: as saved, unless its phases and offsets tell another width. */
 export function savedBands(plan: SavedPlan, settings: Judged): Record<Direction, number> {
   const { intersections = [], offsets = [], cycleTime: C } = plan;
