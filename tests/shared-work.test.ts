@@ -1,4 +1,5 @@
 /** One account's work on several machines, which share nothing but the data service. */
+import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { expect, test, WORK_STATE } from './support.ts';
@@ -388,6 +389,62 @@ test('what is edited on several computers of an account comes together, also bef
   const group = () => pull(office).then(() => office.page.evaluate(() => qv.state.spotLedger[0].group));
   await expect.poll(group, { timeout: 20_000 }).toBe('第九组');
   expect((await stateOf(office)).facts).toEqual(facts);
+});
+
+test('two computers that save a demonstration junction, and move or time a crossing, keep both edits in one record each', {
+  timeout: 200_000,
+}, async ({ open }) => {
+  const { lines, spotLedger } = JSON.parse(readFileSync('app/data/initial_state.json', 'utf8')).storage
+    .quilvane_v2_data;
+  const names = lines[0].intersections.map(({ name }: { name: string }) => name);
+  const held = spotLedger.filter(({ name }: { name: string }) => names.includes(name));
+  const work = { lines: [lines[0]], spotLedger: held };
+  // Everybody begins with these.
+  const other = await open({ work, account: { id: 'u_2', username: 'li', role: 'user' } });
+  await expect.poll(() => tip(other.page)).toContain('已保存');
+  const office = await open({ beside: other, work });
+  await expect.poll(() => tip(office.page)).toContain('已保存');
+  const home = await open({ beside: office, work: null });
+  await expect.poll(() => junctions(home.page).then((list) => list.length)).toBe(held.length);
+
+  for (const { page, allow } of [office, home]) {
+    allow(/INTERNET_DISCONNECTED/);
+    await page.context().setOffline(true);
+  }
+  const save = (page: Page, side: 'N' | 'E', q: number) =>
+    page.evaluate(
+      ([side, q]) => {
+        qv.openSpotFromLedger(qv.state.spotLedger[0].id);
+        qv.spotEnsure().arms[side].lanes[0].q = q;
+        qv.spotLedgerSave();
+      },
+      [side, q] as const,
+    );
+  await save(office.page, 'N', 321);
+  await save(home.page, 'E', 222);
+  await office.page.evaluate(() => {
+    for (const i of [0, 1]) qv.ldPhaseTime(2, i, `${44 + i}`);
+  });
+  await home.page.evaluate(() => {
+    const it = qv.qvCurLine().intersections[2];
+    const to = { lat: it.lat + 0.001, lng: it.lng + 0.001 };
+    qv.qvAskMovePoint(2, it, to, null);
+    qv.qvMovePointConfirm();
+    qv.qvJunctionRename(it, '东站路口');
+  });
+  for (const { page } of [office, home]) await page.context().setOffline(false);
+  const stateOf = ({ page }: typeof office) =>
+    page.evaluate(async (id) => {
+      await qv.qvDataSync.pull();
+      const entries = qv.state.spotLedger.filter((entry) => !entry.__sharedRef);
+      const { N, E } = entries.find((entry) => entry.id === id)!.plan!.arms;
+      const { name, phases } = qv.qvCurLine().intersections[2];
+      const typed = phases.slice(0, 2).map(({ time, formerTime = time }) => formerTime);
+      return [entries.length, N!.lanes[0].q, E!.lanes[0].q, name, ...typed];
+    }, held[0].id);
+  const both = [held.length, 321, 222, '东站路口', 44, 45];
+  for (const machine of [office, home, office])
+    await expect.poll(() => stateOf(machine), { timeout: 30_000, interval: 1500 }).toEqual(both);
 });
 
 test('an account finds its city and its theme on a new machine, and its work in sight', async ({ open }) => {

@@ -98,13 +98,11 @@ function settlePlace(s: SpotDesign, previous: ArchiveEntry | null): void {
 }
 
 /**
- * Colleagues, other machines and hidden entries know a junction by its id, so it stays. One that other accounts hold
- * too, as everybody does those that a workspace begins with, is the user's own from here on.
+ * Colleagues, other machines and hidden entries know a junction by its id, so it stays: also of one that a workspace begins
+ * with, which other accounts hold too.
  */
-function idAfter(previous: ArchiveEntry | null): string {
-  const stays = previous && !isForeign(previous) && !qv.qvHeldElsewhere(previous.id);
-  return stays ? previous.id : newEntryId(idsOf(state.spotLedger));
-}
+const idAfter = (previous: ArchiveEntry | null): string =>
+  previous && !isForeign(previous) ? previous.id : newEntryId(idsOf(state.spotLedger));
 
 /** The junction's own timing as it was last solved, as far as it could be. */
 function figuresOf(res: SpotSolveResult): Pick<ArchiveEntry, 'C' | 'delay' | 'los'> {

@@ -6,11 +6,13 @@
 import { archPeriodArmList } from '../../archive/periods/approaches.ts';
 import { separatePeriods } from '../../archive/periods/period-edits.ts';
 import { planOfPeriod } from '../../archive/periods/period-plan.ts';
-import { archTimingOf } from '../../archive/periods/periods.ts';
+import { archiveEntryPeriods, archTimingOf } from '../../archive/periods/periods.ts';
+import { settleTimes } from '../../archive/periods/times.ts';
 import { archManualScheme, archSchemeKey } from '../../archive/schemes/running.ts';
 import { settleRivals } from '../../archive/schemes/schemes.ts';
 import { qvSchemeWinKey } from '../../archive/schemes/windows.ts';
 import { editPeriod, followLanes } from '../../archive/sync/period-write-back.ts';
+import { normaliseDesign } from '../../core/junction/design.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
 import { periodKey, periodsIn, setKey } from '../../core/model/identity.ts';
@@ -233,7 +235,6 @@ function mergeDay(entries: Sides<ArchiveEntry>, merged: ArchiveEntry): void {
     for (const period of merged.periods ?? []) followLanes(entries[side], merged, period);
     return;
   }
-  for (const entry of [entries.base, entries.mine, entries.theirs]) separatePeriods(entry);
   const units = unitsOf(entries);
   const periods = both(units, (unit) => {
     const name = chosen(within(unit, (own) => own.name));
@@ -277,7 +278,16 @@ const enteredIn = (entry: ArchiveEntry): unknown => {
 
 const FIGURES = ['C', 'delay', 'los', 'planSig'];
 
-export function mergeEntry(sides: Sides<ArchiveEntry>): ArchiveEntry {
+/** Whoever opens an entry writes down what held before: that is no edit. */
+function complete(entry: ArchiveEntry): ArchiveEntry {
+  if (entry.plan) normaliseDesign(entry.plan);
+  if (entry.periods?.length) for (const period of archiveEntryPeriods(entry)) settleTimes(period);
+  separatePeriods(entry);
+  return entry;
+}
+
+export function mergeEntry(versions: Sides<ArchiveEntry>): ArchiveEntry {
+  const sides = within(versions, complete);
   const merged = mergeFields(sides, {
     together: [
       ['lat', 'lng'],

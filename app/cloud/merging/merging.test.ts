@@ -11,7 +11,9 @@ import { qvScaleTimesToC } from '../../core/engine/scaling.ts';
 import { nameApproaches } from '../../core/junction/road-names.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, ArchivePeriod, LineSyncRecord } from '../../core/model/archive.ts';
+import { setDirections } from '../../core/model/course.ts';
 import { junctionKey, keepKey } from '../../core/model/identity.ts';
+import { reverseJunctions } from '../../core/model/junction-list.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { defaultPhases } from '../../core/model/line-model.ts';
 import { soundEntries } from '../../core/model/sound-archive.ts';
@@ -190,10 +192,8 @@ const moveTo = (it: Intersection, name: string, lat: number): void =>
 
 /** From its other end. */
 function turn(line: Line): void {
-  const [, ...ways] = line.intersections.map(({ distance }) => distance);
-  line.intersections.reverse();
-  for (const [i, it] of line.intersections.entries()) it.distance = i && ways[ways.length - i];
-  Object.assign(line, { upDir: '南', downDir: '北' });
+  reverseJunctions(line);
+  setDirections(line, line.downDir);
 }
 
 function optimised(line: Line, C: number, solutionAt: string): Line {

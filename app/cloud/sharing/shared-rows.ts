@@ -85,13 +85,13 @@ function isUnwanted(row: DataRow, isShared: boolean): boolean {
 
 /**
  * An entry of the user's own comes before others' of the same junction. But everybody has those that a workspace begins
- * with: what a colleague shares of them stands beside it.
+ * with: what a colleague shares of them stands beside it until it is saved here.
  */
 function referencesFor(own: readonly ArchiveEntry[]): ArchiveEntry[] {
   const people = peopleNow();
   const shared = new Set(sharedRows.shared());
   const known = new JunctionSet(own);
-  const ownMade = new JunctionSet(own.filter(({ id }) => !isSeedEntry(id)));
+  const ownMade = new JunctionSet(own.filter(({ id, createdAt }) => createdAt || !isSeedEntry(id)));
   const references: ArchiveEntry[] = [];
   for (const row of rowsOfOthers(shared)) {
     const isShared = shared.has(row);

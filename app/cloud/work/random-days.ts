@@ -4,6 +4,7 @@ import type { DataRow } from '../tables.ts';
 import { UNKNOWN_TIME } from './align.ts';
 import { sendOut, sendWaiting, takeIn, type Work } from './exchange.ts';
 import { type Account, enter, type Ledger, type Marks, NEW_LEDGER, noteEdits } from './ledger.ts';
+import { type Doc, editDoc, markOf, newDoc, type Typed, typedIn } from './random-docs.ts';
 import { type DataTable, RowCache } from './row-cache.ts';
 import { moveRows } from './rows.ts';
 
@@ -70,12 +71,6 @@ const overtaken = (table: DataTable, other: () => Promise<void>): DataTable =>
 
 const owned = (user: Account) => ({ ...user, name: user.key });
 
-/** What a user can change of an object by itself. */
-const FIELDS = ['name', 'timeSlot', 'note'] as const;
-type Doc = { id: number } & Record<(typeof FIELDS)[number], string>;
-
-const markOf = (doc: Doc): string => FIELDS.map((name) => doc[name]).join();
-
 interface Edit {
   key: string;
   before: Doc | undefined;
@@ -87,19 +82,23 @@ interface Edit {
 /** What has been saved of one object, on all machines. */
 class Saved {
   /** The last of all edits; nothing when that has deleted the object. */
-  private last: Partial<Doc> | null | undefined;
+  private last: Typed | null | undefined;
   /** Whoever deletes an object, or edits what somebody else had left there, does so to all of it. */
   private wasWhole = false;
   /** Somebody has typed another value over these. */
   private readonly typedOver = new Set<string>();
   private isUnsure = false;
+  /** Junctions have come or gone. */
+  private hasOtherParts = false;
 
   note({ before, after, isEarly }: Edit): void {
     this.isUnsure = isEarly && this.last !== undefined;
     this.wasWhole ||= this.isUnsure || !after;
-    const names = FIELDS.filter((name) => before?.[name] !== after?.[name]);
-    for (const name of names) if (before) this.typedOver.add(name + before[name]);
-    this.last = after ? Object.fromEntries(names.map((name) => [name, after[name]])) : null;
+    const [was, now] = [typedIn(before), typedIn(after)];
+    const names = Object.keys({ ...was, ...now }).filter((name) => was[name] !== now[name]);
+    this.hasOtherParts ||= !!before && !!after && names.some((name) => !(name in was && name in now));
+    for (const name of names) if (before) this.typedOver.add(`${name} ${was[name]}`);
+    this.last = after ? Object.fromEntries(names.map((name) => [name, now[name]])) : null;
   }
 
   /** Whatever was edited elsewhere, no edit is undone by somebody who has not seen it, and the last one of all stands. */
@@ -107,13 +106,12 @@ class Saved {
     // The account's own version may have come in the place of such an edit.
     if (this.isUnsure) return true;
     if (!found || !this.last) return !found === !this.last;
-    const hasLast = FIELDS.every(
-      (name) => this.last![name] === undefined || found[name] === this.last![name],
+    const typed = typedIn(found);
+    const hasLast = Object.entries(this.last).every(
+      ([name, value]) => typed[name] === value || (this.hasOtherParts && !(name in typed)),
     );
-    return (
-      hasLast &&
-      (isRenamed || this.wasWhole || !FIELDS.some((name) => this.typedOver.has(name + found[name])))
-    );
+    const isBack = ([name, value]: [string, unknown]) => this.typedOver.has(`${name} ${value}`);
+    return hasLast && (isRenamed || this.wasWhole || !Object.entries(typed).some(isBack));
   }
 }
 
@@ -250,13 +248,13 @@ export async function playDays(table: DataTable, seed: number, steps: number): P
   const edit = (machine: Machine, step: number) => {
     const keys = [...machine.state.keys()];
     const key = keys[roll(keys.length)];
-    const text = `${step}`;
-    if (keys.length < 5 || !roll(4))
-      machine.state.set(`${KINDS[roll(3)]}|${step}`, {
-        ...{ id: step, name: text, timeSlot: text, note: text },
-      });
-    else if (roll(4)) machine.state.set(key, { ...machine.state.get(key)!, [FIELDS[roll(3)]]: text });
-    else machine.state.delete(key);
+    if (keys.length < 5 || !roll(4)) {
+      const kind = KINDS[roll(3)];
+      machine.state.set(`${kind}|${step}`, newDoc(kind, step));
+    } else if (roll(4)) {
+      const mayAdd = machine === machines[0];
+      machine.state.set(key, editDoc(machine.state.get(key)!, step, roll, mayAdd));
+    } else machine.state.delete(key);
     if (roll(3)) keep(machine);
   };
   const actions: ((machine: Machine) => unknown)[] = [
