@@ -38,7 +38,9 @@ test('each card of 干线详情 shows the hours in which its junction is then ru
   };
   await hours(total, '07:00', '19:00');
   await total.getByLabel('生效日期').selectOption('workday');
-  expect(await card(page, 2).locator('.ld-run').textContent()).toContain('07:00–19:00 · 所有工作日');
+  await expect
+    .poll(() => card(page, 2).locator('.ld-run').textContent())
+    .toContain('07:00–19:00 · 所有工作日');
   expect(await card(page, 2).locator('.ld-run input').count()).toBe(0);
   await save(page);
   expect(await issued(page)).toEqual(Array(5).fill('07:00 19:00 workday'));
