@@ -315,3 +315,54 @@ test('the peaks of an arterial stay at a crossing, whatever is done with the jun
   }, NAME);
   expect(await runs()).toEqual(['芳华大道 95', '芳华大道 90', '红旗大道 100']);
 });
+
+test('a deleted arterial comes back with the hours of the plan that is loaded, and names its others', async ({
+  open,
+}) => {
+  const [first] = WORK_STATE.lines as { intersections: object[] }[];
+  const { page } = await open({ work: { lines: [first, { ...first, id: 'other', intersections: [] }] } });
+  const save = (name: string, cycle: number, start: string, end: string) =>
+    page.evaluate(
+      ([name, C, start, end]) => {
+        qv.switchTab('config');
+        qv.configShowDetail('line-yanggao');
+        qv.onCommonCycleChange(C);
+        Object.assign(qv.qvLineSchedule(qv.qvCurLine()), { start, end, mode: 'workday' });
+        qv.saveCurrentPlanExec(0, name);
+      },
+      [name, cycle, start, end] as const,
+    );
+  const runs = () =>
+    page.evaluate(() =>
+      ['08:00', '12:00', '18:00'].map((time) => {
+        const { by, C } = qv.qvRunsNow(qv.state.spotLedger[1], new Date(`2026-12-24T${time}`));
+        return by === 'arterial' ? C : 0;
+      }),
+    );
+  await save('早高峰', 90, '07:00', '09:00');
+  await save('晚高峰', 110, '17:00', '19:00');
+  expect(await runs()).toEqual([90, 0, 110]);
+  const question = await page.evaluate(() => {
+    let asked = '';
+    globalThis.confirm = (text) => {
+      asked = text ?? '';
+      return true;
+    };
+    qv.deleteLine('line-yanggao');
+    return asked;
+  });
+  expect(question).toContain('工作日 07:00–09:00（周期 90s）、工作日 17:00–19:00（周期 110s）方案就此结束');
+  expect(await runs()).toEqual([0, 0, 0]);
+  await page.evaluate(() => qv.applyPlan(0));
+  expect(await runs()).toEqual([90, 0, 0]);
+  await expect
+    .poll(() => message(page))
+    .toMatch(
+      /5 个路口在 工作日 07:00–09:00 改随其运行；其余时段 工作日 17:00–19:00（「晚高峰」）在载入并保存/,
+    );
+  await page.evaluate(() => {
+    qv.applyPlan(1);
+    qv.saveCurrentPlanExec(0, '晚高峰');
+  });
+  expect(await runs()).toEqual([90, 0, 110]);
+});

@@ -28,7 +28,7 @@ interface Timed {
   records: readonly Partial<LineSyncRecord>[];
 }
 
-function timingOfPlan(line: Line, { intersections, offsets }: SavedPlan): Timed {
+export function timingOfPlan(line: Line, { intersections, offsets }: SavedPlan): Timed {
   const rows = offsets?.length === intersections.length ? offsets.map((offsetRel) => ({ offsetRel })) : [];
   const then = { ...line, intersections, solution: undefined };
   return { intersections, records: lineRecords(then, { rows } as Solution) };

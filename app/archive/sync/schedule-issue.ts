@@ -228,6 +228,14 @@ const operations = {
     return issueAll(line, followers, inLineHours(line, toWrite(followers)));
   },
 
+  /** All hours in which the junctions of a line run what it has issued, in words. */
+  qvLineIssuedHours(line: Line): string {
+    const issued = known(followersOf(line)).flatMap(
+      ({ entry }) => entry.schemes?.filter(isIssuedBy(line)) ?? [],
+    );
+    return [...new Set(issued.map(inWords))].join('、');
+  },
+
   /** Issues the junctions' own run windows instead. */
   syncLineSchedulesToSpot(line: Line | null | undefined): number {
     if (!Array.isArray(line?.intersections)) return 0;

@@ -1,14 +1,15 @@
 /** The saved plans: list, popup, loading, deleting, and all of them as a spreadsheet. */
+import { spotSchemeDayLabel } from '../../archive/schemes/windows.ts';
 import { planNow } from '../../archive/sync/looked-up.ts';
 import { savedBands, solvedWithOffsets } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, type Markup, put, setField } from '../../core/kit/markup.ts';
-import { attempt, define, qv } from '../../core/kit/registry.ts';
+import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed, follow, shows } from '../../core/kit/views.ts';
 import type { TimingScheme } from '../../core/model/archive.ts';
 import { junctionName, replaceJunctions } from '../../core/model/junction-list.ts';
-import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
+import type { Intersection, Line, LineSchedule, SavedPlan } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
 import { recordCity } from '../../core/model/place.ts';
 import { state } from '../../core/work/state.ts';
@@ -20,6 +21,7 @@ import { forgetChoice } from '../solve/optimise.ts';
 import { offerSheet, SHEET_TYPE, sheetText } from './html-sheet.ts';
 import { junctionsFrom, missingIn } from './plan-junctions.ts';
 import { planLineName, planRemark } from './plan-record.ts';
+import { issueSchedule } from './plan-save.ts';
 import { exportDate } from './timing-sheet.ts';
 
 const POPUP = 'schemeListModal';
@@ -51,10 +53,29 @@ function nameAfterPlan(line: Line, plan: SavedPlan): void {
   qv.toastAlso(`干线「${before}」随方案改名为「${line.name}」`);
 }
 
-/** Its junctions had gone back to their own plans when the line was deleted. */
-function tellReturn(line: Line): void {
+/** The hours with which a plan was issued, in words. */
+const hoursOf = ({ start, end, mode: dateMode = 'daily', dates }: LineSchedule): string => {
+  const days = dateMode === 'daily' ? '' : `${spotSchemeDayLabel({ dateMode, dates })} `;
+  return start && end ? `${days}${start}–${end}` : '各路口自己的运行时段';
+};
+
+/**
+ * Its junctions had gone back to their own plans when the line was deleted. The hours of this plan are issued again, those of
+ * its others with them.
+ */
+function bringBack(line: Line, plan: SavedPlan): void {
+  if (plan.schedule && qv.qvPermOk('config', 'edit')) {
+    attempt('lineToSpotSync', line, line.solution);
+    tolerate('issueSchedule', () => issueSchedule(line, plan));
+  }
   const following = qv.qvLineGoverned(line).length;
-  qv.toastAlso(`已恢复干线「${line.name}」${following ? `，${following} 个路口改随其运行` : ''}`);
+  const hours = qv.qvLineIssues(line) && plan.schedule ? `在 ${hoursOf(plan.schedule)} ` : '';
+  qv.toastAlso(`已恢复干线「${line.name}」${following ? `，${following} 个路口${hours}改随其运行` : ''}`);
+  const others = state.savedPlans.flatMap(({ lineId, schedule, name }) => {
+    const other = lineId === line.id && schedule ? hoursOf(schedule) : '';
+    return other && other !== hoursOf(plan.schedule ?? {}) ? `${other}（「${name}」）` : [];
+  });
+  if (others.length) qv.toastAlso(`其余时段 ${others.join('、')}在载入并保存相应方案后恢复`);
 }
 
 /** A plan brings the spacings with which it was saved, also where others have been typed since. */
@@ -83,10 +104,14 @@ function issuedThen(line: Line, plan: SavedPlan): TimingScheme | null {
   return qv.qvLineIssuedWith(then);
 }
 
-/** A plan that was issued comes back with its hours, or the next save would put it into those of another one. */
+/**
+ * A plan that was issued comes back with its hours, or the next save would put it into those of another one. Plans of earlier
+ * versions don't know them.
+ */
 function takeHours(line: Line, plan: SavedPlan): void {
-  const issued = qv.qvLineIssuedWith(line) ?? issuedThen(line, plan);
+  const issued = plan.schedule ? null : (qv.qvLineIssuedWith(line) ?? issuedThen(line, plan));
   if (issued) giveHours(line, issued);
+  else Object.assign(qv.qvLineSchedule(line), structuredClone(plan.schedule));
   tellTakenHours(line);
 }
 
@@ -190,7 +215,7 @@ const operations = {
     setField('selDirection', state.direction);
     qv.updateWeightSliderVisibility();
     qv.selectLine(line.id);
-    if (isBack) tellReturn(line);
+    if (isBack) bringBack(line, plan);
     qv.qvCloseModal(QUESTION);
     qv.qvCloseModal(POPUP);
     qv.showToast(`已载入方案：${plan.name}`);

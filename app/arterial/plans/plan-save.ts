@@ -1,5 +1,7 @@
 /** Saving the current line's timing as a plan: the dialog, the question before a plan is replaced, the save. */
 
+import { timingOfPlan } from '../../archive/sync/catch-up.ts';
+import { lineRecords, timingKey } from '../../archive/sync/line-timing.ts';
 import { issueOutlook } from '../../archive/sync/schedule-issue.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
@@ -125,10 +127,23 @@ function offerRemark(plan?: SavedPlan): void {
   offered = remarkKey(readForm());
 }
 
-/** Issues the times at which the plan runs to the junctions' archive entries; tells to how many. */
-export function issueSchedule(line: Line): number {
+/** The saved plan whose timing a line has. */
+function planOf(line: Line): SavedPlan | undefined {
+  const own = state.savedPlans.filter((plan) => plan.lineId === line.id);
+  const plan = own.find(({ id }) => id === line.loadedPlan) ?? own.at(-1);
+  const now = `${lineRecords(line).map(timingKey)}`;
+  return plan && `${timingOfPlan(line, plan).records.map(timingKey)}` === now ? plan : undefined;
+}
+
+/**
+ * Issues the times at which the plan runs to the junctions' archive entries; tells to how many. The plan keeps them, also for
+ * the time after its arterial.
+ */
+export function issueSchedule(line: Line, plan = planOf(line)): number {
   const issued = qv.qvSyncLineScheduleToLedger(line);
   const count = issued === -1 ? qv.syncLineSchedulesToSpot(line) : issued;
+  const { autoLedger: _, ...hours } = qv.qvLineSchedule(line);
+  if (count && plan) plan.schedule = structuredClone(hours);
   if (!count) tellTakenHours(line);
   attempt('qvTellStaying', line);
   return count;
@@ -259,7 +274,7 @@ const operations = {
     );
     // The timing first: schedules are issued with the cycle that the archive entries hold.
     attempt('lineToSpotSync', line, solution);
-    const issued = tolerate('issueSchedule', () => issueSchedule(line)) ?? 0;
+    const issued = tolerate('issueSchedule', () => issueSchedule(line, plan)) ?? 0;
     const replaced = state.savedPlans.find((p) => p.id === replacedId);
     state.savedPlans = [...state.savedPlans.filter((p) => p !== replaced), plan];
     delete line.loadedPlan;

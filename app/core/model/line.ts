@@ -252,6 +252,8 @@ export interface SavedPlan {
   fullBand: boolean;
   rows: SavedPlanRow[];
   savedAt: string;
+  /** The hours with which it was issued last; without a beginning those of each junction. Missing where it never was. */
+  schedule?: LineSchedule;
   __k?: string;
   __sharedRef?: boolean;
 }

@@ -130,6 +130,7 @@ const PLAN: Fields<SavedPlan> = {
   inBand: 'record',
   rows: 'list',
   savedAt: 'text',
+  schedule: 'record',
 };
 const HEADINGS: readonly unknown[] = ['东', '西', '南', '北'] satisfies Heading[];
 

@@ -12,6 +12,7 @@ const around = {
   qvCityCenterOf: () => [31.2304, 121.4737],
   qvLineRenameFixPlanNames: () => 0,
   qvLineGoverned: () => [],
+  qvLineIssuedHours: () => '',
   qvLineRelease: () => {},
   qvFollowCity: () => {},
 };

@@ -154,8 +154,10 @@ const operations = {
     const kept = plans ? `\n\n该干线下的 ${plans} 条绿波方案档案保留在数据中心，地图上不再显示。` : '';
     const line = qv.lineById(id);
     const governed = line ? qv.qvLineGoverned(line).length : 0;
+    const hours = line ? qv.qvLineIssuedHours(line) : '';
+    const ended = hours ? `\n\n它下发到路口的 ${hours}方案就此结束。` : '';
     const freed = governed ? `\n\n删除后 ${governed} 个路口恢复各自的时段方案。` : '';
-    if (!confirm(`确认删除该干线及其路口配置？${kept}${freed}`)) return;
+    if (!confirm(`确认删除该干线及其路口配置？${kept}${ended}${freed}`)) return;
     state.lines = state.lines.filter((line) => line.id !== id);
     if (state.currentLineId === id) state.currentLineId = state.lines[0].id;
     if (state.__cfgSelLine === id) state.__cfgSelLine = null;
