@@ -286,8 +286,14 @@ test('a new end of the street leaves the typed spacings, and a double click remo
     qv.qvHistSave('edit', '', true);
     qv.qvOpenHistory();
   });
+  const kept = () => page.evaluate(() => qv.qvCurLine().history?.length);
+  const before = await kept();
+  expect(before).toBeGreaterThan(0);
+  await page.locator('#qvHistoryModal').getByRole('button', { name: '删除' }).first().focus();
+  for (let i = 0; i < 4; i++) await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
   await page.getByRole('button', { name: '清空历史' }).dblclick();
-  expect(await page.evaluate(() => qv.qvCurLine().history?.length)).toBeGreaterThan(0);
+  expect(await kept()).toBe(before);
 
   // Batch values that no street has are named, not taken.
   const batch = await page.evaluate(() => {

@@ -258,11 +258,10 @@ test('of many discs on one spot the worst is in sight, and the others from nearb
     lng: lng + 0.0002 * (i % 20),
   }));
   const spotLedger = intersections.map((it, i) => ({ ...it, id: `E${i}`, plan: spotDefault() }));
+  for (const { lanes } of Object.values(spotLedger[130].plan.arms)) for (const lane of lanes) lane.q *= 2;
   const { page } = await open({ work: { lines: [{ ...LINE, intersections }], spotLedger } });
   const grades = await page.evaluate(() => {
     const [first, , worst] = qv.state.spotLedger.slice(128);
-    worst.plan = qv.spotDefault();
-    for (const { lanes } of Object.values(worst.plan.arms)) for (const lane of lanes) lane.q = 2 * lane.q!;
     qv.switchTab('evaluation');
     qv.evalSwitchSub('spot');
     return [first, worst].map(qv.qvLosOfEntry);

@@ -240,4 +240,32 @@ test('no way to another junction gives up an unsaved design unasked', async ({ o
     const design = await page.evaluate(() => [qv.spotEnsure().name, qv.spotEnsure().satFlow]);
     expect(design, name).toEqual(['甲路口', 1234]);
   }
+
+  // What comes up under the pointer, or gets the focus, has not been answered by what brought it up.
+  const stays = async () => {
+    const seen = [await question(page).isVisible(), await page.evaluate(() => qv.spotEnsure().name)];
+    await answer(page, '取消');
+    return seen;
+  };
+  await page.evaluate(() => {
+    const control = document.createElement('button');
+    control.id = 'opens';
+    control.dataset.click = 'openSpotFromLedger';
+    control.dataset.clickArgs = '["e1"]';
+    control.style.cssText = 'position: fixed; z-index: 1; inset: 0';
+    document.body.append(control);
+  });
+  const opens = page.locator('#opens');
+  await page.evaluate(() => qv.openSpotFromLedger('e1'));
+  const box = (await question(page).getByRole('button', { name: '不保存离开' }).boundingBox())!;
+  await answer(page, '取消');
+  await page.mouse.dblclick(box.x + box.width / 2, box.y + box.height / 2);
+  expect(await stays()).toEqual([true, '甲路口']);
+  await opens.focus();
+  for (let i = 0; i < 4; i++) {
+    await page.keyboard.down('Enter');
+    await question(page).getByRole('button', { name: '不保存离开' }).focus();
+  }
+  await page.keyboard.up('Enter');
+  expect(await stays()).toEqual([true, '甲路口']);
 });

@@ -2,11 +2,12 @@
 import { hasTraffic } from '../archive/entries/entry-facts.ts';
 import { archTypeLabel } from '../archive/entries/regions.ts';
 import { archPeriodArmList, hasLanes } from '../archive/periods/approaches.ts';
+import { spotArmLabel } from '../core/junction/design.ts';
 import { type OpResult, qv } from '../core/kit/registry.ts';
 import type { ArchiveEntry } from '../core/model/archive.ts';
 import type { Line } from '../core/model/line.ts';
+import { isCustomRef } from '../core/model/lone-approach.ts';
 import { num } from '../core/model/numbers.ts';
-import { COMPASS } from '../core/model/spot.ts';
 import { phaseLabel } from '../core/phases/phase-names.ts';
 import { state } from '../core/work/state.ts';
 import { type Named, namedIn } from './named.ts';
@@ -57,14 +58,13 @@ function flows(entry: ArchiveEntry, now: OpResult<'qvFaresNow'>): string {
   const plan = now?.design ?? (hasTraffic(entry) ? entry.plan : null);
   let total = 0;
   let count = 0;
-  const open = archPeriodArmList(plan);
-  const approaches = COMPASS.map((side) => {
-    const arm = open.find(({ ref }) => ref === side)?.arm;
-    if (!arm?.lanes?.length) return '';
+  const approaches = archPeriodArmList(plan).map(({ ref, arm }) => {
+    if (!arm.lanes?.length) return '';
     const flow = arm.lanes.reduce((sum, { q }) => sum + num(q, 0), 0);
     total += flow;
     count += arm.lanes.length;
-    return `${arm.name || side} ${flow} pcu/h（${arm.lanes.length} 车道）；`;
+    const name = arm.name || (isCustomRef(ref) ? spotArmLabel(plan!, ref) : ref);
+    return `${name} ${flow} pcu/h（${arm.lanes.length} 车道）；`;
   });
   return `${approaches.join('') || '未录入'}总需求 ${total} pcu/h，${count} 条车道`;
 }

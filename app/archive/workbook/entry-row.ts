@@ -7,7 +7,7 @@ import { positionOf } from '../../core/junction/positions.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
-import { MOST_FLOW, MOST_LANES } from '../../core/model/limits.ts';
+import { FIELD_MAX, MOST_LANES } from '../../core/model/limits.ts';
 import {
   COMPASS,
   type Compass,
@@ -67,9 +67,9 @@ function lanesOf(cell: CellReader, side: Compass): SpotLane[] {
   return TURNS.flatMap(({ key, label, lane: t }) => {
     const flow = wholeOf(cell, `${side}_${key}q`);
     const count = Math.max(wholeOf(cell, `${side}_${key}`), flow > 0 ? 1 : 0);
-    // They are flows that stand in the wrong column.
+    // They are flows that stand in the wrong column, or dates that a spreadsheet program has made of a flow.
     if (count > MOST_LANES) throw new Error(`${SPOT_DIR_LABEL[side]}的${label}车道数（${count}）过大`);
-    if (flow > count * MOST_FLOW) throw new Error(`${SPOT_DIR_LABEL[side]}的${label}流量（${flow}）过大`);
+    if (flow > FIELD_MAX.flow) throw new Error(`${SPOT_DIR_LABEL[side]}的${label}流量（${flow}）过大`);
     return Array.from({ length: count }, () => ({ t, q: Math.max(0, Math.round(flow / count)) }));
   });
 }

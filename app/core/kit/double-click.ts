@@ -1,7 +1,8 @@
 /**
- * A dialog or a view may close at the first click of a double click. The second one then hits whatever lay beneath, which
- * nobody has meant.
+ * A dialog or a view may open or close at the first click of a double click. The second one then hits whatever lies there
+ * now, which nobody has meant. A key that is held does the same to whatever gets the focus.
  */
+import { REMOVING } from './removing.ts';
 
 /** What the first press of a double click hit, from the innermost element outwards, and what that called. */
 let path: readonly EventTarget[] = [];
@@ -22,15 +23,37 @@ export function followPresses(root: Document): void {
     const isElsewhere = e.detail > 1 && called && operationAt(e.target) !== called;
     if (isElsewhere && !(e.target as Element).closest('input, select, textarea')) e.preventDefault();
   });
+  holdKeys(root);
+}
+
+/** Lets a held key press only the control on which it went down. One that was drawn anew goes on counting. */
+function holdKeys(root: Document): void {
+  let held: { at: EventTarget | null; calls: string | null } | null = null;
+  const note = (e: KeyboardEvent): void => {
+    if (e.key !== 'Enter' && e.key !== ' ') return;
+    const calls = operationAt(e.target);
+    if (!e.repeat) held = { at: e.target, calls };
+    else if (calls ? calls !== held?.calls || REMOVING.has(calls) : e.target !== held?.at) {
+      e.preventDefault();
+      e.stopImmediatePropagation();
+    }
+  };
+  root.addEventListener('keydown', note, true);
 }
 
 const isRepeated = (e: Event): boolean => e instanceof MouseEvent && e.detail > 1;
 
-/** Whether a click on a control repeats one on another that has gone since. One that was drawn anew goes on counting. */
+const dialogOf = (el: Element): Element | null => el.closest('[aria-modal]');
+
+/**
+ * Whether a click on a control repeats one on another that has gone since, or lies under a dialog now. One that was drawn
+ * anew goes on counting.
+ */
 export function meantAnother(e: Event, control: Element): boolean {
   const [pressed] = path;
-  const hasGone = pressed instanceof Element && !pressed.checkVisibility();
-  return isRepeated(e) && hasGone && called !== operationAt(control);
+  if (!isRepeated(e) || !(pressed instanceof Element) || called === operationAt(control)) return false;
+  const dialog = dialogOf(control);
+  return !pressed.checkVisibility() || (!!dialog && dialog !== dialogOf(pressed));
 }
 
 /** Keeps from an element, like a map, the clicks that began elsewhere. */

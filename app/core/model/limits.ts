@@ -25,7 +25,7 @@ const limit = (label: string, least: number, most: number, instead?: number | nu
 /** The longest cycle or phase, s. */
 export const MOST_SECONDS = 3600;
 /** The most vehicles an hour in one lane or movement. */
-export const MOST_FLOW = 100_000;
+const MOST_FLOW = 100_000;
 
 /** The most lanes of one approach, and so of one movement. */
 export const MOST_LANES = 20;

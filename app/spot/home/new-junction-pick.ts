@@ -1,4 +1,5 @@
 /** Placing a new junction on the home map, before the wizard asks for its shape. */
+import { isSamePlace, NAMED_ALIKE } from '../../archive/sync/same-junction.ts';
 import { byId, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
@@ -91,8 +92,11 @@ const operations = {
     if (pick !== picks || city !== state.city || !isStillHere() || !byId('spotHome')?.checkVisibility())
       return;
     // Where a junction stands already, the new one is another.
-    if (name && qv.qvEntryOf({ name, lat, lng })) start('', `此处已有路口「${name}」，请为新路口填写名称`);
-    else start(name, name && `已自动取名为「${name}」（可修改）`);
+    const other = name && qv.qvEntryOf({ name, lat, lng });
+    if (other) {
+      const where = isSamePlace(other, { lat, lng }, NAMED_ALIKE) ? '此处' : '附近';
+      start('', `${where}已有路口「${name}」，请为新路口填写名称`);
+    } else start(name, name && `已自动取名为「${name}」（可修改）`);
   },
 
   spotHomeNew(): void {

@@ -175,8 +175,10 @@ const operations = {
     qv.qvAudit('单点', '新建路口', `向导完成并保存路口「${name || '未命名'}」类型=${__spotWiz.type}`);
     __spotWiz.finished = true;
     qv.spotWizCloseModal();
-    const how = res?.phases.length ? '已生成配时并保存，尚未列入路口台账' : `尚无配时：${NEXT[missingIn(s)]}`;
-    if (name) qv.showToast(`新建路口「${name}」${how}`);
+    const untimed = !res?.phases.length && `尚无配时：${NEXT[missingIn(s)]}`;
+    if (name) qv.showToast(`新建路口「${name}」${untimed || '已生成配时并保存，尚未列入路口台账'}`);
+    else
+      qv.showToast(['新路口还没有名称，尚未列入路口台账；命名后请保存', untimed].filter(Boolean).join('。'));
   },
 
   spotWizAbort(): void {
