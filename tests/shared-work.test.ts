@@ -249,6 +249,39 @@ test('what is open follows the other machine, and neither looking at work nor re
     return office.page.textContent('#toastMsg');
   };
   await expect.poll(told, { timeout: 10_000 }).toContain('「张杨路」刚在其他设备上保存');
+
+  // What is typed there stays unsaved: leaving it takes that back, and nothing that has come.
+  const widths = ({ page }: typeof office) =>
+    page.evaluate(async () => {
+      await qv.qvDataSync.pull();
+      return qv.lineById('line-2')!.intersections.map(({ roadWidth }) => roadWidth);
+    });
+  await office.page.evaluate(() => qv.ldSetIt(2, 'roadWidth', '37'));
+  await home.page.evaluate(() => qv.ldSetIt(3, 'roadWidth', '39'));
+  await expect.poll(() => widths(office)).toEqual([35, 30, 37, 39, 30]);
+  await office.page.locator('#lineDetailModal .close-btn').click();
+  await office.page.getByRole('button', { name: '不保存关闭' }).click();
+  for (const machine of [office, home])
+    await expect.poll(() => widths(machine)).toEqual([35, 30, 30, 39, 30]);
+});
+
+test("an arterial stays current that is open while the account's work comes", async ({ open }) => {
+  const [line] = WORK_STATE.lines;
+  const work = { lines: [{ ...line, id: 'line-1', name: '张杨路' }, line] };
+  const office = await open({ work });
+  await expect.poll(() => tip(office.page)).toContain('已保存');
+  let answer = () => {};
+  const patience = new Promise<void>((done) => {
+    answer = done;
+  });
+  const { page } = await open({
+    ...{ beside: office, work },
+    before: (page) => page.route('**/qv_data*', (route) => patience.then(() => route.continue())),
+  });
+  await page.evaluate(() => qv.openLineDetail('line-yanggao'));
+  answer();
+  await expect.poll(() => tip(page)).toContain('已加载 2 条干线');
+  expect(await page.evaluate(() => qv.qvCurLine().name)).toBe('杨高中路');
 });
 
 test('a design that is being edited takes in what another computer saves of its junction, and saves both', {

@@ -109,7 +109,7 @@ const operations = {
   ldTellArrival(): void {
     if (byId('lineDetailModal')?.classList.contains('open'))
       qv.showToast(
-        `「${qv.qvCurLine().name}」刚在其他设备上保存，已换成那一版，请核对正在编辑的内容`,
+        `「${qv.qvCurLine().name}」刚在其他设备上保存，已并入那边的改动，请核对正在编辑的内容`,
         'error',
       );
   },

@@ -46,6 +46,7 @@ import {
   hasBegun,
   hasObjects,
   hasOwnWork,
+  isLineInHand,
   isOutOfSight,
   isOwner,
   isSomebody,
@@ -198,7 +199,7 @@ async function takeOwn(now: Session, fresh: boolean): Promise<void> {
 /** A new machine's city, or a former user's, is not the account's choice, and would hide its work that lies elsewhere. */
 function showOwnCity({ owner, cache, foundCity }: Session): void {
   const city = cityIn(prefsRowIn(cache.of(owner.key)));
-  if (!city || city === state.city || !qv.qvCityKnown(city) || !inRegion(city)) return;
+  if (!city || city === state.city || !qv.qvCityKnown(city) || !inRegion(city) || isLineInHand()) return;
   if (state.city === foundCity || isOutOfSight()) qv.onCityChange(city);
 }
 

@@ -2,6 +2,7 @@
  * The work of this page as the synchronisation sees it. The keeper tells which records have changed; what is known of
  * their versions is stored with them.
  */
+import { byId } from '../../core/kit/markup.ts';
 import { attempt, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import { arrived, changed, drawNow } from '../../core/kit/views.ts';
@@ -11,6 +12,7 @@ import type { Line } from '../../core/model/line.ts';
 import { type Companion, keepOnLeaving, keepSoon, storedRecord } from '../../core/work/keeper.ts';
 import { isFirstLine } from '../../core/work/lines.ts';
 import type { Part, Texts } from '../../core/work/parts.ts';
+import { keepAsSaved, savedLines } from '../../core/work/saved-lines.ts';
 import { makeCurrent, state } from '../../core/work/state.ts';
 import { readWork } from '../../core/work/work-state.ts';
 import { serviceTime } from '../clock.ts';
@@ -137,6 +139,33 @@ function remark(records: readonly (readonly [key: string, record: object])[]): v
   if (unedited.length) ledger = taken(ledger, unedited);
 }
 
+/** When the account that is signed in began to work here. */
+let signedInAt = 0;
+
+/** The user is at work on the current line: it stays current, whatever comes. */
+export function isLineInHand(): boolean {
+  const id = state.currentLineId;
+  const isOpen = byId('lineDetailModal')?.classList.contains('open');
+  return !!qv.lineById(id) && (isOpen || (ledger.known.get(`line|${id}`)?.at ?? 0) >= signedInAt);
+}
+
+/**
+ * Lines that are about to change, and of which something may be typed and not saved. Gives what brings the same changes
+ * into what their editor goes back to: what is typed stays unsaved.
+ */
+function followSaved(lines: readonly Line[]): () => void {
+  const open = lines.flatMap((line) => {
+    const saved = savedLines.get(line.id);
+    return saved ? [{ line, saved, was: qv.qvLineDirty(line) && structuredClone(line) }] : [];
+  });
+  return () => {
+    for (const { line, saved, was } of open) {
+      const sides = was && { base: was, mine: saved, theirs: line, prefers: 'theirs' as const };
+      keepAsSaved(sides ? (mergeObjects('line|', sides).doc as Line) : line);
+    }
+  };
+}
+
 export const workHere: Work = {
   get ledger() {
     return ledger;
@@ -207,27 +236,23 @@ export const workHere: Work = {
       if (records.some((record) => gone.has(record)))
         (state as unknown as Loose)[list] = records.filter((record) => !gone.has(record));
     }
-    const bringsLines = [...take.keys()].some((key) => key.startsWith('line|'));
+    const lineKeys = [...take.keys()].filter((key) => key.startsWith('line|'));
+    const keepSaved = followSaved(lineKeys.flatMap((key) => (before.get(key) as Line | undefined) ?? []));
+    const bringsLines = lineKeys.length > 0;
     if (bringsLines && isUntouched()) state.lines = [];
     for (const [key, doc] of take) put(key, doc, before.get(key));
     prepared.clear();
     // In one order on all machines: of two lines with the same name the same one keeps it everywhere.
-    if ([...take.keys()].some((key) => key.startsWith('line|') && !before.has(key)))
-      state.lines.sort((a, b) => (a.id < b.id ? -1 : 1));
-    if ((arriving && bringsLines) || !qv.lineById(state.currentLineId))
+    if (lineKeys.some((key) => !before.has(key))) state.lines.sort((a, b) => (a.id < b.id ? -1 : 1));
+    if ((arriving && bringsLines && !isLineInHand()) || !qv.lineById(state.currentLineId))
       makeCurrent(state.lines[0]?.id ?? null);
     qv.qvDedupeLineNames();
-    const hasCome = (record: object | null | undefined): boolean =>
-      !!record && take.has(keys.get(record) ?? '');
     follow?.();
     arrived('line', 'lines', 'plans', 'archive');
     // What drawing brings into order belongs to what has come, and is no edit.
     drawNow();
-    // Closing the line's editor must not bring the former version back.
-    if (hasCome(qv.lineById(state.currentLineId))) {
-      qv.qvLineMarkSaved();
-      attempt('ldTellArrival');
-    }
+    keepSaved();
+    if (lineKeys.includes(`line|${state.currentLineId}`)) attempt('ldTellArrival');
     const all = objects();
     const found = [...take.keys()].flatMap((key): [string, string][] => {
       const object = all.get(key);
@@ -312,6 +337,7 @@ export function changeAccount(account: Account | null, claims = true): { former:
   attempt('qvHistStore');
   keepOnLeaving();
   isSignedIn = account !== null;
+  signedInAt = serviceTime();
   if (!account) return { former: '', lender: '' };
   ledger = identify(ledger, account, isSomebody);
   const { owner } = ledger;
