@@ -166,6 +166,17 @@ test('a new name reaches the entry and its arterial junction together, when it i
   expect(await names()).toEqual([name, name, ['乙', name]]);
   await save(page, {});
   expect(await names()).toEqual(['改名', name, ['乙', '改名']]);
+
+  // Its neighbour's name would make them one junction, whoever gives it.
+  const neighbour = line.intersections[2].name;
+  expect(await save(page, { name: neighbour })).toBe(null);
+  await page.evaluate((neighbour) => {
+    qv.archiveEditWizard(qv.spotLedgerFind('改名')!.id);
+    qv.archWizInfoSet('name', neighbour);
+    qv.archWizSaveDo();
+  }, neighbour);
+  expect(await page.textContent('#toastMsg')).toContain(`已有另一个「${neighbour}」`);
+  expect(await names()).toEqual(['改名', name, ['乙', '改名']]);
 });
 
 test('timing comes back as it was saved', async ({ open }) => {

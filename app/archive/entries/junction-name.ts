@@ -33,27 +33,43 @@ interface HasJunctions {
 }
 
 /**
- * The arterials' junctions take a new name; tells in how many. Others that merely bear the same name keep it: with
- * `entry`, which is still to be renamed, these are also the ones whose entry is another.
+ * A junction as it stands on an arterial. Others that merely bear the same name are left alone: with its `entry`, these are
+ * also the ones whose entry is another.
  */
+function junctionOn(
+  { intersections }: HasJunctions,
+  junction: NamedPlace,
+  entry?: ArchiveEntry | null,
+): Intersection | undefined {
+  const it = namesake(intersections, junction);
+  const owner = it && entry && entryOfJunction(state.spotLedger, it);
+  return owner && owner !== entry ? undefined : it;
+}
+
+/** Why a junction can't take a new name: its neighbour on an arterial bears it, and would pass for it. */
+export function whyNameTaken(junction: NamedPlace, name: string, entry?: ArchiveEntry | null): string {
+  if (junction.name?.trim() === name) return '';
+  const line = state.lines.find((own) => {
+    const it = junctionOn(own, junction, entry);
+    return it && own.intersections.some((other) => other !== it && other.name.trim() === name);
+  });
+  return line ? `干线「${line.name}」中已有另一个「${name}」` : '';
+}
+
+/** The arterials' junctions take a new name; tells in how many. The `entry` is still to be renamed. */
 export function renameJunctions(
   { name: former, lat, lng, roughLL }: NamedPlace,
   name: string,
   entry?: ArchiveEntry | null,
 ): number {
   const before = { name: former, lat, lng, roughLL };
-  const namesakeIn = ({ intersections }: HasJunctions): Intersection | undefined => {
-    const it = namesake(intersections, before);
-    const owner = it && entry && entryOfJunction(state.spotLedger, it);
-    return owner && owner !== entry ? undefined : it;
-  };
   const rename = (record: HasJunctions): void => {
-    const it = namesakeIn(record);
+    const it = junctionOn(record, before, entry);
     if (it) keepKey(it, junctionKey, () => Object.assign(it, { name }));
   };
   let count = 0;
   for (const line of state.lines) {
-    if (!namesakeIn(line)) continue;
+    if (!junctionOn(line, before, entry)) continue;
     amendLine(line, rename);
     count++;
   }

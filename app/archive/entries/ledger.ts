@@ -34,7 +34,7 @@ import { holdPeriods, takeLanes } from '../sync/period-write-back.ts';
 import { entryOfJunction, isSameJunction, type NamedPlace } from '../sync/same-junction.ts';
 import { designOf } from './entry-design.ts';
 import { entriesOf } from './entry-lookup.ts';
-import { renameJunctions } from './junction-name.ts';
+import { renameJunctions, whyNameTaken } from './junction-name.ts';
 import { placeJunctions } from './junction-place.ts';
 import { followEntry, idsOf, isForeign, newEntryId, noteSave } from './own-entries.ts';
 import { type SavedPart, savePart } from './save-part.ts';
@@ -200,6 +200,11 @@ function tellWhole(entry: ArchiveEntry, res: SpotSolveResult, synced: number, wh
 function saveWhole(s: SpotDesign, own: ArchiveEntry | null, res: SpotSolveResult): ArchiveEntry | null {
   const name = s.name.trim();
   const opened = openedAs(s);
+  const nameTaken = whyNameTaken(opened, name, own);
+  if (nameTaken) {
+    qv.showToast(`${nameTaken}，未保存，请换一个名称`, 'error');
+    return null;
+  }
   const named = name === opened.name ? own : qv.qvEntryOf(s);
   const previous = own ?? named;
   const taken = named !== null && named !== own && !isForeign(named);

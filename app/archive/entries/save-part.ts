@@ -12,7 +12,7 @@ import { isOwnPlan, takeSchemes } from '../schemes/period-schemes.ts';
 import { openedAlone, openedFor, takeTiming } from '../schemes/scheme-design.ts';
 import { settleApproaches } from '../sync/approach-numbers.ts';
 import { writePeriod, writePlan } from '../sync/period-write-back.ts';
-import { renameJunctions } from './junction-name.ts';
+import { renameJunctions, whyNameTaken } from './junction-name.ts';
 import { placeJunctions } from './junction-place.ts';
 import { isForeign, noteSave, ownEntry } from './own-entries.ts';
 
@@ -26,6 +26,8 @@ function saveIdentity(s: SpotDesign, entry: ArchiveEntry): string {
   if (!name) return '路口名称为空';
   const bearer = name !== entry.name && qv.spotLedgerFind(name);
   if (bearer && !isForeign(bearer)) return `已有名为「${name}」的路口档案`;
+  const taken = whyNameTaken(opened, name, entry);
+  if (taken) return taken;
   if (opened.name && opened.name !== name) renameJunctions(opened, name, entry);
   const identity = { name, lat: s.lat, lng: s.lng, sub: s.sub };
   Object.assign(entry, identity);

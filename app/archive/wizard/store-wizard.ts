@@ -10,7 +10,7 @@ import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { designOf } from '../entries/entry-design.ts';
-import { renameJunctions } from '../entries/junction-name.ts';
+import { renameJunctions, whyNameTaken } from '../entries/junction-name.ts';
 import { placeJunctions } from '../entries/junction-place.ts';
 import { noteSave } from '../entries/own-entries.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
@@ -185,6 +185,11 @@ const operations = {
     w.name = w.name.trim();
     if (!w.name) {
       qv.showToast('请先填写「路口名称」（必填项）', 'error');
+      return;
+    }
+    const nameTaken = whyNameTaken(entry, w.name, entry);
+    if (nameTaken) {
+      qv.showToast(`${nameTaken}，未保存，请换一个名称`, 'error');
       return;
     }
     const taken = new Set(state.spotLedger.filter((e) => e !== entry).map((e) => e.name.trim()));
