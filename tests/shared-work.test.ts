@@ -331,6 +331,44 @@ test('a design that is being edited takes in what another computer saves of its 
   await expect.poll(arrived, { timeout: 20_000 }).toEqual(both);
 });
 
+test('arterials that got one name on two computers keep their junctions, whichever is renamed', {
+  timeout: 100_000,
+}, async ({ open }) => {
+  const office = await open();
+  await expect.poll(() => tip(office.page)).toContain('已保存');
+  const home = await open({ beside: office, work: null });
+  await expect.poll(() => lineNames(home.page)).toEqual(['杨高中路']);
+  const machines = [office, home];
+  for (const [i, machine] of machines.entries()) {
+    machine.allow(/INTERNET_DISCONNECTED/);
+    await machine.page.context().setOffline(true);
+    await machine.page.evaluate((i) => {
+      qv.addLine();
+      for (const n of [0, 1, 2])
+        qv.qvDoAddPoint({ lat: 31.3 + i / 10 + n / 200, lng: 121.4 }, 'add', `${'甲乙'[i]}${n}路口`);
+      Object.assign(qv.qvLineSchedule(qv.qvCurLine()), { start: '07:00', end: '09:00' });
+      qv.optimizeNow();
+      qv.saveCurrentPlanExec();
+    }, i);
+  }
+  for (const { page } of machines) await page.context().setOffline(false);
+  const issuers = ({ page }: typeof office) =>
+    page.evaluate(async () => {
+      await qv.qvDataSync.pull();
+      return ['甲1路口', '乙1路口'].map((name) => {
+        const entry = qv.spotLedgerFind(name);
+        const line = qv.state.lines.find((own) => own.intersections.some((it) => it.name === name));
+        const issued = entry?.schemes?.find(({ source }) => source === 'arterial')?.fromLine;
+        return !!line && issued === line.name && entry!.linePhases!.line === line.name;
+      });
+    });
+  for (const machine of [...machines, office])
+    await expect.poll(() => issuers(machine), { timeout: 30_000, interval: 1500 }).toEqual([true, true]);
+  const names = await lineNames(office.page);
+  expect(new Set(names).size).toBe(3);
+  await expect.poll(() => lineNames(home.page)).toEqual(names);
+});
+
 test('what is edited on several computers of an account comes together, also before its work has come to a new one', {
   timeout: 200_000,
 }, async ({ open }) => {

@@ -1,7 +1,10 @@
 /** Renaming a line, with everything that refers to it by name: archive entries, the open design, saved plans. */
+
+import { JunctionSet, type NamedPlace } from '../../archive/sync/same-junction.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { TimingScheme } from '../../core/model/archive.ts';
+import type { Line } from '../../core/model/line.ts';
 import { clamp } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
 import { amendLine } from '../../shell/unsaved.ts';
@@ -49,6 +52,22 @@ function renameIn(record: NamesLine | null | undefined, from: string, to: string
   return count;
 }
 
+/** `isMeant` tells the junctions at which the name is that of the line. */
+function renameRefs(
+  from: string,
+  to: string,
+  isMeant: (junction: NamedPlace) => boolean = () => true,
+): number {
+  if (!from || !to || from === to) return 0;
+  const sources: (NamesLine | null | undefined)[] = state.spot && isMeant(state.spot) ? [state.spot] : [];
+  for (const entry of state.spotLedger)
+    if (!entry.__sharedRef && isMeant(entry)) sources.push(entry, entry.plan);
+  let count = 0;
+  for (const source of sources)
+    count += tolerate('qvLineRenameSyncRefs', () => renameIn(source, from, to)) ?? 0;
+  return count;
+}
+
 /** The name of a plan after its line was renamed: "干线1 · 方案2" follows, any other name stays. */
 function planNameAfterRename(plan: string, from: string, to: string): string {
   const name = plan.trim();
@@ -63,14 +82,19 @@ export const isRenaming = (): boolean => !!document.activeElement?.matches('#lin
 const operations = {
   /** Rewrites references by name in the open design and the archive; returns how many there were. */
   qvLineRenameSyncRefs(from: string, to: string): number {
-    if (!from || !to || from === to) return 0;
-    let count = 0;
-    const sources: (NamesLine | null | undefined)[] = [state.spot];
-    for (const entry of state.spotLedger) if (!entry.__sharedRef) sources.push(entry, entry.plan);
-    for (const source of sources)
-      count += tolerate('qvLineRenameSyncRefs', () => renameIn(source, from, to)) ?? 0;
+    const count = renameRefs(from, to);
     if (count) changed('archive', 'design');
     return count;
+  },
+
+  /**
+   * The same for a line that has got another name because `bearer` has its own: at that one's junctions, which of both was
+   * meant isn't known, and nothing changes. Records are just coming in, so what was worked out from them is old.
+   */
+  qvLineRenameOwnRefs(line: Line, from: string, bearer: Line): number {
+    const [own, others] = [line, bearer].map(({ intersections }) => new JunctionSet(intersections));
+    const isOwn = (junction: NamedPlace): boolean => !!own.find(junction) && !others.find(junction);
+    return renameRefs(from, line.name, isOwn);
   },
 
   qvLineRenameFixPlanNames(lineId: string, from: string, to: string): number {

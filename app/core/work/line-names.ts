@@ -1,5 +1,6 @@
 /** Names of lines are unique across the work state. */
 import { define, qv } from '../kit/registry.ts';
+import type { Line } from '../model/line.ts';
 import { state } from './state.ts';
 
 /** A name as it is compared: runs of white space count as one blank. */
@@ -49,18 +50,21 @@ const operations = {
 
   /** Gives lines of the same name different ones, the first keeps its own; tells how many it renamed. */
   qvDedupeLineNames(): number {
-    const seen = new Set<string>();
+    const seen = new Map<string, Line>();
     const changes: string[] = [];
     for (const line of state.lines) {
       let name = normalName(line.name) || '干线';
-      if (seen.has(name)) {
+      const bearer = seen.get(name);
+      if (bearer) {
         const from = name;
+        const before = line.name;
         name = qv.qvLineUniqueName(from, line.id);
         line.name = name;
         qv.qvLineRenameFixPlanNames(line.id, from, name);
+        qv.qvLineRenameOwnRefs(line, before, bearer);
         changes.push(`${from} → ${name}`);
       }
-      seen.add(name);
+      seen.set(name, line);
     }
     if (changes.length) {
       qv.qvAudit('干线', '名称去重', `同名干线自动改为唯一名称：${changes.join('；')}`);

@@ -11,6 +11,7 @@ const told = { showToast: vi.fn(), qvAudit: vi.fn() };
 const around = {
   qvCityCenterOf: () => [31.2304, 121.4737],
   qvLineRenameFixPlanNames: () => 0,
+  qvLineRenameOwnRefs: () => 0,
   qvLineGoverned: () => [],
   qvLineIssuedHours: () => '',
   qvLineRelease: () => {},
