@@ -8,6 +8,7 @@ import {
   soundCycle,
 } from '../../core/engine/index.ts';
 import { element, on } from '../../core/kit/events.ts';
+import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed, outdated } from '../../core/kit/views.ts';
@@ -199,7 +200,10 @@ const operations = {
     line.upDir = dir;
     line.downDir = DIR_OPPOSITE[dir];
     followDirections(line);
-    if (former) line.solution = solvedTurned(line, former, settingsOf(line));
+    if (former) {
+      line.solution = solvedTurned(line, former, settingsOf(line));
+      if (line.solutionAt) line.solutionAt = localDateTime();
+    }
     changed('line');
     const order = isAgainst ? '，路口已按新的上行方向排列' : '';
     qv.showToast(`上行方向：${line.upDir}，下行方向：${line.downDir}（相位已自动排序${order}）`);
