@@ -2,6 +2,7 @@
  * What a language model is told of the program before every question. It tells the same as the manual. Labels of the
  * page stand in 「」, as they are written there.
  */
+import { SIDES_NOTE } from '../core/phases/phase-names.ts';
 import { QV_VERSION, QV_VERSION_DATE } from '../shell/help.ts';
 
 const ROLE =
@@ -69,6 +70,16 @@ const NEWS = [
   `【当前版本】平台 ${QV_VERSION}，发布于 ${QV_VERSION_DATE}；手册随平台提供，见「帮助」。`,
 ];
 
-export const AI_KNOWLEDGE_BASE = [[ROLE], ANSWERS, PAGES, ARCHIVE, ENGINE, HOW_TO, QUICK, [TERMS], NEWS]
+export const AI_KNOWLEDGE_BASE = [
+  [ROLE],
+  ANSWERS,
+  PAGES,
+  ARCHIVE,
+  ENGINE,
+  HOW_TO,
+  QUICK,
+  [TERMS, `【相位名称】${SIDES_NOTE}`],
+  NEWS,
+]
   .map((lines) => lines.join('\n'))
   .join('\n\n');

@@ -2,13 +2,13 @@
 
 import { midnightNote } from '../../archive/schemes/windows.ts';
 import { type JunctionItem, junctionItems } from '../../archive/sync/looked-up.ts';
-import { offeredAs } from '../../core/engine/index.ts';
+import { offeredAs, phaseType } from '../../core/engine/index.ts';
 import { type Arg, checked, choice, on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup, nothing } from '../../core/kit/markup.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { DESIGN_SPEED, FIELD_MAX } from '../../core/model/limits.ts';
 import type { Heading, Intersection, Line, Phase } from '../../core/model/line.ts';
-import type { NamedPhase } from '../../core/phases/phase-names.ts';
+import { type NamedPhase, SIDES_NOTE } from '../../core/phases/phase-names.ts';
 import { phaseStrip } from '../solve/phase-strip.ts';
 import { lineHours } from './line-schedule.ts';
 
@@ -135,14 +135,15 @@ function phaseRow(
 ): Markup {
   const coord = isBaseCoord(it, p, line);
   const serve = qv.phaseServe(phase.k, line).kind;
+  const tip = phaseType(phase.k).dir && html` title="${SIDES_NOTE}"`;
   const off = flag('disabled', locked);
   const move = (step: -1 | 1, label: string, title: string) =>
     html`<button type="button" class="btn tiny icon-only" aria-label="${title}"${off}${on('click', 'ldPhaseMove', at, own, step)}>${label}</button>`;
   return html`<tr>
     <td>${p + 1}</td>
-    <td><select class="small"${off} aria-label="相位类型"${on('change', 'ldPhaseType', at, own, value)}>${(locked || phase.dir) && html`<option value="${phase.dir ? '' : phase.k}">${qv.spotPhaseLabel(phase)}</option>`}${!locked && phaseOptionsHTML(phase.dir ? '' : phase.k)}</select></td>
+    <td${tip}><select class="small"${off} aria-label="相位类型"${on('change', 'ldPhaseType', at, own, value)}>${(locked || phase.dir) && html`<option value="${phase.dir ? '' : phase.k}">${qv.spotPhaseLabel(phase)}</option>`}${!locked && phaseOptionsHTML(phase.dir ? '' : phase.k)}</select></td>
     <td><input type="checkbox" aria-label="协调相位"${flag('checked', coord)}${off}${on('change', 'ldPhaseCoord', at, own, checked)} /></td>
-    <td><span class="serve serve-${serve}">${qv.serveText(phase.k, line)}</span></td>
+    <td${tip}><span class="serve serve-${serve}">${qv.serveText(phase.k, line)}</span></td>
     <td><input type="number" class="small" min="5" max="180" aria-label="相位时间" value="${phase.time || 0}"${off}${on('change', 'ldPhaseTime', at, own, value)} /></td>
     <td class="num"><b class="${coord ? 'ratio-on' : 'ratio-off'}">${percent(qv.greenRatio(it, phase))}</b></td>
     <td>${move(-1, '↑', '上移')}${move(1, '↓', '下移')}</td>

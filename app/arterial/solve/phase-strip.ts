@@ -13,7 +13,7 @@ type Named = Phase & { name?: string };
 function nameOf({ k, name }: Named): string {
   if (name) return name.replace('通行', '');
   const { thru, left, dir } = phaseType(k);
-  if (thru && dir) return dir;
+  if (thru && dir) return `${dir}口`;
   return left && !dir ? '左' : phaseShort(k);
 }
 

@@ -143,6 +143,8 @@ export function bandForDir(
     return { i, t, intervals, lo: intervals.map(([start]) => offsets[i] + start - t) };
   });
 
+  // A line may begin at a cross road, from which traffic only turns in: its band begins at the next junction.
+  if (n > 2 && !stops[0].intervals.length) stops.shift();
   let rawWidth = 0;
   const segs: Band['segs'] = [];
   if (stops.every((stop) => stop.intervals.length)) {

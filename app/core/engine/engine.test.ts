@@ -7,6 +7,7 @@ import { mergePair } from './bands.ts';
 import {
   applyOverlapPolicy,
   arterialSolver,
+  autoCoordFlags,
   bandForDir,
   bandStat,
   bestOverlap,
@@ -103,6 +104,26 @@ test.each([
   ['a long left turn can only be merged', keys(20, 30), ['none', ...B]],
   ['a minimum below 5 s counts 5', keys(20, 15, 3), ['none', ...A, ...C]],
 ])('overlap candidates: %s', (_case, found, expected) => expect(found).toEqual(expected));
+
+test('a line that ends at cross roads keeps its wave: there all of its traffic turns', () => {
+  const cross = (left: string): Phase[] => [
+    ...phases([left, 35], ['ns_perm', 65]).map(({ coord, ...phase }) => phase as Phase),
+  ];
+  const line = arterial(5);
+  Object.assign(line.intersections[0], { phases: cross('e_left') });
+  Object.assign(line.intersections[4], { phases: cross('w_left') });
+  for (const it of line.intersections) autoCoordFlags(it, line);
+  const { bandUp, bandDown, rows } = solveArterial(line, settings);
+  // Who enters from the side without a road is nobody's traffic: each direction begins at its second junction.
+  expect([bandUp, bandDown].map((band) => band!.segs.map(({ i }) => i))).toEqual([
+    [1, 2, 3, 4],
+    [3, 2, 1, 0],
+  ]);
+  expect([bandUp!.ok, bandDown!.ok, rows[4].downWin.len, rows[4].upWin.len]).toEqual([true, true, 0, 35]);
+  // Elsewhere a junction without green ends the wave.
+  Object.assign(line.intersections[2], { phases: phases(['ns_perm', 100]) });
+  expect(solveArterial(line, settings).bandUp!.segs).toEqual([]);
+});
 
 test('merged left turns split an odd sum with the larger part first', () => {
   const base = phases(['ew_str', 28], ['ew_left', 15], ['ns_str', 20]);

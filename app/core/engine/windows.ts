@@ -2,7 +2,7 @@
 import type { Direction, GreenWindow, Heading, Intersection, Phase } from '../model/line.ts';
 import { num } from '../model/numbers.ts';
 import { type Headed, itEffPhases, phaseServe } from '../model/phase-serve.ts';
-import { lineAxis, phaseType } from '../model/phase-types.ts';
+import { entrySide, lineAxis, phaseType } from '../model/phase-types.ts';
 import { phaseTime } from './scaling.ts';
 
 const SAME = 1e-6;
@@ -29,10 +29,11 @@ export function thruKeyFor(dir: Heading | string): string {
 function serves(phase: Phase, line: Headed, dir: Direction): boolean {
   const serve = phaseServe(phase.k, line);
   if ((dir === 'up' ? serve.up : serve.down) && phase.coord !== false) return true;
-  // A left turn of the line's own road that someone marked as coordinated serves both directions.
+  // A left turn of the line's own road that is marked as coordinated serves whoever enters there.
   if (phase.coord !== true) return false;
-  const type = phaseType(phase.k);
-  return type.left && type.axis === lineAxis(line);
+  const { left, axis, dir: side } = phaseType(phase.k);
+  const towards = dir === 'up' ? line.upDir : line.downDir;
+  return left && axis === lineAxis(line) && (!side || side === entrySide(towards));
 }
 
 /** The green of one direction in one phase list, in seconds after its first phase begins. */

@@ -46,11 +46,28 @@ export function isCoordPhase(it: Intersection, index: number, line: Headed): boo
   return !/left|_tl|_ol|turn/i.test(k) && !k.endsWith('_L') && phaseServe(k, line).kind !== 'none';
 }
 
+type WithJunctions = Headed & Partial<Pick<Line, 'intersections'>>;
+
+/**
+ * Where a line ends at a cross road, all of its traffic turns: the wave goes by the left turns of its road, by all of them
+ * where nobody has marked some.
+ */
+function turnsAtEnd(it: Intersection, line: WithJunctions): Phase[] {
+  const { intersections: its = [] } = line;
+  if (it !== its[0] && it !== its.at(-1)) return [];
+  if (it.phases.some((p) => phaseServe(p.k, line).kind !== 'none')) return [];
+  const lefts = it.phases.filter(({ k }) => phaseType(k).left && phaseType(k).axis === lineAxis(line));
+  const marked = lefts.filter(({ coord }) => coord);
+  return marked.length ? marked : lefts;
+}
+
 /** Flags a junction's own phases by the directions that they serve; flags set by hand are replaced. */
-export function autoCoordFlags(it: Intersection, line: Headed): void {
+export function autoCoordFlags(it: Intersection, line: WithJunctions): void {
   const phases = it.phases ?? [];
+  const turns = phases.length ? turnsAtEnd(it, line) : [];
   const leading = phases.map((phase) => coordinatedOf(phases.filter((p) => p.dir && p.k === phase.k)));
   phases.forEach((phase, i) => {
-    phase.coord = phaseServe(phase.k, line).kind !== 'none' && (!phase.dir || phase === leading[i]);
+    const serves = phaseServe(phase.k, line).kind !== 'none' && (!phase.dir || phase === leading[i]);
+    phase.coord = serves || turns.includes(phase);
   });
 }

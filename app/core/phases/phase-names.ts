@@ -4,6 +4,10 @@ import { isCustomRef, numberedPhaseName } from '../model/lone-approach.ts';
 import { PHASE_TYPES, phaseType } from '../model/phase-types.ts';
 import { qvPhaseStdKeyOf, SOLVER_KEYS } from './phase-key.ts';
 
+/** What users are told where a phase names one direction. */
+export const SIDES_NOTE =
+  '相位名称里的方向指进口：东向通行放行东进口，车流由东向西。干线的上行、下行方向仍指车流去向。';
+
 export const PHASE_COLORS: Record<string, string> = {
   ew_str: '#409eff',
   ew_left: '#909399',

@@ -112,7 +112,7 @@ const HOUR = 3600;
  */
 export function meanFigures(line: Line, plan: CarPlan, dir: Direction): RunFigures | null {
   const cum = chainage(line);
-  const order = travelOrder(plan.rows.length, dir);
+  const order = travelOrder(plan.rows.length, dir, plan.rows);
   const stops = order.map((i, k) => {
     const row = plan.rows[i];
     return {

@@ -55,7 +55,7 @@ export function driveTime(
 }
 
 /**
- * One car's trip; none where its first junction never gives the direction a green of its own. `starts` tell where
+ * One car's trip; none where the direction has no green to begin with. `starts` tell where
  * each junction's cycle begins. Without a departure the car leaves as that green begins.
  */
 export function qvHcRun(
@@ -66,7 +66,7 @@ export function qvHcRun(
   cum: readonly number[],
   departure?: LineSec | null,
 ): Trip | null {
-  const order = travelOrder(line.intersections.length, dir);
+  const order = travelOrder(line.intersections.length, dir, plan.rows);
   const first = plan.rows[order[0]];
   const window = windowOf(first, dir);
   if (!window || !(window.len > 0.5)) return null;
@@ -86,7 +86,7 @@ export function qvHcRun(
 
 /** When both head cars leave: as the up direction's green begins at the first junction. */
 export function qvHcSyncT0(plan: Pick<CarPlan, 'C' | 'rows'>): LineSec {
-  const first = plan.rows?.[0];
+  const first = plan.rows?.[travelOrder(plan.rows.length, 'up', plan.rows)[0]];
   if (!first || !plan.C) return lineAt(0);
   return lineAt(mod(num(first.offsetRel ?? first.offset) + num(first.upWin?.start), plan.C));
 }

@@ -188,9 +188,10 @@ interface Setting
 
 function tripOf(dir: Direction, v: number, setting: Setting): CarTrip {
   const { N, C, cum, total, gap, tIn, tOut, rows, lamps, dep, segTravel } = setting;
-  const order = travelOrder(N, dir);
+  const order = travelOrder(N, dir, rows);
+  const skipped = Math.abs(cum[order[0]] - cum[dir === 'up' ? 0 : N - 1]);
   const [leadIn, leadOut] = [tIn * v + gap, tOut * v];
-  const placeOf = (s: number) => (dir === 'up' ? s - leadIn : total + leadIn - s);
+  const placeOf = (s: number) => (dir === 'up' ? skipped + s - leadIn : total - skipped + leadIn - s);
   const way = (from: number, to: number) => {
     const seg = Math.abs(cum[to] - cum[from]);
     return { seg, tt: segmentTime(segTravel, from, to, dir, seg, v) };
@@ -201,7 +202,14 @@ function tripOf(dir: Direction, v: number, setting: Setting): CarTrip {
   Object.assign(legs[0], { tt: tIn, seg: tIn * v });
   const beyond = (gap + leadOut) / v;
   const gone = plus(legs[legs.length - 1].leave, beyond);
-  legs.push({ idx: order[N - 1], arr: gone, leave: gone, wait: 0, tt: beyond, seg: gap + leadOut });
+  legs.push({
+    idx: order[order.length - 1],
+    arr: gone,
+    leave: gone,
+    wait: 0,
+    tt: beyond,
+    seg: gap + leadOut,
+  });
   let s = 0;
   const stops = legs.map((leg, k): CarStop => {
     s += leg.seg;

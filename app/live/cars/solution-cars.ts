@@ -102,7 +102,7 @@ function trip(config: SimTripConfig, dir: Direction, dep: ClockSec): SimTrip {
   const { cum, total, C, rows, gap } = config;
   const speed = num(dir === 'up' ? config.vUp : config.vDn);
   const v = speed > 0 ? speed : DEFAULT_SPEED;
-  const order = travelOrder(cum.length, dir);
+  const order = travelOrder(cum.length, dir, rows);
   const placeOf = (i: number) => clamp(cum[i] + (dir === 'up' ? -gap : gap), 0, total);
   const waitAt = (i: number, at: ClockSec) => waitTo(rows?.[i], dir, at, C, config);
 

@@ -80,7 +80,7 @@ function waitTo(row: PlanRow | null | undefined, dir: Direction, time: LineSec, 
 /** When both head cars leave: as the up direction's green begins at the first junction. */
 function syncT0(plan: Timed): LineSec {
   const on = basis(plan);
-  const first = on.rows[0];
+  const first = on.rows[travelOrder(on.rows.length, 'up', on.rows)[0]];
   return lineAt(first ? mod(offRel(first, on) + num(first.upWin?.start), on.C) : 0);
 }
 
@@ -106,7 +106,7 @@ function plan(
   const { C, rows, base } = on;
   const count = line.intersections.length;
   if (count < 2 || rows.length < count) return null;
-  const order = travelOrder(count, dir);
+  const order = travelOrder(count, dir, rows);
 
   let t0 = lineAt(mod(departure, C));
   const first = rows[order[0]];

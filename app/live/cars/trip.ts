@@ -49,9 +49,14 @@ export function greensOf(row: Timed | null | undefined, dir: Direction): GreenWi
 export const longestGreen = (row: Timed | null | undefined, dir: Direction): number =>
   Math.max(0, ...greensOf(row, dir).map(([from, to]) => to - from));
 
-/** Indexes of the junctions in the order in which a direction passes them. */
-export function travelOrder(count: number, dir: Direction): number[] {
-  return Array.from({ length: count }, (_, k) => (dir === 'up' ? k : count - 1 - k));
+/**
+ * Indexes of the junctions in the order in which a direction passes them. A line may begin at a cross road that has no green
+ * for it: cars only turn in there, and their way begins at the next junction, as the band does.
+ */
+export function travelOrder(count: number, dir: Direction, rows?: readonly PlanRow[] | null): number[] {
+  const order = Array.from({ length: count }, (_, k) => (dir === 'up' ? k : count - 1 - k));
+  const first = rows?.[order[0]];
+  return count > 2 && windowOf(first, dir) && !greensOf(first, dir).length ? order.slice(1) : order;
 }
 
 /** Seconds from one junction to the next; values that are not positive count as none. */
