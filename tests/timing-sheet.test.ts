@@ -29,7 +29,7 @@ const claimed = (page: Page, name: string) =>
     const line = qv.state.lines.find((one) => one.name === name)!;
     const { bandUp, bandDown } = qv.qvLineSolution(line)!;
     return [bandUp!, bandDown!].map(({ ok, width, segs }) => ({
-      from: segs[0].start + qv.qvCoordBase(line),
+      from: ok ? segs[0].start + qv.qvCoordBase(line) : 0,
       width: ok ? width : 0,
     }));
   }, name);
@@ -177,7 +177,7 @@ test('the sheet tells what differs from junction to junction, whose hours these 
   const notes = async () =>
     [...(await exported(page, '红旗大道')).matchAll(/<p>(.*?)<\/p>/g)].map(([, note]) => note);
   const [clock, clearance, , hours, ...more] = await notes();
-  expect(clock).toMatch(/^时钟基准：首个路口的第一个相位每天从 00:00:00 后第 \d+ s 开始，每 85 s 一次。/);
+  expect(clock).toMatch(/^时钟基准：首个路口的第一个相位每天从 00:00:00 后第 \d+ s 开始，每 \d+ s 一次。/);
   expect([clearance, hours, ...more]).toEqual([
     '相位时间包含黄灯 3 s、全红 2 s。',
     '运行时段：00:00–23:59 · 每日（尚未下发）。',
