@@ -346,7 +346,9 @@ test('what an arterial has issued for the morning runs as it did when it is time
       const its = qv.state.lines.find(({ name }) => name === '红旗大道')!.intersections;
       return its.map((it) => {
         const context = qv.qvLiveCtxNow(it)!;
-        return [it.name, context.C, context.offset, qv.qvLiveShownOffset(context, context.offset)];
+        const { C, offset, phases } = context;
+        const timed = phases.map(({ key, time, coord }) => [key, time, coord]);
+        return [it.name, C, offset, qv.qvLiveShownOffset(context, offset), timed];
       });
     });
   const morning = await lamps();

@@ -76,7 +76,8 @@ export function lineSet(
   plan?: SpotDesign,
 ): PhaseSet {
   const pname = [lineName || line || '干线', timedAt({ savedAt, solutionAt })].filter(Boolean).join(' · ');
-  return { list: archNormPhaseList(phases, plan), src: 'line', pname };
+  const list = archNormPhaseList(phases, plan).map((row, i) => ({ ...row, coord: !!phases[i].coord }));
+  return { list, src: 'line', pname };
 }
 
 /** The phases that stand for an entry's stored timing, from the first source that has any. */
