@@ -78,9 +78,9 @@ function savedFields(s: SpotDesign): Partial<SpotDesign> {
 }
 
 /** The junction that the design was opened as, whatever it is being renamed to. */
-export function openedAs(s: SpotDesign): Pick<SpotDesign, 'name' | 'lat' | 'lng' | 'roughLL'> {
+export function openedAs(s: SpotDesign): Pick<SpotDesign, 'name' | 'lat' | 'lng' | 'roughLL' | 'city'> {
   const { name = '', lat, lng } = savedFields(s);
-  return { name: name.trim(), lat, lng, roughLL: s.roughLL };
+  return { name: name.trim(), lat, lng, roughLL: s.roughLL, city: s.city };
 }
 
 /**

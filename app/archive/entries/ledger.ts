@@ -226,7 +226,7 @@ function saveWhole(s: SpotDesign, own: ArchiveEntry | null, res: SpotSolveResult
   const { entry, whyUnplanned } = entryOf(s, res, previous);
   if (opened.name && opened.name !== name) renameJunctions(opened, name, own);
   store(entry, [previous, named]);
-  s.__entry = entry.id;
+  Object.assign(s, { __entry: entry.id, city: entry.city });
   if (!isRough(entry) && !same(positionOf(opened), positionOf(entry))) placeJunctions(opened, entry);
   changed('archive');
   takeSchemes(s, entry);
@@ -262,7 +262,7 @@ const operations = {
 
   /** The open design as the archive keeps it. */
   spotLedgerSnapshot(): SpotDesign {
-    const { src: _, __savedSig, __period, __scheme, __entry, ...design } = qv.spotEnsure();
+    const { src, city, __savedSig, __period, __scheme, __entry, ...design } = qv.spotEnsure();
     return structuredClone(design);
   },
 
@@ -309,7 +309,8 @@ const operations = {
     if (isOther || !isOpenJunction(s, entry)) passDesignTo(s, entry, entry);
     takeTiming(s, design);
     const { linePhases, roughLL } = design;
-    Object.assign(s, { linePhases: structuredClone(linePhases), roughLL, __entry: entry.id });
+    const { id: __entry, city } = entry;
+    Object.assign(s, { linePhases: structuredClone(linePhases), roughLL, __entry, city });
     takeSchemes(s, entry);
     s.__period = period?.name;
     delete s.__scheme;

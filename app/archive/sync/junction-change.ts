@@ -46,6 +46,7 @@ export function passDesignTo(s: SpotDesign, junction: JunctionPlace, entry?: Arc
     '__archCustomPhases',
     '__period',
     '__entry',
+    'city',
     '__scheme',
   ] as const)
     delete s[key];

@@ -101,7 +101,7 @@ function makeEntry(w: ArchWizState): string[] | null {
 
 /** Tells in how many places arterials have taken the change over, and which periods could not be timed. */
 function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; untimed: string[] } {
-  const before = { name: entry.name, lat: entry.lat, lng: entry.lng };
+  const before = { name: entry.name, lat: entry.lat, lng: entry.lng, city: entry.city };
   const plan = planOf(w);
   const timed = designChanged(w, plan);
   const day = JSON.stringify([entry.periods, entry.periodFlow]);
@@ -124,7 +124,7 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; unt
     const { delay, los } = spotHcm(res);
     Object.assign(entry, { C: cycleOfResult(res), delay: delay ?? 0, los });
     if (entry.schemes?.some(isOwnPlan)) putOwnPlan(entry, res);
-    lines += qv.qvSpotPhasesToLineByName(name, res.phases, own);
+    lines += qv.qvSpotPhasesToLineByName(name, res.phases, { ...own, city: entry.city });
   }
   if (timed || entry.planSig) entry.planSig = qv.qvSpotSigOf(own);
   return { lines, untimed };

@@ -46,6 +46,7 @@ const DESIGN: Fields<SpotDesign> = {
   lat: LIMITS.latitude,
   lng: LIMITS.longitude,
   sub: 'text',
+  city: 'text',
   roughLL: 'text',
   src: 'record',
   linePhases: 'record',
