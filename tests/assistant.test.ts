@@ -1,7 +1,9 @@
 /** AI 监控助手: questions to a model that the test plays, and what the page answers without one. */
 import { copyFileSync, readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
+import { spotDefault } from '../app/core/junction/design.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
+import type { SpotDesign } from '../app/core/model/spot.ts';
 import { type ModelService, type Piece, startModelService } from '../services/model-service.ts';
 import { test as base, expect } from './support.ts';
 
@@ -188,6 +190,16 @@ test('a question is sent with the figures of what it names, and offline the answ
   expect(await told('早高峰怎么配时')).toBe('早高峰怎么配时');
   const C = await page.evaluate(() => qv.monitorLinePlans()[0].cycleTime);
   expect(await told('杨高中路周期多少')).toContain(`公共周期：${Math.round(C)} s`);
+  const arm = { name: '', crossLen: 20, lanes: [{ t: 'straight', q: 300 }] };
+  const carms = [0, 90, 200].map((ang, i) => ({ ...arm, ang, name: i ? '' : '环湖路' }));
+  const plan = { ...spotDefault(), type: 'custom', carms } as SpotDesign;
+  await page.evaluate((plan) => {
+    qv.state.spotLedger.push({ id: 'e9', name: '三岔口', city: qv.state.city, plan });
+  }, plan);
+  expect(await told('评价三岔口')).toContain(
+    '环湖路 300 pcu/h（1 车道）；进口2 300 pcu/h（1 车道）；进口3 300 pcu/h（1 车道）；总需求 900 pcu/h，3 条车道',
+  );
+  await page.evaluate(() => qv.state.spotLedger.pop());
 
   // A blank template is nobody's answer.
   await page.getByRole('button', { name: '快速创建模板' }).click();
