@@ -33,7 +33,7 @@ function indicator(
 function keyFigures(e: SpotEvalResult): Markup {
   const { A, B, C, D, E, F } = e.losCnt;
   const counts = `${A + B} 通畅 / ${C} 可接受 / ${D + E + F} 拥堵`;
-  const model = `HCM 模型（台账配时+流量）${e.overloaded ? ` · 另有 ${e.overloaded} 个过饱和` : ''}`;
+  const model = `${e.overloaded ? `另有 ${e.overloaded} 个过饱和 · ` : ''}HCM 模型（台账配时+流量）`;
   const tone = 'AB'.includes(e.los) ? 'ok' : 'DEF'.includes(e.los) ? 'bad' : 'warn';
   return html`${kpiCard('已评价路口', e.cnt, '个', '来自路口台账实测')}${kpiCard('平均控制延误', e.delay?.toFixed(1) ?? '—', 's/pcu', model)}${kpiCard('整体服务水平', e.los, '级', `${counts} · ${STANDARD_NAME[standard()]}标准`, tone)}${kpiCard('最大排队长度', e.queue.toFixed(0), 'm', '6.5 m/pcu 折算（台账实测）')}${kpiCard('平均饱和度 v/c', e.sat?.toFixed(2) ?? '—', '', '按流量加权')}${kpiCard('平均进口流量', e.flow.toFixed(0), 'pcu/h', '各路口台账流量均值')}`;
 }

@@ -134,14 +134,10 @@ const operations = {
   qvLineIssues: issuesSchemes,
   qvLineIssuedWith: issuedWith,
 
-  /**
-   * The cycle that a scheme brings in its hours, s: an arterial's may have been solved anew since, and earlier versions
-   * stored that of the arterial with the junction's own.
-   */
+  /** The cycle that a scheme brings in its hours, s. The stored one is as old as its save. */
   qvSchemeCycle(scheme: TimingScheme): number {
-    const { source, fromLine, C, snapshot } = scheme;
-    if (source !== 'arterial')
-      return (snapshot?.ctrlMode === 'arterial' && solveScheme(scheme).result?.Cact) || num(C);
+    const { source, fromLine, C } = scheme;
+    if (source !== 'arterial') return Math.round(num(solveScheme(scheme).result?.Cact)) || num(C);
     const line = state.lines.find(({ name }) => name === fromLine);
     return (line && !timingAsIssued(scheme, line) && qv.qvLineLiveC(line)) || num(C);
   },
