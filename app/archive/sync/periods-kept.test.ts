@@ -20,7 +20,7 @@ import { phasesIn } from '../wizard/wizard-periods.ts';
 import { writePeriods } from '../wizard/wizard-save.ts';
 import { wizardOf } from '../wizard/wizard-state.ts';
 import { editCommon, editPeriod, savePeriods, takeLanes, writePeriod } from './period-write-back.ts';
-import { ACTS, givenTo, junction, lanes, pick, randomOf } from './random-periods.ts';
+import { ACTS, fork, givenTo, junction, lanes, pick, randomOf } from './random-periods.ts';
 
 test('one period is what was typed, and the other three are as they were', () => {
   for (let seed = 1; seed <= 12; seed++) {
@@ -186,32 +186,6 @@ test('the flows of a custom junction go with their approaches', () => {
   expect(released(plan3.phases)).toBe('c0 20,c4 21,c1 22,c2 23');
   expect(entry.periodFlow[first.name]).toMatchObject({ 'c1.T': 102, 'c2.T': 103, 'c3.T': 101 });
 });
-
-/** A custom junction whose approaches are known here by how wide their roads are, with what each was given. */
-function fork(): {
-  entry: ArchiveEntry;
-  given: Map<number, { flows: number[]; time?: number; green?: number }>;
-} {
-  const widths = [21, 22, 23, 24];
-  const carms = widths.map((crossLen, i) => ({
-    ...{ ang: 80 * i, name: '', crossLen },
-    lanes: lanes(['straight', 100 + i]),
-  }));
-  const plan = normaliseDesign({ ...spotDefault(), name: '甲', type: 'custom', carms });
-  plan.__manualGreen = Object.fromEntries(widths.map((_, i) => [approachPhaseName(plan, `c${i}`), 40 + i]));
-  const entry: ArchiveEntry = { id: '1', name: '甲', plan, schemes: [] };
-  archiveEntryPeriods(entry).forEach((period, p) => {
-    const s = designOfPeriod(entry, period)!;
-    for (const [i, { lanes }] of s.carms!.entries()) lanes[0].q = 100 * p + 10 * i;
-    if (p === 2) s.__archCustomPhases = widths.map((_, i) => ({ k: 's_thru', dir: `c${i}`, time: 20 + i }));
-    writePeriod(entry, period, s, solveAsSet(s));
-  });
-  const given = widths.map((width, i) => {
-    const flows = [0, 100, 200, 300].map((flow) => flow + 10 * i);
-    return [width, { flows, time: 20 + i, green: 40 + i }] as const;
-  });
-  return { entry, given: new Map(given) };
-}
 
 test('approaches come, go and are named, and each keeps its flows, its phase and its green', () => {
   laneStep.install();

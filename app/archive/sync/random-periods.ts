@@ -1,6 +1,7 @@
 /** Random acts on one period of a junction, for tests, as each place of the page does them, and what was typed there. */
 import { expect } from 'vitest';
 import { normaliseDesign, spotDefault } from '../../core/junction/design.ts';
+import { approachPhaseName } from '../../core/junction/movements.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
 import type { ArmRef, SpotDesign, SpotLane } from '../../core/model/spot.ts';
@@ -57,6 +58,32 @@ export function junction(): ArchiveEntry {
     expect(writePeriod(entry, period, design, solveAsSet(design), 1000)).toBe('');
   });
   return entry;
+}
+
+/** A custom junction whose approaches are known here by how wide their roads are, with what each was given. */
+export function fork(): {
+  entry: ArchiveEntry;
+  given: Map<number, { flows: number[]; time?: number; green?: number }>;
+} {
+  const widths = [21, 22, 23, 24];
+  const carms = widths.map((crossLen, i) => ({
+    ...{ ang: 80 * i, name: '', crossLen },
+    lanes: lanes(['straight', 100 + i]),
+  }));
+  const plan = normaliseDesign({ ...spotDefault(), name: '甲', type: 'custom', carms });
+  plan.__manualGreen = Object.fromEntries(widths.map((_, i) => [approachPhaseName(plan, `c${i}`), 40 + i]));
+  const entry: ArchiveEntry = { id: '1', name: '甲', plan, schemes: [] };
+  archiveEntryPeriods(entry).forEach((period, p) => {
+    const s = designOfPeriod(entry, period)!;
+    for (const [i, { lanes }] of s.carms!.entries()) lanes[0].q = 100 * p + 10 * i;
+    if (p === 2) s.__archCustomPhases = widths.map((_, i) => ({ k: 's_thru', dir: `c${i}`, time: 20 + i }));
+    writePeriod(entry, period, s, solveAsSet(s));
+  });
+  const given = widths.map((width, i) => {
+    const flows = [0, 100, 200, 300].map((flow) => flow + 10 * i);
+    return [width, { flows, time: 20 + i, green: 40 + i }] as const;
+  });
+  return { entry, given: new Map(given) };
 }
 
 /** All that a period was given, as the views show it. */

@@ -11,7 +11,9 @@ import { settleTimes } from '../../archive/periods/times.ts';
 import { archManualScheme, archSchemeKey } from '../../archive/schemes/running.ts';
 import { settleRivals } from '../../archive/schemes/schemes.ts';
 import { qvSchemeWinKey } from '../../archive/schemes/windows.ts';
+import { renumberEntry } from '../../archive/sync/approach-numbers.ts';
 import { editPeriod, followLanes } from '../../archive/sync/period-write-back.ts';
+import { approachId, greensFrom, identify } from '../../core/junction/approaches.ts';
 import { normaliseDesign } from '../../core/junction/design.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
@@ -44,7 +46,7 @@ const PLACE = ['lat', 'lng', 'roughLL'];
 const COPIED = ['schemes', 'linePhases', 'lineTimeMap'];
 
 const approaches = (design: SpotDesign | undefined): string[] =>
-  archPeriodArmList(design).map(({ ref, arm }) => `${ref}${(arm as { ang?: number }).ang ?? ''}`);
+  archPeriodArmList(design).map(({ ref }) => ref);
 
 /** What phases a design can have. */
 const released = (design: SpotDesign): unknown => [
@@ -52,32 +54,36 @@ const released = (design: SpotDesign): unknown => [
   archPeriodArmList(design).map(({ arm }) => arm.lanes.map(({ t, ltMode, ltBan }) => [t, ltMode, ltBan])),
 ];
 
-function mergeArms(sides: Sides<SpotDesign['arms']>): SpotDesign['arms'] {
-  const merge = (side: (typeof COMPASS)[number]): SpotArm | undefined => {
-    const arm = within(sides, (arms) => arms[side]);
-    if (!arm.base || !arm.mine || !arm.theirs) return chosen(arm);
-    return mergeFields(arm, { together: [['name', 'nameAuto']] });
-  };
-  const arms = COMPASS.map((side) => [side, merge(side)]).filter(([, arm]) => arm);
-  return Object.fromEntries(arms);
+function mergeArm<T extends SpotArm>(arm: Sides<T | undefined>): T | undefined {
+  if (!arm.base || !arm.mine || !arm.theirs) return chosen(arm);
+  return mergeFields(arm as Sides<T>, { together: [['name', 'nameAuto']] });
+}
+
+function mergeArms(merged: SpotDesign, sides: Sides<SpotDesign>): void {
+  const arms = COMPASS.map((dir) => [dir, mergeArm(within(sides, (own) => own.arms[dir]))]);
+  merged.arms = Object.fromEntries(arms.filter(([, arm]) => arm));
+  if (merged.type === 'custom')
+    merged.carms = sides.base.carms!.flatMap((_, i) => mergeArm(within(sides, (s) => s.carms?.[i])) ?? []);
+  else take(merged, sides[sideOf(within(sides, ({ carms }) => carms))], ['carms']);
 }
 
 function mergeDesign(sides: Sides<SpotDesign>): SpotDesign {
   const lanes = changedIn(within(sides, released));
   const times = changedIn(within(sides, (design) => pick(design, GIVEN_TIMES)));
   const isCrossed = (lanes.mine && times.theirs) || (lanes.theirs && times.mine);
-  const isOneShape = [sides.mine, sides.theirs].every(
-    ({ type }) => type === sides.base.type && type !== 'custom',
-  );
+  const isOneShape = [sides.mine, sides.theirs].every(({ type }) => type === sides.base.type);
   const byArm = isOneShape && !isCrossed;
   const merged = mergeFields(sides, {
     together: [
       PLACE,
       ...(isCrossed ? [[...LAYOUT, ...GIVEN_TIMES]] : [[...GIVEN_TIMES], ...(byArm ? [] : [LAYOUT])]),
     ],
-    apart: byArm ? ['arms', ...COPIED] : COPIED,
+    apart: byArm ? ['arms', 'carms', ...COPIED] : COPIED,
   });
-  if (byArm) merged.arms = mergeArms(within(sides, ({ arms }) => arms));
+  if (byArm) mergeArms(merged, sides);
+  // One side may have renamed an approach, and the other have set greens.
+  const timed = alike(merged.__manualGreen, sides.mine.__manualGreen) ? sides.mine : sides.theirs;
+  if (merged.__manualGreen) merged.__manualGreen = greensFrom(timed, merged);
   takeFollowed(merged, sides, ...COPIED.map((name) => [name]));
   return merged;
 }
@@ -190,6 +196,27 @@ function both<K, T>(
   });
 }
 
+/**
+ * Custom approaches that have come or gone on one side do so on both, with all that is kept by their numbers: then the entries
+ * are merged as others are.
+ */
+function uniteApproaches(entries: Sides<ArchiveEntry>): void {
+  const { base, mine, theirs } = within(entries, ({ plan }) => plan);
+  const plans = [base, mine, theirs];
+  if (!plans.every((plan) => plan?.type === 'custom')) return;
+  const idsOf = (plan: SpotDesign | undefined) => approaches(plan).map((ref) => approachId(plan!, ref));
+  if (plans.every((plan) => alike(idsOf(plan), idsOf(base)))) return;
+  for (const plan of plans) identify(plan!);
+  const arms = within(entries, ({ plan }) => new Map(plan!.carms!.map((arm) => [arm.id, arm])));
+  const list = both(arms, (arm) => [arm.base, 'theirs']).map(([arm]) => arm);
+  for (const side of ['base', 'mine', 'theirs'] as const) {
+    const { plan } = entries[side];
+    const former = { ...plan! };
+    plan!.carms = list.map((arm) => arms[side].get(arm.id) ?? structuredClone(arm));
+    renumberEntry(entries[side], former);
+  }
+}
+
 /** The plans of an entry that belong to none of its periods, by what tells them apart on all machines. */
 function otherPlans(entry: ArchiveEntry): Map<string, TimingScheme> {
   const own = new Set(entry.periods?.map((period) => planOfPeriod(entry, period)));
@@ -288,6 +315,7 @@ function complete(entry: ArchiveEntry): ArchiveEntry {
 
 export function mergeEntry(versions: Sides<ArchiveEntry>): ArchiveEntry {
   const sides = within(versions, complete);
+  uniteApproaches(sides);
   const merged = mergeFields(sides, {
     together: [
       ['lat', 'lng'],

@@ -6,8 +6,9 @@ import { designOfPeriod, planOfPeriod } from '../../archive/periods/period-plan.
 import { issueTo } from '../../archive/sync/arterial-scheme.ts';
 import { completeRecord } from '../../archive/sync/line-timing.ts';
 import { editCommon, editPeriod, savePeriods, writePeriod } from '../../archive/sync/period-write-back.ts';
-import { ACTS, givenTo, junction, pick, randomOf } from '../../archive/sync/random-periods.ts';
+import { ACTS, fork, givenTo, junction, lanes, pick, randomOf } from '../../archive/sync/random-periods.ts';
 import { qvScaleTimesToC } from '../../core/engine/scaling.ts';
+import { addApproach, editApproaches, removeApproach } from '../../core/junction/approaches.ts';
 import { nameApproaches } from '../../core/junction/road-names.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, ArchivePeriod, LineSyncRecord } from '../../core/model/archive.ts';
@@ -17,6 +18,7 @@ import { reverseJunctions } from '../../core/model/junction-list.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { defaultPhases } from '../../core/model/line-model.ts';
 import { soundEntries } from '../../core/model/sound-archive.ts';
+import type { SpotDesign } from '../../core/model/spot.ts';
 import { markOf } from '../work/objects.ts';
 import { mergeObjects } from './index.ts';
 
@@ -116,6 +118,41 @@ test('a period that gets another name on one machine, and flows on the other, is
       ['午间（2）', 77],
     ]),
   );
+});
+
+test('approaches that come and go on one machine take nothing from what is entered for others on another', () => {
+  const { entry } = fork();
+  const base = read(entry);
+  const [MORNING, DAY] = base.periods!;
+  const edited = (change: (s: SpotDesign) => void, period: ArchivePeriod) => {
+    const entry = structuredClone(base);
+    const own = entry.periods!.find(({ name }) => name === period.name)!;
+    const s = designOfPeriod(entry, own)!;
+    change(s);
+    writePeriod(entry, own, s, solveAsSet(s));
+    return read(entry);
+  };
+  const drawn = edited((s) => {
+    removeApproach(s, 'c1');
+    addApproach(s, { ang: 300, name: '新路', crossLen: 25, lanes: lanes(['straight', 500]) });
+  }, MORNING);
+  const typed = edited((s) => {
+    s.carms![3].lanes[0].q = 777;
+    s.carms![0].lanes.push(...lanes(['right', 40]));
+    editApproaches(s, () => Object.assign(s.carms![2], { name: '丙路' }));
+  }, DAY);
+  const merged = merge('point', base, drawn, typed);
+  expect(
+    merged.plan!.carms!.map(({ crossLen, name, lanes }) => `${crossLen}${name} ${lanes.length}`),
+  ).toEqual([...['21 2', '23丙路 1', '24 1', '25新路 1']]);
+  const flows = (period: ArchivePeriod) =>
+    merged.plan!.carms!.map((_, i) => archPeriodArmMoves(merged, period, `c${i}`).T);
+  expect([MORNING, DAY].map(flows)).toEqual([
+    [0, 20, 30, 500],
+    [100, 120, 777, 500],
+  ]);
+  const { __manualGreen } = merged.plan!;
+  expect(__manualGreen).toEqual({ 进口1通行: 40, 丙路通行: 42, 进口3通行: 43 });
 });
 
 test('flows that were typed outlive an arterial that is optimised elsewhere, and lanes bring their periods up to date', () => {
