@@ -227,6 +227,25 @@ test('a repeated search keeps its plan, one direction alone costs no weights, an
     return ['L1', 'L9'].map((id) => qv.lineById(id)!.solution!.mode);
   });
   expect(modes).toEqual(['outbound', 'two-way']);
+  // What was chosen waits for its arterial while another one is looked at, and stays when that gets a junction more.
+  const chosen = await page.evaluate(async () => {
+    const drawn = () => new Promise(requestAnimationFrame);
+    qv.selectLine('L1');
+    await drawn();
+    Object.assign(document.querySelector('#selDirection')!, { value: 'inbound' });
+    qv.onDirectionChange();
+    const found: string[] = [];
+    for (const id of ['L9', 'L1']) {
+      qv.selectLine(id);
+      await drawn();
+      found.push(qv.state.direction);
+    }
+    qv.optimizeNow();
+    qv.ldAddIt();
+    await drawn();
+    return [...found, qv.qvCurLine().solution!.mode];
+  });
+  expect(chosen).toEqual(['two-way', 'inbound', 'inbound']);
 });
 
 test('"最优" never costs the head cars more than before', async ({ open }) => {
