@@ -78,12 +78,20 @@ function bringBack(line: Line, plan: SavedPlan): void {
   if (others.length) qv.toastAlso(`其余时段 ${others.join('、')}在载入并保存相应方案后恢复`);
 }
 
+/** The ways between neighbours, in whichever order those stand. */
+const waysOf = (junctions: readonly Intersection[]) =>
+  junctions.slice(1).map(({ name, distance }, i) => ({
+    name,
+    ends: [junctions[i].name, name].sort().join('\n'),
+    metres: Math.round(distance),
+  }));
+
 /** A plan brings the spacings with which it was saved, also where others have been typed since. */
 function tellSpacings(line: Line, junctions: readonly Intersection[]): void {
-  const before = new Map(line.intersections.map(({ name, distance }) => [name, Math.round(distance)]));
-  const changes = junctions.slice(1).flatMap(({ name, distance }) => {
-    const known = before.get(name);
-    return known && known !== Math.round(distance) ? `「${name}」${known} → ${Math.round(distance)} m` : [];
+  const before = new Map(waysOf(line.intersections).map(({ ends, metres }) => [ends, metres]));
+  const changes = waysOf(junctions).flatMap(({ name, ends, metres }) => {
+    const known = before.get(ends);
+    return known && known !== metres ? `「${name}」${known} → ${metres} m` : [];
   });
   if (changes.length) qv.toastAlso(`间距随方案改回：${changes.join('、')}`);
 }
