@@ -37,7 +37,7 @@ export const ACTS = {
   chooseOverlap: 2,
   renameLine: 3,
   renameInEditor: 3,
-  deleteLine: 1,
+  deleteLine: 2,
   crossingLine: 2,
   turnLine: 1,
   orderPhases: 1,
@@ -46,6 +46,7 @@ export const ACTS = {
   optimisePeriod: 2,
   archiveTiming: 2,
   deleteEntry: 1,
+  returnEntry: 3,
   visitCity: 1,
   look: 3,
 };
@@ -105,6 +106,7 @@ function lookups() {
   return { FRIDAY, SATURDAY, MOMENTS, HOURS, MODES, entryOf, linesAt, issuedBy, runs };
 }
 declare const known: ReturnType<typeof lookups>;
+declare const plans: Plans;
 
 /** What the junctions run, and where that is wrong or contradicts itself. */
 function truths() {
@@ -119,6 +121,107 @@ function truths() {
         }),
       ),
     );
+
+  const minute = (time = '') => Number(time.slice(0, 2)) * 60 + Number(time.slice(3, 5));
+  /** How closely a plan is made for a moment: the smaller, the closer; nothing where it isn't. */
+  const closeness = (
+    { start, end, dateMode = 'daily', dates }: TimingScheme,
+    at: string,
+  ): number[] | null => {
+    const [from, last] = [minute(start), minute(end)];
+    const to = last >= 1439 ? 1440 : last;
+    const now = minute(at.slice(11));
+    const isOn = from < to ? from <= now && now < to : now >= from || now < to;
+    const isWeekend = at.startsWith(SATURDAY);
+    const days = {
+      daily: true,
+      workday: !isWeekend,
+      holiday: isWeekend,
+      custom: dates?.includes(at.slice(0, 10)),
+    };
+    const rank = { custom: 0, workday: 1, holiday: 1, daily: 2 }[dateMode];
+    return isOn && days[dateMode] ? [rank, (to - from + 1440) % 1440 || 1440] : null;
+  };
+  const isCloser = (a: readonly number[], b: readonly number[]): boolean => {
+    const i = a.findIndex((value, n) => value !== b[n]);
+    return i >= 0 && a[i] < b[i];
+  };
+  /** The arterial that has to govern a junction at a moment, by what its records say. */
+  const governorOf = (entry: ArchiveEntry, at: string): string | undefined => {
+    const { schemes = [], manualScheme, standalone, linePhases } = entry;
+    const pinned = schemes.find(({ id, C }) => id === manualScheme?.key && C);
+    if (pinned) return pinned.source === 'arterial' ? pinned.fromLine : undefined;
+    if (standalone) return undefined;
+    const solved = linesAt(entry).filter((line) => qv.qvLineSolution(line));
+    const used = solved.filter(({ savedAt, solutionAt }) => savedAt || solutionAt);
+    const lines = used.length ? used : solved;
+    let best: { line: string; how: number[] } | undefined;
+    for (const line of lines)
+      for (const scheme of issuedBy(entry, line)) {
+        const days = closeness(scheme, at);
+        const how = days && [...days, -scheme.issuedAt!];
+        if (how && (!best || isCloser(how, best.how))) best = { line: line.name, how };
+      }
+    if (best) return best.line;
+    const issues = (line: Line) =>
+      line.intersections.some((it) => {
+        const other = entryOf(it);
+        return !!other && !other.standalone && issuedBy(other, line).length > 0;
+      });
+    const silent = lines.filter((line) => !issues(line)).map(({ name }) => name);
+    return silent.find((name) => name === linePhases?.line) ?? silent[0];
+  };
+  const runsWith = (entry: ArchiveEntry, at: string): string | undefined => {
+    const { by, place, scheme } = qv.qvRunsNow(entry, new Date(at));
+    return by === 'arterial' ? (place?.line.name ?? scheme?.fromLine) : undefined;
+  };
+  function* faultsOfRule(entry: ArchiveEntry): Generator<string> {
+    for (const at of MOMENTS) {
+      const [governor, expected] = [runsWith(entry, at), governorOf(entry, at)];
+      if (governor !== expected) yield `runs with ${governor} at ${at}, and not with ${expected}`;
+    }
+  }
+
+  /** With which arterial each crossing runs at each moment. */
+  const crossings = (): Map<string, string | undefined> =>
+    new Map(
+      qv.state.spotLedger
+        .filter((entry) => linesAt(entry).length > 1)
+        .flatMap((entry) => MOMENTS.map((at) => [`${entry.name} ${at}`, runsWith(entry, at)] as const)),
+    );
+  /** Whether a message tells of a junction's hours with an arterial. */
+  const tells = (told: string, name: string, at: string, words: string): boolean =>
+    told.split(/；| \/ /).some((part) => {
+      const hours = [...part.matchAll(/(\d\d:\d\d)–(\d\d:\d\d)/g)];
+      const time = at.slice(11);
+      const isIn = !hours.length || hours.some(([, from, to]) => from <= time && time < to);
+      return part.includes(words) && part.includes(name) && isIn;
+    });
+  /** The crossings of which a save doesn't say that they have changed their arterial, or stay with another one. */
+  const untold = (
+    promise: NonNullable<Done['promise']>,
+    told: string,
+    before: ReturnType<typeof crossings>,
+  ): string[] => {
+    const line = qv.lineById(promise.line)!;
+    return [...crossings()].flatMap(([key, now]) => {
+      const [name, at] = key.split(' ');
+      const was = before.get(key);
+      // Nobody is told of days that have passed.
+      const isOver = new Date(at).getTime() < Date.now() - 86_400_000;
+      if (!now || isOver || !line.intersections.some((it) => it.name === name)) return [];
+      const isTaken = now === line.name && !!was && was !== now;
+      // In hours for which it has a closer plan, the one just saved doesn't run anyway.
+      const its = issuedBy(entryOf({ name }), line).filter((scheme) => closeness(scheme, at));
+      const isFormer = its.some((scheme) => isFirst(scheme, promise));
+      const stays = now !== line.name && isIn(promise, at) && !isFormer;
+      const words = isTaken ? `改随本干线运行，不再随「${was}」` : `仍随「${now}」运行`;
+      if ((!isTaken && !stays) || tells(told, name, at, words)) return [];
+      return [
+        `${line.name} was saved for ${promise.start}–${promise.end}; nobody said: ${key} ${words}: ${told}`,
+      ];
+    });
+  };
 
   /** Those that stand in this line alone, follow it, and were there when its plans were issued. */
   const followers = (line: Line): ArchiveEntry[] => {
@@ -242,12 +345,13 @@ function truths() {
     const saved = promise ? [qv.lineById(promise.line)!] : [];
     return [
       ...all(spotLedger, faultsOfEntry),
+      ...all(spotLedger, faultsOfRule),
       ...all(lines, faultsOfHours),
       ...all(lines, faultsOfWave),
       ...all(saved, () => faultsOfPromise(promise!)),
     ];
   };
-  return { answers, faults };
+  return { answers, faults, crossings, untold };
 }
 
 /** What the page shows. */
@@ -351,6 +455,7 @@ function sights() {
 /** Whether acts say which arterials lose their green wave by them. */
 function news() {
   const before = { ends: new Map<string, string[]>(), current: '', minute: 0 };
+  let crossings: ReturnType<Plans['crossings']>;
   let told = '';
   const endsOf = (line: Line) => qv.qvWaveNow(line).ends.map(({ name }) => name);
   const minute = () => Math.floor(Date.now() / 60_000);
@@ -367,8 +472,11 @@ function news() {
     const optimised = lines.filter(({ solution, solutionAt }) => solution?.ok && solutionAt);
     const ends = new Map(optimised.map((line) => [line.id, endsOf(line)]));
     Object.assign(before, { ends, current: currentLineId, minute: minute() });
+    crossings = plans.crossings();
     told = '';
   };
+  const untoldCrossings = (promise: Done['promise']): string[] =>
+    promise ? plans.untold(promise, told, crossings) : [];
   /** The line that was acted on tells of its own wave. */
   const unsaid = (): string[] => {
     const { lines, currentLineId } = qv.state;
@@ -381,7 +489,7 @@ function news() {
       return fresh.map((name) => `${line.name} lost its wave at ${name}, and nobody said so: ${told}`);
     });
   };
-  return { listen, unsaid };
+  return { listen, unsaid, untoldCrossings };
 }
 
 function acting() {
@@ -413,7 +521,9 @@ function acting() {
       const [start, end] = one(HOURS, b);
       const mode = one(MODES, c);
       Object.assign(qv.qvLineSchedule(line), { allDay: false, start, end, mode, dates: [FRIDAY] });
-      promise = { line: line.id, start, end, mode };
+      // Dates that have passed are not issued.
+      const isOver = mode === 'custom' && new Date() > new Date(`${FRIDAY}T24:00`);
+      promise = isOver ? undefined : { line: line.id, start, end, mode };
       said += ` for ${start}–${end} ${mode}`;
     };
     const only = (junction?: { name: string }): void => {
@@ -599,6 +709,24 @@ function acting() {
           qv.switchTab('archive');
           qv.archiveDeleteDo(entry!.id);
         }),
+      /** Its arterial files it again, with the plans that it had. */
+      returnEntry() {
+        const own = entry && !entry.standalone && entry.schemes;
+        if (!own) return;
+        for (const other of linesAt(entry)) for (const name of names(other)) touched.add(name);
+        const facts = ({ fromLine, start, end, linePhases }: TimingScheme) =>
+          `${[fromLine, start, end, linePhases?.C, linePhases?.offset, linePhases?.phases.map(({ time }) => time)]}`;
+        const isSaved = ({ fromLine, savedAt }: TimingScheme) =>
+          savedPlans.some((plan) => plan.savedAt === savedAt && qv.lineById(plan.lineId)?.name === fromLine);
+        const before = own.filter((scheme) => scheme.source === 'arterial' && isSaved(scheme)).map(facts);
+        qv.switchTab('archive');
+        qv.archiveDeleteDo(entry.id);
+        open();
+        qv.optimizeNow();
+        const after = entryOf(it)?.schemes?.map(facts) ?? [];
+        for (const plan of before)
+          if (!after.includes(plan)) faults.push(`${it.name} came back without ${plan}`);
+      },
       visitCity() {
         only();
         const city = qv.state.city;

@@ -79,13 +79,13 @@ test('what is said of a junction is what it runs, whatever was done to its arter
     }
     await page.clock.runFor(200);
     const unsaid = await page.evaluate(
-      ([isAct, pick]) => {
-        const found = isAct ? plans.unsaid() : [];
+      ([isAct, pick, promise]) => {
+        const found = [...(isAct ? plans.unsaid() : []), ...plans.untoldCrossings(promise)];
         plans.visit(pick);
         return found;
       },
       // Those of a renamed junction end there as before.
-      [what in ACTS && what !== 'renameJunction', roll(1000)] as const,
+      [what in ACTS && what !== 'renameJunction', roll(1000), done.promise] as const,
     );
     await page.clock.runFor(500);
     story.push(`${step} ${what} ${done.said}`);

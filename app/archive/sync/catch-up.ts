@@ -51,8 +51,8 @@ const issuedBeside = (entry: ArchiveEntry, line: Line): Holder[] =>
   });
 
 /**
- * Gives a junction what the others of its line run. The line's present timing tells what that has the junction do, else the
- * saved plan with which it was issued.
+ * Gives a junction what the others of its line run. The saved plan that was issued to them tells what that has the junction do,
+ * or the line's present timing, where it is that.
  */
 export function catchUp(entry: ArchiveEntry, { it, line }: Standing): void {
   const isIts = isIssuedBy(line);
@@ -62,8 +62,8 @@ export function catchUp(entry: ArchiveEntry, { it, line }: Standing): void {
   entry.schemes = entry.schemes?.filter((scheme) => !isIts(scheme) || staying.has(scheme.issuedAt ?? 0));
   const plans = state.savedPlans.filter((plan) => plan.lineId === line.id && plan.intersections?.length);
   const timings = [
-    { intersections: line.intersections, records: lineRecords(line) },
     ...plans.reverse().map((plan) => timingOfPlan(line, plan)),
+    { intersections: line.intersections, records: lineRecords(line) },
   ];
   for (const at of [...staying].sort((a, b) => a - b)) {
     if (entry.schemes?.some((own) => isIts(own) && own.issuedAt === at)) continue;
