@@ -102,6 +102,27 @@ const ROWS: Row[] = [
     expected: '平峰 5,晚高峰 3',
   },
   {
+    what: '档案配时，时段已改名',
+    open: (page, id) =>
+      page.evaluate((id) => {
+        qv.archiveOpenTiming(id);
+        qv.archPeriodEdit(1);
+      }, id),
+    elsewhere(id) {
+      qv.archiveOpenTiming(id);
+      qv.archPeriodSet(1, 'name', '午间');
+      qv.archPeriodDel(0);
+      qv.archiveTimingSave(id);
+    },
+    async act(page) {
+      await page.locator('#archiveTimingModal').getByLabel('黄灯(s)').fill('5');
+      await button(page, '保存档案配时').click();
+    },
+    told: '已保存路口档案配时',
+    result: timings,
+    expected: '午间 5,晚高峰 3',
+  },
+  {
     what: '档案配时，时段已删除',
     open: (page, id) =>
       page.evaluate((id) => {
@@ -311,7 +332,7 @@ test('what is done in one window hits what it shows, whatever another has delete
 }, async ({ open }) => {
   const { page, url } = await open({
     work: {
-      spotLedger: ROWS.slice(0, 7).map(({ what }, i) => entry(what, i)),
+      spotLedger: ROWS.slice(0, 8).map(({ what }, i) => entry(what, i)),
       lines: [...WORK_STATE.lines, ...LINES.map(line)],
     },
   });

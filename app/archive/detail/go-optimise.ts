@@ -3,6 +3,7 @@ import { lookedUp, on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
+import { periodKey } from '../../core/model/identity.ts';
 import { entryById } from '../entries/entry-lookup.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
@@ -27,9 +28,9 @@ function periodsOf(entry: ArchiveEntry): ArchivePeriod[] {
   return namedPeriods(own);
 }
 
-const periodNow = lookedUp('该时段', (id: string, name: string) => {
+const periodNow = lookedUp('该时段', (id: string, key: string) => {
   const entry = entryById(id);
-  return entry ? periodsOf(entry).findIndex((period) => period.name === name) : -1;
+  return entry ? periodsOf(entry).findIndex((period) => periodKey(period) === key) : -1;
 });
 
 function row(entry: ArchiveEntry, period: ArchivePeriod, index: number): Markup {
@@ -37,7 +38,7 @@ function row(entry: ArchiveEntry, period: ArchivePeriod, index: number): Markup 
   const flow = hasFlow
     ? html`<span>Σ ${Math.round(archPeriodSum(entry, period))} pcu/h</span>`
     : html`<span class="text-bad">未录入流量 · 沿用档案车道</span>`;
-  return html`<button type="button" class="op-row${!hasFlow && ' dim'}"${on('click', 'archOptPeriodPick', entry.id, periodNow(entry.id, period.name))}>
+  return html`<button type="button" class="op-row${!hasFlow && ' dim'}"${on('click', 'archOptPeriodPick', entry.id, periodNow(entry.id, periodKey(period)))}>
     <i>${index + 1}</i><b>${period.name}</b><span class="tag">${dayTag(period)}</span><span>${period.start || '00:00'}–${period.end || '23:59'}</span>${flow}<span class="go">去优化 →</span></button>`;
 }
 

@@ -9,6 +9,7 @@ import { defaultSatFlow, laneSatFlow, spotArmRef, spotArmsOf } from '../../core/
 import { closedTurns, closeRoad, openPhases } from '../../core/junction/open-turns.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
+import { periodKey } from '../../core/model/identity.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num } from '../../core/model/numbers.ts';
 import { same } from '../../core/model/same.ts';
@@ -233,7 +234,7 @@ export function qvOptPeriodWriteBack(
 }
 
 /**
- * Saves the periods that were changed, and of those whose lanes have changed the ones that were worked on. Tells how
+ * Saves the periods that were changed, and of those whose lanes have changed the ones with the keys `worked`. Tells how
  * many periods have a plan, and which could not be timed.
  */
 export function savePeriods(
@@ -243,7 +244,7 @@ export function savePeriods(
 ): { planned: number; untimed: string[] } {
   const untimed: string[] = [];
   for (const period of entry.periods ?? []) {
-    const isOpen = worked.has(period.name);
+    const isOpen = worked.has(periodKey(period));
     if (isOpen) delete period.noScheme;
     if (!period.outdated || (period.optPhases && !isOpen)) continue;
     const why = planPeriod(entry, period, now);

@@ -2,12 +2,13 @@
 import { on, value } from '../../core/kit/events.ts';
 import { flag, html, type Markup } from '../../core/kit/markup.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
+import { periodKey } from '../../core/model/identity.ts';
 import { archPeriodHasFlow, archPeriodSum } from '../periods/flows.ts';
 import { archPhaseListOf } from '../periods/period-phases.ts';
 import { planOfPeriod } from '../periods/period-plan.ts';
 import { archPeriodHasBaseTiming, archTimingOf, fixedCycle } from '../periods/periods.ts';
 import { midnightNote } from '../schemes/windows.ts';
-import { here, keyOf } from './open-periods.ts';
+import { here } from './open-periods.ts';
 import { archStageHTML } from './stage-view.ts';
 
 const DAYS = [
@@ -41,7 +42,7 @@ function input(period: ArchivePeriod, field: Field, label: string, type = 'text'
 function card(entry: ArchiveEntry, period: ArchivePeriod, i: number, edited: boolean): Markup {
   const days = period.days || 'all';
   const late = midnightNote(period);
-  return html`<div class="pt-card${edited && ' on'}" data-key="period-${keyOf(period)}">
+  return html`<div class="pt-card${edited && ' on'}" data-key="period-${periodKey(period)}">
     ${input(period, 'name', '时段名')}
     <label>日期 <select class="small"${on('change', 'archPeriodSet', here(period), 'days', value)}>${DAYS.map(
       ([key, label]) => html`<option value="${key}"${flag('selected', key === days)}>${label}</option>`,
@@ -57,7 +58,7 @@ function card(entry: ArchiveEntry, period: ArchivePeriod, i: number, edited: boo
 }
 
 function detail(entry: ArchiveEntry, period: ArchivePeriod, i: number): Markup {
-  return html`<div data-key="detail-${keyOf(period)}" class="pt-detail">
+  return html`<div data-key="detail-${periodKey(period)}" class="pt-detail">
     <div class="pt-back"><span>正在编辑「<b>${period.name || '时段'}</b>」 —— 流量、导向属性、相位都在这三张图上改（与「查看」同一套图）</span>
       <button type="button" class="btn small"${on('click', 'archPeriodEditBack')}>← 返回全部时段</button></div>
     ${archStageHTML({ e: entry, pr: period, i, ro: false })}</div>`;

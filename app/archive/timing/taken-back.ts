@@ -5,6 +5,7 @@
 
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { follow } from '../../core/model/follow.ts';
+import { periodKey } from '../../core/model/identity.ts';
 import { same } from '../../core/model/same.ts';
 
 type Held = Pick<ArchiveEntry, 'periods' | 'periodFlow' | 'plan'> & {
@@ -34,20 +35,20 @@ export function noteEdit(entry: ArchiveEntry): boolean {
   return changed;
 }
 
-/** Without the periods of these names. */
-const without = (day: Held, names: ReadonlySet<string>): Held => ({
+/** Without the periods of these keys. */
+const without = (day: Held, keys: ReadonlySet<string>): Held => ({
   ...day,
-  periods: day.periods?.filter(({ name }) => !names.has(name)),
+  periods: day.periods?.filter((period) => !keys.has(periodKey(period))),
 });
 
 /** What the entry holds now beyond the dialog's edits has come from elsewhere, and stays. */
 export function noteOthers(entry: ArchiveEntry): void {
   const now = held(entry);
-  const [known, present] = [after, now].map(({ periods }) => new Set(periods?.map(({ name }) => name)));
-  const gone = new Set([...known].filter((name) => !present.has(name)));
-  const come = new Set([...present].filter((name) => !known.has(name)));
+  const [known, present] = [after, now].map(({ periods }) => new Set(periods?.map(periodKey)));
+  const gone = new Set([...known].filter((key) => !present.has(key)));
+  const come = new Set([...present].filter((key) => !known.has(key)));
   before = follow(without(before, gone), without(after, gone), without(now, come)) as Held;
-  before.periods?.push(...structuredClone(now.periods ?? []).filter(({ name }) => come.has(name)));
+  before.periods?.push(...structuredClone(now.periods ?? []).filter((period) => come.has(periodKey(period))));
   after = now;
 }
 

@@ -5,6 +5,7 @@ import { byId, html } from '../../core/kit/markup.ts';
 import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
+import { periodKey } from '../../core/model/identity.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
@@ -16,15 +17,7 @@ import { refusedTime, settleTimes, timeOfDay, timesProblem } from '../periods/ti
 import { outdatedNote } from '../schemes/period-schemes.ts';
 import { isOpenJunction } from '../sync/junction-change.ts';
 import { savePeriods } from '../sync/period-write-back.ts';
-import {
-  followName,
-  open,
-  openEntry,
-  periodAt,
-  periodNamed,
-  TIMING_DIALOG,
-  VIEW_DIALOG,
-} from './open-periods.ts';
+import { open, openEntry, periodAt, periodNow, TIMING_DIALOG, VIEW_DIALOG } from './open-periods.ts';
 import { periodView, timingDialog } from './period-cards.ts';
 import { beginEdits, hasEdits, noteEdit, noteOthers, takeBack } from './taken-back.ts';
 
@@ -49,7 +42,6 @@ function rename(entry: ArchiveEntry, period: ArchivePeriod, name: string): void 
     qv.showToast(`已有名为「${name.trim()}」的时段，请换一个名称`, 'error');
     return;
   }
-  followName(before, name);
   if (isOpenDesign(entry) && state.spot!.__period === before) state.spot!.__period = name;
 }
 
@@ -98,9 +90,9 @@ const operations = {
       return;
     }
     noteOthers(entry);
-    const own = periodNamed(open.edited);
-    if (open.edited !== null && !own) {
-      tellGone(`时段「${open.edited}」`, '删除或改名');
+    const own = periodNow(open.edited);
+    if (open.edited && !own) {
+      tellGone(`时段「${open.edited.name}」`);
       open.edited = null;
     }
     const title = `档案配时 · ${entry.name}`;
@@ -173,12 +165,12 @@ const operations = {
   archPeriodEdit(i: number): void {
     const own = periodAt(i);
     if (!own) return;
-    const isOpen = open.edited === own.pr.name;
+    const isOpen = periodNow(open.edited)?.pr === own.pr;
     qv.archPeriodEditBack();
     if (isOpen) return;
     archTimingSeed(own.pr, own.e.plan);
-    open.edited = own.pr.name;
-    open.worked.add(own.pr.name);
+    open.edited = own.pr;
+    open.worked.add(periodKey(own.pr));
     qv.archTimingRender();
   },
 
@@ -189,14 +181,14 @@ const operations = {
   },
 
   archPeriodView(i: number): void {
-    open.viewed = periodAt(i)?.pr.name ?? null;
+    open.viewed = periodAt(i)?.pr ?? null;
     qv.archPeriodViewRender();
   },
 
   archPeriodViewRender(): void {
-    const own = periodNamed(open.viewed);
+    const own = periodNow(open.viewed);
     if (!own) {
-      if (open.viewed !== null) tellGone(`时段「${open.viewed}」`, '删除或改名');
+      if (open.viewed) tellGone(`时段「${open.viewed.name}」`);
       qv.archViewClose();
       return;
     }
@@ -206,9 +198,9 @@ const operations = {
   },
 
   archViewEditFrom(): void {
-    const own = periodNamed(open.viewed);
+    const own = periodNow(open.viewed);
     qv.archViewClose();
-    if (own && open.edited !== own.pr.name) qv.archPeriodEdit(own.i);
+    if (own && periodNow(open.edited)?.pr !== own.pr) qv.archPeriodEdit(own.i);
   },
 
   archViewClose(): void {

@@ -112,6 +112,9 @@ function versionHere(
 /** The service holds what was known of it, or sent to it: both sides have that. */
 function compared(version: Known, { at, doc, isTold }: RowHead): Known {
   const { base, sent, ...rest } = version;
+  // Sent for this account while another was here: the disk may not have it yet when somebody edits it.
+  if (isTold && !base && !sent && version.at === at && version.there !== at && doc)
+    return { ...version, there: at, came: doc };
   if (!isTold || !(base || sent) || (base?.doc === doc && !sent && rest.there === at)) return version;
   return { ...rest, there: at, ...(doc && (rest.at > at ? { base: { at, doc } } : { came: doc })) };
 }

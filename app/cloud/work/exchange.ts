@@ -149,12 +149,15 @@ export async function sendWaiting(
       const held = await answered(table.select('*').in('pk', keys));
       const { machine } = work.ledger;
       const written = new Set<Waiting>();
+      /** What the service has in the place of versions of which nothing is left. */
+      const instead = new Map<Waiting, RowHead>();
       const rows = part.flatMap((version) => {
         const { key } = version;
         const row = held.find(({ pk }) => pk === `${owner.key}|${key}`);
         const before = row && readHead(row, machine, true);
         // Deletions also of what the service never had: another machine may still bring it.
         const latest = latestOf(version, before, owner.key);
+        if (before && latest === before) instead.set(version, before);
         if (!latest || latest === before) return [];
         written.add(version);
         const { at, doc } = latest;
@@ -170,6 +173,8 @@ export async function sendWaiting(
         const { base, sent, ...rest } = version;
         const { at, doc } = version;
         if (written.has(version)) return { ...version, there: at, sent: { at, doc: doc ?? {} } };
+        const row = instead.get(version);
+        if (row) return { ...rest, at: row.at, there: row.at, doc: row.doc ?? null };
         return done.has(version) ? { ...rest, there: at } : version;
       });
       work.ledger = { ...ledger, waiting };
