@@ -153,6 +153,7 @@ test('a new name reaches the entry and its arterial junction together, when it i
   const { page } = await open({
     work: { lines: [line, elsewhere], spotLedger: [{ id: 'SL1', name: '乙' }] },
   });
+  page.on('dialog', (dialog) => void dialog.accept());
   const names = () =>
     page.evaluate(() => {
       const { lines, spotLedger } = qv.state;
@@ -181,6 +182,7 @@ test('a new name reaches the entry and its arterial junction together, when it i
 
 test('timing comes back as it was saved', async ({ open }) => {
   const { page } = await open();
+  page.on('dialog', (dialog) => void dialog.accept());
   const reopened = await page.evaluate(() => {
     const [line] = qv.state.lines;
     const open = (index: number) => qv.spotSyncFromJunction(line.intersections[index], line.id, index);

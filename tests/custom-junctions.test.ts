@@ -1,5 +1,6 @@
 /** Junctions with more approaches than there are compass points: each is released alone, wherever its timing goes. */
 import type { Page } from 'playwright-core';
+import { crossingPaths } from '../app/core/junction/crossing-paths.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { expect, test } from './support.ts';
 
@@ -89,4 +90,53 @@ test('each approach has its own green, in an arterial, in a period and after ano
   const refs = () => qv.qvCurLine().intersections[0].phases.map(({ dir }) => dir);
   expect(await page.evaluate(refs)).toEqual(['c0', 'c1', 'c2', 'c3']);
   expect(await greens(page, five)).toEqual({ c0: 11, c1: 10, c2: 10, c3: 10, none: 20 });
+});
+
+test('a junction that is drawn anew keeps no phases of its arterial that it has outgrown', async ({
+  open,
+}) => {
+  const { page } = await open();
+  await page.evaluate(() => {
+    const line = qv.qvCurLine();
+    const save = (cycle: string, start: string, end: string) => {
+      qv.onCommonCycleChange(cycle);
+      Object.assign(qv.qvLineSchedule(line), { start, end, mode: 'daily', dates: [], allDay: false });
+      qv.saveCurrentPlanExec(0, `${start}方案`);
+    };
+    save('90', '07:00', '09:00');
+    save('100', '17:00', '19:00');
+    const it = line.intersections[1];
+    qv.openSpotFromLedger(qv.qvEntryOf(it)!.id, null);
+    qv.onSpotTypeChange('custom');
+    for (const angle of [0, 90, 180, 270, 45]) qv.spotAddCustomArm(angle);
+  });
+  /** What crosses at each hour, and in which cycle the junction runs then. */
+  const runs = async () => {
+    const { plan, at } = await page.evaluate(() => {
+      const entry = qv.qvEntryOf(qv.qvCurLine().intersections[1])!;
+      const at = ['08:00', '18:00'].map((time) => {
+        const { C, phases } = qv.qvRunsNow(entry, new Date(`2026-12-25T${time}`));
+        return { C, list: phases.list.map(({ key, dir }) => ({ key, dir })) };
+      });
+      return { plan: structuredClone(entry.plan!), at };
+    });
+    return at.map(({ C, list }) => `${C} ${crossingPaths(plan, list).join()}`);
+  };
+  const save = async (answer: boolean) => {
+    const asked = page.waitForEvent('dialog');
+    const saved = page.evaluate(() => !!qv.spotLedgerSave());
+    const question = await asked;
+    await (answer ? question.accept() : question.dismiss());
+    return [question.message(), await saved, await page.locator('#toastMsg').textContent()];
+  };
+  const [question, isSaved] = await save(false);
+  expect([question, isSaved]).toEqual([expect.stringContaining('「方向2」与「方向5」同时放行'), false]);
+  expect(await page.evaluate(() => qv.qvEntryOf(qv.qvCurLine().intersections[1])!.plan!.type)).toBe('cross');
+
+  expect((await save(true))[2]).toContain('干线配时不再适合改动后的路口');
+  expect(await runs()).toEqual(['90 ', '100 ']);
+  // Nor does an earlier plan bring them back.
+  await page.evaluate(() => qv.applyPlan(0));
+  expect(await page.locator('#toastMsg').textContent()).toContain('的进口已改变，保留现有相位');
+  expect(await runs()).toEqual(['90 ', '100 ']);
 });

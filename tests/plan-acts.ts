@@ -3,6 +3,7 @@
  * true after each act. All of it runs in the page, where `prepare` puts it before that is loaded.
  */
 import type { Page } from 'playwright-core';
+import { crossingPaths } from '../app/core/junction/crossing-paths.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { ArchiveEntry, TimingScheme } from '../app/core/model/archive.ts';
 import type { DateModeKey, Heading, Intersection, Line } from '../app/core/model/line.ts';
@@ -24,6 +25,7 @@ export const ACTS = {
   leaveLine: 4,
   followLine: 4,
   saveJunction: 4,
+  redraw: 4,
   adoptTiming: 4,
   ignoreTiming: 1,
   sendToLine: 2,
@@ -107,6 +109,7 @@ function lookups() {
 }
 declare const known: ReturnType<typeof lookups>;
 declare const plans: Plans;
+declare const crossing: typeof crossingPaths;
 
 /** What the junctions run, and where that is wrong or contradicts itself. */
 function truths() {
@@ -258,6 +261,15 @@ function truths() {
     }
   }
 
+  /** Plans of the junction's own run on as they were saved, and are marked when its roads have changed. */
+  function* faultsOfRoads(entry: ArchiveEntry): Generator<string> {
+    for (const at of MOMENTS.filter((_, i) => i % 3 === 0)) {
+      const { by, name, phases } = qv.qvRunsNow(entry, new Date(at));
+      if (by === 'scheme') continue;
+      for (const fault of crossing(entry.plan!, phases.list)) yield `runs ${name} at ${at}, where ${fault}`;
+    }
+  }
+
   function* faultsOfHours(line: Line): Generator<string> {
     const entries = followers(line);
     if (!entries.length || !line.solution) return;
@@ -346,6 +358,7 @@ function truths() {
     return [
       ...all(spotLedger, faultsOfEntry),
       ...all(spotLedger, faultsOfRule),
+      ...all(spotLedger, faultsOfRoads),
       ...all(lines, faultsOfHours),
       ...all(lines, faultsOfWave),
       ...all(saved, () => faultsOfPromise(promise!)),
@@ -606,6 +619,14 @@ function acting() {
           qv.spotEnsure().leftTh = 50 + (step % 100);
           qv.spotLedgerSave();
         }),
+      redraw: () =>
+        design(() => {
+          qv.onSpotTypeChange(one(['cross', 'T_north', 'T_east', 'custom'] as const, c));
+          const { carms } = qv.spotEnsure();
+          if (carms)
+            for (const ang of [0, 90, 180, 270, 45]) if (b % 9 || ang < 270) qv.spotAddCustomArm(ang);
+          qv.spotLedgerSave();
+        }),
       adoptTiming: () =>
         design(() => {
           const given = () =>
@@ -767,5 +788,7 @@ export type Plans = ReturnType<typeof truths> &
 
 export async function prepare(page: Page): Promise<void> {
   const parts = [truths, sights, news, acting].map((part) => `...(${part})()`);
-  await page.addInitScript(`globalThis.known = (${lookups})(); globalThis.plans = { ${parts} };`);
+  await page.addInitScript(
+    `globalThis.known = (${lookups})(); globalThis.crossing = ${crossingPaths}; globalThis.plans = { ${parts} };`,
+  );
 }

@@ -214,33 +214,6 @@ test('every view leaves a stranger of the same name its own figures', async ({ o
   );
   expect(flows).toEqual([true, true]);
 
-  // One of another city that nobody has placed, as imports bring them, has nothing to do with the arterials here.
-  const imported = await page.evaluate(() => {
-    const [{ intersections }] = qv.state.lines;
-    const phases = () =>
-      JSON.stringify(qv.state.lines.map((line) => line.intersections.map((it) => it.phases)));
-    const { plan, ...entry } = structuredClone(qv.qvEntryOf(intersections[0])!);
-    const place = { lat: null, lng: null };
-    const twin = {
-      ...entry,
-      ...place,
-      id: 'far',
-      city: '杭州市',
-      linePhases: null,
-      plan: { ...plan!, ...place },
-    };
-    Object.assign(twin.plan, { ctrlMode: 'standalone', lineTimeMap: null });
-    qv.state.spotLedger.push(twin);
-    const before = phases();
-    qv.openSpotFromLedger('far', null);
-    qv.spotEnsure().arms.E.lanes[1].q = 700;
-    qv.spotToLineSync();
-    qv.spotLedgerSave();
-    qv.state.spotLedger = qv.state.spotLedger.filter(({ id }) => id !== 'far');
-    return [phases() === before, qv.spotArterialEligible().ok];
-  });
-  expect(imported).toEqual([true, false]);
-
   // A new design at a third place leaves both alone.
   const kept = await page.evaluate(() => {
     const before = qv.state.spotLedger.length;

@@ -3,6 +3,7 @@
  * work is left: the open single-intersection design, and the line in the detail editor.
  */
 
+import { timedPart } from '../core/junction/design.ts';
 import { on } from '../core/kit/events.ts';
 import { byId, html, type Markup } from '../core/kit/markup.ts';
 import { reasonOf } from '../core/kit/reasons.ts';
@@ -11,6 +12,7 @@ import { after } from '../core/kit/time.ts';
 import type { TimingScheme } from '../core/model/archive.ts';
 import type { Line, LineSchedule } from '../core/model/line.ts';
 import { loneApproach } from '../core/model/lone-approach.ts';
+import { same } from '../core/model/same.ts';
 import type { SpotDesign } from '../core/model/spot.ts';
 import { whenReady } from '../core/work/page.ts';
 import { keepAsSaved, type SavedLine, savedLines } from '../core/work/saved-lines.ts';
@@ -78,9 +80,15 @@ function savedFields(s: SpotDesign): Partial<SpotDesign> {
 }
 
 /** The junction that the design was opened as, whatever it is being renamed to. */
-export function openedAs(s: SpotDesign): Pick<SpotDesign, 'name' | 'lat' | 'lng' | 'roughLL' | 'city'> {
+export function openedAs(s: SpotDesign): Pick<SpotDesign, 'name' | 'lat' | 'lng' | 'roughLL'> {
   const { name = '', lat, lng } = savedFields(s);
-  return { name: name.trim(), lat, lng, roughLL: s.roughLL, city: s.city };
+  return { name: name.trim(), lat, lng, roughLL: s.roughLL };
+}
+
+/** Whether a save would bring the open design's junction other lanes, flows or settings of its timing. */
+export function isRetimed(s: SpotDesign): boolean {
+  const now = savedFields({ ...s, __savedSig: qvSpotSigOf(s) });
+  return !same(timedPart(now), timedPart(savedFields(s)));
 }
 
 /**

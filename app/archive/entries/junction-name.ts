@@ -58,11 +58,11 @@ export function whyNameTaken(junction: NamedPlace, name: string, entry?: Archive
 
 /** The arterials' junctions take a new name; tells in how many. The `entry` is still to be renamed. */
 export function renameJunctions(
-  { name: former, lat, lng, roughLL, city }: NamedPlace,
+  { name: former, lat, lng, roughLL }: NamedPlace,
   name: string,
   entry?: ArchiveEntry | null,
 ): number {
-  const before = { name: former, lat, lng, roughLL, city };
+  const before = { name: former, lat, lng, roughLL };
   const rename = (record: HasJunctions): void => {
     const it = junctionOn(record, before, entry);
     if (it) keepKey(it, junctionKey, () => Object.assign(it, { name }));
@@ -152,8 +152,8 @@ const operations = {
    * An entry has come here with a new name: arterials and plans that were made here under its former one follow, unless
    * another junction there bears that. One that only counts junctions may be any new arterial's.
    */
-  qvJunctionRenamed({ lat, lng, plan, name, city }: ArchiveEntry, former: string): void {
-    const before = { name: former, lat, lng, roughLL: plan?.roughLL, city };
+  qvJunctionRenamed({ lat, lng, plan, name }: ArchiveEntry, former: string): void {
+    const before = { name: former, lat, lng, roughLL: plan?.roughLL };
     const isTaken = state.spotLedger.some((entry) => !entry.__sharedRef && isSameJunction(entry, before));
     if (!isTaken && !isPlaceholderName(former)) renameJunctions(before, name);
   },

@@ -2,6 +2,7 @@
 import { spotHcm } from '../../core/junction/delay.ts';
 import { type KnownPhase, namedPhases } from '../../core/junction/movements.ts';
 import { isRough, knownPlaceOf, placeRoughly, positionOf } from '../../core/junction/positions.ts';
+import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
@@ -14,7 +15,7 @@ import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { sameCity } from '../../geo/cities.ts';
 import { qvGeoCityOf } from '../../geo/ownership.ts';
-import { openedAs } from '../../shell/unsaved.ts';
+import { isRetimed, openedAs } from '../../shell/unsaved.ts';
 import {
   cycleOfResult,
   isTimed,
@@ -27,11 +28,12 @@ import { archManualScheme } from '../schemes/running.ts';
 import { lostPart, takeTiming } from '../schemes/scheme-design.ts';
 import { qvPeriodWindow } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow, type SchemeWindow } from '../schemes/windows.ts';
-import { settleApproaches } from '../sync/approach-numbers.ts';
 import { isOpenJunction, passDesignTo } from '../sync/junction-change.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
 import { holdPeriods, takeLanes } from '../sync/period-write-back.ts';
+import { followRoads, leaveLineTimes, linesRetimed, whyOutgrown } from '../sync/redrawn.ts';
 import { entryOfJunction, isSameJunction, type NamedPlace } from '../sync/same-junction.ts';
+import { waveQuestion } from '../sync/wave-question.ts';
 import { designOf } from './entry-design.ts';
 import { entriesOf } from './entry-lookup.ts';
 import { renameJunctions, whyNameTaken } from './junction-name.ts';
@@ -40,6 +42,7 @@ import { followEntry, idsOf, isForeign, newEntryId, noteSave } from './own-entri
 import { type SavedPart, savePart } from './save-part.ts';
 
 const ADOPTED = '沿用干线配时，未写入干线';
+const UNCHANGED = '配时未改动，未写入干线';
 
 /** What a save in the place of somebody else's entry takes over from it. */
 const KEPT_FIELDS = ['schemes', 'periods', 'periodFlow', 'linePhases', 'tplSeeded'] as const;
@@ -56,19 +59,13 @@ function arterialScheme(entry: ArchiveEntry | null, window: SchemeWindow): Timin
   );
 }
 
-/** Asks before the design takes the place of another junction, or of a scheme that an arterial runs. */
-function mayReplace(name: string, loss: string, scheme?: TimingScheme, isGone = false): boolean {
-  // A colleague's arterial isn't here, and gets nothing.
-  const isHere = state.lines.some((line) => line.name === scheme?.fromLine);
-  const effect = isHere
-    ? '本次单点配时会写入干线，影响该路口的干线绿波通行'
-    : '该干线不在当前工作区，本次单点配时只保存到路口台账';
+/** Asks before the design takes the place of another junction, or of what arterials run. */
+function mayReplace(name: string, loss: string, waves: string, isGone = false): boolean {
   const questions = [
     isGone &&
       `路口「${name}」的档案已被删除，它的时段和各时段流量也已一并删除。\n保存会用当前设计重新建立档案，是否继续？`,
     loss && `路口台账中已有另一个「${name}」。\n保存会${loss}，是否继续？`,
-    scheme &&
-      `路口「${name}」时段 ${scheme.start}–${scheme.end} 已有干线下发方案（${scheme.dateDesc || '每日'}），在此时段内仍按干线运行。\n${effect}，是否继续？`,
+    waves,
   ].filter(Boolean);
   return !questions.length || confirm(questions.join('\n\n'));
 }
@@ -174,12 +171,26 @@ function tellPart({ entry, name, notes, refused }: SavedPart, res: SpotSolveResu
   qv.showToast(text.filter(Boolean).join('；'), refused ? 'error' : undefined);
 }
 
-/** `synced` arterial junctions have taken the timing over. */
-function tellWhole(entry: ArchiveEntry, res: SpotSolveResult, synced: number, whyUnplanned: string): void {
+interface SavedWhole {
+  /** How many arterial junctions have taken the timing over. */
+  synced: number;
+  /** Nothing was to be written into arterials. */
+  stays: boolean;
+  notes: readonly string[];
+  whyUnplanned: string;
+}
+
+function tellWhole(
+  entry: ArchiveEntry,
+  res: SpotSolveResult,
+  { synced, stays, notes, whyUnplanned }: SavedWhole,
+): void {
   const timed = isTimed(res);
   const adopted = timed && usesLineTimes(entry.plan!) && ADOPTED;
+  const isLeft = timed && stays && !entry.standalone && linesRetimed(entry).length > 0;
+  const kept = adopted || (isLeft && UNCHANGED);
   const alone = entry.standalone ? '单点独立运行，未写入干线' : '干线中暂无同名路口';
-  const lines = synced > 0 ? `已同步到 ${synced} 个干线路口` : adopted || alone;
+  const lines = synced > 0 ? `已同步到 ${synced} 个干线路口` : kept || alone;
   const untimed = `${whyUnplanned}，${entry.schemes?.length ? '仍按原方案运行' : '暂无可运行的方案'}`;
   const figures = `周期 ${entry.C}s、${res.phases.length} 相位、服务水平 ${entry.los} 级，${lines}`;
   qv.qvAudit('台账', '保存单点配时', `路口「${entry.name}」：${timed ? figures : untimed}`);
@@ -187,7 +198,8 @@ function tellWhole(entry: ArchiveEntry, res: SpotSolveResult, synced: number, wh
     `已保存到路口台账：${entry.name}${timed ? `（周期 ${entry.C}s · 服务水平 ${entry.los} 级）` : ''}`,
     !timed && untimed,
     timed && whyUnplanned && `退出干线协调后：${untimed}`,
-    adopted,
+    kept,
+    ...notes,
     synced > 0 && `已同步到干线 ${synced} 处`,
     outdatedNote(entry),
     isRough(entry) && '尚未定位，暂标在当前地图中心',
@@ -196,8 +208,34 @@ function tellWhole(entry: ArchiveEntry, res: SpotSolveResult, synced: number, wh
   qv.showToast(text.filter(Boolean).join('；'));
 }
 
+/** What saving the design as its junction's own brings the arterials in which that stands. */
+interface LineEffect {
+  /** Why the times that it has from them don't fit it any more. */
+  why: string;
+  writes: boolean;
+  /** What to ask first; empty where no wave is concerned. */
+  question: string;
+}
+
+/** `isOwn` tells that the design takes no other junction's place. */
+function effectOf(
+  s: SpotDesign,
+  previous: ArchiveEntry | null,
+  isOwn: boolean,
+  res: SpotSolveResult,
+): LineEffect {
+  const opened = openedAs(s);
+  const junction = opened.name ? opened : s;
+  const why = whyOutgrown(junction, previous, s);
+  const mayWrite = isTimed(res) && !usesLineTimes(s) && !previous?.standalone;
+  const writes = !!why || (mayWrite && (!isOwn || isRetimed(s)));
+  const lines = writes ? linesRetimed(junction, why ? undefined : res.phases) : [];
+  const scheme = writes ? arterialScheme(previous, qvPeriodWindow()) : undefined;
+  return { why, writes, question: waveQuestion(s.name.trim(), lines, why, scheme) };
+}
+
 /** Saves the design as that of the junction as a whole; nothing when the user would rather keep what it replaces. */
-function saveWhole(s: SpotDesign, own: ArchiveEntry | null, res: SpotSolveResult): ArchiveEntry | null {
+function saveWhole(s: SpotDesign, own: ArchiveEntry | null, solved: SpotSolveResult): ArchiveEntry | null {
   const name = s.name.trim();
   const opened = openedAs(s);
   const nameTaken = whyNameTaken(opened, name, own);
@@ -208,12 +246,11 @@ function saveWhole(s: SpotDesign, own: ArchiveEntry | null, res: SpotSolveResult
   const named = name === opened.name ? own : qv.qvEntryOf(s);
   const previous = own ?? named;
   const taken = named !== null && named !== own && !isForeign(named);
-  const writes = isTimed(res) && !usesLineTimes(s);
-  const scheme = writes ? arterialScheme(previous, qvPeriodWindow()) : undefined;
+  const { why, writes, question } = effectOf(s, previous, own !== null && named === own, solved);
   const loss = own ? '删除它，连同它的时段和方案' : '用当前设计覆盖它的配时';
   const isGone = !!s.__entry && !previous;
-  if (!mayReplace(name, taken ? loss : '', scheme, isGone)) {
-    const stays = scheme ? '干线协调方案保持不变' : `台账中的「${name}」保持不变`;
+  if (!mayReplace(name, taken ? loss : '', question, isGone)) {
+    const stays = question ? '干线协调方案保持不变' : `台账中的「${name}」保持不变`;
     qv.showToast(`已取消保存${isGone ? '' : `，${stays}`}`, 'error');
     return null;
   }
@@ -222,18 +259,21 @@ function saveWhole(s: SpotDesign, own: ArchiveEntry | null, res: SpotSolveResult
     optimisePeriod();
     delete s.__period;
   }
+  const isFreed = !!why && usesLineTimes(s);
+  if (isFreed) leaveLineTimes(s);
+  const res = isFreed ? solveAsSet(s) : solved;
   settlePlace(s, previous);
   const { entry, whyUnplanned } = entryOf(s, res, previous);
   if (opened.name && opened.name !== name) renameJunctions(opened, name, own);
   store(entry, [previous, named]);
-  Object.assign(s, { __entry: entry.id, city: entry.city });
+  s.__entry = entry.id;
   if (!isRough(entry) && !same(positionOf(opened), positionOf(entry))) placeJunctions(opened, entry);
   changed('archive');
+  const { written, notes } = followRoads(entry, previous?.plan);
+  const synced = written || (writes ? qv.qvSpotPhasesToLineByName(name, res.phases, s) : 0);
   takeSchemes(s, entry);
-  settleApproaches(entry, previous?.plan);
-  const synced = writes ? qv.qvSpotPhasesToLineByName(name, res.phases, s) : 0;
   qv.qvSpotMarkSaved();
-  tellWhole(entry, res, synced, whyUnplanned);
+  tellWhole(entry, res, { synced, stays: !writes, notes, whyUnplanned });
   return entry;
 }
 
@@ -262,7 +302,7 @@ const operations = {
 
   /** The open design as the archive keeps it. */
   spotLedgerSnapshot(): SpotDesign {
-    const { src, city, __savedSig, __period, __scheme, __entry, ...design } = qv.spotEnsure();
+    const { src: _, __savedSig, __period, __scheme, __entry, ...design } = qv.spotEnsure();
     return structuredClone(design);
   },
 
@@ -278,6 +318,7 @@ const operations = {
     const res = page.__spotRes?.s === s ? page.__spotRes : qv.spotSolve();
     const own = openedEntry(s);
     const part = own && savePart(s, own, res);
+    if (part === false) return null;
     if (part) {
       tellPart(part, res);
       return part.refused ? null : part.entry;
@@ -309,8 +350,7 @@ const operations = {
     if (isOther || !isOpenJunction(s, entry)) passDesignTo(s, entry, entry);
     takeTiming(s, design);
     const { linePhases, roughLL } = design;
-    const { id: __entry, city } = entry;
-    Object.assign(s, { linePhases: structuredClone(linePhases), roughLL, __entry, city });
+    Object.assign(s, { linePhases: structuredClone(linePhases), roughLL, __entry: entry.id });
     takeSchemes(s, entry);
     s.__period = period?.name;
     delete s.__scheme;

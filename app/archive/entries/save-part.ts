@@ -10,8 +10,8 @@ import { optimisePeriod, page } from '../../core/work/page.ts';
 import { amendDesign, openedAs } from '../../shell/unsaved.ts';
 import { isOwnPlan, takeSchemes } from '../schemes/period-schemes.ts';
 import { openedAlone, openedFor, takeTiming } from '../schemes/scheme-design.ts';
-import { settleApproaches } from '../sync/approach-numbers.ts';
 import { writePeriod, writePlan } from '../sync/period-write-back.ts';
+import { followRoads, mayRedraw } from '../sync/redrawn.ts';
 import { renameJunctions, whyNameTaken } from './junction-name.ts';
 import { placeJunctions } from './junction-place.ts';
 import { isForeign, noteSave, ownEntry } from './own-entries.ts';
@@ -37,6 +37,8 @@ function saveIdentity(s: SpotDesign, entry: ArchiveEntry): string {
   return '';
 }
 
+const OUTGROWN = '自定义相位不适合现在的路口，已改为自动配时';
+
 export interface SavedPart {
   entry: ArchiveEntry;
   /** The period or the plan. */
@@ -54,9 +56,14 @@ function takeOwnPlan(design: SpotDesign, s: SpotDesign): void {
   Object.assign(design, { ctrlMode, ...(lineTimeMap && { lineTimeMap }) });
 }
 
-/** Nothing when the design was opened for the junction as a whole. */
-export function savePart(s: SpotDesign, found: ArchiveEntry, solved: SpotSolveResult): SavedPart | null {
+/** Nothing when the design was opened for the junction as a whole, and false when the user has called it off. */
+export function savePart(
+  s: SpotDesign,
+  found: ArchiveEntry,
+  solved: SpotSolveResult,
+): SavedPart | null | false {
   if (!openedFor(s, found)) return null;
+  if (!mayRedraw(s, found)) return false;
   const entry = ownEntry(found);
   const { name, period, plan } = openedFor(s, entry)!;
   // Earlier versions opened periods and plans in the arterial's cycle.
@@ -65,20 +72,26 @@ export function savePart(s: SpotDesign, found: ArchiveEntry, solved: SpotSolveRe
     amendDesign((design) => Object.assign(design, { ctrlMode: 'standalone', lineTimeMap: undefined }));
   const res = isLocked ? solveAsSet(s) : solved;
   const former = entry.plan;
+  const own = s.__archCustomPhases;
   const why = period ? writePeriod(entry, period, s, res) : writePlan(entry, plan!, s, res);
   if (plan && isOwnPlan(plan)) takeOwnPlan(entry.plan!, s);
   noteSave(entry);
   const refusal = saveIdentity(s, entry);
+  const followed = followRoads(entry, former);
   if (entry.planSig) entry.planSig = qv.qvSpotSigOf(entry.plan);
   if (period && page.__qvOptFromPeriod) optimisePeriod(period, entry.id, entry.name);
   takeSchemes(s, entry);
   s.__entry = entry.id;
   amendDesign((design) => takeTiming(design, s));
-  settleApproaches(entry, former);
   if (!refusal) qv.qvSpotMarkSaved();
   changed('archive', 'design');
   const runs = (period && entry.schemes?.some((own) => own.name?.trim() === name.trim())) || plan;
   const untimed = why && `${why}，${runs ? '仍按原方案运行' : '暂无可运行的方案'}`;
-  const notes = [untimed, refusal && `${refusal}，路口名称和位置未保存`].filter(Boolean);
-  return { entry, name, notes, refused: !!refusal };
+  const notes = [
+    untimed,
+    own?.length && !s.__archCustomPhases ? OUTGROWN : '',
+    ...followed.notes,
+    refusal && `${refusal}，路口名称和位置未保存`,
+  ];
+  return { entry, name, notes: notes.filter(Boolean), refused: !!refusal };
 }

@@ -20,8 +20,8 @@ import { archSchemeKey } from '../schemes/running.ts';
 import { designOfScheme, designToEdit, lostPart, takeTiming } from '../schemes/scheme-design.ts';
 import { issueTime } from '../schemes/schemes.ts';
 import { clockText, midnightNote, spotSchemeDayLabel } from '../schemes/windows.ts';
-import { settleApproaches } from '../sync/approach-numbers.ts';
 import { takeLanes } from '../sync/period-write-back.ts';
+import { followRoads, mayRedraw } from '../sync/redrawn.ts';
 import { dayPercent, listOf, statusOf, timelineOf } from './panel-view.ts';
 
 /** The period that the open design is optimised for. */
@@ -115,6 +115,8 @@ const operations = {
   /** Adds the present timing as a scheme of its own. */
   spotSchemeSave(): void {
     const s = qv.spotEnsure();
+    const found = qv.spotOpenEntry();
+    if (found && !mayRedraw(s, found)) return;
     const now = issueTime([s]);
     const { timing, note } = newTiming(s);
     const scheme: TimingScheme = {
@@ -132,12 +134,12 @@ const operations = {
       issuedAt: now,
     };
     s.schemes.push(scheme);
-    const found = qv.spotOpenEntry();
+    const notes = [note];
     if (found) {
       const entry = ownEntry(found);
       const former = entry.plan;
       takeLanes(entry, s);
-      settleApproaches(entry, former);
+      notes.push(...followRoads(entry, former).notes);
       qv.spotSchemeLedgerUpsert(scheme);
       if (lostPart(s, entry)) {
         // The new plan takes the place of what the design was opened for.
@@ -150,7 +152,7 @@ const operations = {
     changed('design');
     if (found) qv.qvTellFollows(qv.spotOpenEntry()!);
     const saved = `已新增时段方案：${scheme.name}（${spotSchemeDayLabel(scheme)} ${scheme.start}–${scheme.end} · 现共 ${s.schemes.length} 套）`;
-    qv.showToast([saved, note].filter(Boolean).join('；'));
+    qv.showToast([saved, ...notes].filter(Boolean).join('；'));
   },
 
   /** The control 删. Without a plan that an arterial has issued, the junction leaves its wave. */
@@ -208,6 +210,7 @@ const operations = {
     const res = solvedDesign(s);
     const entry = qv.spotOpenEntry();
     const part = entry && savePart(s, entry, res);
+    if (part === false) return false;
     let notes = part?.notes ?? [];
     if (!part) {
       // A junction that the archive doesn't know keeps its schemes in its design.

@@ -110,7 +110,7 @@ export function archiveSchemePush<T extends Schemed>(
 
 /** A design as schemes keep it: without its own schemes and its ties to the page. */
 export function schemeSnapshot(design: SpotDesign): SpotDesign {
-  const { src, schemes, city, __savedSig, __period, __scheme, __entry, ...snapshot } = design;
+  const { src, schemes, __savedSig, __period, __scheme, __entry, ...snapshot } = design;
   return structuredClone(snapshot) as SpotDesign;
 }
 

@@ -39,12 +39,12 @@ const FIELDS: readonly (readonly [label: string, ...names: (keyof SpotDesign)[]]
   ['自定义相位', '__archCustomPhases'],
 ];
 /** What follows from the rest, or is the arterial's. */
-const OTHERS = ['city', 'roughLL', 'linePhases', 'lineTimeMap', '__greensProposed'] as const;
+const OTHERS = ['roughLL', 'linePhases', 'lineTimeMap', '__greensProposed'] as const;
 
 /** What an entry says of its junction itself, whatever of it is open. */
-export function identityOf(entry: ArchiveEntry): Pick<SpotDesign, 'name' | 'lat' | 'lng' | 'sub' | 'city'> {
+export function identityOf(entry: ArchiveEntry): Pick<SpotDesign, 'name' | 'lat' | 'lng' | 'sub'> {
   const [lat, lng] = positionOf(entry) ?? positionOf(entry.plan) ?? [null, null];
-  return { name: entry.name, lat, lng, sub: entry.sub?.trim() ?? '', city: entry.city };
+  return { name: entry.name, lat, lng, sub: entry.sub?.trim() ?? '' };
 }
 
 /** The design of an entry as it opens, or that of what was opened of it; nothing when it has lost that. */

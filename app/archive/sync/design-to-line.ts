@@ -1,12 +1,13 @@
 /** Writes the timing of single-intersection designs into the arterial junctions of the same name. */
 
-import { bandStat } from '../../core/engine/index.ts';
+import { bandStat, phaseTime, qvScaleTimesToC } from '../../core/engine/index.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { Intersection, Line, Phase } from '../../core/model/line.ts';
 import { itCycle } from '../../core/model/line-model.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
+import { sum } from '../../core/model/numbers.ts';
 import { autoCoordFlags } from '../../core/model/phase-serve.ts';
 import { same } from '../../core/model/same.ts';
 import type { SpotDesign, SpotPhase } from '../../core/model/spot.ts';
@@ -26,16 +27,26 @@ import { entryOfJunction, isSameJunction, type NamedPlace } from './same-junctio
 const timesOf = (phases: readonly Phase[]): string[] =>
   phases.map(({ k, dir = '', time }) => `${k} ${dir} ${time}`).sort();
 
-/** The committed overlap belongs to the phases that go. Those that are there already stay, with their order and overlap. */
-function writePhases(it: Intersection, line: Line, given: readonly SpotPhase[]): void {
-  const phases = given.map((phase) => ({
+/** A design's phases as arterials have them. */
+export const phasesForLine = (given: readonly SpotPhase[]): Phase[] =>
+  given.map((phase) => ({
     k: spotPhaseKeyForLine(phase),
     ...loneApproach(phase),
     coord: !!phase.nearest,
     time: phase.time,
   }));
-  if (same(timesOf(phases), timesOf(it.phases))) return;
-  it.phases = phases;
+
+/** Whether an arterial's junction would do anything else with a design's phases, in the cycle that it has. */
+export function retimes(it: Intersection, given: readonly SpotPhase[]): boolean {
+  const phases = phasesForLine(given);
+  qvScaleTimesToC(phases, sum(it.phases.map(phaseTime)));
+  return !same(timesOf(phases), timesOf(it.phases));
+}
+
+/** The committed overlap belongs to the phases that go. Those that are there already stay, with their order and overlap. */
+function writePhases(it: Intersection, line: Line, given: readonly SpotPhase[]): void {
+  if (!retimes(it, given)) return;
+  it.phases = phasesForLine(given);
   autoCoordFlags(it, line);
   delete it.overlapArrangement;
 }
@@ -89,7 +100,7 @@ function tellEntries(line: Line, isIt: (it: Intersection) => boolean): void {
 }
 
 /** Tells how many junctions were written. Those of the same name that lie elsewhere are left alone. */
-function writeJunctions(junction: NamedPlace, phases: readonly SpotPhase[]): number {
+export function writeJunctions(junction: NamedPlace, phases: readonly SpotPhase[]): number {
   // Designs that can't be timed have phases of no length.
   if (phases.some(({ time }) => !(time > 0))) return 0;
   const isIt = (it: Intersection): boolean => isSameJunction(it, junction);

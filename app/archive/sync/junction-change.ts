@@ -46,7 +46,6 @@ export function passDesignTo(s: SpotDesign, junction: JunctionPlace, entry?: Arc
     '__archCustomPhases',
     '__period',
     '__entry',
-    'city',
     '__scheme',
   ] as const)
     delete s[key];

@@ -4,9 +4,10 @@
  * saved itself.
  */
 
-import { formerRef } from '../../core/junction/approaches.ts';
+import { formerRef, renumbering } from '../../core/junction/approaches.ts';
 import { defaultSatFlow, laneSatFlow, spotArmRef, spotArmsOf } from '../../core/junction/design.ts';
 import { closedTurns, closeRoad, openPhases } from '../../core/junction/open-turns.ts';
+import { dropUnfit, whyUnfit } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
 import { periodKey } from '../../core/model/identity.ts';
@@ -118,7 +119,25 @@ function closePeriods(entry: ArchiveEntry, before: ArchiveEntry): void {
   }
 }
 
-/** The lanes of a design become the entry's. Flows and timing stay. */
+/** Whether periods have to be timed anew since a junction was drawn otherwise. */
+export const isRedrawn = (before: SpotDesign | undefined, now: SpotDesign | undefined): boolean =>
+  !same(commonTiming(before, 0), commonTiming(now, 0)) ||
+  (now?.type === 'custom' && !!renumbering(before ?? now, now));
+
+/** Phases of a period's own go when they no longer fit the junction's lanes. Its last plan runs until the period is saved. */
+function dropOutgrown(entry: ArchiveEntry, own?: ArchivePeriod): void {
+  for (const period of entry.periods ?? []) {
+    const phases = phasesOfPeriod(period);
+    const design = phases && designOfPeriod(entry, period);
+    if (!design || !whyUnfit(design, phases)) continue;
+    period.phaseMode = 'auto';
+    delete period.customPhases;
+    if (period === own) outdate(period);
+    else period.outdated = true;
+  }
+}
+
+/** The lanes of a design become the entry's. Flows and timing stay, as far as they fit. */
 export function takeLanes(entry: ArchiveEntry, design: SpotDesign, own?: ArchivePeriod): void {
   const { type, mode, waitArea, median, chanIsle } = design;
   const before = entry.plan;
@@ -141,6 +160,7 @@ export function takeLanes(entry: ArchiveEntry, design: SpotDesign, own?: Archive
   );
   if (before && before.type !== type) closePeriods(entry, { ...entry, plan: before });
   if (before) renumberEntry(entry, before);
+  if (isRedrawn(before, entry.plan)) dropOutgrown(entry, own);
 }
 
 /** The flows of a design by movement, as periods keep them. */
@@ -175,11 +195,13 @@ export function writePeriod(
   entry: ArchiveEntry,
   period: ArchivePeriod,
   design: SpotDesign,
-  res: SpotSolveResult,
+  solved: SpotSolveResult,
   now?: number,
 ): string {
   const flows = flowsOf(entry, period, design);
+  const former = entry.plan;
   takeLanes(entry, design, period);
+  const res = isRedrawn(former, entry.plan) && dropUnfit(design) ? solveAsSet(design) : solved;
   editPeriod(entry, period, () => {
     entry.periodFlow = { ...entry.periodFlow, [period.name]: flows };
     period.timing = { ...period.timing };

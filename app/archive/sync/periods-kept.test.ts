@@ -2,8 +2,11 @@
 
 import { expect, test } from 'vitest';
 import { addApproach, editApproaches, removeApproach } from '../../core/junction/approaches.ts';
+import { crossingPaths } from '../../core/junction/crossing-paths.ts';
 import { normaliseDesign, spotArmRef, spotDefault } from '../../core/junction/design.ts';
 import { approachPhaseName } from '../../core/junction/movements.ts';
+import { closeRoad } from '../../core/junction/open-turns.ts';
+import { whyUnfit } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, ArchivePeriod } from '../../core/model/archive.ts';
@@ -180,7 +183,8 @@ test('the flows of a custom junction go with their approaches', () => {
   expect(entry.periodFlow[second.name]).toEqual({ 'c0.T': 10, 'c1.T': 12, c2: 130 });
   const released = (list: { dir?: string; time: number }[]) =>
     list.map(({ dir, time }) => `${dir} ${time}`).join();
-  expect(released(third.customPhases!)).toBe('c0 20,c1 22,c2 23');
+  // The new approach would never get green.
+  expect(third).toMatchObject({ phaseMode: 'auto', outdated: true });
   // Its plan runs on until it is saved: the approach that has gone has green under a number that none bears.
   const plan3 = solveAsSet(structuredClone(planOfPeriod(entry, third)!.snapshot!));
   expect(released(plan3.phases)).toBe('c0 20,c4 21,c1 22,c2 23');
@@ -193,6 +197,7 @@ test('approaches come, go and are named, and each keeps its flows, its phase and
   for (let seed = 1; seed <= 12; seed++) {
     const { entry, given } = fork();
     const random = randomOf(seed * 7919);
+    let hasPhases = true;
     const refOf = (s: SpotDesign, width: number) =>
       `c${s.carms!.findIndex(({ crossLen }) => crossLen === width)}`;
     const edit = (s: SpotDesign): void => {
@@ -230,14 +235,52 @@ test('approaches come, go and are named, and each keeps its flows, its phase and
           if (act === 1) writePeriod(entry, period, s, solveAsSet(s));
           else takeLanes(entry, s);
       }
+      // Those of the period's own leave a new approach without green.
+      if ([...given.values()].some(({ time }) => !time)) hasPhases = false;
       const { plan, periods = [] } = entry;
       const found = plan!.carms!.map(({ crossLen }, i) => {
         const flows = periods.map((own) => archPeriodArmMoves(entry, own, `c${i}`).T);
-        const { time } = periods[2].customPhases!.find(({ dir }) => dir === `c${i}`) ?? {};
+        const { time } = periods[2].customPhases?.find(({ dir }) => dir === `c${i}`) ?? {};
         const green = plan!.__manualGreen?.[approachPhaseName(plan, `c${i}`)];
         return [crossLen, { flows, time, green: given.get(crossLen)?.green && green }];
       });
-      expect(Object.fromEntries(found), `seed ${seed}, step ${step}`).toEqual(Object.fromEntries(given));
+      expect(Object.fromEntries(found), `seed ${seed}, step ${step}`).toEqual(
+        Object.fromEntries(
+          [...given].map(([width, own]) => [width, { ...own, ...(!hasPhases && { time: undefined }) }]),
+        ),
+      );
+    }
+  }
+});
+
+test('roads come and go, and what a period runs once it has been saved lets no paths cross', () => {
+  const shapes = ['cross', 'T_north', 'T_east', 'custom'] as const;
+  for (let seed = 1; seed <= 12; seed++) {
+    const entry = junction();
+    const random = randomOf(seed * 7919);
+    for (let step = 0; step < 25; step++) {
+      const period = pick(random, entry.periods!);
+      const s = designOfPeriod(entry, period)!;
+      const own = ['ew_str', 'ew_left', 'ns_perm'].map((k) => ({ k, time: 25 }));
+      if (!random(3) && !whyUnfit(s, own)) s.__archCustomPhases = own;
+      s.type = pick(random, shapes);
+      if (s.type === 'custom' && s.carms?.length && random(2)) removeApproach(s, 'c1');
+      else if (s.type === 'custom')
+        for (const ang of [0, 180, 90, 270, 45].slice(0, 2 + random(4)))
+          if (!s.carms?.some((arm) => arm.ang === ang))
+            addApproach(s, {
+              ang,
+              name: `${ang}`,
+              crossLen: 20,
+              lanes: lanes(['left', 90], ['straight', 200]),
+            });
+      closeRoad(s);
+      writePeriod(entry, period, s, solveAsSet(s));
+      if (random(2)) savePeriods(entry, new Set(entry.periods!.map(({ name }) => name)));
+      for (const own of entry.periods!.filter(({ outdated }) => !outdated)) {
+        const { phases } = solveAsSet(structuredClone(planOfPeriod(entry, own)!.snapshot!));
+        expect(crossingPaths(designOfPeriod(entry, own)!, phases), `seed ${seed}, step ${step}`).toEqual([]);
+      }
     }
   }
 });

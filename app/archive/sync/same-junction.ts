@@ -8,7 +8,6 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { qvKm } from '../../geo/distance.ts';
-import { qvGeoRepairEntity } from '../../geo/ownership.ts';
 
 /** Junctions of one name that lie further apart than this are different ones, km. */
 const APART = 0.5;
@@ -22,9 +21,6 @@ export interface NamedPlace {
   lat?: number | null;
   lng?: number | null;
   roughLL?: string;
-  /** An entry's: while nobody knows where it lies, it belongs there. */
-  city?: string;
-  __geoFixSkip?: boolean;
   plan?: { roughLL?: string };
 }
 
@@ -40,17 +36,9 @@ function kmBetween(a: NamedPlace, b: NamedPlace): number | null {
   return here && there && qvKm(here, there);
 }
 
-/** Whether a record whose place isn't known can't lie on a spot, because its city would be plainly wrong there. */
-function isOfOtherCity({ city, __geoFixSkip }: NamedPlace, [lat, lng]: LatLng): boolean {
-  return !!city && qvGeoRepairEntity({ city, __geoFixSkip, lat, lng });
-}
-
 /** Whether two records can be the same junction, whatever their names. */
-export function isSamePlace(a: NamedPlace, b: NamedPlace, apart = APART): boolean {
-  const [here, there] = [placeOf(a), placeOf(b)];
-  if (here && there) return qvKm(here, there) <= apart;
-  return here ? !isOfOtherCity(b, here) : !there || !isOfOtherCity(a, there);
-}
+export const isSamePlace = (a: NamedPlace, b: NamedPlace, apart = APART): boolean =>
+  (kmBetween(a, b) ?? 0) <= apart;
 
 const spotOf = ({ name, lat, lng }: NamedPlace): string => `${name?.trim()} ${qvFmtLL(lat, lng)}`;
 

@@ -19,7 +19,7 @@ import {
   timesToAdopt,
 } from './line-timing.ts';
 import { qvOptPeriodWriteBack } from './period-write-back.ts';
-import { countJunctions, entryOfJunction, formerEntryOf, isSameJunction } from './same-junction.ts';
+import { countJunctions, entryOfJunction, formerEntryOf } from './same-junction.ts';
 
 const line = ensureLineShape({
   id: 'L1',
@@ -104,18 +104,6 @@ test('entries of other junctions that bear the same name are left alone', () => 
   expect(found([far, near], 28.68)?.id).toBe('near');
   expect(found([far, unplaced], 28.68)?.id).toBe('unplaced');
   expect(found([far], 28.68)).toBe(undefined);
-});
-
-test.each([
-  ['another city', { city: '杭州市' }, false],
-  ['the city that it lies in', { city: '上海市' }, true],
-  ['none', {}, true],
-  ['a name that no table has', { city: '浦东' }, true],
-  ['another city, but a position here', { city: '杭州市', lat: 31.2305, lng: 121.4737 }, true],
-])('an entry is known by its name alone unless it has %s', (_, record, isSame) => {
-  const it = { name: '云台红旗路口', lat: 31.2304, lng: 121.4737 };
-  const entry = { name: it.name, ...record };
-  expect([isSameJunction(it, entry), isSameJunction(entry, it)]).toEqual([isSame, isSame]);
 });
 
 test('a junction that its line renames keeps its entry', () => {

@@ -17,7 +17,7 @@ import { phasesOfPeriod } from '../periods/period-plan.ts';
 import { isSamePlace } from '../sync/same-junction.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
 import { hintLine, refusalOf } from './place-step.ts';
-import { designIn, inEveryPeriod } from './wizard-periods.ts';
+import { designIn, dropOwnPhases, inEveryPeriod } from './wizard-periods.ts';
 import { type ArchWizInfo, type ArchWizState, lanesOf } from './wizard-state.ts';
 
 const NONE = '未分配';
@@ -73,7 +73,7 @@ export const usualArms = (shape: SpotShape): SpotDesign['arms'] =>
 const shapedOf = ({ design: { arms }, periodFlows, periods }: ArchWizState) => ({
   arms,
   periodFlows,
-  phases: periods.map(({ customPhases }) => customPhases),
+  phases: periods.map(({ phaseMode, customPhases }) => ({ phaseMode, customPhases })),
 });
 
 /** The traffic that another shape had no road for comes back, unless something was edited meanwhile. */
@@ -85,26 +85,32 @@ function reopen(w: ArchWizState): void {
   w.design.arms = arms;
   w.periodFlows = periodFlows;
   w.periods.forEach((p, i) => {
-    p.customPhases = phases[i];
+    Object.assign(p, phases[i]);
   });
 }
 
-/** Takes out what was entered for a road that the new shape lacks, in every period. */
-function close(w: ArchWizState): void {
+/** Takes out what was entered for a road that the shape lacks, in every period. Tells what to say of it. */
+function closeRoads(w: ArchWizState): string {
   const { design, type } = w;
-  if (type === 'custom') return;
-  const before = JSON.stringify(shapedOf(w));
+  if (type === 'custom') return '';
   const gone = w.periods.flatMap((p) =>
     closeRoad({ ...designIn(w, p.id), __archCustomPhases: phasesOfPeriod(p) }),
   );
-  if (!gone.length) return;
+  if (!gone.length) return '';
   for (const dir of spotArmsOf(type))
     inEveryPeriod(w, dir, (flows) =>
       flows.map((q, i) => Math.round(q * openLane(type, dir, design.arms[dir].lanes[i]).share)),
     );
   for (const p of w.periods) p.customPhases = openPhases(type, p.customPhases);
   closeRoad(design);
-  w.closed = { before, after: JSON.stringify(shapedOf(w)), note: closedNote(type, [...new Set(gone)]) };
+  return closedNote(type, [...new Set(gone)]);
+}
+
+/** The same, and phases that don't fit the new shape. */
+function close(w: ArchWizState): void {
+  const before = JSON.stringify(shapedOf(w));
+  const note = [closeRoads(w), dropOwnPhases(w)].filter(Boolean).join('；');
+  if (note) w.closed = { before, after: JSON.stringify(shapedOf(w)), note };
 }
 
 /** Gives the design the approaches of the chosen shape. Those that the user has worked on stay. */

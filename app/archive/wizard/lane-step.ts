@@ -29,7 +29,15 @@ import { movesOf } from '../periods/flows.ts';
 import { placeMovements } from '../periods/lane-flows.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
 import { tabBar } from './period-tabs.ts';
-import { armTotal, currentPeriod, designIn, inEveryPeriod, laneCount, laneFlows } from './wizard-periods.ts';
+import {
+  armTotal,
+  currentPeriod,
+  designIn,
+  dropOwnPhases,
+  inEveryPeriod,
+  laneCount,
+  laneFlows,
+} from './wizard-periods.ts';
 import { type ArchWizState, lanesOf } from './wizard-state.ts';
 
 const LEAST = 300;
@@ -197,6 +205,7 @@ const operations = {
 
   archWizArmAdd(): void {
     const typed = (id: string) => byId<HTMLInputElement>(id)?.value ?? '';
+    let note = '';
     editWizard((w) => {
       const arms = w.design.carms ?? [];
       const count = laneCount(typed('awNewArmLanes'));
@@ -210,7 +219,9 @@ const operations = {
       const ref = `c${arms.length}`;
       for (const { id } of w.periods)
         w.periodFlows[id] = { ...w.periodFlows[id], [ref]: lanesOf(w.design)[ref] };
+      note = dropOwnPhases(w);
     });
+    if (note) qv.showToast(note);
     for (const id of ['awNewArmName', 'awNewArmAng', 'awNewArmLanes']) {
       const field = byId<HTMLInputElement>(id);
       if (field) field.value = field.defaultValue;

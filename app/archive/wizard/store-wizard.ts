@@ -22,9 +22,9 @@ import {
   putOwnPlan,
   qvSyncPeriodsToSchemes,
 } from '../schemes/period-schemes.ts';
-import { settleApproaches } from '../sync/approach-numbers.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
-import { isSameJunction } from '../sync/same-junction.ts';
+import { followRoads, linesRetimed, whyOutgrown } from '../sync/redrawn.ts';
+import { waveQuestion } from '../sync/wave-question.ts';
 import { openWizard } from './open-wizard.ts';
 import { followEntry, haveParted } from './present-entry.ts';
 import { currentPeriod, designIn, periodTotal, solvePeriod } from './wizard-periods.ts';
@@ -99,9 +99,9 @@ function makeEntry(w: ArchWizState): string[] | null {
   return entry ? untimed : null;
 }
 
-/** Tells in how many places arterials have taken the change over, and which periods could not be timed. */
-function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; untimed: string[] } {
-  const before = { name: entry.name, lat: entry.lat, lng: entry.lng, city: entry.city };
+/** Tells in how many places arterials have taken the change over, and what the user has to know beside it. */
+function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; notes: string[] } {
+  const before = { name: entry.name, lat: entry.lat, lng: entry.lng };
   const plan = planOf(w);
   const timed = designChanged(w, plan);
   const day = JSON.stringify([entry.periods, entry.periodFlow]);
@@ -118,16 +118,17 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; unt
   delete own.roughLL;
   if (w.periods.length === 1) Object.assign(own, lanesWithFlowsOf(own, plan));
   lines += placeJunctions(before, entry);
-  settleApproaches(entry, former);
+  const { written, notes } = followRoads(entry, former);
+  lines += written;
   const res = timed ? solveAsSet(designOf(entry)!) : null;
   if (isTimed(res)) {
     const { delay, los } = spotHcm(res);
     Object.assign(entry, { C: cycleOfResult(res), delay: delay ?? 0, los });
     if (entry.schemes?.some(isOwnPlan)) putOwnPlan(entry, res);
-    lines += qv.qvSpotPhasesToLineByName(name, res.phases, { ...own, city: entry.city });
+    if (!written) lines += qv.qvSpotPhasesToLineByName(name, res.phases, own);
   }
   if (timed || entry.planSig) entry.planSig = qv.qvSpotSigOf(own);
-  return { lines, untimed };
+  return { lines, notes: [...untimed, ...notes] };
 }
 
 function finish(w: ArchWizState, done: string, notes: readonly string[]): void {
@@ -139,27 +140,24 @@ function finish(w: ArchWizState, done: string, notes: readonly string[]): void {
   qv.showToast([what, ...notes].filter(Boolean).join('；'));
 }
 
-/** The waves whose phases the junction's own are about to replace. */
-function wavesHit(w: ArchWizState): string[] {
+/** What to ask before the junction's own phases replace those of arterials. A new entry's save asks by itself. */
+function questionOf(w: ArchWizState): string {
   const entry = state.spotLedger.find((e) => e.id === w.editId);
-  const junction = entry ?? { name: w.name, lat: w.lat, lng: w.lng };
-  const lines = state.lines.filter(
-    ({ solution, intersections }) => solution?.ok && intersections.some((it) => isSameJunction(it, junction)),
-  );
-  // The archive asks by itself before a new junction takes the place of a known one.
-  const isTold = entry ? entry.standalone || usesLineTimes(entry.plan ?? {}) : qv.qvEntryOf(junction);
+  if (!entry) return '';
   const plan = planOf(w);
-  if (!lines.length || isTold || !designChanged(w, plan) || !isTimed(solveAsSet(plan))) return [];
-  return lines.map(({ name }) => `「${name}」`);
+  const why = whyOutgrown(entry, entry, plan);
+  const isOwn = !entry.standalone && !usesLineTimes(entry.plan ?? {}) && designChanged(w, plan);
+  const res = isOwn && !why ? solveAsSet(plan) : null;
+  const lines = why || isTimed(res) ? linesRetimed(entry, res?.phases) : [];
+  return waveQuestion(w.name, lines, why);
 }
 
 const operations = {
   /** The last button. */
   archWizFinalAsk(): void {
     const w = openWizard();
-    const waves = w ? wavesHit(w).join('') : '';
-    const question = `路口「${w?.name}」在干线${waves}的绿波中。\n本次配时会写入干线，影响该路口的干线绿波通行，是否继续？`;
-    if (!waves || confirm(question)) qv.archWizFinalGo();
+    const question = w && questionOf(w);
+    if (!question || confirm(question)) qv.archWizFinalGo();
   },
 
   archWizSaveDo(): void {
@@ -197,14 +195,14 @@ const operations = {
     const numbered = renamed !== w.name;
     w.name = renamed;
     const followInDesign = qv.spotAwaitArrival();
-    const { lines, untimed } = updateEntry(entry, w);
+    const { lines, notes } = updateEntry(entry, w);
     followInDesign();
     qv.qvAudit('台账', '编辑台账', `路口「${entry.name}」`);
     qv.qvTellFollows(entry);
     finish(w, '已更新路口档案', [
       lines ? `已同步干线 ${lines} 处` : '',
       numbered ? `已存在同名档案，本次保存自动改名为「${renamed}」` : '',
-      ...untimed,
+      ...notes,
       outdatedNote(entry),
     ]);
   },

@@ -1,6 +1,7 @@
 /** Periods and lane flows while they are being entered, and what the solver makes of them. */
 
 import { spotArmRef } from '../../core/junction/design.ts';
+import { whyUnfit } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
@@ -52,6 +53,14 @@ export function designFor(w: ArchWizState, p: ArchWizPeriod): SpotDesign {
   const stored = { plan: w.design, periods: [like], schemes: p.origin?.plan ? [p.origin.plan] : [] };
   const { type, arms, carms } = designIn(w, p.id);
   return { ...designOfPeriod(stored, like)!, type, arms, carms, __archCustomPhases: phasesOfPeriod(p) };
+}
+
+/** Periods whose own phases don't fit the junction any more are timed by their flows. Tells what to say of it. */
+export function dropOwnPhases(w: ArchWizState): string {
+  const unfit = w.periods.filter((p) => whyUnfit(designIn(w, p.id), phasesOfPeriod(p) ?? []));
+  for (const p of unfit) Object.assign(p, { phaseMode: 'auto', customPhases: [] });
+  const names = unfit.map(({ name }) => `「${name}」`).join('');
+  return names && `时段${names}的自定义相位不适合现在的路口，已改为自动配时`;
 }
 
 /** What the flows of a period give, whether or not it has phases of its own. */

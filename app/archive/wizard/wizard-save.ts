@@ -1,5 +1,7 @@
 /** Writes what the wizard has gathered into an entry. What the user left alone stays as it is stored. */
 
+import { timedPart } from '../../core/junction/design.ts';
+import { dropUnfit } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow } from '../../core/model/archive.ts';
 import { freshId, periodKey, setKey } from '../../core/model/identity.ts';
@@ -8,7 +10,7 @@ import type { SpotDesign } from '../../core/model/spot.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
 import { planOfPeriod } from '../periods/period-plan.ts';
 import { newPeriod } from '../periods/periods.ts';
-import { takeLanes, writePeriod } from '../sync/period-write-back.ts';
+import { isRedrawn, takeLanes, writePeriod } from '../sync/period-write-back.ts';
 import { isUntouched } from './present-periods.ts';
 import { designFor, designIn } from './wizard-periods.ts';
 import { type ArchWizPeriod, type ArchWizState, scheduleOf } from './wizard-state.ts';
@@ -25,7 +27,9 @@ function hoursToWrite(hours: Hours, present: ArchivePeriod, before: ArchivePerio
 /** Puts the wizard's periods and lanes into an entry. Tells which periods could not be timed. */
 export function writePeriods(entry: ArchiveEntry, w: ArchWizState): string[] {
   separatePeriods(entry);
+  const former = entry.plan;
   takeLanes(entry, w.design);
+  const redrawn = isRedrawn(former, entry.plan);
   const free = new Set(entry.periods);
   const known = w.periods.map(({ origin, refFrom }) => {
     const key = refFrom || !origin?.isStored ? freshId() : periodKey(origin.period);
@@ -57,6 +61,7 @@ export function writePeriods(entry: ArchiveEntry, w: ArchWizState): string[] {
   delete entry.customPhases;
   return touched.flatMap(([p, period]) => {
     const design = designFor(w, p);
+    if (redrawn) dropUnfit(design);
     const why = writePeriod(entry, period, design, solveAsSet(design));
     return why ? [`「${period.name}」${why}`] : [];
   });
@@ -72,10 +77,8 @@ export function planOf(w: ArchWizState): SpotDesign {
 }
 
 /** Whether the junction's lanes or shape are others than when the wizard opened. */
-export const designChanged = (w: ArchWizState, plan: SpotDesign): boolean => {
-  const timed = ({ name, lat, lng, sub, schemes, ...rest }: SpotDesign) => rest;
-  return !w.before || !!w.removed?.length || !same(timed(plan), timed(w.before.design));
-};
+export const designChanged = (w: ArchWizState, plan: SpotDesign): boolean =>
+  !w.before || !!w.removed?.length || !same(timedPart(plan), timedPart(w.before.design));
 
 /** Writes the fields of the second step that the user has changed. */
 export function writeInfo(entry: ArchiveEntry, w: ArchWizState): void {

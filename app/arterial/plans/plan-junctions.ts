@@ -1,10 +1,18 @@
 /** A saved plan times its junctions. Where they lie is the arterial's business. */
+import { keepFitting } from '../../archive/sync/redrawn.ts';
 import { isAt } from '../../archive/sync/same-junction.ts';
 import { junctionKey, setKey } from '../../core/model/identity.ts';
 import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
+import type { Headed } from '../../core/model/phase-serve.ts';
 import { movedWays } from '../map/moved-ways.ts';
 
 type WithJunctions = Pick<Line, 'intersections'>;
+
+interface Loaded {
+  junctions: Intersection[];
+  /** Those whose roads have changed since, so that the plan's phases don't fit them. */
+  unfit: Intersection[];
+}
 
 /** The junction of an arterial that one of a plan is, under whatever name. */
 const presentOf = ({ intersections }: WithJunctions, it: Intersection): Intersection | undefined =>
@@ -20,7 +28,10 @@ export const missingIn = (plan: SavedPlan, line: WithJunctions): Intersection[] 
  * A plan's junctions as an arterial takes them over. Those that it still has stay where they are now, under the names that
  * they have got since, and with the spacings to neighbours that are the same.
  */
-export function junctionsFrom(plan: Pick<SavedPlan, 'intersections'>, line: WithJunctions): Intersection[] {
+export function junctionsFrom(
+  plan: Pick<SavedPlan, 'intersections' | 'cycleTime'>,
+  line: WithJunctions & Headed,
+): Loaded {
   const intersections = structuredClone(plan.intersections ?? []);
   const present = intersections.map((it) => presentOf(line, it));
   const hasMoved = intersections.map((it, i) => {
@@ -37,5 +48,6 @@ export function junctionsFrom(plan: Pick<SavedPlan, 'intersections'>, line: With
     const before = now && line.intersections[line.intersections.indexOf(now) - 1];
     if (before && before === present[i - 1] && (hasMoved[i] || hasMoved[i - 1])) it.distance = now.distance;
   });
-  return intersections;
+  const unfit = intersections.filter((it, i) => keepFitting(it, present[i], line, plan.cycleTime));
+  return { junctions: intersections, unfit };
 }

@@ -202,7 +202,9 @@ const operations = {
     line.commonCycle = plan.cycleTime || line.commonCycle;
     line.cycleMin = plan.cycleMin || line.cycleMin;
     line.cycleMax = plan.cycleMax || line.cycleMax;
-    const junctions = junctionsFrom(plan, line);
+    const { junctions, unfit } = junctionsFrom(plan, line);
+    if (unfit.length)
+      qv.toastAlso(`${unfit.map(({ name }) => `「${name}」`).join('')}的进口已改变，保留现有相位`);
     tellSpacings(line, junctions);
     replaceJunctions(line, junctions);
     qv.ensureLineShape(line);

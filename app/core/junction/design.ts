@@ -182,6 +182,14 @@ export function withoutArterial({ lineTimeMap: _, ...design }: SpotDesign): Spot
   return { ...design, ctrlMode: 'standalone' };
 }
 
+/** What of a design decides its timing, to be compared: neither its name and place, nor those of its approaches. */
+export function timedPart(design: Partial<SpotDesign>): object {
+  const { name, lat, lng, sub, schemes, median, chanIsle, arms, carms = [], ...timed } = design;
+  const unnamed = ({ name, nameAuto, ...arm }: SpotArm): object => arm;
+  const compass = Object.entries(arms ?? {}).map(([dir, arm]) => [dir, arm && unnamed(arm)]);
+  return { ...timed, arms: compass, carms: carms.map(unnamed) };
+}
+
 const NEEDED = [
   'type',
   'mode',

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { LaneType, SpotCustomArm, SpotDesign, SpotShape } from '../model/spot.ts';
+import { crossingPaths } from './crossing-paths.ts';
 import { spotDefault } from './design.ts';
 import { whyUnfit } from './phases-fit.ts';
 import { spotSolveOf } from './solver.ts';
@@ -54,14 +55,24 @@ test('approaches without traffic, or with right turns alone, need no green', () 
   expect(whyUnfit(s, phases('ns_str'))).toBe('');
 });
 
-test('what the solver gives a junction fits it', () => {
-  const designs = [
-    ...(['cross', 'T_east', 'T_west', 'T_south', 'T_north'] as const).map((type) => ({
-      ...spotDefault(),
-      type,
-    })),
-    { ...spotDefault(), mode: 'one' as const },
-    custom(0, 45, 90, 180, 270),
-  ];
-  for (const s of designs) expect(whyUnfit(s, spotSolveOf(s).phases)).toBe('');
+test('it is geometry that decides, and what the solver gives fits', () => {
+  let seed = 7;
+  const random = (below: number) => {
+    seed = (seed * 48271) % 2147483647;
+    return seed % below;
+  };
+  const keys = [...FOUR.split(' '), ...'ew_perm ns_perm e_thru w_thru n_thru s_thru e_tl'.split(' ')];
+  for (let round = 0; round < 1000; round++) {
+    const s = spotDefault();
+    s.type = (['cross', 'T_east', 'T_west', 'T_south', 'T_north', 'custom'] as const)[random(6)];
+    s.mode = random(4) ? 'sym' : 'one';
+    for (const arm of Object.values(s.arms)) for (const lane of arm.lanes) lane.q = random(400);
+    const angles = [0, 90, 180, 270, 45].slice(0, 2 + random(4));
+    if (s.type === 'custom') s.carms = custom(...angles.map((ang) => ang + 5 * random(5))).carms;
+    const solved = spotSolveOf(s).phases;
+    expect([whyUnfit(s, solved), ...crossingPaths(s, solved)], JSON.stringify(s)).toEqual(['']);
+    const given = Array.from({ length: 2 + random(4) }, () => ({ k: keys[random(keys.length)] }));
+    const why = whyUnfit(s, given);
+    expect(crossingPaths(s, given).length > 0, `${why} ${JSON.stringify([s, given])}`).toBe(!!why);
+  }
 });

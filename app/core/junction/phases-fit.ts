@@ -41,7 +41,7 @@ function areOpposite(s: SpotDesign, a: ArmRef, b: ArmRef): boolean {
 /**
  * Why phases don't fit a junction, in words; nothing when they do. They don't if an approach with traffic other than right
  * turns never gets green, or if one phase of a custom junction releases two approaches that aren't opposite each other.
- * Which turns have a phase of their own is the user's choice.
+ * Which turns have a phase of their own is the user's choice; where there are no phases, nothing was given.
  */
 export function whyUnfit(s: SpotDesign, phases: readonly GivenPhase[]): string {
   const refs = armRefs(s);
@@ -70,6 +70,14 @@ export function whyUnfit(s: SpotDesign, phases: readonly GivenPhase[]): string {
     });
     return waiting.length > 0 && !waiting.some((lane) => open.some((phase) => releases(phase, ref, lane)));
   };
-  const red = refs.find(waits);
+  const red = phases.length ? refs.find(waits) : undefined;
   return red ? `${name(red)}没有绿灯` : '';
+}
+
+/** Takes phases of the user's own out of a design that has outgrown them. Tells why; empty where they stay. */
+export function dropUnfit(s: SpotDesign): string {
+  const own = s.__archCustomPhases ?? [];
+  const why = whyUnfit(s, own);
+  if (why) delete s.__archCustomPhases;
+  return why && `自定义相位不适合现在的路口（${why}），已改为自动配时`;
 }

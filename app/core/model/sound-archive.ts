@@ -46,7 +46,6 @@ const DESIGN: Fields<SpotDesign> = {
   lat: LIMITS.latitude,
   lng: LIMITS.longitude,
   sub: 'text',
-  city: 'text',
   roughLL: 'text',
   src: 'record',
   linePhases: 'record',

@@ -68,8 +68,6 @@ export interface SpotDesign {
   lat?: number | null;
   lng?: number | null;
   sub?: string;
-  /** Only the open design's: the city of its archive entry. */
-  city?: string;
   /** The position that it was given because nobody had said where it lies; counts while it still lies there. */
   roughLL?: string;
   /** The arterial junction that the design was opened from; never copied into snapshots. */

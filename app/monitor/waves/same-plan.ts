@@ -14,7 +14,7 @@ export function isSamePlan(plan: SavedPlan, line: Line, C: number): boolean {
     ...line,
     ...plan,
     id: line.id,
-    intersections: junctionsFrom(plan, line),
+    intersections: junctionsFrom(plan, line).junctions,
     solution: null,
     history: undefined,
   }) as unknown as Line;

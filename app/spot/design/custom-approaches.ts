@@ -1,4 +1,5 @@
 /** Adding and turning the approaches of a custom junction on its protractor. */
+import { dropUnfit } from '../../core/junction/phases-fit.ts';
 import { byId } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { oncePerFrame } from '../../core/kit/time.ts';
@@ -52,7 +53,9 @@ const operations = {
     };
     const release = (): void => {
       end();
+      const note = dropUnfit(qv.spotEnsure());
       qv.spotShow();
+      if (note) qv.showToast(note);
     };
     addEventListener('mousemove', move);
     addEventListener('mouseup', release);

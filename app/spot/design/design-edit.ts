@@ -8,6 +8,7 @@ import {
   SPOT_WA_TYPES,
   spotArmRef,
 } from '../../core/junction/design.ts';
+import { dropUnfit } from '../../core/junction/phases-fit.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { LANES_FULL, MOST_LANES } from '../../core/model/limits.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
@@ -132,8 +133,9 @@ const operations = {
     }
     const name = `方向${arms.length + 1}`;
     addApproach(s, { ang, name, crossLen: 20, lanes: fourLanes([55, 170, 160, 50]) });
+    const note = dropUnfit(s);
     edited();
-    qv.showToast(`已添加「${name}」，拖动进口端部手柄可微调方向`);
+    qv.showToast([`已添加「${name}」，拖动进口端部手柄可微调方向`, note].filter(Boolean).join('；'));
   },
 
   spotDelCustomArm(index: number): void {

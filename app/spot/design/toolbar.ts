@@ -3,6 +3,7 @@
 import { northSouthFirst } from '../../archive/entries/road-axis.ts';
 import { spotArmDefault, spotArmsOf, USUAL_TIMING } from '../../core/junction/design.ts';
 import { closedNote, closeRoad, leadOn } from '../../core/junction/open-turns.ts';
+import { dropUnfit } from '../../core/junction/phases-fit.ts';
 import { positionOf, qvFmtLL, qvParseLL } from '../../core/junction/positions.ts';
 import { nameApproaches } from '../../core/junction/road-names.ts';
 import { byId, setField, setText, show } from '../../core/kit/markup.ts';
@@ -128,11 +129,14 @@ function reopen(s: SpotDesign): void {
   closed = null;
 }
 
-function close(s: SpotDesign): string[] {
+/** Takes out what the design's shape has no road for, and phases that don't fit it. Tells what to say of it. */
+function close(s: SpotDesign): string {
   const before = structuredClone(shapedOf(s));
   const gone = closeRoad(s);
-  if (gone.length) closed = { s, before, after: JSON.stringify(shapedOf(s)) };
-  return gone;
+  const note = dropUnfit(s);
+  const after = JSON.stringify(shapedOf(s));
+  if (after !== JSON.stringify(before)) closed = { s, before, after };
+  return [gone.length ? closedNote(s.type, gone) : '', note].filter(Boolean).join('；');
 }
 
 const operations = {
@@ -189,10 +193,10 @@ const operations = {
     if (type === 'custom') s.carms ??= [];
     else if (!s.carms?.length) delete s.carms;
     if (type !== 'custom') for (const dir of spotArmsOf(type)) s.arms[dir] ??= newArm(s, dir);
-    const gone = close(s);
+    const note = close(s);
     fillToolbar();
     edited();
-    if (gone.length) qv.showToast(closedNote(type, gone));
+    if (note) qv.showToast(note);
   },
 
   spotSetChk(key: 'median' | 'chanIsle', on: boolean): void {

@@ -1,0 +1,145 @@
+/**
+ * What follows when a save has changed a junction's roads. What arterials have given it stays only as long as it fits: else
+ * an approach would never get green, or two that cross would get it at once. The junction's own timing then takes its place.
+ */
+
+import { qvScaleTimesToC } from '../../core/engine/index.ts';
+import { renumbering } from '../../core/junction/approaches.ts';
+import { withoutArterial } from '../../core/junction/design.ts';
+import { whyUnfit } from '../../core/junction/phases-fit.ts';
+import { solveAsSet } from '../../core/junction/suggested-greens.ts';
+import { qv } from '../../core/kit/registry.ts';
+import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
+import type { Intersection, Line } from '../../core/model/line.ts';
+import { loneApproach } from '../../core/model/lone-approach.ts';
+import { autoCoordFlags, type Headed } from '../../core/model/phase-serve.ts';
+import type { SpotDesign, SpotPhase } from '../../core/model/spot.ts';
+import { state } from '../../core/work/state.ts';
+import { hasTraffic } from '../entries/entry-facts.ts';
+import { entriesOf } from '../entries/entry-lookup.ts';
+import { isTimed } from '../schemes/period-schemes.ts';
+import { planText } from '../schemes/schemes.ts';
+import { settleApproaches } from './approach-numbers.ts';
+import { phasesForLine, retimes, writeJunctions } from './design-to-line.ts';
+import { namesLine, usesLineTimes } from './line-timing.ts';
+import { takeLanes } from './period-write-back.ts';
+import { isSameJunction, type NamedPlace } from './same-junction.ts';
+import { waveQuestion } from './wave-question.ts';
+
+interface Standing {
+  line: Line;
+  it: Intersection;
+}
+const standingsOf = (junction: NamedPlace): Standing[] =>
+  state.lines.flatMap((line) => {
+    const it = line.intersections.find((own) => isSameJunction(own, junction));
+    return it ? [{ line, it }] : [];
+  });
+
+/** Whatever keeps what arterials have sent: the last timing, and that of each window that was issued. */
+const holdersOf = (entry: ArchiveEntry | null): (ArchiveEntry | SpotDesign | TimingScheme)[] =>
+  [entry, entry?.plan, ...(entry?.schemes ?? [])].filter((holder) => !!holder);
+
+type Given = readonly { k: string; dir?: string }[];
+
+/** Why what arterials have given a junction wouldn't fit it any more as a design draws it; empty while it does. */
+export function whyOutgrown(junction: NamedPlace, entry: ArchiveEntry | null, s: SpotDesign): string {
+  const now = renumbering(entry?.plan ?? s, s);
+  const sent = holdersOf(entry).map(({ linePhases }) => linePhases?.phases ?? []);
+  const given: Given[] = [...standingsOf(junction).map(({ it }) => it.phases), ...sent];
+  return given.map((phases) => whyUnfit(s, now?.phases([...phases]) ?? phases)).find(Boolean) ?? '';
+}
+
+/** The arterials in which other phases would change what a junction does; all that pass it where none are named. */
+export const linesRetimed = (junction: NamedPlace, phases?: readonly SpotPhase[]): Line[] =>
+  standingsOf(junction).flatMap(({ line, it }) => (!phases || retimes(it, phases) ? line : []));
+
+/** The phases of a junction's own design. An arterial has a cycle for them, even where the design itself finds none. */
+function ownPhases(plan: SpotDesign): SpotPhase[] {
+  const design = structuredClone(withoutArterial(plan));
+  const res = solveAsSet(design);
+  return isTimed(res) ? res.phases : solveAsSet({ ...design, __greensProposed: true }).phases;
+}
+
+/** Lets the junction's own phases take the place of those that don't fit it. Tells how many arterial junctions got them. */
+function refit(entry: ArchiveEntry): number {
+  const plan = entry.plan!;
+  const phases = ownPhases(plan);
+  const standings = standingsOf(entry);
+  const isUnfit = (given: Given) => !!whyUnfit(plan, given);
+  const written = standings.some(({ it }) => isUnfit(it.phases)) ? writeJunctions(entry, phases) : 0;
+  for (const holder of holdersOf(entry)) {
+    const sent = holder.linePhases;
+    if (!sent || !isUnfit(sent.phases)) continue;
+    // Cycle, offset and hours stay.
+    const its = standings.find(({ line }) => namesLine(sent, line))?.it.phases ?? phasesForLine(phases);
+    const now = structuredClone(its);
+    qvScaleTimesToC(now, sent.C);
+    holder.linePhases = {
+      ...sent,
+      phases: now.map((p) => ({ k: p.k, ...loneApproach(p), time: p.time, coord: !!p.coord })),
+    };
+    if ('phaseCount' in holder)
+      Object.assign(holder, { phaseCount: now.length, plan: planText(sent.C, now.length) });
+  }
+  return written;
+}
+
+/**
+ * Phases that a plan was saved with may not fit what its junction has become. The `present` ones stay then, else it gets those
+ * of its own design. True when they did.
+ */
+export function keepFitting(
+  it: Intersection,
+  present: Intersection | undefined,
+  line: Headed,
+  C: number,
+): boolean {
+  const [entry] = entriesOf(it);
+  const plan = entry?.plan;
+  if (!plan || !(plan.type === 'custom' || hasTraffic(entry)) || !whyUnfit(plan, it.phases)) return false;
+  const stays = present && !whyUnfit(plan, present.phases);
+  it.phases = stays ? structuredClone(present.phases) : phasesForLine(ownPhases(plan));
+  if (!stays) autoCoordFlags(it, line);
+  qvScaleTimesToC(it.phases, C);
+  delete it.overlapArrangement;
+  return true;
+}
+
+/** The design runs on its own again, as when the user ignores what its arterial has sent. */
+export function leaveLineTimes(s: SpotDesign): void {
+  delete s.linePhases;
+  delete s.lineTimeMap;
+  s.ctrlMode = 'standalone';
+}
+
+interface Followed {
+  /** How many arterial junctions got the junction's own timing. */
+  written: number;
+  /** What the user has to know. */
+  notes: string[];
+}
+
+/** After a save: whatever goes by the junction's approaches follows those that it has now. */
+export function followRoads(entry: ArchiveEntry, former: SpotDesign | undefined): Followed {
+  settleApproaches(entry, former);
+  const plan = entry.plan!;
+  const why = whyOutgrown(entry, entry, plan);
+  if (!why) return { written: 0, notes: [] };
+  if (usesLineTimes(plan)) leaveLineTimes(plan);
+  return { written: refit(entry), notes: [`干线配时不再适合改动后的路口（${why}），已改用路口自身的相位`] };
+}
+
+/**
+ * Asks before a save for a period or a plan, which brings the junction its lanes, gives arterials another timing. Those get
+ * nothing else from it.
+ */
+export function mayRedraw(s: SpotDesign, entry: ArchiveEntry): boolean {
+  const trial = structuredClone(entry);
+  takeLanes(trial, s);
+  const why = whyOutgrown(entry, entry, trial.plan!);
+  const question = why && waveQuestion(entry.name, linesRetimed(entry), why);
+  if (!question || confirm(question)) return true;
+  qv.showToast('已取消保存，干线协调方案保持不变', 'error');
+  return false;
+}
