@@ -10,6 +10,7 @@ import { define, expose, qv, survived } from '../../core/kit/registry.ts';
 import { inSlices } from '../../core/kit/time.ts';
 import { followMoment, shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { junctionKey } from '../../core/model/identity.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import type { LiveContext, LiveState } from '../../core/model/live.ts';
 import type { LatLng } from '../../core/model/place.ts';
@@ -63,13 +64,13 @@ let __spotMapIdx: HomeJunction[] = [];
 export const homeJunction = (i: number): HomeJunction | undefined => __spotMapIdx[i];
 
 /** The place of a junction among them: each drawing gathers them anew. */
-function placeOnHome(lineId: string, name: string, lat: number, lng: number): number {
-  const ref = qv.lineById(lineId)?.intersections[placeInLine(lineId, { name, lat, lng })];
+function placeOnHome(lineId: string, id: string, name: string, lat: number, lng: number): number {
+  const ref = qv.lineById(lineId)?.intersections[placeInLine(lineId, { id, name, lat, lng })];
   return ref ? __spotMapIdx.findIndex((junction) => junction.ref === ref) : -1;
 }
 const findJunction = lookedUp('该干线路口', placeOnHome);
-export const homeJunctionNow = ({ lineRef, name, lat, lng }: HomeJunction): Arg<number> =>
-  findJunction(lineRef.id, name, lat, lng);
+export const homeJunctionNow = ({ lineRef, ref, name, lat, lng }: HomeJunction): Arg<number> =>
+  findJunction(lineRef.id, junctionKey(ref), name, lat, lng);
 
 const nameOf = ({ name }: { name?: string }): string => (name ?? '').trim();
 
