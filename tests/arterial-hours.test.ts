@@ -314,6 +314,15 @@ test('the peaks of an arterial stay at a crossing, whatever is done with the jun
     qv.optimizeNow();
   }, NAME);
   expect(await runs()).toEqual(['芳华大道 95', '芳华大道 90', '红旗大道 100']);
+  // The same when the user files it anew.
+  await page.evaluate((name) => {
+    qv.archiveDeleteDo(qv.spotLedgerFind(name)!.id);
+    const { id, intersections } = qv.state.lines.find((line) => line.name === '红旗大道')!;
+    const at = intersections.findIndex((it) => it.name === name);
+    qv.openIntersectionSpot(id, at);
+    qv.spotLedgerSave();
+  }, NAME);
+  expect(await runs()).toEqual(['芳华大道 95', '芳华大道 90', '红旗大道 100']);
 });
 
 test('a deleted arterial comes back with the hours of the plan that is loaded, and names its others', async ({

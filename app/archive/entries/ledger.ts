@@ -28,6 +28,7 @@ import { archManualScheme } from '../schemes/running.ts';
 import { lostPart, takeTiming } from '../schemes/scheme-design.ts';
 import { qvPeriodWindow } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow, type SchemeWindow } from '../schemes/windows.ts';
+import { catchUp, standingOf } from '../sync/catch-up.ts';
 import { isOpenJunction, passDesignTo } from '../sync/junction-change.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
 import { holdPeriods, takeLanes } from '../sync/period-write-back.ts';
@@ -268,6 +269,8 @@ function saveWhole(s: SpotDesign, own: ArchiveEntry | null, solved: SpotSolveRes
   store(entry, [previous, named]);
   s.__entry = entry.id;
   if (!isRough(entry) && !same(positionOf(opened), positionOf(entry))) placeJunctions(opened, entry);
+  // A junction that is filed anew goes on with what its arterials have issued.
+  if (!previous) for (const place of standingOf(entry)) catchUp(entry, place);
   changed('archive');
   const { written, notes } = followRoads(entry, previous?.plan);
   const synced = written || (writes ? qv.qvSpotPhasesToLineByName(name, res.phases, s) : 0);
