@@ -34,7 +34,7 @@ test('an arterial keeps the directions that were chosen for it', () => {
   expect(add(other, at(31.2, 121.42))[0]).toBe('西');
 });
 
-const BLOCK = { e: [0, 0.005], n: [0.004, 0], s: [-0.004, 0], d: [0.003, 0.003] } as const;
+const BLOCK = { e: [0, 0.005], n: [0.004, 0], s: [-0.004, 0], d: [0.003, 0.003], '-': [0, 0] } as const;
 /** Junctions along a street that goes some blocks east, north, south or slantwise. */
 function street(ways: string): Intersection[] {
   const spots: [number, number][] = [[31.2, 121.4]];
@@ -52,6 +52,7 @@ test.each<[ways: string, upDir: Line['upDir'], bend: ReturnType<typeof bendOf>]>
   ['nnnne', '西', { corner: 4, into: 'ew' }],
   ['eenee', '东', null],
   ['eeddee', '东', null],
+  ['ee--ee', '东', null],
   // All of it is coordinated across: its directions are wrong, and it bends nowhere.
   ['nnnn', '东', null],
   ['e', '东', null],

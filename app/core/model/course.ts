@@ -42,7 +42,7 @@ export function bendOf(
   const axis = lineAxis(line);
   const isAcross = places.slice(1).map((to, i) => {
     const from = places[i];
-    if (!from || !to) return undefined;
+    if (!from || !to || String(from) === String(to)) return undefined;
     const off = Math.abs((bearing(from, to) % 180) - 90);
     return (axis === 'ew' ? off : 90 - off) > ACROSS;
   });
