@@ -185,6 +185,14 @@ test('looking at a saved plan leaves its arterial as it is; loading one asks fir
   expect([await speed(), await diagram.isVisible()]).toEqual([777, true]);
   await diagram.getByRole('button', { name: '关闭' }).click();
 
+  // The map has the junctions of the arterial, whatever plans were saved for before.
+  const junctions = () => page.evaluate(() => qv.state.lines[0].intersections.map(({ name }) => name));
+  await page.evaluate(() => qv.ldDelIt(1));
+  const lamps = page.locator('#solutionMap .qv-live-icon');
+  await expect.poll(() => lamps.count()).toBe((await junctions()).length);
+  await lamps.nth(1).dispatchEvent('click');
+  expect(await page.locator('#solutionMap .mon-popup > b').textContent()).toBe((await junctions())[1]);
+
   // A plan without an arterial makes one, once.
   await page.evaluate(() => qv.solmonOpenTsdp(1));
   await question.getByRole('button', { name: '载入方案' }).click();
