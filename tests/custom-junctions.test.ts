@@ -140,3 +140,29 @@ test('a junction that is drawn anew keeps no phases of its arterial that it has 
   expect(await page.locator('#toastMsg').textContent()).toContain('的进口已改变，保留现有相位');
   expect(await runs()).toEqual(['90 ', '100 ']);
 });
+
+test('a T that was a cross gets its lanes back, and tells what its periods have lost', async ({ open }) => {
+  const { page } = await open();
+  page.on('dialog', (question) => void question.accept());
+  const [lanes, told] = await page.evaluate(() => {
+    qv.lineToSpotSync(qv.qvCurLine(), qv.qvCurLine().solution!);
+    const entry = () => qv.state.spotLedger[0];
+    entry().periods = ['早高峰', '夜间'].map((name) => ({ name, start: '07:00', end: '09:00' }));
+    entry().periodFlow = { 早高峰: { 'N.T': 300, 'E.L': 80 } };
+    qv.openSpotFromLedger(entry().id, null);
+    const { arms } = qv.spotEnsure();
+    arms.N.lanes = [{ t: 'sl', q: 0 }];
+    const kinds = () => qv.spotEnsure().arms.N.lanes.map(({ t }) => t);
+    qv.onSpotTypeChange('T_north');
+    const lanes = [...kinds()];
+    qv.onSpotTypeChange('cross');
+    lanes.push(...kinds());
+    for (const shape of ['T_north', 'cross'] as const) {
+      qv.onSpotTypeChange(shape);
+      qv.spotLedgerSave();
+    }
+    return [lanes, document.querySelector('#toastMsg')!.textContent];
+  });
+  expect(lanes).toEqual(['left', 'sl']);
+  expect(told).toContain('时段「早高峰」的北进口直行、东进口左转流量需重新录入');
+});

@@ -5,18 +5,21 @@
 
 import { qvScaleTimesToC } from '../../core/engine/index.ts';
 import { renumbering } from '../../core/junction/approaches.ts';
-import { withoutArterial } from '../../core/junction/design.ts';
+import { SPOT_DIR_LABEL, spotArmsOf, withoutArterial } from '../../core/junction/design.ts';
+import { closedTurns, TURN_NAME } from '../../core/junction/open-turns.ts';
 import { whyUnfit } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
+import { groupBy } from '../../core/kit/groups.ts';
 import { qv } from '../../core/kit/registry.ts';
-import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
+import type { ArchiveEntry, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { autoCoordFlags, type Headed } from '../../core/model/phase-serve.ts';
-import type { SpotDesign, SpotPhase } from '../../core/model/spot.ts';
+import type { Compass, SpotDesign, SpotPhase } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { hasTraffic } from '../entries/entry-facts.ts';
 import { entriesOf } from '../entries/entry-lookup.ts';
+import { laneShare } from '../periods/flows.ts';
 import { isTimed } from '../schemes/period-schemes.ts';
 import { planText } from '../schemes/schemes.ts';
 import { settleApproaches } from './approach-numbers.ts';
@@ -120,14 +123,42 @@ interface Followed {
   notes: string[];
 }
 
+/**
+ * Where a road has come back: the traffic towards it that periods have lost meanwhile, in words. The junction's own design may
+ * have got its back.
+ */
+function lostTraffic({ plan, periods = [], periodFlow = {} }: ArchiveEntry, former?: SpotDesign): string[] {
+  const shapes = [former?.type ?? 'custom', plan!.type];
+  if (shapes.includes('custom')) return [];
+  const [before, now] = shapes.map((shape) => (dir: Compass) => closedTurns(shape, dir));
+  const back = spotArmsOf(shapes[0]).flatMap((dir) =>
+    before(dir).flatMap((mov) => (now(dir).includes(mov) ? [] : { dir, mov })),
+  );
+  const isLost = (flows: PeriodFlow, { dir, mov }: (typeof back)[number]): boolean =>
+    flows[`${dir}.${mov}`] === 0 && plan!.arms[dir].lanes.some((lane) => laneShare(lane, mov) > 0);
+  const lost = groupBy(periods, ({ name }) =>
+    back
+      .filter((turn) => isLost(periodFlow[name] ?? {}, turn))
+      .map(({ dir, mov }) => SPOT_DIR_LABEL[dir] + TURN_NAME[mov])
+      .join('、'),
+  );
+  return [...lost].flatMap(([turns, all]) =>
+    turns ? `时段${all.map(({ name }) => `「${name}」`).join('')}的${turns}流量需重新录入` : [],
+  );
+}
+
 /** After a save: whatever goes by the junction's approaches follows those that it has now. */
 export function followRoads(entry: ArchiveEntry, former: SpotDesign | undefined): Followed {
   settleApproaches(entry, former);
   const plan = entry.plan!;
+  const notes = lostTraffic(entry, former);
   const why = whyOutgrown(entry, entry, plan);
-  if (!why) return { written: 0, notes: [] };
+  if (!why) return { written: 0, notes };
   if (usesLineTimes(plan)) leaveLineTimes(plan);
-  return { written: refit(entry), notes: [`干线配时不再适合改动后的路口（${why}），已改用路口自身的相位`] };
+  return {
+    written: refit(entry),
+    notes: [`干线配时不再适合改动后的路口（${why}），已改用路口自身的相位`, ...notes],
+  };
 }
 
 /**

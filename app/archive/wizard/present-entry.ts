@@ -54,12 +54,14 @@ function followLanes(w: ArchWizState, now: ArchWizState): boolean {
     const id = approachId(design, ref);
     return !same(own.get(id), was.get(id));
   });
-  const shapes = [before.design, design, now.design].map(({ type }) => type);
+  // A ring has the approaches of a cross.
+  const isReshaped = design.type !== before.design.type;
   const ids = [was, own, next].map((layout) => [...layout.keys()]);
-  const isOneShape = [shapes, ids].every(([a, b, c]) => same(a, b) && same(b, c));
-  if (!isOneShape && (changed.length || !same(ids[0], ids[1]))) return false;
+  const isOneShape = now.design.type === before.design.type && same(ids[0], ids[1]) && same(ids[1], ids[2]);
+  if (!isOneShape && (isReshaped || changed.length || !same(ids[0], ids[1]))) return false;
 
   const present = structuredClone(now.design);
+  if (isReshaped) present.type = design.type;
   editApproaches(present, () => {
     for (const { ref, arm } of changed) Object.assign(spotArmRef(present, ref)!, arm);
   });

@@ -134,6 +134,7 @@ test('what has changed elsewhere while the wizard was open stays, but for what t
   w.design.arms.S.lanes.push({ t: 'right', q: 200, taper: 0 });
   inEveryPeriod(w, 'S', (flows) => [...flows, 200]);
   w.group = '自定义分组';
+  w.type = w.design.type = 'ring';
 
   const lanes = entry.plan!.arms.N.lanes.length;
   editCommon(entry, () => {
@@ -148,7 +149,12 @@ test('what has changed elsewhere while the wizard was open stays, but for what t
   writeInfo(entry, w);
   writePeriods(entry, w);
 
-  expect(entry).toMatchObject({ name: '乙', group: '自定义分组', lat: 31.3, plan: { median: true } });
+  expect(entry).toMatchObject({
+    name: '乙',
+    group: '自定义分组',
+    lat: 31.3,
+    plan: { median: true, type: 'ring' },
+  });
   expect(w.lat).toBe(31.3);
   const { N, S } = entry.plan!.arms;
   expect([N, S].map((arm) => arm.lanes.length)).toEqual([lanes + 1, lanes + 1]);
