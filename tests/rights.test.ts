@@ -152,6 +152,27 @@ test('a missing right is named before the work, and any page that has it is enou
   await expect.poll(() => page.evaluate(() => qv.state.savedPlans.length)).toBe(1);
 });
 
+test('every way to a new junction or arterial asks for what its button asks for', async ({ open }) => {
+  const { page } = await open({ account: { role: 'user', editPages: ['config'], btnPages: ['spot'] } });
+  const toast = page.locator('#toastMsg');
+  const count = () => page.evaluate(() => [qv.state.lines.length, qv.qvCurLine().intersections.length]);
+  const before = await count();
+  // It would end in a design that can't be saved.
+  await page.evaluate(() => qv.switchTab('spot'));
+  await page.getByRole('button', { name: '＋ 新建单点路口' }).click();
+  expect(await toast.textContent()).toBe('当前账号无「新建单点路口」编辑权限，请联系管理员');
+  await page.evaluate(() => qv.juncNewLine('cur', '', 0));
+  expect(await toast.textContent()).toBe('当前账号无「新建干线」按键权限，请联系管理员');
+  for (const [command, label] of [
+    ['9个路口', '添加路口'],
+    ['示例', '加载示例'],
+  ]) {
+    await page.evaluate((text) => qv.parseCommand(text), command);
+    expect(await toast.textContent()).toBe(`当前账号无「${label}」按键权限，请联系管理员`);
+  }
+  expect(await count()).toEqual(before);
+});
+
 test('a question asks for its right again when it is answered', async ({ open }) => {
   const { page } = await open({
     account: { role: 'user', editPages: ['archive', 'spot'] },

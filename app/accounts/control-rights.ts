@@ -48,6 +48,8 @@ const CONTROLS: readonly (readonly [PageKey | readonly PageKey[], Right, readonl
     'spot',
     'edit',
     [
+      // Whoever may not save has nothing of a new junction.
+      ['新建单点路口', 'spotHomeNew', 'spotPickStart'],
       ['修改路口信息', 'spotSetJname', 'spotSetSub', 'spotSetGps', 'spotLocPick', 'spotLocPickConfirm'],
       ['修改配时参数', 'onSpotTypeChange', 'onSpotModeChange', 'onSpotParamChange'],
       [

@@ -10,7 +10,7 @@ import type { LatLng } from '../core/model/place.ts';
 import { EXAMPLE_JUNCTIONS, state } from '../core/work/state.ts';
 import { DEFAULT_CITY } from '../geo/cities.ts';
 import { qvKm } from '../geo/distance.ts';
-import { placeForNext } from './editor/junction-edit.ts';
+import { mayEdit, placeForNext } from './editor/junction-edit.ts';
 import { greenLimits, setGreen } from './editor/line-settings.ts';
 import { keepChoice } from './solve/optimise.ts';
 import { setWeights } from './solve/parameters.ts';
@@ -136,6 +136,7 @@ const COMMANDS: [pattern: RegExp, act: (found: string[]) => string | undefined, 
   [
     /(?<![\d.])0*([1-9]|1\d|20)\s*个路口/,
     ([, n]) => {
+      if (Number(n) > state.intersections.length && !mayEdit('btn', '添加路口')) return undefined;
       qv.setIntersectionCount(Number(n));
       if (state.intersections.length === Number(n)) qv.showToast(`已设置 ${Number(n)} 个路口`);
       return undefined;
@@ -237,7 +238,7 @@ const COMMANDS: [pattern: RegExp, act: (found: string[]) => string | undefined, 
   [
     /示例|例子|demo/,
     () => {
-      qv.loadExample();
+      if (mayEdit('btn', '加载示例')) qv.loadExample();
       return undefined;
     },
     false,

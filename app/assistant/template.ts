@@ -11,8 +11,9 @@ export const TEMPLATE = 'tpl_';
 
 const operations = {
   aiCreateTemplate(): void {
-    // Whoever may not see the page where it is edited gets none.
-    if (!allowed('spot', 'btn', '新建单点路口') || !qv.switchTab('spot')) return;
+    // Whoever may not edit it, or see the page where that is done, gets none.
+    const mayMake = (['btn', 'edit'] as const).every((right) => allowed('spot', right, '新建单点路口'));
+    if (!mayMake || !qv.switchTab('spot')) return;
     const blank = {
       id: `${TEMPLATE}${Date.now()}`,
       name: '模板-新建路口',

@@ -42,11 +42,13 @@ function readFile(text: string): Work | null {
 function replacedBy(work: Work): string {
   const { lines, savedPlans, spotLedger, spot } = state;
   const own = lines.length > 1 || !lines.every(isFirstLine);
+  // What others share stays.
+  const entries = spotLedger.filter((entry) => !entry.__sharedRef);
   return [
     work.spot && spot && qv.qvSpotDirty() && `未保存的单点配时「${spot.name || '未命名'}」`,
     own && `${lines.length} 条干线`,
     work.savedPlans && savedPlans.length && `${savedPlans.length} 个绿波方案`,
-    work.spotLedger && spotLedger.length && `${spotLedger.length} 个路口档案`,
+    work.spotLedger && entries.length && `${entries.length} 个路口档案`,
   ]
     .filter(Boolean)
     .join('、');

@@ -9,7 +9,6 @@ import { itCycle } from '../../core/model/line-model.ts';
 import type { LiveContext, LiveMarkerOptions, LiveState } from '../../core/model/live.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { divIcon, type Icon, type LeafletMap, type Marker, marker } from '../../shell/maps.ts';
-import { allowed } from '../../shell/rights.ts';
 import { signalIconUrl } from '../../spot/home/signal-icon.ts';
 import { type MonitorFreeSpot, type MonitorPlan, spotNow } from './data.ts';
 import type { LayerGroup, PointLayer } from './layers.ts';
@@ -124,10 +123,11 @@ function moveSpot({ entry, name, ...from }: MonitorFreeSpot, lat: number, lng: n
 function makeMovable(place: Place, m: Marker): void {
   qv.qvLiveMovable(m, {
     label: place.name || (place.it ? '红绿灯' : '单点路口'),
+    // Whoever clicks a lamp may only want to read it.
     mayMove: () =>
       place.spot
-        ? !qv.qvArchReadOnly(place.spot.entry) && allowed('spot', 'edit', '移动路口位置')
-        : allowed('config', 'edit', '移动路口位置'),
+        ? !qv.qvArchReadOnly(place.spot.entry) && qv.qvPermOk('spot', 'edit')
+        : qv.qvPermOk('config', 'edit'),
     onDrop(lat, lng) {
       const { it, plan, spot, j } = place;
       if (spot) moveSpot(spot, lat, lng, m);

@@ -30,7 +30,6 @@ import {
   marker,
   viewOf,
 } from '../../shell/maps.ts';
-import { allowed } from '../../shell/rights.ts';
 import { signalIconUrl } from './signal-icon.ts';
 
 /** A junction of an arterial. Dragging its marker moves `ref` itself. */
@@ -96,6 +95,7 @@ interface Spot {
   /** Id of the status block in the popup. */
   statusId: string;
   buttons: Markup;
+  /** Asked in silence: whoever clicks it may only want to read. */
   mayMove(): boolean;
   onDrop(lat: number, lng: number, marker: Marker): unknown;
 }
@@ -216,7 +216,7 @@ function arterialSites(entries: JunctionSet<ArchiveEntry>): Site[] {
         lamps,
         statusId: 'qvSpotPopStatus',
         buttons: entry ? entryButtons(entry) : junctionButtons(junction, lamps),
-        mayMove: () => allowed('config', 'edit', '移动路口位置'),
+        mayMove: () => qv.qvPermOk('config', 'edit'),
         onDrop: (newLat, newLng, m) =>
           qv.qvAskMovePoint(
             lineRef.intersections.indexOf(ref),
@@ -252,7 +252,7 @@ function entrySite(entry: ArchiveEntry, at: LatLng): Site {
     lamps: qv.qvLiveCtxOfEntry(entry),
     statusId: 'qvLedPopStatus',
     buttons: entryButtons(entry),
-    mayMove: () => !qv.qvArchReadOnly(entry) && allowed('spot', 'edit', '移动路口位置'),
+    mayMove: () => !qv.qvArchReadOnly(entry) && qv.qvPermOk('spot', 'edit'),
     onDrop: (newLat, newLng, m) => moveEntry(entry, at, newLat, newLng, m),
   });
   return { at, name, spot };

@@ -66,7 +66,7 @@ const operations = {
       qv.showToast('未找到该路口数据', 'error');
       return;
     }
-    if (!allowed('config', 'edit', '新建干线')) return;
+    if (!allowed('config', 'btn', '新建干线')) return;
     const line = qv.qvBeginLine();
     const { overlapArrangement: _, ...start } = structuredClone(junction);
     line.intersections = [{ ...start, pointType: 'start', distance: 0 }];

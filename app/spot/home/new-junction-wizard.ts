@@ -176,7 +176,7 @@ const operations = {
     __spotWiz.finished = true;
     qv.spotWizCloseModal();
     const untimed = !res?.phases.length && `尚无配时：${NEXT[missingIn(s)]}`;
-    if (name) qv.showToast(`新建路口「${name}」${untimed || '已生成配时并保存，尚未列入路口台账'}`);
+    if (name) qv.showToast(`新建路口「${name}」${untimed || '已生成配时，尚未保存到路口台账'}`);
     else
       qv.showToast(['新路口还没有名称，尚未列入路口台账；命名后请保存', untimed].filter(Boolean).join('。'));
   },
