@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { UserAccount } from '../app/core/model/accounts.ts';
-import { expect, type Opened, type OpenOptions, test } from './support.ts';
+import { expect, type Opened, type OpenOptions, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
 
@@ -186,6 +186,48 @@ test('no two accounts get one name, with a network or without', async ({ open })
   );
   expect(await names()).toEqual(['何工', '李岚', '方辰', '测试员', '王工'].sort());
 });
+
+test.for([
+  ['renamed', 'u_2', '李岚'],
+  ['made', 'u_5', null],
+] as const)(
+  'an account %s without a network meets no work of the one that got its name before',
+  async ([_, id, back], { open }) => {
+    const { a, b } = await twoMachines(open);
+    b.allow(/ERR_INTERNET_DISCONNECTED/);
+    await edit(a, 'u_2', { role: 'admin' });
+    await signIn(b.page, '李岚', 'first-1');
+    await isIn(b.page);
+    await expect.poll(() => b.page.evaluate(() => qv.qvDataSync.holdsAll())).toBe(true);
+    await b.page.context().setOffline(true);
+    await edit(b, id, { username: '方辰', password: 'first-1' });
+    await b.page.evaluate((key) => {
+      if (key === 'u_2') qv.qvRenameMark(key, '李岚', '方辰');
+      qv.qvLogin('方辰', 'first-1');
+      qv.qvLineRenameApply(qv.qvCurLine().id, '世纪大道');
+    }, id);
+
+    await edit(a, 'u_3', { username: '方辰', password: 'third-3' });
+    const [line] = WORK_STATE.lines;
+    const work = { lines: [{ ...line, id: 'line-3', name: '张杨路' }] };
+    const c = await open({ beside: a, signedOut: true, work });
+    await signIn(c.page, '方辰', 'third-3');
+    await isIn(c.page);
+    await expect.poll(() => c.page.evaluate(() => qv.qvDataSync.holdsAll())).toBe(true);
+
+    await b.page.context().setOffline(false);
+    await expect.poll(() => user(b.page)).toBe(back);
+    const works = () =>
+      a.page.evaluate(async () => {
+        const { data } = await qv.qvCloudData.table('qv_data').select('owner,kind,name');
+        return data!.flatMap(({ owner, kind, name }) => (kind === 'line' ? [`${owner} ${name}`] : [])).sort();
+      });
+    const own = back ? '李岚 世纪大道' : '李岚 杨高中路';
+    await expect.poll(works).toEqual(['方辰 张杨路', own, '测试员 杨高中路'].sort());
+    await b.page.evaluate(() => qv.qvDataSync.pull());
+    expect(await b.page.evaluate(() => qv.state.lines.map(({ name }) => name))).toEqual(['世纪大道']);
+  },
+);
 
 test('a dismissed administrator does nothing through another one whose password he has set', async ({
   open,

@@ -12,6 +12,7 @@ import { state } from '../../core/work/state.ts';
 import { inRegion } from '../../shell/city/region.ts';
 import { mayGoAtOnce, mayGoOut } from '../accounts/ask.ts';
 import { noteOutage } from '../accounts/exchange.ts';
+import { known } from '../accounts/known.ts';
 import { adminKeys } from '../admin-keys.ts';
 import { serviceTime } from '../clock.ts';
 import { CloudFailure, statusOf } from '../failure.ts';
@@ -232,6 +233,16 @@ function mayShowTo({ key }: DataOwner): (row: DataRow) => boolean {
   };
 }
 
+/**
+ * Whether an account's name is its own in the service, too: one that it was given here may be somebody else's there.
+ * Whoever reads or writes its rows asks first.
+ */
+async function bearsItsName({ id, key }: DataOwner): Promise<boolean> {
+  if (!known.read().users[id]) await mayGoOut(id);
+  await tellRename(id);
+  return !isRenamed() && ownerOf(qv.qvUserById(id))?.key === key;
+}
+
 async function beginSession(owner: DataOwner): Promise<void> {
   const idOf = (key: string) => (key === owner.key ? owner.id : accountNamed(key));
   const cache = new RowCache({ store: rowStore, mayShow: mayShowTo(owner), idOf });
@@ -266,13 +277,14 @@ async function beginSession(owner: DataOwner): Promise<void> {
   const table = tableHere();
   await inTurn(async () => {
     if (!table) return;
+    let isRead = false;
     const read = async () => {
       // Whoever has been withdrawn meanwhile moves nobody's rows.
       if (await mayGoOut(owner.id)) await moveOwner(table, owner, former);
-      if (!isRenamed()) await now.cache.readOwn(table, owner.key);
+      isRead = await readOwn(now, table);
     };
     const answered = await succeeds(read);
-    if (session === now) await takeOwn(now, answered);
+    if (session === now) await takeOwn(now, isRead);
     // Later on the user is at work in it.
     now.foundCity = '';
     if (!answered) tellFailure();
@@ -280,6 +292,13 @@ async function beginSession(owner: DataOwner): Promise<void> {
   if (session !== now) return;
   operations.qvDataSync.sync();
   await operations.qvDataSync.pull();
+}
+
+/** Reads the account's rows. False when they may be somebody else's. */
+async function readOwn({ owner, cache }: Session, table: DataTable): Promise<boolean> {
+  const isOwn = await bearsItsName(owner);
+  if (isOwn) await cache.readOwn(table, owner.key);
+  return isOwn;
 }
 
 /** Sends what the service has not got yet. Gives how many rows, and fails when that fails. */
@@ -291,9 +310,7 @@ async function send(now: Session, table: DataTable): Promise<number> {
   // After a failure the service is asked in any case: whoever says that it answers has to know.
   const isKnown = now.isRead && status.online;
   if (isKnown && !unsent.length && !hasPrefs()) return 0;
-  await tellRename(owner.id);
-  // A new name may have been another account's by then.
-  if (isRenamed() || ownerOf(qv.qvUserById(owner.id))?.key !== owner.key) return 0;
+  if (!(await bearsItsName(owner))) return 0;
   // Another machine may have sent a later version meanwhile.
   let isNewer = true;
   if (isKnown && unsent.length <= FEW) {
@@ -386,8 +403,11 @@ async function readAll(now: Session): Promise<readonly DataRow[]> {
   const table = tableHere();
   if (!table) return cache.all();
   await inTurn(async () => {
-    const isRead = await succeeds(() => cache.readOwn(table, owner.key));
-    if (isRead && session === now) await takeOwn(now, true);
+    let isOwn = false;
+    const isRead = await succeeds(async () => {
+      isOwn = await readOwn(now, table);
+    });
+    if (isOwn && session === now) await takeOwn(now, true);
     // What could not be sent goes out, and the status line hears that all is well.
     if (isRead && told.startsWith(FAILED)) push();
   });
