@@ -61,7 +61,7 @@ const schemes = html`<section class="panel spot-schemes">
     <div id="schDateRange" class="field wide" hidden><span>日期区间</span><span class="range"><input type="date" id="schStartDate" class="small" aria-label="开始日期">~<input type="date" id="schEndDate" class="small" aria-label="结束日期"></span></div>
     <label class="field">开始<input type="time" id="schStart" class="small" value="06:00"${on('change', 'spotSchemeDaysChange')}></label>
     <label class="field">结束<input type="time" id="schEnd" class="small" value="09:00"${on('change', 'spotSchemeDaysChange')}></label>
-    <p id="schLate" class="hint"></p>
+    <p id="schLate" class="hint wide" hidden></p>
     <label class="check"><input type="checkbox" id="schAllDay"${on('change', 'spotSchemeAllDay', checked)}>全天（00:00–24:00，只配一个时段时使用）</label>
     <div class="form-foot">
       <button type="button" class="btn small"${on('click', 'spotSchemeAddClose')}>取消</button>

@@ -104,7 +104,9 @@ const operations = {
   spotSchemeDaysChange(): void {
     const days = field('schDays').value as DayRule['days'];
     show(byId('schDateRange'), days === 'custom');
-    setText('schLate', midnightNote({ start: field('schStart').value, end: field('schEnd').value, days }));
+    const late = midnightNote({ start: field('schStart').value, end: field('schEnd').value, days });
+    setText('schLate', late);
+    show(byId('schLate'), !!late);
   },
 
   spotSchemeAllDay(on: boolean): void {
