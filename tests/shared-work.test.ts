@@ -1,6 +1,7 @@
 /** One account's work on several machines, which share nothing but the data service. */
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
+import { whyUnfit } from '../app/core/junction/phases-fit.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { expect, test, WORK_STATE } from './support.ts';
 
@@ -516,6 +517,56 @@ test('two computers that save a demonstration junction, and move or time a cross
   const both = [held.length, 321, 222, '东站路口', 44, 45];
   for (const machine of [office, home, office])
     await expect.poll(() => stateOf(machine), { timeout: 30_000, interval: 1500 }).toEqual(both);
+});
+
+test('a junction whose roads one computer changes, while another times it in its arterial, gets phases that fit it', {
+  timeout: 200_000,
+}, async ({ open }) => {
+  const office = await open();
+  await office.page.evaluate(() => qv.optimizeNow());
+  await expect.poll(() => tip(office.page)).toContain('已保存');
+  const home = await open({ beside: office, work: null });
+  await expect.poll(() => junctions(home.page).then((list) => list.length)).toBe(5);
+  for (const { page, allow } of [office, home]) {
+    allow(/INTERNET_DISCONNECTED/);
+    page.on('dialog', (dialog) => void dialog.accept());
+    await page.context().setOffline(true);
+  }
+  await office.page.evaluate(() => {
+    qv.openSpotFromLedger(qv.qvEntryOf(qv.qvCurLine().intersections[1])!.id, null);
+    qv.onSpotTypeChange('custom');
+    for (const angle of [0, 90, 180, 270, 45]) qv.spotAddCustomArm(angle);
+    qv.spotLedgerSave();
+  });
+  // The later edit.
+  await home.page.waitForTimeout(1500);
+  await home.page.evaluate(() => {
+    qv.ldPhaseTime(1, 0, '44');
+    qv.ldPhaseTime(2, 0, '45');
+  });
+  await office.page.context().setOffline(false);
+  // Reading all the time would hold up what is to be sent.
+  const calmly = { timeout: 30_000, interval: 1500 };
+  const pull = ({ page }: typeof office) => page.evaluate(() => qv.qvDataSync.pull().then(() => undefined));
+  await expect
+    .poll(() => pull(office).then(() => office.page.evaluate(() => qv.qvDataSync.holdsAll())), calmly)
+    .toBe(true);
+  await home.page.context().setOffline(false);
+  await expect
+    .poll(() => pull(home).then(() => home.page.locator('#toastMsg').textContent()), calmly)
+    .toContain('已改用路口自身的相位');
+  const timed = async ({ page }: typeof office) => {
+    await pull(page === home.page ? home : office);
+    const { plan, phases, typed } = await page.evaluate(() => {
+      const [, it, next] = qv.qvCurLine().intersections;
+      const [{ time, formerTime = time }] = next.phases;
+      return structuredClone({ plan: qv.qvEntryOf(it)!.plan!, phases: it.phases, typed: formerTime });
+    });
+    return [plan.carms?.length, phases.map(({ k, dir }) => `${k} ${dir}`), typed, whyUnfit(plan, phases)];
+  };
+  const expected = await timed(home);
+  expect(expected).toEqual([5, expect.anything(), 45, '']);
+  await expect.poll(() => timed(office), calmly).toEqual(expected);
 });
 
 test('an account finds its city and its theme on a new machine, and its work in sight', async ({ open }) => {

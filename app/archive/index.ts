@@ -18,6 +18,7 @@ import * as designToLine from './sync/design-to-line.ts';
 import * as lineBanner from './sync/line-banner.ts';
 import * as linePush from './sync/line-push.ts';
 import * as lineRelease from './sync/line-release.ts';
+import * as redrawn from './sync/redrawn.ts';
 import * as scheduleIssue from './sync/schedule-issue.ts';
 import * as schemeSync from './sync/scheme-sync.ts';
 import * as diagramClicks from './timing/diagram-clicks.ts';
@@ -49,6 +50,6 @@ export function install(): void {
   for (const part of [placeName, placeStep, infoStep, laneStep, periodTabs, drawingPopups]) part.install();
   for (const part of [periodStep, wizardPhasePopup, confirmStep, storeWizard, wizard]) part.install();
   wizardByName.install();
-  for (const part of [linePush, lineRelease, lineBanner, scheduleIssue, designToLine, designFollow])
+  for (const part of [linePush, lineRelease, lineBanner, scheduleIssue, designToLine, redrawn, designFollow])
     part.install();
 }

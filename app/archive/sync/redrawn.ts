@@ -10,7 +10,8 @@ import { closedTurns, TURN_NAME } from '../../core/junction/open-turns.ts';
 import { whyUnfit } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { groupBy } from '../../core/kit/groups.ts';
-import { qv } from '../../core/kit/registry.ts';
+import { define, qv } from '../../core/kit/registry.ts';
+import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
@@ -159,6 +160,23 @@ export function followRoads(entry: ArchiveEntry, former: SpotDesign | undefined)
     written: refit(entry),
     notes: [`干线配时不再适合改动后的路口（${why}），已改用路口自身的相位`, ...notes],
   };
+}
+
+const operations = {
+  /** What an arterial gives a junction has come not to fit it on several machines at once: it gets that of its own design. */
+  qvJunctionRefit(entry: ArchiveEntry): void {
+    const { notes } = followRoads(entry, entry.plan);
+    if (notes.length) qv.showToast(`「${entry.name}」${notes.join('；')}`, 'error');
+    changed('archive');
+  },
+};
+type RedrawnOperations = typeof operations;
+declare module '../../core/kit/registry.ts' {
+  interface Registry extends RedrawnOperations {}
+}
+
+export function install(): void {
+  define(operations);
 }
 
 /**

@@ -44,6 +44,7 @@ const workOf = (known: ReadonlyMap<string, Known>): Work => ({
   prepare: () => undefined,
   formerOf: () => undefined,
   replace: () => new Map(),
+  settle: () => new Map(),
   tellLost: () => undefined,
 });
 

@@ -12,12 +12,14 @@ import {
   type Meeting,
   meet,
   mergeEdits,
+  noteSome,
   offered,
   othersWaiting,
   sent,
   taken,
   type Waiting,
 } from './ledger.ts';
+import type { DocumentOf } from './merged-roads.ts';
 import type { DataTable, RowCache } from './row-cache.ts';
 import { contentOf, headOf, objectKey, type RowOwner, rowOf, seenIn, signed } from './rows.ts';
 
@@ -39,6 +41,8 @@ export interface Work {
   prepare(key: string, doc: object): void;
   /** Gives the marks of the documents put in, which stay as they are. */
   replace(take: ReadonlyMap<string, object>, remove: readonly string[], arriving: boolean): Marks;
+  /** Puts right what no longer fits since these were merged one by one. Gives the marks of what that has changed. */
+  settle(merged: readonly string[], ...sides: readonly DocumentOf[]): Marks;
   /** The account's own version has taken the place of an edit that was made before it came. */
   tellLost(keys: readonly string[]): void;
 }
@@ -110,6 +114,15 @@ export function takeIn(work: Work, cache: RowCache, owner: Owner, fresh: boolean
   for (const key of take) documents.set(key, rows.get(key)?.doc ?? {});
   const marks = documents.size || remove.length ? work.replace(documents, remove, arriving) : new Map();
   work.ledger = taken(ledger, marks);
+  if (merge.length) {
+    const settled = work.settle(
+      merge,
+      (key) => edited.get(key) ?? formerOf(key)?.doc,
+      (key) => rows.get(key)?.doc,
+    );
+    // Hardly later than what was merged: others' edits from after that still count.
+    if (settled.size) work.ledger = noteSome(work.ledger, settled, 0, formerOf);
+  }
   if (arriving && lost.length) work.tellLost(lost);
 }
 

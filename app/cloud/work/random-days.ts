@@ -146,6 +146,9 @@ class Machine implements Work {
   }
   claim(): void {}
   prepare(): void {}
+  settle(): Marks {
+    return new Map();
+  }
   tellLost(): void {}
   replace(take: ReadonlyMap<string, object>, remove: readonly string[]): Marks {
     for (const key of remove) this.state.delete(key);

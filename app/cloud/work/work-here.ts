@@ -34,6 +34,7 @@ import {
   withoutMissing,
 } from './ledger.ts';
 import { ledgerParts, readLedger } from './ledger-parts.ts';
+import { unfitAfter } from './merged-roads.ts';
 import { keyPlans, LIST_OF, markOf, objectsOf, splitKey } from './objects.ts';
 import { afterDeletion } from './rename.ts';
 import { keepHistory, renamedDocument } from './rows.ts';
@@ -211,6 +212,21 @@ export const workHere: Work = {
   },
 
   formerOf,
+
+  settle(merged, ...sides) {
+    const entries = unfitAfter(merged, sides);
+    if (!entries.length) return new Map();
+    for (const entry of entries) qv.qvJunctionRefit(entry);
+    drawNow();
+    const all = objects();
+    const lines = state.lines.filter((line) =>
+      line.intersections.some((it) => entries.some((entry) => entry === qv.qvEntryOf(it))),
+    );
+    const touched = [...lines.map(({ id }) => `line|${id}`), ...entries.map(({ id }) => `point|${id}`)];
+    const found = touched.map((key) => [key, markOf(all.get(key)!)] as const);
+    for (const [key, mark] of found) marks.set(all.get(key)!, mark);
+    return new Map(found);
+  },
 
   tellLost(keys) {
     const all = objects();
