@@ -18,7 +18,7 @@ const ARMS: Record<Compass, { x: number; y: number; name: string; nameX: number;
   W: { x: 12, y: 44, name: '西', nameX: 3, nameY: 44 },
 };
 
-/** Left-turn phases show the through traffic of their axis too, and single headings stand for their axis. */
+/** Left-turn phases show the through traffic of their axis too, and single approaches stand for their axis. */
 function releases(key: string): (arm: Compass, movement: Movement) => boolean {
   const [side, kind] = standardKey(key).split('_');
   if (kind === 'thru' || kind === 'tl') return (arm) => arm === side.toUpperCase();
