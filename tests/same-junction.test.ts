@@ -177,6 +177,30 @@ test('one wrong digit in a coordinate is refused at once, and no arterial is mea
   expect(found).toEqual({ typed: refusal, dragged: refusal, kept: true, isTaken: true, stays: true });
 });
 
+test('a junction that nobody has placed can be dragged to its place, but not onto another one of its name', async ({
+  open,
+}) => {
+  const { page } = await open();
+  const found = await page.evaluate(() => {
+    const [{ lat, lng, name }] = qv.state.lines[0].intersections;
+    const rough = { lat: lat + 0.1, lng, roughLL: qv.qvFmtLL(lat + 0.1, lng) };
+    const entry = {
+      id: 'SL1',
+      name: '滨江路口',
+      city: qv.state.city,
+      ...rough,
+      plan: { roughLL: rough.roughLL },
+    };
+    const placed = { id: 'SL2', name, city: qv.state.city, lat, lng };
+    qv.state.spotLedger.push(...([entry, placed] as unknown as typeof qv.state.spotLedger));
+    const to = { lat: lat + 0.05, lng };
+    const moves = [qv.qvJunctionMoves(entry, to), entry.lat === to.lat];
+    Object.assign(entry, { ...rough, name });
+    return [...moves, qv.qvJunctionMoves(entry, { lat: lat + 0.001, lng }), entry.lat === rough.lat];
+  });
+  expect(found).toEqual([true, true, false, true]);
+});
+
 test('every view leaves a stranger of the same name its own figures', async ({ open }) => {
   const { page } = await open({ work: { lines: [...WORK_STATE.lines, SIDE] } });
   const [near, far] = await page.evaluate(() => {

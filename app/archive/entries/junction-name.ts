@@ -116,9 +116,9 @@ function renameEntry(before: NamedPlace, name: string): void {
 const operations = {
   /**
    * A junction, given by its entry or as it stands on an arterial, is about to move: its entry and the open design go
-   * along, unless they were elsewhere, and so do other arterials on which it stands.
+   * along, unless they were elsewhere, and so do other arterials on which it stands. Tells whether the entry has moved.
    */
-  qvJunctionMoves(it: NamedPlace, to: { lat: number; lng: number }): void {
+  qvJunctionMoves(it: NamedPlace, to: { lat: number; lng: number }): boolean {
     const { entry, others } = followersOf(it, to);
     if (state.spot && isOpenJunction(state.spot, it) && goesAlong(state.spot, it, to))
       amendDesign((design) => Object.assign(design, to));
@@ -131,6 +131,7 @@ const operations = {
     // The act has a message of its own still to come.
     const names = others.map(({ line }) => `「${line.name}」`).join('');
     if (names) queueMicrotask(() => qv.toastAlso(`${names}中的位置与间距随之更新`));
+    return !!entry;
   },
 
   /** Names an arterial's junction, wherever it stands. False when another junction bears the name. */

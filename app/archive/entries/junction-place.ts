@@ -1,5 +1,5 @@
 /** Arterials follow when somebody says in the archive where a junction lies. */
-import { positionOf, qvFmtLL } from '../../core/junction/positions.ts';
+import { isRough, knownPlaceOf, positionOf, qvFmtLL } from '../../core/junction/positions.ts';
 import { qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
@@ -24,7 +24,7 @@ interface Place {
 
 /** Whether a record goes along with a junction that moves; one that was elsewhere stays, if it can. */
 export const goesAlong = (record: NamedPlace, moved: NamedPlace, to: Place): boolean =>
-  isAt(record, moved) || !isSamePlace(record, to);
+  isRough(record) || isAt(record, moved) || !isSamePlace(record, to);
 
 /**
  * What follows a junction that moves: its entry, and where it stands on other arterials. There it follows when nobody had
@@ -37,7 +37,7 @@ export function followersOf(
   const entry = state.spotLedger.find((known) => known === moved) ?? entryOfJunction(state.spotLedger, moved);
   // One that lies there already is the junction's from now on, and the former one keeps its arterials.
   const isKnown = state.spotLedger.some(
-    (other) => other !== entry && isSameJunction(other, { name: moved.name, ...to }),
+    (other) => other !== entry && knownPlaceOf(other) && isSameJunction(other, { name: moved.name, ...to }),
   );
   const leads = !isKnown && (!entry || (!isForeign(entry) && goesAlong(entry, moved, to)));
   const follows = (it: Intersection): boolean =>

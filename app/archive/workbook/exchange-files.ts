@@ -9,13 +9,14 @@ import { resultInSlices } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { asker } from '../../core/work/asker.ts';
+import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { QV_NATION_CITY } from '../../geo/cities.ts';
 import { isFromElsewhere } from '../../shell/city/region.ts';
 import { allowed, stillAllowed } from '../../shell/rights.ts';
 import { controlOf, lineJunctions } from '../entries/entry-facts.ts';
 import { archCsvParse, csvText } from './csv.ts';
-import { entriesOfRows, heldAlready, type Imported, rowsOfEntries } from './exchange.ts';
+import { entriesOfRows, giveCity, heldAlready, type Imported, rowsOfEntries } from './exchange.ts';
 import { readWorkbook } from './workbook-read.ts';
 import { writeWorkbook } from './workbook-write.ts';
 
@@ -134,6 +135,7 @@ const operations = {
       const known = take === 'all' ? new Set() : heldAlready(imported.entries, qv.qvVisibleLedger());
       const entries = imported.entries.filter((entry) => !known.has(entry));
       const { errors } = imported;
+      giveCity(entries, qv.qvCurCityName() || page.__qvLastRealCity || '');
       state.spotLedger.push(...entries);
       if (entries.length) changed('archive');
       if (entries.length || take === 'new') qv.showToast(outcome(imported, entries, outside));

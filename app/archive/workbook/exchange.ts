@@ -1,8 +1,9 @@
 /** The whole archive as rows of a workbook, and what rows from outside bring into it. */
 import { reasonOf } from '../../core/kit/reasons.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
-import { cityOf, UNKNOWN } from '../../geo/regions.ts';
+import { cityOf, provinceOf, UNKNOWN } from '../../geo/regions.ts';
 import { newEntryId } from '../entries/own-entries.ts';
+import { archProvOfCity } from '../entries/regions.ts';
 import { ARCH_EXCEL_COLS } from './columns.ts';
 import { entryToRow, isBeyondColumns, leadsNowhere, rowToEntry } from './entry-row.ts';
 import type { CellValue } from './workbook-write.ts';
@@ -80,6 +81,16 @@ export function* entriesOfRows(
     yield;
   }
   return imported;
+}
+
+/** Rows that leave the city open come into the chosen one, or no list would show them; those of another province don't. */
+export function giveCity(entries: readonly ArchiveEntry[], city: string): void {
+  const prov = archProvOfCity(city);
+  for (const entry of entries) {
+    // Long and short names of a province begin alike.
+    const isOther = provinceOf(entry) !== UNKNOWN && !prov.startsWith(provinceOf(entry).slice(0, 2));
+    if (city && cityOf(entry) === UNKNOWN && !isOther) Object.assign(entry, { prov, city, sub: city });
+  }
 }
 
 /** Those whose junction the archive holds already; a row may leave the city open. */

@@ -7,7 +7,7 @@ import { officeFile } from '../../core/kit/office-file.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { spotSchemeDaysOk } from '../schemes/windows.ts';
 import { archCsvParse, csvText } from './csv.ts';
-import { entriesOfRows, heldAlready, rowsOfEntries } from './exchange.ts';
+import { entriesOfRows, giveCity, heldAlready, rowsOfEntries } from './exchange.ts';
 import { archParseSchemes, archSchemesToStr } from './scheme-cell.ts';
 import { Archive } from './unzip.ts';
 import { readWorkbook } from './workbook-read.ts';
@@ -231,6 +231,13 @@ test('the junctions that the archive holds already are known by name and city', 
   const of = (name: string, city?: string) => ({ id: name + city, name, city }) as ArchiveEntry;
   const rows = [of('甲', '大连市'), of('甲', '沈阳市'), of('甲'), of('乙', '大连市')];
   expect([...heldAlready(rows, [of('甲', '大连市')])]).toEqual([rows[0], rows[2]]);
+});
+
+test('rows that leave the city open come into the chosen one, unless they lie in another province', () => {
+  const of = (prov: string, city: string) => ({ id: prov + city, name: '甲', prov, city }) as ArchiveEntry;
+  const rows = [of('', ''), of('辽宁', '未分配'), of('江苏省', ''), of('', '沈阳市')];
+  giveCity(rows, '大连市');
+  expect(rows.map(({ city }) => city)).toEqual(['大连市', '大连市', '', '沈阳市']);
 });
 
 test('cells without a reference follow each other', async () => {

@@ -1,4 +1,5 @@
 /** The junctions on the monitor map: a lamp or a badge each, with a popup that leads on. */
+import { dropEntry } from '../../archive/entries/entry-drop.ts';
 import { junctionNow } from '../../archive/sync/looked-up.ts';
 import { positionOf } from '../../core/junction/positions.ts';
 import { on } from '../../core/kit/events.ts';
@@ -108,17 +109,6 @@ function goLive(place: Place): void {
   });
 }
 
-function moveSpot({ entry, name, ...from }: MonitorFreeSpot, lat: number, lng: number, m: Marker): void {
-  const refusal = qv.qvMoveRefusal(entry, { lat, lng });
-  if (refusal) {
-    m.setLatLng(from);
-    qv.showToast(refusal, 'error');
-    return;
-  }
-  qv.qvJunctionMoves(entry, { lat, lng });
-  qv.showToast(`单点路口「${name}」位置已更新`);
-}
-
 /** A marker outlives the records that it was made for: they are read as it is used. */
 function makeMovable(place: Place, m: Marker): void {
   qv.qvLiveMovable(m, {
@@ -130,7 +120,7 @@ function makeMovable(place: Place, m: Marker): void {
         : qv.qvPermOk('config', 'edit'),
     onDrop(lat, lng) {
       const { it, plan, spot, j } = place;
-      if (spot) moveSpot(spot, lat, lng, m);
+      if (spot) dropEntry(spot.entry, m, [spot.lat, spot.lng], [lat, lng], '单点路口');
       else if (it && plan) qv.qvAskMovePoint(j, it, { lat, lng }, m, qv.lineById(plan.lineId) ?? undefined);
     },
   });

@@ -1,5 +1,6 @@
 /** The home map: every signalised junction that the work knows, with its lamps where they can be simulated. */
 
+import { dropEntry } from '../../archive/entries/entry-drop.ts';
 import { placeInLine } from '../../archive/sync/looked-up.ts';
 import { JunctionSet } from '../../archive/sync/same-junction.ts';
 import { positionOf } from '../../core/junction/positions.ts';
@@ -231,17 +232,6 @@ function arterialSites(entries: JunctionSet<ArchiveEntry>): Site[] {
   });
 }
 
-function moveEntry(entry: ArchiveEntry, from: LatLng, lat: number, lng: number, m: Marker): void {
-  const refusal = qv.qvMoveRefusal(entry, { lat, lng });
-  if (refusal) {
-    m.setLatLng(from);
-    qv.showToast(refusal, 'error');
-    return;
-  }
-  qv.qvJunctionMoves(entry, { lat, lng });
-  qv.showToast(`路口「${entry.name}」位置已更新`);
-}
-
 function entrySite(entry: ArchiveEntry, at: LatLng): Site {
   const name = nameOf(entry);
   const spot = (): Spot => ({
@@ -253,7 +243,7 @@ function entrySite(entry: ArchiveEntry, at: LatLng): Site {
     statusId: 'qvLedPopStatus',
     buttons: entryButtons(entry),
     mayMove: () => !qv.qvArchReadOnly(entry) && qv.qvPermOk('spot', 'edit'),
-    onDrop: (newLat, newLng, m) => moveEntry(entry, at, newLat, newLng, m),
+    onDrop: (newLat, newLng, m) => dropEntry(entry, m, at, [newLat, newLng]),
   });
   return { at, name, spot };
 }
