@@ -138,8 +138,10 @@ function endedBy(
 
 const isForAll = ({ start, end }: LineSchedule): boolean => !!start && !!end;
 
-/** Why the line's own hours can't be issued: the wave would never run again. */
-function lacksTime({ start, end, mode, dates }: LineSchedule): string {
+/** Why the line's own hours, where it has some, can't be issued: the wave would never run again. */
+export function lacksTime(schedule: LineSchedule): string {
+  const { start, end, mode, dates } = schedule;
+  if (!isForAll(schedule)) return '';
   if (!hasHours({ start, end })) return '总运行时段的开始与结束时间相同，不下发';
   if (mode !== 'custom') return '';
   if (!dates?.length) return '「自定义日期」还没有选择日期，不下发运行时段';

@@ -13,6 +13,7 @@ import {
   spotSchemeCovers,
   spotSchemeDaysOk,
 } from '../../archive/schemes/windows.ts';
+import { lacksTime } from '../../archive/sync/schedule-issue.ts';
 import { issuedWindow } from '../../arterial/editor/line-schedule.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -121,7 +122,7 @@ function momentText(moment: Date, now: Date): string {
 
 /** Until such a plan is saved, it runs in the hours issued last, for which nobody has meant it. */
 export function unissuedText(line: Line): string {
-  const meant = awaitsIssue(line) && issuedWindow(line);
+  const meant = awaitsIssue(line) && !lacksTime(qv.qvLineSchedule(line)) && issuedWindow(line);
   return meant ? `本方案尚未下发，保存后按 ${meant} 运行` : '';
 }
 
