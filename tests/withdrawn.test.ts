@@ -296,6 +296,7 @@ test('a deletion that waits for its author is not said to be done, and the log t
   b.page.on('dialog', (dialog) => dialog.accept());
   await b.page.evaluate(() => qv.qvUmUserDelete('u_3'));
   expect(await b.page.textContent('#toastMsg')).toContain('云端账号尚未删除');
+  await told(b.page, '尚未同步的账号修改将在登录后同步');
   const heard = () =>
     a.page.evaluate(async () => {
       await qv.qvCloudPull();

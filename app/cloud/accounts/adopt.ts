@@ -8,7 +8,7 @@ import type { Org, UserAccount } from '../../core/model/accounts.ts';
 import { same } from '../../core/model/same.ts';
 import type { AccountRow } from '../tables.ts';
 import { backedUpUsers, dropFromBackup, writeBackup } from './backup.ts';
-import { giveWay, noteEdits, takeBack } from './edits.ts';
+import { giveWay, hasUnsent, noteEdits, takeBack } from './edits.ts';
 import { known, knownOf, storeHere } from './known.ts';
 import { type IsFactory, mergeAccounts, mergeOrgs } from './merge.ts';
 import { learn, learnDeleted, purgedIds, rememberedDeletions } from './pending.ts';
@@ -49,7 +49,8 @@ function endSession(users: readonly UserAccount[], undone: boolean): void {
   const reason = isDeleted
     ? '该账号已被管理员永久删除，无法登录'
     : '云端账号库中的同名账号密码不同，请重新登录';
-  const more = undone ? '；尚未同步的账号修改未生效' : '';
+  const waits = changed && hasUnsent(session.userId) ? '；尚未同步的账号修改将在登录后同步' : '';
+  const more = undone ? '；尚未同步的账号修改未生效' : waits;
   attempt('qvEndSession', (changed || (user ? '该账号已被停用' : reason)) + more);
   storeHere().session = null;
 }

@@ -166,6 +166,10 @@ export function without(
 export const idsIn = (refused: ReadonlySet<string>, kind: 'deletion' | 'rename' | 'user'): string[] =>
   [...refused].map(partsOf).flatMap((change) => (change.kind === kind ? [change.id] : []));
 
+/** Whether an account has changed something that is still to go out, besides its own password. */
+export const hasChanged = (authors: Authors, id: string): boolean =>
+  Object.entries(authors).some(([key, { by }]) => by === id && key !== keyOf('user', id, 'pwd_hash'));
+
 /** Whether nobody is known to have made this account here: one that the service has lost, or never had. */
 export const isNobodys = (authors: Authors, id: string): boolean =>
   !authors[keyOf('user', id, 'username')]?.by;

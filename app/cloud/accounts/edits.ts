@@ -6,6 +6,7 @@ import type { AccountRow } from '../tables.ts';
 import {
   type Authors,
   changesIn,
+  hasChanged,
   idsIn,
   isChief,
   isNobodys,
@@ -95,6 +96,8 @@ export function giveWay(accounts: readonly Pick<AccountRow, 'id' | 'username'>[]
     return `用户名「${wanted.get(id)}」已属于其他账号，${lost}`;
   });
 }
+
+export const hasUnsent = (id: string): boolean => hasChanged(authors.read(), id);
 
 /** What must wait until its author has signed in by his new password. */
 export function heldBack(): ReadonlySet<string> {

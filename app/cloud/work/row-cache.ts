@@ -156,9 +156,9 @@ export class RowCache {
   /** What this machine remembers of an account's rows. It forgets those of an earlier one that had the same name. */
   async recall(owner: string, isHis: (account: string) => boolean): Promise<void> {
     const rows = (await this.store?.of(owner).catch(() => [])) ?? [];
-    const others = rows.filter(({ account }) => account && !isHis(account));
-    this.put(rows.filter((row) => !row.slim && !others.includes(row)));
-    await this.keep([], others);
+    const isOthers = ({ account }: StoredRow): boolean => !!account && !isHis(account);
+    this.put(rows.filter((row) => !row.slim && !isOthers(row)));
+    await this.keep([], rows.filter(isOthers));
   }
 
   /** Reads what has changed of an account's rows since the last time. A failure leaves all as it was. */
@@ -248,7 +248,7 @@ async function allHeads(table: DataTable): Promise<Head[]> {
 
 /**
  * The heads of all rows. An account that is renamed between two pages takes its rows to another place in their order, and
- * others move up: rows that are held and missing are asked for by their keys. Where some have gone, they are looked for.
+ * others move up: rows that are held and missing are asked for by their keys. Those that have gone may stand elsewhere.
  */
 async function headsBeside(table: DataTable, held: readonly DataRow[]): Promise<Head[]> {
   for (let keys = held.map(({ pk }) => pk); ; ) {
