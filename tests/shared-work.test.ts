@@ -481,6 +481,7 @@ test('two computers that save a demonstration junction, and move or time a cross
 
   for (const { page, allow } of [office, home]) {
     allow(/INTERNET_DISCONNECTED/);
+    page.on('dialog', (dialog) => void dialog.accept());
     await page.context().setOffline(true);
   }
   const save = (page: Page, side: 'N' | 'E', q: number) =>
