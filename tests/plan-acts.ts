@@ -261,11 +261,13 @@ function truths() {
     }
   }
 
-  /** Plans of the junction's own run on as they were saved, and are marked when its roads have changed. */
+  /** Plans of periods run on as they were saved, and are marked when the junction's roads have changed. */
   function* faultsOfRoads(entry: ArchiveEntry): Generator<string> {
+    // An arterial has filed it, and nobody has told its roads.
+    if (entry.autoFromLine) return;
     for (const at of MOMENTS.filter((_, i) => i % 3 === 0)) {
-      const { by, name, phases } = qv.qvRunsNow(entry, new Date(at));
-      if (by === 'scheme') continue;
+      const { scheme, name, phases } = qv.qvRunsNow(entry, new Date(at));
+      if (entry.periods?.some((period) => period.outdated && period.name === scheme?.name)) continue;
       for (const fault of crossing(entry.plan!, phases.list)) yield `runs ${name} at ${at}, where ${fault}`;
     }
   }
@@ -290,7 +292,10 @@ function truths() {
 
   const goes = (lamps: LiveContext, heading: Heading, time: number): boolean => {
     const approach = qv.qvLiveApproachOf(qv.DIR_OPPOSITE[heading]);
-    return !!approach && !!qv.qvLiveState(lamps, time as ClockSec)?.phase.lamps[approach]?.str;
+    if (!approach) return false;
+    // At the cross road with which an arterial ends, all of its traffic turns.
+    const way = lamps.phases.some((phase) => phase.lamps[approach]?.str) ? 'str' : 'left';
+    return !!qv.qvLiveState(lamps, time as ClockSec)?.phase.lamps[approach]?.[way];
   };
   /** Cars in the middle of each claimed band. Lamps that still glide to a new offset have arrived by then. */
   function* faultsOfWave(line: Line): Generator<string> {
@@ -304,7 +309,8 @@ function truths() {
       const [band, weight, heading] =
         dir === 'up' ? [bandUp, wUp, line.upDir] : [bandDown, wDn, line.downDir];
       if (!band?.ok || !weight || !claim[dir]) continue;
-      const order = dir === 'up' ? [...its.keys()] : [...its.keys()].reverse();
+      const all = dir === 'up' ? [...its.keys()] : [...its.keys()].reverse();
+      const order = all.slice(all.indexOf(band.segs[0].i));
       const begin = Math.ceil(qv.qvClockSec() / C) + 5;
       for (let car = 0; car < 20; car++) {
         let time = band.segs[0].start + band.width / 2 + qv.qvCoordBase(line) + (begin + car) * C;

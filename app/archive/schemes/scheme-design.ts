@@ -27,7 +27,7 @@ export function takeTiming(to: Partial<SpotDesign>, from: SpotDesign): void {
 }
 
 /** The period that runs a scheme as its plan. */
-function periodOf(entry: ArchiveEntry, scheme: TimingScheme): ArchivePeriod | undefined {
+export function periodOf(entry: ArchiveEntry, scheme: TimingScheme): ArchivePeriod | undefined {
   const isPlan = (period: ArchivePeriod): boolean => {
     const plan = planOfPeriod(entry, period);
     return !!plan && archSchemeKey(plan) === archSchemeKey(scheme);

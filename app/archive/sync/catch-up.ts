@@ -7,6 +7,7 @@ import { isIssuedBy } from '../schemes/running.ts';
 import { issuesInForce, planText, schemeSnapshot } from '../schemes/schemes.ts';
 import { windowLength } from '../schemes/windows.ts';
 import { issueTo, ownHours } from './arterial-scheme.ts';
+import { keepFitting } from './fitting-phases.ts';
 import { completeRecord, lineRecords, timingKey } from './line-timing.ts';
 import { isOneCrossing, isSameJunction } from './same-junction.ts';
 
@@ -26,12 +27,21 @@ export const standingOf = (entry: ArchiveEntry): Standing[] =>
 interface Timed {
   intersections: readonly Intersection[];
   records: readonly Partial<LineSyncRecord>[];
+  /** Those that have been drawn anew since. What such a one was issued went with its roads. */
+  redrawn?: readonly Intersection[];
 }
 
-export function timingOfPlan(line: Line, { intersections, offsets }: SavedPlan): Timed {
+/** As it would be loaded: what has been drawn anew since goes on with phases that fit it. */
+export function timingOfPlan(line: Line, plan: SavedPlan): Timed {
+  const { offsets, cycleTime } = plan;
+  const intersections = structuredClone(plan.intersections);
+  const redrawn = intersections.filter((it) => {
+    const present = line.intersections.find((other) => isOneCrossing(other, it));
+    return keepFitting(it, present, { ...line, intersections }, cycleTime);
+  });
   const rows = offsets?.length === intersections.length ? offsets.map((offsetRel) => ({ offsetRel })) : [];
   const then = { ...line, intersections, solution: undefined };
-  return { intersections, records: lineRecords(then, { rows } as Solution) };
+  return { intersections, records: lineRecords(then, { rows } as Solution), redrawn };
 }
 
 const indexIn = ({ intersections }: Timed, it: Intersection): number =>
@@ -70,7 +80,10 @@ export function catchUp(entry: ArchiveEntry, { it, line }: Standing): void {
     const holders = beside.filter(({ scheme }) => (scheme.issuedAt ?? 0) === at);
     const isThis = (timed: Timed): boolean =>
       holders.every(({ it: other, scheme: { linePhases } }) => {
-        return !linePhases || timingKey(linePhases) === timingKey(timed.records[indexIn(timed, other)]);
+        const i = indexIn(timed, other);
+        const key = ({ C, offset, phases }: Partial<LineSyncRecord> = {}): string =>
+          timingKey({ C, offset, phases: timed.redrawn?.includes(timed.intersections[i]) ? [] : phases });
+        return !linePhases || key(linePhases) === key(timed.records[i]);
       });
     const then = timings.find(isThis);
     const i = then ? indexIn(then, it) : -1;

@@ -6,12 +6,10 @@ import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { Intersection, Line, Phase } from '../../core/model/line.ts';
 import { itCycle } from '../../core/model/line-model.ts';
-import { loneApproach } from '../../core/model/lone-approach.ts';
 import { sum } from '../../core/model/numbers.ts';
 import { autoCoordFlags } from '../../core/model/phase-serve.ts';
 import { same } from '../../core/model/same.ts';
 import type { SpotDesign, SpotPhase } from '../../core/model/spot.ts';
-import { spotPhaseKeyForLine } from '../../core/phases/spot-phase-keys.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
@@ -20,21 +18,13 @@ import { isForeign } from '../entries/own-entries.ts';
 import { isTimed, whyUntimed } from '../schemes/period-schemes.ts';
 import { qvPeriodWindow } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow } from '../schemes/windows.ts';
+import { phasesForLine } from './fitting-phases.ts';
 import { isOpenDesignOf } from './line-push.ts';
 import { completeRecord, lineRecords, usesLineTimes } from './line-timing.ts';
 import { entryOfJunction, isSameJunction, type NamedPlace } from './same-junction.ts';
 
 const timesOf = (phases: readonly Phase[]): string[] =>
   phases.map(({ k, dir = '', time }) => `${k} ${dir} ${time}`).sort();
-
-/** A design's phases as arterials have them. */
-export const phasesForLine = (given: readonly SpotPhase[]): Phase[] =>
-  given.map((phase) => ({
-    k: spotPhaseKeyForLine(phase),
-    ...loneApproach(phase),
-    coord: !!phase.nearest,
-    time: phase.time,
-  }));
 
 /** Whether an arterial's junction would do anything else with a design's phases, in the cycle that it has. */
 export function retimes(it: Intersection, given: readonly SpotPhase[]): boolean {

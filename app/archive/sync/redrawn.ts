@@ -5,9 +5,9 @@
 
 import { qvScaleTimesToC } from '../../core/engine/index.ts';
 import { renumbering } from '../../core/junction/approaches.ts';
-import { SPOT_DIR_LABEL, spotArmsOf, withoutArterial } from '../../core/junction/design.ts';
+import { SPOT_DIR_LABEL, spotArmsOf } from '../../core/junction/design.ts';
 import { closedTurns, TURN_NAME } from '../../core/junction/open-turns.ts';
-import { whyUnfit } from '../../core/junction/phases-fit.ts';
+import { dropUnfit, whyUnfit } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { groupBy } from '../../core/kit/groups.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -15,18 +15,17 @@ import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
-import { autoCoordFlags, type Headed } from '../../core/model/phase-serve.ts';
 import type { Compass, SpotDesign, SpotPhase } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
-import { hasTraffic } from '../entries/entry-facts.ts';
-import { entriesOf } from '../entries/entry-lookup.ts';
 import { laneShare } from '../periods/flows.ts';
-import { isTimed } from '../schemes/period-schemes.ts';
+import { isTimed, schemeTiming } from '../schemes/period-schemes.ts';
+import { designOfScheme, designToEdit, periodOf } from '../schemes/scheme-design.ts';
 import { planText } from '../schemes/schemes.ts';
 import { settleApproaches } from './approach-numbers.ts';
-import { phasesForLine, retimes, writeJunctions } from './design-to-line.ts';
+import { retimes, writeJunctions } from './design-to-line.ts';
+import { ownPhases, phasesForLine, timedAnyway } from './fitting-phases.ts';
 import { namesLine, usesLineTimes } from './line-timing.ts';
-import { takeLanes } from './period-write-back.ts';
+import { isRedrawn, takeLanes } from './period-write-back.ts';
 import { isSameJunction, type NamedPlace } from './same-junction.ts';
 import { waveQuestion } from './wave-question.ts';
 
@@ -58,11 +57,23 @@ export function whyOutgrown(junction: NamedPlace, entry: ArchiveEntry | null, s:
 export const linesRetimed = (junction: NamedPlace, phases?: readonly SpotPhase[]): Line[] =>
   standingsOf(junction).flatMap(({ line, it }) => (!phases || retimes(it, phases) ? line : []));
 
-/** The phases of a junction's own design. An arterial has a cycle for them, even where the design itself finds none. */
-function ownPhases(plan: SpotDesign): SpotPhase[] {
-  const design = structuredClone(withoutArterial(plan));
-  const res = solveAsSet(design);
-  return isTimed(res) ? res.phases : solveAsSet({ ...design, __greensProposed: true }).phases;
+/**
+ * The junction's own plans that belong to no period are timed anew where what they run doesn't fit any more. Those of periods
+ * wait for their user, who finds them marked. Tells which they were.
+ */
+function renewPlans(entry: ArchiveEntry): string[] {
+  const own = entry.schemes?.filter((s) => s.source !== 'arterial' && !periodOf(entry, s)) ?? [];
+  return own.flatMap((scheme) => {
+    const res = solveAsSet(structuredClone(designOfScheme(scheme, entry)!));
+    const runs = isTimed(res) ? res.phases : (scheme.phases ?? []);
+    if (!whyUnfit(entry.plan!, runs)) return [];
+    const design = structuredClone(designToEdit(scheme, entry)!);
+    dropUnfit(design);
+    const timing = schemeTiming(design, timedAnyway(design));
+    delete scheme.phases;
+    Object.assign(scheme, timing);
+    return `「${scheme.name}」`;
+  });
 }
 
 /** Lets the junction's own phases take the place of those that don't fit it. Tells how many arterial junctions got them. */
@@ -87,27 +98,6 @@ function refit(entry: ArchiveEntry): number {
       Object.assign(holder, { phaseCount: now.length, plan: planText(sent.C, now.length) });
   }
   return written;
-}
-
-/**
- * Phases that a plan was saved with may not fit what its junction has become. The `present` ones stay then, else it gets those
- * of its own design. True when they did.
- */
-export function keepFitting(
-  it: Intersection,
-  present: Intersection | undefined,
-  line: Headed,
-  C: number,
-): boolean {
-  const [entry] = entriesOf(it);
-  const plan = entry?.plan;
-  if (!plan || !(plan.type === 'custom' || hasTraffic(entry)) || !whyUnfit(plan, it.phases)) return false;
-  const stays = present && !whyUnfit(plan, present.phases);
-  it.phases = stays ? structuredClone(present.phases) : phasesForLine(ownPhases(plan));
-  if (!stays) autoCoordFlags(it, line);
-  qvScaleTimesToC(it.phases, C);
-  delete it.overlapArrangement;
-  return true;
 }
 
 /** The design runs on its own again, as when the user ignores what its arterial has sent. */
@@ -153,6 +143,8 @@ export function followRoads(entry: ArchiveEntry, former: SpotDesign | undefined)
   settleApproaches(entry, former);
   const plan = entry.plan!;
   const notes = lostTraffic(entry, former);
+  const renewed = isRedrawn(former, plan) ? renewPlans(entry) : [];
+  if (renewed.length) notes.unshift(`时段方案${renewed.join('')}已按现在的路口重新配时`);
   const why = whyOutgrown(entry, entry, plan);
   if (!why) return { written: 0, notes };
   if (usesLineTimes(plan)) leaveLineTimes(plan);

@@ -1,9 +1,8 @@
 /** A saved plan times its junctions. Where they lie is the arterial's business. */
-import { keepFitting } from '../../archive/sync/redrawn.ts';
+import { keepFitting } from '../../archive/sync/fitting-phases.ts';
 import { isAt } from '../../archive/sync/same-junction.ts';
 import { junctionKey, setKey } from '../../core/model/identity.ts';
 import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
-import type { Headed } from '../../core/model/phase-serve.ts';
 import { movedWays } from '../map/moved-ways.ts';
 
 type WithJunctions = Pick<Line, 'intersections'>;
@@ -30,7 +29,7 @@ export const missingIn = (plan: SavedPlan, line: WithJunctions): Intersection[] 
  */
 export function junctionsFrom(
   plan: Pick<SavedPlan, 'intersections' | 'cycleTime'>,
-  line: WithJunctions & Headed,
+  line: WithJunctions & Pick<Line, 'upDir' | 'downDir'>,
 ): Loaded {
   const intersections = structuredClone(plan.intersections ?? []);
   const present = intersections.map((it) => presentOf(line, it));
@@ -48,6 +47,8 @@ export function junctionsFrom(
     const before = now && line.intersections[line.intersections.indexOf(now) - 1];
     if (before && before === present[i - 1] && (hasMoved[i] || hasMoved[i - 1])) it.distance = now.distance;
   });
-  const unfit = intersections.filter((it, i) => keepFitting(it, present[i], line, plan.cycleTime));
+  const unfit = intersections.filter((it, i) =>
+    keepFitting(it, present[i], { ...line, intersections }, plan.cycleTime),
+  );
   return { junctions: intersections, unfit };
 }

@@ -1,0 +1,54 @@
+/** Phases for an arterial's junction that fit its roads. */
+
+import { qvScaleTimesToC } from '../../core/engine/index.ts';
+import { withoutArterial } from '../../core/junction/design.ts';
+import { whyUnfit } from '../../core/junction/phases-fit.ts';
+import { solveAsSet } from '../../core/junction/suggested-greens.ts';
+import type { Intersection, Line, Phase } from '../../core/model/line.ts';
+import { loneApproach } from '../../core/model/lone-approach.ts';
+import { autoCoordFlags } from '../../core/model/phase-serve.ts';
+import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
+import { spotPhaseKeyForLine } from '../../core/phases/spot-phase-keys.ts';
+import { hasTraffic } from '../entries/entry-facts.ts';
+import { entriesOf } from '../entries/entry-lookup.ts';
+import { isTimed } from '../schemes/period-schemes.ts';
+
+/** A design's phases as arterials have them. */
+export const phasesForLine = (given: readonly SpotPhase[]): Phase[] =>
+  given.map((phase) => ({
+    k: spotPhaseKeyForLine(phase),
+    ...loneApproach(phase),
+    coord: !!phase.nearest,
+    time: phase.time,
+  }));
+
+/** Times a design even where it finds no cycle by itself. */
+export function timedAnyway(design: SpotDesign): SpotSolveResult {
+  const res = solveAsSet(design);
+  return isTimed(res) ? res : solveAsSet(Object.assign(design, { __greensProposed: true }));
+}
+
+/** The phases of a junction's own design. */
+export const ownPhases = (plan: SpotDesign): SpotPhase[] =>
+  timedAnyway(structuredClone(withoutArterial(plan))).phases;
+
+/**
+ * Phases that a plan was saved with may not fit what its junction has become. The `present` ones stay then, else it gets those
+ * of its own design. True when they did.
+ */
+export function keepFitting(
+  it: Intersection,
+  present: Intersection | undefined,
+  line: Pick<Line, 'upDir' | 'downDir' | 'intersections'>,
+  C: number,
+): boolean {
+  const [entry] = entriesOf(it);
+  const plan = entry?.plan;
+  if (!plan || !(plan.type === 'custom' || hasTraffic(entry)) || !whyUnfit(plan, it.phases)) return false;
+  const stays = present && !whyUnfit(plan, present.phases);
+  it.phases = stays ? structuredClone(present.phases) : phasesForLine(ownPhases(plan));
+  if (!stays) autoCoordFlags(it, line);
+  qvScaleTimesToC(it.phases, C);
+  delete it.overlapArrangement;
+  return true;
+}
