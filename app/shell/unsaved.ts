@@ -91,16 +91,22 @@ export function isRetimed(s: SpotDesign): boolean {
   return !same(timedPart(now), timedPart(savedFields(s)));
 }
 
-/**
- * Changes the open design in a way that is no edit of the user's: what was saved changes with it. `saved` is that, as it was.
- */
-export function amendDesign(change: (design: Partial<SpotDesign>, saved: Partial<SpotDesign>) => void): void {
+/** Changes the open design in a way that is no edit of the user's: `change` gives what counts as saved from then on. */
+export function advanceDesign(
+  change: (s: SpotDesign, saved: Partial<SpotDesign>) => Partial<SpotDesign>,
+): void {
   const s = qv.spotEnsure();
-  const saved = savedFields(s);
-  change(s, saved);
-  if (!s.__savedSig) return;
-  change(saved, saved);
-  s.__savedSig = qvSpotSigOf(saved as SpotDesign);
+  const saved = change(s, savedFields(s));
+  if (s.__savedSig) s.__savedSig = qvSpotSigOf(saved as SpotDesign);
+}
+
+/** The same for what changes alike in both. */
+export function amendDesign(change: (design: Partial<SpotDesign>) => void): void {
+  advanceDesign((s, saved) => {
+    change(s);
+    if (s.__savedSig) change(saved);
+    return saved;
+  });
 }
 
 /** The same for a line: what is unsaved there stays unsaved, and going back to what was saved keeps the change. */

@@ -2,22 +2,20 @@ import { expect, test } from 'vitest';
 import { addApproach, editApproaches, removeApproach } from '../../core/junction/approaches.ts';
 import { normaliseDesign, spotDefault } from '../../core/junction/design.ts';
 import type { LaneType, SpotDesign } from '../../core/model/spot.ts';
-import { changedTwice, takeNews } from './design-arrival.ts';
+import { takeNews } from './design-arrival.ts';
 
 type Edit = (s: SpotDesign) => unknown;
 const lane = (t: LaneType, q: number) => ({ t, q, taper: 0 });
 
 /** What becomes of a design that the user has edited when others have edited its entry. */
 function meet(was: SpotDesign, typed: Edit, theirs: Edit) {
-  const [s, now, saved] = [was, was, was].map((design) => structuredClone(design));
+  const [s, now] = [was, was].map((design) => structuredClone(design));
   typed(s);
   theirs(now);
-  const both = changedTwice(s, saved, was, now).join();
-  takeNews(s, was, now);
-  takeNews(saved, was, now);
+  const { saved, both } = takeNews(s, structuredClone(was), was, now);
   // By itself it is no unsaved edit.
   expect(saved).toEqual(now);
-  return { s, both };
+  return { s, both: both.join() };
 }
 
 const flow: Edit = (s) => {
@@ -77,6 +75,17 @@ test('of what both have changed, the value that was typed here counts', () => {
   );
   expect(s).toMatchObject({ yellow: 5, allRed: 1, phf: 0.9, __manualGreen: { 东西通行: 44 } });
   expect(both).toBe('黄灯,人工配时');
+});
+
+test("who comes back to his design keeps what he typed, also where it is what the former user's entry has", () => {
+  const own = normaliseDesign(spotDefault());
+  const others = { ...structuredClone(own), yellow: 4, phf: 0.9 };
+  others.arms.N.lanes[1].q = 300;
+  const s = { ...structuredClone(own), yellow: 4 };
+  flow(s);
+  const typed = structuredClone(s);
+  expect(takeNews(s, structuredClone(own), others, own)).toEqual({ saved: own, both: [] });
+  expect(s).toEqual(typed);
 });
 
 test('custom approaches come and go on both sides', () => {

@@ -96,8 +96,8 @@ function takeArm<T extends SpotArm>(own?: T, was?: T, now?: T): T | undefined {
   return alike(own?.lanes, was?.lanes) ? now : own;
 }
 
-function takeApproaches(design: Partial<SpotDesign>, was: SpotDesign, now: SpotDesign): void {
-  const arms = COMPASS.map((dir) => [dir, takeArm(design.arms?.[dir], was.arms[dir], now.arms[dir])]);
+function takeApproaches(design: SpotDesign, was: SpotDesign, now: SpotDesign): void {
+  const arms = COMPASS.map((dir) => [dir, takeArm(design.arms[dir], was.arms[dir], now.arms[dir])]);
   design.arms = Object.fromEntries(arms.filter(([, arm]) => arm)) as SpotDesign['arms'];
   const all = [design, was, now].map(({ carms = [] }) => carms);
   if (!all.flat().length) return;
@@ -106,7 +106,7 @@ function takeApproaches(design: Partial<SpotDesign>, was: SpotDesign, now: SpotD
   const [own, former, next] = [design, was, now].map(
     (s) => new Map(idsOf(s).map((id, i) => [id, s.carms![i]])),
   );
-  editApproaches(design as SpotDesign, () => {
+  editApproaches(design, () => {
     design.carms = [...new Set([...own.keys(), ...next.keys()])].flatMap(
       (id) => takeArm(own.get(id), former.get(id), next.get(id)) ?? [],
     );
@@ -120,8 +120,8 @@ function redrawn(design: SpotDesign, { type, carms }: SpotDesign): SpotDesign {
   return next;
 }
 
-/** Gives the design what its entry has `now` otherwise than it was, but for what differs here already. */
-export function takeNews(design: Partial<SpotDesign>, was: SpotDesign, now: SpotDesign): void {
+/** Takes the step from one design to another, but for what differs here already. */
+function advance(design: SpotDesign, was: SpotDesign, now: SpotDesign): void {
   takeApproaches(design, was, now);
   const former = redrawn(was, now);
   for (const name of [...FIELDS.flatMap(([, ...names]) => names), ...OTHERS])
@@ -129,27 +129,41 @@ export function takeNews(design: Partial<SpotDesign>, was: SpotDesign, now: Spot
       Object.assign(design, { [name]: structuredClone(now[name]) });
 }
 
-/** What the user and others have both changed, in words. */
-export function changedTwice(
+/** What the user has changed of a design that was opened, and others since, in words. */
+function changedTwice(s: SpotDesign, opened: SpotDesign, next: SpotDesign): string[] {
+  const isBoth = (own: unknown, former: unknown, now: unknown): boolean =>
+    !alike(own, former) && !alike(former, now) && !alike(own, now);
+  const approaches = armRefs(s).filter((ref) => {
+    const [own, former, now] = [s, opened, next].map((design) => {
+      const there = armRefs(design).find((other) => approachId(design, other) === approachId(s, ref));
+      return there && { ...spotArmRef(design, there), id: '' };
+    });
+    return isBoth(own, former, now);
+  });
+  const [here, there] = [s, next].map((design) => redrawn(opened, design));
+  const fields = FIELDS.filter(([, ...names]) =>
+    names.some(
+      (name) => !alike(s[name], here[name]) && !alike(there[name], next[name]) && !alike(s[name], next[name]),
+    ),
+  );
+  return [...approaches.map((ref) => `「${spotArmLabel(s, ref)}」`), ...fields.map(([label]) => label)];
+}
+
+/**
+ * Brings into a design what its entry has `now` otherwise than it `was`. Gives the design without the user's changes, as it
+ * was `saved` or opened and with the same news, and names what he has changed as well.
+ */
+export function takeNews(
   s: SpotDesign,
   saved: Partial<SpotDesign>,
   was: SpotDesign,
   now: SpotDesign,
-): string[] {
+): { saved: SpotDesign; both: string[] } {
+  // Whoever signs in finds his design beside a former user's entry: what he has changed is told by what was saved alone.
   const opened = { ...was, ...saved };
-  const isBoth = (own: unknown, before: unknown, former: unknown, next: unknown): boolean =>
-    !alike(own, before) && !alike(former, next) && !alike(own, next);
-  const approaches = armRefs(s).filter((ref) => {
-    const [own, before, former, next] = [s, opened, was, now].map((design) => {
-      const there = armRefs(design).find((other) => approachId(design, other) === approachId(s, ref));
-      return there && { ...spotArmRef(design, there), id: '' };
-    });
-    return isBoth(own, before, former, next);
-  });
-  const designs = [s, redrawn(opened, s), redrawn(was, now), now];
-  const fields = FIELDS.filter(([, ...names]) => {
-    const [own, before, former, next] = designs.map((design) => names.map((name) => design[name]));
-    return isBoth(own, before, former, next);
-  });
-  return [...approaches.map((ref) => `「${spotArmLabel(s, ref)}」`), ...fields.map(([label]) => label)];
+  const next = structuredClone(opened);
+  advance(next, was, now);
+  const both = changedTwice(s, opened, next);
+  advance(s, opened, next);
+  return { saved: next, both };
 }

@@ -10,11 +10,11 @@ import { periodKey } from '../../core/model/identity.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
-import { amendDesign } from '../../shell/unsaved.ts';
+import { advanceDesign, amendDesign } from '../../shell/unsaved.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { archSchemeKey } from '../schemes/running.ts';
 import { designToEdit, openedFor, takeTiming } from '../schemes/scheme-design.ts';
-import { asOpened, changedTwice, identityOf, takeNews } from './design-arrival.ts';
+import { asOpened, identityOf, takeNews } from './design-arrival.ts';
 
 /** The small editors beside the drawing know a lane by its number, and an approach by its own. */
 const lanesOf = (design: SpotDesign | undefined): string =>
@@ -29,11 +29,11 @@ function closeEditors(): void {
 
 /** Brings what others have changed of its entry into the design that is being edited. Tells what the user has changed, too. */
 function takeIn(was: SpotDesign, now: SpotDesign): string[] {
-  const s = qv.spotEnsure();
   let both: string[] = [];
-  amendDesign((design, saved) => {
-    if (design === s) both = changedTwice(s, saved, was, now);
-    takeNews(design, was, now);
+  advanceDesign((s, saved) => {
+    const taken = takeNews(s, saved, was, now);
+    both = taken.both;
+    return taken.saved;
   });
   return both;
 }
