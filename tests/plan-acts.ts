@@ -310,14 +310,16 @@ function truths() {
         dir === 'up' ? [bandUp, wUp, line.upDir] : [bandDown, wDn, line.downDir];
       if (!band?.ok || !weight || !claim[dir]) continue;
       const all = dir === 'up' ? [...its.keys()] : [...its.keys()].reverse();
+      // A street that nobody comes along there, as beside a T junction, has no band.
       const order = all.slice(all.indexOf(band.segs[0].i));
+      const isPassed = (i: number) => band.segs.some((seg) => seg.i === i);
       const begin = Math.ceil(qv.qvClockSec() / C) + 5;
       for (let car = 0; car < 20; car++) {
         let time = band.segs[0].start + band.width / 2 + qv.qvCoordBase(line) + (begin + car) * C;
         for (const [n, i] of order.entries()) {
           if (n && dir === 'up') time += its[i].distance / (its[i - 1].outSpeed / 3.6);
           if (n && dir === 'down') time += its[i + 1].distance / (its[i + 1].inSpeed / 3.6);
-          if (goes(lamps[i], heading, time)) continue;
+          if (!isPassed(i) || goes(lamps[i], heading, time)) continue;
           yield `claims a wave ${dir} that ends at ${its[i].name}`;
           return;
         }
