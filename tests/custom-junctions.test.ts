@@ -133,7 +133,7 @@ test('a junction that is drawn anew keeps no phases of its arterial that it has 
   expect([question, isSaved]).toEqual([expect.stringContaining('「方向2」与「方向5」同时放行'), false]);
   expect(await page.evaluate(() => qv.qvEntryOf(qv.qvCurLine().intersections[1])!.plan!.type)).toBe('cross');
 
-  expect((await save(true))[2]).toContain('干线配时不再适合改动后的路口');
+  expect((await save(true))[2]).toContain('干线相位不再适合');
   expect(await runs()).toEqual(['90 ', '100 ']);
   // Nor does an earlier plan bring them back.
   await page.evaluate(() => qv.applyPlan(0));

@@ -150,7 +150,7 @@ export function followRoads(entry: ArchiveEntry, former: SpotDesign | undefined)
   if (usesLineTimes(plan)) leaveLineTimes(plan);
   return {
     written: refit(entry),
-    notes: [`干线配时不再适合改动后的路口（${why}），已改用路口自身的相位`, ...notes],
+    notes: [`干线相位不再适合（${why}），已改用路口自身的相位`, ...notes],
   };
 }
 
