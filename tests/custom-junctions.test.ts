@@ -2,6 +2,7 @@
 import type { Page } from 'playwright-core';
 import { crossingPaths } from '../app/core/junction/crossing-paths.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
+import type { SpotShape } from '../app/core/model/spot.ts';
 import { expect, test } from './support.ts';
 
 declare const qv: Registry;
@@ -144,7 +145,7 @@ test('a junction that is drawn anew keeps no phases of its arterial that it has 
 test('a T that was a cross gets its lanes back, and tells what its periods have lost', async ({ open }) => {
   const { page } = await open();
   page.on('dialog', (question) => void question.accept());
-  const [lanes, told] = await page.evaluate(() => {
+  const [lanes, told, toldLater] = await page.evaluate(() => {
     qv.lineToSpotSync(qv.qvCurLine(), qv.qvCurLine().solution!);
     const entry = () => qv.state.spotLedger[0];
     entry().periods = ['早高峰', '夜间'].map((name) => ({ name, start: '07:00', end: '09:00' }));
@@ -157,12 +158,16 @@ test('a T that was a cross gets its lanes back, and tells what its periods have 
     const lanes = [...kinds()];
     qv.onSpotTypeChange('cross');
     lanes.push(...kinds());
-    for (const shape of ['T_north', 'cross'] as const) {
-      qv.onSpotTypeChange(shape);
-      qv.spotLedgerSave();
-    }
-    return [lanes, document.querySelector('#toastMsg')!.textContent];
+    const drawAs = (...shapes: SpotShape[]) => {
+      for (const shape of shapes) {
+        qv.onSpotTypeChange(shape);
+        qv.spotLedgerSave();
+      }
+      return document.querySelector('#toastMsg')!.textContent;
+    };
+    return [lanes, drawAs('T_north', 'cross'), drawAs('T_north', 'custom', 'cross')];
   });
   expect(lanes).toEqual(['left', 'sl']);
   expect(told).toContain('时段「早高峰」的北进口直行、东进口左转流量需重新录入');
+  expect(toldLater).toContain('时段「早高峰」的东进口左转流量需重新录入');
 });

@@ -275,6 +275,7 @@ function saveWhole(s: SpotDesign, own: ArchiveEntry | null, solved: SpotSolveRes
   const { written, notes } = followRoads(entry, previous?.plan);
   const synced = written || (writes ? qv.qvSpotPhasesToLineByName(name, res.phases, s) : 0);
   takeSchemes(s, entry);
+  if (isFreed) qv.spotShow();
   qv.qvSpotMarkSaved();
   tellWhole(entry, res, { synced, stays: !writes, notes, whyUnplanned });
   return entry;

@@ -47,22 +47,28 @@ const widthsOf = ({ solution }: Line): [up: number, down: number] | null =>
     ? [Math.round(bandStat(solution.bandUp).full), Math.round(bandStat(solution.bandDown).full)]
     : null;
 
-/** How a line's bands have changed, in words; nothing when they haven't. */
-function bandNews(line: Line, before: ReturnType<typeof widthsOf>): string[] {
-  const now = widthsOf(line);
-  const changes = ['上行', '下行'].flatMap((way, i) =>
-    before && now && before[i] !== now[i] ? `${way} ${before[i]}s → ${now[i]}s` : [],
-  );
-  return changes.length ? [`「${line.name}」绿波带宽 ${changes.join('、')}`] : [];
+/** How wide the bands of lines were before the running act, which may solve them several times. */
+const formerWidths = new Map<Line, ReturnType<typeof widthsOf>>();
+
+/** How the act has changed them, in words; empty when it hasn't. */
+function bandNews(): string {
+  const news = [...formerWidths].flatMap(([line, before]) => {
+    const now = widthsOf(line);
+    const changes = ['上行', '下行'].flatMap((way, i) =>
+      before && now && before[i] !== now[i] ? `${way} ${before[i]}s → ${now[i]}s` : [],
+    );
+    return changes.length ? `「${line.name}」绿波带宽 ${changes.join('、')}` : [];
+  });
+  formerWidths.clear();
+  return news.join('；');
 }
 
 /** Edits lines. The message of the running act tells what that does to their bands. */
 function editLines(lines: readonly Line[], change: (line: Line) => void): void {
-  const widths = lines.map(widthsOf);
+  for (const line of lines) if (!formerWidths.has(line)) formerWidths.set(line, widthsOf(line));
   lines.forEach(change);
   qv.qvSettleLines();
-  const news = lines.flatMap((line, i) => bandNews(line, widths[i]));
-  if (news.length) qv.toastAlso(news.join('；'));
+  qv.toastAlso(bandNews);
   changed('line', 'lines');
 }
 

@@ -15,9 +15,11 @@ import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
+import { num } from '../../core/model/numbers.ts';
 import type { Compass, SpotDesign, SpotPhase } from '../../core/model/spot.ts';
+import type { Movement } from '../../core/phases/phase-key.ts';
 import { state } from '../../core/work/state.ts';
-import { laneShare } from '../periods/flows.ts';
+import { laneShare, MOVEMENTS } from '../periods/flows.ts';
 import { isTimed, schemeTiming } from '../schemes/period-schemes.ts';
 import { designOfScheme, designToEdit, periodOf } from '../schemes/scheme-design.ts';
 import { planText } from '../schemes/schemes.ts';
@@ -116,17 +118,20 @@ interface Followed {
 
 /**
  * Where a road has come back: the traffic towards it that periods have lost meanwhile, in words. The junction's own design may
- * have got its back.
+ * have got its back. After a custom shape, which may have followed on any other, the design's own traffic tells.
  */
 function lostTraffic({ plan, periods = [], periodFlow = {} }: ArchiveEntry, former?: SpotDesign): string[] {
-  const shapes = [former?.type ?? 'custom', plan!.type];
-  if (shapes.includes('custom')) return [];
-  const [before, now] = shapes.map((shape) => (dir: Compass) => closedTurns(shape, dir));
-  const back = spotArmsOf(shapes[0]).flatMap((dir) =>
-    before(dir).flatMap((mov) => (now(dir).includes(mov) ? [] : { dir, mov })),
-  );
+  const { type, arms } = plan!;
+  const before = former?.type ?? 'custom';
+  if (type === 'custom') return [];
+  const isBack = (dir: Compass, mov: Movement): boolean =>
+    (before === 'custom' || closedTurns(before, dir).includes(mov)) && !closedTurns(type, dir).includes(mov);
+  const back = spotArmsOf(before)
+    .filter((dir) => spotArmsOf(type).includes(dir))
+    .flatMap((dir) => MOVEMENTS.flatMap((mov) => (isBack(dir, mov) ? { dir, mov } : [])));
   const isLost = (flows: PeriodFlow, { dir, mov }: (typeof back)[number]): boolean =>
-    flows[`${dir}.${mov}`] === 0 && plan!.arms[dir].lanes.some((lane) => laneShare(lane, mov) > 0);
+    flows[`${dir}.${mov}`] === 0 &&
+    arms[dir].lanes.some((lane) => laneShare(lane, mov) > 0 && (before !== 'custom' || num(lane.q) > 0));
   const lost = groupBy(periods, ({ name }) =>
     back
       .filter((turn) => isLost(periodFlow[name] ?? {}, turn))

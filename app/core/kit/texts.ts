@@ -24,7 +24,12 @@ export function freeName(name: string, taken: ReadonlySet<string>): string {
 const SAME_ACT_MS = 1000;
 
 /** What goes with the next message. */
-let also = '';
+let also: (string | (() => string))[] = [];
+const takeAlso = (): string => {
+  const texts = also.map((text) => (typeof text === 'string' ? text : text()));
+  also = [];
+  return texts.filter(Boolean).join('；');
+};
 /** The message that stands there, when it must be read to its end, whatever was said shortly before. */
 let held: symbol | null = null;
 let last = { text: '', at: Number.NEGATIVE_INFINITY };
@@ -34,11 +39,15 @@ const seen = afterFrame(() => {
 });
 
 const operations = {
-  /** Said with the message of the running act, or by itself when it has none. */
-  toastAlso(text: string): void {
-    also = [also, text].filter(Boolean).join('；');
+  /**
+   * Said with the message of the running act, or by itself when it has none. What the act may change again is given as a
+   * function, and told as it is in the end.
+   */
+  toastAlso(text: string | (() => string)): void {
+    if (!also.includes(text)) also.push(text);
     after(0, () => {
-      if (!also) return;
+      also = [takeAlso()].filter(Boolean);
+      if (!also.length) return;
       const line = byId('toast');
       const isShown = !!line && !line.hidden && performance.now() - last.at < SAME_ACT_MS;
       if (!isShown) qv.showToast('');
@@ -49,15 +58,15 @@ const operations = {
   /** Each message has its own time to hide the line, also when another one stands there by then. */
   showToast(text: string, kind?: 'error' | 'warn'): void {
     const line = byId('toast');
-    const whole = [text, also].filter(Boolean).join('；');
-    const more = Math.max(also.length, whole.length - AT_A_GLANCE);
+    const added = takeAlso();
+    const whole = [text, added].filter(Boolean).join('；');
+    const more = Math.max(added.length, whole.length - AT_A_GLANCE);
     const message = Symbol();
     // The outcome of something that has just been under way counts too.
     held = more > 0 || kind === 'error' || last.text.startsWith('正在') ? message : null;
     last = { text: whole, at: Number.POSITIVE_INFINITY };
     seen();
     setText('toastMsg', last.text);
-    also = '';
     line?.classList.toggle('error', kind === 'error');
     show(line, true);
     after(MESSAGE_MS + more * READING_MS, () => {
