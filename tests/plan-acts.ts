@@ -743,8 +743,12 @@ function acting() {
         const own = entry && !entry.standalone && entry.schemes;
         if (!own) return;
         for (const other of linesAt(entry)) for (const name of names(other)) touched.add(name);
-        const facts = ({ fromLine, start, end, linePhases }: TimingScheme) =>
-          `${[fromLine, start, end, linePhases?.C, linePhases?.offset, linePhases?.phases.map(({ time }) => time)]}`;
+        // It comes back as a cross, with phases that fit that.
+        const isKept = entry.plan?.type === 'cross';
+        const facts = ({ fromLine, start, end, linePhases }: TimingScheme) => {
+          const timing = [linePhases?.offset, linePhases?.phases.map(({ time }) => time)];
+          return `${[fromLine, start, end, linePhases?.C, ...(isKept ? timing : [])]}`;
+        };
         const isSaved = ({ fromLine, savedAt }: TimingScheme) =>
           savedPlans.some((plan) => plan.savedAt === savedAt && qv.lineById(plan.lineId)?.name === fromLine);
         const before = own.filter((scheme) => scheme.source === 'arterial' && isSaved(scheme)).map(facts);
