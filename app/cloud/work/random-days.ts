@@ -105,10 +105,14 @@ class Saved {
   isKeptBy(found: Doc | undefined, isRenamed: boolean): boolean {
     // The account's own version may have come in the place of such an edit.
     if (this.isUnsure) return true;
+    const isOfJunction = (name: string): boolean => /^\d/.test(name);
+    // Nothing is left of an edit of a junction that has gone elsewhere, which may then be older than a deletion.
+    if (!found && this.last && this.hasOtherParts) return Object.keys(this.last).every(isOfJunction);
     if (!found || !this.last) return !found === !this.last;
     const typed = typedIn(found);
     const hasLast = Object.entries(this.last).every(
-      ([name, value]) => typed[name] === value || (this.hasOtherParts && !(name in typed)),
+      ([name, value]) =>
+        typed[name] === value || (found.intersections && isOfJunction(name) && !(name in typed)),
     );
     const isBack = ([name, value]: [string, unknown]) => this.typedOver.has(`${name} ${value}`);
     return hasLast && (isRenamed || this.wasWhole || !Object.entries(typed).some(isBack));
