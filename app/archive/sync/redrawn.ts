@@ -159,6 +159,20 @@ export function followRoads(entry: ArchiveEntry, former: SpotDesign | undefined)
   };
 }
 
+/**
+ * Asks before a save for a period or a plan, which brings the junction its lanes, gives arterials another timing. Those get
+ * nothing else from it.
+ */
+export function mayRedraw(s: SpotDesign, entry: ArchiveEntry): boolean {
+  const trial = structuredClone(entry);
+  takeLanes(trial, s);
+  const why = whyOutgrown(entry, entry, trial.plan!);
+  const question = why && waveQuestion(entry.name, linesRetimed(entry), why);
+  if (!question || confirm(question)) return true;
+  qv.showToast('已取消保存，干线协调方案保持不变', 'error');
+  return false;
+}
+
 const operations = {
   /** What an arterial gives a junction has come not to fit it on several machines at once: it gets that of its own design. */
   qvJunctionRefit(entry: ArchiveEntry): void {
@@ -174,18 +188,4 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
-}
-
-/**
- * Asks before a save for a period or a plan, which brings the junction its lanes, gives arterials another timing. Those get
- * nothing else from it.
- */
-export function mayRedraw(s: SpotDesign, entry: ArchiveEntry): boolean {
-  const trial = structuredClone(entry);
-  takeLanes(trial, s);
-  const why = whyOutgrown(entry, entry, trial.plan!);
-  const question = why && waveQuestion(entry.name, linesRetimed(entry), why);
-  if (!question || confirm(question)) return true;
-  qv.showToast('已取消保存，干线协调方案保持不变', 'error');
-  return false;
 }
