@@ -171,3 +171,25 @@ test('a T that was a cross gets its lanes back, and tells what its periods have 
   expect(told).toContain('时段「早高峰」的北进口直行、东进口左转流量需重新录入');
   expect(toldLater).toContain('时段「早高峰」的东进口左转流量需重新录入');
 });
+
+test('an arterial that is laid over a junction with five approaches releases them as that has them', async ({
+  open,
+}) => {
+  const { page } = await open();
+  const found = await page.evaluate(() => {
+    const [line] = qv.state.lines;
+    const [, it] = line.intersections;
+    const { lat, lng } = it;
+    qv.spotPickStart('五岔路口', lat + 0.0005, lng);
+    Object.assign(qv.spotEnsure(), { name: '五岔路口', lat: lat + 0.0005, lng });
+    qv.onSpotTypeChange('custom');
+    for (const angle of [0, 90, 180, 270, 45]) qv.spotAddCustomArm(angle);
+    const { id } = qv.spotLedgerSave()!;
+    qv.qvJunctionRename(it, '五岔路口');
+    qv.optimizeNow();
+    const entry = qv.qvEntryOf(it)!;
+    return { isSame: entry.id === id, plan: entry.plan!, phases: qv.qvRunsNow(entry).phases.list };
+  });
+  expect(found.isSame).toBe(true);
+  expect(crossingPaths(found.plan, found.phases)).toEqual([]);
+});

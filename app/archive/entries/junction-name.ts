@@ -10,6 +10,7 @@ import type { Intersection, Line } from '../../core/model/line.ts';
 import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { amendDesign, amendLine } from '../../shell/unsaved.ts';
+import { fitRoads } from '../sync/fitting-phases.ts';
 import { isOpenJunction } from '../sync/junction-change.ts';
 import {
   entryOfJunction,
@@ -145,6 +146,8 @@ const operations = {
       renameJunctions(before, name);
     }
     keepKey(it, junctionKey, () => Object.assign(it, { name }));
+    // The archive may know the one that it has become.
+    for (const line of state.lines) if (line.intersections.includes(it)) fitRoads(line, [it]);
     changed('line', 'lines');
     return true;
   },

@@ -1,9 +1,10 @@
 /** Phases for an arterial's junction that fit its roads. */
 
-import { qvScaleTimesToC } from '../../core/engine/index.ts';
+import { lineCycle, qvScaleTimesToC } from '../../core/engine/index.ts';
 import { withoutArterial } from '../../core/junction/design.ts';
 import { whyUnfit } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
+import { qv } from '../../core/kit/registry.ts';
 import type { Intersection, Line, Phase } from '../../core/model/line.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { autoCoordFlags } from '../../core/model/phase-serve.ts';
@@ -51,4 +52,11 @@ export function keepFitting(
   qvScaleTimesToC(it.phases, C);
   delete it.overlapArrangement;
   return true;
+}
+
+/** A line may be laid over junctions that the archive draws otherwise. Phases that were set by hand stay. */
+export function fitRoads(line: Line, junctions: readonly Intersection[], C = lineCycle(line)): void {
+  const unfit = junctions.filter((it) => it.phaseMode !== 'custom' && keepFitting(it, undefined, line, C));
+  const names = unfit.map(({ name }) => `「${name}」`).join('');
+  if (names) qv.toastAlso(`${names}的相位不适合档案中的路口，已改用路口自身的相位`);
 }

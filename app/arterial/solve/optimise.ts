@@ -2,6 +2,7 @@
  * The drivers behind the card 优化参数: each changes a setting of the current line, runs the green-wave engine
  * and shows the new solution.
  */
+import { fitRoads } from '../../archive/sync/fitting-phases.ts';
 import {
   bandStat,
   commitSolution,
@@ -123,6 +124,7 @@ const isEdited = (line: Line): boolean =>
 
 /** Gives every junction the common cycle, decides where overlaps are tried, and solves. */
 export function optimise(line: Line, cycle = cycleOf(line)): Solution {
+  fitRoads(line, line.intersections, cycle);
   line.commonCycle = cycle;
   qv.unifyCycle(line, cycle);
   qv.applyOverlapPolicy(line);
