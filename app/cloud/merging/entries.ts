@@ -305,16 +305,17 @@ const enteredIn = (entry: ArchiveEntry): unknown => {
 
 const FIGURES = ['C', 'delay', 'los', 'planSig'];
 
-/** Whoever opens an entry writes down what held before: that is no edit. */
-function complete(entry: ArchiveEntry): ArchiveEntry {
+/** Whoever opens an entry writes down what held before, its usual periods too: that is no edit. */
+function complete(entry: ArchiveEntry, hasPeriods: boolean): ArchiveEntry {
   if (entry.plan) normaliseDesign(entry.plan);
-  if (entry.periods?.length) for (const period of archiveEntryPeriods(entry)) settleTimes(period);
+  if (hasPeriods) for (const period of archiveEntryPeriods(entry)) settleTimes(period);
   separatePeriods(entry);
   return entry;
 }
 
 export function mergeEntry(versions: Sides<ArchiveEntry>): ArchiveEntry {
-  const sides = within(versions, complete);
+  const hasPeriods = [versions.base, versions.mine, versions.theirs].some(({ periods }) => periods?.length);
+  const sides = within(versions, (entry) => complete(entry, hasPeriods));
   uniteApproaches(sides);
   const merged = mergeFields(sides, {
     together: [

@@ -1,8 +1,9 @@
 /** Two machines have worked on one junction, or one arterial, since both had the same. */
 import { expect, test } from 'vitest';
 import { archPeriodArmMoves, setMovementFlow } from '../../archive/periods/flows.ts';
-import { addPeriod, renamePeriod } from '../../archive/periods/period-edits.ts';
+import { addPeriod, removePeriod, renamePeriod } from '../../archive/periods/period-edits.ts';
 import { designOfPeriod, planOfPeriod } from '../../archive/periods/period-plan.ts';
+import { archiveEntryPeriods } from '../../archive/periods/periods.ts';
 import { issueTo } from '../../archive/sync/arterial-scheme.ts';
 import { completeRecord } from '../../archive/sync/line-timing.ts';
 import { editCommon, editPeriod, savePeriods, writePeriod } from '../../archive/sync/period-write-back.ts';
@@ -118,6 +119,24 @@ test('a period that gets another name on one machine, and flows on the other, is
       ['午间（2）', 77],
     ]),
   );
+});
+
+test('the usual periods of a junction, which both machines have filled in, are the same ones', () => {
+  const { periods, periodFlow, schemes, ...bare } = junction();
+  const base = read(bare);
+  const [renamed, removed] = [0, 1].map(() => structuredClone(base));
+  renamePeriod(renamed, archiveEntryPeriods(renamed)[0], '早市');
+  archiveEntryPeriods(removed);
+  removePeriod(removed, 3);
+  for (const [early, late] of [
+    [renamed, removed],
+    [removed, renamed],
+  ])
+    expect(merge('point', base, read(early), read(late)).periods!.map(({ name }) => name)).toEqual([
+      '早市',
+      '平峰',
+      '晚高峰',
+    ]);
 });
 
 test('approaches that come and go on one machine take nothing from what is entered for others on another', () => {
