@@ -20,7 +20,7 @@ import type { Compass, SpotDesign, SpotPhase } from '../../core/model/spot.ts';
 import type { Movement } from '../../core/phases/phase-key.ts';
 import { state } from '../../core/work/state.ts';
 import { laneShare, MOVEMENTS } from '../periods/flows.ts';
-import { isTimed, schemeTiming } from '../schemes/period-schemes.ts';
+import { isOwnPlan, isTimed, schemeTiming } from '../schemes/period-schemes.ts';
 import { designOfScheme, designToEdit, periodOf } from '../schemes/scheme-design.ts';
 import { planText } from '../schemes/schemes.ts';
 import { settleApproaches } from './approach-numbers.ts';
@@ -74,7 +74,8 @@ function renewPlans(entry: ArchiveEntry): string[] {
     const timing = schemeTiming(design, timedAnyway(design));
     delete scheme.phases;
     Object.assign(scheme, timing);
-    return `「${scheme.name}」`;
+    // That of the junction's own design goes with it.
+    return isOwnPlan(scheme) ? [] : `「${scheme.name}」`;
   });
 }
 

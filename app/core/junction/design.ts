@@ -182,12 +182,15 @@ export function withoutArterial({ lineTimeMap: _, ...design }: SpotDesign): Spot
   return { ...design, ctrlMode: 'standalone' };
 }
 
-/** What of a design decides its timing, to be compared: neither its name and place, nor those of its approaches. */
+/**
+ * What of a design decides its timing, to be compared: neither its name and place, nor the names of its approaches. A ring is
+ * timed like a cross.
+ */
 export function timedPart(design: Partial<SpotDesign>): object {
-  const { name, lat, lng, sub, schemes, median, chanIsle, arms, carms = [], ...timed } = design;
+  const { name, lat, lng, sub, schemes, median, chanIsle, type, arms, carms = [], ...timed } = design;
   const unnamed = ({ name, nameAuto, ...arm }: SpotArm): object => arm;
   const compass = Object.entries(arms ?? {}).map(([dir, arm]) => [dir, arm && unnamed(arm)]);
-  return { ...timed, arms: compass, carms: carms.map(unnamed) };
+  return { ...timed, type: type === 'ring' ? 'cross' : type, arms: compass, carms: carms.map(unnamed) };
 }
 
 const NEEDED = [
