@@ -6,6 +6,7 @@ import {
   identify,
   removeApproach,
   renumbering,
+  whyNoApproach,
 } from '../../core/junction/approaches.ts';
 import {
   defaultSatFlow,
@@ -205,6 +206,12 @@ const operations = {
 
   archWizArmAdd(): void {
     const typed = (id: string) => byId<HTMLInputElement>(id)?.value ?? '';
+    const ang = num(typed('awNewArmAng'));
+    const why = whyNoApproach(openWizard()?.design ?? {}, ang);
+    if (why) {
+      qv.showToast(why, 'error');
+      return;
+    }
     let note = '';
     editWizard((w) => {
       const arms = w.design.carms ?? [];
@@ -213,7 +220,6 @@ const operations = {
         i === 0 ? 'left' : count > 2 && i === count - 1 ? 'right' : 'straight';
       const lanes = Array.from({ length: count }, (_, i): SpotLane => ({ t: kind(i), q: 200, taper: 0 }));
       const name = typed('awNewArmName').trim() || `进口${arms.length + 1}`;
-      const ang = num(typed('awNewArmAng'));
       addApproach(w.design, { name, nameAuto: false, ang, crossLen: 20, lanes });
       w.lanesEdited = true;
       const ref = `c${arms.length}`;

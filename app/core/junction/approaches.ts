@@ -5,6 +5,7 @@
 
 import { freshId } from '../model/identity.ts';
 import { isCustomRef, renumberKeys, renumberPhases } from '../model/lone-approach.ts';
+import { num } from '../model/numbers.ts';
 import { same } from '../model/same.ts';
 import type { ArmRef, SpotCustomArm, SpotDesign } from '../model/spot.ts';
 import { plainPhaseName } from './design.ts';
@@ -12,6 +13,37 @@ import { customPhases } from './movements.ts';
 
 type Drawn = Pick<SpotDesign, 'carms'>;
 type Approaches = Pick<SpotDesign, 'type' | 'carms'>;
+
+const MOST_APPROACHES = 8;
+/** Approaches closer than this, in degrees, are one. */
+const SAME_DIRECTION = 3;
+
+const turned = (angle: number): number => ((angle % 360) + 360) % 360;
+
+/** Whether a custom junction has a road in this direction. */
+function isTaken(arms: readonly SpotCustomArm[], angle: number): boolean {
+  const gaps = arms.map(({ ang }) => turned(num(ang) - angle));
+  return gaps.some((gap) => Math.min(gap, 360 - gap) < SAME_DIRECTION);
+}
+
+/** Where the next approach goes when the user names no direction: a free quarter, else the widest gap. */
+export function freeDirection({ carms = [] }: Drawn): number {
+  const quarter = [0, 90, 180, 270].find((angle) => !isTaken(carms, angle));
+  if (quarter !== undefined) return quarter;
+  const sorted = carms.map(({ ang }) => turned(num(ang))).sort((a, b) => a - b);
+  let widest = { from: 0, gap: -1 };
+  sorted.forEach((from, i) => {
+    const gap = (sorted[i + 1] ?? sorted[0] + 360) - from;
+    if (gap > widest.gap) widest = { from, gap };
+  });
+  return turned(widest.from + widest.gap / 2);
+}
+
+/** Why a custom junction can't have another approach in this direction; empty when it can. */
+export function whyNoApproach({ carms = [] }: Drawn, angle: number): string {
+  if (carms.length >= MOST_APPROACHES) return `最多支持 ${MOST_APPROACHES} 个进口`;
+  return isTaken(carms, angle) ? '该方向已有进口，请换一个刻度' : '';
+}
 
 /** A list that was never changed has none yet: its approaches are known by their numbers. */
 const idsOf = (arms: readonly SpotCustomArm[]): string[] =>

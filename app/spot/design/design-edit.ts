@@ -1,6 +1,12 @@
 /** Edits of the open design's approaches and lanes. Each ends with the design solved and drawn. */
 
-import { addApproach, editApproaches, removeApproach } from '../../core/junction/approaches.ts';
+import {
+  addApproach,
+  editApproaches,
+  freeDirection,
+  removeApproach,
+  whyNoApproach,
+} from '../../core/junction/approaches.ts';
 import {
   defaultSatFlow,
   fourLanes,
@@ -15,10 +21,7 @@ import { clamp, num } from '../../core/model/numbers.ts';
 import type { ArmRef, LaneType, SpotLane } from '../../core/model/spot.ts';
 import { snapAngle } from './custom-approaches.ts';
 
-const MAX_APPROACHES = 8;
 const MIN_APPROACHES = 2;
-/** Approaches closer than this, in degrees, are one. */
-const SAME_DIRECTION = 3;
 
 /** Solves and draws the design after an edit. Whoever may edit sees what comes of it, also without the right to calculate. */
 export function edited(): void {
@@ -33,26 +36,6 @@ function editLane(ref: ArmRef, index: number, change: (lane: SpotLane) => void):
   const lane = laneAt(ref, index);
   if (lane) change(lane);
   edited();
-}
-
-const turned = (angle: number): number => ((angle % 360) + 360) % 360;
-
-function apart(a: number, b: number): number {
-  const gap = turned(a - b);
-  return Math.min(gap, 360 - gap);
-}
-
-/** Where the next approach goes when the user names no direction: a free quarter, else the widest gap. */
-function freeDirection(angles: readonly number[]): number {
-  const quarter = [0, 90, 180, 270].find((q) => angles.every((a) => apart(a, q) >= SAME_DIRECTION));
-  if (quarter !== undefined) return quarter;
-  const sorted = angles.map(turned).sort((a, b) => a - b);
-  let widest = { from: 0, gap: -1 };
-  sorted.forEach((from, i) => {
-    const gap = (sorted[i + 1] ?? sorted[0] + 360) - from;
-    if (gap > widest.gap) widest = { from, gap };
-  });
-  return turned(widest.from + widest.gap / 2);
 }
 
 const operations = {
@@ -120,18 +103,13 @@ const operations = {
   spotAddCustomArm(angle?: number): void {
     const s = qv.spotEnsure();
     if (s.type !== 'custom') return;
-    const arms = s.carms ?? [];
-    if (arms.length >= MAX_APPROACHES) {
-      qv.showToast(`最多支持 ${MAX_APPROACHES} 个进口`, 'error');
+    const ang = angle === undefined ? freeDirection(s) : snapAngle(angle);
+    const why = whyNoApproach(s, ang);
+    if (why) {
+      qv.showToast(why, 'error');
       return;
     }
-    const angles = arms.map((arm) => num(arm.ang));
-    const ang = angle === undefined ? freeDirection(angles) : snapAngle(angle);
-    if (angles.some((a) => apart(a, ang) < SAME_DIRECTION)) {
-      qv.showToast('该方向已有进口，请换一个刻度', 'error');
-      return;
-    }
-    const name = `方向${arms.length + 1}`;
+    const name = `方向${(s.carms?.length ?? 0) + 1}`;
     addApproach(s, { ang, name, crossLen: 20, lanes: fourLanes([55, 170, 160, 50]) });
     const note = dropUnfit(s);
     edited();
