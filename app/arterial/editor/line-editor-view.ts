@@ -134,7 +134,7 @@ function phaseRow(
   locked: boolean,
 ): Markup {
   const coord = isBaseCoord(it, p, line);
-  const serve = qv.phaseServe(phase.k, line).kind;
+  const serve = qv.phaseServe(phase.k, line, coord).kind;
   const tip = phaseType(phase.k).dir && html` title="${SIDES_NOTE}"`;
   const off = flag('disabled', locked);
   const move = (step: -1 | 1, label: string, title: string) =>
@@ -143,7 +143,7 @@ function phaseRow(
     <td>${p + 1}</td>
     <td${tip}><select class="small"${off} aria-label="相位类型"${on('change', 'ldPhaseType', at, own, value)}>${(locked || phase.dir) && html`<option value="${phase.dir ? '' : phase.k}">${qv.spotPhaseLabel(phase)}</option>`}${!locked && phaseOptionsHTML(phase.dir ? '' : phase.k)}</select></td>
     <td><input type="checkbox" aria-label="协调相位"${flag('checked', coord)}${off}${on('change', 'ldPhaseCoord', at, own, checked)} /></td>
-    <td${tip}><span class="serve serve-${serve}">${qv.serveText(phase.k, line)}</span></td>
+    <td${tip}><span class="serve serve-${serve}">${qv.serveText(phase.k, line, coord)}</span></td>
     <td><input type="number" class="small" min="5" max="180" aria-label="相位时间" value="${phase.time || 0}"${off}${on('change', 'ldPhaseTime', at, own, value)} /></td>
     <td class="num"><b class="${coord ? 'ratio-on' : 'ratio-off'}">${percent(qv.greenRatio(it, phase))}</b></td>
     <td>${move(-1, '↑', '上移')}${move(1, '↓', '下移')}</td>

@@ -24,7 +24,7 @@ function rowsOf(it: Intersection, line: Line): PhaseRow[] {
     no: i + 1,
     label: qv.spotPhaseLabel(phase) + (phase.overlap ? '（搭接）' : ''),
     coord: isCoordPhase(it, i, line),
-    serve: qv.serveText(phase.k, line),
+    serve: qv.serveText(phase.k, line, phase.coord),
     time: Math.round(phase.time || 0),
     ratio: (qv.greenRatio(it, phase) * 100).toFixed(1),
   }));

@@ -37,7 +37,7 @@ function topBar(line: Line): Markup {
 function chip(phase: Phase & { name?: string }, it: Intersection, index: number, line: Line): Markup {
   const coord = phase.coord === undefined ? qv.isCoordPhase(it, index, line) : phase.coord;
   return html`<span class="sch-chip${coord ? ' coord' : ''}" style="border-left-color:${qv.phaseColor(phase.k)}"
-    title="${qv.spotPhaseLabel(phase)} · ${qv.serveText(phase.k, line)}">${phase.name ?? qv.phaseShort(phase.k)} <b>${phase.time || 0}s</b></span>`;
+    title="${qv.spotPhaseLabel(phase)} · ${qv.serveText(phase.k, line, coord)}">${phase.name ?? qv.phaseShort(phase.k)} <b>${phase.time || 0}s</b></span>`;
 }
 
 function node(it: Intersection, i: number, line: Line, key: string): Markup {

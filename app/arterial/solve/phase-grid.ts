@@ -25,7 +25,7 @@ function junctionCard(line: Line, it: Intersection, index: number): Markup {
     return html`<div class="pg-phase${marks}" style="flex-grow:${t};border-top-color:${phaseColor(p.k)}">
       <span class="pg-name">${spotPhaseLabel(p)} <b>${Math.round(t)}s</b></span>
       <span class="pg-share">绿信比 ${C ? greenShare(t, C) : 0}%</span>
-      <span class="pg-tags"><span class="tag${coord && ' ok'}">${coord ? serveText(p.k, line) : '非协调'}</span>${
+      <span class="pg-tags"><span class="tag${coord && ' ok'}">${coord ? serveText(p.k, line, coord) : '非协调'}</span>${
         p.overlap && html`<span class="tag warn">搭接</span>`
       }</span>
     </div>`;

@@ -21,7 +21,7 @@ function nameOf({ k, name }: Named): string {
 export function phaseStrip(phases: readonly Named[], line: Headed, tall = false): Markup {
   return html`<span class="phase-strip${tall && ' tall'}">${phases.map((p) => {
     const seconds = Math.round(phaseTime(p));
-    const serves = p.coord !== false ? phaseServe(p.k, line).kind : 'none';
+    const serves = p.coord !== false ? phaseServe(p.k, line, p.coord).kind : 'none';
     const tip = `${spotPhaseLabel(p)} ${seconds}s${p.overlap ? ' · 搭接' : ''}`;
     return html`<span class="${serves !== 'none' && `coord ${serves}`}" style="flex-grow:${seconds}" title="${tip}">${
       tall ? html`${qvPhaseStdIconSVG(p, 20, 'currentColor')}${spotPhaseLabel(p)}` : nameOf(p)

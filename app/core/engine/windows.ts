@@ -2,7 +2,7 @@
 import type { Direction, GreenWindow, Heading, Intersection, Phase } from '../model/line.ts';
 import { num } from '../model/numbers.ts';
 import { type Headed, itEffPhases, phaseServe } from '../model/phase-serve.ts';
-import { entrySide, lineAxis, phaseType } from '../model/phase-types.ts';
+import { lineAxis, phaseType } from '../model/phase-types.ts';
 import { phaseTime } from './scaling.ts';
 
 const SAME = 1e-6;
@@ -26,15 +26,8 @@ export function thruKeyFor(dir: Heading | string): string {
   return { 东: 'w_thru', 西: 'e_thru', 南: 'n_thru' }[dir as '东' | '西' | '南'] ?? 's_thru';
 }
 
-function serves(phase: Phase, line: Headed, dir: Direction): boolean {
-  const serve = phaseServe(phase.k, line);
-  if ((dir === 'up' ? serve.up : serve.down) && phase.coord !== false) return true;
-  // A left turn of the line's own road that is marked as coordinated serves whoever enters there.
-  if (phase.coord !== true) return false;
-  const { left, axis, dir: side } = phaseType(phase.k);
-  const towards = dir === 'up' ? line.upDir : line.downDir;
-  return left && axis === lineAxis(line) && (!side || side === entrySide(towards));
-}
+const serves = ({ k, coord }: Phase, line: Headed, dir: Direction): boolean =>
+  coord !== false && phaseServe(k, line, coord)[dir];
 
 /** The green of one direction in one phase list, in seconds after its first phase begins. */
 export function greenWindowOfPhases(phases: readonly Phase[], line: Headed, dir: Direction): GreenWindow {

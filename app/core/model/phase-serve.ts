@@ -14,9 +14,10 @@ export type Headed = Pick<Line, 'upDir' | 'downDir'>;
 const NONE: PhaseServe = { up: false, down: false, kind: 'none' };
 const BOTH: PhaseServe = { up: true, down: true, kind: 'both' };
 
-export function phaseServe(k: string, line: Headed): PhaseServe {
+/** A left turn of the line's road that is marked as coordinated serves whoever enters there. */
+export function phaseServe(k: string, line: Headed, isMarked = false): PhaseServe {
   const type = phaseType(k);
-  if (type.left || (!type.thru && type.axis !== lineAxis(line))) return NONE;
+  if ((type.left && !isMarked) || (!type.thru && type.axis !== lineAxis(line))) return NONE;
   if (!type.thru && !type.dir) return BOTH;
   const up = type.dir === entrySide(line.upDir);
   const down = type.dir === entrySide(line.downDir);
@@ -25,8 +26,8 @@ export function phaseServe(k: string, line: Headed): PhaseServe {
 
 const SERVE_TEXT = { both: '上下行', up: '上行', down: '下行', none: '非协调' } as const;
 
-export function serveText(k: string, line: Headed): string {
-  return SERVE_TEXT[phaseServe(k, line).kind];
+export function serveText(k: string, line: Headed, isMarked = false): string {
+  return SERVE_TEXT[phaseServe(k, line, isMarked).kind];
 }
 
 export function axisLabel(line: Headed): string {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { spotPhaseChip, spotPhaseFlowSegs } from './phase-figures.ts';
 import type { AnyPhase } from './phase-key.ts';
+import { archPhaseMini } from './phase-pictogram.ts';
 
 const CROSS = ['N', 'E', 'S', 'W'];
 const T_EAST = ['N', 'E', 'S'];
@@ -30,4 +31,10 @@ test('arrows of a chip stay as wide at any size', () => {
   const chip = (size: number) => spotPhaseChip({ mov: 'T', dir: 'ew' }, [], size).text;
   expect(chip(54)).toContain('stroke-width="5.33"');
   expect(chip(10)).toContain('width="16"');
+});
+
+test('the pictogram of a map popup releases what the other figures of a phase do', () => {
+  const green = (key: string) => archPhaseMini(key).text.match(/stroke="#34c759"/g)?.length;
+  // 东西左转 lets nobody go straight, and 东向左转 nobody from the west.
+  expect(['ew_str', 'ew_left', 'e_left', 'e_str', 'e_thru'].map(green)).toEqual([2, 2, 1, 1, 3]);
 });

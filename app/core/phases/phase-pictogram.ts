@@ -2,7 +2,7 @@
 import { html, type Markup } from '../kit/markup.ts';
 import { define } from '../kit/registry.ts';
 import { COMPASS, type Compass } from '../model/spot.ts';
-import { LEADS_TO, type Movement, possible, standardKey } from './phase-key.ts';
+import { LEADS_TO, type Movement, possible, releasedBy } from './phase-key.ts';
 
 const SIZE = 88;
 const CENTRE = 44;
@@ -17,15 +17,6 @@ const ARMS: Record<Compass, { x: number; y: number; name: string; nameX: number;
   S: { x: 44, y: 76, name: '南', nameX: 44, nameY: 83 },
   W: { x: 12, y: 44, name: '西', nameX: 3, nameY: 44 },
 };
-
-/** Left-turn phases show the through traffic of their axis too, and single approaches stand for their axis. */
-function releases(key: string): (arm: Compass, movement: Movement) => boolean {
-  const [side, kind] = standardKey(key).split('_');
-  if (kind === 'thru' || kind === 'tl') return (arm) => arm === side.toUpperCase();
-  const arms = /[ew]/.test(side) ? 'EW' : 'NS';
-  const movements = kind === 'left' ? 'TL' : 'T';
-  return (arm, movement) => arms.includes(arm) && movements.includes(movement);
-}
 
 function movementPath(arm: Compass, movement: Movement, released: boolean): Markup {
   const p = ARMS[arm];
@@ -48,7 +39,7 @@ function movementPath(arm: Compass, movement: Movement, released: boolean): Mark
 
 export function archPhaseMini(key: string, size?: number, roads: readonly string[] = COMPASS): Markup {
   const px = Number(size) || SIZE;
-  const isReleased = releases(key);
+  const released = releasedBy(key);
   const arms = COMPASS.filter((arm) => roads.includes(arm));
   const movements = possible(
     arms.flatMap((from) => (['L', 'T', 'R'] as const).map((mov) => ({ from, mov }))),
@@ -58,7 +49,13 @@ export function archPhaseMini(key: string, size?: number, roads: readonly string
     <rect width="${SIZE}" height="${SIZE}" rx="8" fill="${GROUND}"/>
     <rect x="30" y="30" width="28" height="28" rx="4" stroke="#2f4658"/>
     ${arms.map((arm) => html`<circle cx="${ARMS[arm].x}" cy="${ARMS[arm].y}" r="4.2" fill="#24384a"/>`)}
-    ${movements.map(({ from, mov }) => movementPath(from, mov, isReleased(from, mov)))}
+    ${movements.map(({ from, mov }) =>
+      movementPath(
+        from,
+        mov,
+        released.some((flow) => flow.from === from && flow.mov === mov),
+      ),
+    )}
     <g font-size="8" text-anchor="middle" dominant-baseline="central" fill="#d5e1ea" stroke="${GROUND}" stroke-width="1" paint-order="stroke">
       ${arms.map((arm) => html`<text x="${ARMS[arm].nameX}" y="${ARMS[arm].nameY}">${ARMS[arm].name}</text>`)}
     </g>
