@@ -164,6 +164,8 @@ function follow(entry: ArchiveEntry, period: ArchivePeriod, plan: TimingScheme):
     endDate: period.endDate || '',
   } satisfies TimingScheme;
   const moved = Object.entries(window).some(([key, value]) => plan[key as keyof typeof window] !== value);
+  // It may be the one that every junction begins with.
+  delete plan.fromTemplate;
   Object.assign(plan, window, {
     fromPeriod: true,
     flowTotal: archPeriodHasFlow(entry, period) ? archPeriodSum(entry, period) : 0,

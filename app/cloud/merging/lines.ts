@@ -13,6 +13,7 @@ import {
   takeFollowed,
   within,
 } from './fields.ts';
+import { uniteJunctions, wayBetween } from './junction-lists.ts';
 
 /** The phases of a junction, and the overlap that was chosen for them. */
 const PHASES = [
@@ -43,14 +44,6 @@ function mergeJunction(sides: Sides<Intersection>, apart: readonly string[]): In
   const isScaled = !set.mine && !set.theirs;
   take(merged, chosen(isScaled ? asSolved(phases) : phases), PHASES);
   return merged;
-}
-
-/** The way between two neighbours of a list: its length, and how fast one drives from `a` to `b` and back. */
-function wayBetween(list: readonly Intersection[], a?: Intersection, b?: Intersection) {
-  if (!a || !b) return undefined;
-  const steps = list.indexOf(b) - list.indexOf(a);
-  if (steps === 1) return { distance: b.distance, there: a.outSpeed, back: b.inSpeed };
-  return steps === -1 ? { distance: a.distance, there: a.inSpeed, back: b.outSpeed } : undefined;
 }
 
 /** The ways of a list that one side has changed: those that all have, in whichever direction, are merged. */
@@ -87,15 +80,15 @@ const listsChanged = ({ base, mine, theirs }: Sides<Intersection[]>) => ({
 });
 
 /**
- * Which junctions there are, and in what order, is one side's. What was set for a junction, or for the way between two,
- * stays wherever they are still there.
+ * Which junctions there are, and in what order, is one side's: the one that has those of both, where both have changed them.
+ * What was set for a junction, or for the way between two, stays wherever they are still there.
  */
-function mergeJunctions(sides: Sides<Intersection[]>): Intersection[] {
+function mergeJunctions(sides: Sides<Intersection[]>, united?: 'mine' | 'theirs'): Intersection[] {
   const { mine, theirs, prefers, outcome } = sides;
   const changed = listsChanged(sides);
   const isOne = !changed.mine && !changed.theirs;
-  const from = changed.mine && (!changed.theirs || prefers === 'mine') ? 'mine' : 'theirs';
-  if (from === 'mine') outcome.kept = true;
+  const from = united ?? (changed.mine && (!changed.theirs || prefers === 'mine') ? 'mine' : 'theirs');
+  if (united || from === 'mine') outcome.kept = true;
   else if (changed.mine && !isSameList(mine, theirs)) outcome.gaveWay = true;
   const list = sides[from];
   const junctions = within(sides, (all): Junctions => ({ all, of: junctionsIn(all, list) }));
@@ -138,12 +131,14 @@ export function mergeLine(versions: Sides<Line>): Line {
       ...[...DIRECTIONS, ...SOLVED],
     ],
   });
-  const lists = within(sides, (line) => line.intersections);
-  merged.intersections = mergeJunctions(lists);
+  const listsOf = () => within(sides, (line) => line.intersections);
+  const { mine, theirs } = listsOf();
+  const haveParted = Object.values(listsChanged(listsOf())).every(Boolean) && !isSameList(mine, theirs);
+  const united = haveParted ? uniteJunctions(sides) : undefined;
+  merged.intersections = mergeJunctions(listsOf(), united);
   // They go with the order in which the junctions stand.
-  const isReordered = Object.values(listsChanged(lists)).every(Boolean);
   const directions = within(sides, (line) => pick(line, DIRECTIONS));
-  take(merged, isReordered ? directions[sides.prefers] : chosen(directions), DIRECTIONS);
+  take(merged, united ? directions[united] : chosen(directions), DIRECTIONS);
   merged.commonCycle = chosen(asSolved(within(sides, ({ commonCycle }) => commonCycle)));
   takeFollowed(merged, asSolved(sides), SOLVED);
   takeFollowed(merged, sides, ['savedAt']);

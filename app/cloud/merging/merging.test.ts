@@ -283,15 +283,20 @@ test.each<
     },
   ],
   [
-    'other junctions on both sides: the later list, with what was set in the other',
+    'the junctions that either side has added, where they lie, and none that one has removed',
     (line) => {
       line.intersections.pop();
       line.intersections[1].phases[0].time = 44;
+      line.intersections.push({ ...crossing('E', 5), distance: 250 });
     },
-    (line) => line.intersections.shift(),
+    (line) => line.intersections.push({ ...crossing('D', 3), distance: 250 }),
     (line) => {
-      line.intersections.shift();
-      line.intersections[0].phases[0].time = 44;
+      line.intersections.pop();
+      line.intersections[1].phases[0].time = 44;
+      line.intersections.push(
+        { ...crossing('D', 3), distance: 650 },
+        { ...crossing('E', 5), distance: 2224 },
+      );
     },
   ],
   [
@@ -320,10 +325,13 @@ test.each<
     },
   ],
   [
-    'directions that fit the order in which its junctions stand',
+    'the order in which it was turned round, with a junction that was added before',
     turn,
     (line) => line.intersections.push({ ...crossing('D', 5), distance: 250 }),
-    (line) => line.intersections.push({ ...crossing('D', 5), distance: 250 }),
+    (line) => {
+      line.intersections.push({ ...crossing('D', 5), distance: 250 });
+      turn(line);
+    },
   ],
   [
     'phases that were only scaled to a common cycle give way to those that were set',

@@ -4,7 +4,7 @@ import type { DataRow } from '../tables.ts';
 import { UNKNOWN_TIME } from './align.ts';
 import { sendOut, sendWaiting, takeIn, type Work } from './exchange.ts';
 import { type Account, enter, type Ledger, type Marks, NEW_LEDGER, noteEdits } from './ledger.ts';
-import { type Doc, editDoc, markOf, newDoc, type Typed, typedIn } from './random-docs.ts';
+import { type Doc, editDoc, markOf, newDoc, removed, type Typed, typedIn } from './random-docs.ts';
 import { type DataTable, RowCache } from './row-cache.ts';
 import { moveRows } from './rows.ts';
 
@@ -110,9 +110,13 @@ class Saved {
     if (!found && this.last && this.hasOtherParts) return Object.keys(this.last).every(isOfJunction);
     if (!found || !this.last) return !found === !this.last;
     const typed = typedIn(found);
+    // A way ends when a junction comes between.
+    const isGone = (name: string): boolean =>
+      !(name in typed) &&
+      isOfJunction(name) &&
+      (name.includes('-') || removed.has(Number.parseInt(name, 10)));
     const hasLast = Object.entries(this.last).every(
-      ([name, value]) =>
-        typed[name] === value || (found.intersections && isOfJunction(name) && !(name in typed)),
+      ([name, value]) => typed[name] === value || (found.intersections && isGone(name)),
     );
     const isBack = ([name, value]: [string, unknown]) => this.typedOver.has(`${name} ${value}`);
     return hasLast && (isRenamed || this.wasWhole || !Object.entries(typed).some(isBack));
@@ -259,8 +263,7 @@ export async function playDays(table: DataTable, seed: number, steps: number): P
       const kind = KINDS[roll(3)];
       machine.state.set(`${kind}|${step}`, newDoc(kind, step));
     } else if (roll(4)) {
-      const mayAdd = machine === machines[0];
-      machine.state.set(key, editDoc(machine.state.get(key)!, step, roll, mayAdd));
+      machine.state.set(key, editDoc(machine.state.get(key)!, step, roll));
     } else machine.state.delete(key);
     if (roll(3)) keep(machine);
   };

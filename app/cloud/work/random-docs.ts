@@ -80,11 +80,14 @@ export function newDoc(kind: string, no: number): Doc {
 }
 
 type Roll = (below: number) => number;
+/** The junctions that somebody has taken out of their arterials. */
+export const removed = new Set<number>();
+
 const one = <T>(roll: Roll, list: readonly T[]): T => list[roll(list.length)];
 
-function editJunctions(list: Junction[], no: number, roll: Roll, mayAdd: boolean): void {
+function editJunctions(list: Junction[], no: number, roll: Roll): void {
   const it = one(roll, list);
-  const at = 1 + roll(list.length - 1);
+  const at = Math.min(1, list.length - 1) + roll(Math.max(1, list.length - 1));
   const acts = [
     // Where it lies gives it its name.
     () => keepKey(it, junctionKey, () => Object.assign(it, { name: `${no}`, lat: 30 + no / 1000 })),
@@ -95,11 +98,11 @@ function editJunctions(list: Junction[], no: number, roll: Roll, mayAdd: boolean
       list[at + 1].distance = no + 0.5;
     },
     () => {
-      list.splice(at, 1);
+      for (const { no } of list.splice(at, 1)) removed.add(no);
       if (list[at]) list[at].distance = no;
     },
   ];
-  acts[roll(mayAdd && list.length > 2 ? 5 : 3)]();
+  acts[roll(list.length > 2 ? 5 : 3)]();
 }
 
 function editDay(doc: Doc, no: number, roll: Roll): void {
@@ -117,9 +120,9 @@ function editDay(doc: Doc, no: number, roll: Roll): void {
 }
 
 /** Changes one thing. Each value is typed but once. */
-export function editDoc(before: Doc, no: number, roll: Roll, mayAdd: boolean): Doc {
+export function editDoc(before: Doc, no: number, roll: Roll): Doc {
   const doc = structuredClone(before);
-  if (roll(2) && doc.intersections?.length) editJunctions(doc.intersections, no, roll, mayAdd);
+  if (roll(2) && doc.intersections?.length) editJunctions(doc.intersections, no, roll);
   else if (roll(2) && doc.periods) editDay(doc, no, roll);
   else doc[one(roll, FIELDS)] = `${no}`;
   return doc;
