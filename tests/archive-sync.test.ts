@@ -239,3 +239,28 @@ test('a junction keeps its own timing beside the one that its arterial gives it'
   }, '中山创新路口');
   expect(told.map((text) => text.includes('当前方案的运行时段是 17:00–19:00'))).toEqual([false, true]);
 });
+
+test('junctions that are saved as they are, or under another name, leave their arterials alone', {
+  timeout: 60_000,
+}, async ({ open }) => {
+  const { page } = await open({ work: null, seed: true });
+  await expect.poll(() => page.evaluate(() => qv.state.spotLedger.length).catch(() => 0)).toBe(30);
+  const found = await page.evaluate(() => {
+    const phases = () =>
+      JSON.stringify(qv.state.lines.map((line) => line.intersections.map((it) => [it.phases, it.overlap])));
+    const before = phases();
+    const said = qv.state.spotLedger.map(({ id, name }, i) => {
+      qv.openSpotFromLedger(id, null);
+      if (i % 3 === 0) qv.spotSetJname(`新${name}`);
+      qv.spotLedgerSave();
+      return document.querySelector('#toastMsg')!.textContent!.includes('配时未改动，未写入干线');
+    });
+    const stays = phases() === before;
+    qv.onSpotParamChange();
+    qv.spotEnsure().arms.N.lanes[0].q += 200;
+    const asked: string[] = [];
+    globalThis.confirm = (question) => !asked.push(question!);
+    return [said.every(Boolean), stays, qv.spotLedgerSave(), asked.length, phases() === before];
+  });
+  expect(found).toEqual([true, true, null, 1, true]);
+});

@@ -247,7 +247,7 @@ function saveWhole(s: SpotDesign, own: ArchiveEntry | null, solved: SpotSolveRes
   const named = name === opened.name ? own : qv.qvEntryOf(s);
   const previous = own ?? named;
   const taken = named !== null && named !== own && !isForeign(named);
-  const { why, writes, question } = effectOf(s, previous, own !== null && named === own, solved);
+  const { why, writes, question } = effectOf(s, previous, !!own && (!named || named === own), solved);
   const loss = own ? '删除它，连同它的时段和方案' : '用当前设计覆盖它的配时';
   const isGone = !!s.__entry && !previous;
   if (!mayReplace(name, taken ? loss : '', question, isGone)) {
