@@ -119,16 +119,21 @@ function drawThroughBand(side: Side, band: Band): boolean {
   const { width } = band.segs[0];
   const centreAt = (start: number) => start - shift + width / 2;
 
+  const tag = `${ended ? '方案' : ''}带宽 ${width.toFixed(1)}s`;
   const byPlace = [...band.segs].sort((a, b) => a.i - b.i);
-  const k = Math.floor(((up ? 1 : 2) * (byPlace.length - 1)) / 3);
-  const [from, to] = [byPlace[k], byPlace[k + 1]];
   // Both bands share the only way that two junctions have.
   const share = byPlace.length > 2 ? 1 / 2 : up ? 1 / 3 : 2 / 3;
   const between = (a: number, b: number) => a + (b - a) * share;
-  const tagX = between(l.xs[from.i], l.xs[to.i]) + dx;
-  const tagTime = visibleTime(l, centreAt(between(from.start, to.start)));
-  const tag = `${ended ? '方案' : ''}带宽 ${width.toFixed(1)}s`;
-  const box = pillBox(tag, tagX, timeY(l, tagTime), WIDTH_PILL, style.minText);
+  const places = byPlace.slice(1).map((to, k) => {
+    const from = byPlace[k];
+    const x = between(l.xs[from.i], l.xs[to.i]) + dx;
+    const time = visibleTime(l, centreAt(between(from.start, to.start)));
+    return { i: from.i, time, box: pillBox(tag, x, timeY(l, time), WIDTH_PILL, style.minText) };
+  });
+  // A third of the line from where each begins, the two stand apart, unless one band begins later.
+  const wanted = Math.floor(((up ? 1 : 2) * (l.xs.length - 1)) / 3);
+  places.sort((a, b) => Math.abs(a.i - wanted) - Math.abs(b.i - wanted));
+  const { time: tagTime, box } = places.find((place) => isFree(taken, place.box)) ?? places[0];
   taken.push(box);
 
   // The bracket at the far end, outside the bars, unless the band leaves the shown time before it gets there.
@@ -138,7 +143,7 @@ function drawThroughBand(side: Side, band: Band): boolean {
     ? l.xs[last.i] + l.barWidth / 2 + 8
     : Math.max(l.left - 13, l.xs[last.i] - side.barReach - 8);
   out.labels.push(
-    html`<g stroke="${stroke}" stroke-width="1.6">${endCentre <= l.span && measure(l, endX, endCentre, width, 4)}${measure(l, tagX, tagTime, width, 4.5)}</g>${pill(tag, BAND_LABEL[dir], box)}`,
+    html`<g stroke="${stroke}" stroke-width="1.6">${endCentre <= l.span && measure(l, endX, endCentre, width, 4)}${measure(l, box.x, tagTime, width, 4.5)}</g>${pill(tag, BAND_LABEL[dir], box)}`,
     speedAlongBand(side, band, centreAt),
   );
   return true;
