@@ -193,3 +193,22 @@ test('an arterial that is laid over a junction with five approaches releases the
   expect(found.isSame).toBe(true);
   expect(crossingPaths(found.plan, found.phases)).toEqual([]);
 });
+
+test('a junction that is drawn as a custom one begins without the approaches of another', async ({
+  open,
+}) => {
+  const { page } = await open();
+  page.on('dialog', (question) => void question.accept());
+  const drawn = await page.evaluate(() => {
+    qv.lineToSpotSync(qv.qvCurLine(), qv.qvCurLine().solution!);
+    const [first, second] = qv.state.spotLedger;
+    qv.openSpotFromLedger(first.id, null);
+    qv.onSpotTypeChange('custom');
+    for (const angle of [0, 120, 240]) qv.spotAddCustomArm(angle);
+    qv.spotLedgerSave();
+    qv.openSpotFromLedger(second.id, null);
+    qv.onSpotTypeChange('custom');
+    return [qv.spotEnsure().name === second.name, qv.spotEnsure().carms];
+  });
+  expect(drawn).toEqual([true, []]);
+});

@@ -1,5 +1,6 @@
 /** What stays and what goes when the open design passes to another junction. */
 
+import { spotDefault } from '../../core/junction/design.ts';
 import { placeRoughly, positionOf } from '../../core/junction/positions.ts';
 import { qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
@@ -49,8 +50,9 @@ export function passDesignTo(s: SpotDesign, junction: JunctionPlace, entry?: Arc
     '__scheme',
   ] as const)
     delete s[key];
-  // What another junction was drawn as shows only in this one's shape.
-  if (s.type !== 'custom') delete s.carms;
+  // What another junction was drawn as shows only in this one's shape, and never where this one brings its own.
+  if (s.type !== 'custom' || entry?.plan) delete s.carms;
+  if (entry?.plan) s.arms = spotDefault().arms;
   s.__savedSig = '';
   if (entry?.linePhases) s.linePhases = structuredClone(entry.linePhases);
 }
