@@ -472,6 +472,10 @@ test.each([0.5, 0.7])('the lamps of a line that is turned round, where 上行 we
   const offsets = before.rows.map(({ offset }) => offset).reverse();
   reverseJunctions(line);
   Object.assign(line, { upDir: '西', downDir: '东' });
+  // Its phases are put into another order, and stay where they were on the street.
+  const [first, ...others] = line.intersections[2].phases;
+  line.intersections[2].phases = [...others, first];
+  offsets[2] = modC(offsets[2] + first.time, before.C);
   const after = solvedTurned(line, before, weighed);
   expect(after.rows[0].offset).toBeCloseTo(offsets[0]);
   if (outWeight > 0.5) {

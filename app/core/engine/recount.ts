@@ -109,18 +109,45 @@ export function solvedWithOffsets(
 }
 
 /**
+ * How much later a junction's cycle begins when its phases have been put into another order and each direction keeps its
+ * greens; nothing where that can't be.
+ */
+function laterBy(greens: readonly (readonly [former: Greens, now: Greens])[], C: number): number | undefined {
+  const isSame = ([former, now]: (typeof greens)[number], later: number): boolean =>
+    former.segs.length === now.segs.length &&
+    now.segs.every(([from, to]) =>
+      former.segs.some(
+        ([start, end]) =>
+          Math.abs(normSigned(from + later - start, C)) < SAME && Math.abs(to - from - end + start) < SAME,
+      ),
+    );
+  const [former, now] = greens.find(([, { segs }]) => segs.length) ?? [];
+  const shifts = former && now ? former.segs.map(([start]) => start - now.segs[0][0]) : [0];
+  return shifts.find((later) => greens.every((pair) => isSame(pair, later)));
+}
+
+/**
  * Solves a line whose junctions have been put in reverse order, as `former` solved it before. Where both directions weigh the
  * same, nothing changes on the street. Else the one that is 上行 now gets what it weighs, and the junction at the end keeps
  * its time of day: arterials that cross count on that.
  */
 export function solvedTurned(line: Line, former: Solution, settings: SolveSettings): Solution {
+  const { C, wUp, wDn } = former;
   const rows = former.rows.toReversed();
-  const [{ offset: begin }] = rows;
-  const isKept = rows.every((row, i) => {
+  const shifts = rows.map(({ upWin, downWin }, i) => {
     const { up, down } = itWindows(line.intersections[i], line);
-    return former.wUp === former.wDn && sameGreens(up, row.downWin) && sameGreens(down, row.upWin);
+    return laterBy(
+      [
+        [downWin, up],
+        [upWin, down],
+      ],
+      C,
+    );
   });
-  const offsets = rows.map(({ offset }) => modC(offset - begin, former.C));
+  const isKept = wUp === wDn && !shifts.includes(undefined);
+  const begins = rows.map(({ offset }, i) => offset + (shifts[i] ?? 0));
+  const [begin] = begins;
+  const offsets = begins.map((time) => modC(time - begin, C));
   const solution = solvedWithOffsets(line, isKept ? offsets : undefined, settings);
   const later = begin - solution.rows[0].offset;
   for (const row of solution.rows) {
