@@ -6,7 +6,7 @@
 import { archPeriodArmList } from '../../archive/periods/approaches.ts';
 import { separatePeriods } from '../../archive/periods/period-edits.ts';
 import { planOfPeriod } from '../../archive/periods/period-plan.ts';
-import { archiveEntryPeriods, archTimingOf } from '../../archive/periods/periods.ts';
+import { archiveEntryPeriods, archTimingOf, newPeriod } from '../../archive/periods/periods.ts';
 import { settleTimes } from '../../archive/periods/times.ts';
 import { archManualScheme, archSchemeKey } from '../../archive/schemes/running.ts';
 import { settleRivals } from '../../archive/schemes/schemes.ts';
@@ -126,15 +126,22 @@ function nameUnits(units: readonly Unit[]): void {
 
 const RESULTS = ['optPhases', 'phaseCount', 'outdated'];
 
+/** A period as whoever opens it writes it down: that is no edit. */
+function full(period: ArchivePeriod): ArchivePeriod {
+  const all = { ...newPeriod(period.name), ...pick(period, Object.keys(period)) };
+  settleTimes(all);
+  return all;
+}
+
 /** What somebody has set for a period. The rest is worked out from it. */
 function setOf({ plan }: ArchiveEntry, { period }: Pick<Unit, 'period'>): Loose {
-  const { id, name, optPhases, phaseCount, outdated, timing, C, cycleBy, cycleMode, ...set } = period;
+  const { id, name, optPhases, phaseCount, outdated, timing, C, cycleBy, cycleMode, ...set } = full(period);
   const cycle = cycleMode === 'custom' ? { cycleMode, C } : {};
   return { ...set, ...cycle, timing: archTimingOf(period, plan) };
 }
 
-const unnamed = ({ period: { id, name, ...period }, flows, plan }: Unit): unknown => [
-  period,
+const unnamed = ({ period, flows, plan }: Unit): unknown => [
+  { ...full(period), id: '', name: '' },
   flows,
   plan && { ...plan, name: '' },
 ];
@@ -157,7 +164,7 @@ function mergeFlows(sides: Sides<PeriodFlow>): PeriodFlow {
 function mergeUnit(entries: Sides<ArchiveEntry>, units: Sides<Unit>): Unit {
   const entry = entries[entries.prefers];
   const unit = units[entries.prefers];
-  const periods = within(units, ({ period }) => period);
+  const periods = within(units, ({ period }) => full(period));
   const apart = [...KNOWN_BY, 'timing', ...RESULTS];
   const set = mergeFields(periods, { together: [HOURS, PHASES, CYCLE], apart });
   take(set, unit.period, KNOWN_BY);
@@ -286,10 +293,12 @@ function mergeDay(entries: Sides<ArchiveEntry>, merged: ArchiveEntry): void {
     merged.periodFlow = Object.fromEntries(
       periods.flatMap(([{ period, flows }]) => (flows ? [[period.name, flows]] : [])),
     );
-  const plans = [...others.map(([plan]) => plan), ...periods.flatMap(([{ plan }]) => plan ?? [])];
+  const own = periods.flatMap(([{ plan }]) => plan ?? []);
+  const plans = [...others.map(([plan]) => plan), ...own];
   const schemes = [...new Map(plans.map((plan) => [archSchemeKey(plan), plan])).values()];
   // The one that a junction is given to begin with is for those that have no other.
-  const isGiven = (plan: TimingScheme) => plan.fromTemplate && !entries.theirs.schemes?.includes(plan);
+  const isGiven = (plan: TimingScheme) =>
+    plan.fromTemplate && !own.includes(plan) && !entries.theirs.schemes?.includes(plan);
   merged.schemes = schemes.every(isGiven) ? schemes : schemes.filter((plan) => !isGiven(plan));
   dropReissued(merged);
   settleRivals(merged.schemes);
@@ -305,17 +314,26 @@ const enteredIn = (entry: ArchiveEntry): unknown => {
 
 const FIGURES = ['C', 'delay', 'los', 'planSig'];
 
-/** Whoever opens an entry writes down what held before, its usual periods too: that is no edit. */
-function complete(entry: ArchiveEntry, hasPeriods: boolean): ArchiveEntry {
-  if (entry.plan) normaliseDesign(entry.plan);
-  if (hasPeriods) for (const period of archiveEntryPeriods(entry)) settleTimes(period);
+/** As whoever opens it writes it down: that is no edit. */
+const fullDesign = (plan: SpotDesign): SpotDesign => normaliseDesign(structuredClone(plan));
+
+/** Where one side has periods, the others have at least the usual ones, which nobody has written down there. */
+function comparable({ plan, ...rest }: ArchiveEntry, hasPeriods: boolean): ArchiveEntry {
+  const entry = structuredClone(rest);
+  if (hasPeriods && !entry.periods?.length) archiveEntryPeriods(entry);
   separatePeriods(entry);
-  return entry;
+  return plan ? { ...entry, plan: fullDesign(plan) } : entry;
+}
+
+/** A design that one side has stays as it is stored there. */
+function asStored(design: SpotDesign, { mine, theirs, prefers }: Sides<ArchiveEntry>): SpotDesign {
+  const stored = (prefers === 'mine' ? [mine, theirs] : [theirs, mine]).flatMap(({ plan }) => plan ?? []);
+  return stored.find((plan) => alike(fullDesign(plan), design)) ?? design;
 }
 
 export function mergeEntry(versions: Sides<ArchiveEntry>): ArchiveEntry {
   const hasPeriods = [versions.base, versions.mine, versions.theirs].some(({ periods }) => periods?.length);
-  const sides = within(versions, (entry) => complete(entry, hasPeriods));
+  const sides = within(versions, (entry) => comparable(entry, hasPeriods));
   uniteApproaches(sides);
   const merged = mergeFields(sides, {
     together: [
@@ -333,6 +351,7 @@ export function mergeEntry(versions: Sides<ArchiveEntry>): ArchiveEntry {
     merged.plan = mergeDesign(plans as Sides<SpotDesign>);
     mergeDay(sides, merged);
   } else take(merged, sides[sideOf(within(sides, enteredIn))], ['plan', ...DAY, ...FIGURES]);
+  if (merged.plan) merged.plan = asStored(merged.plan, versions);
   const timed = ({ linePhases }: ArchiveEntry): unknown => linePhases && { ...linePhases, solutionAt: '' };
   // All junctions of an arterial run what it was given last, whichever of them was edited since.
   const solved = byTime(sides, ({ linePhases }) => linePhases?.solutionAt);

@@ -59,8 +59,8 @@ export function markOf(doc: Doc): string {
 }
 
 const junction = (no: number, name: string, i: number): Junction => ({
-  ...{ no, name, lat: 31 + i / 100, lng: 121, distance: i && 400 },
-  phases: [{ k: 'ew_str', time: 30 }],
+  ...{ no, name, lat: 31 + i / 100, lng: 121, distance: i && 400.5 },
+  phases: [{ k: 'ew_str', time: 30.5 }],
 });
 
 export function newDoc(kind: string, no: number): Doc {
@@ -71,11 +71,11 @@ export function newDoc(kind: string, no: number): Doc {
   if (kind !== 'point') return doc;
   const arms = [...'NESW'].map((side) => [
     side,
-    { name: '', crossLen: 20, lanes: [{ t: 'straight', q: 100 }] },
+    { name: '', crossLen: 20, lanes: [{ t: 'straight', q: 100.5 }] },
   ]);
   doc.plan = { type: 'cross', arms: Object.fromEntries(arms) } as SpotDesign;
   doc.periods = names.map((name, i) => ({ no: no * 1000 + i, name, start: `0${i}:00` }));
-  doc.periodFlow = Object.fromEntries(names.map((name) => [name, { N: 100 }]));
+  doc.periodFlow = Object.fromEntries(names.map((name) => [name, { N: 100.5 }]));
   return doc;
 }
 
