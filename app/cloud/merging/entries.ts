@@ -12,7 +12,7 @@ import { archManualScheme, archSchemeKey } from '../../archive/schemes/running.t
 import { settleRivals } from '../../archive/schemes/schemes.ts';
 import { qvSchemeWinKey } from '../../archive/schemes/windows.ts';
 import { renumberEntry } from '../../archive/sync/approach-numbers.ts';
-import { editPeriod, followLanes } from '../../archive/sync/period-write-back.ts';
+import { editCommon, editPeriod, followLanes } from '../../archive/sync/period-write-back.ts';
 import { approachId, greensFrom, identify } from '../../core/junction/approaches.ts';
 import { normaliseDesign } from '../../core/junction/design.ts';
 import { freeName } from '../../core/kit/texts.ts';
@@ -219,7 +219,9 @@ function uniteApproaches(entries: Sides<ArchiveEntry>): void {
   for (const side of ['base', 'mine', 'theirs'] as const) {
     const { plan } = entries[side];
     const former = { ...plan! };
-    plan!.carms = list.map((arm) => arms[side].get(arm.id) ?? structuredClone(arm));
+    editCommon(entries[side], () => {
+      plan!.carms = list.map((arm) => arms[side].get(arm.id) ?? structuredClone(arm));
+    });
     renumberEntry(entries[side], former);
   }
 }

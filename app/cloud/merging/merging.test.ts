@@ -170,6 +170,8 @@ test('approaches that come and go on one machine take nothing from what is enter
     [0, 20, 30, 500],
     [100, 120, 777, 500],
   ]);
+  // Neither side has timed a period for all lanes that there are now.
+  expect(merged.periods!.filter(({ outdated }) => outdated)).toHaveLength(4);
   const { __manualGreen } = merged.plan!;
   expect(__manualGreen).toEqual({ 进口1通行: 40, 丙路通行: 42, 进口3通行: 43 });
 });
