@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { qv } from '../../core/kit/registry.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
-import { install } from './directions.ts';
+import { install, orderOnce } from './directions.ts';
 
 install();
 
@@ -32,4 +32,17 @@ test('the standard order of phases: up, both, down, left turns of the road, the 
   expect(qv.autoOrderPhases(it, line)).toBe(true);
   expect(it.phases.map((p) => p.k)).toEqual(['w_str', 'ew_str', 'e_str', 'ew_left', 'ns_str']);
   expect(qv.autoOrderPhases(it, line)).toBe(false);
+});
+
+test('looking at an arterial brings the phases of a new one into order, and leaves what runs already', () => {
+  const keysOf = (solutionAt?: string) => {
+    const phases = ['ns_str', 'ew_str'].map((k) => ({ k, time: 20 }));
+    const line = { upDir: '东', downDir: '西', solutionAt, intersections: [{ phases }] } as unknown as Line;
+    orderOnce(line);
+    return line.intersections[0].phases.map(({ k }) => k);
+  };
+  expect([keysOf(), keysOf('2026/12/24 09:00:00')]).toEqual([
+    ['ew_str', 'ns_str'],
+    ['ns_str', 'ew_str'],
+  ]);
 });

@@ -6,6 +6,12 @@ import { courseOf, setDirections } from '../../core/model/course.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { orderPhases, phaseOrderKey } from './phase-order.ts';
 
+/** Brings the phases of a new line into the standard order. One that has been optimised runs on as it was issued. */
+export function orderOnce(line: Line): void {
+  if (!line.__autoOrdered && !line.solutionAt) qv.autoOrderLine(line);
+  line.__autoOrdered = true;
+}
+
 const operations = {
   /** Tells whether the up direction changed. The coordination flags follow the directions in any case. */
   autoDetectDirs(line: Line | null | undefined, silent?: boolean): boolean {

@@ -10,6 +10,7 @@ import type { Intersection } from '../../core/model/line.ts';
 import { makeCurrent } from '../../core/work/state.ts';
 import { issueSchedule } from '../plans/plan-save.ts';
 import { settleLine } from '../solve/optimise.ts';
+import { orderOnce } from './directions.ts';
 import { mayEdit } from './junction-edit.ts';
 import { lineEditorBody, phaseOptionsHTML } from './line-editor-view.ts';
 import './line-editor.css';
@@ -58,10 +59,7 @@ const operations = {
     const isAnother = line.id !== opened;
     opened = line.id;
     followCourse(line);
-    if (!line.__autoOrdered) {
-      qv.autoOrderLine(line);
-      line.__autoOrdered = true;
-    }
+    orderOnce(line);
     qv.calculate();
     const dialog = qv.ensureLineDetailModal();
     qv.renderLineDetail();

@@ -8,6 +8,7 @@ import { followCourse } from '../../core/model/course.ts';
 import type { Heading, Line, PhaseScheme } from '../../core/model/line.ts';
 import { clamp } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
+import { orderOnce } from '../editor/directions.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { showWhole } from '../map/show-line.ts';
 import { optimise } from '../solve/optimise.ts';
@@ -43,8 +44,7 @@ function enter(step: number): void {
   const line = qv.qvWizLine();
   if (step === 3 && !line.dirManuallySet) {
     followCourse(line);
-    if (!line.__autoOrdered) qv.autoOrderLine(line);
-    line.__autoOrdered = true;
+    orderOnce(line);
     changed('line');
   }
   // All views show the trial of a line that was never optimised, but it is no plan before it is saved.
