@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core';
 import { crossingPaths } from '../app/core/junction/crossing-paths.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { SpotShape } from '../app/core/model/spot.ts';
+import { exported } from './sheet.ts';
 import { expect, test } from './support.ts';
 
 declare const qv: Registry;
@@ -60,6 +61,8 @@ test('each approach has its own green, in an arterial, in a period and after ano
   expect(await greens(page, six)).toEqual({ c0: 11, c1: 11, c2: 12, c3: 12, c4: 12, c5: 12, none: 30 });
   const sheet = () => qv.qvPhaseSeqCn(qv.qvNamedPhases(qv.qvCurLine().intersections[0]).slice(2, 4));
   expect(await page.evaluate(sheet)).toBe('解放路通行 20s + 解放路通行（2） 20s');
+  const paper = await exported(page, await page.evaluate(() => qv.qvCurLine().name));
+  expect(paper).toContain('「解放路通行」放行东南进口（145°），「解放路通行（2）」放行西南进口（215°）');
 
   // A period with phases of its own, then without the arterial.
   await page.evaluate((name) => {

@@ -4,24 +4,10 @@
  */
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
+import { exported } from './sheet.ts';
 import { expect, test } from './support.ts';
 
 declare const qv: Registry;
-
-/** The sheet of an arterial as the page hands it over. */
-const exported = (page: Page, name: string): Promise<string> =>
-  page.evaluate((name) => {
-    qv.selectLine(qv.state.lines.find((one) => one.name === name)!.id);
-    const handOver = URL.createObjectURL;
-    let file = new Blob();
-    URL.createObjectURL = (content: Blob) => {
-      file = content;
-      return handOver(content);
-    };
-    qv.qvExportTimingXls('plan');
-    URL.createObjectURL = handOver;
-    return file.text();
-  }, name);
 
 /** The bands that the program claims for it, up and down: from when, s after midnight, and how wide. */
 const claimed = (page: Page, name: string) =>

@@ -5,6 +5,8 @@ import { groupBy } from '../../core/kit/groups.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Line } from '../../core/model/line.ts';
+import { isCustomRef } from '../../core/model/lone-approach.ts';
+import { qvPhaseCnName } from '../../core/phases/phase-names.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { lineHours, ownHours } from '../editor/line-schedule.ts';
 
@@ -29,6 +31,22 @@ function clearance(line: Line, C: number): string {
 
 const directions = ({ upDir, downDir }: Line): string =>
   `上行往${upDir}，下行往${downDir}。「东向通行」「东直左」放行东进口，其余类推；下一相位继续放行的方向保持绿灯。`;
+
+const SIDES = ['北', '东北', '东', '东南', '南', '西南', '西', '西北'];
+
+/** Phases of a custom junction bear the name of a road, of which two approaches may be part. */
+function ownApproaches(line: Line): string[] {
+  return line.intersections.flatMap((it, i) => {
+    const arms = qv.qvEntryOf(it)?.plan?.carms ?? [];
+    const told = qv.qvNamedPhases(it).flatMap((phase) => {
+      const arm = isCustomRef(phase.dir) && arms[Number(phase.dir.slice(1))];
+      if (!arm) return [];
+      const side = SIDES[Math.round(modC(arm.ang, 360) / 45) % 8];
+      return `「${qvPhaseCnName(phase)}」放行${side}进口（${Math.round(arm.ang)}°）`;
+    });
+    return told.length ? `「${junctionName(it, i)}」${told.join('，')}；度数从正北起顺时针。` : [];
+  });
+}
 
 function hours(line: Line): string {
   const text = lineHours(line) || byJunction(line, line.intersections.map(ownHours));
@@ -67,6 +85,7 @@ export function runningNotes(line: Line, C: number): string[] {
   return [
     `时钟基准：首个路口的第一个相位每天从 00:00:00 后第 ${first} s 开始，每 ${C} s 一次。相位差是各路口第一个相位比它推后的秒数。`,
     ...planNotes(line, C),
+    ...ownApproaches(line),
     hours(line),
     ...(text ? [`${text}。`] : []),
     ...setElsewhere(line, new Set(ends.map(({ i }) => i))),
