@@ -211,7 +211,7 @@ function truths() {
       const [name, at] = key.split(' ');
       const was = before.get(key);
       // Nobody is told of days that have passed.
-      const isOver = new Date(at).getTime() < Date.now() - 86_400_000;
+      const isOver = new Date(`${at.slice(0, 10)}T23:59:59`).getTime() < Date.now();
       if (!now || isOver || !line.intersections.some((it) => it.name === name)) return [];
       const isTaken = now === line.name && !!was && was !== now;
       // In hours for which it has a closer plan, the one just saved doesn't run anyway.
