@@ -263,6 +263,7 @@ export const workHere: Work = {
     if ((arriving && bringsLines && !isLineInHand()) || !qv.lineById(state.currentLineId))
       makeCurrent(state.lines[0]?.id ?? null);
     qv.qvDedupeLineNames();
+    qv.qvDedupePlanNames();
     follow?.();
     arrived('line', 'lines', 'plans', 'archive');
     // What drawing brings into order belongs to what has come, and is no edit.

@@ -89,6 +89,17 @@ test('of lines with one name the first keeps it', () => {
   );
 });
 
+test('of the plans of a line with one name the first keeps it, in whatever order they stand', () => {
+  state.savedPlans = [
+    { id: 3, lineId: 'L0', name: '甲 · 方案1' },
+    { id: 2, lineId: 'L1', name: '甲 · 方案1' },
+    { id: 1, lineId: 'L0', name: '甲 · 方案1' },
+    { id: 4, lineId: 'L0', name: '甲 · 方案2' },
+  ] as typeof state.savedPlans;
+  qv.qvDedupePlanNames();
+  expect(state.savedPlans.map(({ name }) => name.slice(-1)).join('')).toBe('3112');
+});
+
 test('deleting a line asks first, keeps its plans and never takes the last one', () => {
   const confirm = vi.fn(() => false);
   vi.stubGlobal('confirm', confirm);
