@@ -369,9 +369,10 @@ test('a deleted arterial comes back with the hours of the plan that is loaded, a
     .toMatch(
       /5 个路口在 工作日 07:00–09:00 改随其运行；其余时段 工作日 17:00–19:00（「晚高峰」）在载入并保存/,
     );
-  await page.evaluate(() => {
-    qv.applyPlan(1);
-    qv.saveCurrentPlanExec(0, '晚高峰');
-  });
+  // Until it is saved, the plan for the evening leaves the morning alone.
+  await page.evaluate(() => qv.applyPlan(1));
+  expect(await runs()).toEqual([90, 0, 0]);
+  await expect.poll(() => message(page)).toContain('本方案尚未下发，保存后按 17:00–19:00');
+  await page.evaluate(() => qv.saveCurrentPlanExec(0, '晚高峰'));
   expect(await runs()).toEqual([90, 0, 110]);
 });

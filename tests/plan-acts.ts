@@ -17,6 +17,7 @@ export const ACTS = {
   typeCycle: 4,
   savePlan: 18,
   saveEditor: 5,
+  tryHours: 3,
   ownHours: 2,
   loadPlan: 6,
   deletePlan: 2,
@@ -182,7 +183,18 @@ function truths() {
     for (const at of MOMENTS) {
       const [governor, expected] = [runsWith(entry, at), governorOf(entry, at)];
       if (governor !== expected) yield `runs with ${governor} at ${at}, and not with ${expected}`;
+      yield* faultsOfTrial(entry, at);
     }
+  }
+  /** What is tried out on an arterial runs in the hours that it is meant for alone. */
+  function* faultsOfTrial(entry: ArchiveEntry, at: string): Generator<string> {
+    const { C, scheme, place } = qv.qvRunsNow(entry, new Date(at));
+    const { start, end, mode } = place?.line.schedule ?? {};
+    if (!scheme?.linePhases || !start || !end) return;
+    const key = (...hours: (string | undefined)[]) => hours.join().replace('24:00', '23:59');
+    const isMeant = key(start, end, mode) === key(scheme.start, scheme.end, scheme.dateMode);
+    if (!isMeant && C !== scheme.linePhases.C)
+      yield `runs ${C} s at ${at}, and was issued ${scheme.linePhases.C} s`;
   }
 
   /** With which arterial each crossing runs at each moment. */
@@ -576,6 +588,13 @@ function acting() {
         qv.saveCurrentPlanExec(0, step % 4 ? `${line.name} · 方案${step}` : `方案${step}`);
       },
       saveEditor: () => edit(chooseHours),
+      /** A plan for other hours is tried out, and not saved. */
+      tryHours() {
+        open();
+        chooseHours();
+        promise = undefined;
+        qv.onCommonCycleChange(String(80 + (c % 8) * 10));
+      },
       ownHours() {
         edit(() => {
           for (const junction of line.intersections) junction.schedule = { start: '06:00', end: '20:00' };

@@ -5,7 +5,7 @@
 import { dice } from '../app/cloud/work/random-days.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { ACTS, type Done, type PlanAct, type Plans, prepare } from './plan-acts.ts';
-import { expect, test } from './support.ts';
+import { atRest, expect, test } from './support.ts';
 
 declare const qv: Registry;
 declare const plans: Plans;
@@ -28,7 +28,11 @@ test('what is said of a junction is what it runs, whatever was done to its arter
   const isThere = (entries: number) => expect.poll(count, { timeout: 20_000 }).toBe(entries);
   await isThere(30);
   await page.clock.pauseAt('2026-12-25T12:00:30+08:00');
-  await page.clock.runFor(500);
+  // What others share comes a moment after the start, and nothing is said of an act that meets it.
+  await atRest(async () => {
+    await page.clock.runFor(500);
+    return count();
+  });
 
   const roll = dice(SEED);
   const happenings = {

@@ -66,10 +66,10 @@ export function issuedWindow(line: Line): string {
   return qvLineSchedule(line).autoLedger ? lineHours(line) || '各路口自己的运行时段' : '';
 }
 
-/** Says whose hours a plan takes that was never issued itself. */
+/** Says whose hours a plan takes that was never issued itself, or that it waits for its own. */
 export function tellTakenHours(line: Line): void {
   const hours = !qv.qvLineIssuedWith(line) && qv.qvLineHours(line);
-  if (hours) qv.toastAlso(`在已下发的 ${hours} 时段内改按本方案运行`);
+  qv.toastAlso(hours ? `在已下发的 ${hours} 时段内改按本方案运行` : qv.unissuedText(line));
 }
 
 const BOXES = [

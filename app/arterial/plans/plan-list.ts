@@ -64,18 +64,24 @@ const hoursOf = ({ start, end, mode: dateMode = 'daily', dates }: LineSchedule):
  * its others with them.
  */
 function bringBack(line: Line, plan: SavedPlan): void {
+  qv.toastAlso(() => {
+    const following = qv.qvLineGoverned(line).length;
+    const hours = qv.qvLineIssues(line) && plan.schedule ? `在 ${hoursOf(plan.schedule)} ` : '';
+    return `已恢复干线「${line.name}」${following ? `，${following} 个路口${hours}改随其运行` : ''}`;
+  });
+  // Of several plans for the same hours, the one saved last was in force.
+  const others = new Map(
+    state.savedPlans.flatMap(({ lineId, schedule, name }) =>
+      lineId === line.id && schedule ? [[hoursOf(schedule), name]] : [],
+    ),
+  );
+  others.delete(hoursOf(plan.schedule ?? {}));
+  const named = [...others].map(([hours, name]) => `${hours}（「${name}」）`);
+  if (named.length) qv.toastAlso(`其余时段 ${named.join('、')}在载入并保存相应方案后恢复`);
   if (plan.schedule && qv.qvPermOk('config', 'edit')) {
     attempt('lineToSpotSync', line, line.solution);
     tolerate('issueSchedule', () => issueSchedule(line, plan));
   }
-  const following = qv.qvLineGoverned(line).length;
-  const hours = qv.qvLineIssues(line) && plan.schedule ? `在 ${hoursOf(plan.schedule)} ` : '';
-  qv.toastAlso(`已恢复干线「${line.name}」${following ? `，${following} 个路口${hours}改随其运行` : ''}`);
-  const others = state.savedPlans.flatMap(({ lineId, schedule, name }) => {
-    const other = lineId === line.id && schedule ? hoursOf(schedule) : '';
-    return other && other !== hoursOf(plan.schedule ?? {}) ? `${other}（「${name}」）` : [];
-  });
-  if (others.length) qv.toastAlso(`其余时段 ${others.join('、')}在载入并保存相应方案后恢复`);
 }
 
 /** The ways between neighbours, in whichever order those stand. */

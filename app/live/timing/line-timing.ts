@@ -148,10 +148,10 @@ function issuesFollowing(line: Line): Following {
       .filter(([, keys]) => [...keys].every(([i, key]) => (timing.get(i) ?? key) === key))
       .map(([at]) => at);
   const now = runs(new Map(lineRecords(line).map((record, i) => [i, timingKey(record)])));
-  const last = issued.get(Math.max(...(ofTheseHours.length ? ofTheseHours : issued.keys())));
+  const last = issued.get(Math.max(...ofTheseHours));
   const isIssued = now.length > 0;
   const issues = new Set(isIssued || !last ? now : runs(last));
-  const isMeantForOthers = !isIssued && !!last && !ofTheseHours.length;
+  const isMeantForOthers = !isIssued && issued.size > 0 && !last;
   const found = { solution: line.solution, hours, issues, isIssued, isMeantForOthers };
   following.set(line, found);
   return found;
@@ -170,8 +170,8 @@ export const awaitsIssue = (line: Line): boolean => issuesFollowing(line).isMean
 
 /**
  * A line may be timed for one peak after the other, but has one solution. That runs in the hours that were issued with
- * it; one that nobody has issued yet runs in the hours of the line's schedule, else in those issued last. All other
- * schemes go on as they were issued: their timing.
+ * it; one that nobody has issued yet runs in the hours of the line's schedule, once some have been issued for those. All
+ * other schemes go on as they were issued: their timing.
  */
 export function timingAsIssued(scheme: TimingScheme | null, line?: Line): LineSyncRecord | null {
   const { linePhases, fromLine, issuedAt } = scheme ?? {};

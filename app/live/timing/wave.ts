@@ -120,7 +120,7 @@ function momentText(moment: Date, now: Date): string {
   return `${isToday ? '' : `${moment.getMonth() + 1}月${moment.getDate()}日 `}${clockText(moment)}`;
 }
 
-/** Until such a plan is saved, it runs in the hours issued last, for which nobody has meant it. */
+/** A plan for hours of which none has been issued runs nowhere before it is saved. */
 export function unissuedText(line: Line): string {
   const meant = awaitsIssue(line) && !lacksTime(qv.qvLineSchedule(line)) && issuedWindow(line);
   return meant ? `本方案尚未下发，保存后按 ${meant} 运行` : '';
@@ -306,7 +306,7 @@ const operations = {
     return now;
   },
 };
-const table = { ...operations, waveText };
+const table = { ...operations, waveText, unissuedText };
 type WaveOperations = typeof table;
 declare module '../../core/kit/registry.ts' {
   interface Registry extends WaveOperations {}

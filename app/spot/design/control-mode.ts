@@ -82,13 +82,15 @@ const barButton = (label: string, attributes: Markup): Markup =>
 function arterialBar(s: SpotDesign, ctrl: ControlState): Bar {
   if (ctrl.lineC > 0) {
     // Minimum greens may need more than the arterial gives.
-    const { Cact = 0 } = page.__spotRes ?? {};
+    const { Cact = 0, cycSrc } = page.__spotRes ?? {};
     const longer =
       Cact > ctrl.lineC + 1 && html`<span class="text-warn">，最短绿灯放不下，实际 ${Cact}s</span>`;
     const run = runningNow(s);
     const isOther = run.by !== 'arterial' || Math.round(run.C) !== ctrl.lineC;
     const instead = isOther && html`；<span class="text-warn">${runsText(run)}</span>`;
-    const split = ctrl.hasLineMap ? ' · 相位时间已按干线方案覆写' : ' · 仅按各相位流量比重新分配绿信比';
+    // Its phases may have no counterpart in the arterial.
+    const isAdopted = cycSrc ? cycSrc === 'line' : ctrl.hasLineMap;
+    const split = isAdopted ? ' · 相位时间已按干线方案覆写' : ' · 仅按各相位流量比重新分配绿信比';
     return {
       state: 'locked',
       title: '干线协调控制',
