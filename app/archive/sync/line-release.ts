@@ -77,16 +77,15 @@ const operations = {
   qvTellFollows(entry: ArchiveEntry): void {
     const { follows, by, pinned } = qv.qvRunsNow(entry);
     if (!follows || (pinned && by === 'scheme')) return;
-    // Beside the hours that one arterial has issued, another may run the whole day.
+    // Beside the hours that one arterial has issued, another may run the rest of the day.
     const always = follows.issues ? state.lines.find((line) => runsAllDay(line, entry)) : follows;
     const issuers = entry.schemes?.flatMap((s) => (s.source === 'arterial' && s.fromLine) || []) ?? [];
+    if (always) issuers.unshift(always.name);
     const names = [...new Set(issuers.length ? issuers : [follows.name])]
       .map((name) => `「${name}」`)
       .join('');
     qv.toastAlso(
-      always
-        ? `路口现随「${always.name}」全天运行，单点方案在退出干线协调后执行`
-        : `${names}下发的时段内仍按干线运行`,
+      always ? `路口现随${names}全天运行，单点方案在退出干线协调后执行` : `${names}下发的时段内仍按干线运行`,
     );
   },
 

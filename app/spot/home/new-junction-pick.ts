@@ -1,5 +1,6 @@
 /** Placing a new junction on the home map, before the wizard asks for its shape. */
 import { isSamePlace, NAMED_ALIKE } from '../../archive/sync/same-junction.ts';
+import { knownPlaceOf } from '../../core/junction/positions.ts';
 import { byId, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
@@ -95,7 +96,8 @@ const operations = {
     const other = name && qv.qvEntryOf({ name, lat, lng });
     if (other) {
       const where = isSamePlace(other, { lat, lng }, NAMED_ALIKE) ? '此处' : '附近';
-      start('', `${where}已有路口「${name}」，请为新路口填写名称`);
+      const known = knownPlaceOf(other) ? `${where}已有路口「${name}」` : `台账中的「${name}」尚未定位`;
+      start('', `${known}，请为新路口填写名称`);
     } else start(name, name && `已自动取名为「${name}」（可修改）`);
   },
 
