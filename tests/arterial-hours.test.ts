@@ -295,7 +295,7 @@ test('the peaks of an arterial stay at a crossing, whatever is done with the jun
     qv.spotSchemeAddOpen();
     qv.spotSchemeSave();
   });
-  await expect.poll(() => message(page)).toContain('路口现随「芳华大道」全天运行');
+  await expect.poll(() => message(page)).toContain('路口现随「芳华大道」「红旗大道」全天运行');
   await save('芳华大道', 90, '00:00', '23:59');
   await expect
     .poll(() => message(page))
