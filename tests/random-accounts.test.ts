@@ -12,7 +12,7 @@ import { prepare } from './random-acts.ts';
 
 declare const qv: Registry;
 
-const SEED = Number(process.env.SEED) || 11;
+const SEED = Number(process.env.SEED) || 2;
 const STEPS = Number(process.env.STEPS) || 110;
 const PASSWORD = 'green-wave';
 const [CHIEF, ...COLLEAGUES] = USERS;
@@ -26,6 +26,8 @@ interface Mark {
   isAccount: boolean;
   /** The account that it makes. */
   made?: string;
+  /** Who had let him in there by another password, which the service had not got, and who had let those in. */
+  through?: readonly string[];
 }
 
 afterEach(endMachines);
@@ -50,6 +52,29 @@ const remove = ({ page }: Machine, id: string) =>
     globalThis.confirm = () => true;
     return qv.qvUmUserDelete(key);
   }, id);
+/** Gives an account another password, with which it is entered by the same text. */
+const renewPassword = ({ page }: Machine, id: string) =>
+  page.evaluate(
+    ([key, password]) => {
+      const user = qv.qvUserById(key)!;
+      user.salt = qv.qvNewSalt();
+      qv.qvSetPwd(user, password);
+      qv.savePlatform();
+    },
+    [id, PASSWORD],
+  );
+/** As the console does: names that are taken by what the machine knows are refused. */
+const rename = ({ page }: Machine, id: string, name: string) =>
+  page.evaluate(
+    ([key, to]) => {
+      const user = qv.qvUserById(key)!;
+      if (qv.state.__platform!.users.some(({ username }) => username === to)) return;
+      qv.qvRenameMark(key, user.username, to);
+      user.username = to;
+      qv.savePlatform();
+    },
+    [id, name],
+  );
 /** Who is signed in on a machine, and whether he may change accounts by what that has heard. */
 const whoIs = ({ page }: Machine) =>
   page.evaluate(() => ({ id: qv.qvCurrentUser()?.id ?? '', isAdmin: qv.qvIsAdmin() }));
@@ -74,12 +99,16 @@ test('nothing comes from accounts that were withdrawn while their machines were 
   /** What was forbidden once may have been dropped before its author came back. */
   const unsure = new Set<string>();
   const deleted = new Set<string>();
+  /** By machine and account: who has set passwords there since the network went. */
+  const letIn = new Map<string, readonly string[]>();
   const forbid = (id: string, list: readonly Mark[]) => {
     forbidden.set(id, [...(forbidden.get(id) ?? []), ...list]);
     for (const { text } of list) unsure.add(text);
   };
   /** Who makes it wrong to write this: its author, or somebody who has made that one without the right to it. */
-  const culpritOf = ({ by, machine, isAccount }: Mark): string => {
+  const culpritOf = ({ by, machine, isAccount, through = [] }: Mark): string => {
+    const setter = isAccount && through.find((id) => withdrawn.has(id));
+    if (setter) return setter;
     for (let id = by; ; ) {
       const state = withdrawn.get(id);
       const counts = state === 'gone' || id !== by || isAccount;
@@ -90,6 +119,7 @@ test('nothing comes from accounts that were withdrawn while their machines were 
     }
   };
   const write = (mark: Mark) => {
+    mark.through = letIn.get(`${mark.machine.name} ${mark.by}`);
     const culprit = culpritOf(mark);
     marks.push(mark);
     if (culprit) forbid(culprit, [mark]);
@@ -107,17 +137,22 @@ test('nothing comes from accounts that were withdrawn while their machines were 
     };
   };
   const check = async (when: string) => {
-    const { text } = await standing();
+    const { accounts, text } = await standing();
     const arrived = [...forbidden.values()].flat().filter((mark) => text.includes(`"${mark.text}"`));
     expect(
       arrived.map((mark) => `${mark.text} by ${mark.by} on ${mark.machine.name}`),
       when,
     ).toEqual([]);
+    const names = accounts.map(({ username }) => username).sort();
+    expect(names, when).toEqual([...new Set(names)]);
   };
   /** What he, and whoever he has made there, has written on machines that are away. */
   const unsentOf = (id: string, text: string): Mark[] => {
     const own = marks.filter(
-      (mark) => mark.by === id && mark.machine.isCut && !text.includes(`"${mark.text}"`),
+      (mark) =>
+        (mark.by === id || (mark.isAccount && mark.through?.includes(id))) &&
+        mark.machine.isCut &&
+        !text.includes(`"${mark.text}"`),
     );
     return [...own, ...own.flatMap(({ made }) => (made ? unsentOf(made, text) : []))];
   };
@@ -185,6 +220,23 @@ test('nothing comes from accounts that were withdrawn while their machines were 
       write({ text: made, by: id, machine, isAccount: true, made });
       await change(machine, made, { role: 'admin' });
     },
+    async rename(laptop: Machine) {
+      for (const machine of [office, laptop]) {
+        const { isAdmin } = await whoIs(machine);
+        const others = await machine.page.evaluate(() => qv.state.__platform!.users.map((user) => user.id));
+        const other = one(others.filter((user) => user !== CHIEF));
+        if (isAdmin && other) await rename(machine, other, one(['甲', '乙']));
+      }
+    },
+    async enterAsAnother(machine: Machine) {
+      const { id, isAdmin } = await whoIs(machine);
+      const others = await machine.page.evaluate(() => qv.state.__platform!.users.map((user) => user.id));
+      const other = one(others.filter((user) => user !== id && user !== CHIEF));
+      if (!isAdmin || !other || !machine.isCut) return;
+      letIn.set(`${machine.name} ${other}`, [id, ...(letIn.get(`${machine.name} ${id}`) ?? [])]);
+      await renewPassword(machine, other);
+      await enter(machine, other);
+    },
     async deleteAccount(machine: Machine) {
       const { id, isAdmin } = await whoIs(machine);
       const others = await machine.page.evaluate(() => qv.state.__platform!.users.map((user) => user.id));
@@ -202,6 +254,7 @@ test('nothing comes from accounts that were withdrawn while their machines were 
       if (machine.isCut) return;
       await machine.page.evaluate(() => dispatchEvent(new Event('online')));
       await machine.settle();
+      for (const key of [...letIn.keys()]) if (key.startsWith(`${machine.name} `)) letIn.delete(key);
       await check(`after step ${step}`);
     },
     async kill(machine: Machine) {
@@ -212,6 +265,8 @@ test('nothing comes from accounts that were withdrawn while their machines were 
       await acts.signIn(machine);
     },
     async administer() {
+      // He sees whom he changes.
+      await office.page.evaluate(() => qv.qvCloudPull());
       const { accounts } = await standing();
       const id = one(accounts.filter((row) => row.id !== CHIEF))?.id;
       if (!id) return;
@@ -221,7 +276,7 @@ test('nothing comes from accounts that were withdrawn while their machines were 
     },
   };
   const weights: Record<keyof typeof acts, number> = {
-    ...{ work: 5, editAccount: 6, addAccount: 4, deleteAccount: 2 },
+    ...{ work: 5, editAccount: 6, addAccount: 4, deleteAccount: 2, enterAsAnother: 4, rename: 4 },
     ...{ signIn: 3, network: 6, kill: 1, administer: 5 },
   };
   const names = (Object.keys(weights) as (keyof typeof acts)[]).flatMap((name) =>
@@ -235,7 +290,13 @@ test('nothing comes from accounts that were withdrawn while their machines were 
   }
   for (let step = 10; step < 10 + STEPS; step++) await acts[one(names)](one(laptops), step);
 
-  for (const machine of laptops) machine.isCut = false;
+  // What waits for somebody's new password goes out once he has signed in.
+  for (const machine of laptops) {
+    machine.isCut = false;
+    await machine.page.evaluate(() => qv.qvCloudPull());
+    const ids = await machine.page.evaluate(() => qv.state.__platform!.users.map(({ id }) => id));
+    for (const id of ids) await enter(machine, id);
+  }
   // The second time each hears of what the others have sent.
   for (const machine of [...laptops, ...laptops, office]) {
     await machine.page.evaluate(() => qv.qvCloudPush().then(() => qv.qvCloudPull()));
@@ -250,14 +311,12 @@ test('nothing comes from accounts that were withdrawn while their machines were 
   expect(lost).toEqual([]);
   for (const { page, name } of [office, ...laptops]) {
     const here = await page.evaluate(() =>
-      qv.state.__platform!.users.map(({ id, role, active, displayName = '' }) => [
-        id,
-        role,
-        active,
-        displayName,
+      qv.state.__platform!.users.map(({ id, username, role, active, displayName = '' }) => [
+        ...[id, username, role],
+        ...[active, displayName],
       ]),
     );
-    const there = accounts.map((row) => [row.id, row.role, row.active, row.display_name ?? '']);
+    const there = accounts.map((row) => [row.id, row.username, row.role, row.active, row.display_name ?? '']);
     expect(here.sort(), name).toEqual(there.sort());
   }
   expect([office, ...laptops].flatMap(({ problems }) => problems)).toEqual([]);
