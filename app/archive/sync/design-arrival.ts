@@ -67,21 +67,38 @@ function formerLanes(lanes: readonly SpotLane[], former: readonly SpotLane[]): n
   return lanes.map((_, i) => (i < start ? i : i < start + more ? -1 : i - more));
 }
 
-function takeLanes(own: readonly SpotLane[], was: readonly SpotLane[], now: readonly SpotLane[]): SpotLane[] {
+/**
+ * The lanes of an approach that both have changed since they `was`: of a value that both have typed, `own` counts. Lanes that
+ * either has added or removed come and go.
+ */
+export function uniteLanes(
+  own: readonly SpotLane[],
+  was: readonly SpotLane[],
+  now: readonly SpotLane[],
+): SpotLane[] {
   const isOwnList = own.length !== was.length;
-  if (isOwnList && now.length !== was.length) return [...own];
   const list = isOwnList ? own : now;
-  const from = formerLanes(list, was);
-  const lanes = list.map((lane, i) => {
+  const [mine, theirs] = [own, now].map((lanes) => formerLanes(lanes, was));
+  const from = isOwnList ? mine : theirs;
+  const lanes = list.flatMap((lane, i) => {
     const former = was[from[i]];
     if (!former) return { ...lane };
-    return { ...(isOwnList ? follow(lane, former, now[from[i]]) : follow(own[from[i]], former, lane)) };
+    const [here, there] = [own[mine.indexOf(from[i])], now[theirs.indexOf(from[i])]];
+    if (here && there) return follow(here, former, there);
+    return alike(lane, former) ? [] : { ...lane };
   });
   if (now.length === was.length) return lanes;
+  if (isOwnList) {
+    const isKnown = ({ t }: SpotLane) => own.some((lane, i) => mine[i] < 0 && lane.t === t);
+    now.forEach((lane, i) => {
+      if (theirs[i] < 0 && !isKnown(lane)) lanes.splice(i, 0, { ...lane });
+    });
+    return lanes;
+  }
   // Lanes share the traffic of their approach: those in which none was typed carry what the others leave.
   const typed = lanes.filter((_, i) => own[from[i]]?.q !== was[from[i]]?.q);
-  const [mine, before, theirs, given] = [own, was, now, typed].map(movesOf);
-  const rest = (m: 'L' | 'T' | 'R') => Math.max(0, theirs[m] + mine[m] - before[m] - given[m]);
+  const [ours, before, others, given] = [own, was, now, typed].map(movesOf);
+  const rest = (m: 'L' | 'T' | 'R') => Math.max(0, others[m] + ours[m] - before[m] - given[m]);
   placeMovements(
     lanes.filter((lane) => !typed.includes(lane)),
     { L: rest('L'), T: rest('T'), R: rest('R') },
@@ -92,7 +109,7 @@ function takeLanes(own: readonly SpotLane[], was: readonly SpotLane[], now: read
 /** An approach that others have added or removed comes or goes, unless the user has worked on it. */
 function takeArm<T extends SpotArm>(own?: T, was?: T, now?: T): T | undefined {
   if (own && was && now)
-    return { ...follow(own, was, now), lanes: takeLanes(own.lanes, was.lanes, now.lanes) };
+    return { ...follow(own, was, now), lanes: uniteLanes(own.lanes, was.lanes, now.lanes) };
   return alike(own?.lanes, was?.lanes) ? now : own;
 }
 

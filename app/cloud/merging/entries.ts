@@ -4,14 +4,17 @@
  * after any edit.
  */
 import { archPeriodArmList } from '../../archive/periods/approaches.ts';
+import { archPeriodArmMoves, MOVEMENTS } from '../../archive/periods/flows.ts';
 import { separatePeriods } from '../../archive/periods/period-edits.ts';
 import { planOfPeriod } from '../../archive/periods/period-plan.ts';
 import { archiveEntryPeriods, archTimingOf, newPeriod } from '../../archive/periods/periods.ts';
 import { settleTimes } from '../../archive/periods/times.ts';
+import { isOwnPlan } from '../../archive/schemes/period-schemes.ts';
 import { archManualScheme, archSchemeKey } from '../../archive/schemes/running.ts';
 import { settleRivals } from '../../archive/schemes/schemes.ts';
 import { qvSchemeWinKey } from '../../archive/schemes/windows.ts';
 import { renumberEntry } from '../../archive/sync/approach-numbers.ts';
+import { uniteLanes } from '../../archive/sync/design-arrival.ts';
 import { editCommon, editPeriod, followLanes } from '../../archive/sync/period-write-back.ts';
 import { approachId, greensFrom, identify } from '../../core/junction/approaches.ts';
 import { normaliseDesign } from '../../core/junction/design.ts';
@@ -19,7 +22,7 @@ import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
 import { periodKey, periodsIn, setKey } from '../../core/model/identity.ts';
 import { alike } from '../../core/model/same.ts';
-import { COMPASS, type SpotArm, type SpotDesign } from '../../core/model/spot.ts';
+import { type ArmRef, COMPASS, type SpotArm, type SpotDesign, type SpotLane } from '../../core/model/spot.ts';
 import {
   byTime,
   changedIn,
@@ -54,9 +57,19 @@ const released = (design: SpotDesign): unknown => [
   archPeriodArmList(design).map(({ arm }) => arm.lanes.map(({ t, ltMode, ltBan }) => [t, ltMode, ltBan])),
 ];
 
+function mergeLanes(lanes: Sides<SpotLane[]>): SpotLane[] {
+  const { base, mine, theirs, prefers, outcome } = lanes;
+  const changed = changedIn(lanes);
+  if (!changed.mine || !changed.theirs || alike(mine, theirs)) return chosen(lanes);
+  outcome.kept = true;
+  return prefers === 'mine' ? uniteLanes(mine, base, theirs) : uniteLanes(theirs, base, mine);
+}
+
 function mergeArm<T extends SpotArm>(arm: Sides<T | undefined>): T | undefined {
   if (!arm.base || !arm.mine || !arm.theirs) return chosen(arm);
-  return mergeFields(arm as Sides<T>, { together: [['name', 'nameAuto']] });
+  const sides = arm as Sides<T>;
+  const merged = mergeFields(sides, { together: [['name', 'nameAuto']], apart: ['lanes'] });
+  return { ...merged, lanes: mergeLanes(within(sides, ({ lanes }) => lanes)) };
 }
 
 function mergeArms(merged: SpotDesign, sides: Sides<SpotDesign>): void {
@@ -151,12 +164,18 @@ const HOURS = ['start', 'end', 'days', 'startDate', 'endDate'];
 const PHASES = ['phaseMode', 'customPhases'];
 const CYCLE = ['cycleMode', 'cycleBy', 'C'];
 
-/** The flows of an approach, or of one of its movements, stand together. */
-function mergeFlows(sides: Sides<PeriodFlow>): PeriodFlow {
-  const keys = [sides.base, sides.mine, sides.theirs].flatMap(Object.keys);
-  const refs = [...new Set(keys.map((key) => key.split('.')[0]))];
-  return mergeFields(sides, {
-    together: refs.map((ref) => [...new Set(keys)].filter((key) => key.split('.')[0] === ref)),
+/** The flows of a period: by movement where one side has them so, though only the lanes of another may tell them. */
+function flowsOf(entries: Sides<ArchiveEntry>, units: Sides<Unit>): Sides<PeriodFlow> {
+  const maps = within(units, ({ flows = {} }) => flows);
+  const keys = [maps.base, maps.mine, maps.theirs].flatMap(Object.keys);
+  const byMovement = new Set(keys.filter((key) => key.includes('.')).map((key) => key.split('.')[0]));
+  return within(units, ({ period }, side) => {
+    const totals = Object.entries(maps[side]).filter(([key]) => !byMovement.has(key.split('.')[0]));
+    const moves = [...byMovement].flatMap((ref) => {
+      const own = archPeriodArmMoves(entries[side], period, ref as ArmRef);
+      return MOVEMENTS.map((m) => [`${ref}.${m}`, own[m]]);
+    });
+    return Object.fromEntries([...totals, ...moves]);
   });
 }
 
@@ -169,9 +188,11 @@ function mergeUnit(entries: Sides<ArchiveEntry>, units: Sides<Unit>): Unit {
   const set = mergeFields(periods, { together: [HOURS, PHASES, CYCLE], apart });
   take(set, unit.period, KNOWN_BY);
   set.timing = mergeFields(within(units, ({ period }, side) => archTimingOf(period, entries[side].plan)));
-  const flows = mergeFlows(within(units, ({ flows = {} }) => flows));
+  const stated = flowsOf(entries, units);
+  const flows = mergeFields(stated);
   const isSame =
-    alike(setOf(entry, { ...unit, period: set }), setOf(entry, unit)) && alike(flows, unit.flows ?? {});
+    alike(setOf(entry, { ...unit, period: set }), setOf(entry, unit)) &&
+    alike(flows, stated[entries.prefers]);
   if (isSame) return unit;
   editPeriod(entry, unit.period, () => {
     take(
@@ -229,8 +250,9 @@ function uniteApproaches(entries: Sides<ArchiveEntry>): void {
 /** The plans of an entry that belong to none of its periods, by what tells them apart on all machines. */
 function otherPlans(entry: ArchiveEntry): Map<string, TimingScheme> {
   const own = new Set(entry.periods?.map((period) => planOfPeriod(entry, period)));
-  // Each machine has given the junction the one that it begins with.
-  const keyOf = (s: TimingScheme) => (s.fromTemplate ? `|${s.name}|${s.start}|${s.end}` : archSchemeKey(s));
+  // Each machine has given the junction the one that it begins with, and that of its own design.
+  const keyOf = (s: TimingScheme) =>
+    s.fromTemplate || isOwnPlan(s) ? `|${s.name}|${s.start}|${s.end}` : archSchemeKey(s);
   return new Map((entry.schemes ?? []).filter((s) => !own.has(s)).map((s) => [keyOf(s), s]));
 }
 

@@ -4,6 +4,7 @@ import { archPeriodArmMoves, setMovementFlow } from '../../archive/periods/flows
 import { addPeriod, removePeriod, renamePeriod } from '../../archive/periods/period-edits.ts';
 import { designOfPeriod, planOfPeriod } from '../../archive/periods/period-plan.ts';
 import { archiveEntryPeriods } from '../../archive/periods/periods.ts';
+import { isOwnPlan, putOwnPlan } from '../../archive/schemes/period-schemes.ts';
 import { issueTo } from '../../archive/sync/arterial-scheme.ts';
 import { completeRecord } from '../../archive/sync/line-timing.ts';
 import { editCommon, editPeriod, savePeriods, writePeriod } from '../../archive/sync/period-write-back.ts';
@@ -137,6 +138,30 @@ test('the usual periods of a junction, which both machines have filled in, are t
       '平峰',
       '晚高峰',
     ]);
+});
+
+test('what two machines have entered for one approach stays, and the junction has one plan of its own', () => {
+  const base = read(junction());
+  const [early, late] = [0, 1].map((i) => {
+    const entry = structuredClone(base);
+    const [period] = entry.periods!;
+    editPeriod(entry, period, () => setMovementFlow(entry, period, 'N', i ? 'T' : 'L', 11 + i));
+    editCommon(entry, () => {
+      const { lanes } = entry.plan!.arms.N;
+      lanes[i].q = 21 + i;
+      if (i) lanes.push({ t: 'right', q: 30 });
+    });
+    putOwnPlan(entry, solveAsSet(entry.plan!));
+    return read(entry);
+  });
+  const merged = merge('point', base, early, late);
+  expect(merged.plan!.arms.N.lanes.map(({ q }) => q)).toEqual([
+    21,
+    22,
+    ...late.plan!.arms.N.lanes.slice(2).map(({ q }) => q),
+  ]);
+  expect(archPeriodArmMoves(merged, merged.periods![0], 'N')).toMatchObject({ L: 11, T: 12 });
+  expect(merged.schemes!.filter(isOwnPlan)).toHaveLength(1);
 });
 
 test('approaches that come and go on one machine take nothing from what is entered for others on another', () => {
