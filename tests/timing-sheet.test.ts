@@ -75,7 +75,7 @@ function read(text: string) {
     /** Junctions that another sheet sets up. */
     elsewhere: [
       ...ends.map(([, , name]) => name),
-      ...[...text.matchAll(/「([^」]*)」随「/g)].map(([, name]) => name),
+      ...[...text.matchAll(/「([^」]*)」随「/g)].flatMap(([, names]) => names.split('、')),
     ],
   };
 }
@@ -184,4 +184,14 @@ test('the sheet tells what differs from junction to junction, whose hours these 
   expect(differing).toBe('相位时间包含黄灯 3 s、全红 2 s；「梧桐红旗路口」黄灯 4 s、全红 3 s。');
   expect(issued).toBe('运行时段：07:00–09:00 · 每日。');
   expect(end).toMatch(/^绿波到「春晓红旗路口」中断：/);
+
+  // In its hours, crossings run with it as it is now; the sheet of the other arterial says so at any time of day.
+  await page.evaluate(() => {
+    qv.openLineDetail(qv.state.lines.find(({ name }) => name === '红旗大道')!.id);
+    qv.ldSetSpeed('up', '52');
+    qv.applyLineDetail();
+  });
+  expect(await exported(page, '芳华大道')).toContain(
+    '「芳华红旗路口」07:00–09:00 随「红旗大道」运行，按其配时信息表设置。',
+  );
 });

@@ -2,13 +2,15 @@
 import { isIssuedAsSet } from '../../archive/sync/schedule-issue.ts';
 import { modC } from '../../core/engine/index.ts';
 import { groupBy } from '../../core/kit/groups.ts';
-import { qv } from '../../core/kit/registry.ts';
+import { type OpResult, qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
-import type { Line } from '../../core/model/line.ts';
+import type { Line, SolutionRow } from '../../core/model/line.ts';
 import { isCustomRef } from '../../core/model/lone-approach.ts';
 import { qvPhaseCnName } from '../../core/phases/phase-names.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { lineHours, ownHours } from '../editor/line-schedule.ts';
+
+type Running = NonNullable<OpResult<'qvRunsInstead'>>;
 
 /** Two sheets may round one moment to seconds that lie so far apart, and a little more, s. */
 const WHOLE = 1.5;
@@ -53,26 +55,41 @@ function hours(line: Line): string {
   return `运行时段：${text}${isIssuedAsSet(line) ? '' : '（尚未下发）'}。`;
 }
 
+/** Whether a controller that is set up from the line's sheet does what its junction runs. */
+function isAsHere({ cand, offset }: SolutionRow, { C, base, phases, ...runs }: Running): boolean {
+  const late = modC(base + runs.offset - offset + WHOLE, C);
+  const settingOf = (list: readonly { k: string; time: number }[]) =>
+    list.map(({ k, time }) => `${k} ${Math.round(time)}`).join();
+  return late <= 2 * WHOLE && settingOf(phases.list) === settingOf(cand.phases);
+}
+
 /**
- * The junctions at which the wave passes although their controllers aren't set up from this sheet: most are crossings that
- * run with the other arterial.
+ * The junctions whose controllers aren't set up from this sheet: most are crossings that run with the other arterial, some
+ * of them for a part of the day. Where the wave `ends`, it is told already that a junction runs alone.
  */
 function setElsewhere(line: Line, ends: ReadonlySet<number>): string[] {
-  const at = qv.qvLineNextRun(line);
   const rows = qvLineSolution(line)?.rows ?? [];
-  return rows.flatMap(({ it, i, cand, offset }) => {
-    const runs = ends.has(i) ? null : qv.qvRunsInstead(it, line, at);
-    if (!runs || (runs.by !== 'arterial' && !runs.pinned && runs.follows?.name === line.name)) return [];
-    const { C, base, place, scheme, name, phases } = runs;
-    const late = modC(base + runs.offset - offset + WHOLE, C);
-    const settingOf = (list: readonly { k: string; time: number }[]) =>
-      list.map(({ k, time }) => `${k} ${Math.round(time)}`).join();
-    if (late <= 2 * WHOLE && settingOf(phases.list) === settingOf(cand.phases)) return [];
-    const other = runs.by === 'arterial' && (place?.line.name || scheme?.fromLine || name);
-    if (other === line.name) return [];
-    const how = other ? `随「${other}」运行，按其配时信息表设置` : '按自身配时运行，不按本表设置';
-    return `「${junctionName(it, i)}」${how}。`;
+  const differs = (row: SolutionRow, at: Date): Running | null => {
+    const runs = qv.qvRunsInstead(row.it, line, at);
+    return runs && !isAsHere(row, runs) ? runs : null;
+  };
+  const others = qv.qvHoursWithOthers(
+    line,
+    ({ name }) => `随「${name}」运行，按其配时信息表设置`,
+    (i, at) => !!differs(rows[i], at),
+  );
+  const now = qv.qvLineNextRun(line);
+  const alone = rows.flatMap((row) => {
+    const runs = ends.has(row.i) ? null : differs(row, now);
+    if (!runs || others.names.includes(row.it.name.trim())) return [];
+    const name = junctionName(row.it, row.i);
+    if (runs.by === 'arterial') {
+      const other = runs.scheme?.fromLine || runs.name;
+      return other === line.name ? [] : `「${name}」随「${other}」运行，按其配时信息表设置。`;
+    }
+    return runs.pinned || runs.follows?.name !== line.name ? `「${name}」按自身配时运行，不按本表设置。` : [];
   });
+  return [...(others.text ? [`${others.text}。`] : []), ...alone];
 }
 
 /** Of any plan. */

@@ -122,9 +122,16 @@ const operations = {
     if (text) qv.toastAlso(text);
   },
 
-  /** Which junctions run with other lines in hours for which this one has just been saved. */
-  qvTellStaying(line: Line): void {
-    const found = qv.qvCrossingsOf(line).flatMap((crossing) => {
+  /**
+   * With which other lines the junctions of a line run in hours for which it is meant, in words, and which junctions these
+   * are. Moments that don't `count` are left out.
+   */
+  qvHoursWithOthers(
+    line: Line,
+    words: (other: Line) => string,
+    counts: (i: number, at: Date) => boolean = () => true,
+  ): { text: string; names: string[] } {
+    const found = qv.qvCrossingsOf(line).flatMap((crossing, i) => {
       const { entry, lines, name } = crossing;
       if (lines.length < 2) return [];
       const isMeant = (at: Date): boolean => {
@@ -133,11 +140,17 @@ const operations = {
       };
       const other = (at: Date): Line | null => {
         const governing = isMeant(at) ? runsWith(crossing, at) : null;
-        return governing === line ? null : governing;
+        return governing && governing !== line && counts(i, at) ? governing : null;
       };
-      return [[name, hoursByLine(issuedTo(crossing), other)] as const];
+      const hours = hoursByLine(issuedTo(crossing), other);
+      return hours.size ? [[name, hours] as const] : [];
     });
-    const text = told(found, ({ name }) => `仍随「${name}」运行`);
+    return { text: told(found, words), names: found.map(([name]) => name) };
+  },
+
+  /** Which junctions run with other lines in hours for which this one has just been saved. */
+  qvTellStaying(line: Line): void {
+    const { text } = qv.qvHoursWithOthers(line, ({ name }) => `仍随「${name}」运行`);
     if (text) qv.toastAlso(text);
   },
 };
