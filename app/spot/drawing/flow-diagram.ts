@@ -135,8 +135,20 @@ function roadName({ angle, name, label }: Approach, colour: string, edited: bool
   return html`<g text-anchor="middle" font-weight="700" fill="${colour}">${text}</g>`;
 }
 
-function compass({ flowBox, flowStroke, flowText, flowSub }: DiagramPalette): Markup {
-  return html`<g transform="translate(558 38)" text-anchor="middle"><circle r="18" fill="${flowBox}" stroke="${flowStroke}"/><path d="M0 -14L4 2L0 -1L-4 2Z" fill="#2f6fe4"/>
+/** The corners without a title, by their direction from the centre. */
+const CORNERS = [
+  [45, '558 38'],
+  [135, '558 568'],
+  [225, '2 568'],
+] as const;
+
+/** The compass stands in a corner to which no road of a custom junction leads. */
+function compass(approaches: readonly Approach[], palette: DiagramPalette): Markup {
+  const { flowBox, flowStroke, flowText, flowSub } = palette;
+  const isFree = ([corner]: (typeof CORNERS)[number]) =>
+    approaches.every(({ angle }) => Math.abs(whole(angle) - corner) > 25);
+  const [, place] = CORNERS.find(isFree) ?? CORNERS[0];
+  return html`<g transform="translate(${place})" text-anchor="middle"><circle r="18" fill="${flowBox}" stroke="${flowStroke}"/><path d="M0 -14L4 2L0 -1L-4 2Z" fill="#2f6fe4"/>
     <g><text y="-22" font-weight="700" fill="${flowText}">北</text><g fill="${flowSub}"><text y="32">南</text><text x="-25" dy=".36em">西</text><text x="25" dy=".36em">东</text></g></g></g>`;
 }
 
@@ -214,6 +226,6 @@ export function flowDiagram(input: FlowInput, palette: DiagramPalette): Markup {
   return html`<rect x="-40" y="-48" width="640" height="660" fill="${palette.flowBg}"/><g class="legible">${roads(approaches, palette)}
     ${custom ? html`<circle cx="280" cy="280" r="55" ${centre}/>` : html`<rect x="225" y="225" width="110" height="110" rx="6" ${centre}/>`}
     <g fill="none" stroke-linecap="round">${lines}</g>${arrows}${figures}
-    ${approaches.map((a) => roadName(a, palette.flowText, !!__flowEdit))}${compass(palette)}
+    ${approaches.map((a) => roadName(a, palette.flowText, !!__flowEdit))}${compass(approaches, palette)}
     <text x="-32" y="-32" fill="${palette.flowSub}">流量流向图（单位：pcu/h）</text></g>`;
 }
