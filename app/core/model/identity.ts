@@ -80,7 +80,8 @@ export const junctionsIn = <T extends JunctionLike & Pick<Intersection, 'unplace
   found(list, others, junctionKey, [
     (a, b) => a.name === b.name && isThere(a, b),
     (a, b) => !!a.name && a.name === b.name,
-    (a, b) => !b.unplaced && Number.isFinite(b.lat) && isThere(a, b),
+    // On one spot, but known by other ids, they are two.
+    (a, b) => !(a.id && b.id) && !b.unplaced && Number.isFinite(b.lat) && isThere(a, b),
   ]);
 
 export const periodsIn = <T extends PeriodLike>(others: readonly T[], list: readonly T[]): Map<T, T> =>
