@@ -319,6 +319,11 @@ function mergeDay(entries: Sides<ArchiveEntry>, merged: ArchiveEntry): void {
     );
   const own = periods.flatMap(([{ plan }]) => plan ?? []);
   const plans = [...others.map(([plan]) => plan), ...own];
+  // In the order in which the later side has them, and then what is new there.
+  const order = (entries[entries.prefers].schemes ?? []).map(archSchemeKey);
+  const placeOf = (plan: TimingScheme): number =>
+    order.includes(archSchemeKey(plan)) ? order.indexOf(archSchemeKey(plan)) : order.length;
+  plans.sort((a, b) => placeOf(a) - placeOf(b));
   const schemes = [...new Map(plans.map((plan) => [archSchemeKey(plan), plan])).values()];
   // The one that a junction is given to begin with is for those that have no other.
   const isGiven = (plan: TimingScheme) =>
