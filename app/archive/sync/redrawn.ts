@@ -63,7 +63,7 @@ export const linesRetimed = (junction: NamedPlace, phases?: readonly SpotPhase[]
  * The junction's own plans that belong to no period are timed anew where what they run doesn't fit any more. Those of periods
  * wait for their user, who finds them marked. Tells which they were.
  */
-function renewPlans(entry: ArchiveEntry): string[] {
+export function renewPlans(entry: ArchiveEntry): string[] {
   const own = entry.schemes?.filter((s) => s.source !== 'arterial' && !periodOf(entry, s)) ?? [];
   return own.flatMap((scheme) => {
     const res = solveAsSet(structuredClone(designOfScheme(scheme, entry)!));

@@ -15,7 +15,8 @@ import { settleRivals } from '../../archive/schemes/schemes.ts';
 import { qvSchemeWinKey } from '../../archive/schemes/windows.ts';
 import { renumberEntry } from '../../archive/sync/approach-numbers.ts';
 import { uniteLanes } from '../../archive/sync/design-arrival.ts';
-import { editCommon, editPeriod, followLanes } from '../../archive/sync/period-write-back.ts';
+import { editCommon, editPeriod, followLanes, takeLanes } from '../../archive/sync/period-write-back.ts';
+import { renewPlans } from '../../archive/sync/redrawn.ts';
 import { approachId, greensFrom, identify } from '../../core/junction/approaches.ts';
 import { normaliseDesign } from '../../core/junction/design.ts';
 import { freeName } from '../../core/kit/texts.ts';
@@ -247,6 +248,26 @@ function uniteApproaches(entries: Sides<ArchiveEntry>): void {
   }
 }
 
+/** A road that one side has closed or opened is so on both, and what was entered for the others stays. Tells if there is one. */
+function uniteRoads(entries: Sides<ArchiveEntry>): boolean {
+  const types = within(entries, ({ plan }) => plan?.type);
+  const changed = changedIn(types);
+  const isDrawn = [types.base, types.mine, types.theirs].some((type) => !type || type === 'custom');
+  if (isDrawn || changed.mine === changed.theirs) return false;
+  if (changed.mine) entries.outcome.kept = true;
+  const type = changed.mine ? types.mine! : types.theirs!;
+  for (const entry of [entries.base, entries.mine, entries.theirs])
+    if (entry.plan!.type !== type) takeLanes(entry, { ...entry.plan!, type });
+  return true;
+}
+
+/** Plans of the junction's own that release no longer what there is. All machines find the same. */
+function fitPlans(entry: ArchiveEntry): void {
+  const times = new Map(entry.schemes?.map((plan) => [plan, plan.planUpdatedAt]));
+  renewPlans(entry);
+  for (const [plan, at] of times) if (plan.planUpdatedAt !== at) plan.planUpdatedAt = at;
+}
+
 /** The plans of an entry that belong to none of its periods, by what tells them apart on all machines. */
 function otherPlans(entry: ArchiveEntry): Map<string, TimingScheme> {
   const own = new Set(entry.periods?.map((period) => planOfPeriod(entry, period)));
@@ -363,6 +384,7 @@ function asStored(design: SpotDesign, { mine, theirs, prefers }: Sides<ArchiveEn
 export function mergeEntry(versions: Sides<ArchiveEntry>): ArchiveEntry {
   const hasPeriods = [versions.base, versions.mine, versions.theirs].some(({ periods }) => periods?.length);
   const sides = within(versions, (entry) => comparable(entry, hasPeriods));
+  const isRedrawn = uniteRoads(sides);
   uniteApproaches(sides);
   const merged = mergeFields(sides, {
     together: [
@@ -379,6 +401,7 @@ export function mergeEntry(versions: Sides<ArchiveEntry>): ArchiveEntry {
   if (plans.base && plans.mine && plans.theirs && alike(mine, base) && alike(theirs, base)) {
     merged.plan = mergeDesign(plans as Sides<SpotDesign>);
     mergeDay(sides, merged);
+    if (isRedrawn) fitPlans(merged);
   } else take(merged, sides[sideOf(within(sides, enteredIn))], ['plan', ...DAY, ...FIGURES]);
   if (merged.plan) merged.plan = asStored(merged.plan, versions);
   const timed = ({ linePhases }: ArchiveEntry): unknown => linePhases && { ...linePhases, solutionAt: '' };

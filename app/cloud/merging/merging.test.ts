@@ -5,12 +5,20 @@ import { addPeriod, removePeriod, renamePeriod } from '../../archive/periods/per
 import { designOfPeriod, planOfPeriod } from '../../archive/periods/period-plan.ts';
 import { archiveEntryPeriods } from '../../archive/periods/periods.ts';
 import { isOwnPlan, putOwnPlan } from '../../archive/schemes/period-schemes.ts';
+import { designOfScheme } from '../../archive/schemes/scheme-design.ts';
 import { issueTo } from '../../archive/sync/arterial-scheme.ts';
 import { completeRecord } from '../../archive/sync/line-timing.ts';
-import { editCommon, editPeriod, savePeriods, writePeriod } from '../../archive/sync/period-write-back.ts';
+import {
+  editCommon,
+  editPeriod,
+  savePeriods,
+  takeLanes,
+  writePeriod,
+} from '../../archive/sync/period-write-back.ts';
 import { ACTS, fork, givenTo, junction, lanes, pick, randomOf } from '../../archive/sync/random-periods.ts';
 import { qvScaleTimesToC } from '../../core/engine/scaling.ts';
 import { addApproach, editApproaches, removeApproach } from '../../core/junction/approaches.ts';
+import { whyUnfit } from '../../core/junction/phases-fit.ts';
 import { nameApproaches } from '../../core/junction/road-names.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import type { ArchiveEntry, ArchivePeriod, LineSyncRecord } from '../../core/model/archive.ts';
@@ -199,6 +207,37 @@ test('approaches that come and go on one machine take nothing from what is enter
   expect(merged.periods!.filter(({ outdated }) => outdated)).toHaveLength(4);
   const { __manualGreen } = merged.plan!;
   expect(__manualGreen).toEqual({ 进口1通行: 40, 丙路通行: 42, 进口3通行: 43 });
+});
+
+test('a road that one machine closes or opens is so on both, and what was typed for the others stays', () => {
+  const base = read(junction());
+  const draw = (from: ArchiveEntry, type: SpotDesign['type']) => {
+    const entry = structuredClone(from);
+    takeLanes(entry, { ...entry.plan!, type });
+    putOwnPlan(entry, solveAsSet(entry.plan!));
+    return read(entry);
+  };
+  const type = (from: ArchiveEntry, flow: number) => {
+    const entry = structuredClone(from);
+    const [morning] = entry.periods!;
+    editPeriod(entry, morning, () => setMovementFlow(entry, morning, 'E', 'T', flow));
+    entry.plan!.arms.N.lanes[0].q = flow;
+    putOwnPlan(entry, solveAsSet(entry.plan!));
+    return read(entry);
+  };
+  const closed = draw(base, 'T_north');
+  for (const [from, early, late] of [
+    [base, closed, type(base, 444)],
+    [base, type(base, 444), closed],
+    [closed, draw(closed, 'cross'), type(closed, 444)],
+  ]) {
+    const merged = merge('point', from, early, late);
+    expect(merged.plan!.type).toBe(from === base ? 'T_north' : 'cross');
+    expect(archPeriodArmMoves(merged, merged.periods![0], 'E').T).toBe(444);
+    // Every road gets green in the junction's own plan.
+    const runs = designOfScheme(merged.schemes!.find(isOwnPlan)!, merged)!;
+    expect(whyUnfit(merged.plan!, solveAsSet(runs).phases)).toBe('');
+  }
 });
 
 test('flows that were typed outlive an arterial that is optimised elsewhere, and lanes bring their periods up to date', () => {
