@@ -94,6 +94,8 @@ const operations = {
     field('schAllDay').checked = false;
     qv.spotSchemeDaysChange();
     show(byId('spotSchemeForm'), true);
+    // It opens below the edge of most screens.
+    byId('spotSchemeForm')?.scrollIntoView({ block: 'nearest' });
     field('schName').select();
   },
 

@@ -263,6 +263,7 @@ const operations = {
         <p>以下单点优化方案被「${line || '干线'}」下发方案覆盖，在其下发时段内不再运行；如需恢复，请在「路口档案」中启用该计划，或在「单点优化」中切换为单点独立运行。</p>
         <div class="table-scroll"><table class="table dense"><thead><tr><th>方案名</th><th>时段</th><th>适用日期</th><th>原计划</th></tr></thead><tbody>${rows}</tbody></table></div>
         <div class="dialog-foot"><button type="button" class="btn main"${on('click', 'qvCloseModal', 'qvSchemeReplacedModal')}>我知道了</button></div>`,
+      { width: 'mid' },
     );
   },
 };

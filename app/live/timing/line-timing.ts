@@ -150,7 +150,7 @@ function issuesFollowing(line: Line): Following {
   const now = runs(new Map(lineRecords(line).map((record, i) => [i, timingKey(record)])));
   const last = issued.get(Math.max(...ofTheseHours));
   const isIssued = now.length > 0;
-  const issues = new Set(isIssued || !last ? now : runs(last));
+  const issues = new Set(isIssued || !last ? now : runs(last).filter((at) => ofTheseHours.includes(at)));
   const isMeantForOthers = !isIssued && issued.size > 0 && !last;
   const found = { solution: line.solution, hours, issues, isIssued, isMeantForOthers };
   following.set(line, found);
