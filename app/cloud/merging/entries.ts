@@ -62,8 +62,11 @@ function mergeLanes(lanes: Sides<SpotLane[]>): SpotLane[] {
   const { base, mine, theirs, prefers, outcome } = lanes;
   const changed = changedIn(lanes);
   if (!changed.mine || !changed.theirs || alike(mine, theirs)) return chosen(lanes);
-  outcome.kept = true;
-  return prefers === 'mine' ? uniteLanes(mine, base, theirs) : uniteLanes(theirs, base, mine);
+  const own = uniteLanes(mine, base, theirs);
+  const united = prefers === 'mine' ? own : uniteLanes(theirs, base, mine);
+  if (!alike(united, theirs)) outcome.kept = true;
+  if (!alike(united, own)) outcome.gaveWay = true;
+  return united;
 }
 
 function mergeArm<T extends SpotArm>(arm: Sides<T | undefined>): T | undefined {
