@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { spotDefault } from '../../core/junction/design.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { renamePeriod } from '../periods/period-edits.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { beginEdits, hasEdits, noteEdit, noteOthers, takeBack } from './taken-back.ts';
 
@@ -36,4 +37,19 @@ test('what came from elsewhere while periods were edited stays when the edits ar
   opened.schemes!.unshift({ id: 'SC2', source: 'arterial' });
   expect(entry).toEqual(opened);
   expect(hasEdits()).toBe(false);
+});
+
+test('what came for a period that was renamed here stays with it under its former name', () => {
+  const periods = [newPeriod('早高峰'), newPeriod('平峰')];
+  const entry: ArchiveEntry = { id: '1', name: '甲', plan: spotDefault(), periods, schemes: [] };
+  entry.periodFlow = { 早高峰: { N: 5 } };
+  beginEdits(entry);
+  renamePeriod(entry, entry.periods![0], '早市');
+  noteEdit(entry);
+  entry.periodFlow!.早市.N = 77;
+  entry.schemes!.push({ id: 'SC1', name: '早市', fromPeriod: true });
+  noteOthers(entry);
+  takeBack(entry);
+  expect(entry.periods!.map(({ name }) => name)).toEqual(['早高峰', '平峰']);
+  expect([entry.periodFlow, entry.schemes![0].name]).toEqual([{ 早高峰: { N: 77 } }, '早高峰']);
 });

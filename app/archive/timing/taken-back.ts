@@ -41,13 +41,37 @@ const without = (day: Held, keys: ReadonlySet<string>): Held => ({
   periods: day.periods?.filter((period) => !keys.has(periodKey(period))),
 });
 
+/** The names that the dialog has given to periods, with those from before. */
+function formerNames(): Map<string, string> {
+  const names = new Map(before.periods?.map((period) => [periodKey(period), period.name]));
+  const given = (after.periods ?? []).map((p) => [p.name, names.get(periodKey(p)) ?? p.name] as const);
+  return new Map(given.filter(([name, former]) => name !== former));
+}
+
+/** The same with other names for periods: their flows and plans go by these. */
+function renamed({ periods, periodFlow, plans, ...day }: Held, names: ReadonlyMap<string, string>): Held {
+  const named = <T extends { name?: string }>(record: T): T =>
+    names.has(record.name ?? '') ? { ...record, name: names.get(record.name ?? '') } : record;
+  const entries = <T>(record: Record<string, T> = {}) => Object.entries(record);
+  return {
+    ...day,
+    periods: periods?.map(named),
+    periodFlow:
+      periodFlow &&
+      Object.fromEntries(entries(periodFlow).map(([name, own]) => [names.get(name) ?? name, own])),
+    plans: Object.fromEntries(entries(plans).map(([id, plan]) => [id, named(plan)])),
+  };
+}
+
 /** What the entry holds now beyond the dialog's edits has come from elsewhere, and stays. */
 export function noteOthers(entry: ArchiveEntry): void {
   const now = held(entry);
   const [known, present] = [after, now].map(({ periods }) => new Set(periods?.map(periodKey)));
   const gone = new Set([...known].filter((key) => !present.has(key)));
   const come = new Set([...present].filter((key) => !known.has(key)));
-  before = follow(without(before, gone), without(after, gone), without(now, come)) as Held;
+  const names = formerNames();
+  const [from, to] = [without(after, gone), without(now, come)].map((day) => renamed(day, names));
+  before = follow(without(before, gone), from, to);
   before.periods?.push(...structuredClone(now.periods ?? []).filter((period) => come.has(periodKey(period))));
   after = now;
 }
