@@ -26,3 +26,7 @@ export function solveAsSet(s: SpotDesign, options?: SolveOptions): SpotSolveResu
   s.__manualGreen = suggestedGreens(open);
   return solve();
 }
+
+/** Whether a timing runs proposed greens: nobody has set them. */
+export const isProposed = ({ s, manualTiming, archPhases }: SpotSolveResult): boolean =>
+  manualTiming && !archPhases && !!s.__greensProposed;

@@ -6,6 +6,7 @@ import { timedAt } from '../../archive/sync/line-timing.ts';
 import { isSameJunction, type NamedPlace } from '../../archive/sync/same-junction.ts';
 import { spotDefault } from '../../core/junction/design.ts';
 import { spotCtrlAlgoName } from '../../core/junction/solver-notes.ts';
+import { isProposed } from '../../core/junction/suggested-greens.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
@@ -138,7 +139,7 @@ function ownTiming(s: SpotDesign): Markup {
   if (phases)
     return html`按<b>台账自定义相位</b>配时（${phases} 个相位，周期 = Σ相位时长），不按公式重算；如需自动配时，请在路口档案把该时段切为「自适应相位」。`;
   const res = page.__spotRes?.s === s ? page.__spotRes : null;
-  if (res?.manualTiming) return html`各相位绿灯由人工指定。`;
+  if (res?.manualTiming) return html`各相位绿灯${isProposed(res) ? '暂按建议值' : '由人工指定'}。`;
   if (res?.cycSrc === 'none') return html`尚无周期。`;
   const manualC = Math.round(num(s.manualC));
   return html`周期按<b>${spotCtrlAlgoName(s.algo)}</b>最优生成${manualC > 0 && `（人工指定 ${manualC}s 优先）`}。`;

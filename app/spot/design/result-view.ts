@@ -1,7 +1,7 @@
 /** The timing result of the open design: key figures, the solver's notes, the phases and the timing table. */
 import './result-view.css';
 import { spotArmsOf, spotNearestDir } from '../../core/junction/design.ts';
-import { suggestedGreen } from '../../core/junction/suggested-greens.ts';
+import { isProposed, suggestedGreen } from '../../core/junction/suggested-greens.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, join, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -18,6 +18,8 @@ function saturationAlert(res: SpotSolveResult): Markup | false {
     advice = html`当前为<b>干线协调控制</b>，周期由干线锁定为 <b>${res.C0}s</b>（不按公式重算），已按各相位流量比重新分配绿信比。该路口已过饱和，绿灯分配只是在本周期内重新切分——请通过渠化、需求管理或在干线优化中调整周期/绿波方案综合处理。`;
   else if (res.noCalc)
     advice = html`配时公式（Webster / 最短周期 / 阿克塞立克）均含分母 1−Y，当前 1−Y ≤ 0 <b>公式失效、无法计算周期</b>。请先增加车道数 / 减少流量 / 压缩相位数，或在工具栏「<b>人工指定周期</b>」中自行配置周期后按流量比分配绿灯；也可在下方「相位配时表」中直接填入各相位绿灯时长并点「应用人工配时」。`;
+  else if (isProposed(res))
+    advice = html`暂按<b>建议绿灯</b>配时（Y ≥ 1 过饱和，按各相位流量比分配，未做通行能力校验）。周期 = Σ相位时间 = ${res.Cact}s。该路口已处于过饱和状态，请增加车道或减少流量，或在工具栏「<b>人工指定周期</b>」中自行配置。`;
   else if (res.manualTiming)
     advice = html`已按<b>人工指定配时</b>（Y ≥ 1 过饱和，配时由您直接设定，未做通行能力校验）。周期 = Σ相位时间 = ${res.Cact}s。该路口已处于过饱和状态，请结合实际排队、渠化与信号协调综合评估。`;
   else
@@ -29,7 +31,11 @@ function controlLine(res: SpotSolveResult): Markup {
   const line = res.lineName || '干线';
   const sources: Partial<Record<SpotSolveResult['cycSrc'], Markup | string>> = {
     arch: html`按<b>台账自定义相位</b>配时（周期 = Σ相位时长）`,
-    manual: res.manualTiming ? '各相位绿灯由人工指定' : '周期由人工指定',
+    manual: isProposed(res)
+      ? '各相位绿灯暂按建议值'
+      : res.manualTiming
+        ? '各相位绿灯由人工指定'
+        : '周期由人工指定',
     none: '尚无周期',
   };
   if (res.ctrlMode === 'arterial') {
@@ -77,7 +83,7 @@ function cards(res: SpotSolveResult): Markup {
       open ? (empty ? '尚无配时' : openBelow) : below,
       empty ? '' : tone,
     );
-  const [cycleLabel, cycleBelow] = CYCLE_CARD[res.cycSrc];
+  const [cycleLabel, cycleBelow] = isProposed(res) ? ['暂定周期', '按建议绿灯'] : CYCLE_CARD[res.cycSrc];
   const followsLine = res.cycSrc === 'arterial' || res.cycSrc === 'line';
   const release = res.s.mode === 'sym' ? '对称放行' : '单口放行';
   return html`<div class="spot-cards">
