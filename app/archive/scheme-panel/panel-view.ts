@@ -29,6 +29,8 @@ const percent = (minutes: number): number => (minutes / 1440) * 100;
 const mayRun = (scheme: TimingScheme): boolean => spotSchemeDaysOk(scheme) && hasTiming(scheme);
 
 type Follower = Pick<ArchiveEntry, 'standalone'>;
+/** Minutes of a day. */
+type Span = [from: number, to: number];
 
 /** What arterials have issued comes before the junction's own schemes. */
 function rankOf(scheme: TimingScheme, { standalone }: Follower): number {
@@ -37,18 +39,40 @@ function rankOf(scheme: TimingScheme, { standalone }: Follower): number {
   return isIssued ? 0 : 1;
 }
 
+/** What others leave of a part of the day, where that is longest; nothing when they cover all of it. */
+function widestGap([from, to]: Span, others: readonly Span[]): Span | undefined {
+  const edges = [from, to, ...others.flat()].filter((at) => from <= at && at <= to).sort((a, b) => a - b);
+  const free: Span[] = [];
+  for (const [i, end] of edges.slice(1).entries()) {
+    const begin = edges[i];
+    if (begin === end || others.some(([a, b]) => a <= begin && end <= b)) continue;
+    const last = free.at(-1);
+    if (last?.[1] === begin) last[1] = end;
+    else free.push([begin, end]);
+  }
+  return free.sort((a, b) => b[1] - b[0] - (a[1] - a[0]))[0];
+}
+
 export function timelineOf(schemes: readonly TimingScheme[], entry?: Follower | null): Markup {
   // The one that runs today where several meet lies on top.
   const rank = (scheme: TimingScheme) => rankOf(scheme, entry ?? {});
   const ranked = schemes.toSorted((a, b) => rank(a) - rank(b) || before(a, b));
   const segments = schemes.flatMap((scheme, i) => {
-    const look = `z-index: ${schemes.length - ranked.indexOf(scheme)}; background: ${COLOURS[i % COLOURS.length]}`;
+    const layer = ranked.indexOf(scheme);
+    const above = ranked.slice(0, layer).flatMap(hoursOf);
+    const look = `z-index: ${schemes.length - layer}; background: ${COLOURS[i % COLOURS.length]}`;
     // A window over midnight has a part at either end of the day; one without length is marked where it begins.
     const parts = hoursOf(scheme);
     const begin = qvTimeMin(scheme.start);
-    return (parts.length ? parts : [[begin, begin]]).map(([from, to]) => {
+    return (parts.length ? parts : [[begin, begin] as Span]).map((part) => {
+      const [from, to] = part;
       const at = `left: ${percent(from)}%; width: ${Math.max(percent(to - from), 1.5)}%`;
-      return html`<span style="${at}; ${look}" title="${scheme.name}">${scheme.name}</span>`;
+      // Its name stands where it is in sight.
+      const gap = widestGap(part, above);
+      const inset = (minutes: number) => `${(minutes / (to - from)) * 100}%`;
+      return html`<span style="${at}; ${look}" title="${scheme.name}">${
+        gap && html`<b style="left: ${inset(gap[0] - from)}; right: ${inset(to - gap[1])}">${scheme.name}</b>`
+      }</span>`;
     });
   });
   return html`<div class="scheme-track">${segments}<i id="spotSchNow" style="left: ${dayPercent(clockText())}%"></i></div>

@@ -19,14 +19,14 @@ test('at every hour, the plan that runs lies on top', () => {
   ];
   const onTop = (...given: Parameters<typeof timelineOf>) => {
     const drawn = timelineOf(...given).text;
-    const parts = [...drawn.matchAll(/left: ([\d.]+)%; width: ([\d.]+)%; z-index: (\d+)[^>]*>([^<]+)/g)].map(
-      ([, left, width, layer, name]) => ({
-        from: Number(left),
-        to: Number(left) + Number(width),
-        layer: Number(layer),
-        name,
-      }),
-    );
+    const parts = [
+      ...drawn.matchAll(/left: ([\d.]+)%; width: ([\d.]+)%; z-index: (\d+)[^>]*title="([^"]+)/g),
+    ].map(([, left, width, layer, name]) => ({
+      from: Number(left),
+      to: Number(left) + Number(width),
+      layer: Number(layer),
+      name,
+    }));
     const top = (hour: number) =>
       parts
         .filter(({ from, to }) => from <= (hour / 24) * 100 && (hour / 24) * 100 < to)
@@ -34,6 +34,10 @@ test('at every hour, the plan that runs lies on top', () => {
     return [0, 6, 8, 12, 20, 23].map(top).join(' ');
   };
   expect(onTop(own)).toBe('夜间 夜间 早高峰 全天 夜间 夜间');
+
+  // The name of the plan for the whole day stands between those of the morning and the night.
+  const [, left, right] = /left: ([\d.]+)%; right: ([\d.]+)%">全天/.exec(timelineOf(own).text)!.map(Number);
+  expect([left * 0.24, 24 - right * 0.24]).toEqual([expect.closeTo(9), expect.closeTo(19)]);
 
   const issued = { ...plan('绿波', '06:00', '22:00'), source: 'arterial' as const, fromLine: '学府路' };
   expect(onTop([...own, issued], {})).toBe('夜间 绿波 绿波 绿波 绿波 夜间');
