@@ -215,3 +215,24 @@ test('a junction that is drawn as a custom one begins without the approaches of 
   });
   expect(drawn).toEqual([true, []]);
 });
+
+test('a T drawn at the end of a saved arterial gives nobody a green that leads nowhere, and its wave turns', async ({
+  open,
+}) => {
+  const { page } = await open();
+  page.on('dialog', (question) => void question.accept());
+  const phases = await page.evaluate(() => {
+    const line = qv.qvCurLine();
+    qv.openLineDetail(line.id);
+    qv.applyLineDetail();
+    const it = line.intersections.at(-1)!;
+    qv.openSpotFromLedger(qv.qvEntryOf(it)!.id, null);
+    qv.onSpotTypeChange('T_west');
+    qv.spotLedgerSave();
+    return it.phases.map(({ k, coord }) => [k, coord]);
+  });
+  expect(phases).toEqual([
+    ['w_left', true],
+    ['ns_perm', false],
+  ]);
+});

@@ -1,12 +1,12 @@
 /**
  * What follows when a save has changed a junction's roads. What arterials have given it stays only as long as it fits: else
- * an approach would never get green, or two that cross would get it at once. The junction's own timing then takes its place.
+ * an approach would never get green, two that cross would get it at once, or one where nobody is left to go. The junction's own timing then takes its place.
  */
 
 import { qvScaleTimesToC } from '../../core/engine/index.ts';
 import { renumbering } from '../../core/junction/approaches.ts';
 import { SPOT_DIR_LABEL, spotArmsOf } from '../../core/junction/design.ts';
-import { closedTurns, TURN_NAME } from '../../core/junction/open-turns.ts';
+import { closedTurns, openPhases, TURN_NAME } from '../../core/junction/open-turns.ts';
 import { dropUnfit, whyUnfit } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { groupBy } from '../../core/kit/groups.ts';
@@ -16,6 +16,7 @@ import type { ArchiveEntry, PeriodFlow, TimingScheme } from '../../core/model/ar
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num } from '../../core/model/numbers.ts';
+import { phaseType } from '../../core/model/phase-types.ts';
 import type { Compass, SpotDesign, SpotPhase } from '../../core/model/spot.ts';
 import type { Movement } from '../../core/phases/phase-key.ts';
 import { state } from '../../core/work/state.ts';
@@ -47,12 +48,29 @@ const holdersOf = (entry: ArchiveEntry | null): (ArchiveEntry | SpotDesign | Tim
 
 type Given = readonly { k: string; dir?: string }[];
 
+/**
+ * Why phases don't fit a junction that was drawn like `former` before. One that lets nobody go any more, as the road that it led
+ * to has gone, would waste its green, and the green wave would count on it.
+ */
+function whyUnfitNow(s: SpotDesign, former: SpotDesign | undefined, phases: Given): string {
+  const open = openPhases(s.type, phases);
+  const idle = former && openPhases(former.type, phases).find((phase) => !open.includes(phase));
+  return whyUnfit(s, phases) || (idle ? `「${phaseType(idle.k).n}」已没有车可放行` : '');
+}
+
 /** Why what arterials have given a junction wouldn't fit it any more as a design draws it; empty while it does. */
-export function whyOutgrown(junction: NamedPlace, entry: ArchiveEntry | null, s: SpotDesign): string {
+export function whyOutgrown(
+  junction: NamedPlace,
+  entry: ArchiveEntry | null,
+  s: SpotDesign,
+  former = entry?.plan,
+): string {
   const now = renumbering(entry?.plan ?? s, s);
   const sent = holdersOf(entry).map(({ linePhases }) => linePhases?.phases ?? []);
   const given: Given[] = [...standingsOf(junction).map(({ it }) => it.phases), ...sent];
-  return given.map((phases) => whyUnfit(s, now?.phases([...phases]) ?? phases)).find(Boolean) ?? '';
+  return (
+    given.map((phases) => whyUnfitNow(s, former, now?.phases([...phases]) ?? phases)).find(Boolean) ?? ''
+  );
 }
 
 /** The arterials in which other phases would change what a junction does; all that pass it where none are named. */
@@ -80,11 +98,11 @@ export function renewPlans(entry: ArchiveEntry): string[] {
 }
 
 /** Lets the junction's own phases take the place of those that don't fit it. Tells how many arterial junctions got them. */
-function refit(entry: ArchiveEntry): number {
+function refit(entry: ArchiveEntry, former: SpotDesign | undefined): number {
   const plan = entry.plan!;
   const phases = ownPhases(plan);
   const standings = standingsOf(entry);
-  const isUnfit = (given: Given) => !!whyUnfit(plan, given);
+  const isUnfit = (given: Given) => !!whyUnfitNow(plan, former, given);
   const written = standings.some(({ it }) => isUnfit(it.phases)) ? writeJunctions(entry, phases) : 0;
   for (const holder of holdersOf(entry)) {
     const sent = holder.linePhases;
@@ -151,11 +169,11 @@ export function followRoads(entry: ArchiveEntry, former: SpotDesign | undefined)
   const notes = lostTraffic(entry, former);
   const renewed = isRedrawn(former, plan) ? renewPlans(entry) : [];
   if (renewed.length) notes.unshift(`时段方案${renewed.join('')}已按现在的路口重新配时`);
-  const why = whyOutgrown(entry, entry, plan);
+  const why = whyOutgrown(entry, entry, plan, former);
   if (!why) return { written: 0, notes };
   if (usesLineTimes(plan)) leaveLineTimes(plan);
   return {
-    written: refit(entry),
+    written: refit(entry, former),
     notes: [`干线相位不再适合（${why}），已改用路口自身的相位`, ...notes],
   };
 }
