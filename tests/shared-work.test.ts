@@ -463,6 +463,36 @@ test('what is edited on several computers of an account comes together, also bef
   expect((await stateOf(office)).facts).toEqual(facts);
 });
 
+test('junctions that two computers file when they optimise their arterial apart are one each, with what was typed on both', {
+  timeout: 100_000,
+}, async ({ open }) => {
+  const office = await open();
+  await expect.poll(() => tip(office.page)).toContain('已保存');
+  const home = await open({ beside: office, work: null });
+  await expect.poll(() => lineNames(home.page)).toEqual(['杨高中路']);
+  for (const [i, { page, allow }] of [office, home].entries()) {
+    allow(/INTERNET_DISCONNECTED/);
+    page.on('dialog', (dialog) => void dialog.accept());
+    await page.context().setOffline(true);
+    await page.evaluate(() => qv.optimizeNow());
+    await page.waitForTimeout(1000);
+    await page.evaluate((i) => {
+      qv.openSpotFromLedger(qv.state.spotLedger[1].id);
+      qv.spotEnsure().arms[i ? 'E' : 'N'].lanes[0].q = 111 + i;
+      qv.spotLedgerSave();
+    }, i);
+  }
+  for (const { page } of [office, home]) await page.context().setOffline(false);
+  const flows = ({ page }: typeof office) =>
+    page.evaluate(async () => {
+      await qv.qvDataSync.pull();
+      const { N, E } = qv.qvEntryOf(qv.qvCurLine().intersections[1])!.plan!.arms;
+      return [qv.state.spotLedger.length, N.lanes[0].q, E.lanes[0].q];
+    });
+  for (const machine of [office, home, office])
+    await expect.poll(() => flows(machine), { timeout: 30_000, interval: 1500 }).toEqual([5, 111, 112]);
+});
+
 test('two computers that save a demonstration junction, and move or time a crossing, keep both edits in one record each', {
   timeout: 200_000,
 }, async ({ open }) => {

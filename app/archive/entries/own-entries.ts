@@ -2,7 +2,10 @@
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { junctionKey } from '../../core/model/identity.ts';
+import type { Intersection, Line } from '../../core/model/line.ts';
 import { page } from '../../core/work/page.ts';
+import { seedHash } from '../../core/work/seed-rules.ts';
 import { state } from '../../core/work/state.ts';
 import { movePick } from '../list/list-state.ts';
 
@@ -16,6 +19,17 @@ export function newEntryId(taken: Set<string>): string {
   while (taken.has(id));
   taken.add(id);
   return id;
+}
+
+const FILED = 'SLA';
+/** Whether an entry was made of an arterial's junction. */
+export const isFiledId = (id: string): boolean => id.startsWith(FILED);
+
+/** For a junction that its arterial files: the same on all computers of an account, which may each do that by themselves. */
+export function filedId({ id: line }: Pick<Line, 'id'>, it: Intersection, taken: Set<string>): string {
+  const parts = [qv.qvCurrentUser()?.id, line, junctionKey(it)];
+  const id = [parts, parts.toReversed()].reduce((text, all) => text + seedHash(all.join()), FILED);
+  return taken.has(id) ? newEntryId(taken) : id;
 }
 
 /** Whatever the user has open of an entry goes on with the one that takes its place. */

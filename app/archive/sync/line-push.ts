@@ -7,7 +7,7 @@ import type { Intersection, Line, Solution } from '../../core/model/line.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { amendDesign } from '../../shell/unsaved.ts';
-import { idsOf, isForeign, newEntryId, ownEntry } from '../entries/own-entries.ts';
+import { filedId, idsOf, isForeign, ownEntry } from '../entries/own-entries.ts';
 import { qvEnsureAllDayScheme } from '../schemes/period-schemes.ts';
 import { catchUp, standingOf } from './catch-up.ts';
 import { isOpenJunction } from './junction-change.ts';
@@ -101,7 +101,7 @@ const operations = {
     if (!it.name.trim()) return null;
     const known = entryOfJunction(state.spotLedger, it);
     if (known) return known;
-    const id = newEntryId(idsOf(state.spotLedger));
+    const id = filedId(line, it, idsOf(state.spotLedger));
     const entry = entryOfLineJunction(it, line, record, { id, city: qv.qvCurCityName() });
     qvEnsureAllDayScheme(entry);
     state.spotLedger.push(entry);

@@ -49,7 +49,11 @@ export interface RowHead {
 }
 
 /** An object as it was when this machine's disk was last written, and its mark. */
-export type Former = (key: string) => { doc: object; mark: string } | undefined;
+export interface Former {
+  (key: string): { doc: object; mark: string } | undefined;
+  /** What the program has just made, as it does on other machines: whatever differs there was edited. */
+  made?: (key: string) => object | undefined;
+}
 
 interface Situation {
   /** The marks of the objects here. */
@@ -90,8 +94,13 @@ function versionHere(
   mark: string,
   now: number,
   formerOf: () => ReturnType<Former>,
+  made: () => object | undefined,
 ): Known {
-  if (!was) return mark ? { at: now, mark, there: 0 } : NOTHING;
+  if (!was && mark) {
+    const doc = made();
+    return { at: now, mark, there: 0, ...(doc && { base: { at: UNKNOWN_TIME, doc } }) };
+  }
+  if (!was) return NOTHING;
   if (was.mark === mark) return was;
   // Another account's object is not this one's to delete: its own version of it may be on its way.
   if (!mark && !was.at) return { at: UNKNOWN_TIME, mark, there: 0 };
@@ -146,7 +155,8 @@ export function align({ here, known, rows, fresh, now, arrival, formerOf }: Situ
 
   const decide = (key: string): void => {
     const mark = here.get(key) ?? '';
-    let version = versionHere(known.get(key), mark, now, () => formerOf?.(key));
+    const [former, made] = [() => formerOf?.(key), () => formerOf?.made?.(key)];
+    let version = versionHere(known.get(key), mark, now, former, made);
     const row = rows.get(key);
     if (!row && arrival && mark && !version.at) {
       if (claims && fresh) version = { at: now, mark, there: 0, isFirst: true };

@@ -2,6 +2,7 @@
  * The work of this page as the synchronisation sees it. The keeper tells which records have changed; what is known of
  * their versions is stored with them.
  */
+import { isFiledId } from '../../archive/entries/own-entries.ts';
 import { byId } from '../../core/kit/markup.ts';
 import { attempt, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
@@ -90,6 +91,12 @@ function formerOf(key: string): ReturnType<Former> {
   const doc = storedRecord(LIST_OF[kind], String(id));
   return doc && { doc, mark: markOf(doc) };
 }
+formerOf.made = (key: string): object | undefined => {
+  const [kind, name] = splitKey(key);
+  if (kind !== 'point' || !isFiledId(name)) return undefined;
+  const entry = state.spotLedger.find(({ id }) => id === name);
+  return entry?.autoFromLine ? structuredClone(entry) : undefined;
+};
 
 function note(): Marks {
   const here = marksOf(objects());
