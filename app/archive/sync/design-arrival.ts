@@ -93,7 +93,8 @@ export function uniteLanes(
     now.forEach((lane, i) => {
       if (theirs[i] < 0 && !isKnown(lane)) lanes.splice(i, 0, { ...lane });
     });
-    return lanes;
+    // Each may have taken away what the other has left.
+    return lanes.length ? lanes : [...own];
   }
   // Lanes share the traffic of their approach: those in which none was typed carry what the others leave.
   const typed = lanes.filter((_, i) => own[from[i]]?.q !== was[from[i]]?.q);

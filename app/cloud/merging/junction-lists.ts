@@ -80,9 +80,9 @@ export function uniteJunctions(sides: Sides<Line>): 'mine' | 'theirs' {
   const former = junctionsIn(base, line.intersections);
   const [known, left] = [junctionsIn(base, other), new Set(junctionsIn(base, other).values())];
   const gone = line.intersections.filter((it) => former.has(it) && !left.has(former.get(it)!));
-  for (const it of gone)
-    if (line.intersections.length > 1) removeJunction(line, line.intersections.indexOf(it));
   for (const it of other)
     if (!known.has(it) && !line.intersections.some((own) => isOneCrossing(own, it))) insert(line, it, other);
+  for (const it of gone)
+    if (line.intersections.length > 1) removeJunction(line, line.intersections.indexOf(it));
   return lead;
 }
