@@ -3,6 +3,7 @@
 import {
   addApproach,
   approachId,
+  freeDirection,
   identify,
   removeApproach,
   renumbering,
@@ -77,8 +78,10 @@ function approach(w: ArchWizState, ref: ArmRef, lanes: readonly SpotLane[]): Mar
     <button type="button" class="btn tiny text" aria-label="${label}添加车道"${on('click', 'archWizLaneAdd', ref)}>＋ 添加车道</button></section>`;
 }
 
-const newApproach = html`<div class="aw-new-arm"><input type="text" id="awNewArmName" class="small" placeholder="进口名称" aria-label="进口名称">
-  <input type="number" id="awNewArmAng" class="small" min="-360" max="360" placeholder="角度" aria-label="角度" value="0">
+const newApproach = ({
+  design,
+}: ArchWizState): Markup => html`<div class="aw-new-arm"><input type="text" id="awNewArmName" class="small" placeholder="进口名称" aria-label="进口名称">
+  <input type="number" id="awNewArmAng" class="small" min="-360" max="360" placeholder="角度" aria-label="角度" value="${freeDirection(design)}">
   <input type="number" id="awNewArmLanes" class="small" min="1" max="8" aria-label="车道数" value="3">
   <button type="button" class="btn small secondary"${on('click', 'archWizArmAdd')}>＋ 添加进口</button></div>`;
 
@@ -89,7 +92,7 @@ export function laneList(w: ArchWizState): Markup {
     custom &&
     !approaches.length &&
     html`<p class="hint">暂无进口，请点击上方「＋ 添加进口」（角度：0=正北，顺时针）。</p>`;
-  return html`${custom && newApproach}${none}${approaches.map(({ ref, arm }) => approach(w, ref, arm.lanes))}`;
+  return html`${custom && newApproach(w)}${none}${approaches.map(({ ref, arm }) => approach(w, ref, arm.lanes))}`;
 }
 
 export function laneStep(w: ArchWizState): Markup {
