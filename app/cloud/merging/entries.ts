@@ -118,7 +118,9 @@ interface Unit {
 function unitsOf(entries: Sides<ArchiveEntry>): Sides<Map<ArchivePeriod, Unit>> {
   const { base, mine, theirs } = within(entries, ({ periods = [] }) => periods);
   const former = new Map([...periodsIn(base, mine), ...periodsIn(base, theirs)]);
-  const added = [mine, theirs].map((periods) => periods.filter((period) => !former.has(period)));
+  // The same on all machines.
+  const order = entries.prefers === 'mine' ? [mine, theirs] : [theirs, mine];
+  const added = order.map((periods) => periods.filter((period) => !former.has(period)));
   for (const [period, other] of periodsIn(added[0], added[1])) former.set(period, other);
   const unitOf = (entry: ArchiveEntry, period: ArchivePeriod, key: string): Unit => {
     const { name } = period;
