@@ -257,11 +257,16 @@ test('title, diagram, list and bar of 绿波监控 follow one choice, and the ol
       const it = line.intersections[1];
       qv.qvJunctionMoved(it, line, it.lat + 0.0015, it.lng + 0.0015);
       qv.qvSettleLines();
+      found.push(isCurrent());
+      qv.openLineDetail(id);
+      qv.ldDelIt(2);
+      qv.applyLineDetail();
+      qv.qvSettleLines();
       return [...found, isCurrent()];
     },
     await idOf('红旗大道'),
   );
-  expect(loaded).toEqual([true, true]);
+  expect(loaded).toEqual([true, true, true]);
 });
 
 test('a crossing runs with the arterial whose hours it is, and a wave that rests says so', async ({

@@ -34,14 +34,20 @@ export function runningPlan({ line, current: { p } }: PlanGroup): WavePlan {
 
 const timeOf = ({ id, savedAt }: SavedPlan): number => Number(id) || Date.parse(savedAt) || 0;
 
-const phasesOf = (junctions: readonly Intersection[]): string =>
-  JSON.stringify(
-    junctions.map((it) => [it.name, itEffPhases(it).map(({ k, time }) => [k, Math.round(time)])]),
+const phasesOf = (junctions: readonly Intersection[]): string[] =>
+  junctions.map((it) =>
+    JSON.stringify([it.name, itEffPhases(it).map(({ k, time }) => [k, Math.round(time)])]),
   );
 
-/** Whether a line has the cycle and the phases of a saved plan. */
-const fits = (line: Line, { cycleTime, intersections }: SavedPlan): boolean =>
-  qvLineSolution(line)?.C === cycleTime && phasesOf(intersections) === phasesOf(line.intersections);
+const hasCycle = (line: Line, { cycleTime }: SavedPlan): boolean => qvLineSolution(line)?.C === cycleTime;
+
+/** Whether a line has the cycle and the phases of a saved plan, at the junctions that it knows. */
+function fits(line: Line, plan: SavedPlan): boolean {
+  const names = new Set(plan.intersections.map(({ name }) => name));
+  const saved = new Set(phasesOf(plan.intersections));
+  const known = phasesOf(line.intersections.filter(({ name }) => names.has(name)));
+  return hasCycle(line, plan) && known.length > 0 && known.every((phases) => saved.has(phases));
+}
 
 /** Whether a line has the whole timing of a saved plan: its offsets, too. */
 function runs(line: Line, plan: SavedPlan): boolean {
@@ -51,13 +57,14 @@ function runs(line: Line, plan: SavedPlan): boolean {
     // Plans of old files may hold none.
     rows.length === offsets?.length &&
     rows.every((row, i) => Math.round(row.offsetRel) === offsets[i]) &&
-    fits(line, plan)
+    hasCycle(line, plan) &&
+    `${phasesOf(plan.intersections)}` === `${phasesOf(line.intersections)}`
   );
 }
 
 /**
  * Of plans with the same timing, the one that the user has loaded. That one stays it when a junction is moved, which gives
- * the line other offsets.
+ * the line other offsets, added or removed.
  */
 function planOf(line: Line, plans: readonly PlanAt[]): PlanAt | undefined {
   const loaded = plans.find(({ p }) => p.id === line.loadedPlan);
