@@ -39,7 +39,7 @@ import { designOf } from './entry-design.ts';
 import { entriesOf } from './entry-lookup.ts';
 import { renameJunctions, whyNameTaken } from './junction-name.ts';
 import { placeJunctions } from './junction-place.ts';
-import { followEntry, idsOf, isForeign, newEntryId, noteSave } from './own-entries.ts';
+import { filedId, followEntry, idsOf, isForeign, newEntryId, noteSave } from './own-entries.ts';
 import { type SavedPart, savePart } from './save-part.ts';
 
 const ADOPTED = '沿用干线配时，未写入干线';
@@ -99,8 +99,11 @@ function settlePlace(s: SpotDesign, previous: ArchiveEntry | null): void {
  * Colleagues, other machines and hidden entries know a junction by its id, so it stays: also of one that a workspace begins
  * with, which other accounts hold too.
  */
-const idAfter = (previous: ArchiveEntry | null): string =>
-  previous && !isForeign(previous) ? previous.id : newEntryId(idsOf(state.spotLedger));
+function idAfter(previous: ArchiveEntry | null, s: SpotDesign): string {
+  if (previous && !isForeign(previous)) return previous.id;
+  const taken = idsOf(state.spotLedger);
+  return previous ? newEntryId(taken) : filedId(s, taken);
+}
 
 /** The junction's own timing as it was last solved, as far as it could be. */
 function figuresOf(res: SpotSolveResult): Pick<ArchiveEntry, 'C' | 'delay' | 'los'> {
@@ -125,7 +128,7 @@ function entryOf(
     takeLanes(entry, s);
   }
   Object.assign(entry, {
-    id: idAfter(previous),
+    id: idAfter(previous, s),
     name: s.name.trim(),
     sub: s.sub,
     lat,

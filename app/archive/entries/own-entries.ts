@@ -3,11 +3,11 @@ import { localDateTime } from '../../core/kit/local-time.ts';
 import { qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { junctionKey } from '../../core/model/identity.ts';
-import type { Intersection, Line } from '../../core/model/line.ts';
 import { page } from '../../core/work/page.ts';
 import { seedHash } from '../../core/work/seed-rules.ts';
 import { state } from '../../core/work/state.ts';
 import { movePick } from '../list/list-state.ts';
+import { isSameJunction, type NamedPlace } from '../sync/same-junction.ts';
 
 /** Entries of other users are read-only copies. */
 export const isForeign = (entry: ArchiveEntry): boolean => !!entry.__sharedRef || qv.qvArchReadOnly(entry);
@@ -25,11 +25,18 @@ const FILED = 'SLA';
 /** Whether an entry was made of an arterial's junction. */
 export const isFiledId = (id: string): boolean => id.startsWith(FILED);
 
-/** For a junction that its arterial files: the same on all computers of an account, which may each do that by themselves. */
-export function filedId({ id: line }: Pick<Line, 'id'>, it: Intersection, taken: Set<string>): string {
-  const parts = [qv.qvCurrentUser()?.id, line, junctionKey(it)];
+/**
+ * For a junction of an arterial that gets its entry: the same on all computers of an account, which may each file it by
+ * themselves.
+ */
+export function filedId(junction: NamedPlace, taken: Set<string>): string {
+  const places = state.lines.flatMap(({ id, intersections }) => {
+    const it = intersections.find((own) => isSameJunction(own, junction));
+    return it ? `${id} ${junctionKey(it)}` : [];
+  });
+  const parts = [qv.qvCurrentUser()?.id, places.sort()[0]];
   const id = [parts, parts.toReversed()].reduce((text, all) => text + seedHash(all.join()), FILED);
-  return taken.has(id) ? newEntryId(taken) : id;
+  return !places.length || taken.has(id) ? newEntryId(taken) : id;
 }
 
 /** Whatever the user has open of an entry goes on with the one that takes its place. */

@@ -101,7 +101,7 @@ const operations = {
     if (!it.name.trim()) return null;
     const known = entryOfJunction(state.spotLedger, it);
     if (known) return known;
-    const id = filedId(line, it, idsOf(state.spotLedger));
+    const id = filedId(it, idsOf(state.spotLedger));
     const entry = entryOfLineJunction(it, line, record, { id, city: qv.qvCurCityName() });
     qvEnsureAllDayScheme(entry);
     state.spotLedger.push(entry);

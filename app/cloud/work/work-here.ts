@@ -3,6 +3,8 @@
  * their versions is stored with them.
  */
 import { isFiledId } from '../../archive/entries/own-entries.ts';
+import { standingOf } from '../../archive/sync/catch-up.ts';
+import { entryOfLineJunction } from '../../archive/sync/line-timing.ts';
 import { byId } from '../../core/kit/markup.ts';
 import { attempt, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
@@ -95,7 +97,10 @@ formerOf.made = (key: string): object | undefined => {
   const [kind, name] = splitKey(key);
   if (kind !== 'point' || !isFiledId(name)) return undefined;
   const entry = state.spotLedger.find(({ id }) => id === name);
-  return entry?.autoFromLine ? structuredClone(entry) : undefined;
+  if (!entry || entry.autoFromLine) return structuredClone(entry);
+  // The user has saved it at once.
+  const [place] = standingOf(entry);
+  return place && entryOfLineJunction(place.it, place.line, null, { id: name, city: entry.city ?? '' });
 };
 
 function note(): Marks {
