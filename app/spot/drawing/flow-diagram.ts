@@ -138,8 +138,8 @@ function roadName({ angle, name, label }: Approach, colour: string, edited: bool
 /** The corners without a title, by their direction from the centre. */
 const CORNERS = [
   [45, '558 38'],
-  [135, '558 568'],
-  [225, '2 568'],
+  [135, '558 532'],
+  [225, '2 532'],
 ] as const;
 
 /** The compass stands in a corner to which no road of a custom junction leads. */
