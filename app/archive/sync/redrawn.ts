@@ -1,6 +1,7 @@
 /**
  * What follows when a save has changed a junction's roads. What arterials have given it stays only as long as it fits: else
- * an approach would never get green, two that cross would get it at once, or one where nobody is left to go. The junction's own timing then takes its place.
+ * an approach would never get green, two that cross would get it at once, or nobody would be left to go. The junction's own
+ * timing then takes its place.
  */
 
 import { qvScaleTimesToC } from '../../core/engine/index.ts';
