@@ -25,6 +25,13 @@ const FILED = 'SLA';
 /** Whether an entry was made of an arterial's junction. */
 export const isFiledId = (id: string): boolean => id.startsWith(FILED);
 
+/** Grows along an arterial, by when its junctions were added or by where they lie: entries come by their ids. */
+function orderOf(key: string): string {
+  const lng = /,(-?[\d.]+)$/.exec(key)?.[1];
+  const order = lng ? Math.round((Number(lng) + 180) * 1e7) : Number.parseInt(key.slice(0, 8), 36);
+  return String(order || 0).padStart(13, '0');
+}
+
 /**
  * For a junction of an arterial that gets its entry: the same on all computers of an account, which may each file it by
  * themselves.
@@ -32,11 +39,15 @@ export const isFiledId = (id: string): boolean => id.startsWith(FILED);
 export function filedId(junction: NamedPlace, taken: Set<string>): string {
   const places = state.lines.flatMap(({ id, intersections }) => {
     const it = intersections.find((own) => isSameJunction(own, junction));
-    return it ? `${id} ${junctionKey(it)}` : [];
+    return it ? { line: id, key: junctionKey(it) } : [];
   });
-  const parts = [qv.qvCurrentUser()?.id, places.sort()[0]];
-  const id = [parts, parts.toReversed()].reduce((text, all) => text + seedHash(all.join()), FILED);
-  return !places.length || taken.has(id) ? newEntryId(taken) : id;
+  const [place] = places.sort((a, b) => (a.line < b.line ? -1 : 1));
+  if (!place) return newEntryId(taken);
+  const parts = [qv.qvCurrentUser()?.id, place.line, place.key];
+  const id = [FILED, orderOf(place.key), seedHash(parts.join()), seedHash(parts.toReversed().join())].join(
+    '',
+  );
+  return taken.has(id) ? newEntryId(taken) : id;
 }
 
 /** Whatever the user has open of an entry goes on with the one that takes its place. */
