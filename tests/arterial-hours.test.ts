@@ -351,6 +351,17 @@ test('a deleted arterial comes back with the hours of the plan that is loaded, a
   await save('早高峰', 90, '07:00', '09:00');
   await save('晚高峰', 110, '17:00', '19:00');
   expect(await runs()).toEqual([90, 0, 110]);
+  // One that leaves the arterial and comes back has both again.
+  await page.evaluate(() => {
+    const { id } = qv.state.spotLedger[1];
+    qv.openLineDetail('line-yanggao');
+    qv.ldDelIt(1);
+    qv.applyLineDetail();
+    qv.openLineDetail('line-yanggao');
+    qv.archivePickApply(id, false);
+    qv.applyLineDetail();
+  });
+  expect(await runs()).toEqual([90, 0, 110]);
   const question = await page.evaluate(() => {
     let asked = '';
     globalThis.confirm = (text) => {

@@ -9,6 +9,7 @@ import { state } from '../../core/work/state.ts';
 import { amendDesign } from '../../shell/unsaved.ts';
 import { filedId, idsOf, isForeign, ownEntry } from '../entries/own-entries.ts';
 import { qvEnsureAllDayScheme } from '../schemes/period-schemes.ts';
+import { isIssuedBy } from '../schemes/running.ts';
 import { catchUp, standingOf } from './catch-up.ts';
 import { isOpenJunction } from './junction-change.ts';
 import { completeRecord, entryOfLineJunction, lineRecords, renewTimes } from './line-timing.ts';
@@ -82,7 +83,10 @@ const operations = {
         design?.name && design.arms && nameApproaches(design as SpotDesign, line);
       if (entry) named(ownEntry(entry).plan);
       if (isOpenDesignOf(it)) amendDesign(named);
+      // A junction that has left the line, and comes back, has nothing of it.
+      const isBack = !!entry && !entry.linePhases && !entry.schemes?.some(isIssuedBy(line));
       giveJunction(it, record, entry);
+      if (isBack) catchUp(ownEntry(entry), { it, line });
       if (entry || qv.qvLedgerAutoCreate(it, line, completeRecord(record, null))) written++;
     });
     if (written) changed('archive');
