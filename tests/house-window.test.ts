@@ -128,7 +128,7 @@ exec '${findBrowser()}' "\${flags[@]}"`;
 test.skipIf(process.platform !== 'linux')('the first administrator needs no steered browser', async () => {
   const browser = join(home, 'unsteered');
   writeFileSync(browser, UNSTEERED, { mode: 0o755 });
-  const own = join(home, 'own');
+  const own = mkdtempSync(join(home, 'own-'));
   const settings = JSON.stringify({ onlineTileFallback: false, browser });
   const host = start(process.execPath, [program], { QUILVANE_HOME: own, QUILVANE_CONFIG: settings });
   await shows('创建管理员');

@@ -74,6 +74,8 @@ test('the pop-up of a junction opens beside the buttons and panels over its map'
           .filter((part) => box(part).top < bottom && box(part).bottom > top)
           .map((part) => part.className || part.id);
       });
+    // The former one is still fading out.
+    await expect.poll(() => page.locator('#mapContainer .leaflet-popup').count()).toBe(1);
     await expect.poll(covered).toEqual([]);
     await page.locator('#mapContainer .leaflet-popup-close-button').click();
   }

@@ -10,8 +10,13 @@ const MAX_ANSWER = 10_000;
 
 /** Makes the window small, so that the main one shows behind it and goes on loading; then reports each answer. */
 const script = ({ width, height }: SmallPage) => `<script>
-  resizeTo(${width} + outerWidth - innerWidth, ${height} + outerHeight - innerHeight);
-  moveTo((screen.availWidth - outerWidth) / 2, (screen.availHeight - outerHeight) / 3);
+  const fit = () => {
+    resizeTo(${width} + outerWidth - innerWidth, ${height} + outerHeight - innerHeight);
+    moveTo((screen.availWidth - outerWidth) / 2, (screen.availHeight - outerHeight) / 3);
+  };
+  // On a busy computer the window may not have its first size yet.
+  addEventListener('resize', fit, { once: true });
+  fit();
   const show = ${showProblem};
   const ${REPORT} = async (body) => {
     const problem = await (await fetch(location.href, { method: 'POST', body })).json();

@@ -37,6 +37,7 @@ const owner = { id: 'u_1', key: 'han', name: 'Han' };
 
 const workOf = (known: ReadonlyMap<string, Known>): Work => ({
   ledger: { ...NEW_LEDGER, owner, known },
+  unclaimed: () => [],
   note: () => new Map([...known].map(([key, { mark }]) => [key, mark])),
   noteLatest: () => new Map(),
   documents: (keys) => new Map(keys.map((key) => [key, { name: '', doc: {} }])),

@@ -35,6 +35,8 @@ export interface Work {
   documents(keys: readonly string[]): Map<string, { name: string; doc: object }>;
   /** Says on these archive entries that the account has made them; that is no edit. */
   claim(keys: readonly string[], creator: string): void;
+  /** The entries among these objects of which nobody knows who has made them. */
+  unclaimed(keys: readonly string[]): string[];
   /** What stood here when the disk was last written. */
   formerOf: Former;
   /** Makes a document ready that `replace` may be given. */
@@ -127,12 +129,11 @@ export function takeIn(work: Work, cache: RowCache, owner: Owner, fresh: boolean
 }
 
 /**
- * Entries that go out for the first time are their account's. Those that every workspace begins with are held by others
+ * Entries that go out and are nobody's yet are their account's. Those that every workspace begins with are held by others
  * too, and belong to whoever sent them first.
  */
 async function claimNew(work: Work, owner: Owner, table: DataTable, keys: readonly string[]): Promise<void> {
-  const known = work.ledger.known;
-  const added = keys.filter((key) => key.startsWith(POINT) && known.get(key)?.mark && !known.get(key)?.there);
+  const added = work.unclaimed(keys);
   const ids = added.map((key) => key.slice(POINT.length));
   if (!ids.length) return;
   const held = await answered(table.select('owner,kind,obj_key,deleted').in('obj_key', ids));

@@ -153,6 +153,9 @@ class Machine implements Work {
     return new Map(held.map((key) => [key, { name: key, doc: this.state.get(key)! }]));
   }
   claim(): void {}
+  unclaimed(): string[] {
+    return [];
+  }
   prepare(): void {}
   settle(): Marks {
     return new Map();

@@ -179,6 +179,15 @@ function followSaved(lines: readonly Line[]): () => void {
   };
 }
 
+/** The archive entries among these objects of which nobody knows who has made them. */
+function unclaimed(keys: readonly string[]): [key: string, entry: ArchiveEntry][] {
+  const all = objects();
+  return keys.flatMap((key) => {
+    const entry = key.startsWith('point|') ? (all.get(key) as ArchiveEntry | undefined) : undefined;
+    return entry && !entry.__creator ? [[key, entry] as [string, ArchiveEntry]] : [];
+  });
+}
+
 export const workHere: Work = {
   get ledger() {
     return ledger;
@@ -210,12 +219,10 @@ export const workHere: Work = {
     return new Map(found);
   },
 
+  unclaimed: (keys) => unclaimed(keys).map(([key]) => key),
+
   claim(keys, creator) {
-    const all = objects();
-    const claimed = keys.flatMap((key): [string, ArchiveEntry][] => {
-      const entry = all.get(key) as ArchiveEntry | undefined;
-      return entry && !entry.__creator ? [[key, entry]] : [];
-    });
+    const claimed = unclaimed(keys);
     if (!claimed.length) return;
     for (const [, entry] of claimed) entry.__creator = creator;
     remark(claimed);
