@@ -351,9 +351,10 @@ function mergeDay(entries: Sides<ArchiveEntry>, merged: ArchiveEntry): void {
     order.includes(archSchemeKey(plan)) ? order.indexOf(archSchemeKey(plan)) : order.length;
   plans.sort((a, b) => placeOf(a) - placeOf(b));
   const schemes = [...new Map(plans.map((plan) => [archSchemeKey(plan), plan])).values()];
-  // The one that a junction is given to begin with is for those that have no other.
+  // The one that a junction is given to begin with is for those that have no other, unless somebody has timed it.
+  const isCommon = [entries.mine, entries.theirs].every((e) => e.schemes?.some((plan) => plan.fromTemplate));
   const isGiven = (plan: TimingScheme) =>
-    plan.fromTemplate && !own.includes(plan) && !entries.theirs.schemes?.includes(plan);
+    plan.fromTemplate && !isCommon && !plan.snapshot && !own.includes(plan);
   merged.schemes = schemes.every(isGiven) ? schemes : schemes.filter((plan) => !isGiven(plan));
   dropReissued(merged);
   settleRivals(merged.schemes);

@@ -4,7 +4,7 @@ import { archPeriodArmMoves, setMovementFlow } from '../../archive/periods/flows
 import { addPeriod, removePeriod, renamePeriod } from '../../archive/periods/period-edits.ts';
 import { designOfPeriod, planOfPeriod } from '../../archive/periods/period-plan.ts';
 import { archiveEntryPeriods } from '../../archive/periods/periods.ts';
-import { isOwnPlan, putOwnPlan } from '../../archive/schemes/period-schemes.ts';
+import { isOwnPlan, putOwnPlan, qvEnsureAllDayScheme } from '../../archive/schemes/period-schemes.ts';
 import { designOfScheme } from '../../archive/schemes/scheme-design.ts';
 import { issueTo } from '../../archive/sync/arterial-scheme.ts';
 import { completeRecord } from '../../archive/sync/line-timing.ts';
@@ -14,6 +14,7 @@ import {
   savePeriods,
   takeLanes,
   writePeriod,
+  writePlan,
 } from '../../archive/sync/period-write-back.ts';
 import { ACTS, fork, givenTo, junction, lanes, pick, randomOf } from '../../archive/sync/random-periods.ts';
 import { qvScaleTimesToC } from '../../core/engine/scaling.ts';
@@ -170,6 +171,21 @@ test('what two machines have entered for one approach stays, and the junction ha
   ]);
   expect(archPeriodArmMoves(merged, merged.periods![0], 'N')).toMatchObject({ L: 11, T: 12 });
   expect(merged.schemes!.filter(isOwnPlan)).toHaveLength(1);
+});
+
+test('the plan that a junction began with keeps the timing that it was given, beside one that comes from elsewhere', () => {
+  const entry: ArchiveEntry = { id: '1', name: '甲', plan: junction().plan };
+  qvEnsureAllDayScheme(entry);
+  const base = read(entry);
+  const [timed, longer] = [0, 1].map(() => structuredClone(base));
+  const design = { ...designOfScheme(timed.schemes![0], timed)!, manualC: 111 };
+  writePlan(timed, timed.schemes![0], design, solveAsSet(design));
+  longer.schemes!.push({ id: 'SC9_N', name: '早市', start: '05:00', end: '07:00', C: 77, fromNew: true });
+  for (const [early, late] of [
+    [timed, longer],
+    [longer, timed],
+  ])
+    expect(merge('point', base, early, late).schemes!.map(({ C }) => C)).toEqual([111, 77]);
 });
 
 test('approaches that come and go on one machine take nothing from what is entered for others on another', () => {
