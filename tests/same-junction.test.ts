@@ -196,9 +196,11 @@ test('a junction that nobody has placed can be dragged to its place, but not ont
     const to = { lat: lat + 0.05, lng };
     const moves = [qv.qvJunctionMoves(entry, to), entry.lat === to.lat];
     Object.assign(entry, { ...rough, name });
-    return [...moves, qv.qvJunctionMoves(entry, { lat: lat + 0.001, lng }), entry.lat === rough.lat];
+    qv.spotLedgerApplyToSpot(entry as unknown as (typeof qv.state.spotLedger)[0]);
+    const stays = !qv.qvJunctionMoves(entry, { lat: lat + 0.001, lng });
+    return [...moves, stays, entry.lat === rough.lat, qv.spotEnsure().lat === rough.lat];
   });
-  expect(found).toEqual([true, true, false, true]);
+  expect(found).toEqual([true, true, true, true, true]);
 });
 
 test('every view leaves a stranger of the same name its own figures', async ({ open }) => {

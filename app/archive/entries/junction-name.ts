@@ -117,11 +117,14 @@ function renameEntry(before: NamedPlace, name: string): void {
 const operations = {
   /**
    * A junction, given by its entry or as it stands on an arterial, is about to move: its entry and the open design go
-   * along, unless they were elsewhere, and so do other arterials on which it stands. Tells whether the entry has moved.
+   * along, unless they were elsewhere, and so do other arterials on which it stands. Tells whether the entry has moved: one
+   * that is to lie beside another of its name stays, with its design.
    */
   qvJunctionMoves(it: NamedPlace, to: { lat: number; lng: number }): boolean {
-    const { entry, others } = followersOf(it, to);
-    if (state.spot && isOpenJunction(state.spot, it) && goesAlong(state.spot, it, to))
+    const { entry, left, others } = followersOf(it, to);
+    if (left === it) return false;
+    const stays = !!left && qv.spotOpenEntry() === left;
+    if (state.spot && !stays && isOpenJunction(state.spot, it) && goesAlong(state.spot, it, to))
       amendDesign((design) => Object.assign(design, to));
     if (entry) {
       Object.assign(entry, to);

@@ -28,12 +28,13 @@ export const goesAlong = (record: NamedPlace, moved: NamedPlace, to: Place): boo
 
 /**
  * What follows a junction that moves: its entry, and where it stands on other arterials. There it follows when nobody had
- * placed it, and when it would lie so far off that it passed for another one, without entry and timing.
+ * placed it, and when it would lie so far off that it passed for another one, without entry and timing. `left` is the entry
+ * that stays behind, because another one lies there.
  */
 export function followersOf(
   moved: NamedPlace,
   to: Place,
-): { entry: ArchiveEntry | null; others: { line: Line; it: Intersection }[] } {
+): { entry: ArchiveEntry | null; left: ArchiveEntry | null; others: { line: Line; it: Intersection }[] } {
   const entry = state.spotLedger.find((known) => known === moved) ?? entryOfJunction(state.spotLedger, moved);
   // One that lies there already is the junction's from now on, and the former one keeps its arterials.
   const isKnown = state.spotLedger.some(
@@ -46,7 +47,7 @@ export function followersOf(
     const it = line.intersections.some((own) => own === moved) ? null : line.intersections.find(follows);
     return it ? [{ line, it }] : [];
   });
-  return { entry: (leads && entry) || null, others };
+  return { entry: (leads && entry) || null, left: (isKnown && entry) || null, others };
 }
 
 /** The junction of an arterial that an entry stands for; before it has a place, its name in its city tells. */
