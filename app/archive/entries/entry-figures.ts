@@ -101,8 +101,6 @@ export function delayText(figures: EntryFigures): string {
   return `延误 ${figures.delay.toFixed(1)}s（周期 ${Math.round(figures.C)}s）`;
 }
 
-const isCurrent = (entry: ArchiveEntry): boolean => evaluated.get(entry)?.seen === stateOf(entry);
-
 /** What is known by now; for views of all entries, which are drawn again when the rest has been evaluated. */
 export const figuresSoFar = (entry: ArchiveEntry): EntryFigures => evaluated.get(entry)?.figures ?? null;
 
@@ -119,17 +117,17 @@ export const unsolvedText = (entry: ArchiveEntry): string =>
   isOverloaded(entry) ? '过饱和，无法计算配时' : `现无法计算${entry.los ? '，为此前的结果' : ''}`;
 
 const planGrades = new WeakMap<SpotDesign, string>();
+/** What a plan is judged by; nothing for one that has only its stored grade. */
+const judgedBy = ({ snapshot, los }: TimingScheme): SpotDesign | null =>
+  los && snapshot?.arms ? snapshot : null;
 
-/** How a plan serves the traffic that it was made for. The grade stored with it is as old as its last save. */
-export function gradeOfPlan({ snapshot, los = '' }: TimingScheme): string {
-  if (!los || !snapshot?.arms) return los;
-  let grade = planGrades.get(snapshot);
-  if (!grade) {
-    const res = solved(withoutArterial(snapshot));
-    grade = res ? spotHcm(res).los : los;
-    planGrades.set(snapshot, grade);
-  }
-  return grade;
+/**
+ * How a plan serves the traffic that it was made for, as far as that is known by now. The grade stored with it is as old as
+ * its last save.
+ */
+export function gradeOfPlan(plan: TimingScheme): string {
+  const design = judgedBy(plan);
+  return (design ? planGrades.get(design) : plan.los) ?? '';
 }
 
 /** How the entry's own design serves its traffic, by the delay; nothing for one that has none. */
@@ -141,7 +139,18 @@ export function gradeOfDesign(entry: ArchiveEntry): string {
 
 function judge(entry: ArchiveEntry): void {
   figuresOf(entry);
-  for (const plan of entry.schemes ?? []) gradeOfPlan(plan);
+  for (const plan of entry.schemes ?? []) {
+    const design = judgedBy(plan);
+    if (!design || planGrades.has(design)) continue;
+    const res = solved(withoutArterial(design));
+    planGrades.set(design, res ? spotHcm(res).los : plan.los!);
+  }
+}
+
+function isJudged(entry: ArchiveEntry): boolean {
+  const designs = entry.schemes?.map(judgedBy) ?? [];
+  const isCurrent = evaluated.get(entry)?.seen === stateOf(entry);
+  return isCurrent && designs.every((design) => !design || planGrades.has(design));
 }
 
 /** What waits until all entries have been evaluated. */
@@ -152,7 +161,7 @@ const waiting = new Set<() => void>();
  * may have changed in the meantime.
  */
 export function evaluating(entries: readonly ArchiveEntry[], then: () => void): boolean {
-  const missing = entries.filter((entry) => !isCurrent(entry));
+  const missing = entries.filter((entry) => !isJudged(entry));
   if (!missing.length) return false;
   const runs = waiting.size > 0;
   waiting.add(then);
