@@ -82,8 +82,8 @@ export function scheduleFields(line: Line, schedule: LineSchedule): Partial<Timi
   };
 }
 
-/** The hours of one junction, every day or on its only one. */
-export function ownHours({ start, end, date }: IntersectionSchedule): Partial<TimingScheme> {
+/** The window of one junction, every day or on its only one. */
+export function ownWindow({ start, end, date }: IntersectionSchedule): Partial<TimingScheme> {
   const days = { mode: date ? ('custom' as const) : ('daily' as const), dates: date ? [date] : [] };
   const name = `干线方案 ${start}–${end}`;
   return { name, start, end, dateMode: days.mode, dates: days.dates, dateDesc: qvDateModeDesc(days) };

@@ -6,20 +6,20 @@ import { entriesOf } from '../entries/entry-lookup.ts';
 import { isIssuedBy } from '../schemes/running.ts';
 import { issuesInForce, planText, schemeSnapshot } from '../schemes/schemes.ts';
 import { windowLength } from '../schemes/windows.ts';
-import { issueTo, ownHours } from './arterial-scheme.ts';
+import { issueTo, ownWindow } from './arterial-scheme.ts';
 import { keepFitting } from './fitting-phases.ts';
 import { completeRecord, lineRecords, timingKey } from './line-timing.ts';
-import { isOneCrossing, isSameJunction } from './same-junction.ts';
+import { isOneCrossing, isSameJunction, type NamedPlace } from './same-junction.ts';
 
 export interface Standing {
   it: Intersection;
   line: Line;
 }
 
-/** Where the junction of an entry stands. */
-export const standingOf = (entry: ArchiveEntry): Standing[] =>
+/** Where a junction stands, in every arterial that passes it. */
+export const standingOf = (junction: NamedPlace): Standing[] =>
   state.lines.flatMap((line) => {
-    const it = line.intersections.find((other) => isSameJunction(other, entry));
+    const it = line.intersections.find((other) => isSameJunction(other, junction));
     return it ? [{ it, line }] : [];
   });
 
@@ -98,7 +98,7 @@ export function catchUp(entry: ArchiveEntry, { it, line }: Standing): void {
     const phaseCount = record.phases?.length ?? 0;
     const own = {
       ...fields,
-      ...(isInOwnHours && ownHours(schedule!)),
+      ...(isInOwnHours && ownWindow(schedule!)),
       // All junctions of a plan count from one moment.
       ...(linePhases && { linePhases: completeRecord({ ...record, base: linePhases.base }, null) }),
       snapshot: entry.plan ? schemeSnapshot(entry.plan) : null,

@@ -14,34 +14,24 @@ import { groupBy } from '../../core/kit/groups.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
-import type { Intersection, Line } from '../../core/model/line.ts';
+import type { Line } from '../../core/model/line.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num } from '../../core/model/numbers.ts';
 import { phaseType } from '../../core/model/phase-types.ts';
 import type { Compass, SpotDesign, SpotPhase } from '../../core/model/spot.ts';
 import type { Movement } from '../../core/phases/phase-key.ts';
-import { state } from '../../core/work/state.ts';
 import { laneShare, MOVEMENTS } from '../periods/flows.ts';
 import { isOwnPlan, isTimed, schemeTiming } from '../schemes/period-schemes.ts';
 import { designOfScheme, designToEdit, periodOf } from '../schemes/scheme-design.ts';
 import { planText } from '../schemes/schemes.ts';
 import { settleApproaches } from './approach-numbers.ts';
+import { standingOf } from './catch-up.ts';
 import { retimes, writeJunctions } from './design-to-line.ts';
 import { ownPhases, phasesForLine, timedAnyway } from './fitting-phases.ts';
 import { namesLine, usesLineTimes } from './line-timing.ts';
 import { isRedrawn, takeLanes } from './period-write-back.ts';
-import { isSameJunction, type NamedPlace } from './same-junction.ts';
+import type { NamedPlace } from './same-junction.ts';
 import { waveQuestion } from './wave-question.ts';
-
-interface Standing {
-  line: Line;
-  it: Intersection;
-}
-const standingsOf = (junction: NamedPlace): Standing[] =>
-  state.lines.flatMap((line) => {
-    const it = line.intersections.find((own) => isSameJunction(own, junction));
-    return it ? [{ line, it }] : [];
-  });
 
 /** Whatever keeps what arterials have sent: the last timing, and that of each window that was issued. */
 const holdersOf = (entry: ArchiveEntry | null): (ArchiveEntry | SpotDesign | TimingScheme)[] =>
@@ -68,7 +58,7 @@ export function whyOutgrown(
 ): string {
   const now = renumbering(entry?.plan ?? s, s);
   const sent = holdersOf(entry).map(({ linePhases }) => linePhases?.phases ?? []);
-  const given: Given[] = [...standingsOf(junction).map(({ it }) => it.phases), ...sent];
+  const given: Given[] = [...standingOf(junction).map(({ it }) => it.phases), ...sent];
   return (
     given.map((phases) => whyUnfitNow(s, former, now?.phases([...phases]) ?? phases)).find(Boolean) ?? ''
   );
@@ -76,7 +66,7 @@ export function whyOutgrown(
 
 /** The arterials in which other phases would change what a junction does; all that pass it where none are named. */
 export const linesRetimed = (junction: NamedPlace, phases?: readonly SpotPhase[]): Line[] =>
-  standingsOf(junction).flatMap(({ line, it }) => (!phases || retimes(it, phases) ? line : []));
+  standingOf(junction).flatMap(({ line, it }) => (!phases || retimes(it, phases) ? line : []));
 
 /**
  * The junction's own plans that belong to no period are timed anew where what they run doesn't fit any more. Those of periods
@@ -102,14 +92,14 @@ export function renewPlans(entry: ArchiveEntry): string[] {
 function refit(entry: ArchiveEntry, former: SpotDesign | undefined): number {
   const plan = entry.plan!;
   const phases = ownPhases(plan);
-  const standings = standingsOf(entry);
+  const standing = standingOf(entry);
   const isUnfit = (given: Given) => !!whyUnfitNow(plan, former, given);
-  const written = standings.some(({ it }) => isUnfit(it.phases)) ? writeJunctions(entry, phases) : 0;
+  const written = standing.some(({ it }) => isUnfit(it.phases)) ? writeJunctions(entry, phases) : 0;
   for (const holder of holdersOf(entry)) {
     const sent = holder.linePhases;
     if (!sent || !isUnfit(sent.phases)) continue;
     // Cycle, offset and hours stay.
-    const its = standings.find(({ line }) => namesLine(sent, line))?.it.phases ?? phasesForLine(phases);
+    const its = standing.find(({ line }) => namesLine(sent, line))?.it.phases ?? phasesForLine(phases);
     const now = structuredClone(its);
     qvScaleTimesToC(now, sent.C);
     holder.linePhases = {

@@ -24,7 +24,7 @@ import {
 import {
   arterialScheme,
   issueTo,
-  ownHours,
+  ownWindow,
   type ReplacedScheme,
   scheduleFields,
   stayingBeside,
@@ -91,7 +91,7 @@ function inOwnHours(line: Line, followers: readonly KnownFollower[]): JunctionIs
   return timed.map(({ it, i, entry }) => {
     const scheme = arterialScheme(entry, it, issue, {
       id: `SC${issue.at}_${i}`,
-      ...ownHours(it.schedule!),
+      ...ownWindow(it.schedule!),
       lineName: line.name || '',
       lineDate: line.savedAt,
       solutionAt: line.solutionAt || '',

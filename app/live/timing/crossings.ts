@@ -1,5 +1,6 @@
 /** Says after a save which crossings now run with the line, and which stay with another one, each with its hours. */
 import { entriesOf } from '../../archive/entries/entry-lookup.ts';
+import { awFmtMin } from '../../archive/periods/times.ts';
 import { governingLine, issuedSchemeAt, planAt } from '../../archive/schemes/running.ts';
 import { hoursOf } from '../../archive/schemes/windows.ts';
 import { localDate } from '../../core/kit/local-time.ts';
@@ -40,10 +41,8 @@ function daysFor(schemes: readonly TimingScheme[]): Date[] {
   return [ahead.find((day) => !isWeekend(day))!, ahead.find(isWeekend)!, ...chosen];
 }
 
-const clock = (minute: number): string =>
-  [Math.floor(minute / 60), minute % 60].map((n) => String(n).padStart(2, '0')).join(':');
-
-const inWords = (spans: readonly Span[]): string => spans.map((span) => span.map(clock).join('–')).join('、');
+const inWords = (spans: readonly Span[]): string =>
+  spans.map((span) => span.map(awFmtMin).join('–')).join('、');
 const ALL_DAY = inWords([[0, DAY]]);
 
 /** The hours of each kind of day, and of the chosen dates that have others. */
