@@ -95,6 +95,30 @@ test('the map shows corridors from afar, then lamps and cars, then cards that op
   await expect.poll(() => card.locator('.qv-ov-chip b').textContent()).toBe(next.name);
 });
 
+test('what arrives while the whole city is shown is in sight, and a map that was moved stays', async ({
+  open,
+}) => {
+  const { page } = await open();
+  const arrives = (id: string, north: number) =>
+    page.evaluate(
+      ([id, north]) => {
+        const line = structuredClone(qv.state.lines[0]);
+        for (const it of line.intersections) {
+          it.name += id;
+          it.lat! += north;
+        }
+        qv.state.lines.push({ ...line, id, name: id });
+        qv.qvMonRerender();
+        const { lat, lng } = line.intersections[0];
+        return qv.monitorMap!.getBounds().contains([lat!, lng!]);
+      },
+      [id, north] as const,
+    );
+  expect(await arrives('北路', 0.1)).toBe(true);
+  await page.evaluate(() => qv.monitorMap!.panBy([0, 200], { animate: false }));
+  expect(await arrives('南路', -0.15)).toBe(false);
+});
+
 test('the popup of a lamp leads into the design, and says so when its junction is gone', async ({ open }) => {
   const { page } = await open();
   const toast = () => page.locator('#toastMsg').textContent();

@@ -247,8 +247,11 @@ const operations = {
       ...plans.flatMap(({ intersections }) => intersections.map((it) => positionOf(it)!)),
       ...places.map(({ at }) => at),
     ];
+    // What arrives from other computers may lie beyond a city that is shown whole.
+    const view = map.getBounds();
+    const isOutgrown = isWhole && all.some((at) => !view.contains(at));
     // Before the drawing, which would have to move as a whole.
-    if (wantsWhole) showWhole(map);
+    if (wantsWhole || isOutgrown) showWhole(map);
     for (const group of Object.values(qv.monitorLayerGroups)) group.length = 0;
     showCorridors(map, plans);
     for (const place of places) qv.qvMonAdd(place.role.group, place);
