@@ -236,3 +236,25 @@ test('a T drawn at the end of a saved arterial gives nobody a green that leads n
     ['ns_perm', false],
   ]);
 });
+
+test('a new plan of a redrawn junction ends what its open design has adopted of the arterial, too', async ({
+  open,
+}) => {
+  const { page } = await open();
+  page.on('dialog', (question) => void question.accept());
+  const modes = await page.evaluate(() => {
+    const line = qv.qvCurLine();
+    qv.openLineDetail(line.id);
+    qv.applyLineDetail();
+    const { id } = qv.qvEntryOf(line.intersections[1])!;
+    qv.openSpotFromLedger(id, null);
+    qv.spotApplyLinePhases();
+    qv.spotLedgerSave();
+    const adopted = qv.spotEnsure().ctrlMode;
+    qv.onSpotTypeChange('T_north');
+    qv.spotSchemeAddOpen();
+    qv.spotSchemeSave();
+    return [adopted, qv.spotEnsure().ctrlMode, qv.spotOpenEntry()!.plan!.ctrlMode];
+  });
+  expect(modes).toEqual(['arterial', 'standalone', 'standalone']);
+});

@@ -20,8 +20,9 @@ import { archSchemeKey } from '../schemes/running.ts';
 import { designOfScheme, designToEdit, lostPart, takeTiming } from '../schemes/scheme-design.ts';
 import { issueTime } from '../schemes/schemes.ts';
 import { clockText, midnightNote, spotSchemeDayLabel } from '../schemes/windows.ts';
+import { usesLineTimes } from '../sync/line-timing.ts';
 import { takeLanes } from '../sync/period-write-back.ts';
-import { followRoads, mayRedraw } from '../sync/redrawn.ts';
+import { followRoads, leaveLineTimes, mayRedraw, whyOutgrown } from '../sync/redrawn.ts';
 import { dayPercent, listOf, statusOf, timelineOf } from './panel-view.ts';
 
 /** The period that the open design is optimised for. */
@@ -142,7 +143,10 @@ const operations = {
     if (found) {
       const entry = ownEntry(found);
       const former = entry.plan;
+      // The times that it has adopted go with the phases that they belong to.
+      const isFreed = usesLineTimes(s) && !!whyOutgrown(entry, entry, s);
       takeLanes(entry, s);
+      if (isFreed) leaveLineTimes(s);
       notes.push(...followRoads(entry, former).notes);
       qv.spotSchemeLedgerUpsert(scheme);
       if (lostPart(s, entry)) {
@@ -151,6 +155,7 @@ const operations = {
         s.__scheme = scheme.id;
         markTimingSaved(s);
       }
+      if (isFreed) qv.spotShow();
     }
     qv.spotSchemeAddClose();
     changed('design');
