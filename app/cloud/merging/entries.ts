@@ -412,7 +412,8 @@ export function mergeEntry(versions: Sides<ArchiveEntry>): ArchiveEntry {
   if (merged.plan) merged.plan = asStored(merged.plan, versions);
   const timed = ({ linePhases }: ArchiveEntry): unknown => linePhases && { ...linePhases, solutionAt: '' };
   // All junctions of an arterial run what it was given last, whichever of them was edited since.
-  const solved = byTime(sides, ({ linePhases }) => linePhases?.solutionAt);
+  const saved = byTime(sides, ({ linePhases }) => linePhases?.savedAt);
+  const solved = byTime(saved, ({ linePhases }) => linePhases?.solutionAt);
   const sent = sides[sideOf(within(solved, timed))];
   take(merged, sent, ['linePhases']);
   // Adopted times are those that the arterial has sent.
