@@ -85,10 +85,11 @@ export function catchUp(entry: ArchiveEntry, { it, line }: Standing): void {
           timingKey({ C, offset, phases: timed.redrawn?.includes(timed.intersections[i]) ? [] : phases });
         return !linePhases || key(linePhases) === key(timed.records[i]);
       });
-    const then = timings.find(isThis);
-    const i = then ? indexIn(then, it) : -1;
+    // A plan may have been saved before the junction joined the line.
+    const then = timings.find((timed) => indexIn(timed, it) >= 0 && isThis(timed));
     // Nobody knows what such a plan would have had the junction do.
-    if (!then || i < 0) continue;
+    if (!then) continue;
+    const i = indexIn(then, it);
     const [{ scheme }] = holders;
     const isInOwnHours = scheme.lineName !== undefined;
     const schedule = then.intersections[i].schedule;
