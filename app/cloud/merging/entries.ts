@@ -387,6 +387,15 @@ function asStored(design: SpotDesign, { mine, theirs, prefers }: Sides<ArchiveEn
   return stored.find((plan) => alike(fullDesign(plan), design)) ?? design;
 }
 
+/** Where both sides have got the timing of another arterial, that of the plan issued last counts. */
+function byIssue(sides: Sides<ArchiveEntry>): Sides<ArchiveEntry> {
+  if (sides.mine.linePhases?.line === sides.theirs.linePhases?.line) return sides;
+  const [mine, theirs] = [sides.mine, sides.theirs].map(({ linePhases, schemes = [] }) =>
+    Math.max(0, ...schemes.map((s) => (s.fromLine && s.fromLine === linePhases?.line && s.issuedAt) || 0)),
+  );
+  return mine && theirs && mine !== theirs ? { ...sides, prefers: mine > theirs ? 'mine' : 'theirs' } : sides;
+}
+
 export function mergeEntry(versions: Sides<ArchiveEntry>): ArchiveEntry {
   const hasPeriods = [versions.base, versions.mine, versions.theirs].some(({ periods }) => periods?.length);
   const sides = within(versions, (entry) => comparable(entry, hasPeriods));
@@ -412,8 +421,7 @@ export function mergeEntry(versions: Sides<ArchiveEntry>): ArchiveEntry {
   if (merged.plan) merged.plan = asStored(merged.plan, versions);
   const timed = ({ linePhases }: ArchiveEntry): unknown => linePhases && { ...linePhases, solutionAt: '' };
   // All junctions of an arterial run what it was given last, whichever of them was edited since.
-  const saved = byTime(sides, ({ linePhases }) => linePhases?.savedAt);
-  const solved = byTime(saved, ({ linePhases }) => linePhases?.solutionAt);
+  const solved = byIssue(byTime(sides, ({ linePhases }) => linePhases?.solutionAt));
   const sent = sides[sideOf(within(solved, timed))];
   take(merged, sent, ['linePhases']);
   // Adopted times are those that the arterial has sent.
