@@ -16,6 +16,8 @@ declare const qv: Registry;
 
 test('the command chat understands its vocabulary', async ({ open }) => {
   const { page } = await open();
+  await page.evaluate(() => qv.toggleChat());
+  const questions: string[] = [];
   const after = (text: string, field: string) =>
     page.evaluate(
       ([text, field]) => {
@@ -24,6 +26,7 @@ test('the command chat understands its vocabulary', async ({ open }) => {
         if (field === 'count') return intersections.length;
         if (field === 'greens') return intersections.map((it) => it.phases.find((p) => p.coord)?.time);
         if (field === 'reply') return document.getElementById('toastMsg')!.textContent;
+        if (field === 'help') return document.getElementById('chatMessages')!.innerText.split('\n').at(-1);
         if (field === 'distances') return intersections.map((it) => it.distance);
         return state[field as keyof typeof state];
       },
@@ -40,8 +43,13 @@ test('the command chat understands its vocabulary', async ({ open }) => {
     ['上行', 'direction', 'outbound'],
     ['双向协调', 'direction', 'two-way'],
     ['车速 55', 'designSpeed', 55],
+    ['速度 200', 'designSpeed', 55],
+    ['第2个路口周期 90', 'help', '未作任何改动。'],
+    ['速度45，周期110', 'help', '未作任何改动，请分开输入。'],
     ['周期 90', 'cycleTime', 90],
+    ['周期 400', 'cycleTime', 90],
     ['绿灯 30', 'greens', [30, 30, 30, 30, 30]],
+    ['绿灯 40,0,35', 'greens', [40, 30, 35, 30, 30]],
     ['25个路口', 'count', 5],
     ['3 个路口', 'count', 5],
     ['重置', 'count', 5],
@@ -58,9 +66,15 @@ test('the command chat understands its vocabulary', async ({ open }) => {
     ['清空', 'count', 2],
   ] as const) {
     // Junctions go only after a question. The first two times the answer is no.
-    if (text === '3个路口') page.on('dialog', (dialog) => dialog.accept());
+    if (text === '3个路口')
+      page.on('dialog', (dialog) => {
+        questions.push(dialog.message());
+        return dialog.accept();
+      });
     expect([text, await after(text, field)]).toEqual([text, expected]);
   }
+  const [, , , fourth, fifth] = (WORK_STATE.lines[0] as { intersections: { name: string }[] }).intersections;
+  expect(questions[0]).toContain(`2 个路口及其相位、配时将被删除：${fourth.name}、${fifth.name}。`);
   // What it has cleared is there to be compared with.
   expect(await page.evaluate(() => qv.qvCurLine().history?.at(-1))).toMatchObject({ n: 20 });
   // Other arterials that it lays have junctions of their own, under the same names.

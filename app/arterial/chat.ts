@@ -1,15 +1,18 @@
 /** The panel "AI 配置助手": short Chinese commands and quick buttons for the current line and its settings. */
+import { MAX_CYCLE, MIN_CYCLE } from '../core/engine/index.ts';
 import { byId, html, type Markup, show } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
 import { changed } from '../core/kit/views.ts';
 import { freshId } from '../core/model/identity.ts';
-import { FIELD_MAX, toDesignSpeed } from '../core/model/limits.ts';
+import { junctionName } from '../core/model/junction-list.ts';
+import { DESIGN_SPEED, FIELD_MAX } from '../core/model/limits.ts';
 import type { CoordMode, Intersection, PhaseScheme } from '../core/model/line.ts';
 import type { LatLng } from '../core/model/place.ts';
 import { EXAMPLE_JUNCTIONS, state } from '../core/work/state.ts';
 import { DEFAULT_CITY } from '../geo/cities.ts';
 import { qvKm } from '../geo/distance.ts';
+import { type Command, type CommandName, commandsIn } from './chat-commands.ts';
 import { mayEdit, placeForNext } from './editor/junction-edit.ts';
 import { greenLimits, setGreen } from './editor/line-settings.ts';
 import { keepChoice } from './solve/optimise.ts';
@@ -59,15 +62,17 @@ function setJunctions(list: readonly ShortJunction[]): void {
   state.intersections = list as Intersection[];
 }
 
-function setDirection(direction: CoordMode): void {
+function setDirection(direction: CoordMode, reply: string): string {
   state.direction = direction;
   keepChoice(qv.qvCurLine());
   qv.fillParameters();
+  return reply;
 }
 
-function setScheme(scheme: PhaseScheme): void {
+function setScheme(scheme: PhaseScheme, reply: string): string {
   state.phaseScheme = scheme;
   qv.fillParameters();
+  return reply;
 }
 
 /** Weighs the directions and gives the answer. */
@@ -86,10 +91,14 @@ function hasLine(): boolean {
   return false;
 }
 
-/** Asks before junctions of the current line go. */
-function mayRemove(count: number): boolean {
-  const line = qv.qvCurLine();
-  return count <= 0 || confirm(`「${line.name}」的 ${count} 个路口及其相位、配时将被删除。确认继续？`);
+/** Asks before the current line loses its junctions from `first` on. */
+function mayRemove(first: number): boolean {
+  const { name, intersections } = qv.qvCurLine();
+  const names = intersections.map(junctionName).slice(first);
+  return (
+    !names.length ||
+    confirm(`「${name}」的 ${names.length} 个路口及其相位、配时将被删除：${names.join('、')}。确认继续？`)
+  );
 }
 
 function startAfresh(junctions: readonly ShortJunction[], reply: string): void {
@@ -114,152 +123,90 @@ function changing(read: () => unknown, act: () => string, unchanged: string): st
   return JSON.stringify(read()) === before ? unchanged : reply;
 }
 
-const numbers = (list: string): number[] =>
-  list
-    .split(/[,，、]/)
-    .map(Number)
-    .filter((n) => n > 0)
-    .map((n) => Math.min(n, FIELD_MAX.distance));
+/** The numbers that can be set. */
+const RANGES: Partial<Record<CommandName, [what: string, least: number, most: number, unit: string]>> = {
+  spacings: ['路口间距', 0, FIELD_MAX.distance, 'm'],
+  speed: ['设计速度', DESIGN_SPEED.least, DESIGN_SPEED.most, 'km/h'],
+  cycle: ['周期', MIN_CYCLE, MAX_CYCLE, 's'],
+};
 
-/** A keyword, and the number or numbers that it takes: 速度45, 速度 45, 速度改为45, 速度调整到45. */
-const setting = (keyword: string, value: string): RegExp =>
-  new RegExp(`(?:${keyword})\\s*(?:(?:改|设|调|设置|调整)?[为成到]|[:：=])?\\s*${value}`);
+/** Whether all numbers can be set as they are; says so when one can't. */
+function canTake({ name, numbers }: Command): boolean {
+  const range = RANGES[name];
+  if (!range) return true;
+  const [what, least, most, unit] = range;
+  if (numbers.every((n) => n >= least && n <= most)) return true;
+  qv.showToast(`${what}可设 ${least}–${most} ${unit}，未作任何改动`, 'error');
+  return false;
+}
 
-/** Whoever asks about something doesn't ask for it. */
-const QUESTION = /[?？]|怎么|怎样|如何|为什么|什么|多少|吗$/;
+/** The answer goes to the message line and the page update follows, unless the command has seen to both itself. */
+const ACTS: Record<CommandName, (numbers: number[]) => string | undefined> = {
+  count([n]) {
+    if (n > state.intersections.length && !mayEdit('btn', '添加路口')) return undefined;
+    qv.setIntersectionCount(n);
+    if (state.intersections.length === n) qv.showToast(`已设置 ${n} 个路口`);
+    return undefined;
+  },
+  spacings(metres) {
+    const rest = state.intersections.slice(1);
+    const spacings = () => rest.map(({ distance }) => distance);
+    const set = () => {
+      for (const [i, it] of rest.entries()) if (metres[i]) it.distance = metres[i];
+      return '路口间距已更新';
+    };
+    return changing(spacings, set, '路口间距没有变化');
+  },
+  speed([kmh]) {
+    state.designSpeed = kmh;
+    return `设计速度 ${state.designSpeed}km/h，用于新增的路口`;
+  },
+  cycle([seconds]) {
+    qv.onCommonCycleChange(seconds);
+    return `周期 ${qv.qvCurLine().commonCycle}s`;
+  },
+  greens(times) {
+    const line = qv.qvCurLine();
+    const greens = () => line.intersections.map(({ phases }) => phases.map(({ time }) => time));
+    let short = 0;
+    const set = () => {
+      for (const [i, it] of line.intersections.entries()) {
+        const time = times.length === 1 ? times[0] : times[i];
+        if (time && !setGreen(it, line, time)) short++;
+      }
+      return '绿灯时间已更新';
+    };
+    return changing(greens, set, '绿灯时间没有变化') + greenLimits(short);
+  },
+  upWeight([typed]) {
+    const up = Math.min(1, typed);
+    return weigh(up, 1 - up);
+  },
+  weights: ([up, down]) => weigh(up, down),
+  twoWay: () => setDirection('two-way', '已切换双向协调'),
+  outbound: () => setDirection('outbound', '已切换正向协调'),
+  inbound: () => setDirection('inbound', '已切换反向协调'),
+  sync: () => setScheme('sync', '已切换为全部同步放行'),
+  auto: () => setScheme('auto', '已切换为自动检测搭接'),
+  singleSide: () => setScheme('single-side', '已切换为全部单边单放'),
+  example() {
+    if (mayEdit('btn', '加载示例')) qv.loadExample();
+    return undefined;
+  },
+  reset() {
+    qv.resetAll();
+    return undefined;
+  },
+};
 
-/**
- * Tried in this order; the first that matches acts. The answer goes to the message line and the page update
- * follows, unless the command has seen to both itself.
- */
-const COMMANDS: [pattern: RegExp, act: (found: string[]) => string | undefined, needsLine?: false][] = [
-  [
-    /(?<![\d.])0*([1-9]|1\d|20)\s*个路口/,
-    ([, n]) => {
-      if (Number(n) > state.intersections.length && !mayEdit('btn', '添加路口')) return undefined;
-      qv.setIntersectionCount(Number(n));
-      if (state.intersections.length === Number(n)) qv.showToast(`已设置 ${Number(n)} 个路口`);
-      return undefined;
-    },
-  ],
-  [
-    setting('距离|间距', '([\\d.,，、]+)'),
-    ([, list]) => {
-      const rest = state.intersections.slice(1);
-      const spacings = () => rest.map(({ distance }) => distance);
-      const set = () => {
-        for (const [i, n] of numbers(list).entries()) if (rest[i]) rest[i].distance = n;
-        return '路口间距已更新';
-      };
-      return changing(spacings, set, '路口间距没有变化');
-    },
-  ],
-  [
-    setting('速度|车速|设计速度', '(\\d+)'),
-    ([, n]) => {
-      state.designSpeed = toDesignSpeed(Number(n) || state.designSpeed);
-      return `设计速度 ${state.designSpeed}km/h，用于新增的路口`;
-    },
-  ],
-  [
-    setting('周期|信号周期', '(\\d+)'),
-    ([, n]) => {
-      qv.onCommonCycleChange(n);
-      return `周期 ${qv.qvCurLine().commonCycle}s`;
-    },
-  ],
-  [
-    setting('绿灯|绿灯时间', '([\\d.,，、]+)'),
-    ([, list]) => {
-      const times = numbers(list);
-      const line = qv.qvCurLine();
-      const greens = () => line.intersections.map(({ phases }) => phases.map(({ time }) => time));
-      let short = 0;
-      const set = () => {
-        for (const [i, it] of line.intersections.entries()) {
-          const time = times.length === 1 ? times[0] : times[i];
-          if (time && !setGreen(it, line, time)) short++;
-        }
-        return '绿灯时间已更新';
-      };
-      return changing(greens, set, '绿灯时间没有变化') + greenLimits(short);
-    },
-  ],
-  [
-    /双向/,
-    () => {
-      setDirection('two-way');
-      return '已切换双向协调';
-    },
-  ],
-  [
-    setting('上行权重|正向权重', '([\\d.]+)'),
-    ([, n]) => {
-      const up = Math.min(1, Number(n));
-      return weigh(up, 1 - up);
-    },
-  ],
-  [
-    /上行|出城|正向/,
-    () => {
-      setDirection('outbound');
-      return '已切换正向协调';
-    },
-  ],
-  [
-    /下行|进城|反向/,
-    () => {
-      setDirection('inbound');
-      return '已切换反向协调';
-    },
-  ],
-  [
-    /同步放行|不搭接/,
-    () => {
-      setScheme('sync');
-      return '已切换为全部同步放行';
-    },
-  ],
-  [
-    /自动搭接|自动检测/,
-    () => {
-      setScheme('auto');
-      return '已切换为自动检测搭接';
-    },
-  ],
-  [
-    /搭接|单边单放/,
-    () => {
-      setScheme('single-side');
-      return '已切换为全部单边单放';
-    },
-  ],
-  [setting('权重', '([\\d.]+)\\s*[,，/]\\s*([\\d.]+)'), ([, up, down]) => weigh(Number(up), Number(down))],
-  [
-    /示例|例子|demo/,
-    () => {
-      if (mayEdit('btn', '加载示例')) qv.loadExample();
-      return undefined;
-    },
-    false,
-  ],
-  [
-    // As part of a sentence the word may mean anything.
-    /^\s*(?:重置|清空|reset)\s*$/,
-    () => {
-      qv.resetAll();
-      return undefined;
-    },
-  ],
-];
-
-const HELP = html`未识别指令。可输入：<br>
+const help = (several: boolean): Markup => html`未识别指令。可输入：<br>
   • <b>5个路口</b> — 设置路口数<br>
   • <b>距离 400,500,300</b> — 设置间距<br>
   • <b>速度45</b> — 设计速度<br>
   • <b>周期120</b> — 信号周期<br>
   • <b>绿灯30</b> 或 <b>绿灯30,35,30</b> — 绿灯时间<br>
-  • <b>双向/上行/下行</b> — 协调方向`;
+  • <b>双向/上行/下行</b> — 协调方向<br>
+  未作任何改动${several && '，请分开输入'}。`;
 
 const operations = {
   toggleChat(): void {
@@ -293,21 +240,21 @@ const operations = {
   },
 
   parseCommand(text: string): void {
-    for (const [pattern, act, needsLine = true] of QUESTION.test(text) ? [] : COMMANDS) {
-      const found = text.match(pattern);
-      if (!found) continue;
-      if (needsLine && !hasLine()) return;
-      const reply = act(found);
-      if (!reply) return;
-      qv.showToast(reply);
-      changed('line');
+    const [command, ...more] = commandsIn(text);
+    if (!command || more.length) {
+      qv.addMessage('system', help(more.length > 0));
       return;
     }
-    qv.addMessage('system', HELP);
+    // The example brings its own.
+    if ((command.name !== 'example' && !hasLine()) || !canTake(command)) return;
+    const reply = ACTS[command.name](command.numbers);
+    if (!reply) return;
+    qv.showToast(reply);
+    changed('line');
   },
 
   setIntersectionCount(count: number): void {
-    if (!mayRemove(state.intersections.length - count)) return;
+    if (!mayRemove(count)) return;
     const list: ShortJunction[] = state.intersections.slice(0, count);
     while (list.length < count) list.push(appended(list));
     if (count < state.intersections.length && list[0]) list[0].distance = 0;
@@ -333,7 +280,7 @@ const operations = {
       qv.showToast('至少需要1个路口', 'error');
       return;
     }
-    if (!mayRemove(1)) return;
+    if (!mayRemove(state.intersections.length - 1)) return;
     setJunctions(state.intersections.slice(0, -1));
     changed('line');
   },
@@ -341,8 +288,7 @@ const operations = {
   toggleDirection(): void {
     if (!hasLine()) return;
     const next: Partial<Record<CoordMode, CoordMode>> = { 'two-way': 'outbound', outbound: 'inbound' };
-    setDirection(next[state.direction] ?? 'two-way');
-    qv.showToast('方向已切换');
+    qv.showToast(setDirection(next[state.direction] ?? 'two-way', '方向已切换'));
     changed('line');
   },
 
@@ -375,7 +321,7 @@ const operations = {
   },
 
   resetAll(): void {
-    if (!hasLine() || !mayRemove(state.intersections.length)) return;
+    if (!hasLine() || !mayRemove(0)) return;
     const line = qv.qvCurLine();
     qv.qvHistSave('edit', '重置前', false, line);
     const [lat, lng] = freeStart(qv.qvMapCenter(line.city));
