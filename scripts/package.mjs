@@ -4,9 +4,10 @@ import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { cp } from 'node:fs/promises';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { build, bundleForNode, clearButTiles, root } from './build.mjs';
+import { build, bundleForNode, clearButTiles, packages, root } from './build.mjs';
 import { fail } from './fail.mjs';
 import { fetchNode } from './node-releases.mjs';
+import { licencesOf, writePapers } from './papers.mjs';
 import { ensurePackages } from './setup.mjs';
 
 /** Each gets a folder with all that it needs. A desktop shows no console; a unit's service is talked to there. */
@@ -89,7 +90,8 @@ try {
   rmSync(scratch, { recursive: true, force: true });
   mkdirSync(scratch, { recursive: true });
   const pe = await import('resedit');
-  const template = readFileSync(fetchNode('win32-x64'));
+  const node = fetchNode('win32-x64');
+  const template = readFileSync(node);
   const writer = process.version.startsWith('v22.') ? process.execPath : fetchNode();
   const starter = readFileSync(
     await bundleForNode('host/packaged.ts', join(scratch, 'starter.cjs'), { alone: true }),
@@ -97,6 +99,7 @@ try {
   );
   const config = await bundleForNode('host/config.ts', join(scratch, 'config.js'));
   const { VERSION } = await import(pathToFileURL(config).href);
+  const licences = licencesOf([...packages, join(node, '..', '..')]);
   for (const program of PROGRAMS) {
     const blob = blobOf(program, starter, writer);
     const made = exeOf(template, blob, program, VERSION, pe);
@@ -108,6 +111,7 @@ try {
     await cp(join(built, program.file), join(folder, 'program', program.file));
     writeFileSync(join(folder, 'program', 'package.json'), '{ "type": "module" }\n');
     writeFileSync(join(folder, `${program.name}.exe`), made);
+    writePapers(folder, program.name, licences);
     console.log(folder);
   }
 } catch (error) {

@@ -6,6 +6,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readFileSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -16,6 +17,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { fetchNode } from '../scripts/node-releases.mjs';
+import { licencesOf } from '../scripts/papers.mjs';
 import { killAll, said, start } from './processes.ts';
 
 const root = join(import.meta.dirname, '..');
@@ -86,6 +88,29 @@ test('what is packaged runs where Node and packages are missing', { timeout: 300
   const env = { QUILVANE_HOME: fresh('home'), QUILVANE_CONFIG: '{"servicePort":0}' };
   // Asked once the tables have been read.
   await said(start(fetchNode(), [join(alone, 'cloud.js')], env), /用户名：/);
+
+  const papers = ['使用说明.txt', '开源许可.txt'].map((file) =>
+    readFileSync(join(root, 'dist', 'Quilvane', file), 'utf8'),
+  );
+  // Notepad of older Windows needs both to show a text.
+  for (const text of papers) expect(text).toMatch(/^\ufeff([^\r\n]*\r\n)+$/);
+  const { dependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+  const { libsql: _staysOutside, ...packed } = dependencies as Record<string, string>;
+  const without = Object.entries(packed).filter(
+    ([name, version]) => !papers[1].includes(`\n${name} ${version}`),
+  );
+  expect(without).toEqual([]);
+  expect(papers[1]).toContain('Node.js is licensed for use as follows');
+});
+
+test('a package without a licence text is passed on only with the one that is kept for it here', () => {
+  const bare = (name: string) => {
+    const made = fresh('bare ');
+    writeFileSync(join(made, 'package.json'), JSON.stringify({ name, version: '1.0.0' }));
+    return made;
+  };
+  expect(licencesOf([bare('onnxruntime-web')])).toContain('Copyright (c) Microsoft Corporation');
+  expect(() => licencesOf([bare('unheard-of')])).toThrow('unheard-of');
 });
 
 test('a taken port is told to whoever starts the server', async () => {
