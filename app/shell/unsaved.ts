@@ -295,7 +295,7 @@ const operations = {
   qvGuardLineClose(line: Line, save: () => unknown, close: () => unknown): void {
     qv.qvAskSave({
       title: '干线配置未保存',
-      msg: html`干线「${line.name || '当前干线'}」（${line.intersections.length} 个路口）的配置已修改但还没保存。<br>直接关闭会丢掉这些改动，也不会把配时同步到路口台账。`,
+      msg: html`干线「${line.name || '当前干线'}」（${line.intersections.length} 个路口）的配置已修改但还没保存。<br>直接关闭会丢掉这些改动（已改的名称除外），也不会把配时同步到路口台账。`,
       okText: '保存并关闭',
       discardText: '不保存关闭',
       onSave: save,
