@@ -92,6 +92,35 @@ test('the focus goes back to where it was, also from a dialog that gives it to a
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('修改密码');
 });
 
+test('a dialog that waits for an entry or an answer has the focus there, and the Enter that opened it presses nothing', async ({
+  open,
+}) => {
+  const { page } = await open();
+  const opened = async (button: string, focused: string) => {
+    const opener = page.getByRole('button', { name: button }).last();
+    await opener.focus();
+    await page.keyboard.down('Enter');
+    await page.locator(`${focused}:focus`).waitFor();
+    for (let repeat = 0; repeat < 3; repeat++) await page.keyboard.down('Enter');
+    await page.keyboard.up('Enter');
+    const isOpen = await page.locator(`${focused}:focus`).isVisible();
+    expect([isOpen, await page.locator('#toast').isVisible()], button).toEqual([true, false]);
+    await page.keyboard.press('Escape');
+    await expect.poll(() => opener.evaluate((el) => el === document.activeElement)).toBe(true);
+  };
+  await opened('绑定邮箱', '#qvBindEmail');
+  await page.evaluate(() => qv.switchTab('usermgmt'));
+  await opened('新增用户', '#qvEdU');
+  await page.evaluate(() => qv.qvUmNav('perm'));
+  await opened('初始密码 未设置', '#qvInitPwdInp');
+  await page.evaluate(() => {
+    qv.switchTab('spot');
+    qv.spotEnsure().yellow = 5;
+  });
+  await opened('路网监控', '#qvAskSaveModal .main');
+  expect(await page.evaluate(() => qv.qvSpotDirty())).toBe(true);
+});
+
 test('the last button of a long dialog stays above the dock, however high that is', async ({ open }) => {
   const { page } = await open({ size: [1100, 680] });
   await openLong(page, 'long');

@@ -3,7 +3,6 @@ import { element, on } from '../core/kit/events.ts';
 import { byId, html, put, show } from '../core/kit/markup.ts';
 import { define, qv, tolerate } from '../core/kit/registry.ts';
 import { settings } from '../core/kit/settings.ts';
-import { after } from '../core/kit/time.ts';
 import { downloadLink, hasContacts } from './contact.ts';
 import { liftOverGate } from './gate/gate.ts';
 import { hearOf, refusalOf } from './sign-in.ts';
@@ -27,10 +26,9 @@ const operations = {
           <button type="button" class="btn"${on('click', 'qvCloseModal', 'qvLoginModal')}>取消</button>
           <button type="button" class="btn main" id="qvLoginBtn"${on('click', 'qvDoLogin')}>登录</button>
         </div>`,
+      { focus: true },
     );
     liftOverGate('qvLoginModal');
-    // Who already types the password must not go on in the name, where it can be read.
-    after(50, () => document.activeElement?.id === 'qvLoginP' || byId('qvLoginU')?.focus());
   },
 
   async qvDoLogin(): Promise<void> {

@@ -45,12 +45,18 @@ const isCovered = (mask: HTMLElement): boolean =>
     ({ style }) => style.display === 'flex',
   );
 
+function begin(dialog: HTMLElement): void {
+  const field = dialog.querySelector<HTMLElement>('input, select, textarea');
+  (field ?? dialog.querySelector<HTMLElement>('.dialog-foot .main'))?.focus({ preventScroll: true });
+}
+
 const operations = {
   /**
    * Opens the dialog with this id, or fills it anew. It keeps its width until another one is given. `onClose` runs when
    * the user closes the dialog by "×" or Escape, not when the program does. With a `line`, it belongs to that arterial.
    * One that opens lies above all others; `front` brings it there as well when it is open beneath them, for dialogs that
-   * lead to each other.
+   * lead to each other. With `focus`, its first field has the focus as it opens, or its main button where there is none;
+   * else the dialog itself gets it.
    */
   qvModal(
     id: string,
@@ -61,7 +67,14 @@ const operations = {
       onClose,
       line,
       front,
-    }: { width?: 'mid' | 'wide'; onClose?: () => unknown; line?: Line; front?: boolean } = {},
+      focus,
+    }: {
+      width?: 'mid' | 'wide';
+      onClose?: () => unknown;
+      line?: Line;
+      front?: boolean;
+      focus?: boolean;
+    } = {},
   ): void {
     let mask = byId(id);
     if (!mask) {
@@ -75,7 +88,8 @@ const operations = {
     else hooks.delete(id);
     if (line) lines.set(id, line.id);
     else lines.delete(id);
-    if (mask.style.display === 'flex' && !(front && isCovered(mask))) {
+    const opens = mask.style.display !== 'flex' || (front && isCovered(mask));
+    if (!opens) {
       setText(`${id}-title`, title);
       put(mask.querySelector('.qv-modal-b'), body);
     } else {
@@ -95,6 +109,7 @@ const operations = {
     }
     mask.style.display = 'flex';
     qv.qvFitModal(mask);
+    if (opens && focus) begin(mask);
   },
 
   qvCloseModal(id: string, byUser?: boolean): void {

@@ -154,6 +154,8 @@ interface AskSave {
   onSave?: () => unknown;
   onDiscard?: () => unknown;
   onCancel?: () => unknown;
+  /** Enter saves. */
+  focus?: boolean;
 }
 type Answer = 'save' | 'discard' | 'cancel';
 
@@ -195,6 +197,7 @@ function askSpotSave(loss: string, leave: () => void, discard: () => void): void
       if (saveDesign()) leave();
     },
     onDiscard: discard,
+    focus: true,
   });
 }
 
@@ -257,6 +260,7 @@ const operations = {
           <button type="button" class="btn"${on('click', 'qvAskDo', 'discard')}>${discardText}</button>
           <button type="button" class="btn main"${on('click', 'qvAskDo', 'save')}>${okText}</button>
         </div>`,
+      { focus: options.focus },
     );
   },
 

@@ -144,7 +144,7 @@ const operations = {
   qvUserEdit(id = ''): void {
     const user = id ? qv.qvUserById(id) : NEW;
     if (!user) return;
-    qv.qvModal(DIALOG, id ? '编辑用户' : '新增用户', form(id, user));
+    qv.qvModal(DIALOG, id ? '编辑用户' : '新增用户', form(id, user), { focus: !id });
     opened = { user: { ...user }, entries: { ...readEntries(), username: entryIn('qvEdU').trim() } };
   },
 

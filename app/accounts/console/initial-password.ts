@@ -66,6 +66,7 @@ const operations = {
         }
         <p class="hint">初始密码保存在本机账号库；若多台设备共同管理账号，请在每台设备上设成同一个值。</p></div>
       <div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvCloseModal', DIALOG)}>取消</button><button type="button" class="btn main"${on('click', 'qvInitPwdSave')}>保存</button></div>`,
+      { focus: true },
     );
   },
 

@@ -2,7 +2,6 @@
 import { on, tellGone, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
-import { after } from '../../core/kit/time.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
 import { reservedName, sameName } from '../names.ts';
 import { platform } from '../store.ts';
@@ -122,8 +121,8 @@ const operations = {
       `用户命名 · ${user.username}`,
       html`<label class="field">姓名（显示名）<input type="text" id="qvUmDn" autocomplete="off" placeholder="如：路小安" value="${user.displayName}"${on('enterkey', 'qvUmNamedSave', id)}></label>
       <div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvCloseModal', DIALOG)}>取消</button><button type="button" class="btn main"${on('click', 'qvUmNamedSave', id)}>保存</button></div>`,
+      { focus: true },
     );
-    after(60, () => byId('qvUmDn')?.focus());
   },
 
   qvUmNamedSave(id: string): void {

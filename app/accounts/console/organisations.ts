@@ -2,7 +2,6 @@
 import { on, tellGone } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import { after } from '../../core/kit/time.ts';
 import type { Org } from '../../core/model/accounts.ts';
 import { platform } from '../store.ts';
 import { membersCard } from './members.ts';
@@ -56,8 +55,8 @@ const operations = {
       html`<div class="um-form"><label class="field">组织名称<input type="text" id="qvUmOrgName" autocomplete="off" placeholder="如：澄岚市交警支队" value="${org?.name}"${on('enterkey', 'qvUmOrgSave', id)}></label>
         <label class="field">上级组织<select id="qvUmOrgParent">${option('', '（无 · 顶级）')}${orgs.filter((other) => other !== org).map((other) => option(other.id, other.name))}</select></label></div>
       <div class="dialog-foot"><button type="button" class="btn"${on('click', 'qvCloseModal', DIALOG)}>取消</button><button type="button" class="btn main"${on('click', 'qvUmOrgSave', id)}>保存</button></div>`,
+      { focus: true },
     );
-    after(60, () => byId('qvUmOrgName')?.focus());
   },
 
   qvUmOrgSave(id = ''): void {

@@ -96,7 +96,7 @@ const operations = {
       qv.qvOpenLogin();
       return;
     }
-    qv.qvModal('qvBindEmailModal', '绑定邮箱', form(user));
+    qv.qvModal('qvBindEmailModal', '绑定邮箱', form(user), { focus: true });
   },
 
   async qvSendEmailCode(): Promise<void> {

@@ -36,8 +36,8 @@ const operations = {
         <button type="button" class="btn"${on('click', 'qvCloseModal', 'qvPwdModal')}>取消</button>
         <button type="button" class="btn main"${on('click', 'qvChangePwdSave')}>保存</button>
       </div>`,
+      { focus: true },
     );
-    byId('qvPwdOld')?.focus();
   },
 
   qvChangePwdSave(): void {
