@@ -4,7 +4,7 @@ import { expect, test } from './support.ts';
 const TABS = 'monitor solution archive spot config evaluation videoanalysis usermgmt'.split(' ');
 
 const FIXED = `
-  cityPickBtn cityPickLabel themeSelect qvHelpBtn toast toastMsg chatToggle chatPanel chatMessages chatInput
+  cityPickBtn cityPickLabel themeSelect qvUserBar qvHelpBtn toast toastMsg chatToggle chatPanel chatMessages chatInput
   resultsBar solSummary diagram phaseGridV2 schemeList qvQvList
   cfgTreeSearch lineCount lineList cfgSidebarFoot activeLineName cloudSyncTip
   cfgViewMap addPtBtn trafficBtnConfig mapContainer cfgMapEmpty mapPlaceholder
@@ -31,6 +31,34 @@ test('every fixed element stands in the page, and none of its ids twice', async 
   expect(ids.filter((id, i) => ids.indexOf(id) !== i)).toEqual([]);
   const tabs = await page.evaluate(() => [...document.querySelectorAll('.tab-content')].map((el) => el.id));
   expect(tabs).toEqual(TABS.map((key) => `tab-${key}`));
+});
+
+test('Tab leads through the header, the open page and the dock, and through the wizard as it is seen', async ({
+  open,
+}) => {
+  const { page } = await open();
+  await page.evaluate('qv.switchTab("config"), qv.qvWizOpen(3)');
+  /** Where the next controls lie, up to the last one in `area`. */
+  const way = async (from: string, area: string) => {
+    await page.locator(from).focus();
+    const places: { area: string; row: number; left: number }[] = [];
+    for (;;) {
+      const place = await page.evaluate(() => {
+        const at = document.activeElement!;
+        const { top, left } = at.getBoundingClientRect();
+        const area = at.closest('header.app-header, .tab-content, .tab-bar, #qvWizBody');
+        return { area: area?.id || area?.className || '', row: Math.round(top / 20), left };
+      });
+      if (places.some((before) => before.area === area) && place.area !== area) return places;
+      places.push(place);
+      await page.keyboard.press('Tab');
+    }
+  };
+  const areas = (await way('#cityPickBtn', 'tab-bar')).map(({ area }) => area);
+  expect(areas.filter((area, i) => area !== areas[i - 1])).toEqual(['app-header', 'tab-config', 'tab-bar']);
+  const fields = await way('#qvWizBody select', 'qvWizBody');
+  expect(fields).toHaveLength(5);
+  expect(fields).toEqual([...fields].sort((a, b) => a.row - b.row || a.left - b.left));
 });
 
 test('every control, in sight or not, has its operation', async ({ open }) => {

@@ -1,4 +1,4 @@
-/** Who is signed in, over the header's right end, with what one does about the own account. */
+/** Who is signed in, at the header's right end, with what one does about the own account. */
 import { on } from '../core/kit/events.ts';
 import { byId, html, type Markup, put } from '../core/kit/markup.ts';
 import { define, qv } from '../core/kit/registry.ts';
@@ -15,23 +15,11 @@ const signedIn = ({ username, role }: UserAccount): Markup =>
     <button type="button" class="btn quiet small"${on('click', 'qvChangePwd')}>修改密码</button>
     <button type="button" class="btn quiet small"${on('click', 'qvLogout')}>退出</button>`;
 
-/** The header leaves as much room as the bar takes. */
-function build(): HTMLElement {
-  const bar = document.createElement('div');
-  bar.id = 'qvUserBar';
-  bar.className = 'qv-userbar';
-  document.body.append(bar);
-  new ResizeObserver(() => {
-    document.documentElement.style.setProperty('--user-bar', `${bar.offsetWidth}px`);
-  }).observe(bar);
-  return bar;
-}
-
 const operations = {
   /** Drawing it also begins and ends the guest's mode. */
   qvRenderUserBar(): void {
     const user = qv.qvCurrentUser();
-    put(byId('qvUserBar') ?? build(), user ? signedIn(user) : guest());
+    put(byId('qvUserBar'), user ? signedIn(user) : guest());
     document.body.classList.toggle('qv-guest', !user);
     qv.qvApplyGuestLock(!user);
     qv.qvRenderGuestBar(!user);

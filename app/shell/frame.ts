@@ -21,6 +21,7 @@ const header = html`<header class="app-header">
       <option value="light">🌞 浅色系</option><option value="dark">🌙 深色系</option>
     </select>
   </div>
+  <div id="qvUserBar" class="qv-userbar"></div>
 </header>`;
 
 const dockTab = (key: TabKey, label: string): Markup =>

@@ -50,10 +50,10 @@ function direct(line: Line): Markup {
   return html`${heading('③ 走向与设计速度', '上行方向决定绿波主方向；速度用来把路口间距换算成行程时间，按实际限速填。')}
     <div class="wiz-rows param-group">
       <label>上行方向<select class="small"${on('change', 'qvWizSetDir', choice)}>${headingOptions(line.upDir, (d) => `上行 → ${d}`)}</select></label>
-      ${speed('up', '上行速度', line.upSpeed)}${speed('down', '下行速度', line.downSpeed)}
       <div>周期范围<span>
         <input type="number" class="small" min="30" max="180" aria-label="最小周期" value="${line.cycleMin}"${on('change', 'qvWizSetCycle', 'min', value)} /> ～
         <input type="number" class="small" min="60" max="300" aria-label="最大周期" value="${line.cycleMax}"${on('change', 'qvWizSetCycle', 'max', value)} /> s</span></div>
+      ${speed('up', '上行速度', line.upSpeed)}${speed('down', '下行速度', line.downSpeed)}
     </div>`;
 }
 
