@@ -67,6 +67,22 @@ test('a junction is entered by keyboard, its gaps are filled, and it runs at eve
   expect(await page.evaluate(() => [qv.spotEnsure().yellow, qv.spotEnsure().name])).toEqual([5, '']);
 });
 
+test('the button that leads on stays under the pointer through all steps', async ({ open }) => {
+  const { page } = await open();
+  await page.evaluate(() => {
+    qv.switchTab('archive');
+    qv.archiveNew();
+  });
+  const button = (await page.locator('#archWizModal .dialog-foot .main').boundingBox())!;
+  // As near to its corner as one may click.
+  const [x, y] = [button.x + button.width - 3, button.y + button.height - 3];
+  for (const step of [2, 3, 4, 5]) {
+    await page.mouse.click(x, y);
+    await page.locator('#archWizModal-title', { hasText: `第 ${step} 步` }).waitFor();
+    if (step === 2) await page.locator('#awName').fill('甲路口');
+  }
+});
+
 test('an entry keeps what the wizard did not change, and all of it when that is cancelled', async ({
   open,
 }) => {
