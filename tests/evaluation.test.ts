@@ -142,11 +142,19 @@ test('a snapshot is ticked, compared and deleted for its own line', async ({ ope
   });
   const rows = page.locator('.history-table tbody tr');
   expect(await rows.count()).toBe(4);
-  for (const i of [0, 2]) await rows.nth(i).getByRole('checkbox').check();
+  const compare = page.getByRole('button', { name: /对比所选/ });
+  const isDimmed = () => compare.evaluate((el) => Number(getComputedStyle(el).opacity) < 1);
+  for (const i of [0, 2]) {
+    expect(await isDimmed()).toBe(true);
+    await compare.click();
+    expect(await page.textContent('#toastMsg')).toBe('请先勾选 2 条历史方案再做对比');
+    await rows.nth(i).getByRole('checkbox').check();
+  }
+  expect(await isDimmed()).toBe(false);
   await rows.nth(1).getByRole('checkbox').click();
   expect(await rows.nth(1).getByRole('checkbox').isChecked()).toBe(false);
   const before = await page.evaluate(() => JSON.stringify(qv.qvCurLine().history));
-  await page.getByRole('button', { name: /对比所选/ }).click();
+  await compare.click();
   expect(await tiles(page)).toHaveLength(8);
   expect(await page.evaluate(() => JSON.stringify(qv.qvCurLine().history))).toBe(before);
   // Closed dialogs stay in the page, and each drawing is cut by a clip area of its own.

@@ -116,7 +116,9 @@ test('a remembered password comes back and can’t be read in storage', async ({
 test('a guest can look everywhere, and the fields that the lock took come back with the sign-in', async ({
   open,
 }) => {
-  const { page } = await open(atGate());
+  const { page } = await open(
+    atGate({ work: { spotLedger: [{ id: 'SL1', name: '东门路口', city: '上海市' }] } }),
+  );
   await page.click('#qvGateGuestBtn');
   await page.click('.tab-btn[data-tab="spot"]');
   await page.evaluate(() => qv.spotHomeBack());
@@ -133,6 +135,11 @@ test('a guest can look everywhere, and the fields that the lock took come back w
   await page.locator('.ll-toolbar button:visible').first().focus();
   await page.keyboard.press('Tab');
   expect(await page.evaluate(() => !!document.activeElement?.closest('.ll-toolbar button'))).toBe(false);
+  await page.click('.tab-btn[data-tab="archive"]');
+  const remove = page.getByRole('button', { name: '删除', exact: true }).first();
+  expect(await remove.evaluate((el) => Number(getComputedStyle(el).opacity))).toBeLessThan(1);
+  await remove.click();
+  await told(page, '「删除路口档案」需登录');
   // A dialog that opens later is locked too, but for its "×".
   await page.evaluate(() => {
     document.body.insertAdjacentHTML(

@@ -69,7 +69,7 @@ function historyRow(
     <td class="ops">${action('📋 查看', on('click', 'qvHistView', id))}${action('⚖ 与当前对比', on('click', 'qvHistCompareCurrent', id))}${
       armed
         ? html`<button type="button" class="btn tiny danger armed"${on('click', 'qvHistDel', id)}>⚠ 确认删除</button>`
-        : html`<button type="button" class="text-btn" title="删除该历史方案" aria-label="删除 ${at}"${on('click', 'qvHistDel', id)}>🗑</button>`
+        : html`<button type="button" class="text-btn danger" title="删除该历史方案" aria-label="删除 ${at}"${on('click', 'qvHistDel', id)}>🗑</button>`
     }</td></tr>`;
 }
 
