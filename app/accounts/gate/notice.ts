@@ -10,10 +10,10 @@ function lacking(): string {
   if (cloud.ready && !cloud.pulled) return '正在读取账号…';
   if (cloud.ready && !cloud.online)
     return `暂时读不到账号：${cloud.lastErr || '数据服务没有应答'}。可以先以游客身份浏览，登录时会再次读取。`;
-  // The program asks for him in its own window, and a unit's service where it runs.
+  // The program asks for him in its own window, which may be open, and a unit's service where it runs.
   const where =
     settings.ownService || 'quilvaneMenu' in globalThis
-      ? '重新启动程序即可创建第一个管理员'
+      ? '程序每次启动时会请你创建第一个管理员'
       : '请在运行数据服务的计算机上创建第一个管理员';
   return `这里还没有账号。${where}；也可以先以游客身份浏览。`;
 }
