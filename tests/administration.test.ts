@@ -236,3 +236,38 @@ test('a user is held to a city, or to a province', async ({ open }) => {
   expect(await hold('', '')).toBe('无锡市');
   expect(await choose('上海市')).toBe('上海市');
 });
+
+test('all that can be done with an account is in sight, however long the names are', async ({ open }) => {
+  const { page } = await open({ size: [1280, 800] });
+  await page.evaluate(() => {
+    const { qv } = globalThis as Host;
+    const { users, orgs } = qv.state.__platform!;
+    const unit = '上海市公安局浦东分局交通警察支队'.repeat(2);
+    orgs.push({ id: 'o', name: unit, parentId: null });
+    const pages = qv.QV_TABS.map(([key]) => key);
+    const names = { username: 'traffic.engineer@pudong.example.com', displayName: unit, orgId: 'o' };
+    users.push({ ...users[0], ...names, id: 'u_2', role: 'user', pages, editPages: pages });
+    qv.switchTab('usermgmt');
+  });
+  for (const [width, height] of [
+    [1280, 800],
+    [1100, 680],
+  ]) {
+    await page.setViewportSize({ width, height });
+    for (const [label, last] of [
+      ['用户管理', '删除'],
+      ['权限管理', '的密码重置为初始密码'],
+    ]) {
+      await pane(page, label);
+      const row = rowOf(page, 'traffic.engineer');
+      // Nothing lies over it, and nothing has to be scrolled for it.
+      for (const part of [row.getByText('正常'), row.getByRole('button', { name: last })])
+        expect(
+          await part.evaluate((el) => {
+            const { x, y, width, height } = el.getBoundingClientRect();
+            return el.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+          }),
+        ).toBe(true);
+    }
+  }
+});

@@ -52,7 +52,7 @@ function boxes(user: UserAccount): Markup {
 function row(user: UserAccount): Markup {
   const { id, username, role, active } = user;
   return html`<tr data-key="${id}">
-    <td class="name" title="${username}">${username} <button type="button" class="um-key" title="把「${username}」的密码重置为初始密码" aria-label="把「${username}」的密码重置为初始密码"${on('click', 'qvUmResetPwd', id)}>🔑</button></td>
+    <td class="name" title="${username}"><span class="clamp">${username}</span> <button type="button" class="um-key" title="把「${username}」的密码重置为初始密码" aria-label="把「${username}」的密码重置为初始密码"${on('click', 'qvUmResetPwd', id)}>🔑</button></td>
     <td>${role === 'admin' ? html`<b class="self">${roleName(user)}</b>` : roleName(user)}</td>
     ${boxes(user)}
     <td>${active ? '正常' : html`<b class="bad">停用</b>`}</td></tr>`;

@@ -50,9 +50,9 @@ function row(user: UserAccount): Markup {
   const self = isSelf(user);
   return html`<tr data-key="${id}"${selected && html` class="on"`}>
     <td><input type="checkbox" title="选中此账号" aria-label="选中 ${username}"${flag('checked', selected)}${on('change', 'qvUmSelToggle', id, checked)}></td>
-    <td class="name" title="${username}">${self ? html`<b class="self">${username}</b> <span class="tag info">当前</span>` : username}</td>
-    <td title="${displayName}">${displayName || '—'}</td>
-    <td title="${orgName(orgId)}">${orgName(orgId) || '—'}</td>
+    <td class="name" title="${username}"><span class="clamp${self && ' self'}">${username}</span>${self && html` <span class="tag info">当前</span>`}</td>
+    <td title="${displayName}"><span class="clamp">${displayName || '—'}</span></td>
+    <td title="${orgName(orgId)}"><span class="clamp">${orgName(orgId) || '—'}</span></td>
     <td>${roleTag(user)}</td>
     <td class="um-views">${viewTags(user)}</td>
     <td>${editTag(user)}</td>
@@ -62,14 +62,13 @@ function row(user: UserAccount): Markup {
 }
 
 const HEADS = ['账号', '姓名', '所属组织', '角色', '查看范围', '编辑权限', '状态', '操作'];
-const LOOKS: Readonly<Record<string, string>> = { 账号: 'name', 操作: 'um-ops' };
 
 function table(shown: readonly UserAccount[]): Markup {
   const none = platform().users.length
     ? `没有匹配「${searchKey()}」的账号`
     : '暂无账号，点右上「＋ 新增用户」创建';
   return html`<table class="table sticky um-users"><thead><tr>
-    <th><input type="checkbox" id="umSelPageAll" title="全选 / 取消本页" aria-label="全选 / 取消本页"${on('change', 'qvUmSelPageAll', checked)}></th>${HEADS.map((head) => html`<th class="${LOOKS[head]}">${head}</th>`)}</tr></thead>
+    <th><input type="checkbox" id="umSelPageAll" title="全选 / 取消本页" aria-label="全选 / 取消本页"${on('change', 'qvUmSelPageAll', checked)}></th>${HEADS.map((head) => html`<th>${head}</th>`)}</tr></thead>
     <tbody>${shown.length ? shown.map(row) : html`<tr><td colspan="9"><p class="empty">${none}</p></td></tr>`}</tbody></table>`;
 }
 
