@@ -67,6 +67,66 @@ test('three dialogs stack, can be dragged to each edge and come back centred', a
   ]);
 });
 
+test('a click on its title bar moves no dialog, and a moved one comes back whole when it grows or the window shrinks', async ({
+  open,
+}) => {
+  const { page } = await open({ size: [1920, 1080] });
+  const show = (lines: number) =>
+    page.evaluate((n) => qv.qvModal('moved', '对话框', qv.qvTrafficErrHtml('行\n'.repeat(n))), lines);
+  /** How far the panel reaches beyond the window or into the dock. */
+  const outside = async () => {
+    const { x, y, width, height } = await box(page, 'moved');
+    const { top } = await page.locator('.tab-bar').evaluate((dock) => dock.getBoundingClientRect());
+    return Math.max(-x, -y, x + width - page.viewportSize()!.width, y + height - top, 0);
+  };
+  await show(2);
+  const centred = await box(page, 'moved');
+  await panel(page, 'moved').locator('.qv-modal-h span').click();
+  await show(60);
+  await expect.poll(outside).toBe(0);
+  await show(2);
+  expect(await box(page, 'moved')).toEqual(centred);
+
+  await drag(page, 'moved', 900, 480);
+  const left = await box(page, 'moved');
+  expect(await outside()).toBeGreaterThan(100);
+  await page.locator('#moved .qv-modal-b').click({ position: { x: 9, y: 9 } });
+  await page.evaluate(() => qv.qvFitOpenOverlays());
+  expect(await box(page, 'moved')).toEqual(left);
+  await show(60);
+  await expect.poll(outside).toBe(0);
+  await drag(page, 'moved', 300, 300);
+  await page.setViewportSize({ width: 1100, height: 680 });
+  await expect.poll(outside).toBe(0);
+});
+
+test('a message keeps clear of what is open, and outlasts a change of tab', async ({ open }) => {
+  const { page } = await open({ size: [1100, 680] });
+  const told = page.locator('#toast');
+  const covered = async (selector: string) => {
+    const [a, b] = [(await told.boundingBox())!, (await page.locator(selector).boundingBox())!];
+    return a.y < b.y + b.height && b.y < a.y + a.height;
+  };
+  const CASES = [
+    ['#long .qv-modal', () => qv.qvModal('long', '对话框', qv.qvTrafficErrHtml('行\n'.repeat(60)))],
+    ['#lineDetailModal .modal-content', () => qv.openLineDetail()],
+    ['.city-picker', () => qv.openHeaderCityPicker()],
+    ['#qvWiz', () => qv.qvWizOpen(3)],
+  ] as const;
+  await page.evaluate(() => qv.switchTab('config'));
+  for (const [selector, show] of CASES) {
+    await page.evaluate(show);
+    await page.evaluate(() => qv.showToast('绿波方案已保存并下发到路口，其余时段照常执行。'.repeat(5)));
+    expect([selector, await covered(selector)]).toEqual([selector, false]);
+    await page.keyboard.press('Escape');
+  }
+  await page.evaluate(() => {
+    qv.qvWizClose();
+    qv.switchTab('archive');
+  });
+  expect((await told.boundingBox())!.y).toBeLessThan(100);
+});
+
 test('Escape ends a dialog first, then the panel below, but not while the user writes beside it', async ({
   open,
 }) => {

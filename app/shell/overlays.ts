@@ -15,10 +15,17 @@ const TITLE_BAR = '.modal-header, .qv-modal-h';
 const CLOSE = '.qv-modal-x, .close-btn';
 const CONTROLS = 'button, a, input, select, textarea';
 
-/** A panel that the user has moved, and the style that it had before. */
+/** A panel that the user has moved, the style that it had before, and the room that it last took and had. */
 interface Panel extends HTMLElement {
   __qvFree?: boolean;
   __qvOrigStyle?: string;
+  lastRoom?: Room;
+}
+interface Room {
+  width: number;
+  height: number;
+  right: number;
+  bottom: number;
 }
 
 const masks = (): HTMLElement[] => [...document.querySelectorAll<HTMLElement>(MASKS)];
@@ -72,10 +79,54 @@ function place(panel: Panel, left: number, top: number): void {
   style(panel, 'top', `${y}px`);
 }
 
+const EDGE = 8;
+
+const roomOf = (panel: Panel): Room => ({
+  width: panel.offsetWidth,
+  height: panel.offsetHeight,
+  right: innerWidth,
+  bottom: dockTop(),
+});
+
+/** A moved panel stays where the user has left it until it grows or the window shrinks: then it comes back whole. */
+function keepWhole(panel: Panel): void {
+  let { left, top } = panel.getBoundingClientRect();
+  const [before, now] = [panel.lastRoom!, roomOf(panel)];
+  panel.lastRoom = now;
+  const takesMore = now.width > before.width || now.height > before.height;
+  if (takesMore || now.right < before.right || now.bottom < before.bottom) {
+    left = Math.max(EDGE, Math.min(left, now.right - now.width - EDGE));
+    top = Math.max(EDGE, Math.min(top, now.bottom - now.height - EDGE));
+  }
+  place(panel, left, top);
+}
+
+let sizes: ResizeObserver;
+
+/** Lets a panel be moved, from where it stands. */
+function setFree(panel: Panel): void {
+  const { left, top, width } = panel.getBoundingClientRect();
+  panel.__qvOrigStyle = panel.getAttribute('style') ?? '';
+  panel.__qvFree = true;
+  Object.assign(panel.style, {
+    position: 'fixed',
+    margin: '0',
+    width: `${width}px`,
+    maxWidth: `calc(100vw - ${2 * EDGE}px)`,
+    left: `${left}px`,
+    top: `${top}px`,
+    right: 'auto',
+    bottom: 'auto',
+  });
+  panel.lastRoom = roomOf(panel);
+  sizes.observe(panel);
+}
+
 /** Puts a moved panel back into the middle. */
 function resetFree(mask: HTMLElement): void {
   const panel = panelOf(mask);
   if (!panel?.__qvFree) return;
+  sizes.unobserve(panel);
   panel.setAttribute('style', panel.__qvOrigStyle ?? '');
   panel.__qvFree = false;
   qv.qvFitModal(mask);
@@ -159,24 +210,13 @@ function startDrag(e: MouseEvent): void {
   if (e.button !== 0 || at?.closest(`${CONTROLS}, ${CLOSE}`) || !bar || !mask || !panel) return;
   e.preventDefault();
   const box = panel.getBoundingClientRect();
-  if (!panel.__qvFree) {
-    panel.__qvOrigStyle = panel.getAttribute('style') ?? '';
-    panel.__qvFree = true;
-    Object.assign(panel.style, {
-      position: 'fixed',
-      margin: '0',
-      width: `${box.width}px`,
-      maxWidth: `${innerWidth - 16}px`,
-      left: `${box.left}px`,
-      top: `${box.top}px`,
-      right: 'auto',
-      bottom: 'auto',
-    });
-  }
   const grip = { x: e.clientX - box.left, y: e.clientY - box.top };
   let moved = false;
   const move = (to: MouseEvent): void => {
-    moved = true;
+    // Browsers also tell of a pointer that rests.
+    moved ||= to.clientX !== e.clientX || to.clientY !== e.clientY;
+    if (!moved) return;
+    if (!panel.__qvFree) setFree(panel);
     place(panel, to.clientX - grip.x, to.clientY - grip.y);
   };
   const end = (): void => {
@@ -250,6 +290,12 @@ function closeUppermost(e: KeyboardEvent): void {
 
 function start(): void {
   observer = new MutationObserver(schedule);
+  sizes = new ResizeObserver((panels) => {
+    for (const { target } of panels) {
+      const mask = target.closest<HTMLElement>(MASKS);
+      if (mask) qv.qvFitModal(mask);
+    }
+  });
   observer.observe(document.body, { childList: true });
   document.addEventListener('mousedown', startDrag, true);
   document.addEventListener('dblclick', centerAgain, true);
@@ -274,17 +320,14 @@ const operations = {
   qvFitModal(mask: HTMLElement): void {
     const panel = panelOf(mask);
     if (!panel || getComputedStyle(mask).display === 'none') return;
-    if (panel.__qvFree) {
-      const box = panel.getBoundingClientRect();
-      place(panel, box.left, box.top);
-      return;
-    }
     // The style sheet leaves room for the usual dock; only a higher one needs more.
     const [room, around] = mask.classList.contains('qv-modal-mask') ? [92, 32] : [96, 40];
     const needed = Math.round(innerHeight - dockTop() + 12);
-    if (needed <= room && !mask.style.paddingBottom) return;
-    style(mask, 'padding-bottom', needed > room ? `${needed}px` : '');
-    style(panel, 'max-height', needed > room ? `${innerHeight - needed - around}px` : '');
+    if (needed > room || mask.style.paddingBottom) {
+      style(mask, 'padding-bottom', needed > room ? `${needed}px` : '');
+      style(panel, 'max-height', needed > room ? `${innerHeight - needed - around}px` : '');
+    }
+    if (panel.__qvFree) keepWhole(panel);
   },
 };
 type OverlayOperations = typeof operations;
