@@ -170,6 +170,44 @@ test('green waves keep clear of the legend when the window shrinks, and zooming 
     .toBeLessThan(40);
 });
 
+test('small panels stay in sight when they grow and when the window shrinks', async ({ open }) => {
+  const { page } = await open({ ...city, size: SMALLEST });
+  await cityIsThere(page);
+  const below = (selector: string) => async () => {
+    const { y, height } = await boxOf(page.locator(selector));
+    return Math.max(0, y + height - page.viewportSize()!.height);
+  };
+  await page.evaluate(() => {
+    qv.switchTab('config');
+    qv.qvWizOpen(3);
+    qv.qvWizPlace(200, innerHeight);
+  });
+  const before = await boxOf(page.locator('#qvWiz'));
+  await page.locator('#qvWizPrev').click();
+  await expect.poll(async () => (await boxOf(page.locator('#qvWiz'))).height).toBeGreaterThan(before.height);
+  await expect.poll(below('#qvWiz')).toBe(0);
+
+  await page.evaluate(() => {
+    qv.switchTab('spot');
+    qv.spotLedgerLoad(qv.state.spotLedger[3].id);
+  });
+  await page.locator('#spotDiagram .sp-lane-ic').first().click();
+  await page.getByLabel('拓展车道').click();
+  await page.getByLabel('渐变段长度').waitFor();
+  await expect.poll(below('#spotLanePop')).toBe(0);
+
+  await page.setViewportSize({ width: 1920, height: 1080 });
+  await page.evaluate(() => qv.spotLocPick());
+  await page.locator('#spotLocPickCity').click();
+  await page.setViewportSize({ width: SMALLEST[0], height: SMALLEST[1] });
+  await expect
+    .poll(async () => {
+      const { x, width } = await boxOf(page.locator('.city-picker'));
+      return x + width;
+    })
+    .toBeLessThan(SMALLEST[0]);
+});
+
 test('lanes, their button and road names are worked by keyboard', async ({ open }) => {
   const { page } = await open(city);
   await cityIsThere(page);

@@ -11,6 +11,29 @@ interface Anchor {
   bottom: number;
 }
 
+/** How each panel that is open, or was, finds its place. */
+const places = new Map<Element, () => void>();
+let sizes: ResizeObserver | null = null;
+
+function placeAnew(): void {
+  for (const [panel, findPlace] of places) {
+    if (!panel.isConnected) places.delete(panel);
+    else if (panel.checkVisibility()) findPlace();
+  }
+}
+
+/** Places a panel now, and anew whenever its size or the window changes. */
+export function keepPlaced(panel: HTMLElement | null, findPlace: () => void): void {
+  if (!panel) return;
+  places.set(panel, findPlace);
+  findPlace();
+  if (!sizes) {
+    sizes = new ResizeObserver(placeAnew);
+    addEventListener('resize', placeAnew);
+  }
+  sizes.observe(panel);
+}
+
 /**
  * Puts a shown popup above or below its anchor, centred on it, and on the other side where there is no room. One that
  * is too high for either stands beside the anchor, so that this stays in sight.
@@ -52,15 +75,19 @@ export function placeBesidePoint(
   y: number,
   gap: number,
 ): void {
-  const at = new DOMPoint(x, y).matrixTransform(drawing?.getScreenCTM() ?? undefined);
-  place(popup, { x: at.x, top: at.y - gap, bottom: at.y + gap }, 'above');
+  keepPlaced(popup, () => {
+    const at = new DOMPoint(x, y).matrixTransform(drawing?.getScreenCTM() ?? undefined);
+    place(popup, { x: at.x, top: at.y - gap, bottom: at.y + gap }, 'above');
+  });
   takeFocus(popup);
 }
 
 /** Under the control that has opened it. */
 export function placeUnder(popup: HTMLElement, control: Element): void {
-  const { left, width, top, bottom } = control.getBoundingClientRect();
-  place(popup, { x: left + width / 2, top: top - EDGE, bottom: bottom + EDGE }, 'below');
+  keepPlaced(popup, () => {
+    const { left, width, top, bottom } = control.getBoundingClientRect();
+    place(popup, { x: left + width / 2, top: top - EDGE, bottom: bottom + EDGE }, 'below');
+  });
 }
 
 /** The popup with this id, made on first use inside `home`: with a dialog it closes whenever that does. */

@@ -8,6 +8,7 @@ import { followCourse } from '../../core/model/course.ts';
 import type { Heading, Line, PhaseScheme } from '../../core/model/line.ts';
 import { clamp } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
+import { keepPlaced } from '../../shell/point-popup.ts';
 import { orderOnce } from '../editor/directions.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { showWhole } from '../map/show-line.ts';
@@ -125,6 +126,7 @@ const operations = {
     show(panel(), true);
     qv.qvWizRender();
     qv.qvWizRestorePos();
+    keepPlaced(panel(), () => replace());
   },
 
   qvWizClose(): void {
@@ -335,7 +337,4 @@ export function install(): void {
   shows(['line', 'lines'], 'qvWizBody', 'qvWizRender');
   expose('qvWiz', () => wizard);
   document.addEventListener('mousedown', startDrag);
-  addEventListener('resize', () => {
-    if (wizard.open) replace();
-  });
 }

@@ -7,6 +7,7 @@ import { page } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { DEFAULT_CITY, QV_NATION_CITY } from '../../geo/cities.ts';
 import { CN_REGIONS, type Region } from '../../geo/regions.ts';
+import { keepPlaced } from '../point-popup.ts';
 import { knownDistricts } from './district-view.ts';
 
 const SEARCH_HINT = '搜索城市 / 区县（如：福州、青岛、东湖区）';
@@ -142,11 +143,13 @@ const operations = {
         <div class="cp-body"><div class="cp-provinces" id="cityPickerProvinces"></div><div class="cp-cities" id="cityPickerCities"></div></div>
         <div class="cp-foot"><span id="cityPickerLabel"></span><button type="button" class="btn small"${on('click', 'closeCityPicker')}>关闭</button></div>`,
     );
-    const box = anchor?.getBoundingClientRect() ?? { left: 8, bottom: 0 };
-    panel.style.left = `${Math.max(8, Math.min(box.left, innerWidth - 560))}px`;
-    panel.style.top = `${Math.max(8, Math.min(box.bottom + 6, innerHeight - 430))}px`;
     document.addEventListener('keydown', closeOnEscape, true);
     document.body.append(panel);
+    keepPlaced(panel, () => {
+      const box = anchor?.getBoundingClientRect() ?? { left: 8, bottom: 0 };
+      panel.style.left = `${Math.max(8, Math.min(box.left, innerWidth - 560))}px`;
+      panel.style.top = `${Math.max(8, Math.min(box.bottom + 6, innerHeight - 430))}px`;
+    });
     cityPickerPanel = panel;
     qv.renderCityPicker();
     after(50, () => searchField()?.focus());

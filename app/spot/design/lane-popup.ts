@@ -21,20 +21,11 @@ import { spotArrowIcon } from '../drawing/lane-glyphs.ts';
 import { edited, laneAt } from './design-edit.ts';
 
 let __spotPick: { ref: ArmRef; index: number } | null = null;
-/** The point of the drawing that the popup belongs to. */
-let anchor: [x: number, y: number] | null = null;
 
 const picked = (): SpotLane | null => __spotPick && laneAt(__spotPick.ref, __spotPick.index);
 
 const LEFT_TURNS: readonly LaneType[] = ['left', 'leftU', 'lr'];
 const RIGHT_TURNS: readonly LaneType[] = ['right', 'sr', 'lr'];
-
-function place(): void {
-  const el = byId('spotLanePop');
-  if (!el || el.hidden) return;
-  if (anchor) placeBesidePoint(el, byId('spotDiagram'), ...anchor, 14);
-  else el.removeAttribute('style');
-}
 
 /** A zigzag along one side of the variable lane. */
 function zigzag(x: number): string {
@@ -81,7 +72,8 @@ const operations = {
     return html`<svg viewBox="-17 -17 34 34" width="34" height="34" aria-hidden="true"><rect x="-17" y="-17" width="34" height="34" rx="6" fill="${current ? '#409eff' : '#8a8f96'}"/>${sign}</svg>`;
   },
 
-  spotOpenLanePop(ref: ArmRef, index: number, x?: number, y?: number): void {
+  /** Without a point of the drawing it opens at its middle. */
+  spotOpenLanePop(ref: ArmRef, index: number, x = 280, y = 280): void {
     const s = qv.spotEnsure();
     __spotPick = { ref, index };
     const lane = picked();
@@ -109,9 +101,9 @@ const operations = {
           </div>
         </div>`,
     );
-    anchor = x === undefined || y === undefined ? null : [x, y];
     show(el, true);
     qv.spotRenderTurnWrap();
+    if (el) placeBesidePoint(el, byId('spotDiagram'), x, y, 14);
   },
 
   /** How the picked lane's turns are released. */
@@ -123,7 +115,6 @@ const operations = {
     );
     show(el, turnsLeft || turnsRight);
     put(el, lane ? html`${turnsLeft && leftTurn(lane)}${turnsRight && rightTurn(lane)}` : nothing);
-    place();
   },
 
   spotSetLtMode(choice: LeftMode | 'custom'): void {
