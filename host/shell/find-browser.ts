@@ -1,6 +1,9 @@
 /** Finds the browser that shows the window: the configured one, else Edge, Chrome or Chromium. */
-import { existsSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
+
+/** The first version that shows the page. */
+const OLDEST = 105;
 
 function candidates(): string[] {
   const { env, platform } = process;
@@ -29,7 +32,35 @@ function candidates(): string[] {
   ].flatMap((name) => folders.map((folder) => join(folder, name)));
 }
 
-/** The path of a browser, or null when there is none. A configured one that is missing is not replaced. */
-export function findBrowser(configured?: string): string | null {
-  return (configured ? [configured] : candidates()).find((path) => existsSync(path)) ?? null;
+/** On Windows a folder beside the program bears its version. Without one it counts as new enough. */
+function versionOf(path: string): number {
+  try {
+    const versions = readdirSync(dirname(path)).filter((name) => /^\d+(\.\d+){3}$/.test(name));
+    return versions.length ? Math.max(...versions.map(Number.parseFloat)) : Number.POSITIVE_INFINITY;
+  } catch {
+    return Number.POSITIVE_INFINITY;
+  }
+}
+
+/** The version that has used the profile last; 0 for a new one. */
+function versionIn(profile: string): number {
+  try {
+    return Number.parseInt(readFileSync(join(profile, 'Last Version'), 'utf8'), 10) || 0;
+  } catch {
+    return 0;
+  }
+}
+
+/**
+ * The path of a browser, or null when there is none. A configured one that is missing is not replaced. Of several, the
+ * first counts that shows the page and can read what a newer one may have left in the profile; else the newest.
+ */
+export function findBrowser(configured?: string, profile?: string): string | null {
+  if (configured) return existsSync(configured) ? configured : null;
+  const needed = Math.max(OLDEST, profile ? versionIn(profile) : 0);
+  const found = candidates()
+    .filter((path) => existsSync(path))
+    .map((path) => ({ path, version: versionOf(path) }));
+  const fitting = found.find(({ version }) => version >= needed);
+  return (fitting ?? found.sort((a, b) => b.version - a.version)[0])?.path ?? null;
 }
