@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { build, bundleForNode, clearButTiles, packages, root } from './build.mjs';
 import { fail } from './fail.mjs';
+import { listFiles } from './file-list.mjs';
 import { fetchNode } from './node-releases.mjs';
 import { licencesOf, writePapers } from './papers.mjs';
 import { ensurePackages } from './setup.mjs';
@@ -112,6 +113,8 @@ try {
     writeFileSync(join(folder, 'program', 'package.json'), '{ "type": "module" }\n');
     writeFileSync(join(folder, `${program.name}.exe`), made);
     writePapers(folder, program.name, licences);
+    // Last, so that it names all that lies there.
+    listFiles(join(folder, 'program'));
     console.log(folder);
   }
 } catch (error) {

@@ -1,11 +1,12 @@
 /** The program as it is started from its folder: on computers that are less obliging than ours. */
-import { execFileSync, spawn } from 'node:child_process';
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import {
   chmodSync,
   cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   symlinkSync,
@@ -81,10 +82,17 @@ test('a folder that can’t be written to starts what is built there, and a new 
   expect(existsSync(tile)).toBe(true);
 });
 
+let isPackaged = false;
+/** A copy of what a packaged program has beside it. */
+function programOf(name: string, folder: string): void {
+  if (!isPackaged) execFileSync(process.execPath, ['scripts/package.mjs'], { cwd: root });
+  isPackaged = true;
+  cpSync(join(root, 'dist', name, 'program'), folder, { recursive: true });
+}
+
 test('what is packaged runs where Node and packages are missing', { timeout: 300_000 }, async () => {
-  execFileSync(process.execPath, ['scripts/package.mjs'], { cwd: root });
   const alone = fresh('package ');
-  cpSync(join(root, 'dist', 'QuilvaneService', 'program'), alone, { recursive: true });
+  programOf('QuilvaneService', alone);
   const env = { QUILVANE_HOME: fresh('home'), QUILVANE_CONFIG: '{"servicePort":0}' };
   // Asked once the tables have been read.
   await said(start(fetchNode(), [join(alone, 'cloud.js')], env), /用户名：/);
@@ -112,6 +120,51 @@ test('a package without a licence text is passed on only with the one that is ke
   expect(licencesOf([bare('onnxruntime-web')])).toContain('Copyright (c) Microsoft Corporation');
   expect(() => licencesOf([bare('unheard-of')])).toThrow('unheard-of');
 });
+
+/** Lets the program take this system for Windows, as far as it looks for things there. */
+const AS_WINDOWS = `Object.defineProperty(process, 'platform', { value: 'win32' });`;
+
+test.skipIf(process.platform === 'win32')(
+  'with a file less and PowerShell forbidden it says so, and starts in the newer one of two browsers',
+  { timeout: 300_000 },
+  async () => {
+    const disk = fresh('信号 配时 ');
+    const program = join(disk, 'program');
+    programOf('Quilvane', program);
+    const script = readdirSync(join(program, 'app', 'assets')).find((name) => /^index-.*\.js$/.test(name))!;
+    rmSync(join(program, 'app', 'assets', script));
+    writeFileSync(join(program, 'app', 'theme.js'), '');
+    // The user's own.
+    mkdirSync(join(program, 'app', 'tiles'));
+
+    const command = (path: string[], text: string) => {
+      const file = join(disk, ...path);
+      mkdirSync(join(file, '..'), { recursive: true });
+      writeFileSync(file, `#!/bin/sh\n${text}`, { mode: 0o755 });
+      return file;
+    };
+    const edge = command(['Microsoft', 'Edge', 'Application', 'msedge.exe'], 'exit 3');
+    const chrome = command(['Google', 'Chrome', 'Application', 'chrome.exe'], 'exit 3');
+    mkdirSync(join(edge, '..', '92.0.902.67'));
+    mkdirSync(join(chrome, '..', '126.0.6478.62'));
+    const opened = join(disk, 'opened');
+    command(['bin', 'explorer.exe'], `echo "$1" >> '${opened}'`);
+
+    const node = join(disk, 'Quilvane');
+    cpSync(fetchNode(), node);
+    const starter = readFileSync(join(root, '.cache', 'package', 'starter.cjs'), 'utf8');
+    const within = `${AS_WINDOWS} const PROGRAM = { file: 'main.js', console: false };\n${starter}`;
+    writeFileSync(join(disk, 'within.cjs'), within);
+    const home = fresh('home');
+    const env = { QUILVANE_HOME: home, PATH: join(disk, 'bin'), ProgramFiles: disk };
+    const { stderr } = spawnSync(node, ['within.cjs'], { cwd: disk, env, encoding: 'utf8' });
+    expect(stderr).toContain(`随即退出：${chrome}`);
+
+    const told = readFileSync(join(home, 'Quilvane 程序文件不完整.txt'), 'utf8');
+    expect(told.match(/^app.*(?=\r$)/gm)).toEqual([`app/assets/${script}`, 'app/theme.js']);
+    await expect.poll(() => readFileSync(opened, 'utf8')).toContain('Quilvane 程序文件不完整.txt');
+  },
+);
 
 test('a taken port is told to whoever starts the server', async () => {
   const other = createServer().listen(0, '127.0.0.1');

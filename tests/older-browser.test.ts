@@ -54,6 +54,7 @@ test('an older one says which is needed, and a page opened as a file how to star
       page.addInitScript(() => delete (Element.prototype as Partial<Element>).checkVisibility),
   });
   expect(await shown(page)).toMatch(/版本过低.*\n+需要 105 或更高版本.*当前版本为 \d+/);
+  expect(await shown(page)).toContain('"browser": "D:/Chrome/chrome.exe"');
   expect(await page.locator('script[src]').count()).toBe(0);
   await page.goto(pathToFileURL(file).href);
   expect(await shown(page)).toContain('双击程序文件夹中的 Quilvane.exe');
@@ -61,4 +62,13 @@ test('an older one says which is needed, and a page opened as a file how to star
   const script = /<script>(.*?)<\/script>/s.exec(readFileSync(file, 'utf8'))?.[1];
   expect(script).toContain('function quilvaneFits');
   expect(script).not.toMatch(/=>|\b(const|let|class)\b|`|\?\.|\?\?|,\s*\)/);
+});
+
+test('a page whose script has been taken away says so', async ({ open }) => {
+  const { page } = await open({
+    signedOut: true,
+    allow: [/ERR_FAILED/],
+    before: (page) => page.route('**/assets/index-*.js', (route) => route.abort()),
+  });
+  expect(await shown(page)).toMatch(/程序文件缺失或损坏.*\n+.*安全软件/);
 });

@@ -1,5 +1,4 @@
 /** The desktop by way of the user's own browser: its application mode gives a window without tabs or address. */
-import { spawn } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -18,6 +17,7 @@ import {
 } from './desktop-shell.ts';
 import { findBrowser } from './find-browser.ts';
 import { offerPage } from './offered-page.ts';
+import { openPath } from './open-path.ts';
 import { claimSingleInstance } from './single-instance.ts';
 import {
   type Answer,
@@ -39,6 +39,8 @@ const ANSWER = 'quilvaneAnswer';
 const PATIENCE_MS = 30_000;
 /** One that loads the page answers sooner, unless it is kept from listening: it need not say so. */
 const SILENCE_MS = 8000;
+/** A window that has shown its page for so long was closed by the user. */
+const SEEN_MS = 2000;
 
 const NO_ANSWER: Answer = { choice: -1, values: {} };
 
@@ -96,7 +98,8 @@ export class BrowserShell implements DesktopShell {
 
   private launch(flags: string[], profile = this.profile): BrowserProcess {
     const setting = this.browserSetting();
-    const executable = findBrowser(setting);
+    // Only the browser that shows the main window can add one to it.
+    const executable = this.browser?.executable ?? findBrowser(setting, this.profile);
     if (!executable)
       throw this.browserProblem(
         setting
@@ -140,16 +143,20 @@ export class BrowserShell implements DesktopShell {
     placeWindow(this.profile, url, width, height);
     const browser = this.launch([`--app=${url}`]);
     this.browser = browser;
+    let visitedAt = Number.POSITIVE_INFINITY;
+    let endedAt = 0;
     const closed = browser.ended.then(() => {
+      endedAt = performance.now();
       this.browser = null;
       this.main = null;
     });
     const patience = setTimeout(() => browser.giveUp(), PATIENCE_MS);
-    visited.then(() =>
+    visited.then(() => {
+      visitedAt = performance.now();
       setTimeout(() => {
         if (!browser.hasSpoken) browser.giveUp();
-      }, SILENCE_MS).unref(),
-    );
+      }, SILENCE_MS).unref();
+    });
     try {
       const main = await this.firstPage(browser);
       this.main = main;
@@ -158,8 +165,7 @@ export class BrowserShell implements DesktopShell {
       const fits = await this.evaluate(`screen.availWidth >= ${width} && screen.availHeight >= ${height}`);
       await this.place(fits ? { width, height } : { windowState: 'maximized' });
     } catch {
-      if (await browser.gone()) {
-        this.browser = null;
+      if ((await browser.gone()) && endedAt - visitedAt < SEEN_MS) {
         const noDisplay =
           process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY;
         throw noDisplay
@@ -224,7 +230,7 @@ export class BrowserShell implements DesktopShell {
     try {
       return (await this.ask(boxPage(box), 'middle')).choice;
     } catch {
-      systemBox(box.title, [box.message, box.detail].filter(Boolean).join('\n\n'));
+      systemBox(box.title, [box.message, box.detail].filter(Boolean).join('\n\n'), this.userDir);
       return -1;
     }
   }
@@ -299,6 +305,7 @@ export class BrowserShell implements DesktopShell {
     return this.attach(browser, (await opened).targetId);
   }
 
+  /** Whoever closes the small window, or the main one, presses no button, however early. */
   private async answer(
     browser: BrowserProcess,
     { targetId, sessionId }: Attached,
@@ -309,26 +316,27 @@ export class BrowserShell implements DesktopShell {
       new Promise<Answer>((done) => {
         this.asked.set(sessionId, done);
       });
+    const evaluate = (expression: string) => browser.send('Runtime.evaluate', { expression }, sessionId);
     let answer = next();
-    await browser.send('Runtime.enable', {}, sessionId);
-    await browser.send('Runtime.addBinding', { name: ANSWER }, sessionId);
-    const theme = await this.evaluate('document.documentElement.dataset.theme');
-    const text = JSON.stringify(smallDocument(page, theme === 'dark' ? 'dark' : 'light'));
-    await browser.send(
-      'Runtime.evaluate',
-      {
-        expression: `document.open(); document.write(${text}); document.close(); (${listenForChoice})('${ANSWER}')`,
-      },
-      sessionId,
-    );
-    for (let problem = check(await answer); problem; problem = check(await answer)) {
-      answer = next();
-      const expression = `(${showProblem})(${JSON.stringify(problem)})`;
-      await browser.send('Runtime.evaluate', { expression }, sessionId);
+    try {
+      await browser.send('Runtime.enable', {}, sessionId);
+      await browser.send('Runtime.addBinding', { name: ANSWER }, sessionId);
+      const theme = await this.evaluate('document.documentElement.dataset.theme');
+      const text = JSON.stringify(smallDocument(page, theme === 'dark' ? 'dark' : 'light'));
+      await evaluate(
+        `document.open(); document.write(${text}); document.close(); (${listenForChoice})('${ANSWER}')`,
+      );
+      for (let problem = check(await answer); problem; problem = check(await answer)) {
+        answer = next();
+        await evaluate(`(${showProblem})(${JSON.stringify(problem)})`);
+      }
+      return await answer;
+    } catch {
+      return NO_ANSWER;
+    } finally {
+      this.asked.delete(sessionId);
+      await browser.send('Target.closeTarget', { targetId }).catch(() => {});
     }
-    this.asked.delete(sessionId);
-    await browser.send('Target.closeTarget', { targetId }).catch(() => {});
-    return answer;
   }
 
   private async pageHas(operation: string): Promise<boolean> {
@@ -355,15 +363,7 @@ export class BrowserShell implements DesktopShell {
   }
 
   openPath(path: string): Promise<void> {
-    const opener = { win32: 'explorer.exe', darwin: 'open' }[process.platform as string] ?? 'xdg-open';
-    return new Promise((done, failed) => {
-      const child = spawn(opener, [path], { stdio: 'ignore', detached: true });
-      child.once('error', failed);
-      child.once('spawn', () => {
-        child.unref();
-        done();
-      });
-    });
+    return openPath(path);
   }
 
   async quit(): Promise<void> {
