@@ -114,7 +114,7 @@ try {
   const { code, message } = error as NodeJS.ErrnoException;
   console.error(
     code === 'EADDRINUSE'
-      ? '端口已被占用，请在配置文件中用 servicePort 填写另一个端口。'
+      ? '端口已被占用：数据服务可能已在运行；否则请用 servicePort 填写另一个端口。'
       : `数据服务未能启动：${message}`,
   );
   process.exit(1);

@@ -188,11 +188,17 @@ test('the first administrator is asked for where nobody knows an account, and to
   ];
   const asked: unknown[] = [];
   const ran: string[] = [];
-  const offer = async (gate: boolean, answer: DesktopShell['showForm'], known: string[] = []) => {
+  const open = new Promise<void>(() => {});
+  const offer = async (
+    gate: boolean,
+    answer: DesktopShell['showForm'],
+    known: string[] = [],
+    closed: Promise<void> = open,
+  ) => {
     const window = {
       isSteered: true,
       focus: async () => {},
-      closed: new Promise<void>(() => {}),
+      closed,
       has: async () => gate,
       run: async (name: string) => void ran.push(name),
       ask: async () => known,
@@ -229,6 +235,9 @@ test('the first administrator is asked for where nobody knows an account, and to
     return entries[2];
   };
   expect(await offer(true, late)).toEqual(['数据服务中已经有账号，请用已有的账号登录。']);
+  // Nobody wants to hear of it once the window is closed.
+  tables.remove('qv_accounts', [{ column: 'id', values: [first.id] }]);
+  expect(await offer(true, late, [], Promise.resolve())).toEqual([]);
   await server.close();
   await unit.close();
 });

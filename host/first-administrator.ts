@@ -73,16 +73,22 @@ export async function offerFirstAdministrator(
     const here = (await window.ask('qvCloudKnownIds')) as string[] | undefined;
     if (!here || here.some((known) => !found.some(({ id }) => id === known))) return;
   }
+  // It may fail where the window or the form is being closed.
+  const given = await shell.showForm(FORM, ({ name, password, again }) => {
+    const text = nameProblem(found, name);
+    return text ? { field: 'name', text } : passwordProblem({ password, again });
+  });
+  if (!given) return;
+  let isOpen = true;
+  window.closed.then(() => {
+    isOpen = false;
+  });
   try {
-    const given = await shell.showForm(FORM, ({ name, password, again }) => {
-      const text = nameProblem(found, name);
-      return text ? { field: 'name', text } : passwordProblem({ password, again });
-    });
-    if (!given) return;
     // Somebody may have done the same on another computer meanwhile.
     if (!lacksOne(await table.read())) throw new Error('数据服务中已经有账号，请用已有的账号登录。');
     await table.add(administratorRow({ name: given.name, password: given.password }));
   } catch (error) {
+    if (!isOpen) return;
     const { message, detail } = failureOf(error);
     await shell.showBox({ kind: 'error', title: '未能创建管理员', message, detail });
   }

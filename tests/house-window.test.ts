@@ -149,3 +149,19 @@ test.skipIf(process.platform !== 'linux')('the first administrator needs no stee
   desktop('key', 'alt+F4');
   await expect.poll(() => ended(host), { timeout: 10_000 }).toBe(0);
 });
+
+test.skipIf(process.platform !== 'linux')(
+  'closing a window that can not be steered is no failure',
+  async () => {
+    const browser = join(home, 'unsteered');
+    writeFileSync(browser, UNSTEERED, { mode: 0o755 });
+    const settings = JSON.stringify({ onlineTileFallback: false, browser });
+    const own = mkdtempSync(join(home, 'own-'));
+    const host = start(process.execPath, [program], { QUILVANE_HOME: own, QUILVANE_CONFIG: settings });
+    await shows('Quilvane');
+    // A browser that ends sooner has not started as it should.
+    await new Promise((resolve) => setTimeout(resolve, 2500));
+    desktop('key', 'alt+F4');
+    await expect.poll(() => ended(host), { timeout: 10_000 }).toBe(0);
+  },
+);

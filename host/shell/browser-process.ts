@@ -44,7 +44,7 @@ function environment(): NodeJS.ProcessEnv {
 /** Emits the browser's events under their own names: (params, session id). */
 export class BrowserProcess extends EventEmitter {
   private readonly child: ChildProcess;
-  private readonly waiting = new Map<number, (message: Message) => void>();
+  private readonly waiting = new Map<number, { sessionId?: string; settle: (message: Message) => void }>();
   private lastId = 0;
   private complaints = '';
   private listens = true;
@@ -92,8 +92,16 @@ export class BrowserProcess extends EventEmitter {
   /** Nothing more is asked of it. Its window works without. */
   giveUp(): void {
     this.listens = false;
-    for (const settle of this.waiting.values()) settle({ error: { message: DEAF } });
-    this.waiting.clear();
+    this.drop(() => true);
+  }
+
+  /** Nobody will answer these requests any more. */
+  private drop(isLost: (sessionId?: string) => boolean): void {
+    for (const [id, { sessionId, settle }] of this.waiting) {
+      if (!isLost(sessionId)) continue;
+      this.waiting.delete(id);
+      settle({ error: { message: DEAF } });
+    }
   }
 
   /** Once it does not listen: whether it has gone, rather than being kept from listening. */
@@ -112,9 +120,15 @@ export class BrowserProcess extends EventEmitter {
   private receive(message: Message): void {
     this.hasSpoken = true;
     if (message.id !== undefined) {
-      this.waiting.get(message.id)?.(message);
+      this.waiting.get(message.id)?.settle(message);
       this.waiting.delete(message.id);
-    } else if (message.method) this.emit(message.method, message.params ?? {}, message.sessionId);
+      return;
+    }
+    const { method, params = {}, sessionId } = message;
+    if (!method) return;
+    // A page that is closed replies to nothing.
+    if (method === 'Target.detachedFromTarget') this.drop((asked) => asked === params.sessionId);
+    this.emit(method, params, sessionId);
   }
 
   send<T = unknown>(method: string, params: object = {}, sessionId?: string): Promise<T> {
@@ -124,9 +138,9 @@ export class BrowserProcess extends EventEmitter {
         failed(new Error(DEAF));
         return;
       }
-      this.waiting.set(id, ({ result, error }) =>
-        error ? failed(new Error(error.message)) : done(result as T),
-      );
+      const settle = ({ result, error }: Message) =>
+        error ? failed(new Error(error.message)) : done(result as T);
+      this.waiting.set(id, { sessionId, settle });
       (this.child.stdio[3] as Writable).write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
     });
   }

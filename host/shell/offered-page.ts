@@ -11,12 +11,16 @@ const MAX_ANSWER = 10_000;
 /** Makes the window small, so that the main one shows behind it and goes on loading; then reports each answer. */
 const script = ({ width, height }: SmallPage) => `<script>
   const fit = () => {
-    resizeTo(${width} + outerWidth - innerWidth, ${height} + outerHeight - innerHeight);
-    moveTo((screen.availWidth - outerWidth) / 2, (screen.availHeight - outerHeight) / 3);
+    if (innerWidth === ${width} && innerHeight === ${height}) return;
+    const wide = ${width} + outerWidth - innerWidth;
+    const high = ${height} + outerHeight - innerHeight;
+    resizeTo(wide, high);
+    moveTo((screen.availWidth - wide) / 2, (screen.availHeight - high) / 3);
   };
-  // On a busy computer the window may not have its first size yet.
-  addEventListener('resize', fit, { once: true });
   fit();
+  // On a busy computer the browser may still be giving the window its first size.
+  const fitting = setInterval(fit, 100);
+  setTimeout(() => clearInterval(fitting), 5000);
   const show = ${showProblem};
   const ${REPORT} = async (body) => {
     const problem = await (await fetch(location.href, { method: 'POST', body })).json();
