@@ -46,7 +46,7 @@ test('the map shows corridors from afar, then lamps and cars, then cards that op
     return lamp.endsWith(`· ${phase} ${word} ${seconds}s`);
   });
   expect(same).toBe(true);
-  // Wherever the lamp stands, its card opens inside the map and leaves it free.
+  // Wherever the lamp stands, its card opens inside the map and leaves it free, with its seconds.
   for (const [x, y] of [
     [0.08, 0.5],
     [0.95, 0.15],
@@ -66,12 +66,16 @@ test('the map shows corridors from afar, then lamps and cars, then cards that op
     await expect.poll(() => card.count()).toBe(0);
     await page.mouse.move(lamp.x, lamp.y);
     await page.locator('[data-ovopen]:not(.passing)').waitFor();
-    const seen = await page.evaluate(({ x, y }) => {
-      const box = document.getElementById('monitorMap')!.getBoundingClientRect();
-      const body = document.querySelector('[data-ovopen] .qv-ov-body')!.getBoundingClientRect();
-      const isInside = body.left >= box.left && body.right <= box.right && body.bottom <= box.bottom;
-      return [isInside, !!document.elementFromPoint(x, y)?.closest('.qv-live-icon, .qv-sig-live')];
-    }, lamp);
+    const seen = await page.evaluate(() => {
+      const box = (selector: string) => document.querySelector(selector)!.getBoundingClientRect();
+      const [map, body, lamp] = [
+        box('#monitorMap'),
+        box('[data-ovopen] .qv-ov-body'),
+        box('.qv-sig-live svg'),
+      ];
+      const isInside = body.left >= map.left && body.right <= map.right && body.bottom <= map.bottom;
+      return [isInside, body.left >= lamp.right || body.right <= lamp.left];
+    });
     expect(seen).toEqual([true, true]);
   }
   await card.hover();
