@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { LeafletMap } from '../app/shell/maps.ts';
-import { expect, test } from './support.ts';
+import { atRest, expect, test } from './support.ts';
 
 declare const qv: Registry & { spotHomeMap: LeafletMap | null };
 
@@ -66,6 +66,60 @@ test('a lamp on the map follows the clock with its popup, and moves only after a
   });
   await expect.poll(centre).not.toBe(moved);
   expect((await centre()).slice(0, 12)).toBe(fitted.slice(0, 12));
+});
+
+test('one lamp can be moved at a time, its pop-up stays whole, and Escape ends one thing after the other', async ({
+  open,
+}) => {
+  const { page } = await open({ work: null, seed: true });
+  await page.waitForFunction(() => qv.state.lines.length > 1);
+  await page.evaluate(() => qv.switchTab('spot'));
+  const lamps = page.locator('#spotHomeMap .qv-live-icon:visible');
+  const popup = page.locator('#spotHomeMap .leaflet-popup');
+  await expect.poll(() => lamps.count()).toBeGreaterThan(3);
+  const all = await lamps.elementHandles();
+  const tops = await Promise.all(
+    all.map((lamp) => lamp.evaluate((el) => (el as Element).getBoundingClientRect().top)),
+  );
+  const [highest, lowest] = [Math.min, Math.max].map((end) => all[tops.indexOf(end(...tops))]);
+  const isMovable = (lamp: typeof highest) =>
+    lamp.evaluate((el) => (el as Element).classList.contains('qv-sig-movable'));
+  await lowest.click();
+  expect(await isMovable(lowest)).toBe(true);
+  await highest.click();
+  expect([await isMovable(lowest), await isMovable(highest)]).toEqual([false, true]);
+  // The former pop-up is still fading out.
+  await expect.poll(() => popup.count()).toBe(1);
+
+  // The map is fitted anew when the user comes back.
+  await page.evaluate(() => {
+    qv.switchTab('archive');
+    qv.switchTab('spot');
+  });
+  const beyond = async () => {
+    const [part, map] = [await popup.boundingBox(), await page.locator('#spotHomeMap').boundingBox()];
+    return part && map && Math.max(map.x - part.x, map.y - part.y, part.x + part.width - map.x - map.width);
+  };
+  expect(await atRest(beyond)).toBeLessThanOrEqual(0);
+
+  await page.evaluate(() => qv.qvOpenHelp());
+  const left = async () =>
+    Promise.all(
+      ['.qv-modal:visible', '#spotHomeMap .leaflet-popup', '.qv-sig-movable'].map((part) =>
+        page.locator(part).count(),
+      ),
+    );
+  await page.locator('.qv-modal:focus').waitFor();
+  expect(await left()).toEqual([1, 1, 1]);
+  for (const rest of [
+    [0, 1, 1],
+    [0, 0, 1],
+    [0, 0, 0],
+  ]) {
+    await page.keyboard.press('Escape');
+    await expect.poll(left).toEqual(rest);
+  }
+  expect(await page.locator('#toastMsg').textContent()).toBe('已退出移动模式');
 });
 
 test('cars drive the green wave on the map, and the head-car test shows where they stop', async ({

@@ -86,6 +86,7 @@ const panelsOver = new WeakMap<L.Map, string>();
 /** Pop-ups open beside what lies over the map, which would cover them. */
 type Panning = { _adjustPan(): void; _map: L.Map };
 const { _adjustPan } = L.Popup.prototype as unknown as Panning;
+L.Popup.mergeOptions({ closeOnEscapeKey: false });
 L.Popup.include({
   _adjustPan(this: L.Popup & Panning): void {
     const panels = panelsOver.get(this._map);
@@ -97,6 +98,37 @@ L.Popup.include({
     _adjustPan.call(this);
   },
 });
+
+const openPopup = (map: L.Map): L.Popup | null => {
+  const { _popup: last } = map as L.Map & { _popup?: L.Popup };
+  return last?.isOpen() ? last : null;
+};
+
+/** After a move of the map, the pop-up that is being read comes into sight as a whole, if its place is there. */
+export function showPopupWhole(map: L.Map): void {
+  const shown = openPopup(map);
+  if (shown && map.getBounds().contains(shown.getLatLng()!)) (shown as unknown as Panning)._adjustPan();
+}
+
+/**
+ * Escape closes the pop-up of a map, then ends whatever listens for `escape` there. The map that has the focus comes
+ * before dialogs and panels, any other one after them. Who writes means something else by the key.
+ */
+function heedEscape(map: L.Map): void {
+  const container = map.getContainer();
+  const end = (e: KeyboardEvent): void => {
+    if (e.key !== 'Escape' || e.isComposing || e.defaultPrevented || !isShown(container)) return;
+    if (e.target instanceof Element && e.target.matches('input, select, textarea')) return;
+    const shown = openPopup(map);
+    if (!shown && !map.hasEventListeners('escape')) return;
+    e.preventDefault();
+    if (shown) shown.close();
+    else map.fire('escape');
+  };
+  container.addEventListener('keydown', end);
+  addEventListener('keydown', end);
+  map.on('unload', () => removeEventListener('keydown', end));
+}
 
 /** The maps that follow the city, in the order in which they are moved, with the zoom that shows a city. */
 const CITY_ZOOM = { config: 13, evaluation: 13, monitor: 13, solution: 13, spotHome: 12, evalSpot: 13 };
@@ -192,6 +224,7 @@ export function createMap(
     // Else the end of a running zoom would move a map that is gone.
     (map as L.Map & { _animatingZoom?: boolean })._animatingZoom = false;
   });
+  heedEscape(map);
   qv.qvWatchMapSize(map);
   qv.qvFixMapSize(map);
   return map;

@@ -167,6 +167,27 @@ function follow(map: LeafletMap): void {
   sight?.observe(container);
 }
 
+/** The lamp that can be dragged now. */
+let armed: { marker: Marker; end: () => void } | null = null;
+
+function armMarker(marker: Marker, onEscape: () => void): void {
+  const map = mapOf(marker);
+  // Off its map it has nothing to drag, and would come back without its mark.
+  const end = (): void => {
+    armed = null;
+    marker.off('remove', end);
+    map?.off('escape', onEscape);
+    marker.dragging?.disable();
+    marker.options.draggable = false;
+    marker.getElement()?.classList.remove('qv-sig-movable');
+  };
+  armed = { marker, end };
+  marker.on('remove', end);
+  map?.on('escape', onEscape);
+  marker.dragging?.enable();
+  marker.getElement()?.classList.add('qv-sig-movable');
+}
+
 const operations = {
   /**
    * Keeps a marker's lamps, and the status in its open popup, current until it is cleared or registered anew; without
@@ -206,24 +227,22 @@ const operations = {
   },
 
   /**
-   * Lets a marker be dragged after a click, if `mayMove` allows it then. Returns what arms and disarms it.
+   * Lets a marker be dragged after a click, if `mayMove` allows it then, until the next click, Escape, or a click on
+   * another one. Returns what arms and disarms it.
    */
   qvLiveMovable(
     marker: Marker,
     options: { label?: string; mayMove?: () => boolean; onDrop?: (lat: number, lng: number) => unknown } = {},
   ): (on: boolean) => void {
-    let armed = false;
+    const isArmed = (): boolean => armed?.marker === marker;
     const arm = (on: boolean, isSaid = true): void => {
-      if (on === armed || (on && options.mayMove?.() === false)) return;
-      armed = on;
-      // Markers that are off their map have nothing to drag.
-      if (on) marker.dragging?.enable();
-      else marker.dragging?.disable();
-      marker.getElement()?.classList.toggle('qv-sig-movable', on);
+      if (on === isArmed() || (on && options.mayMove?.() === false)) return;
+      armed?.end();
+      if (on) armMarker(marker, () => arm(false));
       if (isSaid)
         qv.showToast(on ? `已进入移动模式：拖动「${options.label || '红绿灯'}」到新位置` : '已退出移动模式');
     };
-    marker.on('click', () => arm(!armed));
+    marker.on('click', () => arm(!isArmed()));
     marker.on('dragend', () => {
       const { lat, lng } = marker.getLatLng();
       options.onDrop?.(lat, lng);

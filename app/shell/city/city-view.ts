@@ -8,7 +8,7 @@ import { state } from '../../core/work/state.ts';
 import { cityCenter, cityCenters, DEFAULT_CENTER, QV_NATION_CITY, setCityCenter } from '../../geo/cities.ts';
 import { qvKm } from '../../geo/distance.ts';
 import type { Part } from '../free-part.ts';
-import { type LeafletMap, moveMap, viewOf } from '../maps.ts';
+import { type LeafletMap, moveMap, showPopupWhole, viewOf } from '../maps.ts';
 
 /** A map may show surroundings up to this far from the city's centre. */
 const QV_CITY_KEEP_KM = 40;
@@ -120,6 +120,7 @@ const operations = {
     if (usable.length === 1) {
       const middle = map.project(usable[0], oneZoom).add([(x - left - right) / 2, (y - top - bottom) / 2]);
       map.setView(map.unproject(middle, oneZoom), oneZoom, { animate });
+      showPopupWhole(map);
       return 'one';
     }
     map.fitBounds(usable, {
@@ -128,6 +129,7 @@ const operations = {
       paddingTopLeft: [left + padding, top + Math.max(padding, rise)],
       paddingBottomRight: [x - right + padding, y - bottom + padding],
     });
+    showPopupWhole(map);
     return 'fit';
   },
 
