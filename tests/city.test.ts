@@ -1,6 +1,6 @@
 import type { Page, Route } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { expect, test, WORK_STATE } from './support.ts';
+import { atRest, expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
 
@@ -132,6 +132,41 @@ test('the map of a closed tab stands in the new city when the tab opens', async 
   await page.locator('[data-tab="config"]').click();
   await expect.poll(() => centers(page)).toEqual(['39.90, 116.41']);
 });
+
+test.for([
+  ['monitor', 'monitorMap'],
+  ['solution', 'solutionMap'],
+  ['spot', 'spotHomeMap'],
+  ['config', 'mapContainer'],
+  ['evaluation', 'evalMap'],
+  ['evaluation', 'evalSpotMap'],
+])(
+  'of %s, %s shows its arterials as before when the city is chosen again, or comes back',
+  async ([tab, id], { open }) => {
+    const { page } = await open({ work: null, seed: true });
+    await page.waitForFunction(() => qv.state.lines.length > 1);
+    await page.evaluate(
+      ([tab, id]) => {
+        qv.switchTab(tab);
+        if (id === 'evalSpotMap') qv.evalSwitchSub('spot');
+      },
+      [tab, id],
+    );
+    const view = () =>
+      page.evaluate((id) => {
+        const shown = qv.qvCityMaps().find(({ map }) => map.getContainer().id === id);
+        const { lat, lng } = shown?.map.getCenter() ?? {};
+        return `${shown?.map.getZoom()} ${lat?.toFixed(3)} ${lng?.toFixed(3)}`;
+      }, id);
+    const fitted = await atRest(view);
+    await page.evaluate(() => qv.onCityChange('上海市'));
+    expect(await atRest(view)).toBe(fitted);
+    await page.evaluate(() => qv.onCityChange('北京市'));
+    await atRest(view);
+    await page.evaluate(() => qv.onCityChange('上海市'));
+    expect(await atRest(view)).toBe(fitted);
+  },
+);
 
 test('districts of a municipality; a slow, a failing and an empty map service', async ({ open }) => {
   const service = districts((name, levels) => {

@@ -10,13 +10,14 @@ import {
   DomEvent,
   divIcon,
   type Marker,
+  mapToFit,
   marker,
   type Polyline,
   polyline,
 } from '../../shell/maps.ts';
 import { addShape, getConfigMap, removeShapes } from './config-map.ts';
 import { spreadNames } from './name-places.ts';
-import { showLine } from './show-line.ts';
+import { showLine, showWhole } from './show-line.ts';
 import './route-map.css';
 import { shows } from '../../core/kit/views.ts';
 
@@ -140,8 +141,12 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  shows(['city'], 'cfgViewMap', () => {
+    showWhole();
+    if (qv.qvLineHere() && state.intersections.some(isPlaced)) mapToFit('config');
+  });
   // Behind the line editor it waits until that closes.
-  shows(['line'], 'cfgViewMap', () => {
+  shows(['line', 'city'], 'cfgViewMap', () => {
     if (!byId('lineDetailModal')?.classList.contains('open')) qv.drawRouteMap();
   });
   // The detail of a line in another city closes.

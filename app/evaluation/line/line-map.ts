@@ -4,15 +4,16 @@ import { delayText, flowSoFar } from '../../archive/entries/entry-figures.ts';
 import { positionOf, positionsOf } from '../../core/junction/positions.ts';
 import { byId, html } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
+import { shows } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { LatLng } from '../../core/model/place.ts';
-import { state } from '../../core/work/state.ts';
 import {
   cityMap,
   createMap,
   divIcon,
   type LeafletMap,
   type Marker,
+  mapToFit,
   marker,
   type Polyline,
   polyline,
@@ -24,7 +25,7 @@ let evalMapRouteLines: Polyline[] = [];
 let evalMapMarkers: Marker[] = [];
 /** The labels of the band widths, each with the ends of its section. */
 let labels: { label: Marker; from: LatLng; to: LatLng }[] = [];
-/** What the map was fitted to last: the user's own view stays until that changes. */
+/** What the map was fitted to last: the user's own view stays until that changes, or the city. */
 let fitted = '';
 /** Nobody has moved the map since. */
 let isWhole = false;
@@ -94,6 +95,10 @@ const operations = {
   },
 
   renderEvaluationMap(): void {
+    const line = qv.qvCurLine();
+    const points = JSON.stringify(positionsOf(line.intersections));
+    const isNew = points !== fitted;
+    if (isNew) mapToFit('evaluation');
     qv.initEvalMap();
     const map = cityMap('evaluation');
     if (!map) return;
@@ -103,7 +108,6 @@ const operations = {
     evalMapMarkers = [];
     labels = [];
 
-    const line = qv.qvCurLine();
     const rows = qv.bandGradeRows();
     const colours = rows.map(segmentColour);
     const width = (seconds: number, isOver: boolean) => (isOver ? '中断' : `${Math.round(seconds)}s`);
@@ -123,9 +127,8 @@ const operations = {
     });
     tolerate('qvAddEvalItTags', () => qv.qvAddEvalItTags());
 
-    const shown = JSON.stringify([state.city, positionsOf(line.intersections)]);
-    if (shown !== fitted) showWhole(map);
-    fitted = shown;
+    if (isNew) showWhole(map);
+    fitted = points;
     placeLabels(map);
   },
 
@@ -170,6 +173,10 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  // The pane is drawn after this, with the map or without one.
+  shows(['city'], 'evalPaneLine', () => {
+    fitted = '';
+  });
   expose('evalMap', () => cityMap('evaluation'));
   expose('evalMapRouteLines', () => evalMapRouteLines);
   expose('evalMapMarkers', () => evalMapMarkers);

@@ -97,8 +97,9 @@ function hasLeft(city: string): boolean {
 }
 
 function drawMap(): void {
-  qv.evalEnsureSpotMap();
   const city = qv.qvEvalCityGet();
+  if (city !== shownCity) mapToFit('evalSpot');
+  qv.evalEnsureSpotMap();
   if (city !== shownCity || hasLeft(city)) qv.evalSpotFitCity(city);
   qv.evalSpotRefreshMarkers();
 }
@@ -157,6 +158,9 @@ declare module '../../core/kit/registry.ts' {
 
 export function install(): void {
   define(operations);
+  shows(['city'], 'evalPaneSpot', () => {
+    shownCity = '';
+  });
   shows(['entry', 'line', 'lines', 'archive', 'city'], 'evalPaneSpot', 'renderEvalSpotPane');
   expose('__evalSpotMap', () => cityMap('evalSpot'));
   expose('__evalSpotMarks', () => layerGroup([...discs.values()].map(({ disc }) => disc)));

@@ -25,6 +25,7 @@ import {
   divIcon,
   type Layer,
   type LeafletMap,
+  mapToFit,
   marker,
   polyline,
 } from '../../shell/maps.ts';
@@ -279,11 +280,11 @@ const operations = {
     }
     // They stand under the map and take their room from it, which must be known before it is fitted.
     qv.solmonResults();
-    const map = qv.initSolutionMap();
+    const map = mapToFit('solution') ?? qv.initSolutionMap();
     map?.closePopup();
     const points = qv.solmonRedraw();
     const fit = { maxZoom: 16, padding: 34, zoom: 13, limitKm: 80, rise: picked.lineId ? 90 : 34 };
-    if (map && points.length) qv.qvMapFit(map, points, { ...fit, free: freePart(map, PANELS) });
+    if (map) qv.qvMapFit(map, points, { ...fit, free: freePart(map, PANELS) });
   },
 
   /** The figures of the picked arterial, else of the current one. */

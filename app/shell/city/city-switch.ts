@@ -29,9 +29,14 @@ function centreMaps(city: string): void {
     // The user may have moved on while the service was looking.
     if (state.city !== city || qv.qvDistrictState()) return;
     const { lines, spots } = qv.qvCityScopeStat();
-    if (found) qv.qvApplyCityCenter(city, found);
-    // Where the city has junctions, the maps show these.
-    else if (!lines && !spots) qv.showToast(`暂未获取到「${city}」的中心坐标，地图保持原位`, 'error');
+    if (found) {
+      qv.qvApplyCityCenter(city, found);
+      // They fit themselves to what lies there once more.
+      outdated('city');
+    } else if (!lines && !spots) {
+      // Where the city has junctions, the maps show these.
+      qv.showToast(`暂未获取到「${city}」的中心坐标，地图保持原位`, 'error');
+    }
   });
 }
 
