@@ -262,6 +262,54 @@ test('lists of a large city tell its arterials and junctions apart by the ends o
   expect(await cut('#archTable')).toEqual([]);
 });
 
+test('hours of issued plans, the way out of an arterial, and the key of a comparison are seen whole', async ({
+  open,
+}) => {
+  const { page } = await open({ ...city, size: SMALLEST });
+  await cityIsThere(page);
+  await page.evaluate(() => {
+    const [line] = qv.state.lines;
+    line.schedule = { start: '00:00', end: '23:59', mode: 'daily' };
+    qv.selectLine(line.id);
+    qv.openLineDetail();
+  });
+  await page.locator('#lineDetailModal').getByRole('button', { name: '保存并关闭' }).click();
+  await page.getByRole('button', { name: '我知道了' }).click();
+  await page.evaluate(() => qv.switchTab('archive'));
+  const plan = page.locator('#archTable .running', { hasText: '红旗大道 00:00–23:59' }).first();
+  // The room that the hours take, with the sign that something follows.
+  const hours = () =>
+    plan.evaluate((el) => {
+      const text = el.firstChild!;
+      const range = document.createRange();
+      const start = text.textContent!.indexOf('00:00');
+      range.setStart(text, start);
+      range.setEnd(text, start + 11);
+      const [box, cell] = [range.getBoundingClientRect(), el.getBoundingClientRect()];
+      const dots = Number.parseFloat(getComputedStyle(el).fontSize);
+      return [box.bottom <= cell.bottom, box.right + dots <= cell.right];
+    });
+  await expect.poll(hours).toEqual([true, true]);
+
+  await page.evaluate(() => {
+    qv.switchTab('spot');
+    qv.spotLedgerLoad(qv.state.spotLedger[3].id);
+  });
+  const button = page.locator('#spotCtrlTip button');
+  expect(await button.innerText()).toBe('单点独立运行');
+  const isInSight = button.evaluate((el) => {
+    const { left, right, top, bottom } = el.getBoundingClientRect();
+    return el.contains(document.elementFromPoint((left + right) / 2, (top + bottom) / 2));
+  });
+  expect(await isInSight).toBe(true);
+
+  await page.evaluate(() => qv.qvOpenBeforeAfter());
+  const cut = page
+    .locator('.plan-panes .hint')
+    .evaluateAll((all) => all.filter((el) => el.scrollWidth > el.clientWidth).map((el) => el.textContent));
+  expect(await cut).toEqual([]);
+});
+
 test('every text of drawings and phase bars can be read, and no name is too long', async ({ open }) => {
   const { page } = await open({ ...city, size: SMALLEST });
   await cityIsThere(page);

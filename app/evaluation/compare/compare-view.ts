@@ -52,7 +52,7 @@ export function planPanes(line: Line, panes: readonly PlanPane[]): Markup {
   return html`<div class="plan-panes${isLong && ' long'}">${panes.map((pane) => {
     const { side, title, fate, buttons } = pane;
     const legend = `${departureText(pane.shown)} · ${pane.legend}`;
-    return html`<section><h4 class="section-title"><i class="swatch ${side}"></i>${title}</h4>${fate && html`<p class="hint" title="${fate}">${fate}</p>`}<div class="pane-ops">${buttons}<span class="hint" title="${legend}">${legend}</span></div>${diagram(pane)}</section>`;
+    return html`<section><h4 class="section-title"><i class="swatch ${side}"></i>${title}</h4>${fate && html`<p class="hint">${fate}</p>`}<div class="pane-ops">${buttons}<span class="hint">${legend}</span></div>${diagram(pane)}</section>`;
   })}</div>`;
 }
 
