@@ -40,6 +40,11 @@ test.each([
   ['全部同步放行', 'sync'],
   ['所有路口单边单放', 'singleSide'],
   ['权重 60：40', 'weights 60,40'],
+  ['权重 60%：40%', 'weights 0.6,0.4'],
+  ['上行权重 70%', 'upWeight 0.7'],
+  ['信号周期时长定为 120 秒', 'cycle 120'],
+  ['把速度提高到50', 'speed 50'],
+  ['我想要采用双向绿波带', 'twoWay'],
 
   // One junction, a part of the day, a negation, a relative amount.
   ['把第7个路口的绿灯改为40', NONE],
@@ -51,6 +56,7 @@ test.each([
   ['再加2个路口', NONE],
   ['早高峰周期120，平峰周期90', NONE],
   ['绿灯 7:30', NONE],
+  ['绿灯 30/120', NONE],
   ['关闭搭接', NONE],
   ['不要单边单放', NONE],
   ['不开启搭接', NONE],
@@ -78,6 +84,8 @@ test.each([
   ['怎么清空聊天记录', NONE],
   ['请重置', NONE],
   ['清空。', NONE],
+  // Each word that could be read in two ways would double the time: this one would never end.
+  ['切换为'.repeat(50), NONE],
 
   ['速度45，周期110', 'speed 45 + cycle 110'],
   ['5个路口、速度45、周期120、绿灯30...', 'count 5 + speed 45 + cycle 120 + greens 30'],

@@ -2,19 +2,20 @@
 import { qvFw2hw } from '../accounts/password.ts';
 
 /**
- * Punctuation and words that add nothing, wherever they stand. Between digits, a full stop is a decimal point and a colon
- * tells a time or a ratio.
+ * Punctuation and words that add nothing, wherever they stand. After a digit, a full stop is a decimal point, and a colon
+ * or a slash tells a time or a ratio.
  */
 const FILLING =
-  /(?:[\s,、;!…()]|[.。](?!\d)|(?<!\d)[:=]|\/(?![hH]|小时)|[把将请吧和]|麻烦|帮忙|[帮给]我|我[想要]|[你您]好?|一下|谢谢|然后|并且?|同时)+/g;
+  /(?:[\s,、;!…()]|[.。](?!\d)|(?<!\d)[:=/](?![hH]|小时)|[把将请吧和]|麻烦|帮忙|[帮给]我|我(?:想要?|要)|[你您]好?|一下|谢谢|然后|并且?|同时)+/g;
 
-const VERB = '设置|设定|调整|修改|更改|切换|[设调改换]';
+const VERB = '设置|调整|修改|更改|切换|[设定取调改换]';
 /** With a value behind it, any of these will do. Without one, 修改搭接 and 设置上行 leave open what is wanted. */
-const SET = `${VERB}|[为成到至]|依次|分别`;
-const BECOME = `(?:${VERB})[为成到至]|为`;
-const WAVE = '干线|绿波|协调|公共|信号|相位';
+const SET = `${VERB}|(?:提高|降低?|增?加|减少?|延长|缩短)[到至]|[为成到至]|依次|分别`;
+/** No word may be read in two ways, like 设置为 and 设置, 为: each doubles the time that a message takes. */
+const BECOME = `(?:设定|${VERB})[为成到至]|(?<!设置|切换)为`;
+const WAVE = '干线|绿波带?|协调|公共|信号|相位';
 const ALL = '(?:全部|所有|每个|各个?)(?:路口)?|统一|都';
-const CHOOSE = `${BECOME}|恢复|开启|启用|打开|仅|只`;
+const CHOOSE = `${BECOME}|恢复|开启|启用|采用|打开|仅|只`;
 
 /** Any of these words, in any number. */
 const any = (...words: string[]): string => ` ?(?:(?:${words.join('|')})的? ?)*`;
@@ -32,7 +33,7 @@ const SECONDS = '秒钟?|[sS]';
 const KMH = '(?:[kK][mM]|公里|千米)(?:[/每]?(?:[hH]|小时))?';
 
 const directed = (direction: string): string =>
-  `${any(CHOOSE, WAVE, ALL, '切换|方向|单向')}(?:${direction})${any('绿波|协调|方向|单向')}${END}`;
+  `${any(CHOOSE, WAVE, ALL, '切换|方向|单向')}(?:${direction})${any('绿波带?|协调|方向|单向')}${END}`;
 const overlapping = (scheme: string): string =>
   `${any(CHOOSE, WAVE, ALL)}(?:${scheme})${any('全部|开启')}${END}`;
 
@@ -44,10 +45,10 @@ const COMMANDS = {
   count: `${any(BECOME, '干线|设置')}0*(?:[1-9]|1\\d|20) ?个 ?路口`,
   spacings: `${any(SET, WAVE)}(?:路口之?间?的?)?(?:间距|距离)${any(SET)}${list('米|[mM]')}`,
   speed: `${any(SET, WAVE)}(?:(?:上下行|上行|下行|双向|正向|反向|出城|进城)的?)?(?:设计)?(?:速度|车速)${any(SET)}${WHOLE}(?: ?${KMH})?`,
-  cycle: `${any(SET, WAVE, ALL)}周期${any(SET, ALL)}${WHOLE}(?: ?(?:${SECONDS}))?`,
-  greens: `${any(SET, WAVE, ALL)}绿灯(?:时间)?${any(SET, ALL)}${list(SECONDS)}`,
-  upWeight: `${any(SET, WAVE)}(?:上行|正向)的?权重${any(SET)}${NUMBER}`,
-  weights: `${any(SET, WAVE)}(?:上下行)?权重${any(SET)}${NUMBER}[ :] ?${NUMBER}`,
+  cycle: `${any(SET, WAVE, ALL)}周期(?:时长)?${any(SET, ALL)}${WHOLE}(?: ?(?:${SECONDS}))?`,
+  greens: `${any(SET, WAVE, ALL)}绿灯(?:时[间长])?${any(SET, ALL)}${list(SECONDS)}`,
+  upWeight: `${any(SET, WAVE)}(?:上行|正向)的?权重${any(SET)}${NUMBER}%?`,
+  weights: `${any(SET, WAVE)}(?:上下行)?权重${any(SET)}(?:${NUMBER}[ :/] ?${NUMBER}|${NUMBER}% ${NUMBER}%|${NUMBER}%?)`,
   twoWay: directed('双向'),
   outbound: directed('上行|出城|正向'),
   inbound: directed('下行|进城|反向'),
@@ -78,7 +79,9 @@ export function commandsIn(text: string): Command[] {
   if (found.map(([part]) => part).join('') !== said) return [];
   const commands = found.map(({ 0: part, groups = {} }) => ({
     name: Object.keys(groups).find((name) => groups[name] !== undefined) as CommandName,
-    numbers: (part.match(new RegExp(NUMBER, 'g')) ?? []).map(Number),
+    numbers: [...part.matchAll(new RegExp(`(${NUMBER})(%?)`, 'g'))].map(([, n, percent]) =>
+      percent ? +n / 100 : +n,
+    ),
   }));
   // It takes everything away, so that it has to be the whole message.
   return commands.length === 1 && commands[0].name === 'reset' && said !== text.trim() ? [] : commands;

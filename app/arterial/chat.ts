@@ -91,14 +91,15 @@ function hasLine(): boolean {
   return false;
 }
 
-/** Asks before the current line loses its junctions from `first` on. */
+/** Asks before the current line loses its junctions from `first` on. Its plan with them stays in the history. */
 function mayRemove(first: number): boolean {
-  const { name, intersections } = qv.qvCurLine();
-  const names = intersections.map(junctionName).slice(first);
-  return (
-    !names.length ||
-    confirm(`「${name}」的 ${names.length} 个路口及其相位、配时将被删除：${names.join('、')}。确认继续？`)
-  );
+  const line = qv.qvCurLine();
+  const names = line.intersections.map(junctionName).slice(first);
+  if (!names.length) return true;
+  const question = `「${line.name}」的 ${names.length} 个路口及其相位、配时将被删除：${names.join('、')}。确认继续？`;
+  if (!confirm(question)) return false;
+  qv.qvHistSave('edit', '删除路口前', false, line);
+  return true;
 }
 
 function startAfresh(junctions: readonly ShortJunction[], reply: string): void {
@@ -125,9 +126,10 @@ function changing(read: () => unknown, act: () => string, unchanged: string): st
 
 /** The numbers that can be set. */
 const RANGES: Partial<Record<CommandName, [what: string, least: number, most: number, unit: string]>> = {
-  spacings: ['路口间距', 0, FIELD_MAX.distance, 'm'],
-  speed: ['设计速度', DESIGN_SPEED.least, DESIGN_SPEED.most, 'km/h'],
-  cycle: ['周期', MIN_CYCLE, MAX_CYCLE, 's'],
+  spacings: ['路口间距', 0, FIELD_MAX.distance, ' m'],
+  speed: ['设计速度', DESIGN_SPEED.least, DESIGN_SPEED.most, ' km/h'],
+  cycle: ['周期', MIN_CYCLE, MAX_CYCLE, ' s'],
+  upWeight: ['上行权重', 0, 1, ''],
 };
 
 /** Whether all numbers can be set as they are; says so when one can't. */
@@ -136,7 +138,7 @@ function canTake({ name, numbers }: Command): boolean {
   if (!range) return true;
   const [what, least, most, unit] = range;
   if (numbers.every((n) => n >= least && n <= most)) return true;
-  qv.showToast(`${what}可设 ${least}–${most} ${unit}，未作任何改动`, 'error');
+  qv.showToast(`${what}可设 ${least}–${most}${unit}，未作任何改动`, 'error');
   return false;
 }
 
@@ -178,11 +180,13 @@ const ACTS: Record<CommandName, (numbers: number[]) => string | undefined> = {
     };
     return changing(greens, set, '绿灯时间没有变化') + greenLimits(short);
   },
-  upWeight([typed]) {
-    const up = Math.min(1, typed);
-    return weigh(up, 1 - up);
+  upWeight: ([up]) => weigh(up, 1 - up),
+  weights([up, down]) {
+    // One number alone doesn't say whose weight it is.
+    if (up + down) return weigh(up, down);
+    qv.showToast('请输入上行和下行的权重，如 60:40，不能都为 0。未作任何改动', 'error');
+    return undefined;
   },
-  weights: ([up, down]) => weigh(up, down),
   twoWay: () => setDirection('two-way', '已切换双向协调'),
   outbound: () => setDirection('outbound', '已切换正向协调'),
   inbound: () => setDirection('inbound', '已切换反向协调'),
@@ -323,7 +327,6 @@ const operations = {
   resetAll(): void {
     if (!hasLine() || !mayRemove(0)) return;
     const line = qv.qvCurLine();
-    qv.qvHistSave('edit', '重置前', false, line);
     const [lat, lng] = freeStart(qv.qvMapCenter(line.city));
     const first: ShortJunction = {
       name: '路口1',
