@@ -108,10 +108,11 @@ test('a message keeps clear of what is open, and outlasts a change of tab', asyn
     return a.y < b.y + b.height && b.y < a.y + a.height;
   };
   const CASES = [
+    // It stays open beneath the next.
+    ['#qvWiz', () => qv.qvWizOpen(3)],
     ['#long .qv-modal', () => qv.qvModal('long', '对话框', qv.qvTrafficErrHtml('行\n'.repeat(60)))],
     ['#lineDetailModal .modal-content', () => qv.openLineDetail()],
     ['.city-picker', () => qv.openHeaderCityPicker()],
-    ['#qvWiz', () => qv.qvWizOpen(3)],
   ] as const;
   await page.evaluate(() => qv.switchTab('config'));
   for (const [selector, show] of CASES) {
