@@ -120,6 +120,18 @@ test('one lamp can be moved at a time, its pop-up stays whole, and Escape ends o
     await expect.poll(left).toEqual(rest);
   }
   expect(await page.locator('#toastMsg').textContent()).toBe('已退出移动模式');
+
+  // Given up in the middle of a drag, the lamp goes back to where its junction still is.
+  const place = () => lowest.boundingBox();
+  await lowest.click();
+  const before = (await atRest(place))!;
+  await lowest.hover();
+  await page.mouse.down();
+  await page.mouse.move(before.x + 80, before.y + 10, { steps: 3 });
+  expect(await place()).not.toEqual(before);
+  for (let press = 0; press < 2; press++) await page.keyboard.press('Escape');
+  expect(await place()).toEqual(before);
+  await page.mouse.up();
 });
 
 test('cars drive the green wave on the map, and the head-car test shows where they stop', async ({

@@ -7,7 +7,7 @@ import type { LampSegment, LiveContext, LiveMarkerOptions, LiveState } from '../
 import type { ClockSec } from '../../core/model/moments.ts';
 import { qvPhaseStdKeyOf } from '../../core/phases/phase-key.ts';
 import { coveredSeconds, crowdedLamps } from '../../shell/lamp-room.ts';
-import type { LatLngBounds, LeafletMap, Marker } from '../../shell/maps.ts';
+import type { LatLngBounds, LatLngExpression, LeafletMap, Marker } from '../../shell/maps.ts';
 import { qvClockSec } from '../signal/clock.ts';
 import { qvLiveState } from '../signal/signal.ts';
 import { glideMark, relight, type ZoomMode } from './lamp-icon.ts';
@@ -235,15 +235,26 @@ const operations = {
     options: { label?: string; mayMove?: () => boolean; onDrop?: (lat: number, lng: number) => unknown } = {},
   ): (on: boolean) => void {
     const isArmed = (): boolean => armed?.marker === marker;
+    /** Where the running drag has begun. */
+    let from: LatLngExpression | null = null;
+    const giveUp = (): void => {
+      if (from) marker.setLatLng(from);
+      from = null;
+      arm(false);
+    };
     const arm = (on: boolean, isSaid = true): void => {
       if (on === isArmed() || (on && options.mayMove?.() === false)) return;
       armed?.end();
-      if (on) armMarker(marker, () => arm(false));
+      if (on) armMarker(marker, giveUp);
       if (isSaid)
         qv.showToast(on ? `已进入移动模式：拖动「${options.label || '红绿灯'}」到新位置` : '已退出移动模式');
     };
     marker.on('click', () => arm(!isArmed()));
+    marker.on('dragstart', () => {
+      from = marker.getLatLng();
+    });
     marker.on('dragend', () => {
+      from = null;
       const { lat, lng } = marker.getLatLng();
       options.onDrop?.(lat, lng);
       // The browser reports a click when the mouse is let go. It is no click on the marker while that can be dragged.
