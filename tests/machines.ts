@@ -32,17 +32,18 @@ const PASSWORD = 'green-wave';
 /** An administrator and two colleagues. */
 export const USERS = ['u_1', 'u_2', 'u_3'] as const;
 
-/** The data service in a process of its own: always the same port and the same database. */
+/** Nobody listens on port 9. */
+const NOWHERE = 'http://127.0.0.1:9';
+
+/** The data service in a process of its own: always the same database. */
 export class Service {
-  private port = '0';
+  /** Where it answers. While it is down, its port may be another program's. */
+  url = NOWHERE;
   private child: ChildProcess | null = null;
   private readonly home = join(folder, 'service');
 
   get isUp(): boolean {
     return this.child !== null;
-  }
-  get url(): string {
-    return `http://127.0.0.1:${this.port}`;
   }
 
   async addUsers(): Promise<void> {
@@ -62,11 +63,12 @@ export class Service {
   }
 
   async start(): Promise<void> {
-    const env = { QUILVANE_HOME: this.home, PORT: this.port };
+    const env = { QUILVANE_HOME: this.home, PORT: '0' };
     this.child = start(process.execPath, [join(root, 'build', 'serve.js')], env);
-    this.port = new URL(await said(this.child, /http:\S+/)).port;
+    this.url = new URL(await said(this.child, /http:\S+/)).origin;
   }
   async kill(): Promise<void> {
+    this.url = NOWHERE;
     await kill(this.child!);
     this.child = null;
   }
@@ -109,8 +111,7 @@ export class Machine {
     if (!this.server) {
       const upstream = () => {
         this.askedAt = Date.now();
-        // Nobody listens on port 9.
-        return this.isCut ? 'http://127.0.0.1:9' : this.service.url;
+        return this.isCut ? NOWHERE : this.service.url;
       };
       this.server = await createDesktopServer({
         appDir: join(root, 'build', 'app'),

@@ -52,6 +52,8 @@ export interface OwnBrowser {
 export async function startBrowser(profile: string, address = 'about:blank'): Promise<OwnBrowser> {
   const child = start(findBrowser()!, [
     ...['--headless=new', '--no-first-run', '--remote-debugging-port=0', `--user-data-dir=${profile}`],
+    // A page is loaded only once the world outside has answered or refused each of its pictures.
+    '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1',
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     address,
   ]);

@@ -121,15 +121,20 @@ export function prepare(): void {
       loadPlan: () => qv.qvPlanLoad(plan),
       deletePlan: () => qv.deletePlan(plan),
     };
+    // Whoever loads a plan that the arterial runs already has changed nothing but this, and yet has edited it.
+    const solved = () =>
+      Object.fromEntries(state.lines.map(({ id, solutionAt }) => [`line|${id}`, solutionAt]));
     // Whatever drawing brings into order belongs to what was done before.
     qv.qvApplyAfterCloud();
-    const before = objects();
+    const [before, solvedBefore] = [objects(), solved()];
     const isArriving = qv.qvDataSync.isArriving();
     globalThis.confirm = () => true;
     acts[what]();
     qv.qvApplyAfterCloud();
-    const after = objects();
-    const changed = Object.keys({ ...before, ...after }).filter((key) => before[key] !== after[key]);
+    const [after, solvedAfter] = [objects(), solved()];
+    const changed = Object.keys({ ...before, ...after }).filter(
+      (key) => before[key] !== after[key] || solvedBefore[key] !== solvedAfter[key],
+    );
     const texts = (all: Texts): Texts => Object.fromEntries(changed.map((key) => [key, all[key] ?? '']));
     return { changes: texts(after), from: texts(before), isArriving };
   };

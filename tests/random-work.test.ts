@@ -28,7 +28,7 @@ interface Version {
   at: number;
   step: number;
   story: string;
-  /** It may have been lost, and the one before may count. */
+  /** It may have been lost, or has changed nothing to be seen, and the one before may count. */
   unsure: boolean;
   /** It was made from what another account had left: the account's own version has come since, and has taken it in. */
   isEarly: boolean;
@@ -36,17 +36,26 @@ interface Version {
 
 const GONE = { text: '', from: '' } as Version;
 
-/** Plans and entries follow the names of arterials, whichever machine has given these. */
-const unnamed = (key: string, text: string): string =>
-  key.startsWith('line|') ? text : text.replaceAll(/干线之-?\d+/g, '干线');
+/**
+ * Plans and entries follow the names of arterials, whichever machine has given these, and of the plans that a junction was
+ * issued for the same hours the last one is in force.
+ */
+const settled = (key: string, text: string): string =>
+  key.startsWith('line|')
+    ? text
+    : text.replaceAll(/干线之-?\d+/g, '干线').replaceAll(/"active":(true|false)/g, '"active":true');
 
-/** Plans follow junctions that were renamed since, also on a machine that did not have the plan. */
-function withLaterNames(key: string, { text, step }: Version, found: string): string {
+/** The step in which a junction was given its name; 0 for one that it began with. */
+const namedIn = (name: string | undefined): number => Number(/^路口(\d+)$/.exec(name ?? '')?.[1] ?? 0);
+
+/** Plans follow junctions that are renamed, also on a machine that did not have the plan. */
+function withLaterNames(key: string, text: string, found: string): string {
   if (!key.startsWith('plan|') || !text || !found) return text;
-  const [plan, now] = [text, found].map((one) => JSON.parse(one) as { intersections?: { name: string }[] });
+  type Plan = { intersections?: { id?: string; name: string }[] };
+  const [plan, now] = [text, found].map((one) => JSON.parse(one) as Plan);
   plan.intersections?.forEach((it, i) => {
-    const name = now.intersections?.[i]?.name ?? '';
-    if (Number(/^路口(\d+)$/.exec(name)?.[1]) > step) it.name = name;
+    const { id, name } = now.intersections?.[i] ?? it;
+    if (namedIn(name) > namedIn(it.name)) Object.assign(it, { id, name });
   });
   return JSON.stringify(plan);
 }
@@ -84,7 +93,8 @@ class Saved {
     for (const [key, text] of Object.entries(changes)) {
       const before = this.objects.get(key) ?? [];
       const isEarly = isArriving && (!!from[key] || before.length > 0);
-      const version = { text, from: from[key], by, at, step, story, unsure: isEarly, isEarly };
+      const unsure = isEarly || text === from[key];
+      const version = { text, from: from[key], by, at, step, story, unsure, isEarly };
       this.objects.set(key, [...before, version]);
     }
   }
@@ -123,10 +133,14 @@ class Saved {
   }
 
   private isFound(key: string, version: Version, found: string): boolean {
-    const wanted = withLaterNames(key, version, found);
-    const [text, to, from] = [found, wanted, version.from || '{}'].map((one) => unnamed(key, one));
-    if (text === to || (text && to && version.isEarly)) return true;
-    if (!text || !to || this.isLast(key, version)) return false;
+    const wanted = withLaterNames(key, version.text, found);
+    const [text, to, from] = [found, wanted, version.from || '{}'].map((one) => settled(key, one));
+    if (
+      text === to ||
+      (text && to && (version.isEarly || isDeepStrictEqual(JSON.parse(text), JSON.parse(to))))
+    )
+      return true;
+    if (!text || !to || version.text === version.from || this.isLast(key, version)) return false;
     // What the program has filed of an arterial's junction, it may have filed on the other machine as well.
     if (!version.from && key.startsWith('point|SLA')) return true;
     return holds(JSON.parse(text), JSON.parse(from), JSON.parse(to));
@@ -195,9 +209,9 @@ test('everybody finds the newest version of everything, whatever happened on the
     if (what === 'savePlan') {
       // An arterial's plans go by the second in which they were saved.
       if (lastPlan.by !== machine) await wait(lastPlan.at + 1000 - Date.now());
-      lastPlan = { by: machine, at: Date.now() };
     }
     const did = await doIn(machine.page, { what, step, pick: roll(1000) });
+    if (what === 'savePlan') lastPlan = { by: machine, at: Date.now() };
     saved[machine.user].note(did, machine, step, what);
   };
   const choose = <T extends string>(weights: Record<T, number>): T => {

@@ -259,7 +259,8 @@ test('what is open follows the other machine, and neither looking at work nor re
     });
   await office.page.evaluate(() => qv.ldSetIt(2, 'roadWidth', '37'));
   await home.page.evaluate(() => qv.ldSetIt(3, 'roadWidth', '39'));
-  await expect.poll(() => widths(office)).toEqual([35, 30, 37, 39, 30]);
+  // Where both have written at the same moment, the one whose edit was covered tells it once more when it next reads.
+  await expect.poll(() => widths(home).then(() => widths(office))).toEqual([35, 30, 37, 39, 30]);
   await office.page.locator('#lineDetailModal .close-btn').click();
   await office.page.getByRole('button', { name: '不保存关闭' }).click();
   for (const machine of [office, home])
@@ -368,6 +369,40 @@ test('arterials that got one name on two computers keep their junctions, whichev
   const names = await lineNames(office.page);
   expect(new Set(names).size).toBe(3);
   await expect.poll(() => lineNames(home.page)).toEqual(names);
+});
+
+test('a plan deleted on one computer stays deleted, though another gives it the new name of its arterial meanwhile', async ({
+  open,
+}) => {
+  const office = await open();
+  await expect.poll(() => tip(office.page)).toContain('已保存');
+  const home = await open({ beside: office, work: null });
+  await expect.poll(() => lineNames(home.page)).toEqual(['杨高中路']);
+  for (const machine of [office, home]) machine.allow(/INTERNET_DISCONNECTED/);
+  const isOffline = ({ page }: typeof office, is: boolean) => page.context().setOffline(is);
+  const plans = ({ page }: typeof office) =>
+    page.evaluate(async () => {
+      await qv.qvDataSync.pull();
+      return qv.state.savedPlans.map(({ name }) => name);
+    });
+
+  await isOffline(office, true);
+  await office.page.evaluate(() => qv.qvLineRenameApply('line-yanggao', '杨高南路'));
+  await home.page.evaluate(() => qv.saveCurrentPlanExec(0, '杨高中路 · 早高峰'));
+  await expect
+    .poll(() => plans(home).then(() => home.page.evaluate(() => qv.qvDataSync.holdsAll())))
+    .toBe(true);
+  await isOffline(home, true);
+  await home.page.evaluate(() => {
+    globalThis.confirm = () => true;
+    qv.deletePlan(0);
+  });
+  await isOffline(office, false);
+  await expect.poll(() => plans(office), { interval: 1000 }).toEqual(['杨高南路 · 早高峰']);
+  await expect.poll(() => office.page.evaluate(() => qv.qvDataSync.holdsAll())).toBe(true);
+  await isOffline(home, false);
+  await expect.poll(() => plans(home).then(() => plans(office)), { interval: 1000 }).toEqual([]);
+  expect(await plans(home)).toEqual([]);
 });
 
 test('what is edited on several computers of an account comes together, also before its work has come to a new one', {

@@ -404,6 +404,27 @@ export function lineNames(): LineNames {
 }
 
 /**
+ * Lets records follow others that have got a new name elsewhere. What the program changes by itself is hardly later than
+ * what stood there, so that edits and deletions elsewhere still count.
+ */
+function follow(formerNames: readonly string[], work: () => void): void {
+  if (!formerNames.length) return;
+  const texts = formerNames.map((name) => JSON.stringify(name).slice(1, -1));
+  const naming = [...objects()].filter(([, object]) => {
+    const text = JSON.stringify(object);
+    return texts.some((name) => text.includes(name));
+  });
+  const noteAt = (now: number): void => {
+    for (const [, object] of naming) marks.set(object, markOf(object));
+    const here = new Map(naming.map(([key, object]) => [key, marks.get(object)!]));
+    ledger = noteSome(ledger, here, now, formerOf);
+  };
+  noteAt(serviceTime());
+  work();
+  noteAt(0);
+}
+
+/**
  * An arterial that was renamed on one machine may have timed its junctions on another meanwhile: under the name that it
  * had there.
  */
@@ -411,13 +432,18 @@ export function followLineNames(...known: readonly LineNames[]): void {
   const bearers = new Map<string, Set<string>>();
   for (const [id, names] of known.flatMap((all) => [...all]))
     for (const name of names) if (name) bearers.set(name, (bearers.get(name) ?? new Set()).add(id));
-  for (const [from, ids] of bearers) {
+  const renamed = [...bearers].flatMap(([from, ids]): [from: string, line: Line][] => {
     const [id] = ids;
     const line = qv.lineById(id);
-    if (ids.size > 1 || !line || line.name === from) continue;
-    qv.qvLineRenameSyncRefs(from, line.name);
-    qv.qvLineRenameFixPlanNames(id, from, line.name);
-  }
+    return ids.size > 1 || !line || line.name === from ? [] : [[from, line]];
+  });
+  const formerNames = renamed.map(([from]) => from);
+  follow(formerNames, () => {
+    for (const [from, { id, name }] of renamed) {
+      qv.qvLineRenameSyncRefs(from, name);
+      qv.qvLineRenameFixPlanNames(id, from, name);
+    }
+  });
 }
 
 /** The names of the account's archive entries. While its work is on its way, what stands here is another's. */
@@ -428,10 +454,14 @@ export const junctionNames = (): ReadonlyMap<string, string> =>
 
 /** Entries have come with new names: what was made here with their junctions meanwhile follows. */
 export function followJunctionNames(former: ReadonlyMap<string, string>): void {
-  for (const entry of state.spotLedger) {
+  const renamed = state.spotLedger.flatMap((entry): [from: string, entry: ArchiveEntry][] => {
     const name = former.get(entry.id);
-    if (name && name !== entry.name && !entry.__sharedRef) qv.qvJunctionRenamed(entry, name);
-  }
+    return name && name !== entry.name && !entry.__sharedRef ? [[name, entry]] : [];
+  });
+  const formerNames = renamed.map(([from]) => from);
+  follow(formerNames, () => {
+    for (const [from, entry] of renamed) qv.qvJunctionRenamed(entry, from);
+  });
 }
 
 export const isOwner = ({ id }: Account): boolean => ledger.owner?.id === id;
