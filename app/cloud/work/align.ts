@@ -85,10 +85,16 @@ export interface Alignment {
 
 export const NOTHING: Known = { at: 0, mark: '', there: 0 };
 
-/** Of what turned up or went without its account's edit: older than every row, but it counts if there is none. */
+/**
+ * The time of an object that came or went here without an edit by its account. Every version in the service is later, so
+ * it counts only where the service has none.
+ */
 export const UNKNOWN_TIME = 1;
 
-/** The version that stands here now. An edit is later than what it was made from, whatever the clock says. */
+/**
+ * Gives the version of an object whose mark here is now `mark`: the known one (`was`) if the object is unchanged, else a
+ * new one with the time of this edit. That is later than the time of what was edited, whatever the clock says.
+ */
 function versionHere(
   was: Known | undefined,
   mark: string,

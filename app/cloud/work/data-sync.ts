@@ -158,43 +158,43 @@ async function succeeds(work: () => Promise<unknown>): Promise<boolean> {
 }
 
 /** The service holds this row: what has been chosen here since is still to be sent. */
-function comparePrefs(now: Session, row: DataRow): void {
+function comparePrefs(current: Session, row: DataRow): void {
   if (!holdsPrefs(row)) return;
-  now.prefs = prefsHere();
-  now.were = prefValues();
+  current.prefs = prefsHere();
+  current.were = prefValues();
 }
 
-function takePrefs(now: Session): void {
-  const { isNewHere } = now;
-  now.isNewHere = false;
-  const row = prefsRowIn(now.cache.of(now.owner.key));
+function takePrefs(current: Session): void {
+  const { isNewHere } = current;
+  current.isNewHere = false;
+  const row = prefsRowIn(current.cache.of(current.owner.key));
   if (!row) return;
   const theme = document.documentElement.dataset.theme;
-  const isTaken = applyPrefs(row.doc, now.were, inRegion, isNewHere);
-  comparePrefs(now, row);
+  const isTaken = applyPrefs(row.doc, current.were, inRegion, isNewHere);
+  comparePrefs(current, row);
   const next = readEntry('qv-theme') || 'light';
   if (isTaken && next !== theme) qv.setTheme(next);
 }
 
 /** Brings in what the rows have of the account's own. `fresh`: they have just been read. */
-async function takeOwn(now: Session, fresh: boolean): Promise<void> {
-  await inSlices(prepareRows(workHere, now.cache, now.owner));
-  if (!isOwner(now.owner)) return;
-  const isFirst = fresh && !now.isRead;
-  now.isRead ||= fresh;
+async function takeOwn(current: Session, fresh: boolean): Promise<void> {
+  await inSlices(prepareRows(workHere, current.cache, current.owner));
+  if (!isOwner(current.owner)) return;
+  const isFirst = fresh && !current.isRead;
+  current.isRead ||= fresh;
   const names = lineNames();
   const junctions = junctionNames();
-  takeIn(workHere, now.cache, now.owner, fresh);
-  if (now !== session) return;
+  takeIn(workHere, current.cache, current.owner, fresh);
+  if (current !== session) return;
   if (fresh) {
     followLineNames(names, lineNames());
     followJunctionNames(junctions);
   }
   // Remembered ones have been taken over when they were read.
-  if (fresh) takePrefs(now);
+  if (fresh) takePrefs(current);
   if (!isFirst) return;
-  showOwnCity(now);
-  tellWork(now);
+  showOwnCity(current);
+  tellWork(current);
 }
 
 /** A new machine's city, or a former user's, is not the account's choice, and would hide its work that lies elsewhere. */
@@ -246,7 +246,7 @@ async function bearsItsName({ id, key }: DataOwner): Promise<boolean> {
 async function beginSession(owner: DataOwner): Promise<void> {
   const idOf = (key: string) => (key === owner.key ? owner.id : accountNamed(key));
   const cache = new RowCache({ store: rowStore, mayShow: mayShowTo(owner), idOf });
-  const now: Session = {
+  const current: Session = {
     owner,
     cache,
     isRead: false,
@@ -256,24 +256,24 @@ async function beginSession(owner: DataOwner): Promise<void> {
     isNewHere: false,
     foundCity: '',
   };
-  session = now;
+  session = current;
   refreshedAt = Date.now();
   tip(`云端同步：正在加载「${owner.name}」的云端数据…`);
   // At once where that is possible: the first edit is the new account's.
   if (!hasBegun()) await begun;
-  if (session !== now) return;
-  if (!isOwner(owner)) Object.assign(now, { isNewHere: true, foundCity: state.city });
+  if (session !== current) return;
+  if (!isOwner(owner)) Object.assign(current, { isNewHere: true, foundCity: state.city });
   const mark = readEntry(OWNER);
   const { former, lender } = changeAccount(owner, !mark || mark === owner.key);
   // An earlier account may have had the same name.
   if (lender && (!mark || mark === owner.key)) writeEntry(OWNER, lender);
   await cache.recall(owner.key, (id) => id === owner.id || !isSomebody(id));
-  if (session !== now) return;
+  if (session !== current) return;
   workHere.ledger = recallBases(workHere.ledger, cache, owner);
   // What waits here for the account comes at once: the service may take long to answer, and meanwhile its user would edit
   // what another has left.
-  if (workHere.ledger.arrival) await takeOwn(now, false);
-  if (session !== now) return;
+  if (workHere.ledger.arrival) await takeOwn(current, false);
+  if (session !== current) return;
   const table = tableHere();
   await inTurn(async () => {
     if (!table) return;
@@ -281,15 +281,15 @@ async function beginSession(owner: DataOwner): Promise<void> {
     const read = async () => {
       // Whoever has been withdrawn meanwhile moves nobody's rows.
       if (await mayGoOut(owner.id)) await moveOwner(table, owner, former);
-      isRead = await readOwn(now, table);
+      isRead = await readOwn(current, table);
     };
     const answered = await succeeds(read);
-    if (session === now) await takeOwn(now, isRead);
+    if (session === current) await takeOwn(current, isRead);
     // Later on the user is at work in it.
-    now.foundCity = '';
+    current.foundCity = '';
     if (!answered) tellFailure();
   });
-  if (session !== now) return;
+  if (session !== current) return;
   operations.qvDataSync.sync();
   await operations.qvDataSync.pull();
 }
@@ -302,13 +302,13 @@ async function readOwn({ owner, cache }: Session, table: DataTable): Promise<boo
 }
 
 /** Sends what the service has not got yet. Gives how many rows, and fails when that fails. */
-async function send(now: Session, table: DataTable): Promise<number> {
-  const { owner, cache } = now;
+async function send(current: Session, table: DataTable): Promise<number> {
+  const { owner, cache } = current;
   const unsent = unsentKeys();
   // Those of a session that has ended may be another user's by now.
-  const hasPrefs = () => now === session && now.prefs !== prefsHere();
+  const hasPrefs = () => current === session && current.prefs !== prefsHere();
   // After a failure the service is asked in any case: whoever says that it answers has to know.
-  const isKnown = now.isRead && status.online;
+  const isKnown = current.isRead && status.online;
   if (isKnown && !unsent.length && !hasPrefs()) return 0;
   if (!(await bearsItsName(owner))) return 0;
   // Another machine may have sent a later version meanwhile.
@@ -318,12 +318,12 @@ async function send(now: Session, table: DataTable): Promise<number> {
     isNewer = await cache.readSome(table, owner.key, keys);
   } else await cache.readOwn(table, owner.key);
   if (!isOwner(owner)) return 0;
-  if (isNewer) await takeOwn(now, true);
+  if (isNewer) await takeOwn(current, true);
   const more = hasPrefs() ? [prefsRow(owner)] : [];
   const count = await sendOut(workHere, cache, owner, table, more);
   for (const row of more) {
     settlePrefs();
-    comparePrefs(now, row);
+    comparePrefs(current, row);
   }
   return count;
 }
@@ -367,57 +367,57 @@ function tryAgain(): void {
   retry = after(RETRY_MS, push);
 }
 
-async function flush(now: Session | null): Promise<void> {
+async function flush(current: Session | null): Promise<void> {
   const table = tableHere();
-  if (isRenamed() || !now || !table || !isOwner(now.owner)) return;
+  if (isRenamed() || !current || !table || !isOwner(current.owner)) return;
   let count = 0;
   let isWelcome = false;
   const wasOnline = status.online;
   retry?.stop();
   const isSent = await succeeds(async () => {
-    isWelcome = (await mayGoOut(now.owner.id)) && !isRenamed();
+    isWelcome = (await mayGoOut(current.owner.id)) && !isRenamed();
     if (!isWelcome) return;
-    count = await send(now, table);
+    count = await send(current, table);
     await sendOthers(table);
   });
   if (isSent && !isWelcome) {
     // The work of an account that is disabled, or has another password by now, waits for its next sign-in.
-    if (qv.__qvPurgedIds.has(now.owner.id)) await sendAfterDeletion(now, table);
+    if (qv.__qvPurgedIds.has(current.owner.id)) await sendAfterDeletion(current, table);
     return;
   }
   if (isSent && count) {
     status.lastAt = Date.now();
-    if (now === session && hasOwnWork()) writeEntry(OWNER, now.owner.key);
+    if (current === session && hasOwnWork()) writeEntry(OWNER, current.owner.key);
   }
   // Preferences alone don't make the work here the account's.
-  if (isSent && count && !isLent(now)) tip(`云端同步：已保存 ${count} 条 · ${localTime()}`);
-  else if (isSent && (!wasOnline || told.startsWith(FAILED))) tellWork(now);
+  if (isSent && count && !isLent(current)) tip(`云端同步：已保存 ${count} 条 · ${localTime()}`);
+  else if (isSent && (!wasOnline || told.startsWith(FAILED))) tellWork(current);
   if (!isSent) tryAgain();
   // Others have worked on while the service was out of reach.
-  else if (!wasOnline && now === session) void operations.qvDataSync.pull();
+  else if (!wasOnline && current === session) void operations.qvDataSync.pull();
 }
 const push = debounce(PUSH_MS, () => void inTurn(() => flush(session)));
 
-async function readAll(now: Session): Promise<readonly DataRow[]> {
-  const { cache, owner } = now;
+async function readAll(current: Session): Promise<readonly DataRow[]> {
+  const { cache, owner } = current;
   const table = tableHere();
   if (!table) return cache.all();
   await inTurn(async () => {
     let isOwn = false;
     const isRead = await succeeds(async () => {
-      isOwn = await readOwn(now, table);
+      isOwn = await readOwn(current, table);
     });
-    if (isOwn && session === now) await takeOwn(now, true);
+    if (isOwn && session === current) await takeOwn(current, true);
     // What could not be sent goes out, and the status line hears that all is well.
     if (isRead && told.startsWith(FAILED)) push();
   });
   // Others' rows may take long the first time; what is saved meanwhile goes out. What came before a failure counts.
   if (status.online) {
     await succeeds(() => cache.readOthers(table, owner.key));
-    if (session === now) await sharedRows.prepareShared();
-    if (session === now) sharedRows.applyShared();
+    if (session === current) await sharedRows.prepareShared();
+    if (session === current) sharedRows.applyShared();
   }
-  if (!status.online && session === now) tryAgain();
+  if (!status.online && session === current) tryAgain();
   tellDataCentre();
   return cache.all();
 }
@@ -440,12 +440,12 @@ const operations = {
 
     /** Reads what has changed of all accounts' rows. */
     pull(): Promise<readonly DataRow[]> {
-      const now = session;
-      if (!now) return Promise.resolve([]);
-      now.pulling ??= readAll(now).finally(() => {
-        now.pulling = null;
+      const current = session;
+      if (!current) return Promise.resolve([]);
+      current.pulling ??= readAll(current).finally(() => {
+        current.pulling = null;
       });
-      return now.pulling;
+      return current.pulling;
     },
 
     /** Sends what has been edited since the last time. */
@@ -471,14 +471,14 @@ const operations = {
       beginSession(owner).catch((error) => survived('onLogin', error));
     },
     onLogout(): void {
-      const now = session;
+      const current = session;
       session = null;
       changeAccount(null);
       sharedRows.applyShared(true);
-      if (readEntry(OWNER) === now?.owner.key) writeEntry(OWNER, null);
+      if (readEntry(OWNER) === current?.owner.key) writeEntry(OWNER, null);
       // What was saved a moment ago is wanted on the next machine.
       push.cancel();
-      void inTurn(() => flush(now));
+      void inTurn(() => flush(current));
     },
 
     /** All accounts' rows as last read, deleted ones among them; another list whenever one has changed. */
