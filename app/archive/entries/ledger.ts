@@ -20,7 +20,7 @@ import {
   cycleOfResult,
   isTimed,
   outdatedNote,
-  putOwnPlan,
+  putOwnScheme,
   takeSchemes,
   whyUntimed,
 } from '../schemes/period-schemes.ts';
@@ -144,7 +144,7 @@ function entryOf(
   if (!previous && s.schemes.length) entry.schemes = structuredClone(s.schemes);
   qv.qvEnsureAllDayScheme(entry);
   if (!isTimed(res)) return { entry, whyUnplanned: whyUntimed(res) };
-  const whyUnplanned = putOwnPlan(entry, res);
+  const whyUnplanned = putOwnScheme(entry, res);
   entry.ctrlMode = '单点优化';
   if (!archManualScheme(entry)) delete entry.manualScheme;
   return { entry, whyUnplanned };

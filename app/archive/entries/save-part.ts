@@ -1,4 +1,4 @@
-/** Saves a design that was opened for a period or a plan: into that alone, with the junction's name and place. */
+/** Saves a design that was opened for a period or a scheme: into that alone, with the junction's name and place. */
 import { isRough, positionOf } from '../../core/junction/positions.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { qv } from '../../core/kit/registry.ts';
@@ -8,9 +8,9 @@ import { same } from '../../core/model/same.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
 import { amendDesign, openedAs } from '../../shell/unsaved.ts';
-import { isOwnPlan, takeSchemes } from '../schemes/period-schemes.ts';
+import { isOwnScheme, takeSchemes } from '../schemes/period-schemes.ts';
 import { openedAlone, openedFor, takeTiming } from '../schemes/scheme-design.ts';
-import { writePeriod, writePlan } from '../sync/period-write-back.ts';
+import { writePeriod, writeScheme } from '../sync/period-write-back.ts';
 import { followRoads, mayRedraw } from '../sync/redrawn.ts';
 import { renameJunctions, whyNameTaken } from './junction-name.ts';
 import { placeJunctions } from './junction-place.ts';
@@ -41,7 +41,7 @@ const OUTGROWN = '自定义相位不适合现在的路口，已改为自动配�
 
 export interface SavedPart {
   entry: ArchiveEntry;
-  /** The period or the plan. */
+  /** The period or the scheme. */
   name: string;
   /** What the user has to know beside the success. */
   notes: string[];
@@ -49,8 +49,8 @@ export interface SavedPart {
   refused: boolean;
 }
 
-/** The plan of the junction's own design and that design are one thing, but for what the design has of its arterial. */
-function takeOwnPlan(design: SpotDesign, s: SpotDesign): void {
+/** The scheme of the junction's own design and that design are one thing, but for what the design has of its arterial. */
+function takeOwnTiming(design: SpotDesign, s: SpotDesign): void {
   const { ctrlMode, lineTimeMap } = design;
   takeTiming(design, s);
   Object.assign(design, { ctrlMode, ...(lineTimeMap && { lineTimeMap }) });
@@ -65,16 +65,16 @@ export function savePart(
   if (!openedFor(s, found)) return null;
   if (!mayRedraw(s, found)) return false;
   const entry = ownEntry(found);
-  const { name, period, plan } = openedFor(s, entry)!;
-  // Earlier versions opened periods and plans in the arterial's cycle.
+  const { name, period, scheme } = openedFor(s, entry)!;
+  // Earlier versions opened periods and schemes in the arterial's cycle.
   const isLocked = s.ctrlMode === 'arterial' && !!openedAlone(s, entry);
   if (isLocked)
     amendDesign((design) => Object.assign(design, { ctrlMode: 'standalone', lineTimeMap: undefined }));
   const res = isLocked ? solveAsSet(s) : solved;
   const former = entry.plan;
   const own = s.__archCustomPhases;
-  const why = period ? writePeriod(entry, period, s, res) : writePlan(entry, plan!, s, res);
-  if (plan && isOwnPlan(plan)) takeOwnPlan(entry.plan!, s);
+  const why = period ? writePeriod(entry, period, s, res) : writeScheme(entry, scheme!, s, res);
+  if (scheme && isOwnScheme(scheme)) takeOwnTiming(entry.plan!, s);
   noteSave(entry);
   const refusal = saveIdentity(s, entry);
   const followed = followRoads(entry, former);
@@ -85,7 +85,7 @@ export function savePart(
   amendDesign((design) => takeTiming(design, s));
   if (!refusal) qv.qvSpotMarkSaved();
   changed('archive', 'design');
-  const runs = (period && entry.schemes?.some((own) => own.name?.trim() === name.trim())) || plan;
+  const runs = (period && entry.schemes?.some((own) => own.name?.trim() === name.trim())) || scheme;
   const untimed = why && `${why}，${runs ? '仍按原方案运行' : '暂无可运行的方案'}`;
   const notes = [
     untimed,

@@ -17,8 +17,8 @@ import { archManualScheme, archSchemeKey } from './running.ts';
 import { issueTime, ownScheme, planText, qvPeriodWindow, schemeSnapshot } from './schemes.ts';
 
 /** What the lanes of a design carry, pcu/h. */
-export function qvPlanFlowTotal(plan: SpotDesign | null | undefined): number {
-  const lanes = archPeriodArmList(plan).flatMap(({ arm }) => arm.lanes ?? []);
+export function qvPlanFlowTotal(design: SpotDesign | null | undefined): number {
+  const lanes = archPeriodArmList(design).flatMap(({ arm }) => arm.lanes ?? []);
   return Math.round(lanes.reduce((sum, lane) => sum + num(lane.q), 0));
 }
 
@@ -29,11 +29,11 @@ interface TimedPhases {
 }
 
 /** The phases of a design as it is solved, or those that every junction starts with. */
-export function qvSchemePhasesOfPlan(plan: SpotDesign | null | undefined): TimedPhases {
+export function qvSchemePhasesOfPlan(design: SpotDesign | null | undefined): TimedPhases {
   let solved: TimedPhases | null = null;
   try {
-    if (plan) {
-      const res = spotSolveOf({ ...plan });
+    if (design) {
+      const res = spotSolveOf({ ...design });
       const phases = res.phases.map((p) => ({
         k: p.k,
         ...loneApproach(p),
@@ -116,46 +116,46 @@ export function schemeTiming(design: SpotDesign, res: SpotSolveResult): Partial<
   };
 }
 
-function newPlanId({ schemes = [] }: ArchiveEntry, now: number): string {
+function newSchemeId({ schemes = [] }: ArchiveEntry, now: number): string {
   const taken = new Set(schemes.map(({ id }) => id));
   let n = 1;
   while (taken.has(`SC${now}_${n}`)) n++;
   return `SC${now}_${n}`;
 }
 
-/** The plan of a period, made if it has none. */
-function ownPlan(entry: ArchiveEntry, period: ArchivePeriod, now: number): TimingScheme {
+/** The scheme of a period, made if it has none. */
+function ensureScheme(entry: ArchiveEntry, period: ArchivePeriod, now: number): TimingScheme {
   const known = planOfPeriod(entry, period);
   if (known) return known;
-  const plan: TimingScheme = { id: newPlanId(entry, now), name: period.name, snapshot: null };
-  entry.schemes = [...(entry.schemes ?? []), plan];
-  return plan;
+  const scheme: TimingScheme = { id: newSchemeId(entry, now), name: period.name, snapshot: null };
+  entry.schemes = [...(entry.schemes ?? []), scheme];
+  return scheme;
 }
 
-/** Earlier versions kept what was saved on the design page as a second plan of the period. */
-function dropDoubles(entry: ArchiveEntry, { name }: ArchivePeriod, plan: TimingScheme): void {
+/** Earlier versions kept what was saved on the design page as a second scheme of the period. */
+function dropDoubles(entry: ArchiveEntry, { name }: ArchivePeriod, scheme: TimingScheme): void {
   const isDouble = (s: TimingScheme): boolean =>
     s.name === `${name}（单点优化）` && s.source !== 'arterial' && !s.fromNew && !s.fromPeriod;
   const pinned = entry.schemes?.find((s) => isDouble(s) && entry.manualScheme?.key === archSchemeKey(s));
   if (pinned)
-    entry.manualScheme = { ...entry.manualScheme!, key: archSchemeKey(plan), name: plan.name ?? '' };
+    entry.manualScheme = { ...entry.manualScheme!, key: archSchemeKey(scheme), name: scheme.name ?? '' };
   entry.schemes = entry.schemes?.filter((s) => !isDouble(s));
 }
 
-/** Whether a plan runs on though the junction's lanes have changed since its period was saved. */
-export function isOutdated(entry: ArchiveEntry, plan: TimingScheme): boolean {
-  const isPlan = (own?: TimingScheme): boolean => !!own && archSchemeKey(own) === archSchemeKey(plan);
-  return !!entry.periods?.some((period) => period.outdated && isPlan(planOfPeriod(entry, period)));
+/** Whether a scheme runs on though the junction's lanes have changed since its period was saved. */
+export function isOutdated(entry: ArchiveEntry, scheme: TimingScheme): boolean {
+  const isIt = (own?: TimingScheme): boolean => !!own && archSchemeKey(own) === archSchemeKey(scheme);
+  return !!entry.periods?.some((period) => period.outdated && isIt(planOfPeriod(entry, period)));
 }
 
 /** What a save has to say of the other periods. */
 export function outdatedNote(entry: ArchiveEntry): string {
-  const count = entry.schemes?.filter((plan) => isOutdated(entry, plan)).length;
+  const count = entry.schemes?.filter((scheme) => isOutdated(entry, scheme)).length;
   return count ? `${count} 个时段配时已过期，编辑并保存后更新` : '';
 }
 
-/** Lets a plan run when its period says so. True when that is another time than before. */
-function follow(entry: ArchiveEntry, period: ArchivePeriod, plan: TimingScheme): boolean {
+/** Lets a scheme run when its period says so. True when that is another time than before. */
+function follow(entry: ArchiveEntry, period: ArchivePeriod, scheme: TimingScheme): boolean {
   const window = {
     start: period.start || '00:00',
     end: period.end === '24:00' ? '23:59' : period.end || '23:59',
@@ -163,10 +163,10 @@ function follow(entry: ArchiveEntry, period: ArchivePeriod, plan: TimingScheme):
     startDate: period.startDate || '',
     endDate: period.endDate || '',
   } satisfies TimingScheme;
-  const moved = Object.entries(window).some(([key, value]) => plan[key as keyof typeof window] !== value);
+  const moved = Object.entries(window).some(([key, value]) => scheme[key as keyof typeof window] !== value);
   // It may be the one that every junction begins with.
-  delete plan.fromTemplate;
-  Object.assign(plan, window, {
+  delete scheme.fromTemplate;
+  Object.assign(scheme, window, {
     fromPeriod: true,
     flowTotal: archPeriodHasFlow(entry, period) ? archPeriodSum(entry, period) : 0,
   });
@@ -174,7 +174,7 @@ function follow(entry: ArchiveEntry, period: ArchivePeriod, plan: TimingScheme):
 }
 
 /** Lets a period run a design as it was solved. */
-export function givePlan(
+export function giveScheme(
   entry: ArchiveEntry,
   period: ArchivePeriod,
   design: SpotDesign,
@@ -182,9 +182,9 @@ export function givePlan(
   now = issueTime([entry]),
 ): void {
   delete period.noScheme;
-  const plan = ownPlan(entry, period, now);
-  dropDoubles(entry, period, plan);
-  const run = () => JSON.stringify([plan.C, period.optPhases]);
+  const scheme = ensureScheme(entry, period, now);
+  dropDoubles(entry, period, scheme);
+  const run = () => JSON.stringify([scheme.C, period.optPhases]);
   const before = run();
   period.optPhases = res.phases.map(({ name = '', key = '', time }) => ({
     name,
@@ -195,38 +195,39 @@ export function givePlan(
   if (period.cycleMode !== 'custom') Object.assign(period, { C: cycleOfResult(res), cycleBy: 'opt' });
   delete period.outdated;
   const { planUpdatedAt, ...timing } = schemeTiming(design, res);
-  Object.assign(plan, timing, { source: 'self', active: true });
-  if (follow(entry, period, plan) || run() !== before) Object.assign(plan, { planUpdatedAt, issuedAt: now });
+  Object.assign(scheme, timing, { source: 'self', active: true });
+  if (follow(entry, period, scheme) || run() !== before)
+    Object.assign(scheme, { planUpdatedAt, issuedAt: now });
 }
 
-/** The plan of the junction's own design. */
-export const isOwnPlan = ({ name, source, fromNew, fromPeriod }: TimingScheme): boolean =>
+/** Whether it is the scheme of the junction's own design. */
+export const isOwnScheme = ({ name, source, fromNew, fromPeriod }: TimingScheme): boolean =>
   name === '单点全天方案' && source !== 'arterial' && !fromNew && !fromPeriod;
 
 /**
- * Puts the plan of the junction's own design in the place of the one before it. The template gives way to it. It runs only
+ * Puts the scheme of the junction's own design in the place of the one before it. The template gives way to it. It runs only
  * without the arterial: tells why the design can't be timed so, if it can't.
  */
-export function putOwnPlan(entry: ArchiveEntry, solved: SpotSolveResult): string {
+export function putOwnScheme(entry: ArchiveEntry, solved: SpotSolveResult): string {
   const follows = entry.plan!.ctrlMode === 'arterial';
   const res = follows ? solveAsSet(withoutArterial(entry.plan!)) : solved;
   if (!isTimed(res)) return whyUntimed(res);
   const C = cycleOfResult(res);
   const count = res.phases.length;
-  const plan = { ...ownScheme(entry, count, qvPeriodWindow()), C, plan: planText(C, count) };
-  const known = entry.schemes?.find(isOwnPlan);
+  const scheme = { ...ownScheme(entry, count, qvPeriodWindow()), C, plan: planText(C, count) };
+  const known = entry.schemes?.find(isOwnScheme);
   const others = (entry.schemes ?? []).filter((s) => s !== known && !(known && s.fromTemplate));
   for (const s of others) if (s.fromTemplate) s.active = false;
-  entry.schemes = [...others, { ...plan, id: known?.id || plan.id, active: true }];
+  entry.schemes = [...others, { ...scheme, id: known?.id || scheme.id, active: true }];
   return '';
 }
 
-/** Solves a period by itself. Tells why it can't be timed; its last plan stays then. */
-export function planPeriod(entry: ArchiveEntry, period: ArchivePeriod, now?: number): string {
+/** Solves a period by itself. Tells why it can't be timed; its last scheme stays then. */
+export function timePeriod(entry: ArchiveEntry, period: ArchivePeriod, now?: number): string {
   const design = designOfPeriod(entry, period);
   const res = design && hasLanes(design) ? solveAsSet(design) : null;
   if (!isTimed(res)) return whyUntimed(res);
-  givePlan(entry, period, design!, res, now);
+  giveScheme(entry, period, design!, res, now);
   return '';
 }
 
@@ -234,8 +235,8 @@ export const whyUntimed = (res: SpotSolveResult | null): string =>
   res?.noCalc ? '总流量比 Y≥1，无法计算配时' : '没有可配时的流量';
 
 /**
- * Lets the plans of an entry's periods run when these say so, and gives one to each period that can be timed and has
- * none. What a plan runs changes only when its period is saved; one that the user has just `saved` at another time counts
+ * Lets the schemes of an entry's periods run when these say so, and gives one to each period that can be timed and has
+ * none. What a scheme runs changes only when its period is saved; one that the user has just `saved` at another time counts
  * as issued anew. Tells how many periods have one.
  */
 export function qvSyncPeriodsToSchemes(
@@ -250,15 +251,15 @@ export function qvSyncPeriodsToSchemes(
     if (!planOfPeriod(entry, period)) {
       const { optPhases, C } = period;
       if (optPhases?.length && num(C) > 0)
-        Object.assign(ownPlan(entry, period, now), { C: num(C), phaseCount: optPhases.length });
-      // Without flows of its own it waits for them: a plan without a timing never runs.
-      else if (!archPeriodHasFlow(entry, period) && !phasesOfPeriod(period)) ownPlan(entry, period, now);
-      else planPeriod(entry, period, now);
+        Object.assign(ensureScheme(entry, period, now), { C: num(C), phaseCount: optPhases.length });
+      // Without flows of its own it waits for them: a scheme without a timing never runs.
+      else if (!archPeriodHasFlow(entry, period) && !phasesOfPeriod(period)) ensureScheme(entry, period, now);
+      else timePeriod(entry, period, now);
     }
-    const plan = planOfPeriod(entry, period);
-    if (!plan) continue;
-    if (follow(entry, period, plan) && saved) plan.issuedAt = now;
-    taken.add(plan);
+    const scheme = planOfPeriod(entry, period);
+    if (!scheme) continue;
+    if (follow(entry, period, scheme) && saved) scheme.issuedAt = now;
+    taken.add(scheme);
   }
   entry.schemes = entry.schemes?.filter((s) => !s.fromPeriod || s.fromNew || taken.has(s)) ?? [];
   if (!archManualScheme(entry)) delete entry.manualScheme;

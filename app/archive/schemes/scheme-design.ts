@@ -5,7 +5,7 @@ import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
 import { designOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
-import { isOwnPlan } from './period-schemes.ts';
+import { isOwnScheme } from './period-schemes.ts';
 import { archSchemeKey } from './running.ts';
 
 /** What loading a scheme copies into the design. */
@@ -26,17 +26,17 @@ export function takeTiming(to: Partial<SpotDesign>, from: SpotDesign): void {
     if (from[key] !== undefined) Object.assign(to, { [key]: structuredClone(from[key]) });
 }
 
-/** The period that runs a scheme as its plan. */
+/** The period that runs a scheme. */
 export function periodOf(entry: ArchiveEntry, scheme: TimingScheme): ArchivePeriod | undefined {
-  const isPlan = (period: ArchivePeriod): boolean => {
-    const plan = planOfPeriod(entry, period);
-    return !!plan && archSchemeKey(plan) === archSchemeKey(scheme);
+  const runsIt = (period: ArchivePeriod): boolean => {
+    const own = planOfPeriod(entry, period);
+    return !!own && archSchemeKey(own) === archSchemeKey(scheme);
   };
   const named = entry.periods?.filter(({ name }) => name.trim() === scheme.name?.trim());
-  return named?.find(isPlan) ?? (scheme.fromPeriod ? named?.[0] : undefined);
+  return named?.find(runsIt) ?? (scheme.fromPeriod ? named?.[0] : undefined);
 }
 
-/** An imported plan has no design of its own, only a cycle: the junction's lanes are timed for that. */
+/** An imported scheme has no design of its own, only a cycle: the junction's lanes are timed for that. */
 function inItsCycle(
   design: SpotDesign | undefined,
   { C, fromTemplate }: TimingScheme,
@@ -72,7 +72,7 @@ export function designToEdit(scheme: TimingScheme, entry: ArchiveEntry): SpotDes
 /** The same for a scheme that belongs to no period. */
 function ownDesignOf(scheme: TimingScheme, { plan }: ArchiveEntry): SpotDesign | undefined {
   const saved = scheme.snapshot;
-  if (isOwnPlan(scheme)) return plan ?? saved ?? undefined;
+  if (isOwnScheme(scheme)) return plan ?? saved ?? undefined;
   if (!plan || !saved?.arms) return inItsCycle(plan, scheme) ?? saved ?? undefined;
   const { type, mode, waitArea, median, chanIsle } = plan;
   const design = { ...saved, type, mode, waitArea, median, chanIsle, ...lanesWithFlowsOf(plan, saved) };
@@ -80,15 +80,18 @@ function ownDesignOf(scheme: TimingScheme, { plan }: ArchiveEntry): SpotDesign |
   return design;
 }
 
-/** What of an entry the open design is there for: one of its periods, or a plan that belongs to none. */
+/**
+ * Gives the period of the entry that the open design was opened for, or the scheme if that belongs to no period. Nothing
+ * when it was opened for the junction as a whole, or when the entry has lost them.
+ */
 export function openedFor(
   { __scheme, __period }: Pick<SpotDesign, '__scheme' | '__period'>,
   entry: ArchiveEntry,
-): { name: string; period?: ArchivePeriod; plan?: TimingScheme } | null {
-  const plan = __scheme && entry.schemes?.find((own) => archSchemeKey(own) === __scheme);
-  const period = plan ? periodOf(entry, plan) : entry.periods?.find((p) => p.name === __period);
+): { name: string; period?: ArchivePeriod; scheme?: TimingScheme } | null {
+  const scheme = __scheme && entry.schemes?.find((own) => archSchemeKey(own) === __scheme);
+  const period = scheme ? periodOf(entry, scheme) : entry.periods?.find((p) => p.name === __period);
   if (period) return { name: period.name, period };
-  return plan ? { name: plan.name ?? '', plan } : null;
+  return scheme ? { name: scheme.name ?? '', scheme } : null;
 }
 
 /** What the open design was there for, once its entry has lost that; in words. */
@@ -97,8 +100,8 @@ export function lostPart(s: SpotDesign, entry: ArchiveEntry): string {
   return s.__period ? `时段「${s.__period}」` : '该时段方案';
 }
 
-/** The period or the plan that the open design is timed for without the arterial, whoever controls the junction. */
+/** The name of the period or the scheme that the open design is timed for without the arterial, whoever controls the junction. */
 export function openedAlone(s: SpotDesign, entry: ArchiveEntry | null): string {
   const part = openedFor(s, entry ?? { id: '', name: s.name, schemes: s.schemes });
-  return part && part.plan?.source !== 'arterial' ? part.name || '时段方案' : '';
+  return part && part.scheme?.source !== 'arterial' ? part.name || '时段方案' : '';
 }

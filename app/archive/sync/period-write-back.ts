@@ -1,6 +1,6 @@
 /**
  * What is done for one period of a junction goes into that period. Only lanes, left turns and the order of release are
- * common: when they change, the other periods keep what they were given, and their plans run on until each has been
+ * common: when they change, the other periods keep what they were given, and their schemes run on until each has been
  * saved itself.
  */
 
@@ -22,11 +22,11 @@ import { outdate } from '../periods/period-edits.ts';
 import { designOfPeriod, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
 import { archTimingOf, archTimingSeed, given, TIMING_KEYS } from '../periods/periods.ts';
 import {
-  givePlan,
+  giveScheme,
   isTimed,
-  planPeriod,
   qvSyncPeriodsToSchemes,
   schemeTiming,
+  timePeriod,
   whyUntimed,
 } from '../schemes/period-schemes.ts';
 import { issueTime, schemeSnapshot } from '../schemes/schemes.ts';
@@ -36,49 +36,49 @@ import { renumberEntry } from './approach-numbers.ts';
  * What the timing of every period depends on. An edited lane is given the usual saturation flow as its own, which
  * changes nothing for a period that reckons with the same.
  */
-function commonTiming(plan: SpotDesign | undefined, usual: number): unknown {
-  const approaches = archPeriodArmList(plan).map(({ ref, arm }) => {
+function commonTiming(design: SpotDesign | undefined, usual: number): unknown {
+  const approaches = archPeriodArmList(design).map(({ ref, arm }) => {
     const lanes = arm.lanes.map((lane) => {
       const { t, ltMode = 'auto', ltBan = [] } = lane;
       return [t, laneSatFlow(lane, usual), ltMode, ltBan];
     });
     return [ref, num(arm.crossLen), (arm as SpotCustomArm).ang, lanes];
   });
-  return plan && [plan.mode === 'one', approaches];
+  return design && [design.mode === 'one', approaches];
 }
 
-/** A plan without a design of its own runs what its period asks for, so it needs one before that changes. */
-function holdPlan(entry: ArchiveEntry, period: ArchivePeriod): void {
-  const plan = planOfPeriod(entry, period);
-  if (!(num(plan?.C) > 0) || !plan || period.outdated || (plan.snapshot && period.optPhases)) return;
-  const design = plan.snapshot ?? designOfPeriod(entry, period);
+/** A scheme without a design of its own runs what its period asks for, so it needs one before that changes. */
+function holdScheme(entry: ArchiveEntry, period: ArchivePeriod): void {
+  const scheme = planOfPeriod(entry, period);
+  if (!(num(scheme?.C) > 0) || !scheme || period.outdated || (scheme.snapshot && period.optPhases)) return;
+  const design = scheme.snapshot ?? designOfPeriod(entry, period);
   const res = design && solveAsSet(structuredClone(design));
   if (!isTimed(res)) return;
-  plan.snapshot ??= schemeSnapshot(design!);
+  scheme.snapshot ??= schemeSnapshot(design!);
   period.optPhases ??= res.phases.map(({ name, key, time }) => ({ name, key, time: Math.round(time) }));
 }
 
 /** Gives all periods what they have from the entry's own design, before that becomes another one. */
 export function holdPeriods(entry: ArchiveEntry): void {
   for (const period of entry.periods ?? []) {
-    holdPlan(entry, period);
+    holdScheme(entry, period);
     archTimingSeed(period, entry.plan);
   }
 }
 
-/** Changes one period. Its plan runs on as it is until the period is saved. */
+/** Changes one period. Its scheme runs on as it is until the period is saved. */
 export function editPeriod(entry: ArchiveEntry, period: ArchivePeriod, change: () => void): void {
   const { periodFlow } = entry;
   const former = structuredClone({ period, flows: periodFlow?.[period.name] });
   change();
   if (same([former.period, former.flows], [period, entry.periodFlow?.[period.name]])) return;
   const flows = { ...periodFlow, ...(former.flows && { [former.period.name]: former.flows }) };
-  holdPlan({ ...entry, periodFlow: flows }, former.period);
+  holdScheme({ ...entry, periodFlow: flows }, former.period);
   outdate(period);
 }
 
 /**
- * An entry's lanes are no longer those of `before`. Where a period's timing rests on them, its plan runs on as it is until
+ * An entry's lanes are no longer those of `before`. Where a period's timing rests on them, its scheme runs on as it is until
  * the period is saved.
  */
 export function followLanes(
@@ -89,7 +89,7 @@ export function followLanes(
 ): void {
   const usual = defaultSatFlow(archTimingOf(period, before.plan));
   if (same(commonTiming(before.plan, usual), commonTiming(entry.plan, usual))) return;
-  holdPlan(before, period);
+  holdScheme(before, period);
   if (isOwn) outdate(period);
   else if (period.optPhases) period.outdated = true;
 }
@@ -124,7 +124,7 @@ export const isRedrawn = (before: SpotDesign | undefined, now: SpotDesign | unde
   !same(commonTiming(before, 0), commonTiming(now, 0)) ||
   (now?.type === 'custom' && !!renumbering(before ?? now, now));
 
-/** Phases of a period's own go when they no longer fit the junction's lanes. Its last plan runs until the period is saved. */
+/** Phases of a period's own go when they no longer fit the junction's lanes. Its last scheme runs until the period is saved. */
 function dropOutgrown(entry: ArchiveEntry, own?: ArchivePeriod): void {
   for (const period of entry.periods ?? []) {
     const phases = phasesOfPeriod(period);
@@ -189,7 +189,7 @@ function flowsOf(entry: ArchiveEntry, period: ArchivePeriod, design: SpotDesign)
 
 /**
  * The one way from a design into a period. Everything that was entered is kept; where it can't be timed, the period's
- * last plan runs on, and the reason is told.
+ * last scheme runs on, and the reason is told.
  */
 export function writePeriod(
   entry: ArchiveEntry,
@@ -216,28 +216,28 @@ export function writePeriod(
       Object.assign(period, { phaseMode: 'custom', customPhases: structuredClone(own) });
   });
   const why = isTimed(res) ? '' : whyUntimed(res);
-  if (!why) givePlan(entry, period, design, res, now);
+  if (!why) giveScheme(entry, period, design, res, now);
   return why;
 }
 
-/** Saves a design into a plan that belongs to no period. The last timing that could be run stays with it. */
-export function writePlan(
+/** Saves a design into a scheme that belongs to no period. The last timing that could be run stays with it. */
+export function writeScheme(
   entry: ArchiveEntry,
-  plan: TimingScheme,
+  scheme: TimingScheme,
   design: SpotDesign,
   res: SpotSolveResult,
 ): string {
   takeLanes(entry, design);
   if (isTimed(res)) {
-    delete plan.phases;
-    Object.assign(plan, schemeTiming(design, res), { issuedAt: issueTime([entry]), active: true });
+    delete scheme.phases;
+    Object.assign(scheme, schemeTiming(design, res), { issuedAt: issueTime([entry]), active: true });
     return '';
   }
-  const { snapshot } = plan;
-  const last = snapshot?.arms && !plan.phases ? solveAsSet(structuredClone(snapshot)) : null;
+  const { snapshot } = scheme;
+  const last = snapshot?.arms && !scheme.phases ? solveAsSet(structuredClone(snapshot)) : null;
   if (isTimed(last))
-    plan.phases = last.phases.map((p) => ({ k: p.k, ...loneApproach(p), time: Math.round(p.time) }));
-  plan.snapshot = schemeSnapshot(design);
+    scheme.phases = last.phases.map((p) => ({ k: p.k, ...loneApproach(p), time: Math.round(p.time) }));
+  scheme.snapshot = schemeSnapshot(design);
   return whyUntimed(res);
 }
 
@@ -257,7 +257,7 @@ export function qvOptPeriodWriteBack(
 
 /**
  * Saves the periods that were changed, and of those whose lanes have changed the ones with the keys `worked`. Tells how
- * many periods have a plan, and which could not be timed.
+ * many periods have a scheme, and which could not be timed.
  */
 export function savePeriods(
   entry: ArchiveEntry,
@@ -269,7 +269,7 @@ export function savePeriods(
     const isOpen = worked.has(periodKey(period));
     if (isOpen) delete period.noScheme;
     if (!period.outdated || (period.optPhases && !isOpen)) continue;
-    const why = planPeriod(entry, period, now);
+    const why = timePeriod(entry, period, now);
     if (why) untimed.push(`「${period.name}」${why}`);
   }
   return { planned: qvSyncPeriodsToSchemes(entry, now, true), untimed };

@@ -21,7 +21,7 @@ import { phaseType } from '../../core/model/phase-types.ts';
 import type { Compass, SpotDesign, SpotPhase } from '../../core/model/spot.ts';
 import type { Movement } from '../../core/phases/phase-key.ts';
 import { laneShare, MOVEMENTS } from '../periods/flows.ts';
-import { isOwnPlan, isTimed, schemeTiming } from '../schemes/period-schemes.ts';
+import { isOwnScheme, isTimed, schemeTiming } from '../schemes/period-schemes.ts';
 import { designOfScheme, designToEdit, periodOf } from '../schemes/scheme-design.ts';
 import { planText } from '../schemes/schemes.ts';
 import { settleApproaches } from './approach-numbers.ts';
@@ -84,7 +84,7 @@ export function renewPlans(entry: ArchiveEntry): string[] {
     delete scheme.phases;
     Object.assign(scheme, timing);
     // That of the junction's own design goes with it.
-    return isOwnPlan(scheme) ? [] : `「${scheme.name}」`;
+    return isOwnScheme(scheme) ? [] : `「${scheme.name}」`;
   });
 }
 

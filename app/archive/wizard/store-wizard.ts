@@ -16,10 +16,10 @@ import { noteSave } from '../entries/own-entries.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
 import {
   cycleOfResult,
-  isOwnPlan,
+  isOwnScheme,
   isTimed,
   outdatedNote,
-  putOwnPlan,
+  putOwnScheme,
   qvSyncPeriodsToSchemes,
 } from '../schemes/period-schemes.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
@@ -89,7 +89,7 @@ function makeEntry(w: ArchWizState): string[] | null {
       writeInfo(entry, w);
       placeJunctions(entry, entry);
       // Its periods fill the whole day.
-      entry.schemes = entry.schemes?.filter((plan) => !isOwnPlan(plan));
+      entry.schemes = entry.schemes?.filter((plan) => !isOwnScheme(plan));
       untimed = writeDay(entry, w);
       if (!unsaved) qv.spotLedgerApplyToSpot(entry);
     }
@@ -124,7 +124,7 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; not
   if (isTimed(res)) {
     const { delay, los } = spotHcm(res);
     Object.assign(entry, { C: cycleOfResult(res), delay: delay ?? 0, los });
-    if (entry.schemes?.some(isOwnPlan)) putOwnPlan(entry, res);
+    if (entry.schemes?.some(isOwnScheme)) putOwnScheme(entry, res);
     if (!written) lines += qv.qvSpotPhasesToLineByName(name, res.phases, own);
   }
   if (timed || entry.planSig) entry.planSig = qv.qvSpotSigOf(own);

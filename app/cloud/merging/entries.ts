@@ -9,7 +9,7 @@ import { separatePeriods } from '../../archive/periods/period-edits.ts';
 import { planOfPeriod } from '../../archive/periods/period-plan.ts';
 import { archiveEntryPeriods, archTimingOf, newPeriod } from '../../archive/periods/periods.ts';
 import { settleTimes } from '../../archive/periods/times.ts';
-import { isOwnPlan } from '../../archive/schemes/period-schemes.ts';
+import { isOwnScheme } from '../../archive/schemes/period-schemes.ts';
 import { archManualScheme, archSchemeKey } from '../../archive/schemes/running.ts';
 import { settleRivals } from '../../archive/schemes/schemes.ts';
 import { qvSchemeWinKey } from '../../archive/schemes/windows.ts';
@@ -278,7 +278,7 @@ function otherPlans(entry: ArchiveEntry): Map<string, TimingScheme> {
   const own = new Set(entry.periods?.map((period) => planOfPeriod(entry, period)));
   // Each machine has given the junction the one that it begins with, and that of its own design.
   const keyOf = (s: TimingScheme) =>
-    s.fromTemplate || isOwnPlan(s) ? `|${s.name}|${s.start}|${s.end}` : archSchemeKey(s);
+    s.fromTemplate || isOwnScheme(s) ? `|${s.name}|${s.start}|${s.end}` : archSchemeKey(s);
   return new Map((entry.schemes ?? []).filter((s) => !own.has(s)).map((s) => [keyOf(s), s]));
 }
 

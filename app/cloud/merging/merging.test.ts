@@ -4,7 +4,7 @@ import { archPeriodArmMoves, setMovementFlow } from '../../archive/periods/flows
 import { addPeriod, removePeriod, renamePeriod } from '../../archive/periods/period-edits.ts';
 import { designOfPeriod, planOfPeriod } from '../../archive/periods/period-plan.ts';
 import { archiveEntryPeriods } from '../../archive/periods/periods.ts';
-import { isOwnPlan, putOwnPlan, qvEnsureAllDayScheme } from '../../archive/schemes/period-schemes.ts';
+import { isOwnScheme, putOwnScheme, qvEnsureAllDayScheme } from '../../archive/schemes/period-schemes.ts';
 import { designOfScheme } from '../../archive/schemes/scheme-design.ts';
 import { issueTo } from '../../archive/sync/arterial-scheme.ts';
 import { completeRecord } from '../../archive/sync/line-timing.ts';
@@ -14,7 +14,7 @@ import {
   savePeriods,
   takeLanes,
   writePeriod,
-  writePlan,
+  writeScheme,
 } from '../../archive/sync/period-write-back.ts';
 import { ACTS, fork, givenTo, junction, lanes, pick, randomOf } from '../../archive/sync/random-periods.ts';
 import { qvScaleTimesToC } from '../../core/engine/scaling.ts';
@@ -160,7 +160,7 @@ test('what two machines have entered for one approach stays, and the junction ha
       lanes[i].q = 21 + i;
       if (i) lanes.push({ t: 'right', q: 30 });
     });
-    putOwnPlan(entry, solveAsSet(entry.plan!));
+    putOwnScheme(entry, solveAsSet(entry.plan!));
     return read(entry);
   });
   const merged = merge('point', base, early, late);
@@ -170,7 +170,7 @@ test('what two machines have entered for one approach stays, and the junction ha
     ...late.plan!.arms.N.lanes.slice(2).map(({ q }) => q),
   ]);
   expect(archPeriodArmMoves(merged, merged.periods![0], 'N')).toMatchObject({ L: 11, T: 12 });
-  expect(merged.schemes!.filter(isOwnPlan)).toHaveLength(1);
+  expect(merged.schemes!.filter(isOwnScheme)).toHaveLength(1);
 });
 
 test('the plan that a junction began with keeps the timing that it was given, beside one that comes from elsewhere', () => {
@@ -179,7 +179,7 @@ test('the plan that a junction began with keeps the timing that it was given, be
   const base = read(entry);
   const [timed, longer] = [0, 1].map(() => structuredClone(base));
   const design = { ...designOfScheme(timed.schemes![0], timed)!, manualC: 111 };
-  writePlan(timed, timed.schemes![0], design, solveAsSet(design));
+  writeScheme(timed, timed.schemes![0], design, solveAsSet(design));
   longer.schemes!.push({ id: 'SC9_N', name: '早市', start: '05:00', end: '07:00', C: 77, fromNew: true });
   for (const [early, late] of [
     [timed, longer],
@@ -230,7 +230,7 @@ test('a road that one machine closes or opens is so on both, and what was typed 
   const draw = (from: ArchiveEntry, type: SpotDesign['type']) => {
     const entry = structuredClone(from);
     takeLanes(entry, { ...entry.plan!, type });
-    putOwnPlan(entry, solveAsSet(entry.plan!));
+    putOwnScheme(entry, solveAsSet(entry.plan!));
     return read(entry);
   };
   const type = (from: ArchiveEntry, flow: number) => {
@@ -238,7 +238,7 @@ test('a road that one machine closes or opens is so on both, and what was typed 
     const [morning] = entry.periods!;
     editPeriod(entry, morning, () => setMovementFlow(entry, morning, 'E', 'T', flow));
     entry.plan!.arms.N.lanes[0].q = flow;
-    putOwnPlan(entry, solveAsSet(entry.plan!));
+    putOwnScheme(entry, solveAsSet(entry.plan!));
     return read(entry);
   };
   const closed = draw(base, 'T_north');
@@ -251,7 +251,7 @@ test('a road that one machine closes or opens is so on both, and what was typed 
     expect(merged.plan!.type).toBe(from === base ? 'T_north' : 'cross');
     expect(archPeriodArmMoves(merged, merged.periods![0], 'E').T).toBe(444);
     // Every road gets green in the junction's own plan.
-    const runs = designOfScheme(merged.schemes!.find(isOwnPlan)!, merged)!;
+    const runs = designOfScheme(merged.schemes!.find(isOwnScheme)!, merged)!;
     expect(whyUnfit(merged.plan!, solveAsSet(runs).phases)).toBe('');
   }
 });
