@@ -61,10 +61,10 @@ function solved(design: SpotDesign | undefined): SpotSolveResult | null {
 }
 
 /** An entry's own design, timed as 单点优化 does when it opens it; none where it can't be. */
-export const solvedDesign = (entry: ArchiveEntry): SpotSolveResult | null => solved(designOf(entry));
+export const solvedEntry = (entry: ArchiveEntry): SpotSolveResult | null => solved(designOf(entry));
 
 function evaluate(entry: ArchiveEntry): Pick<Evaluated, 'figures' | 'overload'> {
-  const res = solvedDesign(entry);
+  const res = solvedEntry(entry);
   const hcm = res?.phases.length ? spotHcm(res) : null;
   if (!hcm || hcm.invalid)
     return { figures: { invalid: true }, overload: res?.noCalc ? sum(Object.values(res.moves), 'total') : 0 };

@@ -11,7 +11,7 @@ import { itEffPhases } from '../../core/model/phase-serve.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { same } from '../../core/model/same.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
-import { optimisePeriod, page } from '../../core/work/page.ts';
+import { optimisePeriod, solvedDesign } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { sameCity } from '../../geo/cities.ts';
 import { qvGeoCityOf } from '../../geo/ownership.ts';
@@ -322,7 +322,7 @@ const operations = {
       qv.showToast('请先填写路口名称，再保存到路口台账', 'error');
       return undefined;
     }
-    const res = page.__spotRes?.s === s ? page.__spotRes : qv.spotSolve();
+    const res = solvedDesign(s);
     const own = openedEntry(s);
     const part = own && savePart(s, own, res);
     if (part === false) return null;

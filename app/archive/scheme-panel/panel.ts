@@ -7,8 +7,8 @@ import { byId, put, setText, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
 import { changed, shows } from '../../core/kit/views.ts';
 import type { ArchivePeriod, DayRule, TimingScheme } from '../../core/model/archive.ts';
-import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
-import { optimisePeriod, page } from '../../core/work/page.ts';
+import type { SpotDesign } from '../../core/model/spot.ts';
+import { optimisePeriod, page, solvedDesign } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { amendDesign, leaveDesign, openedAs } from '../../shell/unsaved.ts';
@@ -33,10 +33,6 @@ function optimised(s: SpotDesign): ArchivePeriod | null {
 
 const schemeOf = (s: SpotDesign, id: string | undefined): TimingScheme | undefined =>
   id ? s.schemes.find((scheme) => archSchemeKey(scheme) === id) : undefined;
-
-function solvedDesign(s: SpotDesign): SpotSolveResult {
-  return page.__spotRes?.s === s ? page.__spotRes : qv.spotSolve();
-}
 
 /** The present timing as a scheme keeps it, which runs only without the arterial; and what the user has to know of it. */
 function newTiming(s: SpotDesign): { timing: Partial<TimingScheme>; note: string } {

@@ -10,7 +10,7 @@ import { sum } from '../../core/model/numbers.ts';
 import { autoCoordFlags } from '../../core/model/phase-serve.ts';
 import { same } from '../../core/model/same.ts';
 import type { SpotDesign, SpotPhase } from '../../core/model/spot.ts';
-import { page } from '../../core/work/page.ts';
+import { solvedDesign } from '../../core/work/page.ts';
 import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { designOf } from '../entries/entry-design.ts';
@@ -151,7 +151,7 @@ const operations = {
       qv.showToast('请先填写路口名称，再同步到干线', 'error');
       return;
     }
-    const res = page.__spotRes?.s === s ? page.__spotRes : qv.spotSolve();
+    const res = solvedDesign(s);
     if (res.noCalc) {
       qv.showToast('当前配时无法计算（Y≥1 且未指定周期），不能同步', 'error');
       return;

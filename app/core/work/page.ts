@@ -1,9 +1,9 @@
 /** What several subsystems share about the page, and the work that waits for the first render. */
 
-import { tolerate } from '../kit/registry.ts';
+import { qv, tolerate } from '../kit/registry.ts';
 import type { ArchivePeriod } from '../model/archive.ts';
 import type { LatLng } from '../model/place.ts';
-import type { SpotSolveResult } from '../model/spot.ts';
+import type { SpotDesign, SpotSolveResult } from '../model/spot.ts';
 
 /** The few page-wide variables that several modules share. A module's own view state stays in the module. */
 export const page = {
@@ -25,6 +25,10 @@ export const page = {
   /** The city whose junctions the congestion panel ranks: stays on the last real one in the nationwide view. */
   congestionCity: '',
 };
+
+/** The result of the open design, which is solved now if that hasn't been done yet. */
+export const solvedDesign = (s: SpotDesign): SpotSolveResult =>
+  page.__spotRes?.s === s ? page.__spotRes : qv.spotSolve();
 
 /** Says for which archive period, and of which entry, the open design is being optimised; for none without it. */
 export function optimisePeriod(

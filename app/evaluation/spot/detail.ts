@@ -5,7 +5,7 @@ import {
   delayText,
   figuresSoFar,
   flowSoFar,
-  solvedDesign,
+  solvedEntry,
   unsolvedText,
 } from '../../archive/entries/entry-figures.ts';
 import { archPeriodArmList, hasLanes, workingCopy } from '../../archive/periods/approaches.ts';
@@ -177,7 +177,7 @@ const operations = {
     show(byId('evalSpotDetailCard'), true);
     qv.qvRenderLosStdBar();
     const missing = hasTraffic(entry) ? '' : NO_TRAFFIC;
-    const res = (!missing && solvedDesign(entry)) || emptied(entry);
+    const res = (!missing && solvedEntry(entry)) || emptied(entry);
     const hcm = spotHcm(res);
     const los = qv.qvLosOfEntry(entry);
     setText(

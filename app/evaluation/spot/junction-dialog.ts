@@ -1,7 +1,7 @@
 /** 路口详情评价: what a junction of the current line does now, in its green wave and by itself. */
 
 import { hasTraffic } from '../../archive/entries/entry-facts.ts';
-import { isOverloaded, solvedDesign } from '../../archive/entries/entry-figures.ts';
+import { isOverloaded, solvedEntry } from '../../archive/entries/entry-figures.ts';
 import { placeInLine } from '../../archive/sync/looked-up.ts';
 import { spotHcm } from '../../core/junction/delay.ts';
 import { on } from '../../core/kit/events.ts';
@@ -73,7 +73,7 @@ const archiveTiming = ({ phases, noCalc }: SpotSolveResult): Markup | false =>
   );
 
 function solved(entry: ArchiveEntry | null) {
-  const res = entry && hasTraffic(entry) && solvedDesign(entry);
+  const res = entry && hasTraffic(entry) && solvedEntry(entry);
   return res ? { res, hcm: spotHcm(res) } : null;
 }
 
