@@ -13,8 +13,8 @@ import { qvKm } from '../../geo/distance.ts';
 const APART = 0.5;
 /** The map gives one name to neighbouring crossings. What the program names is one junction only within this distance, km. */
 export const NAMED_ALIKE = 0.1;
-/** Nor does another junction lie as near as this, km. */
-const AT = 0.03;
+/** No two junctions lie as near to each other as this. */
+const SAME_SPOT_KM = 0.03;
 
 export interface NamedPlace {
   name?: string;
@@ -53,7 +53,7 @@ export function unplacedOn(lines: readonly Pick<Line, 'intersections'>[]): (reco
 }
 
 /** Whether two records stand on one spot. */
-export const isAt = (a: NamedPlace, b: NamedPlace): boolean => (kmBetween(a, b) ?? APART) <= AT;
+export const isAt = (a: NamedPlace, b: NamedPlace): boolean => (kmBetween(a, b) ?? APART) <= SAME_SPOT_KM;
 
 /** A name that only counts the junctions of a line. */
 export const isPlaceholderName = (name: string | undefined): boolean =>
@@ -128,7 +128,7 @@ export function formerEntryOf(
   return entries.findLast((entry) => {
     const there = placeOf(entry);
     const issuer = entry.linePhases?.line || entry.linePhases?.lineName;
-    if (!here || !there || issuer !== name || qvKm(here, there) > AT) return false;
+    if (!here || !there || issuer !== name || qvKm(here, there) > SAME_SPOT_KM) return false;
     return !lines.some((line) => line.intersections.some((it) => isSameJunction(it, entry)));
   });
 }

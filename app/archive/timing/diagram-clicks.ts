@@ -16,7 +16,7 @@ function isDesignInReach(): boolean {
 const operations = {
   qvLaneClick(arm: ArmRef, lane: number, x: number, y: number): void {
     const stage = frontStage();
-    if (stage) stage.ro || qv.archLaneOpen(stage.i, arm, lane, x, y);
+    if (stage) stage.flowsOnly || qv.archLaneOpen(stage.i, arm, lane, x, y);
     else if (isDesignInReach()) qv.spotOpenLanePop(arm, lane, x, y);
   },
 

@@ -22,12 +22,12 @@ export const open = {
   worked: new Set<string>(),
 };
 
-/** A period on drawings of its own. Only its flows can be edited where `ro` is set. */
+/** A period on drawings of its own. `flowsOnly`: nothing else can be edited there. */
 export interface Stage {
   e: ArchiveEntry;
   pr: ArchivePeriod;
   i: number;
-  ro: boolean;
+  flowsOnly: boolean;
 }
 
 export const openEntry = (): ArchiveEntry | null =>
@@ -44,7 +44,7 @@ const placeOf = (key: string): number =>
   openEntry()?.periods?.findIndex((period) => periodKey(period) === key) ?? -1;
 
 /** A period of the open entry as it is now. */
-export function periodNow(period: ArchivePeriod | null): Omit<Stage, 'ro'> | null {
+export function periodNow(period: ArchivePeriod | null): Omit<Stage, 'flowsOnly'> | null {
   const i = period ? placeOf(periodKey(period)) : -1;
   const own = periodAt(i);
   return own && { ...own, i };
@@ -64,12 +64,12 @@ export function edit({ e, pr }: Pick<Stage, 'e' | 'pr'>, change: () => void, com
 }
 
 /** What the ids of a stage's elements begin with. */
-export const idpOfStage = ({ ro }: Pick<Stage, 'ro'>): 'ae' | 'av' => (ro ? 'av' : 'ae');
+export const idpOfStage = ({ flowsOnly }: Pick<Stage, 'flowsOnly'>): 'ae' | 'av' => (flowsOnly ? 'av' : 'ae');
 
 /** A stage lasts as long as its drawing is in sight, so it ends however its dialog is closed. */
-function stage(period: ArchivePeriod | null, ro: boolean): Stage | null {
-  const shown = byId(`${idpOfStage({ ro })}Diag`)?.checkVisibility() ? periodNow(period) : null;
-  return shown && { ...shown, ro };
+function stage(period: ArchivePeriod | null, flowsOnly: boolean): Stage | null {
+  const shown = byId(`${idpOfStage({ flowsOnly })}Diag`)?.checkVisibility() ? periodNow(period) : null;
+  return shown && { ...shown, flowsOnly };
 }
 
 /** The period being edited, if it is this one. */

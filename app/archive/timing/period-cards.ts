@@ -61,7 +61,7 @@ function detail(entry: ArchiveEntry, period: ArchivePeriod, i: number): Markup {
   return html`<div data-key="detail-${periodKey(period)}" class="pt-detail">
     <div class="pt-back"><span>正在编辑「<b>${period.name || '时段'}</b>」 —— 流量、导向属性、相位都在这三张图上改（与「查看」同一套图）</span>
       <button type="button" class="btn small"${on('click', 'archPeriodEditBack')}>← 返回全部时段</button></div>
-    ${archStageHTML({ e: entry, pr: period, i, ro: false })}</div>`;
+    ${archStageHTML({ e: entry, pr: period, i, flowsOnly: false })}</div>`;
 }
 
 /** All periods, or the one that is being edited with what belongs to it. */
@@ -107,7 +107,7 @@ export function periodView(entry: ArchiveEntry, period: ArchivePeriod, i: number
     ['饱和流 / 左转阈值', `${satFlow} pcu/h/车道 · ${leftTh} pcu/h`],
   ];
   return html`<dl class="pt-facts">${rows.map(([label, text]) => html`<div><dt>${label}</dt><dd>${text}</dd></div>`)}</dl>
-    ${archStageHTML({ e: entry, pr: period, i, ro: true })}
+    ${archStageHTML({ e: entry, pr: period, i, flowsOnly: true })}
     <div class="dialog-foot"><button type="button" class="btn"${on('click', 'archViewEditFrom')}>编辑该时段</button>
       <button type="button" class="btn main"${on('click', 'archViewClose')}>关闭</button></div>`;
 }

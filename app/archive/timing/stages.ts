@@ -20,7 +20,7 @@ const operations = {
     const idp = idpOfStage(stage);
     tolerate(`${idp}Diag`, () => {
       const plan = designOfPeriod(e, pr);
-      const options = stage.ro ? {} : { clickFn: 'qvLaneClick' as const };
+      const options = stage.flowsOnly ? {} : { clickFn: 'qvLaneClick' as const };
       if (hasLanes(plan)) qv.renderSpotDiagram(spotSolveOf(plan), `${idp}Diag`, options);
     });
     tolerate(`${idp}Flow`, () => {

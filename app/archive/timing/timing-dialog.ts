@@ -100,7 +100,7 @@ const operations = {
       width: 'wide',
       onClose: () => qv.archTimingLeave(),
     });
-    if (own) qv.archStagePaint({ ...own, ro: false });
+    if (own) qv.archStagePaint({ ...own, flowsOnly: false });
   },
 
   archPeriodSet(i: number, field: 'name' | (typeof SCHEDULE)[number], text: string): void {
@@ -194,7 +194,7 @@ const operations = {
     }
     const { e, pr, i } = own;
     qv.qvModal(VIEW_DIALOG, `查看时段 · ${pr.name}`, periodView(e, pr, i), { width: 'wide' });
-    qv.archStagePaint({ ...own, ro: true });
+    qv.archStagePaint({ ...own, flowsOnly: true });
   },
 
   archViewEditFrom(): void {

@@ -98,10 +98,10 @@ export const drawNow = (): void => withoutEdit(draw);
 const drawSoon = oncePerFrame(drawNow);
 const isStale = (view: View): boolean => view.stale;
 
-/** Becomes true again with the next frame. */
-let free = true;
+/** Whether the next action of the user may draw at once: true again with each frame. */
+let mayDrawNow = true;
 const release = oncePerFrame(() => {
-  free = true;
+  mayDrawNow = true;
 });
 
 /**
@@ -110,11 +110,11 @@ const release = oncePerFrame(() => {
  */
 export function settle(): void {
   if (!views.some(isStale)) return;
-  if (!free) {
+  if (!mayDrawNow) {
     drawSoon();
     return;
   }
-  free = false;
+  mayDrawNow = false;
   release();
   drawNow();
 }

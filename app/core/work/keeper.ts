@@ -31,7 +31,7 @@ let stored: Found | null = null;
 const marks = new Map<string, Part['marks']>();
 const named = new Set<ListName>();
 /** Parts still to be looked through since the user's last action, for changes that nobody told; and which is next. */
-let left = 0;
+let uncheckedParts = 0;
 let next = 0;
 /** What `keep` is comparing or writing. */
 let pending: Changes | null = null;
@@ -121,7 +121,8 @@ function* differences(changes: Changes, everything = false): Generator<void> {
     look(part);
     yield;
   }
-  for (const end = performance.now() + SLICE_MS; left > 0 && performance.now() < end; left--) {
+  const end = performance.now() + SLICE_MS;
+  for (; uncheckedParts > 0 && performance.now() < end; uncheckedParts--) {
     const part = all[next++ % all.length];
     if (part.list) look(part);
   }
@@ -288,7 +289,7 @@ export function startKeeping(
     addEventListener(
       type,
       () => {
-        left = marks.size;
+        uncheckedParts = marks.size;
       },
       true,
     );
