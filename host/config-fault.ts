@@ -1,7 +1,7 @@
 /** What is wrong with a `config.json`, for the user who has to mend it. */
 import { objectIn, readText } from './config.ts';
 
-export interface ConfigFault {
+interface ConfigFault {
   /** Names the file, and the line where there is one. */
   text: string;
   /** The file may name a data service: then the accounts are there, and not on this computer. */
@@ -21,7 +21,7 @@ const SIGNS = {
 };
 
 /** The line from which on the text is no JSON object. */
-export function faultyLine(text: string): number {
+function faultyLine(text: string): number {
   let end = 0;
   const take = (token: RegExp): boolean => {
     token.lastIndex = end;

@@ -21,7 +21,7 @@ const HIGHWAYS: [Point, Point][] = CITIES.flatMap((city, n) =>
     .map(({ other }): [Point, Point] => [city, other]),
 );
 
-export interface Distances {
+interface Distances {
   /** From each pixel of the tile to the nearest highway and the nearest city's middle, in pixels; 1e9 beyond `REACH`. */
   highway: Float32Array;
   city: Float32Array;

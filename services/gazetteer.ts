@@ -36,7 +36,7 @@ const AROUND: [name: string, north: number, east: number][] = [
   ['临江县', -0.16, -0.14],
 ];
 
-export interface Region {
+interface Region {
   name: string;
   adcode: string;
   center: string;

@@ -11,7 +11,7 @@ import {
 } from './street-plan.ts';
 
 /** 1 flowing, 2 slow, 3 jammed, 4 blocked. */
-export interface Flow {
+interface Flow {
   status: number;
   /** km/h */
   speed: number;

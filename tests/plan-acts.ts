@@ -55,7 +55,7 @@ export const ACTS = {
 };
 export type PlanAct = keyof typeof ACTS;
 
-export interface Given {
+interface Given {
   what: PlanAct;
   step: number;
   /** Choose line, junction and values. */
@@ -74,7 +74,7 @@ export interface Done {
 }
 
 /** What every junction runs at all moments, by name and moment. */
-export type Answers = Record<string, string>;
+type Answers = Record<string, string>;
 
 /** What the following three look things up with. */
 function lookups() {

@@ -26,7 +26,7 @@ export const accounts = (rights: Partial<UserAccount> = {}) => ({
   ],
 });
 
-export interface Session {
+interface Session {
   /** The tester unless given. */
   username?: string;
   /** The page begins with the seed archive: it installs that and loads itself anew. */

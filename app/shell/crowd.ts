@@ -11,7 +11,7 @@ const AT_ONCE = 40;
 /** So many follow between two pictures. */
 const PER_TURN = 100;
 
-export interface Member {
+interface Member {
   name: string;
   at: LatLng;
   /** Runs once for each, in sight or not. */
@@ -24,7 +24,7 @@ export interface Member {
   isCurrent?: boolean;
 }
 
-export interface Crowd {
+interface Crowd {
   /**
    * Takes the place of what was shown before. With `apart`, members cover no others: the first of the list are shown, the
    * others as soon as the map is close enough. Up to `few` are all shown. `done` runs whenever all have had their turn, and

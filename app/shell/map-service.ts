@@ -44,7 +44,7 @@ export function qvTrafficErrText(error: TrafficError | string | null | undefined
 }
 
 /** A text with its line breaks. */
-export function qvTrafficErrHtml(text: string | null | undefined): Markup {
+function qvTrafficErrHtml(text: string | null | undefined): Markup {
   return join((text ?? '').split('\n'), html`<br>`);
 }
 

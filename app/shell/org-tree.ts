@@ -130,7 +130,7 @@ function bringIntoSight(tree: Element, key: string): void {
  * The rows of the nodes and of all that is open below them, for the caller to put into the tree's element.
  * `toggle` names the operation that opens and closes a node of this tree by its key.
  */
-export function orgRenderNode(
+function orgRenderNode(
   container: Element | null,
   nodes: readonly OrgTreeNode[],
   open: OrgTreeOpen,

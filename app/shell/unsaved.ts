@@ -32,7 +32,7 @@ interface Signed {
 }
 
 /** Archive entries store it too, so its form is fixed. */
-export function qvSpotSigOf(design: SpotDesign | null | undefined): string {
+function qvSpotSigOf(design: SpotDesign | null | undefined): string {
   if (!design) return '';
   const fields: Record<string, unknown> & Signed = {};
   for (const name of SPOT_FIELDS) fields[name] = design[name];

@@ -11,7 +11,7 @@ export const CENTER = { lat: 31.2304, lng: 121.4737 };
 /** When the work was last saved. A fixed moment: the archive is the same at every build. */
 export const SAVED_AT = Date.parse('2026-11-16T09:30:00+08:00');
 
-export interface Arterial {
+interface Arterial {
   leads: 'east' | 'north';
   /** The street that it runs on, and the streets that cross it at its first and last junction. */
   street: number;

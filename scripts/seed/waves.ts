@@ -26,7 +26,7 @@ interface Waves {
   crossings: Crossings;
 }
 
-export interface Streets {
+interface Streets {
   arterials: number;
   /** Where two arterials cross, each on a cycle of its own. */
   crossings: Crossings;

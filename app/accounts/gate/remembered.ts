@@ -8,7 +8,7 @@ const PLACE = 'qv.gate.rem';
 const KEYS = 'quilvane-keys';
 const NAME = 'gate';
 
-export interface Remembered {
+interface Remembered {
   name: string;
   password: string;
 }

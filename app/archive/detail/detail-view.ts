@@ -56,7 +56,7 @@ export function followedName(entry: ArchiveEntry): string {
   return periodCovering(entry.periods)?.name || OWN_FLOWS;
 }
 
-export function drawings(entry: ArchiveEntry, flowPeriod: string | undefined, shown: string): Markup {
+function drawings(entry: ArchiveEntry, flowPeriod: string | undefined, shown: string): Markup {
   const names = chartNames(entry);
   const choices = [...names, ...(names.includes(OWN_FLOWS) ? [] : [OWN_FLOWS])].map(
     (name) =>

@@ -45,7 +45,7 @@ function inItsCycle(
 }
 
 /** The junction's own schemes run only without its arterial. */
-export const timingOfScheme = (
+const timingOfScheme = (
   { source }: TimingScheme,
   design: SpotDesign | null | undefined,
 ): SpotDesign | undefined =>

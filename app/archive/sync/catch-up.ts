@@ -11,7 +11,7 @@ import { keepFitting } from './fitting-phases.ts';
 import { completeRecord, lineRecords, timingKey } from './line-timing.ts';
 import { isOneCrossing, isSameJunction, type NamedPlace } from './same-junction.ts';
 
-export interface Standing {
+interface Standing {
   it: Intersection;
   line: Line;
 }

@@ -87,7 +87,7 @@ export function fork(): {
 }
 
 /** All that a period was given, as the views show it. */
-export interface Given {
+interface Given {
   timing: object;
   algo?: string;
   cycle: number;

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { spotHcm } from '../../core/junction/delay.ts';
 import { spotDefault } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
-import { officeFile } from '../../core/kit/office-file.ts';
+import { buildZip, xmlPart } from '../../core/kit/office-file.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { spotSchemeDaysOk } from '../schemes/windows.ts';
 import { archCsvParse, csvText } from './csv.ts';
@@ -19,6 +19,9 @@ function resultOf<T>(work: Generator<unknown, T>): T {
     if (done) return value as T;
   }
 }
+
+const officeFile = (members: readonly (readonly [name: string, xml: string])[], type: string): Blob =>
+  new Blob([buildZip(members.map(([name, xml]) => xmlPart(name, xml)))], { type });
 
 const rewrite = async (rows: CellValue[][]) => readWorkbook(await buildWorkbook([{ rows }]).arrayBuffer());
 

@@ -7,7 +7,7 @@ import { axes, type DiagramStyle, grid, heading } from './diagram-frame.ts';
 import { junctions } from './diagram-junctions.ts';
 import { diagramLayout } from './diagram-layout.ts';
 
-export interface Drawing {
+interface Drawing {
   width: number;
   height: number;
   content: Markup;

@@ -38,7 +38,7 @@ function holidayNames(): Record<string, string> {
 const QV_HOLIDAY_MAP: Readonly<Record<string, string>> = holidayNames();
 
 /** The schedule of a line, complete. Without a line, one that belongs to nothing. */
-export function qvLineSchedule(line?: Line | null): SoundSchedule {
+function qvLineSchedule(line?: Line | null): SoundSchedule {
   const schedule = line?.schedule ?? { start: '00:00', end: '23:59' };
   if (line) line.schedule = schedule;
   schedule.mode ||= 'daily';

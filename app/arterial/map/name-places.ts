@@ -8,7 +8,7 @@ export interface Box {
   bottom: number;
 }
 /** Under its marker, over it, beside a lamp's foot, or only shown while it is pointed at. */
-export type Place = 'below' | 'above' | 'right' | 'left' | 'crowded';
+type Place = 'below' | 'above' | 'right' | 'left' | 'crowded';
 
 const GAP = 2;
 const meet = (a: Box, b: Box): boolean =>

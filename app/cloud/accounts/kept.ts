@@ -2,7 +2,7 @@
 import { diskRecord } from '../../accounts/disk.ts';
 import { isRecord } from '../../core/model/sound-records.ts';
 
-export interface Kept<T extends object> {
+interface Kept<T extends object> {
   read(): T;
   write(value: T): void;
 }

@@ -69,8 +69,7 @@ export function byTime<T>(sides: Sides<T>, timeOf: (record: T) => string | null 
 }
 
 /** What the program works out from the rest: it goes with whoever has it anew, and never counts as an edit. */
-export const followed = <T>(sides: Sides<T>): T =>
-  chosen({ ...sides, outcome: { kept: false, gaveWay: false } });
+const followed = <T>(sides: Sides<T>): T => chosen({ ...sides, outcome: { kept: false, gaveWay: false } });
 
 export function pick(record: object, names: readonly string[]): Loose {
   const all = record as Loose;

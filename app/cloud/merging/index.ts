@@ -7,7 +7,7 @@ import { mergeEntry } from './entries.ts';
 import { type Outcome, type Sides, within } from './fields.ts';
 import { mergeLine, mergePlan } from './lines.ts';
 
-export interface Merged extends Outcome {
+interface Merged extends Outcome {
   doc: object;
 }
 

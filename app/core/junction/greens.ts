@@ -6,7 +6,7 @@ import { plainPhaseName } from './design.ts';
 import { AXIS_ARMS } from './movements.ts';
 import { pedestrianText } from './solver-notes.ts';
 
-export const MIN_GREEN = 5;
+const MIN_GREEN = 5;
 const WALKING_SPEED = 1;
 
 /** Sums of fractional seconds without their binary dust. */

@@ -148,8 +148,3 @@ export function* xmlContent(name: string, xml: Iterable<string>): Generator<void
   }
   return content.end();
 }
-
-/** An archive of the given members, in their order: names, and XML without its declaration. */
-export function officeFile(members: readonly (readonly [name: string, xml: string])[], type: string): Blob {
-  return new Blob([buildZip(members.map(([name, xml]) => xmlPart(name, xml)))], { type });
-}

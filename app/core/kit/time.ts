@@ -11,7 +11,7 @@ export interface Timer {
 /** An element on the page, the id of one, or a test: the timer stops when it is gone, hidden or false. */
 type Life = Element | string | (() => boolean);
 
-export function alive(life: Life): boolean {
+function alive(life: Life): boolean {
   if (typeof life === 'function') return life();
   const el = typeof life === 'string' ? document.getElementById(life) : life;
   return !!el?.isConnected && el.getClientRects().length > 0;

@@ -45,7 +45,7 @@ let tell: (working: boolean) => void = () => undefined;
 let windows: BroadcastChannel | null = null;
 
 /** Where the work state comes from at the start: from the stored parts, or from a later package, the user's own or not. */
-export type Origin = 'parts' | 'user' | 'elsewhere';
+type Origin = 'parts' | 'user' | 'elsewhere';
 
 /** What somebody knows of the records and keeps with them, all or none. */
 export interface Companion {

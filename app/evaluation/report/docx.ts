@@ -245,7 +245,7 @@ export function* writeDocx(document: Builder): Generator<void, Blob> {
 }
 
 /** Offers the file to the user; false where there is no page to do it on. */
-export function download(file: Uint8Array<ArrayBuffer> | Blob, name = 'report.docx'): boolean {
+function download(file: Uint8Array<ArrayBuffer> | Blob, name = 'report.docx'): boolean {
   if (typeof document === 'undefined') return false;
   offerFile(name, file instanceof Blob ? file : new Blob([file], { type: TYPE }));
   return true;

@@ -10,7 +10,7 @@ import type { Line } from '../../core/model/line.ts';
 import { issuesTo, type PassingLine, passing, timingAsIssued } from './line-timing.ts';
 
 /** What decides with which arterial a junction runs: as it stands, to be compared with what it is later. */
-export interface Crossing {
+interface Crossing {
   name: string;
   entry: ArchiveEntry;
   lines: readonly PassingLine[];

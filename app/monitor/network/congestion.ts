@@ -63,10 +63,7 @@ let asked = 0;
 const speedText = ({ avgSpeed }: CongestionEntry): string => (avgSpeed ? `${avgSpeed} km/h` : '—');
 
 /** The worst status and the mean speed of the roads around each junction, worst first. */
-export function rank(
-  junctions: readonly WatchedJunction[],
-  roads: readonly TrafficRoad[],
-): CongestionEntry[] {
+function rank(junctions: readonly WatchedJunction[], roads: readonly TrafficRoad[]): CongestionEntry[] {
   const entries = junctions.map((junction) => {
     const near = roads.filter(
       ({ polyline }) => distToPolyline([junction.lng, junction.lat], polyline) <= NEAR,

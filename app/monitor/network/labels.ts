@@ -1,7 +1,7 @@
 /** Where names stand on the map, so that none covers another name or a lamp. */
 
 /** By its middle. */
-export interface Box {
+interface Box {
   x: number;
   y: number;
   width: number;
