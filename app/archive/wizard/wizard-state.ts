@@ -5,15 +5,14 @@ import { positionOf } from '../../core/junction/positions.ts';
 import type { Markup } from '../../core/kit/markup.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
 import { periodKey } from '../../core/model/identity.ts';
-import { loneApproach } from '../../core/model/lone-approach.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import type { ArmRef, SpotDesign, SpotShape } from '../../core/model/spot.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { archPeriodFlowMap } from '../periods/flows.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
-import { archPeriodPlanOf, planOfPeriod } from '../periods/period-plan.ts';
-import { newPeriod, phaseSeconds } from '../periods/periods.ts';
+import { archPeriodPlanOf, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
+import { newPeriod } from '../periods/periods.ts';
 import { settleTimes } from '../periods/times.ts';
 
 /** Lane flows by approach, in the order of its lanes, pcu/h. */
@@ -140,18 +139,13 @@ export const scheduleOf = (period: ArchivePeriod): Pick<ArchWizPeriod, 'name' | 
 });
 
 export function wizPeriodOf(entry: ArchiveEntry, period: ArchivePeriod): ArchWizPeriod {
-  const customPhases = (period.customPhases ?? []).map((p) => ({
-    k: p.k || (p as { key?: string }).key || 'ew_str',
-    ...loneApproach(p),
-    time: phaseSeconds(p.time),
-  }));
-  const custom = period.phaseMode === 'custom' && customPhases.length > 0;
+  const own = phasesOfPeriod(period);
   settleTimes(period);
   return {
     ...newWizPeriod('', '', ''),
     ...scheduleOf(period),
-    phaseMode: custom ? 'custom' : 'auto',
-    customPhases: custom ? customPhases : [],
+    phaseMode: own ? 'custom' : 'auto',
+    customPhases: own ?? [],
     origin: structuredClone({
       period,
       plan: planOfPeriod(entry, period),

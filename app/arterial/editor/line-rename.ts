@@ -6,6 +6,7 @@ import { changed } from '../../core/kit/views.ts';
 import type { TimingScheme } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
 import { clamp } from '../../core/model/numbers.ts';
+import { normalName } from '../../core/work/line-names.ts';
 import { state } from '../../core/work/state.ts';
 import { amendLine } from '../../shell/unsaved.ts';
 
@@ -17,11 +18,6 @@ interface NamesLine {
   autoFromLine?: string;
   schemes?: (Pick<TimingScheme, 'name' | 'lineName' | 'fromLine'> & Pick<NamesLine, 'linePhases'>)[];
 }
-
-const squeeze = (name: unknown): string =>
-  String(name ?? '')
-    .replace(/\s+/g, ' ')
-    .trim();
 
 function replaceIn<T extends object>(
   record: T | null | undefined,
@@ -120,7 +116,7 @@ const operations = {
       return '';
     }
     const from = (line.name ?? '').trim();
-    let to = squeeze(name);
+    let to = normalName(name);
     if (!to) {
       qv.showToast('干线名称不能为空', 'error');
       return '';
@@ -176,7 +172,7 @@ const operations = {
       if (ended) return;
       ended = true;
       delete host.dataset.live;
-      const name = squeeze(input.value);
+      const name = normalName(input.value);
       host.textContent = line.name;
       if (save && !name) qv.showToast('干线名称不能为空', 'error');
       const renamed = save && name && name !== line.name && qv.qvLineRenameApply(id, name);

@@ -138,7 +138,7 @@ function showResult(): void {
   changed('line');
 }
 
-/** The result fields that older views read from `state`. */
+/** What `state` tells of the current line's solution. */
 function mirror(line: Line, solution: Solution): void {
   const band = (data: Band | undefined): BandMirror => {
     const width = effectiveWidth(bandStat(data));

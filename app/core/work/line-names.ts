@@ -4,7 +4,7 @@ import type { Line, SavedPlan } from '../model/line.ts';
 import { state } from './state.ts';
 
 /** A name as it is compared: runs of white space count as one blank. */
-const normalName = (name: unknown): string =>
+export const normalName = (name: unknown): string =>
   String(name ?? '')
     .replace(/\s+/g, ' ')
     .trim();

@@ -18,12 +18,12 @@ import {
   governingPlace,
   issuedWith,
   issuesSchemes,
+  nameOf,
   type Place,
   rowAt,
   timingAsIssued,
 } from './line-timing.ts';
 
-const nameOf = ({ name }: { name?: string }): string => (name ?? '').trim();
 const recordSource = (record: LineSyncRecord): string =>
   ['干线同步配时', timedAt(record)].filter(Boolean).join(' · ');
 

@@ -12,7 +12,7 @@ import type { Intersection, Line, Solution, SolutionRow } from '../../core/model
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 
-const nameOf = ({ name }: { name?: string }): string => (name ?? '').trim();
+export const nameOf = ({ name }: { name?: string }): string => (name ?? '').trim();
 
 export interface Place {
   line: Line;
