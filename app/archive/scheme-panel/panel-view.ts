@@ -82,8 +82,8 @@ export function timelineOf(schemes: readonly TimingScheme[], entry?: Follower | 
 const figuresOf = ({ C, phaseCount }: Pick<TimingScheme, 'C' | 'phaseCount'>, unit: string): string =>
   `C=${C || '-'}s · ${phaseCount || 0}${unit}`;
 
-export function statusOf({ name, scheme, C, phases }: Running, at = new Date()): Markup {
-  const clock = html`<b class="clock">${clockText(at)}</b>`;
+export function statusOf({ name, scheme, C, phases }: Running): Markup {
+  const clock = html`<b class="clock">${clockText()}</b>`;
   if (!name) return html`${clock} <b class="none">无方案</b>（当前时刻无生效时段方案）`;
   const window = scheme && `（${spotSchemeDayLabel(scheme)} ${scheme.start}–${scheme.end}）`;
   return html`${clock} 当前生效：<b>${name}</b>${window}· ${figuresOf({ C, phaseCount: phases.list.length }, ' 相位')}`;

@@ -144,11 +144,11 @@ export function planAt(entry: Timed, line: GoverningLine | null, at = new Date()
 }
 
 /** The pin that lets a scheme run all day, and what it stops. */
-export function pinOf(scheme: TimingScheme, replaced: string, at = new Date()): ManualScheme {
+export function pinOf(scheme: TimingScheme, replaced: string): ManualScheme {
   return {
     key: archSchemeKey(scheme),
     name: scheme.name ?? '',
-    at: at.toISOString(),
+    at: new Date().toISOString(),
     allDay: true,
     nativeAllDay: archSchemeCoversAllDay(scheme),
     replaced,

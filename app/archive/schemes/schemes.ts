@@ -21,9 +21,9 @@ const issuedAt = (scheme: TimingScheme): number => scheme.issuedAt || localMs(sc
  * The time of what is issued now: later than all that these records hold, also what a machine has written whose clock was
  * ahead. Of two schemes for the same hours the one issued last runs.
  */
-export function issueTime(records: readonly Schemed[], now = Date.now()): number {
+export function issueTime(records: readonly Schemed[]): number {
   const last = records.flatMap(({ schemes = [] }) => schemes).reduce((at, s) => Math.max(at, issuedAt(s)), 0);
-  return Math.max(now, last + 1);
+  return Math.max(Date.now(), last + 1);
 }
 
 /** Fills in place what schemes of earlier versions lack. One without any date is older than all that were issued. */

@@ -59,8 +59,8 @@ function historyRow(
 ): Markup {
   const { id, at, tag, C, n, note, lineName } = snapshot;
   const fare = fareOf(line, snapshot);
-  const action = (label: string, control: Markup, title = '') =>
-    html`<button type="button" class="text-btn"${title && html` title="${title}"`}${control}>${label}</button>`;
+  const action = (label: string, control: Markup) =>
+    html`<button type="button" class="text-btn"${control}>${label}</button>`;
   return html`<tr data-key="${id}"${picked && html` class="on qv-hist-sel"`}>
     <td><input type="checkbox" value="${id}" aria-label="选择 ${at}"${flag('checked', picked)}${on('change', 'qvHistPick', element)}></td>
     <td>${i + 1}</td><td class="name">${at}</td><td><span class="tag ${TAG_TONE[tag]}">${tagText(tag)}</span></td>
