@@ -419,7 +419,11 @@ export function mergeEntry(versions: Sides<ArchiveEntry>): ArchiveEntry {
     if (isRedrawn) fitPlans(merged);
   } else take(merged, sides[sideOf(within(sides, enteredIn))], ['plan', ...DAY, ...FIGURES]);
   if (merged.plan) merged.plan = asStored(merged.plan, versions);
-  const timed = ({ linePhases }: ArchiveEntry): unknown => linePhases && { ...linePhases, solutionAt: '' };
+  // A junction that one side has taken out of its arterial doesn't come back because that was renamed on the other.
+  const isReleased = !sides.mine.linePhases || !sides.theirs.linePhases;
+  const names = isReleased ? { line: '', lineName: '' } : {};
+  const timed = ({ linePhases }: ArchiveEntry): unknown =>
+    linePhases && { ...linePhases, solutionAt: '', ...names };
   // All junctions of an arterial run what it was given last, whichever of them was edited since.
   const solved = byIssue(byTime(sides, ({ linePhases }) => linePhases?.solutionAt));
   const sent = sides[sideOf(within(solved, timed))];

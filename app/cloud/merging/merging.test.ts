@@ -294,6 +294,13 @@ test('flows that were typed outlive an arterial that is optimised elsewhere, and
   typedLater.linePhases = record('2026/5/1 07:00:00', 5);
   expect(merge('point', base, solved, typedLater).linePhases).toEqual(solved.linePhases);
 
+  // A junction that has left its arterial stays out of it, though that was renamed elsewhere.
+  const [left, renamed] = [structuredClone(solved), structuredClone(solved)];
+  delete left.linePhases;
+  Object.assign(renamed.linePhases!, { line: '乙路', lineName: '乙路' });
+  for (const sides of [[left, renamed] as const, [renamed, left] as const])
+    expect(merge('point', solved, ...sides).linePhases).toBeUndefined();
+
   // Solved once more, with the same result, it has not edited them.
   const again = { ...record('2026/5/1 08:00:00', 12), solutionAt: '2026/5/2 09:00:00' };
   expect(markOf({ ...solved, linePhases: completeRecord(again, solved.linePhases) })).toBe(

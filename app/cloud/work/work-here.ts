@@ -369,7 +369,8 @@ export const isSomebody = (id: string): boolean => !!qv.qvUserById(id) || qv.__q
  * under which the account worked here last, and that of another one whose work it finds.
  */
 export function changeAccount(account: Account | null, claims = true): { former: string; lender: string } {
-  // Everything up to now was the former account's.
+  // Everything up to now was the former account's, also what solving its arterials before the next picture brings.
+  drawNow();
   attempt('qvHistStore');
   keepOnLeaving();
   isSignedIn = account !== null;
