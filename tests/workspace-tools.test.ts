@@ -27,6 +27,8 @@ test('the command chat understands its vocabulary', async ({ open }) => {
         if (field === 'greens') return intersections.map((it) => it.phases.find((p) => p.coord)?.time);
         if (field === 'reply') return document.getElementById('toastMsg')!.textContent;
         if (field === 'help') return document.getElementById('chatMessages')!.innerText.split('\n').at(-1);
+        if (field === 'slider')
+          return document.querySelector<HTMLInputElement>('#weightSlider')!.disabled ? 'off' : 'on';
         if (field === 'distances') return intersections.map((it) => it.distance);
         return state[field as keyof typeof state];
       },
@@ -44,7 +46,9 @@ test('the command chat understands its vocabulary', async ({ open }) => {
     ['权重 0,0', 'reply', '请输入上行和下行的权重，如 60:40，不能都为 0。未作任何改动'],
     ['没有这个指令', 'inWeight', 0.4],
     ['上行', 'direction', 'outbound'],
+    ['没有这个指令', 'slider', 'off'],
     ['双向协调', 'direction', 'two-way'],
+    ['没有这个指令', 'slider', 'on'],
     ['车速 55', 'designSpeed', 55],
     ['速度 200', 'designSpeed', 55],
     ['第2个路口周期 90', 'help', '未作任何改动。'],

@@ -4,7 +4,7 @@ import { planNow } from '../../archive/sync/looked-up.ts';
 import { savedBands, solvedWithOffsets } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
-import { byId, html, type Markup, put, setField } from '../../core/kit/markup.ts';
+import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed, follow, shows } from '../../core/kit/views.ts';
 import type { TimingScheme } from '../../core/model/archive.ts';
@@ -228,8 +228,7 @@ const operations = {
     line.solutionAt = localDateTime();
     line.loadedPlan = plan.id;
     takeHours(line, plan);
-    setField('selDirection', state.direction);
-    qv.updateWeightSliderVisibility();
+    qv.fillParameters();
     qv.selectLine(line.id);
     if (isBack) bringBack(line, plan);
     qv.qvCloseModal(QUESTION);

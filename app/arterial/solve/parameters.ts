@@ -55,7 +55,7 @@ function followLine(): void {
   state.direction = direction;
   if (direction === 'two-way') setWeights(outWeight, inWeight);
   if (!line.solution?.ok) keepChoice(line);
-  qv.updateWeightSliderVisibility();
+  qv.fillParameters();
 }
 
 const operations = {
@@ -69,18 +69,18 @@ const operations = {
     setField('selDirection', state.direction);
     setField('selPhaseScheme', state.phaseScheme);
     setField('minOverlapTime', state.minOverlapTime);
-    setField('weightSlider', upShare());
-    setText('weightLabel', qv.weightText());
+    qv.updateWeightSliderVisibility();
   },
 
   /** One direction alone leaves nothing to weigh; the weights of both stay for later. */
   updateWeightSliderVisibility(): void {
+    setField('weightSlider', upShare());
+    setText('weightLabel', qv.weightText());
     const both = state.direction === 'two-way';
     const slider = byId<HTMLInputElement>('weightSlider');
     if (!slider) return;
     slider.disabled = !both;
     slider.closest<HTMLElement>('.param-group')?.style.setProperty('opacity', both ? '1' : '0.4');
-    qv.fillParameters();
   },
 
   /** Fills the cycle controls from the current line, and the line's common cycle where it has none yet. */
