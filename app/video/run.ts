@@ -48,10 +48,12 @@ function remark(text: string): void {
 }
 
 async function recogniser(): Promise<OcrKernel> {
-  if (!qv.QvOcr)
-    define(await import('./reading/ocr-kernel.ts').catch(() => {
+  if (!qv.QvOcr) {
+    const { QvOcr } = await import('./reading/ocr-kernel.ts').catch(() => {
       throw new Error('识别组件加载失败');
-    }));
+    });
+    define({ QvOcr });
+  }
   const kernel = qv.QvOcr!;
   await kernel.ready();
   return kernel;

@@ -43,7 +43,7 @@ async function load(): Promise<true> {
   return true;
 }
 
-const QvOcr = {
+export const QvOcr = {
   /** Loads runtime, model and characters, once for the life of the page, and fails if they can't be had. */
   ready(): Promise<true> {
     loading ??= load();
