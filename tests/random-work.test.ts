@@ -134,7 +134,11 @@ class Saved {
 
   private isFound(key: string, version: Version, found: string): boolean {
     const wanted = withLaterNames(key, version.text, found);
-    const [text, to, from] = [found, wanted, version.from || '{}'].map((one) => settled(key, one));
+    // What was deleted and is there again may have been edited elsewhere all the while.
+    const versions = this.objects.get(key) ?? [];
+    const former = versions.slice(0, versions.indexOf(version)).findLast((one) => one.text);
+    const before = version.from || former?.text || '{}';
+    const [text, to, from] = [found, wanted, before].map((one) => settled(key, one));
     if (
       text === to ||
       (text && to && (version.isEarly || isDeepStrictEqual(JSON.parse(text), JSON.parse(to))))

@@ -386,12 +386,13 @@ test('a plan deleted on one computer stays deleted, though another gives it the 
       return qv.state.savedPlans.map(({ name }) => name);
     });
 
+  const sent = ({ page }: typeof office) =>
+    page.evaluate(() => qv.qvDataSync.rows().flatMap(({ kind, name }) => (kind === 'plan' ? name : [])));
+
   await isOffline(office, true);
   await office.page.evaluate(() => qv.qvLineRenameApply('line-yanggao', '杨高南路'));
   await home.page.evaluate(() => qv.saveCurrentPlanExec(0, '杨高中路 · 早高峰'));
-  await expect
-    .poll(() => plans(home).then(() => home.page.evaluate(() => qv.qvDataSync.holdsAll())))
-    .toBe(true);
+  await expect.poll(() => sent(home)).toEqual(['杨高中路 · 早高峰']);
   await isOffline(home, true);
   await home.page.evaluate(() => {
     globalThis.confirm = () => true;
@@ -399,7 +400,7 @@ test('a plan deleted on one computer stays deleted, though another gives it the 
   });
   await isOffline(office, false);
   await expect.poll(() => plans(office), { interval: 1000 }).toEqual(['杨高南路 · 早高峰']);
-  await expect.poll(() => office.page.evaluate(() => qv.qvDataSync.holdsAll())).toBe(true);
+  await expect.poll(() => sent(office)).toEqual(['杨高南路 · 早高峰']);
   await isOffline(home, false);
   await expect.poll(() => plans(home).then(() => plans(office)), { interval: 1000 }).toEqual([]);
   expect(await plans(home)).toEqual([]);
