@@ -3,7 +3,8 @@ import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { whyUnfit } from '../app/core/junction/phases-fit.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { expect, test, WORK_STATE } from './support.ts';
+import type { Line } from '../app/core/model/line.ts';
+import { atRest, expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
 
@@ -178,6 +179,34 @@ test('who comes back to a shared machine finds his unsent work at once, however 
   await page.evaluate(() => qv.qvLogin('测试员', 'green-wave'));
   await expect.poll(() => lineNames(page)).toEqual(['世纪大道']);
   answer();
+});
+
+test("what a colleague leaves on a shared machine stays his, though an arterial there has another name in one's own work", async ({
+  open,
+}) => {
+  const li = { id: 'u_2', username: 'li', role: 'user' } as const;
+  const first = await open({ account: li });
+  await expect.poll(() => tip(first.page)).toContain('已保存');
+  const { page } = await open({ beside: first, account: { id: 'u_3', username: 'wang', role: 'user' } });
+  await expect.poll(() => page.evaluate(() => qv.qvUserById('u_2')?.username)).toBe('li');
+  // Everybody begins with the same arterials.
+  await page.evaluate(() => {
+    qv.qvLineRenameApply('line-yanggao', '杨高南路');
+    qv.optimizeNow();
+    qv.saveCurrentPlanExec();
+  });
+  await expect.poll(() => atRest(() => page.evaluate(() => qv.qvDataSync.holdsAll()))).toBe(true);
+  await page.evaluate(() => qv.qvLogin('li', 'green-wave'));
+  await expect.poll(() => lineNames(page)).toEqual(['杨高中路']);
+  // Whatever counts as his own goes out with the next edit at the latest.
+  await page.evaluate(() => qv.ldSetIt(0, 'roadWidth', '37'));
+  const rows = () =>
+    page.evaluate(async () => {
+      const { data } = await qv.qvCloudData.table('qv_data').select('*').in('owner', ['li']);
+      const work = data!.filter(({ kind }) => kind !== 'config');
+      return work.map(({ pk, doc }) => [pk, (doc as Partial<Line>).intersections?.[0].roadWidth]);
+    });
+  await expect.poll(rows).toEqual([['li|line|line-yanggao', 37]]);
 });
 
 test('what is open follows the other machine, and neither looking at work nor receiving it is an edit', async ({
@@ -369,6 +398,64 @@ test('arterials that got one name on two computers keep their junctions, whichev
   const names = await lineNames(office.page);
   expect(new Set(names).size).toBe(3);
   await expect.poll(() => lineNames(home.page)).toEqual(names);
+});
+
+test('what is renamed or deleted on one computer stays so, though another gives it a new name because an arterial of the same has come', {
+  timeout: 100_000,
+}, async ({ open }) => {
+  const office = await open();
+  await expect.poll(() => tip(office.page)).toContain('已保存');
+  const home = await open({ beside: office, work: null });
+  await expect.poll(() => lineNames(home.page)).toEqual(['杨高中路']);
+  for (const machine of [office, home]) machine.allow(/INTERNET_DISCONNECTED/);
+  const isOffline = ({ page }: typeof office, is: boolean) => page.context().setOffline(is);
+  const begin = ({ page }: typeof office, i: number) =>
+    page.evaluate((i) => {
+      qv.addLine();
+      for (const n of [0, 1, 2])
+        qv.qvDoAddPoint({ lat: 31.3 + i / 10 + n / 200, lng: 121.4 }, 'add', `${'甲乙'[i]}${n}路口`);
+      qv.optimizeNow();
+      qv.saveCurrentPlanExec();
+      return qv.qvCurLine().id;
+    }, i);
+  const names = ({ page }: typeof office) =>
+    page.evaluate(async () => {
+      await qv.qvDataSync.pull();
+      const { lines, savedPlans, spotLedger } = qv.state;
+      return [lines, savedPlans, spotLedger].map((all) => all.map(({ name }) => name).sort());
+    });
+  // Reading all the time would hold up what is to be sent.
+  const calmly = { timeout: 30_000, interval: 1500 };
+  const isSent = ({ page }: typeof office) =>
+    expect.poll(() => atRest(() => page.evaluate(() => qv.qvDataSync.holdsAll())), calmly).toBe(true);
+
+  // The first one comes last to the computer at home.
+  await isOffline(office, true);
+  await begin(office, 0);
+  const id = await begin(home, 1);
+  await isSent(home);
+  await isOffline(home, true);
+  await isOffline(office, false);
+  const both = ['干线1', '干线2', '杨高中路'];
+  await expect.poll(() => names(office).then(([lines]) => lines), calmly).toEqual(both);
+  await isSent(office);
+  await isOffline(office, true);
+  await office.page.evaluate((id) => {
+    globalThis.confirm = () => true;
+    qv.deletePlan(qv.state.savedPlans.findIndex((plan) => plan.lineId === id));
+    qv.archiveDeleteDo(qv.spotLedgerFind('乙2路口')!.id);
+    qv.qvLineRenameApply(id, '人民大道');
+  }, id);
+  await isOffline(home, false);
+  await expect.poll(() => names(home).then(([lines]) => lines), calmly).toEqual(both);
+  await isSent(home);
+  await isOffline(office, false);
+  const left = [
+    ['人民大道', '干线1', '杨高中路'],
+    ['干线1 · 方案1'],
+    ['乙0路口', '乙1路口', '甲0路口', '甲1路口', '甲2路口'],
+  ];
+  for (const machine of [office, home, office]) await expect.poll(() => names(machine), calmly).toEqual(left);
 });
 
 test('a plan deleted on one computer stays deleted, though another gives it the new name of its arterial meanwhile', async ({

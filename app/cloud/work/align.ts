@@ -91,6 +91,9 @@ export const NOTHING: Known = { at: 0, mark: '', there: 0 };
  */
 export const UNKNOWN_TIME = 1;
 
+/** The time of a change that the program makes by itself: hardly later than what it changes. */
+export const NOBODY = 0;
+
 /**
  * Gives the version of an object whose mark here is now `mark`: the known one (`was`) if the object is unchanged, else a
  * new one with the time of this edit. That is later than the time of what was edited, whatever the clock says.
@@ -110,6 +113,7 @@ function versionHere(
   if (was.mark === mark) return was;
   // Another account's object is not this one's to delete: its own version of it may be on its way.
   if (!mark && !was.at) return { at: UNKNOWN_TIME, mark, there: 0 };
+  if (now === NOBODY && !was.at) return { ...was, mark };
   const former = mark && was.mark && !was.base && !was.came ? formerOf() : undefined;
   // Earlier versions of the program have marked it otherwise.
   if (former?.mark === mark) return { ...was, mark };

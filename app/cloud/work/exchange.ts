@@ -3,7 +3,7 @@
 import { serviceTime } from '../clock.ts';
 import { answered } from '../reply.ts';
 import type { DataRow } from '../tables.ts';
-import { type Former, NOTHING, type RowHead } from './align.ts';
+import { type Former, NOBODY, NOTHING, type RowHead } from './align.ts';
 import {
   type Account,
   type Ledger,
@@ -41,7 +41,7 @@ export interface Work {
   formerOf: Former;
   /** Makes a document ready that `replace` may be given. */
   prepare(key: string, doc: object): void;
-  /** Gives the marks of the documents put in, which stay as they are. */
+  /** Gives the marks of the documents put in, which stay as they are, and of what has got other names by that. */
   replace(take: ReadonlyMap<string, object>, remove: readonly string[], arriving: boolean): Marks;
   /** Puts right what no longer fits since these were merged one by one. Gives the marks of what that has changed. */
   settle(merged: readonly string[], ...sides: readonly DocumentOf[]): Marks;
@@ -115,15 +115,16 @@ export function takeIn(work: Work, cache: RowCache, owner: Owner, fresh: boolean
   const { ledger, documents, lost } = mergeEdits(meeting.ledger, meeting, edited, arriving);
   for (const key of take) documents.set(key, rows.get(key)?.doc ?? {});
   const marks = documents.size || remove.length ? work.replace(documents, remove, arriving) : new Map();
-  work.ledger = taken(ledger, marks);
+  const put = [...marks].filter(([key]) => documents.has(key));
+  // Hardly later than it was: others' edits from after that still count.
+  work.ledger = noteSome(taken(ledger, put), marks, NOBODY, formerOf);
   if (merge.length) {
     const settled = work.settle(
       merge,
       (key) => edited.get(key) ?? formerOf(key)?.doc,
       (key) => rows.get(key)?.doc,
     );
-    // Hardly later than what was merged: others' edits from after that still count.
-    if (settled.size) work.ledger = noteSome(work.ledger, settled, 0, formerOf);
+    if (settled.size) work.ledger = noteSome(work.ledger, settled, NOBODY, formerOf);
   }
   if (arriving && lost.length) work.tellLost(lost);
 }

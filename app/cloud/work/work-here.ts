@@ -20,7 +20,7 @@ import { makeCurrent, state } from '../../core/work/state.ts';
 import { readWork } from '../../core/work/work-state.ts';
 import { serviceTime } from '../clock.ts';
 import { mergeObjects } from '../merging/index.ts';
-import type { Former } from './align.ts';
+import { type Former, NOBODY } from './align.ts';
 import type { Work } from './exchange.ts';
 import {
   type Account,
@@ -179,6 +179,16 @@ function followSaved(lines: readonly Line[]): () => void {
   };
 }
 
+/** The objects in which one of these names stands. */
+function naming(names: readonly string[]): Map<string, object> {
+  const texts = names.map((name) => JSON.stringify(name).slice(1, -1));
+  const isNamed = (object: object): boolean => {
+    const text = JSON.stringify(object);
+    return texts.some((name) => text.includes(name));
+  };
+  return new Map(texts.length ? [...objects()].filter(([, object]) => isNamed(object)) : []);
+}
+
 /** The archive entries among these objects of which nobody knows who has made them. */
 function unclaimed(keys: readonly string[]): [key: string, entry: ArchiveEntry][] {
   const all = objects();
@@ -281,8 +291,10 @@ export const workHere: Work = {
     if (lineKeys.some((key) => !before.has(key))) state.lines.sort((a, b) => (a.id < b.id ? -1 : 1));
     if ((arriving && bringsLines && !isLineInHand()) || !qv.lineById(state.currentLineId))
       makeCurrent(state.lines[0]?.id ?? null);
+    const named = new Map([...state.lines, ...state.savedPlans].map((record) => [record, record.name]));
     qv.qvDedupeLineNames();
     qv.qvDedupePlanNames();
+    const newNames = [...named].flatMap(([record, former]) => (record.name === former ? [] : record.name));
     follow?.();
     arrived('line', 'lines', 'plans', 'archive');
     // What drawing brings into order belongs to what has come, and is no edit.
@@ -290,7 +302,7 @@ export const workHere: Work = {
     keepSaved();
     if (lineKeys.includes(`line|${state.currentLineId}`)) attempt('ldTellArrival');
     const all = objects();
-    const found = [...take.keys()].flatMap((key): [string, string][] => {
+    const found = [...take.keys(), ...naming(newNames).keys()].flatMap((key): [string, string][] => {
       const object = all.get(key);
       if (!object) return [];
       marks.set(object, markOf(object));
@@ -393,11 +405,15 @@ export function changeAccount(account: Account | null, claims = true): { former:
 
 type LineNames = ReadonlyMap<string, readonly (string | undefined)[]>;
 
-/** The names that arterials have here, and had before they were edited. */
+/**
+ * The names that the account's arterials have here, and had before they were edited. Another one's, left here, may have the
+ * id of one of them: everybody begins with the same.
+ */
 export function lineNames(): LineNames {
   const nameIn = (doc: object | undefined) => (doc as Partial<Line> | undefined)?.name;
+  const own = state.lines.filter(({ id }) => ledger.known.get(`line|${id}`)?.at !== 0);
   return new Map(
-    state.lines.map(({ id, name }) => {
+    own.map(({ id, name }) => {
       const { base, sent } = ledger.known.get(`line|${id}`) ?? {};
       return [id, [name, nameIn(base?.doc), nameIn(sent?.doc)]];
     }),
@@ -410,19 +426,15 @@ export function lineNames(): LineNames {
  */
 function follow(formerNames: readonly string[], work: () => void): void {
   if (!formerNames.length) return;
-  const texts = formerNames.map((name) => JSON.stringify(name).slice(1, -1));
-  const naming = [...objects()].filter(([, object]) => {
-    const text = JSON.stringify(object);
-    return texts.some((name) => text.includes(name));
-  });
+  const followers = [...naming(formerNames)];
   const noteAt = (now: number): void => {
-    for (const [, object] of naming) marks.set(object, markOf(object));
-    const here = new Map(naming.map(([key, object]) => [key, marks.get(object)!]));
+    for (const [, object] of followers) marks.set(object, markOf(object));
+    const here = new Map(followers.map(([key, object]) => [key, marks.get(object)!]));
     ledger = noteSome(ledger, here, now, formerOf);
   };
   noteAt(serviceTime());
   work();
-  noteAt(0);
+  noteAt(NOBODY);
 }
 
 /**
