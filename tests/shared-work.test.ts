@@ -181,31 +181,56 @@ test('who comes back to a shared machine finds his unsent work at once, however 
   answer();
 });
 
-test("what a colleague leaves on a shared machine stays his, though an arterial there has another name in one's own work", async ({
-  open,
-}) => {
-  const li = { id: 'u_2', username: 'li', role: 'user' } as const;
-  const first = await open({ account: li });
-  await expect.poll(() => tip(first.page)).toContain('已保存');
-  const { page } = await open({ beside: first, account: { id: 'u_3', username: 'wang', role: 'user' } });
-  await expect.poll(() => page.evaluate(() => qv.qvUserById('u_2')?.username)).toBe('li');
-  // Everybody begins with the same arterials.
+test('what a colleague leaves on a shared machine stays his, whatever the program changes in it before others have work there', {
+  timeout: 100_000,
+}, async ({ open }) => {
+  const account = (id: string, username: string) => ({ account: { id, username, role: 'user' } as const });
+  const li = await open({ ...account('u_2', 'li'), map: true });
+  await expect.poll(() => tip(li.page)).toContain('已保存');
+  const zhao = await open({ ...account('u_4', 'zhao'), beside: li, work: null });
+  let answer = () => {};
+  const patience = new Promise<void>((done) => {
+    answer = done;
+  });
+  const { page } = await open({
+    ...{ ...account('u_3', 'wang'), beside: zhao },
+    before: (page) => page.route('**/geocode/regeo*', (route) => patience.then(() => route.continue())),
+  });
+  await expect.poll(() => page.evaluate(() => !!qv.qvUserById('u_2') && !!qv.qvUserById('u_4'))).toBe(true);
   await page.evaluate(() => {
+    // Everybody begins with the same arterials, and may call them otherwise.
     qv.qvLineRenameApply('line-yanggao', '杨高南路');
     qv.optimizeNow();
     qv.saveCurrentPlanExec();
+    qv.addLine();
+    for (const n of [1, 2, 3]) qv.qvDoAddPoint({ lat: 31.3 + n / 200, lng: 121.4 }, 'add', `路口${n}`);
   });
   await expect.poll(() => atRest(() => page.evaluate(() => qv.qvDataSync.holdsAll()))).toBe(true);
+
+  // One who has no work yet looks at that, while the map still tells the names of its junctions.
+  await page.evaluate(() => {
+    qv.qvLogin('zhao', 'green-wave');
+    for (const tab of ['monitor', 'config']) qv.switchTab(tab);
+    for (const { id } of qv.state.lines) qv.selectLine(id);
+  });
+  answer();
+  const name = () => page.evaluate(() => qv.state.lines[1]?.intersections[0].name);
+  await expect.poll(name).toContain('交叉口');
+  const rows = () =>
+    page.evaluate(async () => {
+      const { data } = await qv.qvCloudData.table('qv_data').select('*').in('owner', ['li', 'zhao']);
+      const work = data!.filter(({ kind }) => kind !== 'config');
+      return work.map(({ pk, doc }) => [pk, (doc as Partial<Line>).intersections?.[0].roadWidth]);
+    });
+  expect(await atRest(async () => [await rows(), await tip(page)])).toEqual([
+    [['li|line|line-yanggao', 30]],
+    expect.anything(),
+  ]);
+
   await page.evaluate(() => qv.qvLogin('li', 'green-wave'));
   await expect.poll(() => lineNames(page)).toEqual(['杨高中路']);
   // Whatever counts as his own goes out with the next edit at the latest.
   await page.evaluate(() => qv.ldSetIt(0, 'roadWidth', '37'));
-  const rows = () =>
-    page.evaluate(async () => {
-      const { data } = await qv.qvCloudData.table('qv_data').select('*').in('owner', ['li']);
-      const work = data!.filter(({ kind }) => kind !== 'config');
-      return work.map(({ pk, doc }) => [pk, (doc as Partial<Line>).intersections?.[0].roadWidth]);
-    });
   await expect.poll(rows).toEqual([['li|line|line-yanggao', 37]]);
 });
 

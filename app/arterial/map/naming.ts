@@ -74,10 +74,12 @@ const operations = {
     qv.qvAmapRegeoName(lat, lng, (found) => {
       const own = stillThere(it, { lat, lng });
       const name = found && own && own.nameAuto !== false ? qv.qvJunctionFreeName(own, found) : '';
-      if (own && name) {
-        qv.qvJunctionRename(own, name);
-        own.nameAuto = true;
-      }
+      // Somebody may have typed one elsewhere, or another account have come to this work meanwhile.
+      if (own && name)
+        qv.qvDataSync.follow([own.name], () => {
+          qv.qvJunctionRename(own, name);
+          own.nameAuto = true;
+        });
       done(name);
     });
   },

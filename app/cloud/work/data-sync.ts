@@ -42,6 +42,7 @@ import {
   begun,
   changeAccount,
   companion,
+  follow,
   followJunctionNames,
   followLineNames,
   hasBegun,
@@ -489,6 +490,8 @@ const operations = {
     online: (): boolean => status.online,
     /** Whether the service has the newest version of the account's lines, plans and archive entries. */
     holdsAll: (): boolean => !!session?.isRead && status.online && !unsentKeys().length && hasOwnWork(),
+    /** Lets the program rename by itself what bears these names: the signed-in account has edited nothing by that. */
+    follow,
     /** Whether the account's own work is still on its way: what stands here in its place gives way to it. */
     isArriving: (): boolean => !!workHere.ledger.arrival,
     status: (): DataSyncStatus => ({ ...status, rows: session?.cache.size ?? 0 }),

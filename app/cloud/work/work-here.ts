@@ -421,10 +421,10 @@ export function lineNames(): LineNames {
 }
 
 /**
- * Lets records follow others that have got a new name elsewhere. What the program changes by itself is hardly later than
- * what stood there, so that edits and deletions elsewhere still count.
+ * Lets the program give new names by itself, or have records follow those that came from elsewhere. That is hardly later
+ * than what stood there, so that edits and deletions elsewhere still count.
  */
-function follow(formerNames: readonly string[], work: () => void): void {
+export function follow(formerNames: readonly string[], work: () => void): void {
   if (!formerNames.length) return;
   const followers = [...naming(formerNames)];
   const noteAt = (now: number): void => {
@@ -432,7 +432,7 @@ function follow(formerNames: readonly string[], work: () => void): void {
     const here = new Map(followers.map(([key, object]) => [key, marks.get(object)!]));
     ledger = noteSome(ledger, here, now, formerOf);
   };
-  noteAt(serviceTime());
+  noteAt(isSignedIn ? serviceTime() : NOBODY);
   work();
   noteAt(NOBODY);
 }

@@ -180,9 +180,11 @@ const operations = {
     else ask({ line: qv.qvCurLine(), tag, note });
   },
 
-  /** Stores what still waits for the end of a burst of edits. */
+  /** Stores what still waits for the end of a burst of edits: whoever comes next has changed nothing of it. */
   qvHistStore(): void {
     storeWaiting();
+    // Also on the way to a plan, where no change is noticed.
+    for (const line of state.lines) seen.set(line.id, entered(line));
   },
 
   qvHistFind(line: Line | null | undefined, id: string | null | undefined): HistorySnapshot | null {
