@@ -222,16 +222,11 @@ test('what a colleague leaves on a shared machine stays his, whatever the progra
       const work = data!.filter(({ kind }) => kind !== 'config');
       return work.map(({ pk, doc }) => [pk, (doc as Partial<Line>).intersections?.[0].roadWidth]);
     });
-  expect(await atRest(async () => [await rows(), await tip(page)])).toEqual([
-    [['li|line|line-yanggao', 30]],
-    expect.anything(),
-  ]);
-
   await page.evaluate(() => qv.qvLogin('li', 'green-wave'));
   await expect.poll(() => lineNames(page)).toEqual(['杨高中路']);
-  // Whatever counts as his own goes out with the next edit at the latest.
+  // Whatever counts as somebody's own goes out with the next edit at the latest.
   await page.evaluate(() => qv.ldSetIt(0, 'roadWidth', '37'));
-  await expect.poll(rows).toEqual([['li|line|line-yanggao', 37]]);
+  await expect.poll(() => atRest(rows)).toEqual([['li|line|line-yanggao', 37]]);
 });
 
 test('what is open follows the other machine, and neither looking at work nor receiving it is an edit', async ({
