@@ -37,13 +37,15 @@ interface Version {
 const GONE = { text: '', from: '' } as Version;
 
 /**
- * Plans and entries follow the names of arterials, whichever machine has given these, and of the plans that a junction was
- * issued for the same hours the last one is in force.
+ * What follows from other records, or from all edits together: the names of arterials in plans and entries, which of the
+ * plans that were issued for the same hours is in force, and when a record that both have saved was saved.
  */
-const settled = (key: string, text: string): string =>
-  key.startsWith('line|')
-    ? text
-    : text.replaceAll(/干线之-?\d+/g, '干线').replaceAll(/"active":(true|false)/g, '"active":true');
+const settled = (key: string, text: string): string => {
+  const own = text.replaceAll(/"savedAt":"[^"]*"/g, '"savedAt":""');
+  return key.startsWith('line|')
+    ? own
+    : own.replaceAll(/干线之-?\d+/g, '干线').replaceAll(/"active":(true|false)/g, '"active":true');
+};
 
 /** The step in which a junction was given its name; 0 for one that it began with. */
 const namedIn = (name: string | undefined): number => Number(/^路口(\d+)$/.exec(name ?? '')?.[1] ?? 0);
