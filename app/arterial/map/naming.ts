@@ -76,7 +76,7 @@ const operations = {
       const name = found && own && own.nameAuto !== false ? qv.qvJunctionFreeName(own, found) : '';
       // Somebody may have typed one elsewhere, or another account have come to this work meanwhile.
       if (own && name)
-        qv.qvDataSync.follow([own.name], () => {
+        qv.qvDataSync.follow('junctions', [own.name.trim()], () => {
           qv.qvJunctionRename(own, name);
           own.nameAuto = true;
         });

@@ -179,14 +179,19 @@ function followSaved(lines: readonly Line[]): () => void {
   };
 }
 
-/** The objects in which one of these names stands. */
-function naming(names: readonly string[]): Map<string, object> {
+/**
+ * The objects in which one of these names stands. Entries, of which there may be thousands, have a junction's name only as
+ * their own.
+ */
+function naming(names: readonly string[], of: 'lines' | 'junctions'): Map<string, object> {
   const texts = names.map((name) => JSON.stringify(name).slice(1, -1));
-  const isNamed = (object: object): boolean => {
+  const isNamed = ([key, object]: [string, object]): boolean => {
+    if (of === 'junctions' && key.startsWith('point|'))
+      return names.includes((object as ArchiveEntry).name?.trim());
     const text = JSON.stringify(object);
     return texts.some((name) => text.includes(name));
   };
-  return new Map(texts.length ? [...objects()].filter(([, object]) => isNamed(object)) : []);
+  return new Map(texts.length ? [...objects()].filter(isNamed) : []);
 }
 
 /** The archive entries among these objects of which nobody knows who has made them. */
@@ -302,7 +307,7 @@ export const workHere: Work = {
     keepSaved();
     if (lineKeys.includes(`line|${state.currentLineId}`)) attempt('ldTellArrival');
     const all = objects();
-    const found = [...take.keys(), ...naming(newNames).keys()].flatMap((key): [string, string][] => {
+    const found = [...take.keys(), ...naming(newNames, 'lines').keys()].flatMap((key): [string, string][] => {
       const object = all.get(key);
       if (!object) return [];
       marks.set(object, markOf(object));
@@ -424,9 +429,9 @@ export function lineNames(): LineNames {
  * Lets the program give new names by itself, or have records follow those that came from elsewhere. That is hardly later
  * than what stood there, so that edits and deletions elsewhere still count.
  */
-export function follow(formerNames: readonly string[], work: () => void): void {
+export function follow(of: 'lines' | 'junctions', formerNames: readonly string[], work: () => void): void {
   if (!formerNames.length) return;
-  const followers = [...naming(formerNames)];
+  const followers = [...naming(formerNames, of)];
   const noteAt = (now: number): void => {
     for (const [, object] of followers) marks.set(object, markOf(object));
     const here = new Map(followers.map(([key, object]) => [key, marks.get(object)!]));
@@ -451,7 +456,7 @@ export function followLineNames(...known: readonly LineNames[]): void {
     return ids.size > 1 || !line || line.name === from ? [] : [[from, line]];
   });
   const formerNames = renamed.map(([from]) => from);
-  follow(formerNames, () => {
+  follow('lines', formerNames, () => {
     for (const [from, { id, name }] of renamed) {
       qv.qvLineRenameSyncRefs(from, name);
       qv.qvLineRenameFixPlanNames(id, from, name);
@@ -472,7 +477,7 @@ export function followJunctionNames(former: ReadonlyMap<string, string>): void {
     return name && name !== entry.name && !entry.__sharedRef ? [[name, entry]] : [];
   });
   const formerNames = renamed.map(([from]) => from);
-  follow(formerNames, () => {
+  follow('junctions', formerNames, () => {
     for (const [from, entry] of renamed) qv.qvJunctionRenamed(entry, from);
   });
 }
