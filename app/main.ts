@@ -75,5 +75,6 @@ await workAtHand();
 attempt('qvBootV2');
 attempt('init');
 runReady();
-// For whoever drives the page from outside: from here on it answers.
+// For whoever drives the page from outside: from here on it answers, and stays.
+await attempt('qvSeedDecided');
 document.documentElement.dataset.ready = '';

@@ -43,6 +43,25 @@ test('a new workspace gets the seed, once, and keeps the preferences that it has
   expect(await lineNames(page)).toEqual(['我的大道']);
 });
 
+test('a page that may yet be loaded anew with the seed answers nobody who drives it', async ({ open }) => {
+  const isReady = (page: Page) => page.evaluate(() => 'ready' in document.documentElement.dataset);
+  const early: boolean[] = [];
+  const { page } = await open({
+    work: null,
+    before: async (page) => {
+      await seeded().before?.(page);
+      await page.route('**/data/initial_state.json*', async (route) => {
+        await page.waitForFunction(() => document.body?.textContent?.includes('欢迎使用Quilvane'));
+        early.push(await isReady(page));
+        await route.fallback();
+      });
+    },
+  });
+  await expect.poll(() => isReady(page).catch(() => false)).toBe(true);
+  expect(await lineNames(page)).toEqual(['示范大道']);
+  expect(early).toEqual([false, false]);
+});
+
 test('the shipped archive is the demonstration city that the texts announce', async ({ open }) => {
   const { page } = await open({ work: null, seed: true });
   const counts = () =>

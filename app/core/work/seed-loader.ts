@@ -134,6 +134,11 @@ const NO_BACKUP = '无法备份现有数据，未做任何改动';
 let restores = 0;
 
 const operations = {
+  /** Settles once it is clear that this start takes in no archive; else the page is loaded anew. */
+  qvSeedDecided(): Promise<void> {
+    return decided;
+  },
+
   /** Puts the shipped archive in the place of the user's data, which are kept for `qvSeedUndo`. */
   async qvSeedRestore(): Promise<void> {
     const turn = ++restores;
@@ -209,11 +214,14 @@ async function start(before: Promise<string>): Promise<void> {
   addMissing(seed.storage);
   const fresh = !(await before);
   const workspace = { fresh, text: await workText(), version: Number(read(VERSION)) || 0, hash: read(HASH) };
-  if (mayInstall(seed, workspace)) installSeed(seed);
+  if (!mayInstall(seed, workspace)) return;
+  installSeed(seed);
+  // The page is on its way out.
+  await new Promise(() => {});
 }
 
 define(operations);
 // What the former page still had in memory is gone: from here on the work state may be written again.
 ignoringFailure(() => sessionStorage.removeItem(SEED_SKIP));
 // Without a seed the workspace simply stays as it is.
-start(workText()).catch(() => undefined);
+const decided = start(workText()).catch(() => undefined);
