@@ -11,7 +11,8 @@ const MAX_ANSWER = 10_000;
 /** Makes the window small, so that the main one shows behind it and goes on loading; then reports each answer. */
 const script = ({ width, height }: SmallPage) => `<script>
   const fit = () => {
-    if (innerWidth === ${width} && innerHeight === ${height}) return;
+    // On a scaled screen sizes are rounded: it would never fit, and not let itself be moved.
+    if (Math.abs(innerWidth - ${width}) + Math.abs(innerHeight - ${height}) < 10) return;
     const wide = ${width} + outerWidth - innerWidth;
     const high = ${height} + outerHeight - innerHeight;
     resizeTo(wide, high);
