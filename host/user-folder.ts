@@ -1,6 +1,6 @@
 /** The folder that holds what belongs to this user: configuration, tile cache, port and browser profile. */
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { EOL, homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { DEFAULT_CONFIG } from './config.ts';
 import { UserProblem } from './shell/desktop-shell.ts';
@@ -23,7 +23,9 @@ export const OWNER_ONLY = 0o600;
 
 /** An existing configuration belongs to the user: its contents stay as they are. */
 function ensureConfig(): void {
-  if (!existsSync(CONFIG_PATH)) writeWhole(CONFIG_PATH, JSON.stringify(DEFAULT_CONFIG, null, 2), OWNER_ONLY);
+  // Notepad of older Windows breaks its lines only with these.
+  const text = JSON.stringify(DEFAULT_CONFIG, null, 2).replaceAll('\n', EOL);
+  if (!existsSync(CONFIG_PATH)) writeWhole(CONFIG_PATH, text, OWNER_ONLY);
   else if (process.platform !== 'win32' && statSync(CONFIG_PATH).mode & 0o077)
     try {
       chmodSync(CONFIG_PATH, OWNER_ONLY);
