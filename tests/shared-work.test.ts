@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { whyUnfit } from '../app/core/junction/phases-fit.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { Line } from '../app/core/model/line.ts';
-import { atRest, expect, test, WORK_STATE } from './support.ts';
+import { atRest, expect, type Opened, type OpenOptions, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
 
@@ -18,6 +18,18 @@ const junctions = (page: Page): Promise<string[]> =>
   );
 const lineNames = (page: Page): Promise<string[]> =>
   page.evaluate(() => qv.state.lines.map(({ name }) => name).sort());
+
+/** Two computers on which an account has the same work. */
+async function twoComputers(
+  open: (options?: OpenOptions) => Promise<Opened>,
+): Promise<{ office: Opened; home: Opened }> {
+  const office = await open();
+  await expect.poll(() => tip(office.page)).toContain('已保存');
+  const home = await open({ beside: office, work: null });
+  await expect.poll(() => lineNames(home.page)).toEqual(['杨高中路']);
+  return { office, home };
+}
+const isOffline = ({ page }: Opened, is: boolean): Promise<void> => page.context().setOffline(is);
 
 /** What a save does: the record changes, the keeper finds it. */
 const rename = (page: Page, id: string, name: string): Promise<void> =>
@@ -385,10 +397,7 @@ test('a design that is being edited takes in what another computer saves of its 
 test('arterials that got one name on two computers keep their junctions, whichever is renamed', {
   timeout: 100_000,
 }, async ({ open }) => {
-  const office = await open();
-  await expect.poll(() => tip(office.page)).toContain('已保存');
-  const home = await open({ beside: office, work: null });
-  await expect.poll(() => lineNames(home.page)).toEqual(['杨高中路']);
+  const { office, home } = await twoComputers(open);
   const machines = [office, home];
   for (const [i, machine] of machines.entries()) {
     machine.allow(/INTERNET_DISCONNECTED/);
@@ -423,12 +432,8 @@ test('arterials that got one name on two computers keep their junctions, whichev
 test('what is renamed or deleted on one computer stays so, though another gives it a new name because an arterial of the same has come', {
   timeout: 100_000,
 }, async ({ open }) => {
-  const office = await open();
-  await expect.poll(() => tip(office.page)).toContain('已保存');
-  const home = await open({ beside: office, work: null });
-  await expect.poll(() => lineNames(home.page)).toEqual(['杨高中路']);
+  const { office, home } = await twoComputers(open);
   for (const machine of [office, home]) machine.allow(/INTERNET_DISCONNECTED/);
-  const isOffline = ({ page }: typeof office, is: boolean) => page.context().setOffline(is);
   const begin = ({ page }: typeof office, i: number) =>
     page.evaluate((i) => {
       qv.addLine();
@@ -481,12 +486,8 @@ test('what is renamed or deleted on one computer stays so, though another gives 
 test('a plan deleted on one computer stays deleted, though another gives it the new name of its arterial meanwhile', async ({
   open,
 }) => {
-  const office = await open();
-  await expect.poll(() => tip(office.page)).toContain('已保存');
-  const home = await open({ beside: office, work: null });
-  await expect.poll(() => lineNames(home.page)).toEqual(['杨高中路']);
+  const { office, home } = await twoComputers(open);
   for (const machine of [office, home]) machine.allow(/INTERNET_DISCONNECTED/);
-  const isOffline = ({ page }: typeof office, is: boolean) => page.context().setOffline(is);
   const plans = ({ page }: typeof office) =>
     page.evaluate(async () => {
       await qv.qvDataSync.pull();
@@ -609,10 +610,7 @@ test('what is edited on several computers of an account comes together, also bef
 test('junctions that two computers file when they optimise their arterial apart are one each, with what was typed on both', {
   timeout: 100_000,
 }, async ({ open }) => {
-  const office = await open();
-  await expect.poll(() => tip(office.page)).toContain('已保存');
-  const home = await open({ beside: office, work: null });
-  await expect.poll(() => lineNames(home.page)).toEqual(['杨高中路']);
+  const { office, home } = await twoComputers(open);
   for (const [i, { page, allow }] of [office, home].entries()) {
     allow(/INTERNET_DISCONNECTED/);
     page.on('dialog', (dialog) => void dialog.accept());
