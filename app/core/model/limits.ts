@@ -133,11 +133,11 @@ export function setAside(record: object, name: string, { label, instead }: Limit
   keep(record, aside);
 }
 
-/** All of the record's known fields have been read. */
-export function endReading(record: object, fields: object): void {
+/** These fields of the record have been read. */
+export function endReading(record: object, names: readonly string[]): void {
   const aside = asides.get(record);
   if (!aside) return;
-  for (const name of Object.keys(fields)) {
+  for (const name of names) {
     const value = (record as Loose)[name];
     if (value !== undefined && typeof value !== 'object') aside.left[name] = value;
   }

@@ -1,9 +1,10 @@
 /** Designs and archive entries of foreign origin, made fit to work with like all others (`sound-records.ts`). */
-import type { ArchiveEntry, ArchivePeriod, PeriodTiming, TimingScheme } from './archive.ts';
+import type { ArchiveEntry, ArchivePeriod, PeriodTiming, StoredPhase, TimingScheme } from './archive.ts';
 import { LIMITS, limitAll, readingOf } from './limits.ts';
 import {
   convert,
   distinctIds,
+  elsewhere,
   type Fields,
   isRecord,
   type Loose,
@@ -53,18 +54,40 @@ const DESIGN: Fields<SpotDesign> = {
   autoFromLine: 'text',
   __manualGreen: 'record',
   __archCustomPhases: 'list',
+  ...elsewhere(
+    'type',
+    'k',
+    'allowOverlap',
+    'ctrlMode',
+    'waitArea',
+    'median',
+    'chanIsle',
+    'schemes',
+    'arms',
+    'carms',
+    '__greensProposed',
+    '__syncHidden',
+    '__period',
+    '__entry',
+    '__scheme',
+    '__savedSig',
+    'phases',
+    'C',
+  ),
 };
 const ARM: Fields<SpotCustomArm> = {
   id: 'text',
   name: 'text',
   crossLen: { ...LIMITS.metres, instead: 20 },
   ang: LIMITS.angle,
+  ...elsewhere('lanes', 'nameAuto'),
 };
 const LANE: Fields<SpotLane> = {
   q: LIMITS.flow,
   sat: LIMITS.saturation,
   ltBan: 'list',
   taper: LIMITS.metres,
+  ...elsewhere('t', 'ltMode', 'rtMode', 'exp', 'wa'),
 };
 const SCHEME: Fields<TimingScheme> = {
   id: 'text',
@@ -85,6 +108,21 @@ const SCHEME: Fields<TimingScheme> = {
   linePhases: 'record',
   lineName: 'text',
   savedAt: 'text',
+  ...elsewhere(
+    'days',
+    'dateMode',
+    'snapshot',
+    'phases',
+    'planUpdated',
+    'planUpdatedAt',
+    'source',
+    'active',
+    'lineDate',
+    'solutionAt',
+    'fromPeriod',
+    'fromTemplate',
+    'fromNew',
+  ),
 };
 const PERIOD: Fields<ArchivePeriod> = {
   id: 'text',
@@ -95,6 +133,18 @@ const PERIOD: Fields<ArchivePeriod> = {
   endDate: 'text',
   timing: 'record',
   phaseCount: 'number',
+  ...elsewhere(
+    'days',
+    'phaseMode',
+    'customPhases',
+    'cycleMode',
+    'C',
+    'cycleBy',
+    'algo',
+    'optPhases',
+    'noScheme',
+    'outdated',
+  ),
 };
 const ENTRY: Fields<ArchiveEntry> = {
   id: 'text',
@@ -114,6 +164,32 @@ const ENTRY: Fields<ArchiveEntry> = {
   autoFromLine: 'text',
   manualScheme: 'record',
   linePhases: 'record',
+  ...elsewhere(
+    'plan',
+    'planSig',
+    'schemes',
+    'periods',
+    'periodFlow',
+    'tplSeeded',
+    'standalone',
+    'phaseMode',
+    'customPhases',
+    'timing',
+    '__migrated',
+    '__geoFixed',
+    '__geoFixSkip',
+    '__shared',
+    '__shareBy',
+    '__shareAt',
+    '__creator',
+    '__copyOf',
+    '__sharedRef',
+    '__srcPk',
+    '__srcOwner',
+    '__srcName',
+    '__srcLabel',
+    '__srcId',
+  ),
 };
 
 /** The side on which a T junction has no approach. */
@@ -124,12 +200,13 @@ const EMPTY = new Set([
   ...['lat', 'lng', 'src', 'linePhases', 'lineTimeMap', '__manualGreen', '__archCustomPhases'],
 ]);
 
-const PHASE: Fields<{ k: string; key: string; dir: string; name: string; time: number }> = {
+const PHASE: Fields<StoredPhase> = {
   k: 'text',
   key: 'text',
   dir: 'text',
   name: 'text',
   time: LIMITS.phase,
+  ...elsewhere('label', 'green', 'yellow', 'red', 'coord', 'mov', 'dkey', 'perm'),
 };
 function soundPhases(record: unknown, ...names: string[]): void {
   if (!isRecord(record)) return;

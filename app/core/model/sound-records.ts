@@ -9,8 +9,14 @@ import { recordCity } from './place.ts';
 
 export type Loose = Record<string, unknown>;
 type Kind = 'text' | 'city' | 'number' | 'flag' | 'list' | 'record';
-/** What each field holds; a number may have its limits. */
-export type Fields<T> = { [K in keyof T]?: Kind | Limit };
+/**
+ * What each field holds; a number may have its limits. `elsewhere` says that the field stays as found here: another
+ * check sees to it, or all who read it cope with whatever it holds.
+ */
+export type Fields<T> = { [K in keyof Required<T>]: Kind | Limit | 'elsewhere' };
+
+export const elsewhere = <K extends string>(...names: K[]): Record<K, 'elsewhere'> =>
+  Object.fromEntries(names.map((name) => [name, 'elsewhere'])) as Record<K, 'elsewhere'>;
 
 export const isRecord = (value: unknown): value is Loose =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
@@ -34,8 +40,9 @@ export function convert<T>(record: Loose, fields: Fields<T>, mayBeNull?: Readonl
   // A whole city has a hundred thousand of these records, nearly all of them sound.
   let isBeyond = false;
   for (const name in fields) {
-    if (!(name in record) || (record[name] === null && mayBeNull?.has(name))) continue;
-    const field: Kind | Limit = fields[name]!;
+    const field: Kind | Limit | 'elsewhere' = fields[name];
+    if (field === 'elsewhere' || !(name in record)) continue;
+    if (record[name] === null && mayBeNull?.has(name)) continue;
     const value = CONVERT[typeof field === 'string' ? field : 'number'](record[name]);
     if (value === undefined) delete record[name];
     else if (typeof field !== 'string' && !isWithin(value as number, field)) {
@@ -43,7 +50,11 @@ export function convert<T>(record: Loose, fields: Fields<T>, mayBeNull?: Readonl
       isBeyond = true;
     } else if (value !== record[name]) record[name] = value;
   }
-  if (isBeyond) endReading(record, fields);
+  if (isBeyond)
+    endReading(
+      record,
+      Object.keys(fields).filter((name) => fields[name as keyof T] !== 'elsewhere'),
+    );
 }
 
 export const records = (value: unknown): Loose[] => (Array.isArray(value) ? value.filter(isRecord) : []);
@@ -83,6 +94,7 @@ const JUNCTION: Fields<Intersection> = {
   greenTime: LIMITS.seconds,
   upSpeed: LIMITS.speed,
   downSpeed: LIMITS.speed,
+  ...elsewhere('nameAuto', '__nameTried', 'pointType', 'phases', 'phaseMode', 'overlap', 'overlapTouched'),
 };
 const LINE: Fields<Line> = {
   id: 'text',
@@ -103,6 +115,17 @@ const LINE: Fields<Line> = {
   schedule: 'record',
   history: 'list',
   __phaseOrderBackup: 'list',
+  ...elsewhere(
+    '__geoFixed',
+    '__geoFixSkip',
+    'upDir',
+    'downDir',
+    'dirManuallySet',
+    'intersections',
+    'overlapMode',
+    '__autoOrdered',
+    '__namedAfter',
+  ),
 };
 const LINE_DEFAULTS: Partial<Line> = {
   name: '干线',
@@ -131,6 +154,24 @@ const PLAN: Fields<SavedPlan> = {
   rows: 'list',
   savedAt: 'text',
   schedule: 'record',
+  ...elsewhere(
+    'timeSlot',
+    'timeSlotStart',
+    'timeSlotEnd',
+    'execStart',
+    'execEnd',
+    'direction',
+    'outWeight',
+    'inWeight',
+    'upDir',
+    'downDir',
+    'phaseScheme',
+    'minOverlapTime',
+    'intersections',
+    'fullBand',
+    '__k',
+    '__sharedRef',
+  ),
 };
 const HEADINGS: readonly unknown[] = ['东', '西', '南', '北'] satisfies Heading[];
 

@@ -1,6 +1,6 @@
 /** Analysis files, from here or elsewhere, as records that the views can draw without a further look. */
 import type { LatLng } from '../../core/model/place.ts';
-import { type Fields, recordsWith } from '../../core/model/sound-records.ts';
+import { elsewhere, type Fields, isRecord, recordsWith } from '../../core/model/sound-records.ts';
 import type { TrackPoint, TrackSegment, TrackStop, TrackSummary } from './track.ts';
 
 /** A trip as it is shown: any figure may be missing. */
@@ -40,16 +40,22 @@ const SEGMENT: Fields<TrackSegment> = {
   tripSec: 'number',
   tripAvgKmh: 'number',
 };
-const POINT: Fields<TrackPoint> = { t: 'number', lat: 'number', lng: 'number', kmh: 'number' };
+const POINT: Fields<TrackPoint> = {
+  t: 'number',
+  lat: 'number',
+  lng: 'number',
+  kmh: 'number',
+  ...elsewhere('wall', 'stepKm'),
+};
 
 /** Takes over a parsed file. */
 export function tripOf(file: unknown): Trip {
-  const [given] = recordsWith<Record<keyof Trip, unknown>>([file], {});
+  const given: Partial<Record<keyof Trip, unknown>> = isRecord(file) ? file : {};
   return {
-    summary: recordsWith([given?.summary], SUMMARY)[0] ?? {},
-    stops: recordsWith(given?.stops, STOP),
-    segments: recordsWith(given?.segments, SEGMENT),
-    points: recordsWith(given?.points, POINT),
+    summary: recordsWith([given.summary], SUMMARY)[0] ?? {},
+    stops: recordsWith(given.stops, STOP),
+    segments: recordsWith(given.segments, SEGMENT),
+    points: recordsWith(given.points, POINT),
   };
 }
 
