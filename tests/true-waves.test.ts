@@ -115,6 +115,13 @@ test('every claim of a green wave is kept by the lamps, or withdrawn', { timeout
   expect(await check()).toEqual([]);
   expect(await summary('红旗大道')).toContain('双向全长贯通');
 
+  // A band of 13.6 s that no longer counts as through still passes.
+  expect(await summary('解放大道')).toContain('双向全长贯通');
+  await page.evaluate(() => qv.onMinBandChange('15'));
+  await expect.poll(() => summary('解放大道')).toContain('仅下行全长贯通');
+  expect(await page.evaluate(() => qv.state.lines.map((line) => qv.qvWaveNow(line).text).join(''))).toBe('');
+  await page.evaluate(() => qv.onMinBandChange('5'));
+
   // Nothing is saved, but the crossings run with the arterial that was optimised last.
   await summary('解放大道');
   await page.evaluate(() => {

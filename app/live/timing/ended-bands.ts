@@ -1,5 +1,5 @@
 /** Whether a green band passes a junction that runs something else than the band's plan has it do. */
-import { modC } from '../../core/engine/index.ts';
+import { countsAsThrough, leastBand, modC } from '../../core/engine/index.ts';
 import type { Band, Direction } from '../../core/model/line.ts';
 import { commonDivisor } from '../../core/model/numbers.ts';
 
@@ -19,9 +19,13 @@ export interface OtherLamps {
 /** Controllers count whole seconds, which costs a band no more than this, s. */
 const ROUNDING = 1;
 
-/** The parts of a claimed band at a junction, s after the first junction's cycle begins. */
-function claimedAt({ ok, segs, pairs, dir }: Band, i: number): Span[] {
-  if (ok) return segs.filter((seg) => seg.i === i).map(({ start, width }) => [start, width]);
+/**
+ * The parts of a claimed band at a junction, s after the first junction's cycle begins. Whoever counts only wide bands as
+ * through changes nothing on the street.
+ */
+function claimedAt({ ok, rawWidth, segs, pairs, dir }: Band, i: number): Span[] {
+  if (ok || countsAsThrough(rawWidth, leastBand({})))
+    return segs.filter((seg) => seg.i === i).map(({ start, width }) => [start, width]);
   // Where none runs through, each section claims its own.
   return pairs.flatMap(({ i: first, start = 0, tt = 0, width }): Span[] => {
     if (!(width > ROUNDING) || (i !== first && i !== first + 1)) return [];
