@@ -24,7 +24,7 @@ import * as schemes from './schemes/schemes.ts';
 import * as windows from './schemes/windows.ts';
 import { lineItToSpotPlan, qvLedgerEffective } from './sync/line-timing.ts';
 import { qvOptFlowMapOf } from './sync/period-write-back.ts';
-import { ARCH_EXCEL_COLS, archLaneFold, archLaneFrac } from './workbook/columns.ts';
+import { ARCH_EXCEL_COLS, archLaneFold, archLaneFrac, inOrder } from './workbook/columns.ts';
 import { archCsvParse } from './workbook/csv.ts';
 import { entryToRow, rowToEntry } from './workbook/entry-row.ts';
 import { archParseSchemes, archSchemesToStr } from './workbook/scheme-cell.ts';
@@ -112,7 +112,8 @@ const table = {
   archSchemesToStr,
   SPOT_SCHEME_LOAD_KEYS,
   archParseSchemes,
-  archEntryToRow: (entry: ArchiveEntry): (string | number)[] => entryToRow(entry, qv.archCtrlOf(entry)),
+  archEntryToRow: (entry: ArchiveEntry): (string | number)[] =>
+    inOrder(entryToRow(entry, qv.archCtrlOf(entry))),
   /** `places` tells in which place of the row each column stands. */
   archRowToEntry: (row: readonly string[], places: Readonly<Record<string, number>>): ArchiveEntry =>
     rowToEntry((key) => row[places[key]] ?? '', newEntryId(new Set())),

@@ -13,7 +13,7 @@ export const TURNS: readonly { movement: Movement; key: 'l' | 's' | 'r'; label: 
 ];
 
 /** Key and heading of each column, in their order. Imports go by the headings. */
-export const ARCH_EXCEL_COLS: readonly { key: string; label: string }[] = [
+export const ARCH_EXCEL_COLS = [
   { key: 'name', label: '路口名' },
   { key: 'prov', label: '省份' },
   { key: 'city', label: '城市' },
@@ -22,17 +22,22 @@ export const ARCH_EXCEL_COLS: readonly { key: string; label: string }[] = [
   { key: 'C', label: '周期(s)' },
   ...COMPASS.flatMap((side) =>
     TURNS.flatMap(({ key, label }) => [
-      { key: `${side}_${key}`, label: `${SPOT_DIR_LABEL[side]}_${label}车道数` },
-      { key: `${side}_${key}q`, label: `${SPOT_DIR_LABEL[side]}_${label}流量` },
+      { key: `${side}_${key}` as const, label: `${SPOT_DIR_LABEL[side]}_${label}车道数` },
+      { key: `${side}_${key}q` as const, label: `${SPOT_DIR_LABEL[side]}_${label}流量` },
     ]),
   ),
   { key: 'schemes', label: '时间计划' },
   { key: 'pos', label: '位置(纬度,经度)' },
   { key: 'savedAt', label: '建档时间' },
-];
+] as const;
+export type ColumnKey = (typeof ARCH_EXCEL_COLS)[number]['key'];
 
-export const headingOf = (key: string): string =>
+export const headingOf = (key: ColumnKey): string =>
   ARCH_EXCEL_COLS.find((column) => column.key === key)?.label ?? key;
+
+/** Cells in the order of their columns. */
+export const inOrder = (cells: Readonly<Record<ColumnKey, string | number>>): (string | number)[] =>
+  ARCH_EXCEL_COLS.map(({ key }) => cells[key]);
 
 const SHARED: Partial<Record<LaneType, string>> = {
   left: 'L',

@@ -21,7 +21,7 @@ import { archCycleOf, CONTROL_MODES, createdAt } from '../entries/entry-facts.ts
 import { ARCH_TYPE_LABEL, archProvOfCity, archTypeLabel } from '../entries/regions.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { qvMakeAllDayScheme } from '../schemes/period-schemes.ts';
-import { archLaneFold, headingOf, TURNS } from './columns.ts';
+import { archLaneFold, type ColumnKey, headingOf, TURNS } from './columns.ts';
 import { archParseSchemes, archSchemesToStr } from './scheme-cell.ts';
 
 /** The lanes that stand for a side in the workbook. A custom approach counts to the one nearest to it. */
@@ -31,31 +31,43 @@ function lanesFrom(plan: SpotDesign | null | undefined, side: Compass): SpotLane
     .flatMap(({ arm }) => arm.lanes ?? []);
 }
 
-/** `mode` says who controls it, as entries store it. */
-export function entryToRow(entry: ArchiveEntry, mode: string): (string | number)[] {
+type LaneColumn = Extract<ColumnKey, `${Compass}_${string}`>;
+
+/** Lanes and flows of all sides. */
+function laneCells(plan: SpotDesign | undefined): Record<LaneColumn, number> {
+  const cells = {} as Record<LaneColumn, number>;
+  for (const side of COMPASS) {
+    const { lanes, flows } = archLaneFold(lanesFrom(plan, side));
+    for (const { key, movement } of TURNS) {
+      cells[`${side}_${key}`] = Math.round(lanes[movement]);
+      cells[`${side}_${key}q`] = Math.round(flows[movement]);
+    }
+  }
+  return cells;
+}
+
+/** The cells of an entry's row. `mode` says who controls it, as entries store it. */
+export function entryToRow(entry: ArchiveEntry, mode: string): Record<ColumnKey, string | number> {
   const { plan } = entry;
-  return [
-    entry.name ?? '',
-    provinceOf(entry),
-    cityOf(entry),
-    archTypeLabel(plan?.type || 'cross'),
-    mode,
-    archCycleOf(entry),
-    ...COMPASS.flatMap((side) => {
-      const { lanes, flows } = archLaneFold(lanesFrom(plan, side));
-      return TURNS.flatMap(({ movement }) => [Math.round(lanes[movement]), Math.round(flows[movement])]);
-    }),
-    archSchemesToStr(entry.schemes ?? []),
-    positionOf(entry)?.join() ?? '',
-    createdAt(entry),
-  ];
+  return {
+    name: entry.name ?? '',
+    prov: provinceOf(entry),
+    city: cityOf(entry),
+    type: archTypeLabel(plan?.type || 'cross'),
+    ctrl: mode,
+    C: archCycleOf(entry),
+    ...laneCells(plan),
+    schemes: archSchemesToStr(entry.schemes ?? []),
+    pos: positionOf(entry)?.join() ?? '',
+    savedAt: createdAt(entry),
+  };
 }
 
 /** Reads the cell of a column; empty where the file lacks the column. */
-type CellReader = (key: string) => string;
+type CellReader = (key: ColumnKey) => string;
 
 /** Empty cells count 0. */
-function wholeOf(cell: CellReader, key: string): number {
+function wholeOf(cell: CellReader, key: ColumnKey): number {
   const text = cell(key).trim();
   const n = Number(text || 0);
   if (!Number.isFinite(n)) throw new Error(`${headingOf(key)}「${text}」不是数字`);

@@ -4,7 +4,7 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { cityOf, provinceOf, UNKNOWN } from '../../geo/regions.ts';
 import { newEntryId } from '../entries/own-entries.ts';
 import { archProvOfCity } from '../entries/regions.ts';
-import { ARCH_EXCEL_COLS } from './columns.ts';
+import { ARCH_EXCEL_COLS, type ColumnKey, inOrder } from './columns.ts';
 import { entryToRow, isBeyondColumns, leadsNowhere, rowToEntry } from './entry-row.ts';
 import type { CellValue } from './workbook-write.ts';
 
@@ -17,7 +17,7 @@ export function* rowsOfEntries(
   for (const entry of entries) {
     let row: CellValue[];
     try {
-      row = entryToRow(entry, modeOf(entry));
+      row = inOrder(entryToRow(entry, modeOf(entry)));
     } catch {
       continue;
     }
@@ -46,7 +46,9 @@ export function* entriesOfRows(
 ): Generator<void, Imported> {
   if (rows.length < 2) throw new Error('文件中没有可导入的数据行');
   const headings = rows[0].map((text) => text.trim());
-  const places = new Map(ARCH_EXCEL_COLS.map(({ key, label }) => [key, headings.indexOf(label)]));
+  const places = new Map<ColumnKey, number>(
+    ARCH_EXCEL_COLS.map(({ key, label }) => [key, headings.indexOf(label)]),
+  );
   if (places.get('name') === -1) {
     const separated = headings.some((text) => /(^|[;；，\t])\s*路口名\s*([;；，\t]|$)/.test(text));
     throw new Error(
@@ -55,14 +57,14 @@ export function* entriesOfRows(
         : 'Excel 表头缺少「路口名」列，无法导入。请先用「导出 Excel」获取模板。',
     );
   }
-  const known = new Set(ARCH_EXCEL_COLS.map(({ label }) => label));
+  const known = new Set<string>(ARCH_EXCEL_COLS.map(({ label }) => label));
   const unknown = headings.filter((text) => text && !known.has(text));
   const [reshaped, turned] = [new Set<ArchiveEntry>(), new Set<ArchiveEntry>()];
   const imported: Imported = { entries: [], reshaped, turned, skipped: 0, unknown, errors: [] };
   const ids = new Set<string>();
   for (const [i, row] of rows.entries()) {
     if (!i) continue;
-    const cell = (key: string): string => row[places.get(key) ?? -1] ?? '';
+    const cell = (key: ColumnKey): string => row[places.get(key) ?? -1] ?? '';
     const name = cell('name').trim();
     if (!name) {
       if (row.some((text) => text.trim())) imported.errors.push(`第${i + 1}行：缺少路口名`);
