@@ -21,7 +21,7 @@ const operations = {
         <label class="field">密码<input id="qvLoginP" type="password" placeholder="请输入密码" autocomplete="current-password"${on('enterkey', 'qvDoLogin')}></label>
         ${hasContacts() && html`<button type="button" class="text-btn" aria-expanded="false"${on('click', 'qvToggleLoginHelp', element)}>${HELP}</button><div id="qvLoginHelpBox" hidden></div>`}
         <p class="hint">账号由管理员统一分配，未分配账号请联系管理员；未登录时为游客模式，仅可浏览，配置与试算需登录。</p>
-        ${settings.clientDownload && html`<p class="banner"><span><b>💻 Windows 客户端 v3.30.17</b><br>建议安装桌面版，地图加载与本地缓存更稳定；下载页仅提供官方安装包（绿色免安装版已下架）。<br>${downloadLink()}</span></p>`}</div>
+        ${settings.clientDownload && html`<p class="banner"><span><b>💻 Windows 客户端 v${settings.version}</b><br>建议安装桌面版，地图加载与本地缓存更稳定；下载页仅提供官方安装包（绿色免安装版已下架）。<br>${downloadLink()}</span></p>`}</div>
         <div class="dialog-foot">
           <button type="button" class="btn"${on('click', 'qvCloseModal', 'qvLoginModal')}>取消</button>
           <button type="button" class="btn main" id="qvLoginBtn"${on('click', 'qvDoLogin')}>登录</button>

@@ -38,6 +38,7 @@ export function settingsHandler({ reply, options }: Exchange): void {
   // A unit's service gives its page to whoever asks; desktops are asked by nobody but their own user.
   const { factoryPassword = '', initialPasswords = [] } = options.accessKey ? {} : config;
   const settings: PageSettings = {
+    version: options.version,
     ownService: !elsewhere && !options.accessKey,
     publishableKey: config.publishableKey ?? '',
     modelFallback: [config.modelFallback ?? []].flat().map(String),

@@ -35,7 +35,7 @@ const form = (): Markup => html`<div class="gate-form">
   <button type="button" class="btn" id="qvGateGuestBtn"${on('click', 'qvGateGuest')}>游客浏览（只读查看 · 免登录）</button>
   ${hasContacts() && html`<button type="button" class="text-btn"${on('click', 'qvGateHelp')}>忘记密码 / 账号申请</button>`}
 </div>
-${settings.clientDownload && html`<p class="gate-client">💻 Windows 客户端 v3.30.17 · 建议安装后使用<br>${downloadLink()}</p>`}
+${settings.clientDownload && html`<p class="gate-client">💻 Windows 客户端 v${settings.version} · 建议安装后使用<br>${downloadLink()}</p>`}
 <p id="qvGateSync" hidden></p>`;
 
 function build(): HTMLElement {

@@ -8,6 +8,8 @@ export interface Contact {
 
 /** Without that program. */
 const NONE = {
+  /** Of that program, as in "3.30.17". */
+  version: '',
   /** Sent to the data service with every request. */
   publishableKey: '',
   /** False: the accounts are kept by a service on another computer, or for a whole unit. */
