@@ -159,6 +159,48 @@ test('a deleted arterial times none of its former junctions', async ({ open }) =
   expect(after).toHaveLength(line.intersections.length);
 });
 
+test('a junction that is taken out of its arterial runs its own plan at once, whichever way it goes', async ({
+  open,
+}) => {
+  const { page } = await open();
+  page.on('dialog', (dialog) => void dialog.accept());
+  await page.evaluate(() => {
+    qv.optimizeNow();
+    qv.qvCurLine().intersections.at(-1)!.pointType = 'end';
+    qv.openLineDetail();
+    qv.applyLineDetail();
+  });
+  const ways: Record<string, () => void> = {
+    '下一步 → 计算': () => {
+      qv.openLineDetail();
+      qv.ldDelIt(1);
+      qv.gotoOptimize();
+    },
+    'another end': () => {
+      const { lat, lng } = qv.qvCurLine().intersections.at(-1)!;
+      qv.qvDoAddPoint({ lat: lat + 0.004, lng }, 'end', '新终点');
+    },
+    '-路口': () => qv.removeIntersection(),
+    '2个路口': () => qv.parseCommand('2个路口'),
+    重置: () => qv.resetAll(),
+  };
+  for (const [name, way] of Object.entries(ways)) {
+    await page.evaluate(way);
+    const governed = await page.evaluate(() =>
+      qv.state.spotLedger.flatMap((entry) => {
+        const { by } = qv.qvRunsNow(entry);
+        const issued = entry.schemes?.some(({ source }) => source === 'arterial');
+        return by === 'arterial' || issued || entry.linePhases ? entry.name : [];
+      }),
+    );
+    const standing = await page.evaluate(() => qv.qvCurLine().intersections.map((it) => it.name));
+    expect(
+      governed.filter((junction) => !standing.includes(junction)),
+      name,
+    ).toEqual([]);
+  }
+});
+
 test('a junction keeps its own timing beside the one that its arterial gives it', async ({ open }) => {
   const { page } = await open({ work: null, seed: true });
   await expect.poll(() => page.evaluate(() => qv.state?.spotLedger.length)).toBeGreaterThan(1);

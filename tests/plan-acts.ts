@@ -682,7 +682,14 @@ function acting() {
         qv.qvJunctionRename(it, `第${step}街口`);
         touched.add(it.name);
       },
-      removeJunction: () => line.intersections.length > 3 && edit(() => qv.ldDelIt(index)),
+      removeJunction() {
+        if (line.intersections.length < 4) return;
+        if (c % 3 === 0) return edit(() => qv.ldDelIt(index));
+        qv.openLineDetail(line.id);
+        if (c % 3 === 1) qv.ldDelIt(index);
+        qv.gotoOptimize();
+        if (c % 3 === 2) qv.removeIntersection();
+      },
       typePhase() {
         qv.openLineDetail(line.id);
         qv.ldPhaseTime(index, 0, String(20 + (c % 30)));

@@ -1,7 +1,7 @@
 /** The panel "AI 配置助手": short Chinese commands and quick buttons for the current line and its settings. */
 import { MAX_CYCLE, MIN_CYCLE } from '../core/engine/index.ts';
 import { byId, html, type Markup, show } from '../core/kit/markup.ts';
-import { define, qv } from '../core/kit/registry.ts';
+import { attempt, define, qv } from '../core/kit/registry.ts';
 import { after } from '../core/kit/time.ts';
 import { changed } from '../core/kit/views.ts';
 import { freshId } from '../core/model/identity.ts';
@@ -58,8 +58,10 @@ function appended(list: readonly ShortJunction[]): ShortJunction {
   };
 }
 
+/** Those that are missing in the list leave the line, and run their own plans. */
 function setJunctions(list: readonly ShortJunction[]): void {
   state.intersections = list as Intersection[];
+  attempt('qvLineRelease', qv.qvCurLine());
 }
 
 function setDirection(direction: CoordMode, reply: string): string {

@@ -156,6 +156,8 @@ const operations = {
   /** Step 2. The edits stay in the line. */
   gotoOptimize(): void {
     hide();
+    // Junctions that were taken out may run their own plans.
+    attempt('qvLineRelease', qv.qvCurLine());
     qv.qvGotoConfigOptimize();
   },
 

@@ -5,7 +5,7 @@ import { isPlaceholderName, isSamePlace, NAMED_ALIKE } from '../../archive/sync/
 import { positionOf } from '../../core/junction/positions.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, nothing } from '../../core/kit/markup.ts';
-import { define, expose, qv } from '../../core/kit/registry.ts';
+import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
 import { insertJunction, junctionName, removeJunction } from '../../core/model/junction-list.ts';
@@ -201,6 +201,7 @@ const operations = {
     qv.ensureLineShape(line);
     if (phases.length) qv.autoCoordFlags(it, line);
     qv.qvGeoRepairEntity(line);
+    if (replaces !== null) attempt('qvLineRelease', line);
     const label = { start: '已设置起点', end: '已设置终点', waypoint: '已添加途径点' };
     qv.showToast(`${typed ? label[typed] : '已添加路口'}：${name}`);
     changed('line', 'lines');
