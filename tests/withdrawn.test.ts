@@ -266,6 +266,46 @@ test('a dismissed administrator does nothing through another one whose password 
     ]);
 });
 
+test('whom one computer shuts out, an upload from another one brings back neither to the unit nor to his rights', async ({
+  open,
+}) => {
+  const { a, b } = await twoMachines(open);
+  await edit(a, 'u_3', { username: '方辰', role: 'admin', password: 'third-3' });
+  // The copy of the accounts that is kept for a service that has lost them.
+  const kept = () =>
+    a.page.evaluate(() => {
+      qv.savePlatform();
+      return localStorage.getItem('qv_local_accounts_bak_v1');
+    });
+  await expect.poll(kept, { timeout: 10_000 }).toContain('u_3');
+  await pull(b.page);
+  await signIn(b.page, '方辰', 'third-3');
+  await isIn(b.page);
+  await edit(b, 'u_2', { active: false, pages: ['monitor'] });
+  await b.page.evaluate(() => qv.qvLogin('测试员', 'green-wave'));
+  await edit(b, 'u_3', { role: 'user' });
+
+  // What an administrator does right after looking at the service counts as well.
+  await a.page.evaluate(() => qv.switchTab('usermgmt'));
+  await pull(a.page);
+  await edit(a, 'u_2', { displayName: '李工' });
+  const questions: string[] = [];
+  a.page.on('dialog', (dialog) => {
+    questions.push(dialog.message());
+    return dialog.accept();
+  });
+  await a.page.click('.qv-cloud-btn-up');
+  await expect.poll(() => a.page.textContent('#toastMsg')).toContain('已上传 3 个账号');
+  expect(questions).toEqual([expect.stringContaining('区域和状态以本页最新内容为准，密码不变')]);
+  expect(await a.page.evaluate(() => qv.qvAuditAll()[0].act)).toBe('上传本机账号');
+  await pull(b.page);
+  for (const { page } of [a, b])
+    expect(await page.evaluate(() => ['u_2', 'u_3'].map((id) => qv.qvUserById(id)))).toMatchObject([
+      { active: false, pages: ['monitor'], displayName: '李工' },
+      { active: true, role: 'user' },
+    ]);
+});
+
 test('an administrator who came and went while the service was away holds nothing up', async ({ open }) => {
   const a = await open();
   a.allow(/ERR_INTERNET_DISCONNECTED/);

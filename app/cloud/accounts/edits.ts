@@ -107,8 +107,12 @@ export function heldBack(): ReadonlySet<string> {
   return refusedOf(noted, peopleOf(known.read().users, new Set([...purgedIds(), ...toSignIn])));
 }
 
-/** What goes out of the accounts and organisations. */
-export const plan = (held = heldBack()): PushPlan => planOf(without(storeHere(), held, known.read()));
+/** The accounts and organisations of here without what is held back. */
+export const toSend = (held = heldBack()): Pick<PlatformStore, 'users' | 'orgs'> =>
+  without(storeHere(), held, known.read());
+
+/** What goes out of them. */
+export const plan = (held = heldBack()): PushPlan => planOf(toSend(held));
 
 /** The deletions, and the new names, that go out. */
 export function recordsToSend(held = heldBack()): { deletions: string[]; renames: string[] } {

@@ -188,10 +188,13 @@ test('organisations come and go; a service without any takes none away', () => {
 });
 
 test('a whole upload leaves the service’s passwords alone, and no name twice', () => {
-  const rows = [account({}), account({ id: 'u_9', username: '方辰', pwdHash: 'theirs' })].map(rowOf);
+  const stopped = { active: false, pages: [], region: { province: '江苏省', city: '' } };
+  const rows = [account({}), account({ id: 'u_9', username: '方辰', pwdHash: 'theirs', ...stopped })].map(
+    rowOf,
+  );
   const own = [account({ pwdHash: 'own' }), account({ id: 'u_2', username: '方辰', pwdHash: 'own' })];
   const { accounts, replaced } = planUpload(own, rows, isFactory, timeAt(30));
-  expect(accounts).toMatchObject([{ id: 'u_1' }, { id: 'u_2', pwd_hash: 'theirs' }]);
+  expect(accounts).toMatchObject([{ id: 'u_1' }, { id: 'u_2', pwd_hash: 'theirs', ...stopped }]);
   expect(accounts[0]).not.toHaveProperty('pwd_hash');
   expect(replaced).toEqual(['u_9']);
 });

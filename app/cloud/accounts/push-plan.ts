@@ -82,7 +82,16 @@ interface UploadPlan {
   replaced: string[];
 }
 
-/** Everything of here, over what the service has. Passwords that it holds stay. */
+/** What only an administrator's hand may give an account, or take from it. */
+const accessOf = (row: AccountRow): Partial<AccountContent> => {
+  const { role, pages, edit_pages, btn_pages, can_edit, region, active } = row;
+  return { role, pages, edit_pages, btn_pages, can_edit, region, active };
+};
+
+/**
+ * Everything of here, over what the service has. Passwords that it holds stay, and an account that takes the place of
+ * another one of its name may do what that one may.
+ */
 export function planUpload(
   users: readonly UserAccount[],
   rows: readonly AccountRow[],
@@ -93,17 +102,17 @@ export function planUpload(
   const plan: UploadPlan = { accounts: [], replaced: [] };
   for (const user of users) {
     const { pwd_hash, salt, ...content } = contentOf(user);
-    const row = { id: user.id, ...content };
+    const held = rows.find(({ id }) => id === user.id);
     const namesakes = rows.filter(
       ({ id, username }) => !ids.has(id) && nameKey(username) === nameKey(user.username),
     );
     const [other] = namesakes;
+    const row = { id: user.id, ...content, ...(!held && other && accessOf(other)) };
     const password =
       other?.pwd_hash && !isFactory(other)
         ? { pwd_hash: other.pwd_hash, salt: other.salt }
         : { pwd_hash, salt };
-    const isHeld = rows.some((held) => held.id === user.id && held.pwd_hash);
-    plan.accounts.push(isHeld ? row : { ...row, ...password, updated_at: user.updated_at || now });
+    plan.accounts.push(held?.pwd_hash ? row : { ...row, ...password, updated_at: user.updated_at || now });
     plan.replaced.push(...namesakes.map(({ id }) => id));
   }
   return plan;

@@ -7,24 +7,20 @@ import { removeIn, upsert } from '../connection.ts';
 import { isFactory } from './adopt.ts';
 import { askForAll } from './ask.ts';
 import { backedUpUsers } from './backup.ts';
+import { toSend } from './edits.ts';
 import { exchange, status } from './exchange.ts';
 import { storeHere } from './known.ts';
 import { planUpload } from './push-plan.ts';
 import { nameKey } from './records.ts';
 
 /**
- * One for each name. The backup's counts: it is as this machine's own edits left it. Names and passwords may have
- * changed elsewhere since, and never go back.
+ * One for each name, as the page shows them. Its backup has what the service gave other accounts the names of: those take
+ * their places again.
  */
 function accountsHere(): UserAccount[] {
-  const { users } = storeHere();
-  const latest = new Map(users.map((user) => [user.id, user]));
-  const backup = backedUpUsers().map((user) => {
-    const { username, ...now } = latest.get(user.id) ?? user;
-    const { pwdHash, salt } = now.pwdHash ? now : user;
-    return { ...user, username, pwdHash, salt };
-  });
-  const all = qv.qvExplicitDelFilter([...users, ...backup]);
+  const ids = new Set(storeHere().users.map(({ id }) => id));
+  const displaced = backedUpUsers().filter(({ id }) => !ids.has(id));
+  const all = qv.qvExplicitDelFilter([...toSend().users, ...displaced]);
   const named = qv.qvApplyRenames(all).filter(({ username }) => nameKey(username));
   return [...new Map(named.map((user) => [nameKey(user.username), user])).values()];
 }
@@ -46,7 +42,7 @@ const operations = {
     if (!usable.length) return refuse('本机账号都没有密码，无法上传');
     const question =
       `将本机的 ${usable.length} 个账号写入云端账号库？\n\n` +
-      '云端没有的账号会新增；已有账号的姓名、组织、角色、权限、区域和状态改为本机备份中的内容，密码不变。';
+      '云端没有的账号会新增；已有账号的姓名、组织、角色、权限、区域和状态以本页最新内容为准，密码不变。';
     if (!confirm(question)) return false;
 
     byId('qvCloudBar')?.classList.add('busy');
@@ -67,6 +63,7 @@ const operations = {
     });
     if (!isSent) return refuse(`上传失败：${status.lastErr}`);
     if (!qv.qvIsAdmin()) return refuse('仅管理员可上传本机账号');
+    qv.qvAudit('账号', '上传本机账号', `本机 ${count} 个账号已写入云端账号库`);
     await qv.qvCloudPull();
     const skipped = here.length - usable.length;
     const rest = skipped ? `（跳过 ${skipped} 个无密码记录）` : '';
