@@ -194,3 +194,24 @@ test('phases of an archive period give way to computed ones, and a T junction be
   expect(await timing(page)).toBe('东西通行 25s, 南北通行 25s = 50s');
   expect(await page.locator('#spotDiagram .sp-lane-ic[data-arm="W"]').count()).toBe(4);
 });
+
+test('no lane of a T junction, old or new, gives green to a road that it lacks', async ({ open }) => {
+  const { page } = await open();
+  await openTab(page);
+  await page.evaluate(() => qv.spotOpenCalc());
+  await page.locator('#spotType').selectOption('T_north');
+  const plan = '北向左转 10s, 东西通行 25s = 35s';
+  expect(await timing(page)).toBe(plan);
+  await page.locator('#spotDiagram .sp-lane-add', { hasText: '北进口' }).click();
+  expect(await timing(page)).toBe(plan);
+
+  // The lane that went straight on is still there.
+  const popup = page.locator('#spotLanePop');
+  await page.locator('#spotDiagram .sp-lane-ic[data-arm="N"][data-turn="straight"]').first().click();
+  expect(await popup.getByLabel('流量').isEnabled()).toBe(false);
+  expect(await popup.getByTitle('↑ 直行').isEnabled()).toBe(false);
+  await popup.getByTitle('↱ 右转').click();
+  await page.locator('#spotDiagram .sp-lane-ic[data-arm="N"][data-turn="right"]').first().click();
+  await popup.getByLabel('流量').fill('300');
+  expect(await timing(page)).toBe(plan);
+});

@@ -5,6 +5,7 @@
 
 import { spotArmRef } from '../../core/junction/design.ts';
 import { spotLaneShare } from '../../core/junction/movements.ts';
+import { closedTurns } from '../../core/junction/open-turns.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotLane } from '../../core/model/spot.ts';
@@ -130,10 +131,12 @@ export function setMovementFlow(
   writeMoves(entry, period, ref, { ...moves, [movement]: whole(flow) });
 }
 
-/** Where nothing flows, a total is split as the lanes' own flows are. */
+/** Where nothing flows, a total is split as the lanes' own flows are; without any, it goes wherever there is a road. */
 export function setArmFlow(entry: Flowing, period: Named, ref: ArmRef, flow: unknown): void {
   const now = archPeriodArmMoves(entry, period, ref);
-  const moves = sumOf(now) > 0 ? now : (archArmMoveOf(entry, ref) ?? now);
+  const known = sumOf(now) > 0 ? now : (archArmMoveOf(entry, ref) ?? now);
+  const closed = entry.plan ? closedTurns(entry.plan.type, ref) : [];
+  const moves = !sumOf(known) && closed.includes('T') ? { L: 1, T: 0, R: 1 } : known;
   writeMoves(entry, period, ref, archViewAlloc(moves, whole(flow)));
 }
 

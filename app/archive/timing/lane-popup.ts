@@ -11,7 +11,7 @@ import {
   USUAL_TIMING,
 } from '../../core/junction/design.ts';
 import { chosenLeftMode, type LeftMode, leftModeOf, leftTurnChoices } from '../../core/junction/left-turn.ts';
-import { TURN_NAME } from '../../core/junction/open-turns.ts';
+import { closedTurns, NO_ROAD, TURN_NAME } from '../../core/junction/open-turns.ts';
 import { checked, on, tellGone, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, put, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -88,9 +88,12 @@ function content(open: OpenLane): Markup {
   const plan = e.plan!;
   const usual = num(plan.satFlow) || archTimingOf(pr, plan).satFlow || USUAL_TIMING.satFlow;
   const sat = Math.round(num(lane.sat)) || Math.max(LEAST, usual);
+  const movement = archLaneMv(lane);
+  const isClosed = closedTurns(plan.type, ref).includes(movement);
   const waits = [...SPOT_WA_LEFT, ...SPOT_WA_STRAIGHT].includes(lane.t);
   return html`<div class="point-popup-h"><b>${spotArmLabel(plan, ref)} · 第${li + 1}车道</b><button type="button" class="close-btn" aria-label="关闭"${on('click', 'archLaneClose')}>×</button></div>
-    <label>${spotArmLabel(plan, ref)}${TURN_NAME[archLaneMv(lane)]}合计<input type="number" min="0" max="${FIELD_MAX.flow}" step="10" value="${archLaneFlowVal(e, pr, ref, lane)}"${on('change', 'archLaneSetFlow', value)}><span class="unit">pcu/h</span></label>
+    <label>${spotArmLabel(plan, ref)}${TURN_NAME[movement]}合计<input type="number" min="0" max="${FIELD_MAX.flow}" step="10" value="${archLaneFlowVal(e, pr, ref, lane)}"${flag('disabled', isClosed)}${on('change', 'archLaneSetFlow', value)}><span class="unit">pcu/h</span></label>
+    ${isClosed && html`<p class="hint">${NO_ROAD}，不能填写流量</p>`}
     <label>饱和流率<input type="number" min="${LEAST}" max="${FIELD_MAX.saturation}" step="50" value="${sat}"${on('change', 'archLaneSetSat', value)}><span class="unit">pcu/h/车道</span></label>
     ${tick('拓展车道', '渐变引入（展宽渐变段）', lane.exp, on('change', 'archLaneSetExp', checked))}
     ${lane.exp && html`<label>渐变段<input type="number" min="5" max="80" step="5" value="${Math.round(num(lane.taper)) || 30}"${on('change', 'archLaneSetTaper', value)}><span class="unit">m</span></label>`}

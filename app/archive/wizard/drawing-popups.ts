@@ -2,6 +2,7 @@
 
 import { editApproaches } from '../../core/junction/approaches.ts';
 import { spotArmLabel, spotArmRef } from '../../core/junction/design.ts';
+import { CLOSED_LANE, leadsNowhere } from '../../core/junction/open-turns.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { byId, html, put, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -54,6 +55,7 @@ const operations = {
         el,
         html`<div class="point-popup-h"><b>${label} · 第${i + 1}车道</b>${close}</div>
           <label>车道类型${t}</label><label>流量${q}<span class="unit">pcu/h</span></label>
+          ${leadsNowhere(w.design.type, ref, lane.t) && html`<p class="hint">${CLOSED_LANE}</p>`}
           <label>饱和流量${sat}<span class="unit">pcu/h/车道</span></label><label>${wa}待行区<span class="unit">画在停止线之后</span></label>
           <p class="hint">流量按当前时段「${currentPeriod(w).name}」保存；车道类型 / 待行区 / 饱和流量对该路口全部时段生效。</p>
           <div class="dialog-foot"><button type="button" class="btn small danger"${on('click', 'archWizPopLaneDel')}>删除本车道</button>

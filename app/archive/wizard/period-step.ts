@@ -1,13 +1,14 @@
 /** The fourth step: the periods of the day, each with its flows and phases. */
 
 import { spotArmLabel, spotArmRef } from '../../core/junction/design.ts';
+import { leadsNowhere } from '../../core/junction/open-turns.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { segmented } from '../../core/kit/segmented.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import { FIELD_MAX } from '../../core/model/limits.ts';
-import type { ArmRef } from '../../core/model/spot.ts';
+import type { ArmRef, SpotLane } from '../../core/model/spot.ts';
 import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { BEYOND_FORMULA } from '../periods/period-phases.ts';
@@ -39,6 +40,11 @@ const MODES = [
 ] as const;
 const sumOf = (w: ArchWizState, id: string): Markup => html`Σ <b>${Math.round(periodTotal(w, id))}</b> pcu/h`;
 
+const isClosedIn =
+  ({ design }: ArchWizState, ref: ArmRef) =>
+  ({ t }: SpotLane): boolean =>
+    leadsNowhere(design.type, ref, t);
+
 export function periodForm(w: ArchWizState, p: ArchWizPeriod): Markup {
   const input = (key: Field, label: string, hint = '', type = 'text') =>
     html`<label class="field">${label}<input type="${type}" value="${p[key]}" placeholder="${hint}"${on('change', 'archWizPeriodSetBy', p.id, key, value)}></label>`;
@@ -56,8 +62,8 @@ export function periodForm(w: ArchWizState, p: ArchWizPeriod): Markup {
     ${
       approaches.length
         ? approaches.map(
-            ({ ref }) =>
-              html`<label class="aw-arm">${spotArmLabel(w.design, ref)}<input type="number" min="0" max="${FIELD_MAX.flow}" step="10" value="${Math.round(armTotal(w, p.id, ref))}"${on('change', 'archWizPeriodArmSet', p.id, ref, value)}><span class="unit">pcu/h</span></label>`,
+            ({ ref, arm }) =>
+              html`<label class="aw-arm">${spotArmLabel(w.design, ref)}<input type="number" min="0" max="${FIELD_MAX.flow}" step="10" value="${Math.round(armTotal(w, p.id, ref))}"${flag('disabled', arm.lanes.every(isClosedIn(w, ref)))}${on('change', 'archWizPeriodArmSet', p.id, ref, value)}><span class="unit">pcu/h</span></label>`,
           )
         : html`<p class="hint">暂无进口</p>`
     }</div>`;
@@ -177,8 +183,9 @@ const operations = {
   archWizPeriodArmSet(id: string, ref: ArmRef, total: string): void {
     editPeriod(id, (_, w) => {
       const lanes = spotArmRef(w.design, ref)?.lanes;
-      if (lanes?.length)
-        w.periodFlows[id] = { ...w.periodFlows[id], [ref]: spreadTotal(lanes, laneFlows(w, id, ref), total) };
+      if (!lanes?.length) return;
+      const flows = spreadTotal(lanes, laneFlows(w, id, ref), total, isClosedIn(w, ref));
+      w.periodFlows[id] = { ...w.periodFlows[id], [ref]: flows };
     });
   },
 

@@ -108,10 +108,16 @@ export function phasesIn(w: ArchWizState, period: ArchWizPeriod): WizPhases {
 
 const SHARES: Partial<Record<LaneType, number>> = { left: 0.25, right: 0.15 };
 
-/** Spreads the total of an approach: its lanes keep their proportions, or share it as their kinds usually do. */
-export function spreadTotal(lanes: readonly SpotLane[], flows: readonly number[], asked: unknown): number[] {
+/** Spreads the total of an approach: its lanes keep their proportions, or those that lead somewhere share it as usual. */
+export function spreadTotal(
+  lanes: readonly SpotLane[],
+  flows: readonly number[],
+  asked: unknown,
+  isClosed: (lane: SpotLane) => boolean = () => false,
+): number[] {
   const total = Math.max(0, Math.round(num(asked)));
-  const weights = sum(flows) > 0 ? flows : lanes.map(({ t }) => SHARES[t] ?? 0.6);
+  const weights =
+    sum(flows) > 0 ? flows : lanes.map((lane) => (isClosed(lane) ? 0 : (SHARES[lane.t] ?? 0.6)));
   const spread = weights.map((weight) => Math.round((total * weight) / sum(weights)));
   if (spread.length) spread[0] = Math.max(0, spread[0] + total - sum(spread));
   return spread;

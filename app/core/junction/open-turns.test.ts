@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Compass, SpotLane, SpotShape } from '../model/spot.ts';
 import { spotDefault } from './design.ts';
-import { closeRoad, leadOn } from './open-turns.ts';
+import { closeRoad, leadOn, leadsNowhere, turnOfNew } from './open-turns.ts';
 
 test.each<[SpotShape, Compass, string, string]>([
   ['cross', 'N', 'left straight right', 'left straight right'],
@@ -35,4 +35,17 @@ test('what was on its way to a road that has gone is taken out, and nothing else
   expect(lanesOf('E')).toBe('left 70,straight 0,straight 0,right 65');
   expect(s.__archCustomPhases.map(({ k }) => k)).toEqual(['ew_left', 'ns_str']);
   expect(closeRoad(s)).toEqual([]);
+});
+
+test('a lane that is added leads to a road, also where others still lead to one that has gone', () => {
+  const s = { ...spotDefault(), type: 'T_north' as const };
+  expect([turnOfNew(s, 'N'), turnOfNew(s, 'E')]).toEqual(['right', 'straight']);
+  const kinds = (['left', 'leftU', 'usturn', 'straight', 'sl', 'sr', 'right'] as const).filter(
+    (t) => !leadsNowhere(s.type, 'E', t),
+  );
+  expect(kinds).toEqual(['usturn', 'straight', 'sl', 'sr', 'right']);
+  expect([leadsNowhere('custom', 'c0', 'left'), turnOfNew({ ...s, type: 'custom' }, 'c0')]).toEqual([
+    false,
+    'straight',
+  ]);
 });

@@ -2,6 +2,7 @@
 
 import { phaseType } from '../model/phase-types.ts';
 import {
+  type ArmRef,
   COMPASS,
   type Compass,
   type LaneType,
@@ -10,14 +11,14 @@ import {
   type SpotShape,
 } from '../model/spot.ts';
 import { LEADS_TO, type Movement, releasedBy } from '../phases/phase-key.ts';
-import { SPOT_DIR_LABEL, SPOT_DIR_NAME, spotArmsOf } from './design.ts';
+import { SPOT_DIR_LABEL, SPOT_DIR_NAME, spotArmRef, spotArmsOf } from './design.ts';
 
 const MOVEMENTS = ['L', 'T', 'R'] as const;
-const isOpen = (shape: SpotShape, from: Compass, mov: Movement): boolean =>
-  spotArmsOf(shape).includes(LEADS_TO[from][mov]);
+const isOpen = (shape: SpotShape, from: ArmRef, mov: Movement): boolean =>
+  shape === 'custom' || spotArmsOf(shape).includes(LEADS_TO[from as Compass][mov]);
 
 /** The movements of an approach that lead to no road. */
-export const closedTurns = (shape: SpotShape, from: Compass): Movement[] =>
+export const closedTurns = (shape: SpotShape, from: ArmRef): Movement[] =>
   MOVEMENTS.filter((mov) => !isOpen(shape, from, mov));
 
 /**
@@ -47,6 +48,18 @@ const TURNS: Readonly<Record<LaneType, readonly Movement[]>> = {
 };
 const ALONE = { L: 'left', T: 'straight', R: 'right' } as const satisfies Record<Movement, LaneType>;
 export const TURN_NAME: Readonly<Record<Movement, string>> = { L: '左转', T: '直行', R: '右转' };
+
+/** Whether nobody can leave by lanes of this type. They can't be chosen and take no flow: it would get green for nothing. */
+export const leadsNowhere = (shape: SpotShape, from: ArmRef, type: LaneType): boolean =>
+  !!TURNS[type]?.length && TURNS[type].every((mov) => !isOpen(shape, from, mov));
+export const NO_ROAD = '该方向没有道路';
+export const CLOSED_LANE = '此车道驶往的方向没有道路，请先更换车道类型';
+
+/** What a lane that is added to an approach is for: the way ahead or, where there is none, a turn. */
+export function turnOfNew(s: SpotDesign, ref: ArmRef): LaneType {
+  const lanes: SpotLane[] = [...(spotArmRef(s, ref)?.lanes ?? []), { t: 'straight', q: 0 }];
+  return s.type === 'custom' ? 'straight' : leadOn(s.type, ref as Compass, lanes).at(-1)!.t;
+}
 
 /** What of a lane's traffic still has a road, and the lane for that. */
 export function openLane(shape: SpotShape, from: Compass, lane: SpotLane): { lane: SpotLane; share: number } {

@@ -14,6 +14,7 @@ import {
   SPOT_WA_TYPES,
   spotArmRef,
 } from '../../core/junction/design.ts';
+import { turnOfNew } from '../../core/junction/open-turns.ts';
 import { dropUnfit } from '../../core/junction/phases-fit.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { LANES_FULL, MOST_LANES } from '../../core/model/limits.ts';
@@ -53,12 +54,13 @@ const operations = {
   },
 
   spotAddLane(ref: ArmRef): void {
-    const lanes = spotArmRef(qv.spotEnsure(), ref)?.lanes ?? [];
+    const s = qv.spotEnsure();
+    const lanes = spotArmRef(s, ref)?.lanes ?? [];
     if (lanes.length >= MOST_LANES) {
       qv.showToast(LANES_FULL, 'error');
       return;
     }
-    lanes.push({ t: 'straight', q: 150 });
+    lanes.push({ t: turnOfNew(s, ref), q: 150 });
     edited();
   },
 

@@ -4,6 +4,7 @@
  */
 
 import { spotLaneShare } from '../../core/junction/movements.ts';
+import { closedTurns } from '../../core/junction/open-turns.ts';
 import { element, on } from '../../core/kit/events.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { clamp } from '../../core/model/numbers.ts';
@@ -186,7 +187,10 @@ export function flowDiagram(input: FlowInput, palette: DiagramPalette): Markup {
       const flow = move[key];
       if (!(flow > 0.5)) {
         // Where flows are edited, a movement without any can get some again.
-        const served = __flowEdit && approach.lanes.some(({ t }) => spotLaneShare({ t }, key) > 0);
+        const served =
+          __flowEdit &&
+          !closedTurns(s.type, ref).includes(key) &&
+          approach.lanes.some(({ t }) => spotLaneShare({ t }, key) > 0);
         if (served) box(LF_R, beside(slot), EDITED.box, 0, key);
         continue;
       }
