@@ -1,6 +1,8 @@
 /** Laying an arterial on the map, naming, moving and editing it, by mouse and by keyboard. */
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
+import { qvKm } from '../app/geo/distance.ts';
+import { drivenBand } from './drive.ts';
 import { atRest, expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
@@ -397,6 +399,74 @@ test('no arterial is lost to a city: each lies in one, and is found there', asyn
   expect((await cities())[3]).toEqual(['上海市', 5]);
   await expect.poll(() => inTree('干线3')).toBe(1);
   expect(await inTree('杨高中路')).toBe(1);
+});
+
+test('a forgotten junction joins its neighbours, and one of another city stays out', async ({ open }) => {
+  const { page } = await open();
+  const line = () => page.evaluate(() => structuredClone(qv.qvCurLine()));
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await page.locator('.tab-btn[data-tab="config"]').click();
+  await page.evaluate(() => {
+    qv.optimizeNow();
+    const [entry] = qv.state.spotLedger;
+    const place = { city: '南昌市', sub: '南昌市', lat: 28.682, lng: 115.858 };
+    const plan = { ...entry.plan!, ...place, name: '八一路口' };
+    qv.state.spotLedger.push({ ...entry, ...place, id: 'far', name: '八一路口', plan });
+    const [first, second] = qv.qvCurLine().intersections;
+    Object.assign(first, { outSpeed: 36, inSpeed: 99 });
+    Object.assign(second, { outSpeed: 98, inSpeed: 44 });
+    qv.switchTab('config');
+    qv.openLineDetail();
+  });
+  const built = await line();
+
+  // Back after construction.
+  await button('删除路口').nth(2).click();
+  await button('从路口档案选取').click();
+  const rows = page.locator('.pick-rows button');
+  expect(await rows.filter({ hasText: '南昌市' }).count()).toBe(1);
+  await rows.filter({ hasText: '八一路口' }).click();
+  expect(await message(page)).toContain('八一路口（南昌市） 不在本市');
+  await rows.filter({ hasText: built.intersections[2].name }).click();
+  expect(await message(page)).toContain(
+    `，位于「${built.intersections[1].name}」与「${built.intersections[3].name}」之间`,
+  );
+  await button('保存并关闭').click();
+
+  // A little off the street, between the first two.
+  const [from, to] = built.intersections;
+  await button('途径').click();
+  const lamp = async (i: number) =>
+    (await page.locator('#mapContainer .leaflet-marker-icon').nth(i).boundingBox())!;
+  const [here, there] = [await lamp(0), await lamp(1)];
+  await page.mouse.dblclick((here.x + there.x + here.width) / 2, (here.y + there.y) / 2 + here.height - 10);
+  expect(await page.locator('#qvAddPtModal').innerText()).toContain(
+    `添加为途径点，位于「${from.name}」与「${to.name}」之间`,
+  );
+  await page.locator('#qvAddPtName').fill('被遗忘的路口');
+  await page.locator('#qvAddPtName').press('Enter');
+
+  const { intersections } = await line();
+  const order = built.intersections.map(({ name }) => name);
+  expect(intersections.map(({ name }) => name)).toEqual([order[0], '被遗忘的路口', ...order.slice(1)]);
+  intersections.slice(1).forEach((it, i) => {
+    const { lat, lng } = intersections[i];
+    expect(Math.abs(it.distance - qvKm([lat, lng], [it.lat, it.lng]) * 1000)).toBeLessThan(1);
+  });
+  expect(intersections[1]).toMatchObject({ outSpeed: 36, inSpeed: 44 });
+
+  // What is claimed of the wave is what cars meet that drive along the street.
+  const { plan, bands } = await page.evaluate(() => {
+    qv.optimizeNow();
+    const { bandUp, bandDown } = qv.qvCurLine().solution!;
+    qv.saveCurrentPlanExec(0, '含新路口');
+    return { plan: qv.state.savedPlans[0], bands: [bandUp!.width, bandDown!.width] };
+  });
+  expect(Math.min(...bands)).toBeGreaterThan(5);
+  // Offsets are issued in whole seconds, which may cost a second of the band.
+  (['up', 'down'] as const).forEach((dir, i) => {
+    expect(Math.abs(drivenBand(plan, dir) - bands[i])).toBeLessThan(1.3);
+  });
 });
 
 test('a redraw neither ends nor applies a renaming that is still being typed', async ({ open }) => {

@@ -343,6 +343,15 @@ test('the scope shows a city, hides what crosses several, and loses nothing', as
   expect(await shown('南京市')).toEqual(['', true]);
   expect(await shown('全国')).toEqual(['line-yanggao homeless a b c d', false]);
   expect(await page.evaluate(() => [qv.state.lines.length, qv.state.spotLedger.length])).toEqual([3, 4]);
+
+  // Where it can be put right, it is named.
+  await page.evaluate(() => qv.onCityChange('上海市'));
+  await page.locator('.tab-btn[data-tab="config"]').click();
+  await page.locator('#lineList .banner', { hasText: '「跨市」跨上海市、北京市' }).getByText('编辑').click();
+  await page.getByRole('button', { name: '删除路口' }).nth(5).click();
+  await page.getByRole('button', { name: '保存并关闭' }).click();
+  await expect.poll(() => page.locator('#lineList .at-label', { hasText: '跨市' }).count()).toBe(1);
+  expect(await page.locator('#lineList .banner').count()).toBe(0);
 });
 
 test('the city last chosen wins over an older work state, never a name that no table holds', async ({
@@ -372,12 +381,15 @@ test('the city last chosen wins over an older work state, never a name that no t
 test('a corrected city is told together with what the user has just done', async ({ open }) => {
   const entry = { id: 'SL1', name: '甲', city: '上海市', lat: 31.23, lng: 121.47 };
   const { page } = await open({ work: { spotLedger: [entry] } });
-  await page.waitForTimeout(1100);
-  await page.evaluate(() => {
-    qv.state.spotLedger[0].city = '杭州市';
-    qv.qvGeoRepairAll();
-    qv.showToast('已更新路口档案');
-  });
+  // It pauses between two rounds.
+  const correct = () =>
+    page.evaluate(() => {
+      qv.state.spotLedger[0].city = '杭州市';
+      const count = qv.qvGeoRepairAll();
+      qv.showToast('已更新路口档案');
+      return count;
+    });
+  await expect.poll(correct).toBe(1);
   expect(await page.locator('#toast').innerText()).toBe(
     '已更新路口档案；已按路口坐标校正「甲」的城市归属：杭州市 → 上海市',
   );

@@ -715,7 +715,7 @@ function acting() {
           const chosen = spotLedger[(b + step) % spotLedger.length];
           for (const other of linesAt(chosen)) for (const name of names(other)) touched.add(name);
           touched.add(chosen.name);
-          qv.archivePickApply(chosen.id, false);
+          qv.archivePickApply(chosen.id, false, c % 2 === 0);
         }
         said = `${laid.name} over ${names(laid)}`;
         qv.configShowDetail(laid.id);

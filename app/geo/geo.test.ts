@@ -4,6 +4,7 @@ import { qvKm } from './distance.ts';
 import { qvDistrictFlatten, qvDistrictIsAggregate, qvDistrictParse, replyCenter } from './districts.ts';
 import { type Located, lineCrossCity, qvGeoCityOf, qvGeoRepairEntity } from './ownership.ts';
 import { CN_REGIONS } from './regions.ts';
+import { indexBetween } from './spacing.ts';
 
 const near = (city: string, km = 0) => {
   const [lat, lng] = CITY_COORDS.get(city)!;
@@ -105,6 +106,31 @@ test('a line belongs to one prefecture city', () => {
   });
   expect(cross('', [near('上海市'), near('苏州市')]).bad).toBe(false);
   expect(cross('上海市', [near('上海市'), { lat: 0, lng: 0 }]).bad).toBe(false);
+});
+
+test('a place joins the neighbours between which it lies, and no others', () => {
+  // About 1 km apart, then a corner to the north.
+  const street = [
+    { lat: 31, lng: 121 },
+    { lat: 31, lng: 121.01 },
+    { lat: 31, lng: 121.02 },
+    { lat: 31.01, lng: 121.02 },
+  ];
+  const cases: [place: string, lat: number, lng: number, index: number | null][] = [
+    ['on the street', 31, 121.012, 2],
+    ['round the corner', 31.005, 121.0201, 3],
+    ['200 m beside it', 31.0018, 121.005, 1],
+    ['300 m beside it', 31.0027, 121.005, null],
+    ['before its start', 31, 120.999, null],
+    ['beyond its end', 31.011, 121.02, null],
+    ['on a junction', 31, 121.01, null],
+  ];
+  for (const [place, lat, lng, index] of cases)
+    expect([place, indexBetween(street, { lat, lng })]).toEqual([place, index]);
+  // Nobody knows where these lie.
+  const at = { lat: 31, lng: 121.005 };
+  expect(indexBetween([street[0], { ...street[1], unplaced: true }], at)).toBe(null);
+  expect(indexBetween(street, { ...at, unplaced: true })).toBe(null);
 });
 
 test('district replies', () => {

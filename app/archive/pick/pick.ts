@@ -11,7 +11,8 @@ import type { Intersection, Line, Phase } from '../../core/model/line.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
-import { spacingBetween } from '../../geo/spacing.ts';
+import { cityBeyond } from '../../geo/ownership.ts';
+import { betweenText, indexBetween, insertBetween, spacingBetween } from '../../geo/spacing.ts';
 import { crowdOn } from '../../shell/crowd.ts';
 import { createMap, divIcon, type LeafletMap, latLngBounds, type Marker, marker } from '../../shell/maps.ts';
 import { allowed } from '../../shell/rights.ts';
@@ -68,14 +69,16 @@ const operations = {
   archivePickForLine(): void {
     dropMap();
     const offered = qv.qvVisibleLedger();
+    const line = qv.qvCurLine();
     qv.qvModal(
       DIALOG,
       '从路口档案选取路口',
       pickerOf(
         offered,
         offered.filter((entry) => positionOf(entry)),
+        line.city || state.city,
       ),
-      { width: 'wide', line: qv.qvCurLine() },
+      { width: 'wide', line },
     );
   },
 
@@ -128,8 +131,11 @@ const operations = {
     );
   },
 
-  /** Adds an entry at the end of the current line; `stay` leaves the dialog open for the next one. */
-  archivePickApply(id: string, stay: boolean): void {
+  /**
+   * Adds an entry at the end of the current line, or with `mayJoin` between two neighbours where it lies there; `stay`
+   * leaves the dialog open for the next one.
+   */
+  archivePickApply(id: string, stay: boolean, mayJoin = false): void {
     const entry = state.spotLedger.find((e) => e.id === id);
     if (!entry) tellGone('该路口档案');
     if (!entry || !allowed('config', 'edit', '从路口档案选取')) return;
@@ -139,14 +145,21 @@ const operations = {
       return;
     }
     const it = junctionOf(entry, line);
-    insertJunction(line, line.intersections.length, it);
+    if (cityBeyond(line, it)) {
+      qv.showToast(qv.qvLineCrossCityTip({ ...line, intersections: [...line.intersections, it] }), 'error');
+      return;
+    }
+    const between = mayJoin ? indexBetween(line.intersections, it) : null;
+    const where = between === null ? '' : betweenText(line, between);
+    if (between === null) insertJunction(line, line.intersections.length, it);
+    else insertBetween(line, between, it);
     qv.autoCoordFlags(it, line);
     qv.autoOrderPhases(it, line);
     const mark = stay && __archPickMarkers.get(id);
     if (mark) mark.setIcon(iconOf(true)).setPopupContent(pickPopup(entry, true).text);
     else qv.qvCloseModal(DIALOG);
     changed('line', 'lines');
-    qv.showToast(`已把档案路口「${entry.name || '路口'}」加入干线`);
+    qv.showToast(`已把档案路口「${entry.name || '路口'}」加入干线${where}`);
   },
 };
 type PickOperations = typeof operations;

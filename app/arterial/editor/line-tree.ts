@@ -34,6 +34,23 @@ function lineRow(line: Line): OrgTreeNode {
   };
 }
 
+/** Arterials that no list shows, because they run through several cities: their editor is where that is put right. */
+function crossingLines(): Markup {
+  const rows = state.lines.flatMap((line) => {
+    const { bad, home, cities } = qv.qvLineCrossCity(line);
+    const through = home ? [home, ...cities] : cities;
+    return bad && matchesPlace(line, filter) && through.some((city) => qv.qvEntityInCity({ city }))
+      ? [{ line, through }]
+      : [];
+  });
+  return join(
+    rows.map(
+      ({ line, through }) =>
+        html`<p class="banner warn"><span>「${line.name}」跨${through.join('、')}，清单和路网监控都不列出它。请删除外市路口。</span><button type="button" class="text-btn"${on('click', 'openLineDetail', line.id)}>编辑</button></p>`,
+    ),
+  );
+}
+
 function treeOf(lines: Line[]): OrgTreeNode {
   const picked = state.__cfgSelLine ? null : state.__cfgNodeSel || 'root';
   const branch = (key: string, city?: string) => ({
@@ -55,12 +72,10 @@ const operations = {
     if (filter) lines = lines.filter((line) => matchesPlace(line, filter));
     setText('lineCount', lines.length);
     setText('activeLineName', qv.qvCurLine().name);
-    put(
-      list,
-      lines.length
-        ? html`${qv.orgRenderNode(list, [treeOf(lines)], open, 'cfgTreeToggle')}${qv.sharedEntryHTML()}`
-        : html`<div class="empty"><p>暂无干线，点击「+ 新建干线」开始</p>${qv.qvCityScopeEmpty('干线') ?? nothing}</div>`,
-    );
+    const tree = lines.length
+      ? html`${qv.orgRenderNode(list, [treeOf(lines)], open, 'cfgTreeToggle')}${qv.sharedEntryHTML()}`
+      : html`<div class="empty"><p>暂无干线，点击「+ 新建干线」开始</p>${qv.qvCityScopeEmpty('干线') ?? nothing}</div>`;
+    put(list, html`${tree}${crossingLines()}`);
     qv.cfgFootShow(!!state.__cfgSelLine);
   },
 

@@ -2,7 +2,6 @@
 
 import type { KnownJunction } from '../../archive/entries/junction-name.ts';
 import { isPlaceholderName, isSamePlace, NAMED_ALIKE } from '../../archive/sync/same-junction.ts';
-import { positionOf } from '../../core/junction/positions.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, nothing } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv } from '../../core/kit/registry.ts';
@@ -12,8 +11,14 @@ import { insertJunction, junctionName, removeJunction } from '../../core/model/j
 import type { Intersection, Line, Phase, PointType } from '../../core/model/line.ts';
 import type { AppState } from '../../core/model/state.ts';
 import { state } from '../../core/work/state.ts';
-import { lineCrossCity, qvGeoCityOf } from '../../geo/ownership.ts';
-import { spacingBetween } from '../../geo/spacing.ts';
+import { cityBeyond } from '../../geo/ownership.ts';
+import {
+  betweenText,
+  indexBetween,
+  insertBetween,
+  measureBeside,
+  spacingBetween,
+} from '../../geo/spacing.ts';
 import { placeRefusal } from '../../shell/city/region.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { getConfigMap } from './config-map.ts';
@@ -38,6 +43,8 @@ interface Addition {
   confirm: string;
   /** The start or end point that it takes the place of. */
   replaces: number | null;
+  /** Where it lies between two neighbours. */
+  between: number | null;
 }
 
 function describeAddition(line: Line, mode: Mode, at: Position): Addition {
@@ -45,7 +52,7 @@ function describeAddition(line: Line, mode: Mode, at: Position): Addition {
   const n = its.length;
   const found = mode === 'start' || mode === 'end' ? its.findIndex((it) => it.pointType === mode) : -1;
   const next = qv.qvJunctionNextName(line, at, mode === 'start' ? 1 : n + 1);
-  const base = { total: n + 1, name: next, replaces: null };
+  const base = { total: n + 1, name: next, replaces: null, between: null };
   if (mode === 'start' || mode === 'end') {
     const label = mode === 'start' ? '起点' : '终点';
     const confirm = `确认设为${label}`;
@@ -58,13 +65,18 @@ function describeAddition(line: Line, mode: Mode, at: Position): Addition {
         total: n,
         confirm,
         replaces: found,
+        between: null,
       };
     }
     return mode === 'start'
       ? { ...base, action: '插入为新的起点', confirm }
       : { ...base, action: '追加为终点', confirm };
   }
-  if (mode === 'waypoint') return { ...base, action: '添加为途径点', confirm: '确认添加途径点' };
+  if (mode === 'waypoint') {
+    const between = indexBetween(its, at);
+    const where = between === null ? '' : betweenText(line, between);
+    return { ...base, action: `添加为途径点${where}`, confirm: '确认添加途径点', between };
+  }
   return { ...base, action: n ? '在末尾新增路口' : '设为干线第一个路口', confirm: '确认添加' };
 }
 
@@ -78,21 +90,6 @@ function warningFor(nearest: { name: string; d: number } | null, zoom: number | 
     return `当前地图缩放较小（z=${zoom}），落点精度有限，建议放大后再点，或直接确认后到左侧列表微调。`;
   }
   return '';
-}
-
-/** Measures the way to a new junction and from it on. What was typed of the others stays. */
-function measureBeside({ intersections }: Line, it: Intersection): void {
-  const i = intersections.indexOf(it);
-  const [previous, next] = [intersections[i - 1], intersections[i + 1]];
-  it.distance = positionOf(previous) ? spacingBetween(previous, it) : 0;
-  if (next) next.distance = spacingBetween(it, next);
-}
-
-/** The city in which a place lies, when the line that ends elsewhere can't reach it: a line lies in one city. */
-function cityBeyond(line: Line, at: Position): string {
-  const intersections = [...line.intersections, at];
-  const crosses = line.intersections.length > 0 && lineCrossCity({ ...line, intersections }, '').bad;
-  return crosses && !lineCrossCity(line, '').bad ? (qvGeoCityOf(at.lat, at.lng)?.city ?? '') : '';
 }
 
 let pending: AddRequest | null = null;
@@ -170,7 +167,7 @@ const operations = {
     if (isNew && qv.qvJunctionNameTaken(request, name, staying)) return;
     pending = null;
     qv.qvCloseModal('qvAddPtModal');
-    if (request) qv.qvDoAddPoint(known ?? request, request.mode, name, known?.phases);
+    if (request) qv.qvDoAddPoint(known ?? request, request.mode, name, known?.phases, true);
   },
 
   qvAddPointCancel(): void {
@@ -179,11 +176,14 @@ const operations = {
     qv.showToast('已取消，未添加路口');
   },
 
-  qvDoAddPoint(at: Position, mode: Mode, name: string, phases: Phase[] = []): void {
+  /** With `mayJoin`, a waypoint that lies between two neighbours joins them there; all others go to an end. */
+  qvDoAddPoint(at: Position, mode: Mode, name: string, phases: Phase[] = [], mayJoin = false): void {
     const city = cityBeyond(qv.qvCurLine(), at);
     if (city) qv.qvBeginLine(city);
     const line = qv.qvCurLine();
-    const { replaces } = describeAddition(line, mode, at);
+    const { replaces, between } = describeAddition(line, mode, at);
+    const joins = mayJoin && between !== null;
+    const where = joins ? betweenText(line, between) : '';
     const it: Intersection = {
       ...qv.newIntersection(name, at.lat, at.lng),
       greenTime: 35,
@@ -196,14 +196,17 @@ const operations = {
     if (replaces !== null) removeJunction(line, replaces);
     const typed = mode === 'start' || mode === 'end' || mode === 'waypoint' ? (mode as PointType) : null;
     if (typed) it.pointType = typed;
-    insertJunction(line, mode === 'start' ? 0 : line.intersections.length, it);
-    measureBeside(line, it);
+    if (joins) insertBetween(line, between, it);
+    else {
+      insertJunction(line, mode === 'start' ? 0 : line.intersections.length, it);
+      measureBeside(line, it);
+    }
     qv.ensureLineShape(line);
     if (phases.length) qv.autoCoordFlags(it, line);
     qv.qvGeoRepairEntity(line);
     if (replaces !== null) attempt('qvLineRelease', line);
     const label = { start: '已设置起点', end: '已设置终点', waypoint: '已添加途径点' };
-    qv.showToast(`${typed ? label[typed] : '已添加路口'}：${name}`);
+    qv.showToast(`${typed ? label[typed] : '已添加路口'}：${name}${where}`);
     changed('line', 'lines');
     const detail = `「${name}」${typed ? `（${typed}）` : ''}，坐标 ${qv.qvFmtLL(at.lat, at.lng)}`;
     qv.qvAudit('干线', '地图添加路口', detail);
