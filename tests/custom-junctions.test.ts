@@ -145,6 +145,73 @@ test('a junction that is drawn anew keeps no phases of its arterial that it has 
   expect(await runs()).toEqual(['90 ', '100 ']);
 });
 
+test('a design sends its arterials the phases that it has, unless they belong to a drawing that is not saved', async ({
+  open,
+}) => {
+  const { page } = await open();
+  page.on('dialog', (question) => void question.accept());
+  const [keys, sent, refused, saved] = await page.evaluate(() => {
+    const [line] = qv.state.lines;
+    const [, it] = line.intersections;
+    qv.optimizeNow();
+    const entry = qv.qvEntryOf(it)!;
+    const send = () => {
+      qv.spotToLineSync();
+      return [document.querySelector('#toastMsg')!.textContent, it.phases.map(({ k }) => k).sort()];
+    };
+    qv.archiveOpenTiming(entry.id);
+    qv.archPeriodEdit(0);
+    qv.archPhaseModeSet(0, 'custom');
+    qv.archiveTimingSave(entry.id);
+    const keys = entry.periods![0].customPhases!.map(({ k }) => k).sort();
+    qv.archOptPeriodPick(entry.id, 0);
+    const sent = send();
+    qv.openSpotFromLedger(entry.id, null);
+    qv.spotClearLinePhases();
+    qv.onSpotTypeChange('T_north');
+    const refused = send();
+    qv.spotLedgerSave();
+    return [keys, sent, refused, send()];
+  });
+  expect(sent).toEqual([expect.stringContaining('已把'), keys]);
+  expect(refused).toEqual([expect.stringMatching(/未同步到干线：.*「南进口」没有绿灯.*请先保存路口/), keys]);
+  expect(saved).toEqual([expect.stringContaining('已把'), ['ew_perm', 'n_left']]);
+});
+
+test('an older plan is loaded without green for a road that has gone, and with offsets for what runs', async ({
+  open,
+}) => {
+  const { page } = await open();
+  page.on('dialog', (question) => void question.accept());
+  const [optimised, loaded] = await page.evaluate(() => {
+    const [line] = qv.state.lines;
+    const [, it] = line.intersections;
+    const drawAs = (shape: SpotShape) => {
+      qv.openSpotFromLedger(qv.qvEntryOf(it)!.id, null);
+      qv.onSpotTypeChange(shape);
+      qv.spotLedgerSave();
+      qv.optimizeNow();
+      qv.saveCurrentPlanExec(0, `${line.name} · 方案${qv.state.savedPlans.length + 1}`);
+    };
+    const now = () => {
+      const { bandUp, bandDown } = qv.qvLineSolution(line)!;
+      const keys = line.intersections[1].phases.map(({ k }) => k).join(' ');
+      return [keys, ...[bandUp, bandDown].map((band) => Math.round(qv.bandStat(band).full))];
+    };
+    qv.optimizeNow();
+    drawAs('cross');
+    drawAs('T_north');
+    const optimised = [now()];
+    qv.applyPlan(0);
+    const loaded = [now()];
+    drawAs('cross');
+    optimised.push(now());
+    qv.applyPlan(1);
+    return [optimised, [...loaded, now()]];
+  });
+  expect(loaded).toEqual(optimised);
+});
+
 test('a T that was a cross gets its lanes back, and tells what its periods have lost', async ({ open }) => {
   const { page } = await open();
   page.on('dialog', (question) => void question.accept());

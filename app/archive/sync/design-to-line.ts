@@ -1,6 +1,8 @@
 /** Writes the timing of single-intersection designs into the arterial junctions of the same name. */
 
 import { bandStat, phaseTime, qvScaleTimesToC } from '../../core/engine/index.ts';
+import { renumbering } from '../../core/junction/approaches.ts';
+import { whyUnfitFromLine } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
@@ -15,6 +17,7 @@ import { state } from '../../core/work/state.ts';
 import { allowed } from '../../shell/rights.ts';
 import { designOf } from '../entries/entry-design.ts';
 import { isForeign } from '../entries/own-entries.ts';
+import { isRedrawn } from '../periods/common-timing.ts';
 import { isTimed, whyUntimed } from '../schemes/period-schemes.ts';
 import { qvPeriodWindow } from '../schemes/schemes.ts';
 import { qvSchemeSameWindow } from '../schemes/windows.ts';
@@ -125,6 +128,19 @@ function tellOtherHours(junction: SpotDesign, lines: readonly Line[]): void {
   }
 }
 
+/**
+ * What the open design may send to arterials, by the numbers that its approaches have in the archive. Arterials run what is
+ * saved: phases of a drawing that isn't have to fit that as well, or `why` tells why they don't.
+ */
+function toSend(s: SpotDesign, phases: readonly SpotPhase[]): { phases: readonly SpotPhase[]; why: string } {
+  const plan = entryOfJunction(state.spotLedger, s)?.plan;
+  if (!plan) return { phases, why: '' };
+  const known = renumbering(s, plan)?.phases([...phases]) ?? phases;
+  const why = known.length < phases.length ? '进口与档案中的不同' : whyUnfitFromLine(plan, known);
+  const first = isRedrawn(plan, s) ? '，请先保存路口' : '';
+  return { phases: known, why: why && `相位不适合档案中的路口（${why}）${first}` };
+}
+
 const operations = {
   /**
    * What saving a junction brings its arterials: nothing when it runs on its own, or uses the times that it was given.
@@ -165,13 +181,18 @@ const operations = {
       qv.showToast(`「${name}」沿用干线配时，未写入干线；要写入单点配时，请先解除干线配时`, 'error');
       return;
     }
-    const written = writeJunctions(s, res.phases);
+    const lines = state.lines.filter((line) => line.intersections.some((it) => isSameJunction(it, s)));
+    const { phases, why } = toSend(s, res.phases);
+    if (lines.length && why) {
+      qv.showToast(`「${name}」未同步到干线：${why}`, 'error');
+      return;
+    }
+    const written = writeJunctions(s, phases);
     if (!written) {
       qv.showToast(`干线中没有同名路口「${name}」，未同步（可先在干线详情中把路口改为同名）`, 'error');
       return;
     }
     // Arterials run all their junctions in one cycle.
-    const lines = state.lines.filter((line) => line.intersections.some((it) => isSameJunction(it, s)));
     const cycles = [...new Set(lines.map((line) => `${qv.qvLineLiveC(line)}s`))];
     const detail = `路口「${name}」的单点配时写入 ${written} 个干线路口（周期 ${cycles.join('、')}）`;
     qv.qvAudit('干线', '单点同步干线', detail);

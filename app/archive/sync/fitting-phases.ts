@@ -2,22 +2,21 @@
 
 import { lineCycle, qvScaleTimesToC } from '../../core/engine/index.ts';
 import { withoutArterial } from '../../core/junction/design.ts';
-import { whyUnfit } from '../../core/junction/phases-fit.ts';
+import { whyUnfitFromLine } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { qv } from '../../core/kit/registry.ts';
 import type { Intersection, Line, Phase } from '../../core/model/line.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { autoCoordFlags } from '../../core/model/phase-serve.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
-import { spotPhaseKeyForLine } from '../../core/phases/spot-phase-keys.ts';
 import { hasTraffic } from '../entries/entry-facts.ts';
 import { entriesOf } from '../entries/entry-lookup.ts';
 import { isTimed } from '../schemes/period-schemes.ts';
 
-/** A design's phases as arterials have them. */
+/** A design's phases as arterials have them. Those that the user has chosen bear arterial keys already. */
 export const phasesForLine = (given: readonly SpotPhase[]): Phase[] =>
   given.map((phase) => ({
-    k: spotPhaseKeyForLine(phase),
+    k: phase.k,
     ...loneApproach(phase),
     coord: !!phase.nearest,
     time: phase.time,
@@ -45,8 +44,9 @@ export function keepFitting(
 ): boolean {
   const [entry] = entriesOf(it);
   const plan = entry?.plan;
-  if (!plan || !(plan.type === 'custom' || hasTraffic(entry)) || !whyUnfit(plan, it.phases)) return false;
-  const stays = present && !whyUnfit(plan, present.phases);
+  if (!plan || !(plan.type === 'custom' || hasTraffic(entry)) || !whyUnfitFromLine(plan, it.phases))
+    return false;
+  const stays = present && !whyUnfitFromLine(plan, present.phases);
   it.phases = stays ? structuredClone(present.phases) : phasesForLine(ownPhases(plan));
   if (!stays) autoCoordFlags(it, line);
   qvScaleTimesToC(it.phases, C);

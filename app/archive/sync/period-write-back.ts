@@ -4,8 +4,8 @@
  * saved itself.
  */
 
-import { formerRef, renumbering } from '../../core/junction/approaches.ts';
-import { defaultSatFlow, laneSatFlow, spotArmRef, spotArmsOf } from '../../core/junction/design.ts';
+import { formerRef } from '../../core/junction/approaches.ts';
+import { defaultSatFlow, spotArmRef, spotArmsOf } from '../../core/junction/design.ts';
 import { closedTurns, closeRoad, openPhases } from '../../core/junction/open-turns.ts';
 import { dropUnfit, whyUnfit } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
@@ -14,8 +14,9 @@ import { periodKey } from '../../core/model/identity.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num } from '../../core/model/numbers.ts';
 import { same } from '../../core/model/same.ts';
-import type { SpotCustomArm, SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
+import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
+import { commonTiming, isRedrawn } from '../periods/common-timing.ts';
 import { archPeriodArmMoves, MOVEMENTS, movesOf } from '../periods/flows.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
 import { outdate } from '../periods/period-edits.ts';
@@ -31,21 +32,6 @@ import {
 } from '../schemes/period-schemes.ts';
 import { issueTime, schemeSnapshot } from '../schemes/schemes.ts';
 import { renumberEntry } from './approach-numbers.ts';
-
-/**
- * What the timing of every period depends on. An edited lane is given the usual saturation flow as its own, which
- * changes nothing for a period that reckons with the same.
- */
-function commonTiming(design: SpotDesign | undefined, usual: number): unknown {
-  const approaches = archPeriodArmList(design).map(({ ref, arm }) => {
-    const lanes = arm.lanes.map((lane) => {
-      const { t, ltMode = 'auto', ltBan = [] } = lane;
-      return [t, laneSatFlow(lane, usual), ltMode, ltBan];
-    });
-    return [ref, num(arm.crossLen), (arm as SpotCustomArm).ang, lanes];
-  });
-  return design && [design.mode === 'one', approaches];
-}
 
 /** A scheme without a design of its own runs what its period asks for, so it needs one before that changes. */
 function holdScheme(entry: ArchiveEntry, period: ArchivePeriod): void {
@@ -118,11 +104,6 @@ function closePeriods(entry: ArchiveEntry, before: ArchiveEntry): void {
     if (own?.length && type !== 'custom') period.customPhases = openPhases(type, own);
   }
 }
-
-/** Whether periods have to be timed anew since a junction was drawn otherwise. */
-export const isRedrawn = (before: SpotDesign | undefined, now: SpotDesign | undefined): boolean =>
-  !same(commonTiming(before, 0), commonTiming(now, 0)) ||
-  (now?.type === 'custom' && !!renumbering(before ?? now, now));
 
 /** Phases of a period's own go when they no longer fit the junction's lanes. Its last scheme runs until the period is saved. */
 function dropOutgrown(entry: ArchiveEntry, own?: ArchivePeriod): void {

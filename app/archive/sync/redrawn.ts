@@ -7,8 +7,8 @@
 import { qvScaleTimesToC } from '../../core/engine/index.ts';
 import { renumbering } from '../../core/junction/approaches.ts';
 import { SPOT_DIR_LABEL, spotArmsOf } from '../../core/junction/design.ts';
-import { closedTurns, openPhases, TURN_NAME } from '../../core/junction/open-turns.ts';
-import { dropUnfit, whyUnfit } from '../../core/junction/phases-fit.ts';
+import { closedTurns, TURN_NAME } from '../../core/junction/open-turns.ts';
+import { dropUnfit, whyUnfit, whyUnfitFromLine } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { groupBy } from '../../core/kit/groups.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -17,9 +17,9 @@ import type { ArchiveEntry, PeriodFlow, TimingScheme } from '../../core/model/ar
 import type { Line } from '../../core/model/line.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num } from '../../core/model/numbers.ts';
-import { phaseType } from '../../core/model/phase-types.ts';
 import type { Compass, SpotDesign, SpotPhase } from '../../core/model/spot.ts';
 import type { Movement } from '../../core/phases/phase-key.ts';
+import { isRedrawn } from '../periods/common-timing.ts';
 import { laneShare, MOVEMENTS } from '../periods/flows.ts';
 import { isOwnScheme, isTimed, schemeTiming } from '../schemes/period-schemes.ts';
 import { designOfScheme, designToEdit, periodOf } from '../schemes/scheme-design.ts';
@@ -29,7 +29,7 @@ import { standingOf } from './catch-up.ts';
 import { retimes, writeJunctions } from './design-to-line.ts';
 import { ownPhases, phasesForLine, timedAnyway } from './fitting-phases.ts';
 import { namesLine, usesLineTimes } from './line-timing.ts';
-import { isRedrawn, takeLanes } from './period-write-back.ts';
+import { takeLanes } from './period-write-back.ts';
 import type { NamedPlace } from './same-junction.ts';
 import { waveQuestion } from './wave-question.ts';
 
@@ -38,15 +38,12 @@ const holdersOf = (entry: ArchiveEntry | null): (ArchiveEntry | SpotDesign | Tim
   [entry, entry?.plan, ...(entry?.schemes ?? [])].filter((holder) => !!holder);
 
 type Given = readonly { k: string; dir?: string }[];
+type Question = typeof whyUnfit;
 
-/**
- * Why phases don't fit a junction that was drawn like `former` before. One that lets nobody go any more, as the road that it led
- * to has gone, would waste its green, and the green wave would count on it.
- */
-function whyUnfitNow(s: SpotDesign, former: SpotDesign | undefined, phases: Given): string {
-  const open = openPhases(s.type, phases);
-  const idle = former && openPhases(former.type, phases).find((phase) => !open.includes(phase));
-  return whyUnfit(s, phases) || (idle ? `「${phaseType(idle.k).n}」已没有车可放行` : '');
+/** Whoever sets phases by hand may let nobody go in one of them, until the roads change. */
+function questionFor(junction: NamedPlace, s: SpotDesign, former: SpotDesign | undefined): Question {
+  const isByHand = standingOf(junction).some(({ it }) => it.phaseMode === 'custom');
+  return isByHand && !isRedrawn(former, s) ? whyUnfit : whyUnfitFromLine;
 }
 
 /** Why what arterials have given a junction wouldn't fit it any more as a design draws it; empty while it does. */
@@ -54,14 +51,12 @@ export function whyOutgrown(
   junction: NamedPlace,
   entry: ArchiveEntry | null,
   s: SpotDesign,
-  former = entry?.plan,
+  ask = questionFor(junction, s, entry?.plan),
 ): string {
   const now = renumbering(entry?.plan ?? s, s);
   const sent = holdersOf(entry).map(({ linePhases }) => linePhases?.phases ?? []);
   const given: Given[] = [...standingOf(junction).map(({ it }) => it.phases), ...sent];
-  return (
-    given.map((phases) => whyUnfitNow(s, former, now?.phases([...phases]) ?? phases)).find(Boolean) ?? ''
-  );
+  return given.map((phases) => ask(s, now?.phases([...phases]) ?? phases)).find(Boolean) ?? '';
 }
 
 /** The arterials in which other phases would change what a junction does; all that pass it where none are named. */
@@ -89,11 +84,11 @@ export function renewPlans(entry: ArchiveEntry): string[] {
 }
 
 /** Lets the junction's own phases take the place of those that don't fit it. Tells how many arterial junctions got them. */
-function refit(entry: ArchiveEntry, former: SpotDesign | undefined): number {
+function refit(entry: ArchiveEntry, ask: Question): number {
   const plan = entry.plan!;
   const phases = ownPhases(plan);
   const standing = standingOf(entry);
-  const isUnfit = (given: Given) => !!whyUnfitNow(plan, former, given);
+  const isUnfit = (given: Given) => !!ask(plan, given);
   const written = standing.some(({ it }) => isUnfit(it.phases)) ? writeJunctions(entry, phases) : 0;
   for (const holder of holdersOf(entry)) {
     const sent = holder.linePhases;
@@ -154,17 +149,21 @@ function lostTraffic({ plan, periods = [], periodFlow = {} }: ArchiveEntry, form
 }
 
 /** After a save: whatever goes by the junction's approaches follows those that it has now. */
-export function followRoads(entry: ArchiveEntry, former: SpotDesign | undefined): Followed {
+export function followRoads(
+  entry: ArchiveEntry,
+  former: SpotDesign | undefined,
+  ask = questionFor(entry, entry.plan!, former),
+): Followed {
   settleApproaches(entry, former);
   const plan = entry.plan!;
   const notes = lostTraffic(entry, former);
   const renewed = isRedrawn(former, plan) ? renewPlans(entry) : [];
   if (renewed.length) notes.unshift(`时段方案${renewed.join('')}已按现在的路口重新配时`);
-  const why = whyOutgrown(entry, entry, plan, former);
+  const why = whyOutgrown(entry, entry, plan, ask);
   if (!why) return { written: 0, notes };
   if (usesLineTimes(plan)) leaveLineTimes(plan);
   return {
-    written: refit(entry, former),
+    written: refit(entry, ask),
     notes: [`干线相位不再适合（${why}），已改用路口自身的相位`, ...notes],
   };
 }
@@ -186,7 +185,7 @@ export function mayRedraw(s: SpotDesign, entry: ArchiveEntry): boolean {
 const operations = {
   /** What an arterial gives a junction has come not to fit it on several machines at once: it gets that of its own design. */
   qvJunctionRefit(entry: ArchiveEntry): void {
-    const { notes } = followRoads(entry, entry.plan);
+    const { notes } = followRoads(entry, entry.plan, whyUnfit);
     if (notes.length) qv.showToast(`「${entry.name}」${notes.join('；')}`, 'error');
     changed('archive');
   },

@@ -7,10 +7,11 @@ import type { ArchiveEntry, ArchivePeriod, PeriodFlow } from '../../core/model/a
 import { freshId, periodKey, setKey } from '../../core/model/identity.ts';
 import { same } from '../../core/model/same.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
+import { isRedrawn } from '../periods/common-timing.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
 import { planOfPeriod } from '../periods/period-plan.ts';
 import { newPeriod } from '../periods/periods.ts';
-import { isRedrawn, takeLanes, writePeriod } from '../sync/period-write-back.ts';
+import { takeLanes, writePeriod } from '../sync/period-write-back.ts';
 import { isUntouched } from './present-periods.ts';
 import { designFor, designIn } from './wizard-periods.ts';
 import { type ArchWizPeriod, type ArchWizState, scheduleOf } from './wizard-state.ts';

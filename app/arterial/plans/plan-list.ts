@@ -222,8 +222,9 @@ const operations = {
       state.inWeight = plan.inWeight;
     }
     if (plan.phaseScheme) state.phaseScheme = plan.phaseScheme;
-    // The phases of the plan, not those that would be chosen today.
-    line.solution = solvedWithOffsets(line, hasMoved(line, plan) ? undefined : plan.offsets, state);
+    // The phases of the plan, not those that would be chosen today. Its offsets belong to them.
+    const isAsSaved = !unfit.length && !hasMoved(line, plan);
+    line.solution = solvedWithOffsets(line, isAsSaved ? plan.offsets : undefined, state);
     forgetChoice(line);
     line.solutionAt = localDateTime();
     line.loadedPlan = plan.id;

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import type { LaneType, SpotCustomArm, SpotDesign, SpotShape } from '../model/spot.ts';
 import { crossingPaths } from './crossing-paths.ts';
 import { spotDefault } from './design.ts';
-import { whyUnfit } from './phases-fit.ts';
+import { closeRoad } from './open-turns.ts';
+import { whyUnfit, whyUnfitFromLine } from './phases-fit.ts';
 import { spotSolveOf } from './solver.ts';
 
 const phases = (keys: string) =>
@@ -53,6 +54,18 @@ test('approaches without traffic, or with right turns alone, need no green', () 
   s.arms.W.lanes = [{ t: 'right', q: 300 }];
   for (const lane of s.arms.E.lanes) lane.q = 0;
   expect(whyUnfit(s, phases('ns_str'))).toBe('');
+});
+
+const unclosed: SpotDesign = { ...spotDefault(), type: 'T_north' };
+const T_NORTH = structuredClone(unclosed);
+closeRoad(T_NORTH);
+test.each<[string, SpotDesign, string, string]>([
+  ['all have traffic', T_NORTH, 'ew_str ew_left n_thru', ''],
+  ['a road is gone', T_NORTH, FOUR, '「南北直行」已没有车可放行'],
+  ['an approach is gone', custom(0, 90, 180), 'n_thru e_thru s_thru w_thru', '「西向通行」已没有车可放行'],
+  ['the junction itself has traffic towards nowhere', unclosed, FOUR, ''],
+])('phases from an arterial: %s', (_, design, keys, why) => {
+  expect(whyUnfitFromLine(design, phases(keys))).toBe(why);
 });
 
 test('it is geometry that decides, and what the solver gives fits', () => {

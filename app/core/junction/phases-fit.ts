@@ -2,10 +2,12 @@
 
 import { isCustomRef } from '../model/lone-approach.ts';
 import { num } from '../model/numbers.ts';
+import { phaseType } from '../model/phase-types.ts';
 import type { ArmRef, Compass, LaneType, SpotDesign, SpotLane } from '../model/spot.ts';
 import { type Movement, releasedBy } from '../phases/phase-key.ts';
-import { armRefs, compassOf, spotArmLabel, spotArmRef } from './design.ts';
+import { armRefs, compassOf, spotArmLabel, spotArmRef, withoutArterial } from './design.ts';
 import { openLane, openPhases } from './open-turns.ts';
+import { solveAsSet } from './suggested-greens.ts';
 
 interface GivenPhase {
   k: string;
@@ -72,6 +74,25 @@ export function whyUnfit(s: SpotDesign, phases: readonly GivenPhase[]): string {
   };
   const red = phases.length ? refs.find(waits) : undefined;
   return red ? `${name(red)}没有绿灯` : '';
+}
+
+/** A phase that lets nobody go, for want of a road. */
+function idlePhase(s: SpotDesign, phases: readonly GivenPhase[]): GivenPhase | undefined {
+  const open = openPhases(s.type, phases);
+  const isFor = ({ k, dir }: GivenPhase, ref: ArmRef): boolean =>
+    isCustomRef(dir) ? dir === ref : releasedBy(k).some(({ from }) => from === compassOf(s, ref));
+  return phases.find((phase) => !open.includes(phase) || !armRefs(s).some((ref) => isFor(phase, ref)));
+}
+
+/**
+ * Why phases that an arterial gives a junction don't fit it. Its green wave would count on one that lets nobody go, so such a
+ * phase doesn't fit either, unless the junction's own phases have one as well.
+ */
+export function whyUnfitFromLine(s: SpotDesign, phases: readonly GivenPhase[]): string {
+  const why = whyUnfit(s, phases);
+  const idle = why ? undefined : idlePhase(s, phases);
+  if (!idle || idlePhase(s, solveAsSet(structuredClone(withoutArterial(s))).phases)) return why;
+  return `「${phaseType(idle.k).n}」已没有车可放行`;
 }
 
 /** Takes phases of the user's own out of a design that has outgrown them. Tells why; empty where they stay. */
