@@ -191,6 +191,7 @@ test('a repeated search keeps its plan, one direction alone costs no weights, an
   // What is noted of a plan goes with its name, and is kept when it is saved anew.
   await name('早高峰');
   expect(await slot.inputValue()).toBe('早高峰');
+  expect(await page.locator('#cfgPlanRenames').innerText()).toContain('改名为「早高峰」');
   await page.keyboard.type('二');
   expect(await slot.inputValue()).toBe('');
   await page.keyboard.press('Escape');

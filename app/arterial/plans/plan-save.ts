@@ -5,7 +5,7 @@ import { lineRecords, timingKey } from '../../archive/sync/line-timing.ts';
 import { issueOutlook } from '../../archive/sync/schedule-issue.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
-import { byId, html, join, type Markup, show } from '../../core/kit/markup.ts';
+import { byId, html, join, type Markup, setText, show } from '../../core/kit/markup.ts';
 import { attempt, define, expose, qv, tolerate } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import { changed } from '../../core/kit/views.ts';
@@ -19,6 +19,7 @@ import {
   entryFault,
   noted,
   type PlanEntry,
+  planLineName,
   planRecord,
   planRemark,
 } from './plan-record.ts';
@@ -80,6 +81,7 @@ function form(line: Line, name: string, back: number): Markup {
     <p class="tip">确认绿波方案的名称后保存；时间段与执行日期是方案的备注。不在路口档案中的路口将自动生成其单点档案。</p>
     <div class="plan-form"${on('enterkey', 'saveCurrentPlanConfirmOk', back)}>
       <label class="field wide">方案名称<input id="cfgPlanName" type="text" value="${name}"${on('input', 'cfgPlanNameTyped', value)}></label>
+      <p class="tip wide" id="cfgPlanRenames" hidden></p>
       <label class="field">时间段<select id="cfgPlanSlot"${on('change', 'cfgPlanSlotChange')}>${SLOTS.map(
         ([value, label]) => html`<option value="${value}">${label}</option>`,
       )}</select></label>
@@ -125,6 +127,13 @@ function offerRemark(plan?: SavedPlan): void {
   }
   qv.cfgPlanSlotChange();
   offered = remarkKey(readForm());
+}
+
+/** Whoever loads a plan gives the arterial its name. */
+function tellRename(line: Line, planName: string): void {
+  const name = planLineName(planName.trim()).trim();
+  setText('cfgPlanRenames', `以后载入这个方案时，干线会随它改名为「${name}」。`);
+  show(byId('cfgPlanRenames'), !!name && name !== line.name);
 }
 
 /** The saved plan whose timing a line has. */
@@ -186,11 +195,14 @@ const operations = {
     const name = known?.name ?? defaultPlanName(line, state.savedPlans);
     qv.qvModal(DIALOG, '保存绿波方案', form(line, name, Number(back) || 0), { line });
     offerRemark(known);
+    tellRename(line, name);
     after(60, () => byId<HTMLInputElement>('cfgPlanName')?.select());
   },
 
   cfgPlanNameTyped(name: string): void {
-    const { id } = qv.qvCurLine();
+    const line = qv.qvCurLine();
+    const { id } = line;
+    tellRename(line, name);
     const isNamed = (plan: SavedPlan) => plan.lineId === id && plan.name === name.trim();
     if (remarkKey(readForm()) === offered) offerRemark(state.savedPlans.find(isNamed));
   },
