@@ -64,6 +64,8 @@ test('a saved arterial puts its run window into force, and says whose it replace
     qv.spotLedgerSave();
     qv.openLineDetail(state.lines[0].id);
     delete state.lines[0].solution;
+    // Picked once for 自定义日期, which isn't chosen any more.
+    qv.qvLineSchedule(state.lines[0]).dates = ['2027-05-01'];
     qv.applyLineDetail();
     const saved = state.spotLedger[1];
     return {
@@ -85,6 +87,17 @@ test('a saved arterial puts its run window into force, and says whose it replace
   await expect.poll(() => notice.textContent()).toContain('单点全天方案');
   await notice.getByRole('button', { name: '我知道了' }).click();
   expect(await notice.isVisible()).toBe(false);
+
+  // Earlier versions have issued such dates.
+  await page.evaluate(() => {
+    for (const scheme of qv.state.spotLedger.flatMap(({ schemes = [] }) => schemes))
+      if (scheme.source === 'arterial') Object.assign(scheme, { dateMode: 'workday', dates: ['2027-05-01'] });
+    Object.assign(qv.qvLineSchedule(qv.qvCurLine()), { mode: 'workday', dates: [] });
+    qv.saveCurrentPlan();
+  });
+  const told = page.locator('#toastMsg');
+  await expect.poll(() => told.textContent()).toContain('方案已保存');
+  expect(await told.textContent()).not.toContain('就此结束');
 });
 
 test('a junction that runs on its own and its arterial leave each other alone until it comes back', async ({

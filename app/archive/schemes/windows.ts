@@ -16,6 +16,9 @@ const DAY = 1440;
 const modeOf = ({ dateMode, days }: SchemeWindow): DateModeKey =>
   dateMode || (days && days !== 'all' ? days : 'daily');
 
+/** The chosen dates of a window. One for other days may keep some that don't count. */
+export const datesOf = (w: SchemeWindow): readonly string[] => (modeOf(w) === 'custom' && w.dates) || [];
+
 function readTime(time: string): number {
   const [hours, minutes] = time.trim().split(':');
   const h = Math.trunc(num(hours));
@@ -87,8 +90,7 @@ export function isWithin(a: SchemeWindow, b: SchemeWindow): boolean {
 /** Whether a window leaves nothing of another one over: none of its hours, none of its days. */
 export function coversWindow(a: SchemeWindow, b: SchemeWindow): boolean {
   const days =
-    modeOf(a) === 'daily' ||
-    (modeOf(a) === modeOf(b) && (b.dates ?? []).every((date) => a.dates?.includes(date)));
+    modeOf(a) === 'daily' || (modeOf(a) === modeOf(b) && datesOf(b).every((date) => a.dates?.includes(date)));
   return days && isWithin(a, b) && windowLength(a) >= windowLength(b);
 }
 

@@ -16,7 +16,7 @@ import {
   selfSchemesActiveInWindow,
   windowDays,
 } from '../schemes/schemes.ts';
-import type { SchemeWindow } from '../schemes/windows.ts';
+import { datesOf, type SchemeWindow } from '../schemes/windows.ts';
 import { completeRecord, lineRecords } from './line-timing.ts';
 
 /** What the issuing of a schedule took out of force. */
@@ -71,13 +71,14 @@ export function arterialScheme(
 
 /** The window of a line's schedule, and the name of its scheme. */
 export function scheduleFields(line: Line, schedule: LineSchedule): Partial<TimingScheme> & SchemeWindow {
-  const { start, end, mode = 'daily', dates = [], allDay } = schedule;
+  const { start, end, mode = 'daily', allDay } = schedule;
+  const dates = [...datesOf({ dateMode: mode, dates: schedule.dates })];
   return {
     name: `${line.name || '干线'} ${allDay ? '全天(00:00–24:00)' : `${start}–${end}`}（干线下发）`,
     start,
     end,
     dateMode: mode,
-    dates: [...dates],
+    dates,
     dateDesc: qvDateModeDesc({ mode, dates }),
   };
 }

@@ -14,9 +14,9 @@ import { before, isIssuedBy } from '../schemes/running.ts';
 import { archiveSchemePush, type Issues, issueTime, isTimedAlike, replacedBy } from '../schemes/schemes.ts';
 import {
   coversWindow,
+  datesOf,
   hoursKey,
   qvSchemeSameWindow,
-  qvSchemeWinKey,
   type SchemeWindow,
   spotSchemeDayLabel,
   windowLength,
@@ -169,15 +169,16 @@ export function issueOutlook(line: Line): { issues: boolean; lacks: string; ends
   return { issues, lacks: lacksHours(followers), ends: ends(inOwnHours) };
 }
 
+const isForSameDays = (a: TimingScheme, b: TimingScheme): boolean =>
+  hoursKey(a) === hoursKey(b) && `${datesOf(a)}` === `${datesOf(b)}`;
+
 /** Whether the hours that a line is meant for have been issued, with its timing as it stands. */
 export function isIssuedAsSet(line: Line): boolean {
   const issue = isForAll(qv.qvLineSchedule(line)) ? inLineHours : inOwnHours;
   const isIts = isIssuedBy(line);
   // A junction may have joined since.
   const issued = issue(line, known(followersOf(line))).flatMap(({ entry, scheme }) => {
-    const last = entry.schemes?.findLast(
-      (old) => isIts(old) && qvSchemeWinKey(old) === qvSchemeWinKey(scheme),
-    );
+    const last = entry.schemes?.findLast((old) => isIts(old) && isForSameDays(old, scheme));
     return last ? isTimedAlike(last, scheme) : [];
   });
   return issued.length > 0 && issued.every(Boolean);
