@@ -93,6 +93,46 @@ test('a deleted plan stays away, and a name typed while a plan is edited is save
   expect(await saved()).toEqual(['民生东路', false]);
 });
 
+test('a plan for certain dates has those of the period that it was made for, and none without any', async ({
+  open,
+}) => {
+  const { page } = await open();
+  await page.evaluate(() => {
+    qv.spotEnsure().name = '民生路';
+    const { id } = qv.spotLedgerSave()!;
+    qv.archiveOpenTiming(id);
+    qv.archPeriodSet(0, 'days', 'custom');
+    qv.archPeriodSet(0, 'startDate', '2026-10-01');
+    qv.archPeriodSet(0, 'endDate', '2026-10-07');
+    qv.archiveTimingSave(id);
+    qv.archiveGoOptimize(id);
+    qv.archOptPeriodPick(id, 0);
+  });
+  const add = page.getByRole('button', { name: '存为新时段方案' });
+  const save = page.locator('#spotSchemeForm').getByRole('button', { name: '保存' });
+  const dates = () =>
+    page.evaluate(() =>
+      qv
+        .spotLedgerFind('民生路')!
+        .schemes!.flatMap((s) => (s.fromNew ? `${s.days} ${s.startDate}~${s.endDate}` : [])),
+    );
+  await add.click();
+  await save.click();
+  expect(await dates()).toEqual(['custom 2026-10-01~2026-10-07']);
+
+  await add.click();
+  await page.locator('#schName').fill('国庆');
+  await page.locator('#schStartDate').fill('');
+  await page.locator('#schEndDate').fill('');
+  await save.click();
+  const told = page.locator('#toastMsg');
+  await expect.poll(() => told.textContent()).toBe('时段「国庆」选了自定义日期，请填写日期区间');
+  expect(await dates()).toHaveLength(1);
+  await page.locator('#schEndDate').fill('2026-10-07');
+  await save.click();
+  expect(await dates()).toEqual(['custom 2026-10-01~2026-10-07', 'custom ~2026-10-07']);
+});
+
 test('junctions of the archive are added to an arterial from the list and from the map', {
   timeout: 60_000,
 }, async ({ open }) => {

@@ -39,6 +39,12 @@ export function timesProblem({ name, start, end, days, startDate, endDate }: Par
   return awIntervals([{ start, end }]).length ? '' : `${period}的开始与结束时间相同（全天请填 00:00–00:00）`;
 }
 
+/** Without any date, one for chosen dates would run all year. */
+export const datesProblem = ({ name, days, startDate, endDate }: Partial<ArchivePeriod>): string =>
+  days === 'custom' && !startDate && !endDate
+    ? `时段「${name || '未命名'}」选了自定义日期，请填写日期区间`
+    : '';
+
 /** What to say of a typed time that is none. */
 export const refusedTime = (text: string, field: 'start' | 'end'): string =>
   `无法识别时间「${text}」，请按 7:00 或 0700 填写${field === 'end' ? '，当天结束填 24:00' : ''}`;

@@ -15,6 +15,7 @@ import { amendDesign, leaveDesign, openedAs } from '../../shell/unsaved.ts';
 import { designOf } from '../entries/entry-design.ts';
 import { ownEntry } from '../entries/own-entries.ts';
 import { savePart } from '../entries/save-part.ts';
+import { datesProblem } from '../periods/times.ts';
 import { isTimed, outdatedNote, removeScheme, schemeTiming, whyUntimed } from '../schemes/period-schemes.ts';
 import { archSchemeKey } from '../schemes/running.ts';
 import { designOfScheme, designToEdit, lostPart, takeTiming } from '../schemes/scheme-design.ts';
@@ -88,6 +89,10 @@ const operations = {
     field('schEnd').value = end === '24:00' ? '23:59' : end;
     field('schName').value = `新时段方案${s.schemes.length + 1}`;
     field('schDays').value = days;
+    if (period) {
+      field('schStartDate').value = period.startDate ?? '';
+      field('schEndDate').value = period.endDate ?? '';
+    }
     field('schAllDay').checked = false;
     qv.spotSchemeDaysChange();
     show(byId('spotSchemeForm'), true);
@@ -116,18 +121,26 @@ const operations = {
   /** Adds the present timing as a scheme of its own. */
   spotSchemeSave(): void {
     const s = qv.spotEnsure();
-    const found = qv.spotOpenEntry();
-    if (found && !mayRedraw(s, found)) return;
-    const now = issueTime([s]);
-    const { timing, note } = newTiming(s);
-    const scheme: TimingScheme = {
-      id: `SC${now}_N`,
+    const window = {
       name: field('schName').value.trim() || `新时段方案${s.schemes.length + 1}`,
       start: field('schStart').value || '00:00',
       end: field('schEnd').value || '23:59',
       days: (field('schDays').value || 'all') as DayRule['days'],
       startDate: field('schStartDate').value,
       endDate: field('schEndDate').value,
+    };
+    const problem = datesProblem(window);
+    if (problem) {
+      qv.showToast(problem, 'error');
+      return;
+    }
+    const found = qv.spotOpenEntry();
+    if (found && !mayRedraw(s, found)) return;
+    const now = issueTime([s]);
+    const { timing, note } = newTiming(s);
+    const scheme: TimingScheme = {
+      id: `SC${now}_N`,
+      ...window,
       ...timing,
       fromNew: true,
       fromPeriod: false,
