@@ -304,6 +304,35 @@ test('a T drawn at the end of a saved arterial gives nobody a green that leads n
   ]);
 });
 
+test('an arterial that comes to end at a T because junctions beyond it are taken out has its wave turn there', async ({
+  open,
+}) => {
+  const { page } = await open();
+  page.on('dialog', (question) => void question.accept());
+  const [before, after] = await page.evaluate(() => {
+    const line = qv.qvCurLine();
+    qv.openLineDetail(line.id);
+    qv.applyLineDetail();
+    const ends = [line.intersections[1], line.intersections.at(-2)!];
+    (['T_east', 'T_west'] as const).forEach((shape, i) => {
+      qv.openSpotFromLedger(qv.qvEntryOf(ends[i])!.id, null);
+      qv.onSpotTypeChange(shape);
+      qv.spotLedgerSave();
+    });
+    const marked = () =>
+      ends.map(({ phases }) => phases.flatMap(({ k, coord }) => (coord ? k : [])).join(' '));
+    const before = marked();
+    qv.openLineDetail(line.id);
+    qv.ldDelIt(0);
+    qv.applyLineDetail();
+    qv.removeIntersection();
+    const { bandUp, bandDown } = qv.qvLineSolution(line)!;
+    return [before, [...marked(), qv.bandStat(bandUp).ok, qv.bandStat(bandDown).ok]];
+  });
+  expect(before).toEqual(['', '']);
+  expect(after).toEqual(['e_left', 'w_left', true, true]);
+});
+
 test('a new plan of a redrawn junction ends what its open design has adopted of the arterial, too', async ({
   open,
 }) => {

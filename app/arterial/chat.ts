@@ -8,6 +8,7 @@ import { freshId } from '../core/model/identity.ts';
 import { junctionName } from '../core/model/junction-list.ts';
 import { DESIGN_SPEED, FIELD_MAX } from '../core/model/limits.ts';
 import type { CoordMode, Intersection, PhaseScheme } from '../core/model/line.ts';
+import { markEnd } from '../core/model/phase-serve.ts';
 import type { LatLng } from '../core/model/place.ts';
 import { EXAMPLE_JUNCTIONS, state } from '../core/work/state.ts';
 import { DEFAULT_CITY } from '../geo/cities.ts';
@@ -288,6 +289,7 @@ const operations = {
     }
     if (!mayRemove(state.intersections.length - 1)) return;
     setJunctions(state.intersections.slice(0, -1));
+    markEnd(state.intersections.at(-1), qv.qvCurLine());
     changed('line');
   },
 

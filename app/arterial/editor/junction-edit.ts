@@ -6,6 +6,7 @@ import { insertJunction, removeJunction } from '../../core/model/junction-list.t
 import { toDesignSpeed } from '../../core/model/limits.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
+import { markEnd } from '../../core/model/phase-serve.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { allowed } from '../../shell/rights.ts';
 
@@ -75,6 +76,8 @@ const operations = {
       return;
     }
     removeJunction(line, index);
+    if (!index) markEnd(line.intersections[0], line);
+    if (index === line.intersections.length) markEnd(line.intersections.at(-1), line);
     changed('line');
   },
 

@@ -72,3 +72,8 @@ export function autoCoordFlags(it: Intersection, line: WithJunctions): void {
     phase.coord = serves || turns.includes(phase);
   });
 }
+
+/** Where a user's removal has made a junction the end of its line: what it releases for the line may never have been marked. */
+export function markEnd(it: Intersection | undefined, line: WithJunctions): void {
+  if (it && !it.phases.some(({ coord }) => coord)) autoCoordFlags(it, line);
+}
