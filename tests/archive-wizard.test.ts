@@ -332,3 +332,51 @@ test('a junction that the archive moves far away stays that of its arterial', as
   expect(await asked).toContain('「杨高中路」');
   expect(await phases()).toBe(before);
 });
+
+test('whoever tries another shape loses no traffic by it, and reads what is missing', async ({ open }) => {
+  const { page } = await open();
+  const wizard = page.locator('#archWizModal');
+  const leadOn = () => wizard.locator('.dialog-foot .main').click();
+  const goBack = () => wizard.getByRole('button', { name: '← 上一步' }).click();
+  const flow = (where: string) => wizard.getByLabel(`${where}流量`);
+  const enter = async (where: string, pcu: string) => {
+    await flow(where).fill(pcu);
+    await flow(where).press('Enter');
+  };
+  const drawAs = async (shape: string) => {
+    await goBack();
+    await wizard.locator('#awType').selectOption(shape);
+    await leadOn();
+  };
+  await page.evaluate(() => {
+    qv.switchTab('archive');
+    qv.archiveNew();
+  });
+  await leadOn();
+  await page.locator('#awName').fill('甲路口');
+  await leadOn();
+  await enter('西进口第2车道', '783');
+  await drawAs('T_west');
+  expect(await wizard.locator('.banner').innerText()).toContain('已去掉驶往该侧的流量和绿灯：西进口直行');
+  expect([await flow('西进口第2车道').isEnabled(), await flow('西进口第2车道').inputValue()]).toEqual([
+    false,
+    '0',
+  ]);
+  await enter('西进口第1车道', '61');
+  // Nobody turns left from the north while there is no road to the east.
+  await enter('北进口第1车道', '222');
+  await drawAs('cross');
+  expect(await flow('西进口第2车道').inputValue()).toBe('783');
+  expect(await flow('西进口第1车道').inputValue()).toBe('61');
+  expect(await wizard.getByLabel('南进口第3车道类型').inputValue()).toBe('right');
+  const missing = '北进口左转流量需重新录入';
+  expect(await wizard.locator('.banner').innerText()).toBe(missing);
+
+  await leadOn();
+  await wizard.getByRole('button', { name: '设为全天' }).click();
+  await leadOn();
+  await leadOn();
+  await page.getByRole('button', { name: '确认生成档案' }).click();
+  expect(await page.locator('#toastMsg').textContent()).toContain(missing);
+  expect(await page.evaluate(() => qv.spotLedgerFind('甲路口')!.plan!.arms.W.lanes[1].q)).toBe(783);
+});

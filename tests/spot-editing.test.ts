@@ -214,4 +214,9 @@ test('no lane of a T junction, old or new, gives green to a road that it lacks',
   await page.locator('#spotDiagram .sp-lane-ic[data-arm="N"][data-turn="right"]').first().click();
   await popup.getByLabel('流量').fill('300');
   expect(await timing(page)).toBe(plan);
+
+  // The road comes back: with it what was left alone, while the northern lanes are other ones now.
+  await page.locator('#spotType').selectOption('cross');
+  expect(await page.locator('#toastMsg').textContent()).toBe('北进口直行流量需重新录入');
+  expect(await page.evaluate(() => qv.spotEnsure().arms.E.lanes[0])).toMatchObject({ t: 'left', q: 70 });
 });

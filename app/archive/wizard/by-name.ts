@@ -14,11 +14,11 @@ import { awFmtMin, awIntervals, awMinOf } from '../periods/times.ts';
 import { PHASE_CHOICES } from '../timing/phase-choice.ts';
 import { periodTable } from './confirm-step.ts';
 import { ARCH_WIZ_DAYS, archWizDaysLabel, awUncovered, coverageOf } from './coverage.ts';
-import { usualArms } from './info-step.ts';
 import { laneList } from './lane-step.ts';
 import { openWizard } from './open-wizard.ts';
 import { flowFigure, periodCards, periodForm, phaseBar, phaseFigure } from './period-step.ts';
 import { periodTabs } from './period-tabs.ts';
+import { usualArms } from './shape.ts';
 import { editFlag } from './wizard.ts';
 import {
   armTotal,

@@ -1,24 +1,19 @@
 /** The second step: the junction's name, where it belongs, who controls it, and its shape. */
 
-import { spotArmsOf } from '../../core/junction/design.ts';
-import { closedNote, closeRoad, leadOn, openLane, openPhases } from '../../core/junction/open-turns.ts';
-import { positionOf, qvFmtLL } from '../../core/junction/positions.ts';
-import { nameApproaches } from '../../core/junction/road-names.ts';
+import { qvFmtLL } from '../../core/junction/positions.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import type { Compass, SpotArm, SpotDesign, SpotShape } from '../../core/model/spot.ts';
+import type { SpotShape } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { CONTROL_MODES } from '../entries/entry-facts.ts';
 import { isForeign } from '../entries/own-entries.ts';
 import { ARCH_PROVS, ARCH_TYPE_LABEL, archProvCore } from '../entries/regions.ts';
-import { northSouthFirst } from '../entries/road-axis.ts';
-import { phasesOfPeriod } from '../periods/period-plan.ts';
 import { isSamePlace } from '../sync/same-junction.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
 import { hintLine, refusalOf } from './place-step.ts';
-import { designIn, dropOwnPhases, inEveryPeriod } from './wizard-periods.ts';
-import { type ArchWizInfo, type ArchWizState, lanesOf } from './wizard-state.ts';
+import { takeShape } from './shape.ts';
+import type { ArchWizInfo, ArchWizState } from './wizard-state.ts';
 
 const NONE = '未分配';
 const TAKEN = 'awTakenModal';
@@ -59,82 +54,6 @@ export function infoStep(w: ArchWizState): Markup {
     <label for="awCtrl">控制方式</label>${select('awCtrl', 'ctrl', w.ctrl, plain(CONTROL_MODES))}
     <label for="awType">路口类型</label>${select('awType', 'type', w.type, Object.entries(ARCH_TYPE_LABEL))}
   </div>`;
-}
-
-/** The approaches that a shape begins with. */
-export const usualArms = (shape: SpotShape): SpotDesign['arms'] =>
-  Object.fromEntries(
-    spotArmsOf(shape).map((dir) => {
-      const arm = qv.spotWizMakeArm(dir, 3, 800);
-      return [dir, { ...arm, lanes: arm.lanes.map((lane) => ({ ...lane, taper: 0 })) }];
-    }),
-  ) as SpotDesign['arms'];
-
-const shapedOf = ({ design: { arms }, periodFlows, periods }: ArchWizState) => ({
-  arms,
-  periodFlows,
-  phases: periods.map(({ phaseMode, customPhases }) => ({ phaseMode, customPhases })),
-});
-
-/** The traffic that another shape had no road for comes back, unless something was edited meanwhile. */
-function reopen(w: ArchWizState): void {
-  const { closed } = w;
-  delete w.closed;
-  if (!closed || closed.after !== JSON.stringify(shapedOf(w))) return;
-  const { arms, periodFlows, phases } = JSON.parse(closed.before) as ReturnType<typeof shapedOf>;
-  w.design.arms = arms;
-  w.periodFlows = periodFlows;
-  w.periods.forEach((p, i) => {
-    Object.assign(p, phases[i]);
-  });
-}
-
-/** Takes out what was entered for a road that the shape lacks, in every period. Tells what to say of it. */
-function closeRoads(w: ArchWizState): string {
-  const { design, type } = w;
-  if (type === 'custom') return '';
-  const gone = w.periods.flatMap((p) =>
-    closeRoad({ ...designIn(w, p.id), __archCustomPhases: phasesOfPeriod(p) }),
-  );
-  if (!gone.length) return '';
-  for (const dir of spotArmsOf(type))
-    inEveryPeriod(w, dir, (flows) =>
-      flows.map((q, i) => Math.round(q * openLane(type, dir, design.arms[dir].lanes[i]).share)),
-    );
-  for (const p of w.periods) p.customPhases = openPhases(type, p.customPhases);
-  closeRoad(design);
-  return closedNote(type, [...new Set(gone)]);
-}
-
-/** The same, and phases that don't fit the new shape. */
-function close(w: ArchWizState): void {
-  const before = JSON.stringify(shapedOf(w));
-  const note = [closeRoads(w), dropOwnPhases(w)].filter(Boolean).join('；');
-  if (note) w.closed = { before, after: JSON.stringify(shapedOf(w)), note };
-}
-
-/** Gives the design the approaches of the chosen shape. Those that the user has worked on stay. */
-function takeShape(w: ArchWizState): void {
-  const { design, type } = w;
-  const reshaped = design.type !== type;
-  if (reshaped) reopen(w);
-  design.type = type;
-  design.name = w.name;
-  if (type === 'custom') design.carms ??= [];
-  else if (reshaped)
-    for (const [dir, arm] of Object.entries(usualArms(type)) as [Compass, SpotArm][])
-      if (!w.lanesEdited || !design.arms[dir]) {
-        design.arms[dir] = { ...arm, lanes: leadOn(type, dir, arm.lanes) };
-        for (const { id } of w.periods)
-          w.periodFlows[id] = { ...w.periodFlows[id], ...{ [dir]: lanesOf(design)[dir] } };
-      }
-  if (reshaped) close(w);
-  if (w.editId) return;
-  const nameAfter = (name: string): boolean =>
-    nameApproaches(design, null, northSouthFirst(name, positionOf(w), state.spotLedger));
-  // A name of the user's own may hold no roads; then those at its place count.
-  const isLooked = w.geoAt?.[0] === w.lat && w.geoAt?.[1] === w.lng;
-  if (!nameAfter(w.name) && isLooked) nameAfter(w.geoName);
 }
 
 const operations = {

@@ -32,6 +32,7 @@ import { movesOf } from '../periods/flows.ts';
 import { placeMovements } from '../periods/lane-flows.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
 import { tabBar } from './period-tabs.ts';
+import { missingTraffic } from './shape.ts';
 import {
   armTotal,
   currentPeriod,
@@ -99,7 +100,8 @@ export function laneList(w: ArchWizState): Markup {
 }
 
 export function laneStep(w: ArchWizState): Markup {
-  return html`${w.closed && html`<p class="banner warn">${w.closed.note}</p>`}<div class="aw-lanes"><section><h4 class="section-title">${w.type === 'custom' ? '自定义路口模板' : '路口渠化图 · 点击车道编辑'}</h4>
+  const notes = [w.roads?.note, missingTraffic(w)].filter(Boolean);
+  return html`${notes.length > 0 && html`<p class="banner warn">${notes.join('；')}</p>`}<div class="aw-lanes"><section><h4 class="section-title">${w.type === 'custom' ? '自定义路口模板' : '路口渠化图 · 点击车道编辑'}</h4>
       <div data-live="awDiag"><svg id="awDiag" viewBox="0 0 560 560"></svg></div></section>
     <section><h4 id="awLaneSec" class="section-title">车道属性与流量 · 当前时段「${currentPeriod(w).name}」</h4>
       ${tabBar(w)}
@@ -123,7 +125,6 @@ function changeLanes(
   const kept = w.periods
     .filter(({ id, origin }) => id !== w.curPeriod && origin?.isStored)
     .map(({ id }) => ({ id, moves: movesOf(trafficIn(id)) }));
-  w.lanesEdited = true;
   inEveryPeriod(w, ref, inPeriod);
   change(lanes);
   for (const { id, moves } of kept) {
@@ -163,7 +164,6 @@ const operations = {
     editWizard((w) => {
       const lane = spotArmRef(w.design, ref)?.lanes[i];
       if (!lane) return;
-      w.lanesEdited = true;
       if (field === 't')
         changeLanes(w, ref, () => {
           lane.t = entered as LaneType;
@@ -228,7 +228,6 @@ const operations = {
       const lanes = Array.from({ length: count }, (_, i): SpotLane => ({ t: kind(i), q: 200, taper: 0 }));
       const name = typed('awNewArmName').trim() || `进口${arms.length + 1}`;
       addApproach(w.design, { name, nameAuto: false, ang, crossLen: 20, lanes });
-      w.lanesEdited = true;
       const ref = `c${arms.length}`;
       for (const { id } of w.periods)
         w.periodFlows[id] = { ...w.periodFlows[id], [ref]: lanesOf(w.design)[ref] };

@@ -27,6 +27,7 @@ import { followRoads, linesRetimed, whyOutgrown } from '../sync/redrawn.ts';
 import { waveQuestion } from '../sync/wave-question.ts';
 import { openWizard } from './open-wizard.ts';
 import { followEntry, haveParted } from './present-entry.ts';
+import { missingTraffic } from './shape.ts';
 import { currentPeriod, designIn, periodTotal, solvePeriod } from './wizard-periods.ts';
 import { designChanged, planOf, writeInfo, writePeriods } from './wizard-save.ts';
 import type { ArchWizState } from './wizard-state.ts';
@@ -137,7 +138,7 @@ function finish(w: ArchWizState, done: string, notes: readonly string[]): void {
   qv.switchTab('archive');
   const count = w.periods.length;
   const what = `${done}：${w.name}${count > 1 ? `（含 ${count} 个时段，已同步时段方案）` : ''}`;
-  qv.showToast([what, ...notes].filter(Boolean).join('；'));
+  qv.showToast([what, missingTraffic(w), ...notes].filter(Boolean).join('；'));
 }
 
 /** What to ask before the junction's own phases replace those of arterials. A new entry's save asks by itself. */

@@ -1,5 +1,6 @@
 /** What the wizard has gathered of a junction. Nothing outside changes until it is saved. */
 
+import type { ClosedRoads } from '../../core/junction/closed-roads.ts';
 import { normaliseDesign, spotDefault } from '../../core/junction/design.ts';
 import { positionOf } from '../../core/junction/positions.ts';
 import type { Markup } from '../../core/kit/markup.ts';
@@ -35,6 +36,8 @@ export interface ArchWizPeriod extends ArchivePeriod {
   };
 }
 
+export type OwnPhases = Pick<ArchWizPeriod, 'phaseMode' | 'customPhases'>;
+
 /** What the second step asks for. */
 export interface ArchWizInfo {
   name: string;
@@ -56,10 +59,8 @@ export interface ArchWizState extends ArchWizInfo {
   before?: ArchWizInfo & Pick<ArchWizState, 'lat' | 'lng' | 'design'>;
   /** The custom approaches that the user has removed, by their ids. */
   removed?: string[];
-  /** The lanes are the user's work: another shape must not replace them. */
-  lanesEdited: boolean;
-  /** The shape lacks a road that the former one had: what was entered before, what it became, and what to say of it. */
-  closed?: { before: string; after: string; note: string };
+  /** What the junction has lost with its roads since the wizard opened, and what to say of the shape. */
+  roads?: ClosedRoads<OwnPhases> & { note: string };
   /** The user has agreed to replace the entry of this name. */
   replaces?: string;
   /** What is known of the place's name. */
@@ -120,7 +121,6 @@ export function newWizard(prov: string, city: string): ArchWizState {
     lat: null,
     lng: null,
     design,
-    lanesEdited: false,
     nameManual: false,
     periods,
     periodFlows: Object.fromEntries(periods.map(({ id }) => [id, lanesOf(design)])),
@@ -181,7 +181,6 @@ export function wizardOf(entry: ArchiveEntry, ctrl: string): ArchWizState {
     lat,
     lng,
     design,
-    lanesEdited: true,
     nameManual: !!info.name,
     editId: entry.id,
     before: { ...info, lat, lng, design: structuredClone(design) },

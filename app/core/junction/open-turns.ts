@@ -35,7 +35,7 @@ export function leadOn(shape: SpotShape, dir: Compass, lanes: readonly SpotLane[
 }
 
 /** Where the traffic of a lane goes. Whoever turns round needs no other road. */
-const TURNS: Readonly<Record<LaneType, readonly Movement[]>> = {
+export const TURNS: Readonly<Record<LaneType, readonly Movement[]>> = {
   left: ['L'],
   leftU: ['L'],
   straight: ['T'],

@@ -1,6 +1,16 @@
 /** The toolbar of the design view: fills its controls from the open design, and reads them back into it. */
 
 import { northSouthFirst } from '../../archive/entries/road-axis.ts';
+import {
+  type ClosedRoads,
+  type LaneTraffic,
+  lanesOf,
+  lostWith,
+  PHASES_LOST,
+  reopened,
+  stillLost,
+  type Traffic,
+} from '../../core/junction/closed-roads.ts';
 import { spotArmDefault, spotArmsOf, USUAL_TIMING } from '../../core/junction/design.ts';
 import { closedNote, closeRoad, leadOn } from '../../core/junction/open-turns.ts';
 import { dropUnfit } from '../../core/junction/phases-fit.ts';
@@ -117,26 +127,42 @@ function gpsRefusal(s: SpotDesign, [lat, lng]: LatLng): string {
   return qv.qvMoveRefusal({ ...junction, city: qv.spotOpenEntry()?.city }, { lat, lng });
 }
 
-type Shaped = Pick<SpotDesign, 'arms' | '__archCustomPhases'>;
-const shapedOf = ({ arms, __archCustomPhases }: SpotDesign): Shaped => ({ arms, __archCustomPhases });
+type OwnPhases = SpotDesign['__archCustomPhases'];
 
-/** What the open design was before a road was closed to its traffic, and what it has been since. */
-let closed: { s: SpotDesign; before: Shaped; after: string } | null = null;
+/** The open design has one flow for each lane. */
+const trafficOf = ({ arms, __archCustomPhases }: SpotDesign): Traffic<OwnPhases> => ({
+  lanes: lanesOf(arms, (dir, i) => ({ now: num(arms[dir].lanes[i].q) })),
+  phases: { now: structuredClone(__archCustomPhases) ?? null },
+});
 
-/** Looking at a shape changes nothing: the traffic comes back, unless the design has been edited meanwhile. */
-function reopen(s: SpotDesign): void {
-  if (closed?.s === s && closed.after === JSON.stringify(shapedOf(s))) Object.assign(s, closed.before);
-  closed = null;
+/** What the open design has lost with its roads. Another junction that opens in it brings approaches of its own. */
+let closed: (ClosedRoads<OwnPhases> & { arms: SpotDesign['arms'] }) | null = null;
+
+/** Looking at a shape changes nothing, and costs nothing that wasn't edited meanwhile. Tells what to say of it. */
+function reopen(s: SpotDesign): string {
+  if (closed?.arms !== s.arms) closed = null;
+  if (!closed) return '';
+  const { lanes, phases } = reopened(trafficOf(s), closed);
+  for (const [dir, own] of Object.entries(lanes) as [Compass, LaneTraffic[]][])
+    s.arms[dir].lanes.forEach((lane, i) => {
+      const { t, q } = own[i];
+      if (lane.t !== t || num(lane.q) !== q.now) Object.assign(lane, { t, q: q.now });
+    });
+  if (phases.now) s.__archCustomPhases = phases.now;
+  else delete s.__archCustomPhases;
+  return phases.now === undefined ? PHASES_LOST : '';
 }
 
 /** Takes out what the design's shape has no road for, and phases that don't fit it. Tells what to say of it. */
 function close(s: SpotDesign): string {
-  const before = structuredClone(shapedOf(s));
+  const before = trafficOf(s);
   const gone = closeRoad(s);
   const note = dropUnfit(s);
-  const after = JSON.stringify(shapedOf(s));
-  if (after !== JSON.stringify(before)) closed = { s, before, after };
-  return [gone.length ? closedNote(s.type, gone) : '', note].filter(Boolean).join('；');
+  const lost = lostWith(s.type, before, closed?.lost);
+  const after = trafficOf(s);
+  closed = { arms: s.arms, before, after, lost };
+  const notes = [gone.length ? closedNote(s.type, gone) : '', stillLost(s.type, after, lost), note];
+  return notes.filter(Boolean).join('；');
 }
 
 const operations = {
@@ -188,12 +214,12 @@ const operations = {
   /** Each shape keeps its approaches, also while the user looks at another. */
   onSpotTypeChange(type: SpotShape): void {
     const s = qv.spotEnsure();
-    reopen(s);
+    const lost = reopen(s);
     s.type = type;
     if (type === 'custom') s.carms ??= [];
     else if (!s.carms?.length) delete s.carms;
     if (type !== 'custom') for (const dir of spotArmsOf(type)) s.arms[dir] ??= newArm(s, dir);
-    const note = close(s);
+    const note = [close(s), lost].filter(Boolean).join('；');
     fillToolbar();
     edited();
     if (note) qv.showToast(note);
