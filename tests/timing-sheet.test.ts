@@ -46,6 +46,16 @@ function isGreen({ C, from, phases, clearance }: Controller, approach: string, s
 const number = (text: string, pattern: RegExp): number => Number(pattern.exec(text)![1]);
 const OPPOSITE: Record<string, string> = { 东: '西', 西: '东', 南: '北', 北: '南' };
 
+/** Junctions, their hours, and the wave that ends there. */
+const ELSEWHERE =
+  /「([^」]*)」(?:([\d:–、]+) )?(?:随「[^」]*」运行，按其配时信息表设置|按[^，。]*运行(?:，不按本表设置)?)(，(上行|下行)?绿波在此中断)?/g;
+const ANY = '12:00';
+const holds = (hours = '00:00–24:00', time = ANY): boolean =>
+  hours.split('、').some((span) => {
+    const [from, to] = span.split('–');
+    return from <= time && time < to;
+  });
+
 function read(text: string) {
   const [junctions, ways] = text
     .split('<table')
@@ -65,18 +75,20 @@ function read(text: string) {
     return [name, { C: Number(C), from: start + Number(offset), phases, clearance }];
   });
   const headings = /上行往(.)，下行往(.)。/.exec(text)!.slice(1);
-  const ends = [...text.matchAll(/(上行|下行)?绿波到「(.*?)」中断/g)];
+  const elsewhere = [...text.matchAll(ELSEWHERE)];
   return {
     controllers,
     headings,
     travel: ways.map((row) => row.slice(4).map(Number)),
-    /** Whether the wave of each direction ends somewhere. */
-    ended: ['下行', '上行'].map((other) => ends.some(([, only]) => only !== other)),
-    /** Junctions that another sheet sets up. */
-    elsewhere: [
-      ...ends.map(([, , name]) => name),
-      ...[...text.matchAll(/「([^」]*)」随「/g)].flatMap(([, names]) => names.split('、')),
-    ],
+    hours: /运行时段：(.*?) · 每日/.exec(text)![1],
+    /** Whether the wave of each direction ends somewhere at a time of day. */
+    ended: (time = ANY) =>
+      ['下行', '上行'].map((other) =>
+        elsewhere.some(([, , hours, end, only]) => end && only !== other && holds(hours, time)),
+      ),
+    /** Junctions that this sheet doesn't set up at a time of day. */
+    elsewhere: (time = ANY) =>
+      elsewhere.flatMap(([, names, hours]) => (holds(hours, time) ? names.split('、') : [])),
   };
 }
 
@@ -88,32 +100,36 @@ const sheetsOf = async (page: Page) => {
   return sheets;
 };
 
-/** Sets up each controller once, and drives: where cars of a claimed band meet red. */
-function drive(sheets: Awaited<ReturnType<typeof sheetsOf>>): string[] {
+/**
+ * Sets up each controller once, and drives: where cars of a claimed band meet red. `told` leaves out the waves of which the
+ * sheets say that they end.
+ */
+function drive(sheets: Awaited<ReturnType<typeof sheetsOf>>, time = ANY, told = true): string[] {
   const street = new Map<string, Controller>();
-  for (const { name, controllers, elsewhere } of sheets)
+  const running = sheets.filter(({ hours }) => holds(hours, time));
+  for (const { name, controllers, elsewhere } of running)
     for (const [junction, controller] of controllers) {
       const { from, phases, C } = controller;
       const known = street.get(junction) ?? controller;
-      if (elsewhere.includes(junction)) continue;
+      if (elsewhere(time).includes(junction)) continue;
       // Where arterials cross, both sheets give the same setting, but for a rounded second.
       expect(phases, `${junction} ${name}`).toEqual(known.phases);
       expect([0, 1, C - 1], `${junction} ${name}`).toContain(Math.abs(from - known.from) % C);
       street.set(junction, known);
     }
-  return sheets.flatMap(({ name, claims, controllers, headings, travel, ended }) =>
+  return running.flatMap(({ name, claims, controllers, headings, travel, ended }) =>
     claims.flatMap(({ from, width }, dir) => {
-      if (ended[dir]) return [];
+      if (told && ended(time)[dir]) return [];
       const approach = OPPOSITE[headings[dir]];
       const way = dir ? controllers.toReversed() : controllers;
       const times = dir ? travel.toReversed() : travel;
       const stopped = new Set<string>();
       // Its last seconds are yellow and all-red, and sheets tell whole seconds.
       for (let second = from + 1; second < from + width - 6; second++) {
-        let time = second;
+        let moment = second;
         for (const [i, [junction]] of way.entries()) {
-          if (i) time += times[i - 1][dir];
-          if (!isGreen(street.get(junction)!, approach, time)) stopped.add(junction);
+          if (i) moment += times[i - 1][dir];
+          if (!isGreen(street.get(junction)!, approach, moment)) stopped.add(junction);
         }
       }
       return [...stopped].map((junction) => `${name}往${headings[dir]}：${junction}`);
@@ -128,7 +144,7 @@ test('controllers set up from the sheets alone keep every green wave that is cla
     .toBe(6);
   const shipped = await sheetsOf(page);
   expect(shipped.flatMap(({ claims }) => claims).every(({ width }) => width > 6)).toBe(true);
-  expect(shipped.flatMap(({ ended }) => ended)).not.toContain(true);
+  expect(shipped.flatMap(({ ended }) => ended())).not.toContain(true);
   expect(drive(shipped)).toEqual([]);
 
   // Arterials that are timed one after the other take crossings from each other.
@@ -148,9 +164,50 @@ test('controllers set up from the sheets alone keep every green wave that is cla
       [name, speed],
     );
     const sheets = await sheetsOf(page);
-    expect(sheets.flatMap(({ ended }) => ended)).toContain(true);
+    expect(sheets.flatMap(({ ended }) => ended())).toContain(true);
     expect(drive(sheets), `${name} ${speed}`).toEqual([]);
   }
+});
+
+test('a plan for the evening says in the morning which waves it ends, and so do the sheets', async ({
+  open,
+}) => {
+  const before = (page: Page) => page.clock.install({ time: new Date('2026-12-24T10:00:00+08:00') });
+  const { page } = await open({ work: null, seed: true, before });
+  await expect
+    .poll(() => page.evaluate(() => qv.state.lines.length).catch(() => 0), { timeout: 15_000 })
+    .toBe(6);
+  await page.evaluate(() => {
+    qv.switchTab('config');
+    qv.configShowDetail(qv.state.lines.find(({ name }) => name === '红旗大道')!.id);
+    qv.onCommonCycleChange('100');
+    qv.qvLineScheduleSet('start', '17:00');
+    qv.qvLineScheduleSet('end', '19:00');
+    qv.saveCurrentPlan();
+  });
+  const CROSSING = ['解放', '芳华', '云台'];
+  const message = await page.locator('#toast').innerText();
+  for (const road of CROSSING) expect(message).toContain(`「${road}大道」17:00–19:00（${road}红旗路口）`);
+
+  const sheets = await sheetsOf(page);
+  const without = (time: string) =>
+    sheets.filter(({ ended }) => ended(time).includes(true)).map(({ name }) => name);
+  expect(without('10:00')).toEqual([]);
+  expect(without('18:00').sort()).toEqual(CROSSING.map((road) => `${road}大道`).sort());
+  expect([drive(sheets, '10:00'), drive(sheets, '18:00')]).toEqual([[], []]);
+  const stops = drive(sheets, '18:00', false).join();
+  for (const road of CROSSING) expect(stops).toContain(`：${road}红旗路口`);
+
+  const texts = async () => [await exported(page, '红旗大道'), await exported(page, '解放大道')];
+  const morning = await texts();
+  await page.clock.setSystemTime('2026-12-24T18:00:00+08:00');
+  await page.clock.runFor(2000);
+  expect(await texts()).toEqual(morning);
+  // Its own wave, which the other plan ends, is told as well.
+  await page.evaluate(() => qv.saveCurrentPlan());
+  expect(await page.locator('#toast').innerText()).toContain(
+    '绿波因此中断：「解放大道」17:00–19:00（解放红旗路口）',
+  );
 });
 
 test('the sheet tells what differs from junction to junction, whose hours these are, and where the wave ends', async ({
@@ -183,7 +240,7 @@ test('the sheet tells what differs from junction to junction, whose hours these 
   const [, differing, , issued, end] = await notes();
   expect(differing).toBe('相位时间包含黄灯 3 s、全红 2 s；「梧桐红旗路口」黄灯 4 s、全红 3 s。');
   expect(issued).toBe('运行时段：07:00–09:00 · 每日。');
-  expect(end).toMatch(/^绿波到「春晓红旗路口」中断：/);
+  expect(end).toBe('「春晓红旗路口」按自身配时运行，不按本表设置，绿波在此中断。');
 
   // In its hours, crossings run with it as it is now; the sheet of the other arterial says so at any time of day.
   await page.evaluate(() => {
@@ -192,6 +249,6 @@ test('the sheet tells what differs from junction to junction, whose hours these 
     qv.applyLineDetail();
   });
   expect(await exported(page, '芳华大道')).toContain(
-    '「芳华红旗路口」07:00–09:00 随「红旗大道」运行，按其配时信息表设置。',
+    '「芳华红旗路口」07:00–09:00 随「红旗大道」运行，按其配时信息表设置，上行绿波在此中断。',
   );
 });

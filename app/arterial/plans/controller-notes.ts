@@ -63,33 +63,43 @@ function isAsHere({ cand, offset }: SolutionRow, { C, base, phases, ...runs }: R
   return late <= 2 * WHOLE && settingOf(phases.list) === settingOf(cand.phases);
 }
 
+type End = OpResult<'qvWaveEndAt'>;
+const ending = (end: End): string => (end ? `，${end.wave}在此中断` : '');
+
+/** What has to be said of a junction that runs something else in all hours of the line. */
+function alone({ name }: Line, runs: Running, end: End): string {
+  const from = runs.by === 'arterial' ? runs.scheme?.fromLine || runs.follows?.name : '';
+  if (from && from !== name) return `随「${from}」运行，按其配时信息表设置${ending(end)}`;
+  if (end?.isNew) return `按自身配时运行${ending(end)}，保存方案后随本干线运行`;
+  if (!runs.pinned && !end && runs.follows?.name === name) return '';
+  return `按${from ? `方案「${runs.name}」` : '自身配时'}运行，不按本表设置${ending(end)}`;
+}
+
 /**
- * The junctions whose controllers aren't set up from this sheet: most are crossings that run with the other arterial, some
- * of them for a part of the day. Where the wave `ends`, it is told already that a junction runs alone.
+ * The junctions whose controllers aren't set up from this sheet, and where that ends the wave: most are crossings that run
+ * with the other arterial, some of them for a part of the day. All of it is true at any time of day.
  */
-function setElsewhere(line: Line, ends: ReadonlySet<number>): string[] {
+function setElsewhere(line: Line): string[] {
   const rows = qvLineSolution(line)?.rows ?? [];
   const differs = (row: SolutionRow, at: Date): Running | null => {
     const runs = qv.qvRunsInstead(row.it, line, at);
     return runs && !isAsHere(row, runs) ? runs : null;
   };
-  const others = qv.qvHoursWithOthers(
-    line,
-    ({ name }) => `随「${name}」运行，按其配时信息表设置`,
-    (i, at) => !!differs(rows[i], at),
+  const endAt = (i: number, at: Date): End => qv.qvWaveEndAt({ line, i }, at);
+  const others = qv.qvHoursWithOthers(line, ({ name }, i, at) =>
+    differs(rows[i], at) ? `随「${name}」运行，按其配时信息表设置${ending(endAt(i, at))}` : '',
   );
-  const now = qv.qvLineNextRun(line);
-  const alone = rows.flatMap((row) => {
-    const runs = ends.has(row.i) ? null : differs(row, now);
-    if (!runs || others.names.includes(row.it.name.trim())) return [];
-    const name = junctionName(row.it, row.i);
-    if (runs.by === 'arterial') {
-      const other = runs.scheme?.fromLine || runs.name;
-      return other === line.name ? [] : `「${name}」随「${other}」运行，按其配时信息表设置。`;
-    }
-    return runs.pinned || runs.follows?.name !== line.name ? `「${name}」按自身配时运行，不按本表设置。` : [];
+  const moments = qv.qvRunMoments(line);
+  const lone = rows.flatMap((row) => {
+    if (others.names.includes(row.it.name.trim())) return [];
+    const moment = moments.find((at) => endAt(row.i, at)) ?? moments.find((at) => differs(row, at));
+    const runs = differs(row, moment ?? new Date());
+    // Outside the line's hours, only what holds all day counts.
+    if (!runs || !(moment || runs.pinned || !runs.follows)) return [];
+    const text = alone(line, runs, moment && endAt(row.i, moment));
+    return text ? `「${junctionName(row.it, row.i)}」${text}。` : [];
   });
-  return [...(others.text ? [`${others.text}。`] : []), ...alone];
+  return [...(others.text ? [`${others.text}。`] : []), ...lone];
 }
 
 /** Of any plan. */
@@ -97,14 +107,14 @@ export const planNotes = (line: Line, C: number): string[] => [clearance(line, C
 
 /** Of the plan that the line runs. */
 export function runningNotes(line: Line, C: number): string[] {
-  const { text, ends } = qv.qvWaveNow(line);
+  const { bend } = qv.qvWaveNow(line);
   const first = modC(qv.qvCoordBase(line), C);
   return [
     `时钟基准：首个路口的第一个相位每天从 00:00:00 后第 ${first} s 开始，每 ${C} s 一次。相位差是各路口第一个相位比它推后的秒数。`,
     ...planNotes(line, C),
     ...ownApproaches(line),
     hours(line),
-    ...(text ? [`${text}。`] : []),
-    ...setElsewhere(line, new Set(ends.map(({ i }) => i))),
+    ...(bend ? [`${bend}。`] : []),
+    ...setElsewhere(line),
   ];
 }

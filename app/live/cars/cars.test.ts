@@ -218,7 +218,18 @@ test('where a junction runs something else, the band ends and cars wait for what
   const [i, C, begin] = [3, 100, 20];
   const greens = { up: [[0, 25]] as Span[], down: [[50, 25]] as Span[] };
   const both: Direction[] = ['up', 'down'];
-  const end: WaveEnd = { i, C, begin, greens, dirs: both, cut: both, name: '', runs: '', isNew: false };
+  const end: WaveEnd = {
+    i,
+    C,
+    begin,
+    greens,
+    dirs: both,
+    cut: both,
+    name: '',
+    wave: '',
+    runs: '',
+    isNew: false,
+  };
   const driven = drivenPlan(solution, { ends: [end] });
   expect(driven.bandUp!.segs.map((seg) => seg.i)).toEqual([0, 1, 2, 3]);
   expect(driven.bandDown!.segs.map((seg) => seg.i)).toEqual([8, 7, 6, 5, 4, 3]);

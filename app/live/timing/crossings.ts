@@ -1,13 +1,16 @@
-/** Says after a save which crossings now run with the line, and which stay with another one, each with its hours. */
+/** What becomes of a line's crossings, each with its hours: with which line they run, and which waves end there. */
 import { entriesOf } from '../../archive/entries/entry-lookup.ts';
 import { awFmtMin } from '../../archive/periods/times.ts';
 import { governingLine, issuedSchemeAt, planAt } from '../../archive/schemes/running.ts';
 import { hoursOf } from '../../archive/schemes/windows.ts';
+import { groupBy } from '../../core/kit/groups.ts';
 import { localDate } from '../../core/kit/local-time.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
 import { issuesTo, type PassingLine, passing, timingAsIssued } from './line-timing.ts';
+import { nextRun } from './wave.ts';
+import { tellEnded } from './wave-news.ts';
 
 /** What decides with which arterial a junction runs: as it stands, to be compared with what it is later. */
 interface Crossing {
@@ -28,6 +31,12 @@ function runsWith({ entry, lines }: Crossing, at: Date): Line | null {
 
 const issuedTo = ({ entry }: Crossing): TimingScheme[] =>
   (entry.schemes ?? []).filter(({ source }) => source === 'arterial');
+
+/** Whether a line is to run its solution at a junction at a moment. */
+function isMeant({ entry }: Crossing, line: Line, at: Date): boolean {
+  const scheme = issuedSchemeAt(entry, line, at);
+  return scheme ? !timingAsIssued(scheme, line) : !issuesTo(entry, line);
+}
 
 /** A day of each kind, then those that plans were chosen for. */
 function daysFor(schemes: readonly TimingScheme[]): Date[] {
@@ -62,40 +71,49 @@ function hoursInWords(days: readonly Date[], hours: readonly string[]): string {
   return all.map(([label, its]) => (label || its !== ALL_DAY ? label + its : '')).join('、');
 }
 
-/** In which hours something is true of a junction with each other line, in words. */
-function hoursByLine(schemes: readonly TimingScheme[], lineAt: (at: Date) => Line | null): Map<Line, string> {
-  const edges = [...new Set([0, DAY, ...schemes.flatMap((scheme) => hoursOf(scheme).flat())])].sort(
-    (a, b) => a - b,
-  );
+/** The times of day at which a junction may begin something else. */
+const edgesOf = (schemes: readonly TimingScheme[]): number[] =>
+  [...new Set([0, DAY, ...schemes.flatMap((scheme) => hoursOf(scheme).flat())])].sort((a, b) => a - b);
+
+const momentOf = (day: Date, minute: number): Date =>
+  new Date(day.getFullYear(), day.getMonth(), day.getDate(), 0, minute);
+
+/** In which hours what can be said of a junction is true, in words. */
+function hoursByText(schemes: readonly TimingScheme[], textAt: (at: Date) => string): Map<string, string> {
+  const edges = edgesOf(schemes);
   const days = daysFor(schemes);
-  const found = new Map<Line, Span[][]>();
+  const found = new Map<string, Span[][]>();
   days.forEach((day, n) => {
     for (const [i, to] of edges.slice(1).entries()) {
       const from = edges[i];
-      const line = lineAt(new Date(day.getFullYear(), day.getMonth(), day.getDate(), 0, from));
-      if (!line) continue;
-      const spans = found.get(line) ?? days.map(() => []);
-      found.set(line, spans);
+      const text = textAt(momentOf(day, from));
+      if (!text) continue;
+      const spans = found.get(text) ?? days.map(() => []);
+      found.set(text, spans);
       const last = spans[n].at(-1);
       if (last?.[1] === from) last[1] = to;
       else spans[n].push([from, to]);
     }
   });
-  return new Map([...found].map(([line, spans]) => [line, hoursInWords(days, spans.map(inWords))]));
+  return new Map([...found].map(([text, spans]) => [text, hoursInWords(days, spans.map(inWords))]));
 }
 
+/** What is true of one junction in some hours. */
+interface Found {
+  name: string;
+  text: string;
+  hours: string;
+}
+
+const foundAt = (name: string, texts: ReadonlyMap<string, string>): Found[] =>
+  [...texts].map(([text, hours]) => ({ name, text, hours }));
+
 /** Junctions with the same hours and line are told of together. */
-function told(
-  found: readonly (readonly [name: string, Map<Line, string>])[],
-  words: (line: Line) => string,
-): string {
-  const names = new Map<string, string[]>();
-  for (const [name, lines] of found)
-    for (const [line, hours] of lines) {
-      const text = (hours && `${hours} `) + words(line);
-      names.set(text, [...(names.get(text) ?? []), name]);
-    }
-  return [...names].map(([text, its]) => `「${its.join('、')}」${text}`).join('；');
+function told(found: readonly Found[]): string {
+  const together = groupBy(found, ({ text, hours }) => (hours && `${hours} `) + text);
+  return [...together]
+    .map(([text, its]) => `「${its.map(({ name }) => name).join('、')}」${text}`)
+    .join('；');
 }
 
 const operations = {
@@ -111,46 +129,68 @@ const operations = {
     const found = qv.qvCrossingsOf(line).flatMap((now, i) => {
       const before = former[i];
       if (now.lines.length < 2 || !before) return [];
-      const lost = (at: Date): Line | null => {
+      const lost = (at: Date): string => {
         const loser = runsWith(before, at);
-        return loser !== line && runsWith(now, at) === line ? loser : null;
+        const isLost = loser && loser !== line && runsWith(now, at) === line;
+        return isLost ? `改随本干线运行，不再随「${loser.name}」` : '';
       };
-      return [[now.name, hoursByLine([...issuedTo(before), ...issuedTo(now)], lost)] as const];
+      return foundAt(now.name, hoursByText([...issuedTo(before), ...issuedTo(now)], lost));
     });
-    const text = told(found, ({ name }) => `改随本干线运行，不再随「${name}」`);
+    const text = told(found);
     if (text) qv.toastAlso(text);
   },
 
   /**
    * With which other lines the junctions of a line run in hours for which it is meant, in words, and which junctions these
-   * are. Moments that don't `count` are left out.
+   * are. Moments without `words` are left out.
    */
   qvHoursWithOthers(
     line: Line,
-    words: (other: Line) => string,
-    counts: (i: number, at: Date) => boolean = () => true,
+    words: (other: Line, i: number, at: Date) => string,
   ): { text: string; names: string[] } {
     const found = qv.qvCrossingsOf(line).flatMap((crossing, i) => {
-      const { entry, lines, name } = crossing;
-      if (lines.length < 2) return [];
-      const isMeant = (at: Date): boolean => {
-        const scheme = issuedSchemeAt(entry, line, at);
-        return scheme ? !timingAsIssued(scheme, line) : !issuesTo(entry, line);
+      if (crossing.lines.length < 2) return [];
+      const other = (at: Date): string => {
+        const governing = isMeant(crossing, line, at) ? runsWith(crossing, at) : null;
+        return governing && governing !== line ? words(governing, i, at) : '';
       };
-      const other = (at: Date): Line | null => {
-        const governing = isMeant(at) ? runsWith(crossing, at) : null;
-        return governing && governing !== line && counts(i, at) ? governing : null;
-      };
-      const hours = hoursByLine(issuedTo(crossing), other);
-      return hours.size ? [[name, hours] as const] : [];
+      return foundAt(crossing.name, hoursByText(issuedTo(crossing), other));
     });
-    return { text: told(found, words), names: found.map(([name]) => name) };
+    return { text: told(found), names: found.map(({ name }) => name) };
   },
 
-  /** Which junctions run with other lines in hours for which this one has just been saved. */
+  /** Which waves end at the crossings of a line: those of others by its plan, and its own by theirs. */
+  qvWavesEndedAt(line: Line): { line: Line; name: string; hours: string }[] {
+    return qv.qvCrossingsOf(line).flatMap((crossing) => {
+      const passing = crossing.lines.length > 1 ? crossing.lines.map(({ place }) => place) : [];
+      return passing.flatMap((place) => {
+        const loser = place.line;
+        // Nobody misses the wave of a line that is only being laid out.
+        if (loser !== line && !loser.solutionAt) return [];
+        const ends = (at: Date): string => {
+          const winner = isMeant(crossing, loser, at) ? runsWith(crossing, at) : null;
+          const isOther = loser === line ? winner !== line : winner === line && isMeant(crossing, line, at);
+          return winner && isOther && qv.qvWaveEndAt(place, at) ? loser.name : '';
+        };
+        const found = foundAt(crossing.name, hoursByText(issuedTo(crossing), ends));
+        return found.map(({ name, hours }) => ({ line: loser, name, hours }));
+      });
+    });
+  },
+
+  /** Moments of all kinds of day at which a line runs its solution: one for all that its junctions may run meanwhile. */
+  qvRunMoments(line: Line): Date[] {
+    const schemes = line.intersections.flatMap((it) => entriesOf(it)[0]?.schemes ?? []);
+    const edges = edgesOf(schemes).slice(0, -1);
+    const moments = daysFor(schemes).flatMap((day) => edges.map((minute) => momentOf(day, minute)));
+    return moments.filter((at) => nextRun(line, at)?.getTime() === at.getTime());
+  },
+
+  /** Which junctions run with other lines in hours for which this one has just been saved, and which waves that ends. */
   qvTellStaying(line: Line): void {
     const { text } = qv.qvHoursWithOthers(line, ({ name }) => `仍随「${name}」运行`);
     if (text) qv.toastAlso(text);
+    tellEnded(qv.qvWavesEndedAt(line));
   },
 };
 type CrossingOperations = typeof operations;

@@ -1,4 +1,5 @@
 /** Says with an act's message which arterials lose their green wave by it: the user may look at another one. */
+import { groupBy } from '../../core/kit/groups.ts';
 import { qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import { heed, prepares, type Topic } from '../../core/kit/views.ts';
@@ -9,6 +10,16 @@ import { state } from '../../core/work/state.ts';
 /** Where the wave of each line ended when it was last looked at. */
 let known = new Map<Line, { solution: Solution; ends: readonly string[] }>();
 let hasArrived = false;
+
+/** A wave that ends at a junction, and in which hours; nothing where it always does. */
+export interface Ended {
+  line: Line;
+  name: string;
+  hours?: string;
+}
+
+/** What a save has told of the whole day is no news of this moment. */
+let told: readonly Ended[] = [];
 
 /** What is found is no doing of the next act. */
 export function noteWaves(): readonly [line: Line, fresh: readonly string[]][] {
@@ -28,9 +39,18 @@ export function noteWaves(): readonly [line: Line, fresh: readonly string[]][] {
   });
 }
 
+export function tellEnded(ended: readonly Ended[]): void {
+  const together = groupBy(ended, ({ line, hours = '' }) => `「${line.name}」${hours}`);
+  const texts = [...together].map(([wave, its]) => `${wave}（${its.map(({ name }) => name).join('、')}）`);
+  if (texts.length) qv.toastAlso(`绿波因此中断：${texts.join('、')}`);
+  told = ended;
+}
+
 function tell(): void {
-  const lost = noteWaves().map(([{ name }, fresh]) => `「${name}」（${fresh.join('、')}）`);
-  if (lost.length && !hasArrived) qv.toastAlso(`绿波因此中断：${lost.join('、')}`);
+  const isNew = (ended: Ended) => !told.some(({ line, name }) => line === ended.line && name === ended.name);
+  const fresh = noteWaves().flatMap(([line, names]) => names.map((name) => ({ line, name })));
+  tellEnded(hasArrived ? [] : fresh.filter(isNew));
+  told = [];
   hasArrived = false;
 }
 

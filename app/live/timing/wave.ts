@@ -29,12 +29,21 @@ import type { LineCarsConfig } from '../cars/line-cars.ts';
 import { approachesOf } from '../signal/lamps.ts';
 import { qvLiveCoordGreen, qvLiveCtx } from '../signal/signal.ts';
 import { endsBand, type OtherLamps, type Span } from './ended-bands.ts';
-import { awaitsIssue, issuedSchemes, issuesSchemes, rowAt, timingAsIssued } from './line-timing.ts';
+import {
+  awaitsIssue,
+  issuedSchemes,
+  issuesSchemes,
+  type Place,
+  rowAt,
+  timingAsIssued,
+} from './line-timing.ts';
 import type { Running } from './running.ts';
 
 /** A junction at which a claimed band ends. */
 export interface WaveEnd extends OtherLamps {
   name: string;
+  /** What ends, in words. */
+  wave: string;
   dirs: Direction[];
   /** The same, with a direction that nobody has coordinated and that has a band by chance. */
   cut: Direction[];
@@ -58,6 +67,8 @@ export interface WaveNow {
   text: string;
   /** Outside the hours of the line: when it runs. */
   rests: string;
+  /** That the street turns a corner, where it does. */
+  bend: string;
 }
 
 const NAME: Readonly<Record<Direction, string>> = { up: '上行', down: '下行' };
@@ -90,7 +101,7 @@ function daysFrom(at: Date, schemes: readonly TimingScheme[]): Date[] {
 /**
  * When a line's solution runs next, from a moment on; null when it never does. Without issued schemes it runs all day.
  */
-function nextRun(line: Line, at: Date): Date | null {
+export function nextRun(line: Line, at: Date): Date | null {
   if (!issuesSchemes(line)) return at;
   // All junctions have the same windows, and most moments lie outside.
   const own = [...new Map(issuedBy(line).map((s) => [qvSchemeWinKey(s), s])).values()];
@@ -167,15 +178,17 @@ function followed({ by, name, pinned, place, scheme }: Running): string {
 
 type Instead = OtherLamps & { runs: Running };
 
+function otherAt(line: Line, i: number, at: Date, approach = approachesOf(line)): Instead | null {
+  const runs = qv.qvRunsInstead(line.intersections[i], line, at);
+  if (!runs) return null;
+  const begin = runs.base + runs.offset - qv.qvCoordBase(line);
+  const greens = { up: releasedBy(runs, approach.up), down: releasedBy(runs, approach.down) };
+  return { i, C: runs.C, begin, greens, runs };
+}
+
 function othersOf(line: Line, at: Date): Instead[] {
   const approach = approachesOf(line);
-  return line.intersections.flatMap((it, i): Instead[] => {
-    const runs = qv.qvRunsInstead(it, line, at);
-    if (!runs) return [];
-    const begin = runs.base + runs.offset - qv.qvCoordBase(line);
-    const greens = { up: releasedBy(runs, approach.up), down: releasedBy(runs, approach.down) };
-    return [{ i, C: runs.C, begin, greens, runs }];
-  });
+  return line.intersections.flatMap((_, i) => otherAt(line, i, at, approach) ?? []);
 }
 
 function endsOf(line: Line, solution: Solution, others: readonly Instead[], when: string): WaveEnd[] {
@@ -189,7 +202,8 @@ function endsOf(line: Line, solution: Solution, others: readonly Instead[], when
     const runs = `${when}按${followed(instead)}运行，周期 ${instead.C}s`;
     const name = junctionName(line.intersections[other.i], other.i);
     const isNew = instead.by !== 'arterial' && !instead.pinned && instead.follows?.name === line.name;
-    return dirs.length ? [{ ...other, name, dirs, cut, runs, isNew }] : [];
+    const wave = `${dirs.length > 1 ? '' : NAME[dirs[0]]}绿波`;
+    return dirs.length ? [{ ...other, name, wave, dirs, cut, runs, isNew }] : [];
   });
 }
 
@@ -217,8 +231,8 @@ function wave(line: Line, at: Date): WaveNow {
   const holds = (dir: Direction) => !bend && !ends.some(({ dirs }) => dirs.includes(dir));
   const own = qv.qvLineLiveC(line);
   const beside = (C: number) => (C === own ? '与本干线相同，但绿灯时刻不一致' : `本干线 ${own}s`);
-  const tell = ({ name, dirs, runs, C, isNew }: WaveEnd) =>
-    `${dirs.length > 1 ? '' : NAME[dirs[0]]}绿波到「${name}」中断：该路口${runs}，${beside(C)}${isNew ? '，保存方案后随本干线运行' : ''}`;
+  const tell = ({ name, wave, runs, C, isNew }: WaveEnd) =>
+    `${wave}到「${name}」中断：该路口${runs}，${beside(C)}${isNew ? '，保存方案后随本干线运行' : ''}`;
   const more = ends.length > 1 ? `等 ${ends.length} 处` : '';
   const only = DIRECTIONS.find((dir) => ends.every(({ dirs }) => dirs.length === 1 && dirs[0] === dir));
   return {
@@ -230,6 +244,7 @@ function wave(line: Line, at: Date): WaveNow {
     brief: bend || (ends.length ? `${only ? NAME[only] : ''}绿波到「${ends[0].name}」${more}中断` : ''),
     text: [bend, ...ends.map(tell)].filter(Boolean).join('；'),
     rests: solution ? restText(line, at, moment) : '',
+    bend,
   };
 }
 
@@ -285,6 +300,13 @@ function review(): void {
 const operations = {
   /** When a line runs next, from now on; now where it never does. */
   qvLineNextRun: (line: Line): Date => nextRun(line, new Date()) ?? new Date(),
+
+  /** How a line's wave ends at one of its junctions by what that runs at a moment; nothing where it doesn't. */
+  qvWaveEndAt({ line, i }: Place, at: Date): WaveEnd | undefined {
+    const solution = qvLineSolution(line);
+    const other = solution && otherAt(line, i, at);
+    return other ? endsOf(line, solution, [other], '')[0] : undefined;
+  },
 
   /** The hours in which a line runs, in words; nothing where it always does. */
   qvLineHours(line: Line): string {
