@@ -295,6 +295,64 @@ test('a junction keeps its own timing beside the one that its arterial gives it'
   expect(told.map((text) => text.includes('当前方案的运行时段是 17:00–19:00'))).toEqual([false, true]);
 });
 
+test('the roads of a junction stay with their approaches until somebody knows better', async ({ open }) => {
+  const [line] = WORK_STATE.lines as Line[];
+  const name = '白云路与解放大道交叉口';
+  const { page } = await open({
+    work: {
+      lines: [
+        {
+          ...{ ...line, id: 'north', name: '解放大道', upDir: '北', downDir: '南' },
+          intersections: ['南口', name, '北口'].map((name, i) => ({
+            ...{ ...line.intersections[0], name, distance: i && 445 },
+            lat: line.intersections[0].lat + i * 0.004,
+          })),
+        },
+      ],
+      currentLineId: 'north',
+    },
+  });
+  const roads = () =>
+    page.evaluate(() => {
+      const { arms } = qv.state.spotLedger.find((entry) => entry.name.includes('白云'))!.plan!;
+      return [arms.N, arms.E].map((arm) => arm!.name).join('、');
+    });
+  const rename = async (to: string) => {
+    await page.locator('#spotJnameTop').fill(to);
+    await page.locator('#spotJnameTop').press('Enter');
+    await page.evaluate(() => qv.spotLedgerSave());
+  };
+  await page.evaluate((name) => {
+    qv.optimizeNow();
+    const { arms } = qv.state.spotLedger.find((entry) => entry.name === name)!.plan!;
+    for (const [dir, arm] of Object.entries(arms)) arm.name = 'NS'.includes(dir) ? '解放大道' : '白云路';
+    qv.optimizeNow();
+  }, name);
+  expect(await roads()).toBe('解放大道、白云路');
+  // Opened from its arterial, and named otherwise there.
+  await page.evaluate(() => qv.juncOpenSpot('line', 'north', 1));
+  await rename('白云路与解放大道路口');
+  expect(await roads()).toBe('解放大道、白云路');
+  await rename('白云路与解放北路');
+  expect(await roads()).toBe('解放北路、白云路');
+  await rename('白云路与解放大道');
+  await rename('解放大道与白云路');
+  expect(await roads()).toBe('解放大道、白云路');
+  // Once a second junction bears the road's name, the arterial knows better.
+  await page.evaluate(() => {
+    const { plan } = qv.state.spotLedger.find((entry) => entry.name.includes('白云'))!;
+    for (const [dir, arm] of Object.entries(plan!.arms))
+      arm.name = 'NS'.includes(dir) ? '白云路' : '解放大道';
+    qv.optimizeNow();
+  });
+  expect(await roads()).toBe('白云路、解放大道');
+  await page.evaluate(() => {
+    qv.qvJunctionRename(qv.qvCurLine().intersections[2], '解放大道与云台路');
+    qv.optimizeNow();
+  });
+  expect(await roads()).toBe('解放大道、白云路');
+});
+
 test('junctions that are saved as they are, or under another name, leave their arterials alone', {
   timeout: 60_000,
 }, async ({ open }) => {

@@ -1,5 +1,6 @@
 /** Sends an arterial's timing to its junctions: into their archive entries and into the open design. */
-import { nameApproaches } from '../../core/junction/road-names.ts';
+import { positionOf } from '../../core/junction/positions.ts';
+import { bearsRoads, knowsRoads, nameApproaches } from '../../core/junction/road-names.ts';
 import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, LineSyncRecord } from '../../core/model/archive.ts';
@@ -8,6 +9,7 @@ import type { SpotDesign } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { amendDesign } from '../../shell/unsaved.ts';
 import { filedId, idsOf, isForeign, ownEntry } from '../entries/own-entries.ts';
+import { northSouthFirst } from '../entries/road-axis.ts';
 import { qvEnsureAllDayScheme } from '../schemes/period-schemes.ts';
 import { isIssuedBy } from '../schemes/running.ts';
 import { catchUp, standingOf } from './catch-up.ts';
@@ -56,6 +58,13 @@ function entryFor(it: Intersection, line: Line): ArchiveEntry | undefined {
   return entry;
 }
 
+/** The line, else the archive, may tell which of a junction's two roads runs which way. Flows stay with their approaches. */
+function nameAlong(design: SpotDesign, line: Line): void {
+  if (knowsRoads(line, design.name)) nameApproaches(design, line);
+  else if (!bearsRoads(design))
+    nameApproaches(design, null, northSouthFirst(design.name, positionOf(design), state.spotLedger));
+}
+
 /** Brings a junction's entry, and its open design, to what the line does now. */
 export function giveJunction(it: Intersection, record: Partial<LineSyncRecord>, entry?: ArchiveEntry): void {
   if (entry) giveEntry(entry, record);
@@ -78,9 +87,8 @@ const operations = {
       if (!record.phases?.length) return;
       const entry = entryFor(it, line);
       if (entry?.standalone) return;
-      // Until a line passes, nothing tells which of a junction's two roads runs which way.
       const named = (design?: Partial<SpotDesign>) =>
-        design?.name && design.arms && nameApproaches(design as SpotDesign, line);
+        design?.name && design.arms && nameAlong(design as SpotDesign, line);
       if (entry) named(ownEntry(entry).plan);
       if (isOpenDesignOf(it)) amendDesign(named);
       // A junction that has left the line, and comes back, has nothing of it.

@@ -24,8 +24,11 @@ export function spotParseRoadNames(junction: string): string[] {
   return roads.filter((road) => road.length >= 2).slice(0, 2);
 }
 
-/** The road that most of a line's junctions are named after: the line runs along it. */
-function corridorRoad(line: Line): string | null {
+/**
+ * Which of a junction's roads a line runs along: the one that most of its junctions are named after. None where the street
+ * bears another name here, or only this junction bears it.
+ */
+function roadAlong(line: Line, roads: readonly string[]): string | null {
   const counts = new Map<string, number>();
   for (const { name } of line.intersections)
     for (const road of spotParseRoadNames(name)) counts.set(road, (counts.get(road) ?? 0) + 1);
@@ -34,7 +37,17 @@ function corridorRoad(line: Line): string | null {
   for (const [road, count] of counts) {
     if (count > most) [corridor, most] = [road, count];
   }
-  return corridor;
+  return corridor && roads.includes(corridor) ? corridor : null;
+}
+
+/** Whether a line can tell which way the roads of a junction run. */
+export const knowsRoads = (line: Line, junction: string): boolean =>
+  roadAlong(line, spotParseRoadNames(junction)) !== null;
+
+/** Whether the approaches bear all roads of the junction's name already. */
+export function bearsRoads(s: SpotDesign): boolean {
+  const names = armRefs(s).map((ref) => spotArmRef(s, ref)?.name);
+  return spotParseRoadNames(s.name).every((road) => names.includes(road));
 }
 
 /**
@@ -45,7 +58,7 @@ export function nameApproaches(s: SpotDesign, line: Line | null, name = s.name):
   const roads = spotParseRoadNames(name);
   if (roads.length < 2) return false;
   let [northSouth, eastWest] = roads;
-  const corridor = line && corridorRoad(line);
+  const corridor = line && roadAlong(line, roads);
   if (corridor) {
     const other = roads[0] === corridor ? roads[1] : roads[0];
     [northSouth, eastWest] = lineAxis(line) === 'ns' ? [corridor, other] : [other, corridor];

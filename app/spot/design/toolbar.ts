@@ -15,7 +15,7 @@ import { spotArmDefault, spotArmsOf, USUAL_TIMING } from '../../core/junction/de
 import { closedNote, closeRoad, leadOn } from '../../core/junction/open-turns.ts';
 import { dropUnfit } from '../../core/junction/phases-fit.ts';
 import { positionOf, qvFmtLL, qvParseLL } from '../../core/junction/positions.ts';
-import { nameApproaches } from '../../core/junction/road-names.ts';
+import { bearsRoads, nameApproaches, spotParseRoadNames } from '../../core/junction/road-names.ts';
 import { byId, setField, setText, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
@@ -233,13 +233,14 @@ const operations = {
   /** The archive entry and the arterials take the new name when the design is saved. */
   spotSetJname(name: string): void {
     const s = qv.spotEnsure();
-    // Who types the roads the other way round turns them.
     const own = qv.spotOpenEntry();
+    const former = spotParseRoadNames(s.name);
+    const roads = spotParseRoadNames(name);
     s.name = name;
-    qv.spotAutoArmNames(
-      s,
-      state.spotLedger.filter((entry) => entry !== own),
-    );
+    // Who types the roads the other way round turns them. Else the entry tells which way those run that stay.
+    const isTurned = String(roads) === String(former.toReversed());
+    if (String(roads) !== String(former) || !bearsRoads(s))
+      qv.spotAutoArmNames(s, isTurned ? state.spotLedger.filter((entry) => entry !== own) : state.spotLedger);
     showNames(s);
     edited();
   },
@@ -249,9 +250,7 @@ const operations = {
    * the archive.
    */
   spotAutoArmNames(s: SpotDesign, entries: readonly ArchiveEntry[] = state.spotLedger): boolean {
-    const line = sourceLine(s);
-    const name = line ? s.name : northSouthFirst(s.name, positionOf(s), entries);
-    return nameApproaches(s, line, name);
+    return nameApproaches(s, sourceLine(s), northSouthFirst(s.name, positionOf(s), entries));
   },
 
   spotSetGps(text: string): void {
