@@ -262,6 +262,25 @@ test('an arterial that is laid over a junction with five approaches releases the
   });
   expect(found.isSame).toBe(true);
   expect(crossingPaths(found.plan, found.phases)).toEqual([]);
+
+  // What somebody sets by hand stays, and each save tells what is wrong with it.
+  const [told, keys] = await page.evaluate(() => {
+    const [line] = qv.state.lines;
+    const message = (save: () => void) => {
+      save();
+      return document.querySelector('#toastMsg')!.textContent;
+    };
+    qv.openLineDetail(line.id);
+    qv.ldSetPhaseMode(1, 'custom');
+    qv.ldPhaseType(1, 1, 'ew_str');
+    const told = [message(qv.applyLineDetail)];
+    qv.optimizeNow();
+    told.push(message(() => qv.saveCurrentPlanExec()));
+    return [told, line.intersections[1].phases.map(({ k }) => k)];
+  });
+  expect(keys).toContain('ew_str');
+  const fault = expect.stringMatching(/已保存.*「五岔路口」的自定义相位.*「方向2」与「方向5」同时放行/);
+  expect(told).toEqual([fault, fault]);
 });
 
 test('a junction that is drawn as a custom one begins without the approaches of another', async ({

@@ -2,7 +2,7 @@
 
 import { lineCycle, qvScaleTimesToC } from '../../core/engine/index.ts';
 import { withoutArterial } from '../../core/junction/design.ts';
-import { whyUnfitFromLine } from '../../core/junction/phases-fit.ts';
+import { whyUnfit, whyUnfitFromLine } from '../../core/junction/phases-fit.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { qv } from '../../core/kit/registry.ts';
 import type { Intersection, Line, Phase } from '../../core/model/line.ts';
@@ -32,6 +32,12 @@ export function timedAnyway(design: SpotDesign): SpotSolveResult {
 export const ownPhases = (plan: SpotDesign): SpotPhase[] =>
   timedAnyway(structuredClone(withoutArterial(plan))).phases;
 
+/** The drawing of a junction by which phases are judged; none where nobody has told its roads or traffic. */
+function drawingOf(it: Intersection): SpotDesign | undefined {
+  const [entry] = entriesOf(it);
+  return entry?.plan && (entry.plan.type === 'custom' || hasTraffic(entry)) ? entry.plan : undefined;
+}
+
 /**
  * Phases that a plan was saved with may not fit what its junction has become. The `present` ones stay then, else it gets those
  * of its own design. True when they did.
@@ -42,10 +48,8 @@ export function keepFitting(
   line: Pick<Line, 'upDir' | 'downDir' | 'intersections'>,
   C: number,
 ): boolean {
-  const [entry] = entriesOf(it);
-  const plan = entry?.plan;
-  if (!plan || !(plan.type === 'custom' || hasTraffic(entry)) || !whyUnfitFromLine(plan, it.phases))
-    return false;
+  const plan = drawingOf(it);
+  if (!plan || !whyUnfitFromLine(plan, it.phases)) return false;
   const stays = present && !whyUnfitFromLine(plan, present.phases);
   it.phases = stays ? structuredClone(present.phases) : phasesForLine(ownPhases(plan));
   if (!stays) autoCoordFlags(it, line);
@@ -59,4 +63,13 @@ export function fitRoads(line: Line, junctions: readonly Intersection[], C = lin
   const unfit = junctions.filter((it) => it.phaseMode !== 'custom' && keepFitting(it, undefined, line, C));
   const names = unfit.map(({ name }) => `「${name}」`).join('');
   if (names) qv.toastAlso(`${names}的相位不适合档案中的路口，已改用路口自身的相位`);
+}
+
+/** Phases that were set by hand stay as they are. The message of a save tells what is wrong with them. */
+export function tellUnfit(line: Line): void {
+  for (const it of line.intersections) {
+    const plan = it.phaseMode === 'custom' && drawingOf(it);
+    const why = plan && whyUnfit(plan, it.phases);
+    if (why) qv.toastAlso(`「${it.name}」的自定义相位不适合档案中的路口（${why}），请核对`);
+  }
 }

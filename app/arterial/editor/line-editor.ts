@@ -1,4 +1,5 @@
 /** The dialog 干线详情, step 1 of configuring an arterial: opening, closing, saving, and the edits of its own. */
+import { tellUnfit } from '../../archive/sync/fitting-phases.ts';
 import { on } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, put, setText } from '../../core/kit/markup.ts';
@@ -146,6 +147,7 @@ const operations = {
     qv.qvAudit('干线', '保存干线配置', detail);
     qv.qvLineMarkSaved(line);
     qv.closeLineDetail(true);
+    tellUnfit(line);
     qv.showToast(
       `干线配置已保存（${line.savedAt}）` +
         (timed > 0 ? `，已同步 ${timed} 个路口台账` : '') +

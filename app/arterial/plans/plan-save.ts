@@ -1,6 +1,7 @@
 /** Saving the current line's timing as a plan: the dialog, the question before a plan is replaced, the save. */
 
 import { timingOfPlan } from '../../archive/sync/catch-up.ts';
+import { tellUnfit } from '../../archive/sync/fitting-phases.ts';
 import { lineRecords, timingKey } from '../../archive/sync/line-timing.ts';
 import { issueOutlook } from '../../archive/sync/schedule-issue.ts';
 import { on, value } from '../../core/kit/events.ts';
@@ -300,6 +301,7 @@ const operations = {
       `「${line.name}」${plan.name}：周期 ${plan.cycleTime}s、绿波带 ${Math.round(plan.outBand.bandwidth)}s${schedule}`,
     );
     changed('plans');
+    tellUnfit(line);
     qv.showToast(savedMessage(plan, line, !!back, issued));
     if (back) returnToMap(line.id);
   },
