@@ -189,10 +189,10 @@ test('no two accounts get one name, with a network or without', async ({ open })
 
 test.for([
   ['renamed', 'u_2', '李岚'],
-  ['made', 'u_5', null],
+  ['made', 'u_5', '方辰2'],
 ] as const)(
-  'an account %s without a network meets no work of the one that got its name before',
-  async ([_, id, back], { open }) => {
+  'an account %s without a network keeps its work, and meets none of the one that got its name before',
+  async ([_, id, name], { open }) => {
     const { a, b } = await twoMachines(open);
     b.allow(/ERR_INTERNET_DISCONNECTED/);
     await edit(a, 'u_2', { role: 'admin' });
@@ -216,16 +216,31 @@ test.for([
     await expect.poll(() => c.page.evaluate(() => qv.qvDataSync.holdsAll())).toBe(true);
 
     await b.page.context().setOffline(false);
-    await expect.poll(() => user(b.page)).toBe(back);
+    await expect.poll(() => b.page.textContent('#toastMsg')).toContain('用户名「方辰」已属于其他账号');
+    await expect.poll(() => user(b.page)).toBe(name);
     const works = () =>
       a.page.evaluate(async () => {
         const { data } = await qv.qvCloudData.table('qv_data').select('owner,kind,name');
         return data!.flatMap(({ owner, kind, name }) => (kind === 'line' ? [`${owner} ${name}`] : [])).sort();
       });
-    const own = back ? '李岚 世纪大道' : '李岚 杨高中路';
-    await expect.poll(works).toEqual(['方辰 张杨路', own, '测试员 杨高中路'].sort());
+    const others = id === 'u_2' ? [] : ['李岚 杨高中路'];
+    const all = ['方辰 张杨路', `${name} 世纪大道`, '测试员 杨高中路', ...others].sort();
+    await expect.poll(works).toEqual(all);
+    const lines = () => b.page.evaluate(() => qv.state.lines.map((held) => held.name));
     await b.page.evaluate(() => qv.qvDataSync.pull());
-    expect(await b.page.evaluate(() => qv.state.lines.map(({ name }) => name))).toEqual(['世纪大道']);
+    expect(await lines()).toEqual(['世纪大道']);
+
+    // The other one comes to this computer, too.
+    await b.page.evaluate(() => qv.qvLogout());
+    if (id === 'u_5') {
+      await signIn(b.page, '方辰', 'first-1');
+      await told(b.page, '你的账号已改名为「方辰2」');
+    }
+    await signIn(b.page, '方辰', 'third-3');
+    await isIn(b.page);
+    await expect.poll(lines).toEqual(['张杨路']);
+    await b.page.evaluate(() => qv.qvDataSync.pull());
+    expect(await works()).toEqual(all);
   },
 );
 

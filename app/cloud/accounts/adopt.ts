@@ -121,17 +121,22 @@ export function adopt({ accounts, tombs, renames, orgs }: ServiceAccounts): void
   refuse(merged.refused);
 }
 
-/** Tells somebody that the password was set here without a network and gave way; empty for any other. */
+/**
+ * Tells somebody that the password was set here without a network and gave way, or that it opens an account which had to
+ * take another name; empty for any other.
+ */
 export function droppedText(username: string, password: string): string {
+  const typed = qvFw2hw(password);
   const { users } = known.read();
   const isDropped = storeHere().users.some((user) => {
     const dropped = users[user.id]?.dropped;
     return (
-      dropped &&
-      sameName(user.username, username) &&
-      qvHashPwd(qvFw2hw(password), dropped.salt) === dropped.pwd_hash
+      dropped && sameName(user.username, username) && qvHashPwd(typed, dropped.salt) === dropped.pwd_hash
     );
   });
+  const isRenamed = ({ madeAs = '' }: UserAccount) => madeAs && sameName(madeAs, username);
+  const own = storeHere().users.find((user) => isRenamed(user) && qv.qvCheckPwd(user, typed));
+  if (own) return `你的账号已改名为「${own.username}」，请用新用户名登录`;
   return isDropped ? DROPPED : '';
 }
 

@@ -3,6 +3,7 @@
  * changed meanwhile must reach nobody. Pure.
  */
 import { sameName } from '../../accounts/names.ts';
+import { groupBy } from '../../core/kit/groups.ts';
 import type { Org, UserAccount } from '../../core/model/accounts.ts';
 import type { AccountRow } from '../tables.ts';
 import { type AccountContent, contentOf, userOf } from './account-rows.ts';
@@ -106,10 +107,10 @@ export function refusedOf(authors: Authors, people: ReadonlyMap<string, Standing
 }
 
 /**
- * Of accounts that were made or renamed here, what gives way because others have got their names meanwhile: the new name,
- * or all of a new account. `names`: what the accounts in the service are called.
+ * Of accounts that were made or renamed here, by their ids, what gives way because others have got their names meanwhile:
+ * the new name, or all of a new account. `names`: what the accounts in the service are called.
  */
-export function takenNames(authors: Authors, names: ReadonlyMap<string, string>): Set<string> {
+export function takenNames(authors: Authors, names: ReadonlyMap<string, string>): Map<string, string[]> {
   const changes = Object.entries(authors).map(([key, change]) => ({ key, ...partsOf(key), ...change }));
   const own = changes.filter(({ kind, column, by }) => kind === 'user' && column === 'username' && by);
   const next = new Map([...names, ...own.map(({ id, to }): [string, string] => [id, JSON.parse(to)])]);
@@ -125,7 +126,8 @@ export function takenNames(authors: Authors, names: ReadonlyMap<string, string>)
   }
   const isLost = ({ kind, id, column }: (typeof changes)[0]): boolean =>
     lost.has(id) && (kind === 'rename' || (kind === 'user' && (column === 'username' || !names.has(id))));
-  return new Set(changes.filter(isLost).map(({ key }) => key));
+  const found = groupBy(changes.filter(isLost), ({ id }) => id);
+  return new Map([...found].map(([id, of]) => [id, of.map(({ key }) => key)]));
 }
 
 /** Accounts and organisations as they were without these changes. An account that they have made is gone. */

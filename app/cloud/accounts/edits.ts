@@ -1,4 +1,5 @@
 /** What has been changed on this machine and the service has not got: whose it is, and what of it may go out. */
+import { sameName } from '../../accounts/names.ts';
 import { qv } from '../../core/kit/registry.ts';
 import type { PlatformStore } from '../../core/model/accounts.ts';
 import { serviceDate } from '../clock.ts';
@@ -21,7 +22,7 @@ import { kept } from './kept.ts';
 import { known, storeHere } from './known.ts';
 import { purgedIds, takeBackDeletion } from './pending.ts';
 import { type PushPlan, planPush } from './push-plan.ts';
-import { passwordProblem } from './standing.ts';
+import { hasWorked, passwordProblem } from './standing.ts';
 
 const authors = kept<Authors>('quilvane_v2_authors', () => ({}));
 
@@ -84,16 +85,36 @@ export function takeBack(there: Readonly<Record<string, Standing>>, deleted: Rea
   return names;
 }
 
-/** Undoes new names that other accounts have got in the service meanwhile. Tells which. */
+/**
+ * A new account with which somebody has worked goes on under the next free name. That is no renaming for the service, which
+ * would bring it the work of the one that has its name now.
+ */
+function renumber(id: string, names: Iterable<string>): string {
+  const user = qv.qvUserById(id)!;
+  const madeAs = user.madeAs ?? user.username;
+  const taken = [...names, ...storeHere().users.map(({ username }) => username)];
+  let n = 2;
+  while (taken.some((name) => sameName(name, `${madeAs}${n}`))) n++;
+  const named = { username: `${madeAs}${n}`, madeAs };
+  Object.assign(user, named);
+  changeBackup(({ users }) => ({
+    users: users.map((held) => (held.id === id ? { ...held, ...named } : held)),
+  }));
+  return named.username;
+}
+
+/** Takes back new names that other accounts have got in the service meanwhile. Tells which. */
 export function giveWay(accounts: readonly Pick<AccountRow, 'id' | 'username'>[]): string[] {
   const names = new Map(accounts.map(({ id, username }) => [id, username ?? '']));
   const taken = takenNames(authors.read(), names);
   if (!taken.size) return [];
   const wanted = new Map(storeHere().users.map(({ id, username }) => [id, username]));
-  undo(taken);
-  return [...new Set(idsIn(taken, 'user'))].map((id) => {
+  const isKept = (id: string) => !names.has(id) && wanted.has(id) && hasWorked(id);
+  undo(new Set([...taken].flatMap(([id, changes]) => (isKept(id) ? [] : changes))));
+  return [...taken.keys()].map((id) => {
     const lost = names.has(id) ? `「${names.get(id)}」的改名未生效` : '本机新建的同名账号未保留';
-    return `用户名「${wanted.get(id)}」已属于其他账号，${lost}`;
+    const outcome = isKept(id) ? `本机新建的同名账号已改名为「${renumber(id, names.values())}」` : lost;
+    return `用户名「${wanted.get(id)}」已属于其他账号，${outcome}`;
   });
 }
 

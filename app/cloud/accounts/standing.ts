@@ -16,6 +16,8 @@ export function noteSession(): void {
   openedWith.write({ ...openedWith.read(), [session.userId]: session.pwdHash });
 }
 
+export const hasWorked = (id: string): boolean => !!openedWith.read()[id];
+
 /** Why an account with this password must sign in anew; empty when it needn't, as after a change made here. */
 export function passwordProblem(
   id: string,

@@ -403,9 +403,10 @@ export function changeAccount(account: Account | null, claims = true): { former:
   if (former !== account.key) renameMarks(former, account.key);
   keepSoon();
   const isLent = owner && owner.id !== account.id && !ledger.arrival?.claims;
-  const lender =
-    isLent && qv.__qvPurgedIds.has(owner.id) ? afterDeletion(owner.id, owner.key).name : owner?.key;
-  return { former, lender: (isLent && lender) || '' };
+  if (!isLent) return { former, lender: '' };
+  // It may have been renamed since, and this one have its name.
+  const lender = qv.qvUserById(owner.id)?.username.trim().toLowerCase() || owner.key;
+  return { former, lender: qv.__qvPurgedIds.has(owner.id) ? afterDeletion(owner.id, lender).name : lender };
 }
 
 type LineNames = ReadonlyMap<string, readonly (string | undefined)[]>;

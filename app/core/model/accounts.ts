@@ -27,6 +27,8 @@ export interface Region {
 export interface UserAccount {
   id: string;
   username: string;
+  /** What it was called on the computer that made it, until another account of that name came to light. */
+  madeAs?: string;
   displayName?: string;
   orgId?: string;
   role: 'admin' | 'user';
