@@ -65,7 +65,7 @@ function read(text: string) {
         [...row.matchAll(/<td[^>]*>(.*?)<\/td>/g)].map(([, cell]) => cell),
       ),
     );
-  const start = number(text, /第一个相位每天从 00:00:00 后第 (\d+) s 开始/);
+  const start = number(text, /相位差从每天 00:00:00 后第 (\d+) s 起算/);
   const clearance = number(text, /黄灯 (\d+) s/) + number(text, /全红 (\d+) s/);
   const controllers = junctions.map(([, name, , , , C, sequence, offset]): [string, Controller] => {
     const phases = sequence.split(' + ').map((phase) => {
@@ -112,9 +112,9 @@ function drive(sheets: Awaited<ReturnType<typeof sheetsOf>>, time = ANY, told = 
       const { from, phases, C } = controller;
       const known = street.get(junction) ?? controller;
       if (elsewhere(time).includes(junction)) continue;
-      // Where arterials cross, both sheets give the same setting, but for a rounded second.
+      // Where arterials cross, both sheets give the same setting, or one of them leads to the other.
       expect(phases, `${junction} ${name}`).toEqual(known.phases);
-      expect([0, 1, C - 1], `${junction} ${name}`).toContain(Math.abs(from - known.from) % C);
+      expect(Math.abs(from - known.from) % C, `${junction} ${name}`).toBe(0);
       street.set(junction, known);
     }
   return running.flatMap(({ name, claims, controllers, headings, travel, ended }) =>
@@ -219,8 +219,8 @@ test('the sheet tells what differs from junction to junction, whose hours these 
     .toBe(6);
   const notes = async () =>
     [...(await exported(page, '红旗大道')).matchAll(/<p>(.*?)<\/p>/g)].map(([, note]) => note);
-  const [clock, clearance, , hours, ...more] = await notes();
-  expect(clock).toMatch(/^时钟基准：首个路口的第一个相位每天从 00:00:00 后第 \d+ s 开始，每 \d+ s 一次。/);
+  const [clock, clearance, , , hours, ...more] = await notes();
+  expect(clock).toMatch(/^时钟基准：相位差从每天 00:00:00 后第 \d+ s 起算，每 \d+ s 一次；/);
   expect([clearance, hours, ...more]).toEqual([
     '相位时间包含黄灯 3 s、全红 2 s。',
     '运行时段：00:00–23:59 · 每日（尚未下发）。',
@@ -237,7 +237,7 @@ test('the sheet tells what differs from junction to junction, whose hours these 
     qv.openIntersectionSpot(line.id, 1);
     qv.spotFollowLine(false);
   });
-  const [, differing, , issued, end] = await notes();
+  const [, differing, , , issued, end] = await notes();
   expect(differing).toBe('相位时间包含黄灯 3 s、全红 2 s；「梧桐红旗路口」黄灯 4 s、全红 3 s。');
   expect(issued).toBe('运行时段：07:00–09:00 · 每日。');
   expect(end).toBe('「春晓红旗路口」按自身配时运行，不按本表设置，绿波在此中断。');
@@ -250,5 +250,19 @@ test('the sheet tells what differs from junction to junction, whose hours these 
   });
   expect(await exported(page, '芳华大道')).toContain(
     '「芳华红旗路口」07:00–09:00 随「红旗大道」运行，按其配时信息表设置，上行绿波在此中断。',
+  );
+
+  // Controllers count what lies after midnight to the new day.
+  await page.evaluate(() => {
+    qv.selectLine(qv.state.lines.find(({ name }) => name === '红旗大道')!.id);
+    for (const [field, entered] of [
+      ['start', '22:00'],
+      ['end', '02:00'],
+      ['mode', 'workday'],
+    ] as const)
+      qv.qvLineScheduleSet(field, entered);
+  });
+  expect((await notes())[4]).toMatch(
+    /^运行时段：22:00–02:00 · 所有工作日.*（尚未下发）；零点后的时段按当天日期判断。$/,
   );
 });

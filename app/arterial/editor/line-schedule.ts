@@ -61,6 +61,15 @@ export function ownHours({ schedule: { date, ...hours } = {} }: Intersection): s
   return hoursText({ ...hours, ...(date && { mode: 'custom', dates: [date] }) }) || '未设置';
 }
 
+/** What has to be said of the hours after midnight that a line, or one of its junctions, has on certain days. */
+export function hoursMidnightNote(line: Line): string {
+  const { mode: dateMode, ...hours } = qvLineSchedule(line);
+  const own = line.intersections.map(
+    ({ schedule: s }) => ({ ...s, dateMode: s?.date ? 'custom' : 'daily' }) as const,
+  );
+  return (lineHours(line) ? [{ ...hours, dateMode }] : own).map(midnightNote).find(Boolean) ?? '';
+}
+
 /** The window in which a line's timing is issued to its junctions, in words; none when it isn't issued. */
 export function issuedWindow(line: Line): string {
   return qvLineSchedule(line).autoLedger ? lineHours(line) || '各路口自己的运行时段' : '';

@@ -8,12 +8,9 @@ import type { Line, SolutionRow } from '../../core/model/line.ts';
 import { isCustomRef } from '../../core/model/lone-approach.ts';
 import { qvPhaseCnName } from '../../core/phases/phase-names.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
-import { lineHours, ownHours } from '../editor/line-schedule.ts';
+import { hoursMidnightNote, lineHours, ownHours } from '../editor/line-schedule.ts';
 
 type Running = NonNullable<OpResult<'qvRunsInstead'>>;
-
-/** Two sheets may round one moment to seconds that lie so far apart, and a little more, s. */
-const WHOLE = 1.5;
 
 /** What is true of most junctions, then the others with their names. */
 function byJunction(line: Line, texts: readonly string[]): string {
@@ -52,15 +49,16 @@ function ownApproaches(line: Line): string[] {
 
 function hours(line: Line): string {
   const text = lineHours(line) || byJunction(line, line.intersections.map(ownHours));
-  return `运行时段：${text}${isIssuedAsSet(line) ? '' : '（尚未下发）'}。`;
+  const late = hoursMidnightNote(line);
+  return `运行时段：${text}${isIssuedAsSet(line) ? '' : '（尚未下发）'}${late && `；${late}`}。`;
 }
 
-/** Whether a controller that is set up from the line's sheet does what its junction runs. */
-function isAsHere({ cand, offset }: SolutionRow, { C, base, phases, ...runs }: Running): boolean {
-  const late = modC(base + runs.offset - offset + WHOLE, C);
+/** Whether a controller that is set up from the line's sheet does what its junction runs, to the second. */
+function isAsHere(line: Line, { cand, offsetShown }: SolutionRow, { C, phases, ...runs }: Running): boolean {
+  const late = modC(runs.base + runs.offset - qv.qvCoordBase(line) - offsetShown, C);
   const settingOf = (list: readonly { k: string; time: number }[]) =>
     list.map(({ k, time }) => `${k} ${Math.round(time)}`).join();
-  return late <= 2 * WHOLE && settingOf(phases.list) === settingOf(cand.phases);
+  return Math.round(late) % C === 0 && settingOf(phases.list) === settingOf(cand.phases);
 }
 
 type End = OpResult<'qvWaveEndAt'>;
@@ -83,7 +81,7 @@ function setElsewhere(line: Line): string[] {
   const rows = qvLineSolution(line)?.rows ?? [];
   const differs = (row: SolutionRow, at: Date): Running | null => {
     const runs = qv.qvRunsInstead(row.it, line, at);
-    return runs && !isAsHere(row, runs) ? runs : null;
+    return runs && !isAsHere(line, row, runs) ? runs : null;
   };
   const endAt = (i: number, at: Date): End => qv.qvWaveEndAt({ line, i }, at);
   const others = qv.qvHoursWithOthers(line, ({ name }, i, at) =>
@@ -102,15 +100,22 @@ function setElsewhere(line: Line): string[] {
   return [...(others.text ? [`${others.text}。`] : []), ...lone];
 }
 
+const HEAD_CARS =
+  '上行头车、下行头车：绿灯起亮比方案中不停车行驶的头车到达晚多少秒，负数为早亮；不是头车测试中的等待。';
+
 /** Of any plan. */
-export const planNotes = (line: Line, C: number): string[] => [clearance(line, C), directions(line)];
+export const planNotes = (line: Line, C: number): string[] => [
+  clearance(line, C),
+  directions(line),
+  HEAD_CARS,
+];
 
 /** Of the plan that the line runs. */
 export function runningNotes(line: Line, C: number): string[] {
   const { bend } = qv.qvWaveNow(line);
   const first = modC(qv.qvCoordBase(line), C);
   return [
-    `时钟基准：首个路口的第一个相位每天从 00:00:00 后第 ${first} s 开始，每 ${C} s 一次。相位差是各路口第一个相位比它推后的秒数。`,
+    `时钟基准：相位差从每天 00:00:00 后第 ${first} s 起算，每 ${C} s 一次；各路口的第一个相位再推后其相位差的秒数开始。`,
     ...planNotes(line, C),
     ...ownApproaches(line),
     hours(line),
