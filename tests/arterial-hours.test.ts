@@ -323,6 +323,31 @@ test('the peaks of an arterial stay at a crossing, whatever is done with the jun
     qv.spotLedgerSave();
   }, NAME);
   expect(await runs()).toEqual(['芳华大道 95', '芳华大道 90', '红旗大道 100']);
+  // Taken out of an arterial and put back, it has the plans again that it had.
+  const takeOut = () =>
+    page.evaluate((name) => {
+      qv.openLineDetail(qv.state.lines.find((line) => line.name === '芳华大道')!.id);
+      qv.ldDelIt(qv.qvCurLine().intersections.findIndex((it) => it.name === name));
+      qv.gotoOptimize();
+    }, NAME);
+  const putBack = () =>
+    page.evaluate((name) => {
+      qv.archivePickApply(qv.spotLedgerFind(name)!.id, false);
+      qv.configShowDetail(qv.state.currentLineId!);
+      qv.optimizeNow();
+    }, NAME);
+  await takeOut();
+  await putBack();
+  expect(await runs()).toEqual(['芳华大道 95', '芳华大道 90', '红旗大道 100']);
+  // All but the one that the user has deleted there.
+  await page.evaluate((name) => {
+    qv.openSpotFromLedger(qv.spotLedgerFind(name)!.id);
+    const morning = qv.spotEnsure().schemes.find((s) => s.fromLine === '芳华大道' && s.C === 95)!;
+    qv.spotSchemeDelete(morning.id!);
+  }, NAME);
+  await takeOut();
+  await putBack();
+  expect(await runs()).toEqual(['红旗大道 85', '芳华大道 90', '红旗大道 100']);
 });
 
 test('a deleted arterial comes back with the hours of the plan that is loaded, and names its others', async ({

@@ -50,6 +50,7 @@ export const ACTS = {
   archiveTiming: 2,
   deleteEntry: 1,
   returnEntry: 3,
+  returnJunction: 3,
   visitCity: 1,
   look: 3,
 };
@@ -572,6 +573,27 @@ function acting() {
       qv.openSpotFromLedger(entry.id);
       work();
     };
+    /** Whatever takes a junction from its arterial, that gives it the plans back that it had. */
+    const returning = (leave: () => void): void => {
+      const own = entry && !entry.standalone && entry.schemes;
+      if (!own) return;
+      for (const other of linesAt(entry)) for (const name of names(other)) touched.add(name);
+      // It comes back as a cross, with phases that fit that.
+      const isKept = entry.plan?.type === 'cross';
+      const facts = ({ fromLine, start, end, linePhases }: TimingScheme) => {
+        const timing = [linePhases?.offset, linePhases?.phases.map(({ time }) => time)];
+        return `${[fromLine, start, end, linePhases?.C, ...(isKept ? timing : [])]}`;
+      };
+      const isSaved = ({ fromLine, savedAt }: TimingScheme) =>
+        savedPlans.some((plan) => plan.savedAt === savedAt && qv.lineById(plan.lineId)?.name === fromLine);
+      const before = own.filter((scheme) => scheme.source === 'arterial' && isSaved(scheme)).map(facts);
+      leave();
+      open();
+      qv.optimizeNow();
+      const after = entryOf(it)?.schemes?.map(facts) ?? [];
+      for (const plan of before)
+        if (!after.includes(plan)) faults.push(`${it.name} came back without ${plan}`);
+    };
     const acts: Record<PlanAct, () => void> = {
       optimise() {
         open();
@@ -765,27 +787,20 @@ function acting() {
           qv.archiveDeleteDo(entry!.id);
         }),
       /** Its arterial files it again, with the plans that it had. */
-      returnEntry() {
-        const own = entry && !entry.standalone && entry.schemes;
-        if (!own) return;
-        for (const other of linesAt(entry)) for (const name of names(other)) touched.add(name);
-        // It comes back as a cross, with phases that fit that.
-        const isKept = entry.plan?.type === 'cross';
-        const facts = ({ fromLine, start, end, linePhases }: TimingScheme) => {
-          const timing = [linePhases?.offset, linePhases?.phases.map(({ time }) => time)];
-          return `${[fromLine, start, end, linePhases?.C, ...(isKept ? timing : [])]}`;
-        };
-        const isSaved = ({ fromLine, savedAt }: TimingScheme) =>
-          savedPlans.some((plan) => plan.savedAt === savedAt && qv.lineById(plan.lineId)?.name === fromLine);
-        const before = own.filter((scheme) => scheme.source === 'arterial' && isSaved(scheme)).map(facts);
-        qv.switchTab('archive');
-        qv.archiveDeleteDo(entry.id);
-        open();
-        qv.optimizeNow();
-        const after = entryOf(it)?.schemes?.map(facts) ?? [];
-        for (const plan of before)
-          if (!after.includes(plan)) faults.push(`${it.name} came back without ${plan}`);
-      },
+      returnEntry: () =>
+        returning(() => {
+          qv.switchTab('archive');
+          qv.archiveDeleteDo(entry!.id);
+        }),
+      /** Taken out of its arterial, and put back. */
+      returnJunction: () =>
+        line.intersections.length > 3 &&
+        returning(() => {
+          qv.openLineDetail(line.id);
+          qv.ldDelIt(index);
+          qv.gotoOptimize();
+          qv.archivePickApply(entry!.id, false);
+        }),
       visitCity() {
         only();
         const city = qv.state.city;

@@ -60,11 +60,27 @@ const issuedBeside = (entry: ArchiveEntry, line: Line): Holder[] =>
     return (other.schemes ?? []).filter(isIssuedBy(line)).map((scheme) => ({ it, scheme }));
   });
 
+/** When a line issued what a junction lacks of it: somebody has deleted that there. */
+export function lackedOf(entry: ArchiveEntry, line: Line): number[] {
+  const own = entry.schemes?.filter(isIssuedBy(line)).map(({ issuedAt }) => issuedAt ?? 0);
+  const inForce = issuesInForce(issuedBeside(entry, line).map(({ scheme }) => scheme));
+  return entry.standalone ? [] : [...inForce].filter((at) => !own?.includes(at));
+}
+
+/** Ends the note that a junction has left a line; tells what it lacked then. */
+function noteReturn(entry: ArchiveEntry, { id }: Line): readonly number[] {
+  const { [id]: lacked = [], ...others } = entry.leftLines ?? {};
+  if (Object.keys(others).length) entry.leftLines = others;
+  else delete entry.leftLines;
+  return lacked;
+}
+
 /**
  * Gives a junction what the others of its line run. The saved plan that was issued to them tells what that has the junction do,
  * or the line's present timing, where it is that.
  */
 export function catchUp(entry: ArchiveEntry, { it, line }: Standing): void {
+  const lacked = noteReturn(entry, line);
   const isIts = isIssuedBy(line);
   const beside = issuedBeside(entry, line);
   if (!beside.length) return;
@@ -76,7 +92,7 @@ export function catchUp(entry: ArchiveEntry, { it, line }: Standing): void {
     { intersections: line.intersections, records: lineRecords(line) },
   ];
   for (const at of [...staying].sort((a, b) => a - b)) {
-    if (entry.schemes?.some((own) => isIts(own) && own.issuedAt === at)) continue;
+    if (lacked.includes(at) || entry.schemes?.some((own) => isIts(own) && own.issuedAt === at)) continue;
     const holders = beside.filter(({ scheme }) => (scheme.issuedAt ?? 0) === at);
     const isThis = (timed: Timed): boolean =>
       holders.every(({ it: other, scheme: { linePhases } }) => {

@@ -91,8 +91,9 @@ const operations = {
         design?.name && design.arms && nameAlong(design as SpotDesign, line);
       if (entry) named(ownEntry(entry).plan);
       if (isOpenDesignOf(it)) amendDesign(named);
-      // A junction that has left the line, and comes back, has nothing of it.
-      const isBack = !!entry && !entry.linePhases && !entry.schemes?.some(isIssuedBy(line));
+      // One that has just joined the line has nothing of it; at a crossing, the user may have deleted that.
+      const isNew = !entry?.linePhases && !entry?.schemes?.some(isIssuedBy(line));
+      const isBack = !!entry && (isNew || !!entry.leftLines?.[line.id]);
       giveJunction(it, record, entry);
       if (isBack) catchUp(ownEntry(entry), { it, line });
       if (entry || qv.qvLedgerAutoCreate(it, line, completeRecord(record, null))) written++;

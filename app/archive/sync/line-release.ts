@@ -12,7 +12,7 @@ import { lineJunctions } from '../entries/entry-facts.ts';
 import { isForeign, ownEntry } from '../entries/own-entries.ts';
 import { archManualScheme, isIssuedBy } from '../schemes/running.ts';
 import { archiveLatestScheme } from '../schemes/schemes.ts';
-import { catchUp, standingOf } from './catch-up.ts';
+import { catchUp, lackedOf, standingOf } from './catch-up.ts';
 import { giveJunction } from './line-push.ts';
 import { lineRecords, namesLine } from './line-timing.ts';
 import { isSameJunction } from './same-junction.ts';
@@ -116,8 +116,11 @@ const operations = {
           delete design.lineTimeMap;
         });
     }
+    const goesOn = state.lines.some(({ id }) => id === line.id);
     const released = state.spotLedger.filter((entry) => {
+      const { schemes } = entry;
       if (isForeign(entry) || standing.find(entry) || !release(entry, line)) return false;
+      if (goesOn) entry.leftLines = { ...entry.leftLines, [line.id]: lackedOf({ ...entry, schemes }, line) };
       release(entry.plan, line);
       if (!archManualScheme(entry)) delete entry.manualScheme;
       const latest = archiveLatestScheme(entry);

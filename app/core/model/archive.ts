@@ -146,6 +146,8 @@ export interface ArchiveEntry {
   manualScheme?: ManualScheme;
   /** The user has taken the junction out of its arterial's coordination (单点独立运行). */
   standalone?: boolean;
+  /** The arterials, by id, out of which it was taken while they went on: with when they had issued what it lacked then. */
+  leftLines?: Record<string, number[]>;
   /** What entries held before they had periods, and whether the periods have taken it over. */
   phaseMode?: ArchivePeriod['phaseMode'];
   customPhases?: StoredPhase[];

@@ -164,6 +164,7 @@ const ENTRY: Fields<ArchiveEntry> = {
   autoFromLine: 'text',
   manualScheme: 'record',
   linePhases: 'record',
+  leftLines: 'record',
   ...elsewhere(
     'plan',
     'planSig',
@@ -284,6 +285,9 @@ export function soundEntries(value: unknown): ArchiveEntry[] {
       for (const [, ofPeriod] of flows) limitAll(ofPeriod, LIMITS.flow);
     }
     soundPhases(entry.linePhases, 'phases');
+    if (isRecord(entry.leftLines))
+      for (const [id, lacked] of Object.entries(entry.leftLines))
+        if (!Array.isArray(lacked)) delete entry.leftLines[id];
   }
   distinctIds(entries, (n) => `J${Date.now()}_r${n}`);
   return entries as unknown as ArchiveEntry[];
