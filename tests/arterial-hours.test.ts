@@ -267,11 +267,14 @@ test('the peaks of an arterial stay at a crossing, whatever is done with the jun
       );
       return plans.map(({ place, scheme, C }) => `${place?.line.name ?? scheme?.fromLine} ${C}`);
     }, NAME);
+  const ofTheRest = '此前全天运行，此后其余时间不再按本干线运行';
   await save('红旗大道', 85, '07:00', '09:00');
+  await expect.poll(() => message(page)).toContain(ofTheRest);
   await save('红旗大道', 100, '17:00', '19:00');
   await expect
     .poll(() => message(page))
     .toContain(`「${NAME}」17:00–19:00 改随本干线运行，不再随「芳华大道」`);
+  expect(await message(page)).not.toContain(ofTheRest);
   const peaks = ['红旗大道 85', '芳华大道 85', '红旗大道 100'];
   expect(await runs()).toEqual(peaks);
   const acts: (() => void)[] = [

@@ -62,13 +62,17 @@ test('an arterial is optimised, tried out, saved and loaded again', async ({ ope
 
   await page.locator('.cfg-detail-head').getByRole('button', { name: '保存方案' }).click();
   await page.getByLabel('方案名称').fill('晚高峰方案');
+  await page.getByLabel('时间段').selectOption('晚高峰');
   await page.getByLabel('执行开始日期').fill('2026-05-02');
   await page.getByLabel('执行结束日期').fill('2026-05-01');
   await button(page, '确定并保存').click();
   expect(await message(page)).toBe('执行结束日期不能早于开始日期');
   await page.getByLabel('执行结束日期').fill('2026-05-31');
   await button(page, '确定并保存').click();
-  expect(await message(page)).toContain('方案已保存：晚高峰方案，已返回地图');
+  // The hours that count are those that were sent to the junctions.
+  expect(await message(page)).toMatch(
+    /^方案已保存：晚高峰方案，已返回地图，\d 个路口配时已按 00:00–23:59 · 每日 写入路口台账；方案备注：执行期 2026-05-02 ~ 2026-05-31/,
+  );
   expect(await page.locator('#cfgViewMap').isVisible()).toBe(true);
 
   const restored = await page.evaluate(() => {
@@ -131,8 +135,14 @@ test('a plan of the same name is replaced only when the user says so', async ({ 
     qv.ldAddIt();
     qv.optimizeNow();
   });
-  expect(await wave()).toMatch(/中断：该路口现按单点方案「全天」运行.*，保存方案后随本干线运行$/);
+  const promised = /中断：该路口现按单点方案「全天」运行.*，保存方案后随本干线运行$/;
+  expect(await wave()).toMatch(promised);
   await openDetail(page);
+  const issues = page.locator('#qvSchedBoxSol').getByLabel('配置完成后自动保存到路口台账');
+  await issues.uncheck();
+  await expect.poll(wave).toMatch(/中断：该路口现按.*，本干线 100s$/);
+  await issues.check();
+  await expect.poll(wave).toMatch(promised);
   await save();
   await button(page, '仍要替换').click();
   expect(await wave()).toBe('');

@@ -30,6 +30,7 @@ import {
   stayingBeside,
 } from './arterial-scheme.ts';
 import { isOpenDesignOf } from './line-push.ts';
+import { namesLine } from './line-timing.ts';
 import { entryOfJunction } from './same-junction.ts';
 
 interface Follower {
@@ -154,6 +155,27 @@ function lacksHours(followers: readonly Follower[]): string {
   if (!without.length) return '';
   if (without.length === followers.length) return '各路口都没有有效的运行时段，不下发';
   return `${without.map(({ it, i }) => `「${junctionName(it, i)}」`).join('')}没有有效的运行时段，不向其下发`;
+}
+
+/** Whether saving a line now would issue anything to a junction that follows it. */
+export function willIssueTo(line: Line, it: Intersection): boolean {
+  const schedule = qv.qvLineSchedule(line);
+  return schedule.autoLedger && (isForAll(schedule) ? !lacksTime(schedule) : hasOwnHours(it));
+}
+
+/** What the first hours that a save issues end, when they leave time over: until then, the line has run all day. */
+export function endOfAllDay(line: Line): string {
+  const followers = followersOf(line);
+  const hasRun = known(followers).some(
+    ({ entry: { linePhases } }) => linePhases && namesLine(linePhases, line),
+  );
+  if (!hasRun || known(followers).some(({ entry }) => entry.schemes?.some(isIssuedBy(line)))) return '';
+  const schedule = qv.qvLineSchedule(line);
+  const hours = isForAll(schedule)
+    ? [scheduleFields(line, schedule)]
+    : followers.map(({ it }) => ownWindow(it.schedule ?? {}));
+  const isAllDay = hours.every((window) => coversWindow(window, { start: '00:00', end: '24:00' }));
+  return isAllDay ? '' : '此前全天运行，此后其余时间不再按本干线运行';
 }
 
 /** Whether saving a line now would issue anything, what is lacking for that, and what it would end, in words. */

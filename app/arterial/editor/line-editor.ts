@@ -1,5 +1,6 @@
 /** The dialog 干线详情, step 1 of configuring an arterial: opening, closing, saving, and the edits of its own. */
 import { tellUnfit } from '../../archive/sync/fitting-phases.ts';
+import { endOfAllDay } from '../../archive/sync/schedule-issue.ts';
 import { on } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, put, setText } from '../../core/kit/markup.ts';
@@ -137,6 +138,7 @@ const operations = {
     hide();
     settleLine(line);
     line.savedAt = localDateTime();
+    const ended = endOfAllDay(line);
     const timed = attempt('lineToSpotSync', line) ?? 0;
     const windows = tolerate('issueSchedule', () => issueSchedule(line)) ?? 0;
     const C = line.commonCycle || (line.intersections[0] ? qv.itCycle(line.intersections[0]) : 0);
@@ -151,7 +153,7 @@ const operations = {
     qv.showToast(
       `干线配置已保存（${line.savedAt}）` +
         (timed > 0 ? `，已同步 ${timed} 个路口台账` : '') +
-        (windows > 0 ? `，${windows} 个运行时段已写入路口台账` : ''),
+        (windows > 0 ? `，${windows} 个运行时段已写入路口台账${ended && `；${ended}`}` : ''),
     );
   },
 

@@ -48,12 +48,12 @@ export function entryFault({ name, slot, slotStart, slotEnd, execStart, execEnd 
   return null;
 }
 
-/** What the user has noted of a plan: its hours and days. */
-export function planRemark(plan: SavedPlan): string {
+/** What the user has noted of a plan: its hours, unless those that count are told, and its days. */
+export function planRemark(plan: SavedPlan, withHours = true): string {
   const { timeSlot, timeSlotStart, timeSlotEnd, execStart, execEnd } = plan;
   const hours = timeSlotStart || timeSlotEnd ? `${timeSlotStart || '—'}–${timeSlotEnd || '—'}` : timeSlot;
   return [
-    hours && hours !== ALL_DATES && `时间段 ${hours}`,
+    withHours && hours && hours !== ALL_DATES && `时间段 ${hours}`,
     (execStart || execEnd) && `执行期 ${execStart || '—'} ~ ${execEnd || '—'}`,
   ]
     .filter(Boolean)

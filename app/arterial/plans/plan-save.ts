@@ -3,7 +3,7 @@
 import { timingOfPlan } from '../../archive/sync/catch-up.ts';
 import { tellUnfit } from '../../archive/sync/fitting-phases.ts';
 import { lineRecords, timingKey } from '../../archive/sync/line-timing.ts';
-import { issueOutlook } from '../../archive/sync/schedule-issue.ts';
+import { endOfAllDay, issueOutlook } from '../../archive/sync/schedule-issue.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, join, type Markup, setText, show } from '../../core/kit/markup.ts';
@@ -72,7 +72,11 @@ function issueNote(line: Line): Markup {
   if (!issued)
     return html`<p class="tip">干线已关闭「配置完成后自动保存到路口台账」，本次不下发运行时段。</p>`;
   const { issues, lacks, ends } = issueOutlook(line);
-  const warnings = [lacks, ends && `本干线此前下发的 ${ends}方案将就此结束`].filter(Boolean);
+  const warnings = [
+    lacks,
+    ends && `本干线此前下发的 ${ends}方案将就此结束`,
+    issues && endOfAllDay(line),
+  ].filter(Boolean);
   return html`${issues && html`<p class="tip">配时将按以下运行时段下发到路口台账：<b>${issued}</b>。如需改动，请先在「优化参数」或「干线详情」中设置。</p>`}
     ${warnings.map((text) => html`<p class="banner warn">⚠ ${text}</p>`)}`;
 }
@@ -169,11 +173,10 @@ function returnToMap(lineId: string): void {
   });
 }
 
-function savedMessage(plan: SavedPlan, line: Line, back: boolean, issued: number): string {
+function savedMessage(plan: SavedPlan, back: boolean, issued: string): string {
   const saved = `方案已保存：${plan.name}${back ? '，已返回地图' : '（可在绿波监控页查看）'}`;
-  const hours = issued > 0 ? `，${issued} 个路口配时已按 ${issuedWindow(line)} 写入路口台账` : '';
-  const remark = planRemark(plan);
-  return saved + hours + (remark && `；方案备注：${remark}`);
+  const remark = planRemark(plan, !issued);
+  return saved + issued + (remark && `；方案备注：${remark}`);
 }
 
 const operations = {
@@ -285,6 +288,7 @@ const operations = {
       },
       { id, savedAt: localDateTime(now) },
     );
+    const ended = endOfAllDay(line);
     // The timing first: schedules are issued with the cycle that the archive entries hold.
     attempt('lineToSpotSync', line, solution);
     const issued = tolerate('issueSchedule', () => issueSchedule(line, plan)) ?? 0;
@@ -302,7 +306,8 @@ const operations = {
     );
     changed('plans');
     tellUnfit(line);
-    qv.showToast(savedMessage(plan, line, !!back, issued));
+    const hours = `，${issued} 个路口配时已按 ${issuedWindow(line)} 写入路口台账${ended && `；${ended}`}`;
+    qv.showToast(savedMessage(plan, !!back, issued > 0 ? hours : ''));
     if (back) returnToMap(line.id);
   },
 };

@@ -13,7 +13,7 @@ import {
   spotSchemeCovers,
   spotSchemeDaysOk,
 } from '../../archive/schemes/windows.ts';
-import { lacksTime } from '../../archive/sync/schedule-issue.ts';
+import { lacksTime, willIssueTo } from '../../archive/sync/schedule-issue.ts';
 import { issuedWindow } from '../../arterial/editor/line-schedule.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -201,7 +201,8 @@ function endsOf(line: Line, solution: Solution, others: readonly Instead[], when
     const dirs = cut.filter((dir) => weights[dir] > 0);
     const runs = `${when}按${followed(instead)}运行，周期 ${instead.C}s`;
     const name = junctionName(line.intersections[other.i], other.i);
-    const isNew = instead.by !== 'arterial' && !instead.pinned && instead.follows?.name === line.name;
+    const follows = instead.by !== 'arterial' && !instead.pinned && instead.follows?.name === line.name;
+    const isNew = follows && willIssueTo(line, line.intersections[other.i]);
     const wave = `${dirs.length > 1 ? '' : NAME[dirs[0]]}绿波`;
     return dirs.length ? [{ ...other, name, wave, dirs, cut, runs, isNew }] : [];
   });
