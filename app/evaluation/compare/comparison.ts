@@ -35,10 +35,15 @@ export function lampsText(line: Line, { others }: WaveNow, wave = '', plans = '�
 }
 /** In a few words, when the cars in the diagrams leave. */
 export const departureText = ({ plan, runs }: ComparedSide): string => {
-  const withBand = [plan.bandUp, plan.bandDown].filter((band) => (band?.segs.length ?? 0) > 1).length;
+  const bands = [plan.bandUp, plan.bandDown].flatMap((band) => (band && band.segs.length > 1 ? band : []));
   const all = [runs.up, runs.dn].filter(Boolean).length;
-  if (!withBand) return '图中车辆在首个路口绿灯亮起时驶出';
-  return withBand < all ? '图中车辆随绿波带驶出，无绿波带的方向在绿灯亮起时驶出' : '图中车辆随绿波带驶出';
+  if (!bands.length) return '图中车辆在首个路口绿灯亮起时驶出';
+  // Where lamps on the way cut a band, it lacks sections.
+  const narrow = bands.filter(({ ok, pairs }) => !ok && pairs.length === plan.rows.length - 1);
+  const which = narrow.length > 1 ? '上下行' : narrow[0]?.dir === 'up' ? '上行' : '下行';
+  return `图中车辆随绿波带驶出${bands.length < all ? '，无绿波带的方向在绿灯亮起时驶出' : ''}${
+    narrow.length ? `，${which}绿波带窄于最小带宽` : ''
+  }`;
 };
 
 /** Junctions that nobody has coordinated have a band by chance where they share a cycle. */

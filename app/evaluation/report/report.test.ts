@@ -44,7 +44,7 @@ test('a document holds its pictures at the width of the text, and nothing that a
   for (const id of text.match(/r:embed="\w+"/g)!) expect(links).toContain(id.replace('r:embed', 'Id'));
 });
 
-function reportOf(name: string, greens: readonly number[]): LineReportData {
+function reportOf(name: string, greens: readonly number[], minBandWidth = 5): LineReportData {
   const line = {
     id: name,
     name,
@@ -70,8 +70,10 @@ function reportOf(name: string, greens: readonly number[]): LineReportData {
     inWeight: 0.5,
     phaseScheme: 'sync',
     minOverlapTime: 15,
+    minBandWidth,
   } as const;
-  return lineReportData(line, solveArterial(structuredClone(line), settings)) as LineReportData;
+  const solution = solveArterial(structuredClone(line), settings);
+  return lineReportData(line, solution, minBandWidth) as LineReportData;
 }
 
 test('the report claims what the figures bear, and no more', () => {
@@ -90,6 +92,14 @@ test('the report claims what the figures bear, and no more', () => {
       expect(Number(free.kpiRows[way][side]) - Number(free.kpiRows[wait][side])).toBe(54);
   // What is entered in the controllers.
   expect(free.rows.map((row) => row[6])).toEqual(['0', '0', '50']);
+
+  // Cars drive in a band that is too narrow to count.
+  const narrow = reportOf('人民路', [45, 40, 45], 60);
+  expect([free.leaveO, narrow.leaveO]).toEqual([
+    '图中车辆随绿波带驶出',
+    '图中车辆随绿波带驶出，上下行绿波带窄于最小带宽',
+  ]);
+  expect(narrow.bwO).toEqual({ up: 0, dn: 0 });
 
   const alike = reportOf('和平路', [50, 45, 40]);
   expect(qvFallbackNarrative([free, alike]).ch2).toContain(
