@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { PHASE_TYPES, QV_BAND_GRADES } from '../core/engine/index.ts';
 import { spotDefault } from '../core/junction/design.ts';
+import { MOST_CROSSING, MOST_YIELDING } from '../core/junction/yielding-left.ts';
 import { losOf } from '../evaluation/standards.ts';
 import { QV_MANUAL_CH, QV_MANUAL_VERSION, QV_VERSION } from '../shell/help.ts';
 import { plainText, readManual } from './source.ts';
@@ -58,6 +59,11 @@ test('the tables of the manual give the figures by which the program calculates'
   const { yellow, allRed, lost, phf, satFlow, leftTh } = spotDefault();
   const defaults = rowsOf('配时参数').map(([, value]) => Number(value));
   expect(defaults.filter(Number.isFinite)).toEqual([yellow, allRed, lost, phf, satFlow, leftTh]);
+
+  const [one, two, more] = MOST_CROSSING.map((product) => product.toLocaleString('en'));
+  expect(source).toContain(
+    `左转超过 ${MOST_YIELDING} pcu/h，或左转与对向直行流量的乘积超过 ${one}（对向一条直行车道）、${two}（两条）或 ${more}（三条及以上）时`,
+  );
 
   const phases = rowsOf('相位类型').flatMap(([names]) => names.split('、'));
   expect(phases.sort()).toEqual(PHASE_TYPES.map(({ n }) => n).sort());

@@ -56,7 +56,9 @@ function approach(name: string, main: boolean, meetsMain: boolean, at: [number, 
   const lefts = flows === LANES.widened ? 2 : 1;
   const lanes = flows.map((flow, lane): SpotLane => {
     const t = lane < lefts ? 'left' : lane < last ? 'straight' : 'sr';
-    return { t, q: Math.round(varied(flow, 0.22, ...at) / 5) * 5 };
+    const q = Math.round(varied(flow, 0.22, ...at) / 5) * 5;
+    // Two lanes that turn left beside each other never give way.
+    return t === 'left' && lefts > 1 ? { t, q, ltMode: 'pro' } : { t, q };
   });
   return { name, crossLen: main ? 20 : 14, lanes };
 }

@@ -1,5 +1,8 @@
+import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { spotDefault } from '../../core/junction/design.ts';
+import { solveAsSet } from '../../core/junction/suggested-greens.ts';
+import { blockedLeftTurns } from '../../core/junction/yielding-left.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { SpotDesign, SpotLane } from '../../core/model/spot.ts';
 import { archiveArmRefs } from './approaches.ts';
@@ -195,4 +198,16 @@ test('a period that would never run is told', () => {
   expect(problem({ startDate: '2026-10-01', endDate: '2026-10-01' })).toBe('');
   expect(problem({ startDate: '2026-10-07' })).toBe('');
   expect(problem({ end: '08:00' })).toContain('开始与结束时间相同');
+});
+
+test('no junction of the demonstration city has left turns that find too few gaps, in any period', () => {
+  const archive = JSON.parse(readFileSync('app/data/initial_state.json', 'utf8')).storage.quilvane_v2_data
+    .spotLedger as ArchiveEntry[];
+  const designs = archive.flatMap((entry) =>
+    [entry.plan!, ...entry.periods!.map((period) => designOfPeriod(entry, period)!)].map((s) =>
+      solveAsSet(s),
+    ),
+  );
+  expect(designs.filter(({ phases }) => phases.length)).toHaveLength(150);
+  expect(designs.map(blockedLeftTurns).filter(Boolean)).toEqual([]);
 });

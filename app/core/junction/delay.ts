@@ -112,16 +112,24 @@ const AXIS_OF: Readonly<Record<Compass, string>> = { E: 'ew', W: 'ew', N: 'ns', 
 /** Left turns have green of their own, or go with the rest of their approach. */
 const turnsLeft = ({ mov, perm }: Release): boolean => mov !== 'T' || !!perm;
 
-export function spotGreenOf(res: SpotSolveResult, ref: ArmRef): MovementGreens {
+/** The phases in which an approach's left turns go, its through traffic, and any of it. */
+export function greenPhases(res: SpotSolveResult, ref: ArmRef): Record<'L' | 'T' | 'R', SpotPhase[]> {
   const arm = spotArmRef(res.s, ref);
   // Phases that name no custom approach serve it as the compass approach nearest to it.
   const own = res.archPhases && arm && 'ang' in arm ? spotNearestDir(arm.ang) : ref;
   const places: string[] = [ref, own, AXIS_OF[own as Compass]];
-  const served = res.phases.map((p) => ({ ...releaseOf(p), g: p.g })).filter(({ at }) => places.includes(at));
-  /** The phases meant for a movement; where there are none, it goes with the others. */
-  const greenOf = (lets: (release: Release) => boolean): number =>
-    sum(served.some(lets) ? served.filter(lets) : served, 'g');
-  return { L: greenOf(turnsLeft), T: greenOf(({ mov }) => mov !== 'L'), R: sum(served, 'g') };
+  const served = res.phases.filter((p) => places.includes(releaseOf(p).at));
+  /** Those meant for a movement; where there are none, it goes with the others. */
+  const meant = (lets: (release: Release) => boolean): SpotPhase[] => {
+    const own = served.filter((p) => lets(releaseOf(p)));
+    return own.length ? own : served;
+  };
+  return { L: meant(turnsLeft), T: meant(({ mov }) => mov !== 'L'), R: served };
+}
+
+export function spotGreenOf(res: SpotSolveResult, ref: ArmRef): MovementGreens {
+  const { L, T, R } = greenPhases(res, ref);
+  return { L: sum(L, 'g'), T: sum(T, 'g'), R: sum(R, 'g') };
 }
 
 function movement(

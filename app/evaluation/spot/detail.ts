@@ -12,6 +12,7 @@ import { archPeriodArmList, hasLanes, workingCopy } from '../../archive/periods/
 import { type HcmApproach, type HcmMovement, type HcmResult, spotHcm } from '../../core/junction/delay.ts';
 import { spotDefault } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
+import { blockedLeftTurns } from '../../core/junction/yielding-left.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup, put, setText, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
@@ -184,7 +185,11 @@ const operations = {
       'evalSpotDetailTitle',
       `路口详情评价 · ${entry.name}（台账 ${entry.savedAt || '—'} · 周期 ${hcm.C ? `${hcm.C}s` : '—'} · 服务水平 ${los}）`,
     );
-    put(byId('evalSpotDetailKpis'), keyFigures(hcm, los, missing));
+    const blocked = blockedLeftTurns(res);
+    put(
+      byId('evalSpotDetailKpis'),
+      html`${blocked && html`<p class="banner warn">${blocked}</p>`}${keyFigures(hcm, los, missing)}`,
+    );
     show(byId('evalSpotDiagWrap'), true);
     qv.evalSpotMetricRender(res, hcm);
     put(byId('evalSpotTable'), flowTable(hcm, missing));

@@ -2,6 +2,7 @@
 import './result-view.css';
 import { spotArmsOf, spotNearestDir } from '../../core/junction/design.ts';
 import { isProposed, suggestedGreen } from '../../core/junction/suggested-greens.ts';
+import { blockedLeftTurns } from '../../core/junction/yielding-left.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, join, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -185,9 +186,10 @@ const HINT =
 
 const operations = {
   renderSpotResult(res: SpotSolveResult): void {
+    const blocked = blockedLeftTurns(res);
     put(
       byId('spotSummary'),
-      html`${saturationAlert(res)}<p class="control">${controlLine(res)}</p>${cards(res)}`,
+      html`${saturationAlert(res)}<p class="control">${controlLine(res)}</p>${blocked && html`<p class="banner warn">${blocked}</p>`}${cards(res)}`,
     );
     put(byId('spotTip'), html`${HINT}${res.notes.length > 0 && html`　${join(res.notes, html`<br>`)}`}`);
     put(byId('spotPhaseBand'), phaseBand(res));
