@@ -301,6 +301,19 @@ test('a crossing runs with the arterial whose hours it is, and a wave that rests
   const rests = '本干线 17:00 起按绿波运行，现在各路口按各自方案运行';
   expect(await runs('2026-12-24T10:25:00+08:00')).toEqual(['红旗大道', '创新大道', '', rests]);
   expect(await runs('2026-12-24T17:30:00+08:00')).toEqual(['云台大道', '云台大道', '', '']);
+  // The other arterial was the last to send its timing there.
+  const listed = async () => {
+    await page.evaluate(() => {
+      qv.switchTab('evaluation');
+      qv.evalSwitchSub('spot');
+    });
+    await page.clock.runFor(1000);
+    return page.locator('#evalLedgerList li:has-text("云台红旗路口")').innerText();
+  };
+  const ofOther = await listed();
+  expect(ofOther).toContain('来自干线云台大道');
+  expect(ofOther).toContain('生效：干线绿波「红旗大道」 85s');
+  expect(ofOther).not.toContain('绿波覆盖于');
 
   await page.evaluate(() => {
     qv.switchTab('solution');
@@ -330,6 +343,8 @@ test('a crossing runs with the arterial whose hours it is, and a wave that rests
   await page.clock.setSystemTime('2026-12-24T16:59:58+08:00');
   await page.clock.runFor(4000);
   expect(await grade()).toContain('grade-bad');
+  expect(await listed()).toMatch(/生效：干线绿波 100s.*绿波覆盖于/s);
+  await page.evaluate(() => qv.switchTab('monitor'));
   await page.clock.setSystemTime('2026-12-24T18:59:58+08:00');
   await page.clock.runFor(4000);
   expect(await grade()).not.toContain('grade-bad');

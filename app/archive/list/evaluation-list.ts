@@ -6,7 +6,7 @@ import { shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import { isOverloaded, unsolvedText } from '../entries/entry-figures.ts';
-import { timedAt } from '../sync/line-timing.ts';
+import { namesLine, timedAt } from '../sync/line-timing.ts';
 
 /** How the junction's own timing does, whatever runs. */
 function ownTiming(entry: ArchiveEntry): string {
@@ -24,7 +24,11 @@ function row(entry: ArchiveEntry): Markup {
   const run = qv.qvRunsNow(entry);
   const fromLine = run.by === 'arterial';
   const given = linePhases?.savedAt && linePhases;
-  const runs = fromLine ? '干线绿波' : run.by === 'scheme' ? `单点方案「${run.name}」` : '单点配时';
+  // At a crossing, another arterial may have the hour than the one that has sent its timing last.
+  const line = run.scheme?.fromLine || run.follows?.name || '';
+  const isOther = fromLine && !!given && !namesLine(given, { name: line });
+  const wave = isOther ? `干线绿波「${line}」` : '干线绿波';
+  const runs = fromLine ? wave : run.by === 'scheme' ? `单点方案「${run.name}」` : '单点配时';
   return html`<li data-key="${id}"><div><b class="clamp">${name}</b>
       ${autoFromLine && html`<span class="tag">干线自动</span>`}
       ${given && html`<span class="tag">来自干线${given.line || given.lineName} · ${timedAt(given)}</span>`}
@@ -33,7 +37,7 @@ function row(entry: ArchiveEntry): Markup {
         html`<span class="tag ${fromLine ? 'ok' : 'c-spot'}">生效：${runs} ${run.C}s</span>`
       }
       <p class="hint">${ownTiming(entry)} · 保存于 ${savedAt}${
-        given && fromLine && ` · 绿波覆盖于 ${timedAt(given)}`
+        given && fromLine && !isOther && ` · 绿波覆盖于 ${timedAt(given)}`
       }</p></div>
     <button type="button" class="btn small quiet"${on('click', 'spotLedgerView', id)}>查看</button>
     <button type="button" class="btn small quiet"${on('click', 'spotLedgerViewLoad', id)}>载入到单点优化</button>
