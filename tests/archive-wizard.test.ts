@@ -380,3 +380,40 @@ test('whoever tries another shape loses no traffic by it, and reads what is miss
   expect(await page.locator('#toastMsg').textContent()).toContain(missing);
   expect(await page.evaluate(() => qv.spotLedgerFind('甲路口')!.plan!.arms.W.lanes[1].q)).toBe(783);
 });
+
+test('a new roundabout begins with a timing, and whoever saves it reads where that comes from', async ({
+  open,
+}) => {
+  const { page } = await open();
+  const wizard = page.locator('#archWizModal');
+  const leadOn = () => wizard.locator('.dialog-foot .main').click();
+  await page.evaluate(() => {
+    qv.switchTab('archive');
+    qv.archiveNew();
+  });
+  await leadOn();
+  await page.locator('#awName').fill('甲路口');
+  await wizard.locator('#awType').selectOption('ring');
+  await leadOn();
+  await leadOn();
+  await wizard.getByRole('button', { name: '设为全天' }).click();
+  const phases = wizard.locator('.aw-phases');
+  expect(await phases.innerText()).toMatch(/周期合计 120s · 总流量比 Y≥1，暂按建议绿灯配时/);
+  await leadOn();
+  await leadOn();
+  await page.getByRole('button', { name: '确认生成档案' }).click();
+  expect(await page.locator('#toastMsg').textContent()).toContain('总流量比 Y≥1，暂按建议绿灯配时');
+  expect(await page.evaluate(() => qv.qvRunsNow(qv.spotLedgerFind('甲路口')!).C)).toBe(120);
+
+  // Once the flows allow it, the formula takes over.
+  await page.evaluate(() => {
+    qv.archiveEditWizard(qv.spotLedgerFind('甲路口')!.id);
+    qv.archWizStep(4);
+  });
+  const east = wizard.getByLabel('东进口pcu/h', { exact: true });
+  await east.fill('500');
+  await east.press('Enter');
+  await wizard.getByLabel('西进口pcu/h', { exact: true }).fill('500');
+  await page.keyboard.press('Enter');
+  expect(await phases.innerText()).toContain('Webster 配时');
+});

@@ -4,7 +4,7 @@ import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { type ArchWizCoverage, archWizDaysLabel, coverageOf } from './coverage.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
-import { fillGaps, periodById, periodTotal } from './wizard-periods.ts';
+import { fillGaps, periodById, periodTotal, timedBy } from './wizard-periods.ts';
 import type { ArchWizState } from './wizard-state.ts';
 
 const COVER = 'awCoverModal';
@@ -14,7 +14,7 @@ export function periodTable(w: ArchWizState): Markup {
   const rows = w.periods.map(
     (p, i) =>
       html`<tr><td>${i + 1}</td><td class="name">${p.name}${p.refFrom && html` <span class="tag">参考：${p.refFrom}</span>`}</td><td>${archWizDaysLabel(p)}</td><td>${p.start}–${p.end}</td><td class="num">Σ ${Math.round(periodTotal(w, p.id))} pcu/h</td><td>${
-        p.phaseMode === 'custom' ? `自定义 ${p.customPhases.length} 相位` : '自适应 · Webster'
+        p.phaseMode === 'custom' ? `自定义 ${p.customPhases.length} 相位` : `自适应 · ${timedBy(w, p)}`
       }</td></tr>`,
   );
   return html`<table class="table"><thead><tr><th>序</th><th>时段</th><th>适用日期</th><th>时间</th><th class="num">流量</th><th>相位</th></tr></thead><tbody>${rows}</tbody></table>`;

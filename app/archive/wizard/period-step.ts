@@ -21,6 +21,7 @@ import {
   armTotal,
   laneFlows,
   namesBeside,
+  PROPOSED,
   periodById,
   periodProblem,
   periodTotal,
@@ -28,6 +29,7 @@ import {
   removeWizPeriod,
   solvePeriod,
   spreadTotal,
+  timedBy,
   toCustomPhases,
   wholeDay,
 } from './wizard-periods.ts';
@@ -76,13 +78,13 @@ export function flowFigure(w: ArchWizState, { id }: ArchWizPeriod): Markup {
 
 /** The phases of a period as a bar and as a table, with the cycle. */
 export function phaseBar(w: ArchWizState, p: ArchWizPeriod): Markup {
-  const { list, C, custom, beyond } = phasesIn(w, p);
+  const { list, C, custom, beyond, proposed } = phasesIn(w, p);
   if (!list.length)
     return html`<p class="banner warn">${beyond ? BEYOND_FORMULA : '该时段暂无流量，无法生成相位；请回第 3 步录入流量。'}</p>`;
   const clickable = custom && ((i: number) => on('click', 'archWizPeriodPhasePopOpen', p.id, i));
   const note = custom
     ? html`自定义相位 ${list.length} 个 · 点色块换导向 / 改时长 · <button type="button" class="text-btn"${on('click', 'archWizPeriodPhaseAdd', p.id)}>＋ 添加相位</button> · <button type="button" class="text-btn"${on('click', 'archWizPeriodPhaseMode', p.id, 'auto')}>恢复自适应</button>`
-    : html`Webster 配时（结合本时段流量自适应生成） · 共 ${list.length} 个相位`;
+    : html`${proposed ? PROPOSED : 'Webster 配时（结合本时段流量自适应生成）'} · 共 ${list.length} 个相位`;
   const bar = qv.renderPhaseBar(list, { h: 50, arrow: 22, mini: true, clickable });
   return html`<div id="awBar">${bar}</div><p class="hint">周期合计 <b>${C}s</b> · ${note}</p>
     <table class="table dense"><thead><tr><th>序</th><th>相位</th><th class="num">相位时间</th></tr></thead><tbody>${list.map(
@@ -93,7 +95,7 @@ export function phaseBar(w: ArchWizState, p: ArchWizPeriod): Markup {
 
 export function phaseFigure(w: ArchWizState, p: ArchWizPeriod): Markup {
   const mode = p.phaseMode === 'custom' ? 'custom' : 'auto';
-  return html`<section class="aw-phases"><h4 class="section-title">相位图 <span class="tag">${mode === 'custom' ? '自定义相位' : '自适应相位 · Webster'}</span></h4>
+  return html`<section class="aw-phases"><h4 class="section-title">相位图 <span class="tag">${mode === 'custom' ? '自定义相位' : `自适应相位 · ${timedBy(w, p)}`}</span></h4>
     ${segmented(MODES, mode, (key) => on('click', 'archWizPeriodPhaseMode', p.id, key))}
     ${phaseBar(w, p)}</section>`;
 }

@@ -28,7 +28,14 @@ import { waveQuestion } from '../sync/wave-question.ts';
 import { openWizard } from './open-wizard.ts';
 import { followEntry, haveParted } from './present-entry.ts';
 import { missingTraffic } from './shape.ts';
-import { currentPeriod, designIn, periodTotal, solvePeriod } from './wizard-periods.ts';
+import {
+  currentPeriod,
+  designFor,
+  designIn,
+  periodTotal,
+  proposedNote,
+  solvePeriod,
+} from './wizard-periods.ts';
 import { designChanged, planOf, writeInfo, writePeriods } from './wizard-save.ts';
 import type { ArchWizState } from './wizard-state.ts';
 
@@ -52,8 +59,10 @@ function newDesign(w: ArchWizState): NonNullable<typeof state.spot> {
     const res = solvePeriod(w, p);
     return res && !res.noCalc && res.phases.length;
   });
+  const { __greensProposed } = timed ? designFor(w, { ...timed, phaseMode: 'auto' }) : w.design;
   return {
     ...designIn(w, timed?.id ?? w.curPeriod),
+    ...(__greensProposed && { __greensProposed }),
     name: w.name,
     lat: w.lat,
     lng: w.lng,
@@ -167,7 +176,7 @@ const operations = {
     if (!w.editId) {
       // The store itself says what it refuses.
       const untimed = makeEntry(w);
-      if (untimed) finish(w, '已保存路口档案', untimed);
+      if (untimed) finish(w, '已保存路口档案', [proposedNote(w), ...untimed]);
       return;
     }
     if (!allowed('spot', 'edit', '保存到路口台账')) return;

@@ -2,7 +2,7 @@
 
 import { spotArmRef } from '../../core/junction/design.ts';
 import { whyUnfit } from '../../core/junction/phases-fit.ts';
-import { solveAsSet } from '../../core/junction/suggested-greens.ts';
+import { isProposed, solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { clamp, num, sum } from '../../core/model/numbers.ts';
@@ -47,12 +47,18 @@ export function designIn(w: ArchWizState, id: string): SpotDesign {
   return design;
 }
 
-/** The design of a period as it is saved, with the settings of the stored one that it was or was copied from. */
+/**
+ * The design of a period as it is saved, with the settings of the stored one that it was or was copied from. A new junction
+ * whose flows are beyond every formula begins with proposed greens.
+ */
 export function designFor(w: ArchWizState, p: ArchWizPeriod): SpotDesign {
   const like = p.origin?.period ?? newPeriod(p.name);
   const stored = { plan: w.design, periods: [like], schemes: p.origin?.plan ? [p.origin.plan] : [] };
   const { type, arms, carms } = designIn(w, p.id);
-  return { ...designOfPeriod(stored, like)!, type, arms, carms, __archCustomPhases: phasesOfPeriod(p) };
+  const own = { type, arms, carms, __archCustomPhases: phasesOfPeriod(p) };
+  const design: SpotDesign = { ...designOfPeriod(stored, like)!, ...own };
+  if (!w.editId && solveAsSet(design).noCalc) design.__greensProposed = true;
+  return design;
 }
 
 /** Periods whose own phases don't fit the junction any more are timed by their flows. Tells what to say of it. */
@@ -66,7 +72,7 @@ export function dropOwnPhases(w: ArchWizState): string {
 /** What the flows of a period give, whether or not it has phases of its own. */
 export function solvePeriod(w: ArchWizState, period: ArchWizPeriod): SpotSolveResult | null {
   try {
-    return solveAsSet({ ...designFor(w, period), __archCustomPhases: undefined });
+    return solveAsSet(designFor(w, { ...period, phaseMode: 'auto' }));
   } catch {
     return null;
   }
@@ -86,8 +92,9 @@ interface WizPhases {
   /** Cycle, s. */
   C: number;
   custom: boolean;
-  /** The flows are beyond what a cycle can be calculated for. */
+  /** The flows are beyond what a cycle can be calculated for, and whether there are proposed greens all the same. */
   beyond?: boolean;
+  proposed?: boolean;
 }
 
 export function phasesIn(w: ArchWizState, period: ArchWizPeriod): WizPhases {
@@ -103,7 +110,22 @@ export function phasesIn(w: ArchWizState, period: ArchWizPeriod): WizPhases {
     C: C || Math.round(sum(list.map(({ time }) => time))),
     custom: false,
     beyond: !!res?.noCalc,
+    proposed: !!res && isProposed(res),
   };
+}
+
+/** What the greens of a period come from that has no phases of its own. */
+export const timedBy = (w: ArchWizState, p: ArchWizPeriod): string =>
+  phasesIn(w, p).proposed ? '建议绿灯' : 'Webster';
+
+export const PROPOSED = '总流量比 Y≥1，暂按建议绿灯配时';
+
+/** Which periods run greens that are only proposed, in words. */
+export function proposedNote(w: ArchWizState): string {
+  const proposed = w.periods.filter((p) => phasesIn(w, p).proposed);
+  const which =
+    proposed.length < w.periods.length && `时段${proposed.map(({ name }) => `「${name}」`).join('')}`;
+  return proposed.length ? `${which || ''}${PROPOSED}，请增加车道或减少流量` : '';
 }
 
 const SHARES: Partial<Record<LaneType, number>> = { left: 0.25, right: 0.15 };
