@@ -143,3 +143,72 @@ test('typed spacings, times, overlap and cycle outlast moves, other settings, a 
   expect(await place()).toEqual([lng, '东站路口']);
   await expect.poll(() => page.locator('#toastMsg').textContent()).toContain('700 → 530 m');
 });
+
+test('a direction that was chosen for an arterial waits for its calculation, there alone', async ({
+  open,
+}) => {
+  const { page } = await open({ work: { lines: [first, other] } });
+  const shown = (window = page) =>
+    window.evaluate(() => {
+      const { mode, wUp } = qv.qvCurLine().solution ?? {};
+      return `${qv.state.direction} ${qv.weightText()}, solved ${mode} ${Math.round((wUp ?? 0) * 100)}`;
+    });
+  const choose = (mode: string) =>
+    page.evaluate((mode) => {
+      qv.switchTab('config');
+      qv.configShowDetail('line-yanggao');
+      Object.assign(document.querySelector('#selDirection')!, { value: mode });
+      qv.onDirectionChange();
+    }, mode);
+  const reload = async (window: Page) => {
+    await window.waitForTimeout(1500);
+    await window.reload();
+    await window.waitForFunction(() => (globalThis as { qv?: Registry }).qv?.state.lines.length === 2);
+  };
+  await page.evaluate(() => {
+    for (const id of ['line-other', 'line-yanggao']) {
+      qv.selectLine(id);
+      qv.optimizeNow();
+    }
+  });
+  await choose('outbound');
+  await reload(page);
+  await page.evaluate(() => {
+    qv.onMinBandChange(6);
+    qv.selectLine('line-yanggao');
+  });
+  await expect.poll(() => shown()).toBe('outbound 100:0, solved two-way 50');
+
+  // Another window looks at another arterial.
+  const beside = await page.context().newPage();
+  await beside.goto(page.url());
+  await beside.waitForFunction(() => (globalThis as { qv?: Registry }).qv?.state.lines.length === 2);
+  await beside.evaluate(() => qv.selectLine('line-other'));
+  await expect.poll(() => shown(beside)).toBe('two-way 50:50, solved two-way 50');
+  await beside.evaluate(() => {
+    Object.assign(document.querySelector('#selDirection')!, { value: 'inbound' });
+    qv.onDirectionChange();
+    qv.optimizeNow();
+  });
+  await expect.poll(() => page.evaluate(() => qv.lineById('line-other')!.solution!.mode)).toBe('inbound');
+  expect(await shown()).toBe('outbound 100:0, solved two-way 50');
+  await page.evaluate(() => qv.optimizeNow());
+  expect(await shown()).toMatch(/^outbound 100:0, solved outbound/);
+  await beside.close();
+
+  // A file brings its own, for an arterial that was never solved too.
+  const load = (settings: object) =>
+    page.evaluate(
+      async ([lines, settings]) => {
+        globalThis.confirm = () => true;
+        const text = JSON.stringify({ lines, ...settings });
+        await qv.importConfigFile(new File([text], '配置.json'));
+        qv.switchTab('solution');
+      },
+      [[first], settings] as const,
+    );
+  await load({ direction: 'two-way', outWeight: 0.8, inWeight: 0.2 });
+  expect(await shown()).toBe('two-way 80:20, solved two-way 80');
+  await load({ direction: 'inbound' });
+  expect(await shown()).toMatch(/^inbound 0:100, solved inbound/);
+});

@@ -61,8 +61,8 @@ export function keepChoice(line: Line): void {
 }
 export const forgetChoice = (line: Line): boolean => chosen.delete(line);
 
-/** Of a line that nobody has chosen anything for. What is stored belongs to the line with which the page begins. */
-let fresh: Partial<Choice> = {};
+/** Of a line that nobody has chosen anything for. */
+const FRESH: Choice = { direction: 'two-way', outWeight: 0.5, inWeight: 0.5 };
 
 /**
  * Those that a line was last solved with. What the user changes on the panel counts with the next search; a line that
@@ -70,17 +70,13 @@ let fresh: Partial<Choice> = {};
  */
 export function settingsOf(line: Line): SolveSettings {
   const { solution } = line;
-  if (!solution?.C) return { ...state, ...fresh, ...chosen.get(line) };
+  if (!solution?.C) return { ...state, ...FRESH, ...chosen.get(line) };
   const { mode, wUp, wDn } = solution;
   return { ...state, direction: mode as CoordMode, outWeight: wUp, inWeight: wDn };
 }
 
-/** What the panel shows once it turns to a line. */
-export function turnTo(line: Line): Choice {
-  const choice = { ...settingsOf(line), ...chosen.get(line) };
-  fresh = { direction: 'two-way', outWeight: 0.5, inWeight: 0.5 };
-  return choice;
-}
+/** What the panel shows of a line. */
+export const shownSettings = (line: Line): Choice => ({ ...settingsOf(line), ...chosen.get(line) });
 
 /**
  * Chooses the phases of all junctions, or of some, and makes that choice the junctions' own. Offsets and bands belong to

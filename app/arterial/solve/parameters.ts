@@ -7,7 +7,7 @@ import { withoutEdit } from '../../core/model/limits.ts';
 import type { CoordMode, Line, PhaseScheme } from '../../core/model/line.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
-import { answerField, keepChoice, turnTo } from './optimise.ts';
+import { answerField, keepChoice, shownSettings } from './optimise.ts';
 
 const fieldValue = (id: string): string => byId<HTMLInputElement | HTMLSelectElement>(id)?.value ?? '';
 
@@ -43,22 +43,24 @@ export function showCycles(line: Line, cycle: number): void {
   show(byId('cycleGroup'), line.adaptive);
 }
 
-/** The line that was current when the settings were last shown. */
-let shownFor = '';
-
-/** Another line comes with what was chosen for it, else with the settings that it was last solved with. */
+/** A line comes with what was chosen for it, else with the settings that it was last solved with, here or elsewhere. */
 function followLine(): void {
-  const line = qv.qvCurLine();
-  if (line.id === shownFor) return;
-  shownFor = line.id;
-  const { direction, outWeight, inWeight } = turnTo(line);
+  const { direction, outWeight, inWeight } = shownSettings(qv.qvCurLine());
   state.direction = direction;
   if (direction === 'two-way') setWeights(outWeight, inWeight);
-  if (!line.solution?.ok) keepChoice(line);
   qv.fillParameters();
 }
 
 const operations = {
+  /** Stored work, or a file, has just come in: what it shows was chosen for its arterial, optimised or not. */
+  keepLoadedSettings(): void {
+    if (!state.lines.length) return;
+    const line = qv.qvCurLine();
+    const { direction, outWeight } = shownSettings(line);
+    const isWeighed = state.direction === 'two-way' && Math.abs(state.outWeight - outWeight) > 0.001;
+    if (state.direction !== direction || isWeighed) keepChoice(line);
+  },
+
   /** Up and down share in percent, as "50:50". */
   weightText(): string {
     return `${upShare()}:${100 - upShare()}`;

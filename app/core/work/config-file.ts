@@ -143,6 +143,7 @@ const operations = {
       if (work.city && !qv.qvCityAllowed(work.city)) delete work.city;
       const former = state.lines;
       takeIn(work);
+      attempt('keepLoadedSettings');
       // What others share is as the service has it, not as the file's writer saw it.
       qv.qvDataSync.applyShared();
       // An archive that stays has nothing more from arterials that are gone.

@@ -184,8 +184,8 @@ export function takeOver(
 
   const settings = readPart(theirs.get('settings'));
   if (settings) {
-    const { direction, outWeight, inWeight, phaseScheme, minOverlapTime } = readWork(settings);
-    const next = { direction, outWeight, inWeight, phaseScheme, minOverlapTime };
+    const { phaseScheme, minOverlapTime } = readWork(settings);
+    const next = { phaseScheme, minOverlapTime };
     const own = readWork(readPart(before.get('settings')));
     for (const [name, value] of Object.entries(next) as [keyof typeof next, unknown][])
       if (value !== undefined && state[name] === own[name]) Object.assign(state, { [name]: value });

@@ -1,7 +1,7 @@
 /**
  * The work state in parts that are stored apart, so that an edit writes little. Each is JSON text under a key:
- * `settings`, `view` (what this window works on), `design`, `order` (the ids in each list), and the records of the lists.
- * Pure.
+ * `settings`, `view` (what this window works on, and which way that arterial is to be coordinated), `design`, `order` (the
+ * ids in each list), and the records of the lists. Pure.
  */
 import { groupBy } from '../kit/groups.ts';
 import { asStored } from '../model/limits.ts';
@@ -88,11 +88,12 @@ function historyParts(work: WorkspacePayload): Part[] {
 
 /** The parts of a package; that of the current line has no marks, since most edits are made there. */
 export function partsOf(work: WorkspacePayload): Part[] {
-  const { lines, savedPlans, spotLedger, spot, currentLineId, city, at, ...settings } = work;
+  const { lines, savedPlans, spotLedger, spot, at, ...rest } = work;
+  const { currentLineId, city, direction, outWeight, inWeight, ...settings } = rest;
   const current = currentLineId && partKey('lines', currentLineId);
   return [
     { key: 'settings', text: () => JSON.stringify(settings) },
-    { key: 'view', text: () => JSON.stringify({ currentLineId, city }) },
+    { key: 'view', text: () => JSON.stringify({ currentLineId, city, direction, outWeight, inWeight }) },
     ...(spot ? [{ key: 'design', text: () => JSON.stringify(spot) }] : []),
     ...LISTS.flatMap((list) => recordParts(work, list)).map((part) =>
       part.key === current ? { ...part, marks: undefined } : part,

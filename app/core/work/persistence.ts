@@ -1,6 +1,6 @@
 /** Reads the work state at the start, and keeps the copy of it in local storage; the parts are the keeper's. */
 import { byId, setText } from '../kit/markup.ts';
-import { define, qv, tolerate } from '../kit/registry.ts';
+import { attempt, define, qv, tolerate } from '../kit/registry.ts';
 import { debounce, inSlices } from '../kit/time.ts';
 import { arrived } from '../kit/views.ts';
 import { type Found, readHistories, readParts, soundLog } from './database.ts';
@@ -102,6 +102,7 @@ function restore(source: unknown): boolean {
   if (!work.lines && !work.spotLedger && !work.savedPlans) return false;
   const { city = '', at = 0 } = work;
   takeIn({ ...work, city: qv.qvCityResolve(city, at) || undefined });
+  attempt('keepLoadedSettings');
   return true;
 }
 
