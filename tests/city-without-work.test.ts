@@ -33,6 +33,18 @@ test('every tab of a city without work is empty, and the first arterial is made 
   await page.evaluate(() => qv.switchTab('evaluation'));
   await page.getByRole('button', { name: '+ 新建干线' }).click();
   await expect.poll(() => page.evaluate(() => qv.qvCurLine().city)).toBe('福州市');
+  // The figures of another city lead to its first junction, not to one here.
+  await page.evaluate(() => {
+    qv.switchTab('evaluation');
+    qv.qvEvalCitySet('南昌市');
+  });
+  await page.locator('#tab-evaluation').getByText('单点评价').first().click();
+  await page.locator('#evalSpotLeft').getByRole('button', { name: '＋ 新建路口' }).click();
+  const typed = (id: string) => page.locator(id).inputValue();
+  expect([await typed('#awLat'), await typed('#awLng')].join()).toMatch(/^28\.\d+,115\./);
+  await page.getByRole('button', { name: '确定', exact: true }).click();
+  expect(await typed('#awCity')).toBe('南昌市');
+  await page.evaluate(() => qv.archWizClose());
   // Back home, the city's own arterial is the current one again.
   await page.evaluate(() => qv.onCityChange('上海市'));
   expect(await page.evaluate(() => qv.qvCurLine().name)).toBe(LINE.name);

@@ -5,6 +5,7 @@ import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
 import type { LatLng } from '../../core/model/place.ts';
+import { sameCity } from '../../geo/cities.ts';
 import { placeRefusal } from '../../shell/city/region.ts';
 import { createMap, type LeafletMap, type Marker, marker } from '../../shell/maps.ts';
 import { placePin } from '../../shell/place-pin.ts';
@@ -42,14 +43,20 @@ export function refusalOf(w: ArchWizState): string {
   return qv.qvMoveRefusal({ ...(w.before ?? w), city }, { lat, lng });
 }
 
+/** Where the user looks for a junction: near the one that he works on, unless it is to lie in another city. */
+function startOf({ city }: ArchWizState): LatLng {
+  if (!sameCity(city, qv.qvCurCityName())) return qv.qvMapCenter(city);
+  const here = qv.qvCurrentLL();
+  return here ? [here.lat, here.lng] : qv.qvMapCenter();
+}
+
 const operations = {
   archWizMapInit(): void {
     const box = byId('archWizMap');
     const w = openWizard();
     if (!box || !w) return;
     qv.archWizMapCleanup();
-    const { lat, lng } = qv.qvCurrentLL() ?? { lat: qv.qvMapCenter()[0], lng: qv.qvMapCenter()[1] };
-    const place: LatLng = w.lat !== null && w.lng !== null ? [w.lat, w.lng] : [lat, lng];
+    const place: LatLng = w.lat !== null && w.lng !== null ? [w.lat, w.lng] : startOf(w);
     tolerate('archWizMapInit', () => {
       const map = createMap(box, { center: place, zoom: 16, maxZoom: 18 });
       const options = { draggable: true, autoPan: true, icon: placePin, title: '路口位置' };

@@ -147,7 +147,10 @@ function finish(w: ArchWizState, done: string, notes: readonly string[]): void {
   qv.switchTab('archive');
   const count = w.periods.length;
   const what = `${done}：${w.name}${count > 1 ? `（含 ${count} 个时段，已同步时段方案）` : ''}`;
-  qv.showToast([what, missingTraffic(w), ...notes].filter(Boolean).join('；'));
+  // The list shows another city, and would leave the user without what he has made.
+  const isElsewhere = w.city && !qv.qvEntityInCity({ city: w.city });
+  const elsewhere = isElsewhere && `它在「${w.city}」，当前清单只列出「${state.city}」`;
+  qv.showToast([what, elsewhere, missingTraffic(w), ...notes].filter(Boolean).join('；'));
 }
 
 /** What to ask before the junction's own phases replace those of arterials. A new entry's save asks by itself. */

@@ -111,13 +111,14 @@ function follow(): void {
 }
 
 const operations = {
-  archiveNew(): void {
-    const city = qv.qvCurCityName();
+  /** In the city in which the user works, or in another one that he looks at. */
+  archiveNew(named = ''): void {
+    const city = named && !qv.qvIsNationwide(named) ? named : qv.qvCurCityName();
     begin(newWizard(archProvOfCity(city), city));
   },
 
-  archiveGotoNew(): void {
-    switchTabThen('archive', () => qv.archiveNew());
+  archiveGotoNew(city?: string): void {
+    switchTabThen('archive', () => qv.archiveNew(city));
   },
 
   archiveEditWizard(id: string): void {

@@ -98,7 +98,7 @@ const operations = {
             '新建路口并完成配时后，这里显示服务水平和延误。',
             qv.qvPermOk('spot', 'edit'),
             '＋ 新建路口',
-            on('click', 'archiveGotoNew'),
+            on('click', 'archiveGotoNew', city),
           ];
     return html`<div class="empty"><b>「${city}」还没有${what}</b>${
       mayAdd && html`<span>${rest}</span><button type="button" class="btn main"${way}>${label}</button>`
