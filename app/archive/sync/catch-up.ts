@@ -5,7 +5,7 @@ import { state } from '../../core/work/state.ts';
 import { entriesOf } from '../entries/entry-lookup.ts';
 import { isIssuedBy } from '../schemes/running.ts';
 import { issuesInForce, planText, schemeSnapshot } from '../schemes/schemes.ts';
-import { windowLength } from '../schemes/windows.ts';
+import { hoursKey, windowLength } from '../schemes/windows.ts';
 import { issueTo, ownWindow } from './arterial-scheme.ts';
 import { keepFitting } from './fitting-phases.ts';
 import { completeRecord, lineRecords, timingKey } from './line-timing.ts';
@@ -43,6 +43,10 @@ export function timingOfPlan(line: Line, plan: SavedPlan): Timed {
   const then = { ...line, intersections, solution: undefined };
   return { intersections, records: lineRecords(then, { rows } as Solution), redrawn };
 }
+
+/** The hours with which a plan was issued. */
+const hoursOf = ({ schedule: { start, end, mode } = {} }: SavedPlan): string =>
+  hoursKey({ start, end, dateMode: mode });
 
 const indexIn = ({ intersections }: Timed, it: Intersection): number =>
   intersections.findIndex((other) => isOneCrossing(other, it));
@@ -87,8 +91,8 @@ export function catchUp(entry: ArchiveEntry, { it, line }: Standing): void {
   const staying = issuesInForce(beside.map(({ scheme }) => scheme));
   entry.schemes = entry.schemes?.filter((scheme) => !isIts(scheme) || staying.has(scheme.issuedAt ?? 0));
   const plans = state.savedPlans.filter((plan) => plan.lineId === line.id && plan.intersections?.length);
-  const timings = [
-    ...plans.reverse().map((plan) => timingOfPlan(line, plan)),
+  const timings: (Timed & { hours?: string })[] = [
+    ...plans.reverse().map((plan) => ({ ...timingOfPlan(line, plan), hours: hoursOf(plan) })),
     { intersections: line.intersections, records: lineRecords(line) },
   ];
   for (const at of [...staying].sort((a, b) => a - b)) {
@@ -101,12 +105,14 @@ export function catchUp(entry: ArchiveEntry, { it, line }: Standing): void {
           timingKey({ C, offset, phases: timed.redrawn?.includes(timed.intersections[i]) ? [] : phases });
         return !linePhases || key(linePhases) === key(timed.records[i]);
       });
+    const [{ scheme }] = holders;
     // A plan may have been saved before the junction joined the line.
-    const then = timings.find((timed) => indexIn(timed, it) >= 0 && isThis(timed));
+    const possible = timings.filter((timed) => indexIn(timed, it) >= 0 && isThis(timed));
+    // Two plans may time this junction alone in different ways.
+    const then = possible.find(({ hours }) => hours === hoursKey(scheme)) ?? possible[0];
     // Nobody knows what such a plan would have had the junction do.
     if (!then) continue;
     const i = indexIn(then, it);
-    const [{ scheme }] = holders;
     const isInOwnHours = scheme.lineName !== undefined;
     const schedule = then.intersections[i].schedule;
     if (isInOwnHours && !windowLength(schedule ?? {})) continue;

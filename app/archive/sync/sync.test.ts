@@ -2,13 +2,15 @@ import { expect, test } from 'vitest';
 import { spotDefault } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import type { ArchiveEntry, DayRule, TimingScheme } from '../../core/model/archive.ts';
-import type { Intersection, Line, Solution } from '../../core/model/line.ts';
+import type { Intersection, Line, SavedPlan, Solution } from '../../core/model/line.ts';
 import { ensureLineShape } from '../../core/model/line-model.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
+import { state } from '../../core/work/state.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { planAt } from '../schemes/running.ts';
 import { archiveSchemePush, ownScheme, qvPeriodWindow } from '../schemes/schemes.ts';
 import { arterialScheme, issueTo, scheduleFields } from './arterial-scheme.ts';
+import { catchUp } from './catch-up.ts';
 import { isOpenJunction } from './junction-change.ts';
 import {
   completeRecord,
@@ -171,6 +173,30 @@ test('of plans for the same hours, an issue for workdays replaces that for workd
   const scheme = arterialScheme(entry, line.intersections[0], issue, scheduleFields(line, schedule));
   expect(issueTo(entry, scheme).map(({ name }) => name)).toEqual(['甲 · workday']);
   expect(entry.schemes?.map(({ active }) => active)).toEqual([true, false, true]);
+});
+
+test('a junction that comes back has each plan as it was, also where two plans differ there alone', () => {
+  const hours = [
+    ['22:00', '06:00'],
+    ['17:00', '19:00'],
+  ];
+  const plans = hours.map(([start, end], n) => {
+    const intersections = structuredClone(line.intersections);
+    intersections[1].phases[0].time += 10 * n;
+    intersections[1].phases[1].time -= 10 * n;
+    return { lineId: line.id, intersections, offsets: [0, 40], schedule: { start, end } } as SavedPlan;
+  });
+  const schemes = hours.map(([start, end], issuedAt): TimingScheme => {
+    const linePhases = completeRecord(lineRecords(line)[0], null);
+    return { source: 'arterial', fromLine: line.name, start, end, issuedAt, linePhases };
+  });
+  const entry: ArchiveEntry = { id: 'SL2', name: '乙' };
+  Object.assign(state, { savedPlans: plans, spotLedger: [{ id: 'SL1', name: '甲', schemes }, entry] });
+  catchUp(entry, { it: line.intersections[1], line });
+  expect(entry.schemes?.map(({ start, linePhases }) => [start, linePhases?.phases[0].time])).toEqual([
+    ['22:00', 30],
+    ['17:00', 40],
+  ]);
 });
 
 test('an optimised design goes back into its period', () => {
