@@ -634,6 +634,33 @@ test('junctions that two computers file when they optimise their arterial apart 
     await expect.poll(() => flows(machine), { timeout: 30_000, interval: 1500 }).toEqual([5, 111, 112]);
 });
 
+test('two junctions that got one name on two computers both stay, each with its entry and its saved plan', {
+  timeout: 100_000,
+}, async ({ open }) => {
+  const { office, home } = await twoComputers(open);
+  for (const [i, { page, allow }] of [office, home].entries()) {
+    allow(/INTERNET_DISCONNECTED/);
+    await page.context().setOffline(true);
+    await page.evaluate((i) => {
+      const { lat, lng } = qv.qvCurLine().intersections.at(-1)!;
+      qv.qvDoAddPoint({ lat, lng: lng + 0.006 + i * 0.0137 }, 'add', '路口6');
+      qv.optimizeNow();
+      qv.saveCurrentPlanExec();
+    }, i);
+  }
+  for (const { page } of [office, home]) await page.context().setOffline(false);
+  const added = ({ page }: Opened) =>
+    page.evaluate(async () => {
+      await qv.qvDataSync.pull();
+      const { intersections } = qv.qvCurLine();
+      const planned = qv.state.savedPlans.map((plan) => plan.intersections.at(-1)!.name).sort();
+      return [...intersections.slice(5).map((it) => `${it.name} ${qv.qvEntryOf(it)?.name}`), ...planned];
+    });
+  const expected = ['路口6 路口6', '路口7 路口7', '路口6', '路口7'];
+  for (const machine of [office, home, office])
+    await expect.poll(() => added(machine), { timeout: 30_000, interval: 1500 }).toEqual(expected);
+});
+
 test('two computers that save a demonstration junction, and move or time a crossing, keep both edits in one record each', {
   timeout: 200_000,
 }, async ({ open }) => {

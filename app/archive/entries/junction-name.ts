@@ -21,6 +21,7 @@ import {
   NAMED_ALIKE,
   type NamedPlace,
   namesake,
+  nextName,
   unplacedOn,
 } from '../sync/same-junction.ts';
 import { followersOf, goesAlong } from './junction-place.ts';
@@ -165,6 +166,18 @@ const operations = {
     if (!isTaken && !isPlaceholderName(former)) renameJunctions(before, name);
   },
 
+  /**
+   * A junction of an arterial has another name than it had, by an edit elsewhere or because two got the same: its entry and the
+   * plans that were made here under the former one follow.
+   */
+  qvJunctionNumbered(it: Intersection, { name: former, lat, lng }: NamedPlace): void {
+    const isIt = (other: NamedPlace) => other.name?.trim() === former?.trim() && isAt(other, { lat, lng });
+    const own = state.spotLedger.filter((entry) => !isForeign(entry));
+    if (own.some(isIt) && !entryOfJunction(own, it)) renameEntry({ name: former, lat, lng }, it.name);
+    for (const other of state.savedPlans.flatMap(({ intersections }) => intersections.filter(isIt)))
+      keepKey(other, junctionKey, () => Object.assign(other, { name: it.name }));
+  },
+
   /** Whether another junction bears a name: one of the same line, or one that lies elsewhere. Says so. */
   qvJunctionNameTaken(it: NamedPlace, name: string, line: readonly Intersection[]): boolean {
     const isTaken = namesOfOthers(it, line).has(name);
@@ -196,10 +209,7 @@ const operations = {
   /** 路口N for the next junction of a line. What lies near it and bears the same number would pass for it. */
   qvJunctionNextName({ intersections }: Pick<Line, 'intersections'>, at: NamedPlace, count: number): string {
     const near = [...onAllLines(), ...state.spotLedger].filter((other) => isSamePlace(other, at));
-    const taken = namesIn([...intersections, ...near]);
-    let n = count;
-    while (taken.has(`路口${n}`)) n++;
-    return `路口${n}`;
+    return nextName(`路口${count}`, namesIn([...intersections, ...near]));
   },
 
   /** The junction that is known to stand on a spot, on an arterial or in the archive. */

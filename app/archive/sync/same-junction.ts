@@ -4,6 +4,7 @@
  */
 
 import { isRough, positionOf, qvFmtLL } from '../../core/junction/positions.ts';
+import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
 import type { LatLng } from '../../core/model/place.ts';
@@ -58,6 +59,14 @@ export const isAt = (a: NamedPlace, b: NamedPlace): boolean => (kmBetween(a, b) 
 /** A name that only counts the junctions of a line. */
 export const isPlaceholderName = (name: string | undefined): boolean =>
   /^路口\s*\d+$/.test(name?.trim() ?? '');
+
+/** The name, or one that nobody has taken: 路口6 counts on, others get a number. */
+export function nextName(name: string, taken: ReadonlySet<string>): string {
+  if (!isPlaceholderName(name)) return freeName(name, taken);
+  let free = name;
+  for (let n = Number(name.trim().slice(2)); taken.has(free); n++) free = `路口${n}`;
+  return free;
+}
 
 export function isSameJunction(a: NamedPlace, b: NamedPlace): boolean {
   const name = a.name?.trim();

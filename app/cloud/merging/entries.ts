@@ -132,10 +132,15 @@ function unitsOf(entries: Sides<ArchiveEntry>): Sides<Map<ArchivePeriod, Unit>> 
   });
 }
 
-/** Periods take the names that they have got on either side. Two that have got the same are numbered. */
-function nameUnits(units: readonly Unit[]): void {
+/**
+ * Periods take the names that they have got on either side. Of two that have got the same, the one that the `early` side
+ * doesn't have is numbered.
+ */
+function nameUnits(units: readonly Unit[], early: Iterable<Unit>): void {
   const taken = new Set<string>();
-  for (const { key, name, period, plan } of units) {
+  const known = new Set([...early].map(({ key }) => key));
+  const isNew = ({ key }: Unit): number => (known.has(key) ? 0 : 1);
+  for (const { key, name, period, plan } of units.toSorted((a, b) => isNew(a) - isNew(b))) {
     period.name = freeName(name, taken);
     taken.add(period.name);
     setKey(period, periodKey, key);
@@ -337,7 +342,10 @@ function mergeDay(entries: Sides<ArchiveEntry>, merged: ArchiveEntry): void {
     timingOf,
   );
   for (const [{ period }, side] of periods) followLanes(entries[side], merged, period);
-  nameUnits(periods.map(([unit]) => unit));
+  nameUnits(
+    periods.map(([unit]) => unit),
+    units[entries.prefers === 'mine' ? 'theirs' : 'mine'].values(),
+  );
   merged.periods = periods.map(([{ period }]) => period);
   if ([entries.base, entries.mine, entries.theirs].some(({ periodFlow }) => periodFlow))
     merged.periodFlow = Object.fromEntries(

@@ -1,6 +1,6 @@
 /** Both sides have added or removed junctions of an arterial: one of them gets what the other has done. */
-import { isOneCrossing } from '../../archive/sync/same-junction.ts';
-import { junctionKey, junctionsIn, setKey } from '../../core/model/identity.ts';
+import { isOneCrossing, nextName } from '../../archive/sync/same-junction.ts';
+import { junctionKey, junctionsIn, keepKey, setKey } from '../../core/model/identity.ts';
 import { insertJunction, removeJunction } from '../../core/model/junction-list.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { spacingBetween } from '../../geo/spacing.ts';
@@ -44,7 +44,7 @@ function bestPlace(list: List, it: Intersection, from: number, to: number): numb
 }
 
 /** Puts a junction of another list where it stands there. */
-function insert(line: Line, it: Intersection, others: List): void {
+function insert(line: Line, it: Intersection, others: List): Intersection {
   const there = junctionsIn(others, line.intersections);
   const here = new Map([...there].map(([own, other]) => [other, own]));
   const places = placesIn(line.intersections, others);
@@ -69,6 +69,7 @@ function insert(line: Line, it: Intersection, others: List): void {
   };
   join(before, added);
   join(added, after);
+  return added;
 }
 
 /** Tells which side's arterial has all junctions now, in their order. */
@@ -80,8 +81,14 @@ export function uniteJunctions(sides: Sides<Line>): 'mine' | 'theirs' {
   const former = junctionsIn(base, line.intersections);
   const [known, left] = [junctionsIn(base, other), new Set(junctionsIn(base, other).values())];
   const gone = line.intersections.filter((it) => former.has(it) && !left.has(former.get(it)!));
-  for (const it of other)
-    if (!known.has(it) && !line.intersections.some((own) => isOneCrossing(own, it))) insert(line, it, other);
+  const own = line.intersections.filter((it) => !former.has(it));
+  const come = other
+    .filter((it) => !known.has(it) && !line.intersections.some((here) => isOneCrossing(here, it)))
+    .map((it) => insert(line, it, other));
+  for (const it of lead === sides.prefers ? own : come) {
+    const taken = new Set(line.intersections.flatMap((other) => (other === it ? [] : other.name)));
+    keepKey(it, junctionKey, () => Object.assign(it, { name: nextName(it.name, taken) }));
+  }
   for (const it of gone)
     if (line.intersections.length > 1) removeJunction(line, line.intersections.indexOf(it));
   return lead;

@@ -131,6 +131,33 @@ test('a period that gets another name on one machine, and flows on the other, is
   );
 });
 
+test('two periods that are added under one name on two machines both stay, unless they are for the same hours', () => {
+  const base = read(junction());
+  const add = (start: string, end: string, flow: number) => {
+    const entry = structuredClone(base);
+    const period = addPeriod(entry);
+    editPeriod(entry, period, () => {
+      Object.assign(period, { start, end });
+      setMovementFlow(entry, period, 'N', 'T', flow);
+    });
+    savePeriods(entry);
+    return read(entry);
+  };
+  const early = add('10:00', '12:00', 111);
+  const added = ({ periods, ...entry }: ArchiveEntry) =>
+    periods!
+      .filter(({ name }) => name.startsWith('新时段'))
+      .map((p) => [p.name, p.start, archPeriodArmMoves(entry, p, 'N').T, planOfPeriod(entry, p)?.start])
+      .sort();
+  expect(added(merge('point', base, early, add('20:00', '22:00', 222)))).toEqual([
+    ['新时段', '10:00', 111, '10:00'],
+    ['新时段（2）', '20:00', 222, '20:00'],
+  ]);
+  expect(added(merge('point', base, early, add('10:00', '12:00', 222)))).toEqual([
+    ['新时段', '10:00', 222, '10:00'],
+  ]);
+});
+
 test('the usual periods of a junction, which both machines have filled in, are the same ones', () => {
   const { periods, periodFlow, schemes, ...bare } = junction();
   const base = read(bare);
@@ -387,6 +414,16 @@ test.each<
         { ...crossing('E', 5), distance: 2224 },
       );
     },
+  ],
+  [
+    'two junctions that were given one name, of which the later is numbered on',
+    (line) => line.intersections.push({ ...crossing('路口4', 3), id: 'a', distance: 250 }),
+    (line) => line.intersections.push({ ...crossing('路口4', 5), id: 'b', distance: 2474 }),
+    (line) =>
+      line.intersections.push(
+        { ...crossing('路口4', 3), id: 'a', distance: 250 },
+        { ...crossing('路口5', 5), id: 'b', distance: 2224 },
+      ),
   ],
   [
     'times that were typed for a junction, which has another name and another place elsewhere',

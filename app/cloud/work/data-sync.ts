@@ -45,6 +45,7 @@ import {
   follow,
   followJunctionNames,
   followLineNames,
+  followNumbers,
   hasBegun,
   hasObjects,
   hasOwnWork,
@@ -53,7 +54,7 @@ import {
   isOwner,
   isSomebody,
   junctionNames,
-  lineNames,
+  lineVersions,
   unsentKeys,
   whenDisplaced,
   workHere,
@@ -183,13 +184,15 @@ async function takeOwn(current: Session, fresh: boolean): Promise<void> {
   if (!isOwner(current.owner)) return;
   const isFirst = fresh && !current.isRead;
   current.isRead ||= fresh;
-  const names = lineNames();
+  const lines = lineVersions();
   const junctions = junctionNames();
   takeIn(workHere, current.cache, current.owner, fresh);
   if (current !== session) return;
   if (fresh) {
-    followLineNames(names, lineNames());
+    const versions = [lines, lineVersions()];
+    followLineNames(versions);
     followJunctionNames(junctions);
+    followNumbers(versions);
   }
   // Remembered ones have been taken over when they were read.
   if (fresh) takePrefs(current);

@@ -10,8 +10,10 @@ import { attempt, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
 import { arrived, changed, drawNow } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import { junctionsIn } from '../../core/model/identity.ts';
 import { inheritAsides } from '../../core/model/limits.ts';
 import type { Line } from '../../core/model/line.ts';
+import { soundLines } from '../../core/model/sound-records.ts';
 import { type Companion, keepOnLeaving, keepSoon, storedRecord } from '../../core/work/keeper.ts';
 import { isFirstLine } from '../../core/work/lines.ts';
 import type { Part, Texts } from '../../core/work/parts.ts';
@@ -409,19 +411,19 @@ export function changeAccount(account: Account | null, claims = true): { former:
   return { former, lender: qv.__qvPurgedIds.has(owner.id) ? afterDeletion(owner.id, lender).name : lender };
 }
 
-type LineNames = ReadonlyMap<string, readonly (string | undefined)[]>;
+type LineVersions = ReadonlyMap<string, readonly Pick<Line, 'name' | 'intersections'>[]>;
 
 /**
- * The names that the account's arterials have here, and had before they were edited. Another one's, left here, may have the
- * id of one of them: everybody begins with the same.
+ * The account's arterials as they are here, and were before they were edited. Another one's, left here, may have the id of
+ * one of them: everybody begins with the same.
  */
-export function lineNames(): LineNames {
-  const nameIn = (doc: object | undefined) => (doc as Partial<Line> | undefined)?.name;
+export function lineVersions(): LineVersions {
   const own = state.lines.filter(({ id }) => ledger.known.get(`line|${id}`)?.at !== 0);
   return new Map(
-    own.map(({ id, name }) => {
+    own.map(({ id, name, intersections }) => {
       const { base, sent } = ledger.known.get(`line|${id}`) ?? {};
-      return [id, [name, nameIn(base?.doc), nameIn(sent?.doc)]];
+      const former = [base, sent].flatMap((version) => (version ? [structuredClone(version.doc)] : []));
+      return [id, [{ name, intersections }, ...soundLines(former)]];
     }),
   );
 }
@@ -447,10 +449,10 @@ export function follow(of: 'lines' | 'junctions', formerNames: readonly string[]
  * An arterial that was renamed on one machine may have timed its junctions on another meanwhile: under the name that it
  * had there.
  */
-export function followLineNames(...known: readonly LineNames[]): void {
+export function followLineNames(known: readonly LineVersions[]): void {
   const bearers = new Map<string, Set<string>>();
-  for (const [id, names] of known.flatMap((all) => [...all]))
-    for (const name of names) if (name) bearers.set(name, (bearers.get(name) ?? new Set()).add(id));
+  for (const [id, versions] of known.flatMap((all) => [...all]))
+    for (const { name } of versions) if (name) bearers.set(name, (bearers.get(name) ?? new Set()).add(id));
   const renamed = [...bearers].flatMap(([from, ids]): [from: string, line: Line][] => {
     const [id] = ids;
     const line = qv.lineById(id);
@@ -462,6 +464,22 @@ export function followLineNames(...known: readonly LineNames[]): void {
       qv.qvLineRenameSyncRefs(from, name);
       qv.qvLineRenameFixPlanNames(id, from, name);
     }
+  });
+}
+
+/** Junctions of arterials have other names than they had: what was made here of them meanwhile follows. */
+export function followNumbers(known: readonly LineVersions[]): void {
+  const renamed = known
+    .flatMap((all) => [...all])
+    .flatMap(([id, versions]) => {
+      const here = qv.lineById(id)?.intersections ?? [];
+      const others = versions.filter(({ intersections }) => intersections !== here);
+      return others.flatMap(({ intersections }) => [...junctionsIn(intersections, here)]);
+    })
+    .filter(([it, former]) => former.name && former.name !== it.name);
+  const formerNames = renamed.map(([, { name }]) => name);
+  follow('junctions', formerNames, () => {
+    for (const [it, former] of renamed) qv.qvJunctionNumbered(it, former);
   });
 }
 

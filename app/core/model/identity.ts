@@ -12,12 +12,12 @@ export const freshId = (): string =>
 
 type Known = { id?: string };
 export type JunctionLike = Pick<Intersection, 'id' | 'name' | 'lat' | 'lng'>;
-type PeriodLike = Pick<ArchivePeriod, 'id' | 'name'>;
+type PeriodLike = Pick<ArchivePeriod, 'id' | 'name' | 'days' | 'startDate' | 'endDate' | 'start' | 'end'>;
 
 /** Among the junctions of its arterial or plan. */
 export const junctionKey = ({ id, name, lat, lng }: JunctionLike): string => id ?? `${name} ${lat},${lng}`;
 /** Among the periods of its entry. */
-export const periodKey = ({ id, name }: PeriodLike): string => id ?? name;
+export const periodKey = ({ id, name }: Pick<PeriodLike, 'id' | 'name'>): string => id ?? name;
 
 /** Lets others know a record by a key. It needs no id while its name and place say the same. */
 export function setKey<T extends Known>(record: T, keyOf: (record: T) => string, key: string): void {
@@ -70,6 +70,10 @@ function found<T>(
   return pairs;
 }
 
+/** Many people add 路口6 or 新时段: known by other ids, two of one name are two. */
+const isNamed = (a: Known & { name: string }, b: Known & { name: string }): boolean =>
+  a.name === b.name && !(a.id && b.id && a.id !== b.id);
+
 const isThere = (a: JunctionLike, b: JunctionLike): boolean => a.lat === b.lat && a.lng === b.lng;
 
 /** Many junctions lie where the program has put them, and many arterials count theirs. */
@@ -79,10 +83,13 @@ export const junctionsIn = <T extends JunctionLike & Pick<Intersection, 'unplace
 ): Map<T, T> =>
   found(list, others, junctionKey, [
     (a, b) => a.name === b.name && isThere(a, b),
-    (a, b) => !!a.name && a.name === b.name,
+    (a, b) => !!a.name && isNamed(a, b),
     // On one spot, but known by other ids, they are two.
     (a, b) => !(a.id && b.id) && !b.unplaced && Number.isFinite(b.lat) && isThere(a, b),
   ]);
 
+const isThen = (a: PeriodLike, b: PeriodLike): boolean =>
+  (['days', 'startDate', 'endDate', 'start', 'end'] as const).every((field) => a[field] === b[field]);
+
 export const periodsIn = <T extends PeriodLike>(others: readonly T[], list: readonly T[]): Map<T, T> =>
-  found(list, others, periodKey, [(a, b) => a.name === b.name]);
+  found(list, others, periodKey, [(a, b) => a.name === b.name && isThen(a, b), isNamed]);
