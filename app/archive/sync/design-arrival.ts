@@ -114,7 +114,8 @@ function takeArm<T extends SpotArm>(own?: T, was?: T, now?: T): T | undefined {
   return alike(own?.lanes, was?.lanes) ? now : own;
 }
 
-function takeApproaches(design: SpotDesign, was: SpotDesign, now: SpotDesign): void {
+/** Takes the step from the approaches of one design to those of another, but for what differs here already. */
+export function takeApproaches(design: SpotDesign, was: SpotDesign, now: SpotDesign): void {
   const arms = COMPASS.map((dir) => [dir, takeArm(design.arms[dir], was.arms[dir], now.arms[dir])]);
   design.arms = Object.fromEntries(arms.filter(([, arm]) => arm)) as SpotDesign['arms'];
   const all = [design, was, now].map(({ carms = [] }) => carms);

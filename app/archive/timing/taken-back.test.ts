@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { spotDefault } from '../../core/junction/design.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
-import { renamePeriod } from '../periods/period-edits.ts';
+import { addPeriod, removePeriod, renamePeriod } from '../periods/period-edits.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { beginEdits, hasEdits, noteEdit, noteOthers, takeBack } from './taken-back.ts';
 
@@ -16,7 +16,8 @@ test('what came from elsewhere while periods were edited stays when the edits ar
   entry.periodFlow.早高峰.N = 900;
   entry.plan!.arms.N.lanes[0].sat = 1800;
   entry.schemes[0].name = '早峰';
-  expect([noteEdit(entry), noteEdit(entry), hasEdits()]).toEqual([true, false, true]);
+  noteEdit(entry);
+  expect(hasEdits()).toBe(true);
 
   entry.C = 112;
   entry.periods![2].C = 60;
@@ -36,6 +37,44 @@ test('what came from elsewhere while periods were edited stays when the edits ar
   opened.plan!.arms.N.lanes[1].q = 7;
   opened.schemes!.unshift({ id: 'SC2', source: 'arterial' });
   expect(entry).toEqual(opened);
+  expect(hasEdits()).toBe(false);
+});
+
+test('a period edited and a lane added elsewhere stay when a period added and a lane edited here are taken back', () => {
+  const plan = spotDefault();
+  const entry: ArchiveEntry = {
+    id: '1',
+    name: '甲',
+    plan,
+    periods: [newPeriod('早高峰'), newPeriod('平峰')],
+  };
+  beginEdits(entry);
+  const { sat } = plan.arms.N.lanes[0];
+  plan.arms.N.lanes[0].sat = 1800;
+  removePeriod(entry, 1);
+  addPeriod(entry);
+  noteEdit(entry);
+
+  Object.assign(entry.periods![0], { start: '06:30', end: '08:45' });
+  plan.arms.N.lanes.push({ t: 'right', q: 40 });
+  // Whoever saves it there gives each period a plan.
+  entry.schemes = entry.periods!.map(({ name }, i) => ({ id: `SC${i}`, name, fromPeriod: true }));
+  noteOthers(entry);
+  takeBack(entry);
+  expect(entry.schemes.map(({ name }) => name)).toEqual(['早高峰']);
+  expect(entry.periods!.map(({ name, start }) => [name, start])).toEqual([
+    ['早高峰', '06:30'],
+    ['平峰', '00:00'],
+  ]);
+  expect(entry.plan!.arms.N.lanes[0].sat).toBe(sat);
+  expect(entry.plan!.arms.N.lanes.at(-1)).toEqual({ t: 'right', q: 40 });
+
+  // As it comes from another machine.
+  beginEdits(entry);
+  entry.periods = entry.periods!.map(
+    (period) => Object.fromEntries(Object.entries(period).reverse()) as never,
+  );
+  noteOthers(entry);
   expect(hasEdits()).toBe(false);
 });
 

@@ -3,85 +3,91 @@
  * taking them back leaves alone what has reached the entry from elsewhere meanwhile.
  */
 
-import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
+import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
 import { follow } from '../../core/model/follow.ts';
 import { periodKey } from '../../core/model/identity.ts';
-import { same } from '../../core/model/same.ts';
+import { alike } from '../../core/model/same.ts';
+import type { SpotDesign } from '../../core/model/spot.ts';
+import { archManualScheme } from '../schemes/running.ts';
+import { takeApproaches } from '../sync/design-arrival.ts';
 
-type Held = Pick<ArchiveEntry, 'periods' | 'periodFlow' | 'plan'> & {
-  /** The periods' plans by their ids: arterials issue others beside them. */
-  plans?: Record<string, TimingScheme>;
-};
+/** Periods, their flows and their plans come and go elsewhere, and get other names: each by what it is known by. */
+interface Held {
+  periods: Record<string, ArchivePeriod>;
+  flows: Record<string, PeriodFlow>;
+  /** By their ids: arterials issue others beside them. They bear the key of their period. */
+  plans: Record<string, TimingScheme>;
+  plan?: SpotDesign;
+}
 
 /** The entry without the dialog's edits, and as they left it. */
-let before: Held = {};
-let after: Held = {};
+let before: Held = { periods: {}, flows: {}, plans: {} };
+let after = before;
 
-const held = ({ periods, periodFlow, plan, schemes = [] }: ArchiveEntry): Held => {
-  const plans = Object.fromEntries(schemes.filter((s) => s.fromPeriod && s.id).map((s) => [s.id, s]));
-  return structuredClone({ periods, periodFlow, plan, plans });
-};
+/** No name is like it, and no number, which would come first. */
+const keyOf = (period: ArchivePeriod): string => `\n${periodKey(period)}`;
+
+function held({ periods = [], periodFlow = {}, plan, schemes = [] }: ArchiveEntry): Held {
+  const keys = new Map(periods.map((period) => [period.name, keyOf(period)]));
+  const known = (name = ''): string => keys.get(name) ?? name;
+  const plans = schemes.filter((s) => s.fromPeriod && s.id);
+  return structuredClone({
+    periods: Object.fromEntries(periods.map((period) => [keyOf(period), period])),
+    flows: Object.fromEntries(Object.entries(periodFlow).map(([name, flows]) => [known(name), flows])),
+    plans: Object.fromEntries(plans.map((s) => [s.id, { ...s, name: known(s.name) }])),
+    plan,
+  });
+}
 
 export function beginEdits(entry: ArchiveEntry): void {
   before = held(entry);
   after = before;
 }
 
-/** What the entry holds now is the dialog's work. False when nothing has changed. */
-export function noteEdit(entry: ArchiveEntry): boolean {
-  const now = held(entry);
-  const changed = !same(now, after);
-  after = now;
-  return changed;
+/** What the entry holds now is the dialog's work. */
+export function noteEdit(entry: ArchiveEntry): void {
+  after = held(entry);
 }
 
-/** Without the periods of these keys. */
-const without = (day: Held, keys: ReadonlySet<string>): Held => ({
-  ...day,
-  periods: day.periods?.filter((period) => !keys.has(periodKey(period))),
-});
-
-/** The names that the dialog has given to periods, with those from before. */
-function formerNames(): Map<string, string> {
-  const names = new Map(before.periods?.map((period) => [periodKey(period), period.name]));
-  const given = (after.periods ?? []).map((p) => [p.name, names.get(periodKey(p)) ?? p.name] as const);
-  return new Map(given.filter(([name, former]) => name !== former));
-}
-
-/** The same with other names for periods: their flows and plans go by these. */
-function renamed({ periods, periodFlow, plans, ...day }: Held, names: ReadonlyMap<string, string>): Held {
-  const named = <T extends { name?: string }>(record: T): T =>
-    names.has(record.name ?? '') ? { ...record, name: names.get(record.name ?? '') } : record;
-  const entries = <T>(record: Record<string, T> = {}) => Object.entries(record);
-  return {
-    ...day,
-    periods: periods?.map(named),
-    periodFlow:
-      periodFlow &&
-      Object.fromEntries(entries(periodFlow).map(([name, own]) => [names.get(name) ?? name, own])),
-    plans: Object.fromEntries(entries(plans).map(([id, plan]) => [id, named(plan)])),
-  };
+/** Takes the dialog's edits out of what its entry holds now, but for what has changed since. */
+function withoutEdits(now: Held): Held {
+  const next = { ...follow(now, after, before) };
+  if (now.plan && after.plan && before.plan) {
+    const { arms, carms } = now.plan;
+    next.plan = { ...next.plan!, arms, ...(carms && { carms }) };
+    takeApproaches(next.plan, after.plan, before.plan);
+  }
+  // What it has deleted comes back to its place.
+  const keys = Object.keys({ ...before.periods, ...next.periods }).filter((key) => next.periods[key]);
+  next.periods = Object.fromEntries(keys.map((key) => [key, next.periods[key]]));
+  return next;
 }
 
 /** What the entry holds now beyond the dialog's edits has come from elsewhere, and stays. */
 export function noteOthers(entry: ArchiveEntry): void {
   const now = held(entry);
-  const [known, present] = [after, now].map(({ periods }) => new Set(periods?.map(periodKey)));
-  const gone = new Set([...known].filter((key) => !present.has(key)));
-  const come = new Set([...present].filter((key) => !known.has(key)));
-  const names = formerNames();
-  const [from, to] = [without(after, gone), without(now, come)].map((day) => renamed(day, names));
-  before = follow(without(before, gone), from, to);
-  before.periods?.push(...structuredClone(now.periods ?? []).filter((period) => come.has(periodKey(period))));
+  before = withoutEdits(now);
   after = now;
 }
 
-export const hasEdits = (): boolean => !same(before, after);
+export const hasEdits = (): boolean => !alike(before, after);
 
 export function takeBack(entry: ArchiveEntry): void {
   noteOthers(entry);
-  const { plans, ...rest } = structuredClone(before);
-  Object.assign(entry, rest);
-  if (entry.schemes) entry.schemes = entry.schemes.map((s) => plans?.[s.id ?? ''] ?? s);
+  const { periods, flows, plans, plan } = structuredClone(before);
+  // Whoever has saved the entry elsewhere has given a plan to a period that is taken back: both go.
+  const nameOf = (key = ''): string | undefined => (key.startsWith('\n') ? periods[key]?.name : key);
+  entry.periods = Object.values(periods);
+  if (plan) entry.plan = plan;
+  if (entry.periodFlow) {
+    const named = Object.entries(flows).map(([key, own]) => [nameOf(key), own] as const);
+    entry.periodFlow = Object.fromEntries(named.filter(([name]) => name !== undefined));
+  }
+  entry.schemes = entry.schemes?.flatMap((s) => {
+    const own = plans[s.id ?? ''];
+    const name = nameOf(own?.name);
+    return !own ? s : name === undefined ? [] : { ...own, name };
+  });
+  if (!archManualScheme(entry)) delete entry.manualScheme;
   after = before;
 }

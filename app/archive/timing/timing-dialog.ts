@@ -33,7 +33,7 @@ function isOwn(entry: ArchiveEntry): boolean {
 const isOpenDesign = (entry: ArchiveEntry): boolean => !!state.spot && isOpenJunction(state.spot, entry);
 
 /** The period that the open design was for when the dialog opened. */
-let designedFor: string | undefined;
+let designedFor: Pick<ArchivePeriod, 'id' | 'name'> | undefined;
 
 /** The open design goes on with the period that it was opened for. */
 function rename(entry: ArchiveEntry, period: ArchivePeriod, name: string): void {
@@ -64,7 +64,8 @@ const operations = {
     for (const period of entry.periods!) settleTimes(period);
     beginEdits(entry);
     followInDesign = qv.spotAwaitArrival();
-    designedFor = state.spot?.__period;
+    const name = state.spot?.__period;
+    designedFor = name ? { id: entry.periods!.find((period) => period.name === name)?.id, name } : undefined;
     open.entry = id;
     open.worked.clear();
     qv.archiveReopenTiming();
@@ -121,9 +122,10 @@ const operations = {
     if (!entry || !hasEdits()) return;
     takeBack(entry);
     if (isOpenDesign(entry)) {
-      state.spot!.__period = designedFor;
       // The period that the page goes on with is the one that was put back.
-      const period = entry.periods?.find(({ name }) => name === designedFor);
+      const key = designedFor && periodKey(designedFor);
+      const period = entry.periods?.find((own) => periodKey(own) === key);
+      state.spot!.__period = period?.name ?? designedFor?.name;
       if (period && page.__qvOptFromPeriod) optimisePeriod(period, entry.id, entry.name);
     }
     changed('archive');
