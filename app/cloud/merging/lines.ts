@@ -2,6 +2,8 @@
 import { enteredPhases } from '../../core/engine/scaling.ts';
 import { junctionKey, junctionsIn, setKey } from '../../core/model/identity.ts';
 import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
+import { alike } from '../../core/model/same.ts';
+import { isRecord } from '../../core/model/sound-records.ts';
 import {
   byTime,
   changedIn,
@@ -105,13 +107,26 @@ interface Snapshot {
   ts?: number;
 }
 
-/** The histories of both: snapshots never change. */
-function mergeHistories({ mine, theirs, outcome }: Sides<readonly Snapshot[]>): unknown[] {
-  const known = new Set(theirs.map((snapshot) => snapshot?.id));
-  const own = mine.filter((snapshot) => !known.has(snapshot?.id));
-  if (!own.length) return [...theirs];
-  outcome.kept = true;
-  return [...theirs, ...own].sort((a, b) => (a?.ts ?? 0) - (b?.ts ?? 0));
+const HISTORY = ['history', 'historyCleared', 'historyDeleted'] as const;
+
+/** The histories of both, without what either has deleted: snapshots never change. */
+function mergeHistories({ mine, theirs, outcome }: Sides<Line>): Pick<Line, (typeof HISTORY)[number]> {
+  const [own, others] = [mine, theirs].map(({ history = [] }) => history.filter(isRecord) as Snapshot[]);
+  const known = new Set(others.map(({ id }) => id));
+  const added = own.filter(({ id }) => !known.has(id));
+  const historyCleared = Math.max(mine.historyCleared ?? 0, theirs.historyCleared ?? 0);
+  const deleted = new Set([mine, theirs].flatMap(({ historyDeleted = [] }) => historyDeleted));
+  const all = added.length ? [...others, ...added].sort((a, b) => (a.ts ?? 0) - (b.ts ?? 0)) : others;
+  const history = all.filter(
+    ({ id, ts = 0 }) => !deleted.has(String(id)) && (!historyCleared || ts > historyCleared),
+  );
+  const merged = {
+    ...((history.length || theirs.history) && { history }),
+    ...(historyCleared && { historyCleared }),
+    ...(deleted.size && { historyDeleted: [...deleted].sort() }),
+  };
+  if (!alike(merged, pick(theirs, HISTORY))) outcome.kept = true;
+  return merged;
 }
 
 const DIRECTIONS = ['upDir', 'downDir', 'dirManuallySet', '__autoOrdered'];
@@ -127,7 +142,7 @@ export function mergeLine(versions: Sides<Line>): Line {
       ['cycleMin', 'cycleMax'],
     ],
     apart: [
-      ...['intersections', 'history', 'savedAt', '__phaseOrderBackup', 'commonCycle'],
+      ...[...HISTORY, 'intersections', 'savedAt', '__phaseOrderBackup', 'commonCycle'],
       ...[...DIRECTIONS, ...SOLVED],
     ],
   });
@@ -142,8 +157,7 @@ export function mergeLine(versions: Sides<Line>): Line {
   merged.commonCycle = chosen(asSolved(within(sides, ({ commonCycle }) => commonCycle)));
   takeFollowed(merged, asSolved(sides), SOLVED);
   takeFollowed(merged, sides, ['savedAt']);
-  const histories = within(sides, ({ history }) => (Array.isArray(history) ? history : []) as Snapshot[]);
-  if (histories.mine.length) merged.history = mergeHistories(histories);
+  take(merged, mergeHistories(sides), HISTORY);
   // It goes by the junctions' places.
   if (!isSameList(merged.intersections, sides.theirs.intersections)) delete merged.__phaseOrderBackup;
   return merged;

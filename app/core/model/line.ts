@@ -116,6 +116,9 @@ export interface Line {
   overlapMode?: 'sys' | 'best' | 'manual';
   schedule?: LineSchedule;
   history?: unknown[];
+  /** When its history was cleared, and the ids of snapshots that were deleted since: other machines may still have them. */
+  historyCleared?: number;
+  historyDeleted?: string[];
   __autoOrdered?: boolean;
   /** The plan that gave the line its name; it keeps that when the line is renamed. */
   __namedAfter?: number;

@@ -114,6 +114,8 @@ const LINE: Fields<Line> = {
   loadedPlan: 'number',
   schedule: 'record',
   history: 'list',
+  historyCleared: 'number',
+  historyDeleted: 'list',
   __phaseOrderBackup: 'list',
   ...elsewhere(
     '__geoFixed',

@@ -8,6 +8,7 @@ import { state } from '../../core/work/state.ts';
 import type { RunFigures } from '../../live/cars/baseline.ts';
 import { icon } from '../../shell/icons.ts';
 import { allowed } from '../../shell/rights.ts';
+import { amendLine } from '../../shell/unsaved.ts';
 import { formerPlan } from '../compare/before-after.ts';
 import { type ComparedSide, lampsText, shownValue, sideOf, WHOSE } from '../compare/comparison.ts';
 import {
@@ -18,7 +19,14 @@ import {
   recordTable,
   recordText,
 } from '../compare/plan-record.ts';
-import { type HistorySnapshot, isOfLine, snapshotsOf, storedSnapshots, tagText } from './snapshot.ts';
+import {
+  type HistorySnapshot,
+  isOfLine,
+  MAX_SNAPSHOTS,
+  snapshotsOf,
+  storedSnapshots,
+  tagText,
+} from './snapshot.ts';
 
 const DIALOG = 'qvHistoryModal';
 const RECORD = 'qvHistViewModal';
@@ -150,6 +158,8 @@ const operations = {
     view.armed = armed === id ? '' : id;
     if (armed === id) {
       line.history = storedSnapshots(line).filter((snapshot) => snapshot.id !== id);
+      const historyDeleted = [...(line.historyDeleted ?? []), id].slice(-MAX_SNAPSHOTS);
+      amendLine(line, (own) => Object.assign(own, { historyDeleted }));
       qv.showToast('已删除该历史方案');
     }
     qv.qvOpenHistory();
@@ -166,6 +176,8 @@ const operations = {
     const line = qv.qvCurLine();
     if (viewOf(line).armed === 'all') {
       line.history = [];
+      const historyCleared = qv.qvCloudTime();
+      amendLine(line, (own) => Object.assign(own, { historyCleared, historyDeleted: undefined }));
       view.armed = '';
       qv.showToast('已清空该干线的历史方案');
     }
