@@ -17,13 +17,20 @@ import { renumberEntry } from '../../archive/sync/approach-numbers.ts';
 import { uniteLanes } from '../../archive/sync/design-arrival.ts';
 import { editCommon, editPeriod, followLanes, takeLanes } from '../../archive/sync/period-write-back.ts';
 import { renewPlans } from '../../archive/sync/redrawn.ts';
-import { approachId, greensFrom, identify } from '../../core/junction/approaches.ts';
+import { approachId, greensFrom, identify, whyNoApproach } from '../../core/junction/approaches.ts';
 import { normaliseDesign } from '../../core/junction/design.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
 import { periodKey, periodsIn, setKey } from '../../core/model/identity.ts';
 import { alike } from '../../core/model/same.ts';
-import { type ArmRef, COMPASS, type SpotArm, type SpotDesign, type SpotLane } from '../../core/model/spot.ts';
+import {
+  type ArmRef,
+  COMPASS,
+  type SpotArm,
+  type SpotCustomArm,
+  type SpotDesign,
+  type SpotLane,
+} from '../../core/model/spot.ts';
 import {
   byTime,
   changedIn,
@@ -247,7 +254,12 @@ function uniteApproaches(entries: Sides<ArchiveEntry>): void {
   if (plans.every((plan) => alike(idsOf(plan), idsOf(base)))) return;
   for (const plan of plans) identify(plan!);
   const arms = within(entries, ({ plan }) => new Map(plan!.carms!.map((arm) => [arm.id, arm])));
-  const list = both(arms, (arm) => [arm.base, 'theirs']).map(([arm]) => arm);
+  const list: SpotCustomArm[] = [];
+  for (const [arm] of both(arms, (arm) => [arm.base, 'theirs'])) {
+    // Both have added one there: the later side's comes first.
+    const isSpare = ![arms.base, arms[entries.prefers]].some((known) => known.has(arm.id));
+    if (!isSpare || !whyNoApproach({ carms: list }, arm.ang)) list.push(arm);
+  }
   for (const side of ['base', 'mine', 'theirs'] as const) {
     const { plan } = entries[side];
     const former = { ...plan! };
@@ -325,7 +337,7 @@ function mergeDay(entries: Sides<ArchiveEntry>, merged: ArchiveEntry): void {
     return;
   }
   const units = unitsOf(entries);
-  const periods = both(units, (unit) => {
+  let periods = both(units, (unit) => {
     const name = chosen(within(unit, (own) => own.name));
     const set = changedIn(within(unit, (own, side) => [setOf(entries[side], own), own.flows ?? {}]));
     if (set.mine && set.theirs) return [{ ...mergeUnit(entries, unit), name }, entries.prefers];
@@ -333,6 +345,8 @@ function mergeDay(entries: Sides<ArchiveEntry>, merged: ArchiveEntry): void {
     const side = set.mine ? 'mine' : set.theirs ? 'theirs' : sideOf(within(unit, unnamed));
     return [{ ...unit[side], name }, side];
   });
+  // Each has deleted those that the other has left.
+  if (!periods.length) periods = [...units[entries.prefers].values()].map((unit) => [unit, entries.prefers]);
   const others = both(
     within(entries, otherPlans),
     (plan) => {

@@ -158,6 +158,23 @@ test('two periods that are added under one name on two machines both stay, unles
   ]);
 });
 
+test('where each machine deletes the periods that the other keeps, the later one keeps its own', () => {
+  const base = read(junction());
+  const [early, late] = [0, 2].map((from) => {
+    const entry = structuredClone(base);
+    for (const period of base.periods!.slice(from, from + 2))
+      removePeriod(
+        entry,
+        entry.periods!.findIndex(({ name }) => name === period.name),
+      );
+    savePeriods(entry);
+    return read(entry);
+  });
+  const merged = merge('point', base, early, late);
+  expect(merged.periods).toEqual(late.periods);
+  for (const { name } of late.periods!) expect(stateOf(merged, name)).toEqual(stateOf(late, name));
+});
+
 test('the usual periods of a junction, which both machines have filled in, are the same ones', () => {
   const { periods, periodFlow, schemes, ...bare } = junction();
   const base = read(bare);
@@ -250,6 +267,25 @@ test('approaches that come and go on one machine take nothing from what is enter
   expect(merged.periods!.filter(({ outdated }) => outdated)).toHaveLength(4);
   const { __manualGreen } = merged.plan!;
   expect(__manualGreen).toEqual({ 进口1通行: 40, 丙路通行: 42, 进口3通行: 43 });
+});
+
+test('of two approaches that are added in one direction on two machines, the later stays', () => {
+  const { entry } = fork();
+  const base = read(entry);
+  const [early, late, other] = [300, 300, 270].map((ang, i) => {
+    const entry = structuredClone(base);
+    const [period] = entry.periods!;
+    const s = designOfPeriod(entry, period)!;
+    addApproach(s, { ang, name: `新路${i}`, crossLen: 25, lanes: lanes(['straight', 500 + i]) });
+    writePeriod(entry, period, s, solveAsSet(s));
+    return read(entry);
+  });
+  const added = (entry: ArchiveEntry) =>
+    entry.plan!.carms!.flatMap(({ name = '' }, i) =>
+      name.startsWith('新') ? `${name} ${archPeriodArmMoves(entry, entry.periods![0], `c${i}`).T}` : [],
+    );
+  expect(added(merge('point', base, early, late))).toEqual(['新路1 501']);
+  expect(added(merge('point', base, early, other)).sort()).toEqual(['新路0 500', '新路2 502']);
 });
 
 test('a road that one machine closes or opens is so on both, and what was typed for the others stays', () => {
@@ -368,6 +404,8 @@ function turn(line: Line): void {
   setDirections(line, line.downDir);
 }
 
+const snapshot = (ts: number) => ({ id: `h${ts}`, ts });
+
 function optimised(line: Line, C: number, solutionAt: string): Line {
   for (const it of line.intersections) qvScaleTimesToC(it.phases, C);
   return Object.assign(line, { commonCycle: C, solutionAt });
@@ -424,6 +462,15 @@ test.each<
         { ...crossing('路口4', 3), id: 'a', distance: 250 },
         { ...crossing('路口5', 5), id: 'b', distance: 2224 },
       ),
+  ],
+  [
+    'no plan of its history that was cleared or deleted, though the other machine has more',
+    (line) => Object.assign(line, { history: [snapshot(30)], historyCleared: 20 }),
+    (line) => Object.assign(line, { history: [10, 25].map(snapshot), historyDeleted: ['h30'], upSpeed: 50 }),
+    (line) =>
+      Object.assign(line, {
+        ...{ history: [snapshot(25)], historyCleared: 20, historyDeleted: ['h30'], upSpeed: 50 },
+      }),
   ],
   [
     'times that were typed for a junction, which has another name and another place elsewhere',
