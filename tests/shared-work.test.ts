@@ -328,24 +328,36 @@ test('what is open follows the other machine, and neither looking at work nor re
     await expect.poll(() => widths(machine)).toEqual([35, 30, 30, 39, 30]);
 });
 
-test("an arterial stays current that is open while the account's work comes", async ({ open }) => {
-  const [line] = WORK_STATE.lines;
-  const work = { lines: [{ ...line, id: 'line-1', name: '张杨路' }, line] };
-  const office = await open({ work });
-  await expect.poll(() => tip(office.page)).toContain('已保存');
-  let answer = () => {};
-  const patience = new Promise<void>((done) => {
-    answer = done;
-  });
-  const { page } = await open({
-    ...{ beside: office, work },
-    before: (page) => page.route('**/qv_data*', (route) => patience.then(() => route.continue())),
-  });
-  await page.evaluate(() => qv.openLineDetail('line-yanggao'));
-  answer();
-  await expect.poll(() => tip(page)).toContain('已加载 2 条干线');
-  expect(await page.evaluate(() => qv.qvCurLine().name)).toBe('杨高中路');
-});
+test.for([
+  ['干线详情', () => qv.openLineDetail('line-yanggao')],
+  [
+    '计算确认',
+    () => {
+      qv.selectLine('line-yanggao');
+      qv.configShowDetail();
+    },
+  ],
+] as const)(
+  "an arterial stays current that is open in %s while the account's work comes",
+  async ([, begin], { open }) => {
+    const [line] = WORK_STATE.lines;
+    const work = { lines: [{ ...line, id: 'line-1', name: '张杨路' }, line] };
+    const office = await open({ work });
+    await expect.poll(() => tip(office.page)).toContain('已保存');
+    let answer = () => {};
+    const patience = new Promise<void>((done) => {
+      answer = done;
+    });
+    const { page } = await open({
+      ...{ beside: office, work },
+      before: (page) => page.route('**/qv_data*', (route) => patience.then(() => route.continue())),
+    });
+    await page.evaluate(begin);
+    answer();
+    await expect.poll(() => tip(page)).toContain('已加载 2 条干线');
+    expect(await page.evaluate(() => qv.qvCurLine().name)).toBe('杨高中路');
+  },
+);
 
 test('a design that is being edited takes in what another computer saves of its junction, and saves both', {
   timeout: 100_000,

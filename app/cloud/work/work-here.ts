@@ -160,7 +160,7 @@ let signedInAt = 0;
 /** The user is at work on the current line: it stays current, whatever comes. */
 export function isLineInHand(): boolean {
   const id = state.currentLineId;
-  const isOpen = byId('lineDetailModal')?.classList.contains('open');
+  const isOpen = byId('lineDetailModal')?.classList.contains('open') || qv.configIsDetail();
   return !!qv.lineById(id) && (isOpen || (ledger.known.get(`line|${id}`)?.at ?? 0) >= signedInAt);
 }
 
