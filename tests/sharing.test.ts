@@ -188,7 +188,10 @@ test('what an account holds stays its own, whoever else has it and whatever the 
 test('of the junctions that everybody begins with, a shared one reaches colleagues and a deleted one stays away', {
   timeout: 200_000,
 }, async ({ open }) => {
-  const common = ['东门路口', '西门路口'].map((name, i) => junction(`SL176325660000${i}`, name));
+  const common = ['东门路口', '西门路口'].map((name, i) => ({
+    ...junction(`SL176325660000${i}`, name),
+    plan: { ...spotDefault(), name },
+  }));
   const work = { lines: [], spotLedger: common };
   const account = (id: string, username: string) =>
     ({ id, username, displayName: `${username}工`, role: 'user' }) as const;
@@ -204,8 +207,21 @@ test('of the junctions that everybody begins with, a shared one reaches colleagu
     return rows.map((row) => `${/.门/.exec(row)?.[0]}${/(共享|示范)·\S+/.exec(row)?.[0] ?? ''}`).sort();
   };
 
-  for (const { page } of [li, wang])
+  for (const { page } of [boss, li, wang])
     await page.getByRole('button', { name: '路口档案', exact: true }).click();
+  // Under another name it is still the one that all have.
+  await boss.page.evaluate((id) => {
+    qv.openSpotFromLedger(id);
+    qv.spotEnsure().name = '北门路口';
+    qv.spotLedgerSave();
+    qv.switchTab('archive');
+  }, common[1].id);
+  const renamed = () =>
+    li.page.evaluate(() => qv.qvAdminVisibleRows().some(({ name }) => name === '北门路口'));
+  await expect.poll(() => read(li.page).then(renamed)).toBe(true);
+  expect(await listed(li)).toEqual(['东门', '西门']);
+  expect(await listed(boss)).toEqual(['东门', '北门']);
+
   await li.page.evaluate((id) => qv.archiveGoOptimize(id), common[0].id);
   await li.page.getByRole('button', { name: '路口档案', exact: true }).click();
   await rowOf(li.page, '东门路口').getByRole('button', { name: '共享', exact: true }).click();

@@ -85,19 +85,22 @@ function isUnwanted(row: DataRow, isShared: boolean): boolean {
 
 /**
  * An entry of the user's own comes before others' of the same junction. But everybody has those that a workspace begins
- * with: what a colleague shares of them stands beside it until it is saved here.
+ * with, under whatever name by now: what a colleague shares of them stands beside it until it is saved here.
  */
 function referencesFor(own: readonly ArchiveEntry[]): ArchiveEntry[] {
   const people = peopleNow();
   const shared = new Set(sharedRows.shared());
   const known = new JunctionSet(own);
   const ownMade = new JunctionSet(own.filter(({ id, createdAt }) => createdAt || !isSeedEntry(id)));
+  const common = new Set(own.map(({ id }) => id).filter(isSeedEntry));
   const references: ArchiveEntry[] = [];
   for (const row of rowsOfOthers(shared)) {
     const isShared = shared.has(row);
     if (hidden.rows.has(row.pk) || isUnwanted(row, isShared)) continue;
     const reference = referenceTo(row, people);
     if (!reference || (isShared ? ownMade : known).find(reference)) continue;
+    if (!isShared && common.has(reference.__srcId!)) continue;
+    if (isSeedEntry(reference.__srcId!)) common.add(reference.__srcId!);
     for (const set of [known, ownMade]) set.add(reference);
     references.push(reference);
   }
