@@ -9,7 +9,7 @@ import { define, qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
 import { issuesTo, type PassingLine, passing, timingAsIssued } from './line-timing.ts';
-import { nextRun } from './wave.ts';
+import { runsOf } from './wave.ts';
 import { tellEnded } from './wave-news.ts';
 
 /** What decides with which arterial a junction runs: as it stands, to be compared with what it is later. */
@@ -183,7 +183,7 @@ const operations = {
     const schemes = line.intersections.flatMap((it) => entriesOf(it)[0]?.schemes ?? []);
     const edges = edgesOf(schemes).slice(0, -1);
     const moments = daysFor(schemes).flatMap((day) => edges.map((minute) => momentOf(day, minute)));
-    return moments.filter((at) => nextRun(line, at)?.getTime() === at.getTime());
+    return moments.filter(runsOf(line));
   },
 
   /** Which junctions run with other lines in hours for which this one has just been saved, and which waves that ends. */

@@ -98,19 +98,22 @@ function daysFrom(at: Date, schemes: readonly TimingScheme[]): Date[] {
   return [...week, ...dates.filter((date) => date > last).sort((a, b) => a.getTime() - b.getTime())];
 }
 
-/**
- * When a line's solution runs next, from a moment on; null when it never does. Without issued schemes it runs all day.
- */
-export function nextRun(line: Line, at: Date): Date | null {
-  if (!issuesSchemes(line)) return at;
+/** Tells of moments whether a line runs its solution then. Without issued schemes it runs all day. */
+export function runsOf(line: Line): (at: Date) => boolean {
+  if (!issuesSchemes(line)) return () => true;
   // All junctions have the same windows, and most moments lie outside.
   const own = [...new Map(issuedBy(line).map((s) => [qvSchemeWinKey(s), s])).values()];
-  const runs = (moment: Date): boolean => {
-    if (!own.some((s) => spotSchemeCovers(s, clockText(moment)) && spotSchemeDaysOk(s, moment))) return false;
+  return (at) => {
+    if (!own.some((s) => spotSchemeCovers(s, clockText(at)) && spotSchemeDaysOk(s, at))) return false;
     // A junction may lack one of the line's plans: it has joined lately, or somebody has deleted the plan there.
-    const schemes = inForce(line, moment);
+    const schemes = inForce(line, at);
     return schemes.filter((scheme) => timingAsIssued(scheme, line)).length * 2 < schemes.length;
   };
+}
+
+/** When a line's solution runs next, from a moment on; null when it never does. */
+function nextRun(line: Line, at: Date): Date | null {
+  const runs = runsOf(line);
   if (runs(at)) return at;
   const issued = [...issuedBy(line), ...issuedBy(line, true)];
   // It may run again when a plan for the peak ends.
