@@ -495,10 +495,12 @@ function news() {
   const minute = () => Math.floor(Date.now() / 60_000);
   addEventListener('DOMContentLoaded', () => {
     const line = document.getElementById('toastMsg')!;
-    const note = () => {
-      told += `${line.textContent} / `;
+    // An act of several steps shows more than one message before the page comes to rest.
+    const note = (changes: readonly MutationRecord[]) => {
+      for (const { addedNodes } of changes)
+        for (const { textContent } of addedNodes) told += `${textContent} / `;
     };
-    new MutationObserver(note).observe(line, { childList: true, characterData: true, subtree: true });
+    new MutationObserver(note).observe(line, { childList: true });
   });
 
   const listen = (): void => {
