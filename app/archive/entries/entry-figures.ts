@@ -147,10 +147,16 @@ function judge(entry: ArchiveEntry): void {
   }
 }
 
+/** Those of which nothing is missing, until archive or arterials change. */
+let complete = new WeakSet<ArchiveEntry>();
+
 function isJudged(entry: ArchiveEntry): boolean {
+  if (complete.has(entry)) return true;
   const designs = entry.schemes?.map(judgedBy) ?? [];
   const isCurrent = evaluated.get(entry)?.seen === stateOf(entry);
-  return isCurrent && designs.every((design) => !design || planGrades.has(design));
+  const isComplete = isCurrent && designs.every((design) => !design || planGrades.has(design));
+  if (isComplete) complete.add(entry);
+  return isComplete;
 }
 
 /** What waits until all entries have been evaluated. */
@@ -176,7 +182,9 @@ export function evaluating(entries: readonly ArchiveEntry[], then: () => void): 
 
 export function install(): void {
   heed((topics) => {
+    const isOfLines = topics.includes('line') || topics.includes('lines');
     if (topics.includes('archive')) archiveState++;
-    if (topics.includes('line') || topics.includes('lines')) lineState++;
+    if (isOfLines) lineState++;
+    if (isOfLines || topics.includes('archive')) complete = new WeakSet();
   });
 }

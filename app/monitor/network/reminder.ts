@@ -2,12 +2,13 @@
 import { evaluating, gradeOfDesign, gradeOfPlan } from '../../archive/entries/entry-figures.ts';
 import { planOfPeriod } from '../../archive/periods/period-plan.ts';
 import { on } from '../../core/kit/events.ts';
-import { html, type Markup } from '../../core/kit/markup.ts';
+import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
 import { QV_NATION_CITY } from '../../geo/cities.ts';
+import { longList } from '../../shell/long-list.ts';
 import { runningPlan } from '../current-plans.ts';
 import type { PlanBand } from './data.ts';
 import { liveTraffic, showSide, sideMode } from './side-panel.ts';
@@ -109,6 +110,14 @@ function junctions(): ReminderItem[] {
 const row = ({ key, name, line, type, tip, severity, go }: ReminderItem): Markup =>
   html`<li class="side-row ${severity}" data-key="${key}"><b title="${line && line !== name ? `${line}：${name}` : name}">${name}</b><span class="tag ${severity}">${WORD[severity]}</span><small${tip && html` title="${tip}"`}>${type}</small><button type="button" class="text-btn"${go}>去优化</button></li>`;
 
+const rowsOf = (items: readonly ReminderItem[]): Markup =>
+  longList(
+    byId('congestionList'),
+    'reminders',
+    items.length,
+    (from, to) => html`<ul class="side-rows">${items.slice(from, to).map(row)}</ul>`,
+  );
+
 const operations = {
   renderOptimizeReminder(): void {
     const waves = arterials();
@@ -128,7 +137,7 @@ const operations = {
         html`<p class="side-note" title="${liveTraffic.missing}">实时路况未取到 <button type="button" class="text-btn"${on('click', 'loadCongestionWarning', true)}>重新读取</button></p>`
       }`,
       list: items.length
-        ? html`<ul class="side-rows">${items.map(row)}</ul>`
+        ? rowsOf(items)
         : !everywhere && lines + spots === 0
           ? qv.qvCityNone('line')
           : html`<p class="empty">${none}</p>`,
