@@ -100,15 +100,12 @@ function setElsewhere(line: Line): string[] {
   return [...(others.text ? [`${others.text}。`] : []), ...lone];
 }
 
+/** Of any plan. */
+export const planNotes = (line: Line, C: number): string[] => [clearance(line, C), directions(line)];
+
+/** Other plans come from the head-car test, with the waits in it. */
 const HEAD_CARS =
   '上行头车、下行头车：绿灯起亮比方案中不停车行驶的头车到达晚多少秒，负数为早亮；不是头车测试中的等待。';
-
-/** Of any plan. */
-export const planNotes = (line: Line, C: number): string[] => [
-  clearance(line, C),
-  directions(line),
-  HEAD_CARS,
-];
 
 /** Of the plan that the line runs. */
 export function runningNotes(line: Line, C: number): string[] {
@@ -117,6 +114,7 @@ export function runningNotes(line: Line, C: number): string[] {
   return [
     `时钟基准：相位差从每天 00:00:00 后第 ${first} s 起算，每 ${C} s 一次；各路口的第一个相位再推后其相位差的秒数开始。`,
     ...planNotes(line, C),
+    HEAD_CARS,
     ...ownApproaches(line),
     hours(line),
     ...(bend ? [`${bend}。`] : []),
