@@ -441,7 +441,7 @@ test('a forgotten junction joins its neighbours, and one of another city stays o
   const [here, there] = [await lamp(0), await lamp(1)];
   await page.mouse.dblclick((here.x + there.x + here.width) / 2, (here.y + there.y) / 2 + here.height - 10);
   expect(await page.locator('#qvAddPtModal').innerText()).toContain(
-    `添加为途径点，位于「${from.name}」与「${to.name}」之间`,
+    `添加为途径点　干线「杨高中路」，位于「${from.name}」与「${to.name}」之间`,
   );
   await page.locator('#qvAddPtName').fill('被遗忘的路口');
   await page.locator('#qvAddPtName').press('Enter');

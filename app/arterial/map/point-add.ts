@@ -72,11 +72,13 @@ function describeAddition(line: Line, mode: Mode, at: Position): Addition {
       ? { ...base, action: '插入为新的起点', confirm }
       : { ...base, action: '追加为终点', confirm };
   }
-  if (mode === 'waypoint') {
-    const between = indexBetween(its, at);
-    const where = between === null ? '' : betweenText(line, between);
-    return { ...base, action: `添加为途径点${where}`, confirm: '确认添加途径点', between };
-  }
+  if (mode === 'waypoint')
+    return {
+      ...base,
+      action: '添加为途径点',
+      confirm: '确认添加途径点',
+      between: indexBetween(its, at),
+    };
   return { ...base, action: n ? '在末尾新增路口' : '设为干线第一个路口', confirm: '确认添加' };
 }
 
@@ -124,7 +126,7 @@ const operations = {
       '确认添加路口',
       html`<p>点击位置如下，<b>确认后才会写入</b>干线数据；取消则不会添加任何路口。</p>
         <dl class="pt-grid">
-          <dt>操作</dt><dd><b>${beyond ? '新建干线，设为第一个路口' : plan.action}</b>${line.name ? `　干线「${line.name}」` : ''}</dd>
+          <dt>操作</dt><dd><b>${beyond ? '新建干线，设为第一个路口' : plan.action}</b>${line.name ? `　干线「${line.name}」` : ''}${plan.between !== null && betweenText(line, plan.between)}</dd>
           <dt><label for="qvAddPtName">路口名称</label></dt>
           <dd><input type="text" id="qvAddPtName" maxlength="30" value="${known?.name ?? plan.name}" placeholder="可在此直接改名"${on('enterkey', 'qvAddPointConfirm')} />${
             known &&
