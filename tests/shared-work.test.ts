@@ -241,6 +241,51 @@ test('what a colleague leaves on a shared machine stays his, whatever the progra
   await expect.poll(() => atRest(rows)).toEqual([['li|line|line-yanggao', 37]]);
 });
 
+test('a file that is opened on a shared machine is its user’s, though a colleague has left the same there', {
+  timeout: 100_000,
+}, async ({ open }) => {
+  const lines = ['a', 'b'].map((id) => ({ ...WORK_STATE.lines[0], id, name: `${id}路` }));
+  const { page, ...shared } = await open({ work: { lines } });
+  page.on('dialog', (dialog) => dialog.accept());
+  await expect.poll(() => tip(page)).toContain('已保存');
+  const account = { id: 'u_2', username: 'li', role: 'user' } as const;
+  const own = { ...WORK_STATE.lines[0], id: 'c', name: 'c路' };
+  const home = await open({ beside: { page, ...shared }, account, work: { lines: [own] } });
+  await expect.poll(() => tip(home.page)).toContain('已保存');
+  await page.evaluate(() => qv.qvCloudPull());
+  const write = () =>
+    page.evaluate(async () => {
+      const { lines, savedPlans, spotLedger } = qv.state;
+      return JSON.stringify({ version: 2, lines, savedPlans, spotLedger });
+    });
+  const load = (text: string) =>
+    page.evaluate((file) => qv.importConfigFile(new File([file], '配置.json')), text);
+
+  // His own work is still on its way when he opens the file, and closes the window.
+  const text = await write();
+  await page.route('**/qv_data*', (route) => route.abort());
+  await page.evaluate(() => qv.qvLogin('li', 'green-wave'));
+  await load(text);
+  await expect.poll(() => tip(page)).toContain('失败');
+  await page.unroute('**/qv_data*');
+  await page.evaluate(() => qv.qvDataSync.pull());
+  const all = ['a路', 'b路', 'c路'];
+  await expect.poll(() => lineNames(page)).toEqual(all);
+  await expect
+    .poll(() => home.page.evaluate(() => qv.qvDataSync.pull()).then(() => lineNames(home.page)))
+    .toEqual(all);
+
+  // A file that changes nothing takes nothing back that another computer has saved.
+  await expect.poll(() => page.evaluate(() => qv.qvDataSync.holdsAll())).toBe(true);
+  await page.route('**/qv_data*', (route) => route.abort());
+  await rename(home.page, 'a', '世纪大道');
+  await expect.poll(() => atRest(() => home.page.evaluate(() => qv.qvDataSync.holdsAll()))).toBe(true);
+  await load(await write());
+  await page.unroute('**/qv_data*');
+  await page.evaluate(() => qv.qvDataSync.pull());
+  await expect.poll(() => lineNames(page)).toEqual(['b路', 'c路', '世纪大道']);
+});
+
 test('what is open follows the other machine, and neither looking at work nor receiving it is an edit', async ({
   open,
 }) => {

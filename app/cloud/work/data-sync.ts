@@ -55,6 +55,7 @@ import {
   isSomebody,
   junctionNames,
   lineVersions,
+  open,
   unsentKeys,
   whenDisplaced,
   workHere,
@@ -495,6 +496,8 @@ const operations = {
     holdsAll: (): boolean => !!session?.isRead && status.online && !unsentKeys().length && hasOwnWork(),
     /** Lets the program rename by itself what bears these names: the signed-in account has edited nothing by that. */
     follow,
+    /** What the signed-in account opens from a file is its own, also where its predecessor here had the same. */
+    opened: open,
     /** Whether the account's own work is still on its way: what stands here in its place gives way to it. */
     isArriving: (): boolean => !!workHere.ledger.arrival,
     status: (): DataSyncStatus => ({ ...status, rows: session?.cache.size ?? 0 }),

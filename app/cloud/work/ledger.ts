@@ -171,6 +171,22 @@ export function enter(ledger: Ledger, owner: Account, here: Marks, docOf: Docume
   };
 }
 
+/**
+ * The account has opened these objects from a file. What a predecessor had left here of them is its own by that, without an
+ * edit: a version of its own, which may still be on its way, counts. What was its own before keeps its time, so that an old
+ * file doesn't beat what another machine has just saved.
+ */
+export function opened(ledger: Ledger, keys: Iterable<string>, now: number, formerOf: Former): Ledger {
+  const known = new Map(ledger.known);
+  for (const key of keys) {
+    const version = known.get(key);
+    if (!version?.mark || version.at) continue;
+    const doc = formerOf(key)?.doc;
+    known.set(key, { ...version, at: now, ...(doc && { base: { at: 0, doc } }) });
+  }
+  return { ...ledger, known };
+}
+
 /** Whether the account has deleted an object or, before its own work had come, seen it go. Gives when; else 0. */
 export function deletedAt({ known }: Ledger, key: string): number {
   const { at, mark } = known.get(key) ?? NOTHING;

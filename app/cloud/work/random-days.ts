@@ -3,7 +3,7 @@ import { expect, vi } from 'vitest';
 import type { DataRow } from '../tables.ts';
 import { UNKNOWN_TIME } from './align.ts';
 import { sendOut, sendWaiting, takeIn, type Work } from './exchange.ts';
-import { type Account, enter, type Ledger, type Marks, NEW_LEDGER, noteEdits } from './ledger.ts';
+import { type Account, enter, type Ledger, type Marks, NEW_LEDGER, noteEdits, opened } from './ledger.ts';
 import { type Doc, editDoc, markOf, newDoc, removed, type Typed, typedIn } from './random-docs.ts';
 import { type DataTable, RowCache } from './row-cache.ts';
 import { moveRows } from './rows.ts';
@@ -101,6 +101,12 @@ class Saved {
     this.last = after ? Object.fromEntries(names.map((name) => [name, now[name]])) : null;
   }
 
+  /** From a file: it counts as edited then, but for what the account has changed elsewhere. */
+  open(): void {
+    this.isUnsure = true;
+    this.wasWhole = true;
+  }
+
   /** Whatever was edited elsewhere, no edit is undone by somebody who has not seen it, and the last one of all stands. */
   isKeptBy(found: Doc | undefined, isRenamed: boolean): boolean {
     // The account's own version may have come in the place of such an edit.
@@ -165,6 +171,14 @@ class Machine implements Work {
     for (const key of remove) this.state.delete(key);
     for (const [key, doc] of take) this.state.set(key, doc as Doc);
     return new Map([...take].map(([key, doc]) => [key, markOf(doc as Doc)]));
+  }
+
+  /** The user opens a file with all that is here. Gives what has become his own by that. */
+  open(): string[] {
+    const { known } = this.ledger;
+    this.ledger = opened(this.ledger, this.state.keys(), Date.now(), (key) => this.formerOf(key));
+    this.save();
+    return [...this.state.keys()].filter((key) => !known.get(key)?.at);
   }
 
   /** Gives what has been saved of the user's edits: the object before and after. */
@@ -238,13 +252,13 @@ export async function playDays(table: DataTable, seed: number, steps: number): P
   const saved = users.map(() => new Map<string, Saved>());
   const machines = [new Machine(), new Machine(), new Machine()];
 
-  const keep = (machine: Machine) => {
-    const edits = machine.save();
+  const savedOn = (machine: Machine, key: string): Saved | undefined => {
     const own = saved[users.findIndex(({ id }) => id === machine.user?.id)];
-    for (const edit of own ? edits : []) {
-      if (!own.has(edit.key)) own.set(edit.key, new Saved());
-      own.get(edit.key)!.note(edit);
-    }
+    if (own && !own.has(key)) own.set(key, new Saved());
+    return own?.get(key);
+  };
+  const keep = (machine: Machine) => {
+    for (const edit of machine.save()) savedOn(machine, edit.key)?.note(edit);
   };
   const move = async (i: number) => {
     for (const from of formerKeys[i]) {
@@ -301,6 +315,10 @@ export async function playDays(table: DataTable, seed: number, steps: number): P
       formerKeys[i].push(key);
       users[i] = { id, key: `${key}${formerKeys[i].length}` };
       return move(i);
+    },
+    (machine) => {
+      keep(machine);
+      for (const key of machine.user && !roll(4) ? machine.open() : []) savedOn(machine, key)?.open();
     },
   ];
 

@@ -34,6 +34,7 @@ import {
   NEW_LEDGER,
   noteEdits,
   noteSome,
+  opened as openedIn,
   taken,
   wake,
   withoutMissing,
@@ -343,6 +344,7 @@ export const companion: Companion = {
     // Whoever put a package there from outside has added and changed, but knew nothing of what is missing in it.
     if (origin === 'elsewhere') ledger = withoutMissing(ledger, here);
     ledger = noteEdits(ledger, here, serviceTime(at), formerOf);
+    if (origin === 'chosen') ledger = openedIn(ledger, here.keys(), serviceTime(at), formerOf);
   },
 
   note(touched) {
@@ -409,6 +411,13 @@ export function changeAccount(account: Account | null, claims = true): { former:
   // It may have been renamed since, and this one have its name.
   const lender = qv.qvUserById(owner.id)?.username.trim().toLowerCase() || owner.key;
   return { former, lender: qv.__qvPurgedIds.has(owner.id) ? afterDeletion(owner.id, lender).name : lender };
+}
+
+/** The signed-in account has put these records here, as from a file. */
+export function open(records: Iterable<object>): void {
+  const opened = new Set(records);
+  const found = [...objects()].flatMap(([key, object]) => (opened.has(object) ? key : []));
+  workHere.ledger = openedIn(ledger, found, serviceTime(), formerOf);
 }
 
 type LineVersions = ReadonlyMap<string, readonly Pick<Line, 'name' | 'intersections'>[]>;

@@ -144,6 +144,8 @@ const operations = {
       const former = state.lines;
       takeIn(work);
       attempt('keepLoadedSettings');
+      const { lines = [], savedPlans = [], spotLedger = [] } = work;
+      qv.qvDataSync.opened([...lines, ...savedPlans, ...spotLedger]);
       // What others share is as the service has it, not as the file's writer saw it.
       qv.qvDataSync.applyShared();
       // An archive that stays has nothing more from arterials that are gone.

@@ -44,8 +44,11 @@ let tell: (working: boolean) => void = () => undefined;
 /** Tells the other windows of this storage. */
 let windows: BroadcastChannel | null = null;
 
-/** Where the work state comes from at the start: from the stored parts, or from a later package, the user's own or not. */
-type Origin = 'parts' | 'user' | 'elsewhere';
+/**
+ * Where the work state comes from at the start: from the stored parts, or from a later package. That is the user's own, or
+ * one that he has chosen to replace it, or it was put there by somebody else.
+ */
+type Origin = 'parts' | 'user' | 'chosen' | 'elsewhere';
 
 /** What somebody knows of the records and keeps with them, all or none. */
 export interface Companion {

@@ -135,7 +135,8 @@ async function begin(): Promise<void> {
   if (histories && fromParts) await inSlices(joinHistories(state.lines, histories.texts));
   for (const [key, text] of histories?.texts ?? []) parts.texts.set(key, text);
   const sign = counts && !copy?.own ? (copy?.sign ?? '') : '';
-  const origin = !counts ? 'parts' : copy?.own || sign.startsWith(CHOSEN) ? 'user' : 'elsewhere';
+  const replacement = sign.startsWith(CHOSEN) ? 'chosen' : 'elsewhere';
+  const origin = !counts ? 'parts' : copy?.own ? 'user' : replacement;
   const at = (copy?.own && copy.at) || Date.now();
   startKeeping(parts, { origin, at, sign }, (works) => {
     const isNews = databaseWorks !== works;
