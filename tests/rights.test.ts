@@ -282,6 +282,26 @@ test('nobody but an administrator changes accounts, whatever is called', async (
   expect(await held()).toBe(before);
 });
 
+test('the initial archive takes the place of arterials and plans only for those who may edit them', async ({
+  open,
+}) => {
+  const { page } = await open({ account: { role: 'user', editPages: ['archive', 'config'] } });
+  const may = (...pages: string[]) =>
+    page.evaluate((editPages) => {
+      qv.qvCurrentUser()!.editPages = editPages;
+    }, pages);
+  const refusal = '当前账号无「恢复初始档案」编辑权限，请联系管理员';
+  await page.evaluate(() => qv.switchTab('archive'));
+  await page.getByText('↺ 恢复初始档案').click();
+  await may('archive');
+  await page.locator('#archSeedModal').getByRole('button', { name: '恢复', exact: true }).click();
+  await expect.poll(() => page.textContent('#toastMsg')).toBe(refusal);
+  expect(await page.evaluate(() => localStorage.getItem('qv-seed-backup'))).toBeNull();
+  await page.locator('#archSeedModal').getByRole('button', { name: '取消' }).click();
+  await page.getByText('↺ 恢复初始档案').click();
+  expect(await page.locator('#archSeedModal').isVisible()).toBe(false);
+});
+
 test('a file needs the right for every part of the work that it brings', async ({ open }) => {
   const { page } = await open({ account: { role: 'user', editPages: ['config'], btnPages: [] } });
   page.on('dialog', (dialog) => void dialog.accept());

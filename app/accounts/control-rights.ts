@@ -7,6 +7,9 @@ import type { PageKey, Right } from './rights.ts';
 
 type Row = readonly [label: string, ...operations: OpName[]];
 
+/** They replace arterials, plans and archive, as 打开文件 does. */
+const RESTORE: Row = ['恢复初始档案', 'qvArchiveRestoreSeed', 'qvArchiveSeedUndo', 'qvArchiveSeedDo'];
+
 /** What only controls ask for: the program itself may call these at any time. Whatever asks by itself is not listed. */
 const CONTROLS: readonly (readonly [PageKey | readonly PageKey[], Right, readonly Row[]])[] = [
   [
@@ -27,6 +30,7 @@ const CONTROLS: readonly (readonly [PageKey | readonly PageKey[], Right, readonl
       ['删除路口', 'removeIntersection'],
       ['重置参数', 'resetAll'],
       ['打开文件', 'importConfig'],
+      RESTORE,
       ['配置指令', 'sendMessage'],
       // In 干线详情, which has to be saved.
       ['添加路口', 'ldAddIt', 'archivePickForLine'],
@@ -69,7 +73,7 @@ const CONTROLS: readonly (readonly [PageKey | readonly PageKey[], Right, readonl
     ],
   ],
   ['spot', 'btn', [['计算单点配时', 'spotCalcFromUI']]],
-  ['archive', 'edit', [['另存共享路口', 'qvAdoptSharedUI', 'qvSharedAdopt']]],
+  ['archive', 'edit', [['另存共享路口', 'qvAdoptSharedUI', 'qvSharedAdopt'], RESTORE]],
 ];
 
 interface Needed {

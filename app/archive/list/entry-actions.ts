@@ -126,25 +126,23 @@ const operations = {
   },
 
   qvArchiveRestoreSeed(): void {
-    if (!allowed('archive', 'edit', '恢复初始档案')) return;
     ask(
       'archSeedModal',
       '恢复初始档案',
       html`<p>将用线上初始档案（6 条干线 / 30 个路口台账 / 35 套方案）替换当前业务数据。</p>
         <p>当前数据会自动备份，之后可点「↶ 撤销恢复」找回。</p><p>确定继续吗？</p>`,
-      html`<button type="button" class="btn main"${on('click', 'qvArchiveSeedDo', false)}${stillAllowed('archive', 'edit', '恢复初始档案')}>恢复</button>`,
+      html`<button type="button" class="btn main"${on('click', 'qvArchiveSeedDo', false)}>恢复</button>`,
     );
   },
 
   qvArchiveSeedUndo(): void {
-    if (!allowed('archive', 'edit', '撤销恢复')) return;
     const at = qv.qvSeedBackupAt();
     ask(
       'archSeedModal',
       '撤销恢复',
       html`<p>撤销上次「恢复初始档案」，还原恢复前的业务数据？</p>
         <p>${at ? `备份时间 ${localDateTime(new Date(at))}，此后` : '备份之后'}所做的修改也会被替换。当前数据会自动备份，之后继续点「↶ 撤销恢复」可以找回。</p>`,
-      html`<button type="button" class="btn main"${on('click', 'qvArchiveSeedDo', true)}${stillAllowed('archive', 'edit', '撤销恢复')}>撤销恢复</button>`,
+      html`<button type="button" class="btn main"${on('click', 'qvArchiveSeedDo', true)}>撤销恢复</button>`,
     );
   },
 
