@@ -113,6 +113,31 @@ test('a remembered password comes back and can’t be read in storage', async ({
   expect(await stored()).toBe('');
 });
 
+test('who signs out leaves the keyboard to the gate, with the password that he has now', async ({ open }) => {
+  const { page } = await open(atGate());
+  // The gate fades away, and must not fade in.
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
+  await page.check('#qvGateRem');
+  await signIn(page, '陆文涛');
+  await page.locator('#qvUserBar >> text=退出').waitFor();
+  await page.evaluate(() => {
+    qv.switchTab('config');
+    qv.qvWizOpen(3);
+    qv.qvChangePwd();
+  });
+  await page.fill('#qvPwdOld', 'green-wave');
+  for (const id of ['#qvPwdNew', '#qvPwdNew2']) await page.fill(id, 'second-wave');
+  await page.press('#qvPwdNew2', 'Enter');
+  await told(page, '密码已修改');
+  await page.click('#qvUserBar >> text=退出');
+  expect(await page.evaluate(() => document.activeElement?.id)).toBe('qvGateP');
+  expect(await page.locator('#qvWiz').isVisible()).toBe(false);
+  await expect.poll(() => page.inputValue('#qvGateP')).toBe('second-wave');
+  await page.keyboard.press('Enter');
+  await page.locator('#qvUserBar >> text=退出').waitFor();
+  await page.locator('#qvGate').waitFor({ state: 'hidden' });
+});
+
 test('a guest can look everywhere, and the fields that the lock took come back with the sign-in', async ({
   open,
 }) => {

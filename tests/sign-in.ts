@@ -43,7 +43,6 @@ async function signIn(page: Page, { username = TESTER.username, seeded = false }
     if (cloud.mode === 'cloud' && !cloud.pulled) return false;
     if (!qv.qvLogin(username, password)) throw new Error('the test could not sign in');
     // Nothing is to remind the test of it.
-    document.getElementById('qvGate')?.classList.add('hide');
     document.getElementById('toast')?.setAttribute('hidden', '');
     return true;
   };

@@ -13,7 +13,7 @@ import { regionNote } from '../region-lock.ts';
 import { hearOf, loginFailure, refusalOf } from '../sign-in.ts';
 import { platform } from '../store.ts';
 import { showGateNotice } from './notice.ts';
-import { forget, recall, remember } from './remembered.ts';
+import { follow, forget, recall, remember } from './remembered.ts';
 import { scene, streetMap } from './scene.ts';
 
 const CHECKING_MS = 180;
@@ -80,7 +80,10 @@ function showGate(): void {
   });
 }
 
+const isShown = (): boolean => byId('qvGate')?.classList.contains('hide') === false;
+
 function hideGate(): void {
+  if (!isShown()) return;
   byId('qvGate')?.classList.add('hide');
   // Its fields must not keep the keys, nor the password.
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
@@ -120,7 +123,6 @@ function signIn(name: string, password: string): void {
   }
   if (field('qvGateRem').checked) void remember({ name, password });
   else tolerate('qv.gate.rem', forget);
-  hideGate();
   qv.showToast(`欢迎回来，${name || '用户'}${regionNote()}`);
 }
 
@@ -131,6 +133,7 @@ let isInterrupted = false;
 /** Dialogs belong to whoever has opened them. */
 function closeDialogs(): void {
   for (const { id } of document.querySelectorAll('.qv-modal-mask')) qv.qvCloseModal(id);
+  attempt('qvWizClose');
 }
 
 function enters(id: string): void {
@@ -180,8 +183,8 @@ const operations = {
         await hearOf(name, password);
         submitted = false;
         // Whoever has gone on as a guest meanwhile stays one.
-        if (byId('qvGate')?.classList.contains('hide')) busy(false);
-        else signIn(name, password);
+        if (isShown()) signIn(name, password);
+        else busy(false);
       });
     });
   },
@@ -260,8 +263,7 @@ export function install(): void {
       FIRST_ACCOUNT_MS,
       () => true,
       () => {
-        const isShown = !byId('qvGate')?.classList.contains('hide') && !document.hidden;
-        if (isShown && qv.qvCloudState().online) ask();
+        if (isShown() && !document.hidden && qv.qvCloudState().online) ask();
       },
     );
   });
@@ -272,7 +274,16 @@ export function install(): void {
   });
   wrap('qvLogin', 'gate', (next) => (name, password) => {
     const isIn = next(name, password);
-    if (isIn) enters(platform().session?.userId ?? '');
-    return isIn;
+    if (!isIn) return false;
+    enters(platform().session?.userId ?? '');
+    // Also for whoever has signed in by a dialog above it.
+    hideGate();
+    return true;
+  });
+  wrap('qvSetPwd', 'gate', (next) => (user, password) => {
+    const changed = next(user, password);
+    if (user.id === qv.qvCurrentUser()?.id)
+      tolerate('qv.gate.rem', () => follow({ name: user.username, password }));
+    return changed;
   });
 }

@@ -3,6 +3,7 @@
  * where there is none, the name alone is kept.
  */
 import { openDB } from 'idb';
+import { sameName } from '../names.ts';
 
 const PLACE = 'qv.gate.rem';
 const KEYS = 'quilvane-keys';
@@ -109,6 +110,11 @@ export async function remember({ name, password }: Remembered): Promise<void> {
   const mine = ++latest;
   const c = await encrypt(password);
   if (mine === latest) write({ u: name, c });
+}
+
+/** The signed-in user has another password now. It is remembered where the former one was. */
+export function follow(changed: Remembered): void {
+  if (sameName(recall()?.name ?? '', changed.name)) void remember(changed);
 }
 
 /** The name at once; the password, empty where it can't be had, follows. */

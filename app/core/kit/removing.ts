@@ -27,6 +27,7 @@ export const REMOVING: ReadonlySet<string> = new Set([
   ...(['spotDelCustomArm', 'spotLedgerDelete', 'spotPopDelete', 'spotSchemeAskDelete'] as const),
   ...(['qvAskDo', 'qvSimRemove', 'qvVaRemoveSel', 'qvAuditClear'] as const),
   ...(['aiToggleVoice', 'archPhaseModeSet', 'ldAutoOrderAll', 'qvToggleShareUI', 'qvUmUserToggle'] as const),
+  'qvOpenLogin',
   ...(['aiQuickAsk', 'aiQuickEval', 'aiStop', 'exportWordReport', 'generateMonitorReport'] as const),
   ...(['qvUmOrgDel', 'qvUmRegionClear', 'qvUmSelBatchDelete', 'qvUmUserDelete'] as const),
 ] satisfies OpName[]);
