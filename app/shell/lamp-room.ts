@@ -12,6 +12,8 @@ export const LAMP_PARTS = {
   plate: { left: -6, right: 28, top: -84, bottom: -50 },
 };
 const { seconds, plate } = LAMP_PARTS;
+/** What stands there without lamps. It is round: a name beside it may touch its box. */
+export const BADGE_PART = { left: -10, right: 10, top: -11, bottom: 11 };
 /** The badge stands at the foot only; and neighbours on a slanting road may touch. */
 const HEAD_LEFT = -11;
 const TOUCH = 8;

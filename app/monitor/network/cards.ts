@@ -12,6 +12,7 @@ import { sum } from '../../core/model/numbers.ts';
 import { same } from '../../core/model/same.ts';
 import { drawnDesign } from '../../live/timing/anim-model.ts';
 import { followRecord } from '../../shell/dialogs.ts';
+import { BADGE_PART, LAMP_PARTS } from '../../shell/lamp-room.ts';
 import { cityMap, divIcon, type LeafletMap, type Marker, marker } from '../../shell/maps.ts';
 import type { MonitorPlan } from './data.ts';
 import { type ChipForm, placeChips, type Room } from './labels.ts';
@@ -136,7 +137,9 @@ const cardElement = (card: Marker | null | undefined): HTMLElement | null =>
 /** Gives each chip the room that lamps and names have left on the map. */
 export function arrangeCards(map: LeafletMap, room: Room): void {
   const chips = cards.map(({ at, place: { name } }) => ({ foot: map.latLngToContainerPoint(at), name }));
-  placeChips(chips, room).forEach((form, i) => {
+  const { bottom } = qv.qvLVOn('lamps') ? LAMP_PARTS.post : BADGE_PART;
+  map.getContainer().style.setProperty('--lamp-bottom', `${bottom}px`);
+  placeChips(chips, room, bottom).forEach((form, i) => {
     const card = cards[i];
     card.form = form;
     const element = cardElement(card.marker);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { coveredSeconds, crowdedLamps } from '../../shell/lamp-room.ts';
+import { BADGE_PART, coveredSeconds, crowdedLamps } from '../../shell/lamp-room.ts';
 import { placeChips, placeLabels, Room } from './labels.ts';
 
 test('names give way to each other along their lines, and go where there is no room', () => {
@@ -37,5 +37,16 @@ test('lamps leave out their phase below another lamp, and chips shrink or go bel
     ['name', 'name', 'whole'],
     ['below', 'below', 'whole'],
     ['below', 'none', 'whole'],
+  ]);
+
+  const { left, right, bottom } = BADGE_PART;
+  const badges = (step: number) => {
+    const room = new Room();
+    for (const { foot } of chips(step)) room.take({ ...foot, width: right - left, height: 2 * bottom });
+    return room;
+  };
+  expect([300, 96].map((step) => placeChips(chips(step), badges(step), bottom))).toEqual([
+    ['whole', 'whole', 'whole'],
+    ['below', 'below', 'whole'],
   ]);
 });

@@ -1,4 +1,5 @@
 /** Where names stand on the map, so that none covers another name or a lamp. */
+import { LAMP_PARTS } from '../../shell/lamp-room.ts';
 
 /** By its middle. */
 interface Box {
@@ -101,7 +102,12 @@ export type ChipForm = 'whole' | 'name' | 'below' | 'none';
 
 const CHIP = { aside: 12, height: 20, padding: 14, dot: 11, word: 38, maxWidth: 160 };
 
-export function placeChips(chips: readonly { foot: Pixel; name: string }[], room: Room): ChipForm[] {
+/** `bottom` tells how far a junction's lamp or badge reaches below its foot. */
+export function placeChips(
+  chips: readonly { foot: Pixel; name: string }[],
+  room: Room,
+  bottom: number = LAMP_PARTS.post.bottom,
+): ChipForm[] {
   return chips.map(({ foot: { x, y }, name }) => {
     const { aside, height, padding, dot, word, maxWidth } = CHIP;
     const text = Math.min(maxWidth, nameWidth(name) + padding);
@@ -109,7 +115,7 @@ export function placeChips(chips: readonly { foot: Pixel; name: string }[], room
       const width = Math.min(maxWidth, wanted);
       return { form, width, height, x: x + aside + width / 2, y: y - 1 - height / 2 };
     };
-    const below = { form: 'below' as const, width: text, height, x, y: y + 8 + height / 2 };
+    const below = { form: 'below' as const, width: text, height, x, y: y + bottom + 3 + height / 2 };
     return room.find([beside('whole', text + dot + word), beside('name', text + dot), below])?.form ?? 'none';
   });
 }

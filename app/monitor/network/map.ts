@@ -8,7 +8,7 @@ import { followMoment, shows } from '../../core/kit/views.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import { waveText } from '../../live/timing/wave.ts';
 import { freePart } from '../../shell/free-part.ts';
-import { crowdedLamps, LAMP_PARTS } from '../../shell/lamp-room.ts';
+import { BADGE_PART, crowdedLamps, LAMP_PARTS } from '../../shell/lamp-room.ts';
 import {
   cityMap,
   createMap,
@@ -130,9 +130,8 @@ function roomAmongLamps(map: LeafletMap): Room {
   const feet = shown.map(({ at }) => map.latLngToContainerPoint(at));
   const crowded = crowdedLamps(feet);
   const { post, seconds, plate } = LAMP_PARTS;
-  const badge = { left: -11, right: 11, top: -11, bottom: 11 };
   feet.forEach(({ x, y }, i) => {
-    const parts = qv.qvLVOn('lamps') ? [post, seconds, ...(crowded[i] ? [] : [plate])] : [badge];
+    const parts = qv.qvLVOn('lamps') ? [post, seconds, ...(crowded[i] ? [] : [plate])] : [BADGE_PART];
     for (const { left, right, top, bottom } of parts)
       room.take({
         x: x + (left + right) / 2,
