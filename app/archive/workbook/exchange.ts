@@ -4,7 +4,7 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { cityOf, provinceOf, UNKNOWN } from '../../geo/regions.ts';
 import { newEntryId } from '../entries/own-entries.ts';
 import { archProvOfCity } from '../entries/regions.ts';
-import { ARCH_EXCEL_COLS, type ColumnKey, inOrder } from './columns.ts';
+import { ARCH_EXCEL_COLS, type ColumnKey, headingOf, inOrder } from './columns.ts';
 import { entryToRow, isBeyondColumns, leadsNowhere, rowToEntry } from './entry-row.ts';
 import type { CellValue } from './workbook-write.ts';
 
@@ -64,8 +64,14 @@ export function* entriesOfRows(
   const ids = new Set<string>();
   for (const [i, row] of rows.entries()) {
     if (!i) continue;
-    const cell = (key: ColumnKey): string => row[places.get(key) ?? -1] ?? '';
-    const name = cell('name').trim();
+    const textIn = (key: ColumnKey): string => row[places.get(key) ?? -1] ?? '';
+    const cell = (key: ColumnKey): string => {
+      const text = textIn(key);
+      if (text.startsWith('='))
+        throw new Error(`${headingOf(key)}的公式「${text}」没有计算结果，请用表格软件打开文件并保存后再导入`);
+      return text;
+    };
+    const name = textIn('name').trim();
     if (!name) {
       if (row.some((text) => text.trim())) imported.errors.push(`第${i + 1}行：缺少路口名`);
       else imported.skipped++;

@@ -75,12 +75,15 @@ function daysIn(name: string, days = '', dates = ''): Partial<TimingScheme> {
   return { days: undefined, dateMode: 'custom', dates: single };
 }
 
+/** Times, cycles or dates that stand for a whole plan; a spreadsheet program stores a date as a number. */
+const UNNAMED = /\d[:：.]\d|=|^[\d\s年月日-]+$/;
+
 /** Null for an empty cell. */
 export function archParseSchemes(text: string, now = Date.now()): TimingScheme[] | null {
   const pieces = text.split('/').filter((piece) => piece.trim());
   const first = Math.floor(Math.random() * 100_000);
   const plans = pieces.map((piece, i): TimingScheme => {
-    if (!piece.includes('|') && /\d[:：.]\d|=/.test(piece))
+    if (!piece.includes('|') && UNNAMED.test(piece))
       throw new Error(`时间计划「${piece.trim()}」无法识别，应写作 早高峰|07:00-09:00|workday|C=90`);
     const [label, window, days, cycle, dates] = piece.split('|').map((field) => field.trim());
     const name = label || '全天';

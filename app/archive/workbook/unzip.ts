@@ -5,6 +5,8 @@ import { breather } from '../../core/kit/time.ts';
 
 const END_RECORD = 0x06054b50;
 const DIRECTORY_HEADER = 0x02014b50;
+/** Files of Excel up to 2003 begin with it, and encrypted ones. */
+const COMPOUND_FILE = 0xe011cfd0;
 const latin = new TextDecoder('latin1');
 
 /** Does a piece of the reading; its failure gets `what` in front. Failures that are told already pass through. */
@@ -28,7 +30,11 @@ function members(buffer: ArrayBuffer): Member[] {
   const view = new DataView(buffer);
   let end = buffer.byteLength - 22;
   while (end >= 0 && view.getUint32(end, true) !== END_RECORD) end--;
-  if (end < 0) throw new WorkbookError('文件不是有效的 Excel(xlsx)');
+  if (end < 0) {
+    const isOld = buffer.byteLength > 4 && view.getUint32(0, true) === COMPOUND_FILE;
+    const way = isOld ? '：旧版 .xls 或加密的文件，请用表格软件另存为未加密的 .xlsx 再导入' : '';
+    throw new WorkbookError(`文件不是有效的 Excel(xlsx)${way}`);
+  }
   const found: Member[] = [];
   let at = view.getUint32(end + 16, true);
   for (let left = view.getUint16(end + 10, true); left > 0; left--) {

@@ -90,6 +90,12 @@ function* sharedTexts(xml: string): Generator<void, string[]> {
   return texts;
 }
 
+/** A formula whose result nobody has stored: programs that write files without calculating leave it out. */
+function uncalculated({ content }: Element): string {
+  const [formula] = elements(content, 'f');
+  return formula ? `=${decode(formula.content)}` : '';
+}
+
 function* rowsOf(xml: string, shared: readonly string[]): Generator<void, string[][]> {
   const rows: string[][] = [];
   for (const { content } of eachElement(xml, 'row')) {
@@ -103,7 +109,8 @@ function* rowsOf(xml: string, shared: readonly string[]): Generator<void, string
       const type = attribute(cell, 't');
       const value = decode(elements(cell.content, 'v')[0]?.content ?? '');
       if (type === 'inlineStr') row[column] = textOf(cell.content);
-      else row[column] = type === 's' ? (shared[Number.parseInt(value, 10)] ?? '') : value;
+      else if (type === 's') row[column] = shared[Number.parseInt(value, 10)] ?? '';
+      else row[column] = value || (type === 'str' ? '' : uncalculated(cell));
     }
     rows.push(row);
     yield;

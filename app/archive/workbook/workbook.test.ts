@@ -153,6 +153,7 @@ test('a junction is exported with its own approaches only, and one of another sh
 test.each([
   ['', '文件不是有效的 Excel(xlsx)'],
   ['PK, but no archive at all', '文件不是有效的 Excel(xlsx)'],
+  [Uint8Array.from([0xd0, 0xcf, 0x11, 0xe0, ...Array(600).fill(0)]), '另存为未加密的 .xlsx'],
   [stored.subarray(2000), '读取 Excel 失败：'],
   [Uint8Array.from(stored, (byte, i) => (i > 330 && i < 360 ? 255 : byte)), '解压 Excel 失败：'],
 ])('damaged files are refused with their reason', async (file, message) => {
@@ -178,6 +179,9 @@ test('unreadable and impossible cells fail by name and column; empty ones count 
     ['辛', '1', '-600', ''],
     ['壬', '1', '', '早高峰|07:00-09:00|all|九十秒'],
     ['癸', '1', '', '07:00-09:00 早高峰 C=90'],
+    ['子', '1', '=B2*600', ''],
+    ['丑', '1', '', '46296'],
+    ['寅', '1', '', '2026/10/1'],
     ['庚', '', ' ', ''],
   ];
   const rows = [['路口名', '北进口_直行车道数', '北进口_直行流量', '时间计划'], ...cells];
@@ -193,6 +197,9 @@ test('unreadable and impossible cells fail by name and column; empty ones count 
     '第8行「辛」：北进口_直行流量「-600」不能为负数',
     '第9行「壬」：时间计划「早高峰」的周期「九十秒」无法识别，应写作 C=90',
     '第10行「癸」：时间计划「07:00-09:00 早高峰 C=90」无法识别，应写作 早高峰|07:00-09:00|workday|C=90',
+    '第11行「子」：北进口_直行流量的公式「=B2*600」没有计算结果，请用表格软件打开文件并保存后再导入',
+    '第12行「丑」：时间计划「46296」无法识别，应写作 早高峰|07:00-09:00|workday|C=90',
+    '第13行「寅」：时间计划「2026」无法识别，应写作 早高峰|07:00-09:00|workday|C=90',
   ]);
 });
 
@@ -247,6 +254,13 @@ test('cells without a reference follow each other', async () => {
   const sheet = '<row><c><v>1</v></c><c/><c r="E1"><v>5</v></c><c><v>6</v></c></row>';
   const file = officeFile([['xl/worksheets/sheet1.xml', sheet]], '');
   expect(await readWorkbook(await file.arrayBuffer())).toEqual([['1', '', '', '', '5', '6']]);
+});
+
+test('a formula without a stored result is told from one whose result is empty', async () => {
+  const cells = ['<f>A2&amp;"路"</f>', '<f>B2</f><v></v>', '<f>B2</f><v>0</v>'].map((f) => `<c>${f}</c>`);
+  const sheet = `<row>${cells.join('')}<c t="str"><f>B2</f><v></v></c></row>`;
+  const file = officeFile([['xl/worksheets/sheet1.xml', sheet]], '');
+  expect(await readWorkbook(await file.arrayBuffer())).toEqual([['=A2&"路"', '=B2', '0', '']]);
 });
 
 test('only what is read of an archive is unpacked, and no more than fits', async () => {
