@@ -256,6 +256,17 @@ test("a second click ends the wait for the text of a report, which is its own us
   expect(readFileSync(path, 'utf8').match(/由大模型撰写/g)).toHaveLength(2);
   if (process.env.KEEP) copyFileSync(path, process.env.KEEP);
 
+  const rambler = prompter();
+  model.write = rambler.write;
+  const unmarked = page.waitForEvent('download');
+  await button.click();
+  rambler.say('没有分章的正文');
+  rambler.say(null);
+  expect(readFileSync(await (await unmarked).path(), 'utf8')).not.toContain('由大模型撰写');
+  await expect
+    .poll(() => bubbles(page).allInnerTexts())
+    .toContainEqual(expect.stringContaining('大模型没有写出正文'));
+
   const late = prompter();
   model.write = late.write;
   await button.click();
@@ -267,7 +278,7 @@ test("a second click ends the wait for the text of a report, which is its own us
   await expect.poll(() => model.writing).toBe(0);
   await expect.poll(() => button.isEnabled()).toBe(true);
   await page.waitForTimeout(3000);
-  expect(names).toHaveLength(2);
+  expect(names).toHaveLength(3);
 });
 
 test('a model that fails says why, and the page still helps', async ({ open, model }) => {

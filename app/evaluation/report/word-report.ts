@@ -153,7 +153,9 @@ async function modelText(sheet: string, report: Writing): Promise<ReportNarrativ
   tell('大模型正在撰写正文。不想等待时再点一次「导出 Word」，即改用程序自带的文字。');
   setButton(false, SKIP);
   const text = await qvReportNarrative(sheet, report.enough.signal);
-  if (!text && writing === report)
+  // An answer may mark no chapter.
+  const isWritten = !!text && Object.values(text).some(Boolean);
+  if (!isWritten && writing === report)
     tell(`${report.enough.signal.aborted ? '' : '大模型没有写出正文，'}已改用程序自带的文字。`);
   return text;
 }
