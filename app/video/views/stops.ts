@@ -17,6 +17,9 @@ export function stopHint(trip: Trip | null): string {
   return trip && !lacksRows(trip) ? `共 ${trip.stops.length} 段 · 停车判定含红灯与拥堵，须人工核对画面` : '';
 }
 
+/** Raw satellite positions lie hundreds of metres off, where another junction may be. */
+const PLACES_HINT = '录像坐标须与地图一致（高德坐标）；印卫星坐标时可能对上别的路口';
+
 export function stopTable(trip: Trip | null, find: FindMatch): Markup {
   if (!trip?.stops.length)
     return html`<p class="empty">${!trip ? '载入 analysis.json 后显示停车段' : lacksRows(trip) ? '数据中没有停车明细' : '全程没有停车'}</p>`;
@@ -26,7 +29,7 @@ export function stopTable(trip: Trip | null, find: FindMatch): Markup {
     const place = match ? [match.name, match.label].filter(Boolean).join(' · ') : '未匹配';
     return html`<tr><td>${stop.idx}</td><td class="num">${span(stop)}</td><td class="${!match && 'unknown'}" title="${place}">${place}</td><td class="num wait">${clockText(stop.durSec)}</td><td>${stop.type || '—'}</td><td title="${stop.note}">${stop.note}</td></tr>`;
   };
-  return html`<table class="table dense va-stops">
+  return html`<p class="hint">${PLACES_HINT}</p><table class="table dense va-stops">
     <thead><tr><th>#</th><th>起止时刻</th><th>最近路网路口</th><th class="num">等待时长</th><th>类型</th><th>备注</th></tr></thead>
     <tbody>${trip.stops.map(row)}</tbody>
     <tfoot><tr><td colspan="3">合计等灯 / 停车时间</td><td class="num" colspan="1">${clockText(total)}</td><td colspan="2"></td></tr></tfoot>
