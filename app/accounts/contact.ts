@@ -31,11 +31,12 @@ const operations = {
     </div>`;
   },
 };
-type ContactOperations = typeof operations;
+const table = { ...operations, hasContacts };
+type ContactOperations = typeof table;
 declare module '../core/kit/registry.ts' {
   interface Registry extends ContactOperations {}
 }
 
 export function install(): void {
-  define(operations);
+  define(table);
 }

@@ -89,7 +89,7 @@ const operations = {
       plans.length
         ? html`<b>路网监控综合报告</b><br>共 ${plans.length} 条线路，${countJunctions(plans)} 个路口（数据与干线配置实时联动）。
           ${blocksOf(qv.qvCityLines())}`
-        : html`当前没有可监控的干线（需至少 2 个路口），请在"干线配置"中创建并绘制线路后再生成报告。`,
+        : html`当前没有可监控的干线（需至少 2 个路口），请在「干线优化」中创建并绘制线路后再生成报告。`,
     );
   },
 };

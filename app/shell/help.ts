@@ -130,7 +130,7 @@ function manual(): Markup {
 const accounts =
   (): Markup => html`<p>游客可查看路网状态与既有方案；配置、试算、保存与下发都会被拒绝并提示登录。需要账号请联系管理员。</p>
   <p>配置与保存需要管理员分配的账号及页面权限。</p>
-  <p class="note">管理员联系码在登录页、登录窗口与游客提示栏中打开；首次部署需初始化管理员。可绑定邮箱。密码以 SHA-256 加随机盐的散列保存。</p>`;
+  <p class="note">${qv.hasContacts() && '管理员联系码在登录页、登录窗口与游客提示栏中打开；'}首次部署需初始化管理员。可绑定邮箱。密码以 SHA-256 加随机盐的散列保存。</p>`;
 
 const operations = {
   qvOpenHelp(): void {

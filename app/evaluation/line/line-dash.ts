@@ -67,11 +67,11 @@ function unsolvedKpis({ L, n, C, win }: UnsolvedEval): Markup {
   return html`${kpiCard('干线长度', (L / 1000).toFixed(2), 'km', `${n} 个路口`)}${kpiCard('路口数', n, '个', '来自干线配置')}${
     C
       ? kpiCard('公共周期', C, 's', '各路口相位汇总')
-      : kpiCard('公共周期', '—', 's', '请先在干线配置中设定相位')
+      : kpiCard('公共周期', '—', 's', '请先在「干线优化」中设定相位')
   }${kpiCard('生效日期', win.desc, '', '与干线配置一致')}${
     win.hasSched
       ? kpiCard('总运行时段', `${win.start} – ${win.end}`, '', '与干线配置 / 绿波方案一致')
-      : kpiCard('总运行时段', '未设置', '', '请在干线配置中设定')
+      : kpiCard('总运行时段', '未设置', '', '请在「干线优化」中设定')
   }`;
 }
 
@@ -107,7 +107,7 @@ function solvedColumns(e: SolvedEval): [left: Markup, right: Markup] {
   ];
 }
 
-const NOT_SOLVED = html`<p class="hint">尚未计算绿波方案：在「绿波方案」页点击<b>最优计算</b>并保存后，此处显示优化前（无协调基准）与优化后的对比评价。</p>`;
+const NOT_SOLVED = html`<p class="hint">尚未计算绿波方案：在「干线优化」页点击<b>最优计算</b>并保存后，此处显示优化前（无协调基准）与优化后的对比评价。</p>`;
 
 function summary(e: LineEvalResult): [markup: Markup, title?: string] {
   const name = html`<b>${e.lineName}</b>`;
