@@ -14,7 +14,6 @@ import { asRun, runOf } from './line-cars.ts';
 import { type CarState, type CoordRun, qvCoordEngine } from './map-cars.ts';
 import { qvSimCore } from './solution-cars.ts';
 import { type CarPlan, DEFAULT_SPEED, type ParityRecord } from './trip.ts';
-import { lastParity } from './trip-kernel.ts';
 
 /** Metres from a stop line to the middle of its junction. */
 const GAP = 19;
@@ -90,13 +89,11 @@ export function startCars(
   const solution = qvLineSolution(line);
   const plan = solution ? asRun(solution) : { C: 100, rows: [] };
 
-  let parity: ParityRecord | null = null;
-  const build = (clock: ClockSec, past: boolean): CoordRun => {
-    const met = lampsMet(line);
-    const run = runOf({ line, plan, cum, upV: speeds.up, dnV: speeds.down, gap: GAP, clock, past, ...met });
-    parity = solution && lastParity;
-    return run;
-  };
+  const build = (clock: ClockSec, past: boolean): CoordRun =>
+    runOf({
+      ...{ line, plan, cum, upV: speeds.up, dnV: speeds.down, gap: GAP, clock, past },
+      ...lampsMet(line),
+    });
   const place = (dir: Direction, d: number) => placeOn(lanes[dir], cum, d);
   let timer: Timer | null = null;
   let shown = true;
@@ -112,7 +109,7 @@ export function startCars(
     cars: [],
     run: build(now, true),
     get parity() {
-      return parity;
+      return set.run.parity ?? null;
     },
     clock: now,
     paused: false,

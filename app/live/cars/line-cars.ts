@@ -4,7 +4,7 @@ import { DIRECTIONS, type Direction, type Line } from '../../core/model/line.ts'
 import { type ClockSec, clockAt, type LineSec, lineAt, toClock } from '../../core/model/moments.ts';
 import { type CoordRun, type LampTest, qvCoordEngine } from './map-cars.ts';
 import type { CarPlan, MapTrip, PlanRow, SegmentTime } from './trip.ts';
-import { qvTripKernel } from './trip-kernel.ts';
+import { alignBoth, qvTripKernel } from './trip-kernel.ts';
 
 /**
  * Where a junction's cycle begins as its controller runs it: on a whole second, and as far from the first junction's
@@ -93,7 +93,7 @@ export function runOf({ line, plan, cum, ended = [], ...config }: LineCarsConfig
   const run = from(qvTripKernel.anchorAbs(plan));
   if (plan.rows.length) {
     // The first cars of the green are compared with the head-car test, also where others drive.
-    qvTripKernel.alignTrips(run.trips, plan, line, { cum, segT });
+    run.parity = alignBoth(run.trips, plan, line, { cum, segT });
     const { base } = qvTripKernel.basis(plan);
     for (const dir of DIRECTIONS) {
       const departure = bandStart(plan, dir);

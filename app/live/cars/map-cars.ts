@@ -12,6 +12,7 @@ import {
   greensOf,
   type MapStop,
   type MapTrip,
+  type ParityRecord,
   type PlanRow,
   type SegmentTime,
   segmentTime,
@@ -85,6 +86,8 @@ interface CarTrip extends MapTrip<CarStop> {
 }
 
 export interface CoordRun {
+  /** How its cars' waits agree with the kernel's; none without a plan. */
+  parity?: ParityRecord;
   C: number;
   N: number;
   rows: readonly PlanRow[] | null;

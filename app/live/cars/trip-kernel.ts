@@ -196,8 +196,27 @@ function parity(
   return { ok: maxDiff <= SAME_WAIT, maxDiff, dirs };
 }
 
-/** The comparison made last, whichever cars it was made for. */
+/** The comparison made last, whichever cars it was made for: for diagnosis. Each run has its own. */
 export let lastParity: ParityRecord | null = null;
+
+/** Gives both cars of a run the plan's waits, and tells how they agree with it. */
+export function alignBoth(
+  trips: TripPair,
+  timed: Timed,
+  line: Junctions,
+  options: TripOptions,
+): ParityRecord {
+  for (const dir of DIRECTIONS) alignTrip(trips[dir], timed, line, dir, options);
+  const record = {
+    ...parity(timed, line, { ...options, trips }),
+    C: num(timed.C),
+    base: num(timed.rows?.[0]?.offset),
+    sig: signature(timed, line, options),
+    at: Date.now(),
+  };
+  lastParity = record;
+  return record;
+}
 
 function alignTrips<P extends TripPair>(
   trips: P | null | undefined,
@@ -206,14 +225,7 @@ function alignTrips<P extends TripPair>(
   options: TripOptions,
 ): P | null {
   if (!trips) return null;
-  for (const dir of DIRECTIONS) alignTrip(trips[dir], timed, line, dir, options);
-  lastParity = {
-    ...parity(timed, line, { ...options, trips }),
-    C: num(timed.C),
-    base: num(timed.rows?.[0]?.offset),
-    sig: signature(timed, line, options),
-    at: Date.now(),
-  };
+  alignBoth(trips, timed, line, options);
   return trips;
 }
 
