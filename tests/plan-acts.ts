@@ -30,11 +30,14 @@ export const ACTS = {
   adoptTiming: 4,
   ignoreTiming: 1,
   sendToLine: 2,
+  sendDrawing: 4,
+  sendPeriod: 3,
   deleteScheme: 2,
   moveJunction: 3,
   renameJunction: 3,
   removeJunction: 2,
   typePhase: 3,
+  chooseType: 1,
   typeSpeed: 2,
   coordinate: 3,
   chooseOverlap: 2,
@@ -103,11 +106,18 @@ function lookups() {
   const issuedBy = ({ schemes = [] }: Partial<ArchiveEntry> = {}, { name }: Line) =>
     schemes.filter((scheme) => scheme.source === 'arterial' && scheme.fromLine === name);
 
+  /** Whether somebody has chosen phases for the junction by hand. They stay, also in the hours for which they were issued. */
+  const isByHand = (entry: ArchiveEntry): boolean =>
+    !!sessionStorage.getItem(`by hand ${entry.id}`) ||
+    linesAt(entry).some(({ intersections }) =>
+      intersections.some(({ name, phaseMode }) => name === entry.name && phaseMode === 'custom'),
+    );
+
   const runs = (entry: ArchiveEntry, at?: Date) => {
     const { by, name, C, offset, phases, place } = qv.qvRunsNow(entry, at);
     return { by, name, C, offset, line: place?.line.name, times: phases.list.map(({ time }) => time) };
   };
-  return { FRIDAY, SATURDAY, MOMENTS, HOURS, MODES, entryOf, linesAt, issuedBy, runs };
+  return { FRIDAY, SATURDAY, MOMENTS, HOURS, MODES, entryOf, linesAt, issuedBy, isByHand, runs };
 }
 declare const known: ReturnType<typeof lookups>;
 declare const plans: Plans;
@@ -115,7 +125,7 @@ declare const crossing: typeof crossingPaths;
 
 /** What the junctions run, and where that is wrong or contradicts itself. */
 function truths() {
-  const { FRIDAY, SATURDAY, MOMENTS, entryOf, linesAt, issuedBy, runs } = known;
+  const { FRIDAY, SATURDAY, MOMENTS, entryOf, linesAt, issuedBy, isByHand, runs } = known;
 
   const answers = (): Answers =>
     Object.fromEntries(
@@ -277,11 +287,12 @@ function truths() {
   /** Plans of periods run on as they were saved, and are marked when the junction's roads have changed. */
   function* faultsOfRoads(entry: ArchiveEntry): Generator<string> {
     // An arterial has filed it, and nobody has told its roads.
-    if (entry.autoFromLine) return;
+    if (entry.autoFromLine || isByHand(entry)) return;
     for (const at of MOMENTS.filter((_, i) => i % 3 === 0)) {
-      const { scheme, name, phases } = qv.qvRunsNow(entry, new Date(at));
+      const { by, scheme, name, phases } = qv.qvRunsNow(entry, new Date(at));
       if (entry.periods?.some((period) => period.outdated && period.name === scheme?.name)) continue;
-      for (const fault of crossing(entry.plan!, phases.list)) yield `runs ${name} at ${at}, where ${fault}`;
+      const faults = crossing(entry.plan!, phases.list, by === 'arterial');
+      for (const fault of faults) yield `runs ${name} at ${at}, where ${fault}`;
     }
   }
 
@@ -529,7 +540,7 @@ function news() {
 }
 
 function acting() {
-  const { FRIDAY, HOURS, MODES, entryOf, linesAt } = known;
+  const { FRIDAY, HOURS, MODES, entryOf, linesAt, isByHand } = known;
 
   const act = ({ what, step, picks: [a, b, c] }: Given): Done => {
     const { lines, savedPlans, spotLedger } = qv.state;
@@ -595,6 +606,11 @@ function acting() {
       const after = entryOf(it)?.schemes?.map(facts) ?? [];
       for (const plan of before)
         if (!after.includes(plan)) faults.push(`${it.name} came back without ${plan}`);
+    };
+    const draw = (): void => {
+      qv.onSpotTypeChange(one(['cross', 'T_north', 'T_east', 'custom'] as const, c));
+      const { carms } = qv.spotEnsure();
+      if (carms) for (const ang of [0, 90, 180, 270, 45]) if (b % 9 || ang < 270) qv.spotAddCustomArm(ang);
     };
     const acts: Record<PlanAct, () => void> = {
       optimise() {
@@ -672,11 +688,14 @@ function acting() {
         }),
       redraw: () =>
         design(() => {
-          qv.onSpotTypeChange(one(['cross', 'T_north', 'T_east', 'custom'] as const, c));
-          const { carms } = qv.spotEnsure();
-          if (carms)
-            for (const ang of [0, 90, 180, 270, 45]) if (b % 9 || ang < 270) qv.spotAddCustomArm(ang);
+          draw();
           qv.spotLedgerSave();
+        }),
+      /** Somebody tries another drawing out, and leaves without saving it. */
+      sendDrawing: () =>
+        design(() => {
+          draw();
+          qv.spotToLineSync();
         }),
       adoptTiming: () =>
         design(() => {
@@ -689,12 +708,23 @@ function acting() {
           qv.spotApplyLinePhases();
           const { ctrlMode, lineTimeMap } = qv.spotEnsure();
           qv.spotLedgerSave();
-          if (ctrlMode !== 'arterial' || !lineTimeMap) return;
+          if (ctrlMode !== 'arterial' || !lineTimeMap || isByHand(entry!)) return;
           qv.spotToLineSync();
           if (`${given()}` !== before) faults.push(`${said} adopted ${before} and left ${given()}`);
         }),
       ignoreTiming: () => design(qv.spotClearLinePhases),
       sendToLine: () => design(qv.spotToLineSync),
+      /** With phases of the period's own. */
+      sendPeriod: () =>
+        design(() => {
+          const { id, periods = [] } = entry!;
+          if (!periods.length) return;
+          qv.archiveOpenTiming(id);
+          qv.archPhaseModeSet(c % periods.length, 'custom');
+          qv.archiveTimingSave(id);
+          qv.archOptPeriodPick(id, c % periods.length);
+          qv.spotToLineSync();
+        }),
       deleteScheme: () =>
         design(() => {
           const { schemes } = qv.spotEnsure();
@@ -718,6 +748,13 @@ function acting() {
         qv.openLineDetail(line.id);
         qv.ldPhaseTime(index, 0, String(20 + (c % 30)));
         qv.closeLineDetail(true);
+      },
+      chooseType() {
+        if (entry) sessionStorage.setItem(`by hand ${entry.id}`, '1');
+        edit(() => {
+          qv.ldSetPhaseMode(index, 'custom');
+          qv.ldPhaseType(index, c % it.phases.length, one(['ew_str', 'ns_perm', 'e_thru', 's_left'], a));
+        });
       },
       typeSpeed: () => edit(() => qv.ldSetSpeed(b % 2 ? 'up' : 'down', String(30 + (c % 30)))),
       coordinate() {

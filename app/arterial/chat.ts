@@ -264,8 +264,10 @@ const operations = {
     if (!mayRemove(count)) return;
     const list: ShortJunction[] = state.intersections.slice(0, count);
     while (list.length < count) list.push(appended(list));
-    if (count < state.intersections.length && list[0]) list[0].distance = 0;
+    const isShorter = count < state.intersections.length;
+    if (isShorter && list[0]) list[0].distance = 0;
     setJunctions(list);
+    if (isShorter) markEnd(state.intersections.at(-1), qv.qvCurLine());
     changed('line');
   },
 

@@ -10,8 +10,8 @@ interface ShownPhase {
   dir?: string;
 }
 
-/** What is wrong with phases at a junction, in words. */
-export function crossingPaths(s: SpotDesign, phases: readonly ShownPhase[]): string[] {
+/** What is wrong with phases at a junction, in words. With `allServe`, also one that opens no way for anybody. */
+export function crossingPaths(s: SpotDesign, phases: readonly ShownPhase[], allServe = false): string[] {
   const COMPASS = { N: 0, E: 90, S: 180, W: 270 };
   const LACKS: Record<string, string> = { T_east: 'W', T_west: 'E', T_south: 'N', T_north: 'S' };
   const custom = s.type === 'custom';
@@ -83,6 +83,10 @@ export function crossingPaths(s: SpotDesign, phases: readonly ShownPhase[]): str
           faults.push(`${name}: ${one.road.ref}${one.way} crosses ${other.road.ref}${other.way}`);
       }
   }
+  const leads = (phase: ShownPhase, road: Road): boolean =>
+    [...released(phase, road)].some((way) => custom || exit(road, way === 'T' ? 180 : 90));
+  for (const phase of allServe ? phases : [])
+    if (!roads.some((road) => leads(phase, road))) faults.push(`${phase.key || phase.k} leads nowhere`);
   for (const road of roads) {
     const open = [...turnsOf(road, true)].filter((way) => custom || exit(road, way === 'T' ? 180 : 90));
     const isGreen = phases.some((phase) => open.some((way) => released(phase, road).includes(way)));
