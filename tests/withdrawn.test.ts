@@ -241,6 +241,12 @@ test.for([
     await expect.poll(lines).toEqual(['张杨路']);
     await b.page.evaluate(() => qv.qvDataSync.pull());
     expect(await works()).toEqual(all);
+    if (id === 'u_2') return;
+    // One password, as that which a unit begins with, opens the other one's account.
+    await edit(a, 'u_3', { password: 'first-1' });
+    await b.page.evaluate(() => qv.qvLogout());
+    await signIn(b.page, '方辰', 'first-1');
+    await expect.poll(() => b.page.textContent('#toastMsg')).toMatch(/欢迎回来.*已改名为「方辰2」/);
   },
 );
 

@@ -121,22 +121,28 @@ export function adopt({ accounts, tombs, renames, orgs }: ServiceAccounts): void
   refuse(merged.refused);
 }
 
+/** The account that this name and password opened here before it had to take another name. */
+export const renamedHere = (username: string, password: string): UserAccount | undefined =>
+  storeHere().users.find(
+    (user) => user.madeAs && sameName(user.madeAs, username) && qv.qvCheckPwd(user, qvFw2hw(password)),
+  );
+
 /**
- * Tells somebody that the password was set here without a network and gave way, or that it opens an account which had to
- * take another name; empty for any other.
+ * Tells somebody that the password was set here without a network and gave way, or that his account has another name by now;
+ * empty for any other.
  */
 export function droppedText(username: string, password: string): string {
-  const typed = qvFw2hw(password);
+  const renamed = renamedHere(username, password);
+  if (renamed) return `你的账号已改名为「${renamed.username}」，请用新用户名登录`;
   const { users } = known.read();
   const isDropped = storeHere().users.some((user) => {
     const dropped = users[user.id]?.dropped;
     return (
-      dropped && sameName(user.username, username) && qvHashPwd(typed, dropped.salt) === dropped.pwd_hash
+      dropped &&
+      sameName(user.username, username) &&
+      qvHashPwd(qvFw2hw(password), dropped.salt) === dropped.pwd_hash
     );
   });
-  const isRenamed = ({ madeAs = '' }: UserAccount) => madeAs && sameName(madeAs, username);
-  const own = storeHere().users.find((user) => isRenamed(user) && qv.qvCheckPwd(user, typed));
-  if (own) return `你的账号已改名为「${own.username}」，请用新用户名登录`;
   return isDropped ? DROPPED : '';
 }
 

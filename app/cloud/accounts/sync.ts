@@ -15,7 +15,7 @@ import { serviceDate, serviceTime } from '../clock.ts';
 import { removeIn, upsert } from '../connection.ts';
 import { CloudFailure } from '../failure.ts';
 import { qvRenameRow, qvTombRow } from './account-rows.ts';
-import { droppedText, leftovers } from './adopt.ts';
+import { droppedText, leftovers, renamedHere } from './adopt.ts';
 import { askFor, askForAll, hasReadAll } from './ask.ts';
 import { suppressBackup } from './backup.ts';
 import { heldBack, noteEdits, plan, recordsToSend } from './edits.ts';
@@ -300,8 +300,15 @@ export function install(): void {
       // What has been changed up to now is the former account's.
       noteEdits();
       const isIn = next(name, password);
-      if (isIn) noteSession();
-      return isIn;
+      if (!isIn) return false;
+      noteSession();
+      // Both may have the unit's initial password.
+      const other = renamedHere(name, password);
+      if (other && other.id !== qv.qvCurrentUser()?.id)
+        qv.toastAlso(
+          `本机新建的「${other.madeAs}」已改名为「${other.username}」，那是你的账号时请用新用户名登录`,
+        );
+      return true;
     });
     attempt('qvNetInit');
     attempt('qvCloudBoot');
