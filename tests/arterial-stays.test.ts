@@ -1,6 +1,7 @@
 /** What an engineer has set on an arterial stays as it was set, whatever else is done. */
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
+import { storedParts } from './stored-parts.ts';
 import { atRest, expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
@@ -160,11 +161,6 @@ test('a direction that was chosen for an arterial waits for its calculation, the
       Object.assign(document.querySelector('#selDirection')!, { value: mode });
       qv.onDirectionChange();
     }, mode);
-  const reload = async (window: Page) => {
-    await window.waitForTimeout(1500);
-    await window.reload();
-    await window.waitForFunction(() => (globalThis as { qv?: Registry }).qv?.state.lines.length === 2);
-  };
   await page.evaluate(() => {
     for (const id of ['line-other', 'line-yanggao']) {
       qv.selectLine(id);
@@ -172,7 +168,9 @@ test('a direction that was chosen for an arterial waits for its calculation, the
     }
   });
   await choose('outbound');
-  await reload(page);
+  await expect.poll(async () => (await storedParts(page)).get('view')).toContain('outbound');
+  await page.reload();
+  await page.waitForFunction(() => (globalThis as { qv?: Registry }).qv?.state.lines.length === 2);
   await page.evaluate(() => {
     qv.onMinBandChange(6);
     qv.selectLine('line-yanggao');
