@@ -50,14 +50,14 @@ export function placeMovements(lanes: readonly SpotLane[], wanted: ArmMoves): vo
       lane.q = parts[i];
     });
   }
-  // Where lanes can't carry the movements as asked, they carry all of the traffic none the less.
-  const all = sum(served.map((m) => wanted[m]));
-  if (sum(lanes.map((lane) => lane.q)) === all) return;
+  // Where shared lanes can't carry the movements as asked, they carry what the others leave of the traffic none the less.
+  const [shared, own] = [true, false].map((is) => lanes.filter((lane) => isShared(lane) === is));
+  const left = sum(served.map((m) => wanted[m])) - sum(own.map((lane) => lane.q));
   const parts = apportion(
-    all,
-    lanes.map((lane) => lane.q),
+    left,
+    shared.map((lane) => lane.q),
   );
-  lanes.forEach((lane, i) => {
+  shared.forEach((lane, i) => {
     lane.q = parts[i];
   });
 }

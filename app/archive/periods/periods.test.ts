@@ -121,6 +121,16 @@ test('flows reach the lanes that serve them', () => {
   expect(flowsOf(451, 0, 0, 0)).toBe('151,150,150 true');
   expect(flowsOf(500, 100, 200, 0)).toBe('167,333,0 false');
   expect(qvFlowResOf({ plan: { ...spotDefault(), type: 'custom', carms: [] } })).toBe(null);
+
+  // A lane that can't carry its movements as asked leaves the others alone.
+  const narrow = entryWith(
+    [
+      { t: 'left', q: 50 },
+      { t: 'sr', q: 200 },
+    ],
+    { periodFlow: { 早高峰: { 'N.L': 50, 'N.T': 300, 'N.R': 100 } } },
+  );
+  expect(archPeriodPlanOf(narrow, peak)!.arms.N.lanes.map(({ q }) => q)).toEqual([50, 400]);
 });
 
 test('a T junction has no flows on the side that it lacks', () => {
