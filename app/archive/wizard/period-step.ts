@@ -2,6 +2,7 @@
 
 import { spotArmLabel, spotArmRef } from '../../core/junction/design.ts';
 import { leadsNowhere } from '../../core/junction/open-turns.ts';
+import { PROPOSED } from '../../core/junction/suggested-greens.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -21,7 +22,6 @@ import {
   armTotal,
   laneFlows,
   namesBeside,
-  PROPOSED,
   periodById,
   periodProblem,
   periodTotal,

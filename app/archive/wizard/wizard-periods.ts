@@ -2,7 +2,7 @@
 
 import { spotArmRef } from '../../core/junction/design.ts';
 import { whyUnfit } from '../../core/junction/phases-fit.ts';
-import { isProposed, solveAsSet } from '../../core/junction/suggested-greens.ts';
+import { isProposed, PROPOSED, solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { clamp, num, sum } from '../../core/model/numbers.ts';
@@ -117,8 +117,6 @@ export function phasesIn(w: ArchWizState, period: ArchWizPeriod): WizPhases {
 /** What the greens of a period come from that has no phases of its own. */
 export const timedBy = (w: ArchWizState, p: ArchWizPeriod): string =>
   phasesIn(w, p).proposed ? '建议绿灯' : 'Webster';
-
-export const PROPOSED = '总流量比 Y≥1，暂按建议绿灯配时';
 
 /** Which periods run greens that are only proposed, in words. */
 export function proposedNote(w: ArchWizState): string {

@@ -5,6 +5,7 @@ import { SPOT_DIR_LABEL, spotArmsOf, spotDefault, spotNearestDir } from '../../c
 import { leadOn, openLane } from '../../core/junction/open-turns.ts';
 import { positionOf } from '../../core/junction/positions.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
+import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { FIELD_MAX, MOST_LANES } from '../../core/model/limits.ts';
@@ -121,7 +122,9 @@ export function rowToEntry(cell: CellReader, id: string, now = new Date()): Arch
   const city = cell('city').trim();
   const ctrlMode = cell('ctrl').trim();
   const plan = designOf(cell);
-  const res = spotSolveOf({ ...plan });
+  let res = spotSolveOf({ ...plan });
+  // A junction whose flows are beyond every formula begins with proposed greens.
+  if (res.noCalc) res = solveAsSet(Object.assign(plan, { __greensProposed: true }));
   const { los, delay } = spotHcm(res);
   const entry: ArchiveEntry = {
     id,

@@ -1,5 +1,6 @@
 /** The archive out into a spreadsheet program, and back. */
 
+import { PROPOSED } from '../../core/junction/suggested-greens.ts';
 import { offerFile } from '../../core/kit/download.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html } from '../../core/kit/markup.ts';
@@ -49,6 +50,7 @@ function outcome(
   const left = entries.length - taken.length;
   const crosses = taken.filter((entry) => reshaped.has(entry)).length;
   const turning = taken.filter((entry) => turned.has(entry)).length;
+  const proposed = taken.filter(({ plan }) => plan?.__greensProposed).length;
   const inSight = new Set(qv.qvCityLedger());
   const elsewhere = taken.filter((entry) => !inSight.has(entry)).length;
   const all = qv.qvCityAllowed(QV_NATION_CITY) ? '，点顶栏「🌐 全国」可查看' : '';
@@ -58,7 +60,7 @@ function outcome(
     crosses ? `${crosses} 个环形 / 自定义路口已按十字路口导入。` : ''
   }${
     turning ? `${turning} 个 T 形路口有驶往无道路一侧的车道，已改为可通行的方向，请核对流量。` : ''
-  }${elsewhere ? `${elsewhere} 个不属于「${state.city}」，不在当前列表中${all}。` : ''}${unknown.length ? ignored(unknown) : ''}`;
+  }${proposed ? `${proposed} 个路口${PROPOSED}，请增加车道或减少流量。` : ''}${elsewhere ? `${elsewhere} 个不属于「${state.city}」，不在当前列表中${all}。` : ''}${unknown.length ? ignored(unknown) : ''}`;
 }
 
 const QUESTION = 'archImportHeldModal';

@@ -3,8 +3,10 @@ import { expect, test } from 'vitest';
 import { spotHcm } from '../../core/junction/delay.ts';
 import { spotDefault } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
+import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { buildZip, xmlPart } from '../../core/kit/office-file.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
+import { designOfScheme } from '../schemes/scheme-design.ts';
 import { spotSchemeDaysOk } from '../schemes/windows.ts';
 import { archCsvParse, csvText } from './csv.ts';
 import { entriesOfRows, giveCity, heldAlready, rowsOfEntries } from './exchange.ts';
@@ -166,6 +168,22 @@ test('rows that hold nothing to import', () => {
   expect(() => resultOf(entriesOfRows([['名称'], ['甲']]))).toThrow('缺少「路口名」列');
   const semicolons = archCsvParse('"路口名";"位置(纬度,经度)";城市\n甲;;大连市');
   expect(() => resultOf(entriesOfRows(semicolons))).toThrow('不是英文逗号');
+});
+
+test('a junction with more traffic than any cycle can serve begins with proposed greens', () => {
+  const flows = ['北', '东', '南', '西'].flatMap((side) => [`${side}进口_直行流量`, `${side}进口_左转流量`]);
+  const row = ['甲', ...flows.map(() => '900')];
+  const rows = [['路口名', ...flows, '时间计划'], row, [...row, '早高峰|07:00-09:00|all|']];
+  const { entries } = resultOf(entriesOfRows(rows));
+  const cycles = entries.map((entry) => [
+    entry.C,
+    solveAsSet(designOfScheme(entry.schemes![0], entry)!).Cact,
+    entry.schemes![0].phases?.reduce((sum, { time }) => sum + time, 0),
+  ]);
+  expect(cycles).toEqual([
+    [120, 120, 120],
+    [120, 120, undefined],
+  ]);
 });
 
 test('unreadable and impossible cells fail by name and column; empty ones count nothing', () => {

@@ -2,6 +2,8 @@
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../model/spot.ts';
 import { type SolveOptions, spotSolveOf } from './solver.ts';
 
+export const PROPOSED = '总流量比 Y≥1，暂按建议绿灯配时';
+
 /** Effective green that is proposed for a phase while no cycle can be computed, s. */
 export function suggestedGreen(res: SpotSolveResult, phase: SpotPhase): number {
   const total = Math.max(60, Math.round(120 - res.L));
