@@ -1,6 +1,7 @@
 /** Laying an arterial on the map, naming, moving and editing it, by mouse and by keyboard. */
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
+import type { Intersection } from '../app/core/model/line.ts';
 import { qvKm } from '../app/geo/distance.ts';
 import { drivenBand } from './drive.ts';
 import { atRest, expect, test, WORK_STATE } from './support.ts';
@@ -404,14 +405,20 @@ test('no arterial is lost to a city: each lies in one, and is found there', asyn
 test('a forgotten junction joins its neighbours, and one of another city stays out', async ({ open }) => {
   const { page } = await open();
   const line = () => page.evaluate(() => structuredClone(qv.qvCurLine()));
+  const keys = ({ phases }: Intersection) => phases.map(({ k, time }) => `${k} ${time}`).join();
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   await page.locator('.tab-btn[data-tab="config"]').click();
   await page.evaluate(() => {
+    for (const it of qv.qvCurLine().intersections) Object.assign(it, { overlap: true, overlapTouched: true });
     qv.optimizeNow();
     const [entry] = qv.state.spotLedger;
     const place = { city: '南昌市', sub: '南昌市', lat: 28.682, lng: 115.858 };
-    const plan = { ...entry.plan!, ...place, name: '八一路口' };
-    qv.state.spotLedger.push({ ...entry, ...place, id: 'far', name: '八一路口', plan });
+    const file = (name: string, at: object) => {
+      const plan = { ...entry.plan!, ...place, ...at, name };
+      qv.state.spotLedger.push({ ...entry, ...place, ...at, id: name, name, plan });
+    };
+    file('八一路口', {});
+    file('洪都路口', { lat: 0, lng: 0 });
     const [first, second] = qv.qvCurLine().intersections;
     Object.assign(first, { outSpeed: 36, inSpeed: 99 });
     Object.assign(second, { outSpeed: 98, inSpeed: 44 });
@@ -424,13 +431,17 @@ test('a forgotten junction joins its neighbours, and one of another city stays o
   await button('删除路口').nth(2).click();
   await button('从路口档案选取').click();
   const rows = page.locator('.pick-rows button');
-  expect(await rows.filter({ hasText: '南昌市' }).count()).toBe(1);
-  await rows.filter({ hasText: '八一路口' }).click();
-  expect(await message(page)).toContain('八一路口（南昌市） 不在本市');
+  expect(await rows.filter({ hasText: '南昌市' }).count()).toBe(2);
+  for (const name of ['八一路口', '洪都路口']) {
+    await rows.filter({ hasText: name }).click();
+    expect(await message(page)).toContain(`${name}（南昌市） 不在本市`);
+  }
   await rows.filter({ hasText: built.intersections[2].name }).click();
   expect(await message(page)).toContain(
     `，位于「${built.intersections[1].name}」与「${built.intersections[3].name}」之间`,
   );
+  // Not as an overlap has parted them.
+  expect(keys((await line()).intersections[2])).toBe(keys(built.intersections[2]));
   await button('保存并关闭').click();
 
   // A little off the street, between the first two.

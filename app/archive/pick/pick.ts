@@ -10,13 +10,16 @@ import { insertJunction } from '../../core/model/junction-list.ts';
 import type { Intersection, Line, Phase } from '../../core/model/line.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num } from '../../core/model/numbers.ts';
+import { savedLines } from '../../core/work/saved-lines.ts';
 import { state } from '../../core/work/state.ts';
+import { CITY_COORDS, sameCity } from '../../geo/cities.ts';
 import { cityBeyond } from '../../geo/ownership.ts';
 import { betweenText, indexBetween, insertBetween, spacingBetween } from '../../geo/spacing.ts';
 import { crowdOn } from '../../shell/crowd.ts';
 import { createMap, divIcon, type LeafletMap, latLngBounds, type Marker, marker } from '../../shell/maps.ts';
 import { allowed } from '../../shell/rights.ts';
 import { archPhaseSet } from '../entries/entry-facts.ts';
+import { namesLine } from '../sync/line-timing.ts';
 import { isSameJunction, unplacedOn } from '../sync/same-junction.ts';
 import { pickerOf, pickMark, pickPopup } from './pick-view.ts';
 
@@ -48,9 +51,27 @@ function junctionOf(entry: ArchiveEntry, line: Line): Intersection {
   if (before) it.distance = spacingBetween(before, it);
   it.outSpeed = line.upSpeed;
   it.inSpeed = line.downSpeed;
-  const phases = qv.archiveLinePhases(entry);
+  const phases = phasesOn(line, entry) ?? qv.archiveLinePhases(entry);
   if (phases.length) it.phases = phases;
   return it;
+}
+
+/**
+ * The phases of a junction that has just been taken out of the line. Its entry still has those that it ran there: an
+ * overlap parts them, and what it has parted can't be arranged anew.
+ */
+function phasesOn(line: Line, entry: ArchiveEntry): Phase[] | undefined {
+  if (!entry.linePhases || !namesLine(entry.linePhases, line)) return undefined;
+  const it = savedLines.get(line.id)?.intersections.find((other) => isSameJunction(other, entry));
+  return it && structuredClone(it.phases);
+}
+
+/** A junction as its line's city is judged by it: one that nobody has placed lies in the middle of its own. */
+function inItsCity(it: Intersection, entry: ArchiveEntry, line: Line): Intersection {
+  const city = qv.qvEntityCity(entry);
+  const center = CITY_COORDS.get(city);
+  if (!it.unplaced || !center || sameCity(city, line.city ?? '')) return it;
+  return { ...it, lat: center[0], lng: center[1], unplaced: false };
 }
 
 const operations = {
@@ -145,8 +166,10 @@ const operations = {
       return;
     }
     const it = junctionOf(entry, line);
-    if (cityBeyond(line, it)) {
-      qv.showToast(qv.qvLineCrossCityTip({ ...line, intersections: [...line.intersections, it] }), 'error');
+    const judged = inItsCity(it, entry, line);
+    if (cityBeyond(line, judged)) {
+      const intersections = [...line.intersections, judged];
+      qv.showToast(qv.qvLineCrossCityTip({ ...line, intersections }), 'error');
       return;
     }
     const between = mayJoin ? indexBetween(line.intersections, it) : null;
