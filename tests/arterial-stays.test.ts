@@ -209,4 +209,6 @@ test('a direction that was chosen for an arterial waits for its calculation, the
   expect(await shown()).toBe('two-way 80:20, solved two-way 80');
   await load({ direction: 'inbound' });
   expect(await shown()).toMatch(/^inbound 0:100, solved inbound/);
+  await load({});
+  expect(await shown()).toBe('two-way 50:50, solved two-way 50');
 });

@@ -7,6 +7,7 @@ import { withoutEdit } from '../../core/model/limits.ts';
 import type { CoordMode, Line, PhaseScheme } from '../../core/model/line.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import { state } from '../../core/work/state.ts';
+import type { Work } from '../../core/work/work-state.ts';
 import { answerField, keepChoice, shownSettings } from './optimise.ts';
 
 const fieldValue = (id: string): string => byId<HTMLInputElement | HTMLSelectElement>(id)?.value ?? '';
@@ -52,9 +53,12 @@ function followLine(): void {
 }
 
 const operations = {
-  /** Stored work, or a file, has just come in: what it shows was chosen for its arterial, optimised or not. */
-  keepLoadedSettings(): void {
-    if (!state.lines.length) return;
+  /**
+   * Stored work, or a file, has just come in: what it shows was chosen for its arterial, optimised or not. One that tells
+   * nothing of it leaves the arterial as it was solved.
+   */
+  keepLoadedSettings(loaded: Work): void {
+    if (!state.lines.length || (!loaded.direction && loaded.outWeight === undefined)) return;
     const line = qv.qvCurLine();
     const { direction, outWeight } = shownSettings(line);
     const isWeighed = state.direction === 'two-way' && Math.abs(state.outWeight - outWeight) > 0.001;

@@ -143,7 +143,7 @@ const operations = {
       if (work.city && !qv.qvCityAllowed(work.city)) delete work.city;
       const former = state.lines;
       takeIn(work);
-      attempt('keepLoadedSettings');
+      attempt('keepLoadedSettings', work);
       const { lines = [], savedPlans = [], spotLedger = [] } = work;
       qv.qvDataSync.opened([...lines, ...savedPlans, ...spotLedger]);
       // What others share is as the service has it, not as the file's writer saw it.

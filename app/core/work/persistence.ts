@@ -102,7 +102,7 @@ function restore(source: unknown): boolean {
   if (!work.lines && !work.spotLedger && !work.savedPlans) return false;
   const { city = '', at = 0 } = work;
   takeIn({ ...work, city: qv.qvCityResolve(city, at) || undefined });
-  attempt('keepLoadedSettings');
+  attempt('keepLoadedSettings', work);
   return true;
 }
 
