@@ -166,16 +166,14 @@ const operations = {
     if (!isTaken && !isPlaceholderName(former)) renameJunctions(before, name);
   },
 
-  /**
-   * A junction of an arterial has another name than it had, by an edit elsewhere or because two got the same: its entry and the
-   * plans that were made here under the former one follow.
-   */
+  /** One of two junctions that got the same name on two machines has a number now: its entry and its plans here follow. */
   qvJunctionNumbered(it: Intersection, { name: former, lat, lng }: NamedPlace): void {
     const isIt = (other: NamedPlace) => other.name?.trim() === former?.trim() && isAt(other, { lat, lng });
     const own = state.spotLedger.filter((entry) => !isForeign(entry));
     if (own.some(isIt) && !entryOfJunction(own, it)) renameEntry({ name: former, lat, lng }, it.name);
-    for (const other of state.savedPlans.flatMap(({ intersections }) => intersections.filter(isIt)))
-      keepKey(other, junctionKey, () => Object.assign(other, { name: it.name }));
+    const planned = state.savedPlans.flatMap(({ intersections }) => intersections.filter(isIt));
+    for (const other of planned) keepKey(other, junctionKey, () => Object.assign(other, { name: it.name }));
+    if (planned.length) changed('plans');
   },
 
   /** Whether another junction bears a name: one of the same line, or one that lies elsewhere. Says so. */

@@ -5,6 +5,7 @@
 import { isFiledId } from '../../archive/entries/own-entries.ts';
 import { standingOf } from '../../archive/sync/catch-up.ts';
 import { entryOfLineJunction } from '../../archive/sync/line-timing.ts';
+import { isNumbered } from '../../archive/sync/same-junction.ts';
 import { byId } from '../../core/kit/markup.ts';
 import { attempt, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
@@ -476,7 +477,7 @@ export function followLineNames(known: readonly LineVersions[]): void {
   });
 }
 
-/** Junctions of arterials have other names than they had: what was made here of them meanwhile follows. */
+/** Of junctions that got one name on two machines, some have been numbered: what was made of them here follows. */
 export function followNumbers(known: readonly LineVersions[]): void {
   const renamed = known
     .flatMap((all) => [...all])
@@ -485,7 +486,7 @@ export function followNumbers(known: readonly LineVersions[]): void {
       const others = versions.filter(({ intersections }) => intersections !== here);
       return others.flatMap(({ intersections }) => [...junctionsIn(intersections, here)]);
     })
-    .filter(([it, former]) => former.name && former.name !== it.name);
+    .filter(([it, former]) => isNumbered(it.name, former.name));
   const formerNames = renamed.map(([, { name }]) => name);
   follow('junctions', formerNames, () => {
     for (const [it, former] of renamed) qv.qvJunctionNumbered(it, former);
