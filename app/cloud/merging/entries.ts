@@ -17,7 +17,13 @@ import { renumberEntry } from '../../archive/sync/approach-numbers.ts';
 import { uniteLanes } from '../../archive/sync/design-arrival.ts';
 import { editCommon, editPeriod, followLanes, takeLanes } from '../../archive/sync/period-write-back.ts';
 import { renewPlans } from '../../archive/sync/redrawn.ts';
-import { approachId, greensFrom, identify, whyNoApproach } from '../../core/junction/approaches.ts';
+import {
+  approachId,
+  greensFrom,
+  identify,
+  LEAST_APPROACHES,
+  whyNoApproach,
+} from '../../core/junction/approaches.ts';
 import { normaliseDesign } from '../../core/junction/design.ts';
 import { freeName } from '../../core/kit/texts.ts';
 import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
@@ -260,6 +266,8 @@ function uniteApproaches(entries: Sides<ArchiveEntry>): void {
     const isSpare = ![arms.base, arms[entries.prefers]].some((known) => known.has(arm.id));
     if (!isSpare || !whyNoApproach({ carms: list }, arm.ang)) list.push(arm);
   }
+  // Each has deleted those that the other has left: then all that was entered comes from one side.
+  if (list.length < LEAST_APPROACHES) return;
   for (const side of ['base', 'mine', 'theirs'] as const) {
     const { plan } = entries[side];
     const former = { ...plan! };

@@ -269,23 +269,32 @@ test('approaches that come and go on one machine take nothing from what is enter
   expect(__manualGreen).toEqual({ 进口1通行: 40, 丙路通行: 42, 进口3通行: 43 });
 });
 
-test('of two approaches that are added in one direction on two machines, the later stays', () => {
-  const { entry } = fork();
-  const base = read(entry);
-  const [early, late, other] = [300, 300, 270].map((ang, i) => {
+test('of two approaches that are added in one direction on two machines, the later stays, and some of those deleted crosswise', () => {
+  const base = read(fork().entry);
+  const drawn = (change: (s: SpotDesign) => void) => {
     const entry = structuredClone(base);
     const [period] = entry.periods!;
     const s = designOfPeriod(entry, period)!;
-    addApproach(s, { ang, name: `新路${i}`, crossLen: 25, lanes: lanes(['straight', 500 + i]) });
+    change(s);
     writePeriod(entry, period, s, solveAsSet(s));
     return read(entry);
-  });
-  const added = (entry: ArchiveEntry) =>
-    entry.plan!.carms!.flatMap(({ name = '' }, i) =>
-      name.startsWith('新') ? `${name} ${archPeriodArmMoves(entry, entry.periods![0], `c${i}`).T}` : [],
-    );
-  expect(added(merge('point', base, early, late))).toEqual(['新路1 501']);
-  expect(added(merge('point', base, early, other)).sort()).toEqual(['新路0 500', '新路2 502']);
+  };
+  const flows = (early: ArchiveEntry, late: ArchiveEntry) => {
+    const merged = merge('point', base, early, late);
+    const [period] = merged.periods!;
+    return merged.plan!.carms!.map((_, i) => archPeriodArmMoves(merged, period, `c${i}`).T);
+  };
+  const [early, late, other] = [300, 300, 270].map((ang, i) =>
+    drawn((s) => addApproach(s, { ang, name: '', crossLen: 25, lanes: lanes(['straight', 500 + i]) })),
+  );
+  expect(flows(early, late)).toEqual([0, 10, 20, 30, 501]);
+  expect(flows(early, other)).toEqual([0, 10, 20, 30, 502, 500]);
+  const [first, last] = [0, 2].map((at) =>
+    drawn((s) => {
+      for (let n = 0; n < 2; n++) removeApproach(s, `c${at}`);
+    }),
+  );
+  expect(flows(first, last)).toEqual([0, 10]);
 });
 
 test('a road that one machine closes or opens is so on both, and what was typed for the others stays', () => {

@@ -14,7 +14,7 @@ import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { junctionsIn } from '../../core/model/identity.ts';
 import { inheritAsides } from '../../core/model/limits.ts';
 import type { Line } from '../../core/model/line.ts';
-import { soundLines } from '../../core/model/sound-records.ts';
+import { isRecord } from '../../core/model/sound-records.ts';
 import { type Companion, keepOnLeaving, keepSoon, storedRecord } from '../../core/work/keeper.ts';
 import { isFirstLine } from '../../core/work/lines.ts';
 import type { Part, Texts } from '../../core/work/parts.ts';
@@ -421,7 +421,7 @@ export function open(records: Iterable<object>): void {
   workHere.ledger = openedIn(ledger, found, serviceTime(), formerOf);
 }
 
-type LineVersions = ReadonlyMap<string, readonly Pick<Line, 'name' | 'intersections'>[]>;
+type LineVersions = ReadonlyMap<string, readonly Partial<Line>[]>;
 
 /**
  * The account's arterials as they are here, and were before they were edited. Another one's, left here, may have the id of
@@ -432,8 +432,7 @@ export function lineVersions(): LineVersions {
   return new Map(
     own.map(({ id, name, intersections }) => {
       const { base, sent } = ledger.known.get(`line|${id}`) ?? {};
-      const former = [base, sent].flatMap((version) => (version ? [structuredClone(version.doc)] : []));
-      return [id, [{ name, intersections }, ...soundLines(former)]];
+      return [id, [{ name, intersections }, base?.doc ?? {}, sent?.doc ?? {}]];
     }),
   );
 }
@@ -483,10 +482,13 @@ export function followNumbers(known: readonly LineVersions[]): void {
     .flatMap((all) => [...all])
     .flatMap(([id, versions]) => {
       const here = qv.lineById(id)?.intersections ?? [];
-      const others = versions.filter(({ intersections }) => intersections !== here);
-      return others.flatMap(({ intersections }) => [...junctionsIn(intersections, here)]);
+      return versions.flatMap(({ intersections }) =>
+        Array.isArray(intersections) && intersections !== here
+          ? [...junctionsIn(intersections.filter(isRecord) as typeof here, here)]
+          : [],
+      );
     })
-    .filter(([it, former]) => isNumbered(it.name, former.name));
+    .filter(([it, { name }]) => typeof name === 'string' && isNumbered(it.name, name));
   const formerNames = renamed.map(([, { name }]) => name);
   follow('junctions', formerNames, () => {
     for (const [it, former] of renamed) qv.qvJunctionNumbered(it, former);

@@ -14,6 +14,7 @@ import { customPhases } from './movements.ts';
 type Drawn = Pick<SpotDesign, 'carms'>;
 type Approaches = Pick<SpotDesign, 'type' | 'carms'>;
 
+export const LEAST_APPROACHES = 2;
 const MOST_APPROACHES = 8;
 /** Approaches closer than this, in degrees, are one. */
 const SAME_DIRECTION = 3;

@@ -4,6 +4,7 @@ import {
   addApproach,
   editApproaches,
   freeDirection,
+  LEAST_APPROACHES,
   removeApproach,
   whyNoApproach,
 } from '../../core/junction/approaches.ts';
@@ -21,8 +22,6 @@ import { LANES_FULL, MOST_LANES } from '../../core/model/limits.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
 import type { ArmRef, LaneType, SpotLane } from '../../core/model/spot.ts';
 import { snapAngle } from './custom-approaches.ts';
-
-const MIN_APPROACHES = 2;
 
 /** Solves and draws the design after an edit. Whoever may edit sees what comes of it, also without the right to calculate. */
 export function edited(): void {
@@ -120,8 +119,8 @@ const operations = {
 
   spotDelCustomArm(index: number): void {
     const s = qv.spotEnsure();
-    if (s.type !== 'custom' || (s.carms?.length ?? 0) <= MIN_APPROACHES) {
-      qv.showToast(`自定义路口至少保留 ${MIN_APPROACHES} 个进口`, 'error');
+    if (s.type !== 'custom' || (s.carms?.length ?? 0) <= LEAST_APPROACHES) {
+      qv.showToast(`自定义路口至少保留 ${LEAST_APPROACHES} 个进口`, 'error');
       return;
     }
     removeApproach(s, `c${index}`);
