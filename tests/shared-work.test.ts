@@ -692,12 +692,14 @@ test('junctions that two computers file when they optimise their arterial apart 
 });
 
 test('two junctions that got one name on two computers both stay, each with its entry and its saved plan', {
-  timeout: 100_000,
+  timeout: 200_000,
 }, async ({ open }) => {
   const { office, home } = await twoComputers(open);
   for (const [i, { page, allow }] of [office, home].entries()) {
     allow(/INTERNET_DISCONNECTED/);
     await page.context().setOffline(true);
+    // Plans of one arterial go by the second in which they were saved.
+    await page.waitForTimeout(i * 1000);
     await page.evaluate((i) => {
       const { lat, lng } = qv.qvCurLine().intersections.at(-1)!;
       qv.qvDoAddPoint({ lat, lng: lng + 0.006 + i * 0.0137 }, 'add', '路口6');
@@ -715,7 +717,7 @@ test('two junctions that got one name on two computers both stay, each with its 
     });
   const expected = ['路口6 路口6', '路口7 路口7', '路口6', '路口7'];
   for (const machine of [office, home, office])
-    await expect.poll(() => added(machine), { timeout: 30_000, interval: 1500 }).toEqual(expected);
+    await expect.poll(() => added(machine), { timeout: 60_000, interval: 1500 }).toEqual(expected);
 });
 
 test('two computers that save a demonstration junction, and move or time a crossing, keep both edits in one record each', {

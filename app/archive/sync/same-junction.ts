@@ -68,12 +68,6 @@ export function nextName(name: string, taken: ReadonlySet<string>): string {
   return free;
 }
 
-/** Whether a name is another one with a new number, as `nextName` gives it. */
-export const isNumbered = (name: string, former: string): boolean => {
-  const plain = (text: string) => text.trim().replace(/（\d+）$|\d+$/, '');
-  return name !== former && plain(name) === plain(former);
-};
-
 export function isSameJunction(a: NamedPlace, b: NamedPlace): boolean {
   const name = a.name?.trim();
   return !!name && name === b.name?.trim() && isSamePlace(a, b);

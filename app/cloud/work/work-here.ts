@@ -5,7 +5,6 @@
 import { isFiledId } from '../../archive/entries/own-entries.ts';
 import { standingOf } from '../../archive/sync/catch-up.ts';
 import { entryOfLineJunction } from '../../archive/sync/line-timing.ts';
-import { isNumbered } from '../../archive/sync/same-junction.ts';
 import { byId } from '../../core/kit/markup.ts';
 import { attempt, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
@@ -13,7 +12,7 @@ import { arrived, changed, drawNow } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { junctionsIn } from '../../core/model/identity.ts';
 import { inheritAsides } from '../../core/model/limits.ts';
-import type { Line } from '../../core/model/line.ts';
+import type { Intersection, Line } from '../../core/model/line.ts';
 import { isRecord } from '../../core/model/sound-records.ts';
 import { type Companion, keepOnLeaving, keepSoon, storedRecord } from '../../core/work/keeper.ts';
 import { isFirstLine } from '../../core/work/lines.ts';
@@ -476,22 +475,23 @@ export function followLineNames(known: readonly LineVersions[]): void {
   });
 }
 
-/** Of junctions that got one name on two machines, some have been numbered: what was made of them here follows. */
+/** Of two junctions that got one name on two machines, one has been numbered: what was made of it here follows. */
 export function followNumbers(known: readonly LineVersions[]): void {
-  const renamed = known
-    .flatMap((all) => [...all])
-    .flatMap(([id, versions]) => {
+  const numbered = known.flatMap((all) =>
+    [...all].flatMap(([id, versions]) => {
       const here = qv.lineById(id)?.intersections ?? [];
-      return versions.flatMap(({ intersections }) =>
-        Array.isArray(intersections) && intersections !== here
-          ? [...junctionsIn(intersections.filter(isRecord) as typeof here, here)]
-          : [],
+      const others = versions.flatMap(({ intersections }) =>
+        Array.isArray(intersections) && intersections !== here ? [intersections.filter(isRecord)] : [],
+      ) as unknown as Intersection[][];
+      const pairs = others.flatMap((junctions) => [...junctionsIn(junctions, here)]);
+      return pairs.filter(
+        ([it, { name }]) => it.name !== name && here.some((other) => other !== it && other.name === name),
       );
-    })
-    .filter(([it, { name }]) => typeof name === 'string' && isNumbered(it.name, name));
-  const formerNames = renamed.map(([, { name }]) => name);
+    }),
+  );
+  const formerNames = numbered.map(([, { name }]) => name);
   follow('junctions', formerNames, () => {
-    for (const [it, former] of renamed) qv.qvJunctionNumbered(it, former);
+    for (const [it, former] of numbered) qv.qvJunctionNumbered(it, former);
   });
 }
 
