@@ -1,7 +1,7 @@
 /** 历史方案: the plans that a line has had, each to be looked at, exported, compared or deleted. */
 import { leastBand } from '../../core/engine/index.ts';
 import { element, on } from '../../core/kit/events.ts';
-import { flag, html, type Markup, setText } from '../../core/kit/markup.ts';
+import { byId, flag, html, type Markup, setText } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { Line } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
@@ -114,7 +114,7 @@ const operations = {
       DIALOG,
       `历史方案 · ${line.name}`,
       html`<p class="hint">每次「最优计算（绿波优化）」「公共周期 / 搭接调整」「人工修改配时」后，系统都会自动留存一条方案快照；勾选 <b>2 条</b> 可互相比对，或把任一条作为「优化前后对比」的<b>优化前基准</b>与当前方案比较。${WHOSE}各方案均按干线现在的间距和设计速度计算。${lampsText(line, qv.qvWaveNow(line), '', '各方案')}</p>
-        <div class="history-tools"><button type="button" class="btn small main"${on('click', 'qvHistCompareSel')}><span>⚖ 对比所选（<span id="qvHistSelN">${picked.length}</span>）</span></button>
+        <div class="history-tools"><button type="button" class="btn small main${picked.length < 2 && ' waits'}"${on('click', 'qvHistCompareSel')}><span>⚖ 对比所选（<span id="qvHistSelN">${picked.length}</span>）</span></button>
           <button type="button" class="btn small secondary"${on('click', 'qvHistSaveNow')}>＋ 保存当前方案</button>${
             armed === 'all'
               ? html`<button type="button" class="btn small danger armed"${on('click', 'qvHistClear')}>⚠ 确认清空全部</button>`
@@ -138,6 +138,9 @@ const operations = {
     }
     view.picked = checked ? [...picked, id] : picked.filter((other) => other !== id);
     setText('qvHistSelN', view.picked.length);
+    byId('qvHistSelN')
+      ?.closest('button')
+      ?.classList.toggle('waits', view.picked.length < 2);
     const row = box.closest('tr');
     for (const name of ['on', 'qv-hist-sel']) row?.classList.toggle(name, checked);
   },

@@ -267,7 +267,7 @@ const operations = {
     const total = sum(context.phases, 'time');
     const C = context.C || total;
     return html`<p class="qv-ov-head">配时相位表 · 相位差 ${qv.qvLiveShownOffset(context)} s<b>${Math.round(total)}/${Math.round(C)}</b></p>
-      <div class="qv-ov-bar">${context.phases.map((phase, i) => segment(phase, i, C))}</div>`;
+      <div class="qv-ov-bar${context.phases.length < 6 && ' few'}">${context.phases.map((phase, i) => segment(phase, i, C))}</div>`;
   },
 
   /** The whole status view of a card's junction, in a dialog. */
