@@ -201,13 +201,14 @@ test.each([
   expect([timeOfDay(text, 'start'), timeOfDay(text, 'end')]).toEqual([start, end]);
 });
 
-test('a period that would never run is told', () => {
+test('a period that would never run is told, and one for certain dates that has none', () => {
   const problem = (fields: Parameters<typeof timesProblem>[0]) =>
     timesProblem({ name: '国庆', start: '08:00', end: '20:00', days: 'custom', ...fields });
   expect(problem({ startDate: '2026-10-07', endDate: '2026-10-01' })).toContain('结束日期早于开始日期');
   expect(problem({ startDate: '2026-10-01', endDate: '2026-10-01' })).toBe('');
   expect(problem({ startDate: '2026-10-07' })).toBe('');
   expect(problem({ end: '08:00' })).toContain('开始与结束时间相同');
+  expect(problem({})).toBe('时段「国庆」选了自定义日期，请填写日期区间');
 });
 
 test('no junction of the demonstration city has left turns that find too few gaps, in any period', () => {

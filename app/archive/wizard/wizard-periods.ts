@@ -11,7 +11,7 @@ import { archPeriodArmList, workingCopy } from '../periods/approaches.ts';
 import { archNormPhaseList, type PhaseRow } from '../periods/period-phases.ts';
 import { designOfPeriod, phasesOfPeriod } from '../periods/period-plan.ts';
 import { newPeriod, phaseSeconds } from '../periods/periods.ts';
-import { datesProblem, timesProblem } from '../periods/times.ts';
+import { timesProblem } from '../periods/times.ts';
 import type { ArchWizCoverage } from './coverage.ts';
 import {
   type ArchWizPeriod,
@@ -222,7 +222,7 @@ export function toCustomPhases(w: ArchWizState, period: ArchWizPeriod): void {
 /** The first thing that is wrong with the periods' times and dates. */
 export function periodProblem(w: ArchWizState): { id: string; text: string } | null {
   for (const period of w.periods) {
-    const text = timesProblem(period) || datesProblem(period);
+    const text = timesProblem(period);
     if (text) return { id: period.id, text };
   }
   return null;
