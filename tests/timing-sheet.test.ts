@@ -265,4 +265,21 @@ test('the sheet tells what differs from junction to junction, whose hours these 
   expect((await notes())[4]).toMatch(
     /^运行时段：22:00–02:00 · 所有工作日.*（尚未下发）；零点后的时段按当天日期判断。$/,
   );
+
+  // The plan for the whole day leaves the morning to the one that has been issued for that.
+  await page.evaluate(() => {
+    qv.switchTab('config');
+    qv.configShowDetail(qv.state.lines.find(({ name }) => name === '红旗大道')!.id);
+    qv.onCommonCycleChange('100');
+    for (const [field, entered] of [
+      ['start', '00:00'],
+      ['end', '23:59'],
+      ['mode', 'daily'],
+    ] as const)
+      qv.qvLineScheduleSet(field, entered);
+    qv.saveCurrentPlan();
+  });
+  expect((await notes())[4]).toBe(
+    '运行时段：00:00–23:59 · 每日，其中 07:00–09:00（周期 85s）按本干线另一方案运行。',
+  );
 });

@@ -194,16 +194,29 @@ export function issueOutlook(line: Line): { issues: boolean; lacks: string; ends
 const isForSameDays = (a: TimingScheme, b: TimingScheme): boolean =>
   hoursKey(a) === hoursKey(b) && `${datesOf(a)}` === `${datesOf(b)}`;
 
+/** What the junctions of a line have got for the hours that it is meant for, and what they would get now. */
+function issuedForHours(line: Line): { last: TimingScheme; scheme: TimingScheme; others: TimingScheme[] }[] {
+  const issue = isForAll(qv.qvLineSchedule(line)) ? inLineHours : inOwnHours;
+  // A junction may have joined since.
+  return issue(line, known(followersOf(line))).flatMap(({ entry, scheme }) => {
+    const its = entry.schemes?.filter(isIssuedBy(line)) ?? [];
+    const last = its.findLast((old) => isForSameDays(old, scheme));
+    return last ? { last, scheme, others: its.filter((old) => old !== last) } : [];
+  });
+}
+
 /** Whether the hours that a line is meant for have been issued, with its timing as it stands. */
 export function isIssuedAsSet(line: Line): boolean {
-  const issue = isForAll(qv.qvLineSchedule(line)) ? inLineHours : inOwnHours;
-  const isIts = isIssuedBy(line);
-  // A junction may have joined since.
-  const issued = issue(line, known(followersOf(line))).flatMap(({ entry, scheme }) => {
-    const last = entry.schemes?.findLast((old) => isIts(old) && isForSameDays(old, scheme));
-    return last ? isTimedAlike(last, scheme) : [];
-  });
-  return issued.length > 0 && issued.every(Boolean);
+  const issued = issuedForHours(line);
+  return issued.length > 0 && issued.every(({ last, scheme }) => isTimedAlike(last, scheme));
+}
+
+/** The line's other plans that run first in the hours for which it was issued as it stands, in words. */
+export function plansBefore(line: Line): string {
+  const first = issuedForHours(line).flatMap(({ last, others }) =>
+    others.filter((old) => qvSchemeSameWindow(old, last) && before(old, last) < 0),
+  );
+  return [...new Set(first.map(inWords))].join('、');
 }
 
 /** All junctions of a line keep the same ones of its former plans, or some would go on with a plan that is gone. */

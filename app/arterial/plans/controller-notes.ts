@@ -1,5 +1,5 @@
 /** What the timing sheet says below its tables: all that somebody needs who sets up the controllers from it alone. */
-import { isIssuedAsSet } from '../../archive/sync/schedule-issue.ts';
+import { isIssuedAsSet, plansBefore } from '../../archive/sync/schedule-issue.ts';
 import { modC } from '../../core/engine/index.ts';
 import { groupBy } from '../../core/kit/groups.ts';
 import { type OpResult, qv } from '../../core/kit/registry.ts';
@@ -50,7 +50,9 @@ function ownApproaches(line: Line): string[] {
 function hours(line: Line): string {
   const text = lineHours(line) || byJunction(line, line.intersections.map(ownHours));
   const late = hoursMidnightNote(line);
-  return `运行时段：${text}${isIssuedAsSet(line) ? '' : '（尚未下发）'}${late && `；${late}`}。`;
+  const isIssued = isIssuedAsSet(line);
+  const others = isIssued ? plansBefore(line) : '';
+  return `运行时段：${text}${isIssued ? '' : '（尚未下发）'}${others && `，其中 ${others}按本干线另一方案运行`}${late && `；${late}`}。`;
 }
 
 /** Whether a controller that is set up from the line's sheet does what its junction runs, to the second. */
