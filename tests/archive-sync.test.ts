@@ -322,8 +322,10 @@ test('the roads of a junction stay with their approaches until somebody knows be
     await page.locator('#spotJnameTop').press('Enter');
     await page.evaluate(() => qv.spotLedgerSave());
   };
+  // At once, not with the next save.
+  await page.evaluate(() => qv.optimizeNow());
+  expect(await roads()).toBe('白云路、解放大道');
   await page.evaluate((name) => {
-    qv.optimizeNow();
     const { arms } = qv.state.spotLedger.find((entry) => entry.name === name)!.plan!;
     for (const [dir, arm] of Object.entries(arms)) arm.name = 'NS'.includes(dir) ? '解放大道' : '白云路';
     qv.optimizeNow();

@@ -1,6 +1,4 @@
 /** Sends an arterial's timing to its junctions: into their archive entries and into the open design. */
-import { positionOf } from '../../core/junction/positions.ts';
-import { bearsRoads, knowsRoads, nameApproaches } from '../../core/junction/road-names.ts';
 import { attempt, define, qv, tolerate } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, LineSyncRecord } from '../../core/model/archive.ts';
@@ -9,12 +7,11 @@ import type { SpotDesign } from '../../core/model/spot.ts';
 import { state } from '../../core/work/state.ts';
 import { amendDesign } from '../../shell/unsaved.ts';
 import { filedId, idsOf, isForeign, ownEntry } from '../entries/own-entries.ts';
-import { northSouthFirst } from '../entries/road-axis.ts';
 import { qvEnsureAllDayScheme } from '../schemes/period-schemes.ts';
 import { isIssuedBy } from '../schemes/running.ts';
 import { catchUp, standingOf } from './catch-up.ts';
 import { isOpenJunction } from './junction-change.ts';
-import { completeRecord, entryOfLineJunction, lineRecords, renewTimes } from './line-timing.ts';
+import { completeRecord, entryOfLineJunction, lineRecords, nameAlong, renewTimes } from './line-timing.ts';
 import { entryOfJunction, formerEntryOf } from './same-junction.ts';
 
 /** Whether the open design is the one of an arterial's junction. */
@@ -58,13 +55,6 @@ function entryFor(it: Intersection, line: Line): ArchiveEntry | undefined {
   return entry;
 }
 
-/** The line, else the archive, may tell which of a junction's two roads runs which way. Flows stay with their approaches. */
-function nameAlong(design: SpotDesign, line: Line): void {
-  if (knowsRoads(line, design.name)) nameApproaches(design, line);
-  else if (!bearsRoads(design))
-    nameApproaches(design, null, northSouthFirst(design.name, positionOf(design), state.spotLedger));
-}
-
 /** Brings a junction's entry, and its open design, to what the line does now. */
 export function giveJunction(it: Intersection, record: Partial<LineSyncRecord>, entry?: ArchiveEntry): void {
   if (entry) giveEntry(entry, record);
@@ -88,7 +78,7 @@ const operations = {
       const entry = entryFor(it, line);
       if (entry?.standalone) return;
       const named = (design?: Partial<SpotDesign>) =>
-        design?.name && design.arms && nameAlong(design as SpotDesign, line);
+        design?.name && design.arms && nameAlong(design as SpotDesign, line, state.spotLedger);
       if (entry) named(ownEntry(entry).plan);
       if (isOpenDesignOf(it)) amendDesign(named);
       // One that has just joined the line has nothing of it; at a crossing, the user may have deleted that.
@@ -115,7 +105,7 @@ const operations = {
     const known = entryOfJunction(state.spotLedger, it);
     if (known) return known;
     const id = filedId(it, idsOf(state.spotLedger));
-    const entry = entryOfLineJunction(it, line, record, { id, city: qv.qvCurCityName() });
+    const entry = entryOfLineJunction(it, line, record, { id, city: qv.qvCurCityName() }, state.spotLedger);
     qvEnsureAllDayScheme(entry);
     state.spotLedger.push(entry);
     for (const place of standingOf(entry)) catchUp(entry, place);

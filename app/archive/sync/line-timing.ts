@@ -4,6 +4,7 @@ import { renumbering } from '../../core/junction/approaches.ts';
 import { spotHcm } from '../../core/junction/delay.ts';
 import { spotDefault } from '../../core/junction/design.ts';
 import { positionOf } from '../../core/junction/positions.ts';
+import { bearsRoads, knowsRoads, nameApproaches } from '../../core/junction/road-names.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
 import { localDateTime, localMs } from '../../core/kit/local-time.ts';
 import type { ArchiveEntry, LineSyncRecord } from '../../core/model/archive.ts';
@@ -13,6 +14,7 @@ import { num, sum } from '../../core/model/numbers.ts';
 import { itEffPhases } from '../../core/model/phase-serve.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { linePhaseKeyToSpot, spotPhaseKeyForLine } from '../../core/phases/spot-phase-keys.ts';
+import { northSouthFirst } from '../entries/road-axis.ts';
 import { isSameJunction, type NamedPlace } from './same-junction.ts';
 
 /** What a line gives to each of its junctions. Without a solution there is no offset: the one known before stays. */
@@ -132,14 +134,26 @@ export function lineItToSpotPlan(it: Intersection, line: Line, city = ''): SpotD
   return Object.keys(times).length ? { ...plan, lineTimeMap: times, ctrlMode: 'arterial' } : plan;
 }
 
+/**
+ * The line, else the archive, may tell which of a junction's two roads runs which way. Flows stay with their
+ * approaches.
+ */
+export function nameAlong(design: SpotDesign, line: Line, entries: readonly ArchiveEntry[]): void {
+  if (knowsRoads(line, design.name)) nameApproaches(design, line);
+  else if (!bearsRoads(design))
+    nameApproaches(design, null, northSouthFirst(design.name, positionOf(design), entries));
+}
+
 /** The entry of a junction that the archive doesn't know yet. */
 export function entryOfLineJunction(
   it: Intersection,
   line: Line,
   linePhases: LineSyncRecord | null,
   place: { id: string; city: string },
+  entries: readonly ArchiveEntry[] = [],
 ): ArchiveEntry {
   const plan = lineItToSpotPlan(it, line, place.city);
+  nameAlong(plan, line, entries);
   const res = spotSolveOf({ ...plan, linePhases });
   const { delay, los } = spotHcm(res);
   return {

@@ -103,7 +103,8 @@ formerOf.made = (key: string): object | undefined => {
   if (!entry || entry.autoFromLine) return structuredClone(entry);
   // The user has saved it at once.
   const [place] = standingOf(entry);
-  return place && entryOfLineJunction(place.it, place.line, null, { id: name, city: entry.city ?? '' });
+  const at = { id: name, city: entry.city ?? '' };
+  return place && entryOfLineJunction(place.it, place.line, null, at, state.spotLedger);
 };
 
 function note(): Marks {
