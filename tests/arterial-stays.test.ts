@@ -173,6 +173,12 @@ test('a direction that was chosen for an arterial waits for its calculation, the
   await page.waitForFunction(() => (globalThis as { qv?: Registry }).qv?.state.lines.length === 2);
   await page.evaluate(() => {
     qv.onMinBandChange(6);
+    qv.selectLine('line-other');
+  });
+  await expect.poll(() => shown()).toBe('two-way 50:50, solved two-way 50');
+  await page.evaluate(() => {
+    // That chooses no direction.
+    qv.onMinOverlapChange();
     qv.selectLine('line-yanggao');
   });
   await expect.poll(() => shown()).toBe('outbound 100:0, solved two-way 50');
@@ -190,6 +196,10 @@ test('a direction that was chosen for an arterial waits for its calculation, the
   });
   await expect.poll(() => page.evaluate(() => qv.lineById('line-other')!.solution!.mode)).toBe('inbound');
   expect(await shown()).toBe('outbound 100:0, solved two-way 50');
+  await page.evaluate(() => qv.selectLine('line-other'));
+  await expect.poll(() => shown()).toBe('inbound 0:100, solved inbound 0');
+  await page.evaluate(() => qv.selectLine('line-yanggao'));
+  await expect.poll(() => shown()).toBe('outbound 100:0, solved two-way 50');
   await page.evaluate(() => qv.optimizeNow());
   expect(await shown()).toMatch(/^outbound 100:0, solved outbound/);
   await beside.close();

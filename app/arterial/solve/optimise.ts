@@ -52,31 +52,39 @@ function cycleOf(line: Line): number {
 
 type Choice = Pick<SolveSettings, 'direction' | 'outWeight' | 'inWeight'>;
 
-/** What was chosen on the panel for lines that have not been solved with it yet. */
-const chosen = new WeakMap<Line, Choice>();
-
-export function keepChoice(line: Line): void {
-  const { direction, outWeight, inWeight } = state;
-  chosen.set(line, { direction, outWeight, inWeight });
-}
-export const forgetChoice = (line: Line): boolean => chosen.delete(line);
-
 /** Of a line that nobody has chosen anything for. */
 const FRESH: Choice = { direction: 'two-way', outWeight: 0.5, inWeight: 0.5 };
+
+/** What a line was last solved with. */
+const lastOf = ({ solution }: Line): Choice =>
+  solution?.C
+    ? { direction: solution.mode as CoordMode, outWeight: solution.wUp, inWeight: solution.wDn }
+    : FRESH;
+
+/** What was chosen on the panel for lines that have not been solved with it yet. */
+const chosen = new WeakMap<Line, Choice>();
+export const forgetChoice = (line: Line): boolean => chosen.delete(line);
+
+/** The panel shows what was chosen for a line, unless that was last solved with the same. */
+export function keepChoice(line: Line): void {
+  const { direction, outWeight, inWeight } = state;
+  const last = lastOf(line);
+  const isWeighed = direction === 'two-way' && Math.abs(outWeight - last.outWeight) > 0.001;
+  if (direction !== last.direction || isWeighed) chosen.set(line, { direction, outWeight, inWeight });
+  else forgetChoice(line);
+}
+
+/** What the panel shows of a line. */
+export const shownSettings = (line: Line): Choice => ({ ...lastOf(line), ...chosen.get(line) });
 
 /**
  * Those that a line was last solved with. What the user changes on the panel counts with the next search; a line that
  * was never solved has only the panel.
  */
-export function settingsOf(line: Line): SolveSettings {
-  const { solution } = line;
-  if (!solution?.C) return { ...state, ...FRESH, ...chosen.get(line) };
-  const { mode, wUp, wDn } = solution;
-  return { ...state, direction: mode as CoordMode, outWeight: wUp, inWeight: wDn };
-}
-
-/** What the panel shows of a line. */
-export const shownSettings = (line: Line): Choice => ({ ...settingsOf(line), ...chosen.get(line) });
+export const settingsOf = (line: Line): SolveSettings => ({
+  ...state,
+  ...(line.solution?.C ? lastOf(line) : shownSettings(line)),
+});
 
 /**
  * Chooses the phases of all junctions, or of some, and makes that choice the junctions' own. Offsets and bands belong to

@@ -57,12 +57,8 @@ const operations = {
    * Stored work, or a file, has just come in: what it shows was chosen for its arterial, optimised or not. One that tells
    * nothing of it leaves the arterial as it was solved.
    */
-  keepLoadedSettings(loaded: Work): void {
-    if (!state.lines.length || (!loaded.direction && loaded.outWeight === undefined)) return;
-    const line = qv.qvCurLine();
-    const { direction, outWeight } = shownSettings(line);
-    const isWeighed = state.direction === 'two-way' && Math.abs(state.outWeight - outWeight) > 0.001;
-    if (state.direction !== direction || isWeighed) keepChoice(line);
+  keepLoadedSettings({ direction, outWeight }: Work): void {
+    if (state.lines.length && (direction || outWeight !== undefined)) keepChoice(qv.qvCurLine());
   },
 
   /** Up and down share in percent, as "50:50". */
@@ -122,7 +118,7 @@ const operations = {
 
   onMinOverlapChange(): void {
     setMinOverlap(fieldValue('minOverlapTime'));
-    settingsChanged();
+    changed('line');
   },
 };
 type ParameterOperations = typeof operations;
