@@ -2,12 +2,12 @@
 
 import {
   type LaneTraffic,
-  lanesOf,
   lostWith,
   PHASES_LOST,
   reopened,
   stillLost,
   type Traffic,
+  trafficLanes,
 } from '../../core/junction/closed-roads.ts';
 import { spotArmDefault, spotArmsOf } from '../../core/junction/design.ts';
 import { closedNote, closeRoad, leadOn, openLane, openPhases } from '../../core/junction/open-turns.ts';
@@ -42,7 +42,7 @@ function trafficOf(w: ArchWizState): Traffic<OwnPhases> {
   ];
   const phases = w.periods.map(({ id, phaseMode, customPhases }) => [id, { phaseMode, customPhases }]);
   return {
-    lanes: lanesOf(arms, (dir, i) => Object.fromEntries(flowsOf(dir, i))),
+    lanes: trafficLanes(arms, (dir, i) => Object.fromEntries(flowsOf(dir, i))),
     phases: structuredClone(Object.fromEntries(phases)),
   };
 }

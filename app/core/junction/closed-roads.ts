@@ -29,7 +29,7 @@ export interface ClosedRoads<P> {
   lost: Record<string, Turn[]>;
 }
 
-export const lanesOf = (
+export const trafficLanes = (
   arms: Partial<Record<Compass, SpotArm>>,
   flowsOf: (dir: Compass, lane: number) => Record<string, number>,
 ): Lanes =>

@@ -10,7 +10,7 @@ import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
 import { issuesTo, type PassingLine, passing, timingAsIssued } from './line-timing.ts';
 import { runsOf } from './wave.ts';
-import { tellEnded } from './wave-news.ts';
+import { type Ended, tellEnded } from './wave-news.ts';
 
 /** What decides with which arterial a junction runs: as it stands, to be compared with what it is later. */
 interface Crossing {
@@ -160,10 +160,10 @@ const operations = {
   },
 
   /** Which waves end at the crossings of a line: those of others by its plan, and its own by theirs. */
-  qvWavesEndedAt(line: Line): { line: Line; name: string; hours: string }[] {
+  qvWavesEndedAt(line: Line): Ended[] {
     return qv.qvCrossingsOf(line).flatMap((crossing) => {
-      const passing = crossing.lines.length > 1 ? crossing.lines.map(({ place }) => place) : [];
-      return passing.flatMap((place) => {
+      const { lines, name } = crossing;
+      return (lines.length > 1 ? lines : []).flatMap(({ place }) => {
         const loser = place.line;
         // Nobody misses the wave of a line that is only being laid out.
         if (loser !== line && !loser.solutionAt) return [];
@@ -172,8 +172,11 @@ const operations = {
           const isOther = loser === line ? winner !== line : winner === line && isMeant(crossing, line, at);
           return winner && isOther && qv.qvWaveEndAt(place, at) ? loser.name : '';
         };
-        const found = foundAt(crossing.name, hoursByText(issuedTo(crossing), ends));
-        return found.map(({ name, hours }) => ({ line: loser, name, hours }));
+        return [...hoursByText(issuedTo(crossing), ends).values()].map((hours) => ({
+          line: loser,
+          name,
+          hours,
+        }));
       });
     });
   },

@@ -4,12 +4,12 @@ import { northSouthFirst } from '../../archive/entries/road-axis.ts';
 import {
   type ClosedRoads,
   type LaneTraffic,
-  lanesOf,
   lostWith,
   PHASES_LOST,
   reopened,
   stillLost,
   type Traffic,
+  trafficLanes,
 } from '../../core/junction/closed-roads.ts';
 import { spotArmDefault, spotArmsOf, USUAL_TIMING } from '../../core/junction/design.ts';
 import { closedNote, closeRoad, leadOn } from '../../core/junction/open-turns.ts';
@@ -131,7 +131,7 @@ type OwnPhases = SpotDesign['__archCustomPhases'];
 
 /** The open design has one flow for each lane. */
 const trafficOf = ({ arms, __archCustomPhases }: SpotDesign): Traffic<OwnPhases> => ({
-  lanes: lanesOf(arms, (dir, i) => ({ now: num(arms[dir].lanes[i].q) })),
+  lanes: trafficLanes(arms, (dir, i) => ({ now: num(arms[dir].lanes[i].q) })),
   phases: { now: structuredClone(__archCustomPhases) ?? null },
 });
 
