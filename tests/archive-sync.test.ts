@@ -2,7 +2,7 @@
 
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { Line } from '../app/core/model/line.ts';
-import { expect, test, WORK_STATE } from './support.ts';
+import { expect, seeded, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
 
@@ -359,7 +359,7 @@ test('junctions that are saved as they are, or under another name, leave their a
   timeout: 60_000,
 }, async ({ open }) => {
   const { page } = await open({ work: null, seed: true });
-  await expect.poll(() => page.evaluate(() => qv.state.spotLedger.length).catch(() => 0)).toBe(30);
+  await seeded(page);
   const found = await page.evaluate(() => {
     const phases = () =>
       JSON.stringify(qv.state.lines.map((line) => line.intersections.map((it) => [it.phases, it.overlap])));

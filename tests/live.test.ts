@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { LeafletMap } from '../app/shell/maps.ts';
-import { atRest, expect, test } from './support.ts';
+import { atRest, expect, seeded, test } from './support.ts';
 
 declare const qv: Registry & { spotHomeMap: LeafletMap | null };
 
@@ -162,9 +162,7 @@ test('what stays open shows the lamps as they are, glides included, and no wave 
 }, async ({ open }) => {
   const before = (page: Page) => page.clock.install({ time: new Date('2026-12-24T10:25:00+08:00') });
   const { page } = await open({ work: null, seed: true, before });
-  await expect
-    .poll(() => page.evaluate(() => qv.state.lines.length).catch(() => 0), { timeout: 15_000 })
-    .toBe(6);
+  await seeded(page);
   /** The lamp of each junction's up direction, and what the first chip beside it says. */
   const lamps = (chips: string) =>
     page.evaluate((chips) => {

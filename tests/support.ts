@@ -16,7 +16,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
-import { test as base } from 'vitest';
+import { test as base, expect } from 'vitest';
+import type { Registry } from '../app/core/kit/registry.ts';
 import type { UserAccount } from '../app/core/model/accounts.ts';
 import type { LatLng } from '../app/core/model/place.ts';
 import { qvKm } from '../app/geo/distance.ts';
@@ -27,7 +28,9 @@ import { type MapService, startMapService } from '../services/map-service.ts';
 import { arterialNear, type Crossing } from '../services/street-plan.ts';
 import { accounts, staySignedIn } from './sign-in.ts';
 
-export { expect } from 'vitest';
+export { expect };
+
+declare const qv: Registry;
 
 const root = join(import.meta.dirname, '..');
 
@@ -213,6 +216,12 @@ async function openPage(browser: Browser, options: OpenOptions, ending: Ending):
 /** Picture of the page, for looking at it: `build/shots/NAME.png`. */
 export async function shot(page: Page, name: string): Promise<void> {
   await page.screenshot({ path: join(root, 'build', 'shots', `${name}.png`) });
+}
+
+/** Waits until an empty workspace has taken in the demonstration city. */
+export async function seeded(page: Page): Promise<void> {
+  const lines = () => page.evaluate(() => qv.state.lines.length).catch(() => 0);
+  await expect.poll(lines, { timeout: 20_000 }).toBe(6);
 }
 
 /** What `read` gives once it has come to rest, however long a busy machine takes for that. */

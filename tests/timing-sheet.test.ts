@@ -5,7 +5,7 @@
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
 import { exported } from './sheet.ts';
-import { expect, test } from './support.ts';
+import { expect, seeded, test } from './support.ts';
 
 declare const qv: Registry;
 
@@ -139,9 +139,7 @@ function drive(sheets: Awaited<ReturnType<typeof sheetsOf>>, time = ANY, told = 
 
 test('controllers set up from the sheets alone keep every green wave that is claimed', async ({ open }) => {
   const { page } = await open({ work: null, seed: true });
-  await expect
-    .poll(() => page.evaluate(() => qv.state.lines.length).catch(() => 0), { timeout: 15_000 })
-    .toBe(6);
+  await seeded(page);
   const shipped = await sheetsOf(page);
   expect(shipped.flatMap(({ claims }) => claims).every(({ width }) => width > 6)).toBe(true);
   expect(shipped.flatMap(({ ended }) => ended())).not.toContain(true);
@@ -174,9 +172,7 @@ test('a plan for the evening says in the morning which waves it ends, and so do 
 }) => {
   const before = (page: Page) => page.clock.install({ time: new Date('2026-12-24T10:00:00+08:00') });
   const { page } = await open({ work: null, seed: true, before });
-  await expect
-    .poll(() => page.evaluate(() => qv.state.lines.length).catch(() => 0), { timeout: 15_000 })
-    .toBe(6);
+  await seeded(page);
   await page.evaluate(() => {
     qv.switchTab('config');
     qv.configShowDetail(qv.state.lines.find(({ name }) => name === '红旗大道')!.id);
@@ -214,9 +210,7 @@ test('the sheet tells what differs from junction to junction, whose hours these 
   open,
 }) => {
   const { page } = await open({ work: null, seed: true });
-  await expect
-    .poll(() => page.evaluate(() => qv.state.lines.length).catch(() => 0), { timeout: 15_000 })
-    .toBe(6);
+  await seeded(page);
   const notes = async () =>
     [...(await exported(page, '红旗大道')).matchAll(/<p>(.*?)<\/p>/g)].map(([, note]) => note);
   const [clock, clearance, , , hours, ...more] = await notes();

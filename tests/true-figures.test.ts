@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { ArchiveEntry } from '../app/core/model/archive.ts';
-import { expect, test } from './support.ts';
+import { expect, seeded, test } from './support.ts';
 
 declare const qv: Registry;
 const NAME = '芳华红旗路口';
@@ -159,9 +159,7 @@ test('every view tells the figures of the timing that it names', { timeout: 240_
   const before = (page: Page) => page.clock.install({ time: new Date('2026-12-24T08:00:00+08:00') });
   const { page } = await open({ work: null, seed: true, before });
   page.on('dialog', (dialog) => dialog.accept().catch(() => {}));
-  await expect
-    .poll(() => page.evaluate(() => qv.state.lines.length).catch(() => 0), { timeout: 30_000 })
-    .toBe(6);
+  await seeded(page);
 
   const check = async (after: string, name: string, period: string) => {
     const { entry, now, solved } = await timings(page, name);

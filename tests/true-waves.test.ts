@@ -1,7 +1,7 @@
 /** What is claimed of a green wave is what drivers meet: cars drive through the lamps that the program itself shows. */
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { expect, test } from './support.ts';
+import { expect, seeded, test } from './support.ts';
 
 declare const qv: Registry;
 
@@ -96,9 +96,7 @@ test('every claim of a green wave is kept by the lamps, or withdrawn', { timeout
   open,
 }) => {
   const { page } = await open({ work: null, seed: true });
-  await expect
-    .poll(() => page.evaluate(() => qv.state.lines.length).catch(() => 0), { timeout: 15_000 })
-    .toBe(6);
+  await seeded(page);
   const check = async () => {
     const waves = await drive(page);
     for (const { wave, claimed, stopped } of waves)
@@ -210,9 +208,7 @@ test('title, diagram, list and bar of 绿波监控 follow one choice, and the ol
   open,
 }) => {
   const { page } = await open({ work: null, seed: true });
-  await expect
-    .poll(() => page.evaluate(() => qv.state.lines.length).catch(() => 0), { timeout: 15_000 })
-    .toBe(6);
+  await seeded(page);
   const shows = async (name: string) => {
     await expect.poll(() => page.locator('#solmonTsdpTitle').innerText()).toBe(`实时时距图 · ${name}`);
     await expect.poll(() => page.locator('#diagram').textContent()).toContain(`绿波时距图 · ${name}`);
@@ -281,9 +277,7 @@ test('a crossing runs with the arterial whose hours it is, and a wave that rests
 }) => {
   const before = (page: Page) => page.clock.install({ time: new Date('2026-12-24T10:25:00+08:00') });
   const { page } = await open({ work: null, seed: true, before });
-  await expect
-    .poll(() => page.evaluate(() => qv.state.lines.length).catch(() => 0), { timeout: 15_000 })
-    .toBe(6);
+  await seeded(page);
   // 创新大道 has issued nothing: it runs all day.
   await issue(page, '红旗大道', '00:00', '23:59');
   await issue(page, '云台大道', '17:00', '19:00');
@@ -364,9 +358,7 @@ test('what an arterial has issued for the morning runs as it did when it is time
 }) => {
   const before = (page: Page) => page.clock.install({ time: new Date('2026-12-24T08:15:00+08:00') });
   const { page } = await open({ work: null, seed: true, before });
-  await expect
-    .poll(() => page.evaluate(() => qv.state.lines.length).catch(() => 0), { timeout: 15_000 })
-    .toBe(6);
+  await seeded(page);
   await issue(page, '红旗大道', '07:00', '09:00');
   const lamps = () =>
     page.evaluate(() => {
