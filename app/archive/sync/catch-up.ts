@@ -1,4 +1,4 @@
-/** What arterials have issued while one of their junctions was on its own, or had no entry. */
+/** A junction that comes back to its arterials, or into the archive, gets what they have issued. */
 import type { ArchiveEntry, LineSyncRecord, TimingScheme } from '../../core/model/archive.ts';
 import type { Intersection, Line, SavedPlan, Solution } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';

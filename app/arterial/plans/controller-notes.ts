@@ -105,7 +105,7 @@ function setElsewhere(line: Line): string[] {
 /** Of any plan. */
 export const planNotes = (line: Line, C: number): string[] => [clearance(line, C), directions(line)];
 
-/** Other plans come from the head-car test, with the waits in it. */
+/** Only of this plan: sheets of others have the waits of the head-car test there. */
 const HEAD_CARS =
   '上行头车、下行头车：绿灯起亮比方案中不停车行驶的头车到达晚多少秒，负数为早亮；不是头车测试中的等待。';
 

@@ -14,8 +14,8 @@ import { planUpload } from './push-plan.ts';
 import { nameKey } from './records.ts';
 
 /**
- * One for each name, as the page shows them. Its backup has what the service gave other accounts the names of: those take
- * their places again.
+ * One for each name, as the page shows them. Those whose names the service has given to other accounts stand only in the
+ * backup, and take their places again.
  */
 function accountsHere(): UserAccount[] {
   const ids = new Set(storeHere().users.map(({ id }) => id));
