@@ -55,7 +55,7 @@ import {
   isSomebody,
   junctionNames,
   lineVersions,
-  open,
+  opened,
   unsentKeys,
   whenDisplaced,
   workHere,
@@ -497,7 +497,7 @@ const operations = {
     /** Lets the program rename by itself what bears these names: the signed-in account has edited nothing by that. */
     follow,
     /** What the signed-in account opens from a file is its own, also where its predecessor here had the same. */
-    opened: open,
+    opened,
     /** Whether the account's own work is still on its way: what stands here in its place gives way to it. */
     isArriving: (): boolean => !!workHere.ledger.arrival,
     status: (): DataSyncStatus => ({ ...status, rows: session?.cache.size ?? 0 }),

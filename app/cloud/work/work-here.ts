@@ -415,9 +415,9 @@ export function changeAccount(account: Account | null, claims = true): { former:
 }
 
 /** The signed-in account has put these records here, as from a file. */
-export function open(records: Iterable<object>): void {
-  const opened = new Set(records);
-  const found = [...objects()].flatMap(([key, object]) => (opened.has(object) ? key : []));
+export function opened(records: Iterable<object>): void {
+  const given = new Set(records);
+  const found = [...objects()].flatMap(([key, object]) => (given.has(object) ? key : []));
   workHere.ledger = openedIn(ledger, found, serviceTime(), formerOf);
 }
 
