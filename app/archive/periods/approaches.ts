@@ -22,6 +22,10 @@ export function archPeriodArmList(plan: SpotDesign | null | undefined): { ref: A
   });
 }
 
+/** The same with the approach that a T junction has kept of the road that it lacks: it may come back. */
+export const keptApproaches = (plan: SpotDesign | null | undefined): { ref: ArmRef; arm: SpotArm }[] =>
+  archPeriodArmList(plan && plan.type !== 'custom' ? { ...plan, type: 'cross' } : plan);
+
 /** An approach by its reference. Compass approaches that a custom junction has kept are none of its own. */
 export function archArmOfPlan(plan: SpotDesign | null | undefined, ref: ArmRef): SpotArm | null {
   return plan && /^c\d+$/.test(ref) === (plan.type === 'custom') ? spotArmRef(plan, ref) : null;

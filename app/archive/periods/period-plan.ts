@@ -10,7 +10,7 @@ import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num } from '../../core/model/numbers.ts';
 import type { ArmRef, SpotDesign, SpotLane, SpotSolveResult } from '../../core/model/spot.ts';
-import { archiveArmRefs, archPeriodArmList, workingCopy } from './approaches.ts';
+import { archiveArmRefs, archPeriodArmList, keptApproaches, workingCopy } from './approaches.ts';
 import { type ArmMoves, archPeriodArmMoves, MOVEMENTS, movesOf } from './flows.ts';
 import { placeMovements } from './lane-flows.ts';
 import { archTimingOf, fixedCycle, phaseSeconds } from './periods.ts';
@@ -48,7 +48,7 @@ export function archPeriodPlanOf(entry: Timed, period: ArchivePeriod): SpotDesig
   if (!entry.plan) return null;
   const plan = workingCopy(entry.plan);
   const saved = planOfPeriod(entry, period)?.snapshot;
-  for (const { ref, arm } of archPeriodArmList(plan)) {
+  for (const { ref, arm } of keptApproaches(plan)) {
     const lanes = arm.lanes ?? [];
     const moves = archPeriodArmMoves(entry, period, ref);
     const split = (saved?.arms && spotArmRef(saved, formerRef(saved, plan, ref))?.lanes) || [];

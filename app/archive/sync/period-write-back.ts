@@ -14,10 +14,10 @@ import { periodKey } from '../../core/model/identity.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { num } from '../../core/model/numbers.ts';
 import { same } from '../../core/model/same.ts';
-import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
+import { COMPASS, type SpotDesign, type SpotSolveResult } from '../../core/model/spot.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { commonTiming, isRedrawn } from '../periods/common-timing.ts';
-import { archPeriodArmMoves, MOVEMENTS, movesOf } from '../periods/flows.ts';
+import { archPeriodArmMoves, archPeriodFlowMap, MOVEMENTS, movesOf } from '../periods/flows.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
 import { outdate } from '../periods/period-edits.ts';
 import { designOfPeriod, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
@@ -154,9 +154,16 @@ export function qvOptFlowMapOf(design: SpotDesign): PeriodFlow {
   return map;
 }
 
+/** What a period was given for the road that a T junction lacks: its traffic comes back with it. */
+function restingFlows(entry: ArchiveEntry, period: ArchivePeriod, { type }: SpotDesign): PeriodFlow {
+  const lacking = COMPASS.filter((dir) => !spotArmsOf(type).includes(dir));
+  const flows = Object.entries(archPeriodFlowMap(entry, period));
+  return Object.fromEntries(flows.filter(([key]) => lacking.some((dir) => key.startsWith(dir))));
+}
+
 /** Lanes can't always carry what was entered for a period: approaches that the design left alone stay as they were. */
 function flowsOf(entry: ArchiveEntry, period: ArchivePeriod, design: SpotDesign): PeriodFlow {
-  const flows = qvOptFlowMapOf(design);
+  const flows = { ...restingFlows(entry, period, design), ...qvOptFlowMapOf(design) };
   const opened = designOfPeriod(entry, period);
   for (const { ref, arm } of archPeriodArmList(design)) {
     const former = entry.plan ? formerRef(entry.plan, design, ref) : ref;

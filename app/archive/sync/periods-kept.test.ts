@@ -285,6 +285,27 @@ test('roads come and go, and what a period runs once it has been saved lets no p
   }
 });
 
+test.each(['wizard', 'design page'])(
+  'an approach that comes back has its flows in every period: %s',
+  (way) => {
+    const entry = junction();
+    const flows = () => entry.periods!.map((period) => archPeriodArmMoves(entry, period, 'N'));
+    const before = flows();
+    const drawAs = (type: SpotDesign['type']): void => {
+      const w = wizardOf(entry, '单点优化');
+      const s = way === 'wizard' ? w.design : designOfPeriod(entry, periodOf(entry, DAY))!;
+      s.type = type;
+      closeRoad(s);
+      if (way === 'wizard') writePeriods(entry, w);
+      else writePeriod(entry, periodOf(entry, DAY), s, solveAsSet(s));
+      savePeriods(entry);
+    };
+    drawAs('T_south');
+    drawAs('cross');
+    expect(flows()).toEqual(before);
+  },
+);
+
 test('a period has one plan, and keeps its pin', () => {
   const entry = junction();
   const period = periodOf(entry, MORNING);

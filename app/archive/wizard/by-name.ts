@@ -24,19 +24,14 @@ import {
   armTotal,
   currentPeriod,
   designIn,
+  laneFlows,
   periodById,
   periodTotal,
   phasesIn,
   solveInfo,
   solvePeriod,
 } from './wizard-periods.ts';
-import {
-  ARCH_PERIODS,
-  type ArchWizPeriod,
-  type ArchWizState,
-  archWizPeriodSeq,
-  lanesOf,
-} from './wizard-state.ts';
+import { ARCH_PERIODS, type ArchWizPeriod, type ArchWizState, archWizPeriodSeq } from './wizard-state.ts';
 
 /** Asks about the wizard that is open; while none is, there is another answer. */
 const ofOpen =
@@ -97,7 +92,10 @@ const table = {
 
   archWizArms: ofOpen(approaches, []),
   archWizArmRefOf: ofOpen((w, ref: ArmRef) => spotArmRef(shown(w), ref) ?? null, null),
-  archWizArmsFlowSnap: ofOpen((w) => lanesOf(shown(w)), {}),
+  archWizArmsFlowSnap: ofOpen(
+    (w) => Object.fromEntries(approaches(w).map(({ ref }) => [ref, laneFlows(w, w.curPeriod, ref)])),
+    {},
+  ),
   archWizPeriodCur: ofOpen(currentPeriod, null),
   archWizPeriodFind: ofOpen((w, id: string) => periodById(w, id) ?? null, null),
   archWizPeriodTotal: ofOpen((w, id: string) => (periodById(w, id) ? periodTotal(w, id) : 0), 0),

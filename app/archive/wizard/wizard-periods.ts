@@ -7,7 +7,7 @@ import { freeName } from '../../core/kit/texts.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
 import { clamp, num, sum } from '../../core/model/numbers.ts';
 import type { ArmRef, LaneType, SpotDesign, SpotLane, SpotSolveResult } from '../../core/model/spot.ts';
-import { archPeriodArmList, workingCopy } from '../periods/approaches.ts';
+import { archPeriodArmList, keptApproaches, workingCopy } from '../periods/approaches.ts';
 import { archNormPhaseList, type PhaseRow } from '../periods/period-phases.ts';
 import { designOfPeriod, phasesOfPeriod } from '../periods/period-plan.ts';
 import { newPeriod, phaseSeconds } from '../periods/periods.ts';
@@ -38,7 +38,7 @@ export const periodTotal = (w: ArchWizState, id: string): number =>
 /** The design with the flows of a period on its lanes. */
 export function designIn(w: ArchWizState, id: string): SpotDesign {
   const design = workingCopy(w.design);
-  for (const { ref, arm } of archPeriodArmList(design)) {
+  for (const { ref, arm } of keptApproaches(design)) {
     const flows = laneFlows(w, id, ref);
     arm.lanes.forEach((lane, i) => {
       lane.q = flows[i];

@@ -9,7 +9,7 @@ import { periodKey } from '../../core/model/identity.ts';
 import type { LatLng } from '../../core/model/place.ts';
 import type { ArmRef, SpotDesign, SpotShape } from '../../core/model/spot.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
-import { archPeriodArmList } from '../periods/approaches.ts';
+import { keptApproaches } from '../periods/approaches.ts';
 import { archPeriodFlowMap } from '../periods/flows.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
 import { archPeriodPlanOf, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
@@ -86,7 +86,7 @@ export const archWizPeriodSeq = (): string => `P${Date.now().toString(36)}_${++s
 
 export const lanesOf = (design: SpotDesign | null): ArmLaneFlows =>
   Object.fromEntries(
-    archPeriodArmList(design).map(({ ref, arm }) => [ref, arm.lanes.map(({ q }) => Number(q) || 0)]),
+    keptApproaches(design).map(({ ref, arm }) => [ref, arm.lanes.map(({ q }) => Number(q) || 0)]),
   );
 
 export function newWizPeriod(name: string, start: string, end: string): ArchWizPeriod {
