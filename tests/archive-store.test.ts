@@ -228,6 +228,20 @@ test('an open design goes on as the junction that another window has renamed, wi
     expect(await names(page)).toBe(name);
     await expect.poll(async () => (await ledger(other))[0].plan, { timeout: 10_000 }).toMatchObject(change);
   }
+
+  // Whoever tries the junction without a road gets its traffic back, whatever has come meanwhile.
+  const drawAs = (type: 'T_west' | 'cross') =>
+    page.evaluate((type) => {
+      qv.onSpotTypeChange(type);
+      return qv.spotEnsure().arms.W.lanes.map(({ q }) => q);
+    }, type);
+  const flows = await drawAs('cross');
+  expect(await drawAs('T_west')).not.toEqual(flows);
+  await other.evaluate(() => {
+    qv.state.spotLedger[0].name = '丁';
+  });
+  await expect.poll(() => names(page), { timeout: 10_000 }).toBe('丁');
+  expect(await drawAs('cross')).toEqual(flows);
 });
 
 test('a design that was opened for a period files its junction anew after that was deleted', async ({

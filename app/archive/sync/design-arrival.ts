@@ -114,10 +114,14 @@ function takeArm<T extends SpotArm>(own?: T, was?: T, now?: T): T | undefined {
   return alike(own?.lanes, was?.lanes) ? now : own;
 }
 
-/** Takes the step from the approaches of one design to those of another, but for what differs here already. */
+/**
+ * Takes the step from the approaches of one design to those of another, but for what differs here already. Their record stays:
+ * by it the page knows that the same junction is open.
+ */
 export function takeApproaches(design: SpotDesign, was: SpotDesign, now: SpotDesign): void {
   const arms = COMPASS.map((dir) => [dir, takeArm(design.arms[dir], was.arms[dir], now.arms[dir])]);
-  design.arms = Object.fromEntries(arms.filter(([, arm]) => arm)) as SpotDesign['arms'];
+  for (const dir of COMPASS) Reflect.deleteProperty(design.arms, dir);
+  Object.assign(design.arms, Object.fromEntries(arms.filter(([, arm]) => arm)));
   const all = [design, was, now].map(({ carms = [] }) => carms);
   if (!all.flat().length) return;
   const idsOf = (s: Pick<SpotDesign, 'carms'>) => (s.carms ?? []).map((_, i) => approachId(s, `c${i}`));

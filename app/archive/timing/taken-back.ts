@@ -54,7 +54,7 @@ function withoutEdits(now: Held): Held {
   const next = { ...follow(now, after, before) };
   if (now.plan && after.plan && before.plan) {
     const { arms, carms } = now.plan;
-    next.plan = { ...next.plan!, arms, ...(carms && { carms }) };
+    next.plan = { ...next.plan!, arms: { ...arms }, ...(carms && { carms }) };
     takeApproaches(next.plan, after.plan, before.plan);
   }
   // What it has deleted comes back to its place.
