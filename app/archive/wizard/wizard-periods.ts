@@ -139,7 +139,9 @@ export function spreadTotal(
   const weights =
     sum(flows) > 0 ? flows : lanes.map((lane) => (isClosed(lane) ? 0 : (SHARES[lane.t] ?? 0.6)));
   const spread = weights.map((weight) => Math.round((total * weight) / sum(weights)));
-  if (spread.length) spread[0] = Math.max(0, spread[0] + total - sum(spread));
+  // Rounding sends nobody towards a road that is missing.
+  const first = lanes.findIndex((lane) => !isClosed(lane));
+  if (first >= 0) spread[first] = Math.max(0, spread[first] + total - sum(spread));
   return spread;
 }
 

@@ -195,6 +195,8 @@ test('totals, references and names', () => {
   expect(spreadTotal(lanes, [0, 0, 0], 1000)).toEqual([250, 600, 150]);
   expect(spreadTotal(lanes, [1, 1, 1], 100)).toEqual([34, 33, 33]);
   expect(spreadTotal(lanes, [1, 1, 1], -50)).toEqual([0, 0, 0]);
+  const two = [lanes[0], lanes[1], lanes[1], lanes[2]];
+  expect(spreadTotal(two, [0, 0, 0, 0], 100, ({ t }) => t === 'left')).toEqual([0, 45, 44, 11]);
   const from = Array.from({ length: 10 }, (_, i) => i + 1);
   expect(renumberKeys({ c0: 1, 'c1.L': 2, c10: 3, c_2: 5, N: 4 }, from)).toEqual({
     'c0.L': 2,
