@@ -109,21 +109,29 @@ interface Snapshot {
 
 const HISTORY = ['history', 'historyCleared', 'historyDeleted'] as const;
 
-/** The histories of both, without what either has deleted: snapshots never change. */
+/** A plan history without what was cleared or deleted of it, here or on another machine. */
+export const withoutDeleted = <T extends Snapshot>(
+  history: readonly T[],
+  { historyCleared, historyDeleted = [] }: Pick<Line, 'historyCleared' | 'historyDeleted'>,
+): T[] =>
+  history.filter(
+    ({ id, ts = 0 }) => !historyDeleted.includes(String(id)) && (!historyCleared || ts > historyCleared),
+  );
+
+/** The histories of both: snapshots never change. */
 function mergeHistories({ mine, theirs, outcome }: Sides<Line>): Pick<Line, (typeof HISTORY)[number]> {
   const [own, others] = [mine, theirs].map(({ history = [] }) => history.filter(isRecord) as Snapshot[]);
   const known = new Set(others.map(({ id }) => id));
   const added = own.filter(({ id }) => !known.has(id));
+  const all = added.length ? [...others, ...added].sort((a, b) => (a.ts ?? 0) - (b.ts ?? 0)) : others;
   const historyCleared = Math.max(mine.historyCleared ?? 0, theirs.historyCleared ?? 0);
   const deleted = new Set([mine, theirs].flatMap(({ historyDeleted = [] }) => historyDeleted));
-  const all = added.length ? [...others, ...added].sort((a, b) => (a.ts ?? 0) - (b.ts ?? 0)) : others;
-  const history = all.filter(
-    ({ id, ts = 0 }) => !deleted.has(String(id)) && (!historyCleared || ts > historyCleared),
-  );
+  const historyDeleted = [...deleted].sort();
+  const history = withoutDeleted(all, { historyCleared, historyDeleted });
   const merged = {
     ...((history.length || theirs.history) && { history }),
     ...(historyCleared && { historyCleared }),
-    ...(deleted.size && { historyDeleted: [...deleted].sort() }),
+    ...(historyDeleted.length && { historyDeleted }),
   };
   if (!alike(merged, pick(theirs, HISTORY))) outcome.kept = true;
   return merged;

@@ -19,7 +19,9 @@ test('an arterial closes without a history that is too long, and nobody loses hi
   const fresh = structuredClone(sent.doc) as Parameters<typeof keepHistory>[0];
   keepHistory(fresh, undefined);
   fresh.history = [...fresh.history!, ...snapshots('c')];
-  const back = structuredClone(fresh);
-  keepHistory(back, { history: snapshots('a', 'b') });
+  const [back, cut] = [fresh, { ...fresh, historyDeleted: ['b'] }].map((line) => structuredClone(line));
+  for (const line of [back, cut]) keepHistory(line, { history: snapshots('a', 'b') });
   expect(back).toEqual({ id: 'A', history: snapshots('a', 'b', 'c') });
+  // Deleted just before the page was closed.
+  expect(cut.history).toEqual(snapshots('a', 'c'));
 });

@@ -1,5 +1,7 @@
 /** The rows in which the data service keeps an account's work. Pure. */
+import type { Line } from '../../core/model/line.ts';
 import { isRecord } from '../../core/model/sound-records.ts';
+import { withoutDeleted } from '../merging/lines.ts';
 import type { DataRow } from '../tables.ts';
 import type { RowHead } from './align.ts';
 
@@ -130,17 +132,16 @@ export function rowsThatFit(rows: readonly DataRow[], room: number): readonly Da
   return [rows, rows.map(withoutHistory)].find((all) => sizeOf(all) <= room) ?? [];
 }
 
-interface WithHistory {
-  history?: unknown[];
+interface WithHistory extends Pick<Line, 'history' | 'historyCleared' | 'historyDeleted'> {
   __historyStays?: boolean;
 }
 
-/** Gives a line that came without its plan history the one held here. */
+/** Gives a line that came without its plan history the one held here, as far as that wasn't deleted there. */
 export function keepHistory(line: WithHistory, held: WithHistory | undefined): void {
   if (!line.__historyStays) return;
-  const idOf = (snapshot: unknown) => (isRecord(snapshot) ? snapshot.id : undefined);
   const own = line.history ?? [];
-  const known = new Set(own.map(idOf));
-  line.history = [...(held?.history ?? []).filter((snapshot) => !known.has(idOf(snapshot))), ...own];
+  const known = new Set(own.filter(isRecord).map(({ id }) => id));
+  const others = (held?.history ?? []).filter(isRecord).filter(({ id }) => !known.has(id));
+  line.history = [...withoutDeleted(others, line), ...own];
   if (held && !held.__historyStays) delete line.__historyStays;
 }
