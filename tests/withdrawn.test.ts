@@ -250,6 +250,53 @@ test.for([
   },
 );
 
+test('an account that had a name on one computer alone gets none of the work that its bearer has still to take along', async ({
+  open,
+}) => {
+  const { a, b } = await twoMachines(open);
+  const rename = (at: Opened, id: string, from: string, to: string) =>
+    at.page.evaluate((names) => qv.qvRenameMark(...names), [id, from, to] as const);
+  const work = async ({ page }: Opened, password: string, line: string) => {
+    await page.evaluate(
+      ([secret, name]) => {
+        qv.qvLogin('方辰', secret);
+        qv.qvLineRenameApply(qv.qvCurLine().id, name);
+      },
+      [password, line] as const,
+    );
+  };
+  await b.page.route('**/.cloud/**', (route) => route.abort());
+  await edit(b, 'u_5', { username: '何工', password: 'first-1' });
+  await b.page.evaluate(() => qv.qvLogin('测试员', 'green-wave'));
+  await rename(b, 'u_5', '何工', '方辰');
+  await edit(b, 'u_5', { username: '方辰' });
+  await work(b, 'first-1', '世纪大道');
+  await b.page.evaluate(() => qv.qvLogout());
+
+  await edit(a, 'u_3', { username: '方辰', password: 'third-3' });
+  await work(a, 'third-3', '张杨路');
+  await expect.poll(() => a.page.evaluate(() => qv.qvDataSync.holdsAll())).toBe(true);
+  await b.page.unroute('**/.cloud/**');
+  await pull(b.page);
+  // The administrator renames him, and closes the window before his work has followed.
+  await a.page.evaluate(() => qv.qvLogin('测试员', 'green-wave'));
+  await a.page.route('**/qv_data*', (route) => route.abort());
+  await rename(a, 'u_3', '方辰', '方工');
+  await edit(a, 'u_3', { username: '方工' });
+  await a.page.close();
+
+  await pull(b.page);
+  await signIn(b.page, '方辰2', 'first-1');
+  await isIn(b.page);
+  await expect.poll(() => b.page.evaluate(() => qv.qvDataSync.holdsAll())).toBe(true);
+  const lines = () => b.page.evaluate(() => qv.state.lines.map(({ name }) => name));
+  expect(await lines()).toEqual(['世纪大道']);
+  await b.page.evaluate(() => qv.qvLogout());
+  await signIn(b.page, '方工', 'third-3');
+  await isIn(b.page);
+  await expect.poll(lines).toEqual(['张杨路']);
+});
+
 test('a dismissed administrator does nothing through another one whose password he has set', async ({
   open,
 }) => {

@@ -97,6 +97,8 @@ function renumber(id: string, names: Iterable<string>): string {
   while (taken.some((name) => sameName(name, `${madeAs}${n}`))) n++;
   const named = { username: `${madeAs}${n}`, madeAs };
   Object.assign(user, named);
+  // Nor has it had a name there before.
+  qv.qvRenameConsume(id);
   changeBackup(({ users }) => ({
     users: users.map((held) => (held.id === id ? { ...held, ...named } : held)),
   }));

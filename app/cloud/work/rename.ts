@@ -75,8 +75,10 @@ export async function moveOwner(
   const left = await answered(table.select('owner').in('owner', free));
   if (!left.length) return;
   await hearOfNames();
+  // A name that it had on this machine alone may have been another's in the service, whose rows have still to follow him.
+  const own = new Set(qv.qvFormerNames(owner.id).map(keyOf));
   for (const from of new Set(left.map((row) => row.owner!)))
-    if (isFree(from, owner.id)) await bring(table, from, owner);
+    if (own.has(from) && isFree(from, owner.id)) await bring(table, from, owner);
 }
 
 /** What a deleted account has sent before its machine heard of the deletion stands under a name that others may get. */
