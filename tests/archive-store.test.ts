@@ -242,6 +242,13 @@ test('an open design goes on as the junction that another window has renamed, wi
   });
   await expect.poll(() => names(page), { timeout: 10_000 }).toBe('丁');
   expect(await drawAs('cross')).toEqual(flows);
+  await other.close();
+  await drawAs('T_west');
+  await page.evaluate(() => qv.qvPersistNow());
+  page.on('dialog', (dialog) => dialog.accept());
+  await page.reload();
+  await expect.poll(() => page.evaluate(() => qv.state.spot?.type)).toBe('T_west');
+  expect(await drawAs('cross')).toEqual(flows);
 });
 
 test('a design that was opened for a period files its junction anew after that was deleted', async ({

@@ -85,6 +85,12 @@ export function openedAs(s: SpotDesign): Pick<SpotDesign, 'name' | 'lat' | 'lng'
   return { name: name.trim(), lat, lng, roughLL: s.roughLL };
 }
 
+/** How the junction was drawn when the design was saved or opened. */
+export function openedDrawing(s: SpotDesign): Partial<Pick<SpotDesign, 'type' | 'arms'>> {
+  const { type, arms } = savedFields(s);
+  return { type, arms };
+}
+
 /** Whether a save would bring the open design's junction other lanes, flows or settings of its timing. */
 export function isRetimed(s: SpotDesign): boolean {
   const now = savedFields({ ...s, __savedSig: qvSpotSigOf(s) });

@@ -24,7 +24,7 @@ import type { LatLng } from '../../core/model/place.ts';
 import type { Compass, SpotArm, SpotDesign, SpotShape } from '../../core/model/spot.ts';
 import { LEADS_TO } from '../../core/phases/phase-key.ts';
 import { state } from '../../core/work/state.ts';
-import { openedAs } from '../../shell/unsaved.ts';
+import { openedAs, openedDrawing } from '../../shell/unsaved.ts';
 import { edited } from './design-edit.ts';
 import { sourceLine } from './open-design.ts';
 
@@ -135,12 +135,29 @@ const trafficOf = ({ arms, __archCustomPhases }: SpotDesign): Traffic<OwnPhases>
   phases: { now: structuredClone(__archCustomPhases) ?? null },
 });
 
+type Closed = ClosedRoads<OwnPhases> & { arms: SpotDesign['arms'] };
+
+/** Takes out what a design's shape has no road for, and phases that don't fit it. */
+function cut(s: SpotDesign, lost?: Closed['lost']): { gone: string[]; note: string; roads: Closed } {
+  const before = trafficOf(s);
+  const gone = closeRoad(s);
+  const note = dropUnfit(s);
+  const roads = { arms: s.arms, before, after: trafficOf(s), lost: lostWith(s.type, before, lost) };
+  return { gone, note, roads };
+}
+
 /** What the open design has lost with its roads. Another junction that opens in it brings approaches of its own. */
-let closed: (ClosedRoads<OwnPhases> & { arms: SpotDesign['arms'] }) | null = null;
+let closed: Closed | null = null;
+
+/** The same where the page has begun anew since: the design still knows how it was opened. */
+function closedEarlier(s: SpotDesign): Closed | null {
+  const { type, arms } = openedDrawing(s);
+  return arms && type !== s.type ? { ...cut({ ...s, arms }).roads, arms: s.arms } : null;
+}
 
 /** Looking at a shape changes nothing, and costs nothing that wasn't edited meanwhile. Tells what to say of it. */
 function reopen(s: SpotDesign): string {
-  if (closed?.arms !== s.arms) closed = null;
+  if (closed?.arms !== s.arms) closed = closedEarlier(s);
   if (!closed) return '';
   const { lanes, phases } = reopened(trafficOf(s), closed);
   for (const [dir, own] of Object.entries(lanes) as [Compass, LaneTraffic[]][])
@@ -153,16 +170,12 @@ function reopen(s: SpotDesign): string {
   return phases.now === undefined ? PHASES_LOST : '';
 }
 
-/** Takes out what the design's shape has no road for, and phases that don't fit it. Tells what to say of it. */
+/** Fits the design to its shape. Tells what to say of it. */
 function close(s: SpotDesign): string {
-  const before = trafficOf(s);
-  const gone = closeRoad(s);
-  const note = dropUnfit(s);
-  const lost = lostWith(s.type, before, closed?.lost);
-  const after = trafficOf(s);
-  closed = { arms: s.arms, before, after, lost };
-  const notes = [gone.length ? closedNote(s.type, gone) : '', stillLost(s.type, after, lost), note];
-  return notes.filter(Boolean).join('；');
+  const { gone, note, roads } = cut(s, closed?.lost);
+  closed = roads;
+  const still = stillLost(s.type, roads.after, roads.lost);
+  return [gone.length ? closedNote(s.type, gone) : '', still, note].filter(Boolean).join('；');
 }
 
 const operations = {
