@@ -49,7 +49,7 @@ export interface WaveEnd extends OtherLamps {
   cut: Direction[];
   /** What the junction runs instead, in words: now, or when the wave runs next. */
   runs: string;
-  /** It follows the line, which has issued nothing to it: a junction that was added after the last save. */
+  /** It follows the line, and runs with it from the next save on: a junction that was added after the last one. */
   isNew: boolean;
 }
 
