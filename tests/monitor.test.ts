@@ -174,6 +174,17 @@ test('the reminder speaks of current plans only, and of junctions without timing
   ]);
 });
 
+test('a long list of reminders stays drawn where the user has scrolled to', async ({ open }) => {
+  const names = Array.from({ length: 200 }, (_, i) => `路口${i}`);
+  const spotLedger = names.map((name) => ({ id: name, name, city: '上海市', plan: { name } }));
+  const { page } = await open({ work: { spotLedger } });
+  const row = page.locator('#congestionList .side-row', { hasText: '路口150' });
+  await page.locator('#congestionList').evaluate((list) => list.scrollTo(0, 150 * 55));
+  await row.waitFor();
+  await page.getByRole('button', { name: '刷新提醒' }).click();
+  await expect.poll(() => row.count()).toBe(1);
+});
+
 test('looking at a saved plan leaves its arterial as it is; loading one asks first', async ({ open }) => {
   const { page } = await open();
   await page.evaluate(() => {
