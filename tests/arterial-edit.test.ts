@@ -478,6 +478,22 @@ test('a forgotten junction joins its neighbours, and one of another city stays o
   (['up', 'down'] as const).forEach((dir, i) => {
     expect(Math.abs(drivenBand(plan, dir) - bands[i])).toBeLessThan(1.3);
   });
+
+  // An arterial without junctions goes where its first one lies.
+  await page.evaluate(() => {
+    qv.switchTab('config');
+    qv.addLine();
+    qv.openLineDetail();
+  });
+  for (const [name, told] of [
+    ['洪都路口', '归入「南昌市」'],
+    ['八一路口', '加入干线'],
+  ]) {
+    await button('从路口档案选取').click();
+    await rows.filter({ hasText: name }).click();
+    expect(await message(page)).toContain(told);
+  }
+  await expect.poll(() => page.locator('#lineList').innerText()).toContain((await line()).name);
 });
 
 test('a redraw neither ends nor applies a renaming that is still being typed', async ({ open }) => {

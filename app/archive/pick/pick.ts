@@ -44,7 +44,7 @@ function dropMap(): void {
 
 /** What a line takes over of an entry. */
 function junctionOf(entry: ArchiveEntry, line: Line): Intersection {
-  const place = positionOf(entry);
+  const place = positionOf(entry) ?? CITY_COORDS.get(qv.qvEntityCity(entry));
   const it = qv.newIntersection(entry.name || '路口', ...(place ?? qv.qvMapCenter()));
   const before = line.intersections.at(-1);
   if (!knownPlaceOf(entry) || unplacedOn(state.lines)(entry)) it.unplaced = true;
@@ -66,12 +66,19 @@ function phasesOn(line: Line, entry: ArchiveEntry): Phase[] | undefined {
   return it && structuredClone(it.phases);
 }
 
-/** A junction as its line's city is judged by it: one that nobody has placed lies in the middle of its own. */
+/** A junction as its line's city is judged by it: one that nobody has placed lies in its own city all the same. */
 function inItsCity(it: Intersection, entry: ArchiveEntry, line: Line): Intersection {
   const city = qv.qvEntityCity(entry);
-  const center = CITY_COORDS.get(city);
-  if (!it.unplaced || !center || sameCity(city, line.city ?? '')) return it;
-  return { ...it, lat: center[0], lng: center[1], unplaced: false };
+  const isElsewhere = CITY_COORDS.has(city) && !sameCity(city, line.city ?? '');
+  return isElsewhere ? { ...it, unplaced: false } : it;
+}
+
+/** The first junction takes its line along into its city, and the page with it: lists show one city. */
+function followFirst(line: Line): string {
+  if (line.intersections.length > 1 || !qv.qvGeoRepairEntity(line)) return '';
+  const city = line.city ?? '';
+  if (!qv.qvEntityInCity(line)) qv.onCityChange(city);
+  return `；「${line.name}」因此归入「${city}」`;
 }
 
 const operations = {
@@ -176,13 +183,14 @@ const operations = {
     const where = between === null ? '' : betweenText(line, between);
     if (between === null) insertJunction(line, line.intersections.length, it);
     else insertBetween(line, between, it);
+    const moved = followFirst(line);
     qv.autoCoordFlags(it, line);
     qv.autoOrderPhases(it, line);
     const mark = stay && __archPickMarkers.get(id);
     if (mark) mark.setIcon(iconOf(true)).setPopupContent(pickPopup(entry, true).text);
     else qv.qvCloseModal(DIALOG);
     changed('line', 'lines');
-    qv.showToast(`已把档案路口「${entry.name || '路口'}」加入干线${where}`);
+    qv.showToast(`已把档案路口「${entry.name || '路口'}」加入干线${where}${moved}`);
   },
 };
 type PickOperations = typeof operations;
