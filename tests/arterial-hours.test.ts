@@ -1,6 +1,7 @@
 /** When an arterial's plans run: what is shown of it is what is issued, and what that ends is said. */
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
+import { exported } from './sheet.ts';
 import { expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
@@ -74,6 +75,11 @@ test('each card of 干线详情 shows the hours in which its junction is then ru
     '07:00 19:00 workday | 17:00 19:00 custom 2026-12-25',
     '07:00 19:00 workday',
   ]);
+  // No other save would have a junction run with the arterial outside its own hours.
+  const sheet = await exported(page, '杨高中路');
+  const wave = await page.evaluate(() => qv.qvWaveNow(qv.qvCurLine()).text);
+  expect(wave).toContain('中断');
+  expect(wave + sheet).not.toContain('保存方案后随本干线运行');
   await page.reload();
   await page.evaluate(() => qv.openLineDetail());
   expect(await shown()).toEqual(typed);

@@ -5,14 +5,7 @@
 import type { ArchiveEntry, ArchivePeriod, ManualScheme, TimingScheme } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 import { namesLine } from '../sync/line-timing.ts';
-import {
-  clockText,
-  dayRank,
-  type SchemeWindow,
-  spotSchemeCovers,
-  spotSchemeDaysOk,
-  windowLength,
-} from './windows.ts';
+import { covers, dayRank, windowLength } from './windows.ts';
 
 type Pinned = Pick<ArchiveEntry, 'schemes' | 'manualScheme'>;
 export type Timed = Pinned & Pick<ArchiveEntry, 'standalone'>;
@@ -29,9 +22,6 @@ export const archSchemeCoversAllDay = (scheme: TimingScheme | null | undefined):
 export function archManualScheme({ schemes, manualScheme }: Pinned): TimingScheme | null {
   return (manualScheme && schemes?.find((s) => archSchemeKey(s) === manualScheme.key)) || null;
 }
-
-const covers = (scheme: SchemeWindow, at: Date): boolean =>
-  spotSchemeCovers(scheme, clockText(at)) && spotSchemeDaysOk(scheme, at);
 
 /** The period of a junction's day that holds a moment; of several, the one that takes precedence as a scheme would. */
 export function periodCovering(

@@ -133,6 +133,9 @@ export function spotSchemeCovers(w: SchemeWindow | null | undefined, time: strin
   return !!w && hoursOf(w).some(([from, to]) => from <= minute && minute < to);
 }
 
+export const covers = (w: SchemeWindow, at: Date): boolean =>
+  spotSchemeCovers(w, clockText(at)) && spotSchemeDaysOk(w, at);
+
 /** Of two windows that hold a day, the one that names it more closely comes first: dates, kinds of day, every day. */
 export function dayRank({ dateMode, days }: SchemeWindow): number {
   const mode = dateMode || days;

@@ -13,6 +13,7 @@ import { ownEntry } from '../entries/own-entries.ts';
 import { before, isIssuedBy } from '../schemes/running.ts';
 import { archiveSchemePush, type Issues, issueTime, isTimedAlike, replacedBy } from '../schemes/schemes.ts';
 import {
+  covers,
   coversWindow,
   datesOf,
   hoursKey,
@@ -157,10 +158,15 @@ function lacksHours(followers: readonly Follower[]): string {
   return `${without.map(({ it, i }) => `「${junctionName(it, i)}」`).join('')}没有有效的运行时段，不向其下发`;
 }
 
-/** Whether saving a line now would issue anything to a junction that follows it. */
-export function willIssueTo(line: Line, it: Intersection): boolean {
+/** Whether a moment lies in a junction's own hours; any does where it has none, or the line has some for all. */
+export const isInOwnHours = (line: Line, it: Intersection, at: Date): boolean =>
+  isForAll(qv.qvLineSchedule(line)) || !hasHours(it.schedule) || covers(ownWindow(it.schedule!), at);
+
+/** Whether a junction that follows a line would run with it at a moment once that is saved. */
+export function willIssueTo(line: Line, it: Intersection, at: Date): boolean {
   const schedule = qv.qvLineSchedule(line);
-  return schedule.autoLedger && (isForAll(schedule) ? !lacksTime(schedule) : hasOwnHours(it));
+  const issues = isForAll(schedule) ? !lacksTime(schedule) : hasOwnHours(it);
+  return schedule.autoLedger && issues && isInOwnHours(line, it, at);
 }
 
 /** What the first hours that a save issues end, when they leave time over: until then, the line has run all day. */

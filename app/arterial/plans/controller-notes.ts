@@ -1,5 +1,5 @@
 /** What the timing sheet says below its tables: all that somebody needs who sets up the controllers from it alone. */
-import { isIssuedAsSet, plansBefore } from '../../archive/sync/schedule-issue.ts';
+import { isInOwnHours, isIssuedAsSet, plansBefore } from '../../archive/sync/schedule-issue.ts';
 import { modC } from '../../core/engine/index.ts';
 import { groupBy } from '../../core/kit/groups.ts';
 import { type OpResult, qv } from '../../core/kit/registry.ts';
@@ -89,9 +89,10 @@ function setElsewhere(line: Line): string[] {
   const others = qv.qvHoursWithOthers(line, ({ name }, i, at) =>
     differs(rows[i], at) ? `随「${name}」运行，按其配时信息表设置${ending(endAt(i, at))}` : '',
   );
-  const moments = qv.qvRunMoments(line);
+  const running = qv.qvRunMoments(line);
   const lone = rows.flatMap((row) => {
     if (others.names.includes(row.it.name.trim())) return [];
+    const moments = running.filter((at) => isInOwnHours(line, row.it, at));
     const moment = moments.find((at) => endAt(row.i, at)) ?? moments.find((at) => differs(row, at));
     const runs = differs(row, moment ?? new Date());
     // Outside the line's hours, only what holds all day counts.

@@ -6,13 +6,7 @@ import './wave.css';
 import { entriesOf } from '../../archive/entries/entry-lookup.ts';
 import { archSchemeCoversAllDay, issuedSchemeAt } from '../../archive/schemes/running.ts';
 import { windowDays } from '../../archive/schemes/schemes.ts';
-import {
-  clockText,
-  dayRank,
-  qvSchemeWinKey,
-  spotSchemeCovers,
-  spotSchemeDaysOk,
-} from '../../archive/schemes/windows.ts';
+import { clockText, covers, dayRank, qvSchemeWinKey } from '../../archive/schemes/windows.ts';
 import { lacksTime, willIssueTo } from '../../archive/sync/schedule-issue.ts';
 import { issuedWindow } from '../../arterial/editor/line-schedule.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
@@ -104,7 +98,7 @@ export function runsOf(line: Line): (at: Date) => boolean {
   // All junctions have the same windows, and most moments lie outside.
   const own = [...new Map(issuedBy(line).map((s) => [qvSchemeWinKey(s), s])).values()];
   return (at) => {
-    if (!own.some((s) => spotSchemeCovers(s, clockText(at)) && spotSchemeDaysOk(s, at))) return false;
+    if (!own.some((s) => covers(s, at))) return false;
     // A junction may lack one of the line's plans: it has joined lately, or somebody has deleted the plan there.
     const schemes = inForce(line, at);
     return schemes.filter((scheme) => timingAsIssued(scheme, line)).length * 2 < schemes.length;
@@ -194,7 +188,7 @@ function othersOf(line: Line, at: Date): Instead[] {
   return line.intersections.flatMap((_, i) => otherAt(line, i, at, approach) ?? []);
 }
 
-function endsOf(line: Line, solution: Solution, others: readonly Instead[], when: string): WaveEnd[] {
+function endsOf(line: Line, solution: Solution, others: readonly Instead[], at: Date, when = ''): WaveEnd[] {
   const { wUp, wDn, bandUp, bandDown } = solution;
   const C = qv.qvLineLiveC(line);
   const bands = { up: bandUp, down: bandDown };
@@ -205,7 +199,7 @@ function endsOf(line: Line, solution: Solution, others: readonly Instead[], when
     const runs = `${when}按${followed(instead)}运行，周期 ${instead.C}s`;
     const name = junctionName(line.intersections[other.i], other.i);
     const follows = instead.by !== 'arterial' && !instead.pinned && instead.follows?.name === line.name;
-    const isNew = follows && willIssueTo(line, line.intersections[other.i]);
+    const isNew = follows && willIssueTo(line, line.intersections[other.i], at);
     const wave = `${dirs.length > 1 ? '' : NAME[dirs[0]]}绿波`;
     return dirs.length ? [{ ...other, name, wave, dirs, cut, runs, isNew }] : [];
   });
@@ -230,7 +224,7 @@ function wave(line: Line, at: Date): WaveNow {
   const moment = solution && nextRun(line, at);
   const when = moment && moment > at ? ` ${momentText(moment, at)} 时` : '现';
   const others = moment ? othersOf(line, moment) : [];
-  const ends = solution ? endsOf(line, solution, others, when) : [];
+  const ends = moment ? endsOf(line, solution, others, moment, when) : [];
   const bend = bendText(line);
   const holds = (dir: Direction) => !bend && !ends.some(({ dirs }) => dirs.includes(dir));
   const own = qv.qvLineLiveC(line);
@@ -309,7 +303,7 @@ const operations = {
   qvWaveEndAt({ line, i }: Place, at: Date): WaveEnd | undefined {
     const solution = qvLineSolution(line);
     const other = solution && otherAt(line, i, at);
-    return other ? endsOf(line, solution, [other], '')[0] : undefined;
+    return other ? endsOf(line, solution, [other], at)[0] : undefined;
   },
 
   /** The hours in which a line runs, in words; nothing where it always does. */
