@@ -37,7 +37,7 @@ export function keyPlans(plans: readonly SavedPlan[]): boolean {
   return unkeyed.length > 0;
 }
 
-export interface Records {
+interface Records {
   lines: readonly Line[];
   savedPlans: readonly SavedPlan[];
   spotLedger: readonly ArchiveEntry[];

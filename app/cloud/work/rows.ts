@@ -11,7 +11,7 @@ export interface RowOwner {
   name: string;
 }
 
-export type Kind = DataRow['kind'];
+type Kind = DataRow['kind'];
 
 /** An object's key within its account: `line|L1`. */
 export const objectKey = ({ kind, obj_key }: Pick<DataRow, 'kind' | 'obj_key'>): string =>

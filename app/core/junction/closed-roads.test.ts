@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { LaneType, SpotShape } from '../model/spot.ts';
+import type { LaneType } from '../model/spot.ts';
 import { lostWith, reopened, stillLost, type Traffic } from './closed-roads.ts';
 
 const lane = (t: LaneType, peak: number, night: number) => ({ t, q: { peak, night } });
@@ -18,13 +18,13 @@ function closed(phases: Traffic['phases'] = { peak: 0, night: 0 }) {
   return { before, after, lost: lostWith('T_north', before) };
 }
 
-const back = (change: (now: Traffic) => void, shape: SpotShape = 'cross') => {
+const back = (change: (now: Traffic) => void) => {
   const roads = closed();
   const now = structuredClone(roads.after);
   change(now);
   const open = reopened(now, roads);
   const lanes = open.lanes.N!.map(({ t, q }) => `${t} ${Object.values(q).join('/')}`).join(', ');
-  return [lanes, stillLost(shape, open, roads.lost, names)];
+  return [lanes, stillLost('cross', open, roads.lost, names)];
 };
 
 test.each<[string, (now: Traffic) => void, string, string]>([
