@@ -34,6 +34,13 @@ test.each<[string, string, string, Partial<SpotDesign>, string[]]>([
     { __archCustomPhases: ['ew_perm', 'ns_perm'].map((k) => ({ k, time: 40 })) },
     ['东进口'],
   ],
+  [
+    "green of their own in the arterial's timing",
+    'left:180 straight:200',
+    'left:10 straight:520 straight:520',
+    { ctrlMode: 'arterial', lineTimeMap: { ew_T: 42, ew_L: 14, ns_perm: 29 } },
+    [],
+  ],
 ])('left turns that need a phase of their own: %s', (_, east, west, settings, named) => {
   const s = { ...spotDefault(), ...settings };
   s.arms.E.lanes = lanes(east);
