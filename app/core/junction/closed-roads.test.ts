@@ -56,6 +56,16 @@ test.each<[string, (now: Traffic) => void, string, string]>([
     'left 85/20/85, straight 270/0/0, sr 200/60/100',
     '',
   ],
+  [
+    'a lane that had lost a turn, in a period more',
+    ({ lanes, phases }) => {
+      phases.noon = 0;
+      for (const { q } of lanes.N!) Object.assign(q, { noon: q.peak });
+      lanes.N![2].q.noon = 44;
+    },
+    'left 85/20/85, straight 270/0/0, right 100/30/44',
+    '时段「夜间」「午间」的北进口直行流量需重新录入',
+  ],
 ])('a road comes back after an edit of %s', (_, change, lanes, missing) => {
   expect(back(change)).toEqual([lanes, missing]);
 });

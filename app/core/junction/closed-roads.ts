@@ -42,8 +42,13 @@ export const trafficLanes = (
 
 export const PHASES_LOST = '自定义相位未随道路恢复，已改为自动配时';
 
-const isAsLeft = (now: LaneTraffic, left: LaneTraffic): boolean =>
-  now.t === left.t && Object.entries(now.q).every(([period, q]) => (left.q[period] ?? q) === q);
+/** A period that was added since was given what another one had left. */
+const isAsLeft = (now: LaneTraffic, left: LaneTraffic): boolean => {
+  const given = Object.values(left.q);
+  const isGiven = ([period, q]: [string, number]) =>
+    Object.hasOwn(left.q, period) ? left.q[period] === q : given.includes(q);
+  return now.t === left.t && Object.entries(now.q).every(isGiven);
+};
 
 /**
  * The traffic with all roads open again. Lanes are known by their places while there are as many. Phases come back only where
