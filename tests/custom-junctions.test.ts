@@ -212,6 +212,41 @@ test('an older plan is loaded without green for a road that has gone, and with o
   expect(loaded).toEqual(optimised);
 });
 
+test('a junction that keeps its phases when an older plan is loaded releases them for the directions and ends of that plan', async ({
+  open,
+}) => {
+  const { page } = await open();
+  page.on('dialog', (question) => void question.accept());
+  const loaded = await page.evaluate(() => {
+    const line = qv.qvCurLine();
+    const save = () => {
+      qv.optimizeNow();
+      qv.saveCurrentPlanExec(0, `${line.name} · 方案${qv.state.savedPlans.length + 1}`);
+    };
+    const draw = (index: number, shape: SpotShape) => {
+      qv.openSpotFromLedger(qv.qvEntryOf(line.intersections[index])!.id, null);
+      qv.onSpotTypeChange(shape);
+      qv.spotLedgerSave();
+    };
+    const load = (plan: number, index: number) => {
+      qv.applyPlan(plan);
+      return line.intersections[index].phases.flatMap(({ k, coord }) => (coord ? k : []));
+    };
+    save();
+    qv.ldDelIt(0);
+    save();
+    qv.applyPlan(0);
+    draw(1, 'T_south');
+    const atEnd = load(1, 0);
+    draw(0, 'cross');
+    qv.applyPlan(0);
+    draw(2, 'T_east');
+    qv.ldSetUpDir('东');
+    return [atEnd, load(0, 2)];
+  });
+  expect(loaded).toEqual([['s_left'], ['ns_perm']]);
+});
+
 test('a T that was a cross gets its lanes back, and tells what its periods have lost', async ({ open }) => {
   const { page } = await open();
   page.on('dialog', (question) => void question.accept());

@@ -1,7 +1,7 @@
 /** The saved plans: list, popup, loading, deleting, and all of them as a spreadsheet. */
 import { spotSchemeDayLabel } from '../../archive/schemes/windows.ts';
 import { planNow } from '../../archive/sync/looked-up.ts';
-import { savedBands, solvedWithOffsets } from '../../core/engine/index.ts';
+import { lineAxis, savedBands, solvedWithOffsets } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
@@ -203,8 +203,11 @@ const operations = {
     showCityOf(line);
     if (line.intersections.length) qv.qvHistSave('edit', '载入方案前', false, line);
     nameAfterPlan(line, plan);
+    const axis = lineAxis(line);
     line.upDir = plan.upDir || line.upDir;
     line.downDir = plan.downDir || qv.DIR_OPPOSITE[line.upDir];
+    // Junctions that keep their present phases release other ones for the line then.
+    if (lineAxis(line) !== axis) for (const it of line.intersections) qv.autoCoordFlags(it, line);
     line.commonCycle = plan.cycleTime || line.commonCycle;
     line.cycleMin = plan.cycleMin || line.cycleMin;
     line.cycleMax = plan.cycleMax || line.cycleMax;

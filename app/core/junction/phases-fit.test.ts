@@ -63,6 +63,7 @@ test.each<[string, SpotDesign, string, string]>([
   ['all have traffic', T_NORTH, 'ew_str ew_left n_thru', ''],
   ['a road is gone', T_NORTH, FOUR, '「南北直行」已没有车可放行'],
   ['an approach is gone', custom(0, 90, 180), 'n_thru e_thru s_thru w_thru', '「西向通行」已没有车可放行'],
+  ['an approach has been turned', custom(0, 180, 270), 'n_thru:c0 e_thru:c1 w_thru:c2', '「180°」已改变方向'],
   ['the junction itself has traffic towards nowhere', unclosed, FOUR, ''],
 ])('phases from an arterial: %s', (_, design, keys, why) => {
   expect(whyUnfitFromLine(design, phases(keys))).toBe(why);

@@ -76,11 +76,11 @@ export function whyUnfit(s: SpotDesign, phases: readonly GivenPhase[]): string {
   return red ? `${name(red)}没有绿灯` : '';
 }
 
-/** A phase that lets nobody go, for want of a road. */
+/** A phase that lets nobody go in its direction, for want of a road there: an approach may have been turned away. */
 function idlePhase(s: SpotDesign, phases: readonly GivenPhase[]): GivenPhase | undefined {
   const open = openPhases(s.type, phases);
   const isFor = ({ k, dir }: GivenPhase, ref: ArmRef): boolean =>
-    isCustomRef(dir) ? dir === ref : releasedBy(k).some(({ from }) => from === compassOf(s, ref));
+    (!isCustomRef(dir) || dir === ref) && releasedBy(k).some(({ from }) => from === compassOf(s, ref));
   return phases.find((phase) => !open.includes(phase) || !armRefs(s).some((ref) => isFor(phase, ref)));
 }
 
@@ -92,7 +92,8 @@ export function whyUnfitFromLine(s: SpotDesign, phases: readonly GivenPhase[]): 
   const why = whyUnfit(s, phases);
   const idle = why ? undefined : idlePhase(s, phases);
   if (!idle || idlePhase(s, solveAsSet(structuredClone(withoutArterial(s))).phases)) return why;
-  return `「${phaseType(idle.k).n}」已没有车可放行`;
+  const turned = isCustomRef(idle.dir) && spotArmRef(s, idle.dir) ? idle.dir : null;
+  return turned ? `「${spotArmLabel(s, turned)}」已改变方向` : `「${phaseType(idle.k).n}」已没有车可放行`;
 }
 
 /** Takes phases of the user's own out of a design that has outgrown them. Tells why; empty where they stay. */

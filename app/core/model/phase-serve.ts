@@ -49,13 +49,15 @@ export function isCoordPhase(it: Intersection, index: number, line: Headed): boo
 
 type WithJunctions = Headed & Partial<Pick<Line, 'intersections'>>;
 
+const isEnd = (it: Intersection, { intersections: its = [] }: WithJunctions): boolean =>
+  it === its[0] || it === its.at(-1);
+
 /**
  * Where a line ends at a cross road, all of its traffic turns: the wave goes by the left turns of its road, by all of them
  * where nobody has marked some.
  */
 function turnsAtEnd(it: Intersection, line: WithJunctions): Phase[] {
-  const { intersections: its = [] } = line;
-  if (it !== its[0] && it !== its.at(-1)) return [];
+  if (!isEnd(it, line)) return [];
   if (it.phases.some((p) => phaseServe(p.k, line).kind !== 'none')) return [];
   const lefts = it.phases.filter(({ k }) => phaseType(k).left && phaseType(k).axis === lineAxis(line));
   const marked = lefts.filter(({ coord }) => coord);
@@ -73,7 +75,7 @@ export function autoCoordFlags(it: Intersection, line: WithJunctions): void {
   });
 }
 
-/** Where a user's removal has made a junction the end of its line: what it releases for the line may never have been marked. */
+/** Where a user has made a junction the end of its line: what it releases for the line may never have been marked. */
 export function markEnd(it: Intersection | undefined, line: WithJunctions): void {
-  if (it && !it.phases.some(({ coord }) => coord)) autoCoordFlags(it, line);
+  if (it && isEnd(it, line) && !it.phases.some(({ coord }) => coord)) autoCoordFlags(it, line);
 }
