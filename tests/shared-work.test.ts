@@ -691,6 +691,26 @@ test('junctions that two computers file when they optimise their arterial apart 
     await expect.poll(() => flows(machine), { timeout: 30_000, interval: 1500 }).toEqual([5, 111, 112]);
 });
 
+test('a junction that one computer renames keeps its entry on another, which saves its arterial before it has heard of it', async ({
+  open,
+}) => {
+  const office = await open();
+  await office.page.evaluate(() => qv.lineToSpotSync(qv.qvCurLine()));
+  await expect.poll(() => tip(office.page)).toContain('已保存');
+  const home = await open({ beside: office, work: null });
+  await expect.poll(() => junctions(home.page)).toHaveLength(5);
+  const saved = await tip(office.page);
+  await office.page.evaluate(() => qv.qvJunctionRename(qv.qvCurLine().intersections[0], '世纪广场'));
+  await expect.poll(() => tip(office.page)).not.toBe(saved);
+  await home.page.evaluate(() => qv.ldSetIt(1, 'roadWidth', '33'));
+  const names = () =>
+    home.page.evaluate(() => {
+      const [it] = qv.qvCurLine().intersections;
+      return [it.name, qv.qvEntryOf(it)?.name];
+    });
+  await expect.poll(names).toEqual(['世纪广场', '世纪广场']);
+});
+
 test('two junctions that got one name on two computers both stay, each with its entry and its saved plan', {
   timeout: 200_000,
 }, async ({ open }) => {

@@ -321,6 +321,8 @@ async function send(current: Session, table: DataTable): Promise<number> {
   if (isKnown && unsent.length <= FEW) {
     const keys = unsent.map((key) => `${owner.key}|${key}`);
     isNewer = await cache.readSome(table, owner.key, keys);
+    // What has changed there along with these comes too: a renamed junction without its entry would get a second one.
+    if (isNewer) await cache.readOwn(table, owner.key);
   } else await cache.readOwn(table, owner.key);
   if (!isOwner(owner)) return 0;
   if (isNewer) await takeOwn(current, true);
