@@ -274,6 +274,6 @@ test('the sheet tells what differs from junction to junction, whose hours these 
     qv.saveCurrentPlan();
   });
   expect((await notes())[4]).toBe(
-    '运行时段：00:00–23:59 · 每日，其中 07:00–09:00（周期 85s）按本干线另一方案运行。',
+    '运行时段：00:00–23:59 · 每日；07:00–09:00（周期 85s）按本干线另一方案运行。',
   );
 });

@@ -52,7 +52,7 @@ function hours(line: Line): string {
   const late = hoursMidnightNote(line);
   const isIssued = isIssuedAsSet(line);
   const others = isIssued ? plansBefore(line) : '';
-  return `运行时段：${text}${isIssued ? '' : '（尚未下发）'}${others && `，其中 ${others}按本干线另一方案运行`}${late && `；${late}`}。`;
+  return `运行时段：${text}${isIssued ? '' : '（尚未下发）'}${others && `；${others}按本干线另一方案运行`}${late && `；${late}`}。`;
 }
 
 /** Whether a controller that is set up from the line's sheet does what its junction runs, to the second. */
