@@ -133,6 +133,7 @@ export function spotSchemeCovers(w: SchemeWindow | null | undefined, time: strin
   return !!w && hoursOf(w).some(([from, to]) => from <= minute && minute < to);
 }
 
+/** Whether a window holds a moment. */
 export const covers = (w: SchemeWindow, at: Date): boolean =>
   spotSchemeCovers(w, clockText(at)) && spotSchemeDaysOk(w, at);
 
