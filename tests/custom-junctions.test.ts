@@ -299,7 +299,7 @@ test('an arterial that is laid over a junction with five approaches releases the
   expect(crossingPaths(found.plan, found.phases)).toEqual([]);
 
   // What somebody sets by hand stays, and each save tells what is wrong with it.
-  const [told, keys] = await page.evaluate(() => {
+  const [told, keys, loaded] = await page.evaluate(() => {
     const [line] = qv.state.lines;
     const message = (save: () => void) => {
       save();
@@ -311,9 +311,11 @@ test('an arterial that is laid over a junction with five approaches releases the
     const told = [message(qv.applyLineDetail)];
     qv.optimizeNow();
     told.push(message(() => qv.saveCurrentPlanExec()));
-    return [told, line.intersections[1].phases.map(({ k }) => k)];
+    const keys = line.intersections[1].phases.map(({ k }) => k);
+    return [told, keys, message(() => qv.applyPlan(qv.state.savedPlans.length - 1))];
   });
   expect(keys).toContain('ew_str');
+  expect(loaded).toContain('「五岔路口」的相位不适合档案中的路口，已改用路口自身的相位');
   const fault = expect.stringMatching(/已保存.*「五岔路口」的自定义相位.*「方向2」与「方向5」同时放行/);
   expect(told).toEqual([fault, fault]);
 });

@@ -40,30 +40,36 @@ function drawingOf(it: Intersection): SpotDesign | undefined {
 
 /**
  * Phases that a plan was saved with may not fit what its junction has become. The `present` ones stay then, else it gets those
- * of its own design. True when they did.
+ * of its own design. Tells which; nothing where the plan's fit.
  */
 export function keepFitting(
   it: Intersection,
   present: Intersection | undefined,
   line: Pick<Line, 'upDir' | 'downDir' | 'intersections'>,
   C: number,
-): boolean {
+): 'present' | 'own' | null {
   const plan = drawingOf(it);
-  if (!plan || !whyUnfitFromLine(plan, it.phases)) return false;
+  if (!plan || !whyUnfitFromLine(plan, it.phases)) return null;
   const stays = present && !whyUnfitFromLine(plan, present.phases);
   it.phases = stays ? structuredClone(present.phases) : phasesForLine(ownPhases(plan));
   if (stays) markEnd(it, line);
   else autoCoordFlags(it, line);
   qvScaleTimesToC(it.phases, C);
   delete it.overlapArrangement;
-  return true;
+  return stays ? 'present' : 'own';
 }
+
+/** Tells of junctions, where there are some, what has become of their phases. */
+export function tellPhases(junctions: readonly Intersection[], what: string): void {
+  const names = junctions.map(({ name }) => `「${name}」`).join('');
+  if (names) qv.toastAlso(`${names}${what}`);
+}
+export const OWN_PHASES = '的相位不适合档案中的路口，已改用路口自身的相位';
 
 /** A line may be laid over junctions that the archive draws otherwise. Phases that were set by hand stay. */
 export function fitRoads(line: Line, junctions: readonly Intersection[], C = lineCycle(line)): void {
   const unfit = junctions.filter((it) => it.phaseMode !== 'custom' && keepFitting(it, undefined, line, C));
-  const names = unfit.map(({ name }) => `「${name}」`).join('');
-  if (names) qv.toastAlso(`${names}的相位不适合档案中的路口，已改用路口自身的相位`);
+  tellPhases(unfit, OWN_PHASES);
 }
 
 /** Phases that were set by hand stay as they are. The message of a save tells what is wrong with them. */

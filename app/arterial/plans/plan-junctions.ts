@@ -9,8 +9,10 @@ type WithJunctions = Pick<Line, 'intersections'>;
 
 interface Loaded {
   junctions: Intersection[];
-  /** Those whose roads have changed since, so that the plan's phases don't fit them. */
-  unfit: Intersection[];
+  /** Those that the plan's phases don't fit, as their roads have changed since: they go on with their present ones. */
+  kept: Intersection[];
+  /** Those that get the phases of their own design, as the present ones don't fit either. */
+  renewed: Intersection[];
 }
 
 /** The junction of an arterial that one of a plan is, under whatever name. */
@@ -47,8 +49,12 @@ export function junctionsFrom(
     const before = now && line.intersections[line.intersections.indexOf(now) - 1];
     if (before && before === present[i - 1] && (hasMoved[i] || hasMoved[i - 1])) it.distance = now.distance;
   });
-  const unfit = intersections.filter((it, i) =>
+  const phases = intersections.map((it, i) =>
     keepFitting(it, present[i], { ...line, intersections }, plan.cycleTime),
   );
-  return { junctions: intersections, unfit };
+  return {
+    junctions: intersections,
+    kept: intersections.filter((_, i) => phases[i] === 'present'),
+    renewed: intersections.filter((_, i) => phases[i] === 'own'),
+  };
 }

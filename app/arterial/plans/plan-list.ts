@@ -1,5 +1,6 @@
 /** The saved plans: list, popup, loading, deleting, and all of them as a spreadsheet. */
 import { spotSchemeDayLabel } from '../../archive/schemes/windows.ts';
+import { OWN_PHASES, tellPhases } from '../../archive/sync/fitting-phases.ts';
 import { planNow } from '../../archive/sync/looked-up.ts';
 import { lineAxis, savedBands, solvedWithOffsets } from '../../core/engine/index.ts';
 import { on } from '../../core/kit/events.ts';
@@ -211,9 +212,9 @@ const operations = {
     line.commonCycle = plan.cycleTime || line.commonCycle;
     line.cycleMin = plan.cycleMin || line.cycleMin;
     line.cycleMax = plan.cycleMax || line.cycleMax;
-    const { junctions, unfit } = junctionsFrom(plan, line);
-    if (unfit.length)
-      qv.toastAlso(`${unfit.map(({ name }) => `「${name}」`).join('')}的进口已改变，保留现有相位`);
+    const { junctions, kept, renewed } = junctionsFrom(plan, line);
+    tellPhases(kept, '的进口已改变，保留现有相位');
+    tellPhases(renewed, OWN_PHASES);
     tellSpacings(line, junctions);
     replaceJunctions(line, junctions);
     qv.ensureLineShape(line);
@@ -226,7 +227,7 @@ const operations = {
     }
     if (plan.phaseScheme) state.phaseScheme = plan.phaseScheme;
     // The phases of the plan, not those that would be chosen today. Its offsets belong to them.
-    const isAsSaved = !unfit.length && !hasMoved(line, plan);
+    const isAsSaved = !kept.length && !renewed.length && !hasMoved(line, plan);
     line.solution = solvedWithOffsets(line, isAsSaved ? plan.offsets : undefined, state);
     forgetChoice(line);
     line.solutionAt = localDateTime();
