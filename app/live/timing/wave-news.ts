@@ -40,8 +40,12 @@ export function noteWaves(): readonly [line: Line, fresh: readonly string[]][] {
 }
 
 export function tellEnded(ended: readonly Ended[]): void {
-  const together = groupBy(ended, ({ line, hours = '' }) => `「${line.name}」${hours}`);
-  const texts = [...together].map(([wave, its]) => `${wave}（${its.map(({ name }) => name).join('、')}）`);
+  const texts = [...groupBy(ended, ({ line }) => line)].map(([line, its]) => {
+    const where = [...groupBy(its, ({ hours = '' }) => hours)].map(
+      ([hours, at]) => `${hours}（${at.map(({ name }) => name).join('、')}）`,
+    );
+    return `「${line.name}」${where.join('、')}`;
+  });
   if (texts.length) qv.toastAlso(`绿波因此中断：${texts.join('、')}`);
   told = ended;
 }
