@@ -22,10 +22,12 @@ export const downloadLink = (): Markup =>
 const operations = {
   qvApplyQRHtml(): Markup {
     const { adminContact, newsChannel } = settings;
-    const apply = isSet(adminContact) && '请扫描下方管理员微信申请账号；';
-    const follow = isSet(newsChannel) && '关注官方公众号获取更新动态。';
+    const ways = [
+      isSet(adminContact) && '请扫描下方管理员微信申请账号',
+      isSet(newsChannel) && '关注官方公众号获取更新动态',
+    ].filter(Boolean);
     return html`<div class="contacts">
-      <p>本系统账号由平台管理员统一分配。${apply}${follow}</p>
+      <p>本系统账号由平台管理员统一分配。${ways.join('；')}${ways.length > 0 && '。'}</p>
       <div>${card('管理员微信（扫码申请账号）', '微信号', adminContact)}${card('官方公众号（关注获取动态）', '公众号ID', newsChannel)}</div>
       <p class="hint">忘记密码：请${isSet(adminContact) && '用上述微信'}联系管理员重置。游客模式仅可浏览，配置与试算需登录。</p>
     </div>`;
