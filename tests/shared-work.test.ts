@@ -1,7 +1,7 @@
 /** One account's work on several machines, which share nothing but the data service. */
 import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
-import { whyUnfit } from '../app/core/junction/phases-fit.ts';
+import { whyUnfitFromLine } from '../app/core/junction/phases-fit.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { Line } from '../app/core/model/line.ts';
 import { atRest, expect, type Opened, type OpenOptions, test, WORK_STATE } from './support.ts';
@@ -840,11 +840,31 @@ test('a junction whose roads one computer changes, while another times it in its
       const [{ time, formerTime = time }] = next.phases;
       return structuredClone({ plan: qv.qvEntryOf(it)!.plan!, phases: it.phases, typed: formerTime });
     });
-    return [plan.carms?.length, phases.map(({ k, dir }) => `${k} ${dir}`), typed, whyUnfit(plan, phases)];
+    return [
+      plan.carms?.length,
+      phases.map(({ k, dir }) => `${k} ${dir}`),
+      typed,
+      whyUnfitFromLine(plan, phases),
+    ];
   };
   const expected = await timed(home);
   expect(expected).toEqual([5, expect.anything(), 45, '']);
   await expect.poll(() => timed(office), calmly).toEqual(expected);
+
+  // One takes a road out, the other adds one: the approaches get other numbers than either had.
+  for (const { page } of [office, home]) await page.context().setOffline(true);
+  const redraw = async ({ page }: typeof office, change: () => void) => {
+    await page.evaluate(() => qv.openSpotFromLedger(qv.qvEntryOf(qv.qvCurLine().intersections[1])!.id, null));
+    await page.evaluate(change);
+    await page.evaluate(() => void qv.spotLedgerSave());
+  };
+  await redraw(office, () => qv.spotDelCustomArm(1));
+  await home.page.waitForTimeout(1500);
+  await redraw(home, () => qv.spotAddCustomArm(135));
+  for (const { page } of [office, home]) await page.context().setOffline(false);
+  const phases = expect.toSatisfy((list: string[]) => list.length === 5);
+  for (const machine of [office, home, office])
+    await expect.poll(() => timed(machine), calmly).toEqual([5, phases, 45, '']);
 });
 
 test('an account finds its city and its theme on a new machine, and its work in sight', async ({ open }) => {

@@ -185,7 +185,7 @@ export function mayRedraw(s: SpotDesign, entry: ArchiveEntry): boolean {
 const operations = {
   /** What an arterial gives a junction has come not to fit it on several machines at once: it gets that of its own design. */
   qvJunctionRefit(entry: ArchiveEntry): void {
-    const { notes } = followRoads(entry, entry.plan, whyUnfit);
+    const { notes } = followRoads(entry, entry.plan, whyUnfitFromLine);
     if (notes.length) qv.showToast(`「${entry.name}」${notes.join('；')}`, 'error');
     changed('archive');
   },

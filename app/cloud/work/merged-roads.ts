@@ -2,7 +2,7 @@
  * Records are merged one by one. Where one machine has changed a junction's roads, and another the phases that an arterial
  * gives it, the two may not fit each other any more, though they did on both.
  */
-import { whyUnfit } from '../../core/junction/phases-fit.ts';
+import { whyUnfitFromLine } from '../../core/junction/phases-fit.ts';
 import { qv } from '../../core/kit/registry.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { junctionsIn } from '../../core/model/identity.ts';
@@ -19,7 +19,7 @@ function fitted(docOf: DocumentOf, line: Line, it: Intersection, entry: ArchiveE
   const [former] = soundLines([structuredClone(docOf(`line|${line.id}`) ?? line)]);
   const [{ plan }] = soundEntries([structuredClone(docOf(`point|${entry.id}`) ?? entry)]);
   const own = junctionsIn(former.intersections, [it]).get(it);
-  return !own || !plan || !whyUnfit(plan, own.phases);
+  return !own || !plan || !whyUnfitFromLine(plan, own.phases);
 }
 
 /** The entries whose arterials' phases have come to fit them no longer by merging these objects. */
@@ -30,7 +30,8 @@ export function unfitAfter(merged: readonly string[], sides: readonly DocumentOf
     for (const it of line.intersections) {
       const entry = qv.qvEntryOf(it);
       const isMerged = keys.has(`line|${line.id}`) || keys.has(`point|${entry?.id}`);
-      if (!isMerged || !entry?.plan || qv.qvArchReadOnly(entry) || !whyUnfit(entry.plan, it.phases)) continue;
+      if (!isMerged || !entry?.plan || qv.qvArchReadOnly(entry)) continue;
+      if (!whyUnfitFromLine(entry.plan, it.phases)) continue;
       if (sides.every((docOf) => fitted(docOf, line, it, entry))) found.add(entry);
     }
   return [...found];
