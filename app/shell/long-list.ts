@@ -12,8 +12,9 @@ const isInSight = (chunk: Element): boolean =>
   !!chunk.firstElementChild?.checkVisibility({ contentVisibilityAuto: true });
 
 /**
- * The rows of a list, for the caller to put into `container`. `draw` gives those from one index to another;
- * `isNeeded` says of which of them must be there although they are out of sight.
+ * The rows of a list, for the caller to put into `container`. `draw` gives those from one index to another, the first
+ * element with a box of its own (no `display: contents`), by which they are known to be in sight; `isNeeded` says of which
+ * of them must be there although they are out of sight.
  */
 export function longList(
   container: Element | null,

@@ -107,10 +107,11 @@ function* rowsOf(xml: string, shared: readonly string[]): Generator<void, string
       if (column < 0) continue;
       while (row.length < column) row.push('');
       const type = attribute(cell, 't');
-      const value = decode(elements(cell.content, 'v')[0]?.content ?? '');
+      const [result] = elements(cell.content, 'v');
+      const value = decode(result?.content ?? '');
       if (type === 'inlineStr') row[column] = textOf(cell.content);
       else if (type === 's') row[column] = shared[Number.parseInt(value, 10)] ?? '';
-      else row[column] = value || (type === 'str' ? '' : uncalculated(cell));
+      else row[column] = value || (type === 'str' && result ? '' : uncalculated(cell));
     }
     rows.push(row);
     yield;

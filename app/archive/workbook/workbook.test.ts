@@ -276,9 +276,10 @@ test('cells without a reference follow each other', async () => {
 
 test('a formula without a stored result is told from one whose result is empty', async () => {
   const cells = ['<f>A2&amp;"路"</f>', '<f>B2</f><v></v>', '<f>B2</f><v>0</v>'].map((f) => `<c>${f}</c>`);
-  const sheet = `<row>${cells.join('')}<c t="str"><f>B2</f><v></v></c></row>`;
+  const texts = ['<v></v>', ''].map((result) => `<c t="str"><f>B2</f>${result}</c>`);
+  const sheet = `<row>${cells.join('')}${texts.join('')}</row>`;
   const file = officeFile([['xl/worksheets/sheet1.xml', sheet]], '');
-  expect(await readWorkbook(await file.arrayBuffer())).toEqual([['=A2&"路"', '=B2', '0', '']]);
+  expect(await readWorkbook(await file.arrayBuffer())).toEqual([['=A2&"路"', '=B2', '0', '', '=B2']]);
 });
 
 test('only what is read of an archive is unpacked, and no more than fits', async () => {
