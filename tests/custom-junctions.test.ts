@@ -238,13 +238,15 @@ test('a junction that keeps its phases when an older plan is loaded releases the
     qv.applyPlan(0);
     draw(1, 'T_south');
     const atEnd = load(1, 0);
+    const between = load(0, 1);
+    qv.applyPlan(1);
     draw(0, 'cross');
     qv.applyPlan(0);
     draw(2, 'T_east');
     qv.ldSetUpDir('东');
-    return [atEnd, load(0, 2)];
+    return [atEnd, between, load(0, 2)];
   });
-  expect(loaded).toEqual([['s_left'], ['ns_perm']]);
+  expect(loaded).toEqual([['s_left'], [], ['ns_perm']]);
 });
 
 test('a T that was a cross gets its lanes back, and tells what its periods have lost', async ({ open }) => {

@@ -7,7 +7,7 @@ import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { qv } from '../../core/kit/registry.ts';
 import type { Intersection, Line, Phase } from '../../core/model/line.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
-import { autoCoordFlags, markEnd } from '../../core/model/phase-serve.ts';
+import { autoCoordFlags } from '../../core/model/phase-serve.ts';
 import type { SpotDesign, SpotPhase, SpotSolveResult } from '../../core/model/spot.ts';
 import { hasTraffic } from '../entries/entry-facts.ts';
 import { entriesOf } from '../entries/entry-lookup.ts';
@@ -52,8 +52,7 @@ export function keepFitting(
   if (!plan || !whyUnfitFromLine(plan, it.phases)) return null;
   const stays = present && !whyUnfitFromLine(plan, present.phases);
   it.phases = stays ? structuredClone(present.phases) : phasesForLine(ownPhases(plan));
-  if (stays) markEnd(it, line);
-  else autoCoordFlags(it, line);
+  if (!stays) autoCoordFlags(it, line);
   qvScaleTimesToC(it.phases, C);
   delete it.overlapArrangement;
   return stays ? 'present' : 'own';

@@ -3,6 +3,7 @@ import { keepFitting } from '../../archive/sync/fitting-phases.ts';
 import { isAt } from '../../archive/sync/same-junction.ts';
 import { junctionKey, setKey } from '../../core/model/identity.ts';
 import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
+import { autoCoordFlags, isEnd } from '../../core/model/phase-serve.ts';
 import { movedWays } from '../map/moved-ways.ts';
 
 type WithJunctions = Pick<Line, 'intersections'>;
@@ -49,9 +50,14 @@ export function junctionsFrom(
     const before = now && line.intersections[line.intersections.indexOf(now) - 1];
     if (before && before === present[i - 1] && (hasMoved[i] || hasMoved[i - 1])) it.distance = now.distance;
   });
-  const phases = intersections.map((it, i) =>
-    keepFitting(it, present[i], { ...line, intersections }, plan.cycleTime),
-  );
+  const loaded = { ...line, intersections };
+  const phases = intersections.map((it, i) => {
+    const now = present[i];
+    const given = keepFitting(it, now, loaded, plan.cycleTime);
+    // Where a line ends at a T, its wave turns; where it goes on, it doesn't.
+    if (given === 'present' && now && isEnd(it, loaded) !== isEnd(now, line)) autoCoordFlags(it, loaded);
+    return given;
+  });
   return {
     junctions: intersections,
     kept: intersections.filter((_, i) => phases[i] === 'present'),

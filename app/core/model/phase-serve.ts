@@ -49,7 +49,7 @@ export function isCoordPhase(it: Intersection, index: number, line: Headed): boo
 
 type WithJunctions = Headed & Partial<Pick<Line, 'intersections'>>;
 
-const isEnd = (it: Intersection, { intersections: its = [] }: WithJunctions): boolean =>
+export const isEnd = (it: Intersection, { intersections: its = [] }: Partial<Line>): boolean =>
   it === its[0] || it === its.at(-1);
 
 /**
@@ -75,7 +75,7 @@ export function autoCoordFlags(it: Intersection, line: WithJunctions): void {
   });
 }
 
-/** Where a user has made a junction the end of its line: what it releases for the line may never have been marked. */
+/** Where a user's removal has made a junction the end of its line: what it releases for the line may never have been marked. */
 export function markEnd(it: Intersection | undefined, line: WithJunctions): void {
-  if (it && isEnd(it, line) && !it.phases.some(({ coord }) => coord)) autoCoordFlags(it, line);
+  if (it && !it.phases.some(({ coord }) => coord)) autoCoordFlags(it, line);
 }
