@@ -254,6 +254,18 @@ test('the totals of an archive period’s phases are those of its table', () => 
   expect([L + sumG, overY]).toEqual([Cact, Y >= 1]);
 });
 
+test('an archive period’s phase for an approach that has been turned releases its present direction', () => {
+  const carms = [0, 180].map((ang) => ({
+    name: '',
+    ang,
+    crossLen: 20,
+    lanes: [{ t: 'straight' as const, q: 100 }],
+  }));
+  const __archCustomPhases = ['n_thru', 'e_thru'].map((k, i) => ({ k, dir: `c${i}`, time: 40 }));
+  const { phases } = spotSolveOf(design({ type: 'custom', carms, __archCustomPhases }), { archPhases: true });
+  expect(phases.map(({ k }) => k)).toEqual(['n_thru', 's_thru']);
+});
+
 test('a solved design stays as it was, but for manual greens that are no longer needed', () => {
   const s = design({ ...synced(90), __manualGreen: { 东西通行: 30 } }, busy);
   const { __manualGreen, ...rest } = structuredClone(s);

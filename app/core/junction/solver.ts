@@ -91,7 +91,7 @@ function movesOf(s: SpotDesign): Record<ArmRef, SpotMove> {
 
 const ARM_KEY = /^([ewsn])_(str|left|thru|tl)$/;
 
-type Movement = Pick<SpotPhase, 'name' | 'dir' | 'dkey' | 'mov' | 'y'>;
+type Movement = Pick<SpotPhase, 'name' | 'dir' | 'dkey' | 'mov' | 'y'> & { k?: string };
 
 /** What a phase of an archive period releases: an approach of its own, or what its key says. */
 function archiveMovement(
@@ -103,7 +103,10 @@ function archiveMovement(
   const arm = s.type === 'custom' && isCustomRef(dir) && s.carms?.[Number(dir.slice(1))];
   if (arm) {
     const y = approachRatio(s, moves[dir], 'single');
-    return { name: approachPhaseName(s, dir), dir, dkey: spotNearestDir(arm.ang), mov: 'single', y };
+    const dkey = spotNearestDir(arm.ang);
+    // The approach may have been turned since.
+    const k = spotPhaseKeyForLine({ key: '', dir, dkey });
+    return { k, name: approachPhaseName(s, dir), dir, dkey, mov: 'single', y };
   }
   const type = phaseType(key);
   const y = archiveRatio(s, key, moves);
