@@ -38,7 +38,7 @@ function empty(inScope: number): Markup {
     ? html`<p class="empty">未匹配到符合条件的单点路口。</p>`
     : html`<div class="empty"><span>暂无已建立单点路口。${
         qv.qvPermOk('spot', 'edit') &&
-        html`<br>点击右上角「＋ 新建单点路口」开始设计，或在路网监控中右键路口选择「单点路口配置」。`
+        html`<br>点击右上角「＋ 新建单点路口」开始设计，或在路网监控中右键路口选择「单点路口优化」。`
       }</span>${qv.qvCityScopeEmpty('spot')}</div>`;
 }
 
