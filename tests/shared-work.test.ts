@@ -252,7 +252,9 @@ test('a file that is opened on a shared machine is its user’s, though a collea
   const own = { ...WORK_STATE.lines[0], id: 'c', name: 'c路' };
   const home = await open({ beside: { page, ...shared }, account, work: { lines: [own] } });
   await expect.poll(() => tip(home.page)).toContain('已保存');
-  await page.evaluate(() => qv.qvCloudPull());
+  // The office knows him once his account has arrived.
+  const isKnown = () => page.evaluate(() => qv.qvCloudPull().then(() => !!qv.qvUserById('u_2')));
+  await expect.poll(isKnown).toBe(true);
   const write = () =>
     page.evaluate(async () => {
       const { lines, savedPlans, spotLedger } = qv.state;
