@@ -45,7 +45,7 @@ export function timingOfPlan(line: Line, plan: SavedPlan): Timed {
 }
 
 /** The hours with which a plan was issued. */
-const hoursOf = ({ schedule: { start, end, mode } = {} }: SavedPlan): string =>
+const issuedHours = ({ schedule: { start, end, mode } = {} }: SavedPlan): string =>
   hoursKey({ start, end, dateMode: mode });
 
 const indexIn = ({ intersections }: Timed, it: Intersection): number =>
@@ -92,7 +92,7 @@ export function catchUp(entry: ArchiveEntry, { it, line }: Standing): void {
   entry.schemes = entry.schemes?.filter((scheme) => !isIts(scheme) || staying.has(scheme.issuedAt ?? 0));
   const plans = state.savedPlans.filter((plan) => plan.lineId === line.id && plan.intersections?.length);
   const timings: (Timed & { hours?: string })[] = [
-    ...plans.reverse().map((plan) => ({ ...timingOfPlan(line, plan), hours: hoursOf(plan) })),
+    ...plans.reverse().map((plan) => ({ ...timingOfPlan(line, plan), hours: issuedHours(plan) })),
     { intersections: line.intersections, records: lineRecords(line) },
   ];
   for (const at of [...staying].sort((a, b) => a - b)) {

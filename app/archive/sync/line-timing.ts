@@ -144,13 +144,13 @@ export function nameAlong(design: SpotDesign, line: Line, entries: readonly Arch
     nameApproaches(design, null, northSouthFirst(design.name, positionOf(design), entries));
 }
 
-/** The entry of a junction that the archive doesn't know yet. */
+/** The entry of a junction that the archive doesn't know yet. `entries`: those that it has. */
 export function entryOfLineJunction(
   it: Intersection,
   line: Line,
   linePhases: LineSyncRecord | null,
   place: { id: string; city: string },
-  entries: readonly ArchiveEntry[] = [],
+  entries: readonly ArchiveEntry[],
 ): ArchiveEntry {
   const plan = lineItToSpotPlan(it, line, place.city);
   nameAlong(plan, line, entries);

@@ -60,9 +60,9 @@ test('a design that follows the arterial has the times of its own phases there, 
   ];
   it.overlapArrangement = { phases: overlap } as Intersection['overlapArrangement'];
   const [record] = lineRecords(own).map((r) => completeRecord(r, null));
-  const entry = entryOfLineJunction(it, own, record, { id: '1', city: '' });
+  const entry = entryOfLineJunction(it, own, record, { id: '1', city: '' }, []);
   expect(entry).toMatchObject({ name: '甲', city: '南昌市', C: 120, autoFromLine: '学府路' });
-  const unsent = entryOfLineJunction(it, own, null, { id: '2', city: '' });
+  const unsent = entryOfLineJunction(it, own, null, { id: '2', city: '' }, []);
   expect(unsent).toMatchObject({ linePhases: null, autoFromLine: '学府路', C: expect.any(Number) });
   expect(entry.plan).toMatchObject({ ctrlMode: 'arterial', lineTimeMap: { ew_T: 30, ew_L: 30, ns_T: 30 } });
   const plan = entry.plan!;
