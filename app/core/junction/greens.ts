@@ -1,7 +1,7 @@
 /** The greens of a junction's phases: whole seconds that fill its cycle, long enough to cross in, or those of an arterial. */
 import { isCustomRef } from '../model/lone-approach.ts';
 import { num, sum } from '../model/numbers.ts';
-import type { ArmRef, Axis, Compass, SpotDesign, SpotMove, SpotPhase } from '../model/spot.ts';
+import type { ArmRef, Axis, SpotDesign, SpotMove, SpotPhase } from '../model/spot.ts';
 import { plainPhaseName } from './design.ts';
 import { AXIS_ARMS } from './movements.ts';
 import { pedestrianText } from './solver-notes.ts';
@@ -58,13 +58,10 @@ export function manualGreensOf(s: SpotDesign, phases: readonly SpotPhase[]): num
   return greens.every((g): g is number => Number.isFinite(g)) ? greens : null;
 }
 
-/** What the longest crossing of an axis takes on foot. */
-function pedestrianGreen(s: SpotDesign, axis: string, moves: Record<ArmRef, SpotMove>): number {
-  const arms: readonly Compass[] = axis === 'ew' ? ['E', 'W'] : ['S', 'N'];
-  const crossings = arms
-    .filter((dir) => s.arms[dir] && moves[dir]?.tLanes > 0)
-    .map((dir) => num(s.arms[dir].crossLen));
-  return Math.round(Math.max(0, ...crossings) / WALKING_SPEED);
+/** What people need who walk while an axis has green: they cross the roads of the other one. */
+function pedestrianGreen(s: SpotDesign, axis: Axis, moves: Record<ArmRef, SpotMove>): number {
+  const crossed = AXIS_ARMS[axis === 'ew' ? 'ns' : 'ew'].filter((dir) => s.arms[dir] && moves[dir]);
+  return Math.round(Math.max(0, ...crossed.map((dir) => num(s.arms[dir].crossLen))) / WALKING_SPEED);
 }
 
 /** Raises greens that are too short to cross in, and tells which. */
@@ -75,7 +72,7 @@ export function protectPedestrians(
 ): string[] {
   const raised: string[] = [];
   for (const p of phases) {
-    p.gMin = p.ped ? pedestrianGreen(s, p.dir, moves) : 0;
+    p.gMin = p.ped ? pedestrianGreen(s, p.dir as Axis, moves) : 0;
     if (p.g >= p.gMin) continue;
     raised.push(pedestrianText(p.name, p.g, p.gMin));
     p.g = p.gMin;

@@ -41,6 +41,17 @@ const cases: [name: string, design: SpotDesign, expected: string, options?: Solv
     'formula 30→50 | ew_perm 20/25, ns_perm 20/25 | 周期延长, 最小行人过街强制调整, 搭接判定',
   ],
   [
+    'people cross the wide road while the other one has green, also where it has no lane for through traffic',
+    design({
+      arms: {
+        ...spotDefault().arms,
+        E: { name: '', crossLen: 28, lanes: sideRoad },
+        W: { name: '', crossLen: 24, lanes: fourLanes([55, 170, 160, 50]) },
+      },
+    }),
+    'formula 30→58 | ew_perm 20/25, ns_perm 28/33 | 周期延长, 最小行人过街强制调整, 搭接判定',
+  ],
+  [
     'ring, timed like the cross',
     design({ type: 'ring' }),
     'formula 30→50 | ew_perm 20/25, ns_perm 20/25 | 周期延长, 最小行人过街强制调整, 搭接判定',
