@@ -380,4 +380,16 @@ test('what an arterial has issued for the morning runs as it did when it is time
   expect(await lamps()).toEqual(morning);
   const broken = await page.evaluate(() => qv.state.lines.map((line) => qv.qvWaveNow(line).text).join(''));
   expect(broken).toBe('');
+
+  // Somebody lets a junction run its arterial's morning plan all day: the arterial itself doesn't end its wave.
+  const evening = await page.evaluate(() => {
+    const line = qv.state.lines.find(({ name }) => name === '红旗大道')!;
+    const { id, schemes = [] } = qv.qvEntryOf(line.intersections[1])!;
+    qv.archEnableScheme(
+      id,
+      schemes.findIndex(({ source }) => source === 'arterial'),
+    );
+    return qv.qvWaveNow(line, new Date('2026-12-24T18:00:00+08:00')).text;
+  });
+  expect(evening).toContain('该路口现按手动指定的方案「红旗大道 07:00–09:00（干线下发）」运行，周期 85s');
 });

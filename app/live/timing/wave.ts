@@ -168,9 +168,9 @@ function releasedBy({ phases, place, C }: Running, approach: Compass | ''): Span
 }
 
 function followed({ by, name, pinned, place, scheme }: Running): string {
+  if (pinned) return `手动指定的方案「${name}」`;
   if (by === 'arterial') return `「${place?.line.name || scheme?.fromLine || name}」的绿波`;
-  if (by === 'design') return '单点配时';
-  return `${pinned ? '手动指定的' : '单点'}方案「${name}」`;
+  return by === 'design' ? '单点配时' : `单点方案「${name}」`;
 }
 
 type Instead = OtherLamps & { runs: Running };
