@@ -348,6 +348,10 @@ test('the peaks of an arterial stay at a crossing, whatever is done with the jun
   await takeOut();
   await putBack();
   expect(await runs()).toEqual(['芳华大道 95', '芳华大道 90', '红旗大道 100']);
+  // A plan that is renewed doesn't end.
+  await save('芳华大道', 95, '07:00', '09:00');
+  await expect.poll(() => message(page)).toContain('方案已保存');
+  expect(await message(page)).not.toContain('就此结束');
   // All but the one that the user has deleted there.
   await page.evaluate((name) => {
     qv.openSpotFromLedger(qv.spotLedgerFind(name)!.id);

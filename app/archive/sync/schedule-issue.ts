@@ -104,11 +104,13 @@ function inOwnHours(line: Line, followers: readonly KnownFollower[]): JunctionIs
 
 function inWords(s: TimingScheme): string {
   const days = (s.dateMode || 'daily') === 'daily' ? '' : `${spotSchemeDayLabel(s)} `;
-  return `${days}${s.start}–${s.end}（周期 ${s.C}s）`;
+  return `${days}${s.start}–${s.end}（周期 ${s.linePhases?.C || s.C}s）`;
 }
 
 /** What a replaced scheme had and the new one doesn't: another timing, or hours and days that it leaves out. */
 function lostOf(old: TimingScheme, scheme: TimingScheme): TimingScheme[] {
+  // Nobody misses a plan that has just been renewed.
+  if (inWords(old) === inWords(scheme)) return [];
   if (!isTimedAlike(old, scheme)) return [old];
   if (coversWindow(scheme, old)) return [];
   const dates = old.dates?.filter((date) => !scheme.dates?.includes(date));
