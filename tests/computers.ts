@@ -1,0 +1,39 @@
+/** Computers that share nothing but the data service, as tests look at them. */
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
+import { expect, type Opened, type OpenOptions } from './support.ts';
+
+declare const qv: Registry;
+
+export const tip = (page: Page): Promise<string | null> => page.locator('#cloudSyncTip').textContent();
+export const junctions = (page: Page): Promise<string[]> =>
+  page.evaluate(() =>
+    qv.state.spotLedger
+      .filter((entry) => !entry.__sharedRef)
+      .map(({ id, name }) => `${id} ${name}`)
+      .sort(),
+  );
+export const lineNames = (page: Page): Promise<string[]> =>
+  page.evaluate(() => qv.state.lines.map(({ name }) => name).sort());
+
+/** Two computers on which an account has the same work. */
+export async function twoComputers(
+  open: (options?: OpenOptions) => Promise<Opened>,
+): Promise<{ office: Opened; home: Opened }> {
+  const office = await open();
+  await expect.poll(() => tip(office.page)).toContain('已保存');
+  const home = await open({ beside: office, work: null });
+  await expect.poll(() => lineNames(home.page)).toEqual(['杨高中路']);
+  return { office, home };
+}
+export const isOffline = ({ page }: Opened, is: boolean): Promise<void> => page.context().setOffline(is);
+
+/** What a save does: the record changes, the keeper finds it. */
+export const rename = (page: Page, id: string, name: string): Promise<void> =>
+  page.evaluate(
+    ([id, name]) => {
+      qv.lineById(id)!.name = name;
+      qv.selectLine(id);
+    },
+    [id, name],
+  );

@@ -1,0 +1,279 @@
+/** Several accounts work on one machine, one after the other. */
+import type { Page } from 'playwright-core';
+import type { Registry } from '../app/core/kit/registry.ts';
+import type { Line } from '../app/core/model/line.ts';
+import { junctions, lineNames, rename, tip } from './computers.ts';
+import { atRest, expect, test, WORK_STATE } from './support.ts';
+
+declare const qv: Registry;
+
+test('what an account could not send when it left goes with whoever signs in next on that machine', {
+  timeout: 100_000,
+}, async ({ open }) => {
+  const lines = [...'abcdef'].map((id) => ({ ...WORK_STATE.lines[0], id, name: `${id}路` }));
+  const account = { id: 'u_2', username: 'li', role: 'user' } as const;
+  let hasBegun = false;
+  const { page, ...first } = await open({
+    ...{ account, work: { lines } },
+    before: (page) =>
+      page.route('**/qv_data*', async (route) => {
+        if (route.request().method() !== 'POST') return route.continue();
+        const rows = (route.request().postDataJSON() as unknown[]).slice(0, 3);
+        if (!hasBegun) await route.fetch({ postData: JSON.stringify(rows) });
+        hasBegun = true;
+        return route.abort();
+      }),
+  });
+  await expect.poll(() => tip(page)).toContain('云端同步失败');
+  await page.evaluate(() => {
+    qv.qvLogout();
+    // Only an administrator may do that for him.
+    const [user] = qv.state.__platform!.users;
+    qv.state.__platform!.users.push({ ...user, id: 'u_3', username: 'wang' });
+    qv.savePlatform();
+  });
+  await page.unroute('**/qv_data*');
+  await page.evaluate(() => qv.qvLogin('wang', 'green-wave'));
+  const there = () =>
+    page.evaluate(async () => {
+      const { data } = await qv.qvCloudData.table('qv_data').select('pk').order('pk');
+      return data!.map(({ pk }) => pk).filter((pk) => pk!.includes('line'));
+    });
+  await expect.poll(there, { timeout: 20_000 }).toEqual(lines.map(({ id }) => `li|line|${id}`));
+  const home = await open({ beside: { page, ...first }, account, work: null });
+  await expect.poll(() => lineNames(home.page)).toEqual(lines.map(({ name }) => name));
+});
+
+test('who comes back to a shared machine finds his unsent work at once, however long the service takes to answer', async ({
+  open,
+}) => {
+  const { page } = await open();
+  await expect.poll(() => tip(page)).toContain('已保存');
+  let answer = () => {};
+  const patience = new Promise<void>((done) => {
+    answer = done;
+  });
+  await page.route('**/.cloud/**', (route) => patience.then(() => route.continue()));
+  const rename = (name: string) =>
+    page.evaluate((text) => {
+      qv.qvLineRenameApply(qv.qvCurLine().id, text);
+    }, name);
+  await rename('世纪大道');
+  await page.evaluate(() => {
+    const { users } = qv.state.__platform!;
+    users.push({ ...users[0], id: 'u_2', username: '李岚' });
+    qv.savePlatform();
+    qv.qvLogin('李岚', 'green-wave');
+  });
+  await rename('张杨路');
+  await page.evaluate(() => qv.qvLogin('测试员', 'green-wave'));
+  await expect.poll(() => lineNames(page)).toEqual(['世纪大道']);
+  answer();
+});
+
+test('what a colleague leaves on a shared machine stays his, whatever the program changes in it before others have work there', {
+  timeout: 100_000,
+}, async ({ open }) => {
+  const account = (id: string, username: string) => ({ account: { id, username, role: 'user' } as const });
+  const li = await open({ ...account('u_2', 'li'), map: true });
+  await expect.poll(() => tip(li.page)).toContain('已保存');
+  const zhao = await open({ ...account('u_4', 'zhao'), beside: li, work: null });
+  let answer = () => {};
+  const patience = new Promise<void>((done) => {
+    answer = done;
+  });
+  const { page } = await open({
+    ...{ ...account('u_3', 'wang'), beside: zhao },
+    before: (page) => page.route('**/geocode/regeo*', (route) => patience.then(() => route.continue())),
+  });
+  await expect.poll(() => page.evaluate(() => !!qv.qvUserById('u_2') && !!qv.qvUserById('u_4'))).toBe(true);
+  await page.evaluate(() => {
+    // Everybody begins with the same arterials, and may call them otherwise.
+    qv.qvLineRenameApply('line-yanggao', '杨高南路');
+    qv.optimizeNow();
+    qv.saveCurrentPlanExec();
+    qv.addLine();
+    for (const n of [1, 2, 3]) qv.qvDoAddPoint({ lat: 31.3 + n / 200, lng: 121.4 }, 'add', `路口${n}`);
+  });
+  await expect.poll(() => atRest(() => page.evaluate(() => qv.qvDataSync.holdsAll()))).toBe(true);
+
+  // One who has no work yet looks at that, while the map still tells the names of its junctions.
+  await page.evaluate(() => {
+    qv.qvLogin('zhao', 'green-wave');
+    for (const tab of ['monitor', 'config']) qv.switchTab(tab);
+    for (const { id } of qv.state.lines) qv.selectLine(id);
+  });
+  answer();
+  const name = () => page.evaluate(() => qv.state.lines[1]?.intersections[0].name);
+  await expect.poll(name).toContain('交叉口');
+  const rows = () =>
+    page.evaluate(async () => {
+      const { data } = await qv.qvCloudData.table('qv_data').select('*').in('owner', ['li', 'zhao']);
+      const work = data!.filter(({ kind }) => kind !== 'config');
+      return work.map(({ pk, doc }) => [pk, (doc as Partial<Line>).intersections?.[0].roadWidth]);
+    });
+  await page.evaluate(() => qv.qvLogin('li', 'green-wave'));
+  await expect.poll(() => lineNames(page)).toEqual(['杨高中路']);
+  // Whatever counts as somebody's own goes out with the next edit at the latest.
+  await page.evaluate(() => qv.ldSetIt(0, 'roadWidth', '37'));
+  await expect.poll(() => atRest(rows)).toEqual([['li|line|line-yanggao', 37]]);
+});
+
+test('a file that is opened on a shared machine is its user’s, though a colleague has left the same there', {
+  timeout: 100_000,
+}, async ({ open }) => {
+  const lines = ['a', 'b'].map((id) => ({ ...WORK_STATE.lines[0], id, name: `${id}路` }));
+  const { page, ...shared } = await open({ work: { lines } });
+  page.on('dialog', (dialog) => dialog.accept());
+  await expect.poll(() => tip(page)).toContain('已保存');
+  const account = { id: 'u_2', username: 'li', role: 'user' } as const;
+  const own = { ...WORK_STATE.lines[0], id: 'c', name: 'c路' };
+  const home = await open({ beside: { page, ...shared }, account, work: { lines: [own] } });
+  await expect.poll(() => tip(home.page)).toContain('已保存');
+  // The office knows him once his account has arrived.
+  const isKnown = () => page.evaluate(() => qv.qvCloudPull().then(() => !!qv.qvUserById('u_2')));
+  await expect.poll(isKnown).toBe(true);
+  const write = () =>
+    page.evaluate(async () => {
+      const { lines, savedPlans, spotLedger } = qv.state;
+      return JSON.stringify({ version: 2, lines, savedPlans, spotLedger });
+    });
+  const load = (text: string) =>
+    page.evaluate((file) => qv.importConfigFile(new File([file], '配置.json')), text);
+
+  // His own work is still on its way when he opens the file, and closes the window.
+  const text = await write();
+  await page.route('**/qv_data*', (route) => route.abort());
+  await page.evaluate(() => qv.qvLogin('li', 'green-wave'));
+  await load(text);
+  await expect.poll(() => tip(page)).toContain('失败');
+  await page.unroute('**/qv_data*');
+  await page.evaluate(() => qv.qvDataSync.pull());
+  const all = ['a路', 'b路', 'c路'];
+  await expect.poll(() => lineNames(page)).toEqual(all);
+  await expect
+    .poll(() => home.page.evaluate(() => qv.qvDataSync.pull()).then(() => lineNames(home.page)))
+    .toEqual(all);
+
+  // A file that changes nothing takes nothing back that another computer has saved.
+  await expect.poll(() => page.evaluate(() => qv.qvDataSync.holdsAll())).toBe(true);
+  await page.route('**/qv_data*', (route) => route.abort());
+  await rename(home.page, 'a', '世纪大道');
+  await expect.poll(() => atRest(() => home.page.evaluate(() => qv.qvDataSync.holdsAll()))).toBe(true);
+  await load(await write());
+  await page.unroute('**/qv_data*');
+  await page.evaluate(() => qv.qvDataSync.pull());
+  await expect.poll(() => lineNames(page)).toEqual(['b路', 'c路', '世纪大道']);
+});
+
+test('two who share a machine each find their own city and theme there', async ({ open }) => {
+  const look = (page: Page) => page.evaluate(() => [qv.state.city, document.documentElement.dataset.theme]);
+  const li = await open({ account: { id: 'u_2', username: 'li', role: 'user' } });
+  await expect.poll(() => tip(li.page)).toContain('已保存');
+  const { page } = await open({ beside: li });
+  await expect.poll(() => page.evaluate(() => qv.qvUserById('u_2')?.username)).toBe('li');
+  await page.evaluate(() => {
+    qv.setTheme('dark');
+    qv.onCityChange('苏州市');
+  });
+  const isSent = () =>
+    page.evaluate(() =>
+      qv.qvDataSync.rows().some(({ doc }) => (doc as { 'qv-theme'?: string })['qv-theme'] === 'dark'),
+    );
+  await expect.poll(isSent).toBe(true);
+  for (const [name, city, theme] of [
+    ['li', '上海市', 'light'],
+    ['测试员', '苏州市', 'dark'],
+    ['li', '上海市', 'light'],
+  ]) {
+    await page.evaluate((name) => {
+      qv.qvLogout();
+      qv.qvLogin(name, 'green-wave');
+    }, name);
+    await expect.poll(() => look(page)).toEqual([city, theme]);
+  }
+});
+
+test('who comes back to an unsaved design finds the plans of his own junction there', async ({ open }) => {
+  const { page } = await open();
+  const sent = (text: string) => {
+    const isSent = () =>
+      page.evaluate(
+        (text) => qv.qvDataSync.rows().some(({ doc }) => JSON.stringify(doc).includes(text)),
+        text,
+      );
+    return expect.poll(isSent).toBe(true);
+  };
+  // It files the junctions.
+  await page.evaluate(() => qv.optimizeNow());
+  await sent('"全天"');
+  await page.evaluate(() => {
+    qv.openSpotFromLedger(qv.state.spotLedger[0].id);
+    qv.spotEnsure().leftTh = 133;
+    const { users } = qv.state.__platform!;
+    users.push(qv.qvSetPwd({ ...users[0], id: 'u_2', username: '李岚', salt: '' }, 'red-wave'));
+    qv.qvLogin('李岚', 'red-wave');
+    qv.state.spotLedger[0].schemes![0].name = '李岚的方案';
+    qv.qvDataSync.sync();
+  });
+  await sent('李岚的方案');
+  await page.evaluate(() => qv.qvLogin('测试员', 'green-wave'));
+  const found = () => page.evaluate(() => [qv.spotEnsure().leftTh, qv.spotEnsure().schemes[0]?.name]);
+  await expect.poll(found).toEqual([133, '全天']);
+});
+
+test('a window leaves the work to another account that signs in beside it, and deletes nothing', async ({
+  open,
+}) => {
+  const work = { lines: [], currentLineId: null, spotLedger: [{ id: 'SL1', name: '甲' }] };
+  const { page, url } = await open({ work });
+  await expect.poll(() => tip(page)).toContain('已保存');
+  const other = await page.context().newPage();
+  await other.goto(url);
+  await other.evaluate(async () => {
+    const { users } = qv.state.__platform!;
+    users.push(qv.qvSetPwd({ ...users[0], id: 'u_2', username: '李岚', role: 'user', salt: '' }, 'red-wave'));
+    const row = {
+      pk: '李岚|point|SL2',
+      owner: '李岚',
+      kind: 'point' as const,
+      obj_key: 'SL2',
+      deleted: false,
+    };
+    const doc = { id: 'SL2', name: '乙' };
+    await qv.qvCloudData
+      .table('qv_data')
+      .upsert([{ ...row, doc, updated_at: new Date().toISOString() }], { onConflict: 'pk' });
+    qv.qvLogin('李岚', 'red-wave');
+  });
+  await expect.poll(() => junctions(other)).toEqual(['SL2 乙']);
+  await expect.poll(() => page.evaluate(() => qv.qvCurrentUser())).toBeNull();
+  await page.waitForTimeout(2500);
+  const rows = await other.evaluate(async () => {
+    const { data } = await qv.qvCloudData.table('qv_data').select('*').in('obj_key', ['SL1', 'SL2']);
+    return data!.map(({ pk, deleted }) => `${pk} ${deleted}`).sort();
+  });
+  expect(rows).toEqual(['李岚|point|SL2 false', '测试员|point|SL1 false'].sort());
+});
+
+test('what is deleted just before somebody else signs in stays deleted, also when something has taken its place', async ({
+  open,
+}) => {
+  const spotLedger = ['甲', '乙'].map((name) => ({ id: name, name }));
+  const { page } = await open({ work: { spotLedger } });
+  await expect.poll(() => tip(page)).toContain('已保存');
+  await page.evaluate(() => {
+    qv.state.spotLedger = [qv.state.spotLedger[0], { id: '丙', name: '丙' }];
+    qv.qvDataSync.sync();
+    const { users } = qv.state.__platform!;
+    users.push(qv.qvSetPwd({ ...users[0], id: 'u_2', username: '李岚', salt: '' }, 'red-wave'));
+    qv.qvLogin('李岚', 'red-wave');
+    qv.qvLogin('测试员', 'green-wave');
+  });
+  const rows = () =>
+    page.evaluate(async () => {
+      const { data } = await qv.qvCloudData.table('qv_data').select('*').in('obj_key', ['甲', '乙', '丙']);
+      return data!.map(({ obj_key, deleted }) => `${obj_key} ${deleted}`).sort();
+    });
+  await expect.poll(rows).toEqual(['丙 false', '乙 true', '甲 false']);
+});
