@@ -32,6 +32,7 @@ const TOUR: (() => unknown)[] = [
   () => qv.switchTab('spot'),
   () => qv.spotLedgerLoad(qv.state.spotLedger[0].id),
   () => qv.openSpotFromLedger(qv.state.spotLedger[0].id, qv.state.spotLedger[0].periods?.[0] ?? null),
+  () => qv.spotSchemeLoad(qv.spotEnsure().schemes[0].id!),
   // The city's first junction lies on an arterial, whose timing it can adopt.
   () => qv.openSpotFromLedger(qv.state.spotLedger[0].id, null),
   () => qv.spotApplyLinePhases(),

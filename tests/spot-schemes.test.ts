@@ -65,6 +65,40 @@ test('a scheme is saved, edited and left, and the junction keeps its own timing'
   expect(await stored(page)).toBe('档案 3, 单点全天方案 3');
 });
 
+test('what was typed for a new plan is that plan alone, and one that would never run is refused', async ({
+  open,
+}) => {
+  const { page } = await open();
+  await page.evaluate(() => qv.switchTab('spot'));
+  await page.evaluate(() => qv.spotOpenCalc());
+  await page.locator('#spotJnameTop').fill('民生路');
+  await page.getByRole('button', { name: '保存到路口台账' }).click();
+
+  await setYellow(page, '5');
+  await page.getByRole('button', { name: '存为新时段方案' }).click();
+  await page.locator('#schName').fill('夜间');
+  const save = async (fields: Record<string, string>) => {
+    for (const [id, text] of Object.entries(fields)) await page.locator(`#${id}`).fill(text);
+    await page.locator('#spotSchemeForm').getByRole('button', { name: '保存' }).click();
+    return page.locator('#toastMsg').textContent();
+  };
+  expect(await save({ schStart: '07:00', schEnd: '07:00' })).toContain('「夜间」的开始与结束时间相同');
+  await page.locator('#schDays').selectOption('custom');
+  const dates = { schStartDate: '2026-10-07', schEndDate: '2026-10-01' };
+  expect(await save({ schStart: '22:00', schEnd: '06:00', ...dates })).toContain('结束日期早于开始日期');
+  await page.locator('#schDays').selectOption('all');
+  expect(await save({})).toContain('已新增时段方案：夜间（全部 22:00–06:00');
+
+  expect(await row(page, '夜间').getAttribute('aria-pressed')).toBe('true');
+  await row(page, '单点全天方案').click();
+  expect(await yellow(page)).toBe('3');
+  await row(page, '夜间').click();
+  expect(await yellow(page)).toBe('5');
+  await page.getByRole('button', { name: '退出时段编辑' }).click();
+  expect(await yellow(page)).toBe('3');
+  expect(await stored(page)).toBe('档案 3, 单点全天方案 3, 夜间 5');
+});
+
 test('a deleted plan stays away, and a name typed while a plan is edited is saved with it', async ({
   open,
 }) => {

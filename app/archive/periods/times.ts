@@ -30,22 +30,16 @@ export function settleTimes(period: { start?: string; end?: string }): void {
 }
 
 /** Why a period would never run by its times and dates, or on all days; empty when it runs as it says. */
-export function timesProblem(entered: Partial<ArchivePeriod>): string {
-  const { name, start, end, days, startDate, endDate } = entered;
+export function timesProblem({ name, start, end, days, startDate, endDate }: Partial<ArchivePeriod>): string {
   const period = `时段「${name || '未命名'}」`;
   if (days === 'custom' && startDate && endDate && endDate < startDate)
     return `${period}的结束日期早于开始日期`;
   if (!timeOfDay(start, 'start') || !timeOfDay(end, 'end'))
     return `${period}的时间 ${start}–${end} 无法识别，格式应为 HH:MM`;
   if (!awIntervals([{ start, end }]).length) return `${period}的开始与结束时间相同（全天请填 00:00–00:00）`;
-  return datesProblem(entered);
+  // Without any date, one for chosen dates would run all year.
+  return days === 'custom' && !startDate && !endDate ? `${period}选了自定义日期，请填写日期区间` : '';
 }
-
-/** Without any date, one for chosen dates would run all year. */
-export const datesProblem = ({ name, days, startDate, endDate }: Partial<ArchivePeriod>): string =>
-  days === 'custom' && !startDate && !endDate
-    ? `时段「${name || '未命名'}」选了自定义日期，请填写日期区间`
-    : '';
 
 /** What to say of a typed time that is none. */
 export const refusedTime = (text: string, field: 'start' | 'end'): string =>

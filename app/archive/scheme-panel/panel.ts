@@ -15,10 +15,10 @@ import { amendDesign, leaveDesign, openedAs } from '../../shell/unsaved.ts';
 import { designOf } from '../entries/entry-design.ts';
 import { ownEntry } from '../entries/own-entries.ts';
 import { savePart } from '../entries/save-part.ts';
-import { datesProblem } from '../periods/times.ts';
+import { timesProblem } from '../periods/times.ts';
 import { isTimed, outdatedNote, removeScheme, schemeTiming, whyUntimed } from '../schemes/period-schemes.ts';
 import { archSchemeKey } from '../schemes/running.ts';
-import { designOfScheme, designToEdit, lostPart, takeTiming } from '../schemes/scheme-design.ts';
+import { designOfScheme, designToEdit, takeTiming } from '../schemes/scheme-design.ts';
 import { issueTime } from '../schemes/schemes.ts';
 import { clockText, midnightNote, spotSchemeDayLabel } from '../schemes/windows.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
@@ -54,6 +54,14 @@ function leavePeriod(s: SpotDesign): void {
 /** The timing as it stands counts as saved. A new name or place does not. */
 function markTimingSaved(s: SpotDesign): void {
   amendDesign((design) => takeTiming(design, s));
+}
+
+/** The open design is that of a scheme from now on. */
+function editScheme(s: SpotDesign, scheme: TimingScheme, design: SpotDesign): void {
+  takeTiming(s, design);
+  s.__scheme = archSchemeKey(scheme);
+  qv.spotOpenCalc();
+  markTimingSaved(s);
 }
 
 /** Gives the junction its own timing back. False for one that the archive doesn't know, which has no other timing. */
@@ -129,7 +137,7 @@ const operations = {
       startDate: field('schStartDate').value,
       endDate: field('schEndDate').value,
     };
-    const problem = datesProblem(window);
+    const problem = timesProblem(window);
     if (problem) {
       qv.showToast(problem, 'error');
       return;
@@ -158,15 +166,16 @@ const operations = {
       if (isFreed) leaveLineTimes(s);
       notes.push(...followRoads(entry, former).notes);
       qv.spotSchemeLedgerUpsert(scheme);
-      if (lostPart(s, entry)) {
-        // The new plan takes the place of what the design was opened for.
-        leavePeriod(s);
-        s.__scheme = scheme.id;
-        markTimingSaved(s);
-      }
       if (isFreed) qv.spotShow();
+      // What was typed belongs to the new plan, and not to the junction as a whole; a period waits for its own save.
+      if (!entry.periods?.some(({ name }) => name === s.__period)) {
+        leavePeriod(s);
+        editScheme(s, scheme, withoutArterial(s));
+      }
     }
     qv.spotSchemeAddClose();
+    // It stands at the end of the list.
+    byId('spotSchemeList')?.querySelector('.on')?.scrollIntoView({ block: 'nearest' });
     changed('design');
     if (found) qv.qvTellFollows(qv.spotOpenEntry()!);
     const saved = `已新增时段方案：${scheme.name}（${spotSchemeDayLabel(scheme)} ${scheme.start}–${scheme.end} · 现共 ${s.schemes.length} 套）`;
@@ -205,11 +214,9 @@ const operations = {
         return;
       }
       const entry = qv.spotOpenEntry();
-      takeTiming(s, (entry ? designToEdit(scheme, entry) : designOfScheme(scheme, null)) ?? spotDefault());
+      const design = entry ? designToEdit(scheme, entry) : designOfScheme(scheme, null);
       if (optimised(s)?.name.trim() !== scheme.name?.trim()) leavePeriod(s);
-      s.__scheme = id;
-      qv.spotOpenCalc();
-      markTimingSaved(s);
+      editScheme(s, scheme, design ?? spotDefault());
       changed('design');
       qv.showToast(`已载入时段：${scheme.name}（编辑后点「保存该时段」即存回该时段并同步台账）`);
     };
