@@ -212,6 +212,56 @@ test('an older plan is loaded without green for a road that has gone, and with o
   expect(loaded).toEqual(optimised);
 });
 
+test('a loaded plan leaves phases that were set by hand, and the timing that plans are compared with', async ({
+  open,
+}) => {
+  const { page } = await open();
+  page.on('dialog', (question) => void question.accept());
+  const { told, keys, before, loaded } = await page.evaluate(() => {
+    const line = qv.qvCurLine();
+    const it = line.intersections[1];
+    const today = () => qv.qvBaseSolution(line)!.rows.map(({ C }) => C);
+    const optimise = (C: string) => {
+      qv.onCommonCycleChange(C);
+      qv.optimizeNow();
+      qv.saveCurrentPlanExec();
+    };
+    qv.optimizeNow();
+    qv.openSpotFromLedger(qv.qvEntryOf(it)!.id, null);
+    qv.onSpotTypeChange('T_south');
+    qv.spotLedgerSave();
+    // Pedestrians cross where no road leads north.
+    qv.openLineDetail(line.id);
+    qv.ldSetPhaseMode(1, 'custom');
+    qv.ldPhaseAdd(1);
+    qv.ldPhaseType(1, it.phases.length - 1, 'n_thru');
+    qv.applyLineDetail();
+    optimise('90');
+    qv.openLineDetail(line.id);
+    line.intersections.forEach((_, i) => {
+      qv.ldSetPhaseMode(i, 'custom');
+      qv.ldPhaseTime(i, 0, String(40 + i));
+    });
+    qv.applyLineDetail();
+    const before = [today()];
+    optimise('110');
+    const loaded = [today()];
+    const keys = [it.phases.map(({ k }) => k)];
+    const { savedPlans } = qv.state;
+    const told = savedPlans.map((plan, i) => {
+      qv.applyPlan(i);
+      loaded.push(today());
+      keys.push(it.phases.map(({ k }) => k));
+      return document.querySelector('#toastMsg')!.textContent === `已载入方案：${plan.name}`;
+    });
+    return { told, keys, before, loaded };
+  });
+  expect(told).toEqual([true, true]);
+  expect(keys[0]).toContain('n_thru');
+  expect(keys).toEqual([keys[0], keys[0], keys[0]]);
+  expect(loaded).toEqual([before[0], before[0], before[0]]);
+});
+
 test('a junction that keeps its phases when an older plan is loaded releases them for the directions and ends of that plan', async ({
   open,
 }) => {
@@ -313,13 +363,16 @@ test('an arterial that is laid over a junction with five approaches releases the
     const told = [message(qv.applyLineDetail)];
     qv.optimizeNow();
     told.push(message(() => qv.saveCurrentPlanExec()));
+    // Locking them again changes nothing of that.
+    qv.ldSetPhaseMode(1, 'system');
+    told.push(message(() => qv.saveCurrentPlanExec()));
     const keys = line.intersections[1].phases.map(({ k }) => k);
     return [told, keys, message(() => qv.applyPlan(qv.state.savedPlans.length - 1))];
   });
   expect(keys).toContain('ew_str');
   expect(loaded).toContain('「五岔路口」的相位不适合档案中的路口，已改用路口自身的相位');
-  const fault = expect.stringMatching(/已保存.*「五岔路口」的自定义相位.*「方向2」与「方向5」同时放行/);
-  expect(told).toEqual([fault, fault]);
+  const fault = expect.stringMatching(/已保存.*「五岔路口」的相位.*「方向2」与「方向5」同时放行/);
+  expect(told).toEqual([fault, fault, fault]);
 });
 
 test('a junction that is drawn as a custom one begins without the approaches of another', async ({

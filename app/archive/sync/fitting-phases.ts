@@ -38,9 +38,20 @@ function drawingOf(it: Intersection): SpotDesign | undefined {
   return entry?.plan && (entry.plan.type === 'custom' || hasTraffic(entry)) ? entry.plan : undefined;
 }
 
+/** The phases of a junction with those of another version of it that release the same; none where that has others. */
+export function phasePairs(one: Intersection, other: Intersection): [Phase, Phase][] {
+  const left = [...other.phases];
+  const pairs = one.phases.flatMap((phase): [Phase, Phase][] => {
+    const i = left.findIndex(({ k, dir }) => k === phase.k && dir === phase.dir);
+    return i < 0 ? [] : [[phase, left.splice(i, 1)[0]]];
+  });
+  return !left.length && pairs.length === one.phases.length ? pairs : [];
+}
+
 /**
  * Phases that a plan was saved with may not fit what its junction has become. The `present` ones stay then, else it gets those
- * of its own design. Tells which; nothing where the plan's fit.
+ * of its own design. Tells which; nothing where the plan's fit. Whoever has set the present ones by hand may let nobody go in
+ * one of them.
  */
 export function keepFitting(
   it: Intersection,
@@ -49,8 +60,14 @@ export function keepFitting(
   C: number,
 ): 'present' | 'own' | null {
   const plan = drawingOf(it);
-  if (!plan || !whyUnfitFromLine(plan, it.phases)) return null;
-  const stays = present && !whyUnfitFromLine(plan, present.phases);
+  if (!plan) return null;
+  const isUnfit = (given: Intersection): boolean => {
+    const isByHand = given.phaseMode === 'custom' && present?.phaseMode === 'custom';
+    const ask = isByHand && phasePairs(given, present).length ? whyUnfit : whyUnfitFromLine;
+    return !!ask(plan, given.phases);
+  };
+  if (!isUnfit(it)) return null;
+  const stays = present && !isUnfit(present);
   it.phases = stays ? structuredClone(present.phases) : phasesForLine(ownPhases(plan));
   if (!stays) autoCoordFlags(it, line);
   qvScaleTimesToC(it.phases, C);
@@ -71,11 +88,11 @@ export function fitRoads(line: Line, junctions: readonly Intersection[], C = lin
   tellPhases(unfit, OWN_PHASES);
 }
 
-/** Phases that were set by hand stay as they are. The message of a save tells what is wrong with them. */
+/** A save leaves phases as they are, also those that were once set by hand. Its message tells what is wrong with them. */
 export function tellUnfit(line: Line): void {
   for (const it of line.intersections) {
-    const plan = it.phaseMode === 'custom' && drawingOf(it);
+    const plan = drawingOf(it);
     const why = plan && whyUnfit(plan, it.phases);
-    if (why) qv.toastAlso(`「${it.name}」的自定义相位不适合档案中的路口（${why}），请核对`);
+    if (why) qv.toastAlso(`「${it.name}」的相位不适合档案中的路口（${why}），请核对`);
   }
 }

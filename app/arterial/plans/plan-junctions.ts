@@ -1,6 +1,7 @@
 /** A saved plan times its junctions. Where they lie is the arterial's business. */
-import { keepFitting } from '../../archive/sync/fitting-phases.ts';
+import { keepFitting, phasePairs } from '../../archive/sync/fitting-phases.ts';
 import { isAt } from '../../archive/sync/same-junction.ts';
+import { enteredTime, setEntered } from '../../core/engine/index.ts';
 import { junctionKey, setKey } from '../../core/model/identity.ts';
 import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
 import { autoCoordFlags, isEnd } from '../../core/model/phase-serve.ts';
@@ -56,6 +57,8 @@ export function junctionsFrom(
     const given = keepFitting(it, now, loaded, plan.cycleTime);
     // Where a line ends at a T, its wave turns; where it goes on, it doesn't.
     if (given === 'present' && now && isEnd(it, loaded) !== isEnd(now, line)) autoCoordFlags(it, loaded);
+    // What plans are compared with, the timing before them, doesn't come with a plan.
+    for (const [phase, own] of now ? phasePairs(it, now) : []) setEntered(phase, enteredTime(own));
     return given;
   });
   return {

@@ -26,13 +26,18 @@ export function enteredPhases(it: Pick<Intersection, 'phases'>): Phase[] {
   return it.phases.map((p) => ({ k: p.k, ...loneApproach(p), coord: p.coord, time: enteredTime(p) }));
 }
 
+/** Says what a phase lasted before it was scaled. Its time stays. */
+export function setEntered(phase: Phase, time: number): void {
+  Object.assign(phase, { formerTime: time, scaledTime: phase.time });
+}
+
 /** Writes scaled times. What was entered stays known, however often the phases are scaled. */
 function writeScaled(phases: readonly Phase[], times: readonly number[]): void {
   phases.forEach((p, i) => {
     if (p.time === times[i]) return;
-    p.formerTime = enteredTime(p);
+    const entered = enteredTime(p);
     p.time = times[i];
-    p.scaledTime = times[i];
+    setEntered(p, entered);
   });
 }
 
