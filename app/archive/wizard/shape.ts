@@ -2,7 +2,6 @@
 
 import {
   type LaneTraffic,
-  lostWith,
   PHASES_LOST,
   reopened,
   stillLost,
@@ -57,7 +56,8 @@ export function missingTraffic(w: ArchWizState): string {
 function reopen(w: ArchWizState): string {
   if (!w.roads) return '';
   const { before } = w.roads;
-  const { lanes, phases } = reopened(trafficOf(w), w.roads);
+  const { lanes, phases, lost } = reopened(w.design.type, trafficOf(w), w.roads);
+  w.roads.lost = lost;
   for (const [dir, own] of Object.entries(lanes) as [Compass, LaneTraffic[]][]) {
     w.design.arms[dir].lanes.forEach((lane, i) => {
       Object.assign(lane, { t: own[i].t, q: own[i].q[OWN] });
@@ -122,7 +122,7 @@ function close(w: ArchWizState): string {
     for (const [i, isBegun] of begunLanes(w, dir).entries()) if (isBegun) lanes[i].t = led[i].t;
   }
   const note = [closeRoads(w), dropOwnPhases(w)].filter(Boolean).join('；');
-  w.roads = { before, after: trafficOf(w), lost: lostWith(type, before, w.roads?.lost), note: '' };
+  w.roads = { before, after: trafficOf(w), lost: w.roads?.lost ?? {}, note: '' };
   return note;
 }
 

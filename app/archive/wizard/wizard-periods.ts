@@ -1,5 +1,6 @@
 /** Periods and lane flows while they are being entered, and what the solver makes of them. */
 
+import { copyLost } from '../../core/junction/closed-roads.ts';
 import { spotArmRef } from '../../core/junction/design.ts';
 import { whyUnfit } from '../../core/junction/phases-fit.ts';
 import { isProposed, PROPOSED, solveAsSet } from '../../core/junction/suggested-greens.ts';
@@ -165,6 +166,7 @@ export const namesBeside = (w: ArchWizState, id?: string): Set<string> =>
 export function addWizPeriod(w: ArchWizState, name = '新时段', start = '10:00', end = '16:00'): void {
   const period = newWizPeriod(freeName(name, namesBeside(w)), start, end);
   w.periodFlows[period.id] = structuredClone(lanesOf(designIn(w, w.curPeriod)));
+  if (w.roads) copyLost(w.roads, w.curPeriod, period.id);
   w.periods.push(period);
   w.curPeriod = period.id;
   w.openPeriod = period.id;
@@ -207,6 +209,7 @@ export function fillGaps(w: ArchWizState, reference: ArchWizPeriod, { gaps }: Ar
       refFrom: reference.name,
     });
     w.periodFlows[id] = structuredClone(flows);
+    if (w.roads) copyLost(w.roads, reference.id, id);
   }
   return gaps.length;
 }

@@ -12,6 +12,7 @@ import { coverageOf } from './coverage.ts';
 import * as laneStep from './lane-step.ts';
 import { setWizard } from './open-wizard.ts';
 import { followEntry, haveParted } from './present-entry.ts';
+import { takeShape } from './shape.ts';
 import { addWizPeriod, armTotal, fillGaps, inEveryPeriod, spreadTotal, wholeDay } from './wizard-periods.ts';
 import { designChanged, planOf, writeInfo, writePeriods } from './wizard-save.ts';
 import { newWizard, wizardOf } from './wizard-state.ts';
@@ -160,6 +161,26 @@ test('what has changed elsewhere while the wizard was open stays, but for what t
   expect([N, S].map((arm) => arm.lanes.length)).toEqual([lanes + 1, lanes + 1]);
   expect(entry.periodFlow!.早高峰).toMatchObject({ 'N.L': 101, 'N.T': 333, 'N.R': 77 });
   expect(entry.periodFlow!.夜间['N.R']).toBe(55);
+});
+
+test('roads that are closed and opened again cost no period its traffic, whatever was entered meanwhile', () => {
+  define({ spotWizMakeArm: () => spotDefault().arms.N });
+  const entry = stored();
+  entry.plan!.arms.N.lanes[3].t = 'sr';
+  const w = wizardOf(entry, '单点优化');
+  const fromNorth = () => w.periods.map(({ id }) => armTotal(w, id, 'N'));
+  const [peak, night] = fromNorth();
+  const { id } = w.periods[0];
+  for (const type of ['T_north', 'T_west', 'cross'] as const) {
+    Object.assign(w, { type });
+    takeShape(w);
+    if (type === 'cross') break;
+    const flows = w.periodFlows[id].N;
+    w.periodFlows[id] = { ...w.periodFlows[id], N: flows.with(3, flows[3] + 30) };
+    if (type === 'T_north') addWizPeriod(w);
+  }
+  expect(fromNorth()).toEqual([peak + 60, night, peak + 30]);
+  expect(w.design.arms.N.lanes.map(({ t }) => t)).toEqual(['left', 'straight', 'straight', 'sr']);
 });
 
 test('the approaches behind one that is deleted keep their flows', () => {

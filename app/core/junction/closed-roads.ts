@@ -1,6 +1,7 @@
 /** What a junction had before it lost a road comes back with the road, but for what was edited meanwhile. */
 
 import { groupBy } from '../kit/groups.ts';
+import { num, sum } from '../model/numbers.ts';
 import { same } from '../model/same.ts';
 import { COMPASS, type Compass, type LaneType, type SpotArm, type SpotShape } from '../model/spot.ts';
 import type { Movement } from '../phases/phase-key.ts';
@@ -22,11 +23,13 @@ export interface Traffic<P = unknown> {
 
 type Turn = `${Compass}.${Movement}`;
 
+/** For each period the turns that didn't get all their traffic back, with what they had once their road was there again. */
+type Lost = Record<string, Partial<Record<Turn, number>>>;
+
 export interface ClosedRoads<P> {
   before: Traffic<P>;
   after: Traffic<P>;
-  /** The turns that each period has lost its traffic of. */
-  lost: Record<string, Turn[]>;
+  lost: Lost;
 }
 
 export const trafficLanes = (
@@ -42,82 +45,120 @@ export const trafficLanes = (
 
 export const PHASES_LOST = '自定义相位未随道路恢复，已改为自动配时';
 
-/** A period that was added since was given what another one had left. */
-const isAsLeft = (now: LaneTraffic, left: LaneTraffic): boolean => {
-  const given = Object.values(left.q);
-  const isGiven = ([period, q]: [string, number]) =>
-    Object.hasOwn(left.q, period) ? left.q[period] === q : given.includes(q);
-  return now.t === left.t && Object.entries(now.q).every(isGiven);
-};
+const turnsOf = ({ t }: LaneTraffic): readonly Movement[] => TURNS[t] ?? [];
 
 /**
- * The traffic with all roads open again. Lanes are known by their places while there are as many. Phases come back only where
- * nothing was edited: otherwise those that were cut are none, since they would serve only the junction without the road.
+ * Whether a lane gets its former turns back: not if it has been given others, nor if it had to lead elsewhere and a flow was
+ * entered for that.
  */
-export function reopened<P>(now: Traffic<P>, { before, after }: ClosedRoads<P>): Traffic<P | undefined> {
-  if (same(now, after)) return before;
+function regains(now: LaneTraffic, had: LaneTraffic, left: LaneTraffic): boolean {
+  const isLed = turnsOf(left).some((mov) => !turnsOf(had).includes(mov));
+  const isEdited = Object.entries(now.q).some(([period, q]) => q !== (left.q[period] ?? q));
+  return now.t === left.t && !(isLed && isEdited);
+}
+
+/** With what was entered meanwhile, and what closing the road had taken. */
+const refilled = (now: LaneTraffic, had: LaneTraffic, left: LaneTraffic): LaneTraffic => ({
+  t: had.t,
+  q: Object.fromEntries(
+    Object.entries(now.q).map(([period, q]) => [period, q + num(had.q[period]) - num(left.q[period])]),
+  ),
+});
+
+/** What the lanes carry that serve a turn, pcu/h. */
+function carried({ lanes }: Traffic, turn: Turn, period: string): number {
+  const [dir, mov] = turn.split('.') as [Compass, Movement];
+  return sum((lanes[dir] ?? []).map((lane) => (turnsOf(lane).includes(mov) ? num(lane.q[period]) : 0)));
+}
+
+/** The turns that a period lacks traffic of, and got none since. */
+const missingIn = (traffic: Traffic, lost: Lost, period: string): Turn[] =>
+  (Object.entries(lost[period] ?? {}) as [Turn, number][]).flatMap(([turn, left]) =>
+    carried(traffic, turn, period) > left ? [] : turn,
+  );
+
+/** What periods lack with the roads open that a shape lacks: the traffic of lanes that didn't get their turns back. */
+function lostOf(shape: SpotShape, open: Traffic, { before, lost }: ClosedRoads<unknown>): Lost {
+  const gone = spotArmsOf(shape).flatMap((dir) => {
+    const [had = [], now = []] = [before, open].map(({ lanes }) => lanes[dir]);
+    const others = had.filter(({ t }, i) => had.length !== now.length || t !== now[i].t);
+    return closedTurns(shape, dir).map((mov) => ({
+      turn: `${dir}.${mov}` as const,
+      lanes: others.filter((lane) => turnsOf(lane).includes(mov)),
+    }));
+  });
+  const lostIn = (period: string): Turn[] => [
+    ...missingIn(open, lost, period),
+    ...gone.flatMap(({ turn, lanes }) => (lanes.some(({ q }) => q[period] > 0) ? turn : [])),
+  ];
+  const periods = Object.keys(open.phases);
+  return Object.fromEntries(
+    periods.map((period) => [
+      period,
+      Object.fromEntries(lostIn(period).map((turn) => [turn, carried(open, turn, period)])),
+    ]),
+  );
+}
+
+/**
+ * The traffic with the roads open again that a shape lacks. Lanes are known by their places while there are as many. Phases
+ * come back only where nothing was edited: otherwise those that were cut are none, since they would serve only the junction
+ * without the road.
+ */
+export function reopened<P>(
+  shape: SpotShape,
+  now: Traffic<P>,
+  roads: ClosedRoads<P>,
+): Traffic<P | undefined> & Pick<ClosedRoads<P>, 'lost'> {
+  const { before, after } = roads;
+  if (same(now, after)) return { ...before, lost: roads.lost };
   const regain = (dir: Compass, lanes: LaneTraffic[]): LaneTraffic[] => {
     const [had, left] = [before, after].map((traffic) => traffic.lanes[dir] ?? []);
     if (lanes.length !== left.length) return lanes;
-    return lanes.map((lane, i) =>
-      isAsLeft(lane, left[i]) ? { t: had[i].t, q: { ...lane.q, ...had[i].q } } : lane,
-    );
+    return lanes.map((lane, i) => (regains(lane, had[i], left[i]) ? refilled(lane, had[i], left[i]) : lane));
   };
   const isCut = (period: string): boolean =>
     !same(before.phases[period], after.phases[period]) && same(now.phases[period], after.phases[period]);
   const lanes = Object.entries(now.lanes) as [Compass, LaneTraffic[]][];
   const phases = Object.entries(now.phases);
-  return {
+  const open = {
     lanes: Object.fromEntries(lanes.map(([dir, own]) => [dir, regain(dir, own)])),
     phases: Object.fromEntries(phases.map(([period, own]) => [period, isCut(period) ? undefined : own])),
   };
+  return { ...open, lost: lostOf(shape, open, roads) };
 }
 
-const flows = ({ lanes }: Traffic, turn: Turn, period: string): boolean => {
-  const [dir, mov] = turn.split('.') as [Compass, Movement];
-  return !!lanes[dir]?.some(({ t, q }) => TURNS[t]?.includes(mov) && q[period] > 0);
+/** A period that is added as a copy of another one lacks with the roads what that does. */
+export function copyLost({ before, after, lost }: ClosedRoads<unknown>, from: string, to: string): void {
+  for (const { q } of [before, after].flatMap(({ lanes }) => Object.values(lanes).flat())) q[to] = q[from];
+  lost[to] = { ...lost[from] };
+}
+
+/** Asks for the traffic of turns, in the periods of these names or, without any, in all. */
+export const askAgain = (turns: string, periods: readonly string[] = []): string => {
+  const which = periods.length ? `时段${periods.map((name) => `「${name}」`).join('')}的` : '';
+  return `${which}${turns}流量需重新录入`;
 };
 
-/** What a period has lost. One that was added since was given what another had left. */
-const lostIn = (lost: ClosedRoads<unknown>['lost'], period: string): Turn[] =>
-  lost[period] ?? [...new Set(Object.values(lost).flat())];
-
-/** What each period loses with the roads that a shape lacks, and has lost before and not got again. */
-export function lostWith(
-  shape: SpotShape,
-  traffic: Traffic,
-  before: ClosedRoads<unknown>['lost'] = {},
-): ClosedRoads<unknown>['lost'] {
-  const closed = spotArmsOf(shape).flatMap((dir) =>
-    closedTurns(shape, dir).map((mov): Turn => `${dir}.${mov}`),
-  );
-  const lostOf = (period: string): Turn[] => [
-    ...closed.filter((turn) => flows(traffic, turn, period)),
-    ...lostIn(before, period).filter((turn) => !flows(traffic, turn, period)),
-  ];
-  return Object.fromEntries(Object.keys(traffic.phases).map((period) => [period, lostOf(period)]));
-}
-
-/** Which turns have a road again, and still no traffic, in words. Periods are called by `names`. */
+/** Which turns have a road again, and still lack traffic, in words. Periods are called by `names`. */
 export function stillLost(
   shape: SpotShape,
   traffic: Traffic,
-  lost: ClosedRoads<unknown>['lost'],
+  lost: Lost,
   names: Readonly<Record<string, string>> = {},
 ): string {
   const periods = Object.keys(traffic.phases);
   const missing = groupBy(periods, (period) =>
-    lostIn(lost, period)
-      .filter((turn) => shape !== 'custom' && !flows(traffic, turn, period))
+    missingIn(traffic, lost, period)
+      .filter(() => shape !== 'custom')
       .map((turn) => turn.split('.') as [Compass, Movement])
       .filter(([dir, mov]) => spotArmsOf(shape).includes(dir) && !closedTurns(shape, dir).includes(mov))
       .map(([dir, mov]) => SPOT_DIR_LABEL[dir] + TURN_NAME[mov])
       .join('、'),
   );
   const notes = [...missing].flatMap(([turns, some]) => {
-    const which =
-      some.length < periods.length ? `时段${some.map((id) => `「${names[id]}」`).join('')}的` : '';
-    return turns ? `${which}${turns}流量需重新录入` : [];
+    const called = some.length < periods.length ? some.map((id) => names[id]) : [];
+    return turns ? askAgain(turns, called) : [];
   });
   return notes.join('；');
 }

@@ -4,7 +4,6 @@ import { northSouthFirst } from '../../archive/entries/road-axis.ts';
 import {
   type ClosedRoads,
   type LaneTraffic,
-  lostWith,
   PHASES_LOST,
   reopened,
   stillLost,
@@ -138,11 +137,11 @@ const trafficOf = ({ arms, __archCustomPhases }: SpotDesign): Traffic<OwnPhases>
 type Closed = ClosedRoads<OwnPhases> & { arms: SpotDesign['arms'] };
 
 /** Takes out what a design's shape has no road for, and phases that don't fit it. */
-function cut(s: SpotDesign, lost?: Closed['lost']): { gone: string[]; note: string; roads: Closed } {
+function cut(s: SpotDesign, lost: Closed['lost'] = {}): { gone: string[]; note: string; roads: Closed } {
   const before = trafficOf(s);
   const gone = closeRoad(s);
   const note = dropUnfit(s);
-  const roads = { arms: s.arms, before, after: trafficOf(s), lost: lostWith(s.type, before, lost) };
+  const roads = { arms: s.arms, before, after: trafficOf(s), lost };
   return { gone, note, roads };
 }
 
@@ -159,7 +158,8 @@ function closedEarlier(s: SpotDesign): Closed | null {
 function reopen(s: SpotDesign): string {
   if (closed?.arms !== s.arms) closed = closedEarlier(s);
   if (!closed) return '';
-  const { lanes, phases } = reopened(trafficOf(s), closed);
+  const { lanes, phases, lost } = reopened(s.type, trafficOf(s), closed);
+  closed.lost = lost;
   for (const [dir, own] of Object.entries(lanes) as [Compass, LaneTraffic[]][])
     s.arms[dir].lanes.forEach((lane, i) => {
       const { t, q } = own[i];
