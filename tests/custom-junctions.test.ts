@@ -302,7 +302,7 @@ test('a junction that keeps its phases when an older plan is loaded releases the
 test('a T that was a cross gets its lanes back, and tells what its periods have lost', async ({ open }) => {
   const { page } = await open();
   page.on('dialog', (question) => void question.accept());
-  const [lanes, told, toldLater] = await page.evaluate(() => {
+  const [lanes, told, toldLater, ...toldAnew] = await page.evaluate(() => {
     qv.lineToSpotSync(qv.qvCurLine(), qv.qvCurLine().solution!);
     const entry = () => qv.state.spotLedger[0];
     entry().periods = ['早高峰', '夜间'].map((name) => ({ name, start: '07:00', end: '09:00' }));
@@ -322,11 +322,21 @@ test('a T that was a cross gets its lanes back, and tells what its periods have 
       }
       return document.querySelector('#toastMsg')!.textContent;
     };
-    return [lanes, drawAs('T_north', 'cross'), drawAs('T_north', 'custom', 'cross')];
+    const drawAnew = () => {
+      drawAs('T_north');
+      qv.openSpotFromLedger(entry().id, null);
+      return drawAs('cross');
+    };
+    const toldInTurn = [drawAs('T_north', 'cross'), drawAs('T_north', 'custom', 'cross'), drawAnew()];
+    entry().periods = [];
+    return [lanes, ...toldInTurn, drawAnew()];
   });
   expect(lanes).toEqual(['left', 'sl']);
   expect(told).toContain('时段「早高峰」的北进口直行、东进口左转流量需重新录入');
   expect(toldLater).toContain('时段「早高峰」的东进口左转流量需重新录入');
+  // No lane goes straight on any more.
+  expect(toldAnew[0]).toContain('时段「早高峰」的北进口直行、东进口左转、西进口右转流量需重新录入');
+  expect(toldAnew[1]).toContain('；东进口左转、西进口右转流量需重新录入');
 });
 
 test('an arterial that is laid over a junction with five approaches releases them as that has them', async ({

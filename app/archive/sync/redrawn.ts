@@ -6,6 +6,7 @@
 
 import { qvScaleTimesToC } from '../../core/engine/index.ts';
 import { renumbering } from '../../core/junction/approaches.ts';
+import { askAgain } from '../../core/junction/closed-roads.ts';
 import { SPOT_DIR_LABEL, spotArmsOf } from '../../core/junction/design.ts';
 import { closedTurns, TURN_NAME } from '../../core/junction/open-turns.ts';
 import { dropUnfit, whyUnfit, whyUnfitFromLine } from '../../core/junction/phases-fit.ts';
@@ -13,14 +14,15 @@ import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { groupBy } from '../../core/kit/groups.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
-import type { ArchiveEntry, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
+import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import type { Line } from '../../core/model/line.ts';
 import { loneApproach } from '../../core/model/lone-approach.ts';
-import { num } from '../../core/model/numbers.ts';
+import { num, sum } from '../../core/model/numbers.ts';
 import type { Compass, SpotDesign, SpotPhase } from '../../core/model/spot.ts';
 import type { Movement } from '../../core/phases/phase-key.ts';
 import { isRedrawn } from '../periods/common-timing.ts';
-import { laneShare, MOVEMENTS } from '../periods/flows.ts';
+import { archPeriodArmMoves, archPeriodFlowMap, laneShare, MOVEMENTS } from '../periods/flows.ts';
+import { given } from '../periods/periods.ts';
 import { isOwnScheme, isTimed, schemeTiming } from '../schemes/period-schemes.ts';
 import { designOfScheme, designToEdit, periodOf } from '../schemes/scheme-design.ts';
 import { planText } from '../schemes/schemes.ts';
@@ -122,11 +124,12 @@ interface Followed {
 }
 
 /**
- * Where a road has come back: the traffic towards it that periods have lost meanwhile, in words. The junction's own design may
- * have got its back. After a custom shape, which may have followed on any other, the design's own traffic tells.
+ * Where a road has come back: the traffic towards it that periods have lost meanwhile, in words; without periods that of the
+ * junction's own design, which may have got its back. After a custom shape, which may have followed on any other, the
+ * design's own traffic tells.
  */
-function lostTraffic({ plan, periods = [], periodFlow = {} }: ArchiveEntry, former?: SpotDesign): string[] {
-  const { type, arms } = plan!;
+function lostTraffic(entry: ArchiveEntry, former?: SpotDesign): string[] {
+  const { type, arms } = entry.plan!;
   const before = former?.type ?? 'custom';
   if (type === 'custom') return [];
   const isBack = (dir: Compass, mov: Movement): boolean =>
@@ -134,17 +137,24 @@ function lostTraffic({ plan, periods = [], periodFlow = {} }: ArchiveEntry, form
   const back = spotArmsOf(before)
     .filter((dir) => spotArmsOf(type).includes(dir))
     .flatMap((dir) => MOVEMENTS.flatMap((mov) => (isBack(dir, mov) ? { dir, mov } : [])));
-  const isLost = (flows: PeriodFlow, { dir, mov }: (typeof back)[number]): boolean =>
-    flows[`${dir}.${mov}`] === 0 &&
-    arms[dir].lanes.some((lane) => laneShare(lane, mov) > 0 && (before !== 'custom' || num(lane.q) > 0));
-  const lost = groupBy(periods, ({ name }) =>
+  const carries = (dir: Compass, mov: Movement): boolean =>
+    arms[dir].lanes.some((lane) => laneShare(lane, mov) > 0 && num(lane.q) > 0);
+  const isLost = (period: ArchivePeriod, { dir, mov }: (typeof back)[number]): boolean => {
+    const moves = archPeriodArmMoves(entry, period, dir);
+    const isEntered = given(archPeriodFlowMap(entry, period)[`${dir}.${mov}`]);
+    // Where nothing was entered for an approach, and its lanes are empty, there was nothing to lose.
+    const hadAny = isEntered || sum(Object.values(moves)) > 0;
+    return moves[mov] === 0 && hadAny && (before !== 'custom' || carries(dir, mov));
+  };
+  const { periods = [] } = entry;
+  const lost = groupBy(periods.length ? periods : [{ name: '' }], (period) =>
     back
-      .filter((turn) => isLost(periodFlow[name] ?? {}, turn))
+      .filter((turn) => isLost(period, turn))
       .map(({ dir, mov }) => SPOT_DIR_LABEL[dir] + TURN_NAME[mov])
       .join('、'),
   );
   return [...lost].flatMap(([turns, all]) =>
-    turns ? `时段${all.map(({ name }) => `「${name}」`).join('')}的${turns}流量需重新录入` : [],
+    turns ? askAgain(turns, periods.length ? all.map(({ name }) => name) : []) : [],
   );
 }
 
