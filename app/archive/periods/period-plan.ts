@@ -116,6 +116,15 @@ function spread(lanes: readonly SpotLane[], total: number): boolean {
   return false;
 }
 
+/** A solved design with the turns of its lanes, to draw them: for the solver, left turns that give way go straight on. */
+export function withTurns(res: SpotSolveResult): SpotSolveResult {
+  const turns = archPeriodArmList(res.s).map(({ ref, arm }) => [
+    ref,
+    { ...res.moves[ref], ...movesOf(arm.lanes ?? []) },
+  ]);
+  return { ...res, moves: Object.fromEntries(turns) };
+}
+
 /** A solved design to draw the flows of; `flowEst` where some were spread over lanes that had none. */
 type FlowResult = SpotSolveResult & { flowEst: boolean };
 
@@ -135,12 +144,7 @@ export function qvFlowResOf(
     const own = moves?.[ref];
     if (own) placeMovements(arm.lanes, { L: 0, T: 0, R: 0, ...own });
   }
-  const res = spotSolveOf(s);
-  const turns = archPeriodArmList(s).map(({ ref, arm }) => [
-    ref,
-    { ...res.moves[ref], ...movesOf(arm.lanes ?? []) },
-  ]);
-  return { ...res, moves: Object.fromEntries(turns), s, flowEst };
+  return { ...withTurns({ ...spotSolveOf(s), s }), flowEst };
 }
 
 /** The movements of every approach in a period, to draw them. */

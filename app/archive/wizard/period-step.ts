@@ -13,6 +13,7 @@ import type { ArmRef, SpotLane } from '../../core/model/spot.ts';
 import { spotPhaseLabel } from '../../core/phases/phase-names.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { BEYOND_FORMULA } from '../periods/period-phases.ts';
+import { withTurns } from '../periods/period-plan.ts';
 import { refusedTime, timeOfDay } from '../periods/times.ts';
 import { midnightNote } from '../schemes/windows.ts';
 import { ARCH_WIZ_DAYS, archWizDaysLabel } from './coverage.ts';
@@ -133,7 +134,7 @@ const operations = {
     const w = openWizard();
     const period = w && periodById(w, w.openPeriod);
     const res = period && solvePeriod(w, period);
-    if (res) qv.renderSpotFlow(res, `awFlow_${period.id}`);
+    if (res) qv.renderSpotFlow(withTurns(res), `awFlow_${period.id}`);
   },
 
   archWizPeriodPick(id: string): void {

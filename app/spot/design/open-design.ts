@@ -1,5 +1,6 @@
 /** The design that the tab has open, and the road from a change of it to the drawings. */
 
+import { withTurns } from '../../archive/periods/period-plan.ts';
 import { normaliseDesign, spotDefault } from '../../core/junction/design.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { byId } from '../../core/kit/markup.ts';
@@ -48,7 +49,7 @@ const operations = {
     const res = qv.spotSolve();
     page.__spotRes = res;
     qv.renderSpotDiagram(res);
-    qv.renderSpotFlow(res);
+    qv.renderSpotFlow(withTurns(res));
     qv.renderSpotResult(res);
     qv.spotCtrlRender();
   },
