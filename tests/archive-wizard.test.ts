@@ -362,6 +362,7 @@ test('whoever tries another shape loses no traffic by it, and reads what is miss
     false,
     '0',
   ]);
+  expect(await wizard.getByLabel('北进口第1车道类型').locator('option[value="sl"]').isDisabled()).toBe(true);
   await enter('西进口第1车道', '61');
   // Nobody turns left from the north while there is no road to the east.
   await enter('北进口第1车道', '222');

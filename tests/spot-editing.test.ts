@@ -209,7 +209,8 @@ test('no lane of a T junction, old or new, gives green to a road that it lacks',
   const popup = page.locator('#spotLanePop');
   await page.locator('#spotDiagram .sp-lane-ic[data-arm="N"][data-turn="straight"]').first().click();
   expect(await popup.getByLabel('流量').isEnabled()).toBe(false);
-  expect(await popup.getByTitle('↑ 直行').isEnabled()).toBe(false);
+  for (const type of ['↑ 直行', '↑↱ 直右', '⇅ 可变车道'])
+    expect(await popup.getByTitle(type).isEnabled(), type).toBe(false);
   await popup.getByTitle('↱ 右转').click();
   await page.locator('#spotDiagram .sp-lane-ic[data-arm="N"][data-turn="right"]').first().click();
   await popup.getByLabel('流量').fill('300');

@@ -20,7 +20,7 @@ import {
   USUAL_TIMING,
 } from '../../core/junction/design.ts';
 import { flowColour } from '../../core/junction/lane-colours.ts';
-import { CLOSED_LANE, leadsNowhere, turnOfNew } from '../../core/junction/open-turns.ts';
+import { CLOSED_LANE, lacksRoad, leadsNowhere, turnOfNew } from '../../core/junction/open-turns.ts';
 import { checked, on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv, tolerate } from '../../core/kit/registry.ts';
@@ -56,13 +56,13 @@ export function laneControls(
 ): Record<LaneField, Markup> {
   const name = `${spotArmLabel(w.design, ref)}第${i + 1}车道`;
   const sat = Math.round(num(lane.sat)) || defaultSatFlow(w.design);
-  const isClosed = (type: LaneType) => leadsNowhere(w.design.type, ref, type);
+  const takesNone = leadsNowhere(w.design.type, ref, lane.t);
   return {
     t: html`<select class="small" aria-label="${name}类型"${on('change', 'archWizLaneSet', ref, i, 't', value)}>${SPOT_LANE_TYPES.map(
       ([key, label]) =>
-        html`<option value="${key}"${flag('selected', key === lane.t)}${flag('disabled', isClosed(key))}>${label}</option>`,
+        html`<option value="${key}"${flag('selected', key === lane.t)}${flag('disabled', lacksRoad(w.design.type, ref, key))}>${label}</option>`,
     )}</select>`,
-    q: html`<input type="number" class="small" min="0" max="${FIELD_MAX.flow}" step="10" aria-label="${name}流量" value="${Math.round(laneFlows(w, w.curPeriod, ref)[i])}"${isClosed(lane.t) && html` disabled title="${CLOSED_LANE}"`}${on('change', 'archWizLaneSet', ref, i, 'q', value)}>`,
+    q: html`<input type="number" class="small" min="0" max="${FIELD_MAX.flow}" step="10" aria-label="${name}流量" value="${Math.round(laneFlows(w, w.curPeriod, ref)[i])}"${takesNone && html` disabled title="${CLOSED_LANE}"`}${on('change', 'archWizLaneSet', ref, i, 'q', value)}>`,
     sat: html`<input type="number" class="small" min="${LEAST}" max="${FIELD_MAX.saturation}" step="50" aria-label="${name}饱和流量" value="${sat}"${on('change', 'archWizLaneSet', ref, i, 'sat', value)}>`,
     wa: html`<input type="checkbox" aria-label="${name}待行区"${flag('checked', lane.wa)}${on('change', 'archWizLaneSet', ref, i, 'wa', checked)}>`,
   };

@@ -49,7 +49,11 @@ export const TURNS: Readonly<Record<LaneType, readonly Movement[]>> = {
 const ALONE = { L: 'left', T: 'straight', R: 'right' } as const satisfies Record<Movement, LaneType>;
 export const TURN_NAME: Readonly<Record<Movement, string>> = { L: '左转', T: '直行', R: '右转' };
 
-/** Whether nobody can leave by lanes of this type. They can't be chosen and take no flow: it would get green for nothing. */
+/** Whether lanes of this type lead to a missing road, if only in part. They can't be chosen: that would get green for nobody. */
+export const lacksRoad = (shape: SpotShape, from: ArmRef, type: LaneType): boolean =>
+  !!TURNS[type]?.some((mov) => !isOpen(shape, from, mov));
+
+/** Whether nobody can leave by lanes of this type. They take no flow. */
 export const leadsNowhere = (shape: SpotShape, from: ArmRef, type: LaneType): boolean =>
   !!TURNS[type]?.length && TURNS[type].every((mov) => !isOpen(shape, from, mov));
 export const NO_ROAD = '该方向没有道路';

@@ -9,7 +9,7 @@ import {
   spotArmRef,
 } from '../../core/junction/design.ts';
 import { chosenLeftMode, type LeftMode, leftModeOf, leftTurnChoices } from '../../core/junction/left-turn.ts';
-import { CLOSED_LANE, leadsNowhere, NO_ROAD } from '../../core/junction/open-turns.ts';
+import { CLOSED_LANE, lacksRoad, leadsNowhere, NO_ROAD } from '../../core/junction/open-turns.ts';
 import { checked, on, value } from '../../core/kit/events.ts';
 import { byId, flag, html, type Markup, nothing, put, show } from '../../core/kit/markup.ts';
 import { define, expose, qv } from '../../core/kit/registry.ts';
@@ -82,17 +82,18 @@ const operations = {
     const el = byId('spotLanePop');
     const isFlared = !!lane.exp;
     const title = `${spotArmLabel(s, ref)} · 第 ${index + 1} 车道`;
-    const isClosed = (type: LaneType) => leadsNowhere(s.type, ref, type);
+    const isBarred = (type: LaneType) => lacksRoad(s.type, ref, type);
+    const takesNone = leadsNowhere(s.type, ref, lane.t);
     put(
       el,
       html`<div class="point-popup-h"><b id="spotPopTitle">${title}</b><button type="button" class="close-btn" aria-label="关闭"${on('click', 'spotCloseLanePop')}>×</button></div>
         <div class="param-group">
           <div id="spotPopTypes">${SPOT_LANE_TYPES.map(
             ([type, label]) =>
-              html`<button type="button" title="${label}${isClosed(type) && `（${NO_ROAD}）`}" aria-pressed="${String(type === lane.t)}"${flag('disabled', isClosed(type))}${on('click', 'spotPickLaneType', type)}>${qv.spotLaneIconSVG(type, type === lane.t)}</button>`,
+              html`<button type="button" title="${label}${isBarred(type) && `（${NO_ROAD}）`}" aria-pressed="${String(type === lane.t)}"${flag('disabled', isBarred(type))}${on('click', 'spotPickLaneType', type)}>${qv.spotLaneIconSVG(type, type === lane.t)}</button>`,
           )}</div>
-          <label>流量<input id="spotPopFlow" type="number" min="0" max="${FIELD_MAX.flow}" step="10" value="${num(lane.q)}"${flag('disabled', isClosed(lane.t))}${on('input', 'spotPopFlowChange', value)}${on('change', 'spotPopSettle')}><span class="unit">pcu/h</span></label>
-          ${isClosed(lane.t) && html`<p class="hint">${CLOSED_LANE}</p>`}
+          <label>流量<input id="spotPopFlow" type="number" min="0" max="${FIELD_MAX.flow}" step="10" value="${num(lane.q)}"${flag('disabled', takesNone)}${on('input', 'spotPopFlowChange', value)}${on('change', 'spotPopSettle')}><span class="unit">pcu/h</span></label>
+          ${takesNone && html`<p class="hint">${CLOSED_LANE}</p>`}
           <label>饱和流率<input id="spotPopSat" type="number" min="300" max="${FIELD_MAX.saturation}" step="50" value="${satOf(lane)}"${on('change', 'spotPopSatChange', value)}><span class="unit">pcu/h/车道</span></label>
           <label class="tick"><input id="spotPopExp" type="checkbox"${flag('checked', isFlared)}${on('change', 'spotPopExpChange', checked)}>拓展车道<span class="unit">渐变引入（展宽渐变段）</span></label>
           <label id="spotPopTaperWrap"${flag('hidden', !isFlared)}>渐变段长度<input id="spotPopTaper" type="number" min="5" max="80" step="5" value="${num(lane.taper) || 30}"${on('change', 'spotPopTaperChange', value)}><span class="unit">m</span></label>
