@@ -34,6 +34,13 @@ test('a design is edited on its drawing, saved and opened again', async ({ open 
   await page.getByRole('button', { name: '自定义' }).click();
   await page.getByRole('button', { name: 'perm 许可' }).click();
   await page.locator('#spotLanePop').getByRole('button', { name: '保存' }).click();
+  // Left turns that give way are still left turns.
+  expect(await page.locator('#spotFlow text').allTextContents()).toContain('150');
+  await page.getByLabel('饱和流率').first().fill('1800');
+  await page.getByLabel('饱和流率').first().press('Enter');
+  await page.locator('#spotDiagram .sp-lane-ic[data-arm="E"][data-turn="left"]').click();
+  expect(await page.locator('#spotPopSat').inputValue()).toBe('1800');
+  await page.locator('#spotLanePop').getByRole('button', { name: '关闭' }).click();
   await page.locator('#spotDiagram .sp-lane-ic[data-arm="N"][data-turn="right"]').click();
   await page.getByTitle('↑↱ 直右').click();
   await page.locator('#spotDiagram').getByText('北京路东').click();

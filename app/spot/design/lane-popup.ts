@@ -192,11 +192,14 @@ const operations = {
 
   spotPopApply(): void {
     const read = (id: string) => byId<HTMLInputElement>(id);
-    if (__spotPick) {
+    const lane = picked();
+    if (__spotPick && lane) {
       const { ref, index } = __spotPick;
       const isFlared = !!read('spotPopExp')?.checked;
       qv.spotPopFlowChange(read('spotPopFlow')?.value);
-      qv.spotSetLaneSat(ref, index, read('spotPopSat')?.value);
+      // A lane that shows the design's own goes on following it.
+      const sat = read('spotPopSat')?.value;
+      if (sat !== String(satOf(lane))) qv.spotSetLaneSat(ref, index, sat);
       qv.spotSetLaneExp(ref, index, isFlared);
       if (isFlared) qv.spotSetLaneTaper(ref, index, read('spotPopTaper')?.value);
       qv.showToast('车道参数已保存');
