@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
+import type { Intersection, Line } from '../core/model/line.ts';
 import { CITY_COORDS, cityCenters, qvCityTablesFill, sameCity } from './cities.ts';
 import { qvKm } from './distance.ts';
 import { qvDistrictFlatten, qvDistrictIsAggregate, qvDistrictParse, replyCenter } from './districts.ts';
 import { type Located, lineCrossCity, qvGeoCityOf, qvGeoRepairEntity } from './ownership.ts';
 import { CN_REGIONS } from './regions.ts';
-import { indexBetween } from './spacing.ts';
+import { indexAmong, insertAmong } from './spacing.ts';
 
 const near = (city: string, km = 0) => {
   const [lat, lng] = CITY_COORDS.get(city)!;
@@ -108,7 +109,7 @@ test('a line belongs to one prefecture city', () => {
   expect(cross('上海市', [near('上海市'), { lat: 0, lng: 0 }]).bad).toBe(false);
 });
 
-test('a place joins the neighbours between which it lies, and no others', () => {
+test('a place joins the junctions among which it lies, and no others', () => {
   // About 1 km apart, then a corner to the north.
   const street = [
     { lat: 31, lng: 121 },
@@ -121,16 +122,30 @@ test('a place joins the neighbours between which it lies, and no others', () => 
     ['round the corner', 31.005, 121.0201, 3],
     ['200 m beside it', 31.0018, 121.005, 1],
     ['300 m beside it', 31.0027, 121.005, null],
-    ['before its start', 31, 120.999, null],
+    ['before its start', 31, 120.999, 0],
+    ['before its start, round a corner', 30.995, 121, null],
     ['beyond its end', 31.011, 121.02, null],
     ['on a junction', 31, 121.01, null],
   ];
   for (const [place, lat, lng, index] of cases)
-    expect([place, indexBetween(street, { lat, lng })]).toEqual([place, index]);
+    expect([place, indexAmong(street, { lat, lng })]).toEqual([place, index]);
   // Nobody knows where these lie.
   const at = { lat: 31, lng: 121.005 };
-  expect(indexBetween([street[0], { ...street[1], unplaced: true }], at)).toBe(null);
-  expect(indexBetween(street, { ...at, unplaced: true })).toBe(null);
+  expect(indexAmong([street[0], { ...street[1], unplaced: true }], at)).toBe(null);
+  expect(indexAmong(street, { ...at, unplaced: true })).toBe(null);
+});
+
+test('a junction before the first one becomes the start, and its section gets the speeds of the arterial', () => {
+  const junction = (lng: number, more = {}) =>
+    ({ name: '', lat: 31, lng, distance: 0, outSpeed: 30, inSpeed: 31, phases: [], ...more }) as unknown;
+  const first = junction(121, { pointType: 'start' }) as Intersection;
+  const line = { upSpeed: 50, downSpeed: 60, intersections: [first, junction(121.01, { distance: 900 })] };
+  insertAmong(line as Line, 0, junction(120.99, { pointType: 'waypoint' }) as Intersection);
+  expect(line.intersections).toMatchObject([
+    { pointType: 'start', distance: 0, outSpeed: 50 },
+    { pointType: 'waypoint', distance: 953, outSpeed: 30, inSpeed: 60 },
+    { distance: 900, inSpeed: 31 },
+  ]);
 });
 
 test('district replies', () => {

@@ -2,6 +2,7 @@
 import { knownPlaceOf, positionOf } from '../core/junction/positions.ts';
 import { insertJunction, junctionName } from '../core/model/junction-list.ts';
 import type { Intersection, Line } from '../core/model/line.ts';
+import type { LatLng } from '../core/model/place.ts';
 import { qvKm } from './distance.ts';
 
 /** Beside a junction that nobody has placed, m. */
@@ -22,32 +23,42 @@ export function measureBeside({ intersections }: Line, it: Intersection): void {
   if (next) next.distance = spacingBetween(it, next);
 }
 
-/** By so much the way between two neighbours may grow through a junction that lies between them. */
+/** By so much the way between two junctions may grow through one that lies between them. */
 const MOST_DETOUR = 1.1;
 
-/** The index at which a place belongs into an arterial, because it lies between two neighbours; null elsewhere. */
-export function indexBetween(junctions: readonly Placed[], at: Placed): number | null {
-  const here = knownPlaceOf(at);
-  const places = junctions.map(knownPlaceOf);
-  let found: number | null = null;
-  let least = MOST_DETOUR;
-  places.forEach((to, i) => {
-    const from = places[i - 1];
-    if (!here || !from || !to) return;
-    const [apart, before, after] = [qvKm(from, to), qvKm(from, here), qvKm(here, to)];
-    const detour = (before + after) / apart;
-    if (Math.max(before, after) < apart && detour <= least) [found, least] = [i, detour];
-  });
-  return found;
+/** How many times as long the way gets through a place between two others; without end where it lies elsewhere. */
+function detour(from: LatLng | null, via: LatLng | null, to: LatLng | null): number {
+  if (!from || !via || !to) return Number.POSITIVE_INFINITY;
+  const [apart, before, after] = [qvKm(from, to), qvKm(from, via), qvKm(via, to)];
+  return Math.max(before, after) < apart ? (before + after) / apart : Number.POSITIVE_INFINITY;
 }
 
-export const betweenText = ({ intersections }: Pick<Line, 'intersections'>, index: number): string =>
-  `，位于「${junctionName(intersections[index - 1], index - 1)}」与「${junctionName(intersections[index], index)}」之间`;
+/**
+ * The index at which a place belongs into an arterial: where it lies between two neighbours, or 0 where the first junction lies
+ * between it and the second. All else goes on from the last one: null.
+ */
+export function indexAmong(junctions: readonly Placed[], at: Placed): number | null {
+  const here = knownPlaceOf(at);
+  const places = junctions.map(knownPlaceOf);
+  const detours = places.map((place, i) =>
+    i ? detour(places[i - 1], here, place) : detour(here, place, places[1] ?? null),
+  );
+  const least = Math.min(...detours);
+  return least <= MOST_DETOUR ? detours.indexOf(least) : null;
+}
 
-/** Puts a junction between two neighbours. The speeds of their section hold on both sides of it. */
-export function insertBetween(line: Line, index: number, it: Intersection): void {
-  it.outSpeed = line.intersections[index - 1].outSpeed;
-  it.inSpeed = line.intersections[index].inSpeed;
+export function amongText({ intersections }: Pick<Line, 'intersections'>, index: number): string {
+  const name = (i: number): string => `「${junctionName(intersections[i], i)}」`;
+  return index ? `，位于${name(index - 1)}与${name(index)}之间` : `，位于${name(0)}之前`;
+}
+
+/** Puts a junction among the others. Between two neighbours, the speeds of their section hold on both sides of it. */
+export function insertAmong(line: Line, index: number, it: Intersection): void {
+  const [before, after] = [line.intersections[index - 1], line.intersections[index]];
+  it.outSpeed = before?.outSpeed ?? line.upSpeed;
+  if (before) it.inSpeed = after.inSpeed;
+  else after.inSpeed = line.downSpeed;
+  if (!before && after.pointType === 'start') [it.pointType, after.pointType] = ['start', 'waypoint'];
   insertJunction(line, index, it);
   measureBeside(line, it);
 }

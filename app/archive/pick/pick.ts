@@ -14,7 +14,7 @@ import { savedLines } from '../../core/work/saved-lines.ts';
 import { state } from '../../core/work/state.ts';
 import { CITY_COORDS, sameCity } from '../../geo/cities.ts';
 import { cityBeyond } from '../../geo/ownership.ts';
-import { betweenText, indexBetween, insertBetween, spacingBetween } from '../../geo/spacing.ts';
+import { amongText, indexAmong, insertAmong, spacingBetween } from '../../geo/spacing.ts';
 import { crowdOn } from '../../shell/crowd.ts';
 import { createMap, divIcon, type LeafletMap, latLngBounds, type Marker, marker } from '../../shell/maps.ts';
 import { allowed } from '../../shell/rights.ts';
@@ -160,8 +160,8 @@ const operations = {
   },
 
   /**
-   * Adds an entry at the end of the current line, or with `mayJoin` between two neighbours where it lies there; `stay`
-   * leaves the dialog open for the next one.
+   * Adds an entry at the end of the current line, or with `mayJoin` where it lies among the others; `stay` leaves
+   * the dialog open for the next one.
    */
   archivePickApply(id: string, stay: boolean, mayJoin = false): void {
     const entry = state.spotLedger.find((e) => e.id === id);
@@ -179,10 +179,10 @@ const operations = {
       qv.showToast(qv.qvLineCrossCityTip({ ...line, intersections }), 'error');
       return;
     }
-    const between = mayJoin ? indexBetween(line.intersections, it) : null;
-    const where = between === null ? '' : betweenText(line, between);
-    if (between === null) insertJunction(line, line.intersections.length, it);
-    else insertBetween(line, between, it);
+    const index = mayJoin ? indexAmong(line.intersections, it) : null;
+    const where = index === null ? '' : amongText(line, index);
+    if (index === null) insertJunction(line, line.intersections.length, it);
+    else insertAmong(line, index, it);
     const moved = followFirst(line);
     qv.autoCoordFlags(it, line);
     qv.autoOrderPhases(it, line);

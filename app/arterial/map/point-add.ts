@@ -12,13 +12,7 @@ import type { Intersection, Line, Phase, PointType } from '../../core/model/line
 import type { AppState } from '../../core/model/state.ts';
 import { state } from '../../core/work/state.ts';
 import { cityBeyond } from '../../geo/ownership.ts';
-import {
-  betweenText,
-  indexBetween,
-  insertBetween,
-  measureBeside,
-  spacingBetween,
-} from '../../geo/spacing.ts';
+import { amongText, indexAmong, insertAmong, measureBeside, spacingBetween } from '../../geo/spacing.ts';
 import { placeRefusal } from '../../shell/city/region.ts';
 import { mayEdit } from '../editor/junction-edit.ts';
 import { getConfigMap } from './config-map.ts';
@@ -43,8 +37,8 @@ interface Addition {
   confirm: string;
   /** The start or end point that it takes the place of. */
   replaces: number | null;
-  /** Where it lies between two neighbours. */
-  between: number | null;
+  /** Where it belongs among the others, if it doesn't go to an end as its mode says. */
+  among: number | null;
 }
 
 function describeAddition(line: Line, mode: Mode, at: Position): Addition {
@@ -52,7 +46,7 @@ function describeAddition(line: Line, mode: Mode, at: Position): Addition {
   const n = its.length;
   const found = mode === 'start' || mode === 'end' ? its.findIndex((it) => it.pointType === mode) : -1;
   const next = qv.qvJunctionNextName(line, at, mode === 'start' ? 1 : n + 1);
-  const base = { total: n + 1, name: next, replaces: null, between: null };
+  const base = { total: n + 1, name: next, replaces: null, among: null };
   if (mode === 'start' || mode === 'end') {
     const label = mode === 'start' ? '起点' : '终点';
     const confirm = `确认设为${label}`;
@@ -65,7 +59,7 @@ function describeAddition(line: Line, mode: Mode, at: Position): Addition {
         total: n,
         confirm,
         replaces: found,
-        between: null,
+        among: null,
       };
     }
     return mode === 'start'
@@ -77,7 +71,7 @@ function describeAddition(line: Line, mode: Mode, at: Position): Addition {
       ...base,
       action: '添加为途径点',
       confirm: '确认添加途径点',
-      between: indexBetween(its, at),
+      among: indexAmong(its, at),
     };
   return { ...base, action: n ? '在末尾新增路口' : '设为干线第一个路口', confirm: '确认添加' };
 }
@@ -126,7 +120,7 @@ const operations = {
       '确认添加路口',
       html`<p>点击位置如下，<b>确认后才会写入</b>干线数据；取消则不会添加任何路口。</p>
         <dl class="pt-grid">
-          <dt>操作</dt><dd><b>${beyond ? '新建干线，设为第一个路口' : plan.action}</b>${line.name ? `　干线「${line.name}」` : ''}${plan.between !== null && betweenText(line, plan.between)}</dd>
+          <dt>操作</dt><dd><b>${beyond ? '新建干线，设为第一个路口' : plan.action}</b>${line.name ? `　干线「${line.name}」` : ''}${plan.among !== null && amongText(line, plan.among)}</dd>
           <dt><label for="qvAddPtName">路口名称</label></dt>
           <dd><input type="text" id="qvAddPtName" maxlength="30" value="${known?.name ?? plan.name}" placeholder="可在此直接改名"${on('enterkey', 'qvAddPointConfirm')} />${
             known &&
@@ -178,14 +172,14 @@ const operations = {
     qv.showToast('已取消，未添加路口');
   },
 
-  /** With `mayJoin`, a waypoint that lies between two neighbours joins them there; all others go to an end. */
+  /** With `mayJoin`, a waypoint joins the others where it lies among them; all else goes to an end. */
   qvDoAddPoint(at: Position, mode: Mode, name: string, phases: Phase[] = [], mayJoin = false): void {
     const city = cityBeyond(qv.qvCurLine(), at);
     if (city) qv.qvBeginLine(city);
     const line = qv.qvCurLine();
-    const { replaces, between } = describeAddition(line, mode, at);
-    const joins = mayJoin && between !== null;
-    const where = joins ? betweenText(line, between) : '';
+    const { replaces, among } = describeAddition(line, mode, at);
+    const joins = mayJoin && among !== null;
+    const where = joins ? amongText(line, among) : '';
     const it: Intersection = {
       ...qv.newIntersection(name, at.lat, at.lng),
       greenTime: 35,
@@ -198,7 +192,7 @@ const operations = {
     if (replaces !== null) removeJunction(line, replaces);
     const typed = mode === 'start' || mode === 'end' || mode === 'waypoint' ? (mode as PointType) : null;
     if (typed) it.pointType = typed;
-    if (joins) insertBetween(line, between, it);
+    if (joins) insertAmong(line, among, it);
     else {
       insertJunction(line, mode === 'start' ? 0 : line.intersections.length, it);
       measureBeside(line, it);
