@@ -16,6 +16,15 @@ const drive = (page: Page) =>
       const { phase, seg, staying } = qv.qvLiveState(lamps, time as typeof now)!;
       return !!approach && !!(seg === 'green' ? phase.lamps : staying)?.[approach]?.str;
     };
+    type Place = { lat: number; lng: number };
+    /** The side on which the map has another place. */
+    const sideOf = (it: Place, other: Place) => {
+      const north = other.lat - it.lat;
+      const east = (other.lng - it.lng) * Math.cos((it.lat * Math.PI) / 180);
+      if (Math.abs(north) > Math.abs(east)) return north > 0 ? 'N' : 'S';
+      return east > 0 ? 'E' : 'W';
+    };
+    const ACROSS = { N: 'S', S: 'N', E: 'W', W: 'E' } as const;
     return qv.state.lines.flatMap((line) => {
       const { intersections: its, name } = line;
       const { C, bandUp, bandDown } = qv.qvLineSolution(line)!;
@@ -23,10 +32,10 @@ const drive = (page: Page) =>
       const lamps = its.map((it) => qv.qvLiveCtxNow(it, line));
       return (
         [
-          ['up', bandUp, line.upDir],
-          ['down', bandDown, line.downDir],
+          ['up', bandUp],
+          ['down', bandDown],
         ] as const
-      ).flatMap(([dir, band, towards]) => {
+      ).flatMap(([dir, band]) => {
         if (!band?.ok) return [];
         const first = band.segs[0].start + band.width / 2 + qv.qvCoordBase(line);
         const order = its.map((_, i) => (dir === 'up' ? i : its.length - 1 - i));
@@ -37,7 +46,8 @@ const drive = (page: Page) =>
           const isRed = order.map((i, n) => {
             if (n && dir === 'up') time += its[i].distance / (its[i - 1].outSpeed / 3.6);
             if (n && dir === 'down') time += its[i + 1].distance / (its[i + 1].inSpeed / 3.6);
-            return !mayGo(lamps[i]!, qv.qvLiveApproachOf(qv.DIR_OPPOSITE[towards]), time);
+            const from = n ? sideOf(its[i], its[order[n - 1]]) : ACROSS[sideOf(its[i], its[order[1]])];
+            return !mayGo(lamps[i]!, from, time);
           });
           if (isRed.includes(true)) stopped++;
         }
@@ -202,6 +212,115 @@ test('every claim of a green wave is kept by the lamps, or withdrawn', { timeout
   await expect
     .poll(() => page.locator('#toast').innerText())
     .toContain('绿波因此中断：「红旗大道」（春晓红旗路口）');
+});
+
+test('an end of an arterial that is taken out and comes back leads its wave on', {
+  timeout: 120_000,
+}, async ({ open }) => {
+  const { page } = await open({ work: null, seed: true });
+  await seeded(page);
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  const street = () =>
+    page.evaluate(() => {
+      const { intersections, upDir } = qv.state.lines.find(({ name }) => name === '红旗大道')!;
+      return [upDir, ...intersections.map(({ name, distance }) => `${name} ${Math.round(distance / 20)}`)];
+    });
+  const checkWaves = async () => {
+    for (const { wave, claimed, stopped } of await drive(page))
+      if (wave.startsWith('红旗大道'))
+        expect({ wave, claimed, stopped }).toEqual({ wave, claimed: true, stopped: 0 });
+  };
+  await page.evaluate(() => {
+    qv.switchTab('config');
+    qv.selectLine(qv.state.lines.find(({ name }) => name === '红旗大道')!.id);
+  });
+  const before = await street();
+  const save = async () => {
+    await button('保存并关闭').click();
+    await page.evaluate(() => qv.qvCloseModal('qvSchemeReplacedModal'));
+  };
+
+  for (const isWaypoint of [false, true])
+    for (const end of [0, -1]) {
+      const { name, lat, lng, next } = await page.evaluate((end) => {
+        qv.switchTab('config');
+        qv.openLineDetail();
+        const its = qv.qvCurLine().intersections;
+        const taken = { ...its.at(end)!, next: its[1].name };
+        qv.ldDelIt(end && its.length - 1);
+        return taken;
+      }, end);
+      if (isWaypoint) {
+        await save();
+        await page.evaluate((at) => qv.qvAskAddPoint(at, 'waypoint'), { lat, lng });
+        await button('确认添加途径点').click();
+      } else {
+        await button('从路口档案选取').click();
+        await page.locator('.pick-rows button').filter({ hasText: name }).click();
+      }
+      const where = end ? '' : `，位于「${next}」之前`;
+      expect(await page.locator('#toastMsg').textContent()).toContain(where);
+      if (!isWaypoint) await save();
+      await page.evaluate(() => qv.optimizeNow());
+      expect(await street()).toEqual(before);
+      await checkWaves();
+    }
+  await page.reload();
+  await seeded(page);
+  expect(await street()).toEqual(before);
+  await checkWaves();
+
+  // Put at the end, the first junction turns the route back, and no wave is claimed.
+  const claim = await page.evaluate(() => {
+    qv.switchTab('config');
+    const line = qv.state.lines.find(({ name }) => name === '红旗大道')!;
+    qv.selectLine(line.id);
+    const { name } = line.intersections[0];
+    qv.openLineDetail();
+    qv.ldDelIt(0);
+    qv.archivePickApply(qv.spotLedgerFind(name)!.id, false);
+    qv.applyLineDetail();
+    qv.optimizeNow();
+    const { up, down, text } = qv.qvWaveNow(line);
+    qv.switchTab('config');
+    qv.configShowDetail(line.id);
+    return [up, down, text];
+  });
+  expect(claim).toEqual([false, false, expect.stringMatching(/^路线在「.+」折返，请检查路口顺序$/)]);
+  await expect.poll(() => page.locator('#cfgSolSummary').textContent()).toContain('无法贯通');
+});
+
+test('no wave leads along a road that a junction lacks, and a T may end an arterial', async ({ open }) => {
+  const { page } = await open({ work: null, seed: true });
+  await seeded(page);
+  const claims = await page.evaluate(() => {
+    const line = qv.state.lines.find(({ name }) => name === '红旗大道')!;
+    /** What is said of the arterial, which runs east, with a junction that has these roads alone. */
+    const drawn = (at: number, roads: string): string => {
+      const plan = qv.qvEntryOf(line.intersections.at(at)!)!.plan!;
+      const { type, carms } = plan;
+      const angles = [...roads].map((road) => 'NESW'.indexOf(road) * 90);
+      const own = angles.map((ang) => ({ name: '', ang, lanes: [] }));
+      Object.assign(plan, roads.startsWith('T_') ? { type: roads } : { type: 'custom', carms: own });
+      const { up, down, text } = qv.qvWaveNow(line, new Date());
+      Object.assign(plan, { type, carms });
+      return up && down && !text ? 'holds' : text;
+    };
+    const [first, last] = [drawn(0, 'T_west'), drawn(-1, 'T_east')];
+    const ends = [drawn(0, 'T_east'), drawn(-1, 'T_west'), drawn(3, 'T_north')];
+    const { solution } = line;
+    const twoWay = drawn(3, 'NSW');
+    line.solution = { ...solution!, wDn: 0 };
+    return { first, last, ends, twoWay, oneWay: drawn(3, 'NSW') };
+  });
+  const lacks = (name: string) => `「${name}」没有通往相邻路口的道路`;
+  expect(claims).toEqual({
+    first: lacks('芳华红旗路口'),
+    last: lacks('源深红旗路口'),
+    ends: ['holds', 'holds', 'holds'],
+    twoWay: lacks('解放红旗路口'),
+    oneWay: 'holds',
+  });
 });
 
 test('title, diagram, list and bar of 绿波监控 follow one choice, and the older plan that runs is the current one', async ({

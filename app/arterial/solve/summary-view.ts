@@ -36,7 +36,7 @@ function coordination({ wUp, wDn }: Solution): string {
 }
 
 function reach({ fullBandUp, fullBandDown }: Solution, { ends, brief }: OpResult<'qvWaveNow'>): Markup {
-  if (brief && !ends.length) return words('道路转弯', 'band-ends');
+  if (brief && !ends.length) return words('无法贯通', 'band-ends');
   if (ends.length) return words(html`<i class="long">到「${ends[0].name}」</i>中断`, 'band-ends');
   if (fullBandUp && fullBandDown) return words('双向全长贯通', 'band-both');
   if (fullBandUp) return words('仅上行全长贯通', 'band-up');

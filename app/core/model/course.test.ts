@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { bendOf, followCourse } from './course.ts';
+import { bendOf, followCourse, turnsBackAt } from './course.ts';
 import { insertJunction, removeJunction } from './junction-list.ts';
 import type { Intersection, Line } from './line.ts';
 
@@ -34,7 +34,14 @@ test('an arterial keeps the directions that were chosen for it', () => {
   expect(add(other, at(31.2, 121.42))[0]).toBe('西');
 });
 
-const BLOCK = { e: [0, 0.005], n: [0.004, 0], s: [-0.004, 0], d: [0.003, 0.003], '-': [0, 0] } as const;
+const BLOCK = {
+  e: [0, 0.005],
+  w: [0, -0.012],
+  n: [0.004, 0],
+  s: [-0.004, 0],
+  d: [0.003, 0.003],
+  '-': [0, 0],
+} as const;
 /** Junctions along a street that goes some blocks east, north, south or slantwise. */
 function street(ways: string): Intersection[] {
   const spots: [number, number][] = [[31.2, 121.4]];
@@ -62,4 +69,18 @@ test.each<[ways: string, upDir: Line['upDir'], bend: ReturnType<typeof bendOf>]>
   // What lies where the program has put it tells nothing.
   line.intersections.splice(1, 0, at(31.9, 121.4, { unplaced: true }));
   expect(bendOf(line)?.into).toBe(bend?.into);
+});
+
+test.each([
+  ['eeew', 3],
+  ['enwe', 3],
+  ['eee-w', 3],
+  ['eennn', -1],
+  ['eeddee', -1],
+  ['nnn', -1],
+])('a street that goes %s turns back at junction %i', (ways, corner) => {
+  const intersections = street(ways);
+  expect(intersections.indexOf(turnsBackAt({ intersections })!)).toBe(corner);
+  intersections.push(at(31.2, 121.4, { unplaced: true }));
+  expect(intersections.indexOf(turnsBackAt({ intersections })!)).toBe(corner);
 });

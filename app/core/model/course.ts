@@ -20,12 +20,16 @@ function bearing(from: LatLng, to: LatLng): number {
   return ((Math.atan2(east, north) * 180) / Math.PI + 360) % 360;
 }
 
+/** The heading in which one junction lies from another; none while somebody has yet to place one of them. */
+export function headingTo(from: Intersection, to: Intersection): Heading | null {
+  const [here, there] = [placeOf(from), placeOf(to)];
+  return here && there && CLOCKWISE[Math.floor(bearing(here, there) / 90 + 0.5) % 4];
+}
+
 /** The heading in which a line runs from its first junction to its last; none while fewer than two have a place. */
 export function courseOf({ intersections }: Pick<Line, 'intersections'>): Heading | null {
-  const places = intersections.flatMap((it) => [placeOf(it)].filter((place) => place !== null));
-  const [from, to] = [places[0], places.at(-1)];
-  if (places.length < 2 || !from || !to) return null;
-  return CLOCKWISE[Math.floor(bearing(from, to) / 90 + 0.5) % 4];
+  const placed = intersections.filter((it) => placeOf(it));
+  return placed.length < 2 ? null : headingTo(placed[0], placed.at(-1)!);
 }
 
 /** A way that lies further off a line's axis belongs to the other one, degrees. */
@@ -56,6 +60,21 @@ export function bendOf(
   const { i, across } = junctions[turned];
   const other = axis === 'ew' ? 'ns' : 'ew';
   return across ? { corner: junctions[turned - 1].i, into: other } : { corner: i, into: axis };
+}
+
+/** A route that turns further than this goes back on its way, degrees. */
+const BACK = 120;
+
+/** The junction from which a route goes back, as one does whose junctions stand in the wrong order. */
+export function turnsBackAt({ intersections }: Pick<Line, 'intersections'>): Intersection | undefined {
+  const places = intersections.map(placeOf);
+  return intersections.find((_, i) => {
+    const here = places[i];
+    const isElsewhere = (place: LatLng | null) => !!place && String(place) !== String(here);
+    const [from, to] = [places.slice(0, i).findLast(isElsewhere), places.slice(i + 1).find(isElsewhere)];
+    const turn = here && from && to ? Math.abs(bearing(from, here) - bearing(here, to)) : 0;
+    return Math.min(turn, 360 - turn) > BACK;
+  });
 }
 
 /** Gives a line its directions, and its phases the coordination that follows from them. */

@@ -123,7 +123,7 @@ export function lineReportData(
   if (!plan || !base) return { error: '绿波方案计算失败，请检查相位配置' };
   const [former, met] = [base, plan].map((one: ComparedPlan) => throughLamps(one, wave?.others ?? []));
   const [before, after] = [former, met].map((one) => sideOf(line, one, leastBand));
-  // A wave that ends on the way has no width, nor has one around a bend.
+  // A wave that ends on the way has no width, nor has one along a route that nobody can drive.
   if (wave?.up === false) after.band.up = 0;
   if (wave?.down === false) after.band.dn = 0;
   const TOT = sharedSpan(before, after);

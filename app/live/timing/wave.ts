@@ -9,18 +9,25 @@ import { windowDays } from '../../archive/schemes/schemes.ts';
 import { clockText, covers, dayRank, qvSchemeWinKey } from '../../archive/schemes/windows.ts';
 import { lacksTime, willIssueTo } from '../../archive/sync/schedule-issue.ts';
 import { issuedWindow } from '../../arterial/editor/line-schedule.ts';
+import { armRefs, compassOf } from '../../core/junction/design.ts';
 import { html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import { heedRecords } from '../../core/kit/views.ts';
 import type { TimingScheme } from '../../core/model/archive.ts';
-import { bendOf } from '../../core/model/course.ts';
+import { bendOf, courseOf, headingTo, turnsBackAt } from '../../core/model/course.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
-import { DIRECTIONS, type Direction, type Line, type Solution } from '../../core/model/line.ts';
+import {
+  DIRECTIONS,
+  type Direction,
+  type Intersection,
+  type Line,
+  type Solution,
+} from '../../core/model/line.ts';
 import type { Compass } from '../../core/model/spot.ts';
 import { qvLineSolution } from '../../core/work/line-solution.ts';
 import { state } from '../../core/work/state.ts';
 import type { LineCarsConfig } from '../cars/line-cars.ts';
-import { approachesOf } from '../signal/lamps.ts';
+import { approachesOf, qvLiveApproachOf } from '../signal/lamps.ts';
 import { qvLiveCoordGreen, qvLiveCtx } from '../signal/signal.ts';
 import { endsBand, type OtherLamps, type Span } from './ended-bands.ts';
 import {
@@ -61,7 +68,7 @@ export interface WaveNow {
   text: string;
   /** Outside the hours of the line: when it runs. */
   rests: string;
-  /** That the street turns a corner, where it does. */
+  /** Why the route itself lets nobody through, as where the street turns a corner. */
   bend: string;
 }
 
@@ -211,9 +218,35 @@ function lostSections(line: Line, ends: readonly WaveEnd[], dir: Direction): num
   return line.intersections.slice(1).flatMap((_, i) => (isEnd(i) || isEnd(i + 1) ? i : []));
 }
 
-/** Behind a corner, the line's directions coordinate the streets that cross it. */
-function bendText(line: Line): string {
+/** A junction that the archive draws without the road towards a neighbour, by the line's directions and by the map. */
+function lacksRoad(line: Line, solution: Solution | null): Intersection | undefined {
+  const approach = approachesOf(line);
+  const { wUp = 0, wDn = 0, bandUp, bandDown } = solution ?? {};
+  const claims = { up: wUp > 0 && !!bandUp?.ok, down: wDn > 0 && !!bandDown?.ok };
+  return line.intersections.find((it, i, all) => {
+    const plan = entriesOf(it)[0]?.plan;
+    const roads = plan ? armRefs(plan).map((ref) => compassOf(plan, ref)) : [];
+    const lacks = (dir: Direction, neighbour: Intersection | undefined): boolean => {
+      // Custom drawings have no road by which cars only leave.
+      if (!neighbour || !roads.length || (plan?.type === 'custom' && !claims[dir])) return false;
+      const ways = [approach[dir], qvLiveApproachOf(headingTo(it, neighbour))];
+      return !roads.some((road) => ways.includes(road));
+    };
+    return lacks('up', all[i - 1]) || lacks('down', all[i + 1]);
+  });
+}
+
+/**
+ * Why no car gets through from end to end, whatever the lamps show. Behind a corner, the line's directions coordinate the
+ * streets that cross it.
+ */
+function bendText(line: Line, solution: Solution | null): string {
+  const named = (it: Intersection) => `「${junctionName(it, line.intersections.indexOf(it))}」`;
+  const back = turnsBackAt(line);
+  if (back) return `路线在${named(back)}折返，请检查路口顺序`;
   const bend = bendOf(line);
+  const lacking = !bend && courseOf(line) === line.upDir && lacksRoad(line, solution);
+  if (lacking) return `${named(lacking)}没有通往相邻路口的道路`;
   if (!bend) return '';
   const name = junctionName(line.intersections[bend.corner], bend.corner);
   return `道路在「${name}」转为${bend.into === 'ns' ? '南北' : '东西'}走向，请分成两条干线`;
@@ -225,7 +258,7 @@ function wave(line: Line, at: Date): WaveNow {
   const when = moment && moment > at ? ` ${momentText(moment, at)} 时` : '现';
   const others = moment ? othersOf(line, moment) : [];
   const ends = moment ? endsOf(line, solution, others, moment, when) : [];
-  const bend = bendText(line);
+  const bend = bendText(line, solution);
   const holds = (dir: Direction) => !bend && !ends.some(({ dirs }) => dirs.includes(dir));
   const own = qv.qvLineLiveC(line);
   const beside = (C: number) => (C === own ? '与本干线相同，但绿灯时刻不一致' : `本干线 ${own}s`);
