@@ -276,6 +276,24 @@ test('whoever signs in next finds nothing that the other has written or loaded',
   }
 });
 
+test('whoever signs out leaves no password in the page', async ({ open }) => {
+  const { page } = await open(atGate());
+  await page.click('#qvGateGuestBtn');
+  await page.click('.qv-gb-btn');
+  await page.fill('#qvLoginU', '陆文涛');
+  await page.fill('#qvLoginP', 'green-wave');
+  await page.press('#qvLoginP', 'Enter');
+  await page.locator('#qvUserBar >> text=退出').waitFor();
+  await page.evaluate(() => qv.qvUserAdd());
+  await page.fill('#qvEdP', 'green-wave');
+  await page.click('#qvUserEditModal >> text=取消');
+  await page.evaluate(() => qv.qvChangePwd());
+  await page.fill('#qvPwdOld', 'green-wave');
+  await page.evaluate(() => qv.qvLogout());
+  const fields = await page.evaluate(() => [...document.querySelectorAll('input')].map(({ value }) => value));
+  expect(fields).not.toContain('green-wave');
+});
+
 test('the login dialog leaves the keyboard to who already types the password', async ({ open }) => {
   const { page } = await open(atGate());
   await page.click('#qvGateGuestBtn');

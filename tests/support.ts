@@ -100,6 +100,8 @@ export interface Opened {
   /** The server's address without a closing slash. */
   url: string;
   userDir: string;
+  /** What the server goes by, also when a test changes it. */
+  config: DesktopConfig;
   /** The map service, where it was asked for: its switches bring errors, delays and empty answers. */
   map: MapService | null;
   /** What has gone wrong in the page so far. */
@@ -184,7 +186,12 @@ async function openPage(browser: Browser, options: OpenOptions, ending: Ending):
   if (!beside) ending.push(async () => rmSync(userDir, { recursive: true, force: true }));
   const map = options.map ? await startMapService() : null;
   if (map) ending.push(() => map.close());
-  const config = { ...DEFAULT_CONFIG, onlineTileFallback: map !== null, ...map?.config, ...options.config };
+  const config = beside?.config ?? {
+    ...DEFAULT_CONFIG,
+    onlineTileFallback: map !== null,
+    ...map?.config,
+    ...options.config,
+  };
   const url = beside?.url ?? (await serve(config, userDir, ending));
 
   const [width, height] = options.size ?? [1440, 900];
@@ -210,7 +217,7 @@ async function openPage(browser: Browser, options: OpenOptions, ending: Ending):
   const problems = watch(page, url, allowed, ending);
   await options.before?.(page);
   await page.goto(url + (options.path ?? '/'));
-  return { page, url, userDir, map, problems, allow: (pattern) => allowed.push(pattern) };
+  return { page, url, userDir, config, map, problems, allow: (pattern) => allowed.push(pattern) };
 }
 
 /** Picture of the page, for looking at it: `build/shots/NAME.png`. */

@@ -1,7 +1,9 @@
 /** Who may no longer sign in, or no longer by that password, on a machine that has known him. */
 import type { Page } from 'playwright-core';
+import { qvHashPwd } from '../app/accounts/password.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { UserAccount } from '../app/core/model/accounts.ts';
+import { accounts } from './sign-in.ts';
 import { expect, type Opened, type OpenOptions, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
@@ -372,6 +374,123 @@ test('whom one computer shuts out, an upload from another one brings back neithe
       { active: false, pages: ['monitor'], displayName: '李工' },
       { active: true, role: 'user' },
     ]);
+});
+
+/** Accounts as a desktop has them that has worked by itself. */
+const ownAccounts = (...users: (Partial<UserAccount> & { password: string })[]) =>
+  JSON.stringify({
+    users: users.flatMap(({ password, ...fields }) => {
+      const made = { salt: 'test', pwdHash: qvHashPwd(password, 'test'), updated_at: '2026-01-05T08:00:00Z' };
+      return accounts({ ...made, ...fields }).users;
+    }),
+  });
+const accountsAt = ({ page }: Opened) =>
+  page.evaluate(async () => {
+    const { data } = await qv.qvCloudData.table('qv_accounts').select('*');
+    const people = data!.filter(({ id = '' }) => !id.startsWith('__'));
+    return people.map(({ id, username, role, active }) => [id, username, role, active]).sort();
+  });
+const linesAt = ({ page }: Opened) =>
+  page.evaluate(async () => {
+    const { data } = await qv.qvCloudData.table('qv_data').select('owner,kind,name');
+    return data!.flatMap(({ owner, kind, name }) => (kind === 'line' ? [`${owner} ${name}`] : [])).sort();
+  });
+
+test('two desktops with an administrator of one name join a service: both keep their work, and neither comes back once he is gone', async ({
+  open,
+}) => {
+  const unit = await open({ signedOut: true, work: null });
+  const work = async (at: Opened, name: string, password: string) => {
+    await signIn(at.page, name, password);
+    await isIn(at.page);
+    await expect.poll(() => at.page.evaluate(() => qv.qvDataSync.holdsAll())).toBe(true);
+    return at.page.evaluate(() => qv.state.lines.map((line) => line.name));
+  };
+  const alone = async (id: string, password: string, name: string) => {
+    const stored = ownAccounts({ id, username: 'admin', password });
+    const lines = [{ ...WORK_STATE.lines[0], name }];
+    const opened = await open({
+      signedOut: true,
+      work: { lines },
+      storage: { quilvane_v2_platform: stored },
+    });
+    expect(await work(opened, 'admin', password)).toEqual([name]);
+    return opened;
+  };
+  const a = await alone('u_a', 'first-1', '世纪大道');
+  const b = await alone('u_b', 'second-2', '张杨路');
+
+  a.config.cloudUpstream = unit.url;
+  await a.page.reload();
+  expect(await work(a, 'admin', 'first-1')).toEqual(['世纪大道']);
+  // The program is still open while its settings are changed, and reads the other one's rows.
+  b.config.cloudUpstream = unit.url;
+  await b.page.evaluate(() => qv.qvDataSync.pull());
+  await b.page.reload();
+  await signIn(b.page, 'admin', 'second-2');
+  await told(b.page, '你的账号已改名为「admin2」');
+  expect(await work(b, 'admin2', 'second-2')).toEqual(['张杨路']);
+  expect(await accountsAt(unit)).toEqual([
+    ['u_a', 'admin', 'admin', true],
+    ['u_b', 'admin2', 'user', true],
+  ]);
+  expect(await linesAt(unit)).toEqual(['admin 世纪大道', 'admin2 张杨路']);
+
+  // Earlier versions have left the one who had to make room in the copy that is kept for a service without accounts.
+  await b.page.evaluate(
+    (stored) => {
+      localStorage.setItem('qv_local_accounts_bak_v1', stored);
+    },
+    ownAccounts({ id: 'u_0', username: 'admin', password: 'zero-0' }),
+  );
+  a.page.on('dialog', (dialog) => dialog.accept());
+  await a.page.evaluate(() => qv.qvRenameMark('u_a', 'admin', '韩工'));
+  await edit(a, 'u_a', { username: '韩工' });
+  await a.page.evaluate(() => qv.qvUmUserDelete('u_b'));
+  await b.page.reload();
+  await expect
+    .poll(() => b.page.evaluate(() => qv.state.__platform?.users.map(({ id }) => id)))
+    .toEqual(['u_a']);
+  await b.page.evaluate(() => qv.qvCloudPush());
+  expect(await accountsAt(unit)).toEqual([['u_a', '韩工', 'admin', true]]);
+});
+
+test('whoever joins a service where his name is taken has no more rights there than its bearer', async ({
+  open,
+}) => {
+  const a = await open();
+  for (const [id, fields] of [
+    ['u_2', { username: 'admin' }],
+    ['u_3', { username: 'admin2' }],
+    ['u_4', { username: '李岚', active: false }],
+    ['u_9', { username: '王工' }],
+  ] as const)
+    await edit(a, id, { ...fields, password: 'first-1' });
+  a.page.on('dialog', (dialog) => dialog.accept());
+  await a.page.evaluate(() => qv.qvUmUserDelete('u_9'));
+  await edit(a, 'u_5', { username: '王工', password: 'first-1' });
+
+  const password = 'second-2';
+  const stored = ownAccounts(
+    { id: 'u_12', username: 'Admin', password },
+    { id: 'u_14', username: '李岚', role: 'user', password },
+    { id: 'u_16', username: '方辰', password },
+    // Somebody has brought back an older state of this computer.
+    { id: 'u_9', username: '王工', password },
+  );
+  const config = { cloudUpstream: a.url };
+  const b = await open({ signedOut: true, config, storage: { quilvane_v2_platform: stored } });
+  await expect
+    .poll(() => b.page.textContent('#toastMsg'))
+    .toBe(
+      '用户名「Admin」已属于其他账号，本机的同名账号已改名为「Admin3」；用户名「李岚」已属于其他账号，本机的同名账号已改名为「李岚2」',
+    );
+  await b.page.evaluate(() => qv.qvCloudPush());
+  expect((await accountsAt(a)).filter(([id]) => `${id}`.length > 3)).toEqual([
+    ['u_12', 'Admin3', 'user', true],
+    ['u_14', '李岚2', 'user', false],
+    ['u_16', '方辰', 'admin', true],
+  ]);
 });
 
 test('an administrator who came and went while the service was away holds nothing up', async ({ open }) => {

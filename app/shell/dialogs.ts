@@ -115,7 +115,10 @@ const operations = {
   qvCloseModal(id: string, byUser?: boolean): void {
     if (byUser && hooks.get(id)?.() === false) return;
     const mask = byId(id);
-    if (mask) mask.style.display = 'none';
+    if (!mask) return;
+    mask.style.display = 'none';
+    // Whoever sits down here next finds none.
+    for (const field of mask.querySelectorAll<HTMLInputElement>('[type="password"]')) field.value = '';
   },
 };
 type DialogOperations = typeof operations;

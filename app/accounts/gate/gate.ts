@@ -57,8 +57,8 @@ function fillIn(): void {
   field('qvGateP').value = '';
   field('qvGateRem').checked = !!known;
   known?.password.then((password) => {
-    // The user may be typing by now.
-    if (field('qvGateU').value === known.name) field('qvGateP').value ||= password;
+    // The user may be typing by now, or have passed the gate.
+    if (isShown() && field('qvGateU').value === known.name) field('qvGateP').value ||= password;
   });
 }
 

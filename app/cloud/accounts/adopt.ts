@@ -8,8 +8,8 @@ import type { Org, UserAccount } from '../../core/model/accounts.ts';
 import { same } from '../../core/model/same.ts';
 import type { AccountRow } from '../tables.ts';
 import { backedUpUsers, dropFromBackup, writeBackup } from './backup.ts';
-import { giveWay, hasUnsent, noteEdits, takeBack } from './edits.ts';
-import { known, knownOf, storeHere } from './known.ts';
+import { giveWay, hasUnsent, join, noteEdits, takeBack } from './edits.ts';
+import { known, storeHere } from './known.ts';
 import { type IsFactory, mergeAccounts, mergeOrgs } from './merge.ts';
 import { learn, learnDeleted, purgedIds, rememberedDeletions } from './pending.ts';
 import type { ServiceAccounts } from './read.ts';
@@ -35,20 +35,18 @@ function endSession(users: readonly UserAccount[], undone: boolean): void {
   const { session } = storeHere();
   if (!session) return;
   const own = qv.qvUserById(session.userId);
-  const namesake = users.find(({ username }) => nameKey(username) === nameKey(own?.username));
-  // A whole upload may have given the account another key.
-  const isSame = !!own?.pwdHash && namesake?.pwdHash === own.pwdHash && namesake.salt === own.salt;
-  const user = users.find(({ id }) => id === session.userId) ?? (isSame ? namesake : undefined);
+  const user = users.find(({ id }) => id === session.userId);
   const changed = user?.active ? passwordProblem(user.id, user, session.pwdHash) : '';
   if (user?.active && !changed) {
-    Object.assign(session, { userId: user.id, pwdHash: user.pwdHash });
+    session.pwdHash = user.pwdHash;
     noteSession();
     return;
   }
+  const namesake = users.some(({ username }) => nameKey(username) === nameKey(own?.username));
   const isDeleted = purgedIds().has(session.userId) || !namesake;
   const reason = isDeleted
     ? '该账号已被管理员永久删除，无法登录'
-    : '云端账号库中的同名账号密码不同，请重新登录';
+    : '云端账号库中已是另一个同名账号，请重新登录';
   const waits = changed && hasUnsent(session.userId) ? '；尚未同步的账号修改将在登录后同步' : '';
   const more = undone ? '；尚未同步的账号修改未生效' : waits;
   attempt('qvEndSession', (changed || (user ? '该账号已被停用' : reason)) + more);
@@ -95,7 +93,11 @@ export function adopt({ accounts, tombs, renames, orgs }: ServiceAccounts): void
   const store = storeHere();
   const deletedThere = qv.qvServerDeletedIds(tombs);
   const there = Object.fromEntries(accounts.map((row) => [row.id, row]));
-  const undone = takeBack(there, new Set([...deletedThere, ...rememberedDeletions()]));
+  const last = known.read().users;
+  const isNew = !accounts.some(({ id }) => last[id]);
+  // Who may change accounts, only a service can tell that knows them.
+  const people = isNew ? { ...last, ...there } : there;
+  const undone = takeBack(people, new Set([...deletedThere, ...rememberedDeletions()]));
   // Those that this machine has still to pass on are told by their own record.
   const deletedHere = [...qv.qvServerDeletedIds(store.__auditRows), ...rememberedDeletions()].filter(
     (id) => !qv.qvExplicitDelHas(id),
@@ -108,12 +110,14 @@ export function adopt({ accounts, tombs, renames, orgs }: ServiceAccounts): void
   dropFromBackup(deleted);
   if (!backedUpUsers().length) writeBackup();
 
+  const backup = qv.qvExplicitDelFilter(backedUpUsers(), deleted);
+  // It is another service, or has lost what it had: what it lacks, nobody has removed.
+  if (isNew) join();
   const rows = qv.qvExplicitDelFilter(accounts, deleted);
   const lostNames = giveWay(rows);
-  const held = knownOf(accounts);
+  const held = known.read();
   const here = qv.qvExplicitDelFilter(store.users, deleted);
-  const backup = qv.qvExplicitDelFilter(backedUpUsers(), deleted);
-  for (const user of [...here, ...backup]) giveId(user, accounts);
+  for (const user of here) giveId(user, accounts);
   const merged = mergeAccounts(here, held.users, rows, qv.qvRenameMap(), isFactory, backup);
   const organisations = mergeOrgs(store.orgs, held.orgs, orgs);
   known.write({ users: merged.known, orgs: organisations.known });

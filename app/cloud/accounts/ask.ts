@@ -38,21 +38,24 @@ export async function askForAll(): Promise<ServiceAccounts> {
   return read;
 }
 
-export async function askFor(id: string): Promise<void> {
+/** False when the service knows nothing of the account. */
+export async function askFor(id: string): Promise<boolean> {
   const { row, isDeleted } = await readAccount(id);
-  if (!row && !isDeleted) return;
+  if (!row && !isDeleted) return false;
   adoptOne(id, isDeleted ? null : (row ?? null));
   answers.set(id, { at: Date.now(), outages: outagesSoFar() });
+  return true;
 }
 
 /**
  * Whether an account that was welcome a moment ago has been withdrawn since, or given another password or name: under the
- * former name its rows would stand there as another account's.
+ * former name its rows would stand there as another account's. So they would in another service, which doesn't know it.
  */
 async function hasChanged(id: string): Promise<boolean> {
   const { row, isDeleted } = await readAccount(id);
-  const { pwd_hash, username } = known.read().users[id] ?? {};
-  return isDeleted || (!!row && (!row.active || row.pwd_hash !== pwd_hash || row.username !== username));
+  const held = known.read().users[id];
+  if (!row) return isDeleted || !!held;
+  return isDeleted || !row.active || row.pwd_hash !== held?.pwd_hash || row.username !== held?.username;
 }
 
 /**
@@ -61,9 +64,8 @@ async function hasChanged(id: string): Promise<boolean> {
  */
 export async function mayGoOut(id: string): Promise<boolean> {
   const ask = async () => {
-    await askFor(id);
     // It knows nothing of him: who has made the account here, and may he do that?
-    if (!isHeard(id)) await askForAll();
+    if (!(await askFor(id))) await askForAll();
   };
   const isNews = !isHeard(id) || (isWelcome(id) && (await hasChanged(id)));
   if (isNews && !(await exchange(ask)))

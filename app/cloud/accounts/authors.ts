@@ -107,12 +107,14 @@ export function refusedOf(authors: Authors, people: ReadonlyMap<string, Standing
 }
 
 /**
- * Of accounts that were made or renamed here, by their ids, what gives way because others have got their names meanwhile:
- * the new name, or all of a new account. `names`: what the accounts in the service are called.
+ * Of accounts that are new to the service or were renamed here, by their ids, what gives way because others have their
+ * names there: the new name, or all of a new account. `names`: what the accounts in the service are called.
  */
 export function takenNames(authors: Authors, names: ReadonlyMap<string, string>): Map<string, string[]> {
   const changes = Object.entries(authors).map(([key, change]) => ({ key, ...partsOf(key), ...change }));
-  const own = changes.filter(({ kind, column, by }) => kind === 'user' && column === 'username' && by);
+  const own = changes.filter(
+    ({ kind, id, column, by }) => kind === 'user' && column === 'username' && (by || !names.has(id)),
+  );
   const next = new Map([...names, ...own.map(({ id, to }): [string, string] => [id, JSON.parse(to)])]);
   const lost = new Set<string>();
   const isTaken = ({ id }: { id: string }): boolean =>

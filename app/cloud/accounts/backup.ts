@@ -2,6 +2,7 @@
 import { define, qv } from '../../core/kit/registry.ts';
 import type { Org, UserAccount } from '../../core/model/accounts.ts';
 import { kept } from './kept.ts';
+import { known } from './known.ts';
 
 interface AccountBackup {
   users: UserAccount[];
@@ -18,7 +19,7 @@ export const suppressBackup = (ms: number): void => {
   suppressedUntil = Date.now() + ms;
 };
 
-export function backedUpUsers(): UserAccount[] {
+function usersHere(): UserAccount[] {
   const held = backup.read();
   if (!Array.isArray(held.users)) return [];
   const users = qv.qvExplicitDelFilter(held.users);
@@ -29,6 +30,12 @@ export function backedUpUsers(): UserAccount[] {
   return users;
 }
 
+/** What a service may have lost. It never had the others, or they had to make room for namesakes there. */
+export const backedUpUsers = (): UserAccount[] => {
+  const { users } = known.read();
+  return usersHere().filter(({ id }) => users[id]);
+};
+
 export function writeBackup(): void {
   const { users = [], orgs = [] } = qv.state.__platform ?? {};
   backup.write({ users: qv.qvExplicitDelFilter(users), orgs, at: Date.now() });
@@ -36,14 +43,14 @@ export function writeBackup(): void {
 
 /** Accounts that are deleted for good leave the copy too, and their passwords with them. */
 export function dropFromBackup(ids: ReadonlySet<string>): void {
-  const users = backedUpUsers();
+  const users = usersHere();
   if (users.some(({ id }) => ids.has(id)))
     backup.write({ ...backup.read(), users: users.filter(({ id }) => !ids.has(id)) });
 }
 
 /** Takes something back that no longer counts. */
 export function changeBackup(change: (held: Pick<AccountBackup, 'users' | 'orgs'>) => object): void {
-  const held = { ...backup.read(), users: backedUpUsers() };
+  const held = { ...backup.read(), users: usersHere() };
   if (held.users.length) backup.write({ ...held, ...change(held) });
 }
 

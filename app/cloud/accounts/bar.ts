@@ -4,14 +4,12 @@ import { byId, html, type Markup, put } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { CloudSyncState } from '../../core/model/accounts.ts';
 import { isFactory } from './adopt.ts';
-import { backedUpUsers } from './backup.ts';
 import { known, storeHere } from './known.ts';
 import { purgedIds } from './pending.ts';
 import { nameKey } from './records.ts';
 import './bar.css';
 
 interface CloudSummary {
-  /** Accounts of this machine, those of its backup among them. */
   local: number;
   remote: number;
   missing: number;
@@ -29,12 +27,7 @@ const operations = {
     const { pulled, lastSyncAt } = qv.qvCloudState();
     const there = lastSyncAt ? Object.values(known.read().users) : [];
     const hashes = new Map(there.map(({ username, pwd_hash }) => [nameKey(username), pwd_hash]));
-    const { users } = storeHere();
-    // The backup knows an account by the name that it had then.
-    const ids = new Set(users.map(({ id }) => id));
-    const all = [...backedUpUsers().filter(({ id }) => !ids.has(id)), ...users];
-    const existing = qv.qvExplicitDelFilter(all, purgedIds());
-    const here = [...new Map(existing.map((user) => [nameKey(user.username), user])).values()];
+    const here = qv.qvExplicitDelFilter(storeHere().users, purgedIds());
     const named = pulled ? here.filter(({ username }) => nameKey(username)) : [];
     const differs = named.filter(({ username, pwdHash, salt }) => {
       const hash = hashes.get(nameKey(username));

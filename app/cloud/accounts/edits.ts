@@ -20,7 +20,7 @@ import {
 import { changeBackup } from './backup.ts';
 import { kept } from './kept.ts';
 import { known, storeHere } from './known.ts';
-import { purgedIds, takeBackDeletion } from './pending.ts';
+import { forgetNames, purgedIds, takeBackDeletion } from './pending.ts';
 import { type PushPlan, planPush } from './push-plan.ts';
 import { hasWorked, passwordProblem } from './standing.ts';
 
@@ -85,17 +85,35 @@ export function takeBack(there: Readonly<Record<string, Standing>>, deleted: Rea
   return names;
 }
 
+/** The service is new to this machine: there all accounts of here are new, whoever has made or changed them. */
+export function join(): void {
+  known.write({ users: {}, orgs: {} });
+  authors.write({});
+  forgetNames();
+  noteEdits('');
+}
+
+type Named = Pick<AccountRow, 'id' | 'username' | 'active'>;
+
 /**
- * A new account with which somebody has worked goes on under the next free name. That is no renaming for the service, which
- * would bring it the work of the one that has its name now.
+ * A new account goes on under the next free name. That is no renaming for the service, which would bring it the work of the
+ * one that has its name now.
  */
-function renumber(id: string, names: Iterable<string>): string {
+function renumber(id: string, accounts: readonly Named[]): string {
   const user = qv.qvUserById(id)!;
   const madeAs = user.madeAs ?? user.username;
-  const taken = [...names, ...storeHere().users.map(({ username }) => username)];
+  const taken = [...accounts, ...storeHere().users].map(({ username }) => username);
   let n = 2;
   while (taken.some((name) => sameName(name, `${madeAs}${n}`))) n++;
-  const named = { username: `${madeAs}${n}`, madeAs };
+  const namesake = accounts.find(({ username }) => sameName(username, user.username));
+  const named = {
+    ...{ username: `${madeAs}${n}`, madeAs },
+    // Whoever has joined the service may be known there, and have lost his rights.
+    ...(isNobodys(authors.read(), id) && {
+      role: 'user' as const,
+      active: !!user.active && namesake?.active !== false,
+    }),
+  };
   Object.assign(user, named);
   // Nor has it had a name there before.
   qv.qvRenameConsume(id);
@@ -106,16 +124,17 @@ function renumber(id: string, names: Iterable<string>): string {
 }
 
 /** Takes back new names that other accounts have got in the service meanwhile. Tells which. */
-export function giveWay(accounts: readonly Pick<AccountRow, 'id' | 'username'>[]): string[] {
-  const names = new Map(accounts.map(({ id, username }) => [id, username ?? '']));
-  const taken = takenNames(authors.read(), names);
+export function giveWay(accounts: readonly Named[]): string[] {
+  const names = new Map(accounts.map(({ id, username }) => [id, username]));
+  const noted = authors.read();
+  const taken = takenNames(noted, names);
   if (!taken.size) return [];
   const wanted = new Map(storeHere().users.map(({ id, username }) => [id, username]));
-  const isKept = (id: string) => !names.has(id) && wanted.has(id) && hasWorked(id);
+  const isKept = (id: string) => !names.has(id) && wanted.has(id) && (hasWorked(id) || isNobodys(noted, id));
   undo(new Set([...taken].flatMap(([id, changes]) => (isKept(id) ? [] : changes))));
   return [...taken.keys()].map((id) => {
     const lost = names.has(id) ? `「${names.get(id)}」的改名未生效` : '本机新建的同名账号未保留';
-    const outcome = isKept(id) ? `本机新建的同名账号已改名为「${renumber(id, names.values())}」` : lost;
+    const outcome = isKept(id) ? `本机的同名账号已改名为「${renumber(id, accounts)}」` : lost;
     return `用户名「${wanted.get(id)}」已属于其他账号，${outcome}`;
   });
 }

@@ -1,7 +1,6 @@
 /** What the data service is known to hold of the accounts, beside those of this page. */
 import { qv } from '../../core/kit/registry.ts';
 import type { PlatformStore } from '../../core/model/accounts.ts';
-import type { AccountRow } from '../tables.ts';
 import { contentOf } from './account-rows.ts';
 import { kept } from './kept.ts';
 import type { Known } from './merge.ts';
@@ -21,12 +20,3 @@ export const known = kept<Known>('quilvane_v2_cloud_known', () => {
   known.write(found);
   return found;
 });
-
-/** A service that has none of the accounts that it is known to hold is a new one: what it lacks, nobody has removed. */
-export function knownOf(accounts: readonly AccountRow[]): Known {
-  const held = known.read();
-  if (accounts.some(({ id }) => held.users[id])) return held;
-  const nothing: Known = { users: {}, orgs: {} };
-  known.write(nothing);
-  return nothing;
-}

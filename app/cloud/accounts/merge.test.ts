@@ -166,13 +166,10 @@ test('a service restored from an older copy brings back no password; one set wit
   expect(updated_at > timeAt(10)).toBe(true);
 });
 
-test('an account that another one has displaced leaves it no password', () => {
-  const machine = new Machine();
-  machine.users = [account({ id: 'u_2', ...NEW })];
-  const merged = mergeAccounts(machine.users, {}, [rowOf(account(OLD))], new Map(), isFactory);
-  expect(merged).toMatchObject({ users: [{ id: 'u_1', pwdHash: 'old' }], refused: ['李岚'] });
-  const { accounts } = planUpload(machine.users, [rowOf(account(OLD))], isFactory, timeAt(30));
-  expect(accounts).toMatchObject([{ id: 'u_2', pwd_hash: 'old' }]);
+test('an account that the service has lost leaves the next one of its name no password', () => {
+  const lost = account({ id: 'u_2', ...NEW });
+  const merged = mergeAccounts([lost], {}, [rowOf(account(OLD))], new Map(), isFactory);
+  expect(merged).toMatchObject({ users: [{ id: 'u_1', pwdHash: 'old' }], refused: [] });
 });
 
 test('organisations come and go; a service without any takes none away', () => {
@@ -187,16 +184,13 @@ test('organisations come and go; a service without any takes none away', () => {
   expect(machine.orgs).toEqual([{ ...a, name: 'A' }, c]);
 });
 
-test('a whole upload leaves the service’s passwords alone, and no name twice', () => {
-  const stopped = { active: false, pages: [], region: { province: '江苏省', city: '' } };
-  const rows = [account({}), account({ id: 'u_9', username: '方辰', pwdHash: 'theirs', ...stopped })].map(
-    rowOf,
-  );
-  const own = [account({ pwdHash: 'own' }), account({ id: 'u_2', username: '方辰', pwdHash: 'own' })];
-  const { accounts, replaced } = planUpload(own, rows, isFactory, timeAt(30));
-  expect(accounts).toMatchObject([{ id: 'u_1' }, { id: 'u_2', pwd_hash: 'theirs', ...stopped }]);
-  expect(accounts[0]).not.toHaveProperty('pwd_hash');
-  expect(replaced).toEqual(['u_9']);
+test('a whole upload brings missing accounts with their passwords, and leaves the service’s alone', () => {
+  const rows = [account({}), account({ id: 'u_9', username: '方辰', pwdHash: '' })].map(rowOf);
+  const own = ['u_1', 'u_2', 'u_9'].map((id) => account({ id, username: id, pwdHash: 'own' }));
+  const [held, ...others] = planUpload(own, rows, timeAt(30));
+  expect(held).toMatchObject({ id: 'u_1', username: 'u_1' });
+  expect(held).not.toHaveProperty('pwd_hash');
+  expect(others).toMatchObject([{ pwd_hash: 'own' }, { pwd_hash: 'own' }]);
 });
 
 test('rows of the service are checked', () => {

@@ -149,12 +149,8 @@ export function mergeAccounts(
   const taken = new Set(result.users.flatMap(({ id, username }) => [id, nameKey(username)]));
   for (const user of [...here, ...backup].map((account) => renamed(account, renames))) {
     const name = nameKey(user.username);
-    if (!name || !user.pwdHash || taken.has(user.id)) continue;
-    // Another account's password never opens the service's account of this name.
-    if (taken.has(name)) {
-      if (byId.has(user.id) && !known[user.id]) result.refused.push(user.username);
-      continue;
-    }
+    // One that the service has lost, and whose name it has given anew, leaves that account no password.
+    if (!name || !user.pwdHash || taken.has(user.id) || taken.has(name)) continue;
     taken.add(name).add(user.id);
     result.users.push(user);
   }

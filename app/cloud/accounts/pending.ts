@@ -35,6 +35,15 @@ export async function clearNames(deleted: readonly string[]): Promise<void> {
   }
 }
 
+/**
+ * Of a service that is new to this machine nothing stands under the names that accounts have had here: there they may be
+ * others'.
+ */
+export function forgetNames(): void {
+  renames.write({});
+  leaving.write({});
+}
+
 /** Deletions that the service has had once: if it loses them, machines that were away would bring the accounts back. */
 const remembered = kept<{ ids: readonly string[] }>('quilvane_v2_purged', () => ({ ids: [] }));
 export const rememberedDeletions = (): readonly string[] => remembered.read().ids;

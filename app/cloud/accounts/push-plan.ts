@@ -4,8 +4,7 @@ import type { Org, UserAccount } from '../../core/model/accounts.ts';
 import { same } from '../../core/model/same.ts';
 import type { AccountRow, OrgRow } from '../tables.ts';
 import { type AccountContent, contentOf, rowOfOrg } from './account-rows.ts';
-import type { IsFactory, Known, KnownAccount } from './merge.ts';
-import { nameKey } from './records.ts';
+import type { Known, KnownAccount } from './merge.ts';
 
 export interface PushPlan {
   accounts: Partial<AccountRow>[];
@@ -76,44 +75,16 @@ export function unreadRows(rows: PushPlan['accounts'], { users }: Known): PushPl
   });
 }
 
-interface UploadPlan {
-  accounts: Partial<AccountRow>[];
-  /** Rows of the service that have the name of one of these accounts under another id. */
-  replaced: string[];
-}
-
-/** What only an administrator's hand may give an account, or take from it. */
-const accessOf = (row: AccountRow): Partial<AccountContent> => {
-  const { role, pages, edit_pages, btn_pages, can_edit, region, active } = row;
-  return { role, pages, edit_pages, btn_pages, can_edit, region, active };
-};
-
-/**
- * Everything of here, over what the service has. Passwords that it holds stay, and an account that takes the place of
- * another one of its name may do what that one may.
- */
+/** All accounts of here as they go over those of the service. Passwords that it holds stay. */
 export function planUpload(
   users: readonly UserAccount[],
   rows: readonly AccountRow[],
-  isFactory: IsFactory,
   now: string,
-): UploadPlan {
-  const ids = new Set(users.map(({ id }) => id));
-  const plan: UploadPlan = { accounts: [], replaced: [] };
-  for (const user of users) {
+): Partial<AccountRow>[] {
+  const locked = new Set(rows.flatMap(({ id, pwd_hash }) => (pwd_hash ? [id] : [])));
+  return users.map((user) => {
     const { pwd_hash, salt, ...content } = contentOf(user);
-    const held = rows.find(({ id }) => id === user.id);
-    const namesakes = rows.filter(
-      ({ id, username }) => !ids.has(id) && nameKey(username) === nameKey(user.username),
-    );
-    const [other] = namesakes;
-    const row = { id: user.id, ...content, ...(!held && other && accessOf(other)) };
-    const password =
-      other?.pwd_hash && !isFactory(other)
-        ? { pwd_hash: other.pwd_hash, salt: other.salt }
-        : { pwd_hash, salt };
-    plan.accounts.push(held?.pwd_hash ? row : { ...row, ...password, updated_at: user.updated_at || now });
-    plan.replaced.push(...namesakes.map(({ id }) => id));
-  }
-  return plan;
+    const row = { id: user.id, ...content };
+    return locked.has(user.id) ? row : { ...row, pwd_hash, salt, updated_at: user.updated_at || now };
+  });
 }

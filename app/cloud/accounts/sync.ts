@@ -306,7 +306,7 @@ export function install(): void {
       const other = renamedHere(name, password);
       if (other && other.id !== qv.qvCurrentUser()?.id)
         qv.toastAlso(
-          `本机新建的「${other.madeAs}」已改名为「${other.username}」，那是你的账号时请用新用户名登录`,
+          `本机的「${other.madeAs}」已改名为「${other.username}」，那是你的账号时请用新用户名登录`,
         );
       return true;
     });

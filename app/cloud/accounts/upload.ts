@@ -3,27 +3,11 @@ import { byId } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
 import type { UserAccount } from '../../core/model/accounts.ts';
 import { serviceDate } from '../clock.ts';
-import { removeIn, upsert } from '../connection.ts';
-import { isFactory } from './adopt.ts';
+import { upsert } from '../connection.ts';
 import { askForAll } from './ask.ts';
-import { backedUpUsers } from './backup.ts';
 import { toSend } from './edits.ts';
 import { exchange, status } from './exchange.ts';
-import { storeHere } from './known.ts';
 import { planUpload } from './push-plan.ts';
-import { nameKey } from './records.ts';
-
-/**
- * One for each name, as the page shows them. Those whose names the service has given to other accounts stand only in the
- * backup, and take their places again.
- */
-function accountsHere(): UserAccount[] {
-  const ids = new Set(storeHere().users.map(({ id }) => id));
-  const displaced = backedUpUsers().filter(({ id }) => !ids.has(id));
-  const all = qv.qvExplicitDelFilter([...toSend().users, ...displaced]);
-  const named = qv.qvApplyRenames(all).filter(({ username }) => nameKey(username));
-  return [...new Map(named.map((user) => [nameKey(user.username), user])).values()];
-}
 
 const hasPassword = ({ pwdHash }: UserAccount): boolean => !!pwdHash;
 
@@ -36,7 +20,7 @@ const operations = {
   async qvCloudUploadAll(): Promise<boolean> {
     if (!qv.qvIsAdmin()) return refuse('仅管理员可上传本机账号');
     if (!status.ready) return refuse('云端未连接，无法上传');
-    const here = accountsHere();
+    const here = toSend().users;
     if (!here.length) return refuse('本机没有可上传的账号');
     const usable = here.filter(hasPassword);
     if (!usable.length) return refuse('本机账号都没有密码，无法上传');
@@ -50,16 +34,11 @@ const operations = {
     let count = 0;
     const isSent = await exchange(async () => {
       // Whoever has been withdrawn meanwhile, or is no administrator any more, writes nothing, nor what he has changed.
-      const { accounts, tombs } = await askForAll();
+      const { accounts } = await askForAll();
       if (!qv.qvIsAdmin()) return;
-      const own = qv.qvExplicitDelFilter(
-        accountsHere().filter(hasPassword),
-        qv.qvServerDeletedIds([...tombs, ...storeHere().__auditRows]),
-      );
-      const plan = planUpload(own, accounts, isFactory, serviceDate());
-      await upsert('qv_accounts', plan.accounts, 'id');
-      await removeIn('qv_accounts', 'id', plan.replaced);
-      count = plan.accounts.length;
+      const rows = planUpload(toSend().users.filter(hasPassword), accounts, serviceDate());
+      await upsert('qv_accounts', rows, 'id');
+      count = rows.length;
     });
     if (!isSent) return refuse(`上传失败：${status.lastErr}`);
     if (!qv.qvIsAdmin()) return refuse('仅管理员可上传本机账号');

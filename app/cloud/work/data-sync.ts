@@ -12,7 +12,6 @@ import { state } from '../../core/work/state.ts';
 import { inRegion } from '../../shell/city/region.ts';
 import { mayGoAtOnce, mayGoOut } from '../accounts/ask.ts';
 import { noteOutage } from '../accounts/exchange.ts';
-import { known } from '../accounts/known.ts';
 import { adminKeys } from '../admin-keys.ts';
 import { serviceTime } from '../clock.ts';
 import { CloudFailure, statusOf } from '../failure.ts';
@@ -240,10 +239,9 @@ function mayShowTo({ key }: DataOwner): (row: DataRow) => boolean {
 
 /**
  * Whether an account's name is its own in the service, too: one that it was given here may be somebody else's there.
- * Whoever reads or writes its rows asks first.
+ * Whoever reads or writes its rows asks first, once `mayGoOut` has heard of the account.
  */
 async function bearsItsName({ id, key }: DataOwner): Promise<boolean> {
-  if (!known.read().users[id]) await mayGoOut(id);
   await tellRename(id);
   return !isRenamed() && ownerOf(qv.qvUserById(id))?.key === key;
 }
@@ -412,6 +410,7 @@ async function readAll(current: Session): Promise<readonly DataRow[]> {
   await inTurn(async () => {
     let isOwn = false;
     const isRead = await succeeds(async () => {
+      await mayGoOut(owner.id);
       isOwn = await readOwn(current, table);
     });
     if (isOwn && session === current) await takeOwn(current, true);
