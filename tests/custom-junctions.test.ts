@@ -217,7 +217,7 @@ test('a loaded plan leaves phases that were set by hand, and the timing that pla
 }) => {
   const { page } = await open();
   page.on('dialog', (question) => void question.accept());
-  const { told, keys, before, loaded } = await page.evaluate(() => {
+  const { keys, before, loaded } = await page.evaluate(() => {
     const line = qv.qvCurLine();
     const it = line.intersections[1];
     const today = () => qv.qvBaseSolution(line)!.rows.map(({ C }) => C);
@@ -226,7 +226,7 @@ test('a loaded plan leaves phases that were set by hand, and the timing that pla
       qv.optimizeNow();
       qv.saveCurrentPlanExec();
     };
-    qv.optimizeNow();
+    optimise('100');
     qv.openSpotFromLedger(qv.qvEntryOf(it)!.id, null);
     qv.onSpotTypeChange('T_south');
     qv.spotLedgerSave();
@@ -243,23 +243,18 @@ test('a loaded plan leaves phases that were set by hand, and the timing that pla
       qv.ldPhaseTime(i, 0, String(40 + i));
     });
     qv.applyLineDetail();
-    const before = [today()];
+    const before = today();
     optimise('110');
-    const loaded = [today()];
-    const keys = [it.phases.map(({ k }) => k)];
-    const { savedPlans } = qv.state;
-    const told = savedPlans.map((plan, i) => {
+    const loaded = qv.state.savedPlans.map((plan, i) => {
       qv.applyPlan(i);
-      loaded.push(today());
-      keys.push(it.phases.map(({ k }) => k));
-      return document.querySelector('#toastMsg')!.textContent === `已载入方案：${plan.name}`;
+      const told = document.querySelector('#toastMsg')!.textContent!.replace(`已载入方案：${plan.name}`, '');
+      return { told, keys: line.intersections[1].phases.map(({ k }) => k), today: today() };
     });
-    return { told, keys, before, loaded };
+    return { keys: it.phases.map(({ k }) => k), before, loaded };
   });
-  expect(told).toEqual([true, true]);
-  expect(keys[0]).toContain('n_thru');
-  expect(keys).toEqual([keys[0], keys[0], keys[0]]);
-  expect(loaded).toEqual([before[0], before[0], before[0]]);
+  expect(keys).toContain('n_thru');
+  const redrawn = expect.stringContaining('的进口已改变，保留现有相位');
+  expect(loaded).toEqual([redrawn, '', ''].map((told) => ({ told, keys, today: before })));
 });
 
 test('a junction that keeps its phases when an older plan is loaded releases them for the directions and ends of that plan', async ({

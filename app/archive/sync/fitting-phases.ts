@@ -38,20 +38,9 @@ function drawingOf(it: Intersection): SpotDesign | undefined {
   return entry?.plan && (entry.plan.type === 'custom' || hasTraffic(entry)) ? entry.plan : undefined;
 }
 
-/** The phases of a junction with those of another version of it that release the same; none where that has others. */
-export function phasePairs(one: Intersection, other: Intersection): [Phase, Phase][] {
-  const left = [...other.phases];
-  const pairs = one.phases.flatMap((phase): [Phase, Phase][] => {
-    const i = left.findIndex(({ k, dir }) => k === phase.k && dir === phase.dir);
-    return i < 0 ? [] : [[phase, left.splice(i, 1)[0]]];
-  });
-  return !left.length && pairs.length === one.phases.length ? pairs : [];
-}
-
 /**
  * Phases that a plan was saved with may not fit what its junction has become. The `present` ones stay then, else it gets those
- * of its own design. Tells which; nothing where the plan's fit. Whoever has set the present ones by hand may let nobody go in
- * one of them.
+ * of its own design. Tells which; nothing where the plan's fit.
  */
 export function keepFitting(
   it: Intersection,
@@ -61,15 +50,16 @@ export function keepFitting(
 ): 'present' | 'own' | null {
   const plan = drawingOf(it);
   if (!plan) return null;
-  const isUnfit = (given: Intersection): boolean => {
-    const isByHand = given.phaseMode === 'custom' && present?.phaseMode === 'custom';
-    const ask = isByHand && phasePairs(given, present).length ? whyUnfit : whyUnfitFromLine;
-    return !!ask(plan, given.phases);
+  // Whoever sets phases by hand may let nobody go in one of them, as while people cross.
+  const isUnfit = ({ phaseMode, phases }: Intersection): boolean => {
+    const isByHand = phaseMode === 'custom' && present?.phaseMode === 'custom';
+    return !!whyUnfitFromLine(plan, phases, isByHand ? present.phases : []);
   };
   if (!isUnfit(it)) return null;
   const stays = present && !isUnfit(present);
   it.phases = stays ? structuredClone(present.phases) : phasesForLine(ownPhases(plan));
-  if (!stays) autoCoordFlags(it, line);
+  if (stays) it.phaseMode = present.phaseMode;
+  else autoCoordFlags(it, line);
   qvScaleTimesToC(it.phases, C);
   delete it.overlapArrangement;
   return stays ? 'present' : 'own';

@@ -1,9 +1,9 @@
 /** A saved plan times its junctions. Where they lie is the arterial's business. */
-import { keepFitting, phasePairs } from '../../archive/sync/fitting-phases.ts';
+import { keepFitting } from '../../archive/sync/fitting-phases.ts';
 import { isAt } from '../../archive/sync/same-junction.ts';
 import { enteredTime, setEntered } from '../../core/engine/index.ts';
 import { junctionKey, setKey } from '../../core/model/identity.ts';
-import type { Intersection, Line, SavedPlan } from '../../core/model/line.ts';
+import type { Intersection, Line, Phase, SavedPlan } from '../../core/model/line.ts';
 import { autoCoordFlags, isEnd } from '../../core/model/phase-serve.ts';
 import { movedWays } from '../map/moved-ways.ts';
 
@@ -26,6 +26,16 @@ const presentOf = ({ intersections }: WithJunctions, it: Intersection): Intersec
 /** The junctions that an arterial has and a plan of it hasn't. */
 export const missingIn = (plan: SavedPlan, line: WithJunctions): Intersection[] =>
   line.intersections.filter((it) => !presentOf({ intersections: plan.intersections ?? [] }, it));
+
+/** The phases of a junction with those of another version of it that release the same; none where that has others. */
+function phasePairs(one: Intersection, other: Intersection): [Phase, Phase][] {
+  const left = [...other.phases];
+  const pairs = one.phases.flatMap((phase): [Phase, Phase][] => {
+    const i = left.findIndex(({ k, dir }) => k === phase.k && dir === phase.dir);
+    return i < 0 ? [] : [[phase, left.splice(i, 1)[0]]];
+  });
+  return !left.length && pairs.length === one.phases.length ? pairs : [];
+}
 
 /**
  * A plan's junctions as an arterial takes them over. Those that it still has stay where they are now, under the names that

@@ -67,6 +67,8 @@ test.each<[string, SpotDesign, string, string]>([
   ['the junction itself has traffic towards nowhere', unclosed, FOUR, ''],
 ])('phases from an arterial: %s', (_, design, keys, why) => {
   expect(whyUnfitFromLine(design, phases(keys))).toBe(why);
+  // Those that are meant to let nobody go are no reason.
+  expect(whyUnfitFromLine(design, phases(keys), phases(keys))).toBe('');
 });
 
 test('it is geometry that decides, and what the solver gives fits', () => {

@@ -86,11 +86,16 @@ function idlePhase(s: SpotDesign, phases: readonly GivenPhase[]): GivenPhase | u
 
 /**
  * Why phases that an arterial gives a junction don't fit it. Its green wave would count on one that lets nobody go, so such a
- * phase doesn't fit either, unless the junction's own phases have one as well.
+ * phase doesn't fit either, unless the junction's own phases have one as well, or it is among those that are `meant` so.
  */
-export function whyUnfitFromLine(s: SpotDesign, phases: readonly GivenPhase[]): string {
+export function whyUnfitFromLine(
+  s: SpotDesign,
+  phases: readonly GivenPhase[],
+  meant: readonly GivenPhase[] = [],
+): string {
   const why = whyUnfit(s, phases);
-  const idle = why ? undefined : idlePhase(s, phases);
+  const others = phases.filter(({ k, dir }) => !meant.some((phase) => phase.k === k && phase.dir === dir));
+  const idle = why ? undefined : idlePhase(s, others);
   if (!idle || idlePhase(s, solveAsSet(structuredClone(withoutArterial(s))).phases)) return why;
   const turned = isCustomRef(idle.dir) && spotArmRef(s, idle.dir) ? idle.dir : null;
   return turned ? `「${spotArmLabel(s, turned)}」已改变方向` : `「${phaseType(idle.k).n}」已没有车可放行`;
