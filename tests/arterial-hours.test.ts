@@ -315,6 +315,8 @@ test('the peaks of an arterial stay at a crossing, whatever is done with the jun
   await expect
     .poll(() => message(page))
     .toContain(`「${NAME}」07:00–09:00 改随本干线运行，不再随「红旗大道」`);
+  // That ends a wave which the other arterial has by its former plan.
+  expect(await message(page)).toContain(`「红旗大道」07:00–09:00（${NAME}）`);
   expect(await runs()).toEqual(['芳华大道 95', '芳华大道 90', '红旗大道 100']);
   // Without its archive entry, it comes back with the plans of both.
   await page.evaluate((name) => {

@@ -12,13 +12,15 @@ import * as icon from './lamps/icon.ts';
 import * as lampRegistry from './lamps/lamp-registry.ts';
 import * as contexts from './timing/contexts.ts';
 import * as crossings from './timing/crossings.ts';
+import * as issuedWaves from './timing/issued-waves.ts';
 import * as lineTiming from './timing/line-timing.ts';
 import * as running from './timing/running.ts';
 import * as wave from './timing/wave.ts';
 import * as waveNews from './timing/wave-news.ts';
 
 export function install(): void {
-  for (const part of [calculations, lineTiming, running, contexts, wave, waveNews, crossings]) part.install();
+  for (const part of [calculations, lineTiming, running, contexts]) part.install();
+  for (const part of [wave, waveNews, issuedWaves, crossings]) part.install();
   for (const part of [status, icon, lampRegistry, junctionViews, statusView]) part.install();
   for (const part of [greenBands, headCarDialog, solutionSim, multiSimulation, lampAnimation]) part.install();
 }

@@ -5,6 +5,7 @@
  * To solve them again would shift offsets that were issued.
  */
 import {
+  type Band,
   DIRECTIONS,
   type Direction,
   type GreenWindow,
@@ -14,7 +15,7 @@ import {
   type Solution,
 } from '../model/line.ts';
 import { num, sum } from '../model/numbers.ts';
-import type { Headed } from '../model/phase-serve.ts';
+import { type Headed, itEffPhases } from '../model/phase-serve.ts';
 import { bandForDir, leastBand } from './bands.ts';
 import { plainRun, type SolveSettings, solveRunning, withBands, writtenAs } from './solver.ts';
 import { greenWindowOfPhases, intervalsOf, itWindows, modC, normSigned } from './windows.ts';
@@ -158,18 +159,37 @@ export function solvedTurned(line: Line, former: Solution, settings: SolveSettin
   return solution;
 }
 
+interface GivenTiming {
+  phases: readonly Phase[];
+  /** After the first junction's cycle, s. */
+  offset: number;
+}
+
+/** The bands of a line by the phases and offsets that its junctions were given. One without phases ends them. */
+export function bandsAsGiven(
+  line: Line,
+  C: number,
+  given: readonly GivenTiming[],
+  settings: Judged,
+): Record<Direction, Band> {
+  const offsets = given.map(({ offset }) => offset);
+  const rows = given.map(({ phases }) => ({
+    upWin: greenWindowOfPhases(phases, line, 'up'),
+    downWin: greenWindowOfPhases(phases, line, 'down'),
+  }));
+  const band = (dir: Direction) => bandForDir(line, C, offsets, dir, rows, leastBand(settings));
+  return { up: band('up'), down: band('down') };
+}
+
 /** How wide the bands of a saved plan are: as saved, unless its phases and offsets tell another width. */
 export function savedBands(plan: SavedPlan, settings: Judged): Record<Direction, number> {
   const { intersections = [], offsets = [], cycleTime: C } = plan;
   const saved = { up: num(plan.outBand?.bandwidth), down: num(plan.inBand?.bandwidth) };
   if (!(C > 0) || intersections.length < 2 || offsets.length !== intersections.length) return saved;
-  const line = plan as unknown as Line;
-  const rows = intersections.map((it) => {
-    const { up: upWin, down: downWin } = itWindows(it, line);
-    return { upWin, downWin };
-  });
+  const given = intersections.map((it, i) => ({ phases: itEffPhases(it), offset: offsets[i] }));
+  const bands = bandsAsGiven(plan as unknown as Line, C, given, settings);
   const width = (dir: Direction): number => {
-    const { width, rawWidth } = bandForDir(line, C, offsets, dir, rows, leastBand(settings));
+    const { width, rawWidth } = bands[dir];
     const isSaved =
       Math.abs(rawWidth - saved[dir]) <= ROUNDING ||
       (!saved[dir] && rawWidth <= leastBand(settings) + ROUNDING);

@@ -182,12 +182,20 @@ function followed({ by, name, pinned, place, scheme }: Running): string {
 
 type Instead = OtherLamps & { runs: Running };
 
+/** `base` is when the cycle of the line's first junction begins by the plan that is judged. */
+export function lampsOf(
+  runs: Running,
+  { line, i }: Place,
+  base: number,
+  approach = approachesOf(line),
+): OtherLamps {
+  const greens = { up: releasedBy(runs, approach.up), down: releasedBy(runs, approach.down) };
+  return { i, C: runs.C, begin: runs.base + runs.offset - base, greens };
+}
+
 function otherAt(line: Line, i: number, at: Date, approach = approachesOf(line)): Instead | null {
   const runs = qv.qvRunsInstead(line.intersections[i], line, at);
-  if (!runs) return null;
-  const begin = runs.base + runs.offset - qv.qvCoordBase(line);
-  const greens = { up: releasedBy(runs, approach.up), down: releasedBy(runs, approach.down) };
-  return { i, C: runs.C, begin, greens, runs };
+  return runs && { ...lampsOf(runs, { line, i }, qv.qvCoordBase(line), approach), runs };
 }
 
 function othersOf(line: Line, at: Date): Instead[] {
