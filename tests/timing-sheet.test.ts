@@ -46,15 +46,26 @@ function isGreen({ C, from, phases, clearance }: Controller, approach: string, s
 const number = (text: string, pattern: RegExp): number => Number(pattern.exec(text)![1]);
 const OPPOSITE: Record<string, string> = { 东: '西', 西: '东', 南: '北', 北: '南' };
 
-/** Junctions, their hours, and the wave that ends there. */
+/** Junctions, their hours, whose sheet sets them up, and the wave that ends there. */
 const ELSEWHERE =
-  /「([^」]*)」(?:([\d:–、]+) )?(?:随「[^」]*」运行，按其配时信息表设置|按[^，。]*运行(?:，不按本表设置)?)(，(上行|下行)?绿波在此中断)?/g;
+  /「([^」]*)」(?:([\d:–、]+) )?(?:随「([^」]*)」运行，按其相应时段的配时信息表（C=(\d+)s）设置|按[^，。]*运行(?:，不按本表设置)?)(，(上行|下行)?绿波在此中断)?/g;
 const ANY = '12:00';
 const holds = (hours = '00:00–24:00', time = ANY): boolean =>
   hours.split('、').some((span) => {
     const [from, to] = span.split('–');
     return from <= time && time < to;
   });
+
+/** Whether a sheet holds at a time of day: an arterial may have others for other hours. */
+function hoursOn(text: string): (time?: string) => boolean {
+  const [own, ...others] = /运行时段：(.*?)。/.exec(text)![1].split('；');
+  const [, hours] = /^(.*) · 每日/.exec(own)!;
+  const told = others.map((other) => {
+    const [, hours, also] = /^([\d:–、]+) (也按本表运行)?/.exec(other)!;
+    return { hours, also: !!also };
+  });
+  return (time = ANY) => told.find((other) => holds(other.hours, time))?.also ?? holds(hours, time);
+}
 
 function read(text: string) {
   const [junctions, ways] = text
@@ -80,15 +91,18 @@ function read(text: string) {
     controllers,
     headings,
     travel: ways.map((row) => row.slice(4).map(Number)),
-    hours: /运行时段：(.*?) · 每日/.exec(text)![1],
+    C: number(text, / · C=(\d+)s/),
+    runs: hoursOn(text),
     /** Whether the wave of each direction ends somewhere at a time of day. */
     ended: (time = ANY) =>
       ['下行', '上行'].map((other) =>
-        elsewhere.some(([, , hours, end, only]) => end && only !== other && holds(hours, time)),
+        elsewhere.some(([, , hours, , , end, only]) => end && only !== other && holds(hours, time)),
       ),
-    /** Junctions that this sheet doesn't set up at a time of day. */
+    /** Junctions that this sheet doesn't set up at a time of day, and which sheet does. */
     elsewhere: (time = ANY) =>
-      elsewhere.flatMap(([, names, hours]) => (holds(hours, time) ? names.split('、') : [])),
+      elsewhere.flatMap(([, names, hours, line, C]) =>
+        holds(hours, time) ? names.split('、').map((name) => ({ name, sheet: line && `${line} ${C}` })) : [],
+      ),
   };
 }
 
@@ -100,23 +114,33 @@ const sheetsOf = async (page: Page) => {
   return sheets;
 };
 
-/**
- * Sets up each controller once, and drives: where cars of a claimed band meet red. `told` leaves out the waves of which the
- * sheets say that they end.
- */
-function drive(sheets: Awaited<ReturnType<typeof sheetsOf>>, time = ANY, told = true): string[] {
+type Sheets = Awaited<ReturnType<typeof sheetsOf>>;
+
+/** Sets up each controller once, by the sheets that hold at a time of day. */
+function setUp(sheets: Sheets, time: string): Map<string, Controller> {
   const street = new Map<string, Controller>();
-  const running = sheets.filter(({ hours }) => holds(hours, time));
-  for (const { name, controllers, elsewhere } of running)
+  const running = sheets.filter(({ runs }) => runs(time));
+  const known = running.map(({ name, C }) => `${name} ${C}`);
+  for (const { name, controllers, elsewhere } of running) {
+    const others = elsewhere(time);
+    for (const { sheet } of others) if (sheet) expect(known, `${name} ${time}`).toContain(sheet);
     for (const [junction, controller] of controllers) {
       const { from, phases, C } = controller;
       const known = street.get(junction) ?? controller;
-      if (elsewhere(time).includes(junction)) continue;
+      if (others.some((other) => other.name === junction)) continue;
       // Where arterials cross, both sheets give the same setting, or one of them leads to the other.
       expect(phases, `${junction} ${name}`).toEqual(known.phases);
       expect(Math.abs(from - known.from) % C, `${junction} ${name}`).toBe(0);
       street.set(junction, known);
     }
+  }
+  return street;
+}
+
+/** Where cars of a claimed band meet red. `told` leaves out the waves of which the sheets say that they end. */
+function drive(sheets: Sheets, time = ANY, told = true): string[] {
+  const street = setUp(sheets, time);
+  const running = sheets.filter(({ runs }) => runs(time));
   return running.flatMap(({ name, claims, controllers, headings, travel, ended }) =>
     claims.flatMap(({ from, width }, dir) => {
       if (told && ended(time)[dir]) return [];
@@ -206,6 +230,71 @@ test('a plan for the evening says in the morning which waves it ends, and so do 
   );
 });
 
+test('the sheets of an arterial with two plans set up the controllers for the whole day', async ({
+  open,
+}) => {
+  const { page } = await open({ work: null, seed: true });
+  await seeded(page);
+  const plan = (cycle: number, start: string, end: string) =>
+    page.evaluate(
+      ([C, start, end]) => {
+        qv.switchTab('config');
+        qv.configShowDetail(qv.state.lines.find(({ name }) => name === '红旗大道')!.id);
+        qv.onCommonCycleChange(C);
+        Object.assign(qv.qvLineSchedule(qv.qvCurLine()), { start, end });
+      },
+      [cycle, start, end] as const,
+    );
+  const form = page.locator('#savePlanModal');
+  const question = page.locator('#savePlanReplaceModal');
+  const confirm = async () => {
+    await page.locator('.cfg-detail-head').getByRole('button', { name: '保存方案' }).click();
+    await form.getByRole('button', { name: '确定并保存' }).click();
+    const asked = await question.innerText();
+    await question.getByRole('button', { name: '取消' }).click();
+    return asked;
+  };
+  await plan(95, '00:00', '23:59');
+  await page.evaluate(() => qv.saveCurrentPlan());
+  await page.getByRole('button', { name: '我知道了' }).click();
+  await plan(80, '07:00', '09:00');
+  const OTHER = '；00:00–07:00、09:00–24:00 按本干线周期 95s 的另一方案运行，按该方案的配时信息表设置。';
+  expect(await exported(page, '红旗大道')).toContain(`07:00–09:00 · 每日（尚未下发）${OTHER}`);
+  // The form offers the former name, under which the other sheet would be lost.
+  const GOES_ON = '原方案在其余时段继续运行；如需其配时信息表，请改名保存。';
+  expect(await confirm()).toContain(GOES_ON);
+  await form.getByLabel('方案名称').fill('红旗大道 · 方案99');
+  await form.getByRole('button', { name: '确定并保存' }).click();
+  expect(await exported(page, '红旗大道')).toContain(`07:00–09:00 · 每日${OTHER}`);
+  await page.evaluate(() => qv.configShowDetail(qv.state.currentLineId!));
+  expect(await confirm()).not.toContain(GOES_ON);
+  await form.getByRole('button', { name: '取消' }).click();
+
+  const crossing = await exported(page, '解放大道');
+  const sheets = await sheetsOf(page);
+  await page.evaluate(() => qv.applyPlan(qv.state.savedPlans.findLastIndex((one) => one.cycleTime === 95)));
+  const ofTheDay = (await sheetsOf(page)).find(({ name }) => name === '红旗大道')!;
+  expect(ofTheDay.C).toBe(95);
+  expect(await exported(page, '解放大道')).toBe(crossing);
+
+  const times = Array.from({ length: 48 }, (_, i) => {
+    return `${String(i >> 1).padStart(2, '0')}:${i % 2 ? '30' : '00'}`;
+  });
+  const cycles = await page.evaluate((times) => {
+    const all = qv.state.lines.flatMap(({ intersections }) => intersections);
+    return times.map((time) => {
+      const at = new Date(`2026-12-24T${time}`);
+      return Object.fromEntries(all.map((it) => [it.name, qv.qvRunsNow(qv.qvEntryOf(it)!, at).C]));
+    });
+  }, times);
+  for (const [i, time] of times.entries()) {
+    const papers = [...sheets, ofTheDay];
+    const set = [...setUp(papers, time)].map(([junction, { C }]) => [junction, C]);
+    expect(Object.fromEntries(set), time).toEqual(cycles[i]);
+    expect(drive(papers, time), time).toEqual([]);
+  }
+});
+
 test('the sheet tells what differs from junction to junction, whose hours these are, and where the wave ends', async ({
   open,
 }) => {
@@ -243,7 +332,7 @@ test('the sheet tells what differs from junction to junction, whose hours these 
     qv.applyLineDetail();
   });
   expect(await exported(page, '芳华大道')).toContain(
-    '「芳华红旗路口」07:00–09:00 随「红旗大道」运行，按其配时信息表设置，上行绿波在此中断。',
+    '「芳华红旗路口」07:00–09:00 随「红旗大道」运行，按其相应时段的配时信息表（C=85s）设置，上行绿波在此中断。',
   );
 
   // Controllers count what lies after midnight to the new day.
@@ -257,7 +346,7 @@ test('the sheet tells what differs from junction to junction, whose hours these 
       qv.qvLineScheduleSet(field, entered);
   });
   expect((await notes())[4]).toMatch(
-    /^运行时段：22:00–02:00 · 所有工作日.*（尚未下发）；零点后的时段按当天日期判断。$/,
+    /^运行时段：22:00–02:00 · 所有工作日.*（尚未下发）；07:00–09:00 也按本表运行；零点后的时段按当天日期判断。$/,
   );
 
   // The plan for the whole day leaves the morning to the one that has been issued for that.
@@ -274,6 +363,6 @@ test('the sheet tells what differs from junction to junction, whose hours these 
     qv.saveCurrentPlan();
   });
   expect((await notes())[4]).toBe(
-    '运行时段：00:00–23:59 · 每日；07:00–09:00（周期 85s）按本干线另一方案运行。',
+    '运行时段：00:00–23:59 · 每日；07:00–09:00 按本干线周期 85s 的另一方案运行，按该方案的配时信息表设置。',
   );
 });

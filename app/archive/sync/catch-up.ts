@@ -51,10 +51,20 @@ const issuedHours = ({ schedule: { start, end, mode } = {} }: SavedPlan): string
 const indexIn = ({ intersections }: Timed, it: Intersection): number =>
   intersections.findIndex((other) => isOneCrossing(other, it));
 
-interface Holder {
+/** A junction with what a line has issued to it. */
+export interface Holder {
   it: Intersection;
   scheme: TimingScheme;
 }
+
+/** Whether these junctions were issued what a plan has them do. */
+export const isIssueOf = (plan: Timed, holders: readonly Holder[]): boolean =>
+  holders.every(({ it, scheme: { linePhases } }) => {
+    const i = indexIn(plan, it);
+    const key = ({ C, offset, phases }: Partial<LineSyncRecord> = {}): string =>
+      timingKey({ C, offset, phases: plan.redrawn?.includes(plan.intersections[i]) ? [] : phases });
+    return !linePhases || key(linePhases) === key(plan.records[i]);
+  });
 
 /** What the other junctions of a line have got from it. */
 const issuedBeside = (entry: ArchiveEntry, line: Line): Holder[] =>
@@ -98,16 +108,9 @@ export function catchUp(entry: ArchiveEntry, { it, line }: Standing): void {
   for (const at of [...staying].sort((a, b) => a - b)) {
     if (lacked.includes(at) || entry.schemes?.some((own) => isIts(own) && own.issuedAt === at)) continue;
     const holders = beside.filter(({ scheme }) => (scheme.issuedAt ?? 0) === at);
-    const isThis = (timed: Timed): boolean =>
-      holders.every(({ it: other, scheme: { linePhases } }) => {
-        const i = indexIn(timed, other);
-        const key = ({ C, offset, phases }: Partial<LineSyncRecord> = {}): string =>
-          timingKey({ C, offset, phases: timed.redrawn?.includes(timed.intersections[i]) ? [] : phases });
-        return !linePhases || key(linePhases) === key(timed.records[i]);
-      });
     const [{ scheme }] = holders;
     // A plan may have been saved before the junction joined the line.
-    const possible = timings.filter((timed) => indexIn(timed, it) >= 0 && isThis(timed));
+    const possible = timings.filter((timed) => indexIn(timed, it) >= 0 && isIssueOf(timed, holders));
     // Two plans may time this junction alone in different ways.
     const then = possible.find(({ hours }) => hours === hoursKey(scheme)) ?? possible[0];
     // Nobody knows what such a plan would have had the junction do.

@@ -7,11 +7,19 @@ import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
-import type { Intersection, Line, LineSchedule } from '../../core/model/line.ts';
+import type { Intersection, Line, LineSchedule, SavedPlan } from '../../core/model/line.ts';
 import { state } from '../../core/work/state.ts';
 import { ownEntry } from '../entries/own-entries.ts';
+import { hoursByText } from '../schemes/hours-in-words.ts';
 import { before, isIssuedBy } from '../schemes/running.ts';
-import { archiveSchemePush, type Issues, issueTime, isTimedAlike, replacedBy } from '../schemes/schemes.ts';
+import {
+  archiveSchemePush,
+  type Issues,
+  issuesInForce,
+  issueTime,
+  isTimedAlike,
+  replacedBy,
+} from '../schemes/schemes.ts';
 import {
   covers,
   coversWindow,
@@ -30,8 +38,9 @@ import {
   scheduleFields,
   stayingBeside,
 } from './arterial-scheme.ts';
+import { type Holder, isIssueOf, timingOfPlan } from './catch-up.ts';
 import { isOpenDesignOf } from './line-push.ts';
-import { namesLine } from './line-timing.ts';
+import { lineRecords, namesLine, timingKey } from './line-timing.ts';
 import { entryOfJunction } from './same-junction.ts';
 
 interface Follower {
@@ -102,9 +111,11 @@ function inOwnHours(line: Line, followers: readonly KnownFollower[]): JunctionIs
   });
 }
 
+const cycleOf = ({ linePhases, C }: TimingScheme): number | undefined => linePhases?.C || C;
+
 function inWords(s: TimingScheme): string {
   const days = (s.dateMode || 'daily') === 'daily' ? '' : `${spotSchemeDayLabel(s)} `;
-  return `${days}${s.start}–${s.end}（周期 ${s.linePhases?.C || s.C}s）`;
+  return `${days}${s.start}–${s.end}（周期 ${cycleOf(s)}s）`;
 }
 
 /** What a replaced scheme had and the new one doesn't: another timing, or hours and days that it leaves out. */
@@ -141,6 +152,7 @@ function endedBy(
 }
 
 const isForAll = ({ start, end }: LineSchedule): boolean => !!start && !!end;
+const issueFor = (schedule: LineSchedule) => (isForAll(schedule) ? inLineHours : inOwnHours);
 
 /** Why the line's own hours, where it has some, can't be issued: the wave would never run again. */
 export function lacksTime(schedule: LineSchedule): string {
@@ -190,13 +202,13 @@ export function endOfAllDay(line: Line): string {
 export function issueOutlook(line: Line): { issues: boolean; lacks: string; ends: string } {
   const schedule = qv.qvLineSchedule(line);
   const followers = followersOf(line);
-  const ends = (issue: typeof inLineHours) => endedBy(line, known(followers), issue(line, known(followers)));
+  const ends = () => endedBy(line, known(followers), issueFor(schedule)(line, known(followers)));
   if (isForAll(schedule)) {
     const lacks = lacksTime(schedule);
-    return { issues: !lacks, lacks, ends: lacks ? '' : ends(inLineHours) };
+    return { issues: !lacks, lacks, ends: lacks ? '' : ends() };
   }
   const issues = followers.some(({ it }) => hasOwnHours(it));
-  return { issues, lacks: lacksHours(followers), ends: ends(inOwnHours) };
+  return { issues, lacks: lacksHours(followers), ends: ends() };
 }
 
 const isForSameDays = (a: TimingScheme, b: TimingScheme): boolean =>
@@ -204,7 +216,7 @@ const isForSameDays = (a: TimingScheme, b: TimingScheme): boolean =>
 
 /** What the junctions of a line have got for the hours that it is meant for, and what they would get now. */
 function issuedForHours(line: Line): { last: TimingScheme; scheme: TimingScheme; others: TimingScheme[] }[] {
-  const issue = isForAll(qv.qvLineSchedule(line)) ? inLineHours : inOwnHours;
+  const issue = issueFor(qv.qvLineSchedule(line));
   // A junction may have joined since.
   return issue(line, known(followersOf(line))).flatMap(({ entry, scheme }) => {
     const its = entry.schemes?.filter(isIssuedBy(line)) ?? [];
@@ -225,6 +237,65 @@ export function plansBefore(line: Line): string {
     others.filter((old) => qvSchemeSameWindow(old, last) && before(old, last) < 0),
   );
   return [...new Set(first.map(inWords))].join('、');
+}
+
+/** A plan that a line has issued and goes on with beside its present one. */
+interface PlanBeside {
+  holders: Holder[];
+  /** It times all junctions as the present one does. */
+  isAlike: boolean;
+}
+
+/** What a line has its junctions run: its present plan as issued, or as a save would issue it, and what goes on beside that. */
+function plansOf(line: Line, isIssued: boolean): { present: TimingScheme[]; beside: PlanBeside[] } {
+  const schedule = qv.qvLineSchedule(line);
+  const followers = known(followersOf(line));
+  const junctions = !isIssued && lacksTime(schedule) ? [] : issueFor(schedule)(line, followers);
+  const staying = stayingBeside(junctions);
+  const records = lineRecords(line);
+  const found = followers.map(({ it, i, entry }) => {
+    const its = entry.schemes?.filter(isIssuedBy(line)) ?? [];
+    const next = junctions.find((junction) => junction.it === it)?.scheme;
+    const present = isIssued ? next && its.find((old) => isForSameDays(old, next)) : next;
+    const isOver = next && !isIssued ? replacedBy(next, staying) : (old: TimingScheme) => old === present;
+    const others = its.filter((old) => !isOver(old));
+    return { it, present, others, now: timingKey(records[i]) };
+  });
+  const inForce = issuesInForce(found.flatMap(({ others }) => others));
+  const beside = [...inForce].map((at) => {
+    const holders = found.flatMap(({ it, others, now }) =>
+      others.filter(({ issuedAt = 0 }) => issuedAt === at).map((scheme) => ({ it, scheme, now })),
+    );
+    const isAlike = holders.every(({ scheme: s, now }) => !s.linePhases || timingKey(s.linePhases) === now);
+    return { holders, isAlike };
+  });
+  return { present: found.flatMap(({ present }) => present ?? []), beside };
+}
+
+/** In which hours a line runs others of its plans than the present one, in words for whoever sets up controllers. */
+export function hoursOfOthers(line: Line): string {
+  const { present, beside } = plansOf(line, isIssuedAsSet(line));
+  const texts = new Map(
+    beside.flatMap(({ holders, isAlike }) =>
+      holders.map(({ scheme }) => {
+        const other = `按本干线周期 ${cycleOf(scheme)}s 的另一方案运行，按该方案的配时信息表设置`;
+        return [scheme, isAlike ? '也按本表运行' : other] as const;
+      }),
+    ),
+  );
+  const schemes = [...present, ...texts.keys()];
+  const textAt = (at: Date): string => {
+    const [first] = schemes.filter((scheme) => covers(scheme, at)).sort(before);
+    return texts.get(first) ?? '';
+  };
+  return [...hoursByText(schemes, textAt)].map(([text, hours]) => `${hours || '全天'} ${text}`).join('；');
+}
+
+/** Whether a saved plan goes on in some hours once its line is saved as it stands, which has another timing. */
+export function runsOn(line: Line, plan: SavedPlan): boolean {
+  const others = plansOf(line, false).beside.filter(({ isAlike }) => !isAlike);
+  const timing = others.length > 0 && timingOfPlan(line, plan);
+  return !!timing && others.some(({ holders }) => isIssueOf(timing, holders));
 }
 
 /** All junctions of a line keep the same ones of its former plans, or some would go on with a plan that is gone. */

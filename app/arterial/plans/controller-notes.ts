@@ -1,5 +1,10 @@
 /** What the timing sheet says below its tables: all that somebody needs who sets up the controllers from it alone. */
-import { isInOwnHours, isIssuedAsSet, plansBefore } from '../../archive/sync/schedule-issue.ts';
+import {
+  hoursOfOthers,
+  isInOwnHours,
+  isIssuedAsSet,
+  plansBefore,
+} from '../../archive/sync/schedule-issue.ts';
 import { modC } from '../../core/engine/index.ts';
 import { groupBy } from '../../core/kit/groups.ts';
 import { type OpResult, qv } from '../../core/kit/registry.ts';
@@ -48,11 +53,15 @@ function ownApproaches(line: Line): string[] {
 }
 
 function hours(line: Line): string {
-  const text = lineHours(line) || byJunction(line, line.intersections.map(ownHours));
-  const late = hoursMidnightNote(line);
+  const ofAll = lineHours(line);
   const isIssued = isIssuedAsSet(line);
-  const others = isIssued ? plansBefore(line) : '';
-  return `运行时段：${text}${isIssued ? '' : '（尚未下发）'}${others && `；${others}按本干线另一方案运行`}${late && `；${late}`}。`;
+  const before = !ofAll && isIssued && plansBefore(line);
+  const all = [
+    (ofAll || byJunction(line, line.intersections.map(ownHours))) + (isIssued ? '' : '（尚未下发）'),
+    ofAll ? hoursOfOthers(line) : before && `${before}按本干线另一方案运行`,
+    hoursMidnightNote(line),
+  ];
+  return `运行时段：${all.filter(Boolean).join('；')}。`;
 }
 
 /** Whether a controller that is set up from the line's sheet does what its junction runs, to the second. */
@@ -66,10 +75,14 @@ function isAsHere(line: Line, { cand, offsetShown }: SolutionRow, { C, phases, .
 type End = OpResult<'qvWaveEndAt'>;
 const ending = (end: End): string => (end ? `，${end.wave}在此中断` : '');
 
+/** An arterial may have a plan for each peak: the cycle tells which sheet is meant. */
+const withOther = (name: string, { C }: Running, end: End): string =>
+  `随「${name}」运行，按其相应时段的配时信息表（C=${C}s）设置${ending(end)}`;
+
 /** What has to be said of a junction that runs something else in all hours of the line. */
 function alone({ name }: Line, runs: Running, end: End): string {
   const from = runs.by === 'arterial' ? runs.scheme?.fromLine || runs.follows?.name : '';
-  if (from && from !== name) return `随「${from}」运行，按其配时信息表设置${ending(end)}`;
+  if (from && from !== name) return withOther(from, runs, end);
   if (end?.isNew) return `按自身配时运行${ending(end)}，保存方案后随本干线运行`;
   if (!runs.pinned && !end && runs.follows?.name === name) return '';
   return `按${from ? `方案「${runs.name}」` : '自身配时'}运行，不按本表设置${ending(end)}`;
@@ -86,9 +99,10 @@ function setElsewhere(line: Line): string[] {
     return runs && !isAsHere(line, row, runs) ? runs : null;
   };
   const endAt = (i: number, at: Date): End => qv.qvWaveEndAt({ line, i }, at);
-  const others = qv.qvHoursWithOthers(line, ({ name }, i, at) =>
-    differs(rows[i], at) ? `随「${name}」运行，按其配时信息表设置${ending(endAt(i, at))}` : '',
-  );
+  const others = qv.qvHoursWithOthers(line, ({ name }, i, at) => {
+    const runs = differs(rows[i], at);
+    return runs ? withOther(name, runs, endAt(i, at)) : '';
+  });
   const running = qv.qvRunMoments(line);
   const lone = rows.flatMap((row) => {
     if (others.names.includes(row.it.name.trim())) return [];

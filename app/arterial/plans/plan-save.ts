@@ -3,7 +3,7 @@
 import { timingOfPlan } from '../../archive/sync/catch-up.ts';
 import { tellUnfit } from '../../archive/sync/fitting-phases.ts';
 import { lineRecords, timingKey } from '../../archive/sync/line-timing.ts';
-import { endOfAllDay, issueOutlook } from '../../archive/sync/schedule-issue.ts';
+import { endOfAllDay, issueOutlook, runsOn } from '../../archive/sync/schedule-issue.ts';
 import { on, value } from '../../core/kit/events.ts';
 import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, html, join, type Markup, setText, show } from '../../core/kit/markup.ts';
@@ -236,16 +236,18 @@ const operations = {
   saveCurrentPlanReplaceWarn(): void {
     if (!pending) return;
     const { back, entry, replaces } = pending;
+    const line = qv.qvCurLine();
+    const goesOn = runsOn(line, replaces) && '原方案在其余时段继续运行；如需其配时信息表，请改名保存。';
     qv.qvModal(
       REPLACE_DIALOG,
       '替换确认',
       html`<p class="tip">发现同名方案，保存将<b>替换</b>原有方案。</p>
-        <div class="banner warn"><span>⚠ 方案名称「${entry.name}」已存在${replaces.savedAt && `（原方案保存于 ${replaces.savedAt}）`}。<br>点击「仍要替换」将覆盖原方案；若想保留原方案，请<b>修改方案名称</b>（改名即视为新增，不会提醒）。</span></div>
+        <div class="banner warn"><span>⚠ 方案名称「${entry.name}」已存在${replaces.savedAt && `（原方案保存于 ${replaces.savedAt}）`}。<br>点击「仍要替换」将覆盖原方案；若想保留原方案，请<b>修改方案名称</b>（改名即视为新增，不会提醒）。${goesOn && html`<br>${goesOn}`}</span></div>
         <div class="dialog-foot">
           <button type="button" class="btn"${on('click', 'qvCloseModal', REPLACE_DIALOG)}>取消</button>
           <button type="button" class="btn main"${on('click', 'saveCurrentPlanReplaceDo', Number(back))}>仍要替换</button>
         </div>`,
-      { line: qv.qvCurLine() },
+      { line },
     );
   },
 
