@@ -5,6 +5,7 @@ import { type OpResult, qv } from '../../core/kit/registry.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import type { Band, BandStat, Direction, Line, Solution } from '../../core/model/line.ts';
 import { num } from '../../core/model/numbers.ts';
+import { shortNames } from '../diagram/short-names.ts';
 import { effectiveWidth } from './band-verdict.ts';
 import { qvSegSpeedTxt } from './segment-speed.ts';
 
@@ -82,12 +83,16 @@ export function segmentRows(line: Line): (string | number)[][] {
   });
 }
 
+/** Characters of each of both names that have room in a block. */
+const NAME_ROOM = 6;
+
 /** The table of segments, laid out sideways: one block a segment, so that it stays low on long lines. */
 export function segmentTable(line: Line): Markup {
+  const names = shortNames(line.intersections.map(junctionName), NAME_ROOM);
   const head = ['路段', '间距(m)', '上行速度', '下行速度', '上行行程(s)', '下行行程(s)'];
   const rows = segmentRows(line).map(
-    ([name, metres, up, down, upTime, downTime]) =>
-      html`<tr><td class="name" title="${name}">${name}</td><td class="metres">${metres}</td><td class="up">${up}</td><td class="down">${down}</td><td class="up-time">${upTime}</td><td class="down-time">${downTime}</td></tr>`,
+    ([name, metres, up, down, upTime, downTime], i) =>
+      html`<tr><td class="name" title="${name}">${names[i]} → ${names[i + 1]}</td><td class="metres">${metres}</td><td class="up">${up}</td><td class="down">${down}</td><td class="up-time">${upTime}</td><td class="down-time">${downTime}</td></tr>`,
   );
   return html`<div class="sol-segments">
     <h4>两两路段速度<small>（上行出口 / 下行进口 · km/h）</small></h4>
