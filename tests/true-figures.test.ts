@@ -1,5 +1,7 @@
 /** No figure of a junction travels without its timing: each is worked out again from the one that stands beside it. */
+import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
+import { readWorkbook } from '../app/archive/workbook/workbook-read.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { ArchiveEntry } from '../app/core/model/archive.ts';
 import { expect, seeded, test } from './support.ts';
@@ -147,11 +149,26 @@ async function told(
   );
   own.dialog = read(
     dialog,
-    /延误（单点配时 (\d+)s）/,
-    /服务水平（单点配时 \d+s） ([A-F])/,
-    /s） ([\d.]+) s\/pcu/,
+    /延误（单点配时 (\d+)s/,
+    /服务水平（单点配时[^）]+） ([A-F])/,
+    /） ([\d.]+) s\/pcu/,
   );
   return { now, own };
+}
+
+/** Holds what views tell against what it should be. */
+function hold(after: string, told: Record<string, Told>, expected: Required<Told>): void {
+  for (const [view, figures] of Object.entries(told)) {
+    const { C, los, delay, vc, mean } = expected;
+    const near = {
+      C: Math.round(C),
+      los: expect.stringMatching(`[${los}]`),
+      ...('delay' in figures && { delay: expect.closeTo(delay, 0) }),
+      ...('vc' in figures && { vc: expect.closeTo(vc, 1) }),
+      ...('mean' in figures && { mean: expect.closeTo(mean, 1) }),
+    };
+    expect({ after, view, ...figures }).toEqual({ after, view, ...near });
+  }
 }
 
 test('every view tells the figures of the timing that it names', { timeout: 240_000 }, async ({ open }) => {
@@ -163,20 +180,9 @@ test('every view tells the figures of the timing that it names', { timeout: 240_
 
   const check = async (after: string, name: string, period: string) => {
     const { entry, now, solved } = await timings(page, name);
-    const expected = { now: judge(entry, now, period), own: judge(entry, solved) };
     const views = await told(page, name);
-    for (const side of ['now', 'own'] as const)
-      for (const [view, figures] of Object.entries(views[side])) {
-        const { C, los, delay = 0, vc = 0, mean = 0 } = expected[side];
-        const near = {
-          C: Math.round(C),
-          los: expect.stringMatching(`[${los}]`),
-          ...('delay' in figures && { delay: expect.closeTo(delay, 0) }),
-          ...('vc' in figures && { vc: expect.closeTo(vc, 1) }),
-          ...('mean' in figures && { mean: expect.closeTo(mean, 1) }),
-        };
-        expect({ after, view, ...figures }).toEqual({ after, view, ...near });
-      }
+    hold(after, views.now, judge(entry, now, period));
+    hold(after, views.own, judge(entry, solved));
     return [now.C, Math.round(solved.C)];
   };
   const optimise = (C: string) =>
@@ -237,10 +243,100 @@ test('every view tells the figures of the timing that it names', { timeout: 240_
       name: '新路口',
       autoFromLine: '新干线',
       plan: qv.spotDefault(),
+      periodFlow: {},
     });
   }, NAME);
   expect([await counted(), await page.evaluate(() => qv.qvLosOfEntry(qv.state.spotLedger.at(-1)))]).toEqual([
     known,
     '?',
   ]);
+});
+
+test('the traffic typed last judges a junction, and stands in the workbook', {
+  timeout: 120_000,
+}, async ({ open }) => {
+  const { page } = await open();
+  const [first, second] = await page.evaluate(() => {
+    qv.switchTab('config');
+    qv.optimizeNow();
+    return qv.state.spotLedger.map(({ name }) => name);
+  });
+  const idOf = (name: string) =>
+    page.evaluate((name) => qv.state.spotLedger.find((one) => one.name === name)!.id, name);
+  const dialog = page.locator('#archiveTimingModal');
+  const typeTotals = async (period: number, totals: Record<string, number>) => {
+    await dialog.getByRole('button', { name: '编辑', exact: true }).nth(period).click();
+    for (const [ref, flow] of Object.entries(totals)) {
+      await dialog.locator(`#aeFlow .flow-edit[data-ref="${ref}"][data-mv="*"]`).press('Enter');
+      await page.keyboard.type(String(flow));
+      await page.keyboard.press('Enter');
+    }
+    await dialog.getByRole('button', { name: '← 返回全部时段' }).click();
+  };
+  const openPeriods = async (name: string) => {
+    const id = await idOf(name);
+    await page.evaluate((id) => {
+      qv.switchTab('archive');
+      qv.archiveOpenTiming(id);
+    }, id);
+  };
+  const typeLane = async (name: string, flow: number) => {
+    const id = await idOf(name);
+    await page.evaluate((id) => {
+      qv.switchTab('spot');
+      qv.openSpotFromLedger(id);
+    }, id);
+    await page.locator('#spotDiagram .sp-lane-ic').nth(1).click();
+    await page.locator('#spotPopFlow').fill(String(flow));
+    await page.locator('#spotPopFlow').press('Enter');
+    await page.evaluate(() => void qv.spotLedgerSave());
+  };
+  /** What comes from the north and the east, as the workbook has it. */
+  const exported = async (name: string) => {
+    await page.evaluate(() => qv.switchTab('archive'));
+    const [download] = await Promise.all([
+      page.waitForEvent('download'),
+      page.getByRole('button', { name: '⬇ 导出Excel' }).click(),
+    ]);
+    const rows = await readWorkbook(new Uint8Array(readFileSync(await download.path())).buffer);
+    const row = rows.find(([own]) => own === name)!;
+    return ['北', '东'].map((side) =>
+      ['左转', '直行', '右转']
+        .map((turn) => Number(row[rows[0].indexOf(`${side}进口_${turn}流量`)]))
+        .reduce((sum, flow) => sum + flow),
+    );
+  };
+  const check = async (after: string, name: string, period: string, flows: number[]) => {
+    const { own } = await told(page, name);
+    const { entry, timing } = await page.evaluate((name) => {
+      const entry = qv.state.spotLedger.find((one) => one.name === name)!;
+      const { Cact: C, phases } = qv.__evalSpotCtx!.res;
+      return structuredClone({ entry, timing: { C, phases: phases.map(({ k, time }) => ({ k, time })) } });
+    }, name);
+    hold(after, own, judge(entry, timing, period));
+    expect((await page.locator('#evalSpotDetailTitle').textContent())!.includes(`${period}流量`)).toBe(
+      !!period,
+    );
+    expect(await exported(name)).toEqual(flows);
+  };
+
+  await openPeriods(first);
+  await typeTotals(0, { E: 700, W: 650 });
+  await typeTotals(2, { N: 420, E: 800, W: 700 });
+  await dialog.getByRole('button', { name: '保存档案配时' }).click();
+  await check('periods typed', first, '晚高峰', [420, 800]);
+  await typeLane(second, 200);
+  await check('design typed', second, '', [450, 530]);
+  expect(await page.evaluate(() => qv.qvSpotEval()!.cnt)).toBe(2);
+
+  await typeLane(first, 250);
+  await check('design typed after the periods', first, '', [500, 530]);
+  await openPeriods(first);
+  await typeTotals(2, { E: 900 });
+  await page.evaluate(() => qv.archTimingCancel());
+  await check('taken back', first, '', [500, 530]);
+  await openPeriods(first);
+  await typeTotals(2, { E: 900 });
+  await dialog.getByRole('button', { name: '保存档案配时' }).click();
+  await check('periods typed again', first, '晚高峰', [420, 900]);
 });

@@ -1,11 +1,11 @@
 /** Grades of junctions under the standard that the user has chosen. */
 
-import { hasTraffic } from '../archive/entries/entry-facts.ts';
 import {
   type EntryFigures,
   figuresOf,
   figuresSoFar,
   isOverloaded,
+  trafficOf,
 } from '../archive/entries/entry-figures.ts';
 import { hcmLosColor } from '../core/junction/delay.ts';
 import { on } from '../core/kit/events.ts';
@@ -37,7 +37,7 @@ export function losBadge(los: string): Markup {
 }
 
 function gradeOf(entry: ArchiveEntry | null | undefined, figures: EntryFigures): string {
-  if (!entry || !hasTraffic(entry)) return '?';
+  if (!entry || !trafficOf(entry)) return '?';
   if (isOverloaded(entry)) return 'F';
   if (!figures) return '?';
   if (figures.invalid) return entry.los || '?';

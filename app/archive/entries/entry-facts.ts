@@ -5,12 +5,14 @@
 
 import { spotDefault } from '../../core/junction/design.ts';
 import { spotSolveOf } from '../../core/junction/solver.ts';
-import type { ArchiveEntry, LineSyncRecord, StoredPhase } from '../../core/model/archive.ts';
+import { localMs } from '../../core/kit/local-time.ts';
+import type { ArchiveEntry, ArchivePeriod, LineSyncRecord, StoredPhase } from '../../core/model/archive.ts';
 import type { Intersection, Line } from '../../core/model/line.ts';
 import { num, sum } from '../../core/model/numbers.ts';
 import type { SpotDesign } from '../../core/model/spot.ts';
 import { archPeriodArmList, hasLanes } from '../periods/approaches.ts';
 import { archNormPhaseList, type PhaseRow } from '../periods/period-phases.ts';
+import { busiestPeriod } from '../periods/typed-traffic.ts';
 import { timedAt } from '../sync/line-timing.ts';
 import { JunctionSet } from '../sync/same-junction.ts';
 
@@ -117,8 +119,18 @@ export function hasTraffic({ plan, autoFromLine }: Pick<ArchiveEntry, 'plan' | '
   return !autoFromLine || flows.some(([ref, lanes]) => lanes !== NEW_FLOWS.get(ref));
 }
 
+/** The period whose traffic judges a junction; nothing where its own design's does, or nobody has entered any. */
+export function judgingPeriod(entry: ArchiveEntry): ArchivePeriod | undefined {
+  const isTheirs = entry.typedLast?.for === 'periods' || !hasTraffic(entry);
+  return isTheirs && hasLanes(entry.plan) ? busiestPeriod(entry) : undefined;
+}
+
 /** Beside drawings of a junction's flows and loads. */
 export const trafficNote = (entry: Pick<ArchiveEntry, 'plan' | 'autoFromLine'>): string =>
   entry.plan && !hasTraffic(entry) ? '尚未录入流量，图中为初始值' : '';
+
+/** When an entry was saved last, or the traffic of its periods typed, which is in it at once. */
+export const judgedAt = ({ savedAt, typedLast }: ArchiveEntry): string | undefined =>
+  localMs(typedLast?.at) > localMs(savedAt) ? typedLast?.at : savedAt;
 
 export const createdAt = (entry: ArchiveEntry): string => entry.createdAt || entry.savedAt || '';

@@ -1,16 +1,20 @@
-/** What each archive entry's design brings its junction. It is solved once, and again when it has changed. */
+/**
+ * What each archive entry's design brings its junction, with the traffic that was typed last. It is solved once, and again
+ * when it has changed.
+ */
 
 import { spotHcm } from '../../core/junction/delay.ts';
 import { withoutArterial } from '../../core/junction/design.ts';
 import { solveAsSet } from '../../core/junction/suggested-greens.ts';
 import { each, inSlices, survive } from '../../core/kit/time.ts';
 import { heed } from '../../core/kit/views.ts';
-import type { ArchiveEntry, TimingScheme } from '../../core/model/archive.ts';
+import type { ArchiveEntry, ArchivePeriod, TimingScheme } from '../../core/model/archive.ts';
 import { sum } from '../../core/model/numbers.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
+import { archPeriodPlanOf } from '../periods/period-plan.ts';
 import { usesLineTimes } from '../sync/line-timing.ts';
 import { designOf } from './entry-design.ts';
-import { hasTraffic } from './entry-facts.ts';
+import { hasTraffic, judgingPeriod } from './entry-facts.ts';
 
 interface EntryHcmFigures {
   invalid?: undefined;
@@ -60,8 +64,35 @@ function solved(design: SpotDesign | undefined): SpotSolveResult | null {
   }
 }
 
-/** An entry's own design, timed as 单点优化 does when it opens it; none where it can't be. */
-export const solvedEntry = (entry: ArchiveEntry): SpotSolveResult | null => solved(designOf(entry));
+/** The traffic that judges a junction: of a period, or of its own design. */
+interface Traffic {
+  period?: ArchivePeriod;
+}
+/** Until the archive changes. */
+let traffic = new WeakMap<ArchiveEntry, Traffic | null>();
+
+/** Nothing where nobody has entered any. */
+export function trafficOf(entry: ArchiveEntry): Traffic | null {
+  let known = traffic.get(entry);
+  if (known === undefined) {
+    const period = judgingPeriod(entry);
+    known = period || hasTraffic(entry) ? { period } : null;
+    traffic.set(entry, known);
+  }
+  return known;
+}
+
+/** An entry's own design with that traffic. */
+export function judgedDesign(entry: ArchiveEntry): SpotDesign | undefined {
+  const period = trafficOf(entry)?.period;
+  const design = designOf(entry);
+  if (!design || !period) return design;
+  const { arms, carms } = archPeriodPlanOf(entry, period)!;
+  return { ...design, arms, carms };
+}
+
+/** The same, timed as 单点优化 does when it opens it; none where it can't be. */
+export const solvedEntry = (entry: ArchiveEntry): SpotSolveResult | null => solved(judgedDesign(entry));
 
 function evaluate(entry: ArchiveEntry): Pick<Evaluated, 'figures' | 'overload'> {
   const res = solvedEntry(entry);
@@ -89,7 +120,7 @@ export function figuresOf(entry: ArchiveEntry): EntryFigures {
   const known = evaluated.get(entry);
   const seen = stateOf(entry);
   if (known?.seen === seen) return known.figures;
-  const solved = hasTraffic(entry) ? JSON.stringify(designOf(entry)) : '';
+  const solved = trafficOf(entry) ? JSON.stringify(judgedDesign(entry)) : '';
   const { figures, overload } = known && known.solved === solved ? known : solved ? evaluate(entry) : UNKNOWN;
   evaluated.set(entry, { seen, solved, figures, overload });
   return figures;
@@ -110,6 +141,19 @@ export const isOverloaded = (entry: ArchiveEntry): boolean => !!evaluated.get(en
 export function flowSoFar(entry: ArchiveEntry): number {
   const figures = figuresSoFar(entry);
   return figures && !figures.invalid ? Math.max(0, figures.flow) : (evaluated.get(entry)?.overload ?? 0);
+}
+
+/** The period whose traffic a junction is judged by, for those that tell its figures; empty for its design's own. */
+export function trafficText(entry: ArchiveEntry): string {
+  const period = trafficOf(entry)?.period;
+  return period ? `${period.name}流量` : '';
+}
+
+/** What is known by now of an entry's traffic, in words; empty where it has none. */
+export function flowText(entry: ArchiveEntry): string {
+  const flow = Math.round(flowSoFar(entry));
+  const period = trafficOf(entry)?.period;
+  return flow > 0 ? `${flow} pcu/h${period ? `（${period.name}）` : ''}` : '';
 }
 
 /** What there is to say in place of a delay. */
@@ -183,7 +227,10 @@ export function evaluating(entries: readonly ArchiveEntry[], then: () => void): 
 export function install(): void {
   heed((topics) => {
     const isOfLines = topics.includes('line') || topics.includes('lines');
-    if (topics.includes('archive')) archiveState++;
+    if (topics.includes('archive')) {
+      archiveState++;
+      traffic = new WeakMap();
+    }
     if (isOfLines) lineState++;
     if (isOfLines || topics.includes('archive')) complete = new WeakSet();
   });

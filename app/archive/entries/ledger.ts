@@ -16,6 +16,7 @@ import { state } from '../../core/work/state.ts';
 import { sameCity } from '../../geo/cities.ts';
 import { qvGeoCityOf } from '../../geo/ownership.ts';
 import { isRetimed, openedAs } from '../../shell/unsaved.ts';
+import { noteDesign, noteTyped } from '../periods/typed-traffic.ts';
 import {
   cycleOfResult,
   isTimed,
@@ -36,6 +37,7 @@ import { followRoads, leaveLineTimes, linesRetimed, whyOutgrown } from '../sync/
 import { entryOfJunction, isSameJunction, type NamedPlace } from '../sync/same-junction.ts';
 import { waveQuestion } from '../sync/wave-question.ts';
 import { designOf } from './entry-design.ts';
+import { judgingPeriod } from './entry-facts.ts';
 import { entriesOf } from './entry-lookup.ts';
 import { renameJunctions, whyNameTaken } from './junction-name.ts';
 import { placeJunctions } from './junction-place.ts';
@@ -46,7 +48,9 @@ const ADOPTED = '沿用干线配时，未写入干线';
 const UNCHANGED = '配时未改动，未写入干线';
 
 /** What a save in the place of somebody else's entry takes over from it. */
-const KEPT_FIELDS = ['schemes', 'periods', 'periodFlow', 'linePhases', 'tplSeeded'] as const;
+const KEPT_FIELDS = [
+  ...(['schemes', 'periods', 'periodFlow', 'typedLast', 'linePhases', 'tplSeeded'] as const),
+];
 
 function copyFields<T extends object>(from: T, to: T, fields: readonly (keyof T)[]): void {
   for (const key of fields) if (from[key] !== undefined) to[key] = structuredClone(from[key]);
@@ -126,6 +130,9 @@ function entryOf(
     entry.plan = structuredClone(previous.plan);
     holdPeriods(entry);
     takeLanes(entry, s);
+    // From now on the flows that it was filed with count as its own.
+    if (!entry.typedLast && judgingPeriod(previous)) noteTyped(entry, 'periods');
+    noteDesign(entry, previous.plan, s);
   }
   Object.assign(entry, {
     id: idAfter(previous, s),

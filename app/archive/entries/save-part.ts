@@ -8,6 +8,7 @@ import { same } from '../../core/model/same.ts';
 import type { SpotDesign, SpotSolveResult } from '../../core/model/spot.ts';
 import { optimisePeriod, page } from '../../core/work/page.ts';
 import { amendDesign, openedAs } from '../../shell/unsaved.ts';
+import { noteDesign } from '../periods/typed-traffic.ts';
 import { isOwnScheme, takeSchemes } from '../schemes/period-schemes.ts';
 import { openedAlone, openedFor, takeTiming } from '../schemes/scheme-design.ts';
 import { writePeriod, writeScheme } from '../sync/period-write-back.ts';
@@ -74,7 +75,10 @@ export function savePart(
   const former = entry.plan;
   const own = s.__archCustomPhases;
   const why = period ? writePeriod(entry, period, s, res) : writeScheme(entry, scheme!, s, res);
-  if (scheme && isOwnScheme(scheme)) takeOwnTiming(entry.plan!, s);
+  if (scheme && isOwnScheme(scheme)) {
+    if (former) noteDesign(entry, former, s);
+    takeOwnTiming(entry.plan!, s);
+  }
   noteSave(entry);
   const refusal = saveIdentity(s, entry);
   const followed = followRoads(entry, former);

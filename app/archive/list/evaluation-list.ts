@@ -5,14 +5,16 @@ import { define, qv } from '../../core/kit/registry.ts';
 import { shows } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
-import { isOverloaded, unsolvedText } from '../entries/entry-figures.ts';
+import { judgedAt } from '../entries/entry-facts.ts';
+import { isOverloaded, trafficText, unsolvedText } from '../entries/entry-figures.ts';
 import { namesLine, timedAt } from '../sync/line-timing.ts';
 
 /** How the junction's own timing does, whatever runs. */
 function ownTiming(entry: ArchiveEntry): string {
   const figures = qv.qvItHcmOf(entry);
   if (!figures) return '未录入流量，不作评价';
-  const level = `服务水平 ${qv.qvLosOfEntry(entry)} 级`;
+  const traffic = trafficText(entry);
+  const level = `服务水平 ${qv.qvLosOfEntry(entry)} 级${traffic && `（${traffic}）`}`;
   if (figures.invalid && (isOverloaded(entry) || !entry.los))
     return [unsolvedText(entry), isOverloaded(entry) && level].filter(Boolean).join(' · ');
   const [C, delay] = figures.invalid ? [num(entry.C), num(entry.delay)] : [figures.C, figures.delay];
@@ -20,7 +22,7 @@ function ownTiming(entry: ArchiveEntry): string {
 }
 
 function row(entry: ArchiveEntry): Markup {
-  const { id, name, savedAt, linePhases, autoFromLine } = entry;
+  const { id, name, linePhases, autoFromLine } = entry;
   const run = qv.qvRunsNow(entry);
   const fromLine = run.by === 'arterial';
   const given = linePhases?.savedAt && linePhases;
@@ -36,7 +38,7 @@ function row(entry: ArchiveEntry): Markup {
         (given || fromLine) &&
         html`<span class="tag ${fromLine ? 'ok' : 'c-spot'}">生效：${runs} ${run.C}s</span>`
       }
-      <p class="hint">${ownTiming(entry)} · 保存于 ${savedAt}${
+      <p class="hint">${ownTiming(entry)} · 保存于 ${judgedAt(entry)}${
         given && fromLine && !isOther && ` · 绿波覆盖于 ${timedAt(given)}`
       }</p></div>
     <button type="button" class="btn small quiet"${on('click', 'spotLedgerView', id)}>查看</button>

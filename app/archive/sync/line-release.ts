@@ -73,8 +73,11 @@ const operations = {
     changed('archive');
   },
 
-  /** Says with the message about saved plans when the arterial keeps them from running. */
-  qvTellFollows(entry: ArchiveEntry): void {
+  /**
+   * Says with the message about saved plans when the arterial keeps them from running, and how traffic that was typed for
+   * them gets there.
+   */
+  qvTellFollows(entry: ArchiveEntry, isTyped?: boolean): void {
     const { follows, by, pinned } = qv.qvRunsNow(entry);
     if (!follows || (pinned && by === 'scheme')) return;
     // Beside the hours that one arterial has issued, another may run the rest of the day.
@@ -87,6 +90,8 @@ const operations = {
     qv.toastAlso(
       always ? `路口现随${names}全天运行，单点方案在退出干线协调后执行` : `${names}下发的时段内仍按干线运行`,
     );
+    if (isTyped)
+      qv.toastAlso('干线要采用新流量，请逐个时段「去优化」→「⇄ 同步到干线」→「最优计算」→「保存方案」');
   },
 
   /** The junctions that would run their own plans without this line. */

@@ -22,6 +22,7 @@ import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
 import { outdate } from '../periods/period-edits.ts';
 import { designOfPeriod, phasesOfPeriod, planOfPeriod } from '../periods/period-plan.ts';
 import { archTimingOf, archTimingSeed, given, TIMING_KEYS } from '../periods/periods.ts';
+import { notingPeriods } from '../periods/typed-traffic.ts';
 import {
   giveScheme,
   isTimed,
@@ -56,7 +57,7 @@ export function holdPeriods(entry: ArchiveEntry): void {
 export function editPeriod(entry: ArchiveEntry, period: ArchivePeriod, change: () => void): void {
   const { periodFlow } = entry;
   const former = structuredClone({ period, flows: periodFlow?.[period.name] });
-  change();
+  notingPeriods(entry, change);
   if (same([former.period, former.flows], [period, entry.periodFlow?.[period.name]])) return;
   const flows = { ...periodFlow, ...(former.flows && { [former.period.name]: former.flows }) };
   holdScheme({ ...entry, periodFlow: flows }, former.period);

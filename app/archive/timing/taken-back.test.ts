@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { spotDefault } from '../../core/junction/design.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
+import type { SpotDesign } from '../../core/model/spot.ts';
 import { addPeriod, removePeriod, renamePeriod } from '../periods/period-edits.ts';
 import { newPeriod } from '../periods/periods.ts';
 import { beginEdits, hasEdits, noteEdit, noteOthers, takeBack } from './taken-back.ts';
@@ -14,6 +15,7 @@ test('what came from elsewhere while periods were edited stays when the edits ar
   beginEdits(entry);
   entry.periods![1].start = '07:00';
   entry.periodFlow.早高峰.N = 900;
+  entry.typedLast = { for: 'periods', at: '' };
   entry.plan!.arms.N.lanes[0].sat = 1800;
   entry.schemes[0].name = '早峰';
   noteEdit(entry);
@@ -38,6 +40,16 @@ test('what came from elsewhere while periods were edited stays when the edits ar
   opened.schemes!.unshift({ id: 'SC2', source: 'arterial' });
   expect(entry).toEqual(opened);
   expect(hasEdits()).toBe(false);
+});
+
+test('the periods of a junction that nobody has drawn yet can be edited and taken back', () => {
+  const entry: ArchiveEntry = { id: '1', name: '甲', plan: {} as SpotDesign, periods: [newPeriod('早高峰')] };
+  beginEdits(entry);
+  entry.periods![0].start = '07:00';
+  noteEdit(entry);
+  noteOthers(entry);
+  takeBack(entry);
+  expect(entry.periods).toEqual([newPeriod('早高峰')]);
 });
 
 test('a period edited and a lane added elsewhere stay when a period added and a lane edited here are taken back', () => {

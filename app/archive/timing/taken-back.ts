@@ -3,7 +3,13 @@
  * taking them back leaves alone what has reached the entry from elsewhere meanwhile.
  */
 
-import type { ArchiveEntry, ArchivePeriod, PeriodFlow, TimingScheme } from '../../core/model/archive.ts';
+import type {
+  ArchiveEntry,
+  ArchivePeriod,
+  PeriodFlow,
+  TimingScheme,
+  TypedTraffic,
+} from '../../core/model/archive.ts';
 import { follow } from '../../core/model/follow.ts';
 import { periodKey } from '../../core/model/identity.ts';
 import { alike } from '../../core/model/same.ts';
@@ -18,6 +24,7 @@ interface Held {
   /** By their ids: arterials issue others beside them. They bear the key of their period. */
   plans: Record<string, TimingScheme>;
   plan?: SpotDesign;
+  typedLast?: TypedTraffic;
 }
 
 /** The entry without the dialog's edits, and as they left it. */
@@ -27,7 +34,7 @@ let after = before;
 /** No name is like it, and no number, which would come first. */
 const keyOf = (period: ArchivePeriod): string => `\n${periodKey(period)}`;
 
-function held({ periods = [], periodFlow = {}, plan, schemes = [] }: ArchiveEntry): Held {
+function held({ periods = [], periodFlow = {}, plan, schemes = [], typedLast }: ArchiveEntry): Held {
   const keys = new Map(periods.map((period) => [period.name, keyOf(period)]));
   const known = (name = ''): string => keys.get(name) ?? name;
   const plans = schemes.filter((s) => s.fromPeriod && s.id);
@@ -36,6 +43,7 @@ function held({ periods = [], periodFlow = {}, plan, schemes = [] }: ArchiveEntr
     flows: Object.fromEntries(Object.entries(periodFlow).map(([name, flows]) => [known(name), flows])),
     plans: Object.fromEntries(plans.map((s) => [s.id, { ...s, name: known(s.name) }])),
     plan,
+    typedLast,
   });
 }
 
@@ -52,7 +60,9 @@ export function noteEdit(entry: ArchiveEntry): void {
 /** Takes the dialog's edits out of what its entry holds now, but for what has changed since. */
 function withoutEdits(now: Held): Held {
   const next = { ...follow(now, after, before) };
-  if (now.plan && after.plan && before.plan) {
+  next.typedLast = alike(now.typedLast, after.typedLast) ? before.typedLast : now.typedLast;
+  // A design that nobody has drawn yet may have no approaches.
+  if (now.plan?.arms && after.plan?.arms && before.plan?.arms) {
     const { arms, carms } = now.plan;
     next.plan = { ...next.plan!, arms: { ...arms }, ...(carms && { carms }) };
     takeApproaches(next.plan, after.plan, before.plan);
@@ -71,14 +81,16 @@ export function noteOthers(entry: ArchiveEntry): void {
 }
 
 export const hasEdits = (): boolean => !alike(before, after);
+export const hasTyped = (): boolean => !alike(before.flows, after.flows);
 
 export function takeBack(entry: ArchiveEntry): void {
   noteOthers(entry);
-  const { periods, flows, plans, plan } = structuredClone(before);
+  const { periods, flows, plans, plan, typedLast } = structuredClone(before);
   // Whoever has saved the entry elsewhere has given a plan to a period that is taken back: both go.
   const nameOf = (key = ''): string | undefined => (key.startsWith('\n') ? periods[key]?.name : key);
   entry.periods = Object.values(periods);
   if (plan) entry.plan = plan;
+  entry.typedLast = typedLast;
   if (entry.periodFlow) {
     const named = Object.entries(flows).map(([key, own]) => [nameOf(key), own] as const);
     entry.periodFlow = Object.fromEntries(named.filter(([name]) => name !== undefined));

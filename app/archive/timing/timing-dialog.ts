@@ -19,7 +19,7 @@ import { isOpenJunction } from '../sync/junction-change.ts';
 import { savePeriods } from '../sync/period-write-back.ts';
 import { open, openEntry, periodAt, periodNow, TIMING_DIALOG, VIEW_DIALOG } from './open-periods.ts';
 import { periodView, timingDialog } from './period-cards.ts';
-import { beginEdits, hasEdits, noteEdit, noteOthers, takeBack } from './taken-back.ts';
+import { beginEdits, hasEdits, hasTyped, noteEdit, noteOthers, takeBack } from './taken-back.ts';
 
 const SCHEDULE = ['days', 'startDate', 'endDate', 'start', 'end'] as const;
 
@@ -233,7 +233,7 @@ const operations = {
       ...untimed,
       outdatedNote(entry),
     ];
-    qv.qvTellFollows(entry);
+    qv.qvTellFollows(entry, hasTyped());
     qv.showToast(notes.filter(Boolean).join('；'));
   },
 };

@@ -14,6 +14,7 @@ import { renameJunctions, whyNameTaken } from '../entries/junction-name.ts';
 import { placeJunctions } from '../entries/junction-place.ts';
 import { noteSave } from '../entries/own-entries.ts';
 import { lanesWithFlowsOf } from '../periods/lane-flows.ts';
+import { noteDesign } from '../periods/typed-traffic.ts';
 import {
   cycleOfResult,
   isOwnScheme,
@@ -126,7 +127,10 @@ function updateEntry(entry: ArchiveEntry, w: ArchWizState): { lines: number; not
   const own = Object.assign(entry.plan!, { name, lat, lng, sub });
   // The first step has asked where it lies.
   delete own.roughLL;
-  if (w.periods.length === 1) Object.assign(own, lanesWithFlowsOf(own, plan));
+  if (w.periods.length === 1) {
+    if (former) noteDesign(entry, former, plan);
+    Object.assign(own, lanesWithFlowsOf(own, plan));
+  }
   lines += placeJunctions(before, entry);
   const { written, notes } = followRoads(entry, former);
   lines += written;
@@ -208,10 +212,12 @@ const operations = {
     const numbered = renamed !== w.name;
     w.name = renamed;
     const followInDesign = qv.spotAwaitArrival();
+    const typed = (): string => JSON.stringify(Object.values(entry.periodFlow ?? {}));
+    const before = typed();
     const { lines, notes } = updateEntry(entry, w);
     followInDesign();
     qv.qvAudit('台账', '编辑台账', `路口「${entry.name}」`);
-    qv.qvTellFollows(entry);
+    qv.qvTellFollows(entry, before !== typed());
     finish(w, '已更新路口档案', [
       lines ? `已同步干线 ${lines} 处` : '',
       numbered ? `已存在同名档案，本次保存自动改名为「${renamed}」` : '',

@@ -19,6 +19,7 @@ import {
 } from '../../core/model/spot.ts';
 import { cityOf, provinceOf } from '../../geo/regions.ts';
 import { archCycleOf, CONTROL_MODES, createdAt } from '../entries/entry-facts.ts';
+import { judgedDesign } from '../entries/entry-figures.ts';
 import { ARCH_TYPE_LABEL, archProvOfCity, archTypeLabel } from '../entries/regions.ts';
 import { archPeriodArmList } from '../periods/approaches.ts';
 import { qvMakeAllDayScheme } from '../schemes/period-schemes.ts';
@@ -57,7 +58,7 @@ export function entryToRow(entry: ArchiveEntry, mode: string): Record<ColumnKey,
     type: archTypeLabel(plan?.type || 'cross'),
     ctrl: mode,
     C: archCycleOf(entry),
-    ...laneCells(plan),
+    ...laneCells(judgedDesign(entry)),
     schemes: archSchemesToStr(entry.schemes ?? []),
     pos: positionOf(entry)?.join() ?? '',
     savedAt: createdAt(entry),

@@ -438,8 +438,13 @@ export function mergeEntry(versions: Sides<ArchiveEntry>): ArchiveEntry {
       ['__shared', '__shareBy', '__shareAt'],
       ['phaseMode', 'customPhases', 'timing', '__migrated'],
     ],
-    apart: ['plan', ...DAY, ...FIGURES, 'linePhases', 'savedAt', 'createdAt', 'tplSeeded'],
+    apart: ['plan', ...DAY, ...FIGURES, 'linePhases', 'savedAt', 'createdAt', 'tplSeeded', 'typedLast'],
   });
+  takeFollowed(
+    merged,
+    byTime(sides, ({ typedLast }) => typedLast?.at),
+    ['typedLast'],
+  );
   takeFollowed(merged, sides, FIGURES, ['savedAt'], ['createdAt'], ['tplSeeded']);
   const plans = within(sides, ({ plan }) => plan);
   const { base, mine, theirs } = within(plans, approaches);

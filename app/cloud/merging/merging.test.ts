@@ -131,6 +131,20 @@ test('a period that gets another name on one machine, and flows on the other, is
   );
 });
 
+test('of two machines, the one on which traffic was typed last tells by what the junction is judged', () => {
+  const base = read(junction());
+  const [ofPeriods, ofDesign] = [base, base].map((entry) => structuredClone(entry));
+  setMovementFlow(ofPeriods, ofPeriods.periods![3], 'N', 'T', 900);
+  ofPeriods.typedLast = { for: 'periods', at: '2026/12/24 10:00:00' };
+  ofDesign.plan!.arms.N.lanes[1].q = 800;
+  ofDesign.typedLast = { for: 'design', at: '2026/12/24 9:30:00' };
+  for (const [early, late] of [
+    [ofPeriods, ofDesign],
+    [ofDesign, ofPeriods],
+  ])
+    expect(merge('point', base, early, late).typedLast).toEqual(ofPeriods.typedLast);
+});
+
 test('two periods that are added under one name on two machines both stay, unless they are for the same hours', () => {
   const base = read(junction());
   const add = (start: string, end: string, flow: number) => {

@@ -106,6 +106,12 @@ export interface ArchivePeriod extends DayRule {
 /** Flows of one period in pcu/h: "N" for all of an approach, "N.L", "N.T" and "N.R" for its movements. */
 export type PeriodFlow = Record<string, number | string | null>;
 
+/** Whether a junction's traffic was typed last for its periods or for its own design, and when. */
+export interface TypedTraffic {
+  for: 'periods' | 'design';
+  at: string;
+}
+
 /** The scheme that runs whatever the clock says. */
 export interface ManualScheme {
   key: string;
@@ -139,6 +145,8 @@ export interface ArchiveEntry {
   schemes?: TimingScheme[];
   periods?: ArchivePeriod[];
   periodFlow?: Record<string, PeriodFlow>;
+  /** Missing until traffic that was there is typed anew. */
+  typedLast?: TypedTraffic;
   linePhases?: LineSyncRecord | null;
   ctrlMode?: string;
   tplSeeded?: boolean;

@@ -162,6 +162,7 @@ const ENTRY: Fields<ArchiveEntry> = {
   los: 'text',
   ctrlMode: 'text',
   autoFromLine: 'text',
+  typedLast: 'record',
   manualScheme: 'record',
   linePhases: 'record',
   leftLines: 'record',

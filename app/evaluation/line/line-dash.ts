@@ -1,6 +1,6 @@
 /** 干线评价: the arterial's key figures, its indicators and the table of its sections. */
 
-import { delayText, flowSoFar } from '../../archive/entries/entry-figures.ts';
+import { delayText, flowText } from '../../archive/entries/entry-figures.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, join, type Markup, nothing, put, setText, show } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
@@ -219,9 +219,8 @@ const operations = {
     return html`${qv.qvCurLine().intersections.map((it, i) => {
       const entry = qv.qvEntryOf(it);
       const figures = qv.qvItHcmOf(entry);
-      const flow = entry ? flowSoFar(entry) : 0;
       const facts = [
-        flow > 0 ? `${Math.round(flow)} pcu/h` : '无台账流量',
+        (entry && flowText(entry)) || '无台账流量',
         delayText(figures),
         it.phases.length > 0 && `${it.phases.length} 相位`,
       ].filter(Boolean);

@@ -1,6 +1,6 @@
 /** 绿波带效果地图: each section of the arterial in the colour of its grade, and each junction's level of service. */
 
-import { delayText, flowSoFar } from '../../archive/entries/entry-figures.ts';
+import { delayText, flowText } from '../../archive/entries/entry-figures.ts';
 import { positionOf, positionsOf } from '../../core/junction/positions.ts';
 import { byId, html } from '../../core/kit/markup.ts';
 import { define, expose, qv, tolerate } from '../../core/kit/registry.ts';
@@ -141,12 +141,8 @@ const operations = {
       if (!at) return;
       const entry = qv.qvEntryOf(it);
       const figures = qv.qvItHcmOf(entry);
-      const flow = entry ? flowSoFar(entry) : 0;
-      const facts = [
-        `路口 ${i + 1}`,
-        delayText(figures),
-        flow > 0 && `流量 ${Math.round(flow)} pcu/h`,
-      ].filter(Boolean);
+      const flow = entry && flowText(entry);
+      const facts = [`路口 ${i + 1}`, delayText(figures), flow && `流量 ${flow}`].filter(Boolean);
       const name = junctionName(it, i);
       const los = qv.qvLosOfEntry(entry);
       const tag = marker(at, {

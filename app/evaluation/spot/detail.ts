@@ -1,11 +1,13 @@
 /** 路口详情评价: one archive entry by approach, movement and lane, and the list beside it to choose others from. */
 
-import { hasTraffic } from '../../archive/entries/entry-facts.ts';
+import { judgedAt } from '../../archive/entries/entry-facts.ts';
 import {
   delayText,
   figuresSoFar,
-  flowSoFar,
+  flowText,
   solvedEntry,
+  trafficOf,
+  trafficText,
   unsolvedText,
 } from '../../archive/entries/entry-figures.ts';
 import { archPeriodArmList, hasLanes, workingCopy } from '../../archive/periods/approaches.ts';
@@ -37,7 +39,12 @@ import {
 
 let __evalSpotMetric: MetricKey = 'delay';
 let __evalSpotSel: string | null = null;
-let __evalSpotCtx: { res: SpotSolveResult; hcm: HcmResult } | null = null;
+/** The junction that the card shows. */
+interface Evaluated {
+  res: SpotSolveResult;
+  hcm: HcmResult;
+}
+let __evalSpotCtx: Evaluated | null = null;
 
 type Tone = 'ok' | 'todo' | 'bad';
 /** How full a junction is on average, and its fullest movement, which may be fuller. */
@@ -150,9 +157,8 @@ function sideRow({ name, entry, archiveOnly }: ListedJunction): Markup {
   if (!entry) return html`<div class="real-row dim">${losBadge('?')}<b>${name}</b><span>无台账</span></div>`;
   const known = figuresSoFar(entry);
   const figures = known && !known.invalid ? known : null;
-  const flow = flowSoFar(entry);
   const facts = [
-    flow > 0 ? `${Math.round(flow)} pcu/h` : !known?.invalid && '无流量',
+    flowText(entry) || (!known?.invalid && '无流量'),
     known?.invalid && unsolvedText(entry),
     delayText(figures) || (figures?.satAvg !== undefined && `v/c ${figures.satAvg.toFixed(2)}`),
     archiveOnly && '台账',
@@ -177,13 +183,14 @@ const operations = {
     __evalSpotSel = entry.id;
     show(byId('evalSpotDetailCard'), true);
     qv.qvRenderLosStdBar();
-    const missing = hasTraffic(entry) ? '' : NO_TRAFFIC;
+    const missing = trafficOf(entry) ? '' : NO_TRAFFIC;
     const res = (!missing && solvedEntry(entry)) || emptied(entry);
     const hcm = spotHcm(res);
     const los = qv.qvLosOfEntry(entry);
+    const traffic = trafficText(entry);
     setText(
       'evalSpotDetailTitle',
-      `路口详情评价 · ${entry.name}（台账 ${entry.savedAt || '—'} · 周期 ${hcm.C ? `${hcm.C}s` : '—'} · 服务水平 ${los}）`,
+      `路口详情评价 · ${entry.name}（${traffic && `${traffic} · `}台账 ${judgedAt(entry) || '—'} · 周期 ${hcm.C ? `${hcm.C}s` : '—'} · 服务水平 ${los}）`,
     );
     const blocked = blockedLeftTurns(res);
     put(
@@ -312,6 +319,7 @@ declare module '../../core/kit/registry.ts' {
   interface Registry extends DetailOperations {
     readonly __evalSpotMetric: MetricKey;
     readonly __evalSpotSel: string | null;
+    readonly __evalSpotCtx: Evaluated | null;
   }
 }
 

@@ -1,7 +1,6 @@
 /** 路口详情评价: what a junction of the current line does now, in its green wave and by itself. */
 
-import { hasTraffic } from '../../archive/entries/entry-facts.ts';
-import { isOverloaded, solvedEntry } from '../../archive/entries/entry-figures.ts';
+import { isOverloaded, solvedEntry, trafficOf, trafficText } from '../../archive/entries/entry-figures.ts';
 import { placeInLine } from '../../archive/sync/looked-up.ts';
 import { spotHcm } from '../../core/junction/delay.ts';
 import { on } from '../../core/kit/events.ts';
@@ -73,7 +72,7 @@ const archiveTiming = ({ phases, noCalc }: SpotSolveResult): Markup | false =>
   );
 
 function solved(entry: ArchiveEntry | null) {
-  const res = entry && hasTraffic(entry) && solvedEntry(entry);
+  const res = entry && trafficOf(entry) && solvedEntry(entry);
   return res ? { res, hcm: spotHcm(res) } : null;
 }
 
@@ -97,7 +96,8 @@ const operations = {
     // Another arterial may time the junction: the status beside these is its.
     const ofLine = `（${line.name}）`;
     // Whatever runs, these belong to the junction's own timing.
-    const ownC = own && !own.hcm.invalid ? `（单点配时 ${Math.round(own.hcm.C)}s）` : '';
+    const timed = own && !own.hcm.invalid && `单点配时 ${Math.round(own.hcm.C)}s`;
+    const ownC = timed ? `（${[timed, trafficText(entry!)].filter(Boolean).join(' · ')}）` : '';
     const live = {
       prefix: 'qvItEval',
       skipKpis: true,

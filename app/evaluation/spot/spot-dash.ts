@@ -15,7 +15,7 @@ interface SpotEvalResult extends SpotEvalFigures {
   win: EvalWindow;
 }
 
-/** The design's own traffic counts at every hour: the curve is level. */
+/** One traffic counts at every hour: the curve is level. */
 function indicator(
   win: EvalWindow,
   name: string,
@@ -27,7 +27,7 @@ function indicator(
   if (value === null) return html`<p class="empty">${name}：全部路口过饱和，无法计算</p>`;
   const series = [{ name, color, vals: win.xs.map(() => value) }];
   const chart = chartSVG({ title: name, unit, xs: win.xs, xlabels: win.labels, series, decimals });
-  return metricBlock({ name, value, unit, decimals, better: 'low', note: '按路口设计流量' }, chart);
+  return metricBlock({ name, value, unit, decimals, better: 'low', note: '按各路口录入的流量' }, chart);
 }
 
 function keyFigures(e: SpotEvalResult): Markup {

@@ -1,6 +1,5 @@
 /** All junctions of the archive together. */
-import { hasTraffic } from '../../archive/entries/entry-facts.ts';
-import { figuresSoFar, flowSoFar, isOverloaded } from '../../archive/entries/entry-figures.ts';
+import { figuresSoFar, flowSoFar, isOverloaded, trafficOf } from '../../archive/entries/entry-figures.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { num } from '../../core/model/numbers.ts';
 
@@ -27,7 +26,7 @@ export function spotEval(
   all: readonly ArchiveEntry[],
   gradeOf: (entry: ArchiveEntry) => string,
 ): SpotEvalFigures | null {
-  const entries = all.filter(hasTraffic);
+  const entries = all.filter(trafficOf);
   if (!entries.length) return null;
   const sums = { delay: 0, stops: 0, flow: 0, weighted: 0, weight: 0 };
   const losCnt: Record<string, number> = { A: 0, B: 0, C: 0, D: 0, E: 0, F: 0 };

@@ -1,7 +1,6 @@
 /** 单点服务水平总览: every junction of an arterial with its grade; and the two pages of the tab. */
 
-import { hasTraffic } from '../../archive/entries/entry-facts.ts';
-import { evaluating, flowSoFar } from '../../archive/entries/entry-figures.ts';
+import { evaluating, flowText, trafficOf } from '../../archive/entries/entry-figures.ts';
 import { JunctionSet } from '../../archive/sync/same-junction.ts';
 import { positionOf } from '../../core/junction/positions.ts';
 import { byId, html } from '../../core/kit/markup.ts';
@@ -43,10 +42,9 @@ function spots(): Spot[] {
 }
 
 function told({ name, entry }: Spot, los: string): string {
-  const carried = entry ? flowSoFar(entry) : 0;
-  const flow = carried > 0 && `${Math.round(carried)} pcu/h · `;
-  if (entry && !hasTraffic(entry)) return `${name}　未录入流量`;
-  return `${name}　${flow || ''}${entry ? `服务水平 ${los}（${STANDARD_SHORT[standard()]}）` : '无台账配时'}`;
+  if (entry && !trafficOf(entry)) return `${name}　未录入流量`;
+  const flow = entry && flowText(entry);
+  return `${name}　${flow ? `${flow} · ` : ''}${entry ? `服务水平 ${los}（${STANDARD_SHORT[standard()]}）` : '无台账配时'}`;
 }
 
 /** The discs on the map, with what they show: only those that differ are drawn anew. */

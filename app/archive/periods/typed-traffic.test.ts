@@ -1,0 +1,68 @@
+/** Whose traffic judges a junction: what was typed last, and nothing that only follows from its lanes. */
+import { expect, test } from 'vitest';
+import { spotDefault } from '../../core/junction/design.ts';
+import { closeRoad } from '../../core/junction/open-turns.ts';
+import type { ArchiveEntry, TypedTraffic } from '../../core/model/archive.ts';
+import type { SpotDesign } from '../../core/model/spot.ts';
+import { judgingPeriod } from '../entries/entry-facts.ts';
+import { editPeriod, takeLanes } from '../sync/period-write-back.ts';
+import { archViewSeedFlow, type Movement, setArmFlow, setMovementFlow } from './flows.ts';
+import { archivePeriodsDefault } from './periods.ts';
+import { noteDesign } from './typed-traffic.ts';
+
+/** 早高峰, 平峰, 晚高峰, 夜间: the first three have flows of their own. */
+function junction(fields: Partial<ArchiveEntry> = {}): ArchiveEntry {
+  const entry: ArchiveEntry = { id: '1', name: '甲', plan: spotDefault(), periods: archivePeriodsDefault() };
+  for (const lane of entry.plan!.arms.N.lanes) lane.q += 10;
+  Object.assign(entry, fields);
+  [2000, 500, 1000].forEach((flow, i) => {
+    archViewSeedFlow(entry, entry.periods![i]);
+    setArmFlow(entry, entry.periods![i], 'E', flow);
+  });
+  return entry;
+}
+
+test.each<[what: string, period: number, movement: Movement | '*', flow: number, judges: string | undefined]>(
+  [
+    ['more in the busiest', 0, '*', 2100, '早高峰'],
+    ['less in the busiest', 0, '*', 900, '晚高峰'],
+    ['more in another that is the busiest by then', 1, 'T', 4000, '平峰'],
+    ['more in one that stays behind', 1, '*', 700, undefined],
+  ],
+)('%s', (_, i, movement, flow, judges) => {
+  const entry = junction();
+  const period = entry.periods![i];
+  editPeriod(entry, period, () =>
+    movement === '*'
+      ? setArmFlow(entry, period, 'E', flow)
+      : setMovementFlow(entry, period, 'E', movement, flow),
+  );
+  expect([judgingPeriod(entry)?.name, entry.typedLast?.for]).toEqual([judges, judges && 'periods']);
+});
+
+test('periods judge a junction whose own flows nobody has typed, as far as theirs were', () => {
+  const filed = { plan: spotDefault(), autoFromLine: '甲路' };
+  expect(judgingPeriod(junction(filed))?.name).toBe('早高峰');
+  expect(judgingPeriod(junction({ ...filed, plan: undefined }))).toBe(undefined);
+  const entry = junction({ ...filed, typedLast: { for: 'periods', at: '' } });
+  // Those that are left go on with the lanes' own.
+  entry.periodFlow = {};
+  expect(judgingPeriod(entry)).toBe(undefined);
+  archViewSeedFlow(entry, entry.periods![0]);
+  expect(judgingPeriod(entry)).toBe(undefined);
+});
+
+test.each<[what: string, change: (design: SpotDesign) => void, noted?: TypedTraffic['for']]>([
+  ['another flow', ({ arms }) => Object.assign(arms.W.lanes[1], { q: 400 }), 'design'],
+  ['a lane for another turn', ({ arms }) => Object.assign(arms.N.lanes[0], { t: 'straight' })],
+  ['a lane more', ({ arms }) => arms.N.lanes.push({ t: 'right', q: 0 })],
+  ['a road less', (design) => closeRoad(Object.assign(design, { type: 'T_north' }))],
+])('%s in the design', (_, change, noted) => {
+  const entry = junction();
+  const former = entry.plan!;
+  const design = structuredClone(former);
+  change(design);
+  takeLanes(entry, design);
+  noteDesign(entry, former, design);
+  expect(entry.typedLast?.for).toBe(noted);
+});

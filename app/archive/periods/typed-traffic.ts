@@ -1,0 +1,64 @@
+/** Of the traffic that is typed for a junction, what was typed last judges it: that of its periods, or of its own design. */
+
+import { formerRef } from '../../core/junction/approaches.ts';
+import { armRefs, spotArmRef, spotDefault } from '../../core/junction/design.ts';
+import { localDateTime } from '../../core/kit/local-time.ts';
+import type { ArchiveEntry, ArchivePeriod, TypedTraffic } from '../../core/model/archive.ts';
+import { num, sum } from '../../core/model/numbers.ts';
+import { same } from '../../core/model/same.ts';
+import type { ArmRef, SpotDesign } from '../../core/model/spot.ts';
+import { archiveArmRefs } from './approaches.ts';
+import { archPeriodArmFlow, archPeriodHasFlow } from './flows.ts';
+
+type Flowing = Pick<ArchiveEntry, 'plan' | 'periods' | 'periodFlow'>;
+
+const totalOf = (plan: SpotDesign, ref: ArmRef): number =>
+  sum((spotArmRef(plan, ref)?.lanes ?? []).map(({ q }) => num(q)));
+
+/** What comes from each approach. */
+type Totals = [ArmRef, number][];
+
+const totalsOf = (entry: Flowing, period: ArchivePeriod): Totals =>
+  archiveArmRefs(entry).map(({ ref }) => [ref, archPeriodArmFlow(entry, period, ref)]);
+
+const NEW = spotDefault();
+/** Every new design begins with the same flows. */
+const isNew = (totals: Totals): boolean => totals.every(([ref, total]) => total === totalOf(NEW, ref));
+
+/** The most that comes in a period of the day, as far as anybody has typed it. */
+function busiest(entry: Flowing): { period: ArchivePeriod; totals: Totals } | undefined {
+  const known = (entry.periods ?? [])
+    .map((period) => ({ period, totals: totalsOf(entry, period) }))
+    .filter(({ totals }) => !isNew(totals));
+  const carried = ({ totals }: { totals: Totals }): number => sum(totals.map(([, total]) => total));
+  return known.toSorted((a, b) => carried(b) - carried(a)).find((own) => carried(own) > 0);
+}
+
+/** The period with the most traffic; none where that is the design's own, which periods without any take over. */
+export function busiestPeriod(entry: Flowing): ArchivePeriod | undefined {
+  const period = busiest(entry)?.period;
+  return period && archPeriodHasFlow(entry, period) ? period : undefined;
+}
+
+export function noteTyped(entry: ArchiveEntry, what: TypedTraffic['for']): void {
+  entry.typedLast = { for: what, at: localDateTime() };
+}
+
+/** Carries out an edit of periods, and notes when it changes how much traffic there is in the busiest. */
+export function notingPeriods(entry: ArchiveEntry, edit: () => void): void {
+  const before = busiest(entry)?.totals;
+  edit();
+  if (!same(before, busiest(entry)?.totals)) noteTyped(entry, 'periods');
+}
+
+/**
+ * A design is about to become the entry's own, which has its lanes by now, with the flows of the `former` one. Notes when
+ * others were typed: what a closed road or another kind of lane has changed of them was not.
+ */
+export function noteDesign(entry: ArchiveEntry, former: SpotDesign, design: SpotDesign): void {
+  const isTyped = armRefs(design).some((ref) => {
+    const known = [totalOf(entry.plan!, ref), totalOf(former, formerRef(former, design, ref))];
+    return !known.includes(totalOf(design, ref));
+  });
+  if (isTyped) noteTyped(entry, 'design');
+}
