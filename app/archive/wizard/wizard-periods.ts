@@ -17,7 +17,6 @@ import type { ArchWizCoverage } from './coverage.ts';
 import {
   type ArchWizPeriod,
   type ArchWizState,
-  type ArmLaneFlows,
   archWizPeriodSeq,
   lanesOf,
   newWizPeriod,
@@ -162,11 +161,16 @@ export function inEveryPeriod(
 export const namesBeside = (w: ArchWizState, id?: string): Set<string> =>
   new Set(w.periods.filter((p) => p.id !== id).map((p) => p.name.trim()));
 
+/** Begins a period with the traffic of another one: also that of approaches which only another shape has, and of closed roads. */
+function copyTraffic(w: ArchWizState, from: string, to: string): void {
+  w.periodFlows[to] = structuredClone({ ...w.periodFlows[from], ...lanesOf(designIn(w, from)) });
+  if (w.roads) copyLost(w.roads, from, to);
+}
+
 /** Adds a period with the flows of the current one and makes it current. */
 export function addWizPeriod(w: ArchWizState, name = '新时段', start = '10:00', end = '16:00'): void {
   const period = newWizPeriod(freeName(name, namesBeside(w)), start, end);
-  w.periodFlows[period.id] = structuredClone(lanesOf(designIn(w, w.curPeriod)));
-  if (w.roads) copyLost(w.roads, w.curPeriod, period.id);
+  copyTraffic(w, w.curPeriod, period.id);
   w.periods.push(period);
   w.curPeriod = period.id;
   w.openPeriod = period.id;
@@ -194,7 +198,6 @@ export function wholeDay(w: ArchWizState): void {
 
 /** Fills the gaps of the day with copies of a period; tells how many. */
 export function fillGaps(w: ArchWizState, reference: ArchWizPeriod, { gaps }: ArchWizCoverage): number {
-  const flows: ArmLaneFlows = lanesOf(designIn(w, reference.id));
   for (const { key, start, end } of gaps) {
     const id = archWizPeriodSeq();
     const dates = key === 'custom' ? {} : { startDate: '', endDate: '' };
@@ -208,8 +211,7 @@ export function fillGaps(w: ArchWizState, reference: ArchWizPeriod, { gaps }: Ar
       end: end === '24:00' ? '23:59' : end,
       refFrom: reference.name,
     });
-    w.periodFlows[id] = structuredClone(flows);
-    if (w.roads) copyLost(w.roads, reference.id, id);
+    copyTraffic(w, reference.id, id);
   }
   return gaps.length;
 }

@@ -171,15 +171,14 @@ test('roads that are closed and opened again cost no period its traffic, whateve
   const fromNorth = () => w.periods.map(({ id }) => armTotal(w, id, 'N'));
   const [peak, night] = fromNorth();
   const { id } = w.periods[0];
-  for (const type of ['T_north', 'T_west', 'cross'] as const) {
+  for (const type of ['T_north', 'custom', 'T_west', 'cross'] as const) {
     Object.assign(w, { type });
     takeShape(w);
-    if (type === 'cross') break;
     const flows = w.periodFlows[id].N;
-    w.periodFlows[id] = { ...w.periodFlows[id], N: flows.with(3, flows[3] + 30) };
-    if (type === 'T_north') addWizPeriod(w);
+    if (type.startsWith('T')) w.periodFlows[id] = { ...w.periodFlows[id], N: flows.with(3, flows[3] + 30) };
+    if (type !== 'cross') addWizPeriod(w);
   }
-  expect(fromNorth()).toEqual([peak + 60, night, peak + 30]);
+  expect(fromNorth()).toEqual([peak + 60, night, ...Array(3).fill(peak + 30)]);
   expect(w.design.arms.N.lanes.map(({ t }) => t)).toEqual(['left', 'straight', 'straight', 'sr']);
 });
 
