@@ -156,15 +156,16 @@ export function qvOptFlowMapOf(design: SpotDesign): PeriodFlow {
 }
 
 /** What a period was given for the road that a T junction lacks: its traffic comes back with it. */
-function restingFlows(entry: ArchiveEntry, period: ArchivePeriod, { type }: SpotDesign): PeriodFlow {
+export function restingFlows(flows: PeriodFlow, { type }: SpotDesign): PeriodFlow {
   const lacking = COMPASS.filter((dir) => !spotArmsOf(type).includes(dir));
-  const flows = Object.entries(archPeriodFlowMap(entry, period));
-  return Object.fromEntries(flows.filter(([key]) => lacking.some((dir) => key.startsWith(dir))));
+  return Object.fromEntries(
+    Object.entries(flows).filter(([key]) => lacking.some((dir) => key.startsWith(dir))),
+  );
 }
 
 /** Lanes can't always carry what was entered for a period: approaches that the design left alone stay as they were. */
 function flowsOf(entry: ArchiveEntry, period: ArchivePeriod, design: SpotDesign): PeriodFlow {
-  const flows = { ...restingFlows(entry, period, design), ...qvOptFlowMapOf(design) };
+  const flows = { ...restingFlows(archPeriodFlowMap(entry, period), design), ...qvOptFlowMapOf(design) };
   const opened = designOfPeriod(entry, period);
   for (const { ref, arm } of archPeriodArmList(design)) {
     const former = entry.plan ? formerRef(entry.plan, design, ref) : ref;

@@ -11,7 +11,7 @@ import { isRedrawn } from '../periods/common-timing.ts';
 import { separatePeriods } from '../periods/period-edits.ts';
 import { planOfPeriod } from '../periods/period-plan.ts';
 import { newPeriod } from '../periods/periods.ts';
-import { takeLanes, writePeriod } from '../sync/period-write-back.ts';
+import { restingFlows, takeLanes, writePeriod } from '../sync/period-write-back.ts';
 import { isUntouched } from './present-periods.ts';
 import { designFor, designIn } from './wizard-periods.ts';
 import { type ArchWizPeriod, type ArchWizState, scheduleOf } from './wizard-state.ts';
@@ -35,7 +35,8 @@ export function writePeriods(entry: ArchiveEntry, w: ArchWizState): string[] {
   const known = w.periods.map(({ origin, refFrom }) => {
     const key = refFrom || !origin?.isStored ? freshId() : periodKey(origin.period);
     const own = [...free].find((q) => periodKey(q) === key);
-    if (!own) return { key };
+    // What somebody fills gaps with has been given traffic for the road that a T junction lacks, too.
+    if (!own) return { key, flows: origin && restingFlows(origin.flow, w.design) };
     free.delete(own);
     return { key, own, flows: entry.periodFlow?.[own.name], plan: planOfPeriod(entry, own) };
   });

@@ -182,6 +182,19 @@ test('roads that are closed and opened again cost no period its traffic, whateve
   expect(w.design.arms.N.lanes.map(({ t }) => t)).toEqual(['left', 'straight', 'straight', 'sr']);
 });
 
+test('a period that fills a gap of a T junction has the traffic of its model also for the road that may come back', () => {
+  const entry = stored();
+  Object.assign(entry.periodFlow!.早高峰, { 'W.L': 11, 'W.T': 222, 'W.R': 33 });
+  entry.periods!.pop();
+  const w = wizardOf(entry, '单点优化');
+  w.type = 'T_east';
+  takeShape(w);
+  expect(fillGaps(w, w.periods[0], coverageOf(w.periods))).toBeGreaterThan(0);
+  writePeriods(entry, w);
+  const flows = entry.periods!.map(({ name }) => entry.periodFlow![name]['W.T']);
+  expect(flows).toEqual(flows.map(() => 222));
+});
+
 test('the approaches behind one that is deleted keep their flows', () => {
   laneStep.install();
   define({ archWizRender: () => undefined });
