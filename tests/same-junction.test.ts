@@ -110,6 +110,69 @@ test('a crossing keeps one entry when it is renamed, and when a new arterial is 
   expect(after).toEqual(['甲路口', known[0], true]);
 });
 
+test('a junction that moves a little moves wherever it stands, and its neighbour of the same name stays', async ({
+  open,
+}) => {
+  // The map gives one name to crossings that lie 180 m apart.
+  const beside = [0.0016, 0.008].map((away) => ({ ...CROSSING, lat: CROSSING.lat + away }));
+  const near = {
+    ...LINE,
+    id: 'line-near',
+    name: '邻路',
+    intersections: [beside[0], { ...beside[1], name: '终点' }],
+  };
+  const { page } = await open({ work: { lines: [...WORK_STATE.lines, SIDE, near] } });
+  const moved = await page.evaluate(() => {
+    const [line, side, near] = qv.state.lines;
+    qv.lineToSpotSync(line, qv.solveLine(line));
+    const [it, other] = [line.intersections[1], side.intersections[1]];
+    const entry = qv.qvEntryOf(it)!;
+    const drag = (own: typeof it, on: typeof line) => (to: { lat: number; lng: number }) => {
+      qv.qvAskMovePoint(1, own, to, null, on);
+      qv.qvMovePointConfirm();
+    };
+    const ways = {
+      'on one arterial': drag(it, line),
+      'on the other': drag(other, side),
+      'its entry on a map': (to: { lat: number; lng: number }) => qv.qvJunctionMoves(entry, to),
+      'in the archive': ({ lat, lng }: { lat: number; lng: number }) => {
+        qv.archiveEditWizard(entry.id);
+        qv.archWizPickSync(lat, lng);
+        qv.archWizSaveDo();
+      },
+      'in its design': ({ lat, lng }: { lat: number; lng: number }) => {
+        qv.openSpotFromLedger(entry.id, null);
+        qv.spotSetGps(`${lat}, ${lng}`);
+        qv.spotLedgerSave();
+      },
+    };
+    const metres = (a: typeof it, b: typeof it) => qv.qvKm([a.lat, a.lng], [b.lat, b.lng]) * 1000;
+    /** By how much the ways to its neighbours are longer than the map has them. */
+    const surplus = () =>
+      [line, side].flatMap(({ intersections: [before, own, after] }) => [
+        own.distance - metres(before, own),
+        after.distance - metres(own, after),
+      ]);
+    const places = () =>
+      [it, other, qv.qvEntryOf(it)!, qv.qvEntryOf(it)!.plan!].map((record) =>
+        qv.qvFmtLL(record.lat, record.lng),
+      );
+    const found = Object.entries(ways).map(([way, move], i) => {
+      const [former, { lat, lng }] = [surplus(), it];
+      move({ lat: lat + (i % 2 ? -0.0006 : 0.0006), lng: lng + 0.0002 });
+      const off = surplus().map((more, k) => Math.abs(more - former[k]));
+      return [way, new Set(places()).size, it.lat !== lat, Math.max(...off) <= 1.5];
+    });
+    // Saved once more without another place, it measures nothing anew.
+    side.intersections[1].distance = 777;
+    other.lat += 0.0001;
+    ways['in the archive'](it);
+    return { found, typed: other.distance, stays: near.intersections[0].lat };
+  });
+  expect(moved.found).toEqual(moved.found.map(([way]) => [way, 1, true, true]));
+  expect([moved.typed, moved.stays]).toEqual([777, beside[0].lat]);
+});
+
 test('what nobody has placed names and measures nothing, and takes the place that it is given', async ({
   open,
 }) => {

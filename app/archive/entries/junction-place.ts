@@ -27,9 +27,9 @@ export const goesAlong = (record: NamedPlace, moved: NamedPlace, to: Place): boo
   isRough(record) || isAt(record, moved) || !isSamePlace(record, to);
 
 /**
- * What follows a junction that moves: its entry, and where it stands on other arterials. There it follows when nobody had
- * placed it, and when it would lie so far off that it passed for another one, without entry and timing. `left` is the entry
- * that stays behind, because another one lies there.
+ * What follows a junction that moves: its entry, and where it stands on other arterials. There it follows when it lay on the
+ * same spot, when nobody had placed it, and when it would lie so far off that it passed for another one, without entry and
+ * timing. `left` is the entry that stays behind, because another one lies there.
  */
 export function followersOf(
   moved: NamedPlace,
@@ -41,8 +41,12 @@ export function followersOf(
     (other) => other !== entry && knownPlaceOf(other) && isSameJunction(other, { name: moved.name, ...to }),
   );
   const leads = !isKnown && (!entry || (!isForeign(entry) && goesAlong(entry, moved, to)));
-  const follows = (it: Intersection): boolean =>
-    it.unplaced ? isSameJunction(it, moved) : leads && isOneCrossing(it, moved) && !isSamePlace(it, to);
+  // A short way leaves it the entry that it has, wherever that lies.
+  const isShort = !isKnown && isSamePlace(moved, to);
+  const follows = (it: Intersection): boolean => {
+    if (it.unplaced || !isOneCrossing(it, moved)) return !!it.unplaced && isSameJunction(it, moved);
+    return isAt(it, moved) ? leads || isShort : leads && !isSamePlace(it, to);
+  };
   const others = state.lines.flatMap((line) => {
     const it = line.intersections.some((own) => own === moved) ? null : line.intersections.find(follows);
     return it ? [{ line, it }] : [];
@@ -62,23 +66,25 @@ export function junctionOf(
 }
 
 /**
- * Moves the junctions that nobody had placed, and those that their entry would leave behind: so far from it, they would
- * pass for others of its name. Tells how many.
+ * An entry has moved: so do the junctions that lay on the same spot, those that nobody had placed, and those that would lie so
+ * far from it that they passed for others of its name. Tells how many.
  */
 export function placeJunctions(before: NamedPlace, entry: ArchiveEntry): number {
   const place = positionOf(entry);
   if (!place) return 0;
   const [lat, lng] = place;
+  const isThere = (record: NamedPlace): boolean => qvFmtLL(record.lat, record.lng) === qvFmtLL(lat, lng);
+  const goes = (it: Intersection): boolean => !isThere(before) && isAt(it, before);
   // A place that nobody has changed is still the program's.
   const stays = (it: Intersection): boolean =>
-    it.unplaced ? qvFmtLL(it.lat, it.lng) === qvFmtLL(lat, lng) : isSamePlace(it, { lat, lng });
-  let count = 0;
+    isThere(it) || (!it.unplaced && !goes(it) && isSamePlace(it, { lat, lng }));
+  const moved: string[] = [];
   for (const line of state.lines) {
     const it = junctionOf(line, before, entry);
     if (!it || stays(it) || (entryOfJunction(state.spotLedger, it) ?? entry) !== entry) continue;
     qv.qvJunctionMoved(it, line, lat, lng);
-    qv.toastAlso(`「${line.name}」中的位置与间距随之更新`);
-    count++;
+    moved.push(`「${line.name}」`);
   }
-  return count;
+  if (moved.length) qv.toastAlso(`${moved.join('')}中的位置与间距随之更新`);
+  return moved.length;
 }
