@@ -1,9 +1,11 @@
 /** The wizard of the archive: a new junction by keyboard alone, and an existing one that keeps what it had. */
 import type { Page } from 'playwright-core';
+import type { ArchWizState } from '../app/archive/wizard/wizard-state.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
+import type { ArchiveEntry } from '../app/core/model/archive.ts';
 import { expect, test } from './support.ts';
 
-declare const qv: Registry;
+declare const qv: Registry & { __archWiz: ArchWizState | null };
 
 /** Goes from control to control until one says this. */
 async function tabTo(page: Page, text: string, key: 'Tab' | 'Shift+Tab' = 'Tab'): Promise<void> {
@@ -261,6 +263,49 @@ test('once the key of the map service is in order, the wizard finds the name tha
   await hint.getByRole('button', { name: '检查或更换 Key' }).click();
   await hint.getByText('已按位置识别').waitFor();
   expect(await page.locator('#awName').inputValue()).not.toBe('');
+});
+
+test('a new junction gets its name and its roads by where it lies', async ({ open }) => {
+  const { page } = await open({ map: true });
+  /** Goes on to the lanes of a new junction at the crossing, and tells what is said of its name there. */
+  const begin = async () => {
+    await page.evaluate(() => {
+      const { lat, lng } = qv.qvCurLine().intersections[1];
+      qv.archiveNew();
+      qv.archWizPickSync(lat + 0.0002, lng);
+    });
+    await page.getByRole('button', { name: '确定', exact: true }).click();
+    const hint = page.locator('#awGeoHint');
+    await expect.poll(() => hint.innerText()).toMatch(/^(已按位置识别|该位置已有路口档案)/);
+    return [(await hint.innerText()).slice(0, 6), await page.locator('#awName').inputValue()];
+  };
+  const [, found] = await begin();
+  const [, along, across] = /^(.+)与(.+)交叉口$/.exec(found)!;
+  await page.evaluate((name) => {
+    qv.archWizCancel();
+    qv.switchTab('config');
+    // An arterial that is laid on the map gets the number as well. Nobody has calculated it yet.
+    const { intersections: its } = qv.qvCurLine();
+    for (const it of its) qv.qvJunctionRename(it, it.name.replace('杨高中路', name.split('与')[0]));
+    qv.qvJunctionRename(its[1], `${name}（2）`);
+    qv.autoDetectDirs(qv.qvCurLine(), true);
+    const file = (id: string, place: object) => {
+      const plan = { ...qv.spotDefault(), name, ...place };
+      qv.state.spotLedger.push({ id, name, city: '苏州市', ...place, plan } as unknown as ArchiveEntry);
+    };
+    file('placed', { lat: 31.3, lng: 120.6 });
+    file('unplaced', { lat: null, lng: null });
+  }, found);
+
+  // Another city's crossing of that name is another one.
+  expect(await begin()).toEqual(['已按位置识别', `${found}（2）`]);
+  await page.getByRole('button', { name: '下一步 →' }).click();
+  // The arterial runs from west to east.
+  const roads = await page.evaluate(() => {
+    const { N, E } = qv.__archWiz!.design.arms;
+    return [N.name, E.name];
+  });
+  expect(roads).toEqual([across, along]);
 });
 
 test('what is open in the wizard can be asked by name, and is what its screens show', async ({ open }) => {

@@ -2,7 +2,7 @@
 
 import { positionOf } from '../../core/junction/positions.ts';
 import { define, qv } from '../../core/kit/registry.ts';
-import { freeName } from '../../core/kit/texts.ts';
+import { freeName, withoutNumber } from '../../core/kit/texts.ts';
 import { changed } from '../../core/kit/views.ts';
 import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { junctionKey, keepKey } from '../../core/model/identity.ts';
@@ -84,8 +84,8 @@ export function renameJunctions(
 const namesIn = (junctions: readonly NamedPlace[]): Set<string> =>
   new Set(junctions.map(({ name }) => name?.trim() ?? ''));
 const onAllLines = (): Intersection[] => state.lines.flatMap(({ intersections }) => intersections);
-const lineOf = (it: Intersection): readonly Intersection[] =>
-  state.lines.find(({ intersections }) => intersections.includes(it))?.intersections ?? [];
+const lineOf = (it: NamedPlace): readonly Intersection[] =>
+  state.lines.find(({ intersections }) => intersections.some((own) => own === it))?.intersections ?? [];
 
 /** Names that an arterial's junction can't have, because another junction bears them. */
 function namesOfOthers(
@@ -183,10 +183,10 @@ const operations = {
     return isTaken;
   },
 
-  /** A name that nobody has chosen: one that another junction bears gets a number. */
-  qvJunctionFreeName(it: Intersection, name: string): string {
+  /** A name that nobody has chosen: one that another junction bears, as all `others` are, gets a number. */
+  qvJunctionFreeName(it: NamedPlace, name: string, others: readonly NamedPlace[] = []): string {
     const isSame = (other: NamedPlace) => isSamePlace(other, it, NAMED_ALIKE) || isSameJunction(other, it);
-    return freeName(name, namesOfOthers(it, lineOf(it), isSame));
+    return freeName(name, new Set([...namesOfOthers(it, lineOf(it), isSame), ...namesIn(others)]));
   },
 
   /**
@@ -199,7 +199,7 @@ const operations = {
     const turned = { ...at, name: `${roads[2]}与${roads[1]}交叉口` };
     const isUnplaced = unplacedOn(state.lines);
     const isKnown = [...onAllLines(), ...qv.qvVisibleLedger()].some(
-      (other) => isSameJunction(other, turned) && !isUnplaced(other),
+      (other) => isSameJunction({ ...other, name: withoutNumber(other.name) }, turned) && !isUnplaced(other),
     );
     return isKnown ? turned.name : name;
   },

@@ -1,8 +1,13 @@
 /** Names a junction after the roads at its place, and never over a name that the user has typed. */
+import { knownPlaceOf } from '../../core/junction/positions.ts';
 import { on } from '../../core/kit/events.ts';
 import { byId, html, type Markup } from '../../core/kit/markup.ts';
 import { define, qv } from '../../core/kit/registry.ts';
+import type { ArchiveEntry } from '../../core/model/archive.ts';
 import { state } from '../../core/work/state.ts';
+import { sameCity } from '../../geo/cities.ts';
+import { isForeign } from '../entries/own-entries.ts';
+import { isSamePlace, NAMED_ALIKE } from '../sync/same-junction.ts';
 import { editWizard, openWizard } from './open-wizard.ts';
 import type { ArchWizState } from './wizard-state.ts';
 
@@ -33,10 +38,26 @@ function take(w: ArchWizState, name: string): void {
   say(w, found(name), 'ok');
 }
 
+/** Whether an entry stands at the wizard's place; one that nobody has placed counts in its city. */
+const standsHere = (entry: ArchiveEntry, w: ArchWizState): boolean =>
+  knownPlaceOf(entry) ? isSamePlace(entry, w, NAMED_ALIKE) : sameCity(qv.qvEntityCity(entry), w.city);
+
+/** The name that was found, with a number where it is used elsewhere. An entry that is being edited may keep its own. */
+function freeHere(name: string, w: ArchWizState): string {
+  if (!name || name === w.before?.name) return name;
+  const others = state.spotLedger.filter((entry) => !isForeign(entry) && !standsHere(entry, w));
+  return qv.qvJunctionFreeName({ lat: w.lat, lng: w.lng }, name, others);
+}
+
 function offer(w: ArchWizState, name: string): void {
   const now = w.name.trim();
   const isOwn = !!now && now !== w.lastAutoName && w.nameManual;
-  if (!w.editId && !isOwn && name && state.spotLedger.some((e) => e.name.trim() === name)) {
+  if (
+    !w.editId &&
+    !isOwn &&
+    name &&
+    state.spotLedger.some((e) => e.name.trim() === name && standsHere(e, w))
+  ) {
     // A new junction is not the one that stands here already.
     [w.name, w.lastAutoName] = ['', ''];
     say(w, html`该位置已有路口档案「${name}」，请填写新路口的名称；${useFound}`, 'warn');
@@ -88,8 +109,8 @@ const operations = {
         return;
       }
       w.geoAt = [lat, lng];
-      w.geoName = name;
-      qv.archWizApplyGeoName(name);
+      w.geoName = freeHere(name, w);
+      qv.archWizApplyGeoName(w.geoName);
     });
   },
 

@@ -1,4 +1,5 @@
 /** Road names read off junction names, and given to the approaches. */
+import { withoutNumber } from '../kit/texts.ts';
 import type { Line } from '../model/line.ts';
 import { lineAxis } from '../model/phase-types.ts';
 import type { Compass, SpotDesign } from '../model/spot.ts';
@@ -18,7 +19,7 @@ function splitBetweenRoads(name: string): string[] {
 
 /** The roads that meet at a junction, as far as its name tells: at most two. */
 export function spotParseRoadNames(junction: string): string[] {
-  const name = junction.replace(/\s+/g, '').replace(/(?:交叉路口|交叉口|路口)$/, '');
+  const name = withoutNumber(junction.replace(/\s+/g, '')).replace(/(?:交叉路口|交叉口|路口)$/, '');
   const parts = name.split(SEPARATORS).filter(Boolean);
   const roads = parts.length === 1 ? splitBetweenRoads(parts[0]) : parts;
   return roads.filter((road) => road.length >= 2).slice(0, 2);

@@ -20,6 +20,9 @@ export function freeName(name: string, taken: ReadonlySet<string>): string {
   return free;
 }
 
+/** A name without the number that it got because others bear it. */
+export const withoutNumber = (name: string): string => name.replace(/（\d+）$/, '');
+
 /** For so long after a message has come into sight, what is still to be said goes with it. */
 const SAME_ACT_MS = 1000;
 

@@ -98,7 +98,10 @@ const operations = {
       const where = isSamePlace(other, { lat, lng }, NAMED_ALIKE) ? '此处' : '附近';
       const known = knownPlaceOf(other) ? `${where}已有路口「${name}」` : `台账中的「${name}」尚未定位`;
       start('', `${known}，请为新路口填写名称`);
-    } else start(name, name && `已自动取名为「${name}」（可修改）`);
+      return;
+    }
+    const free = name && qv.qvJunctionFreeName({ lat, lng }, name);
+    start(free, free && `已自动取名为「${free}」（可修改）`);
   },
 
   spotHomeNew(): void {
