@@ -37,3 +37,16 @@ export const rename = (page: Page, id: string, name: string): Promise<void> =>
     },
     [id, name],
   );
+
+/**
+ * What each of several computers finds once it has read. All go on reading while a test waits: the one whose edit another
+ * has written over tells it once more when it next reads.
+ */
+export async function onEach<T>(
+  machines: readonly Opened[],
+  look: (machine: Opened) => Promise<T>,
+): Promise<T[]> {
+  const found: T[] = [];
+  for (const machine of machines) found.push(await look(machine));
+  return found;
+}

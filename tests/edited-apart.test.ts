@@ -3,10 +3,31 @@ import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { whyUnfitFromLine } from '../app/core/junction/phases-fit.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { isOffline, junctions, lineNames, tip, twoComputers } from './computers.ts';
+import { isOffline, junctions, lineNames, onEach, tip, twoComputers } from './computers.ts';
 import { atRest, expect, type Opened, test } from './support.ts';
 
 declare const qv: Registry;
+
+test('what one computer has saved stays, though another writes on closing what it has read before that', async ({
+  open,
+}) => {
+  const { office, home } = await twoComputers(open);
+  const saved = await tip(office.page);
+  await office.page.evaluate(() => qv.ldSetIt(1, 'distance', '512'));
+  await expect.poll(() => tip(office.page)).not.toBe(saved);
+  const read = () =>
+    office.page.evaluate(async () => {
+      await qv.qvDataSync.pull();
+      const [, { distance }, { roadWidth }] = qv.qvCurLine().intersections;
+      return [distance, roadWidth];
+    });
+  await read();
+  await home.page.evaluate(() => {
+    qv.ldSetIt(2, 'roadWidth', '37');
+    location.assign('about:blank');
+  });
+  await expect.poll(read).toEqual([512, 37]);
+});
 
 test('arterials that got one name on two computers keep their junctions, whichever is renamed', {
   timeout: 100_000,
@@ -36,8 +57,10 @@ test('arterials that got one name on two computers keep their junctions, whichev
         return !!line && issued === line.name && entry!.linePhases!.line === line.name;
       });
     });
-  for (const machine of [...machines, office])
-    await expect.poll(() => issuers(machine), { timeout: 30_000, interval: 1500 }).toEqual([true, true]);
+  const issued = [true, true];
+  await expect
+    .poll(() => onEach(machines, issuers), { timeout: 30_000, interval: 1500 })
+    .toEqual([issued, issued]);
   const names = await lineNames(office.page);
   expect(new Set(names).size).toBe(3);
   await expect.poll(() => lineNames(home.page)).toEqual(names);
@@ -94,7 +117,7 @@ test('what is renamed or deleted on one computer stays so, though another gives 
     ['干线1 · 方案1'],
     ['乙0路口', '乙1路口', '甲0路口', '甲1路口', '甲2路口'],
   ];
-  for (const machine of [office, home, office]) await expect.poll(() => names(machine), calmly).toEqual(left);
+  await expect.poll(() => onEach([office, home], names), calmly).toEqual([left, left]);
 });
 
 test('a plan deleted on one computer stays deleted, though another gives it the new name of its arterial meanwhile', async ({
@@ -244,8 +267,10 @@ test('junctions that two computers file when they optimise their arterial apart 
       const { N, E } = qv.qvEntryOf(qv.qvCurLine().intersections[1])!.plan!.arms;
       return [qv.state.spotLedger.length, N.lanes[0].q, E.lanes[0].q];
     });
-  for (const machine of [office, home, office])
-    await expect.poll(() => flows(machine), { timeout: 30_000, interval: 1500 }).toEqual([5, 111, 112]);
+  const typed = [5, 111, 112];
+  await expect
+    .poll(() => onEach([office, home], flows), { timeout: 30_000, interval: 1500 })
+    .toEqual([typed, typed]);
 });
 
 test('a junction that one computer renames keeps its entry on another, which saves its arterial before it has heard of it', async ({
@@ -293,8 +318,9 @@ test('two junctions that got one name on two computers both stay, each with its 
       return [...intersections.slice(5).map((it) => `${it.name} ${qv.qvEntryOf(it)?.name}`), ...planned];
     });
   const expected = ['路口6 路口6', '路口7 路口7', '路口6', '路口7'];
-  for (const machine of [office, home, office])
-    await expect.poll(() => added(machine), { timeout: 60_000, interval: 1500 }).toEqual(expected);
+  await expect
+    .poll(() => onEach([office, home], added), { timeout: 60_000, interval: 1500 })
+    .toEqual([expected, expected]);
 });
 
 test('two computers that save a demonstration junction, and move or time a crossing, keep both edits in one record each', {
@@ -350,8 +376,9 @@ test('two computers that save a demonstration junction, and move or time a cross
       return [entries.length, N!.lanes[0].q, E!.lanes[0].q, name, ...typed];
     }, held[0].id);
   const both = [held.length, 321, 222, '东站路口', 44, 45];
-  for (const machine of [office, home, office])
-    await expect.poll(() => stateOf(machine), { timeout: 30_000, interval: 1500 }).toEqual(both);
+  await expect
+    .poll(() => onEach([office, home], stateOf), { timeout: 30_000, interval: 1500 })
+    .toEqual([both, both]);
 });
 
 test('a junction whose roads one computer changes, while another times it in its arterial, gets phases that fit it', {
@@ -419,7 +446,6 @@ test('a junction whose roads one computer changes, while another times it in its
   await home.page.waitForTimeout(1500);
   await redraw(home, () => qv.spotAddCustomArm(135));
   for (const { page } of [office, home]) await page.context().setOffline(false);
-  const phases = expect.toSatisfy((list: string[]) => list.length === 5);
-  for (const machine of [office, home, office])
-    await expect.poll(() => timed(machine), calmly).toEqual([5, phases, 45, '']);
+  const fitting = [5, expect.toSatisfy((list: string[]) => list.length === 5), 45, ''];
+  await expect.poll(() => onEach([office, home], timed), calmly).toEqual([fitting, fitting]);
 });

@@ -1,7 +1,7 @@
 /** One account's work follows it from one machine to the next. */
 import type { Page } from 'playwright-core';
 import type { Registry } from '../app/core/kit/registry.ts';
-import { junctions, lineNames, rename, tip } from './computers.ts';
+import { junctions, lineNames, onEach, rename, tip } from './computers.ts';
 import { expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
@@ -177,8 +177,8 @@ test('what is open follows the other machine, and neither looking at work nor re
   await expect.poll(() => widths(home).then(() => widths(office))).toEqual([35, 30, 37, 39, 30]);
   await office.page.locator('#lineDetailModal .close-btn').click();
   await office.page.getByRole('button', { name: '不保存关闭' }).click();
-  for (const machine of [office, home])
-    await expect.poll(() => widths(machine)).toEqual([35, 30, 30, 39, 30]);
+  const left = [35, 30, 30, 39, 30];
+  await expect.poll(() => onEach([office, home], widths)).toEqual([left, left]);
 });
 
 test.for([

@@ -12,6 +12,14 @@ export interface Base {
   doc: object;
 }
 
+/** An edit that the service holds, and what it was made from. */
+interface Held {
+  at: number;
+  base: Base;
+  /** When this machine has seen it there. */
+  since: number;
+}
+
 /** The latest version of an object that this machine knows. */
 export interface Known {
   /** When it was edited; 0 for an object that another account left here and this one has not changed. */
@@ -31,6 +39,11 @@ export interface Known {
   sent?: Base;
   /** The service's version that stands here unedited. The disk has it a moment later, when somebody may have edited it. */
   came?: object;
+  /**
+   * The last edits that were made here and seen in the service: another machine that had not read them may still write over
+   * them. Only this page knows them.
+   */
+  held?: readonly Held[];
 }
 
 /** What the service holds of an object, or what waits on this machine to be sent to it. */
@@ -83,6 +96,9 @@ export interface Alignment {
   known: Map<string, Known>;
 }
 
+/** A machine that is at work reads what is new more often than that. */
+const HELD_MS = 120_000;
+
 export const NOTHING: Known = { at: 0, mark: '', there: 0 };
 
 /**
@@ -117,7 +133,7 @@ function versionHere(
   const former = mark && was.mark && !was.base && !was.came ? formerOf() : undefined;
   // Earlier versions of the program have marked it otherwise.
   if (former?.mark === mark) return { ...was, mark };
-  const { there, sent } = was;
+  const { there, sent, held } = was;
   // What the disk holds may be an edit itself, of which the service has an earlier state.
   const isUnsent = there > 0 && was.at > there;
   const doc = was.came ?? (isUnsent ? undefined : former?.doc);
@@ -125,17 +141,27 @@ function versionHere(
   const version = { at: Math.max(now, was.at + 1, there + 1), mark, there };
   if (!mark) return was.isFirst ? { ...version, isFirst: true } : version;
   // What was deleted and has come back is made from nothing.
-  return { ...version, ...(base && { base }), ...(was.mark && sent && { sent }) };
+  return { ...version, ...(base && { base }), ...(was.mark && sent && { sent }), ...(held && { held }) };
 }
 
 /** The service holds what was known of it, or sent to it: both sides have that. */
-function compared(version: Known, { at, doc, isTold }: RowHead): Known {
+function compared(version: Known, { at, doc, isTold, seen }: RowHead, now: number): Known {
   const { base, sent, ...rest } = version;
   // Sent for this account while another was here: the disk may not have it yet when somebody edits it.
   if (isTold && !base && !sent && version.at === at && version.there !== at && doc)
     return { ...version, there: at, came: doc };
   if (!isTold || !(base || sent) || (base?.doc === doc && !sent && rest.there === at)) return version;
-  return { ...rest, there: at, ...(doc && (rest.at > at ? { base: { at, doc } } : { came: doc })) };
+  const last = doc && (rest.at > at ? { base: { at, doc } } : { came: doc });
+  const held = base && base.at < at && seen === at && [...(rest.held ?? []), { at, base, since: now }];
+  return { ...rest, there: at, ...last, ...(held && { held }) };
+}
+
+/** Whoever may have written over older edits has done so: the service has just told what has become of them. */
+function withoutOld(version: Known, now: number): Known {
+  const { held = [], ...rest } = version;
+  const recent = held.filter(({ since }) => now - since < HELD_MS);
+  if (recent.length === held.length) return version;
+  return recent.length ? { ...rest, held: recent } : rest;
 }
 
 /**
@@ -143,11 +169,11 @@ function compared(version: Known, { at, doc, isTold }: RowHead): Known {
  * made here; else nothing.
  */
 export function partedAt(
-  { at, there, base, sent }: Omit<Known, 'mark'>,
+  { at, there, base, sent, held }: Omit<Known, 'mark'>,
   row: RowHead | undefined,
 ): Base | undefined {
   const seen = row?.seen ?? 0;
-  const last = sent && seen >= sent.at ? sent : base;
+  const last = held?.find((edit) => edit.at > seen)?.base ?? (sent && seen >= sent.at ? sent : base);
   if (!last || !row?.doc || row.at === there || seen >= at) return undefined;
   const isNews = row.at > (row.isTold ? last.at : there);
   return isNews && Object.keys(row.doc).length ? last : undefined;
@@ -176,13 +202,15 @@ export function align({ here, known, rows, fresh, now, arrival, formerOf }: Situ
       }
     }
     // What is in the service may be an edit from here, whose answer was lost.
-    if (row && (row.at === version.there || row.at === row.seen)) version = compared(version, row);
-    if (mark && partedAt(version, row)) result.merge.push(key);
+    if (row && (row.at === version.there || row.at === row.seen)) version = compared(version, row, now);
+    const isParted = mark && partedAt(version, row);
+    if (isParted) result.merge.push(key);
     else if (row && row.at > version.at) {
       if (!row.deleted) result.take.push(key);
       else if (mark) result.remove.push(key);
       const { at, there = at, base, sent, doc } = row;
-      const last = { ...(base && { base }), ...(sent && { sent }) };
+      const { held } = version;
+      const last = { ...(base && { base }), ...(sent && { sent }), ...(held && { held }) };
       version = { at, mark: '', there, ...last, ...(there === at && doc && { came: doc }) };
     } else if (fresh) {
       const there = row ? (row.there ?? row.at) : 0;
@@ -192,6 +220,7 @@ export function align({ here, known, rows, fresh, now, arrival, formerOf }: Situ
       if (version.at > there && (mark || row || version.isFirst)) result.send.push(key);
       if (version.there !== there) version = { ...version, there };
     }
+    if (row?.isTold && !isParted) version = withoutOld(version, now);
     if (version.at || version.mark) result.known.set(key, version);
   };
 

@@ -202,12 +202,14 @@ export function rowsOf(work: Work, owner: Owner, keys: readonly string[], cache:
   const documents = work.documents(keys);
   const { machine } = work.ledger;
   return keys.flatMap((key) => {
-    const { at, mark } = work.ledger.known.get(key) ?? NOTHING;
+    const { at, mark, there } = work.ledger.known.get(key) ?? NOTHING;
     const object = documents.get(key);
     // One that has gone since is told next time.
     if (mark && !object) return [];
-    const former = cache.get(owner.key, key)?.doc;
-    const doc = object ? signed(object.doc, former, machine, at) : null;
+    const former = cache.get(owner.key, key);
+    // What has been read a moment ago, and not taken in yet, has edits that aren't here.
+    const isIn = !!former && headOf(former).at <= there;
+    const doc = object ? signed(object.doc, isIn && former.doc, machine, at) : null;
     return rowOf(owner, key, { at, name: object?.name ?? '', doc });
   });
 }

@@ -122,7 +122,7 @@ function unsent({ owner, known }: Ledger, docOf: DocumentOf): Waiting[] {
   if (!owner) return [];
   return [...known]
     .filter(([, version]) => isPending(version))
-    .map(([key, { mark, isFirst: _, came: __, base, ...version }]) => ({
+    .map(([key, { mark, isFirst: _, came: __, held: ___, base, ...version }]) => ({
       ...{ of: owner, key, doc: mark ? docOf(key) : null },
       ...version,
       // Whosever that was: from now on the edit is the account's own.

@@ -59,7 +59,7 @@ const failing = (table: DataTable, arrives: boolean): DataTable =>
     },
   }) as unknown as DataTable;
 
-/** Another machine writes after the request has been put together, and before it arrives. */
+/** Another machine writes, and reads that again, after the request has been put together and before it arrives. */
 const overtaken = (table: DataTable, other: () => Promise<void>): DataTable =>
   ({
     select: table.select.bind(table),
@@ -79,6 +79,8 @@ interface Edit {
   isEarly: boolean;
 }
 
+const isOfJunction = (name: string): boolean => /^\d/.test(name);
+
 /** What has been saved of one object, on all machines. */
 class Saved {
   /** The last of all edits; nothing when that has deleted the object. */
@@ -96,7 +98,8 @@ class Saved {
     this.wasWhole ||= this.isUnsure || !after;
     const [was, now] = [typedIn(before), typedIn(after)];
     const names = Object.keys({ ...was, ...now }).filter((name) => was[name] !== now[name]);
-    this.hasOtherParts ||= !!before && !!after && names.some((name) => !(name in was && name in now));
+    const isOther = (name: string): boolean => isOfJunction(name) && !(name in was && name in now);
+    this.hasOtherParts ||= !!before && !!after && names.some(isOther);
     for (const name of names) if (before) this.typedOver.add(`${name} ${was[name]}`);
     this.last = after ? Object.fromEntries(names.map((name) => [name, now[name]])) : null;
   }
@@ -111,7 +114,6 @@ class Saved {
   isKeptBy(found: Doc | undefined, isRenamed: boolean): boolean {
     // The account's own version may have come in the place of such an edit.
     if (this.isUnsure) return true;
-    const isOfJunction = (name: string): boolean => /^\d/.test(name);
     // Nothing is left of an edit of a junction that has gone elsewhere, which may then be older than a deletion.
     if (!found && this.last && this.hasOtherParts) return Object.keys(this.last).every(isOfJunction);
     if (!found || !this.last) return !found === !this.last;
@@ -293,9 +295,10 @@ export async function playDays(table: DataTable, seed: number, steps: number): P
     (machine) => {
       keep(machine);
       const other = machines[roll(3)];
-      const sendBefore = () => {
+      const sendBefore = async () => {
         keep(other);
-        return other.push(table, users);
+        await other.push(table, users);
+        await other.pull(table);
       };
       const ways = [
         ...[table, failing(table, true), failing(table, false)],

@@ -37,7 +37,7 @@ export function typedIn(doc: Doc | undefined): Typed {
   if (!doc) return {};
   const { intersections = [], periods = [], periodFlow = {}, plan } = doc;
   const typed: Typed = Object.fromEntries(FIELDS.map((name) => [name, doc[name]]));
-  if (plan) typed.lanes = plan.arms.N.lanes.map(({ q }) => q).join();
+  for (const { q } of plan?.arms.N.lanes ?? []) typed[`lane of ${q}`] = true;
   intersections.forEach(({ no, name, lat, distance, phases }, i) => {
     Object.assign(typed, { [`${no} name`]: name, [`${no} lat`]: lat, [`${no} time`]: phases[0].time });
     if (i) typed[`${intersections[i - 1].no}-${no}`] = distance;
