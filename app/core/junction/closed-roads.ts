@@ -147,10 +147,10 @@ export function stillLost(
   lost: Lost,
   names: Readonly<Record<string, string>> = {},
 ): string {
+  if (shape === 'custom') return '';
   const periods = Object.keys(traffic.phases);
   const missing = groupBy(periods, (period) =>
     missingIn(traffic, lost, period)
-      .filter(() => shape !== 'custom')
       .map((turn) => turn.split('.') as [Compass, Movement])
       .filter(([dir, mov]) => spotArmsOf(shape).includes(dir) && !closedTurns(shape, dir).includes(mov))
       .map(([dir, mov]) => SPOT_DIR_LABEL[dir] + TURN_NAME[mov])
