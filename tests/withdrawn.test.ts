@@ -419,6 +419,15 @@ test('two desktops with an administrator of one name join a service: both keep t
   };
   const a = await alone('u_a', 'first-1', '世纪大道');
   const b = await alone('u_b', 'second-2', '张杨路');
+  // There somebody else works, too, and what he has sent stands in that desktop's own service.
+  await edit(b, 'u_c', { username: '方辰', password: 'third-3' });
+  await b.page.evaluate(() => qv.qvLogout());
+  await signIn(b.page, '方辰', 'third-3');
+  await isIn(b.page);
+  await b.page.evaluate(() => void qv.qvLineRenameApply(qv.qvCurLine().id, '浦东大道'));
+  await expect.poll(() => linesAt(b)).toEqual(['admin 张杨路', '方辰 浦东大道']);
+  await b.page.evaluate(() => qv.qvDataSync.pull().then(() => qv.qvLogout()));
+  await work(b, 'admin', 'second-2');
 
   a.config.cloudUpstream = unit.url;
   await a.page.reload();
@@ -433,8 +442,9 @@ test('two desktops with an administrator of one name join a service: both keep t
   expect(await accountsAt(unit)).toEqual([
     ['u_a', 'admin', 'admin', true],
     ['u_b', 'admin2', 'user', true],
+    ['u_c', '方辰', 'user', true],
   ]);
-  expect(await linesAt(unit)).toEqual(['admin 世纪大道', 'admin2 张杨路']);
+  await expect.poll(() => linesAt(unit)).toEqual(['admin 世纪大道', 'admin2 张杨路', '方辰 浦东大道']);
 
   // Earlier versions have left the one who had to make room in the copy that is kept for a service without accounts.
   await b.page.evaluate(
@@ -450,9 +460,12 @@ test('two desktops with an administrator of one name join a service: both keep t
   await b.page.reload();
   await expect
     .poll(() => b.page.evaluate(() => qv.state.__platform?.users.map(({ id }) => id)))
-    .toEqual(['u_a']);
+    .toEqual(['u_a', 'u_c']);
   await b.page.evaluate(() => qv.qvCloudPush());
-  expect(await accountsAt(unit)).toEqual([['u_a', '韩工', 'admin', true]]);
+  expect(await accountsAt(unit)).toEqual([
+    ['u_a', '韩工', 'admin', true],
+    ['u_c', '方辰', 'user', true],
+  ]);
 });
 
 test('whoever joins a service where his name is taken has no more rights there than its bearer', async ({

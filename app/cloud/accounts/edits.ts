@@ -87,6 +87,7 @@ export function takeBack(there: Readonly<Record<string, Standing>>, deleted: Rea
 
 /** The service is new to this machine: there all accounts of here are new, whoever has made or changed them. */
 export function join(): void {
+  qv.qvDataSync.join();
   known.write({ users: {}, orgs: {} });
   authors.write({});
   forgetNames();

@@ -12,6 +12,7 @@ import { state } from '../../core/work/state.ts';
 import { inRegion } from '../../shell/city/region.ts';
 import { mayGoAtOnce, mayGoOut } from '../accounts/ask.ts';
 import { noteOutage } from '../accounts/exchange.ts';
+import { hasWorked } from '../accounts/standing.ts';
 import { adminKeys } from '../admin-keys.ts';
 import { serviceTime } from '../clock.ts';
 import { CloudFailure, statusOf } from '../failure.ts';
@@ -20,7 +21,7 @@ import { tellDataCentre } from '../sharing/data-centre.ts';
 import { sharedRows } from '../sharing/shared-rows.ts';
 import type { DataRow } from '../tables.ts';
 import { offeredWith, prepareRows, recallBases, rowsOf, sendOut, sendWaiting, takeIn } from './exchange.ts';
-import { type Account, othersWaiting } from './ledger.ts';
+import { type Account, othersWaiting, waitAgain } from './ledger.ts';
 import { readEntry, writeEntry } from './local-storage.ts';
 import {
   applyPrefs,
@@ -36,7 +37,7 @@ import {
 import { afterDeletion, clearName, followRename, moveOwner, tellRename } from './rename.ts';
 import { type DataTable, RowCache } from './row-cache.ts';
 import { rowStore } from './row-store.ts';
-import { type RowOwner, rowsThatFit } from './rows.ts';
+import { contentOf, headOf, objectKey, type RowOwner, rowsThatFit } from './rows.ts';
 import {
   begun,
   changeAccount,
@@ -246,6 +247,24 @@ async function bearsItsName({ id, key }: DataOwner): Promise<boolean> {
   return !isRenamed() && ownerOf(qv.qvUserById(id))?.key === key;
 }
 
+/** The work that accounts have sent from here to another service, while it is being looked for. */
+let joining: Promise<void> | null = null;
+
+async function findWork(): Promise<void> {
+  // Their names may change now.
+  const ids = new Map(state.__platform?.users.map((user) => [ownerOf(user)?.key, user.id]));
+  const rows = await rowStore.all().catch(() => []);
+  if (!hasBegun()) await begun;
+  const versions = rows.flatMap((row) => {
+    const id = row.account || ids.get(row.owner);
+    if (!id || row.slim || row.kind === 'config' || !hasWorked(id)) return [];
+    const { at, deleted } = headOf(row);
+    const doc = deleted ? null : contentOf(row.doc as object);
+    return { of: { id, key: row.owner }, key: objectKey(row), at, there: 0, doc };
+  });
+  if (versions.length) workHere.ledger = waitAgain(workHere.ledger, versions);
+}
+
 async function beginSession(owner: DataOwner): Promise<void> {
   const idOf = (key: string) => (key === owner.key ? owner.id : accountNamed(key));
   const cache = new RowCache({ store: rowStore, mayShow: mayShowTo(owner), idOf });
@@ -264,6 +283,7 @@ async function beginSession(owner: DataOwner): Promise<void> {
   tip(`云端同步：正在加载「${owner.name}」的云端数据…`);
   // At once where that is possible: the first edit is the new account's.
   if (!hasBegun()) await begun;
+  if (joining) await joining;
   if (session !== current) return;
   if (!isOwner(owner)) Object.assign(current, { isNewHere: true, foundCity: state.city });
   const mark = readEntry(OWNER);
@@ -418,6 +438,7 @@ async function readAll(current: Session): Promise<readonly DataRow[]> {
     if (isRead && told.startsWith(FAILED)) push();
   });
   // Others' rows may take long the first time; what is saved meanwhile goes out. What came before a failure counts.
+  if (joining) await joining;
   if (status.online) {
     await succeeds(() => cache.readOthers(table, owner.key));
     if (session === current) await sharedRows.prepareShared();
@@ -485,6 +506,13 @@ const operations = {
       // What was saved a moment ago is wanted on the next machine.
       push.cancel();
       void inTurn(() => flush(current));
+    },
+
+    /** The service is new to this machine. The work of everybody who has worked here goes there, too. */
+    join(): void {
+      joining = findWork().finally(() => {
+        joining = null;
+      });
     },
 
     /** All accounts' rows as last read, deleted ones among them; another list whenever one has changed. */

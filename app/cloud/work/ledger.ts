@@ -187,6 +187,12 @@ export function opened(ledger: Ledger, keys: Iterable<string>, now: number, form
   return { ...ledger, known };
 }
 
+/** What accounts have sent to another service waits again: this one has nothing of it. */
+export const waitAgain = (ledger: Ledger, versions: readonly Waiting[]): Ledger => ({
+  ...ledger,
+  waiting: latest([...ledger.waiting, ...versions]),
+});
+
 /** Whether the account has deleted an object or, before its own work had come, seen it go. Gives when; else 0. */
 export function deletedAt({ known }: Ledger, key: string): number {
   const { at, mark } = known.get(key) ?? NOTHING;
