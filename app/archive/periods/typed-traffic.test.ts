@@ -55,7 +55,8 @@ test('periods judge a junction whose own flows nobody has typed, as far as their
 test.each<[what: string, change: (design: SpotDesign) => void, noted?: TypedTraffic['for']]>([
   ['another flow', ({ arms }) => Object.assign(arms.W.lanes[1], { q: 400 }), 'design'],
   ['a lane for another turn', ({ arms }) => Object.assign(arms.N.lanes[0], { t: 'straight' })],
-  ['a lane more', ({ arms }) => arms.N.lanes.push({ t: 'right', q: 0 })],
+  ['a lane more', ({ arms }) => arms.N.lanes.push({ t: 'right', q: 150 })],
+  ['a lane less', ({ arms }) => arms.N.lanes.shift()],
   ['a road less', (design) => closeRoad(Object.assign(design, { type: 'T_north' }))],
 ])('%s in the design', (_, change, noted) => {
   const entry = junction();

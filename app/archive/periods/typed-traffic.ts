@@ -12,8 +12,9 @@ import { archPeriodArmFlow, archPeriodHasFlow } from './flows.ts';
 
 type Flowing = Pick<ArchiveEntry, 'plan' | 'periods' | 'periodFlow'>;
 
-const totalOf = (plan: SpotDesign, ref: ArmRef): number =>
-  sum((spotArmRef(plan, ref)?.lanes ?? []).map(({ q }) => num(q)));
+const flowsOf = (plan: SpotDesign, ref: ArmRef): number[] =>
+  (spotArmRef(plan, ref)?.lanes ?? []).map(({ q }) => num(q));
+const totalOf = (plan: SpotDesign, ref: ArmRef): number => sum(flowsOf(plan, ref));
 
 /** What comes from each approach. */
 type Totals = [ArmRef, number][];
@@ -51,14 +52,21 @@ export function notingPeriods(entry: ArchiveEntry, edit: () => void): void {
   if (!same(before, busiest(entry)?.totals)) noteTyped(entry, 'periods');
 }
 
+/** Whether lanes were only added or taken away: nobody has typed the flow with which a new one begins. */
+function areKept(flows: readonly number[], former: readonly number[]): boolean {
+  const [fewer, more] = flows.length < former.length ? [flows, [...former]] : [former, [...flows]];
+  return fewer.every((flow) => more.includes(flow) && more.splice(more.indexOf(flow), 1));
+}
+
 /**
  * A design is about to become the entry's own, which has its lanes by now, with the flows of the `former` one. Notes when
- * others were typed: what a closed road or another kind of lane has changed of them was not.
+ * others were typed: what a closed road has changed of them was not.
  */
 export function noteDesign(entry: ArchiveEntry, former: SpotDesign, design: SpotDesign): void {
   const isTyped = armRefs(design).some((ref) => {
-    const known = [totalOf(entry.plan!, ref), totalOf(former, formerRef(former, design, ref))];
-    return !known.includes(totalOf(design, ref));
+    const flows = flowsOf(design, ref);
+    const isCarried = sum(flows) === totalOf(entry.plan!, ref);
+    return !isCarried && !areKept(flows, flowsOf(former, formerRef(former, design, ref)));
   });
   if (isTyped) noteTyped(entry, 'design');
 }

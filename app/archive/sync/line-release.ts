@@ -91,7 +91,9 @@ const operations = {
       always ? `路口现随${names}全天运行，单点方案在退出干线协调后执行` : `${names}下发的时段内仍按干线运行`,
     );
     if (isTyped)
-      qv.toastAlso('干线要采用新流量，请逐个时段「去优化」→「⇄ 同步到干线」→「最优计算」→「保存方案」');
+      qv.toastAlso(
+        '干线要采用新流量，请逐个时段「去优化」→「⇄ 同步到干线」→ 设「总运行时段」→「最优计算」→「保存方案」',
+      );
   },
 
   /** The junctions that would run their own plans without this line. */
