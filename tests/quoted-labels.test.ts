@@ -35,6 +35,7 @@ const TOUR: (() => unknown)[] = [
   () => qv.spotSchemeLoad(qv.spotEnsure().schemes[0].id!),
   // The city's first junction lies on an arterial, whose timing it can adopt.
   () => qv.openSpotFromLedger(qv.state.spotLedger[0].id, null),
+  () => qv.spotNameEditOpen('N', 280, 90),
   () => qv.spotApplyLinePhases(),
   () => qv.qvSpotMarkSaved(),
   () => qv.switchTab('config'),
