@@ -222,3 +222,35 @@ test('a direction that was chosen for an arterial waits for its calculation, the
   await load({});
   expect(await shown()).toBe('two-way 50:50, solved two-way 50');
 });
+
+test('whoever signs in next finds his own arterial and city, and no direction that was chosen before him', async ({
+  open,
+}) => {
+  const isSaved = (page: Page) =>
+    expect.poll(() => page.locator('#cloudSyncTip').textContent()).toContain('已保存');
+  const li = await open({ account: { id: 'u_2', username: 'li', role: 'user' } });
+  await li.page.evaluate(() => qv.optimizeNow());
+  await isSaved(li.page);
+
+  // Another arterial of the same id lies in another city, and is open when its user leaves.
+  const intersections = first.intersections.map((it, i) => ({ ...it, lat: 31.3, lng: 120.6 + i / 200 }));
+  const line = { ...first, name: '人民路', city: '苏州市', prov: '江苏省', intersections };
+  const { page } = await open({ beside: li, work: { lines: [line], city: '苏州市' } });
+  await expect.poll(() => page.evaluate(() => qv.qvUserById('u_2')?.username)).toBe('li');
+  await page.evaluate(() => {
+    qv.onCityChange('苏州市');
+    qv.optimizeNow();
+    qv.switchTab('config');
+    qv.configShowDetail('line-yanggao');
+  });
+  await page.locator('#selDirection').selectOption('outbound');
+  await isSaved(page);
+  await page.evaluate(() => {
+    qv.qvLogout();
+    qv.qvLogin('li', 'green-wave');
+  });
+  const shown = () => page.evaluate(() => [qv.state.city, qv.qvCurLine().name, qv.state.direction]);
+  await expect.poll(shown).toEqual(['上海市', '杨高中路', 'two-way']);
+  await page.evaluate(() => qv.optimizeNow());
+  expect(await page.evaluate(() => qv.qvCurLine().solution!.mode)).toBe('two-way');
+});

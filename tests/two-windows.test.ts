@@ -7,7 +7,7 @@ import type { ArchWizState } from '../app/archive/wizard/wizard-state.ts';
 import { spotDefault } from '../app/core/junction/design.ts';
 import type { Registry } from '../app/core/kit/registry.ts';
 import type { ArchiveEntry } from '../app/core/model/archive.ts';
-import { expect, test, WORK_STATE } from './support.ts';
+import { atRest, expect, test, WORK_STATE } from './support.ts';
 
 declare const qv: Registry;
 
@@ -374,4 +374,70 @@ test('what is done in one window hits what it shows, whatever another has delete
     qv.state.spotLedger.find((e) => e.id === id)!.periods!.map(({ name }) => name);
   await expect.poll(() => page.evaluate(periods, id)).toEqual(['晚高峰', '新时段']);
   await meet();
+});
+
+/** Gives a window a log of its own, whose writing is held up until `goOn`: before that it writes nothing else. */
+const holdLog = (page: Page, name: string) =>
+  page.addInitScript((name) => {
+    const { open, deleteDatabase } = IDBFactory.prototype;
+    const own = (database: string) => (database.endsWith('-log') ? database + name : database);
+    IDBFactory.prototype.open = function (database, version) {
+      return open.call(this, own(database), version);
+    };
+    IDBFactory.prototype.deleteDatabase = function (database) {
+      return deleteDatabase.call(this, own(database));
+    };
+    const held = indexedDB.open('quilvane-log', 1);
+    Object.assign(globalThis, { goOn: () => held.result.close() });
+  }, name);
+const goOn = (page: Page) => page.evaluate(() => (globalThis as unknown as { goOn(): void }).goOn());
+
+test('a window that opens while another one begins leaves the account its work, and adds what was done there', {
+  timeout: 120_000,
+}, async ({ open }) => {
+  const office = await open();
+  await expect.poll(() => office.page.locator('#cloudSyncTip').textContent()).toContain('已保存');
+
+  const isAtGate = (page: Page) =>
+    page.waitForFunction(
+      () => document.documentElement.dataset.ready !== undefined && qv.qvCloudState().pulled,
+    );
+  const before = (page: Page) => holdLog(page, '1');
+  const { page: first } = await open({ beside: office, signedOut: true, work: null, seed: true, before });
+  await isAtGate(first);
+  const second = await first.context().newPage();
+  await holdLog(second, '2');
+  // As soon as it begins to compare its work, it is left for a moment.
+  await second.addInitScript(() => {
+    globalThis.BroadcastChannel = class extends BroadcastChannel {
+      constructor(name: string) {
+        super(name);
+        setTimeout(() => dispatchEvent(new Event('pagehide')));
+      }
+    };
+  });
+  await second.goto(office.url);
+  await isAtGate(second);
+
+  const work = (page: Page) =>
+    page.evaluate(() => [
+      qv.state.lines.map(({ name }) => name).join(),
+      qv.state.spotLedger.length,
+      qv.state.spotLedger[0].sub,
+    ]);
+  const [, count] = await work(second);
+  await goOn(first);
+  await first.fill('#qvGateU', '测试员');
+  await first.fill('#qvGateP', 'green-wave');
+  await first.press('#qvGateP', 'Enter');
+  await expect.poll(() => work(first)).toContain('杨高中路');
+  await atRest(() => work(first));
+
+  await second.evaluate(() => {
+    qv.state.spotLedger.pop();
+    qv.state.spotLedger[0].sub = '一区';
+  });
+  await goOn(second);
+  const both = ['杨高中路', Number(count) - 1, '一区'];
+  for (const page of [first, second]) await expect.poll(() => work(page)).toEqual(both);
 });

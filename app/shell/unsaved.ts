@@ -15,21 +15,10 @@ import { loneApproach } from '../core/model/lone-approach.ts';
 import { same } from '../core/model/same.ts';
 import type { SpotDesign } from '../core/model/spot.ts';
 import { whenReady } from '../core/work/page.ts';
+import { type Signed, SPOT_FIELDS, savedFields } from '../core/work/saved-design.ts';
 import { keepAsSaved, type SavedLine, savedLines } from '../core/work/saved-lines.ts';
 import { SEED_SKIP } from '../core/work/seed-rules.ts';
 import { state } from '../core/work/state.ts';
-
-const SPOT_FIELDS = [
-  ...(['name', 'type', 'mode', 'algo', 'k', 'allowOverlap', 'yellow', 'allRed', 'lost', 'phf'] as const),
-  ...(['satFlow', 'leftTh', 'manualC', 'waitArea', 'median', 'chanIsle', 'arms', 'carms'] as const),
-  ...(['sub', 'lat', 'lng'] as const),
-];
-
-/** What the signature calls by another name. */
-interface Signed {
-  __mg?: SpotDesign['__manualGreen'];
-  __ltm?: SpotDesign['lineTimeMap'];
-}
 
 /** Archive entries store it too, so its form is fixed. */
 function qvSpotSigOf(design: SpotDesign | null | undefined): string {
@@ -70,13 +59,6 @@ function lineSig(line: SavedLine | null | undefined): string {
     })),
   });
   return tolerate('lineSig', () => JSON.stringify(fields())) ?? '';
-}
-
-/** The open design's fields as last saved or opened; none for a new junction that is in no list yet. */
-function savedFields(s: SpotDesign): Partial<SpotDesign> {
-  if (!s.__savedSig) return {};
-  const { __mg, __ltm, ...fields } = JSON.parse(s.__savedSig) as Partial<SpotDesign> & Signed;
-  return { ...fields, __manualGreen: __mg, lineTimeMap: __ltm };
 }
 
 /** The junction that the design was opened as, whatever it is being renamed to. */

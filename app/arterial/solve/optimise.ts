@@ -26,7 +26,7 @@ import { localDateTime } from '../../core/kit/local-time.ts';
 import { byId, setText, show } from '../../core/kit/markup.ts';
 import { attempt, define, qv } from '../../core/kit/registry.ts';
 import { after } from '../../core/kit/time.ts';
-import { changed } from '../../core/kit/views.ts';
+import { arrived, changed } from '../../core/kit/views.ts';
 import { junctionName } from '../../core/model/junction-list.ts';
 import { type Band, type CoordMode, DIRECTIONS, type Line, type Solution } from '../../core/model/line.ts';
 import { clamp, num } from '../../core/model/numbers.ts';
@@ -62,7 +62,7 @@ const lastOf = ({ solution }: Line): Choice =>
     : FRESH;
 
 /** What was chosen on the panel for lines that have not been solved with it yet. */
-const chosen = new WeakMap<Line, Choice>();
+let chosen = new WeakMap<Line, Choice>();
 export const forgetChoice = (line: Line): boolean => chosen.delete(line);
 
 /** The panel shows what was chosen for a line, unless that was last solved with the same. */
@@ -170,6 +170,12 @@ function mirror(line: Line, solution: Solution): void {
 }
 
 const operations = {
+  /** Somebody else begins to work here, and may have an arterial of the same id. */
+  forgetChoices(): void {
+    chosen = new WeakMap();
+    arrived('line');
+  },
+
   optimizeNow(): void {
     const line = qv.qvCurLine();
     if (line.intersections.length < 2) {

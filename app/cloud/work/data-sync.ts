@@ -205,8 +205,8 @@ async function takeOwn(current: Session, fresh: boolean): Promise<void> {
 /** A new machine's city, or a former user's, is not the account's choice, and would hide its work that lies elsewhere. */
 function showOwnCity({ owner, cache, foundCity }: Session): void {
   const city = cityIn(prefsRowIn(cache.of(owner.key)));
-  if (!city || city === state.city || !qv.qvCityKnown(city) || !inRegion(city) || isLineInHand()) return;
-  if (state.city === foundCity || isOutOfSight()) qv.onCityChange(city);
+  if (!city || city === state.city || !qv.qvCityKnown(city) || !inRegion(city)) return;
+  if (isOutOfSight() || (state.city === foundCity && !isLineInHand())) qv.onCityChange(city);
 }
 
 /** Whether the work here is a former account's, and this one has none. */

@@ -400,7 +400,10 @@ export function changeAccount(account: Account | null, claims = true): { former:
   if (!account) return { former: '', lender: '' };
   ledger = identify(ledger, account, isSomebody);
   const { owner } = ledger;
-  if (owner && owner.id !== account.id) attempt('qvHandOverDesign', owner.id, account.id);
+  if (owner && owner.id !== account.id) {
+    attempt('qvHandOverDesign', owner.id, account.id);
+    attempt('forgetChoices');
+  }
   const former = owner?.id === account.id ? owner.key : account.key;
   const all = objects();
   ledger = enter(ledger, account, marksOf(all), (key) => structuredClone(all.get(key)!));

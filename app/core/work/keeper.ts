@@ -25,8 +25,13 @@ const LISTS_OF: Partial<Record<Topic, ListName>> = {
   archive: 'spotLedger',
 };
 
-/** The parts as they are in the database, and the time of the latest. */
+/**
+ * The parts as they are in the database, and the time of the latest. The time 0 tells that nothing is there: then the parts are
+ * what this window began with, as any other may have.
+ */
 let stored: Found | null = null;
+/** The first comparison with the database has ended. Until then, that may hold work of which this window knows nothing. */
+let isCompared = false;
 /** The marks of the parts when they were last compared. */
 const marks = new Map<string, Part['marks']>();
 const named = new Set<ListName>();
@@ -40,6 +45,8 @@ let failures = 0;
 let behind = true;
 /** The package from elsewhere that the parts were made from. */
 let taken = '';
+/** Names what the database was begun with: where a browser has emptied it, another window may have begun it anew. */
+let begun = '';
 let tell: (working: boolean) => void = () => undefined;
 /** Tells the other windows of this storage. */
 let windows: BroadcastChannel | null = null;
@@ -77,7 +84,7 @@ export function isReplaced(): boolean {
 }
 
 function parts(): Part[] {
-  const all = partsOf(qv.qvCloudPayload());
+  const all: Part[] = [...partsOf(qv.qvCloudPayload()), { key: 'begun', text: () => begun }];
   if (taken) all.push({ key: 'taken', text: () => taken });
   return all;
 }
@@ -142,6 +149,9 @@ function nowStored(changes: Changes, at: number): void {
 
 /** What another window has written comes in before this one writes, so that neither undoes the other's work. */
 function takeOthers({ texts, at }: Found, changes: Changes): void {
+  const theirs = texts.get('begun') ?? begun;
+  if (theirs !== begun && stored!.texts.has('begun')) throw new Emptied('the database has been begun anew');
+  begun = theirs;
   const follow = attempt('spotAwaitArrival');
   const known = takeOver(state, stored!.texts, texts, companion?.mergeEntry);
   taken = texts.get('taken') ?? taken;
@@ -173,7 +183,10 @@ async function keep(): Promise<void> {
     }
     await inSlices(differences(changes));
     if (pending !== changes) return;
+    // Nothing is there: all of it is written.
+    if (!stored.at) for (const [key, text] of stored.texts) if (!changes.has(key)) changes.set(key, text);
     if (!changes.size) {
+      isCompared = true;
       if (!failures) return;
       // What could not be written has been taken back.
       failures = 0;
@@ -184,6 +197,7 @@ async function keep(): Promise<void> {
     const at = await writeParts(changes, stored.at, (others) => takeOthers(others, changes));
     if (pending !== changes) return;
     nowStored(changes, at);
+    isCompared = true;
     failures = 0;
     tell(true);
     windows?.postMessage(at);
@@ -216,12 +230,20 @@ export function keepSoon(): void {
   });
 }
 
-/** The end of the page, or its last sight for now: everything at once. Gives whether anything differed. */
+/**
+ * The end of the page, or its last sight for now: everything at once, but for a window that may write over what it has never
+ * seen. Gives whether anything differed.
+ */
 export function keepOnLeaving(): boolean {
   if (!stored || isReplaced()) return false;
+  const changes: Changes = new Map();
+  if (!isCompared) {
+    Array.from(differences(changes, true));
+    for (const key of changes.keys()) marks.delete(key);
+    return changes.size > 0;
+  }
   for (const key of pending?.keys() ?? []) marks.delete(key);
   pending = null;
-  const changes: Changes = new Map();
   Array.from(differences(changes, true));
   if (!changes.size) return false;
   const { texts, at: before } = stored;
@@ -278,6 +300,7 @@ export function startKeeping(
   stored = found;
   if (companion) tolerate('companion', () => companion!.begin(found.texts, origin, at));
   taken = sign || found.texts.get('taken') || '';
+  begun = found.texts.get('begun') ?? Math.random().toString(36).slice(2);
   tell = onOutcome;
   heed((topics) => {
     for (const topic of topics) if (LISTS_OF[topic]) named.add(LISTS_OF[topic]);

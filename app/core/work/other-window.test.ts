@@ -95,6 +95,29 @@ test('a period that another window has opened leaves the design of this one alon
   expect(mine.spot).toMatchObject({ __period: '早高峰', yellow: 3 });
 });
 
+test('what another window opens or saves replaces nothing that is typed in a design here, what it edits does', () => {
+  const { arms } = open().spot!;
+  const saved = { name: '路口1', yellow: 3, lost: 3, k: 5, arms };
+  const opened = () => {
+    const state = open();
+    Object.assign(state.spot!, saved, { __savedSig: JSON.stringify(saved) });
+    return state;
+  };
+  const [mine, theirs] = [opened(), opened()];
+  Object.assign(mine.spot!, { yellow: 4, lost: 5 });
+  const edit = (changes: object) => {
+    Object.assign(theirs.spot!, changes);
+    takeOver(mine, textsOf(mine), textsOf(theirs));
+    const { yellow, lost, k } = mine.spot!;
+    return [yellow, lost, k];
+  };
+  expect(edit({})).toEqual([4, 5, 5]);
+  expect(edit({ lost: 6, k: 7 })).toEqual([4, 6, 7]);
+  // Taken back there, or saved.
+  expect(edit({ lost: 3, k: 5 })).toEqual([4, 3, 5]);
+  expect(edit({ k: 8, __savedSig: JSON.stringify({ ...saved, k: 8 }) })).toEqual([4, 3, 8]);
+});
+
 test("two windows keep each other's edits of one arterial's junctions", () => {
   const junctions = ['一路口', '二路口', '二路口', '三路口'].map((name, i) => ({ name, distance: i * 100 }));
   const lines = [{ id: 'a', name: '甲', intersections: junctions }];

@@ -3,7 +3,7 @@
 import { solutionFits, solvedFrom } from '../engine/solved-from.ts';
 import { junctionKey, junctionsIn, setKey } from '../model/identity.ts';
 import type { Intersection, Line } from '../model/line.ts';
-import { same } from '../model/same.ts';
+import { alike, same } from '../model/same.ts';
 import { isRecord } from '../model/sound-records.ts';
 import type { SpotDesign } from '../model/spot.ts';
 import type { AppState } from '../model/state.ts';
@@ -17,6 +17,7 @@ import {
   recordText,
   type Texts,
 } from './parts.ts';
+import { SPOT_FIELDS, savedFields } from './saved-design.ts';
 import { keepAsSaved, savedLines } from './saved-lines.ts';
 import { readWork } from './work-state.ts';
 
@@ -167,6 +168,29 @@ function isSameDesign(mine: SpotDesign, theirs: SpotDesign): boolean {
   return part(mine) === part(theirs) && (!here || !there || here === there);
 }
 
+/** The fields of an open design as another window has changed them. */
+const changedThere = new WeakMap<SpotDesign, Loose>();
+
+/**
+ * Both have the same design open. What the other window has opened or saved replaces nothing that is typed here and not yet
+ * saved; of what both have edited, the later counts.
+ */
+function mergeDesign(mine: SpotDesign, was: Loose, theirs: SpotDesign): void {
+  const [here, there] = [mine, theirs] as unknown as Loose[];
+  const [saved, savedThere] = [mine, theirs].map((design) => savedFields(design) as Loose);
+  const others = changedThere.get(mine) ?? {};
+  const isTyped = (name: string): boolean =>
+    ![saved, others, there].some((design) => alike(here[name], design[name])) &&
+    alike(there[name], savedThere[name]);
+  const typed = mine.__savedSig ? [...SPOT_FIELDS, '__manualGreen', 'lineTimeMap'].filter(isTyped) : [];
+  // The entry brings what was saved there, and how it was before.
+  if (typed.length) typed.push('__savedSig');
+  const next = { ...there, ...Object.fromEntries(typed.map((name) => [name, was[name]])) };
+  merge(here, was, next);
+  const news = Object.entries(next).filter(([name, value]) => !same(value, was[name]));
+  changedThere.set(mine, { ...others, ...structuredClone(Object.fromEntries(news)) });
+}
+
 /**
  * Brings into `state` what another window has written. `before` holds the parts that both started from, `theirs` what
  * has come since; gives those that this window now knows. What it works on (line, city, design) stays its own, but for
@@ -193,11 +217,7 @@ export function takeOver(
 
   const { spot } = readWork({ spot: readPart(theirs.get('design')) });
   if (spot && state.spot && isSameDesign(state.spot, spot))
-    merge(
-      state.spot as unknown as Loose,
-      (readPart(before.get('design')) ?? {}) as Loose,
-      spot as unknown as Loose,
-    );
+    mergeDesign(state.spot, (readPart(before.get('design')) ?? {}) as Loose, spot);
   else known.delete('design');
   return known;
 }

@@ -128,6 +128,9 @@ async function begin(): Promise<void> {
     fromParts = true;
     workReplaced(arrived);
   }
+  // Another window may have begun with the same, and have written by now what it has made of it.
+  if (found && !parts.texts.has('order'))
+    for (const part of partsOf(qv.qvCloudPayload())) parts.texts.set(part.key, part.text());
   const [histories] = await Promise.all([
     found && readHistories().catch(() => null),
     soundLog().catch((error) => console.warn("The database's log can't be renewed:", error)),

@@ -1,0 +1,21 @@
+/** What the user can change of a design, and how it was when the design was last saved or opened. */
+import type { SpotDesign } from '../model/spot.ts';
+
+export const SPOT_FIELDS = [
+  ...(['name', 'type', 'mode', 'algo', 'k', 'allowOverlap', 'yellow', 'allRed', 'lost', 'phf'] as const),
+  ...(['satFlow', 'leftTh', 'manualC', 'waitArea', 'median', 'chanIsle', 'arms', 'carms'] as const),
+  ...(['sub', 'lat', 'lng'] as const),
+];
+
+/** What the signature calls by another name. */
+export interface Signed {
+  __mg?: SpotDesign['__manualGreen'];
+  __ltm?: SpotDesign['lineTimeMap'];
+}
+
+/** The open design's fields as last saved or opened; none for a new junction that is in no list yet. */
+export function savedFields(s: SpotDesign): Partial<SpotDesign> {
+  if (!s.__savedSig) return {};
+  const { __mg, __ltm, ...fields } = JSON.parse(s.__savedSig) as Partial<SpotDesign> & Signed;
+  return { ...fields, __manualGreen: __mg, lineTimeMap: __ltm };
+}
