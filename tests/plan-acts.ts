@@ -730,7 +730,17 @@ function acting() {
           const { schemes } = qv.spotEnsure();
           if (schemes.length) qv.spotSchemeDelete(one(schemes, c).id!);
         }),
-      moveJunction: () => qv.qvJunctionMoved(it, line, it.lat + 0.0002, it.lng + 0.0002),
+      moveJunction() {
+        const standing = linesAt(it);
+        for (const other of standing) for (const name of names(other)) touched.add(name);
+        qv.qvAskMovePoint(index, it, { lat: it.lat + 0.0004, lng: it.lng + 0.0002 }, null, line);
+        qv.qvMovePointConfirm();
+        const own = standing.flatMap(({ intersections }) =>
+          intersections.filter(({ name }) => name === it.name),
+        );
+        for (const { lat, lng } of [...own, ...(entry ? [entry] : [])])
+          if (lat !== it.lat || lng !== it.lng) faults.push(`${it.name} has two places`);
+      },
       renameJunction() {
         only(it);
         qv.qvJunctionRename(it, `第${step}街口`);
